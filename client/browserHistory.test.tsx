@@ -2,16 +2,16 @@ import { act, renderHook, screen, waitFor } from '@testing-library/react'
 import { useState } from 'react'
 import { unstable_HistoryRouter as HistoryRouter, useLocation, useNavigate } from 'react-router'
 import { expect, test, vi } from 'vitest'
-import { openBrowserHistory } from './browserHistory.ts'
+import { createQueuedHistory } from './browserHistory.ts'
 import { PageHeader } from './foundation/kit/index.ts'
 import { handleBrowserBack, stackSheet } from './foundation/kit/sheetStack.ts'
 import { useWizardStep } from './foundation/wizardStep.ts'
 
-let history: ReturnType<typeof openBrowserHistory>
-handleBrowserBack(() => history.isUnderWay())
+let history: ReturnType<typeof createQueuedHistory>
+handleBrowserBack(() => history.isNavigating())
 
 function openTab() {
-  history = openBrowserHistory()
+  history = createQueuedHistory()
   const { result } = renderHook(
     () => {
       const [step, setStep] = useState(0)

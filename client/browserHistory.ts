@@ -2,50 +2,50 @@ import { UNSAFE_createBrowserHistory as createBrowserHistory } from 'react-route
 import { newUuid } from './foundation/connection/keys.ts'
 
 /** How long to wait for the browser to finish a navigation, in milliseconds. */
-const patience = 1000
+const navigationTimeoutMs = 1000
 
 /**
  * Creates the browser history for the router. Each navigation waits until the one before it has finished. Otherwise a slow "back"
  * could close a page that was opened after it.
  */
-export function openBrowserHistory() {
+export function createQueuedHistory() {
   // Create a key for the first page, because the router gives it none. The drafts of a page are stored under its key.
   if (!window.history.state?.key) window.history.replaceState({ ...window.history.state, key: newUuid() }, '')
   const history = createBrowserHistory({ v5Compat: true })
   const { push, replace, go, listen } = history
-  const next: (() => void)[] = []
-  let underWay: ReturnType<typeof setTimeout> | undefined
+  const queue: (() => void)[] = []
+  let navigationTimer: ReturnType<typeof setTimeout> | undefined
 
-  const moveOn = () => {
-    while (!underWay && next.length) next.shift()!()
+  const runQueue = () => {
+    while (!navigationTimer && queue.length) queue.shift()!()
   }
-  const arrive = () => {
-    clearTimeout(underWay)
-    underWay = undefined
-    moveOn()
+  const finishNavigation = () => {
+    clearTimeout(navigationTimer)
+    navigationTimer = undefined
+    runQueue()
   }
-  const inTurn =
-    <To extends unknown[]>(move: (...to: To) => void) =>
-    (...to: To) => {
-      next.push(() => move(...to))
-      moveOn()
+  const withQueue =
+    <Args extends unknown[]>(navigate: (...args: Args) => void) =>
+    (...args: Args) => {
+      queue.push(() => navigate(...args))
+      runQueue()
     }
 
   return Object.assign(history, {
-    push: inTurn(push),
-    replace: inTurn(replace),
-    go: inTurn((by: number) => {
+    push: withQueue(push),
+    replace: withQueue(replace),
+    go: withQueue((steps: number) => {
       // If this step leaves the app, the browser reports no event, so don't wait for one.
-      const leaves = window.history.state?.idx + by < 0
-      if (!leaves) underWay = setTimeout(arrive, patience)
-      go(by)
+      const leavesApp = window.history.state?.idx + steps < 0
+      if (!leavesApp) navigationTimer = setTimeout(finishNavigation, navigationTimeoutMs)
+      go(steps)
     }),
     /** Whether the app itself is going back or forward. False if the user has pressed the browser's button. */
-    isUnderWay: () => underWay !== undefined,
-    listen: (hear: Parameters<typeof listen>[0]) =>
-      listen((move) => {
-        hear(move)
-        if (move.action === 'POP') arrive()
+    isNavigating: () => navigationTimer !== undefined,
+    listen: (listener: Parameters<typeof listen>[0]) =>
+      listen((update) => {
+        listener(update)
+        if (update.action === 'POP') finishNavigation()
       }),
   })
 }

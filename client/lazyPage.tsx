@@ -22,7 +22,7 @@ export const lazyPage = (props: ScreenProps) => (
 
 function LazyPage({ file, page }: ScreenProps) {
   // Keep the same component while the page is open, because another one would reset its state.
-  const [Page] = useState(() => findPage(file, page) ?? waitForPage(file, page))
+  const [Page] = useState(() => findPage(file, page) ?? createLazyComponent(file, page))
   return (
     <Suspense fallback={<PageSpinner />}>
       <Page />
@@ -30,46 +30,46 @@ function LazyPage({ file, page }: ScreenProps) {
   )
 }
 
-const awaited = new Map<string, ComponentType>()
-function waitForPage(file: ScreenFile, page: string): ComponentType {
-  const name = `${file} ${page}`
-  if (!awaited.has(name))
-    awaited.set(
-      name,
+const loadingComponents = new Map<string, ComponentType>()
+function createLazyComponent(file: ScreenFile, page: string): ComponentType {
+  const cacheKey = `${file} ${page}`
+  if (!loadingComponents.has(cacheKey))
+    loadingComponents.set(
+      cacheKey,
       lazy(async () => {
         // If loading fails, the next visit tries again.
-        const pages = await loadScreenFile(file).finally(() => awaited.delete(name))
+        const pages = await loadScreenFile(file).finally(() => loadingComponents.delete(cacheKey))
         return { default: pages[page]! }
       }),
     )
-  return awaited.get(name)!
+  return loadingComponents.get(cacheKey)!
 }
 
 /** The files that a shop may need offline. */
-const neededAhead = [...(Object.keys(shopScreens) as ScreenFile[]), 'signin', 'site', 'guides'] as const
+const filesToPreload = [...(Object.keys(shopScreens) as ScreenFile[]), 'signin', 'site', 'guides'] as const
 
 /**
- * Loads all pages in the background, so that they open quickly and work offline. `leaving`: also load the lists that forms need
+ * Loads all pages in the background, so that they open quickly and work offline. `signal`: also load the lists that forms need
  * offline, until this signal is aborted.
  */
-export async function preloadApp(leaving?: AbortSignal) {
-  const load = async (bring: () => Promise<unknown>) => {
-    while (!leaving?.aborted) {
-      await new Promise<void>((online) => runWhenOnline(online))
-      const isThere = await bring().then(
+export async function preloadApp(signal?: AbortSignal) {
+  const loadWithRetry = async (tryLoading: () => Promise<unknown>) => {
+    while (!signal?.aborted) {
+      await new Promise<void>((resolve) => runWhenOnline(resolve))
+      const isFinished = await tryLoading().then(
         () => true,
         // After an update, old files no longer exist, so stop trying.
         () => useIsAppOutdated.getState(),
       )
-      if (isThere) return
+      if (isFinished) return
       await sleep(10_000)
     }
   }
-  for (const file of neededAhead) await load(() => loadScreenFile(file))
-  if (!leaving) return
-  await load(async () => {
+  for (const file of filesToPreload) await loadWithRetry(() => loadScreenFile(file))
+  if (!signal) return
+  await loadWithRetry(async () => {
     const { keepOfflineListsFresh } = await importWithRetry(() => import('./offlineLists.ts'))
-    void keepOfflineListsFresh(leaving)
+    void keepOfflineListsFresh(signal)
   })
 }
 
@@ -84,14 +84,14 @@ class ScreenBoundary extends Component<{ children: ReactNode }, { error: unknown
       <div className="mx-auto max-w-md p-4">
         <LoadState
           error={this.state.error}
-          retry={isImportError(this.state.error) ? () => this.setState({ error: null }) : startAnew}
+          retry={isImportError(this.state.error) ? () => this.setState({ error: null }) : reloadWithoutCache}
         />
       </div>
     )
   }
 }
 
-function startAnew() {
+function reloadWithoutCache() {
   // The error may come from an answer that was cached before an update. Delete the cached answers, or every reload would fail
   // again.
   removeFromLocalStorage(cachedAnswersKey)

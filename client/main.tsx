@@ -2,7 +2,7 @@ import { QueryClientProvider } from '@tanstack/react-query'
 import { StrictMode } from 'react'
 import { createRoot } from 'react-dom/client'
 import { unstable_HistoryRouter as HistoryRouter } from 'react-router'
-import { openBrowserHistory } from './browserHistory.ts'
+import { createQueuedHistory } from './browserHistory.ts'
 import { scrollToFocused } from './focusRestoration.ts'
 import { detectNewRelease, useIsAppOutdated } from './foundation/connection/newRelease.ts'
 import { rememberScreenReads } from './foundation/connection/prefetchScreen.ts'
@@ -21,9 +21,9 @@ import { Screens } from './routes.tsx'
 
 // Set up everything that affects the first render, so that nothing changes visibly afterwards.
 applyAppearance()
-translator.announce()
-const browserHistory = openBrowserHistory()
-handleBrowserBack(browserHistory.isUnderWay)
+translator.redrawTexts()
+const browserHistory = createQueuedHistory()
+handleBrowserBack(browserHistory.isNavigating)
 ignoreRepeatedEnter()
 createLiveRegion()
 detectNewRelease()
@@ -44,14 +44,14 @@ export function renderApp() {
   )
   // At midnight, load all data again, because the server calculates it for today: overdue payments, today's sales and so on.
   onNewDay(() => void refreshShopData())
-  void goOnQuietly(location.pathname)
+  void runBackgroundTasks(location.pathname)
 }
 
-async function goOnQuietly(address: string) {
+async function runBackgroundTasks(path: string) {
   // Let the first page load first.
   await sleep(2_000)
   await waitUntilIdle()
-  if (address === location.pathname) rememberScreenReads(address)
+  if (path === location.pathname) rememberScreenReads(path)
   // Load all languages, so that switching works immediately and offline.
   for (const language of uiLanguages) {
     do await waitUntilIdle()

@@ -12,60 +12,60 @@ import { unitsInStockPath } from './trade/sale/cart/cachedStock.ts'
 
 /* Loads the lists that forms need offline, for example for a sale. They are cached under the URLs that the forms use. */
 
-interface Reading {
+interface OfflineList {
   path: string
   /** The maximum age of the cached list. An older one is loaded again. */
-  minutes: number
+  maxAgeMinutes: number
 }
-const reading =
-  (minutes: number) =>
-  <Path extends string>(path: KnownPath<'GET', Path>): Reading => ({ path, minutes })
-const goods = reading(10)
-const words = reading(24 * 60)
+const listWithMaxAge =
+  (maxAgeMinutes: number) =>
+  <Path extends string>(path: KnownPath<'GET', Path>): OfflineList => ({ path, maxAgeMinutes })
+const refreshOften = listWithMaxAge(10)
+const refreshDaily = listWithMaxAge(24 * 60)
 
-const known = <Answer>(path: string) => queryCache.getQueryData<Answer>([activeShopKey(), path])
+const findCached = <Answer>(path: string) => queryCache.getQueryData<Answer>([activeShopKey(), path])
 
 /** Lists what to load, starting with what a sale needs. */
-function* readings(): Generator<Reading> {
+function* selectOfflineLists(): Generator<OfflineList> {
   const { mobiles, laptops, accessories, devices } = tradeLines()
-  yield goods('/api/v1/shops/current')
-  if (devices) yield goods(unitsInStockPath)
+  yield refreshOften('/api/v1/shops/current')
+  if (devices) yield refreshOften(unitsInStockPath)
   if (accessories) {
-    yield goods(allItemsPath)
-    yield words('/api/v1/accessories/options')
-    yield words('/api/v1/accessories/categories')
+    yield refreshOften(allItemsPath)
+    yield refreshDaily('/api/v1/accessories/options')
+    yield refreshDaily('/api/v1/accessories/categories')
   }
-  yield words('/api/v1/expenses/categories')
-  for (const kind of partyKinds) yield goods(`/api/v1/parties${queryString({ kind })}`)
+  yield refreshDaily('/api/v1/expenses/categories')
+  for (const kind of partyKinds) yield refreshOften(`/api/v1/parties${queryString({ kind })}`)
   if (!devices) return
-  yield words('/api/v1/devices/options')
-  yield words('/api/v1/catalogue/storages')
-  yield words('/api/v1/catalogue/colours')
-  const stocked = new Set(known<Device[]>(unitsInStockPath)?.map(({ brand_id }) => brand_id))
+  yield refreshDaily('/api/v1/devices/options')
+  yield refreshDaily('/api/v1/catalogue/storages')
+  yield refreshDaily('/api/v1/catalogue/colours')
+  const stockedBrandIds = new Set(findCached<Device[]>(unitsInStockPath)?.map(({ brand_id }) => brand_id))
   for (const category of [mobiles && 'phone', laptops && 'laptop'] as const) {
     if (!category) continue
-    const brandList = `/api/v1/catalogue/brands${queryString({ category })}` as const
-    yield words(brandList)
+    const brandsPath = `/api/v1/catalogue/brands${queryString({ category })}` as const
+    yield refreshDaily(brandsPath)
     // The whole catalogue is too large, so load only the models of eight brands. Brands that the shop has in stock come first.
-    const brands = [...(known<CatalogueBrand[]>(brandList) ?? [])]
-    brands.sort((a, b) => Number(stocked.has(b.id)) - Number(stocked.has(a.id)))
+    const brands = [...(findCached<CatalogueBrand[]>(brandsPath) ?? [])]
+    brands.sort((a, b) => Number(stockedBrandIds.has(b.id)) - Number(stockedBrandIds.has(a.id)))
     for (const { id: brand_id } of brands.slice(0, 8))
-      yield words(`/api/v1/catalogue/models${queryString({ brand_id, category })}`)
+      yield refreshDaily(`/api/v1/catalogue/models${queryString({ brand_id, category })}`)
   }
 }
 
-export async function keepOfflineListsFresh(leaving: AbortSignal) {
-  while (!leaving.aborted) {
-    const shop = activeShopKey()
-    for (const { path, minutes } of shop === 'none' ? [] : readings()) {
-      const queryKey = [shop, path]
+export async function keepOfflineListsFresh(signal: AbortSignal) {
+  while (!signal.aborted) {
+    const shopKey = activeShopKey()
+    for (const { path, maxAgeMinutes } of shopKey === 'none' ? [] : selectOfflineLists()) {
+      const queryKey = [shopKey, path]
       const { dataUpdatedAt = 0, errorUpdatedAt = 0, error } = queryCache.getQueryState(queryKey) ?? {}
       // If the server refused the request, wait as long as after a success. If there was no answer, request the list again in the
       // next round.
-      const last = isRetryable(error) ? dataUpdatedAt : Math.max(dataUpdatedAt, errorUpdatedAt)
-      if (Date.now() - last < minutes * 60_000) continue
+      const lastAnswerAt = isRetryable(error) ? dataUpdatedAt : Math.max(dataUpdatedAt, errorUpdatedAt)
+      if (Date.now() - lastAnswerAt < maxAgeMinutes * 60_000) continue
       await waitUntilIdle()
-      if (leaving.aborted || shop !== activeShopKey()) break
+      if (signal.aborted || shopKey !== activeShopKey()) break
       await prefetch(path, { ahead: true })
     }
     await sleep(30_000)

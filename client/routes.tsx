@@ -14,27 +14,30 @@ import {
 } from './screens.ts'
 import { useScrollRestoration } from './scrollRestoration.ts'
 
-const toItems = { line: 'devices', instead: (search: string) => `/accessories${search}` } as const
-const toItemReports = { line: 'devices', instead: () => '/accessories/reports?kind=value' } as const
-const toHome = { line: 'accessories', instead: () => '/' } as const
+const itemsRedirect = { goods: 'devices', redirectPath: (search: string) => `/accessories${search}` } as const
+const itemReportsRedirect = {
+  goods: 'devices',
+  redirectPath: () => '/accessories/reports?kind=value',
+} as const
+const homeRedirect = { goods: 'accessories', redirectPath: () => '/' } as const
 
 /**
  * Redirects for shops that sell only some kinds of goods. For example, `/stock` leads to the accessories if the shop sells no
  * phones and laptops.
  */
 const goodsGuards: Record<string, Omit<GuardProps, 'children'>> = {
-  '/stock': toItems,
-  '/stock/opening': toItems,
-  '/exchange/new': toItems,
-  '/loans': toItems,
-  '/stock/summary': toItemReports,
-  '/audit/stock': toItemReports,
-  '/accessories': toHome,
-  '/accessories/reports': toHome,
-  '/accessories/:id': toHome,
+  '/stock': itemsRedirect,
+  '/stock/opening': itemsRedirect,
+  '/exchange/new': itemsRedirect,
+  '/loans': itemsRedirect,
+  '/stock/summary': itemReportsRedirect,
+  '/audit/stock': itemReportsRedirect,
+  '/accessories': homeRedirect,
+  '/accessories/reports': homeRedirect,
+  '/accessories/:id': homeRedirect,
 }
 
-const routesOf = (screens: ScreenTable): RouteObject[] =>
+const createRoutes = (screens: ScreenTable): RouteObject[] =>
   listScreens(screens).map(({ path, file, page }) => {
     const guard = goodsGuards[path]
     const screen = lazyPage({ file, page })
@@ -42,13 +45,13 @@ const routesOf = (screens: ScreenTable): RouteObject[] =>
   })
 
 const routeTable: RouteObject[] = [
-  { element: <AuthRouteGuard />, children: routesOf(signInScreens) },
+  { element: <AuthRouteGuard />, children: createRoutes(signInScreens) },
   {
     element: <AppRouteGuard />,
-    children: [{ element: lazyPage({ file: 'frame', page: 'Shell' }), children: routesOf(shopScreens) }],
+    children: [{ element: lazyPage({ file: 'frame', page: 'Shell' }), children: createRoutes(shopScreens) }],
   },
-  { element: lazyPage({ file: 'control', page: 'ControlShell' }), children: routesOf(controlScreens) },
-  ...routesOf(publicScreens),
+  { element: lazyPage({ file: 'control', page: 'ControlShell' }), children: createRoutes(controlScreens) },
+  ...createRoutes(publicScreens),
   { path: '/admin', element: <Navigate to="/control" replace /> },
   { path: '/admin/business', element: <Navigate to="/control/business" replace /> },
   { path: '*', element: <Navigate to="/" replace /> },
@@ -66,12 +69,12 @@ function AppRouteGuard() {
   const userId = useSession((session) => session.me?.user.id)
   const { pathname } = useLocation()
   useEffect(() => {
-    const leaving = new AbortController()
+    const controller = new AbortController()
     // Wait before preloading the app, so that it doesn't slow down the first page.
-    const start = setTimeout(() => preloadApp(leaving.signal), 5_000)
+    const timer = setTimeout(() => preloadApp(controller.signal), 5_000)
     return () => {
-      clearTimeout(start)
-      leaving.abort()
+      clearTimeout(timer)
+      controller.abort()
     }
   }, [])
   if (!isSignedIn) return <Navigate to={pathname === '/' ? '/welcome' : '/login'} replace />
@@ -85,41 +88,42 @@ function AppRouteGuard() {
 
 interface GuardProps {
   children: ReactNode
-  line: 'devices' | 'accessories'
+  goods: 'devices' | 'accessories'
   /** Returns the URL to redirect to. `search` is the query string of the present one. */
-  instead: (search: string) => string
+  redirectPath: (search: string) => string
 }
 
-function GoodsGuard({ children, line, instead }: GuardProps) {
+function GoodsGuard({ children, goods, redirectPath }: GuardProps) {
   const { search } = useLocation()
-  const has = useHasGoods(line)
-  if (has === undefined) return <PageSpinner />
-  return has ? children : <Navigate to={instead(search)} replace />
+  const hasGoods = useHasGoods(goods)
+  if (hasGoods === undefined) return <PageSpinner />
+  return hasGoods ? children : <Navigate to={redirectPath(search)} replace />
 }
 
 /** Leaves the sign-in pages once the user is signed in. */
 function AuthRouteGuard() {
   const isSignedIn = useSession((session) => session.accessToken !== null)
-  useEffect(loadAtFirstTouch, [])
-  return isSignedIn ? <Navigate to={placeAfterSignIn()} replace /> : <Outlet />
+  useEffect(preloadOnFirstInput, [])
+  return isSignedIn ? <Navigate to={pathAfterSignIn()} replace /> : <Outlet />
 }
 
 /** Loads the other pages while the user is typing his password. */
-function loadAtFirstTouch() {
-  const done = new AbortController()
-  const load = () => {
-    done.abort()
+function preloadOnFirstInput() {
+  const controller = new AbortController()
+  const startPreload = () => {
+    controller.abort()
     void preloadApp()
   }
-  for (const event of ['pointerdown', 'input']) window.addEventListener(event, load, { signal: done.signal })
-  return () => done.abort()
+  for (const event of ['pointerdown', 'input'])
+    window.addEventListener(event, startPreload, { signal: controller.signal })
+  return () => controller.abort()
 }
 
 /** Returns the page to open after signing in: the provider's page that the user wanted to open before, or the home screen. */
-function placeAfterSignIn(): string {
+function pathAfterSignIn(): string {
   try {
-    const next = sessionStorage.getItem('veltora.next')
-    if (next?.startsWith('/control')) return next
+    const storedPath = sessionStorage.getItem('veltora.next')
+    if (storedPath?.startsWith('/control')) return storedPath
   } catch {
     // Session storage may be blocked. Then nothing was stored either.
   }

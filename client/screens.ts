@@ -3,7 +3,7 @@ import { landingPaths } from '../contract/site/pages.ts'
 import { importWithRetry } from './foundation/connection/importWithRetry.ts'
 
 /** The pages of each subject are bundled in one file, which is loaded when one of them is opened. */
-const files = {
+const fileLoaders = {
   frame: () => import('./foundation/pages.ts'),
   parties: () => import('./parties/pages.ts'),
   trade: () => import('./trade/pages.ts'),
@@ -23,11 +23,11 @@ const files = {
   bill: () => import('./trade/bills/BillCheckPage.tsx'),
   repair: () => import('./repairs/link/RepairStatusPage.tsx'),
 }
-type Files = typeof files
-export type ScreenFile = keyof Files
-export type PageOf<File extends ScreenFile> = keyof Awaited<ReturnType<Files[File]>> & string
+type FileLoaders = typeof fileLoaders
+export type ScreenFile = keyof FileLoaders
+export type PageName<File extends ScreenFile> = keyof Awaited<ReturnType<FileLoaders[File]>> & string
 /** The paths of pages, grouped by the file that contains them. Each value is the name of the component in that file. */
-export type Screens = { [File in ScreenFile]?: Record<string, PageOf<File>> }
+export type Screens = { [File in ScreenFile]?: Record<string, PageName<File>> }
 
 /** The pages behind the sign-in. Roles are checked by the pages themselves and by the server. */
 export const shopScreens = {
@@ -140,19 +140,19 @@ export const listScreens = (screens: Screens) =>
   )
 
 type PagesOfFile = Record<string, ComponentType>
-const loaded = new Map<ScreenFile, PagesOfFile>()
+const loadedFiles = new Map<ScreenFile, PagesOfFile>()
 
 export async function loadScreenFile(file: ScreenFile): Promise<PagesOfFile> {
-  const pages = await importWithRetry<PagesOfFile>(files[file])
-  loaded.set(file, pages)
+  const pages = await importWithRetry<PagesOfFile>(fileLoaders[file])
+  loadedFiles.set(file, pages)
   return pages
 }
 
 /** Returns the component of a page if its file is loaded. */
-export const findPage = (file: ScreenFile, page: string) => loaded.get(file)?.[page]
+export const findPage = (file: ScreenFile, page: string) => loadedFiles.get(file)?.[page]
 
-export function screenFileOf(address: string): ScreenFile | undefined {
-  const all = [shopScreens, signInScreens, controlScreens, publicScreens].flatMap(listScreens)
-  const fits = (path: string) => new RegExp(`^${path.replace(/:\w+/g, '[^/]+')}$`).test(address)
-  return (all.find(({ path }) => path === address) ?? all.find(({ path }) => fits(path)))?.file
+export function findScreenFile(pathname: string): ScreenFile | undefined {
+  const screens = [shopScreens, signInScreens, controlScreens, publicScreens].flatMap(listScreens)
+  const matches = (path: string) => new RegExp(`^${path.replace(/:\w+/g, '[^/]+')}$`).test(pathname)
+  return (screens.find(({ path }) => path === pathname) ?? screens.find(({ path }) => matches(path)))?.file
 }

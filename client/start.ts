@@ -7,7 +7,7 @@ import { autoRefreshMe } from './foundation/connection/refreshMe.ts'
 import { useSession } from './foundation/connection/session.ts'
 import { loadLanguage } from './foundation/text/dictionary.ts'
 import { translator } from './foundation/text/translator.ts'
-import { loadScreenFile, type ScreenFile, screenFileOf, shopScreens } from './screens.ts'
+import { findScreenFile, loadScreenFile, type ScreenFile, shopScreens } from './screens.ts'
 
 /*
  * The entry point of the client. It starts all first downloads at the same time, so that they don't wait for each other on a slow
@@ -17,8 +17,8 @@ import { loadScreenFile, type ScreenFile, screenFileOf, shopScreens } from './sc
 const isSignedIn = useSession.getState().accessToken !== null
 
 /** The files of the page for this URL. */
-function firstFiles(): ScreenFile[] {
-  const file = screenFileOf(location.pathname)
+function filesOfFirstPage(): ScreenFile[] {
+  const file = findScreenFile(location.pathname)
   if (!file) return []
   if (!(file in shopScreens)) return [file]
   return isSignedIn ? ['frame', file] : [location.pathname === '/' ? 'site' : 'signin']
@@ -27,18 +27,18 @@ function firstFiles(): ScreenFile[] {
 // Restores the cached answers for the first render. This needs the session, because only the answers of the signed-in user are
 // restored.
 cachePersister.restore()
-const app = Promise.all([
+const downloads = Promise.all([
   importWithRetry(() => import('./main.tsx')),
   loadLanguage(translator.language),
   // Load the page before the first render. Otherwise React would show a spinner for at least 300 ms.
-  ...firstFiles().map((file) => loadScreenFile(file).catch(() => {})),
+  ...filesOfFirstPage().map((file) => loadScreenFile(file).catch(() => {})),
 ])
 if (isSignedIn) {
   void prefetch('/api/v1/shops/current')
   prefetchScreen(location.pathname)
 }
 autoRefreshMe()
-app.then(
+downloads.then(
   ([{ renderApp }]) => renderApp(),
   (error) => {
     // If a file couldn't be loaded, a reload may help. Any other error means that this browser is too old.

@@ -26,7 +26,7 @@ export const activityEntities = [
 ] as const
 type ActivityEntity = (typeof activityEntities)[number]
 
-export type Activity = ActivityAbout & {
+export type Activity = LoggedRecord & {
   /** What was done: `create` a `payment`, `void` an `expense`. */
   action: ActivityAction
   /** The number or name by which people know the record. */
@@ -42,8 +42,9 @@ export type Activity = ActivityAbout & {
   of_user?: string | undefined
 }
 
-type Paper = 'expense' | 'invoice' | 'purchase' | 'repair'
+type DocumentEntity = 'expense' | 'invoice' | 'purchase' | 'repair'
 
-/** `paper`: the id of a bill, expense or repair. The owner's security list links to the record with this id. */
-export type ActivityAbout =
-  { entity: Paper; paper: string } | { entity: Exclude<ActivityEntity, Paper>; paper?: undefined }
+/** `documentId`: the id of a bill, expense or repair. The owner's security list links to the record with this id. */
+export type LoggedRecord =
+  | { entity: DocumentEntity; documentId: string }
+  | { entity: Exclude<ActivityEntity, DocumentEntity>; documentId?: undefined }

@@ -38,8 +38,8 @@ type Parent = any
 
 interface Marks {
   secretWhen?: (parent: Parent) => boolean
-  openWhen?: (strictObject: Parent, userId: string) => boolean
-  whyOpen?: string
+  revealWhen?: (record: Parent, userId: string) => boolean
+  publicReason?: string
 }
 
 /**
@@ -47,10 +47,10 @@ interface Marks {
  */
 export const schemaMarks = new WeakMap<z.core.$ZodType, Marks>()
 
-function mark<Schema extends z.ZodType>(schema: Schema, said: Marks): Schema {
+function mark<Schema extends z.ZodType>(schema: Schema, newMarks: Marks): Schema {
   // Mark a copy, because the same schema is also used elsewhere without the mark.
   const copy = schema.clone()
-  schemaMarks.set(copy, { ...schemaMarks.get(schema), ...said })
+  schemaMarks.set(copy, { ...schemaMarks.get(schema), ...newMarks })
   return copy
 }
 
@@ -58,14 +58,16 @@ function mark<Schema extends z.ZodType>(schema: Schema, said: Marks): Schema {
  * Marks a field that only owners and managers may see: cost, profit, the price of bought goods. The gate removes its value for
  * other users. Call this function last: `secret(money.nullable())`.
  *
- * `when`: the field is secret only in the records for which this function returns true.
+ * `condition`: the field is secret only in the records for which this function returns true.
  */
 export function secret<Schema extends z.ZodType>(
   schema: Schema,
-  when: (parent: Parent) => boolean = () => true,
+  condition: (parent: Parent) => boolean = () => true,
 ) {
-  const shown = schema.safeParse(null).success ? schema : schema.optional()
-  return mark(shown, { secretWhen: when }) as null extends z.output<Schema> ? Schema : z.ZodOptional<Schema>
+  const removableSchema = schema.safeParse(null).success ? schema : schema.optional()
+  return mark(removableSchema, { secretWhen: condition }) as null extends z.output<Schema>
+    ? Schema
+    : z.ZodOptional<Schema>
 }
 
 /**
@@ -74,15 +76,15 @@ export function secret<Schema extends z.ZodType>(
  */
 export const revealSecretsIf = <Schema extends z.ZodType>(
   schema: Schema,
-  when: (strictObject: z.output<Schema>, userId: string) => boolean,
-) => mark(schema, { openWhen: when })
+  condition: (record: z.output<Schema>, userId: string) => boolean,
+) => mark(schema, { revealWhen: condition })
 
 /**
  * Marks a field that everybody may see, although its name sounds like cost or profit. A test requires either this mark or
  * `secret` (`api.test.ts`).
  */
-export const noSecret = <Schema extends z.ZodType>(schema: Schema, why: string) =>
-  mark(schema, { whyOpen: why })
+export const noSecret = <Schema extends z.ZodType>(schema: Schema, reason: string) =>
+  mark(schema, { publicReason: reason })
 
 /** Returns the mark that `secret` has set on a schema, even if `.optional()` or `.nullable()` was called after it. */
 export function findSecretMark(schema: z.core.$ZodType): ((parent: unknown) => boolean) | undefined {

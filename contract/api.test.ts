@@ -11,14 +11,14 @@ function listUnmarked(schema: z.core.$ZodType, path: string): string[] {
   if (!(schema instanceof z.ZodObject))
     return childSchemas(schema).flatMap((part) => listUnmarked(part, path))
   return Object.entries(schema.shape).flatMap(([name, field]) => {
-    if (findSecretMark(field) || schemaMarks.get(field)?.whyOpen) return []
+    if (findSecretMark(field) || schemaMarks.get(field)?.publicReason) return []
     return soundsSecret.test(name) ? [`${path} ${name}`] : listUnmarked(field, `${path} ${name}`)
   })
 }
 
 test('no answer holds cost or profit without saying who may see it', () => {
-  const unmarked = Object.entries(api).flatMap(([name, address]) =>
-    'answer' in address && address.answer !== file ? listUnmarked(address.answer, `${name}:`) : [],
+  const unmarked = Object.entries(api).flatMap(([name, route]) =>
+    'answer' in route && route.answer !== file ? listUnmarked(route.answer, `${name}:`) : [],
   )
   expect(unmarked).toEqual([])
 })
@@ -29,9 +29,9 @@ test('a forgotten cost is found however deep it lies', () => {
 })
 
 test.each([
-  { named: /\/(preview|count|test)$/, listed: writesWithoutSavedNotice.asks },
-  { named: /\/(void|undo|delete|reverse)$/, listed: writesWithoutSavedNotice.deletes },
+  { named: /\/(preview|count|test)$/, listed: writesWithoutSavedNotice.readOnly },
+  { named: /\/(void|undo|delete|reverse)$/, listed: writesWithoutSavedNotice.deletions },
 ])('no write that ends in $named is told as saved', ({ named, listed }) => {
-  const posts = Object.keys(api).filter((address) => address.startsWith('POST') && named.test(address))
-  expect(posts.filter((address) => !(listed as string[]).includes(address))).toEqual([])
+  const posts = Object.keys(api).filter((route) => route.startsWith('POST') && named.test(route))
+  expect(posts.filter((route) => !(listed as string[]).includes(route))).toEqual([])
 })

@@ -73,10 +73,10 @@ export type UsageShop = z.output<typeof UsageShop>
 
 const modules = z.array(text(40)).max(20).nullable()
 const q = optionalText(200)
-const OpenOnly = z.object({ open_only: queryFlag })
+const OpenOnlyQuery = z.object({ open_only: queryFlag })
 /** The user who gets a new password or PIN. Default: the shop's owner. */
 const forUser = { user_id: id.nullish() }
-const Changed = strictObject({ phone: z.string() })
+const ChangedUser = strictObject({ phone: z.string() })
 
 export const controlApi = {
   'GET /admin/shops': { query: z.object({ q, deleted: queryFlag }), answer: z.array(CustomerShop) },
@@ -105,13 +105,13 @@ export const controlApi = {
   'POST /admin/shops/:id/restore': { answer: CustomerShop },
 
   'POST /admin/shops/:id/enter': {},
-  'POST /admin/shops/:id/owner-password': { body: z.object({ password, ...forUser }), answer: Changed },
-  'POST /admin/shops/:id/owner-pin': { body: z.object({ pin, ...forUser }), answer: Changed },
+  'POST /admin/shops/:id/owner-password': { body: z.object({ password, ...forUser }), answer: ChangedUser },
+  'POST /admin/shops/:id/owner-pin': { body: z.object({ pin, ...forUser }), answer: ChangedUser },
   'GET /admin/shops/:id/credential-history': { answer: z.array(CredentialEvent) },
 
-  'GET /admin/shop-requests': { query: OpenOnly, answer: z.array(ShopRequest) },
+  'GET /admin/shop-requests': { query: OpenOnlyQuery, answer: z.array(ShopRequest) },
   'POST /admin/shop-requests/:id/done': {},
-  'GET /admin/password-requests': { query: OpenOnly, answer: z.array(PasswordRequest) },
+  'GET /admin/password-requests': { query: OpenOnlyQuery, answer: z.array(PasswordRequest) },
   'POST /admin/password-requests/:id/done': {},
 
   'GET /admin/business/overview': { answer: strictObject({ counts: UsageCounts }) },

@@ -54,15 +54,15 @@ export const AiStatus = strictObject({
 
 /** The values that were read from a photo. Dates are `DD.MM.YYYY`. `null`: not readable. */
 const ImeiReading = strictObject({ imei1: z.string(), imei2: z.string() })
-const read = z.string().nullable()
+const textOrNull = z.string().nullable()
 const CnicReading = strictObject({
-  cnic: read,
-  name: read,
-  father_name: read,
-  gender: read,
-  dob: read,
-  issue: read,
-  expiry: read,
+  cnic: textOrNull,
+  name: textOrNull,
+  father_name: textOrNull,
+  gender: textOrNull,
+  dob: textOrNull,
+  issue: textOrNull,
+  expiry: textOrNull,
 })
 export interface PhotoReadings {
   imei: z.output<typeof ImeiReading>

@@ -5,16 +5,16 @@ import { maxPinLength, minPasswordLength, minPinLength } from './users/secrets.t
 
 /** Building blocks for the request schemas of all subjects. Each error message is a key of the server's validation texts. */
 
-/** A text of at most `most` characters, without the blanks around it. */
-export const text = (most: number, least = 1) => z.string().trim().min(least).max(most)
+/** A text of at most `maxLength` characters, without the blanks around it. */
+export const text = (maxLength: number, minLength = 1) => z.string().trim().min(minLength).max(maxLength)
 
 /** An optional text: missing, `null` and blank all become `null`. */
-export const optionalText = (most: number) =>
+export const optionalText = (maxLength: number) =>
   z
     .string()
     .nullish()
     .transform((value) => value?.trim() || null)
-    .pipe(z.string().max(most).nullable())
+    .pipe(z.string().max(maxLength).nullable())
 
 const decimal = z.union([
   z.number(),
@@ -23,12 +23,12 @@ const decimal = z.union([
     .regex(/^-?\d+(\.\d+)?$/)
     .transform(Number),
 ])
-const wholePaisa = (value: number) => Number.isInteger(Number(`${value}e2`))
+const isWholePaisa = (value: number) => Number.isInteger(Number(`${value}e2`))
 
 /** Much more than any amount of a shop, and small enough that sums in paisa stay exact. */
 export const maxRupees = 9_999_999_999
 /** Rupees as a number or as text, with at most two decimals. */
-export const rupees = decimal.pipe(z.number().min(0).max(maxRupees).refine(wholePaisa, 'twoDecimals'))
+export const rupees = decimal.pipe(z.number().min(0).max(maxRupees).refine(isWholePaisa, 'twoDecimals'))
 export const rupeesAboveZero = rupees.pipe(z.number().positive())
 
 const isDay = (value: string) => {
@@ -108,9 +108,9 @@ export const queryFlag = z
   .transform((value) => value === 'true')
 export const queryNumber = decimal.pipe(z.number().min(-maxRupees).max(maxRupees)).optional()
 /** A list such as `a,b,c`. A missing or empty value is an empty list. */
-export const queryList = <Schema extends z.ZodType<unknown, string>>(each: Schema) =>
+export const queryList = <Schema extends z.ZodType<unknown, string>>(itemSchema: Schema) =>
   z
     .string()
     .optional()
     .transform((value) => (value?.split(',').filter(Boolean) ?? []) as z.input<Schema>[])
-    .pipe(z.array(each))
+    .pipe(z.array(itemSchema))

@@ -11,7 +11,7 @@ export const toRupees = (paisa: Paisa): Rupees => paisa / 100
 export const toRupeesOrNull = (paisa: Paisa | null) => (paisa === null ? null : toRupees(paisa))
 
 /** Adds the minus sign in the same way on screens and on paper, with or without a currency: − 1,200, − Rs. 1,200. */
-export const withSign = (isBelowZero: boolean, text: string) => (isBelowZero ? `− ${text}` : text)
+export const withSign = (isNegative: boolean, text: string) => (isNegative ? `− ${text}` : text)
 
 export const sumOf = <Row>(rows: readonly Row[], amountOf: (row: Row) => number): number =>
   rows.reduce((sum, row) => sum + amountOf(row), 0)
@@ -20,8 +20,8 @@ export const sumOf = <Row>(rows: readonly Row[], amountOf: (row: Row) => number)
 export const sumRupees = (amounts: Rupees[]): Rupees => toRupees(sumOf(amounts, toPaisa))
 
 /** Subtracts exactly. The result is never negative. */
-export const remainingRupees = (amount: Rupees, taken: Rupees): Rupees =>
-  toRupees(Math.max(0, toPaisa(amount) - toPaisa(taken)))
+export const remainingRupees = (amount: Rupees, subtracted: Rupees): Rupees =>
+  toRupees(Math.max(0, toPaisa(amount) - toPaisa(subtracted)))
 
 /**
  * Rounds an amount to whole rupees, because nobody has paisa in cash: up for money that the shop takes, down for money that it
@@ -32,12 +32,12 @@ export const roundDownRupees = (amount: Rupees): Rupees => Math.floor(toRupees(t
 
 /** Splits an amount in proportion to the weights, or evenly if all weights are 0. The last part gets the rounding difference. */
 export function splitByWeight(amount: Paisa, weights: number[]): Paisa[] {
-  const whole = sumOf(weights, (weight) => weight)
-  let left = amount
+  const totalWeight = sumOf(weights, (weight) => weight)
+  let remainingAmount = amount
   return weights.map((weight, index) => {
-    const share = Math.round(whole ? (amount * weight) / whole : amount / weights.length)
-    const part = index === weights.length - 1 ? left : Math.min(share, left)
-    left -= part
+    const share = Math.round(totalWeight ? (amount * weight) / totalWeight : amount / weights.length)
+    const part = index === weights.length - 1 ? remainingAmount : Math.min(share, remainingAmount)
+    remainingAmount -= part
     return part
   })
 }
@@ -47,15 +47,15 @@ export function splitByWeight(amount: Paisa, weights: number[]): Paisa[] {
  * 80 paisa in cash.
  */
 export function splitInWholeRupees(amount: Paisa, weights: Paisa[]): Paisa[] {
-  const step = [amount, ...weights].every((paisa) => paisa % 100 === 0) ? 100 : 1
-  let left = amount
-  let weightLeft = weights.reduce((sum, weight) => sum + weight, 0)
+  const smallestUnit = [amount, ...weights].every((paisa) => paisa % 100 === 0) ? 100 : 1
+  let remainingAmount = amount
+  let remainingWeight = weights.reduce((sum, weight) => sum + weight, 0)
   return weights.map((weight) => {
     // Use BigInt, because the product of two amounts is too large for a number.
-    const exact = weight && Number((BigInt(left) * BigInt(weight)) / BigInt(weightLeft))
-    const share = exact - (exact % step)
-    left -= share
-    weightLeft -= weight
+    const exactShare = weight && Number((BigInt(remainingAmount) * BigInt(weight)) / BigInt(remainingWeight))
+    const share = exactShare - (exactShare % smallestUnit)
+    remainingAmount -= share
+    remainingWeight -= weight
     return share
   })
 }

@@ -39,14 +39,14 @@ export const Party = strictObject({
 export type Party = z.output<typeof Party>
 
 /** Saves every phone number in the same format. Otherwise one person could get two khatas. */
-const number = optionalText(30).transform((typed) => typed && phoneForApi(typed))
+const phoneNumber = optionalText(30).transform((typed) => typed && phoneForApi(typed))
 
 export const PartyRequest = z.object({
   name: text(120, 2),
   name_ur: optionalText(120),
   // Accept numbers of any length, because old paper khatas contain wrong ones.
-  phone: number,
-  whatsapp: number,
+  phone: phoneNumber,
+  whatsapp: phoneNumber,
   cnic: optionalText(30),
   city: optionalText(80),
   address: optionalText(300),

@@ -17,7 +17,7 @@ import { unitChangeRefusals } from './refusals/unit-changes.ts'
 import { userRefusals } from './refusals/users.ts'
 
 /** Refusals in which "phone" means goods. Shops that sell no phones get another word instead. */
-export const refusalsOfGoods = { ...awayRefusals, ...repairRefusals, ...buyingRefusals }
+export const refusalsAboutPhones = { ...awayRefusals, ...repairRefusals, ...buyingRefusals }
 
 /**
  * All refusals of the server: the HTTP status and the message, in English (also for Roman Urdu) and in Urdu. `{{name}}` is
@@ -35,7 +35,7 @@ export const refusals = {
   ...billRefusals,
   ...bulkRefusals,
   ...catalogueRefusals,
-  ...refusalsOfGoods,
+  ...refusalsAboutPhones,
   ...assistantRefusals,
   ...controlRefusals,
   ...unitChangeRefusals,

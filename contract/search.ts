@@ -10,21 +10,21 @@ export const foldDigits = (text: string) =>
   text.replace(/[٠-٩۰-۹]/g, (digit) => String(digit.charCodeAt(0) % 16))
 
 /** Letters that look the same to a reader. */
-const sameLetters = { ا: 'أإآٱ', ی: 'يىئ', ک: 'ك', ہ: 'هةۃھۂۀ', و: 'ؤ', ن: 'ں', ے: 'ۓ' }
-const readAs = new Map(
-  Object.entries(sameLetters).flatMap(([letter, others]) => [...others].map((other) => [other, letter])),
+const letterVariants = { ا: 'أإآٱ', ی: 'يىئ', ک: 'ك', ہ: 'هةۃھۂۀ', و: 'ؤ', ن: 'ں', ے: 'ۓ' }
+const letterByVariant = new Map(
+  Object.entries(letterVariants).flatMap(([letter, others]) => [...others].map((other) => [other, letter])),
 )
 // Ignored characters: hamza, tatweel, vowel signs, direction marks, and the apostrophe of D'Souza.
-const silent = /[ءـ\u064b-\u065f\u0670\u200b-\u200f\u202a-\u202e\u2066-\u2069'’]/g
+const ignoredCharacters = /[ءـ\u064b-\u065f\u0670\u200b-\u200f\u202a-\u202e\u2066-\u2069'’]/g
 /** Characters that a search ignores, such as spaces, hyphens and the commas in numbers. */
-const between = /[\s.,()+/،۔\u2010-\u2015-]+/g
+const separators = /[\s.,()+/،۔\u2010-\u2015-]+/g
 
 /** Normalizes a text for comparison. The database function `folded` does the same. */
 export const normalizeText = (text: string) =>
   foldDigits(text.toLowerCase())
-    .replace(silent, '')
-    .replace(between, ' ')
-    .replace(/[\u0622-\u06d3]/g, (letter) => readAs.get(letter) ?? letter)
+    .replace(ignoredCharacters, '')
+    .replace(separators, ' ')
+    .replace(/[\u0622-\u06d3]/g, (letter) => letterByVariant.get(letter) ?? letter)
     .trim()
 
 /**
@@ -33,8 +33,8 @@ export const normalizeText = (text: string) =>
  * A phone number is one word, without its country code: +92 300 1234567 becomes 3001234567. A document number such as R-42 is one
  * word, too.
  */
-export const searchWords = (typed: string) =>
-  typed
+export const searchWords = (search: string) =>
+  search
     .replace(/(^|\D)(?:\+|00)92[\s(-]*0?[\s)-]*(?=3)/, '$1')
     .split(/\s+/)
     .map(normalizeText)
@@ -48,10 +48,10 @@ export const searchWords = (typed: string) =>
     .map((word) => word.replace(/^(00)?920?(?=[1-9]\d{8,9}$)/, '').replace(/^00(?=[1-9]\d{8})/, ''))
 
 /** The Latin letter for each Urdu letter. `S` stands for "sh", `C` for "ch". */
-const latin = new Map(
-  [...'cqvابپتٹثجچحخدڈذرڑزژسشصضطظعغفقکگلمنوہیے'].map((letter, i) => [
+const latinByUrduLetter = new Map(
+  [...'cqvابپتٹثجچحخدڈذرڑزژسشصضطظعغفقکگلمنوہیے'].map((letter, index) => [
     letter,
-    'kkwabpttsjChkddzrrzzsSsztzagfkkglmnwhyy'[i]!,
+    'kkwabpttsjChkddzrrzzsSsztzagfkkglmnwhyy'[index]!,
   ]),
 )
 
@@ -66,7 +66,7 @@ export const soundOf = (name: string) =>
     .replace(/ph/g, 'f')
     .replace(/ee/g, 'i')
     .replace(/([bdgjkt])h/g, '$1')
-    .replace(/[cqv\u0622-\u06d3]/g, (letter) => latin.get(letter) ?? letter)
+    .replace(/[cqv\u0622-\u06d3]/g, (letter) => latinByUrduLetter.get(letter) ?? letter)
     .replace(/ [eiou]/g, ' a')
     .replace(/[aeiouy]*[iy] /g, 'I ')
     .replace(/(a?h|a) /g, 'A ')
@@ -88,22 +88,22 @@ export const goodsSearchSound = (word: string) =>
   /[\u0600-\u06ff]/.test(word) ? searchSound(word) : undefined
 
 /** Whether to search for a typed text in towns and streets, too. One or two letters would match almost every address. */
-export const canMatchPlace = (typed: string) => normalizeText(typed).length > 2
+export const canMatchPlace = (search: string) => normalizeText(search).length > 2
 
-interface Named {
+interface PersonName {
   name: string
   name_ur: string | null
 }
 
-export const soundsLike = ({ name, name_ur }: Named, typed: string) =>
-  [name, name_ur].some((his) => his && soundOf(his) === soundOf(typed))
+export const soundsLike = ({ name, name_ur }: PersonName, search: string) =>
+  [name, name_ur].some((ownName) => ownName && soundOf(ownName) === soundOf(search))
 
 /** Whether every typed word is a whole word of the name: "Asif" matches Asif Ali, but not Asifa. */
-export function matchesName({ name, name_ur }: Named, typed: string) {
-  const his = normalizeText(`${name} ${name_ur ?? ''}`).split(' ')
-  return normalizeText(typed)
+export function matchesName({ name, name_ur }: PersonName, search: string) {
+  const nameWords = normalizeText(`${name} ${name_ur ?? ''}`).split(' ')
+  return normalizeText(search)
     .split(' ')
-    .every((word) => his.includes(word))
+    .every((word) => nameWords.includes(word))
 }
 
 /*
@@ -124,7 +124,7 @@ export const normalizeGoodsText = (name: string) =>
     .replace(/ (\d+)\n/g, '\n$1 ')
 
 /** Synonyms for words such as "phone". A synonym of two words is written as one word. */
-const otherNames = {
+const synonyms = {
   iphone: 'آئیفون',
   phone: 'mobile موبائل فون',
   laptop: 'لیپٹاپ',
@@ -160,20 +160,20 @@ const otherNames = {
   used: 'purana purane purani پرانا پرانی',
   faulty: 'kharab خراب',
 }
-const thingsByName = Object.entries(otherNames).flatMap(([thing, names]) =>
+const synonymList = Object.entries(synonyms).flatMap(([thing, names]) =>
   normalizeText(names)
     .split(' ')
-    .map((name) => ({ name, thing, one: singular(name) })),
+    .map((name) => ({ name, thing, singularName: singular(name) })),
 )
 
 /** Finds what another word for goods means: "adapter" and چارجر both mean a charger. */
 export function findSynonyms(name: string) {
-  const asked = singular(normalizeText(name))
-  return thingsByName.filter(({ one }) => one === asked).map(({ thing }) => thing)
+  const searchedName = singular(normalizeText(name))
+  return synonymList.filter(({ singularName }) => singularName === searchedName).map(({ thing }) => thing)
 }
 
 /** The fixed values that the searched text of a unit can contain: category, condition, PTA status, and `faulty`. */
-const marks = [...deviceCategories, ...deviceConditions, ...ptaStatuses, 'faulty'].flatMap((value) =>
+const fixedValues = [...deviceCategories, ...deviceConditions, ...ptaStatuses, 'faulty'].flatMap((value) =>
   value.split('_'),
 )
 
@@ -187,33 +187,33 @@ export interface GoodsWord {
 }
 
 /** The Urdu names of the Latin letters: اے 56 means A 56. کے and جی are missing, because they are also ordinary words. */
-const letters = new Map(
+const letterByUrduName = new Map(
   'اے بی سی ڈی ای ایف - ایچ آئی جے - ایل ایم این او پی کیو آر ایس ٹی یو وی ڈبلیو ایکس وائی زیڈ'
     .split(' ')
-    .map((name, i) => [name, 'abcdefghijklmnopqrstuvwxyz'[i]!]),
+    .map((name, index) => [name, 'abcdefghijklmnopqrstuvwxyz'[index]!]),
 )
 
 /** Converts a typed text to lower case and joins each number with its unit or letter: 1,000, 25 watts, "hot 40 i", "a 26". */
-export const joinNumbers = (typed: string) =>
-  foldDigits(typed.toLowerCase())
+export const joinNumbers = (search: string) =>
+  foldDigits(search.toLowerCase())
     .replace(/(\d),(?=\d{3})/g, '$1')
     .replace(/(\d)\s*watts?(?!\S)/g, '$1w')
-    .replace(/[\u0622-\u06d3]+(?=\s*\d)/g, (name) => letters.get(name) ?? name)
+    .replace(/[\u0622-\u06d3]+(?=\s*\d)/g, (name) => letterByUrduName.get(name) ?? name)
     .replace(/(\d)\s+(?=[a-z](?!\S))/g, '$1')
     .replace(/(^|\s)([a-z])\s+(?=\d+(?!\S))/g, '$1$2')
 
 /** Splits a search for goods into words. A row matches if it contains all of them, in any order. */
-export function goodsWords(typed: string): GoodsWord[] {
+export function goodsWords(search: string): GoodsWord[] {
   // An IMEI or phone number is one word, however it is grouped.
-  const [number = '', ...others] = searchWords(typed)
+  const [number = '', ...others] = searchWords(search)
   if (!others.length && /^\d{7,16}$/.test(number)) return [goodsWord(number)]
   const words: string[] = []
-  const parts = joinNumbers(typed)
+  const parts = joinNumbers(search)
     .replace(/(?:(?:battery|بیٹری)\s*)?(\d+)\s*%/g, '$1%')
     .split(/[\s/,،]+|\+(?=\d)/)
   for (const part of parts.filter(normalizeText)) {
-    const pair = normalizeText(words.at(-1) + part)
-    if (words.length && thingsByName.some(({ name }) => name === pair)) words.push(words.pop() + part)
+    const joinedWords = normalizeText(words.at(-1) + part)
+    if (words.length && synonymList.some(({ name }) => name === joinedWords)) words.push(words.pop() + part)
     else words.push(part)
   }
   return words.slice(0, 8).map(goodsWord)
@@ -232,13 +232,19 @@ function goodsWord(typed: string): GoodsWord {
     // Three digits match only the end of an IMEI. Two digits match none, because almost every IMEI contains them.
     return { typed, texts, codes: /^\d{3}$/.test(code) ? [`${code} `] : [] }
   }
-  const one = singular(code)
+  const singularWord = singular(code)
   // Short words must match a synonym as a whole, so that "pro" doesn't mean "protector".
-  const begins = (name: string, typed: string) =>
-    name === typed || (typed.length > 3 && name.startsWith(typed))
-  const names = [one, ...thingsByName.filter(({ name }) => begins(name, one)).map(({ thing }) => thing)]
-  const marked = marks.filter((mark) => names.some((name) => begins(mark, name)))
-  const texts = [...names.map(normalizeGoodsText), ...marked.map((mark) => `#${mark.toUpperCase()}`)]
+  const matchesStart = (name: string, word: string) =>
+    name === word || (word.length > 3 && name.startsWith(word))
+  const names = [
+    singularWord,
+    ...synonymList.filter(({ name }) => matchesStart(name, singularWord)).map(({ thing }) => thing),
+  ]
+  const matchingValues = fixedValues.filter((value) => names.some((name) => matchesStart(value, name)))
+  const texts = [
+    ...names.map(normalizeGoodsText),
+    ...matchingValues.map((value) => `#${value.toUpperCase()}`),
+  ]
   return { typed, texts: [...new Set(texts)], codes: [] }
 }
 
@@ -252,7 +258,7 @@ export function singular(word: string) {
 }
 
 /** The texts by which a row of goods is found. */
-interface Findable {
+interface SearchableTexts {
   words: string
   /** IMEIs and barcodes in lower case, with a blank after each. */
   codes?: string
@@ -263,31 +269,35 @@ interface Findable {
 /**
  * Ranks a row of a search: 2 if its name contains all typed words, 1 if they are in the whole row, and 0 if a word is missing.
  */
-export function rankMatch(typed: GoodsWord[], { words, codes = '', people = '' }: Findable): 0 | 1 | 2 {
-  const own = words.split('\t')[0]!
-  if (typed.every(({ texts }) => texts.some((one) => own.includes(one)))) return 2
-  const isHeld = (word: GoodsWord) =>
+export function rankMatch(
+  wantedWords: GoodsWord[],
+  { words, codes = '', people = '' }: SearchableTexts,
+): 0 | 1 | 2 {
+  const nameText = words.split('\t')[0]!
+  if (wantedWords.every(({ texts }) => texts.some((one) => nameText.includes(one)))) return 2
+  const isInRow = (word: GoodsWord) =>
     word.texts.some((one) => words.includes(one)) ||
     word.codes.some((one) => codes.includes(one)) ||
     ` ${normalizeText(people)}`.includes(` ${normalizeText(word.typed)}`)
-  return typed.every(isHeld) ? 1 : 0
+  return wantedWords.every(isInRow) ? 1 : 0
 }
 
 /** Moves the rows whose name contains all typed words to the top. Otherwise the order stays. */
-export function sortNameMatchesFirst<Row extends Findable>(rows: Row[], typed: string): Row[] {
-  const words = goodsWords(typed)
-  const isNamed = (row: Row) => rankMatch(words, row) === 2
-  return [...rows.filter(isNamed), ...rows.filter((row) => !isNamed(row))]
+export function sortNameMatchesFirst<Row extends SearchableTexts>(rows: Row[], search: string): Row[] {
+  const words = goodsWords(search)
+  const isNameMatch = (row: Row) => rankMatch(words, row) === 2
+  return [...rows.filter(isNameMatch), ...rows.filter((row) => !isNameMatch(row))]
 }
 
 /** Moves the names that end with the typed text to the top: a search for "iphone 13" shows the 13 before the 13 Pro. */
-export function sortFullMatchesFirst<Row extends Name>(rows: Row[], typed: string): Row[] {
-  const last = goodsWords(typed).at(-1)
-  const isWhole = ({ name }: Row) => !!last?.texts.some((text) => normalizeGoodsText(name).endsWith(text))
-  return [...rows.filter(isWhole), ...rows.filter((row) => !isWhole(row))]
+export function sortFullMatchesFirst<Row extends GoodsName>(rows: Row[], search: string): Row[] {
+  const lastWord = goodsWords(search).at(-1)
+  const isFullMatch = ({ name }: Row) =>
+    !!lastWord?.texts.some((text) => normalizeGoodsText(name).endsWith(text))
+  return [...rows.filter(isFullMatch), ...rows.filter((row) => !isFullMatch(row))]
 }
 
-export interface Name {
+export interface GoodsName {
   name: string
   name_ur?: string | null
 }
@@ -295,21 +305,21 @@ export interface Name {
 /** Searches a list as the server does: best matches first. If nothing matches, it searches again by sound. */
 export function searchGoods<Row>(
   rows: Row[],
-  typed: string,
-  shown: (row: Row) => Findable,
-  nameOf: (row: Row) => Name,
+  search: string,
+  textsOf: (row: Row) => SearchableTexts,
+  nameOf: (row: Row) => GoodsName,
 ): Row[] {
-  const search = (text: string) => {
+  const findMatches = (text: string) => {
     const words = goodsWords(text)
     return rows
-      .map((row) => ({ row, near: rankMatch(words, shown(row)) }))
-      .filter(({ near }) => near > 0)
-      .sort((one, other) => other.near - one.near)
+      .map((row) => ({ row, rank: rankMatch(words, textsOf(row)) }))
+      .filter(({ rank }) => rank > 0)
+      .sort((one, other) => other.rank - one.rank)
       .map(({ row }) => row)
   }
-  const found = search(typed)
-  const named = found.length ? undefined : correctSpelling(typed, rows.map(nameOf))
-  return named ? search(named) : found
+  const matches = findMatches(search)
+  const corrected = matches.length ? undefined : correctSpelling(search, rows.map(nameOf))
+  return corrected ? findMatches(corrected) : matches
 }
 
 /** Converts names of goods to how they sound: "charjer" equals "charger". Vowels at the end of long words are ignored, too. */
@@ -322,14 +332,14 @@ const soundsOfGoods = (words: string) =>
     .split(' ')
 
 /** Returns a function that finds the words that sound like a given word, the most similar in length first. */
-export function createSoundalikeFinder(written: string[]): (word: string) => string[] {
+export function createSoundalikeFinder(knownWords: string[]): (word: string) => string[] {
   // Convert all words in one call, which is faster: there are thousands.
-  const sounds = soundsOfGoods(written.join(' '))
+  const sounds = soundsOfGoods(knownWords.join(' '))
   return (word) => {
     const [sound = ''] = soundsOfGoods(word)
-    const farness = (other: string) => Math.abs(other.length - word.length)
-    const alike = sound.length > 1 ? written.filter((_, i) => sounds[i] === sound) : []
-    return alike.sort((one, other) => farness(one) - farness(other))
+    const lengthDifference = (other: string) => Math.abs(other.length - word.length)
+    const soundalikes = sound.length > 1 ? knownWords.filter((_, index) => sounds[index] === sound) : []
+    return soundalikes.sort((one, other) => lengthDifference(one) - lengthDifference(other))
   }
 }
 
@@ -337,23 +347,24 @@ export function createSoundalikeFinder(written: string[]): (word: string) => str
  * Replaces misspelled words by the known names that sound like them: "samsng" becomes Samsung, and کالا becomes black. Returns
  * undefined if that changes nothing. Use it only after a search found nothing.
  */
-export function correctSpelling(typed: string, names: Name[]): string | undefined {
-  const known = new Map<string, string>()
-  for (const { name } of thingsByName) known.set(name, name)
-  for (const { name, name_ur } of [...names, { name: Object.keys(otherNames).join(' ') }] as Name[]) {
-    for (const word of normalizeText(name).split(' ')) if (word && !/\d/.test(word)) known.set(word, word)
-    if (name_ur) known.set(normalizeText(name_ur).replaceAll(' ', ''), normalizeText(name))
+export function correctSpelling(search: string, names: GoodsName[]): string | undefined {
+  const nameByWord = new Map<string, string>()
+  for (const { name } of synonymList) nameByWord.set(name, name)
+  for (const { name, name_ur } of [...names, { name: Object.keys(synonyms).join(' ') }] as GoodsName[]) {
+    for (const word of normalizeText(name).split(' '))
+      if (word && !/\d/.test(word)) nameByWord.set(word, word)
+    if (name_ur) nameByWord.set(normalizeText(name_ur).replaceAll(' ', ''), normalizeText(name))
   }
-  const alike = createSoundalikeFinder([...known.keys()])
-  const findName = (word: string) => known.get(word) ?? known.get(alike(word)[0] ?? '')
-  const words = normalizeText(typed).split(' ')
-  const named: string[] = []
+  const findSoundalikes = createSoundalikeFinder([...nameByWord.keys()])
+  const findName = (word: string) => nameByWord.get(word) ?? nameByWord.get(findSoundalikes(word)[0] ?? '')
+  const words = normalizeText(search).split(' ')
+  const correctedWords: string[] = []
   while (words.length) {
     const [word = '', next] = words.splice(0, 2)
     // A name can be written as two words, for example سام سنگ (Samsung).
-    const both = next && !known.has(word) && findName(word + next)
-    if (next && !both) words.unshift(next)
-    named.push(both || (findName(word) ?? word))
+    const joinedName = next && !nameByWord.has(word) && findName(word + next)
+    if (next && !joinedName) words.unshift(next)
+    correctedWords.push(joinedName || (findName(word) ?? word))
   }
-  return named.join(' ') === normalizeText(typed) ? undefined : named.join(' ')
+  return correctedWords.join(' ') === normalizeText(search) ? undefined : correctedWords.join(' ')
 }

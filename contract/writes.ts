@@ -1,11 +1,11 @@
 import type { Api } from './api.ts'
 
-/** Writes after which the client doesn't announce "saved". After those in `deletes`, it announces "deleted" instead. */
+/** Writes after which the client doesn't announce "saved". After those in `deletions`, it announces "deleted" instead. */
 export const writesWithoutSavedNotice = {
   /**
    * Writes that change no record, such as previews. Uploading a file is one of them, because the file belongs to no record yet.
    */
-  asks: [
+  readOnly: [
     'POST /ai/read-photo',
     'POST /auth/link',
     'POST /barcodes/count',
@@ -19,7 +19,7 @@ export const writesWithoutSavedNotice = {
     'POST /returns/sale/preview',
   ],
   /** The screens that send these writes show the result themselves, instead of "saved". */
-  acts: [
+  unannounced: [
     'POST /admin/shops/:id/enter',
     'POST /ai/chat',
     'POST /auth/otp/send',
@@ -33,7 +33,7 @@ export const writesWithoutSavedNotice = {
     'POST /payments/lending/:party_id/remind',
     'POST /shops/current/clock',
   ],
-  deletes: [
+  deletions: [
     'POST /accessories/:id/movements/:movement_id/undo',
     'POST /admin/shops/:id/delete',
     'POST /bulk/imports/:id/undo',

@@ -5,11 +5,11 @@ import type { Page } from 'playwright-core'
 
 const axeSource = readFileSync(createRequire(import.meta.url).resolve('axe-core/axe.min.js'), 'utf8')
 
-const topics = readdirSync(new URL('../client/texts/', import.meta.url))
+const textNamespaces = readdirSync(new URL('../client/texts/', import.meta.url))
   .filter((file) => file.endsWith('.json'))
   .map((file) => file.slice(0, -'.json'.length))
 /** Matches the key of a text, such as `stock.status.sold`, but not a file name. */
-const textKey = `(?<![\\w.@/-])(?:${topics.join('|')})(?:\\.\\w+)+(?<!\\.(?:csv|jpe?g|json|pdf|png|xlsx|zip))(?![\\w.@/-])`
+const textKeyPattern = `(?<![\\w.@/-])(?:${textNamespaces.join('|')})(?:\\.\\w+)+(?<!\\.(?:csv|jpe?g|json|pdf|png|xlsx|zip))(?![\\w.@/-])`
 
 /**
  * Returns the serious and critical problems that axe-core finds on the present page, such as faint text or a button without a
@@ -18,7 +18,7 @@ const textKey = `(?<![\\w.@/-])(?:${topics.join('|')})(?:\\.\\w+)+(?<!\\.(?:csv|
 export async function findA11yProblems(page: Page): Promise<string[]> {
   try {
     if (!(await page.evaluate('"axe" in window'))) await page.evaluate(axeSource)
-    return await page.evaluate(lookAtPage, textKey)
+    return await page.evaluate(findProblemsInPage, textKeyPattern)
   } catch (error) {
     // Report nothing if the page was closed or has navigated in the meantime.
     if (/context was destroyed|has been closed|reading 'run'/.test(String(error))) return []
@@ -26,9 +26,10 @@ export async function findA11yProblems(page: Page): Promise<string[]> {
   }
 }
 
-async function lookAtPage(textKey: string) {
+async function findProblemsInPage(textKeyPattern: string) {
   // Finish colour transitions first: halfway between two colours, text may be unreadable.
-  for (const move of document.getAnimations()) if (move instanceof CSSTransition) move.finish()
+  for (const transition of document.getAnimations())
+    if (transition instanceof CSSTransition) transition.finish()
   const { violations } = await (window as unknown as { axe: typeof axe }).axe.run({
     preload: false,
     resultTypes: ['violations'],
@@ -36,30 +37,30 @@ async function lookAtPage(textKey: string) {
     // default.
     rules: { 'label-content-name-mismatch': { enabled: true } },
   })
-  const place = `${location.pathname} (${document.documentElement.dataset.theme})`
-  const barriers = violations
+  const pageName = `${location.pathname} (${document.documentElement.dataset.theme})`
+  const problems = violations
     .filter(({ impact }) => impact === 'serious' || impact === 'critical')
     .flatMap(({ id, nodes }) =>
       nodes
         .slice(0, 3)
-        .map(({ html, any }) => `${place} ${id}: ${any[0]?.message ?? ''} ${html.slice(0, 250)}`),
+        .map(({ html, any }) => `${pageName} ${id}: ${any[0]?.message ?? ''} ${html.slice(0, 250)}`),
     )
-  const words = ['placeholder', 'aria-label', 'title', 'alt'].flatMap((name) =>
+  const shownTexts = ['placeholder', 'aria-label', 'title', 'alt'].flatMap((name) =>
     Array.from(document.querySelectorAll(`[${name}]`), (element) => element.getAttribute(name)),
   )
-  const texts = document.createTreeWalker(document.body, NodeFilter.SHOW_TEXT)
-  while (texts.nextNode()) words.push(texts.currentNode.nodeValue)
-  const keys = new Set(words.join('\n').match(new RegExp(textKey, 'g')))
-  return [...barriers, ...[...keys].map((key) => `${place} shows the key of a text: ${key}`)]
+  const textWalker = document.createTreeWalker(document.body, NodeFilter.SHOW_TEXT)
+  while (textWalker.nextNode()) shownTexts.push(textWalker.currentNode.nodeValue)
+  const shownKeys = new Set(shownTexts.join('\n').match(new RegExp(textKeyPattern, 'g')))
+  return [...problems, ...[...shownKeys].map((key) => `${pageName} shows the key of a text: ${key}`)]
 }
 
 /** Checks the accessibility of each page and panel that the test opens. */
-export async function checkA11yOnEachScreen(page: Page, report: (barriers: string[]) => void) {
-  const unseen = page.locator(':is(h1, [role=dialog]):not([data-seen])')
+export async function checkA11yOnEachScreen(page: Page, report: (problems: string[]) => void) {
+  const uncheckedElements = page.locator(':is(h1, [role=dialog]):not([data-seen])')
   await page.addLocatorHandler(
-    unseen.first(),
+    uncheckedElements.first(),
     async () => {
-      await unseen
+      await uncheckedElements
         .evaluateAll((elements) => elements.map((element) => element.setAttribute('data-seen', '')))
         .catch(() => {})
       report(await findA11yProblems(page))

@@ -76,21 +76,21 @@ test('a request becomes a shop, its owner gets a new password and a branch, and 
   const switched = shop.page.waitForResponse('**/api/v1/me')
   await shop.page.getByRole('button', { name: 'Gulgasht branch' }).click()
   await switched
-  const standsIn = (tab: Page, name: string) => tab.getByRole('banner').getByText(name).waitFor()
-  await standsIn(shop.page, 'Gulgasht branch')
+  const waitForBranch = (tab: Page, name: string) => tab.getByRole('banner').getByText(name).waitFor()
+  await waitForBranch(shop.page, 'Gulgasht branch')
 
   // A new tab opens where he worked last. Each then keeps its own branch, also over a reload.
   const second = await shop.page.context().newPage()
   await second.goto(`${server.address}/more`)
-  await standsIn(second, 'Gulgasht branch')
+  await waitForBranch(second, 'Gulgasht branch')
   await second.getByRole('button', { name: 'Madina Covers' }).click()
-  await standsIn(second, 'Madina Covers')
+  await waitForBranch(second, 'Madina Covers')
   for (const [tab, name] of [
     [shop.page, 'Gulgasht branch'],
     [second, 'Madina Covers'],
   ] as const) {
     await tab.reload()
-    await standsIn(tab, name)
+    await waitForBranch(tab, name)
   }
   await second.close()
 

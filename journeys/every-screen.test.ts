@@ -28,13 +28,13 @@ const routes = [...tables.flatMap(listScreens).map(({ path }) => path), '/admin'
 const beforeSignIn = ['/login', '/signup', ...landingPaths]
 
 /** The screen of a record shows the first one of its list, which is named like the screen unless it stands here. */
-const lists: Record<string, string> = { '/stock': '/devices' }
+const listPaths: Record<string, string> = { '/stock': '/devices' }
 
-const addresses = new Map<string, string>()
-let signedIn: Visit[]
+const pathByRoute = new Map<string, string>()
+let ownerVisits: Visit[]
 /** The owner and a salesman, with a small phone in each of the other languages. */
-let narrow: Visit[]
-let strangers: Visit[]
+let narrowVisits: Visit[]
+let signedOutVisits: Visit[]
 
 beforeAll(async () => {
   const settings = { DATA_DIR: join(await createTempFolder(), 'data') }
@@ -50,88 +50,94 @@ beforeAll(async () => {
       return app
     },
   })
-  for (const route of routes) addresses.set(route, await addressOf(route, staff))
+  for (const route of routes) pathByRoute.set(route, await resolvePath(route, staff))
   await close()
 
   const server = await startServer(settings)
   const openBoth = () => Promise.all([openPage(server, { language: 'ur', width: 360 }), openPage(server)])
-  strangers = await openBoth()
-  signedIn = await openBoth()
+  signedOutVisits = await openBoth()
+  ownerVisits = await openBoth()
   const enter = async (visit: Visit, { phone }: { phone: string }) => {
     await signIn(visit, { phone, password: secrets.password })
     return visit
   }
-  for (const visit of signedIn) await enter(visit, staff.owner)
+  for (const visit of ownerVisits) await enter(visit, staff.owner)
   const phones = [
     ...(['en', 'roman'] as const).map((language) => ({ language, who: staff.owner })),
     ...(['en', 'roman', 'ur'] as const).map((language) => ({ language, who: staff.salesmen[0]! })),
   ]
-  narrow = []
+  narrowVisits = []
   for (const { language, who } of phones)
-    narrow.push(await enter(await openPage(server, { language, width: 360 }), who))
+    narrowVisits.push(await enter(await openPage(server, { language, width: 360 }), who))
 }, 300_000)
 
 /** Without such a list, or with an empty one, it is the screen of a record that isn't there. */
-async function addressOf(route: string, { owner }: Staff) {
+async function resolvePath(route: string, { owner }: Staff) {
   const [list, rest] = route.split('/:')
   if (!rest) return route
-  const rows = await owner.get<{ id?: string; party_id?: string }[]>(lists[list!] ?? list!).catch(() => [])
+  const rows = await owner
+    .get<{ id?: string; party_id?: string }[]>(listPaths[list!] ?? list!)
+    .catch(() => [])
   return route.replace(/:\w+/g, rows[0]?.id ?? rows[0]?.party_id ?? crypto.randomUUID())
 }
 
 test.each(routes)('%s can be read and used, light and dark, on a phone and at a desk', async (route) => {
-  const widthOf = async ({ page }: Visit) => {
+  const findOverflow = async ({ page }: Visit) => {
     if (!(await isTooWide(page))) return []
     const who = await page.evaluate(
       () => `${localStorage.locale} ${localStorage['veltora.auth']?.match(/"role":"(\w+)"/)?.[1]}`,
     )
     return [`${route} is wider than ${page.viewportSize()!.width} px (${who})`]
   }
-  const path = addresses.get(route)!
-  const look = async (visit: Visit) => {
-    const found = await widthOf(visit)
+  const path = pathByRoute.get(route)!
+  const findVisualProblems = async (visit: Visit) => {
+    const found = await findOverflow(visit)
     for (const theme of ['light', 'dark']) {
       await visit.page.evaluate((theme) => Object.assign(document.documentElement.dataset, { theme }), theme)
       found.push(...(await findA11yProblems(visit.page)))
     }
     return found
   }
-  const [first, ...others] = narrow
+  const [first, ...others] = narrowVisits
   const found = beforeSignIn.includes(route)
-    ? strangers.map((visit) => open(visit, path).then(look))
+    ? signedOutVisits.map((visit) => open(visit, path).then(findVisualProblems))
     : [
-        open(first!, path).then(widthOf),
-        ...others.map((visit) => goOn(visit, path).then(widthOf)),
-        ...signedIn.map(async (visit) => {
-          await goOn(visit, path)
-          return [...(await listen(visit, route)), ...(await findShiftedPage(visit)), ...(await look(visit))]
+        open(first!, path).then(findOverflow),
+        ...others.map((visit) => openWithinApp(visit, path).then(findOverflow)),
+        ...ownerVisits.map(async (visit) => {
+          await openWithinApp(visit, path)
+          return [
+            ...(await findTitleProblems(visit, route)),
+            ...(await findShiftedPage(visit)),
+            ...(await findVisualProblems(visit)),
+          ]
         }),
       ]
   expect((await Promise.all(found)).flat()).toEqual([])
 })
 
 /** The same screen at another address. The owner of a shop is not let into the control room. */
-const twins: Record<string, string> = {
+const screenOfRoute: Record<string, string> = {
   '/sale': '/sales',
   '/control/business': '/control',
   '/admin': '/control',
   '/admin/business': '/control',
 }
 /** Which screen has a title. */
-const titles = new Map<string, string>()
+const screenByTitle = new Map<string, string>()
 
 /** Whoever hears the screens tells them apart: by a title that names the heading, and by what has the focus after a move. */
-async function listen({ page }: Visit, route: string) {
+async function findTitleProblems({ page }: Visit, route: string) {
   const { title, heading, isLost } = await page.evaluate(() => ({
     title: document.title,
     heading: document.querySelector('h1')?.textContent ?? '',
     isLost: document.activeElement === document.body,
   }))
-  const screen = twins[route] ?? route
-  if (!titles.has(title)) titles.set(title, screen)
+  const screen = screenOfRoute[route] ?? route
+  if (!screenByTitle.has(title)) screenByTitle.set(title, screen)
   // The home screen greets.
   const isNamed = route === '/' || (heading && splitLongWord(title).includes(heading))
-  if (titles.get(title) === screen && isNamed && !isLost) return []
+  if (screenByTitle.get(title) === screen && isNamed && !isLost) return []
   return [`${route}: "${title}" over "${heading}"${isLost ? ', the focus nowhere' : ''}`]
 }
 
@@ -142,7 +148,7 @@ async function open(visit: Visit, path: string) {
 }
 
 /** Within the app, as a link leads: starting it anew for each screen would take most of the time. */
-async function goOn(visit: Visit, path: string) {
+async function openWithinApp(visit: Visit, path: string) {
   await visit.page.evaluate((path) => {
     history.pushState(null, '', path)
     dispatchEvent(new PopStateEvent('popstate'))
@@ -165,7 +171,7 @@ const isTooWide = (page: Page) =>
   page.evaluate(() => document.documentElement.scrollWidth > document.documentElement.clientWidth)
 
 test('the built screens run from right to left in Urdu alone, not in Roman Urdu', async () => {
-  const fades = [signedIn[0]!, narrow[0]!, narrow[1]!].map(async (visit) => {
+  const fades = [ownerVisits[0]!, narrowVisits[0]!, narrowVisits[1]!].map(async (visit) => {
     await open(visit, '/hisaab')
     return visit.page
       .locator('.sideways')
@@ -182,7 +188,7 @@ test.each([
 ])(
   'a small phone shows its lists, not their heads ($language $text)',
   async ({ language, text, swipes, rows }) => {
-    const visit = language === 'ur' ? signedIn[0]! : narrow[0]!
+    const visit = language === 'ur' ? ownerVisits[0]! : narrowVisits[0]!
     const { page } = visit
     await page.evaluate(() => localStorage.setItem('stock.view', 'list'))
     const seen: Record<string, number> = {}
@@ -214,7 +220,7 @@ test.each([
 )
 
 test('the first screen of a small phone answers: the price and "Sell", three units, the next step of a repair', async () => {
-  const [visit] = narrow as [Visit]
+  const [visit] = narrowVisits as [Visit]
   const { page, say } = visit
   await page.setViewportSize({ width: 360, height: 740 })
   await page.evaluate(() => localStorage.removeItem('stock.view'))
@@ -270,7 +276,7 @@ test('the main figure of each audit page stands on the first screen of a small p
     }
     return below
   }
-  expect((await Promise.all([narrow[0]!, signedIn[0]!].map(findLow))).flat()).toEqual([])
+  expect((await Promise.all([narrowVisits[0]!, ownerVisits[0]!].map(findLow))).flat()).toEqual([])
 })
 
 test('text and borders stand out in every colour set with every main colour', async () => {
@@ -291,7 +297,7 @@ test('text and borders stand out in every colour set with every main colour', as
     ['solid', 'surface', 3],
     ['edge', 'surface', 3],
   ]
-  const faint = await strangers[1]!.page.evaluate((pairs) => {
+  const faint = await signedOutVisits[1]!.page.evaluate((pairs) => {
     const probe = document.body.appendChild(document.createElement('i'))
     const paint = document.createElement('canvas').getContext('2d', { willReadFrequently: true })!
     const brightness = (role: string) => {

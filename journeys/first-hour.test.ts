@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import { createPageActions } from './counter.ts'
 import { createOwnerClient, openPage, signUp, startingWith, startServer } from './harness.ts'
+import { createPageActions } from './page-actions.ts'
 
 const imei = '356938035643809'
 

@@ -1,16 +1,16 @@
 import { expect, test } from 'vitest'
-import { openCounter } from './counter.ts'
 import { openPage, startServer } from './harness.ts'
+import { createShop } from './page-actions.ts'
 
 const imeis = ['356938035643809', '490154203237518', '352099001761481']
 
 test('half-made work waits behind "back", and a bill under edit is never sold twice', async () => {
   const visit = await openPage(await startServer(), { language: 'ur', width: 390 })
   const { page, server, say } = visit
-  const counter = await openCounter(visit)
+  const counter = await createShop(visit)
   const { tap, api } = counter
-  const place = (to: string) => page.locator(`nav a[href="${to}"]`).last().click()
-  const total = (amount: string) =>
+  const openTab = (to: string) => page.locator(`nav a[href="${to}"]`).last().click()
+  const waitForTotal = (amount: string) =>
     page.getByTestId('sale-total').getByText(amount, { exact: true }).waitFor()
 
   // Two phones are entered when the thumb slips.
@@ -19,7 +19,7 @@ test('half-made work waits behind "back", and a bill under edit is never sold tw
   await counter.chooseSeller('purchase.fromDealer', 'Hafeez Centre')
   await counter.addPhone(imeis[0]!, '40000')
   await counter.addPhone(imeis[1]!, '41000')
-  await place('/khata')
+  await openTab('/khata')
   await page.waitForURL('**/khata')
   await page.goBack()
   await page.getByText(imeis[1]!).waitFor()
@@ -34,7 +34,7 @@ test('half-made work waits behind "back", and a bill under edit is never sold tw
   const sale = await api('/sales', { party_id: null, devices: [line], misc: [], paid: 45_000 })
   await page.goto(`${server.address}/sales/${sale.id}`)
   await tap('sedit.button')
-  await total('Rs. 45,000')
+  await waitForTotal('Rs. 45,000')
   await counter.write('common.reason', 'Wrong price')
   await page.keyboard.press('F2')
   await page.getByTestId('sale-total').waitFor({ state: 'detached' })
@@ -42,7 +42,7 @@ test('half-made work waits behind "back", and a bill under edit is never sold tw
   await page.getByText(say('counter.whichPhone')).first().waitFor()
   expect(await page.getByTestId('cart-line').count()).toBe(0)
   await page.goBack()
-  await total('Rs. 45,000')
+  await waitForTotal('Rs. 45,000')
   await counter.write('counter.soldFor', '44000')
   await tap('sale.complete')
   await tap('confirm.go')
@@ -52,10 +52,10 @@ test('half-made work waits behind "back", and a bill under edit is never sold tw
   // The next bill, on the same screen, survives a reload as well.
   await tap('counter.newSale')
   await page.getByText(imeis[1]!).click()
-  await total('Rs. 0')
+  await waitForTotal('Rs. 0')
   await counter.write('counter.soldFor', '43000')
   await page.reload()
-  await total('Rs. 43,000')
+  await waitForTotal('Rs. 43,000')
 
   // An update took the file away that this screen wants to load now.
   await page.route(/\/assets\/ur-/, (asked) => asked.fulfill({ status: 404 }))
@@ -70,5 +70,5 @@ test('half-made work waits behind "back", and a bill under edit is never sold tw
   await load.waitFor()
   await page.unrouteAll()
   await load.click()
-  await total('Rs. 43,000')
+  await waitForTotal('Rs. 43,000')
 })

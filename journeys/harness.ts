@@ -23,44 +23,44 @@ import { checkA11yOnEachScreen, findA11yProblems } from './accessibility.ts'
  * that it opens has accessibility problems (`accessibility.ts`).
  */
 
-export interface Launched {
+export interface ServerProcess {
   folder: string
   /** What the server has printed so far. */
-  said: () => string
+  readOutput: () => string
   /** Stops it like Ctrl-C, or like a power cut (`SIGKILL`). Returns its exit code. */
   stop: (signal?: NodeJS.Signals) => Promise<number | null>
   /** Resolves with the exit code when the process ends. */
   ended: Promise<number | null>
 }
 
-export interface Server extends Launched {
+export interface Server extends ServerProcess {
   address: string
 }
 
-const running = new Set<ChildProcess>()
-const folders = new Set<string>()
-let usualBrowser: Promise<Browser> | undefined
-const faults: string[] = []
+const runningServers = new Set<ChildProcess>()
+const tempFolders = new Set<string>()
+let sharedBrowser: Promise<Browser> | undefined
+const pageFaults: string[] = []
 
-const visited: Page[] = []
+const openedPages: Page[] = []
 /** The unfinished requests of each page. */
-const underWay = new WeakMap<Page, Set<Request>>()
+const pendingRequests = new WeakMap<Page, Set<Request>>()
 
 afterEach(async () => {
-  for (const page of visited.splice(0)) faults.push(...(await findA11yProblems(page)))
-  expect([...new Set(faults.splice(0))], 'what went wrong in the pages').toEqual([])
+  for (const page of openedPages.splice(0)) pageFaults.push(...(await findA11yProblems(page)))
+  expect([...new Set(pageFaults.splice(0))], 'what went wrong in the pages').toEqual([])
 })
 
 afterAll(async () => {
-  await (await usualBrowser)?.close()
-  usualBrowser = undefined
-  for (const server of running) server.kill('SIGKILL')
-  await Promise.all([...folders].map((folder) => rm(folder, { recursive: true, force: true })))
+  await (await sharedBrowser)?.close()
+  sharedBrowser = undefined
+  for (const server of runningServers) server.kill('SIGKILL')
+  await Promise.all([...tempFolders].map((folder) => rm(folder, { recursive: true, force: true })))
 })
 
 export async function createTempFolder(): Promise<string> {
   const folder = await mkdtemp(join(tmpdir(), 'veltora-journey-'))
-  folders.add(folder)
+  tempFolders.add(folder)
   return folder
 }
 
@@ -68,24 +68,24 @@ export async function createTempFolder(): Promise<string> {
 export async function startServer(settings: Record<string, string> = {}): Promise<Server> {
   const folder = settings.DATA_DIR ?? join(await createTempFolder(), 'data')
   if (!settings.DATA_DIR) await cp(inject('emptyData'), folder, { recursive: true })
-  const server = await launch({ ...settings, DATA_DIR: folder })
-  const address = await new Promise<string>((open, fail) => {
-    const looking = setInterval(() => {
-      const [found] = /http:\/\/localhost:\d+/.exec(server.said()) ?? []
-      if (!found) return
-      clearInterval(looking)
-      open(found)
+  const server = await launchServer({ ...settings, DATA_DIR: folder })
+  const address = await new Promise<string>((resolve, reject) => {
+    const timer = setInterval(() => {
+      const [url] = /http:\/\/localhost:\d+/.exec(server.readOutput()) ?? []
+      if (!url) return
+      clearInterval(timer)
+      resolve(url)
     }, 20)
     server.ended.then(() => {
-      clearInterval(looking)
-      fail(new Error(`The server did not start: ${server.said()}`))
+      clearInterval(timer)
+      reject(new Error(`The server did not start: ${server.readOutput()}`))
     })
   })
   return { ...server, address }
 }
 
 /** Starts a server without waiting, for tests that interrupt its start. */
-export async function launch(settings: Record<string, string> = {}): Promise<Launched> {
+export async function launchServer(settings: Record<string, string> = {}): Promise<ServerProcess> {
   const folder = settings.DATA_DIR ?? join(await createTempFolder(), 'data')
   const server = spawn(process.execPath, ['--import', 'tsx', 'server/main.ts'], {
     env: {
@@ -98,16 +98,16 @@ export async function launch(settings: Record<string, string> = {}): Promise<Lau
     },
     stdio: ['ignore', 'pipe', 'pipe'],
   })
-  running.add(server)
-  let text = ''
-  for (const stream of [server.stdout, server.stderr]) stream.on('data', (part) => (text += part))
+  runningServers.add(server)
+  let output = ''
+  for (const stream of [server.stdout, server.stderr]) stream.on('data', (part) => (output += part))
   const ended = once(server, 'close').then(([code]) => {
-    running.delete(server)
+    runningServers.delete(server)
     return code as number | null
   })
   return {
     folder,
-    said: () => text,
+    readOutput: () => output,
     ended,
     stop(signal = 'SIGINT') {
       server.kill(signal)
@@ -138,40 +138,45 @@ export async function openPage(
   server: Server,
   { language = 'en', width = 1440, path = '/login', browser }: PageOptions = {},
 ): Promise<Visit> {
-  if (!browser) usualBrowser ??= chromium.launch({ executablePath: findHeadlessChromium() })
-  const size = { width, height: { 360: 720, 390: 844, 1440: 900 }[width] }
-  const device = await (browser ?? (await usualBrowser)!).newContext({
-    viewport: size,
+  if (!browser) sharedBrowser ??= chromium.launch({ executablePath: findHeadlessChromium() })
+  const viewport = { width, height: { 360: 720, 390: 844, 1440: 900 }[width] }
+  const device = await (browser ?? (await sharedBrowser)!).newContext({
+    viewport,
     hasTouch: width < 1000,
     timezoneId: 'Asia/Karachi',
   })
   await device.addInitScript((locale) => localStorage.setItem('locale', locale), language)
   const page = await device.newPage()
-  page.on('pageerror', (error) => faults.push(String(error.stack)))
-  page.on('console', (line) => line.text().includes('Content Security Policy') && faults.push(line.text()))
-  visited.push(page)
-  const open = new Set<Request>()
-  underWay.set(page, open)
-  page.on('request', (request) => open.add(request))
-  page.on('requestfinished', (request) => open.delete(request))
-  page.on('requestfailed', (request) => open.delete(request))
-  await checkA11yOnEachScreen(page, (found) => faults.push(...found))
+  page.on('pageerror', (error) => pageFaults.push(String(error.stack)))
+  page.on(
+    'console',
+    (line) => line.text().includes('Content Security Policy') && pageFaults.push(line.text()),
+  )
+  openedPages.push(page)
+  const requests = new Set<Request>()
+  pendingRequests.set(page, requests)
+  page.on('request', (request) => requests.add(request))
+  page.on('requestfinished', (request) => requests.delete(request))
+  page.on('requestfailed', (request) => requests.delete(request))
+  await checkA11yOnEachScreen(page, (found) => pageFaults.push(...found))
   await page.goto(server.address + path)
   return { page, server, say: (key) => splitLongWord(readText(key, language)) }
 }
 
 /** Waits until a page is complete: no request is running, and no spinner or placeholder is shown. */
 export async function waitUntilSettled(page: Page) {
-  const findWork = async () => {
-    const unfinished = await page.evaluate(async () => {
-      await new Promise((idle) => requestIdleCallback(idle))
+  const listUnfinished = async () => {
+    const loadingElements = await page.evaluate(async () => {
+      await new Promise((resolve) => requestIdleCallback(resolve))
       const parts = document.querySelectorAll('.animate-spin, .animate-pulse, #root:empty')
-      return Array.from(parts, (part) => part.outerHTML)
+      return Array.from(parts, (element) => element.outerHTML)
     })
-    return [...unfinished, ...Array.from(underWay.get(page)!, (request) => request.url())]
+    return [...loadingElements, ...Array.from(pendingRequests.get(page)!, (request) => request.url())]
   }
   // Check twice, because an answer may start another request.
-  await expect.poll(async () => [...(await findWork()), ...(await findWork())], { interval: 20 }).toEqual([])
+  await expect
+    .poll(async () => [...(await listUnfinished()), ...(await listUnfinished())], { interval: 20 })
+    .toEqual([])
 }
 
 /** Matches every name that begins with these words. The name of a button can contain more text after them. */
@@ -245,15 +250,15 @@ export async function createOwnerClient({ address }: Server) {
 
 export async function scanCode(page: Page, code: string) {
   // A barcode scanner types one key per millisecond. This machine may be slower, so set the timestamps here.
-  const keys = await page.context().newCDPSession(page)
+  const session = await page.context().newCDPSession(page)
   const start = Date.now() / 1000
   for (const [index, key] of [...code, 'Enter'].entries()) {
-    const stroke = { key, timestamp: start + index / 1000 }
-    await keys.send('Input.dispatchKeyEvent', {
-      ...stroke,
+    const keyEvent = { key, timestamp: start + index / 1000 }
+    await session.send('Input.dispatchKeyEvent', {
+      ...keyEvent,
       type: 'keyDown',
       text: key === 'Enter' ? '\r' : key,
     })
-    await keys.send('Input.dispatchKeyEvent', { ...stroke, type: 'keyUp' })
+    await session.send('Input.dispatchKeyEvent', { ...keyEvent, type: 'keyUp' })
   }
 }

@@ -83,7 +83,7 @@ test('a day of money comes to the same figures on every screen, at the counter a
 
 /** He owes 10,000 − 4,000 + 1,500 − 1,000, and the drawer holds 4,000 − 1,500 − 700 + 1,000. */
 async function checkFigures({ page, server, say }: Visit) {
-  const reads = (words: string, amount: string) => {
+  const expectFigure = (words: string, amount: string) => {
     const figure = page
       .getByText(words, { exact: true })
       .first()
@@ -92,15 +92,15 @@ async function checkFigures({ page, server, say }: Visit) {
     return expect.poll(() => figure.innerText(), { message: words, timeout: 30_000 }).toBe(amount)
   }
   await page.goto(`${server.address}/khata`)
-  await reads(say('counter.toGet'), '6,500')
-  await reads(customer, '6,500')
+  await expectFigure(say('counter.toGet'), '6,500')
+  await expectFigure(customer, '6,500')
   await page.getByText(customer).click()
-  await reads(say('counter.toGet'), 'Rs. 6,500')
+  await expectFigure(say('counter.toGet'), 'Rs. 6,500')
 
   await page.goto(`${server.address}/more/cash`)
-  await reads(say('pay.cash'), 'Rs. 2,800')
+  await expectFigure(say('pay.cash'), 'Rs. 2,800')
   await page.goto(`${server.address}/expenses`)
-  await reads(say('expense.expected'), 'Rs. 2,800')
+  await expectFigure(say('expense.expected'), 'Rs. 2,800')
   await page.getByRole('button', { name: startingWith(say('expense.dayClose')) }).click()
   await page.getByText(say('expense.alreadyClosed')).waitFor()
 }

@@ -22,7 +22,7 @@ async function openShop() {
   const server = await startServer()
   await signUp(await openPage(server))
   const ask = await createOwnerClient(server)
-  for (const man of [hamza, usman]) await ask('POST', '/staff', { ...man, role: 'salesman' })
+  for (const salesman of [hamza, usman]) await ask('POST', '/staff', { ...salesman, role: 'salesman' })
   const [model] = await ask('GET', '/catalogue/models?q=Galaxy A15')
   await ask('POST', '/devices/opening-stock', {
     brand_id: model.brand_id,
@@ -43,7 +43,7 @@ const countWaiting = (page: Visit['page']): Promise<number> =>
   page.evaluate(() => JSON.parse(localStorage.getItem('veltora.outbox')!).queue.length)
 
 /** The hands of a salesman, who never needs the address bar. */
-function atTheTill(visit: Visit) {
+function createTillActions(visit: Visit) {
   const { page, say } = visit
   const press = (name: string) => page.getByRole('button', { name, exact: true }).last().click()
   const tap = (key: TextKey) => press(say(key))
@@ -95,7 +95,7 @@ function atTheTill(visit: Visit) {
 }
 
 /** What the counter needs is read in quiet moments. */
-const isReady = ({ page }: Visit) =>
+const waitUntilCached = ({ page }: Visit) =>
   expect
     .poll(
       () =>
@@ -113,9 +113,9 @@ test('a till that was only signed in does all four jobs without internet', async
   const till = await openPage(server, { width: 390, language: 'ur' })
   const { page, say } = till
   await signIn(till, hamza)
-  await isReady(till)
+  await waitUntilCached(till)
   await page.context().setOffline(true)
-  const { press, tap, write, key, spend, receive } = atTheTill(till)
+  const { press, tap, write, key, spend, receive } = createTillActions(till)
 
   await key('F2')
   await page.getByText(imei).click()
@@ -163,14 +163,14 @@ test('a line that is gone for three seconds after the first opening takes no scr
   const line = (isCut: boolean) => page.context().setOffline(isCut)
   const browser = await page.context().newCDPSession(page)
   /** As on the first morning after an update. */
-  async function openAnew() {
+  async function reloadWithoutCache() {
     await browser.send('Network.clearBrowserCache')
     await page.reload()
     await page.getByTestId('profile-button').waitFor()
   }
 
   // Before the screens are fetched ahead: who asks for one reads why it doesn't come, and gets it when the line is back.
-  await openAnew()
+  await reloadWithoutCache()
   await line(true)
   await page.keyboard.press('F2')
   const again = page.getByRole('button', { name: say('offline.retry') })
@@ -181,13 +181,13 @@ test('a line that is gone for three seconds after the first opening takes no scr
   await page.getByText(imei).waitFor()
 
   await page.evaluate(() => localStorage.removeItem('veltora.cache'))
-  await openAnew()
+  await reloadWithoutCache()
   // By then they are on their way.
   await page.waitForTimeout(4_500)
   await line(true)
   await page.waitForTimeout(3_000)
   await line(false)
-  await isReady(till)
+  await waitUntilCached(till)
   await line(true)
   for (const key of ['F3', 'F4', 'F8', 'F2']) {
     await page.keyboard.press(key)
@@ -200,7 +200,7 @@ test('two salesmen, one till and a bad line: every write arrives once, in its ma
   const { server, ask, cable } = await openShop()
   const till = await openPage(server)
   const { page, say } = till
-  const { sell, spend, receive } = atTheTill(till)
+  const { sell, spend, receive } = createTillActions(till)
 
   // Every third write arrives and its answer is lost, every third does not arrive.
   let line: 'good' | 'flickers' | 'gone' = 'flickers'

@@ -1,6 +1,5 @@
 import type { Page, Route } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { createPageActions } from './counter.ts'
 import {
   createOwnerClient,
   openPage,
@@ -11,6 +10,7 @@ import {
   type Visit,
   waitUntilSettled,
 } from './harness.ts'
+import { createPageActions } from './page-actions.ts'
 
 /*
  * A line that dies at the worst moment, and what a tired salesman does then: back, a reload, the same button again.
@@ -29,15 +29,15 @@ async function openShop() {
 
 /** The next write to this address reaches the server, and its answer nobody: `saved` ends when it is in the books. */
 async function loseAnswer(page: Page, path: string) {
-  let tell = () => {}
-  const saved = new Promise<void>((done) => (tell = done))
+  let markSaved = () => {}
+  const saved = new Promise<void>((done) => (markSaved = done))
   const address = `**/api/v1/${path}`
   let isLost = false
   const lose = async (route: Route) => {
     if (isLost || route.request().method() !== 'POST') return route.fallback()
     isLost = true
     await route.fetch()
-    tell()
+    markSaved()
   }
   await page.route(address, lose)
   return { saved }
@@ -108,7 +108,10 @@ test('a payment and an expense typed anew after the page was lost are the same, 
     await write('common.amount', '500')
     await tap('party.receive')
   }
-  const booked = async () => [(await ask('GET', '/expenses')).length, (await ask('GET', '/payments')).length]
+  const countRecords = async () => [
+    (await ask('GET', '/expenses')).length,
+    (await ask('GET', '/payments')).length,
+  ]
   for (const [path, enter] of [
     ['expenses', spend],
     ['payments', receive],
@@ -120,9 +123,9 @@ test('a payment and an expense typed anew after the page was lost are the same, 
     await enter()
     await waitUntilSettled(page)
   }
-  expect(await booked()).toEqual([1, 1])
+  expect(await countRecords()).toEqual([1, 1])
   await spend()
   await receive()
   await waitUntilSettled(page)
-  expect(await booked()).toEqual([2, 2])
+  expect(await countRecords()).toEqual([2, 2])
 })

@@ -13,7 +13,7 @@ import {
   createOwnerClient,
   createTempFolder,
   findChromium,
-  launch,
+  launchServer,
   openPage,
   owner,
   type Server,
@@ -77,15 +77,15 @@ test('told to stop again and again, as npm and systemd do, it ends only when wha
   const server = await startServer()
   const till = await openTill(server)
   const saved: string[] = []
-  let telling: NodeJS.Timeout | undefined
+  let stopTimer: NodeJS.Timeout | undefined
   const writes = Array.from({ length: 100 }, async (_, no) => {
     const name = `Customer ${no}`
     if (await till.save(name)) saved.push(name)
-    telling ??= setInterval(() => void server.stop('SIGTERM'), 10)
+    stopTimer ??= setInterval(() => void server.stop('SIGTERM'), 10)
   })
   await Promise.all(writes)
   expect(await server.ended).toBe(0)
-  clearInterval(telling)
+  clearInterval(stopTimer)
 
   const next = await startServer({ DATA_DIR: server.folder })
   expect((await till.list(next)).sort()).toEqual(saved.sort())
@@ -151,14 +151,14 @@ test('a power cut while eight tills sell loses no answered sale, and sending all
 })
 
 test('a disk that fails ends the server; nothing is answered as saved that is not', async () => {
-  const sign = join(await createTempFolder(), 'the disk fails')
+  const failureFile = join(await createTempFolder(), 'the disk fails')
   // Stands in for a broken disk: flushing to it fails from the moment on that the file is there.
   const brokenDisk = `
     import fs from 'node:fs'
     import { syncBuiltinESMExports } from 'node:module'
     const flush = fs.fdatasyncSync
     fs.fdatasyncSync = (file) => {
-      if (fs.existsSync(${JSON.stringify(sign)})) throw Object.assign(new Error('EIO'), { code: 'EIO' })
+      if (fs.existsSync(${JSON.stringify(failureFile)})) throw Object.assign(new Error('EIO'), { code: 'EIO' })
       flush(file)
     }
     syncBuiltinESMExports()`
@@ -167,17 +167,17 @@ test('a disk that fails ends the server; nothing is answered as saved that is no
   })
   const till = await openTill(server)
   expect(await till.save('Before')).toBe(true)
-  await writeFile(sign, '')
+  await writeFile(failureFile, '')
   expect(await till.save('After')).toBe(false)
   expect(await server.ended).toBe(1)
-  expect(server.said()).toContain('The database stopped: could not fsync file')
+  expect(server.readOutput()).toContain('The database stopped: could not fsync file')
 
   const next = await startServer({ DATA_DIR: server.folder })
   expect(await till.list(next)).toContain('Before')
 })
 
 test('a first start that was cut off is simply done again', async () => {
-  const first = await launch()
+  const first = await launchServer()
   await vi.waitUntil(() => existsSync(join(first.folder, 'database.new', 'PG_VERSION')), { timeout: 90_000 })
   await first.stop('SIGKILL')
   const next = await startServer({ DATA_DIR: first.folder })

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import { openCounter } from './counter.ts'
 import { openPage, startingWith, startServer } from './harness.ts'
+import { createShop } from './page-actions.ts'
 
 const devices = [
   { language: 'ur', width: 390 },
@@ -12,7 +12,7 @@ test.each(devices)(
   async (device) => {
     const visit = await openPage(await startServer(), device)
     const { page, server, say } = visit
-    const { api, press, tap, write, chooseSeller, addPhone, putInStock } = await openCounter(visit)
+    const { api, press, tap, write, chooseSeller, addPhone, putInStock } = await createShop(visit)
     const cable = await api('/accessories', { name: 'Type-C cable', category: 'cable', price: 300 })
 
     await chooseSeller('purchase.fromDealer', 'Hamza Traders')
@@ -75,7 +75,7 @@ test.each(devices)(
   async (device) => {
     const visit = await openPage(await startServer(), device)
     const { page, say } = visit
-    const { api, tap, write, chooseSeller, addPhone, putInStock } = await openCounter(visit)
+    const { api, tap, write, chooseSeller, addPhone, putInStock } = await createShop(visit)
 
     await chooseSeller('purchase.fromCustomer', 'Kashif Mehmood')
     await addPhone('356938035643809', '28000')

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { CashAccount } from '../contract/ledger/accounts.ts'
-import { openCounter } from './counter.ts'
 import { openPage, startServer } from './harness.ts'
+import { createShop } from './page-actions.ts'
 
 const imei = '356938035643809'
 const counters = [
@@ -12,7 +12,7 @@ const counters = [
 /** A phone was bought from Hamza for 40,000 and paid. Usman is a customer. */
 async function openShop(look: (typeof counters)[number]) {
   const visit = await openPage(await startServer(), look)
-  const counter = await openCounter(visit)
+  const counter = await createShop(visit)
   const { api } = counter
   const [model] = await api('/catalogue/models?q=Galaxy A15')
   const hamza = await api('/parties', { name: 'Hamza Traders', kinds: ['supplier'] })

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import { openCounter } from './counter.ts'
 import { openPage, scanCode, signUp, startingWith, startServer } from './harness.ts'
+import { createShop } from './page-actions.ts'
 
 const imei = '356938035643809'
 
@@ -26,7 +26,7 @@ test('a scanner is told from a hand by how fast it types', async () => {
 test('every box that is scanned comes onto the purchase, and none breaks into a payment', async () => {
   const visit = await openPage(await startServer(), { width: 390 })
   const { page, server, say } = visit
-  const { api, chooseSeller, tap } = await openCounter(visit)
+  const { api, chooseSeller, tap } = await createShop(visit)
   await page.getByText(say('purchase.fromDealer'), { exact: true }).waitFor()
   const boxes = [imei, '490154203237518']
   for (const code of boxes) {

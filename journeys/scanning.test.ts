@@ -69,7 +69,7 @@ async function photographBox(...codes: string[]): Promise<Buffer> {
 }
 
 const field = (name: string) => page.getByRole('textbox', { name, exact: true })
-const holds = (name: string) => expect.poll(() => field(name).inputValue())
+const expectValue = (name: string) => expect.poll(() => field(name).inputValue())
 const scanButton = (place: number) =>
   page.getByRole('dialog').getByRole('button', { name: 'Scan', exact: true }).nth(place)
 const choosePhoto = async (place: number, ...codes: string[]) =>
@@ -81,7 +81,7 @@ const choosePhoto = async (place: number, ...codes: string[]) =>
 test('the camera reads the IMEI of a box, and is let go', async () => {
   await openDeviceForm()
   await scanButton(0).click()
-  await holds('IMEI').toBe(imei1)
+  await expectValue('IMEI').toBe(imei1)
   expect(await page.locator('video').count()).toBe(0)
 
   // The same box in front of the second field: its IMEI is not taken twice.
@@ -105,11 +105,11 @@ test('a photo of a box gives the IMEI that is chosen', async () => {
   await choosePhoto(0, imei1, imei2)
   await page.getByText('Which IMEI?').waitFor()
   await page.getByRole('button', { name: imei2 }).click()
-  await holds('IMEI').toBe(imei2)
+  await expectValue('IMEI').toBe(imei2)
 })
 
 test('a photo of a sticker gives the shop’s own code to a search', async () => {
   await page.goto(`${server.address}/stock`)
   await choosePhoto(0, 'VQ000123')
-  await holds('IMEI, model, brand, name or phone').toBe('VQ000123')
+  await expectValue('IMEI, model, brand, name or phone').toBe('VQ000123')
 })

@@ -2,8 +2,8 @@ import { createHash } from 'node:crypto'
 import { cp, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { beforeAll, expect, test } from 'vitest'
-import { openEmbedded } from '../server/core/database/embedded.ts'
-import { createTempFolder, launch, type Server, startServer } from './harness.ts'
+import { openEmbeddedDatabase } from '../server/core/database/embedded.ts'
+import { createTempFolder, launchServer, type Server, startServer } from './harness.ts'
 
 /*
  * Starts that can't go on: one clear sentence, an exit code that a script understands, and nothing touched.
@@ -14,22 +14,22 @@ beforeAll(async () => {
   server = await startServer()
 })
 
-async function refuse(settings: Record<string, string>, sentence: string) {
-  const start = await launch(settings)
+async function expectRefusedStart(settings: Record<string, string>, sentence: string) {
+  const start = await launchServer(settings)
   expect(await start.ended).toBe(1)
-  expect(start.said()).toContain(sentence)
-  expect(start.said()).not.toMatch(/^ +at /m)
+  expect(start.readOutput()).toContain(sentence)
+  expect(start.readOutput()).not.toMatch(/^ +at /m)
 }
 
 test('a second server on the same data refuses, and the first lives on', async () => {
-  await refuse({ DATA_DIR: server.folder }, 'Another Veltora already works with the data in')
+  await expectRefusedStart({ DATA_DIR: server.folder }, 'Another Veltora already works with the data in')
   expect((await fetch(server.address)).status).toBe(200)
 })
 
 test('a port in use is told before any data is made', async () => {
   const { port } = new URL(server.address)
   const folder = join(await createTempFolder(), 'data')
-  await refuse({ DATA_DIR: folder, PORT: port }, `Port ${port} is taken`)
+  await expectRefusedStart({ DATA_DIR: folder, PORT: port }, `Port ${port} is taken`)
   await expect(stat(folder)).rejects.toThrow('ENOENT')
 })
 
@@ -37,14 +37,14 @@ test('a folder that cannot be written', async () => {
   // Root may write into every folder, but nobody into one that is a file.
   const file = join(await createTempFolder(), 'a file')
   await writeFile(file, 'notes')
-  await refuse({ DATA_DIR: join(file, 'data') }, "can't be written")
+  await expectRefusedStart({ DATA_DIR: join(file, 'data') }, "can't be written")
   expect(await readFile(file, 'utf8')).toBe('notes')
 })
 
 test('data that this release cannot read', async () => {
   const first = await startServer()
   await first.stop()
-  const copy = async () => {
+  const copyData = async () => {
     const folder = join(await createTempFolder(), 'data')
     await cp(first.folder, folder, { recursive: true })
     return folder
@@ -58,26 +58,29 @@ test('data that this release cannot read', async () => {
     return hash.digest('hex')
   }
 
-  const damaged = await copy()
+  const damaged = await copyData()
   await rm(join(damaged, 'database/pg_wal'), { recursive: true })
-  const newer = await copy()
+  const newer = await copyData()
   await writeFile(join(newer, 'database/PG_VERSION'), '99\n')
   for (const [folder, sentence] of [
     [damaged, "can't be opened"],
     [newer, 'was written by a newer Veltora'],
   ] as const) {
     const before = await readAll(folder)
-    await refuse({ DATA_DIR: folder }, sentence)
+    await expectRefusedStart({ DATA_DIR: folder }, sentence)
     expect(await readAll(folder)).toBe(before)
   }
 
-  const { pool, close } = await openEmbedded(first.folder)
+  const { pool, close } = await openEmbeddedDatabase(first.folder)
   await pool.query("insert into migration (name) values ('999_later.sql')")
   await close()
-  await refuse({ DATA_DIR: first.folder }, 'was written by a newer Veltora')
+  await expectRefusedStart({ DATA_DIR: first.folder }, 'was written by a newer Veltora')
 
-  const again = await openEmbedded(first.folder)
+  const again = await openEmbeddedDatabase(first.folder)
   await again.pool.query("delete from migration where name = '999_later.sql' or name like '001%'")
   await again.close()
-  await refuse({ DATA_DIR: first.folder }, 'could not be made ready for this release: 001_people.sql failed')
+  await expectRefusedStart(
+    { DATA_DIR: first.folder },
+    'could not be made ready for this release: 001_people.sql failed',
+  )
 })

@@ -31,14 +31,14 @@ async function show(asked: Record<string, string>, lang: DocumentLanguage, count
   const units = Array.from({ length: count }, () => ({ id: randomUUID() }))
   const query = StickerQuery.parse({ ids: units.map(({ id }) => id).join(), ...asked })
   const stickers = printStickers(aPaper({ lang }), query, units, {
-    shop: { look: 'line', text: () => ({ en: 'Hall Road Mobiles', ur: 'ہال روڈ موبائلز' }) },
-    name: { look: 'title', text: () => 'Samsung Galaxy S24 Ultra', essential: true },
-    specs: { look: 'small', text: () => '256 GB Titanium Black' },
-    battery: { look: 'small', text: () => ({ en: 'Battery 91%', ur: 'بیٹری 91%' }) },
-    condition: { look: 'small', text: () => ({ en: 'Used', ur: 'استعمال شدہ' }) },
-    price: { look: 'large', text: () => 'Rs. 289,500', essential: true },
-    barcode: { look: 'barcode', text: () => imei, essential: true },
-    imei: { look: 'line', text: () => imei, essential: true },
+    shop: { style: 'line', text: () => ({ en: 'Hall Road Mobiles', ur: 'ہال روڈ موبائلز' }) },
+    name: { style: 'title', text: () => 'Samsung Galaxy S24 Ultra', essential: true },
+    specs: { style: 'small', text: () => '256 GB Titanium Black' },
+    battery: { style: 'small', text: () => ({ en: 'Battery 91%', ur: 'بیٹری 91%' }) },
+    condition: { style: 'small', text: () => ({ en: 'Used', ur: 'استعمال شدہ' }) },
+    price: { style: 'large', text: () => 'Rs. 289,500', essential: true },
+    barcode: { style: 'barcode', text: () => imei, essential: true },
+    imei: { style: 'line', text: () => imei, essential: true },
   })
   await showPage(await contentOf(stickers))
 }
@@ -188,8 +188,8 @@ test.each([
   for (const size of ['38x25', '70x40', 'a4']) {
     const id = randomUUID()
     const fields = {
-      name: { look: 'title', text: () => 'Cable' },
-      barcode: { look: 'barcode', text: () => code },
+      name: { style: 'title', text: () => 'Cable' },
+      barcode: { style: 'barcode', text: () => code },
     } as const
     await showPage(
       await contentOf(

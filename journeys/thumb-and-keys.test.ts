@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
 import { addDays, shopDay } from '../contract/days.ts'
 import { amountSpellings } from '../contract/typed/spellings.ts'
-import { openCounter } from './counter.ts'
 import { createOwnerClient, openPage, signUp, startingWith, startServer } from './harness.ts'
+import { createShop } from './page-actions.ts'
 
 test('on a phone "back" goes to the open sheet, and the middle of a row opens it', async () => {
   const visit = await openPage(await startServer(), { language: 'ur', width: 390 })
@@ -39,7 +39,7 @@ test('on a phone "back" goes to the open sheet, and the middle of a row opens it
 test('of two quick taps the second one counts for nothing that the first has opened or uncovered', async () => {
   const visit = await openPage(await startServer(), { language: 'en', width: 360 })
   const { page, server, say } = visit
-  const { api } = await openCounter(visit)
+  const { api } = await createShop(visit)
   for (let i = 10; i < 22; i++)
     await api('/accessories', { name: `Cable ${i}`, category: 'cable', price: 300, opening_qty: 50 })
   await page.goto(`${server.address}/sale/new`)
@@ -66,7 +66,7 @@ test('of two quick taps the second one counts for nothing that the first has ope
 test('back from a phone, the stock’s cards stand where they were left', async () => {
   const visit = await openPage(await startServer(), { language: 'en', width: 390 })
   const { page, server } = visit
-  const { api } = await openCounter(visit)
+  const { api } = await createShop(visit)
   const [{ id: brand_id }] = await api('/catalogue/brands?category=phone')
   const [{ id: model_id }] = await api(`/catalogue/models?brand_id=${brand_id}&category=phone`)
   const phone = { brand_id, model_id, condition: 'used', pta_status: 'pta_approved', cost_price: 9000 }
@@ -130,9 +130,9 @@ test('with the keys alone one learns where one is, sees what one reaches, and co
     })
     if (isHidden) hidden.push(await focused.textContent())
   }
-  const isThere = () => row.evaluate((one) => one === document.activeElement)
-  for (let i = 0; i < 60 && !(await isThere()); i++) await press('Tab')
-  expect(await isThere()).toBe(true)
+  const isRowFocused = () => row.evaluate((one) => one === document.activeElement)
+  for (let i = 0; i < 60 && !(await isRowFocused()); i++) await press('Tab')
+  expect(await isRowFocused()).toBe(true)
   for (let i = 0; i < 6; i++) await press('Shift+Tab')
   for (let i = 0; i < 6; i++) await press('Tab')
   expect(hidden).toEqual([])
@@ -143,7 +143,7 @@ test('with the keys alone one learns where one is, sees what one reaches, and co
   await page.waitForURL('**/parties/*')
   await expect.poll(() => page.title()).toBe('Customer 17 · Hall Road Mobiles')
   await page.goBack()
-  await expect.poll(isThere).toBe(true)
+  await expect.poll(isRowFocused).toBe(true)
 
   await page.getByLabel(say('party.searchPlaceholder')).fill('nobody of that name')
   await expect.poll(() => page.getByRole('status').innerText()).toBe(say('common.nothingFound'))

@@ -10,7 +10,7 @@ beforeAll(async () => {
 })
 
 /** What the page has asked for until its first words stood there. */
-async function askedFirst({ page }: Visit) {
+async function listFirstRequests({ page }: Visit) {
   await page.waitForFunction(() => performance.getEntriesByName('first-contentful-paint').length)
   return page.evaluate(() => {
     const [words] = performance.getEntriesByName('first-contentful-paint')
@@ -32,7 +32,7 @@ test.each([
   const visit = isOpen ? await openPage(server, { width: 390, path }) : shop
   if (!isOpen) await visit.page.goto(server.address + path)
   await waitUntilSettled(visit.page)
-  const asked = await askedFirst(visit)
+  const asked = await listFirstRequests(visit)
   // As sent: compressed ahead of time.
   const scripts = asked.filter(({ file }) => /\.(js|css)$/.test(file))
   expect(scripts.length, JSON.stringify(asked)).toBeLessThanOrEqual(10)

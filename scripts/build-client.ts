@@ -11,15 +11,15 @@ const sources = ['client', 'contract', 'scripts/texts-plugin.ts', 'vite.config.t
 
 /** Builds the client into `dist/` if its sources or settings have changed since the last build, and compresses every file. */
 export async function buildClient() {
-  const now = hashSources(sources, process.env)
-  if (now === (await readFile('dist/.built-from', 'utf8').catch(() => ''))) return
+  const sourceHash = hashSources(sources, process.env)
+  if (sourceHash === (await readFile('dist/.built-from', 'utf8').catch(() => ''))) return
 
   console.log('Building the screens …')
   // Build in another folder, and replace `dist` only when the build is complete.
-  const draft = resolve(`.cache/dist-${process.pid}`)
-  const old = `${draft}-old`
+  const buildFolder = resolve(`.cache/dist-${process.pid}`)
+  const previousFolder = `${buildFolder}-old`
   try {
-    const args = ['build', '--outDir', draft, '--logLevel', 'error', '--bypass-lock']
+    const args = ['build', '--outDir', buildFolder, '--logLevel', 'error', '--bypass-lock']
     // If a test starts this build, `NODE_ENV` is `test`. The shops would then get React's slow development version.
     const env = { ...process.env, NODE_ENV: 'production' }
     const build = spawn(process.execPath, ['node_modules/vite/bin/vite.js', ...args], {
@@ -28,40 +28,40 @@ export async function buildClient() {
     })
     const [code] = await once(build, 'exit')
     if (code !== 0) throw new Error('The screens could not be built')
-    await Promise.all(listFiles(draft).map(compress))
-    await writeFile(join(draft, '.built-from'), now)
-    await keepOldFiles('dist', draft)
+    await Promise.all(listFiles(buildFolder).map(compress))
+    await writeFile(join(buildFolder, '.built-from'), sourceHash)
+    await keepOldFiles('dist', buildFolder)
     // Rename folders instead of copying files: a running server then always finds its files.
-    await rename('dist', old).catch(() => {})
-    await rename(draft, 'dist')
+    await rename('dist', previousFolder).catch(() => {})
+    await rename(buildFolder, 'dist')
   } finally {
-    for (const folder of [draft, old]) await rm(folder, { recursive: true, force: true })
+    for (const folder of [buildFolder, previousFolder]) await rm(folder, { recursive: true, force: true })
   }
 }
 
-const month = 30 * 86_400_000
+const monthMs = 30 * 86_400_000
 
 /** Keeps replaced files in `assets` for a month, because open screens of the previous release still load them. */
-export async function keepOldFiles(old: string, next: string, now = Date.now()) {
+export async function keepOldFiles(previousFolder: string, newFolder: string, now = Date.now()) {
   const readNames = (folder: string) => readdir(join(folder, 'assets')).catch(() => [])
-  const list = await readFile(join(old, '.replaced'), 'utf8').catch(() => '{}')
-  const before: Record<string, number> = JSON.parse(list)
-  const current = new Set(await readNames(next))
-  const replaced: typeof before = {}
-  for (const name of await readNames(old)) {
-    const since = before[name] ?? now
-    if (current.has(name) || now - since > month) continue
-    await copyFile(join(old, 'assets', name), join(next, 'assets', name))
-    replaced[name] = since
+  const savedDates = await readFile(join(previousFolder, '.replaced'), 'utf8').catch(() => '{}')
+  const previousDates: Record<string, number> = JSON.parse(savedDates)
+  const current = new Set(await readNames(newFolder))
+  const replacementDates: typeof previousDates = {}
+  for (const name of await readNames(previousFolder)) {
+    const replacedAt = previousDates[name] ?? now
+    if (current.has(name) || now - replacedAt > monthMs) continue
+    await copyFile(join(previousFolder, 'assets', name), join(newFolder, 'assets', name))
+    replacementDates[name] = replacedAt
   }
-  await writeFile(join(next, '.replaced'), JSON.stringify(replaced))
+  await writeFile(join(newFolder, '.replaced'), JSON.stringify(replacementDates))
 }
 
 export function hashSources(paths: string[], settings: NodeJS.ProcessEnv): string {
   const hash = createHash('sha256')
   // Include these variables in the hash, because Vite writes their values into the screens.
-  const builtIn = Object.entries(settings).filter(([name, value]) => name.startsWith('VITE_') && value)
-  hash.update(JSON.stringify(builtIn.sort()))
+  const viteSettings = Object.entries(settings).filter(([name, value]) => name.startsWith('VITE_') && value)
+  hash.update(JSON.stringify(viteSettings.sort()))
   for (const file of paths.flatMap(listFiles)) {
     if (!/\.test\.tsx?$/.test(file)) hash.update(`${file}\0`).update(readFileSync(file))
   }
@@ -85,7 +85,7 @@ async function compress(file: string) {
     [constants.BROTLI_PARAM_QUALITY]: content.length > 2_000_000 ? 9 : constants.BROTLI_MAX_QUALITY,
   }
   await Promise.all([
-    promisify(brotliCompress)(content, { params }).then((small) => writeFile(`${file}.br`, small)),
-    promisify(gzip)(content, { level: 9 }).then((small) => writeFile(`${file}.gz`, small)),
+    promisify(brotliCompress)(content, { params }).then((compressed) => writeFile(`${file}.br`, compressed)),
+    promisify(gzip)(content, { level: 9 }).then((compressed) => writeFile(`${file}.gz`, compressed)),
   ])
 }

@@ -4,39 +4,39 @@ import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 
-const total = { passed: 0, failed: 0, skipped: 0 }
+const totals = { passed: 0, failed: 0, skipped: 0 }
 
 /** Checks the types, lint rules and format of all sources. */
 export async function checkSources() {
-  await check('types', 'typescript/bin/tsc', '--noEmit')
-  await check('lint and format', '@biomejs/biome/bin/biome', 'check')
+  await runCheck('types', 'typescript/bin/tsc', '--noEmit')
+  await runCheck('lint and format', '@biomejs/biome/bin/biome', 'check')
 }
 
-async function check(name: string, tool: string, ...args: string[]) {
-  heading(name)
-  const passed = await run(tool, args)
-  total[passed ? 'passed' : 'failed']++
-  if (passed) console.log('in order')
+async function runCheck(name: string, tool: string, ...args: string[]) {
+  printHeading(name)
+  const hasPassed = await runTool(tool, args)
+  totals[hasPassed ? 'passed' : 'failed']++
+  if (hasPassed) console.log('in order')
 }
 
 /** Runs the tests of these projects (`vitest.config.ts`), and adds the results to the totals. */
 export async function runTests(name: string, projects: string[], settings: Record<string, string> = {}) {
-  heading(name)
+  printHeading(name)
   const folder = mkdtempSync(join(tmpdir(), 'veltora-proof-'))
-  const file = join(folder, 'counts.json')
+  const countsFile = join(folder, 'counts.json')
   const args = ['run', ...projects.flatMap((project) => ['--project', project])]
-  const passed = await run(
+  const hasPassed = await runTool(
     'vitest/vitest.mjs',
-    [...args, '--reporter=default', '--reporter=json', `--outputFile.json=${file}`],
+    [...args, '--reporter=default', '--reporter=json', `--outputFile.json=${countsFile}`],
     settings,
   )
   try {
-    const counts = JSON.parse(readFileSync(file, 'utf8'))
-    total.passed += counts.numPassedTests
+    const counts = JSON.parse(readFileSync(countsFile, 'utf8'))
+    totals.passed += counts.numPassedTests
     // A test file that can't be loaded has no failed test. Count it as one failure.
-    total.failed += Math.max(counts.numFailedTests, passed ? 0 : 1)
+    totals.failed += Math.max(counts.numFailedTests, hasPassed ? 0 : 1)
   } catch {
-    total.failed++
+    totals.failed++
   }
   rmSync(folder, { recursive: true })
 }
@@ -44,22 +44,26 @@ export async function runTests(name: string, projects: string[], settings: Recor
 /** Reports a part that can't run on this machine. In CI, it counts as a failure. */
 export function skipPart(reason: string) {
   console.log(`\n${reason}`)
-  total[process.env.CI ? 'failed' : 'skipped']++
+  totals[process.env.CI ? 'failed' : 'skipped']++
 }
 
 export function reportTotals() {
-  const { passed, failed, skipped } = total
+  const { passed, failed, skipped } = totals
   console.log(`\n${passed} passed, ${failed} failed${skipped ? `, ${skipped} skipped` : ''}`)
   process.exitCode = failed ? 1 : 0
 }
 
-const heading = (name: string) => console.log(`\n── ${name}`)
+const printHeading = (name: string) => console.log(`\n── ${name}`)
 
-async function run(tool: string, args: string[], settings: Record<string, string> = {}): Promise<boolean> {
-  const work = spawn(process.execPath, [join('node_modules', tool), ...args], {
+async function runTool(
+  tool: string,
+  args: string[],
+  settings: Record<string, string> = {},
+): Promise<boolean> {
+  const toolProcess = spawn(process.execPath, [join('node_modules', tool), ...args], {
     stdio: ['ignore', 'inherit', 'inherit'],
     env: { ...process.env, ...settings },
   })
-  const [code] = await once(work, 'exit')
+  const [code] = await once(toolProcess, 'exit')
   return code === 0
 }

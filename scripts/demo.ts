@@ -10,7 +10,7 @@ import { describeFailure, readEnvironment, StartRefusal } from '../server/core/e
 import { fillShop } from './demo/fill-shop.ts'
 import { providerPhone } from './demo/staff.ts'
 
-async function start() {
+async function fillDataFolder() {
   const environment = readEnvironment(process.env)
   const { DATA_DIR } = environment
   await mkdir(DATA_DIR, { recursive: true, mode: 0o700 }).catch((error) => {
@@ -18,17 +18,17 @@ async function start() {
   })
   await lockFolder(DATA_DIR)
   await refuseUsedFolder(DATA_DIR)
-  const draft = await openDraft(DATA_DIR)
+  const draftFolder = await createDraftFolder(DATA_DIR)
   let database: Database | undefined
   const { staff, secrets } = await fillShop({
     days: 182,
     async openApp() {
-      database = await openDatabase({ ...environment, DATA_DIR: draft })
+      database = await openDatabase({ ...environment, DATA_DIR: draftFolder })
       await refuseUsedDatabase(database)
       // Don't wait until the data is on the disk. If the script is interrupted, it starts again from the beginning anyway.
       await database.transaction((tx) => tx.script('set synchronous_commit to off'))
       // Ignore all settings except the data folder. With a message gateway, the demo would send real messages.
-      return buildApp(database, readEnvironment({ DATA_DIR: draft }))
+      return buildApp(database, readEnvironment({ DATA_DIR: draftFolder }))
     },
     async onMonth(month) {
       console.log(`Living through ${month} …`)
@@ -36,7 +36,7 @@ async function start() {
       await database?.transaction((tx) => tx.script('analyze'))
     },
   }).finally(() => database?.close())
-  for (const name of await readdir(draft)) await rename(join(draft, name), join(DATA_DIR, name))
+  for (const name of await readdir(draftFolder)) await rename(join(draftFolder, name), join(DATA_DIR, name))
 
   const { owner, manager, salesmen, technician } = staff
   const people = [owner, manager, ...salesmen, technician]
@@ -50,20 +50,20 @@ ${people.map(({ phone, role, name }) => `  ${phone}  ${name}, ${role}`).join('\n
 The provider's control room, at /control, opens to ${providerPhone} with the same password.`)
 }
 
-const unfinished = 'demo.unfinished'
+const draftName = 'demo.unfinished'
 
 /** Returns a temporary folder for the new shop. The shop is moved to the data folder only when it is complete. */
-async function openDraft(folder: string): Promise<string> {
-  const draft = join(folder, unfinished)
-  await rm(draft, { recursive: true, force: true })
-  process.once('exit', () => rmSync(draft, { recursive: true, force: true }))
+async function createDraftFolder(folder: string): Promise<string> {
+  const draftFolder = join(folder, draftName)
+  await rm(draftFolder, { recursive: true, force: true })
+  process.once('exit', () => rmSync(draftFolder, { recursive: true, force: true }))
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.once(signal, () => process.exit(1))
-  return draft
+  return draftFolder
 }
 
 async function refuseUsedFolder(DATA_DIR: string) {
   const files = await readdir(DATA_DIR)
-  if (files.some((name) => name !== unfinished && !name.startsWith('lock-')))
+  if (files.some((name) => name !== draftName && !name.startsWith('lock-')))
     throw new StartRefusal(
       `${DATA_DIR} holds data already, and the demo shop takes an empty folder. Nothing was changed. Set DATA_DIR to another one, here and for npm start.`,
     )
@@ -74,7 +74,7 @@ async function refuseUsedDatabase(database: Database) {
     throw new StartRefusal('The database holds a shop already. Set DATABASE_URL to an empty one.')
 }
 
-start().catch((error) => {
+fillDataFolder().catch((error) => {
   console.error(describeFailure(error))
   process.exitCode = 1
 })

@@ -11,11 +11,11 @@ test('what the docs name stands in the code under that name', () => {
     if (/\.(tsx?|sql|css)$/.test(file))
       for (const word of readFileSync(file, 'utf8').match(/[$\w]+/g) ?? []) names.add(word)
 
-  const gone = readdirSync('docs').flatMap((file) =>
+  const missingNames = readdirSync('docs').flatMap((file) =>
     [...readFileSync(`docs/${file}`, 'utf8').matchAll(/`([^`\n]+)`/g)]
-      .flatMap(([, named]) => named!.match(/[\w.-]+\.(tsx?|sql|css)\b|\b\w*[a-z][A-Z]\w*/g) ?? [])
+      .flatMap(([, quotedText]) => quotedText!.match(/[\w.-]+\.(tsx?|sql|css)\b|\b\w*[a-z][A-Z]\w*/g) ?? [])
       .filter((name) => !names.has(name))
       .map((name) => `${file}: ${name}`),
   )
-  expect(gone).toEqual([])
+  expect(missingNames).toEqual([])
 })

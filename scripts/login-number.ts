@@ -7,14 +7,14 @@ import { changeOwnersNumber, changeShopsNumber, listShopsWithNumber } from '../s
 import { prompt, promptPhone, runOnDatabase } from './prompts.ts'
 
 await runOnDatabase(async (database) => {
-  const from = await promptPhone('The number with which the owner logs in now: ')
-  const to = await promptPhone('His new number: ')
-  const shops = await database.transaction((tx) => listShopsWithNumber(tx, from))
-  const names = shops.map(({ name }) => name).join(', ')
-  const isChanged =
-    names &&
+  const previousNumber = await promptPhone('The number with which the owner logs in now: ')
+  const newNumber = await promptPhone('His new number: ')
+  const shops = await database.transaction((tx) => listShopsWithNumber(tx, previousNumber))
+  const shopNames = shops.map(({ name }) => name).join(', ')
+  const changesSettings =
+    shopNames &&
     (await prompt(
-      `${from} stands in the settings of ${names}, too: their messages to him go there, or their papers name it. Put ${to} in its place? (yes or no) `,
+      `${previousNumber} stands in the settings of ${shopNames}, too: their messages to him go there, or their papers name it. Put ${newNumber} in its place? (yes or no) `,
       z
         .string()
         .trim()
@@ -23,10 +23,11 @@ await runOnDatabase(async (database) => {
       'Write yes or no.',
     )) === 'yes'
   const { name } = await database.transaction(async (tx) => {
-    const owner = await changeOwnersNumber(tx, from, to)
-    if (isChanged) await changeShopsNumber(tx, owner.business, from, to)
+    const owner = await changeOwnersNumber(tx, previousNumber, newNumber)
+    if (changesSettings) await changeShopsNumber(tx, owner.business, previousNumber, newNumber)
     return owner
   })
-  console.log(`${name} now logs in with ${to} and his old password. He is logged out everywhere.`)
-  if (names && !isChanged) console.log(`The settings of ${names} still hold ${from}, until he changes them.`)
+  console.log(`${name} now logs in with ${newNumber} and his old password. He is logged out everywhere.`)
+  if (shopNames && !changesSettings)
+    console.log(`The settings of ${shopNames} still hold ${previousNumber}, until he changes them.`)
 })

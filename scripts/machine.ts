@@ -63,10 +63,14 @@ function isProgram(path: string) {
 
 /** Returns the folder with PostgreSQL's programs. Debian has a folder for each version. */
 function findPostgres(): string | undefined {
-  const home = '/usr/lib/postgresql'
-  const versions = existsSync(home) ? readdirSync(home).sort((a, b) => Number(a) - Number(b)) : []
+  const versionsFolder = '/usr/lib/postgresql'
+  const versions = existsSync(versionsFolder)
+    ? readdirSync(versionsFolder).sort((a, b) => Number(a) - Number(b))
+    : []
   const folders = [
-    ...versions.filter((version) => Number(version) >= 15).map((version) => join(home, version, 'bin')),
+    ...versions
+      .filter((version) => Number(version) >= 15)
+      .map((version) => join(versionsFolder, version, 'bin')),
   ]
   return [...folders, ...(process.env.PATH ?? '').split(delimiter)].find((folder) =>
     isProgram(join(folder, 'initdb')),
@@ -74,16 +78,19 @@ function findPostgres(): string | undefined {
 }
 
 /** Starts a PostgreSQL server for this work, and removes the server and its data afterwards. */
-export async function withPostgres(programs: string, work: (url: string) => Promise<void>) {
+export async function withPostgres(programFolder: string, work: (url: string) => Promise<void>) {
   const folder = mkdtempSync(join(tmpdir(), 'veltora-postgres-'))
   // PostgreSQL refuses to run as root, so run it as the user that its Debian package has created.
-  const user = process.getuid?.() === 0 ? { uid: readId('-u'), gid: readId('-g') } : {}
+  const user = process.getuid?.() === 0 ? { uid: readPostgresId('-u'), gid: readPostgresId('-g') } : {}
   if (user.uid) chownSync(folder, user.uid, user.gid)
   const data = join(folder, 'data')
   const options = { ...user, cwd: folder, stdio: ['ignore', 'ignore', 'inherit'] as const }
   // With this locale, texts are sorted in the same order as in the embedded database.
-  const form = ['--username=shop', '--auth=trust', '--encoding=UTF8', '--locale=C.UTF-8', '--no-sync']
-  execFileSync(join(programs, 'initdb'), ['-D', data, ...form], { ...options, stdio: [...options.stdio] })
+  const initOptions = ['--username=shop', '--auth=trust', '--encoding=UTF8', '--locale=C.UTF-8', '--no-sync']
+  execFileSync(join(programFolder, 'initdb'), ['-D', data, ...initOptions], {
+    ...options,
+    stdio: [...options.stdio],
+  })
 
   const port = await findFreePort()
   const settings = [
@@ -93,7 +100,7 @@ export async function withPostgres(programs: string, work: (url: string) => Prom
     `unix_socket_directories=${folder}`,
   ]
   const server = spawn(
-    join(programs, 'postgres'),
+    join(programFolder, 'postgres'),
     ['-D', data, '-h', '127.0.0.1', '-p', String(port), ...settings.flatMap((setting) => ['-c', setting])],
     { ...options, stdio: [...options.stdio] },
   )
@@ -109,25 +116,25 @@ export async function withPostgres(programs: string, work: (url: string) => Prom
   }
 }
 
-const readId = (kind: '-u' | '-g') => Number(execFileSync('id', [kind, 'postgres']))
+const readPostgresId = (kind: '-u' | '-g') => Number(execFileSync('id', [kind, 'postgres']))
 
 async function waitUntilReady(url: string) {
-  for (let tries = 1; ; tries++) {
+  for (let attempt = 1; ; attempt++) {
     const client = new pg.Client(url)
     try {
       await client.connect()
       return await client.end()
     } catch (error) {
-      if (tries === 100) throw error
+      if (attempt === 100) throw error
       await wait(100)
     }
   }
 }
 
 async function findFreePort(): Promise<number> {
-  const trial = createServer().listen(0, '127.0.0.1')
-  await once(trial, 'listening')
-  const { port } = trial.address() as { port: number }
-  await new Promise((closed) => trial.close(closed))
+  const server = createServer().listen(0, '127.0.0.1')
+  await once(server, 'listening')
+  const { port } = server.address() as { port: number }
+  await new Promise((closed) => server.close(closed))
   return port
 }

@@ -10,8 +10,8 @@ import { takeScreenshots } from './pictures/screenshots.ts'
 import { openDemoShop } from './pictures/shop.ts'
 import { recordVideo } from './pictures/video.ts'
 
-const asked = process.argv.slice(3)
-const isWanted = (name: string) => asked.length === 0 || asked.includes(name)
+const wantedNames = process.argv.slice(3)
+const isWanted = (name: string) => wantedNames.length === 0 || wantedNames.includes(name)
 
 const program = findOrInstall('chromium')
 if ('missing' in program) throw new Error(program.missing)

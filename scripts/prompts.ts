@@ -9,22 +9,26 @@ import { Refusal } from '../server/core/http/refusal.ts'
 
 /* Helpers for commands that ask questions in the server's terminal. */
 
-let hidden = false
-const screen = new Writable({
+let isInputHidden = false
+const terminalOutput = new Writable({
   write(chunk, _, done) {
-    if (!hidden) process.stdout.write(chunk)
+    if (!isInputHidden) process.stdout.write(chunk)
     done()
   },
 })
-const keyboard = createInterface({ input: process.stdin, output: screen, terminal: process.stdin.isTTY })
-const lines = keyboard[Symbol.asyncIterator]()
+const terminalInput = createInterface({
+  input: process.stdin,
+  output: terminalOutput,
+  terminal: process.stdin.isTTY,
+})
+const typedLines = terminalInput[Symbol.asyncIterator]()
 
 /** Repeats the question until the answer is valid. */
 export async function prompt(question: string, schema: z.ZodType<string>, hint: string): Promise<string> {
   for (;;) {
     process.stdout.write(question)
-    const line = await lines.next()
-    if (hidden) process.stdout.write('\n')
+    const line = await typedLines.next()
+    if (isInputHidden) process.stdout.write('\n')
     if (line.done) throw new StartRefusal('\nStopped. Nothing was saved.')
     const answer = schema.safeParse(line.value)
     if (answer.success) return answer.data
@@ -37,7 +41,7 @@ export const promptPhone = (question: string) =>
 
 /** From now on, the terminal doesn't show what is typed. */
 export function hideInput() {
-  hidden = true
+  isInputHidden = true
 }
 
 /** Runs a command with the shops' database. If it fails, prints the reason in one sentence. */
@@ -49,6 +53,6 @@ export async function runOnDatabase(work: (database: Database) => Promise<void>)
     console.error(error instanceof Refusal ? error.message : describeFailure(error))
     process.exitCode = 1
   } finally {
-    keyboard.close()
+    terminalInput.close()
   }
 }

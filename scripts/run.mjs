@@ -8,8 +8,8 @@ import { fileURLToPath, pathToFileURL } from 'node:url'
 
 const [major, minor] = process.versions.node.split('.').map(Number)
 // Vite doesn't run on the versions in between.
-const isFit = major === 20 ? minor >= 19 : major === 22 ? minor >= 12 : major > 22
-if (!isFit) {
+const isSupportedVersion = major === 20 ? minor >= 19 : major === 22 ? minor >= 12 : major > 22
+if (!isSupportedVersion) {
   console.error(
     `Veltora needs Node.js 22.12 or newer, or 20.19 or newer of version 20; this is ${process.versions.node}.`,
   )
@@ -18,25 +18,25 @@ if (!isFit) {
 
 // Without this setting, the report makes DNS requests.
 process.report.excludeNetwork = true
-const libcHere = process.report.getReport().header.glibcVersionRuntime ? 'glibc' : 'musl'
+const installedLibc = process.report.getReport().header.glibcVersionRuntime ? 'glibc' : 'musl'
 
 process.chdir(fileURLToPath(new URL('..', import.meta.url)))
-if (!packagesFit()) await installPackages()
+if (!arePackagesInstalled()) await installPackages()
 
 const { register } = await import('tsx/esm/api')
 register()
 await import(pathToFileURL(process.argv[2]).href)
 
 /** Whether the installed packages match the lock file. npm writes its own list of installed packages when it has finished. */
-function packagesFit() {
+function arePackagesInstalled() {
   try {
     const read = (file) => JSON.parse(readFileSync(file, 'utf8')).packages
     const installed = read('node_modules/.package-lock.json')
     return Object.entries(read('package-lock.json')).every(
-      ([path, wanted]) =>
+      ([path, lockedPackage]) =>
         path === '' ||
-        !isNeeded(wanted) ||
-        (installed[path]?.version === wanted.version && existsSync(`${path}/package.json`)),
+        !isNeeded(lockedPackage) ||
+        (installed[path]?.version === lockedPackage.version && existsSync(`${path}/package.json`)),
     )
   } catch {
     return false
@@ -49,8 +49,8 @@ function packagesFit() {
  */
 function isNeeded({ optional, devOptional, os, cpu, libc }) {
   if (!optional && !devOptional) return true
-  const isForHere = os?.includes(process.platform) && cpu?.includes(process.arch)
-  return isForHere && (!libc || libc.includes(libcHere))
+  const isForThisMachine = os?.includes(process.platform) && cpu?.includes(process.arch)
+  return isForThisMachine && (!libc || libc.includes(installedLibc))
 }
 
 async function installPackages() {
@@ -81,7 +81,7 @@ async function installPackages() {
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.off(signal, stop)
 
   // Check the packages, because npm's exit code is 0 even if it failed.
-  if (packagesFit()) return
+  if (arePackagesInstalled()) return
   console.error(
     'The packages could not be installed. Is this machine online? npm says above what went wrong.',
   )

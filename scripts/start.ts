@@ -3,9 +3,9 @@ import { buildClient } from './build-client.ts'
 
 // When npm is stopped, it ends only the shell that started this process. The process then gets another parent, and stops the
 // server.
-const shell = process.ppid
+const shellPid = process.ppid
 const watch = setInterval(() => {
-  if (process.ppid === shell) return
+  if (process.ppid === shellPid) return
   clearInterval(watch)
   process.kill(process.pid, 'SIGTERM')
 }, 500).unref()

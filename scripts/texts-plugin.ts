@@ -8,7 +8,7 @@ interface Tree {
 
 const folder = new URL('../client/texts/', import.meta.url)
 
-const namesIn = (folder: URL) =>
+const listTextNames = (folder: URL) =>
   readdirSync(folder)
     .filter((file) => file.endsWith('.json'))
     .map((file) => file.slice(0, -'.json'.length))
@@ -17,7 +17,7 @@ const namesIn = (folder: URL) =>
 /**
  * For each guide, the keys of the texts that other screens need, too. All other texts of a guide are loaded only with the guide.
  */
-const guideTexts: Record<string, string[]> = { pguide: [], fguide: ['open', 'openHint'] }
+const sharedGuideKeys: Record<string, string[]> = { pguide: [], fguide: ['open', 'openHint'] }
 
 const languages = ['en', 'roman', 'ur']
 
@@ -31,24 +31,27 @@ export function textsPlugin(): Plugin {
     resolveId: (id) => (id.startsWith('virtual:texts/') ? `\0${id}` : undefined),
     load(id) {
       if (!id.startsWith('\0virtual:texts/')) return
-      const only = id.split('/')[1]!
-      const isLanguage = languages.includes(only)
+      const languageOrGuide = id.split('/')[1]!
+      const isLanguage = languages.includes(languageOrGuide)
       const tree: Tree = {}
-      for (const name of isLanguage ? namesIn(folder) : [only]) {
+      for (const name of isLanguage ? listTextNames(folder) : [languageOrGuide]) {
         const file = new URL(`${name}.json`, folder)
         this.addWatchFile(file.pathname)
         const texts: Tree = JSON.parse(readFileSync(file, 'utf8'))
-        const keys = (isLanguage && guideTexts[name]) || Object.keys(texts)
+        const keys = (isLanguage && sharedGuideKeys[name]) || Object.keys(texts)
         if (keys.length) tree[name] = Object.fromEntries(keys.map((key) => [key, texts[key]!]))
       }
       // In a template literal, line breaks need no escaping. That saves a kilobyte.
-      const literal = packTexts(tree, isLanguage ? [only] : languages).replace(/[\\`]|\$\{/g, '\\$&')
+      const literal = packTexts(tree, isLanguage ? [languageOrGuide] : languages).replace(
+        /[\\`]|\$\{/g,
+        '\\$&',
+      )
       return `export default \`${literal}\``
     },
   }
 }
 
-function packTexts(tree: Tree, wanted: string[]): string {
+function packTexts(tree: Tree, wantedLanguages: string[]): string {
   const keys: string[] = []
   const leaves: Leaf[] = []
   const walk = (node: Tree, depth: number) => {
@@ -59,6 +62,8 @@ function packTexts(tree: Tree, wanted: string[]): string {
     }
   }
   walk(tree, 0)
-  const columns = wanted.map((language) => leaves.map((texts) => texts[languages.indexOf(language)]!))
-  return [wanted, keys, ...columns].map((lines) => lines.join('\v')).join('\f')
+  const columns = wantedLanguages.map((language) =>
+    leaves.map((texts) => texts[languages.indexOf(language)]!),
+  )
+  return [wantedLanguages, keys, ...columns].map((lines) => lines.join('\v')).join('\f')
 }

@@ -73,11 +73,11 @@ export async function buildApp(database: Database, environment: Environment): Pr
   await createVaultKey(environment.DATA_DIR)
   const files = createFileStore(join(environment.DATA_DIR, 'files'))
   const checkMachine = await createMachineCheck(database, environment)
-  const tend = async () => {
+  const updateChannelsAndJobs = async () => {
     await declareChannels(database, environment)
     await rescheduleJobs(database, checkMachine)
   }
-  const house = {
+  const services = {
     checkMachine,
     database,
     files,
@@ -86,27 +86,30 @@ export async function buildApp(database: Database, environment: Environment): Pr
     findLateWriteTimestamp,
     checksAnswers: environment.CHECK_ANSWERS,
   }
-  await tend()
-  registerEndpoints(server, house, listEndpoints(environment, files))
+  await updateChannelsAndJobs()
+  registerEndpoints(server, services, listEndpoints(environment, files))
 
   const jobs = createJobRunner(database, jobWorkers(environment), (error, job) =>
     server.log.warn({ job }, String(error)),
   )
   server.decorate('jobs', jobs)
   server.decorate('database', database)
-  let tending: NodeJS.Timeout
-  let endClearing: () => void
+  let updateTimer: NodeJS.Timeout
+  let stopCleanup: () => void
   server.addHook('onListen', async () => {
     jobs.start()
-    tending = setInterval(() => tend().catch((error) => server.log.warn(error)), 4 * 60_000)
-    endClearing = scheduleDailyCleanup(async () => {
+    updateTimer = setInterval(
+      () => updateChannelsAndJobs().catch((error) => server.log.warn(error)),
+      4 * 60_000,
+    )
+    stopCleanup = scheduleDailyCleanup(async () => {
       await deleteUnusedPictures(database, files)
       await deleteOldAnswers(database)
     })
   })
   server.addHook('onClose', async () => {
-    clearInterval(tending)
-    endClearing?.()
+    clearInterval(updateTimer)
+    stopCleanup?.()
     await jobs.stop()
   })
   return server

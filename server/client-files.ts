@@ -4,40 +4,41 @@ import files from '@fastify/static'
 import type { FastifyInstance, FastifyReply, FastifyRequest } from 'fastify'
 import type { Environment } from './core/environment.ts'
 
-const built = join(import.meta.dirname, '..', 'dist')
+const clientFolder = join(import.meta.dirname, '..', 'dist')
 
 /** Serves the built client: its files, and `index.html` for all URLs of pages. */
 export async function serveClient(
   server: FastifyInstance,
-  folder = built,
-  complete: (page: string, path: string) => string | Promise<string> = (page) => page,
+  folder = clientFolder,
+  completeHtml: (html: string, path: string) => string | Promise<string> = (html) => html,
 ) {
   // Serve nothing if the client wasn't built: during development, Vite serves it.
   if (!existsSync(join(folder, 'index.html'))) return
 
   await server.register(files, { root: folder, serve: false, preCompressed: true, cacheControl: false })
-  const names = new Set(
+  const filePaths = new Set(
     readdirSync(folder, { recursive: true }).map((name) => `/${String(name).replaceAll('\\', '/')}`),
   )
-  const page = readFileSync(join(folder, 'index.html'), 'utf8')
+  const html = readFileSync(join(folder, 'index.html'), 'utf8')
   // During an update, a browser may already have the new `index.html` while this older server still runs. So find files that were
   // added after the start, too.
   const isNewerAsset = (path: string) => /^\/assets\/[\w.-]+\w$/.test(path) && existsSync(join(folder, path))
 
-  const answer = async (request: FastifyRequest, reply: FastifyReply) => {
+  const serveFileOrPage = async (request: FastifyRequest, reply: FastifyReply) => {
     const [path = '/'] = request.url.split('?')
-    const isFile = (names.has(path) && path.includes('.') && !path.endsWith('.html')) || isNewerAsset(path)
+    const isFile =
+      (filePaths.has(path) && path.includes('.') && !path.endsWith('.html')) || isNewerAsset(path)
     // Missing files must return 404, not `index.html`.
     if (!isFile && /^\/(api|assets|landing)\/|\.(png|jpg|webp|svg|ico)$/.test(path))
       return reply.callNotFound()
-    reply.header('cache-control', howLong(path, isFile))
+    reply.header('cache-control', cacheControl(path, isFile))
     return isFile
       ? reply.sendFile(path)
-      : reply.type('text/html; charset=utf-8').send(await complete(page, path))
+      : reply.type('text/html; charset=utf-8').send(await completeHtml(html, path))
   }
-  server.get('/*', { config: { rateLimit: false } }, answer)
+  server.get('/*', { config: { rateLimit: false } }, serveFileOrPage)
   // The public pages of bills and repairs have a rate limit, because they query the database.
-  for (const path of ['/b/*', '/r/*']) server.get(path, answer)
+  for (const path of ['/b/*', '/r/*']) server.get(path, serveFileOrPage)
 }
 
 /** The path at which the provider can place an Android app. */
@@ -58,7 +59,7 @@ export function serveAndroidApp(server: FastifyInstance, environment: Pick<Envir
   })
 }
 
-function howLong(path: string, isFile: boolean): string {
+function cacheControl(path: string, isFile: boolean): string {
   // Let browsers cache these files for a year: their names contain a hash of their content.
   if (path.startsWith('/assets/')) return 'public, max-age=31536000, immutable'
   // Let browsers cache pictures for a day: they request the icon for every page, and pictures seldom change.

@@ -4,7 +4,7 @@ import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
-import { createEmptySchema, newPhone } from './testing/shop.ts'
+import { createEmptySchema, newPhoneNumber } from './testing/shop.ts'
 
 /** A server process, once it is open. */
 async function startServer(settings: Record<string, string>) {
@@ -54,7 +54,12 @@ test.runIf(process.env.TEST_DATABASE_URL)(
       }
       throw new Error('No server answers')
     }
-    const owner = { shop_name: 'Hall Road', owner_name: 'Bilal', phone: newPhone(), password: 'bazaar 47' }
+    const owner = {
+      shop_name: 'Hall Road',
+      owner_name: 'Bilal',
+      phone: newPhoneNumber(),
+      password: 'bazaar 47',
+    }
     const { tokens, me } = await ask('/auth/signup', { ...owner, locale: 'en' })
     Object.assign(headers, { authorization: `Bearer ${tokens.access_token}`, 'x-shop-id': me.shops[0].id })
 

@@ -19,19 +19,19 @@ async function start() {
   // Let Node free memory earlier. Otherwise a large report would need much more memory than necessary.
   setFlagsFromString('--heap-growing-percent=20')
   const environment = readEnvironment(process.env)
-  await checkAddress(environment)
+  await checkPort(environment)
   const database = await openDatabase(environment)
   const server = await buildApp(database, environment)
-  const close = prepareShutdown(server)
+  const closeServer = prepareShutdown(server)
   await server.listen({ port: environment.PORT, host: environment.HOST })
 
-  const endBackups = startBackups(database, environment)
+  const stopBackups = startBackups(database, environment)
 
   let isStopping = false
   const stop = async () => {
-    endBackups()
+    stopBackups()
     // Finish running requests before closing the database, so that confirmed data is saved.
-    await close()
+    await closeServer()
     await database.close()
     process.exit(0)
   }
@@ -45,28 +45,28 @@ async function start() {
   }
 
   const { port } = server.server.address() as { port: number }
-  const address = environment.PUBLIC_URL ?? `http://localhost:${port}`
+  const url = environment.PUBLIC_URL ?? `http://localhost:${port}`
   const hasShop = await database.transaction((tx) => tx.find(sql`select 1 as yes from shop limit 1`))
   // For a new installation, print the link to the sign-up page: no other page links to it.
-  const isNew = !hasShop && environment.OPEN_SIGNUP
+  const isNewInstallation = !hasShop && environment.OPEN_SIGNUP
   console.log(
-    isNew
-      ? `Veltora ${version} is open. Create your shop account: ${address}/signup`
-      : `Veltora ${version} is open: ${address}`,
+    isNewInstallation
+      ? `Veltora ${version} is open. Create your shop account: ${url}/signup`
+      : `Veltora ${version} is open: ${url}`,
   )
 }
 
 /** Checks the port before the database is opened, so that a failed start changes nothing. */
-async function checkAddress({ PORT, HOST }: Environment) {
-  const trial = createServer().listen(PORT, HOST)
-  await once(trial, 'listening').catch(({ code }: NodeJS.ErrnoException) => {
+async function checkPort({ PORT, HOST }: Environment) {
+  const testServer = createServer().listen(PORT, HOST)
+  await once(testServer, 'listening').catch(({ code }: NodeJS.ErrnoException) => {
     throw new StartRefusal(
       code === 'EADDRINUSE'
         ? `Port ${PORT} is taken, perhaps by a Veltora that already runs. Stop that program, or set PORT to another number.`
         : `This machine does not let Veltora listen on ${HOST}, port ${PORT} (${code}). Set HOST and PORT to others.`,
     )
   })
-  await new Promise((closed) => trial.close(closed))
+  await new Promise((closed) => testServer.close(closed))
 }
 
 start().catch((error) => {

@@ -6,7 +6,7 @@ import { backUp } from './core/backups.ts'
 import { sql } from './core/database/database.ts'
 import { checkBooks } from './testing/books.ts'
 import { startGateway } from './testing/gateway.ts'
-import { addParty, enterPhone, expectOk, sell, unitAt } from './testing/goods.ts'
+import { addParty, enterPhone, expectOk, sell, unitLine } from './testing/goods.ts'
 import { closeTestApp, createUploadForm, openTestApp, startShop, testApp } from './testing/shop.ts'
 import { travelTo } from './testing/worked-example.ts'
 
@@ -40,7 +40,7 @@ test('a shop lives a night: its backup takes its place, who owes is reminded onc
   onTestFinished(() => said.mockRestore())
   await openServer()
   const { id, owner } = await startShop()
-  const phone = async () => [unitAt(await enterPhone(owner), 45_000)]
+  const phone = async () => [unitLine(await enterPhone(owner), 45_000)]
   const customer = async (name: string) =>
     (await addParty(owner, name, { phone: `0321000000${name.length}` })).id
   const listFailed = () => expectOk<{ error: string }[]>(owner.get('/notifications?failed=true'))

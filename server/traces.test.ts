@@ -20,12 +20,12 @@ import {
   enterPhone,
   expectOk,
   findModel,
+  itemLine,
   newImei,
   phoneLine,
-  piecesOf,
   sell,
   startStockedShop,
-  unitAt,
+  unitLine,
 } from './testing/goods.ts'
 import { createUploadForm, startProvider, type TestUser, testApp } from './testing/shop.ts'
 import { traces } from './testing/traces.ts'
@@ -65,10 +65,10 @@ async function openShop() {
     spend: () => expectOk<Expense>(owner.post('/expenses', { category_id: tea.id, amount: 9_000 })),
     pay: () =>
       expectOk<{ id: string }>(owner.post('/payments', { party_id: ali.id, direction: 'in', amount: 500 })),
-    onUdhaar: () => sell(owner, { party_id: ali.id, devices: [unitAt(phone, 86_500)], paid: 0 }),
+    onUdhaar: () => sell(owner, { party_id: ali.id, devices: [unitLine(phone, 86_500)], paid: 0 }),
     bought: async () => buy(owner, { devices: [await phoneLine(40_000, {}, { asking_price: 65_000 })] }),
     async returned() {
-      const sale = await sell(owner, { devices: [unitAt(phone, 45_000)] })
+      const sale = await sell(owner, { devices: [unitLine(phone, 45_000)] })
       const terms = { invoice_id: sale.id, line_ids: sale.lines.map(({ id }) => id) }
       const { id } = await expectOk<SavedReturn>(
         owner.post('/returns/sale', { ...terms, settlement: 'refund' }),
@@ -77,7 +77,7 @@ async function openShop() {
     },
     async exchange(price: number) {
       const trade_in = [await phoneLine(10_000)]
-      return () => owner.post('/exchanges', { party_id: ali.id, trade_in, devices: [unitAt(phone, price)] })
+      return () => owner.post('/exchanges', { party_id: ali.id, trade_in, devices: [unitLine(phone, price)] })
     },
     /** Its bill is 8,000. */
     async repaired() {
@@ -200,13 +200,14 @@ const writes: Record<Listed, (at: Shop) => Promise<[Write, ...Partial<SecurityEv
 
   // Sales, exchanges, returns
   'POST /sales': async ({ manager, phone }) => {
-    const sale = aSale({ devices: [unitAt(phone, 38_000)], discount: 500, below_cost_ok: true })
+    const sale = aSale({ devices: [unitLine(phone, 38_000)], discount: 500, below_cost_ok: true })
     return [() => manager.post('/sales', sale, yesterday()), { kind: 'below_cost', amount: -2_500 }]
   },
   'POST /sales/:id/replace': async ({ manager, phone, onUdhaar }) => {
     const { id } = await onUdhaar()
     return [
-      () => manager.post(`/sales/${id}/replace`, { ...aSale({ devices: [unitAt(phone, 50_000)] }), reason }),
+      () =>
+        manager.post(`/sales/${id}/replace`, { ...aSale({ devices: [unitLine(phone, 50_000)] }), reason }),
       { label: 'Ali', before: 'Ali', after: '—', amount: -36_500 },
     ]
   },
@@ -551,15 +552,15 @@ test('an edited bill names the goods that it let go, however its total stayed', 
   const { owner, manager, phone, cable, ali } = await openShop()
   const [stays, goes, comes] = [await phoneLine(), await phoneLine(), await phoneLine()]
   const bill = { party_id: ali.id, kind: 'supplier', paid: 0 } as const
-  const bought = await buy(owner, { ...bill, devices: [stays, goes], misc: [piecesOf(cable, 10, 100)] })
-  const changed = { ...bill, devices: [stays, comes], misc: [piecesOf(cable, 10, 100)], reason }
+  const bought = await buy(owner, { ...bill, devices: [stays, goes], misc: [itemLine(cable, 10, 100)] })
+  const changed = { ...bill, devices: [stays, comes], misc: [itemLine(cable, 10, 100)], reason }
   await expectOk(manager.post(`/purchases/${bought.id}/replace`, changed))
 
-  const sold = await sell(owner, { devices: [unitAt(phone, 45_000)], misc: [piecesOf(cable, 1, 1_200)] })
+  const sold = await sell(owner, { devices: [unitLine(phone, 45_000)], misc: [itemLine(cable, 1, 1_200)] })
   const [returned] = sold.lines
   const back = { invoice_id: sold.id, line_ids: [returned!.id], settlement: 'refund' }
   await expectOk(owner.post('/returns/sale', back))
-  const dearer = aSale({ misc: [piecesOf(cable, 4, 300)] })
+  const dearer = aSale({ misc: [itemLine(cable, 4, 300)] })
   await expectOk(manager.post(`/sales/${sold.id}/replace`, { ...dearer, reason }))
 
   const { rows } = await expectOk<{ rows: SecurityEvent[] }>(

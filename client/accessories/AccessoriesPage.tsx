@@ -58,14 +58,14 @@ interface Filters {
 
 export function AccessoriesPage() {
   const [params, setParams] = useSearchParams()
-  const { category = '', ...rest } = Object.fromEntries(params)
+  const { category = '', ...otherParams } = Object.fromEntries(params)
   // The `key` resets the list when a link or the search in the top bar changes the URL's parameters.
   return (
     <ItemList
-      key={JSON.stringify(rest)}
+      key={JSON.stringify(otherParams)}
       params={params}
       category={category}
-      onEveryKind={() => setParams(rest, { replace: true })}
+      onClearCategory={() => setParams(otherParams, { replace: true })}
     />
   )
 }
@@ -74,10 +74,10 @@ interface ListProps {
   params: URLSearchParams
   /** The kind of items, taken from the URL. */
   category: string
-  onEveryKind: () => void
+  onClearCategory: () => void
 }
 
-function ItemList({ params, category, onEveryKind }: ListProps) {
+function ItemList({ params, category, onClearCategory }: ListProps) {
   const navigate = useNavigate()
   const [tab, setTab] = useHistoryState<Tab>('tab', params.get('tab') === 'low' ? 'low' : 'stock')
   const [search, setSearch] = useHistoryState('q', params.get('q') ?? '')
@@ -86,14 +86,14 @@ function ItemList({ params, category, onEveryKind }: ListProps) {
     grade: '',
     out: params.get('out') === '1',
   })
-  const [adding, setAdding] = useState(false)
+  const [isAdding, setAdding] = useState(false)
   const q = useDebouncedText(search.trim())
-  const { out, ...named } = filters
+  const { out, ...brandAndGrade } = filters
   const query = queryString({
     low_only: tab === 'low' || undefined,
     q,
     category,
-    ...named,
+    ...brandAndGrade,
     out_only: out || undefined,
   })
   const items = useShopQuery(tab === 'pending' ? null : `/api/v1/accessories${query}`, {
@@ -141,7 +141,7 @@ function ItemList({ params, category, onEveryKind }: ListProps) {
                 value={filters}
                 onChange={(changes) => setFilters({ ...filters, ...changes })}
                 category={category}
-                onEveryKind={onEveryKind}
+                onClearCategory={onClearCategory}
               />
             </>
           )}
@@ -151,7 +151,7 @@ function ItemList({ params, category, onEveryKind }: ListProps) {
           {tab === 'pending' ? (
             <PendingBoxItems />
           ) : q && items.data?.length === 0 ? (
-            <OtherMatches q={q} not="items" />
+            <OtherMatches q={q} pageGoods="items" />
           ) : (
             <VirtualRows
               rows={items.data}
@@ -166,14 +166,14 @@ function ItemList({ params, category, onEveryKind }: ListProps) {
           )}
         </Column>
       </Columns>
-      <BottomSheet open={adding} onClose={() => setAdding(false)} title="acc.new">
+      <BottomSheet open={isAdding} onClose={() => setAdding(false)} title="acc.new">
         <ItemForm
-          onDone={(item, all = []) => {
+          onDone={(item, createdItems = []) => {
             setAdding(false)
-            if (all.length < 2) return navigate(`/accessories/${item.id}`)
+            if (createdItems.length < 2) return navigate(`/accessories/${item.id}`)
             setTab('stock')
             setFilters({ brand: '', grade: '', out: false })
-            onEveryKind()
+            onClearCategory()
             setSearch(item.name)
           }}
         />
@@ -182,15 +182,15 @@ function ItemList({ params, category, onEveryKind }: ListProps) {
   )
 }
 
-interface FilterProps extends Pick<ListProps, 'category' | 'onEveryKind'> {
+interface FilterProps extends Pick<ListProps, 'category' | 'onClearCategory'> {
   value: Filters
   onChange: (changes: Partial<Filters>) => void
 }
 
-function ItemFilters({ value, onChange, category, onEveryKind }: FilterProps) {
+function ItemFilters({ value, onChange, category, onClearCategory }: FilterProps) {
   const { brand, grade, out } = value
   const navigate = useNavigate()
-  const mayReport = useIsOwnerOrManager()
+  const maySeeReports = useIsOwnerOrManager()
   const { brands = [], grades = [] } = useItemOptions().data ?? {}
   const [open, setOpen] = useState(false)
   return (
@@ -202,7 +202,7 @@ function ItemFilters({ value, onChange, category, onEveryKind }: FilterProps) {
           value={open || Boolean(brand || grade || out)}
           onChange={() => setOpen(!open)}
         />
-        {mayReport && (
+        {maySeeReports && (
           <>
             <ChipButton
               icon={<ChartColumn size={16} />}
@@ -215,7 +215,7 @@ function ItemFilters({ value, onChange, category, onEveryKind }: FilterProps) {
         {brand && <FilterChip text={{ en: brand }} onRemove={() => onChange({ brand: '' })} />}
         {grade && <FilterChip text={gradeLabel(grade)} onRemove={() => onChange({ grade: '' })} />}
         {out && <FilterChip text="acc.outOfStock" onRemove={() => onChange({ out: false })} />}
-        {category && <FilterChip text={itemKindLabel(category)} onRemove={onEveryKind} />}
+        {category && <FilterChip text={itemKindLabel(category)} onRemove={onClearCategory} />}
       </div>
       {open && (
         <div className="card space-y-4 p-4">
@@ -235,8 +235,8 @@ function ItemFilters({ value, onChange, category, onEveryKind }: FilterProps) {
             options={[
               { value: '', text: 'acc.allGrades' },
               ...grades
-                .filter((one) => one !== 'unspecified')
-                .map((one) => ({ value: one, text: gradeLabel(one) })),
+                .filter((itemGrade) => itemGrade !== 'unspecified')
+                .map((itemGrade) => ({ value: itemGrade, text: gradeLabel(itemGrade) })),
             ]}
             value={grade}
             onChange={(tapped) => onChange({ grade: tapped === grade ? '' : tapped })}
@@ -287,7 +287,7 @@ const ItemListRow = memo(
           onDelete && (
             <RowActions
               editTo={`/accessories/${item.id}?edit=1`}
-              warn="accessory"
+              warningKind="accessory"
               name={itemTitle(item, pick)}
               canDelete
               onDelete={() => onDelete(item.id)}

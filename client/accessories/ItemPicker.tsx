@@ -35,46 +35,61 @@ interface Props {
   /** Allows choosing items that are out of stock, because some shops sell goods before they enter them. */
   allowOutOfStock?: boolean
   /** A scanned code that no item has yet. The picker then opens with the form for a new item. */
-  code?: string | undefined
+  scannedCode?: string | undefined
   /** Called once for each chosen or created item. `bought`: the quantity and cost that the user typed while creating the item. */
   onPick: (item: ItemRow, bought?: { qty: string | undefined; cost: string | undefined }) => void
 }
 
-const rowsAtOnce = 40
+const rowsPerPage = 40
 
 /** Chooses an item for a sale, a purchase or a transfer. The caller shows the picker in a sheet, and closes the sheet. */
-export function ItemPicker({ mode, allowOutOfStock = false, code, onPick }: Props) {
+export function ItemPicker({ mode, allowOutOfStock = false, scannedCode, onPick }: Props) {
   const isBuying = mode === 'buy'
   const [search, setSearch] = useState('')
   const [kind, setKind] = useState('')
-  const [making, setMaking] = useState<{ from?: LibraryItem } | undefined>(code ? {} : undefined)
-  const [shown, setShown] = useState(rowsAtOnce)
+  const [newItemForm, setNewItemForm] = useState<{ libraryItem?: LibraryItem } | undefined>(
+    scannedCode ? {} : undefined,
+  )
+  const [visibleCount, setVisibleCount] = useState(rowsPerPage)
   const kinds = useItemKinds()
-  const { data: rows, error, refetch } = usePickedFrom(mode, useDebouncedText(search.trim()), kind)
-  const inLibrary = useLibraryHits(isBuying ? search : '')
+  const { data: rows, error, refetch } = useItemsToPick(mode, useDebouncedText(search.trim()), kind)
+  const libraryHits = useLibraryHits(isBuying ? search : '')
   useBarcodeScan(setSearch)
 
-  function takeMade(first: AccessoryItem, made = [first], typed?: BoughtInfo) {
-    const bought = made.filter(({ id }) => Number(typed?.qty[id]) > 0)
-    if (made.length > 1 && !bought.length) {
-      setMaking(undefined)
+  function handleCreatedItems(
+    firstItem: AccessoryItem,
+    createdItems = [firstItem],
+    typedPurchase?: BoughtInfo,
+  ) {
+    const itemsWithQty = createdItems.filter(({ id }) => Number(typedPurchase?.qty[id]) > 0)
+    if (createdItems.length > 1 && !itemsWithQty.length) {
+      setNewItemForm(undefined)
       setKind('')
-      return setSearch(first.name)
+      return setSearch(firstItem.name)
     }
-    for (const item of bought.length ? bought : made)
-      onPick(item, { qty: bought.length ? typed?.qty[item.id] : undefined, cost: typed?.cost || undefined })
+    for (const item of itemsWithQty.length ? itemsWithQty : createdItems)
+      onPick(item, {
+        qty: itemsWithQty.length ? typedPurchase?.qty[item.id] : undefined,
+        cost: typedPurchase?.cost || undefined,
+      })
   }
 
-  if (making) {
+  if (newItemForm) {
     return (
       <div className="space-y-10">
-        <ItemForm compact initialName={search.trim()} code={code} from={making.from} onDone={takeMade} />
+        <ItemForm
+          isFromPurchase
+          initialName={search.trim()}
+          scannedCode={scannedCode}
+          libraryItem={newItemForm.libraryItem}
+          onDone={handleCreatedItems}
+        />
         <Button
           type="button"
           full
           variant="secondary"
           text="common.back"
-          onClick={() => setMaking(undefined)}
+          onClick={() => setNewItemForm(undefined)}
         />
       </div>
     )
@@ -102,7 +117,7 @@ export function ItemPicker({ mode, allowOutOfStock = false, code, onPick }: Prop
       )}
       {isBuying && (
         <>
-          <ItemLibraryHits text={search} onPick={(from) => setMaking({ from })} />
+          <ItemLibraryHits text={search} onPick={(libraryItem) => setNewItemForm({ libraryItem })} />
           <Button
             type="button"
             full
@@ -110,7 +125,7 @@ export function ItemPicker({ mode, allowOutOfStock = false, code, onPick }: Prop
             size="md"
             icon={<Plus size={20} />}
             text="items.new"
-            onClick={() => setMaking({})}
+            onClick={() => setNewItemForm({})}
           />
         </>
       )}
@@ -121,14 +136,21 @@ export function ItemPicker({ mode, allowOutOfStock = false, code, onPick }: Prop
           action={emptyListAction('addStock')}
         />
       )}
-      {rows?.length === 0 && isBuying && (search ? inLibrary?.length === 0 : kind) && (
+      {rows?.length === 0 && isBuying && (search ? libraryHits?.length === 0 : kind) && (
         <EmptyNote text="items.noneBuy" />
       )}
       {rows && rows.length > 0 && (
-        <ItemRows rows={rows.slice(0, shown)} mode={mode} allowOutOfStock={allowOutOfStock} onPick={onPick} />
+        <ItemRows
+          rows={rows.slice(0, visibleCount)}
+          mode={mode}
+          allowOutOfStock={allowOutOfStock}
+          onPick={onPick}
+        />
       )}
-      {rows && rows.length > shown && (
-        <LoadMoreOnScroll more={{ load: () => setShown(shown + rowsAtOnce), isBusy: false, error: null }} />
+      {rows && rows.length > visibleCount && (
+        <LoadMoreOnScroll
+          more={{ load: () => setVisibleCount(visibleCount + rowsPerPage), isBusy: false, error: null }}
+        />
       )}
     </div>
   )
@@ -144,9 +166,11 @@ function ItemRows({ rows, mode, allowOutOfStock, onPick }: RowsProps) {
   return (
     <CardList>
       {rows.map((item) => {
-        const left = availableQty(item)
-        const isOut = mode === 'sell' && left <= 0
-        const stock = isOut ? pick('items.out') : `${pick('items.inStock')} \u2066${formatNumber(left)}\u2069`
+        const availableCount = availableQty(item)
+        const isOut = mode === 'sell' && availableCount <= 0
+        const stockText = isOut
+          ? pick('items.out')
+          : `${pick('items.inStock')} \u2066${formatNumber(availableCount)}\u2069`
         return (
           <ListRow
             key={item.id}
@@ -156,7 +180,7 @@ function ItemRows({ rows, mode, allowOutOfStock, onPick }: RowsProps) {
             sub={
               <Facts>
                 {itemFacts(item, pick)}
-                <b className={`whitespace-nowrap ${isOut ? 'text-payable' : 'text-ink'}`}>{stock}</b>
+                <b className={`whitespace-nowrap ${isOut ? 'text-payable' : 'text-ink'}`}>{stockText}</b>
               </Facts>
             }
             right={<MoneyAmount value={item.price} tone={isOut ? 'muted' : 'ink'} />}
@@ -170,29 +194,29 @@ function ItemRows({ rows, mode, allowOutOfStock, onPick }: RowsProps) {
 
 /** Shows accessories that match the search when no phone does. */
 export function MatchingItems({ q, ...rest }: { q: string } & Pick<RowsProps, 'allowOutOfStock' | 'onPick'>) {
-  const { data: rows, error, refetch, isFetching } = usePickedFrom('sell', useDebouncedText(q), '')
+  const { data: rows, error, refetch, isFetching } = useItemsToPick('sell', useDebouncedText(q), '')
   // While the search is still running, show a loading state instead of "nothing found".
   if (!rows || (!rows.length && isFetching)) return <LoadState error={error} retry={refetch} />
   if (!rows.length) return <EmptyNote text="common.nothingFound" />
   return (
     <Section title="acc.title">
-      <ItemRows rows={rows.slice(0, rowsAtOnce)} mode="sell" {...rest} />
+      <ItemRows rows={rows.slice(0, rowsPerPage)} mode="sell" {...rest} />
     </Section>
   )
 }
 
-function usePickedFrom(mode: Props['mode'], q: string, category: string) {
-  const all = { sale_only: mode === 'sell' || undefined }
-  const query = queryString({ q, category, ...all })
-  const known = () => {
-    const items = queryCache.getQueryData<ItemRow[]>([activeShopKey(), allItemsPath])
-    const offered = items?.filter(
+function useItemsToPick(mode: Props['mode'], q: string, category: string) {
+  const saleFilter = { sale_only: mode === 'sell' || undefined }
+  const query = queryString({ q, category, ...saleFilter })
+  const searchCache = () => {
+    const cachedItems = queryCache.getQueryData<ItemRow[]>([activeShopKey(), allItemsPath])
+    const offeredItems = cachedItems?.filter(
       (item) => (mode === 'buy' || item.show_in_sale) && (!category || item.category === category),
     )
-    return offered && searchItems(offered, q)
+    return offeredItems && searchItems(offeredItems, q)
   }
   return useShopQuery(`/api/v1/accessories${query}`, {
     search: Boolean(q || category),
-    readPlaceholder: () => (isOnline() && q ? undefined : known()),
+    readPlaceholder: () => (isOnline() && q ? undefined : searchCache()),
   })
 }

@@ -18,24 +18,24 @@ export function PendingBoxItems() {
       empty="acc.none"
       keyOf={(row) => row.item_id + row.pending_from}
     >
-      {(thing) => <PendingRow thing={thing} />}
+      {(boxItem) => <PendingRow boxItem={boxItem} />}
     </VirtualRows>
   )
 }
 
-function PendingRow({ thing }: { thing: PendingBoxItem }) {
+function PendingRow({ boxItem }: { boxItem: PendingBoxItem }) {
   const { pick } = useUiLanguage()
-  const { item_id, pending_from, party_name, party_phone } = thing
+  const { item_id, pending_from, party_name, party_phone } = boxItem
   const deliver = useShopMutation('POST', () => `/api/v1/accessories/pending/${item_id}/deliver`)
-  const day = thing.promised_to_customer_at ?? thing.expected_at
+  const dueDate = boxItem.promised_to_customer_at ?? boxItem.expected_at
   return (
     <>
       <ListRow
         wrap
         title={
           <Facts>
-            {pick(`stock.acc.${thing.kind}`)}
-            {thing.device_label}
+            {pick(`stock.acc.${boxItem.kind}`)}
+            {boxItem.device_label}
           </Facts>
         }
         sub={
@@ -48,9 +48,9 @@ function PendingRow({ thing }: { thing: PendingBoxItem }) {
             <Facts>
               {party_name}
               {party_name && party_phone && <span className="number">{party_phone}</span>}
-              {day && <span className="number">{formatDate(day)}</span>}
+              {dueDate && <span className="number">{formatDate(dueDate)}</span>}
             </Facts>{' '}
-            {thing.overdue && <Badge text="repair.overdue" tone="bad" />}
+            {boxItem.overdue && <Badge text="repair.overdue" tone="bad" />}
           </>
         }
         actions={

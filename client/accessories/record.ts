@@ -15,10 +15,10 @@ export const itemTitle = (
 export const allItemsPath = '/api/v1/accessories'
 
 /** Searches a list of items on the device, without the server. */
-export const searchItems = (items: ItemRow[], typed: string): ItemRow[] =>
+export const searchItems = (items: ItemRow[], search: string): ItemRow[] =>
   searchGoods(
     items,
-    typed,
+    search,
     ({ words, sku, barcode, codes }) => ({
       words,
       codes: `${[sku, barcode, ...(codes ?? [])].join(' ')} `.toLowerCase(),
@@ -41,14 +41,14 @@ export const availableQty = ({ qty, fitted }: Pick<ItemRow, 'qty' | 'fitted'>) =
  * Creates a function that returns the label of a value. A value without a label, such as a kind that the shop has typed, is
  * returned unchanged.
  */
-const labelIn =
+const createLabelFunction =
   (prefix: string) =>
   (value: string): TextValue =>
     translator.has(prefix + value) ? buildTextKey(prefix, value) : { en: value }
 
-export const itemKindLabel = labelIn('acc.cat.')
-export const gradeLabel = labelIn('acc.grades.')
-export const unitLabel = labelIn('acc.units.')
+export const itemKindLabel = createLabelFunction('acc.cat.')
+export const gradeLabel = createLabelFunction('acc.grades.')
+export const unitLabel = createLabelFunction('acc.units.')
 
 export const useItemOptions = () => useShopQuery('/api/v1/accessories/options')
 
@@ -56,10 +56,14 @@ export const useItemQuery = (id?: string | null) => useShopQuery(id ? `/api/v1/a
 
 /** Lists the kinds to show as chips. The default kinds come first. */
 export function useItemKinds(): string[] {
-  const known: readonly string[] = useShopQuery('/api/v1/accessories/categories').data ?? defaultItemKinds
-  const offered = new Set([...defaultItemKinds.filter((kind) => known.includes(kind)), ...known])
-  for (const kind of hiddenItemKinds) offered.delete(kind)
-  return [...offered]
+  const existingKinds: readonly string[] =
+    useShopQuery('/api/v1/accessories/categories').data ?? defaultItemKinds
+  const offeredKinds = new Set([
+    ...defaultItemKinds.filter((kind) => existingKinds.includes(kind)),
+    ...existingKinds,
+  ])
+  for (const kind of hiddenItemKinds) offeredKinds.delete(kind)
+  return [...offeredKinds]
 }
 
 export const useDeleteItem = () =>

@@ -32,7 +32,7 @@ export function AdminPage() {
   const { pick } = useUiLanguage()
   const navigate = useNavigate()
   const [newShop, setNewShop] = useState<{ request?: ShopRequest } | null>(null)
-  const { opened, open, close } = useOpenedShop()
+  const { opened, openShop, closeShop } = useOpenedShop()
   return (
     <div className="space-y-4">
       <PageHeader
@@ -63,19 +63,19 @@ export function AdminPage() {
           </WithHelp>
           <AppLinkCard />
           <ShopRequests onOpenShop={(request) => setNewShop({ request })} />
-          <PasswordRequests onSetPassword={(requester) => open({ id: requester.shop_id, requester })} />
+          <PasswordRequests onSetPassword={(requester) => openShop({ id: requester.shop_id, requester })} />
         </Column>
         <Column>
-          <ShopList onOpen={(shop) => open({ id: shop.id, shop })} />
+          <ShopList onOpen={(shop) => openShop({ id: shop.id, shop })} />
         </Column>
       </Columns>
       {newShop && <NewShopSheet request={newShop.request} onClose={() => setNewShop(null)} />}
-      {opened && <ShopSheet key={opened.shop.id} {...opened} onClose={close} />}
+      {opened && <ShopSheet key={opened.shop.id} {...opened} onClose={closeShop} />}
     </div>
   )
 }
 
-interface Wanted {
+interface ShopToOpen {
   id: string
   shop?: CustomerShop
   requester?: PasswordRequest
@@ -83,40 +83,48 @@ interface Wanted {
 
 /** Returns the shop whose panel is open, and functions that open and close the panel. */
 function useOpenedShop() {
-  const [address] = useSearchParams()
+  const [params] = useSearchParams()
   // Read the URL only when the page opens. Otherwise a closed panel would open again.
-  const [wanted, open] = useState<Wanted | null>(address.has('shop') ? { id: address.get('shop')! } : null)
-  const { data: all } = useShops('')
-  const shop = wanted?.shop ?? all?.find(({ id }) => id === wanted?.id)
+  const [shopToOpen, openShop] = useState<ShopToOpen | null>(
+    params.has('shop') ? { id: params.get('shop')! } : null,
+  )
+  const { data: allShops } = useShops('')
+  const shop = shopToOpen?.shop ?? allShops?.find(({ id }) => id === shopToOpen?.id)
   // Store the shop here: if the provider moves it to the bin, it disappears from the list while its panel is still open.
-  if (wanted && shop && !wanted.shop) open({ ...wanted, shop })
-  return { opened: shop && { shop, requester: wanted?.requester }, open, close: () => open(null) }
+  if (shopToOpen && shop && !shopToOpen.shop) openShop({ ...shopToOpen, shop })
+  return {
+    opened: shop && { shop, requester: shopToOpen?.requester },
+    openShop,
+    closeShop: () => openShop(null),
+  }
 }
 
 function ShopList({ onOpen }: { onOpen: (shop: CustomerShop) => void }) {
   const { pick } = useUiLanguage()
   const [q, setQ] = useState('')
-  const [inBin, setInBin] = useState(false)
-  const live = useShops(q)
-  const binned = useShopQuery(`/api/v1/admin/shops${queryString({ deleted: true, q })}`, { search: true })
-  const { data, error, refetch } = inBin ? binned : live
+  const [showsBin, setShowsBin] = useState(false)
+  const liveShops = useShops(q)
+  const binnedShops = useShopQuery(`/api/v1/admin/shops${queryString({ deleted: true, q })}`, {
+    search: true,
+  })
+  const { data, error, refetch } = showsBin ? binnedShops : liveShops
   return (
     <div className="space-y-3">
       <SearchBox value={q} onChange={setQ} placeholder="common.search" />
       <Tabs
         options={[
-          { value: false, text: 'common.all', count: live.data?.length ?? 0 },
-          { value: true, text: 'admin.bin.filter', count: binned.data?.length ?? 0 },
+          { value: false, text: 'common.all', count: liveShops.data?.length ?? 0 },
+          { value: true, text: 'admin.bin.filter', count: binnedShops.data?.length ?? 0 },
         ]}
-        value={inBin}
-        onChange={setInBin}
+        value={showsBin}
+        onChange={setShowsBin}
       />
       <Section title="admin.shops" help="admin.shops">
         <VirtualRows
           rows={data}
           error={error}
           retry={refetch}
-          empty={q || inBin ? 'common.nothingFound' : 'admin.none'}
+          empty={q || showsBin ? 'common.nothingFound' : 'admin.none'}
           keyOf={({ id }) => id}
         >
           {(shop) => (

@@ -10,8 +10,8 @@ export function AppLinkCard() {
   const { pick } = useUiLanguage()
   const [copied, setCopied] = useState(false)
   useEffect(() => {
-    const over = copied ? setTimeout(() => setCopied(false), 2_500) : undefined
-    return () => clearTimeout(over)
+    const timer = copied ? setTimeout(() => setCopied(false), 2_500) : undefined
+    return () => clearTimeout(timer)
   }, [copied])
   if (!useHasAndroidApp()) return null
 
@@ -22,7 +22,7 @@ export function AppLinkCard() {
     await navigator.clipboard.writeText(appDownloadLink)
     setCopied(true)
   }
-  const look = { variant: 'secondary', size: 'md' } as const
+  const buttonProps = { variant: 'secondary', size: 'md' } as const
   return (
     <Card title="appLink.title" icon={<Smartphone />} help="admin.appLink">
       <p dir="ltr" className="truncate text-sm">
@@ -30,10 +30,10 @@ export function AppLinkCard() {
       </p>
       <Text text="appLink.hint" size="sm" tone="muted" />
       <div className="grid grid-cols-3 gap-2 *:px-1">
-        <ButtonLink {...look} text="appLink.download" href={appDownloadLink} download />
-        <ButtonLink {...look} text={{ en: 'WhatsApp' }} href={whatsappLink(null, message)} />
+        <ButtonLink {...buttonProps} text="appLink.download" href={appDownloadLink} download />
+        <ButtonLink {...buttonProps} text={{ en: 'WhatsApp' }} href={whatsappLink(null, message)} />
         <Button
-          {...look}
+          {...buttonProps}
           type="button"
           icon={copied ? <Check size={18} /> : <Share2 size={18} />}
           text={copied ? 'appLink.copied' : 'appLink.share'}

@@ -20,11 +20,11 @@ export function ControlShell() {
   useEffect(() => {
     if (!accessToken) return
     signedOutHere = false
-    rememberPlace(null)
+    rememberNextPage(null)
   }, [accessToken])
 
   if (!accessToken) {
-    if (!signedOutHere) rememberPlace(pathname)
+    if (!signedOutHere) rememberNextPage(pathname)
     return <Navigate to="/login" replace />
   }
   return (
@@ -35,13 +35,13 @@ export function ControlShell() {
           {isProvider && <TabRow />}
         </div>
       </header>
-      <main className="mx-auto max-w-5xl p-4 pb-16">{isProvider ? <Outlet /> : <Denied />}</main>
+      <main className="mx-auto max-w-5xl p-4 pb-16">{isProvider ? <Outlet /> : <AccessDenied />}</main>
     </div>
   )
 }
 
 /** Saves the page that opens after the next sign-in. `null`: the home screen. */
-function rememberPlace(path: string | null) {
+function rememberNextPage(path: string | null) {
   try {
     if (path) sessionStorage.setItem('veltora.next', path)
     else sessionStorage.removeItem('veltora.next')
@@ -60,7 +60,7 @@ function TopLine() {
   }
   return (
     <div className="flex flex-wrap items-center gap-3">
-      <Mark tone="bg-ink text-white" />
+      <ShieldIcon tone="bg-ink text-white" />
       <div className="min-w-40 flex-1">
         <Text text="control.title" size="lg" bold />
         <p className="truncate text-xs text-muted">
@@ -79,7 +79,7 @@ function TopLine() {
   )
 }
 
-const Mark = ({ tone }: { tone: string }) => (
+const ShieldIcon = ({ tone }: { tone: string }) => (
   <span className={`grid size-11 shrink-0 place-items-center rounded-control ${tone}`}>
     <ShieldCheck />
   </span>
@@ -133,7 +133,7 @@ function Tab({
   )
 }
 
-function Denied() {
+function AccessDenied() {
   const { pick, cls } = useUiLanguage()
   usePageTitle('control.denied')
   return (
@@ -141,7 +141,7 @@ function Denied() {
       data-testid="control-denied"
       className="card mx-auto mt-10 flex max-w-md flex-col items-center gap-3 p-8"
     >
-      <Mark tone="bg-payable text-surface" />
+      <ShieldIcon tone="bg-payable text-surface" />
       <h1>
         <Text text="control.denied" size="xl" align="center" bold />
       </h1>

@@ -33,7 +33,7 @@ const newShopDefaults = {
 }
 type NewShop = typeof newShopDefaults
 
-const fromRequest = ({ id, shop_name, city, name, phone }: ShopRequest): NewShop => ({
+const newShopFromRequest = ({ id, shop_name, city, name, phone }: ShopRequest): NewShop => ({
   ...newShopDefaults,
   shop_name,
   city: city ?? '',
@@ -50,49 +50,53 @@ export function NewShopSheet({
   request: ShopRequest | undefined
   onClose: () => void
 }) {
-  const [form, setForm] = useState(() => (request ? fromRequest(request) : newShopDefaults))
-  const opening = useShopMutation('POST', () => '/api/v1/admin/shops')
-  const field = <Name extends keyof NewShop>(name: Name) => ({
+  const [form, setForm] = useState(() => (request ? newShopFromRequest(request) : newShopDefaults))
+  const createShop = useShopMutation('POST', () => '/api/v1/admin/shops')
+  const fieldProps = <Name extends keyof NewShop>(name: Name) => ({
     value: form[name],
-    onChange: (value: NewShop[Name]) => setForm((before) => ({ ...before, [name]: value })),
+    onChange: (value: NewShop[Name]) => setForm((previous) => ({ ...previous, [name]: value })),
   })
   const isComplete =
     form.shop_name.trim().length >= 2 &&
     form.owner_name.trim().length >= 2 &&
     isValidPhone(form.phone) &&
     form.password.length >= minPasswordLength
-  const startAnew = () => {
-    opening.reset()
+  const startNewShop = () => {
+    createShop.reset()
     setForm(newShopDefaults)
   }
   return (
-    <BottomSheet open onClose={onClose} title={opening.data ? 'admin.created' : 'admin.newShop'}>
-      {opening.data ? (
-        <OpenedShop shop={opening.data} password={opening.variables.password} onAnother={startAnew} />
+    <BottomSheet open onClose={onClose} title={createShop.data ? 'admin.created' : 'admin.newShop'}>
+      {createShop.data ? (
+        <CreatedShop
+          shop={createShop.data}
+          password={createShop.variables.password}
+          onNewShop={startNewShop}
+        />
       ) : (
         <Form
           onSubmit={() =>
-            opening.mutate({ ...form, city: form.city || null, phone: phoneForApi(form.phone) })
+            createShop.mutate({ ...form, city: form.city || null, phone: phoneForApi(form.phone) })
           }
         >
-          <TextField label="auth.shopName" help="admin.shopName" {...field('shop_name')} />
-          <TextField label="auth.city" help="admin.city" {...field('city')} />
-          <TextField label="admin.ownerName" help="admin.ownerName" {...field('owner_name')} />
-          <PhoneField label="admin.ownerPhone" help="admin.ownerPhone" {...field('phone')} />
+          <TextField label="auth.shopName" help="admin.shopName" {...fieldProps('shop_name')} />
+          <TextField label="auth.city" help="admin.city" {...fieldProps('city')} />
+          <TextField label="admin.ownerName" help="admin.ownerName" {...fieldProps('owner_name')} />
+          <PhoneField label="admin.ownerPhone" help="admin.ownerPhone" {...fieldProps('phone')} />
           <TextField
             label="admin.password"
             help="admin.password"
             dir="ltr"
             autoComplete="off"
-            {...field('password')}
+            {...fieldProps('password')}
           />
           <div>
             <FieldLabel label="admin.language" help="admin.language" />
-            <SegmentedChoice options={languages} {...field('locale')} />
+            <SegmentedChoice options={languageOptions} {...fieldProps('locale')} />
           </div>
-          <TradeLinePicker {...field('modules')} />
+          <TradeLinePicker {...fieldProps('modules')} />
           <SaveButton
-            write={opening}
+            write={createShop}
             text="admin.newShop"
             icon={<Store size={20} />}
             disabled={!isComplete}
@@ -103,19 +107,19 @@ export function NewShopSheet({
   )
 }
 
-const languages = [
+const languageOptions = [
   { value: 'ur', text: 'docLang.ur' },
   { value: 'en', text: 'docLang.en' },
 ] as const
 
-function OpenedShop({
+function CreatedShop({
   shop,
   password,
-  onAnother,
+  onNewShop,
 }: {
   shop: CustomerShop
   password: string
-  onAnother: () => void
+  onNewShop: () => void
 }) {
   const message = [
     shop.name,
@@ -148,7 +152,7 @@ function OpenedShop({
         variant="secondary"
         icon={<Plus size={20} />}
         text="admin.another"
-        onClick={onAnother}
+        onClick={onNewShop}
       />
     </div>
   )

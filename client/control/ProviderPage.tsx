@@ -20,13 +20,13 @@ const tabs = [
 
 /** Shows how many shops use Veltora, and whether they use the provider's server or one of their own. */
 export function ProviderPage() {
-  const [address, setAddress] = useSearchParams()
-  const tab = address.get('tab') === 'shops' ? 'shops' : 'overview'
+  const [params, setParams] = useSearchParams()
+  const tab = params.get('tab') === 'shops' ? 'shops' : 'overview'
   return (
     <div data-testid="provider-page" className="mx-auto max-w-2xl space-y-4">
       <PageHeader title="prov.title" help="provider.page" />
       <WithHelp help="provider.tabs">
-        <SegmentedChoice options={tabs} value={tab} onChange={(chosen) => setAddress({ tab: chosen })} />
+        <SegmentedChoice options={tabs} value={tab} onChange={(chosen) => setParams({ tab: chosen })} />
       </WithHelp>
       {tab === 'shops' ? <UsageShopList /> : <UsageOverview />}
       <Text text="admin.only" size="sm" tone="muted" />

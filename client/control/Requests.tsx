@@ -31,7 +31,7 @@ export function ShopRequests({ onOpenShop }: { onOpenShop: (request: ShopRequest
               kind="shop"
               request={request}
               title={<ShopName name={request.shop_name} city={request.city} />}
-              who={request.name}
+              requesterName={request.name}
               note={request.note}
             >
               <ChipButton
@@ -95,20 +95,20 @@ interface RowProps {
   kind: 'shop' | 'password'
   request: ShopRequest | PasswordRequest
   title: ReactNode
-  who?: string
+  requesterName?: string
   note?: string | null
   /** The buttons for this request, in addition to the one that marks it as done. */
   children: ReactNode
 }
 
-function RequestRow({ kind, request, title, who, note, children }: RowProps) {
-  const done = useShopMutation('POST', () => `/api/v1/admin/${kind}-requests/${request.id}/done`)
+function RequestRow({ kind, request, title, requesterName, note, children }: RowProps) {
+  const markDone = useShopMutation('POST', () => `/api/v1/admin/${kind}-requests/${request.id}/done`)
   return (
     <div className="space-y-1.5 px-4 py-3">
       <p className="font-semibold">{title}</p>
       <p className="text-sm text-muted">
         <Facts>
-          {who}
+          {requesterName}
           <span className="number">{request.phone}</span>
           <span className="number">{formatDate(request.created_at)}</span>
         </Facts>
@@ -121,10 +121,10 @@ function RequestRow({ kind, request, title, who, note, children }: RowProps) {
       <div className="flex items-center gap-1.5">
         {children}
         <span className="ms-auto">
-          <IconButton icon={<Check size={20} />} label="admin.markDone" onClick={() => done.mutate()} />
+          <IconButton icon={<Check size={20} />} label="admin.markDone" onClick={() => markDone.mutate()} />
         </span>
       </div>
-      <ErrorNote error={done.error} />
+      <ErrorNote error={markDone.error} />
     </div>
   )
 }

@@ -29,21 +29,28 @@ export const ShopBinCard = (props: Props) =>
 const bringIntoView = (box: HTMLElement | null) => box?.scrollIntoView({ block: 'end' })
 
 function MoveToBin({ shop, onChanged }: Props) {
-  const [isAsking, setAsking] = useState(false)
-  const [name, setName] = useState('')
+  const [isConfirming, setConfirming] = useState(false)
+  const [typedName, setTypedName] = useState('')
   const [reason, setReason] = useState('')
-  const moving = useShopMutation('POST', () => `/api/v1/admin/shops/${shop.id}/delete`)
+  const moveToBin = useShopMutation('POST', () => `/api/v1/admin/shops/${shop.id}/delete`)
   const cancel = () => {
-    setAsking(false)
-    moving.reset()
+    setConfirming(false)
+    moveToBin.reset()
   }
   return (
-    <div ref={isAsking ? bringIntoView : null} data-testid="shop-bin" className="border-t border-line pt-4">
+    <div
+      ref={isConfirming ? bringIntoView : null}
+      data-testid="shop-bin"
+      className="border-t border-line pt-4"
+    >
       <Section title="admin.bin.title" help="admin.bin">
-        {isAsking ? (
+        {isConfirming ? (
           <Form
             onSubmit={() =>
-              moving.mutate({ confirm_name: name, reason: reason.trim() || null }, { onSuccess: onChanged })
+              moveToBin.mutate(
+                { confirm_name: typedName, reason: reason.trim() || null },
+                { onSuccess: onChanged },
+              )
             }
           >
             <Alert text="admin.bin.warn" />
@@ -53,8 +60,8 @@ function MoveToBin({ shop, onChanged }: Props) {
               placeholder={shop.name}
               autoComplete="off"
               data-testid="bin-confirm"
-              value={name}
-              onChange={setName}
+              value={typedName}
+              onChange={setTypedName}
             />
             <TextField
               label="admin.bin.reason"
@@ -63,15 +70,15 @@ function MoveToBin({ shop, onChanged }: Props) {
               value={reason}
               onChange={setReason}
             />
-            <ErrorNote error={moving.error} />
+            <ErrorNote error={moveToBin.error} />
             <div className="grid grid-cols-2 gap-2">
               <Button type="button" variant="secondary" text="common.cancel" onClick={cancel} />
               <Button
                 variant="danger"
                 text="admin.bin.confirm"
                 data-testid="bin-delete"
-                disabled={!isSameName(name, shop.name)}
-                loading={moving.isPending}
+                disabled={!isSameName(typedName, shop.name)}
+                loading={moveToBin.isPending}
               />
             </div>
           </Form>
@@ -84,7 +91,7 @@ function MoveToBin({ shop, onChanged }: Props) {
             icon={<Trash2 size={20} />}
             text="admin.bin.delete"
             data-testid="shop-delete"
-            onClick={() => setAsking(true)}
+            onClick={() => setConfirming(true)}
           />
         )}
       </Section>
@@ -93,7 +100,7 @@ function MoveToBin({ shop, onChanged }: Props) {
 }
 
 function InBin({ shop, onChanged }: Props) {
-  const restoring = useShopMutation('POST', () => `/api/v1/admin/shops/${shop.id}/restore`)
+  const restore = useShopMutation('POST', () => `/api/v1/admin/shops/${shop.id}/restore`)
   return (
     <div data-testid="shop-in-bin" className="space-y-3">
       <Notice title="admin.bin.inBin" help="admin.bin" tone="payable" icon={<Trash2 size={20} />} />
@@ -104,11 +111,11 @@ function InBin({ shop, onChanged }: Props) {
         </p>
       )}
       <SaveButton
-        write={restoring}
+        write={restore}
         icon={<ArchiveRestore size={20} />}
         text="admin.bin.restore"
         data-testid="shop-restore"
-        onClick={() => restoring.mutate({}, { onSuccess: onChanged })}
+        onClick={() => restore.mutate({}, { onSuccess: onChanged })}
       />
     </div>
   )

@@ -25,13 +25,13 @@ import { siteAddress } from './handover.ts'
 /** Sets a new password or PIN for the user who has asked for one. If nobody has asked, sets it for the shop's owner. */
 export function ShopSecrets({
   shop,
-  requester: asked,
+  requester: initialRequester,
 }: {
   shop: CustomerShop
   requester: PasswordRequest | undefined
 }) {
   const { pick } = useUiLanguage()
-  const [requester, setRequester] = useState(asked)
+  const [requester, setRequester] = useState(initialRequester)
   return (
     <>
       <Section title="admin.ownerPassword" help="admin.ownerPassword">
@@ -61,28 +61,34 @@ export function ShopSecrets({
 /**
  * The password or PIN that was just set, and the user's phone number. It is shown until the sheet is closed, and saved nowhere.
  */
-interface Given {
+interface SavedSecret {
   phone: string
   secret: string
 }
 
-const GivenLine = ({ phone, secret }: Given) => (
+const SavedSecretLine = ({ phone, secret }: SavedSecret) => (
   <p dir="ltr" className="number text-lg font-bold break-all">{`${phone} · ${secret}`}</p>
 )
 
 function PasswordCard({ shop, userId }: { shop: CustomerShop; userId: string | undefined }) {
   const [password, setPassword] = useState('')
-  const [given, setGiven] = useState<Given>()
-  const saving = useShopMutation('POST', () => `/api/v1/admin/shops/${shop.id}/owner-password`)
+  const [savedSecret, setSavedSecret] = useState<SavedSecret>()
+  const save = useShopMutation('POST', () => `/api/v1/admin/shops/${shop.id}/owner-password`)
   const onSuccess = ({ phone }: { phone: string }) => {
-    setGiven({ phone, secret: password })
+    setSavedSecret({ phone, secret: password })
     setPassword('')
   }
   const message =
-    given &&
-    [shop.name, 'Veltora', `Login: ${given.phone}`, `New password: ${given.secret}`, siteAddress].join('\n')
+    savedSecret &&
+    [
+      shop.name,
+      'Veltora',
+      `Login: ${savedSecret.phone}`,
+      `New password: ${savedSecret.secret}`,
+      siteAddress,
+    ].join('\n')
   return (
-    <Form focus={false} onSubmit={() => saving.mutate({ password, user_id: userId }, { onSuccess })}>
+    <Form focus={false} onSubmit={() => save.mutate({ password, user_id: userId }, { onSuccess })}>
       <div className="grid grid-cols-[1fr_auto] items-end gap-2">
         <TextField
           label="admin.password"
@@ -97,19 +103,19 @@ function PasswordCard({ shop, userId }: { shop: CustomerShop; userId: string | u
           variant="secondary"
           text="common.save"
           disabled={password.length < minPasswordLength}
-          loading={saving.isPending}
+          loading={save.isPending}
         />
       </div>
-      <ErrorNote error={saving.error} />
-      {given && (
+      <ErrorNote error={save.error} />
+      {savedSecret && (
         <Notice title="admin.pwSet" tone="ok">
-          <GivenLine {...given} />
+          <SavedSecretLine {...savedSecret} />
           <ButtonLink
             full
             size="md"
             icon={<MessageCircle size={20} />}
             text="admin.sendWhatsapp"
-            href={whatsappLink(given.phone, message)}
+            href={whatsappLink(savedSecret.phone, message)}
           />
         </Notice>
       )}
@@ -119,16 +125,16 @@ function PasswordCard({ shop, userId }: { shop: CustomerShop; userId: string | u
 
 function ShopPinCard({ shopId, userId }: { shopId: string; userId: string | undefined }) {
   const [pin, setPin] = useState('')
-  const [given, setGiven] = useState<Given>()
+  const [savedSecret, setSavedSecret] = useState<SavedSecret>()
   const [showsHistory, setShowsHistory] = useState(false)
-  const saving = useShopMutation('POST', () => `/api/v1/admin/shops/${shopId}/owner-pin`)
+  const save = useShopMutation('POST', () => `/api/v1/admin/shops/${shopId}/owner-pin`)
   const onSuccess = ({ phone }: { phone: string }) => {
-    setGiven({ phone, secret: pin })
+    setSavedSecret({ phone, secret: pin })
     setPin('')
   }
   return (
     <div data-testid="admin-cred" className="space-y-2">
-      <Form focus={false} onSubmit={() => saving.mutate({ pin, user_id: userId }, { onSuccess })}>
+      <Form focus={false} onSubmit={() => save.mutate({ pin, user_id: userId }, { onSuccess })}>
         <div className="grid grid-cols-[1fr_auto] items-end gap-2">
           <TextField
             label="cred.newPin"
@@ -144,13 +150,13 @@ function ShopPinCard({ shopId, userId }: { shopId: string; userId: string | unde
             text="common.save"
             data-testid="admin-pin-save"
             disabled={pin.length < minPinLength}
-            loading={saving.isPending}
+            loading={save.isPending}
           />
         </div>
-        <ErrorNote error={saving.error} />
-        {given && (
+        <ErrorNote error={save.error} />
+        {savedSecret && (
           <Notice title="cred.pinSet" tone="ok">
-            <GivenLine {...given} />
+            <SavedSecretLine {...savedSecret} />
           </Notice>
         )}
       </Form>
@@ -159,12 +165,12 @@ function ShopPinCard({ shopId, userId }: { shopId: string; userId: string | unde
         data-testid="admin-cred-history"
         onClick={() => setShowsHistory(!showsHistory)}
       />
-      {showsHistory && <History shopId={shopId} />}
+      {showsHistory && <CredentialHistory shopId={shopId} />}
     </div>
   )
 }
 
-function History({ shopId }: { shopId: string }) {
+function CredentialHistory({ shopId }: { shopId: string }) {
   const { data, error, refetch } = useShopQuery(`/api/v1/admin/shops/${shopId}/credential-history`)
   if (data) return <CredentialList rows={data} />
   return error ? <LoadState error={error} retry={refetch} /> : <Text text="common.loading" tone="muted" />

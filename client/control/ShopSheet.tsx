@@ -31,9 +31,9 @@ interface Props {
 }
 
 /** Everything that the provider can do for one customer. */
-export function ShopSheet({ shop: tapped, requester, onClose }: Props) {
+export function ShopSheet({ shop: initialShop, requester, onClose }: Props) {
   const { pick } = useUiLanguage()
-  const [shop, onChanged] = useState(tapped)
+  const [shop, setShop] = useState(initialShop)
   return (
     <BottomSheet open onClose={onClose} title={{ en: shop.name }}>
       <div className="space-y-5">
@@ -48,11 +48,11 @@ export function ShopSheet({ shop: tapped, requester, onClose }: Props) {
           <>
             <EnterShop id={shop.id} />
             <ShopSecrets shop={shop} requester={requester} />
-            <TradeLines shop={shop} onChanged={onChanged} />
-            <NewBranch shop={shop} onChanged={onChanged} />
+            <TradeLines shop={shop} onChanged={setShop} />
+            <NewBranch shop={shop} onChanged={setShop} />
           </>
         )}
-        <ShopBinCard key={shop.deleted_at} shop={shop} onChanged={onChanged} />
+        <ShopBinCard key={shop.deleted_at} shop={shop} onChanged={setShop} />
       </div>
     </BottomSheet>
   )
@@ -60,7 +60,7 @@ export function ShopSheet({ shop: tapped, requester, onClose }: Props) {
 
 function EnterShop({ id }: { id: string }) {
   const navigate = useNavigate()
-  const entering = useMutation({
+  const enterShop = useMutation({
     async mutationFn() {
       await apiPost(`/api/v1/admin/shops/${id}/enter`)
       // Load the provider's rights in this shop before switching to it, so that he stays on this page if the request fails.
@@ -79,11 +79,11 @@ function EnterShop({ id }: { id: string }) {
           full
           icon={<LogIn size={20} />}
           text="admin.openShop"
-          loading={entering.isPending}
-          onClick={() => entering.mutate()}
+          loading={enterShop.isPending}
+          onClick={() => enterShop.mutate()}
         />
       </WithHelp>
-      <ErrorNote error={entering.error} />
+      <ErrorNote error={enterShop.error} />
     </div>
   )
 }
@@ -95,11 +95,11 @@ interface PartProps {
 
 function TradeLines({ shop, onChanged }: PartProps) {
   const [modules, setModules] = useState(shop.modules_custom ? shop.modules : null)
-  const saving = useShopMutation('PATCH', () => `/api/v1/admin/shops/${shop.id}/modules`)
+  const save = useShopMutation('PATCH', () => `/api/v1/admin/shops/${shop.id}/modules`)
   return (
-    <Form focus={false} onSubmit={() => saving.mutate({ modules }, { onSuccess: onChanged })}>
+    <Form focus={false} onSubmit={() => save.mutate({ modules }, { onSuccess: onChanged })}>
       <TradeLinePicker value={modules} onChange={setModules} />
-      <SaveButton write={saving} variant="secondary" text="admin.saveModules" />
+      <SaveButton write={save} variant="secondary" text="admin.saveModules" />
     </Form>
   )
 }
@@ -107,20 +107,20 @@ function TradeLines({ shop, onChanged }: PartProps) {
 function NewBranch({ shop, onChanged }: PartProps) {
   const [name, setName] = useState('')
   const [city, setCity] = useState('')
-  const adding = useShopMutation('POST', () => `/api/v1/admin/shops/${shop.id}/branches`)
-  const onSuccess = (grown: CustomerShop) => {
-    onChanged(grown)
+  const addBranch = useShopMutation('POST', () => `/api/v1/admin/shops/${shop.id}/branches`)
+  const onSuccess = (updatedShop: CustomerShop) => {
+    onChanged(updatedShop)
     setName('')
     setCity('')
   }
   return (
     <Section title="admin.addBranch" help="admin.addBranch">
-      <Form focus={false} onSubmit={() => adding.mutate({ name, city: city || null }, { onSuccess })}>
+      <Form focus={false} onSubmit={() => addBranch.mutate({ name, city: city || null }, { onSuccess })}>
         <Text text="admin.branchHint" size="sm" tone="muted" />
         <TextField label="auth.shopName" help="admin.branchName" value={name} onChange={setName} />
         <TextField label="auth.city" help="admin.city" value={city} onChange={setCity} />
         <SaveButton
-          write={adding}
+          write={addBranch}
           variant="secondary"
           text="admin.addBranch"
           disabled={name.trim().length < 2}

@@ -31,7 +31,7 @@ export function UsageShopList() {
   const { pick } = useUiLanguage()
   const [q, setQ] = useState('')
   const [deployment, setDeployment] = useState<Deployment | ''>('')
-  const [opened, setOpened] = useState<UsageShop | null>(null)
+  const [openedShop, setOpenedShop] = useState<UsageShop | null>(null)
   const query = queryString({ q, deployment })
   const { data, error, refetch } = useShopQuery(`/api/v1/admin/business/shops${query}`, { search: true })
   return (
@@ -68,12 +68,14 @@ export function UsageShopList() {
                   </span>
                 </>
               }
-              onClick={() => setOpened(shop)}
+              onClick={() => setOpenedShop(shop)}
             />
           )}
         </VirtualRows>
       </div>
-      {opened && <UsageShopSheet shop={opened} onChanged={setOpened} onClose={() => setOpened(null)} />}
+      {openedShop && (
+        <UsageShopSheet shop={openedShop} onChanged={setOpenedShop} onClose={() => setOpenedShop(null)} />
+      )}
     </div>
   )
 }
@@ -102,9 +104,9 @@ interface SheetProps {
 function UsageShopSheet({ shop, onChanged, onClose }: SheetProps) {
   const { pick } = useUiLanguage()
   const navigate = useNavigate()
-  const moving = useShopMutation('PATCH', () => `/api/v1/admin/shops/${shop.shop_id}/deployment`)
-  const move = (deployment: Deployment) =>
-    moving.mutate({ deployment }, { onSuccess: () => onChanged({ ...shop, deployment }) })
+  const save = useShopMutation('PATCH', () => `/api/v1/admin/shops/${shop.shop_id}/deployment`)
+  const changeDeployment = (deployment: Deployment) =>
+    save.mutate({ deployment }, { onSuccess: () => onChanged({ ...shop, deployment }) })
   return (
     <BottomSheet open onClose={onClose} title={{ en: shop.name }}>
       <div data-testid="prov-shop-sheet" className="space-y-4">
@@ -123,9 +125,9 @@ function UsageShopSheet({ shop, onChanged, onClose }: SheetProps) {
         )}
         <div>
           <FieldLabel label="prov.deployment" help="provider.deployment" />
-          <SegmentedChoice options={deployments} value={shop.deployment} onChange={move} />
+          <SegmentedChoice options={deployments} value={shop.deployment} onChange={changeDeployment} />
         </div>
-        <ErrorNote error={moving.error} />
+        <ErrorNote error={save.error} />
         <Button
           type="button"
           full

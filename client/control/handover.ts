@@ -10,9 +10,9 @@ export const appDownloadLink = `${siteAddress}/app.apk`
 export const useHasAndroidApp = () => useShopQuery('/api/v1/public/info').data?.android_app === true
 
 /** Creates a password that is easy to say on the phone: `vq` and seven digits. */
-export const makeShopPassword = () => `vq${drawBetween(1000, 9999)}${drawBetween(100, 999)}`
+export const makeShopPassword = () => `vq${randomBetween(1000, 9999)}${randomBetween(100, 999)}`
 
-function drawBetween(least: number, most: number): number {
-  const [drawn] = crypto.getRandomValues(new Uint32Array(1))
-  return least + (drawn! % (most - least + 1))
+function randomBetween(min: number, max: number): number {
+  const [randomValue] = crypto.getRandomValues(new Uint32Array(1))
+  return min + (randomValue! % (max - min + 1))
 }

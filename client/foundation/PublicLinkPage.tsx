@@ -41,24 +41,24 @@ export function PublicLinkPage<Answer extends { shop: PublicShop }>({
   const [tries, setTries] = useState(0)
   // biome-ignore lint/correctness/useExhaustiveDependencies: every further try reads again
   useEffect(() => {
-    let isShown = true
+    let isCurrent = true
     setError(undefined)
     read(encodeURIComponent(token)).then(
-      (found) => {
-        if (!isShown) return
-        speakLikeShop(found.shop.locale)
-        setAnswer(found)
+      (loadedAnswer) => {
+        if (!isCurrent) return
+        switchToShopLanguage(loadedAnswer.shop.locale)
+        setAnswer(loadedAnswer)
       },
-      (failure) => isShown && setError(failure),
+      (failure) => isCurrent && setError(failure),
     )
     return () => {
-      isShown = false
+      isCurrent = false
     }
   }, [read, token, tries])
   // Load the data again when the customer returns to the page, perhaps days later.
   useEffect(() => onPageVisible(() => setTries((count) => count + 1)), [])
   usePageTitle(title, answer ? nameOf(answer.shop) : 'app.name')
-  const isGone = error instanceof ApiError && [400, 404, 410, 422].includes(error.status)
+  const isLinkInvalid = error instanceof ApiError && [400, 404, 410, 422].includes(error.status)
   return (
     <main className="mx-auto max-w-md space-y-4 p-4">
       <SegmentedChoice
@@ -66,14 +66,14 @@ export function PublicLinkPage<Answer extends { shop: PublicShop }>({
         value={language}
         onChange={switchLanguage}
       />
-      {isGone && (
+      {isLinkInvalid && (
         <>
           <h1 className="sr-only">{pickFrom(language, title)}</h1>
           <Alert text={notFoundText} />
         </>
       )}
-      {!answer && !isGone && <LoadState error={error} retry={() => setTries(tries + 1)} />}
-      {answer && !isGone && (
+      {!answer && !isLinkInvalid && <LoadState error={error} retry={() => setTries(tries + 1)} />}
+      {answer && !isLinkInvalid && (
         <>
           <header>
             <h1>
@@ -89,8 +89,8 @@ export function PublicLinkPage<Answer extends { shop: PublicShop }>({
 }
 
 /** Switches to the shop's language, unless the visitor has chosen one himself. */
-function speakLikeShop(locale: string) {
-  const language = uiLanguages.find((one) => one === locale)
+function switchToShopLanguage(locale: string) {
+  const language = uiLanguages.find((candidate) => candidate === locale)
   try {
     if (language && !localStorage.getItem('locale')) switchLanguage(language)
   } catch {

@@ -1,21 +1,21 @@
 /** Copies a text. Returns false if the browser refuses. */
 export async function copyText(text: string): Promise<boolean> {
   // Browsers offer `navigator.clipboard` only on HTTPS pages, but a till in the shop's own network may use HTTP.
-  if (!navigator.clipboard) return copyTheOldWay(text)
+  if (!navigator.clipboard) return copyWithCommand(text)
   return navigator.clipboard.writeText(text).then(
     () => true,
-    () => copyTheOldWay(text),
+    () => copyWithCommand(text),
   )
 }
 
-function copyTheOldWay(text: string) {
-  const give = (event: ClipboardEvent) => {
+function copyWithCommand(text: string) {
+  const fillClipboard = (event: ClipboardEvent) => {
     event.clipboardData?.setData('text/plain', text)
     event.preventDefault()
   }
-  const done = new AbortController()
-  window.addEventListener('copy', give, { signal: done.signal })
+  const controller = new AbortController()
+  window.addEventListener('copy', fillClipboard, { signal: controller.signal })
   const isCopied = document.execCommand?.('copy') ?? false
-  done.abort()
+  controller.abort()
   return isCopied
 }

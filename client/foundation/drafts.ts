@@ -13,50 +13,60 @@ import { useSession } from './connection/session.ts'
  * Drafts belong to one user and shop, because they may contain costs that the next user of this device must not see.
  */
 
-const longestRest = 30 * 60_000
+const maxDraftAgeMs = 30 * 60_000
 
 /**
  * The part of a draft's key that says where the form was opened: the key of the browser's history entry, or the id of the record
  * that the form edits.
  */
-let visit = ''
-const ofUser = () => `draft:${useSession.getState().me?.user.id}/`
-const place = (key: string) => `${ofUser()}${useSession.getState().activeShopId}/${visit}/${key}`
+let visitKey = ''
+const userPrefix = () => `draft:${useSession.getState().me?.user.id}/`
+const buildStorageKey = (key: string) =>
+  `${userPrefix()}${useSession.getState().activeShopId}/${visitKey}/${key}`
 
 /**
  * Forms whose drafts were deleted, for example after saving. Such a form may still be open, but must not save its old fields
  * again.
  */
-const saved = new Set<string>()
+const clearedPrefixes = new Set<string>()
 const presets = new Map<string, unknown>()
 
 /**
  * Returns the React `key` for a screen with a long form. A new visit gets a new key, so the form starts empty. A reload and
- * "back" lead to the old key. `record`: the form always continues the last draft of this record.
+ * "back" lead to the old key. `recordId`: the form always continues the last draft of this record.
  */
-export function useFormKey(record?: string): string {
-  const { key: entry, search } = useLocation()
-  const move = useNavigationType()
-  const edited = new URLSearchParams(search).get('replace')
-  const [last, setLast] = useState(() => ({ entry, edited, visit: visitOf(entry) }))
-  let now = last
-  if (last.entry !== entry) {
+export function useFormKey(recordId?: string): string {
+  const { key: historyKey, search } = useLocation()
+  const navigationType = useNavigationType()
+  const editedId = new URLSearchParams(search).get('replace')
+  const [previous, setPrevious] = useState(() => ({
+    entry: historyKey,
+    edited: editedId,
+    visit: restoreVisit(historyKey),
+  }))
+  let current = previous
+  if (previous.entry !== historyKey) {
     // The next step of a wizard continues the visit. "Back" returns to the visit of the earlier page, and a link from an edit to
     // a new bill starts a new visit.
-    const isOther = move === 'POP' || (move === 'PUSH' && last.edited !== edited)
-    now = { entry, edited, visit: isOther ? visitOf(entry) : last.visit }
-    if (now.visit !== entry) write(`visit:${entry}`, now.visit)
-    setLast(now)
+    const isOtherVisit =
+      navigationType === 'POP' || (navigationType === 'PUSH' && previous.edited !== editedId)
+    current = {
+      entry: historyKey,
+      edited: editedId,
+      visit: isOtherVisit ? restoreVisit(historyKey) : previous.visit,
+    }
+    if (current.visit !== historyKey) writeStored(`visit:${historyKey}`, current.visit)
+    setPrevious(current)
   }
-  visit = record ?? now.visit
-  const shop = useSession(({ activeShopId }) => activeShopId)
-  return `${shop} ${record ?? now.visit}`
+  visitKey = recordId ?? current.visit
+  const shopId = useSession(({ activeShopId }) => activeShopId)
+  return `${shopId} ${recordId ?? current.visit}`
 }
 
-function visitOf(entry: string) {
-  takeOverOld()
-  forgetOthers()
-  return read<string>(`visit:${entry}`) ?? entry
+function restoreVisit(historyKey: string) {
+  convertOldDrafts()
+  removeStaleDrafts()
+  return readStored<string>(`visit:${historyKey}`) ?? historyKey
 }
 
 /** A `useState` that saves its value as a draft. If `key` is `null`, nothing is saved. */
@@ -64,14 +74,14 @@ export function useDraftState<Value>(
   key: string | null,
   initial: Value | (() => Value),
 ): [Value, Dispatch<SetStateAction<Value>>] {
-  const [at] = useState(() => key !== null && place(key))
+  const [storageKey] = useState(() => key !== null && buildStorageKey(key))
   const [value, setValue] = useState<Value>(() => {
-    const blank = () => (initial instanceof Function ? initial() : initial)
-    return key === null ? blank() : openDraft(key, blank)
+    const createInitial = () => (initial instanceof Function ? initial() : initial)
+    return key === null ? createInitial() : restoreDraft(key, createInitial)
   })
   useEffect(() => {
-    if (key !== null && at) keepDraft(key, at, value)
-  }, [key, at, value])
+    if (key !== null && storageKey) saveDraft(key, storageKey, value)
+  }, [key, storageKey, value])
   return [value, setValue]
 }
 
@@ -80,32 +90,33 @@ export function useDraftFields<Fields extends object>(
   prefix: string,
   initial: () => Fields,
 ): [Fields, Dispatch<SetStateAction<Fields>>] {
-  const [at] = useState(() => place(prefix))
+  const [storagePrefix] = useState(() => buildStorageKey(prefix))
   const [fields, setFields] = useState(() => {
-    const opened = Object.entries(initial()).map(([name, blank]) => [
+    const restoredFields = Object.entries(initial()).map(([name, initialValue]) => [
       name,
-      openDraft(prefix + name, () => blank),
+      restoreDraft(prefix + name, () => initialValue),
     ])
-    return Object.fromEntries(opened) as Fields
+    return Object.fromEntries(restoredFields) as Fields
   })
   useEffect(() => {
-    for (const [name, value] of Object.entries(fields)) keepDraft(prefix + name, at + name, value)
-  }, [prefix, at, fields])
+    for (const [name, value] of Object.entries(fields)) saveDraft(prefix + name, storagePrefix + name, value)
+  }, [prefix, storagePrefix, fields])
   return [fields, setFields]
 }
 
-function openDraft<Value>(key: string, blank: () => Value): Value {
-  for (const prefix of saved) if (place(key).startsWith(prefix)) saved.delete(prefix)
+function restoreDraft<Value>(key: string, createInitial: () => Value): Value {
+  for (const prefix of clearedPrefixes)
+    if (buildStorageKey(key).startsWith(prefix)) clearedPrefixes.delete(prefix)
   if (presets.has(key)) return presets.get(key) as Value
-  const draft = read<Value>(place(key))
-  return draft === undefined ? blank() : draft
+  const draft = readStored<Value>(buildStorageKey(key))
+  return draft === undefined ? createInitial() : draft
 }
 
-function keepDraft(key: string, at: string, value: unknown) {
+function saveDraft(key: string, storageKey: string, value: unknown) {
   presets.delete(key)
-  if ([...saved].some((prefix) => at.startsWith(prefix))) return
-  write(at, value)
-  write(visitAt(at), Date.now())
+  if ([...clearedPrefixes].some((prefix) => storageKey.startsWith(prefix))) return
+  writeStored(storageKey, value)
+  writeStored(visitPrefix(storageKey), Date.now())
 }
 
 /** What a long form saves. Its idempotency key is stored with the form's drafts, and is deleted with them after saving. */
@@ -116,29 +127,30 @@ export interface DraftedEntry extends Entry {
 
 export function useDraftedEntry(prefix: string): DraftedEntry {
   const [entry] = useState(() => {
-    const name = `${prefix}key`
-    const at = place(name)
+    const fieldName = `${prefix}key`
+    const storageKey = buildStorageKey(fieldName)
     // Save the key only when the entry is sent. If the user duplicates the tab before that, each tab must use its own key.
-    let key = openDraft<string | null>(name, newUuid) ?? newUuid()
-    const keep = (value: string | null) => keepDraft(name, at, value)
+    let currentKey = restoreDraft<string | null>(fieldName, newUuid) ?? newUuid()
+    const saveKey = (value: string | null) => saveDraft(fieldName, storageKey, value)
     return {
       isDraft: true as const,
       get key() {
-        return key
+        return currentKey
       },
-      set key(other) {
-        key = other
-        keep(key)
+      set key(newKey) {
+        currentKey = newKey
+        saveKey(currentKey)
       },
       end() {
         // Delete the drafts only if they still belong to this entry. The user may have begun another one before the answer
         // arrived.
-        if ([key, undefined].includes(read<string>(at))) clearAt(visitAt(at) + prefix)
-        key = newUuid()
+        if ([currentKey, undefined].includes(readStored<string>(storageKey)))
+          removeDrafts(visitPrefix(storageKey) + prefix)
+        currentKey = newUuid()
       },
       begin() {
-        saved.delete(visitAt(at) + prefix)
-        keep(null)
+        clearedPrefixes.delete(visitPrefix(storageKey) + prefix)
+        saveKey(null)
       },
     }
   })
@@ -146,14 +158,14 @@ export function useDraftedEntry(prefix: string): DraftedEntry {
 }
 
 export function useClearDrafts(prefix: string | undefined) {
-  const [at] = useState(() => prefix && place(prefix))
-  return () => void (at && clearAt(at))
+  const [storagePrefix] = useState(() => prefix && buildStorageKey(prefix))
+  return () => void (storagePrefix && removeDrafts(storagePrefix))
 }
 
 /** Deletes the drafts of a form. The open form saves no drafts until it begins its next entry. */
-function clearAt(at: string) {
-  saved.add(at)
-  forget((key) => key.startsWith(at))
+function removeDrafts(storagePrefix: string) {
+  clearedPrefixes.add(storagePrefix)
+  removeStored((key) => key.startsWith(storagePrefix))
 }
 
 /** Fills in the form that is opened next. */
@@ -163,49 +175,53 @@ export function presetDrafts(prefix: string, values: Record<string, unknown>) {
 }
 
 // Keep the drafts when the user signs out, because he may be back in a minute. Delete them when somebody else signs in.
-useSession.subscribe(({ me, activeShopId }, before) => {
-  if (me?.user.id === before.me?.user.id && activeShopId === before.activeShopId) return
-  if (before.me) presets.clear()
-  if (me) forgetOthers()
+useSession.subscribe(({ me, activeShopId }, previousSession) => {
+  if (me?.user.id === previousSession.me?.user.id && activeShopId === previousSession.activeShopId) return
+  if (previousSession.me) presets.clear()
+  if (me) removeStaleDrafts()
 })
 
 /** Converts the drafts of release 1.0.0, so that an unfinished sale survives the update. */
-function takeOverOld() {
-  forget((key) => {
-    const [, at, field] = /^draft:([^/]*)\/([^/]+)$/.exec(key) ?? []
+function convertOldDrafts() {
+  removeStored((key) => {
+    const [, oldVisit, field] = /^draft:([^/]*)\/([^/]+)$/.exec(key) ?? []
     if (!field) return false
-    const old = read<{ at: number; by: string; v: unknown }>(key)
+    const oldDraft = readStored<{ at: number; by: string; v: unknown }>(key)
     const { me, activeShopId } = useSession.getState()
-    if (old && old.by === me?.user.id) {
-      write(`${ofUser()}${activeShopId}/${at}/${field}`, old.v)
-      write(`${ofUser()}${activeShopId}/${at}/`, old.at)
+    if (oldDraft && oldDraft.by === me?.user.id) {
+      writeStored(`${userPrefix()}${activeShopId}/${oldVisit}/${field}`, oldDraft.v)
+      writeStored(`${userPrefix()}${activeShopId}/${oldVisit}/`, oldDraft.at)
     }
     return true
   })
 }
 
 /** Deletes the drafts of other users, drafts that are older than half an hour, and drafts of entries that were already sent. */
-function forgetOthers() {
-  const sent = new Set([
+function removeStaleDrafts() {
+  const sentKeys = new Set([
     ...useOutbox.getState().queue.map(({ id }) => id),
-    ...useLateResults.getState().news.flatMap(({ key, saved }) => (saved ? [key] : [])),
+    ...useLateResults
+      .getState()
+      .news.flatMap(({ key, saved: clearedPrefixes }) => (clearedPrefixes ? [key] : [])),
   ])
-  const over: string[] = []
-  forget((key) => {
+  const sentPrefixes: string[] = []
+  removeStored((key) => {
     if (!key.startsWith('draft:')) return false
-    if (key.endsWith('.key') && sent.has(read<string>(key) ?? '')) over.push(key.slice(0, -'key'.length))
-    return !(key.startsWith(ofUser()) && isFresh(key))
+    if (key.endsWith('.key') && sentKeys.has(readStored<string>(key) ?? ''))
+      sentPrefixes.push(key.slice(0, -'key'.length))
+    return !(key.startsWith(userPrefix()) && isFresh(key))
   })
-  if (over.length) forget((key) => over.some((prefix) => key.startsWith(prefix)))
+  if (sentPrefixes.length) removeStored((key) => sentPrefixes.some((prefix) => key.startsWith(prefix)))
 }
 
 /** Returns the key that stores when a form was last changed. All drafts of a form expire together. */
-const visitAt = (at: string) => at.replace(/[^/]*$/, '')
-const isFresh = (at: string) => Date.now() - (read<number>(visitAt(at)) ?? 0) < longestRest
+const visitPrefix = (storageKey: string) => storageKey.replace(/[^/]*$/, '')
+const isFresh = (storageKey: string) =>
+  Date.now() - (readStored<number>(visitPrefix(storageKey)) ?? 0) < maxDraftAgeMs
 
 /* Drafts are stored in the tab's session storage. If the browser blocks it, forms work without drafts. */
 
-function read<Value>(key: string): Value | undefined {
+function readStored<Value>(key: string): Value | undefined {
   try {
     const text = sessionStorage.getItem(key)
     return text === null ? undefined : JSON.parse(text)
@@ -214,7 +230,7 @@ function read<Value>(key: string): Value | undefined {
   }
 }
 
-function write(key: string, value: unknown) {
+function writeStored(key: string, value: unknown) {
   try {
     sessionStorage.setItem(key, JSON.stringify(value))
   } catch {
@@ -222,9 +238,9 @@ function write(key: string, value: unknown) {
   }
 }
 
-function forget(isGone: (key: string) => boolean) {
+function removeStored(shouldRemove: (key: string) => boolean) {
   try {
-    for (const key of Object.keys(sessionStorage).filter(isGone)) sessionStorage.removeItem(key)
+    for (const key of Object.keys(sessionStorage).filter(shouldRemove)) sessionStorage.removeItem(key)
   } catch {
     // Ignore the error: without storage there is nothing to delete.
   }

@@ -9,14 +9,16 @@ export const historyStates = new Map<string, unknown>()
 /** A `useState` for the filters of a list. If the user opens a row and goes back, the list has the same filters. */
 export function useHistoryState<Value>(
   name: string,
-  first: Value | (() => Value),
+  initialValue: Value | (() => Value),
 ): [Value, Dispatch<SetStateAction<Value>>] {
-  const user = useSession(({ me }) => me?.user.id)
+  const userId = useSession(({ me }) => me?.user.id)
   const { key, pathname } = useLocation()
   // Include the path, because two pages can have the same `key`.
-  const place = [user, useSession(shopKey), key, pathname, name].join(' ')
-  const state = useState<Value>(historyStates.has(place) ? (historyStates.get(place) as Value) : first)
+  const stateKey = [userId, useSession(shopKey), key, pathname, name].join(' ')
+  const state = useState<Value>(
+    historyStates.has(stateKey) ? (historyStates.get(stateKey) as Value) : initialValue,
+  )
   const [value] = state
-  useEffect(() => void historyStates.set(place, value), [place, value])
+  useEffect(() => void historyStates.set(stateKey, value), [stateKey, value])
   return state
 }

@@ -3,18 +3,20 @@
  * sends only the fields that its user has changed.
  */
 
-const asText = (value: unknown) => JSON.stringify(value) ?? ''
+const serialize = (value: unknown) => JSON.stringify(value) ?? ''
 
-/** Returns the fields whose typed value differs from `before`. */
-export const changedFields = <Fields extends object>(typed: Fields, before: Partial<Fields>) =>
+/** Returns the fields whose typed value differs from `base`. */
+export const changedFields = <Fields extends object>(mine: Fields, base: Partial<Fields>) =>
   Object.fromEntries(
-    Object.entries(typed).filter(([name, value]) => asText(value) !== asText(before[name as keyof Fields])),
+    Object.entries(mine).filter(
+      ([name, value]) => serialize(value) !== serialize(base[name as keyof Fields]),
+    ),
   ) as Partial<Fields>
 
-/** Returns the present record (`now`) with the fields that the user has changed since `before`. */
-export const mergeFields = <Fields extends object>(typed: Fields, before: Fields, now: Fields): Fields => ({
-  ...now,
-  ...changedFields(typed, before),
+/** Returns the present record (`theirs`) with the fields that the user has changed since `base`. */
+export const mergeFields = <Fields extends object>(mine: Fields, base: Fields, theirs: Fields): Fields => ({
+  ...theirs,
+  ...changedFields(mine, base),
 })
 
 /**
@@ -22,32 +24,32 @@ export const mergeFields = <Fields extends object>(typed: Fields, before: Fields
  * compare the rows.
  */
 export function restoreRowKeys<Row extends { key: string }>(
-  now: Row[],
-  before: Row[],
-  likeness: (row: Row) => string,
+  theirs: Row[],
+  base: Row[],
+  contentOf: (row: Row) => string,
 ) {
-  const left = before.filter(({ key }) => !now.some((row) => row.key === key))
-  return now.map((row) => {
-    const at = left.findIndex((old) => likeness(old) === likeness(row))
-    return at < 0 ? row : { ...row, key: left.splice(at, 1)[0]!.key }
+  const unmatchedRows = base.filter(({ key }) => !theirs.some((row) => row.key === key))
+  return theirs.map((row) => {
+    const index = unmatchedRows.findIndex((baseRow) => contentOf(baseRow) === contentOf(row))
+    return index < 0 ? row : { ...row, key: unmatchedRows.splice(index, 1)[0]!.key }
   })
 }
 
 /**
- * Returns the present rows (`now`) with the user's own changes since `before`. Rows that the user or somebody else has removed
+ * Returns the present rows (`theirs`) with the user's own changes since `base`. Rows that the user or somebody else has removed
  * stay removed.
  */
 export function mergeRows<Row extends object>(
-  typed: Row[],
-  before: Row[],
-  now: Row[],
+  mine: Row[],
+  base: Row[],
+  theirs: Row[],
   idOf: (row: Row) => string,
 ): Row[] {
-  const find = (rows: Row[], row: Row) => rows.find((one) => idOf(one) === idOf(row))
-  const kept = typed.flatMap((row) => {
-    const [was, is] = [find(before, row), find(now, row)]
-    if (!was) return [row]
-    return is ? [mergeFields(row, was, is)] : []
+  const findSameRow = (rows: Row[], row: Row) => rows.find((candidate) => idOf(candidate) === idOf(row))
+  const mergedRows = mine.flatMap((row) => {
+    const [baseRow, theirRow] = [findSameRow(base, row), findSameRow(theirs, row)]
+    if (!baseRow) return [row]
+    return theirRow ? [mergeFields(row, baseRow, theirRow)] : []
   })
-  return [...kept, ...now.filter((row) => !find(before, row) && !find(typed, row))]
+  return [...mergedRows, ...theirs.filter((row) => !findSameRow(base, row) && !findSameRow(mine, row))]
 }

@@ -46,9 +46,9 @@ const bridge = () =>
 export const isNativeApp = (): boolean => bridge()?.isNativePlatform() ?? false
 
 function plugin<Name extends keyof Plugins>(name: Name): Plugins[Name] {
-  const found = bridge()?.Plugins[name]
-  if (!found) throw new Error(`The app has no ${name}`)
-  return found
+  const installedPlugin = bridge()?.Plugins[name]
+  if (!installedPlugin) throw new Error(`The app has no ${name}`)
+  return installedPlugin
 }
 
 /** Saves a file in the phone's Documents folder, where the user can find it. */

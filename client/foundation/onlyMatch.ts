@@ -1,7 +1,7 @@
 import { useEffect, useEffectEvent, useState } from 'react'
 
-interface Search<Row> {
-  typed: string
+interface SearchState<Row> {
+  search: string
   /** `undefined` while they are loading. */
   rows: Row[] | undefined
   /** False while `rows` are still the result of an earlier search text. */
@@ -13,15 +13,15 @@ interface Search<Row> {
  * Returns the `onTake` of a `SearchBox`, which is called by Enter. It chooses the found row if there is only one. If the search
  * is still running, it waits for the result.
  */
-export function useOnlyMatch<Row>({ typed, rows, isSettled, onTake }: Search<Row>) {
-  const [asked, setAsked] = useState<string>()
-  const answer = useEffectEvent(() => {
-    setAsked(undefined)
-    if (asked && asked === typed && rows?.length === 1) onTake(rows[0]!)
+export function useOnlyMatch<Row>({ search, rows, isSettled, onTake }: SearchState<Row>) {
+  const [submittedSearch, setSubmittedSearch] = useState<string>()
+  const takeOnlyRow = useEffectEvent(() => {
+    setSubmittedSearch(undefined)
+    if (submittedSearch && submittedSearch === search && rows?.length === 1) onTake(rows[0]!)
   })
-  const isAnswered = asked !== undefined && isSettled && rows !== undefined
+  const hasResult = submittedSearch !== undefined && isSettled && rows !== undefined
   useEffect(() => {
-    if (isAnswered) answer()
-  }, [isAnswered])
-  return () => setAsked(typed)
+    if (hasResult) takeOnlyRow()
+  }, [hasResult])
+  return () => setSubmittedSearch(search)
 }

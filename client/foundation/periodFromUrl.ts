@@ -6,14 +6,14 @@ import { type DateRange, presetOfRange, useCurrentPeriod } from './periods.tsx'
 export function usePeriodFromUrl(): DateRange | undefined {
   const { key, search } = useLocation()
   // biome-ignore lint/correctness/useExhaustiveDependencies: a later tap may mean the same days by another name
-  const asked = useMemo(() => {
-    const fields = new URLSearchParams(search)
-    const [from, to] = [fields.get('from'), fields.get('to')]
+  const requestedPeriod = useMemo(() => {
+    const params = new URLSearchParams(search)
+    const [from, to] = [params.get('from'), params.get('to')]
     if (!from || !to) return
     const name = presetOfRange({ from, to })
     return name === 'custom' ? { from, to } : { from, to, name }
   }, [key, search])
-  return useCurrentPeriod(asked)
+  return useCurrentPeriod(requestedPeriod)
 }
 
 export const withPeriod = (path: string, { from, to }: DateRange) =>

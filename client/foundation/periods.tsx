@@ -27,11 +27,11 @@ export type PeriodPreset = Preset | 'custom'
 export const rangeOfPreset = (name: Preset): DateRange => ({ ...presets[name](localDate()), name })
 
 export function presetOfRange({ from, to }: DateRange): PeriodPreset {
-  const isSame = (preset: Preset) => {
+  const matchesRange = (preset: Preset) => {
     const range = rangeOfPreset(preset)
     return range.from === from && range.to === to
   }
-  return (Object.keys(presets) as Preset[]).find(isSame) ?? 'custom'
+  return (Object.keys(presets) as Preset[]).find(matchesRange) ?? 'custom'
 }
 
 export function useCurrentPeriod<Range extends DateRange | undefined>(period: Range): Range | DateRange {
@@ -40,10 +40,10 @@ export function useCurrentPeriod<Range extends DateRange | undefined>(period: Ra
 }
 
 /** Updates the period in a screen's state at midnight: `useCurrentPeriodState(useState(() => rangeOfPreset('month')))`. */
-export const useCurrentPeriodState = <Choose,>([period, choose]: [DateRange, Choose]): [
+export const useCurrentPeriodState = <SetPeriod,>([period, setPeriod]: [DateRange, SetPeriod]): [
   DateRange,
-  Choose,
-] => [useCurrentPeriod(period), choose]
+  SetPeriod,
+] => [useCurrentPeriod(period), setPeriod]
 
 /** Returns the period as a query for the server's reports and exports. */
 export const rangeQuery = ({ from, to }: DateRange) => `date_from=${from}&date_to=${to}` as const
@@ -114,7 +114,7 @@ export const PeriodDateFields = ({ value, onChange }: Pick<Props, 'value' | 'onC
   </div>
 )
 
-interface EndProps {
+interface DateFieldProps {
   label: string
   value: Day
   min?: Day
@@ -122,22 +122,22 @@ interface EndProps {
   onPick: (day: Day) => void
 }
 
-const earliest = '2000-01-01'
+const earliestDay = '2000-01-01'
 
 /** A date field whose value is applied immediately, without a form. */
-export function PeriodDateField({ label, value, min = earliest, max, onPick }: EndProps) {
+export function PeriodDateField({ label, value, min = earliestDay, max, onPick }: DateFieldProps) {
   // Wait a second before applying a date outside the limits, because the user may still be typing: on the way to the 15th, the
   // field contains the 1st.
-  const [typed, setTyped] = useState<Day>()
+  const [typedDay, setTypedDay] = useState<Day>()
   useEffect(() => {
-    if (!typed || typed < earliest) return
-    const rest = setTimeout(() => {
-      setTyped(undefined)
-      onPick(typed)
+    if (!typedDay || typedDay < earliestDay) return
+    const timer = setTimeout(() => {
+      setTypedDay(undefined)
+      onPick(typedDay)
     }, 1000)
-    return () => clearTimeout(rest)
+    return () => clearTimeout(timer)
   })
-  const day = typed ?? value
+  const day = typedDay ?? value
   return (
     <span dir="ltr" className="relative min-w-0 flex-1">
       <input
@@ -146,10 +146,10 @@ export function PeriodDateField({ label, value, min = earliest, max, onPick }: E
         min={min}
         max={max}
         value={day}
-        onBlur={() => typed && typed < earliest && setTyped(undefined)}
+        onBlur={() => typedDay && typedDay < earliestDay && setTypedDay(undefined)}
         onChange={({ target }) => {
           if (!target.value) return
-          setTyped(target.validity.valid ? undefined : target.value)
+          setTypedDay(target.validity.valid ? undefined : target.value)
           if (target.validity.valid) onPick(target.value)
         }}
         className="number block min-h-11 w-full rounded-control border border-line bg-surface px-2 pt-0.5 pb-[0.9375rem] text-[0.9375rem] text-ink outline-none focus:border-emerald focus:ring-2 focus:ring-emerald/25"

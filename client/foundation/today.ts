@@ -9,29 +9,31 @@ import { localDate } from './format/dates.ts'
 
 /** Calls the listener whenever the user returns to the page. Returns a function that removes the listener. */
 export function onPageVisible(listener: () => void): () => void {
-  const done = new AbortController()
-  const heed = () => document.visibilityState === 'visible' && listener()
-  document.addEventListener('visibilitychange', heed, { signal: done.signal })
+  const controller = new AbortController()
+  const handleVisibility = () => document.visibilityState === 'visible' && listener()
+  document.addEventListener('visibilitychange', handleVisibility, { signal: controller.signal })
   // After "back", the browser may restore the page from memory as it was left. Call the listener then, too.
-  window.addEventListener('pageshow', ({ persisted }) => persisted && heed(), { signal: done.signal })
-  return () => done.abort()
+  window.addEventListener('pageshow', ({ persisted }) => persisted && handleVisibility(), {
+    signal: controller.signal,
+  })
+  return () => controller.abort()
 }
 
 /** Calls the listener at midnight, and at 6 a.m., when the business day of the cash drawer ends. */
 export function onNewDay(listener: () => void): () => void {
-  const now = () => `${localDate()} ${businessDayOf(new Date())}`
-  let day = now()
-  const heed = () => {
-    if (day === now()) return
-    day = now()
+  const readCurrentDays = () => `${localDate()} ${businessDayOf(new Date())}`
+  let knownDays = readCurrentDays()
+  const checkForNewDay = () => {
+    if (knownDays === readCurrentDays()) return
+    knownDays = readCurrentDays()
     listener()
   }
   // Check every minute, because a single timer until midnight would stop while the device sleeps.
-  const clock = setInterval(heed, 60_000)
-  const leave = onPageVisible(heed)
+  const timer = setInterval(checkForNewDay, 60_000)
+  const unsubscribe = onPageVisible(checkForNewDay)
   return () => {
-    clearInterval(clock)
-    leave()
+    clearInterval(timer)
+    unsubscribe()
   }
 }
 

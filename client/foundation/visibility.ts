@@ -10,9 +10,9 @@ export interface Visibility {
 }
 
 export function createVisibilityFilter(me: Me | null) {
-  const has = { ...tradeLinesOf(me), branches: (me?.shops.length ?? 0) > 1 }
+  const availability = { ...tradeLinesOf(me), branches: (me?.shops.length ?? 0) > 1 }
   return ({ roles, needs }: Visibility) =>
-    (!roles || (me !== null && roles.includes(me.user.role))) && (!needs || has[needs])
+    (!roles || (me !== null && roles.includes(me.user.role))) && (!needs || availability[needs])
 }
 
 /** Returns a filter that leaves out what isn't offered to the user: `tabs.filter(useVisibilityFilter())`. */

@@ -8,17 +8,17 @@ import type { TextKey } from '../texts/index.ts'
 
 /** `get`, `give`: ordinary payments. `in`, `out`: len-den. */
 const tones = {
-  get: { tile: 'bg-emerald text-white **:data-help:text-current!', mark: 'bg-black/15', say: '' },
-  give: { tile: 'bg-night text-white **:data-help:text-current!', mark: 'bg-white/15', say: '' },
+  get: { tile: 'bg-emerald text-white **:data-help:text-current!', mark: 'bg-black/15', explanation: '' },
+  give: { tile: 'bg-night text-white **:data-help:text-current!', mark: 'bg-white/15', explanation: '' },
   in: {
     tile: 'border border-receivable/40 bg-receivable-tint text-ink',
     mark: 'bg-receivable text-surface',
-    say: 'text-muted',
+    explanation: 'text-muted',
   },
   out: {
     tile: 'border border-payable/40 bg-payable-tint text-ink',
     mark: 'bg-payable text-surface',
-    say: 'text-muted',
+    explanation: 'text-muted',
   },
 }
 
@@ -26,17 +26,17 @@ interface Props {
   tone: keyof typeof tones
   icon: ReactNode
   title: TextKey
-  say: ComponentProps<typeof SayLine>['k']
+  explanation: ComponentProps<typeof SayLine>['k']
   help?: HelpTerm
   onClick: () => void
   testid?: string
 }
 
 /** A large button that opens a payment form. */
-export function ActionTile({ tone, icon, title, say, help, onClick, testid }: Props) {
+export function ActionTile({ tone, icon, title, explanation, help, onClick, testid }: Props) {
   const { ur } = useUiLanguage()
   const Arrow = ur ? ArrowLeft : ArrowRight
-  const { tile, mark, say: sayTone } = tones[tone]
+  const { tile, mark, explanation: explanationClass } = tones[tone]
   return (
     <div className={`@container relative rounded-card transition has-[>button:active]:scale-[0.985] ${tile}`}>
       <button
@@ -48,7 +48,7 @@ export function ActionTile({ tone, icon, title, say, help, onClick, testid }: Pr
         <span className={`grid size-11 shrink-0 place-items-center rounded-control ${mark}`}>{icon}</span>
         <span className="min-w-0 flex-1 space-y-0.5">
           <Text text={title} size="lg" bold tone="inherit" />
-          <SayLine k={say} className={sayTone} />
+          <SayLine k={explanation} className={explanationClass} />
         </span>
         <span className={`grid size-8 shrink-0 place-items-center rounded-full @max-[16rem]:hidden ${mark}`}>
           <Arrow size={18} />

@@ -26,33 +26,33 @@ import { PartyForm } from './PartyForm.tsx'
 import { PartyRow } from './PartyRow.tsx'
 
 const partyFilters = {
-  all: { text: 'common.all', asks: {} },
-  customer: { text: 'party.customer', asks: { kind: 'customer' } },
-  supplier: { text: 'party.supplier', asks: { kind: 'supplier' } },
-  shop: { text: 'party.shop', asks: { kind: 'shop' } },
-  balance: { text: 'party.withBalance', asks: { with_balance: true } },
-} satisfies Record<string, { text: TextKey; asks: PartyFilter }>
+  all: { text: 'common.all', query: {} },
+  customer: { text: 'party.customer', query: { kind: 'customer' } },
+  supplier: { text: 'party.supplier', query: { kind: 'supplier' } },
+  shop: { text: 'party.shop', query: { kind: 'shop' } },
+  balance: { text: 'party.withBalance', query: { with_balance: true } },
+} satisfies Record<string, { text: TextKey; query: PartyFilter }>
 type Filter = keyof typeof partyFilters
 
-const filterOfKind = (kind: string | null): Filter =>
+const parseFilter = (kind: string | null): Filter =>
   kind === 'customer' || kind === 'supplier' || kind === 'shop' ? kind : 'all'
 
 export function PartiesPage() {
   const [params] = useSearchParams()
   const navigate = useNavigate()
-  const [filter, setFilter] = useHistoryState('kind', () => filterOfKind(params.get('kind')))
+  const [filter, setFilter] = useHistoryState('kind', () => parseFilter(params.get('kind')))
   const [search, setSearch] = useHistoryState('q', params.get('q') ?? '')
-  const [adding, setAdding] = useState(false)
+  const [isAdding, setAdding] = useState(false)
   const q = useDebouncedText(search)
-  const parties = usePartiesQuery({ ...partyFilters[filter].asks, q })
-  const takeOnly = useOnlyMatch({
-    typed: search,
+  const parties = usePartiesQuery({ ...partyFilters[filter].query, q })
+  const takeOnlyMatch = useOnlyMatch({
+    search,
     rows: parties.data,
     isSettled: q === search && arePartiesLoaded(parties),
     onTake: ({ id }) => navigate(`/parties/${id}`),
   })
   const mayDelete = useIsOwnerOrManager()
-  const { mutateAsync: remove } = useShopMutation('DELETE', (id: string) => `/api/v1/parties/${id}`, {
+  const { mutateAsync: deleteParty } = useShopMutation('DELETE', (id: string) => `/api/v1/parties/${id}`, {
     body: () => undefined,
   })
   return (
@@ -77,7 +77,7 @@ export function PartiesPage() {
             onChange={setSearch}
             placeholder="party.searchPlaceholder"
             help="common.search"
-            onTake={takeOnly}
+            onTake={takeOnlyMatch}
           />
           <WithHelp help={`party.filter.${filter}`}>
             <SegmentedChoice
@@ -98,12 +98,15 @@ export function PartiesPage() {
             empty={search || filter !== 'all' ? 'common.nothingFound' : 'party.noParties'}
             keyOf={({ id }) => id}
           >
-            {(party) => <KhataRow party={party} onDelete={mayDelete ? remove : undefined} />}
+            {(party) => <PartyRowWithActions party={party} onDelete={mayDelete ? deleteParty : undefined} />}
           </VirtualRows>
         </Column>
       </Columns>
-      <BottomSheet open={adding} onClose={() => setAdding(false)} title="party.new">
-        <PartyForm typed={newPartyFromSearch(search)} onDone={({ id }) => navigate(`/parties/${id}`)} />
+      <BottomSheet open={isAdding} onClose={() => setAdding(false)} title="party.new">
+        <PartyForm
+          initialValues={newPartyFromSearch(search)}
+          onDone={({ id }) => navigate(`/parties/${id}`)}
+        />
       </BottomSheet>
     </>
   )
@@ -115,7 +118,7 @@ interface RowProps {
 }
 
 // Memoized, so that scrolling through thousands of parties renders each row only once.
-const KhataRow = memo(({ party, onDelete }: RowProps) => {
+const PartyRowWithActions = memo(({ party, onDelete }: RowProps) => {
   const navigate = useNavigate()
   const { id, name } = party
   return (
@@ -125,7 +128,7 @@ const KhataRow = memo(({ party, onDelete }: RowProps) => {
       actions={
         <RowActions
           editTo={`/parties/${id}?edit=1`}
-          warn="party"
+          warningKind="party"
           name={name}
           canDelete={onDelete !== undefined}
           onDelete={async () => onDelete?.(id)}

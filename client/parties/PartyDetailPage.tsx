@@ -46,26 +46,26 @@ export function PartyDetailPage() {
   const statement = useShopQuery(`/api/v1/ledger/parties/${id}/statement`)
   useOldBalancesQuery(id)
   const units = usePartyUnitsQuery(id)
-  const entries = useRef<HTMLDivElement>(null)
+  const historyRef = useRef<HTMLDivElement>(null)
   if (!party) return <LoadStatePage title="party.title" error={error} retry={refetch} />
   // Hide the sections below len-den until its data has arrived. Otherwise they would move under the user's finger.
-  const unplaced = lending.isLoading ? 'invisible' : ''
+  const sectionsClass = lending.isLoading ? 'invisible' : ''
   // Hide the payment buttons until everything above them has loaded. Otherwise they would move under the user's finger.
-  const unplacedButtons = statement.isLoading || units.isLoading ? 'invisible' : ''
+  const buttonsClass = statement.isLoading || units.isLoading ? 'invisible' : ''
   return (
     <div key={party.id}>
       <PartyHeader party={party} isCurrent={!isPlaceholderData} />
       <Columns>
         <Column>
           <BalanceCard party={party} />
-          <WayToEntries partyId={party.id} onGo={() => entries.current!.scrollIntoView()} />
-          <div className={unplacedButtons}>
-            <MoneyTiles party={party} />
+          <KhataHistoryLink partyId={party.id} onGo={() => historyRef.current!.scrollIntoView()} />
+          <div className={buttonsClass}>
+            <PaymentTiles party={party} />
           </div>
-          <LoanedPhones party={party.id} />
+          <LoanedPhones partyId={party.id} />
           <OpenRepairs party={party.id} />
-          <Details party={party} />
-          <div className={`space-y-4 ${unplaced}`}>
+          <ContactDetails party={party} />
+          <div className={`space-y-4 ${sectionsClass}`}>
             <LendingSection party={party} />
             <OpeningBalancesSection party={party} />
             <PartyJourneySection party={party} />
@@ -73,10 +73,10 @@ export function PartyDetailPage() {
           </div>
         </Column>
         {/* On a desk, the khata has a column of its own. */}
-        <div className={unplaced}>
+        <div className={sectionsClass}>
           <Column>
             <PartyLedgerExport party={party} />
-            <div ref={entries} className="scroll-mt-[calc(var(--bar)-var(--head)+0.5rem)]">
+            <div ref={historyRef} className="scroll-mt-[calc(var(--bar)-var(--head)+0.5rem)]">
               <KhataHistory party={party} />
             </div>
           </Column>
@@ -87,7 +87,7 @@ export function PartyDetailPage() {
 }
 
 /** A link that scrolls to the khata entries. On a phone they are at the end of the page. */
-function WayToEntries({ partyId, onGo }: { partyId: string; onGo: () => void }) {
+function KhataHistoryLink({ partyId, onGo }: { partyId: string; onGo: () => void }) {
   const { pick } = useUiLanguage()
   const { data } = useShopQuery(`/api/v1/ledger/parties/${partyId}/statement`)
   if (!data?.rows.length) return null
@@ -107,7 +107,7 @@ function PartyHeader({ party, isCurrent }: { party: Party; isCurrent: boolean })
   const close = () => setSheet(undefined)
 
   const isMounted = useIsMounted()
-  const remove = async () => {
+  const deleteParty = async () => {
     await apiRequest('DELETE', `/api/v1/parties/${party.id}`)
     if (isMounted.current) navigate('/parties', { replace: true })
     await waitForRefresh()
@@ -138,15 +138,15 @@ function PartyHeader({ party, isCurrent }: { party: Party; isCurrent: boolean })
         open={sheet === 'delete'}
         onClose={close}
         name={party.name}
-        warn="party"
-        onConfirm={remove}
+        warningKind="party"
+        onConfirm={deleteParty}
       />
     </>
   )
 }
 
 /** The buttons for payments from and to the party. */
-function MoneyTiles({ party }: { party: Party }) {
+function PaymentTiles({ party }: { party: Party }) {
   const [direction, setDirection] = useState<Direction>()
   const close = () => setDirection(undefined)
   return (
@@ -155,7 +155,7 @@ function MoneyTiles({ party }: { party: Party }) {
         tone="get"
         icon={<Wallet size={24} />}
         title="counter.gotMoney"
-        say="say.got"
+        explanation="say.got"
         help="party.gotMoney"
         onClick={() => setDirection('in')}
       />
@@ -163,7 +163,7 @@ function MoneyTiles({ party }: { party: Party }) {
         tone="give"
         icon={<HandCoins size={24} />}
         title="counter.gaveMoney"
-        say="say.gave"
+        explanation="say.gave"
         help="party.gaveMoney"
         onClick={() => setDirection('out')}
       />
@@ -178,7 +178,7 @@ function MoneyTiles({ party }: { party: Party }) {
   )
 }
 
-function Details({ party: { phone, whatsapp, cnic, city, address } }: { party: Party }) {
+function ContactDetails({ party: { phone, whatsapp, cnic, city, address } }: { party: Party }) {
   return (
     <section className="card divide-y divide-line px-4 py-1">
       <KeyValueRow k="party.phone" help="common.phone" v={<span className="number">{phone ?? '—'}</span>} />

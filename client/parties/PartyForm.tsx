@@ -33,42 +33,44 @@ interface Props {
   party?: Party | undefined
   defaultKinds?: PartyKind[]
   /** The details of a new party that are filled in at first, usually from the search text. */
-  typed?: NewParty
+  initialValues?: NewParty
   /** Receives the saved party, or an existing one that the user has chosen instead. */
   onDone: (party: Party) => void
 }
 
-export function PartyForm({ party, defaultKinds = ['customer'], typed = {}, onDone }: Props) {
-  const { notWhole, ...known } = typed
+export function PartyForm({ party, defaultKinds = ['customer'], initialValues = {}, onDone }: Props) {
+  const { incompleteNumber, ...knownFields } = initialValues
   const [fields, setFields] = useState(() => ({
-    ...fieldsOf(party, defaultKinds),
-    ...known,
+    ...toFields(party, defaultKinds),
+    ...knownFields,
   }))
-  const [opened] = useState(() => recordOf(fields))
-  const [detailed, setDetailed] = useState(hasDetails(fields))
+  const [initialRecord] = useState(() => toRecord(fields))
+  const [showsDetails, setShowsDetails] = useState(hasDetails(fields))
   const add = useShopMutation('POST', () => '/api/v1/parties')
   const edit = useShopMutation('PATCH', () => `/api/v1/parties/${party!.id}`)
   const error = add.error ?? edit.error
 
-  const [isAsking, setAsking] = useState(false)
-  const set = (changes: Partial<Fields>) => {
+  const [isSaveWaiting, setSaveWaiting] = useState(false)
+  const changeFields = (changes: Partial<Fields>) => {
     setFields((current) => ({ ...current, ...changes }))
     // A save first waits for the search for people with the same name. Cancel it if the user changes a field in the meantime.
-    setAsking(false)
+    setSaveWaiting(false)
   }
   const field = (name: 'name' | 'phone' | 'cnic' | 'city' | 'address' | 'notes') => ({
     value: fields[name],
-    onChange: (value: string) => set({ [name]: value }),
+    onChange: (value: string) => changeFields({ [name]: value }),
   })
   // Reading a card takes a while, so keep the name that the user has typed in the meantime.
-  const takeReading = (reading: CnicReading) => {
-    const line = cnicNoteLine(reading)
+  const fillInFromCard = (reading: CnicReading) => {
+    const noteLine = cnicNoteLine(reading)
     setFields((current) => ({
       ...current,
       name: current.name || reading.name || '',
       cnic: reading.cnic || current.cnic,
       // If a card is read twice, add its details to the notes only once.
-      notes: current.notes.includes(line) ? current.notes : [current.notes, line].filter(Boolean).join(' · '),
+      notes: current.notes.includes(noteLine)
+        ? current.notes
+        : [current.notes, noteLine].filter(Boolean).join(' · '),
     }))
   }
 
@@ -77,23 +79,23 @@ export function PartyForm({ party, defaultKinds = ['customer'], typed = {}, onDo
   const namesakes = useNamesakes(party || add.isPending || add.data ? '' : fields.name)
   const save = () => {
     // First wait for the search for people with the same name, so that nobody gets a second khata.
-    if (!namesakes.isAnswered) return setAsking(true)
-    const record = recordOf(fields)
+    if (!namesakes.isAnswered) return setSaveWaiting(true)
+    const record = toRecord(fields)
     const onSuccess = (saved: Party) => onDone(saved)
-    if (party) edit.mutate(changedFields(record, opened), { onSuccess })
+    if (party) edit.mutate(changedFields(record, initialRecord), { onSuccess })
     else add.mutate({ ...record, name_ur: null, whatsapp: null }, { onSuccess })
   }
-  const goOn = useEffectEvent(() => {
-    setAsking(false)
+  const continueSave = useEffectEvent(() => {
+    setSaveWaiting(false)
     if (!namesakes.people.length) save()
   })
-  const isKnown = namesakes.people.length > 0
+  const hasNamesakes = namesakes.people.length > 0
   useEffect(() => {
-    if (!isAsking || !namesakes.isAnswered) return
+    if (!isSaveWaiting || !namesakes.isAnswered) return
     // If people with this name were found, ignore a quick second Enter, so that the user can read the names first.
-    const timer = setTimeout(goOn, isKnown ? earlyTapMs : 0)
+    const timer = setTimeout(continueSave, hasNamesakes ? earlyTapMs : 0)
     return () => clearTimeout(timer)
-  }, [isAsking, namesakes.isAnswered, isKnown])
+  }, [isSaveWaiting, namesakes.isAnswered, hasNamesakes])
 
   return (
     <Form onSubmit={save}>
@@ -106,24 +108,28 @@ export function PartyForm({ party, defaultKinds = ['customer'], typed = {}, onDo
         autoComplete="off"
         {...field('name')}
       />
-      <SavedBefore title="party.sameName" people={namesakes.people} onChoose={onDone} />
+      <ExistingParties title="party.sameName" people={namesakes.people} onChoose={onDone} />
       <PhoneField
         label="party.phoneOpt"
-        error={notWhole && !fields.phone ? withValues('party.notWhole', { n: notWhole }) : undefined}
+        error={
+          incompleteNumber && !fields.phone
+            ? withValues('party.notWhole', { n: incompleteNumber })
+            : undefined
+        }
         {...field('phone')}
       />
-      <KindChoice value={fields.kinds} onChange={(kinds) => set({ kinds })} />
+      <KindChoice value={fields.kinds} onChange={(kinds) => changeFields({ kinds })} />
       <OnOffField
         box
         text="party.moreDetails"
         hint="party.moreDetailsHint"
         help="party.moreDetails"
-        value={detailed}
-        onChange={setDetailed}
+        value={showsDetails}
+        onChange={setShowsDetails}
       />
-      {detailed && (
+      {showsDetails && (
         <>
-          <CnicPhotoReader onRead={takeReading} />
+          <CnicPhotoReader onRead={fillInFromCard} />
           <CnicField label="party.cnic" {...field('cnic')} />
           <TextField label="party.city" help="party.city" maxLength={80} {...field('city')} />
           <TextField label="party.address" help="common.address" maxLength={300} {...field('address')} />
@@ -133,25 +139,25 @@ export function PartyForm({ party, defaultKinds = ['customer'], typed = {}, onDo
             hint="party.wholesaleHint"
             help="party.wholesale"
             value={fields.wholesale}
-            onChange={(wholesale) => set({ wholesale })}
+            onChange={(wholesale) => changeFields({ wholesale })}
           />
         </>
       )}
       <ErrorNote error={error} />
       {add.error instanceof ApiError && add.error.code === 'party_phone_exists' && (
-        <SamePhone phone={add.variables?.phone ?? ''} onChoose={onDone} />
+        <PartiesWithPhone phone={add.variables?.phone ?? ''} onChoose={onDone} />
       )}
       <Button
         full
         text="common.save"
-        loading={add.isPending || edit.isPending || isAsking || (isReading && !fields.cnic)}
+        loading={add.isPending || edit.isPending || isSaveWaiting || (isReading && !fields.cnic)}
         disabled={!fields.kinds.length}
       />
     </Form>
   )
 }
 
-const fieldsOf = (party: Party | undefined, defaultKinds: PartyKind[]) => ({
+const toFields = (party: Party | undefined, defaultKinds: PartyKind[]) => ({
   name: party?.name ?? '',
   phone: party?.phone ?? '',
   kinds: party?.kinds ?? defaultKinds,
@@ -161,9 +167,9 @@ const fieldsOf = (party: Party | undefined, defaultKinds: PartyKind[]) => ({
   notes: party?.notes ?? '',
   wholesale: party?.wholesale ?? false,
 })
-type Fields = ReturnType<typeof fieldsOf>
+type Fields = ReturnType<typeof toFields>
 
-const recordOf = (fields: Fields) => ({
+const toRecord = (fields: Fields) => ({
   ...fields,
   phone: fields.phone || null,
   cnic: fields.cnic || null,
@@ -176,37 +182,37 @@ const hasDetails = ({ cnic, city, address, notes, wholesale }: Fields) =>
   Boolean(cnic || city || address || notes || wholesale)
 
 /** Shows who already has the phone number: probably the person whom the user wants to add. */
-function SamePhone({ phone, onChoose }: { phone: string; onChoose: (party: Party) => void }) {
+function PartiesWithPhone({ phone, onChoose }: { phone: string; onChoose: (party: Party) => void }) {
   const digits = digitsOnly(phone).slice(-10)
-  const { data: owners = [] } = useShopQuery(digits.length < 7 ? null : `/api/v1/parties?q=${digits}`)
-  return <SavedBefore title="party.alreadySaved" people={owners.slice(0, 3)} onChoose={onChoose} />
+  const { data: matches = [] } = useShopQuery(digits.length < 7 ? null : `/api/v1/parties?q=${digits}`)
+  return <ExistingParties title="party.alreadySaved" people={matches.slice(0, 3)} onChoose={onChoose} />
 }
 
 /** Searches for parties whose name sounds like the typed one. `hasLockChecks` is false until their names are known. */
-function useNamesakes(typed: string) {
-  const name = typed.trim()
+function useNamesakes(typedName: string) {
+  const name = typedName.trim()
   const q = useDebouncedText(name)
-  const isNamed = q.length >= 2
-  const found = usePartiesQuery(isNamed ? { q } : null)
+  const isLongEnough = q.length >= 2
+  const searchQuery = usePartiesQuery(isLongEnough ? { q } : null)
   return {
-    people: (isNamed && found.data?.filter((party) => soundsLike(party, q))) || [],
+    people: (isLongEnough && searchQuery.data?.filter((party) => soundsLike(party, q))) || [],
     // If the search fails or the device is offline, don't prevent the user from saving.
     isAnswered:
       q === name &&
-      (!isNamed ||
-        found.isError ||
-        found.fetchStatus === 'paused' ||
-        Boolean(found.data && arePartiesLoaded(found))),
+      (!isLongEnough ||
+        searchQuery.isError ||
+        searchQuery.fetchStatus === 'paused' ||
+        Boolean(searchQuery.data && arePartiesLoaded(searchQuery))),
   }
 }
 
-interface SavedBeforeProps {
+interface ExistingPartiesProps {
   title: TextValue
   people: Party[]
   onChoose: (party: Party) => void
 }
 
-function SavedBefore({ title, people, onChoose }: SavedBeforeProps) {
+function ExistingParties({ title, people, onChoose }: ExistingPartiesProps) {
   const { pick, cls } = useUiLanguage()
   if (!people.length) return null
   return (
@@ -214,16 +220,16 @@ function SavedBefore({ title, people, onChoose }: SavedBeforeProps) {
       <Text text={title} bold />
       <div className="max-h-56 overflow-y-auto rounded-card">
         <CardList>
-          {people.map((owner) => (
+          {people.map((party) => (
             <PartyRow
-              key={owner.id}
-              party={owner}
+              key={party.id}
+              party={party}
               right={
                 <span className={`font-semibold text-emerald-deep ${cls('sm')}`}>
                   {pick('party.useThis')}
                 </span>
               }
-              onClick={() => onChoose(owner)}
+              onClick={() => onChoose(party)}
             />
           ))}
         </CardList>

@@ -36,40 +36,41 @@ interface Props {
   label: TextValue
   help?: HelpTerm
   /** Adds a button with this text that chooses nobody. */
-  none?: { text: TextValue; help: HelpTerm }
+  nobodyButton?: { text: TextValue; help: HelpTerm }
   /** The person named in a pasted message. The search starts with his name, and a new party gets his phone number. */
-  wanted?: NewParty
+  suggestedParty?: NewParty
 }
 
 /** Searches for the party of a sale, payment or loan. The user can also add a new party here. */
-export function PartyPicker({ value, wanted = {}, ...props }: Props) {
+export function PartyPicker({ value, suggestedParty = {}, ...props }: Props) {
   // The search text stays while a party is chosen, so that the user can go back to his search.
-  const [search, setSearch] = useState(wanted.name ?? wanted.phone ?? '')
-  const [isPicked, setPicked] = useState(false)
-  if (value) return <ChosenParty party={value} isPicked={isPicked} onChange={() => props.onChange(null)} />
+  const [search, setSearch] = useState(suggestedParty.name ?? suggestedParty.phone ?? '')
+  const [isJustPicked, setJustPicked] = useState(false)
+  if (value)
+    return <ChosenParty party={value} isJustPicked={isJustPicked} onChange={() => props.onChange(null)} />
   const choose = (party: Party | null) => {
-    setPicked(true)
+    setJustPicked(true)
     props.onChange(party)
   }
-  const isWanted = search !== '' && [wanted.name, wanted.phone].includes(search)
-  const newParty = isWanted ? wanted : newPartyFromSearch(search)
+  const isSuggested = search !== '' && [suggestedParty.name, suggestedParty.phone].includes(search)
+  const newParty = isSuggested ? suggestedParty : newPartyFromSearch(search)
   return <PartySearch {...props} onChange={choose} search={search} onSearch={setSearch} newParty={newParty} />
 }
 
 interface ChosenProps {
   party: Party
   /** The user has just chosen the party from the list. */
-  isPicked: boolean
+  isJustPicked: boolean
   onChange: () => void
 }
 
-function ChosenParty({ party, isPicked, onChange }: ChosenProps) {
+function ChosenParty({ party, isJustPicked, onChange }: ChosenProps) {
   const { cls } = useUiLanguage()
   const card = useRef<HTMLDivElement>(null)
   // The long list has disappeared, so the chosen party may now be above the visible area. Scroll to it.
   useEffect(() => {
-    if (isPicked) card.current!.scrollIntoView?.({ block: 'nearest' })
-  }, [isPicked])
+    if (isJustPicked) card.current!.scrollIntoView?.({ block: 'nearest' })
+  }, [isJustPicked])
   return (
     <div ref={card} className="card scroll-mt-8 px-4 py-2.5">
       <div className="flex items-center justify-between gap-3">
@@ -86,36 +87,36 @@ function ChosenParty({ party, isPicked, onChange }: ChosenProps) {
 }
 
 /** The number of parties shown at first. The list shows more when the user scrolls. */
-const rowsAtOnce = 8
+const rowsPerPage = 8
 
 const NothingFound = () => {
   useAnnouncement('common.nothingFound')
   return <Text text="common.nothingFound" tone="muted" />
 }
 
-interface SearchProps extends Omit<Props, 'value' | 'wanted'> {
+interface SearchProps extends Omit<Props, 'value' | 'suggestedParty'> {
   search: string
   newParty: NewParty
   onSearch: (text: string) => void
 }
 
-function PartySearch({ search, newParty, onSearch, onChange, kind, label, help, none }: SearchProps) {
-  const [adding, setAdding] = useState(false)
+function PartySearch({ search, newParty, onSearch, onChange, kind, label, help, nobodyButton }: SearchProps) {
+  const [isAdding, setAdding] = useState(false)
   const labelId = useId()
   const q = useDebouncedText(search)
   // A search also finds other kinds of parties, because a dealer can be a customer, too. Only a search for labs doesn't.
-  const only = q && kind !== 'technician' ? 'first' : 'kind'
-  const found = usePartiesQuery({ q, ...(kind && { [only]: kind }) })
-  const { data: parties, error, refetch } = found
+  const kindParam = q && kind !== 'technician' ? 'first' : 'kind'
+  const partiesQuery = usePartiesQuery({ q, ...(kind && { [kindParam]: kind }) })
+  const { data: parties, error, refetch } = partiesQuery
   // Let the Enter key choose the only match. Otherwise it would submit the form that contains this search.
-  const takeOnly = useOnlyMatch({
-    typed: search,
+  const takeOnlyMatch = useOnlyMatch({
+    search,
     rows: parties,
-    isSettled: q === search && arePartiesLoaded(found),
+    isSettled: q === search && arePartiesLoaded(partiesQuery),
     onTake: onChange,
   })
-  const [shown, setShown] = useState({ q, rows: rowsAtOnce })
-  const rows = shown.q === q ? shown.rows : rowsAtOnce
+  const [countForSearch, setCountForSearch] = useState({ q, rows: rowsPerPage })
+  const visibleCount = countForSearch.q === q ? countForSearch.rows : rowsPerPage
   return (
     <div className="space-y-3">
       <div>
@@ -127,20 +128,20 @@ function PartySearch({ search, newParty, onSearch, onChange, kind, label, help, 
               onChange={onSearch}
               placeholder="party.searchPlaceholder"
               labelId={labelId}
-              onTake={takeOnly}
+              onTake={takeOnlyMatch}
             />
           </div>
           <SquareButton icon={<UserPlus size={20} />} text="party.new" onClick={() => setAdding(true)} />
         </div>
       </div>
-      {none && (
-        <WithHelp help={none.help}>
+      {nobodyButton && (
+        <WithHelp help={nobodyButton.help}>
           <Button
             type="button"
             variant="secondary"
             size="md"
             full
-            text={none.text}
+            text={nobodyButton.text}
             onClick={() => onChange(null)}
           />
         </WithHelp>
@@ -151,21 +152,25 @@ function PartySearch({ search, newParty, onSearch, onChange, kind, label, help, 
       {Boolean(parties?.length) && (
         <div key={q} className="max-h-[min(33rem,60dvh)] overflow-y-auto rounded-card">
           <CardList>
-            {parties!.slice(0, rows).map((party) => (
+            {parties!.slice(0, visibleCount).map((party) => (
               <PartyRow key={party.id} party={party} onClick={() => onChange(party)} />
             ))}
           </CardList>
-          {parties!.length > rows && (
+          {parties!.length > visibleCount && (
             <LoadMoreOnScroll
-              more={{ load: () => setShown({ q, rows: rows + 3 * rowsAtOnce }), isBusy: false, error: null }}
+              more={{
+                load: () => setCountForSearch({ q, rows: visibleCount + 3 * rowsPerPage }),
+                isBusy: false,
+                error: null,
+              }}
             />
           )}
         </div>
       )}
-      <BottomSheet open={adding} onClose={() => setAdding(false)} title="party.new">
+      <BottomSheet open={isAdding} onClose={() => setAdding(false)} title="party.new">
         <PartyForm
           defaultKinds={[kind ?? 'customer']}
-          typed={newParty}
+          initialValues={newParty}
           onDone={(party) => {
             setAdding(false)
             onChange(party)

@@ -105,7 +105,7 @@ testFigures({
     },
   },
   'the count of the cash': {
-    page: <DayCloseSheet counted="" onCount={() => {}} onClosed={() => {}} onClose={() => {}} />,
+    page: <DayCloseSheet countedAmount="" onCount={() => {}} onClosed={() => {}} onClose={() => {}} />,
     answers: { 'GET /expenses/day-close/preview': aFullRecord(DayClosePreview, { close: null }) },
     figures: {
       'Opening cashRs. ': 'opening',

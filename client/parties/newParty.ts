@@ -13,27 +13,27 @@ export interface NewParty {
   phone?: string
   cnic?: string
   /** Digits that are neither a complete phone number nor a CNIC. The form shows them in an error and doesn't save them. */
-  notWhole?: string
+  incompleteNumber?: string
 }
 
 /** Matches "0345 1234567" and "(0345) 1234567", but not the number in "Shop 12". */
-const phoneNumber = /(?:\((?=\+?\d+\)))?\+?\d[\d\s()-]{8,}\d/
+const phonePattern = /(?:\((?=\+?\d+\)))?\+?\d[\d\s()-]{8,}\d/
 
 /** Matches the label before a phone number or CNIC, such as "ph" in "Ali ph 0345 1234567". */
-const numberWords = new RegExp(
-  `(^|\\P{L})(?:(?:cnic|nic|phone|ph|mob(?:ile)?|cell|contact|number|no)[\\s.:#-]*)+(?=${phoneNumber.source})`,
+const numberLabelPattern = new RegExp(
+  `(^|\\P{L})(?:(?:cnic|nic|phone|ph|mob(?:ile)?|cell|contact|number|no)[\\s.:#-]*)+(?=${phonePattern.source})`,
   'giu',
 )
 
 /** Splits a search text into name, phone number and CNIC, to fill in the form for a new party. */
 export function newPartyFromSearch(search: string): NewParty {
-  const typed = withForeignPlus(foldDigits(search.trim())).replace(numberWords, '$1')
+  const text = withForeignPlus(foldDigits(search.trim())).replace(numberLabelPattern, '$1')
   // Find the CNIC before the phone number, because a text can contain both: "Ali 35202-1234567-1 0300 1234567".
-  const [, cnic] = /(?:^|[^\d+])([1-9]\d{4}[\s-]?\d{7}[\s-]?\d)(?!\d)/.exec(typed) ?? []
-  const others = typed.replace(cnic ?? '', ' ').trim()
-  const phone = /\p{L}/u.test(others) ? phoneNumber.exec(others)?.[0] : others
+  const [, cnic] = /(?:^|[^\d+])([1-9]\d{4}[\s-]?\d{7}[\s-]?\d)(?!\d)/.exec(text) ?? []
+  const withoutCnic = text.replace(cnic ?? '', ' ').trim()
+  const phone = /\p{L}/u.test(withoutCnic) ? phonePattern.exec(withoutCnic)?.[0] : withoutCnic
   if (!cnic && phone === undefined) return { name: search.trim() }
-  const name = others
+  const name = withoutCnic
     .replace(phone ?? '', ' ')
     .replace(/\( *\)|[\s,:/-]+$/g, '')
     .replace(/\s+/g, ' ')
@@ -44,6 +44,6 @@ export function newPartyFromSearch(search: string): NewParty {
     ...(phone &&
       (isValidPhone(phone)
         ? { phone: phoneForApi(phone) }
-        : digitsOnly(phone) && { notWhole: phone.trim() })),
+        : digitsOnly(phone) && { incompleteNumber: phone.trim() })),
   }
 }

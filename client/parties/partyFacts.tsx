@@ -1,13 +1,13 @@
 import type { Party } from '../../contract/parties.ts'
 import { Facts } from '../foundation/kit/index.ts'
 
-type Known = Pick<Party, 'phone' | 'cnic' | 'city' | 'address'>
+type ContactDetails = Pick<Party, 'phone' | 'cnic' | 'city' | 'address'>
 
 /**
  * Returns the details that distinguish a party from others of the same name: his phone number and city, or else his address or
  * CNIC.
  */
-export const partyFacts = ({ phone, cnic, city, address }: Known) => {
+export const partyFacts = ({ phone, cnic, city, address }: ContactDetails) => {
   const number = phone || (!city && !address && cnic)
   return (
     (number || city || address) && (
@@ -21,7 +21,7 @@ export const partyFacts = ({ phone, cnic, city, address }: Known) => {
 }
 
 /** Shows a party's name, with the details that distinguish him from others of the same name. */
-export const PartyNameWithDetails = ({ party }: { party: Pick<Party, 'name'> & Known }) => (
+export const PartyNameWithDetails = ({ party }: { party: Pick<Party, 'name'> & ContactDetails }) => (
   <span data-testid="named-party" className="block">
     <bdi className="font-semibold text-ink">{party.name}</bdi>
     <span className="block font-normal text-muted">{partyFacts(party)}</span>

@@ -197,7 +197,7 @@ function Picker() {
 test('nobody gets a second khata because the search for his name was still under way', async () => {
   const onDone = vi.fn()
   people = [{ ...ali, name: 'Sajid Butt' }]
-  await show(<PartyForm typed={{ notWhole: '4567' }} onDone={onDone} />)
+  await show(<PartyForm initialValues={{ incompleteNumber: '4567' }} onDone={onDone} />)
   screen.getByText(/4567.* is no whole number/)
   write(/^Name/, 'Sajid Butt')
   await press('Save')
@@ -280,7 +280,7 @@ test('a new person of a saved name may be the one who is saved', async () => {
     { ...ali, id: 'urdu', name: 'رانا موبائل' },
   ]
   const onDone = vi.fn()
-  await show(<PartyForm onDone={onDone} typed={{ name: 'rana  mobile' }} />)
+  await show(<PartyForm onDone={onDone} initialValues={{ name: 'rana  mobile' }} />)
   const same = await screen.findByTestId('saved-before')
   expect(within(same).getAllByRole('button')).toHaveLength(2)
   await press(/Multan/)

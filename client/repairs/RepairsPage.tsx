@@ -44,7 +44,7 @@ export function RepairsPage() {
   const q = useDebouncedText(search.trim())
   const { rows, isSettled, ...list } = useRepairs(openOnly, q)
   const openSingleMatch = useOnlyMatch({
-    typed: search,
+    search,
     rows,
     isSettled: isSettled && q === search.trim(),
     onTake: ({ id }) => navigate(`/repairs/${id}`),

@@ -27,8 +27,8 @@ test.each([
   ['report centre', <AuditReportCenterPage key="" />, /ID checks/],
   ['sale', <SaleWizard key="" />, /phone/i],
   ['purchase', <PurchaseWizard key="" />, /phone/i],
-  ['choice of reports', <ReportTabs key="" first="top" />, /Old stock/],
-  ['choice of reports', <ReportTabs key="" first="top" />, /Estimate/],
+  ['choice of reports', <ReportTabs key="" initialTab="top" />, /Old stock/],
+  ['choice of reports', <ReportTabs key="" initialTab="top" />, /Estimate/],
 ])('the %s says nothing of phones to a shop of accessories alone', async (_, page, words) => {
   mockServer({
     'GET /reports/day': aRecord(DayReport, {}),

@@ -76,7 +76,7 @@ testFigures({
   },
   'cash and bank': {
     page: <AuditFinancePage />,
-    address: '/?tab=cash',
+    url: '/?tab=cash',
     answers: { 'GET /shop-audit/cash': aFullRecord(AuditCash) },
     figures: {
       TaxStart: 'opening',
@@ -106,7 +106,7 @@ testFigures({
   },
   'the purchases of the audit': {
     page: <AuditTradePage />,
-    address: '/?tab=purchases',
+    url: '/?tab=purchases',
     answers: { 'GET /shop-audit/purchases': aFullRecord(AuditPurchases) },
     figures: {
       'Bought+1001%Rs. ': 'totals.total',

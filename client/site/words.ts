@@ -2,7 +2,7 @@ import { useUiLanguage } from '../foundation/text/uiLanguage.ts'
 import type { TextKey } from '../texts/index.ts'
 
 /** Outdated texts, each with the key of the text that is shown instead. */
-const instead: Record<string, TextKey> = {
+const replacementKeys: Record<string, TextKey> = {
   'landing.point1': 'landing.phones',
   'landing.point4': 'landing.scanners',
   'landing.unique.android.p1': 'landing.unique.android.versions',
@@ -24,7 +24,7 @@ const instead: Record<string, TextKey> = {
 /** Returns the function `say`, which returns the text for a key. Unlike `pick`, it accepts keys that are built at run time. */
 export function useTextByKey() {
   const { pick } = useUiLanguage()
-  return (key: string) => pick(instead[key] ?? (key as TextKey))
+  return (key: string) => pick(replacementKeys[key] ?? (key as TextKey))
 }
 
 /** The CSS classes for the root of a page with long texts. Elements inside must set no line height of their own. */

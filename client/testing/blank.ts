@@ -19,11 +19,11 @@ export function aFullRecord<Schema extends z.ZodType<object>>(
   schema: Schema,
   changes: Partial<z.output<Schema>> = {},
 ): z.output<Schema> {
-  let last = 1_000
-  return { ...(emptyValueOf(schema, () => ++last) as z.output<Schema>), ...changes }
+  let lastNumber = 1_000
+  return { ...(emptyValueOf(schema, () => ++lastNumber) as z.output<Schema>), ...changes }
 }
 
-const blankTexts: Record<string, string> = { date: '2026-01-01', datetime: '2026-01-01T09:00:00.000Z' }
+const defaultTexts: Record<string, string> = { date: '2026-01-01', datetime: '2026-01-01T09:00:00.000Z' }
 
 /**
  * Returns the emptiest valid value: no rows, `null`, 0, `false`. `nextNumber`: fill in all fields instead, with the numbers that
@@ -48,7 +48,7 @@ export function emptyValueOf(schema: z.core.$ZodType, nextNumber?: () => number)
     case 'tuple':
       return def.items.map(partValue)
     case 'string':
-      return ('format' in def && blankTexts[String(def.format)]) || ''
+      return ('format' in def && defaultTexts[String(def.format)]) || ''
     case 'number':
       return nextNumber?.() ?? 0
     case 'boolean':

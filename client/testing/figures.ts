@@ -5,7 +5,7 @@ import { type MockAnswers, mockServer } from './server.ts'
 
 export interface FiguresCase {
   page: ReactNode
-  address?: string
+  url?: string
   /** The server's answers. Create them with `aFullRecord`, so that no number occurs twice. */
   answers: MockAnswers
   /**
@@ -17,16 +17,16 @@ export interface FiguresCase {
 /** Tests that each figure of a page is under its own label. Other tests don't notice if two figures are exchanged. */
 export const testFigures = (cases: Record<string, FiguresCase>) =>
   test.each(Object.keys(cases))('on %s each figure stands under its own label', async (name) => {
-    const { page, address, answers, figures } = cases[name]!
+    const { page, url, answers, figures } = cases[name]!
     mockServer(answers)
-    await openScreen(page, 'owner', address)
+    await openScreen(page, 'owner', url)
     const text = document.body.textContent.replaceAll('\u00a0', ' ').replace(/(?<=\d),(?=\d{3})/g, '')
-    const answered: unknown = Object.assign({}, ...Object.values(answers))
-    const shown = Object.entries(figures).map(([label, path]) => ({
+    const allAnswers: unknown = Object.assign({}, ...Object.values(answers))
+    const expectedFigures = Object.entries(figures).map(([label, path]) => ({
       path,
-      text: label + valueAt(path, answered),
+      text: label + valueAt(path, allAnswers),
     }))
-    expect(shown.filter((figure) => !text.includes(figure.text))).toEqual([])
+    expect(expectedFigures.filter((figure) => !text.includes(figure.text))).toEqual([])
   })
 
 const valueAt = (path: string, answer: unknown) =>

@@ -2,12 +2,12 @@ import { onTestFinished, vi } from 'vitest'
 
 /** Replaces the browser's image functions, which the test environment lacks. Returns a list of what was drawn. */
 export function mockPictures(width = 4000, height = 3000) {
-  const drawn: { size: [number, number]; ground: unknown }[] = []
+  const drawnPictures: { size: [number, number]; ground: unknown }[] = []
   vi.stubGlobal('createImageBitmap', async (photo: File) => {
     if (photo.name.startsWith('half')) throw new DOMException('', 'InvalidStateError')
     return { width, height, close() {} }
   })
-  const pen = {
+  const mockContext = {
     fillStyle: '',
     fillRect() {},
     drawImage() {},
@@ -16,9 +16,9 @@ export function mockPictures(width = 4000, height = 3000) {
     lineTo() {},
     stroke() {},
   }
-  const context = vi.spyOn(HTMLCanvasElement.prototype, 'getContext').mockReturnValue(pen as never)
+  const context = vi.spyOn(HTMLCanvasElement.prototype, 'getContext').mockReturnValue(mockContext as never)
   const toBlob = vi.spyOn(HTMLCanvasElement.prototype, 'toBlob').mockImplementation(function (this, done) {
-    drawn.push({ size: [this.width, this.height], ground: pen.fillStyle })
+    drawnPictures.push({ size: [this.width, this.height], ground: mockContext.fillStyle })
     done(new Blob(['small']))
   })
   onTestFinished(() => {
@@ -26,5 +26,5 @@ export function mockPictures(width = 4000, height = 3000) {
     toBlob.mockRestore()
     vi.unstubAllGlobals()
   })
-  return drawn
+  return drawnPictures
 }

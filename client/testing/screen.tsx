@@ -9,16 +9,16 @@ import { historyStates } from '../foundation/historyState.ts'
 import { signIn } from './server.ts'
 
 /** Renders a screen for a signed-in user and waits until its data has loaded. */
-export async function openScreen(screen: ReactNode, role: Role = 'owner', address = '/') {
+export async function openScreen(screen: ReactNode, role: Role = 'owner', url = '/') {
   queryCache.clear()
   historyStates.clear()
   signIn({ role })
   const page = render(
     <QueryClientProvider client={queryCache}>
-      <MemoryRouter initialEntries={[address]}>{screen}</MemoryRouter>
+      <MemoryRouter initialEntries={[url]}>{screen}</MemoryRouter>
     </QueryClientProvider>,
   )
-  await settled()
+  await waitUntilSettled()
   return page
 }
 
@@ -28,18 +28,18 @@ export function CurrentUrl() {
   return <output data-testid="address">{pathname + search}</output>
 }
 
-async function settled() {
-  const underWay = () => queryCache.isFetching() + queryCache.isMutating()
+async function waitUntilSettled() {
+  const countRequests = () => queryCache.isFetching() + queryCache.isMutating()
   do {
-    await waitFor(() => expect(underWay()).toBe(0))
+    await waitFor(() => expect(countRequests()).toBe(0))
     // Wait until the answer is rendered, because this may start another request.
-    await act(() => new Promise((drawn) => setTimeout(drawn)))
-  } while (underWay())
+    await act(() => new Promise((resolve) => setTimeout(resolve)))
+  } while (countRequests())
 }
 
 export async function tap(element: HTMLElement) {
   await act(async () => void fireEvent.click(element))
-  await settled()
+  await waitUntilSettled()
 }
 
 /** Whether a button can't be used yet: it is disabled, or a tap only moves to a missing field. */

@@ -25,22 +25,22 @@ export interface MockRequest {
 
 /** For each route: the answer, a `refusal`, or a function that returns one of them. */
 export type MockAnswers = {
-  [Name in keyof Api]?: Reply<Name> | ((asked: MockRequest) => Reply<Name> | Promise<Reply<Name>>)
+  [Name in keyof Api]?: Reply<Name> | ((request: MockRequest) => Reply<Name> | Promise<Reply<Name>>)
 }
 type Reply<Name extends keyof Api> =
   | (Api[Name] extends { answer: infer Answer extends z.ZodType } ? z.output<Answer> : never)
-  | Refused
+  | MockRefusal
   | undefined
 
 /**
  * Replaces the server, and returns the list of received requests: `mockServer({ 'GET /parties/:id': aParty() })`.
  *
- * All other routes use `otherwise`, or return an empty answer. The test fails if a request or an answer doesn't match the
+ * All other routes use `fallback`, or return an empty answer. The test fails if a request or an answer doesn't match the
  * contract.
  */
 export function mockServer(
   answers: MockAnswers = {},
-  otherwise?: (asked: MockRequest) => Refused | undefined | Promise<Refused | undefined>,
+  fallback?: (request: MockRequest) => MockRefusal | undefined | Promise<MockRefusal | undefined>,
 ): MockRequest[] {
   const requests: MockRequest[] = []
   // Report wrong requests only at the end of the test. Before that, the screen would catch the error and show it as a normal
@@ -50,34 +50,39 @@ export function mockServer(
 
   setOnline(true)
   vi.stubGlobal('fetch', async (path: string, init: RequestInit = {}) => {
-    const asked = readRequest(String(path), init)
-    if (!asked) {
+    const request = readRequest(String(path), init)
+    if (!request) {
       faults.push(`The server has no ${init.method ?? 'GET'} ${path}`)
       return new Response(null, { status: 404 })
     }
-    requests.push(asked)
-    const seen = stateTokenFields[asked.address as keyof typeof stateTokenFields]
-    if (seen && !(seen in { ...asked.query, ...asked.body }) && !(asked.body instanceof FormData))
-      faults.push(`${asked.address} doesn't say what its user has seen (${seen})`)
-    const given = answers[asked.address] ?? otherwise
-    const reply = typeof given === 'function' ? await given(asked) : given
-    if (reply instanceof Refused) return new Response(JSON.stringify(reply.body), { status: reply.status })
+    requests.push(request)
+    const tokenField = stateTokenFields[request.address as keyof typeof stateTokenFields]
+    if (
+      tokenField &&
+      !(tokenField in { ...request.query, ...request.body }) &&
+      !(request.body instanceof FormData)
+    )
+      faults.push(`${request.address} doesn't say what its user has seen (${tokenField})`)
+    const mockAnswer = answers[request.address] ?? fallback
+    const reply = typeof mockAnswer === 'function' ? await mockAnswer(request) : mockAnswer
+    if (reply instanceof MockRefusal)
+      return new Response(JSON.stringify(reply.body), { status: reply.status })
 
-    const { answer }: RouteContract = api[asked.address]
+    const { answer }: RouteContract = api[request.address]
     if (answer === file) return new Response('')
     const text = JSON.stringify(
-      reply === undefined && answer ? (usual[asked.address] ?? emptyValueOf(answer)) : reply,
+      reply === undefined && answer ? (defaultAnswers[request.address] ?? emptyValueOf(answer)) : reply,
     )
     const { error } = (answer ?? z.undefined()).safeParse(text && JSON.parse(text))
-    if (error) faults.push(`${asked.address} can't answer ${text}\n${z.prettifyError(error)}`)
+    if (error) faults.push(`${request.address} can't answer ${text}\n${z.prettifyError(error)}`)
     return new Response(text, { status: answer ? 200 : 204 })
   })
-  vi.stubGlobal('XMLHttpRequest', WatchedRequest)
+  vi.stubGlobal('XMLHttpRequest', MockUploadRequest)
   return requests
 }
 
 /** Replaces `XMLHttpRequest`, which the client uses for uploads, and gets its answers from the mocked `fetch`. */
-class WatchedRequest {
+class MockUploadRequest {
   upload = {}
   status = 0
   responseText = ''
@@ -85,19 +90,21 @@ class WatchedRequest {
   onerror = () => {}
   onabort = () => {}
   onloadend = () => {}
-  sent: [string, RequestInit & { headers: Record<string, string> }] = ['', { headers: {} }]
+  fetchArguments: [string, RequestInit & { headers: Record<string, string> }] = ['', { headers: {} }]
   open(method: string, address: string) {
-    this.sent = [address, { method, headers: {} }]
+    this.fetchArguments = [address, { method, headers: {} }]
   }
   setRequestHeader(name: string, value: string) {
-    this.sent[1].headers[name] = value
+    this.fetchArguments[1].headers[name] = value
   }
   abort() {
     this.onabort()
     this.onloadend()
   }
   async send(body: FormData) {
-    const answer = await fetch(this.sent[0], { ...this.sent[1], body }).catch(() => undefined)
+    const answer = await fetch(this.fetchArguments[0], { ...this.fetchArguments[1], body }).catch(
+      () => undefined,
+    )
     if (answer) Object.assign(this, { status: answer.status, responseText: await answer.text() })
     if (answer) this.onload()
     else this.onerror()
@@ -106,7 +113,7 @@ class WatchedRequest {
 }
 
 /** Routes whose answer isn't empty even in a new shop. */
-const usual: MockAnswers = {
+const defaultAnswers: MockAnswers = {
   'GET /shops/current': shopSettings(),
   'GET /security': {
     rules: { device_approval: false, hours_on: false, hours_from: '09:00', hours_to: '23:00' },
@@ -115,12 +122,12 @@ const usual: MockAnswers = {
   },
 }
 
-/** Simulates a lost connection, as the answer of one route or as the `otherwise` of `mockServer`. */
+/** Simulates a lost connection, as the answer of one route or as the `fallback` of `mockServer`. */
 export const dropConnection = (): never => {
   throw new TypeError('Failed to fetch')
 }
 
-class Refused {
+class MockRefusal {
   readonly status: number
   readonly body: unknown
   constructor(status: number, body: unknown) {
@@ -134,31 +141,31 @@ class Refused {
  * the error of a proxy.
  */
 export const refusal = (status: number, code?: string, details?: unknown) =>
-  new Refused(
+  new MockRefusal(
     status,
     code && { error: { code, message_en: `English ${code}`, message_ur: `اردو ${code}`, details } },
   )
 
 // Fixed paths match first, as on the server: `/expenses/categories` must not match `/expenses/:id`.
-const rank = (address: string) =>
-  address.replace(/\/([:*])?[^/]*/g, (_, takesValue) => (takesValue ? '1' : '0'))
+const sortKey = (address: string) =>
+  address.replace(/\/([:*])?[^/]*/g, (_, placeholder) => (placeholder ? '1' : '0'))
 const routes = (Object.keys(api) as (keyof Api)[])
-  .sort((a, b) => rank(a).localeCompare(rank(b)))
+  .sort((a, b) => sortKey(a).localeCompare(sortKey(b)))
   .map((address) => {
-    const steps = address.replace(' ', ' /api/v1').replace(/:(\w+)/g, '(?<$1>[^/]+)')
-    return { address, pattern: new RegExp(`^${steps.replace('*', '.+')}$`) }
+    const pathPattern = address.replace(' ', ' /api/v1').replace(/:(\w+)/g, '(?<$1>[^/]+)')
+    return { address, pattern: new RegExp(`^${pathPattern.replace('*', '.+')}$`) }
   })
 
 function readRequest(path: string, { method = 'GET', headers, body }: RequestInit): MockRequest | undefined {
   const { pathname, searchParams } = new URL(path, 'http://shop')
-  const line = `${method} ${pathname}`
-  const route = routes.find(({ pattern }) => pattern.test(line))
+  const methodAndPath = `${method} ${pathname}`
+  const route = routes.find(({ pattern }) => pattern.test(methodAndPath))
   return (
     route && {
       address: route.address,
       method,
       path,
-      params: { ...route.pattern.exec(line)?.groups },
+      params: { ...route.pattern.exec(methodAndPath)?.groups },
       query: Object.fromEntries(searchParams),
       headers: { ...(headers as Record<string, string>) },
       body: typeof body === 'string' ? JSON.parse(body) : body,

@@ -7,30 +7,30 @@ interface Props<Line> {
   unitOf: (
     line: Line,
   ) => Partial<Record<'brand_name' | 'model_name' | 'storage_id' | 'storage_name', string | null>>
-  onSet: (alike: Line[], price: string) => void
+  onSetPrice: (groupLines: Line[], price: string) => void
   /** The background colour: for sold or for bought goods. */
   tone: 'bg-sell-tint' | 'bg-buy-tint'
 }
 
 /** Sets one price for all units of the same model and storage, if the bill has several of them. */
-export function GroupPrices<Line>({ lines, unitOf, onSet, tone }: Props<Line>) {
-  const groups = new Map<string, { model: string; alike: Line[] }>()
+export function GroupPrices<Line>({ lines, unitOf, onSetPrice, tone }: Props<Line>) {
+  const groups = new Map<string, { model: string; groupLines: Line[] }>()
   for (const line of lines) {
     const { brand_name, model_name, storage_id, storage_name } = unitOf(line)
     const model = [brand_name, model_name, storage_name].filter(Boolean).join(' ')
     // Group by id, because the names of the storages may not be loaded yet.
     const key = `${model} ${storage_id}`
-    groups.set(key, { model, alike: [...(groups.get(key)?.alike ?? []), line] })
+    groups.set(key, { model, groupLines: [...(groups.get(key)?.groupLines ?? []), line] })
   }
   return [...groups].map(
-    ([key, { model, alike }]) =>
-      alike.length > 1 && (
-        <GroupPrice
+    ([key, { model, groupLines }]) =>
+      groupLines.length > 1 && (
+        <GroupPriceField
           key={key}
           model={model}
-          count={alike.length}
+          count={groupLines.length}
           tone={tone}
-          onSet={(price) => onSet(alike, price)}
+          onSetPrice={(price) => onSetPrice(groupLines, price)}
         />
       ),
   )
@@ -39,16 +39,16 @@ export function GroupPrices<Line>({ lines, unitOf, onSet, tone }: Props<Line>) {
 interface GroupProps extends Pick<Props<unknown>, 'tone'> {
   model: string
   count: number
-  onSet: (price: string) => void
+  onSetPrice: (price: string) => void
 }
 
-function GroupPrice({ model, count, tone, onSet }: GroupProps) {
-  const [typed, setTyped] = useState('')
-  const price = Number(typed)
-  const set = () => {
+function GroupPriceField({ model, count, tone, onSetPrice }: GroupProps) {
+  const [typedPrice, setTypedPrice] = useState('')
+  const price = Number(typedPrice)
+  const applyPrice = () => {
     if (!(price > 0)) return
-    onSet(String(price))
-    setTyped('')
+    onSetPrice(String(price))
+    setTypedPrice('')
   }
   return (
     <div className={`space-y-2 rounded-card p-4 ${tone}`}>
@@ -60,13 +60,13 @@ function GroupPrice({ model, count, tone, onSet }: GroupProps) {
         compact
         id={useId()}
         label="sale.priceEach"
-        value={typed}
-        onChange={setTyped}
+        value={typedPrice}
+        onChange={setTypedPrice}
         // Block saving until the typed price is applied. Otherwise the goods would be saved with their old prices.
-        unreadable={typed !== ''}
-        hint={typed ? 'field.notTaken' : undefined}
+        unreadable={typedPrice !== ''}
+        hint={typedPrice ? 'field.notTaken' : undefined}
         // Enter applies the price here. It must not complete the sale with the old prices.
-        onKeyDown={onEnter(set)}
+        onKeyDown={onEnter(applyPrice)}
         right={
           <Button
             type="button"
@@ -75,7 +75,7 @@ function GroupPrice({ model, count, tone, onSet }: GroupProps) {
             className="shrink-0 px-3!"
             text={withValues('sale.setAll', { n: count })}
             disabled={!(price > 0)}
-            onClick={set}
+            onClick={applyPrice}
           />
         }
       />

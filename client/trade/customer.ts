@@ -5,10 +5,10 @@ import { useOutbox } from '../foundation/connection/outbox.ts'
 import { ApiError, apiGet } from '../foundation/connection/requests.ts'
 
 /** Hides the free money of a customer whose sale or payment still waits in the outbox, because it may be used up already. */
-export function withoutUsedMoney(party: Party): Party {
+export function hideUncertainFreeMoney(party: Party): Party {
   const { queue } = useOutbox.getState()
-  const waits = queue.some(({ body }) => (body as { party_id?: string | null }).party_id === party.id)
-  if (!waits) return party
+  const hasLateWrite = queue.some(({ body }) => (body as { party_id?: string | null }).party_id === party.id)
+  if (!hasLateWrite) return party
   return { ...party, balance: Math.max(0, party.balance), bills_balance: Math.max(0, billsBalance(party)) }
 }
 
@@ -23,16 +23,16 @@ export const isMoneyUsedError = (error: unknown) =>
 export const reloadCustomer = (party: Party) =>
   apiGet(`/api/v1/parties/${party.id}`)
     .catch(() => party)
-    .then(withoutUsedMoney)
+    .then(hideUncertainFreeMoney)
 
 /**
  * Loads the customer of a draft again when its form opens, because his free money may have changed since he was chosen. Doesn't
  * load him again later: if the entry was saved but the answer was lost, his balance would already include the entry.
  */
-export function useReloadCustomer(chosen: Party | null, entry: Entry, onLoaded: (party: Party) => void) {
+export function useReloadCustomer(customer: Party | null, entry: Entry, onLoaded: (party: Party) => void) {
   // biome-ignore lint/correctness/useExhaustiveDependencies: once, when the form opens
   useEffect(() => {
-    if (!chosen || isBeingSent(entry)) return
-    void reloadCustomer(chosen).then((party) => party.id === chosen.id && onLoaded(party))
+    if (!customer || isBeingSent(entry)) return
+    void reloadCustomer(customer).then((party) => party.id === customer.id && onLoaded(party))
   }, [])
 }

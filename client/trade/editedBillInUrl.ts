@@ -8,10 +8,10 @@ export function useSetEditedBillInUrl() {
   const [, setParams] = useSearchParams()
   return (id: string) =>
     setParams(
-      (current) => {
-        const next = new URLSearchParams(current)
-        next.set('replace', id)
-        return next
+      (currentParams) => {
+        const newParams = new URLSearchParams(currentParams)
+        newParams.set('replace', id)
+        return newParams
       },
       { replace: true, state },
     )

@@ -6,13 +6,13 @@ import { bulkPriceFields, packUnits } from './values.ts'
 
 /* Requests that change an item's details, count or prices, and the item's history. */
 
-const word = z.string().nullable()
+const textOrNull = z.string().nullable()
 
 export const ItemBatch = strictObject({
   id: z.string(),
   source: z.string(),
-  party_name: word,
-  batch_ref: word,
+  party_name: textOrNull,
+  batch_ref: textOrNull,
   date,
   pack_unit: z.enum(packUnits).nullable(),
   pack_qty: z.number().nullable(),
@@ -37,20 +37,20 @@ const ItemMovement = strictObject({
   kind: z.literal('move'),
   at: timestamp,
   /** `null`: an adjustment that the user can't undo here, for example a transfer to a branch. */
-  id: word,
+  id: textOrNull,
   reason: z.enum(['purchase', 'sale', 'return', 'adjust', 'void', 'repair']),
   qty_delta: z.number(),
   qty_after: z.number(),
   unit_cost: secret(money.nullable()),
-  party_name: word,
-  doc_no: word,
+  party_name: textOrNull,
+  doc_no: textOrNull,
   /** `adjust_undo`: the movement undoes another one, whose id is `document_id`. */
-  document_type: word,
-  document_id: word,
+  document_type: textOrNull,
+  document_id: textOrNull,
   amount: billed,
   remaining: billed,
   /** The reason for an adjustment. */
-  note: word,
+  note: textOrNull,
 })
 
 export const ItemTimelineEntry = z.discriminatedUnion('kind', [PriceChange, ItemMovement])

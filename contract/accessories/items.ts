@@ -3,22 +3,22 @@ import { date, money, noSecret, secret, strictObject } from '../answers.ts'
 import { day, id, optionalFields, optionalText, pieces, queryFlag, rupees, text } from '../fields.ts'
 import { itemGrades, packUnits } from './values.ts'
 
-const word = z.string().nullable()
+const textOrNull = z.string().nullable()
 const packSizes = z.record(z.enum(packUnits), z.number())
 
 /** Each colour or size of a product is an item of its own. */
 export const ItemRow = strictObject({
   id: z.string(),
   name: z.string(),
-  name_ur: word,
-  variant: word,
+  name_ur: textOrNull,
+  variant: textOrNull,
   category: z.string(),
   sku: z.string(),
-  brand: word,
-  color: word,
-  compatible: word,
+  brand: textOrNull,
+  color: textOrNull,
+  compatible: textOrNull,
   grade: z.string(),
-  location: word,
+  location: textOrNull,
   /** Negative if the shop sold more pieces than it had. */
   qty: z.number(),
   /** Pieces that are built into repaired phones which still wait for their owners. `qty` includes these pieces. */
@@ -55,13 +55,13 @@ export const AccessoryItem = ItemRow.extend({
   markup_pct: secret(z.number().nullable()),
   warranty_days: z.number(),
   warranty_by: z.enum(['shop', 'supplier']),
-  warranty_terms: word,
-  size: word,
-  capacity: word,
-  connector: word,
-  wattage: word,
-  description: word,
-  supplier_skus: z.array(strictObject({ party_id: word, party_name: word, sku: z.string() })),
+  warranty_terms: textOrNull,
+  size: textOrNull,
+  capacity: textOrNull,
+  connector: textOrNull,
+  wattage: textOrNull,
+  description: textOrNull,
+  supplier_skus: z.array(strictObject({ party_id: textOrNull, party_name: textOrNull, sku: z.string() })),
   profit: secret(money.nullable()),
   margin_pct: secret(z.number().nullable()),
   stock_value: secret(money),

@@ -4,11 +4,11 @@ import { optionalText, pieces, text } from '../fields.ts'
 import { AccessoryItem, NewItemRequest } from './items.ts'
 import { variantAttributes } from './values.ts'
 
-const word = z.string().nullable()
+const textOrNull = z.string().nullable()
 
 export const ItemVariant = strictObject({
   id: z.string(),
-  variant: word,
+  variant: textOrNull,
   sku: z.string(),
   qty: z.number(),
   price: money,
@@ -27,7 +27,7 @@ export const VariantsRequest = z.object({
 export const LibraryItem = strictObject({
   name: z.string(),
   kind: z.string(),
-  brand: word,
+  brand: textOrNull,
   variant_by: z.enum(variantAttributes),
   variants: z.array(z.string()),
   details: z.partialRecord(z.enum(['connector', 'wattage', 'capacity', 'size', 'compatible']), z.string()),
@@ -39,8 +39,8 @@ export type LibraryItem = z.output<typeof LibraryItem>
 export const SimilarItem = strictObject({
   id: z.string(),
   name: z.string(),
-  brand: word,
-  color: word,
+  brand: textOrNull,
+  color: textOrNull,
   sku: z.string(),
   qty: z.number(),
 })

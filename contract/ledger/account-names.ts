@@ -11,13 +11,13 @@ export const defaultAccountNames: Record<CashAccountKind, { en: string; ur: stri
   remittance: { en: 'Money on its way from abroad', ur: 'باہر سے آنے والی رقم' },
 }
 
-const inUrdu = new Map(Object.values(defaultAccountNames).map(({ en, ur }) => [en, ur]))
+const urduNames = new Map(Object.values(defaultAccountNames).map(({ en, ur }) => [en, ur]))
 
 /**
  * Translates the name of an account, or of a transfer such as "Cash (galla) → Bank". Names that the shop typed stay unchanged.
  */
 export function translateAccountName(text: string) {
-  const names = text.split(' → ').map((name) => inUrdu.get(name) ?? name)
+  const names = text.split(' → ').map((name) => urduNames.get(name) ?? name)
   // Urdu is read from right to left, so the arrow is reversed. The marks around the names keep this order for Latin names, too.
   const ur =
     names.length > 1 ? `\u2067${names.map((name) => `\u2068${name}\u2069`).join(' ← ')}\u2069` : names[0]!

@@ -2,7 +2,7 @@ import { z } from 'zod'
 import { money, strictObject, timestamp } from '../answers.ts'
 import { VoidRequest } from '../corrections.ts'
 import { id, optionalText, PaginationQuery, rupees, rupeesAboveZero, text } from '../fields.ts'
-import { cashAccountKinds, openedAccountKinds } from './books.ts'
+import { cashAccountKinds, openableAccountKinds } from './books.ts'
 
 export const CashAccountKind = z.enum(cashAccountKinds)
 export type CashAccountKind = z.output<typeof CashAccountKind>
@@ -21,7 +21,7 @@ export const CashAccount = strictObject({
 export type CashAccount = z.output<typeof CashAccount>
 
 export const CashAccountRequest = z.object({
-  kind: z.enum(openedAccountKinds),
+  kind: z.enum(openableAccountKinds),
   name: text(80),
   name_ur: optionalText(80),
   account_no: optionalText(60),

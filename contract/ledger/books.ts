@@ -73,8 +73,8 @@ export const bankKinds = ['bank', 'easypaisa', 'jazzcash'] as const
 /** Accounts for money that is still on its way: uncleared cheques, and money sent from abroad. Users can't open such accounts. */
 export const inTransitKinds = ['cheque', 'remittance'] as const
 /** The accounts that a shop can open. */
-export const openedAccountKinds = ['cash', ...bankKinds] as const
-export const cashAccountKinds = [...openedAccountKinds, ...inTransitKinds] as const
+export const openableAccountKinds = ['cash', ...bankKinds] as const
+export const cashAccountKinds = [...openableAccountKinds, ...inTransitKinds] as const
 
 export const remittanceStatuses = ['pending', 'received', 'settled'] as const
 

@@ -18,7 +18,7 @@ import { CurrencySettings } from '../users/users.ts'
 import { LabTrip } from './labs.ts'
 import { receivedItems, repairStatuses } from './values.ts'
 
-const word = z.string().nullable()
+const textOrNull = z.string().nullable()
 const status = z.enum(repairStatuses)
 
 export const FaultCode = strictObject({ code: z.string(), en: z.string(), ur: z.string() })
@@ -33,9 +33,9 @@ export const RepairRow = strictObject({
   unfixed: z.boolean(),
   device_desc: z.string(),
   /** `null`: the phone belongs to the shop. */
-  party_name: word,
+  party_name: textOrNull,
   /** The party's phone number or city. Screens show it, because several parties can have the same name. */
-  party_known_by: word,
+  party_known_by: textOrNull,
   promised_at: date.nullable(),
   /** Parts and labour. 0 until a bill is saved. */
   total: money,
@@ -46,7 +46,7 @@ export type RepairRow = z.output<typeof RepairRow>
 
 export const RepairPart = strictObject({
   description: z.string(),
-  accessory_id: word,
+  accessory_id: textOrNull,
   qty: z.number(),
   unit_price: money,
 })
@@ -54,14 +54,14 @@ export type RepairPart = z.output<typeof RepairPart>
 
 export const RepairJob = RepairRow.extend({
   day: date,
-  party_id: word,
-  party_phone: word,
-  device_id: word,
-  imei: word,
+  party_id: textOrNull,
+  party_phone: textOrNull,
+  device_id: textOrNull,
+  imei: textOrNull,
   fault_codes: z.array(z.string()),
-  fault_text: word,
+  fault_text: textOrNull,
   received_accessories: z.array(z.enum(receivedItems)),
-  technician_id: word,
+  technician_id: textOrNull,
   parts: z.array(RepairPart),
   /**
    * A state token for the parts. The client sends it back with the bill, which is refused as `preview_stale` if somebody else has
@@ -94,15 +94,15 @@ export const RepairJob = RepairRow.extend({
   warranty_days: z.number().nullable(),
   trips: z.array(LabTrip),
   at_lab: LabTrip.nullable(),
-  status_token: word,
+  status_token: textOrNull,
   /** The URL by which customers reach this server, if one is set. */
-  public_url: word,
+  public_url: textOrNull,
   /** Oldest first. `unfixed`: the repair was given up, and the phone waits for its owner. */
   status_log: z.array(
     strictObject({
       to_status: status,
       unfixed: z.boolean(),
-      note: word,
+      note: textOrNull,
       at: timestamp,
       user_name: z.string(),
     }),
@@ -141,13 +141,13 @@ export const PublicRepairStatus = strictObject({
   /** The phone could not be repaired, and can be fetched. */
   unfixed: z.boolean(),
   device: z.string(),
-  imei_last4: word,
+  imei_last4: textOrNull,
   no: z.string(),
   at_workshop: z.boolean(),
   closed: z.boolean(),
   steps: z.array(strictObject({ status, at: date.nullable() })),
   faults: z.array(FaultCode),
-  fault_text: word,
+  fault_text: textOrNull,
   promised_at: date.nullable(),
   /** `false`: `bill` is only the estimate. */
   final: z.boolean(),

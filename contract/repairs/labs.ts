@@ -4,7 +4,7 @@ import { VoidRequest } from '../corrections.ts'
 import { PeriodExportQuery } from '../documents.ts'
 import { day, id, optionalText, rupees } from '../fields.ts'
 
-const word = z.string().nullable()
+const textOrNull = z.string().nullable()
 const labPrice = noSecret(money, 'Whoever carries a phone to a lab agrees its price and pays it.')
 const Outcome = z.enum(['fixed', 'not_fixed'])
 
@@ -12,7 +12,7 @@ export const LabTrip = strictObject({
   id: z.string(),
   lab_party_id: z.string(),
   lab_name: z.string(),
-  lab_phone: word,
+  lab_phone: textOrNull,
   status: z.enum(['at_lab', 'back', 'cancelled']),
   outcome: Outcome.nullable(),
   sent_on: date,
@@ -23,7 +23,7 @@ export const LabTrip = strictObject({
   late: z.boolean(),
   quoted_cost: labPrice,
   final_cost: labPrice,
-  problem: word,
+  problem: textOrNull,
 })
 export type LabTrip = z.output<typeof LabTrip>
 
@@ -31,8 +31,8 @@ export type LabTrip = z.output<typeof LabTrip>
 export const RepairLab = strictObject({
   party_id: z.string(),
   name: z.string(),
-  phone: word,
-  address: word,
+  phone: textOrNull,
+  address: textOrNull,
   sent: z.number(),
   at_lab: z.number(),
   late: z.number(),
@@ -52,7 +52,7 @@ export const TripOfLab = LabTrip.extend({
   job_id: z.string(),
   job_no: z.string(),
   device_desc: z.string(),
-  customer_name: word,
+  customer_name: textOrNull,
 })
 export type TripOfLab = z.output<typeof TripOfLab>
 

@@ -12,13 +12,13 @@ export const LookUpName = z.enum([
 ])
 export type LookUpName = z.output<typeof LookUpName>
 
-const cutAt = (most: number) => z.string().transform((text) => text.trim().slice(0, most))
+const truncatedText = (maxLength: number) => z.string().transform((text) => text.trim().slice(0, maxLength))
 
 const AssistantQuestion = z.object({
-  question: cutAt(1000).pipe(z.string().min(1)),
+  question: truncatedText(1000).pipe(z.string().min(1)),
   /** The earlier messages, oldest first. Only the last eight of the user and the assistant are used. */
   history: z
-    .array(z.object({ role: z.string(), content: cutAt(2000) }))
+    .array(z.object({ role: z.string(), content: truncatedText(2000) }))
     .default([])
     .transform((messages) =>
       messages.filter(({ role }) => role === 'user' || role === 'assistant').slice(-8),

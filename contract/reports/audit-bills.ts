@@ -3,7 +3,7 @@ import { date, money, secret, strictObject } from '../answers.ts'
 import { AuditQuery } from './periods.ts'
 
 const count = z.number()
-const text = z.string().nullable()
+const textOrNull = z.string().nullable()
 
 export const AuditDocKind = z.enum([
   'sale',
@@ -48,11 +48,11 @@ export const AuditInvoices = strictObject({
     strictObject({
       kind: AuditDocKind,
       id: z.string(),
-      bill_id: text,
+      bill_id: textOrNull,
       no: z.string(),
       date,
-      by: text,
-      reason: text,
+      by: textOrNull,
+      reason: textOrNull,
       amount,
     }),
   ),

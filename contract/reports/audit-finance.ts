@@ -6,33 +6,33 @@ import { Direction, PaymentMethod } from '../ledger/payments.ts'
 import { AuditQuery, Granularity } from './periods.ts'
 
 const count = z.number()
-const text = z.string().nullable()
+const textOrNull = z.string().nullable()
 /** Sentences in English that explain the figures. */
 const notes = z.array(z.string())
-const hidden = secret(money.nullable())
+const secretMoney = secret(money.nullable())
 
 const Statement = strictObject({
   gross_sales: money,
   discounts: money,
   sales_returns: money,
   net_sales: money,
-  cogs: hidden,
-  gross_profit: hidden,
-  operating_expenses: hidden,
-  operating_profit: hidden,
-  repair_income: hidden,
-  other_income: hidden,
-  net_profit: hidden,
+  cogs: secretMoney,
+  gross_profit: secretMoney,
+  operating_expenses: secretMoney,
+  operating_profit: secretMoney,
+  repair_income: secretMoney,
+  other_income: secretMoney,
+  net_profit: secretMoney,
   tax_collected: money,
   tax_returned: money,
   tax_paid: money,
-  owner_drawing: hidden,
+  owner_drawing: secretMoney,
 })
 
 export const AuditPnl = strictObject({
   current: Statement,
   previous: Statement,
-  series: z.array(strictObject({ bucket: date, net_sales: money, net_profit: hidden })),
+  series: z.array(strictObject({ bucket: date, net_sales: money, net_profit: secretMoney })),
   granularity: Granularity,
   notes,
 })
@@ -56,7 +56,7 @@ export const AuditCash = strictObject({
     strictObject({
       cash_account_id: z.string(),
       name: z.string(),
-      name_ur: text,
+      name_ur: textOrNull,
       kind: CashAccountKind,
       opening: money,
       cash_in: money,
@@ -81,17 +81,17 @@ export const AuditInternational = strictObject({
       document_type: z.enum(['sale', 'purchase', 'payment']),
       document_id: z.string(),
       document_no: z.string(),
-      party_name: text,
-      sender_name: text,
+      party_name: textOrNull,
+      sender_name: textOrNull,
       direction: Direction,
       pkr_amount: money,
       date,
       currency: z.string(),
       foreign_amount: z.number(),
       rate: z.number(),
-      service: text,
-      country: text,
-      reference: text,
+      service: textOrNull,
+      country: textOrNull,
+      reference: textOrNull,
       fee: money.nullable(),
       net: money,
       status: z.enum(remittanceStatuses),
@@ -122,23 +122,23 @@ export const AuditExpenses = strictObject({
   series: z.array(strictObject({ bucket: date, amount: money })),
   granularity: Granularity,
   by_category: z.array(
-    strictObject({ key: z.string(), name: z.string(), name_ur: text, count, amount: money }),
+    strictObject({ key: z.string(), name: z.string(), name_ur: textOrNull, count, amount: money }),
   ),
   previous_by_category: z.array(strictObject({ key: z.string(), amount: money })),
   largest: z.array(
     strictObject({
       id: z.string(),
       category_name: z.string(),
-      category_name_ur: text,
-      description: text,
+      category_name_ur: textOrNull,
+      description: textOrNull,
       date,
       no: z.string(),
-      user_name: text,
-      account: text,
+      user_name: textOrNull,
+      account: textOrNull,
       amount: money,
     }),
   ),
-  by_user: z.array(strictObject({ user_name: text, amount: money, count })),
+  by_user: z.array(strictObject({ user_name: textOrNull, amount: money, count })),
   by_account: z.array(strictObject({ name: z.string(), kind: CashAccountKind, amount: money })),
   notes,
 })
@@ -153,7 +153,7 @@ export const AuditTax = strictObject({
   rows: z.array(
     strictObject({
       invoice_id: z.string(),
-      party_name: text,
+      party_name: textOrNull,
       no: z.string(),
       date,
       taxable: money,

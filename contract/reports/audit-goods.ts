@@ -4,26 +4,33 @@ import { deviceConditions, deviceStatuses, ptaStatuses, verificationStatuses } f
 import { AsOfQuery, AuditQuery, Granularity } from './periods.ts'
 
 const count = z.number()
-const text = z.string().nullable()
-const cost = secret(money.nullable())
+const textOrNull = z.string().nullable()
+const secretMoney = secret(money.nullable())
 /** In percent of the cost, with one decimal. */
 const marginPct = secret(z.number().nullable())
-const Check = z.enum(verificationStatuses)
-const unit = { device_id: z.string(), label: z.string(), imei1: z.string() }
+const CheckStatus = z.enum(verificationStatuses)
+const unitFields = { device_id: z.string(), label: z.string(), imei1: z.string() }
 
-const Dimension = z.array(strictObject({ key: z.string(), count, cost, asking: money }))
+const Dimension = z.array(strictObject({ key: z.string(), count, cost: secretMoney, asking: money }))
 const FiveUnits = z.array(
-  strictObject({ ...unit, days: count, cost, asking: money.nullable(), margin: cost, margin_pct: marginPct }),
+  strictObject({
+    ...unitFields,
+    days: count,
+    cost: secretMoney,
+    asking: money.nullable(),
+    margin: secretMoney,
+    margin_pct: marginPct,
+  }),
 )
 
 /** The units on the shelf, today or at the end of a past day. */
 export const AuditInventory = strictObject({
   count,
   unpriced: count,
-  cost_value: cost,
+  cost_value: secretMoney,
   asking_value: money,
   /** Counts only units that have both a cost and an asking price. */
-  expected_margin: cost,
+  expected_margin: secretMoney,
   expected_margin_pct: marginPct,
   by_condition: Dimension,
   by_pta: Dimension,
@@ -31,7 +38,7 @@ export const AuditInventory = strictObject({
   by_category: Dimension,
   by_brand: z.array(strictObject({ brand: z.string(), count, asking: money })),
   /** Units that weren't bought from a supplier are in one row without a party, for example trade-ins and old stock. */
-  by_supplier: z.array(strictObject({ party_id: text, name: text, count, cost })),
+  by_supplier: z.array(strictObject({ party_id: textOrNull, name: textOrNull, count, cost: secretMoney })),
   /** All units that the shop ever had, by their present status. `written_off`: lost units. */
   status_counts: z.partialRecord(z.enum([...deviceStatuses, 'written_off']), count),
   // Secret as a whole, because the order alone reveals which units cost the most.
@@ -57,12 +64,18 @@ export const AuditAlertKind = z.enum([
 ])
 export type AuditAlertKind = z.output<typeof AuditAlertKind>
 
-const agedUnit = { ...unit, days: count, cost, margin_pct: marginPct, supplier: text }
+const agedUnit = {
+  ...unitFields,
+  days: count,
+  cost: secretMoney,
+  margin_pct: marginPct,
+  supplier: textOrNull,
+}
 
 /** The age of today's stock, whatever the period. */
 export const AuditAgeing = strictObject({
   band_edges: z.array(count),
-  bands: z.array(strictObject({ band: StockAgeBand, count, cost, asking: money })),
+  bands: z.array(strictObject({ band: StockAgeBand, count, cost: secretMoney, asking: money })),
   /** Most serious first. `times`: how often customers returned the unit. Only alerts about returns fill it in. */
   alerts: z.array(strictObject({ kind: AuditAlertKind, ...agedUnit, times: count })),
   /** Oldest first. */
@@ -72,7 +85,7 @@ export const AuditAgeing = strictObject({
       band: StockAgeBand,
       condition: z.enum(deviceConditions),
       pta_status: z.enum(ptaStatuses),
-      verification_status: Check,
+      verification_status: CheckStatus,
       intake_date: date,
       asking: money.nullable(),
     }),
@@ -80,12 +93,12 @@ export const AuditAgeing = strictObject({
 })
 export type AuditAgeing = z.output<typeof AuditAgeing>
 
-const ByCheck = z.partialRecord(Check, count)
+const CountsByCheck = z.partialRecord(CheckStatus, count)
 
 export const AuditVerification = strictObject({
-  in_stock: ByCheck,
-  all_devices: ByCheck,
-  checks_in_period: ByCheck,
+  in_stock: CountsByCheck,
+  all_devices: CountsByCheck,
+  checks_in_period: CountsByCheck,
   bypasses: count,
   /** The users who skipped ID checks. `share`: in percent of the units that the user bought. */
   by_user: z.array(
@@ -100,12 +113,12 @@ export const AuditVerification = strictObject({
   ),
   rows: z.array(
     strictObject({
-      ...unit,
+      ...unitFields,
       user_name: z.string(),
       at: timestamp,
-      party_name: text,
-      reason: text,
-      previous: Check,
+      party_name: textOrNull,
+      reason: textOrNull,
+      previous: CheckStatus,
     }),
   ),
 })
@@ -121,7 +134,7 @@ export type ProductClass = z.output<typeof ProductClass>
 export const AuditProducts = strictObject({
   total_units: count,
   total_revenue: money,
-  total_profit: cost,
+  total_profit: secretMoney,
   classes: z.record(ProductClass, count),
   granularity: Granularity,
   series: z.array(strictObject({ bucket: date, units: count, bought_units: count, revenue: money })),
@@ -132,12 +145,12 @@ export const AuditProducts = strictObject({
       key: z.string(),
       label: z.string(),
       kind: z.enum(['device', 'item']),
-      model_id: text,
+      model_id: textOrNull,
       performance: ProductClass,
       units: count,
       revenue: money,
       share: z.number(),
-      profit: cost,
+      profit: secretMoney,
       margin_pct: marginPct,
       avg_price: money,
       avg_holding_days: count.nullable(),

@@ -5,7 +5,7 @@ import { Direction } from '../ledger/payments.ts'
 import { AuditQuery, Granularity } from './periods.ts'
 
 const count = z.number()
-const givenAndTaken = { lent: money, borrowed: money }
+const lentAndBorrowed = { lent: money, borrowed: money }
 const openSide = strictObject({ amount: money, people: count })
 
 const OpenLending = strictObject({ owed_to_shop: openSide, shop_owes: openSide })
@@ -16,7 +16,7 @@ export const AuditLending = OpenLending.extend({
   /** The open len-den at the end of the day `as_of`, if the request has one. */
   as_of: OpenLending.optional(),
   totals: strictObject({
-    ...givenAndTaken,
+    ...lentAndBorrowed,
     lent_count: count,
     previous_lent: money,
     borrowed_count: count,
@@ -25,9 +25,9 @@ export const AuditLending = OpenLending.extend({
     adjusted_on_bills: money,
     voided: count,
   }),
-  series: z.array(strictObject({ bucket: date, ...givenAndTaken })),
+  series: z.array(strictObject({ bucket: date, ...lentAndBorrowed })),
   granularity: Granularity,
-  by_method: z.array(strictObject({ method: CashAccountKind, ...givenAndTaken })),
+  by_method: z.array(strictObject({ method: CashAccountKind, ...lentAndBorrowed })),
   /** Len-den with a due date, the longest overdue first. */
   due: z.array(
     strictObject({
@@ -45,7 +45,7 @@ export const AuditLending = OpenLending.extend({
     strictObject({
       party_id: z.string(),
       name: z.string(),
-      ...givenAndTaken,
+      ...lentAndBorrowed,
       khata: money,
       last_date: date.nullable(),
       open: money,

@@ -4,7 +4,7 @@ import { KhataSide } from './audit-overview.ts'
 import { AuditQuery } from './periods.ts'
 
 const count = z.number()
-const text = z.string().nullable()
+const textOrNull = z.string().nullable()
 
 export const AuditPeopleMetric = z.enum([
   'customers_sales',
@@ -33,8 +33,8 @@ export const AuditRankings = revealSecretsIf(
         party_id: z.string(),
         rank: count,
         name: z.string(),
-        name_ur: text,
-        phone: text,
+        name_ur: textOrNull,
+        phone: textOrNull,
         value: secret(money.nullable()),
         share: secret(z.number().nullable()),
         /** The number of bills, or for `suppliers_profit` the number of phones. */
@@ -53,7 +53,7 @@ const Debtors = z.array(
   strictObject({
     party_id: z.string(),
     name: z.string(),
-    name_ur: text,
+    name_ur: textOrNull,
     amount: money,
     overdue_days: count,
     /** The earliest due date of the party's unpaid bills. */
@@ -98,8 +98,8 @@ export const AuditUdhaar = strictObject({
     strictObject({
       /** If the row stands for several phones, `label` says how many. */
       label: z.string(),
-      device_id: text,
-      imei1: text,
+      device_id: textOrNull,
+      imei1: textOrNull,
       bill_id: z.string(),
       party_name: z.string(),
       no: z.string(),

@@ -3,7 +3,7 @@ import { date, money, secret, strictObject } from '../answers.ts'
 import { AuditQuery, Granularity } from './periods.ts'
 
 const count = z.number()
-const hidden = secret(money.nullable())
+const secretMoney = secret(money.nullable())
 
 export const AuditRepairs = strictObject({
   /** The first three counts belong to the period, the others show the present. */
@@ -22,11 +22,11 @@ export const AuditRepairs = strictObject({
    */
   money: strictObject({
     income: money,
-    parts: hidden,
-    lab_customer: hidden,
-    profit: hidden,
-    lab_stock: hidden,
-    lab_waiting: hidden,
+    parts: secretMoney,
+    lab_customer: secretMoney,
+    profit: secretMoney,
+    lab_stock: secretMoney,
+    lab_waiting: secretMoney,
     avg_bill: money,
   }),
   series: z.array(strictObject({ bucket: date, came: count, given: count })),
@@ -41,7 +41,7 @@ export const AuditRepairs = strictObject({
       avg_days: z.number().nullable(),
       at_lab: count,
       fix_rate: z.number().nullable(),
-      cost: hidden,
+      cost: secretMoney,
     }),
   ),
   late_at_lab: z.array(

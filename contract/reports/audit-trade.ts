@@ -19,20 +19,20 @@ const TradeFilters = z.object({
 export type TradeFilters = Partial<z.output<typeof TradeFilters>>
 
 const count = z.number()
-const text = z.string().nullable()
+const textOrNull = z.string().nullable()
 const profit = secret(money.nullable())
 const byStatus = z.array(strictObject({ status: AuditPayStatus, count, amount: money, due: money }))
-const bill = {
+const billFields = {
   id: z.string(),
   no: z.string(),
-  party_name: text,
+  party_name: textOrNull,
   date,
-  user_name: text,
+  user_name: textOrNull,
   pay_status: AuditPayStatus,
 }
 
 /** `at_counter` was paid immediately, `on_credit` was left for later. Payments that were made later change neither. */
-const paid = {
+const paymentFigures = {
   change_pct: z.number().nullable(),
   bills: count,
   at_counter: money,
@@ -46,7 +46,7 @@ const paid = {
 /** `billed` includes returned goods, `profit` doesn't. */
 export const AuditSales = strictObject({
   totals: strictObject({
-    ...paid,
+    ...paymentFigures,
     billed: money,
     units: count,
     profit,
@@ -62,8 +62,8 @@ export const AuditSales = strictObject({
   granularity: Granularity,
   by_user: z.array(
     strictObject({
-      user_id: text,
-      user_name: text,
+      user_id: textOrNull,
+      user_name: textOrNull,
       bills: count,
       discount: money,
       on_credit: money,
@@ -72,16 +72,18 @@ export const AuditSales = strictObject({
       billed: money,
     }),
   ),
-  by_party: z.array(strictObject({ party_id: text, name: text, bills: count, due: money, billed: money })),
+  by_party: z.array(
+    strictObject({ party_id: textOrNull, name: textOrNull, bills: count, due: money, billed: money }),
+  ),
   rows_total: count,
   /** The newest bills. */
-  rows: z.array(strictObject({ ...bill, due: money, billed: money })),
+  rows: z.array(strictObject({ ...billFields, due: money, billed: money })),
 })
 export type AuditSales = z.output<typeof AuditSales>
 
 export const AuditPurchases = strictObject({
   totals: strictObject({
-    ...paid,
+    ...paymentFigures,
     /** What the shop paid to customers whose old phone was worth more than the new one. `at_counter` includes this money. */
     to_exchangers: money,
     total: money,
@@ -95,13 +97,20 @@ export const AuditPurchases = strictObject({
   series: z.array(strictObject({ bucket: date, total: money, phones: count })),
   granularity: Granularity,
   by_party: z.array(
-    strictObject({ party_id: text, name: text, bills: count, phones: count, owed: money, total: money }),
+    strictObject({
+      party_id: textOrNull,
+      name: textOrNull,
+      bills: count,
+      phones: count,
+      owed: money,
+      total: money,
+    }),
   ),
   by_user: z.array(
-    strictObject({ user_id: text, user_name: text, bills: count, phones: count, total: money }),
+    strictObject({ user_id: textOrNull, user_name: textOrNull, bills: count, phones: count, total: money }),
   ),
   rows_total: count,
-  rows: z.array(strictObject({ ...bill, supplier_invoice_no: text, owed: money, total: money })),
+  rows: z.array(strictObject({ ...billFields, supplier_invoice_no: textOrNull, owed: money, total: money })),
 })
 export type AuditPurchases = z.output<typeof AuditPurchases>
 

@@ -8,10 +8,10 @@ import { ReportExportQuery } from './tabs.ts'
  * Screens translate the `key` of an account. Only money accounts (`cash:<id>`) and expense categories (`expense:<key>`) have a
  * name.
  */
-const named = { key: z.string(), name: z.string().optional(), name_ur: z.string().nullish() }
+const accountFields = { key: z.string(), name: z.string().optional(), name_ur: z.string().nullish() }
 
 /** `count`: the number of parties, for `receivable` and `payable`. */
-export const BookLine = strictObject({ ...named, amount: money, count: z.number().optional() })
+export const BookLine = strictObject({ ...accountFields, amount: money, count: z.number().optional() })
 export type BookLine = z.output<typeof BookLine>
 
 export const BalanceSheet = strictObject({
@@ -27,7 +27,7 @@ export type BalanceSheet = z.output<typeof BalanceSheet>
 
 /** The balance of each account is either in `debit` or in `credit`. */
 export const TrialBalance = strictObject({
-  rows: z.array(strictObject({ ...named, debit: money, credit: money })),
+  rows: z.array(strictObject({ ...accountFields, debit: money, credit: money })),
   debit: money,
   credit: money,
   balanced: z.boolean(),
@@ -35,7 +35,7 @@ export const TrialBalance = strictObject({
 export type TrialBalance = z.output<typeof TrialBalance>
 
 /** `balance` is positive for income that was earned, and for liabilities that are owed. */
-export const LedgerAccount = strictObject({ ...named, kind: z.enum(accountKinds), balance: money })
+export const LedgerAccount = strictObject({ ...accountFields, kind: z.enum(accountKinds), balance: money })
 export type LedgerAccount = z.output<typeof LedgerAccount>
 
 export const LedgerRow = strictObject({
@@ -54,7 +54,7 @@ export type LedgerRow = z.output<typeof LedgerRow>
 
 /** The sums and `count` cover the whole period. `rows` contains only its oldest entries. */
 export const LedgerPage = strictObject({
-  account: strictObject(named),
+  account: strictObject(accountFields),
   opening: money,
   debit: money,
   credit: money,

@@ -2,73 +2,88 @@ import { z } from 'zod'
 import { date, money, secret, strictObject } from '../answers.ts'
 import { day } from '../fields.ts'
 
-const word = z.string().nullable()
-const cost = secret(money.nullable())
-const item = { id: z.string(), name: z.string(), sku: z.string(), qty: z.number() }
+const textOrNull = z.string().nullable()
+const secretMoney = secret(money.nullable())
+const itemFields = { id: z.string(), name: z.string(), sku: z.string(), qty: z.number() }
 
 /** The items to order, grouped by the supplier from whom each was last bought. */
 export const ItemsLow = strictObject({
   count: z.number(),
   groups: z.array(
     strictObject({
-      party_id: word,
-      party_name: word,
-      estimated_cost: cost,
+      party_id: textOrNull,
+      party_name: textOrNull,
+      estimated_cost: secretMoney,
       lines: z.array(
-        strictObject({ ...item, reorder_level: z.number(), suggest_qty: z.number(), last_cost: cost }),
+        strictObject({
+          ...itemFields,
+          reorder_level: z.number(),
+          suggest_qty: z.number(),
+          last_cost: secretMoney,
+        }),
       ),
     }),
   ),
 })
 export type ItemsLow = z.output<typeof ItemsLow>
 
-const worth = { items: z.number(), units: z.number(), cost, retail: money }
+const worth = { items: z.number(), units: z.number(), cost: secretMoney, retail: money }
 export const ItemsValue = strictObject({
   ...worth,
-  expected_profit: cost,
+  expected_profit: secretMoney,
   by_category: z.array(strictObject({ category: z.string(), ...worth })),
 })
 export type ItemsValue = z.output<typeof ItemsValue>
 
 export const ItemMovers = strictObject({
   fast: z.array(
-    strictObject({ ...item, sold: z.number(), days_of_cover: z.number().nullable(), profit: cost }),
+    strictObject({
+      ...itemFields,
+      sold: z.number(),
+      days_of_cover: z.number().nullable(),
+      profit: secretMoney,
+    }),
   ),
-  slow: z.array(strictObject({ ...item, sold: z.number() })),
+  slow: z.array(strictObject({ ...itemFields, sold: z.number() })),
 })
 export type ItemMovers = z.output<typeof ItemMovers>
 
 /** The profit on one category or brand. Items without a brand have an empty `key`. */
-export const ItemProfit = strictObject({ key: z.string(), units: z.number(), revenue: money, profit: cost })
+export const ItemProfit = strictObject({
+  key: z.string(),
+  units: z.number(),
+  revenue: money,
+  profit: secretMoney,
+})
 export type ItemProfit = z.output<typeof ItemProfit>
 
-export const DeadItem = strictObject({ ...item, last_sold: date.nullable(), value: cost })
+export const DeadItem = strictObject({ ...itemFields, last_sold: date.nullable(), value: secretMoney })
 export type DeadItem = z.output<typeof DeadItem>
 
 export const ItemSupplier = strictObject({
-  party_id: word,
-  party_name: word,
+  party_id: textOrNull,
+  party_name: textOrNull,
   bills: z.number(),
   units: z.number(),
-  amount: cost,
+  amount: secretMoney,
 })
 export type ItemSupplier = z.output<typeof ItemSupplier>
 
-const Dates = z
+const RequiredPeriod = z
   .object({ date_from: day, date_to: day })
   .refine(({ date_from, date_to }) => date_from <= date_to, { message: 'period', path: ['date_to'] })
 
 export const itemReportsApi = {
   'GET /accessories/reports/low-stock': { answer: ItemsLow },
   'GET /accessories/reports/valuation': { answer: ItemsValue },
-  'GET /accessories/reports/movers': { query: Dates, answer: ItemMovers },
+  'GET /accessories/reports/movers': { query: RequiredPeriod, answer: ItemMovers },
   'GET /accessories/reports/profit': {
-    query: Dates.safeExtend({ group: z.enum(['category', 'brand']).default('category') }),
+    query: RequiredPeriod.safeExtend({ group: z.enum(['category', 'brand']).default('category') }),
     answer: z.array(ItemProfit),
   },
   'GET /accessories/reports/dead-stock': {
     query: z.object({ days: z.coerce.number().int().min(7).max(730).default(60) }),
     answer: z.array(DeadItem),
   },
-  'GET /accessories/reports/suppliers': { query: Dates, answer: z.array(ItemSupplier) },
+  'GET /accessories/reports/suppliers': { query: RequiredPeriod, answer: z.array(ItemSupplier) },
 } as const

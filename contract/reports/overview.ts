@@ -5,7 +5,7 @@ import { ShopActivityEntry } from './staff-activity.ts'
 import { ReportExportQuery, TopSeller } from './tabs.ts'
 
 const count = z.number()
-const hidden = secret(money.nullable())
+const secretMoney = secret(money.nullable())
 
 /** All walk-in customers together are one row without id and name. `count`: the number of payments. */
 export const OverviewPerson = strictObject({
@@ -18,7 +18,7 @@ export const OverviewPerson = strictObject({
 export type OverviewPerson = z.output<typeof OverviewPerson>
 
 const people = z.array(OverviewPerson)
-const returned = { count, phones: count }
+const returnCounts = { count, phones: count }
 
 /** The most important figures on one screen. Salesmen and technicians get only today's, without costs. */
 export const BusinessOverview = strictObject({
@@ -32,38 +32,38 @@ export const BusinessOverview = strictObject({
     /** The total of the bills without subtracting returns. */
     billed: money,
     /** In these two figures, a return counts on the day on which it was made, not on the day of its bill. */
-    net_sales: hidden,
-    profit_on_sales: hidden,
+    net_sales: secretMoney,
+    profit_on_sales: secretMoney,
     count,
     phones: count,
-    profit: hidden,
+    profit: secretMoney,
     paid: money,
     exchanged: money,
     credit: money,
   }),
   purchases: strictObject({
-    total: hidden,
-    billed: hidden,
+    total: secretMoney,
+    billed: secretMoney,
     count,
     phones: count,
-    paid: hidden,
-    exchanged: hidden,
-    credit: hidden,
+    paid: secretMoney,
+    exchanged: secretMoney,
+    credit: secretMoney,
     top: z.array(strictObject({ name: z.string(), qty: count, amount: money })),
   }),
   payments: strictObject({
     in: strictObject({ total: money, people_count: count, people }),
-    out: strictObject({ total: hidden, people_count: count, people }),
+    out: strictObject({ total: secretMoney, people_count: count, people }),
   }),
   udhaar_given: money,
   udhaar_collected: money,
   expenses: money,
   returns: strictObject({
-    sale: strictObject({ ...returned, amount: money, refund: money, kept: money }),
-    purchase: strictObject({ ...returned, amount: hidden }),
+    sale: strictObject({ ...returnCounts, amount: money, refund: money, kept: money }),
+    purchase: strictObject({ ...returnCounts, amount: secretMoney }),
   }),
   /** From the first day of the month in which the period ends, until the end of the period. */
-  month: strictObject({ from: date, sales: hidden, expenses: hidden, profit: hidden }),
+  month: strictObject({ from: date, sales: secretMoney, expenses: secretMoney, profit: secretMoney }),
   /** Left out in a shop that never had a repair. */
   repairs: strictObject({
     came: count,
@@ -73,7 +73,7 @@ export const BusinessOverview = strictObject({
     open: count,
     at_lab: count,
     income: money,
-    profit: hidden,
+    profit: secretMoney,
   }).optional(),
   people: strictObject({ customers: count, new_customers: count, dealers: count, new_dealers: count }),
   /** What is owed now, whatever the period. */

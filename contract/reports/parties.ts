@@ -5,7 +5,7 @@ import { id, optionalText, PaginationQuery } from '../fields.ts'
 import { AsOfQuery } from './periods.ts'
 import { balanceViews } from './values.ts'
 
-const word = z.string().nullable()
+const textOrNull = z.string().nullable()
 const count = z.number().int()
 
 export const BalanceSource = z.enum(['invoice', 'purchase', 'repair', 'lab', 'other'])
@@ -27,8 +27,8 @@ export const BalanceItem = strictObject({
   source: BalanceSource,
   /** Only for the source `other`: what kind of amount it is. */
   other_kind: z.enum(['old_balance', 'lending', 'advance']).optional(),
-  source_id: word,
-  no: word,
+  source_id: textOrNull,
+  no: textOrNull,
   date: date.nullable(),
   imeis: z.array(z.string()),
   direction: side,
@@ -36,7 +36,7 @@ export const BalanceItem = strictObject({
   total: money.nullable(),
   paid: money.nullable(),
   /** `no` is `null` for free money. */
-  payments: z.array(strictObject({ no: word, date, amount: money })),
+  payments: z.array(strictObject({ no: textOrNull, date, amount: money })),
 })
 export type BalanceItem = z.output<typeof BalanceItem>
 
@@ -44,7 +44,7 @@ export const BalanceGroup = strictObject({
   /** An IMEI, the id of a party, or `unallocated` for bills with several phones. */
   key: z.string(),
   label: z.string(),
-  sub: word,
+  sub: textOrNull,
   parties: z.array(strictObject({ name: z.string() })),
   get: money,
   give: money,
@@ -58,7 +58,7 @@ export const OpenBalances = strictObject({
 })
 export type OpenBalances = z.output<typeof OpenBalances>
 
-const whenBought = secret(money, (row) => row.role === 'bought_from')
+const unitAmount = secret(money, (row) => row.role === 'bought_from')
 
 const role = z.enum(['bought_from', 'sold_to'])
 
@@ -69,19 +69,19 @@ export const PartyUnitRow = strictObject({
   device_id: z.string(),
   /** Brand and model. */
   label: z.string(),
-  storage_name: word,
-  imei1: word,
-  brand_id: word,
-  brand_name: word,
-  model_id: word,
-  model_name: word,
+  storage_name: textOrNull,
+  imei1: textOrNull,
+  brand_id: textOrNull,
+  brand_name: textOrNull,
+  model_id: textOrNull,
+  model_name: textOrNull,
   doc_type: z.enum(['invoice', 'purchase']),
   doc_id: z.string(),
   no: z.string(),
   date,
-  agreed: whenBought,
-  paid: whenBought,
-  remaining: whenBought,
+  agreed: unitAmount,
+  paid: unitAmount,
+  remaining: unitAmount,
   returned_at: date.nullable(),
 })
 export type PartyUnitRow = z.output<typeof PartyUnitRow>
@@ -96,9 +96,9 @@ export const PartyModel = strictObject({
   count,
   /** The number of returned phones. */
   returned: count,
-  agreed: whenBought,
+  agreed: unitAmount,
   /** What is still owed for these phones: by the party that bought them, or by the shop. */
-  open: whenBought,
+  open: unitAmount,
 })
 export type PartyModel = z.output<typeof PartyModel>
 
@@ -120,7 +120,7 @@ export const PartyUnitChoice = z.object({
 })
 export type PartyUnitChoice = z.output<typeof PartyUnitChoice>
 
-const duePart = secret(money, (due) => due.document_type === 'purchase')
+const dueAmount = secret(money, (due) => due.document_type === 'purchase')
 
 /**
  * What is still owed on a bill for the phones that the user has selected. `device_id` is set if the bill also has other unpaid
@@ -131,9 +131,9 @@ export const PartyUnitDue = strictObject({
   document_id: z.string(),
   document_no: z.string(),
   device_id: z.string().optional(),
-  remaining: duePart,
+  remaining: dueAmount,
   /** This part will be paid by free money that is already on the khata. */
-  held: duePart,
+  held: dueAmount,
 })
 export type PartyUnitDue = z.output<typeof PartyUnitDue>
 
@@ -141,7 +141,7 @@ export const JourneyEvent = strictObject({
   kind: z.enum(['sale', 'purchase', 'payment_in', 'payment_out', 'sale_return', 'purchase_return']),
   id: z.string(),
   /** Only for a return: the bill of the returned goods. */
-  ref_id: word,
+  ref_id: textOrNull,
   no: z.string(),
   date,
   devices: z.array(strictObject({ label: z.string() })),

@@ -12,24 +12,24 @@ import {
 } from './settings.ts'
 
 // Don't give the fields of `SettingsChanges` defaults: a request contains only some fields, and the others must not change.
-const clearable = (most: number) =>
+const clearableText = (maxLength: number) =>
   z
     .string()
     .nullable()
     .transform((value) => value?.trim() || null)
-    .pipe(z.string().max(most).nullable())
-const page = z.string().trim().max(120).default('')
-const line = z.string().trim().max(200).default('')
+    .pipe(z.string().max(maxLength).nullable())
+const socialPage = z.string().trim().max(120).default('')
+const bankDetail = z.string().trim().max(200).default('')
 const percent = z.number().min(0).max(100)
-const whole = z.number().int().min(1).max(100_000)
+const positiveInteger = z.number().int().min(1).max(100_000)
 
 const { audit_prefs, device_prefs, item_prefs, print_prefs, sale_rules } = defaultSettings
-const on = (option: keyof typeof print_prefs) => z.boolean().default(print_prefs[option])
+const printOption = (option: keyof typeof print_prefs) => z.boolean().default(print_prefs[option])
 
 const priceSign = z.string().regex(/^\S$/u)
 const sizeSign = z.union([z.literal(''), priceSign])
-const besideCode = z.string().regex(/^\S{0,8}$/)
-const allDiffer = (signs: string[]) => new Set(signs).size === signs.length
+const codeAffix = z.string().regex(/^\S{0,8}$/)
+const areAllDifferent = (signs: string[]) => new Set(signs).size === signs.length
 
 /**
  * The signs with which the shop writes secret prices on stickers: one for each digit, and one each for lakh, thousand and
@@ -37,15 +37,18 @@ const allDiffer = (signs: string[]) => new Set(signs).size === signs.length
  */
 export const PriceCode = z
   .object({
-    digits: z.array(priceSign).length(10).refine(allDiffer, 'signs'),
+    digits: z.array(priceSign).length(10).refine(areAllDifferent, 'signs'),
     lakh: sizeSign,
     thousand: sizeSign,
     hundred: sizeSign,
-    prefix: besideCode.default(''),
-    postfix: besideCode.default(''),
+    prefix: codeAffix.default(''),
+    postfix: codeAffix.default(''),
     style: z.enum(priceCodeStyles),
   })
-  .refine(({ lakh, thousand, hundred }) => allDiffer([lakh, thousand, hundred].filter(Boolean)), 'signs')
+  .refine(
+    ({ lakh, thousand, hundred }) => areAllDifferent([lakh, thousand, hundred].filter(Boolean)),
+    'signs',
+  )
 
 const saleRule = z.enum(['allow', 'manager', 'pin'])
 
@@ -53,8 +56,8 @@ const saleRule = z.enum(['allow', 'manager', 'pin'])
 export const SettingsChanges = z
   .object({
     name: z.string().trim().min(2).max(120),
-    name_ur: clearable(120),
-    city: clearable(80),
+    name_ur: clearableText(120),
+    city: clearableText(80),
     phone: z
       .string()
       .refine((typed) => isLandline(typed) || phone.safeParse(typed).success, 'phone')
@@ -62,29 +65,29 @@ export const SettingsChanges = z
     whatsapp: phone.nullable(),
     default_locale: z.enum(['en', 'ur']),
 
-    legal_name: clearable(200),
-    tagline: clearable(120),
-    tagline_ur: clearable(120),
-    address: clearable(300),
-    email: clearable(120),
-    website: clearable(160),
+    legal_name: clearableText(200),
+    tagline: clearableText(120),
+    tagline_ur: clearableText(120),
+    address: clearableText(300),
+    email: clearableText(120),
+    website: clearableText(160),
     business_type: z.enum(businessTypes).nullable(),
-    registration_no: clearable(40),
+    registration_no: clearableText(40),
     established_year: z.number().int().min(1900).max(2100).nullable(),
     province: z.enum(provinces).nullable(),
-    opening_hours: clearable(120),
-    social: z.object({ facebook: page, instagram: page, tiktok: page }),
-    owner_name: clearable(120),
+    opening_hours: clearableText(120),
+    social: z.object({ facebook: socialPage, instagram: socialPage, tiktok: socialPage }),
+    owner_name: clearableText(120),
     // The CNIC may be incomplete, because it is only printed.
-    owner_cnic: clearable(20),
+    owner_cnic: clearableText(20),
 
     tax_enabled: z.boolean(),
     tax_inclusive: z.boolean(),
     tax_rate: percent,
     phones_tax_at_import: z.boolean(),
-    ntn: clearable(40),
-    strn: clearable(40),
-    fbr_pos_id: clearable(40),
+    ntn: clearableText(40),
+    strn: clearableText(40),
+    fbr_pos_id: clearableText(40),
 
     currency: z.object({
       symbol: z.enum(currencySymbols),
@@ -92,26 +95,32 @@ export const SettingsChanges = z
       decimals: z.union([z.literal(0), z.literal(2)]),
     }),
     invoice_prefix: z.string().trim().min(1).max(10),
-    receipt_footer: clearable(500),
-    receipt_footer_ur: clearable(500),
-    terms: clearable(1000),
-    terms_ur: clearable(1000),
-    bank_details: z.object({ bank: line, title: line, account: line, iban: line, wallet: line }),
+    receipt_footer: clearableText(500),
+    receipt_footer_ur: clearableText(500),
+    terms: clearableText(1000),
+    terms_ur: clearableText(1000),
+    bank_details: z.object({
+      bank: bankDetail,
+      title: bankDetail,
+      account: bankDetail,
+      iban: bankDetail,
+      wallet: bankDetail,
+    }),
     print_prefs: z.object({
-      logo: on('logo'),
-      tagline: on('tagline'),
-      ntn: on('ntn'),
-      owner: on('owner'),
-      bank: on('bank'),
-      terms: on('terms'),
-      social: on('social'),
-      qr: on('qr'),
+      logo: printOption('logo'),
+      tagline: printOption('tagline'),
+      ntn: printOption('ntn'),
+      owner: printOption('owner'),
+      bank: printOption('bank'),
+      terms: printOption('terms'),
+      social: printOption('social'),
+      qr: printOption('qr'),
     }),
 
     label_code_word: z
       .string()
       .regex(/^[A-Z]{10}$/)
-      .refine((word) => allDiffer([...word]), 'signs')
+      .refine((word) => areAllDifferent([...word]), 'signs')
       .nullable(),
     price_code: PriceCode.nullable(),
     label_prefs: z
@@ -133,7 +142,7 @@ export const SettingsChanges = z
     }),
     audit_prefs: z.object({
       age_bands: z
-        .array(whole)
+        .array(positiveInteger)
         .length(4)
         .refine((bands) => bands.every((band, i) => i === 0 || band > (bands[i - 1] ?? 0)), 'rising')
         .default(audit_prefs.age_bands),
@@ -150,9 +159,9 @@ export const SettingsChanges = z
       units: z
         .object({
           piece: z.number().min(1).max(1).default(1),
-          dozen: whole.default(item_prefs.units.dozen),
-          box: whole.default(item_prefs.units.box),
-          carton: whole.default(item_prefs.units.carton),
+          dozen: positiveInteger.default(item_prefs.units.dozen),
+          box: positiveInteger.default(item_prefs.units.box),
+          carton: positiveInteger.default(item_prefs.units.carton),
         })
         .default(item_prefs.units),
     }),
@@ -165,19 +174,19 @@ export const SettingsChanges = z
   .partial()
 export type SettingsChanges = z.input<typeof SettingsChanges>
 
-const changeable = SettingsChanges.required().shape
+const changeableFields = SettingsChanges.required().shape
 
 /** All settings. The price codes are secret, because they reveal the cost to whoever reads a sticker. */
-const WholeSettings = strictObject({
-  ...changeable,
+const AllSettings = strictObject({
+  ...changeableFields,
   logo_path: z.string().nullable(),
-  label_code_word: secret(changeable.label_code_word),
-  price_code: secret(changeable.price_code),
-  owner_cnic: secret(changeable.owner_cnic),
+  label_code_word: secret(changeableFields.label_code_word),
+  price_code: secret(changeableFields.price_code),
+  owner_cnic: secret(changeableFields.owner_cnic),
 }) as z.ZodType as z.ZodType<ShopSettings, ShopSettings>
 
 export const settingsApi = {
-  'GET /shops/current': { answer: WholeSettings },
+  'GET /shops/current': { answer: AllSettings },
   'PATCH /shops/current': { body: SettingsChanges },
   'POST /shops/current/clock': {},
   'POST /shops/current/logo': {},

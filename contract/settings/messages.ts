@@ -33,32 +33,32 @@ export const ReminderRow = strictObject({
 })
 export type ReminderRow = z.output<typeof ReminderRow>
 
-const olderThan = z.union([z.literal(0), z.literal(7), z.literal(15), z.literal(30)])
-const ReminderFilter = z.object({ min_days: z.coerce.number().pipe(olderThan).default(0) })
+const minDays = z.union([z.literal(0), z.literal(7), z.literal(15), z.literal(30)])
+const ReminderFilter = z.object({ min_days: z.coerce.number().pipe(minDays).default(0) })
 export const ReminderRequest = z.object({
   /** `null`: all parties that match the filter. */
   party_ids: z.array(id).max(1000).nullable(),
-  min_days: olderThan.default(0),
+  min_days: minDays.default(0),
 })
 export type ReminderRequest = z.input<typeof ReminderRequest>
 
-const on = z.boolean().default(false)
+const offByDefault = z.boolean().default(false)
 /** Who gets which messages. The defaults are those of a new shop. */
 export const NotificationSettings = z.object({
   owner_whatsapp: optionalText(30),
   owner_email: optionalText(120),
-  owner_on_sale_whatsapp: on,
-  owner_on_sale_email: on,
-  owner_on_purchase_whatsapp: on,
-  owner_on_purchase_email: on,
-  customer_on_sale_whatsapp: on,
-  customer_on_sale_email: on,
-  seller_on_purchase_whatsapp: on,
-  seller_on_purchase_email: on,
-  customer_on_payment_whatsapp: on,
-  owner_daily_report_whatsapp: on,
-  owner_daily_report_email: on,
-  customer_reminder_whatsapp: on,
+  owner_on_sale_whatsapp: offByDefault,
+  owner_on_sale_email: offByDefault,
+  owner_on_purchase_whatsapp: offByDefault,
+  owner_on_purchase_email: offByDefault,
+  customer_on_sale_whatsapp: offByDefault,
+  customer_on_sale_email: offByDefault,
+  seller_on_purchase_whatsapp: offByDefault,
+  seller_on_purchase_email: offByDefault,
+  customer_on_payment_whatsapp: offByDefault,
+  owner_daily_report_whatsapp: offByDefault,
+  owner_daily_report_email: offByDefault,
+  customer_reminder_whatsapp: offByDefault,
   /** `null`: the shop's own language. */
   language: z.enum(['ur', 'en']).nullable().default(null),
   daily_report_time: timeOfDay.default('21:30'),

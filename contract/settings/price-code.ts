@@ -19,30 +19,30 @@ export function encodePrice(
 }
 
 /** Encodes a price with the letters of a word. The first letter stands for 0, the tenth for 9. */
-export const encodeWithWord = (rupees: number, word: string) => inSigns(Math.round(rupees), [...word])
+export const encodeWithWord = (rupees: number, word: string) => encodeDigits(Math.round(rupees), [...word])
 
 export function encodeWithPattern(rupees: number, pattern: PriceCodePattern): string {
   const { digits, lakh, thousand, hundred, prefix, postfix, style } = pattern
   const amount = Math.round(rupees)
-  const sizes = [
+  const magnitudes = [
     { worth: 100_000, sign: lakh },
     { worth: 1000, sign: thousand },
     { worth: 100, sign: hundred },
   ].filter(({ worth, sign }) => sign && amount >= worth)
-  const [largest] = sizes
+  const [largest] = magnitudes
 
-  if (style === 'digits' || !largest) return prefix + inSigns(amount, digits) + postfix
+  if (style === 'digits' || !largest) return prefix + encodeDigits(amount, digits) + postfix
   // Drop the zeros at the end. 2,500 and 25,000 then look the same, but the salesman knows which one the phone costs.
   if (style === 'short')
-    return prefix + inSigns(Number(String(amount).replace(/0+$/, '')), digits) + largest.sign + postfix
+    return prefix + encodeDigits(Number(String(amount).replace(/0+$/, '')), digits) + largest.sign + postfix
 
-  let [code, rest] = ['', amount]
-  for (const { worth, sign } of sizes) {
-    if (rest >= worth) code += inSigns(Math.floor(rest / worth), digits) + sign
-    rest %= worth
+  let [code, remainingAmount] = ['', amount]
+  for (const { worth, sign } of magnitudes) {
+    if (remainingAmount >= worth) code += encodeDigits(Math.floor(remainingAmount / worth), digits) + sign
+    remainingAmount %= worth
   }
-  return prefix + code + (rest ? inSigns(rest, digits) : '') + postfix
+  return prefix + code + (remainingAmount ? encodeDigits(remainingAmount, digits) : '') + postfix
 }
 
-const inSigns = (amount: number, signs: string[]) =>
+const encodeDigits = (amount: number, signs: string[]) =>
   Array.from(String(amount), (digit) => signs[Number(digit)]).join('')

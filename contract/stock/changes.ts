@@ -3,7 +3,7 @@ import { correctionReason, optionalFields, optionalText, reason, rupees, text } 
 import { Device, DeviceDetails } from './devices.ts'
 
 /** The fields that "Edit details" can change. All others have their own routes, which add an event to the unit's history. */
-const editable = DeviceDetails.pick({
+const editableFields = DeviceDetails.pick({
   brand_id: true,
   model_id: true,
   storage_id: true,
@@ -28,12 +28,12 @@ const editable = DeviceDetails.pick({
   location: true,
   specs: true,
 }).shape
-export type EditableDetail = keyof typeof editable
-export const editableDetails = Object.keys(editable) as EditableDetail[]
+export type EditableDetail = keyof typeof editableFields
+export const editableDetails = Object.keys(editableFields) as EditableDetail[]
 
 /** Missing fields keep their values. */
 export const DeviceChanges = z.object({
-  ...optionalFields(editable),
+  ...optionalFields(editableFields),
   /** 0 removes the asking price. */
   asking_price: rupees.optional(),
   asking_reason: optionalText(200),

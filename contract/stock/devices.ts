@@ -16,8 +16,8 @@ import {
   warrantyGivers,
 } from './values.ts'
 
-const word = z.string().nullable()
-const number = z.number().nullable()
+const textOrNull = z.string().nullable()
+const numberOrNull = z.number().nullable()
 const specValue = z.union([z.string().max(200), z.number(), z.boolean(), z.array(z.string().max(40)).max(20)])
 const lockChecks = z.record(z.string().max(20), z.enum(lockAnswers))
 
@@ -25,7 +25,7 @@ const lockChecks = z.record(z.string().max(20), z.enum(lockAnswers))
 export const DeviceAccessory = strictObject({
   id: z.string(),
   kind: z.enum(boxItemKinds),
-  label: word,
+  label: textOrNull,
   came_with: z.boolean(),
   pending_from: z.enum(['none', 'vendor', 'shop']),
   expected_at: date.nullable(),
@@ -41,19 +41,19 @@ export const Device = strictObject({
   brand_name: z.string(),
   model_id: z.string(),
   model_name: z.string(),
-  storage_id: word,
-  storage_name: word,
-  colour_id: word,
-  colour_name: word,
+  storage_id: textOrNull,
+  storage_name: textOrNull,
+  colour_id: textOrNull,
+  colour_name: textOrNull,
   /** The IMEI, or else the serial number, or else the barcode. Never empty. */
   imei1: z.string(),
-  imei2: word,
-  serial: word,
+  imei2: textOrNull,
+  serial: textOrNull,
   barcode: z.string(),
-  manufacturer_code: word,
-  model_number: word,
+  manufacturer_code: textOrNull,
+  model_number: textOrNull,
   condition: z.enum(deviceConditions),
-  grade: word,
+  grade: textOrNull,
   pta_status: z.enum(ptaStatuses),
   verification_status: z.enum(verificationStatuses),
   status: z.enum(deviceStatuses),
@@ -63,31 +63,31 @@ export const Device = strictObject({
   asking_price: money.nullable(),
   cost_price: secret(money),
   accessories: z.array(DeviceAccessory),
-  reserved_party_id: word,
-  reserved_party_name: word,
+  reserved_party_id: textOrNull,
+  reserved_party_name: textOrNull,
   reserved_until: date.nullable(),
-  reserved_note: word,
-  location: word,
-  notes: word,
-  patch_details: word,
+  reserved_note: textOrNull,
+  location: textOrNull,
+  notes: textOrNull,
+  patch_details: textOrNull,
   specs: z.record(z.string(), specValue).nullable(),
-  size_mm: number,
-  ram_gb: number,
-  battery_health: number,
-  battery_cycles: number,
-  region_code: word,
-  sim_type: word,
+  size_mm: numberOrNull,
+  ram_gb: numberOrNull,
+  battery_health: numberOrNull,
+  battery_cycles: numberOrNull,
+  region_code: textOrNull,
+  sim_type: textOrNull,
   sim_lock: z.enum(['unlocked', 'locked']).nullable(),
-  sim_lock_carrier: word,
-  sim_time_months: number,
+  sim_lock_carrier: textOrNull,
+  sim_time_months: numberOrNull,
   warranty_months: z.number(),
   warranty_by: z.enum(warrantyGivers).nullable(),
   /** The party from whom the shop last bought the unit. */
-  source_party_id: word,
-  source_party_name: word,
+  source_party_id: textOrNull,
+  source_party_name: textOrNull,
   /** The buyer, or the party that has the unit on amanat. */
-  current_party_id: word,
-  current_party_name: word,
+  current_party_id: textOrNull,
+  current_party_name: textOrNull,
   /** When the unit last came in: bought, or returned by a customer. */
   first_seen_at: timestamp,
   /** When the unit left the shop. `null`: it still belongs to the shop. */
@@ -100,7 +100,7 @@ export type Device = z.output<typeof Device>
 
 const orNull = <Schema extends z.ZodType>(schema: Schema) =>
   schema.nullish().transform((value) => value ?? null)
-const whole = (least: number, most: number) => orNull(z.number().int().min(least).max(most))
+const integerOrNull = (min: number, max: number) => orNull(z.number().int().min(min).max(max))
 
 /** The details of a unit that comes in. `receiveUnits` checks its IMEIs, because its error messages can name the unit. */
 export const DeviceDetails = z.object({
@@ -123,12 +123,12 @@ export const DeviceDetails = z.object({
   condition: z.enum(deviceConditions),
   patch_details: optionalText(1000),
   battery_health: orNull(z.number().min(1).max(100).transform(Math.round)),
-  battery_cycles: whole(0, 5000),
+  battery_cycles: integerOrNull(0, 5000),
   grade: optionalText(40),
   pta_status: z.enum(ptaStatuses).default('unknown'),
   sim_lock: orNull(z.enum(['unlocked', 'locked'])),
   sim_lock_carrier: optionalText(80),
-  sim_time_months: whole(0, 120),
+  sim_time_months: integerOrNull(0, 120),
   warranty_months: z.number().int().min(0).max(60).default(0),
   warranty_by: orNull(z.enum(warrantyGivers)),
   location: optionalText(60),
@@ -163,8 +163,8 @@ export type DeviceLine = z.input<typeof DeviceLine>
 export const OpeningStockRequest = DeviceDetails.extend({ cost_price: rupees, ...pricedUnit })
 export type OpeningStockRequest = z.input<typeof OpeningStockRequest>
 
-const said = z.string().nullish()
-const changed = secret(
+const nullishText = z.string().nullish()
+const changedValue = secret(
   z.union([z.string(), z.number()]).nullish(),
   ({ field }) => field === 'cost' || field === 'paid',
 )
@@ -175,11 +175,11 @@ export const DeviceHistoryEntry = strictObject({
   type: z.enum(deviceEventTypes),
   at: timestamp,
   user_name: z.string(),
-  party_id: word,
-  party_name: word,
+  party_id: textOrNull,
+  party_name: textOrNull,
   document_type: z.enum(entryTypes).nullable(),
-  document_id: word,
-  document_no: word,
+  document_id: textOrNull,
+  document_no: textOrNull,
   /** The event has an ID check, which `GET /devices/:id/verification?at=seq` returns. */
   has_check: z.boolean(),
   /** Only the amounts that customers paid are visible to all users. */
@@ -187,21 +187,21 @@ export const DeviceHistoryEntry = strictObject({
   /** Lists every field that an event can have, so that no new field reveals a cost unnoticed. */
   data: strictObject({
     field: z.string().optional(),
-    from: changed,
-    to: changed,
-    reason: said,
-    note: said,
-    approved_by: said,
+    from: changedValue,
+    to: changedValue,
+    reason: nullishText,
+    note: nullishText,
+    approved_by: nullishText,
     source: z.literal('checkout').optional(),
-    barcode: said,
+    barcode: nullishText,
     result: z.string().optional(),
     override: z.boolean().optional(),
     via: z.string().optional(),
     checks: z.record(z.string(), z.enum(lockAnswers)).optional(),
-    lock_removed: said,
+    lock_removed: nullishText,
     faults: z.array(z.string()).optional(),
     parts: z.array(z.string()).optional(),
-    until: said,
+    until: nullishText,
     from_shop: z.string().optional(),
     to_shop: z.string().optional(),
   }),

@@ -39,41 +39,41 @@ export const VerificationResult = strictObject({
 })
 export type VerificationResult = z.output<typeof VerificationResult>
 
-const word = z.string().nullable()
+const textOrNull = z.string().nullable()
 
 export const SavedVerification = VerificationResult.extend({
   /** The seller's khata. `null` in all branches except the one that bought the phone. */
-  seller_party_id: word,
+  seller_party_id: textOrNull,
   /** The seller's details, from the branch that bought the phone. */
-  seller: strictObject({ name: z.string(), phone: word, cnic: word }).nullable(),
+  seller: strictObject({ name: z.string(), phone: textOrNull, cnic: textOrNull }).nullable(),
   /** The state token, sent back when the ID check is saved. */
   check_token: z.string(),
   /** The name of the branch that bought the phone, if it is another one. */
-  bought_in: word,
+  bought_in: textOrNull,
   /** True: the phone was bought again later, so this older ID check can't be changed any more. */
   is_past: z.boolean(),
-  cnic_no: word,
-  cnic_front_path: word,
-  cnic_back_path: word,
-  seller_photo_path: word,
-  thumb_path: word,
+  cnic_no: textOrNull,
+  cnic_front_path: textOrNull,
+  cnic_back_path: textOrNull,
+  seller_photo_path: textOrNull,
+  thumb_path: textOrNull,
   device_photos: z.array(z.string()),
   egadget_result: egadgetResult,
-  egadget_ref: word,
+  egadget_ref: textOrNull,
   pta_checked: z.boolean(),
   pta_result: z.enum(ptaStatuses).nullable(),
   declaration_signed: z.boolean(),
-  declaration_path: word,
-  physical_notes: word,
+  declaration_path: textOrNull,
+  physical_notes: textOrNull,
 })
 export type SavedVerification = z.output<typeof SavedVerification>
 
 /** `at`: the `seq` of an event in the unit's history, to get the ID check of that time. Default: the latest one. */
-const OfEntry = z.object({ at: z.coerce.number().int().min(1).max(1_000_000).optional() })
+const HistoryEntryQuery = z.object({ at: z.coerce.number().int().min(1).max(1_000_000).optional() })
 
 export const idCheckApi = {
   /** Answers 404 until an ID check of the unit was saved or skipped. */
-  'GET /devices/:id/verification': { query: OfEntry, answer: SavedVerification },
+  'GET /devices/:id/verification': { query: HistoryEntryQuery, answer: SavedVerification },
   'PUT /devices/:id/verification': {
     body: VerificationRequest.extend({ check_token: stateToken }),
     answer: VerificationResult,
@@ -83,7 +83,7 @@ export const idCheckApi = {
     answer: VerificationResult,
   },
   'GET /devices/:id/verification/declaration': {
-    query: OfEntry.extend(PrintQuery.pick({ lang: true }).shape),
+    query: HistoryEntryQuery.extend(PrintQuery.pick({ lang: true }).shape),
     answer: file,
   },
 } as const

@@ -63,18 +63,18 @@ const compareTexts = new Intl.Collator(undefined, { numeric: true }).compare
 /** Returns a sorted copy. Equal rows keep their order. Rows without a value are last in both directions. */
 export function sortRowsBy<Row>(
   rows: readonly Row[],
-  valueIn: (row: Row) => string | number | null | undefined,
-  up: boolean,
+  sortValueOf: (row: Row) => string | number | null | undefined,
+  isAscending: boolean,
 ): Row[] {
   return rows
-    .map((row) => ({ row, value: valueIn(row) }))
+    .map((row) => ({ row, value: sortValueOf(row) }))
     .sort(({ value: one }, { value: other }) => {
       if (one == null || other == null) return Number(one == null) - Number(other == null)
       const order =
         typeof one === 'number' && typeof other === 'number'
           ? one - other
           : compareTexts(`${one}`, `${other}`)
-      return up ? order : -order
+      return isAscending ? order : -order
     })
     .map(({ row }) => row)
 }

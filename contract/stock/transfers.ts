@@ -30,7 +30,7 @@ export type BranchTransfer = z.output<typeof BranchTransfer>
 const Branch = strictObject({ id: z.string(), name: z.string(), city: z.string().nullable() })
 export type Branch = z.output<typeof Branch>
 
-const Made = strictObject({ id: z.string() })
+const CreatedTransfer = strictObject({ id: z.string() })
 
 export const transfersApi = {
   'GET /transfers': { query: PaginationQuery, answer: z.array(BranchTransfer) },
@@ -46,7 +46,7 @@ export const transfersApi = {
         .default([]),
       note: optionalText(500),
     }),
-    answer: Made,
+    answer: CreatedTransfer,
   },
-  'POST /transfers/:id/undo': { body: VoidRequest, answer: Made },
+  'POST /transfers/:id/undo': { body: VoidRequest, answer: CreatedTransfer },
 } as const

@@ -6,7 +6,7 @@ import { PaymentMethod } from '../ledger/payments.ts'
 import { DeviceHistoryEntry } from './devices.ts'
 import { deviceEventTypes } from './values.ts'
 
-const word = z.string().nullable()
+const textOrNull = z.string().nullable()
 
 /** The part of a later payment that paid for this unit. */
 const UnitPayment = strictObject({
@@ -18,15 +18,15 @@ const UnitPayment = strictObject({
   amount: money,
 })
 
-const ofPurchase = ({ doc_type }: { doc_type: string }) => doc_type === 'purchase'
-const dealFigure = secret(money.nullable(), ofPurchase)
+const isOfPurchase = ({ doc_type }: { doc_type: string }) => doc_type === 'purchase'
+const dealFigure = secret(money.nullable(), isOfPurchase)
 
 /** The purchase or sale of one unit. `paid` is the sum of `upfront` and `payments`. */
 export const UnitDealSide = strictObject({
   /** `null`: a walk-in customer. */
-  party_id: word,
-  party_name: word,
-  party_phone: word,
+  party_id: textOrNull,
+  party_name: textOrNull,
+  party_phone: textOrNull,
   no: z.string(),
   date,
   doc_type: z.enum(['purchase', 'invoice']),
@@ -41,7 +41,7 @@ export const UnitDealSide = strictObject({
   remaining: dealFigure,
   /** The part of `remaining` that free money on the khata covers. The party isn't asked for it. */
   held: dealFigure,
-  payments: secret(z.array(UnitPayment), ofPurchase),
+  payments: secret(z.array(UnitPayment), isOfPurchase),
 })
 export type UnitDealSide = z.output<typeof UnitDealSide>
 
@@ -55,24 +55,24 @@ const entryFigure = secret(money.optional(), (entry) => !isAboutSale(entry))
 export const UnitTimelineEntry = strictObject({
   kind: z.enum(['purchase', 'sale', 'payment_out', 'payment_in', 'return_sale', 'return_purchase', 'event']),
   event: z.enum(deviceEventTypes).optional(),
-  no: word,
+  no: textOrNull,
   /** The day of a bill, payment or return. */
   date: date.optional(),
   at: timestamp,
-  party_id: word,
-  party_name: word,
+  party_id: textOrNull,
+  party_name: textOrNull,
   amount: entryFigure,
   upfront: entryFigure,
   refund: entryFigure,
   payable_after: secret(money),
   receivable_after: money.optional(),
   doc_type: z.enum(entryTypes).nullable(),
-  doc_id: word,
+  doc_id: textOrNull,
   payment_id: z.string().optional(),
   device_id: z.string(),
   /** The `at` parameter with which `GET /devices/:id/verification` returns the ID check of this entry. */
   check: z.number().optional(),
-  reason: word.optional(),
+  reason: textOrNull.optional(),
   data: DeviceHistoryEntry.shape.data.optional(),
   user_name: z.string().optional(),
 })

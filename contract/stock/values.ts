@@ -202,8 +202,8 @@ export const serialKey = (serial: string) => serial.replace(/[\s-]/g, '').toUppe
 
 /** Checks the last digit of an IMEI or card number, which detects misread numbers. */
 export function luhnValid(digits: string): boolean {
-  const sum = [...digits].reverse().reduce((sum, digit, place) => {
-    const value = place % 2 ? Number(digit) * 2 : Number(digit)
+  const sum = [...digits].reverse().reduce((sum, digit, index) => {
+    const value = index % 2 ? Number(digit) * 2 : Number(digit)
     return sum + (value > 9 ? value - 9 : value)
   }, 0)
   return sum % 10 === 0

@@ -31,9 +31,9 @@ export const authorityReasons = {
 }
 
 /** Translates a stored explanation. The tax authority's own messages are returned unchanged. */
-export const translateAuthorityReason = (kept: string) =>
-  Object.values(authorityReasons).find(({ en, ur }) => kept === en || kept === ur) ?? {
-    en: kept,
-    roman: kept,
-    ur: kept,
+export const translateAuthorityReason = (storedText: string) =>
+  Object.values(authorityReasons).find(({ en, ur }) => storedText === en || storedText === ur) ?? {
+    en: storedText,
+    roman: storedText,
+    ur: storedText,
   }

@@ -12,7 +12,7 @@ export const PublicShop = strictObject({
   locale: z.string(),
 })
 
-const parts = z.array(
+const namedAmounts = z.array(
   strictObject({ name: strictObject({ en: z.string(), roman: z.string(), ur: z.string() }), amount: money }),
 )
 
@@ -47,10 +47,10 @@ export const PublicBill = strictObject({
    * The parts of `paid`: with the bill, by an exchanged phone, from the khata, and later. Empty if everything was paid with the
    * bill.
    */
-  refund: parts,
+  refund: namedAmounts,
   paid: money,
   /** The ways in which the bill was paid. Empty if everything was paid at the counter. */
-  paid_in: parts,
+  paid_in: namedAmounts,
   /** Free money on the customer's khata, which pays a part of the bill. `due` is the rest, which he still has to pay. */
   held: money,
   due: money,

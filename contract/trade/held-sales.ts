@@ -3,7 +3,7 @@ import { money, secret, strictObject, timestamp } from '../answers.ts'
 import { optionalText, rupees } from '../fields.ts'
 
 /** The maximum length of a cart as JSON: enough for some hundred phones. */
-const largestCart = 900_000
+const maxCartLength = 900_000
 
 /**
  * The sale form's state, which the server stores unchanged. The cost is marked as secret, because a salesman can resume a cart
@@ -30,7 +30,7 @@ export const HoldRequest = z.object({
   label: optionalText(80),
   total: rupees,
   items: z.number().int().min(1).max(1000),
-  cart: SaleCart.refine((cart) => JSON.stringify(cart).length <= largestCart),
+  cart: SaleCart.refine((cart) => JSON.stringify(cart).length <= maxCartLength),
 })
 export type HoldRequest = z.input<typeof HoldRequest>
 

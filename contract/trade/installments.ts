@@ -6,13 +6,13 @@ import { PaymentDetails } from '../ledger/payments.ts'
 import { NotificationMessage } from '../settings/messages.ts'
 import { installmentViews } from './values.ts'
 
-const word = z.string().nullable()
+const textOrNull = z.string().nullable()
 
 export const InstallmentRow = strictObject({
   id: z.string(),
   party_name: z.string(),
   /** The party's phone number or city. Screens show it, because several parties can have the same name. */
-  party_known_by: word,
+  party_known_by: textOrNull,
   item: z.string(),
   invoice_no: z.string(),
   /** `closed`: everything is paid. `void`: the bill was deleted, or all of its goods were returned. */
@@ -31,7 +31,7 @@ export type InstallmentRow = z.output<typeof InstallmentRow>
 
 export const InstallmentPlan = InstallmentRow.extend({
   party_id: z.string(),
-  party_phone: word,
+  party_phone: textOrNull,
   /** What the customer still has to pay: `remaining`, minus his free money and credits. */
   khata: money,
   invoice_id: z.string(),
@@ -49,10 +49,10 @@ export const InstallmentPlan = InstallmentRow.extend({
       status: z.enum(['paid', 'partial', 'today', 'late', 'due']),
     }),
   ),
-  guarantor_name: word,
-  guarantor_phone: word,
-  guarantor_cnic: word,
-  notes: word,
+  guarantor_name: textOrNull,
+  guarantor_phone: textOrNull,
+  guarantor_cnic: textOrNull,
+  notes: textOrNull,
 })
 export type InstallmentPlan = z.output<typeof InstallmentPlan>
 

@@ -1,11 +1,11 @@
-/** Groups the equal lines of a bill into lots. Lines are equal if `sameness` returns the same for them. */
+/** Groups the equal lines of a bill into lots. Lines are equal if `lotKeyOf` returns the same for them. */
 export function groupIntoLots<Line>(
   lines: readonly Line[],
-  sameness: (line: Line, at: number) => unknown,
+  lotKeyOf: (line: Line, index: number) => unknown,
 ): Line[][] {
   const lots = new Map<string, Line[]>()
-  for (const [at, line] of lines.entries()) {
-    const key = JSON.stringify(sameness(line, at))
+  for (const [index, line] of lines.entries()) {
+    const key = JSON.stringify(lotKeyOf(line, index))
     const lot = lots.get(key)
     if (lot) lot.push(line)
     else lots.set(key, [line])

@@ -4,15 +4,15 @@ import { correctionReason, day, id, reason, rupees, stateToken, text } from '../
 import { PaymentDetails } from '../ledger/payments.ts'
 import { Purchase, PurchaseRequest } from './purchases.ts'
 
-const keptText = (most: number) => text(most, 0).nullish()
+const clearableText = (maxLength: number) => text(maxLength, 0).nullish()
 
 /** The whole corrected bill. Missing notes and dates keep their values, and `null` removes them. */
 export const PurchaseReplacement = PurchaseRequest.extend({
   reason,
   bill_token: stateToken,
-  reference: keptText(120),
-  supplier_invoice_no: keptText(40),
-  extra_costs_note: keptText(120),
+  reference: clearableText(120),
+  supplier_invoice_no: clearableText(40),
+  extra_costs_note: clearableText(120),
 })
 export type PurchaseReplacement = z.input<typeof PurchaseReplacement>
 

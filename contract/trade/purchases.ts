@@ -9,7 +9,7 @@ import { DeviceLine } from '../stock/devices.ts'
 import { deviceCategories, verificationStatuses } from '../stock/values.ts'
 import { purchaseKinds } from './values.ts'
 
-const word = z.string().nullable()
+const textOrNull = z.string().nullable()
 
 /**
  * Pieces of an item or, without `accessory_id`, something that doesn't go into stock. `unit` applies to `qty` and `unit_cost`:
@@ -53,12 +53,12 @@ export type PurchaseRequest = z.input<typeof PurchaseRequest>
 
 export const PurchaseLine = strictObject({
   id: z.string(),
-  device_id: word,
-  accessory_id: word,
+  device_id: textOrNull,
+  accessory_id: textOrNull,
   /** Units have a `device_label`, everything else has a `description`. */
-  device_label: word,
-  description: word,
-  imei1: word,
+  device_label: textOrNull,
+  description: textOrNull,
+  imei1: textOrNull,
   /** The present status of the unit's ID check. */
   verification_status: z.enum(verificationStatuses).nullable(),
   unit: z.enum(packUnits),
@@ -83,7 +83,7 @@ export const PurchaseRow = strictObject({
   status: z.enum(['posted', 'voided']),
   total: money,
   balance_due: money,
-  exchange_id: word,
+  exchange_id: textOrNull,
   /** The number of bought goods by category. `null`: everything except units. */
   goods: z.array(strictObject({ category: z.enum(deviceCategories).nullable(), count: z.number() })),
 })
@@ -97,13 +97,13 @@ export const Purchase = revealSecretsIf(
     purchased_at: timestamp,
     created_by: z.string(),
     created_by_name: z.string(),
-    edited_by_name: word,
+    edited_by_name: textOrNull,
     /** Only for a late write that its maker didn't send himself: the user who was signed in on the device. */
-    sent_by_name: word,
+    sent_by_name: textOrNull,
     lines: z.array(PurchaseLine),
     discount: secret(money),
     extra_costs: secret(money),
-    extra_costs_note: secret(word),
+    extra_costs_note: secret(textOrNull),
     /** Everything that was paid for the purchase, immediately and later. */
     paid: money,
     /** The cost of the goods that were returned to the seller. */
@@ -111,12 +111,12 @@ export const Purchase = revealSecretsIf(
     /** What was paid with the purchase, without the part for returned goods. The edit form starts with this amount. */
     paid_for_rest: secret(money),
     payment: PaymentDetails.nullable(),
-    reference: word,
-    supplier_invoice_no: word,
+    reference: textOrNull,
+    supplier_invoice_no: textOrNull,
     due_date: date.nullable(),
     /** The part of the open amount that is paid by money that the seller owes the shop. */
     held: money,
-    void_reason: word,
+    void_reason: textOrNull,
     /** The bill that replaced this one in an edit. */
     replaced_by: successor,
   }),

@@ -6,7 +6,7 @@ import { AuditQuery, PeriodQuery } from '../reports/periods.ts'
 import { deviceStatuses } from '../stock/values.ts'
 import { returnReasons } from './values.ts'
 
-const word = z.string().nullable()
+const textOrNull = z.string().nullable()
 const lineIds = z.array(id).min(1).max(2500)
 
 /**
@@ -61,13 +61,13 @@ export const SoldGoods = strictObject({
   bill_id: z.string(),
   no: z.string(),
   date,
-  device_id: word,
+  device_id: textOrNull,
   title: z.string(),
-  imei: word,
+  imei: textOrNull,
   /** `null`: a walk-in customer. */
-  party_name: word,
+  party_name: textOrNull,
   /** The party's phone number or city. Screens show it, because several parties can have the same name. */
-  party_known_by: word,
+  party_known_by: textOrNull,
   total: money,
 })
 export type SoldGoods = z.output<typeof SoldGoods>
@@ -85,7 +85,7 @@ const ReturnKind = z.enum(['sale', 'purchase'])
 export type ReturnKind = z.output<typeof ReturnKind>
 
 /** The amounts of returns to a seller are secret, because they reveal costs. */
-const amountOfKind = secret(money, ({ kind }) => kind === 'purchase')
+const returnAmount = secret(money, ({ kind }) => kind === 'purchase')
 
 export const ReturnRecord = strictObject({
   id: z.string(),
@@ -99,45 +99,45 @@ export const ReturnRecord = strictObject({
   bill_date: date,
   document_id: z.string(),
   /** What would still be owed on the bill without this return. The form that corrects the return uses it. */
-  due_without: amountOfKind,
+  due_without: returnAmount,
   lines: z.array(strictObject({ invoice_line_id: z.string() })),
-  party_id: word,
-  party_name: word,
-  party_phone: word,
+  party_id: textOrNull,
+  party_name: textOrNull,
+  party_phone: textOrNull,
   by: z.string(),
   by_id: z.string(),
   reason_code: ReturnReason.nullable(),
-  reason: word,
+  reason: textOrNull,
   in_warranty: z.boolean(),
   item_condition: ItemCondition.nullable(),
-  replaces_no: word,
+  replaces_no: textOrNull,
   /** The sale, if the customer bought another phone instead. */
   another_bill: strictObject({ id: z.string(), no: z.string(), total: money }).nullable(),
   items: z.array(
     strictObject({
       kind: ReturnKind,
       label: z.string(),
-      imei: word,
-      device_id: word,
-      price: amountOfKind,
+      imei: textOrNull,
+      device_id: textOrNull,
+      price: returnAmount,
       cost: secret(money.nullable()),
       status_now: z.enum(deviceStatuses).nullable(),
       sold_again: strictObject({ price: money, date, profit: secret(money.nullable()) }).nullable(),
     }),
   ),
-  amount: amountOfKind,
-  refund: amountOfKind,
-  refund_account: word,
-  refund_account_id: word,
-  kept: amountOfKind,
-  to_khata: amountOfKind,
+  amount: returnAmount,
+  refund: returnAmount,
+  refund_account: textOrNull,
+  refund_account_id: textOrNull,
+  kept: returnAmount,
+  to_khata: returnAmount,
   profit_undone: secret(money),
   /** The effect on profit. */
   net: secret(money),
 })
 export type ReturnRecord = z.output<typeof ReturnRecord>
 
-function sideOf(kind: ReturnKind) {
+function returnsOfKind(kind: ReturnKind) {
   const amount = secret(money, () => kind === 'purchase')
   const count = z.number()
   return strictObject({
@@ -166,8 +166,8 @@ function sideOf(kind: ReturnKind) {
 
 export const ReturnsReport = strictObject({
   show_cost: noSecret(z.boolean(), 'says only whether the reader may see cost'),
-  sale: sideOf('sale'),
-  purchase: sideOf('purchase'),
+  sale: returnsOfKind('sale'),
+  purchase: returnsOfKind('purchase'),
 })
 export type ReturnsReport = z.output<typeof ReturnsReport>
 

@@ -75,32 +75,37 @@ export const discountedPaisa = ({ amount, discount }: Pick<LineTotals, 'amount' 
 export const roundTax = (amount: number) => Math.round((amount + Number.EPSILON) * 100) / 100
 
 export function saleTotals(sale: SaleTotalsInput, shop: Partial<TaxSettings> = {}): SaleTotals {
-  const taxed = listTaxedLines(sale, shop)
-  const gross = sumOf(taxed, (line) => line.amount)
-  const discount = Math.min(Math.max(0, sale.discount), gross)
-  const shares = shareDiscount(discount, taxed, gross)
-  const nets = taxed.map((line, index) => line.amount - shares[index]!)
-  const taxes = taxed.every((line) => line.rate === sale.tax_rate && !line.inclusive)
+  const taxedLines = listTaxedLines(sale, shop)
+  const grossTotal = sumOf(taxedLines, (line) => line.amount)
+  const discount = Math.min(Math.max(0, sale.discount), grossTotal)
+  const discountShares = shareDiscount(discount, taxedLines, grossTotal)
+  const netAmounts = taxedLines.map((line, index) => line.amount - discountShares[index]!)
+  const taxAmounts = taxedLines.every((line) => line.rate === sale.tax_rate && !line.inclusive)
     ? // One rate for all: the tax is that of the whole bill, and the lines only share it.
-      splitByWeight(toPaisa(roundTax((roundTax(gross - discount) * sale.tax_rate) / 100)), nets).map(toRupees)
-    : taxed.map(({ rate, inclusive }, index) =>
-        roundTax((nets[index]! * rate) / (inclusive ? 100 + rate : 100)),
+      splitByWeight(
+        toPaisa(roundTax((roundTax(grossTotal - discount) * sale.tax_rate) / 100)),
+        netAmounts,
+      ).map(toRupees)
+    : taxedLines.map(({ rate, inclusive }, index) =>
+        roundTax((netAmounts[index]! * rate) / (inclusive ? 100 + rate : 100)),
       )
-  const lines = taxed.map((line, index) => ({
+  const lines = taxedLines.map((line, index) => ({
     ...line,
-    discount: shares[index]!,
-    tax: taxes[index]!,
-    net_total: roundTax(nets[index]! + (line.inclusive ? 0 : taxes[index]!)),
+    discount: discountShares[index]!,
+    tax: taxAmounts[index]!,
+    net_total: roundTax(netAmounts[index]! + (line.inclusive ? 0 : taxAmounts[index]!)),
   }))
-  return keepSums(sale.edited, sumUpLines(lines))
+  return keepSavedAmounts(sale.edited, sumUpLines(lines))
 }
 
 /** If an edit changes no amount, each line keeps its saved amounts. A new calculation could round them differently. */
-function keepSums(edited: EditedSale | undefined, totals: SaleTotals): SaleTotals {
+function keepSavedAmounts(edited: EditedSale | undefined, totals: SaleTotals): SaleTotals {
   if (!edited) return totals
   // Put units first, as on the new bill.
-  const unitsFirst = [...edited.lines].sort((one, other) => Number(isOther(one)) - Number(isOther(other)))
-  const before = sumUpLines(
+  const unitsFirst = [...edited.lines].sort(
+    (one, other) => Number(isOtherLine(one)) - Number(isOtherLine(other)),
+  )
+  const savedTotals = sumUpLines(
     unitsFirst.map(({ line_total: amount, tax_rate: rate, tax_inclusive: inclusive, ...line }) => ({
       ...{ amount, rate, inclusive, discount: line.discount, net_total: line.net_total },
       tax: inclusive
@@ -108,9 +113,9 @@ function keepSums(edited: EditedSale | undefined, totals: SaleTotals): SaleTotal
         : roundTax(line.net_total - amount + line.discount),
     })),
   )
-  const amountsOf = ({ lines, discount }: SaleTotals) =>
+  const serializeAmounts = ({ lines, discount }: SaleTotals) =>
     JSON.stringify([discount, ...lines.map(({ amount, rate, inclusive }) => [amount, rate, inclusive])])
-  return amountsOf(before) === amountsOf(totals) ? before : totals
+  return serializeAmounts(savedTotals) === serializeAmounts(totals) ? savedTotals : totals
 }
 
 export const sumUpLines = (lines: LineTotals[]): SaleTotals => ({
@@ -127,22 +132,22 @@ export const isTaxOnTop = ({ subtotal, discount, tax, total }: Omit<SaleTotals, 
 
 function listTaxedLines(sale: SaleTotalsInput, shop: Partial<TaxSettings>): TaxedLine[] {
   const { units, misc, tax_rate } = sale
-  const pricesHoldTax = Boolean(shop.tax_enabled && shop.tax_inclusive)
-  const taxed = (line: Goods, amount: Rupees, today: Tax): TaxedLine => {
-    const { rate, inclusive } = findSoldTax(sale, line) ?? (tax_rate > 0 ? today : noTax)
+  const pricesIncludeTax = Boolean(shop.tax_enabled && shop.tax_inclusive)
+  const toTaxedLine = (line: Goods, amount: Rupees, currentTax: Tax): TaxedLine => {
+    const { rate, inclusive } = findSavedTax(sale, line) ?? (tax_rate > 0 ? currentTax : noTax)
     return { amount, ...(rate > 0 ? { rate, inclusive } : noTax) }
   }
   return [
     ...units.map((line) =>
-      taxed(line, line.price, {
+      toTaxedLine(line, line.price, {
         rate: shop.phones_tax_at_import && (line.category ?? 'phone') === 'phone' ? 0 : tax_rate,
-        inclusive: pricesHoldTax,
+        inclusive: pricesIncludeTax,
       }),
     ),
     ...misc.map((line) =>
-      taxed(line, roundTax(line.qty * line.unit_price), {
+      toTaxedLine(line, roundTax(line.qty * line.unit_price), {
         rate: line.tax_rate ?? tax_rate,
-        inclusive: line.tax_rate == null ? pricesHoldTax : Boolean(line.tax_inclusive),
+        inclusive: line.tax_rate == null ? pricesIncludeTax : Boolean(line.tax_inclusive),
       }),
     ),
   ]
@@ -151,42 +156,43 @@ function listTaxedLines(sale: SaleTotalsInput, shop: Partial<TaxSettings>): Taxe
 const noTax: Tax = { rate: 0, inclusive: false }
 
 /** Finds the tax with which a line of the edited bill was sold. Today's tax settings apply only to new lines. */
-function findSoldTax({ misc, tax_rate, edited }: SaleTotalsInput, line: Goods): Tax | undefined {
+function findSavedTax({ misc, tax_rate, edited }: SaleTotalsInput, line: Goods): Tax | undefined {
   if (!edited) return
   // The same item can be on several lines with different taxes. Match these lines by their order.
-  const alike: Goods[] = misc.filter((other) => isSame(other, line))
-  const alikeBefore = edited.lines.filter((sold) => isSame(line, sold))
-  const sold = alikeBefore[alike.indexOf(line)] ?? alikeBefore[0] ?? findRenamed(line, misc, edited)
+  const sameGoods: Goods[] = misc.filter((other) => isSameGoods(other, line))
+  const savedMatches = edited.lines.filter((savedLine) => isSameGoods(line, savedLine))
+  const savedLine =
+    savedMatches[sameGoods.indexOf(line)] ?? savedMatches[0] ?? findRenamedLine(line, misc, edited)
   // Today's tax settings apply to a new line, and to every line of a bill that was sold without tax.
-  if (!sold || !(edited.tax_rate || sold.tax_rate)) return
+  if (!savedLine || !(edited.tax_rate || savedLine.tax_rate)) return
   if (edited.tax_rate && !tax_rate) return noTax
   // If the user has changed the bill's tax rate, lines that had the old rate get the new one.
-  const rate = sold.tax_rate === edited.tax_rate ? tax_rate : sold.tax_rate
-  return { rate, inclusive: sold.tax_inclusive }
+  const rate = savedLine.tax_rate === edited.tax_rate ? tax_rate : savedLine.tax_rate
+  return { rate, inclusive: savedLine.tax_inclusive }
 }
 
 type Goods = Partial<Pick<SaleLine, 'device_id' | 'accessory_id' | 'description'>>
 
-const isOther = (line: Goods) => !line.device_id
-const isTyped = (line: Goods) => isOther(line) && !line.accessory_id
-const isSame = (line: Goods, sold: Goods) =>
-  isTyped(line)
-    ? isTyped(sold) && line.description?.trim() === sold.description
-    : (line.device_id ?? line.accessory_id) === (sold.device_id ?? sold.accessory_id)
+const isOtherLine = (line: Goods) => !line.device_id
+const isTypedLine = (line: Goods) => isOtherLine(line) && !line.accessory_id
+const isSameGoods = (line: Goods, savedLine: Goods) =>
+  isTypedLine(line)
+    ? isTypedLine(savedLine) && line.description?.trim() === savedLine.description
+    : (line.device_id ?? line.accessory_id) === (savedLine.device_id ?? savedLine.accessory_id)
 
 /** Finds the saved line whose description the user has changed. Changed lines are matched with saved ones by their order. */
-function findRenamed(line: Goods, misc: Goods[], { lines }: EditedSale) {
-  const left = lines.filter(isTyped)
-  const renamed = misc.filter(isTyped).filter((one) => {
-    const at = left.findIndex((sold) => isSame(one, sold))
-    if (at >= 0) left.splice(at, 1)
-    return !lines.some((sold) => isSame(one, sold))
+function findRenamedLine(line: Goods, misc: Goods[], { lines }: EditedSale) {
+  const unmatchedLines = lines.filter(isTypedLine)
+  const renamedLines = misc.filter(isTypedLine).filter((newLine) => {
+    const index = unmatchedLines.findIndex((savedLine) => isSameGoods(newLine, savedLine))
+    if (index >= 0) unmatchedLines.splice(index, 1)
+    return !lines.some((savedLine) => isSameGoods(newLine, savedLine))
   })
-  return left[renamed.indexOf(line)]
+  return unmatchedLines[renamedLines.indexOf(line)]
 }
 
 /** Splits the discount in proportion to the amounts. The last line gets the rounding difference. */
-function shareDiscount(discount: Rupees, lines: TaxedLine[], gross: Rupees): Rupees[] {
+function shareDiscount(discount: Rupees, lines: TaxedLine[], grossTotal: Rupees): Rupees[] {
   if (discount <= 0) return lines.map(() => 0)
   // Without tax, split the discount into whole rupees. Otherwise the refund for a returned line could contain paisa, which nobody
   // has in cash.
@@ -195,7 +201,9 @@ function shareDiscount(discount: Rupees, lines: TaxedLine[], gross: Rupees): Rup
       toPaisa(discount),
       lines.map(({ amount }) => toPaisa(amount)),
     ).map(toRupees)
-  const shares = lines.map((line) => roundTax((discount * line.amount) / gross))
-  const rest = roundTax(discount - sumOf(shares, (share) => share))
-  return shares.map((share, index) => (index === shares.length - 1 ? roundTax(share + rest) : share))
+  const shares = lines.map((line) => roundTax((discount * line.amount) / grossTotal))
+  const roundingDifference = roundTax(discount - sumOf(shares, (share) => share))
+  return shares.map((share, index) =>
+    index === shares.length - 1 ? roundTax(share + roundingDifference) : share,
+  )
 }

@@ -17,7 +17,7 @@ import { PaymentDetails } from '../ledger/payments.ts'
 import { boxItemKinds } from '../stock/values.ts'
 import { installmentMonths, saleStatuses } from './values.ts'
 
-const word = z.string().nullable()
+const textOrNull = z.string().nullable()
 const accessoryKind = z.enum(boxItemKinds)
 
 export const SaleDeviceLine = z.object({
@@ -87,12 +87,12 @@ export type SaleRequest = z.input<typeof SaleRequest>
 
 export const SaleLine = strictObject({
   id: z.string(),
-  device_id: word,
-  accessory_id: word,
+  device_id: textOrNull,
+  accessory_id: textOrNull,
   /** Units have a `device_label`, everything else has a `description`. */
-  device_label: word,
-  description: word,
-  imei1: word,
+  device_label: textOrNull,
+  description: textOrNull,
+  imei1: textOrNull,
   qty: z.number(),
   unit_price: money,
   line_total: money,
@@ -114,14 +114,14 @@ export const SaleRow = strictObject({
   id: z.string(),
   no: z.string(),
   date,
-  party_id: word,
-  party_name: word,
+  party_id: textOrNull,
+  party_name: textOrNull,
   /** The party's phone number or city. Screens show it, because several parties can have the same name. */
-  party_known_by: word,
+  party_known_by: textOrNull,
   status: z.enum(saleStatuses),
   total: money,
   balance_due: money,
-  exchange_id: word,
+  exchange_id: textOrNull,
   /** What was sold. Equal lines are listed once. */
   lines: z.array(SaleLine.pick({ device_label: true, description: true })),
 })
@@ -133,9 +133,9 @@ export const Sale = SaleRow.extend({
   at: timestamp,
   /** The user who sold the goods. `edited_by_name`: the user who edited the bill later. */
   created_by_name: z.string(),
-  edited_by_name: word,
+  edited_by_name: textOrNull,
   /** Only for a late write that its maker didn't send himself: the user who was signed in on the device. */
-  sent_by_name: word,
+  sent_by_name: textOrNull,
   payment: PaymentDetails.nullable(),
   lines: z.array(SaleLine),
   subtotal: money,
@@ -152,10 +152,10 @@ export const Sale = SaleRow.extend({
   held: money,
   cash_tendered: money.nullable(),
   khata_adjust: money,
-  installment_plan_id: word,
+  installment_plan_id: textOrNull,
   /** The reason for selling a unit whose ID check was pending or flagged. */
-  override_reason: word,
-  void_reason: word,
+  override_reason: textOrNull,
+  void_reason: textOrNull,
   /** The bill that replaced this one in an edit. */
   replaced_by: successor,
   profit: secret(money.nullable()),

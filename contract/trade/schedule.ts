@@ -11,8 +11,8 @@ export interface Plan {
 }
 
 /** The monthly amount if none was agreed: equal installments, rounded up to whole rupees. */
-export const equalInstallment = (rest: Paisa, months: number): Paisa =>
-  Math.ceil(rest / Math.max(1, months) / 100) * 100
+export const equalInstallment = (unpaid: Paisa, months: number): Paisa =>
+  Math.ceil(unpaid / Math.max(1, months) / 100) * 100
 
 /** Checks that something is left for the last installment. */
 export const isValidPlan = ({ rest_paisa, months, monthly_paisa }: Omit<Plan, 'due_day' | 'first_due'>) =>
@@ -21,22 +21,24 @@ export const isValidPlan = ({ rest_paisa, months, monthly_paisa }: Omit<Plan, 'd
 /** Returns the day `dueDay` of a later month, or the last day of that month if it is shorter. */
 export function dueDayAfter(day: Day, months: number, dueDay: number): Day {
   const [year = 0, month = 0] = day.split('-').map(Number)
-  const length = new Date(Date.UTC(year, month + months, 0)).getUTCDate()
-  return utcDay(new Date(Date.UTC(year, month - 1 + months, Math.min(dueDay, length))))
+  const daysInMonth = new Date(Date.UTC(year, month + months, 0)).getUTCDate()
+  return utcDay(new Date(Date.UTC(year, month - 1 + months, Math.min(dueDay, daysInMonth))))
 }
 
 /** The day of the month on which installments are due. Default: the day of the first installment. */
-export const dueDayOfMonth = (chosen?: number | null, firstDue?: Day | null) =>
-  chosen || Number(firstDue?.slice(8)) || 10
+export const dueDayOfMonth = (chosenDay?: number | null, firstDue?: Day | null) =>
+  chosenDay || Number(firstDue?.slice(8)) || 10
 
 /** The due dates of all installments. Default for the first one: the month after the sale. */
 export function dueDates(
   { months, due_day, first_due }: { months: number; due_day?: number | null; first_due?: Day | null },
-  sold: Day,
+  saleDay: Day,
 ): Day[] {
-  const day = dueDayOfMonth(due_day, first_due)
-  const first = first_due || dueDayAfter(sold, 1, day)
-  return Array.from({ length: months }, (_, index) => (index ? dueDayAfter(first, index, day) : first))
+  const dueDay = dueDayOfMonth(due_day, first_due)
+  const firstDueDate = first_due || dueDayAfter(saleDay, 1, dueDay)
+  return Array.from({ length: months }, (_, index) =>
+    index ? dueDayAfter(firstDueDate, index, dueDay) : firstDueDate,
+  )
 }
 
 /** All installments of a plan. The last one is whatever is left. */

@@ -40,7 +40,7 @@ export type FbrSubmission = z.output<typeof FbrSubmission>
 export const FbrTestResult = strictObject({ ok: z.boolean(), error: z.string() })
 export type FbrTestResult = z.output<typeof FbrTestResult>
 
-const nothing = z.object({}).optional()
+const emptyBody = z.object({}).optional()
 
 export const taxAuthorityApi = {
   'GET /fbr/settings': { answer: FbrSettings },
@@ -49,7 +49,7 @@ export const taxAuthorityApi = {
     body: z.object({ enabled: z.boolean(), env, kinds, token: optionalText(2000) }),
     answer: FbrSettings,
   },
-  'POST /fbr/test': { body: nothing, answer: FbrTestResult },
+  'POST /fbr/test': { body: emptyBody, answer: FbrTestResult },
   'GET /fbr/submissions': {
     query: z.object({ limit: z.coerce.number().int().min(1).max(200).default(30) }),
     answer: strictObject({
@@ -64,9 +64,9 @@ export const taxAuthorityApi = {
       rows: z.array(FbrSubmission),
     }),
   },
-  'POST /fbr/submissions/:id/send': { body: nothing, answer: FbrSubmission },
-  'POST /fbr/submissions/:id/corrected': { body: nothing, answer: FbrSubmission },
-  'POST /fbr/send-pending': { body: nothing },
+  'POST /fbr/submissions/:id/send': { body: emptyBody, answer: FbrSubmission },
+  'POST /fbr/submissions/:id/corrected': { body: emptyBody, answer: FbrSubmission },
+  'POST /fbr/send-pending': { body: emptyBody },
   /** `:id` is the id of the sale. `null`: the bill isn't filed. */
   'GET /fbr/invoice/:id': { answer: FbrSubmission.nullable() },
 } as const

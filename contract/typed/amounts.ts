@@ -6,73 +6,79 @@ import { foldDigits } from '../search.ts'
  */
 
 /** The words after a number, with the number of zeros that they stand for. */
-const units: [zeros: number, words: string][] = [
+const multipliers: [zeros: number, words: string][] = [
   [3, 'k|haz+a+r|hajar|thousand|[ہه]زار'],
   [5, 'l|la+kh?s?|lacs?|لا[کك]ھ'],
   [7, 'cr|crores?|karore?|[کك]روڑ'],
 ]
-const unit = units.map(([, words]) => words).join('|')
-const currency = 'rs|pkr|rupees?|rupa[yi]|rupiya|₨|روپ[ےہ]|روپیہ'
-const number = String.raw`(?:\d[\d.,]*(?: \d{3}(?!\d))*|\.\d+)`
-const ends = String.raw`(?![\p{L}\d])`
+const multiplierPattern = multipliers.map(([, words]) => words).join('|')
+const currencyPattern = 'rs|pkr|rupees?|rupa[yi]|rupiya|₨|روپ[ےہ]|روپیہ'
+const numberPattern = String.raw`(?:\d[\d.,]*(?: \d{3}(?!\d))*|\.\d+)`
+const wordEndPattern = String.raw`(?![\p{L}\d])`
 // The currency can follow without a blank: "25000rs".
-const part = String.raw`${number}(?: ?(?:${unit})\.?)?(?:${ends}|(?=(?:${currency})${ends}))`
+const partPattern = String.raw`${numberPattern}(?: ?(?:${multiplierPattern})\.?)?(?:${wordEndPattern}|(?=(?:${currencyPattern})${wordEndPattern}))`
 /** Matches an amount inside a longer pattern. The text must be in lower case. */
-export const amountPattern = String.raw`(?:(?:${currency})\.? ?)?(${part}(?: (?:and |aur |اور )?${part})*)(?: ?(?:${currency})${ends}\.?)?(?: ?/[-=])?`
-const whole = new RegExp(String.raw`(^|[^\p{L}\d.,])${amountPattern}`, 'gu')
+export const amountPattern = String.raw`(?:(?:${currencyPattern})\.? ?)?(${partPattern}(?: (?:and |aur |اور )?${partPattern})*)(?: ?(?:${currencyPattern})${wordEndPattern}\.?)?(?: ?/[-=])?`
+const amountInText = new RegExp(String.raw`(^|[^\p{L}\d.,])${amountPattern}`, 'gu')
 /** Urdu words for a half more, a quarter more and a quarter less: "sarhe 5 hazar" is 5,500. */
-const parted = 'sa+[rd]h[aeiy]+|sawa|pa?[ou]n[ae]y?|ساڑھے|سوا|پون[ےا]'
+const fractionWords = 'sa+[rd]h[aeiy]+|sawa|pa?[ou]n[ae]y?|ساڑھے|سوا|پون[ےا]'
 /** Finds a number that `amountPattern` has missed. In "do lakh 50 hazar" (250,000), that pattern matches only "50 hazar". */
-const holdsMore = new RegExp(String.raw`\d|(^|\P{L})(${unit}|${parted})${ends}`, 'u')
-const parts = new RegExp(`(${number})(?: ?(${unit})${ends})?`, 'gu')
+const missedNumber = new RegExp(
+  String.raw`\d|(^|\P{L})(${multiplierPattern}|${fractionWords})${wordEndPattern}`,
+  'u',
+)
+const amountParts = new RegExp(`(${numberPattern})(?: ?(${multiplierPattern})${wordEndPattern})?`, 'gu')
 
 /**
- * Finds the only amount in a text. `rest`: the other words. Returns undefined if the text has several amounts, or an ambiguous
- * one.
+ * Finds the only amount in a text. `remainingText`: the other words. Returns undefined if the text has several amounts, or an
+ * ambiguous one.
  */
-export function findAmount(text: string, decimals = 2): { amount: number; rest: string } | undefined {
-  const line = foldDigits(text.toLowerCase())
+export function findAmount(
+  text: string,
+  decimals = 2,
+): { amount: number; remainingText: string } | undefined {
+  const normalized = foldDigits(text.toLowerCase())
     .replace(/\p{Cf}/gu, '')
     .replace(/\s+/g, ' ')
     .replaceAll('٫', '.')
     .replace(/[٬،]/g, ',')
-  const [found, another] = line.matchAll(whole)
-  if (!found || another) return
-  const [all, before, written] = found
-  const rest = line.replace(all, `${before} `).trim()
-  const amount = holdsMore.test(rest) ? undefined : sumOfParts(written!, decimals)
-  return amount === undefined ? undefined : { amount, rest }
+  const [match, secondMatch] = normalized.matchAll(amountInText)
+  if (!match || secondMatch) return
+  const [matchedText, before, amountText] = match
+  const remainingText = normalized.replace(matchedText, `${before} `).trim()
+  const amount = missedNumber.test(remainingText) ? undefined : sumOfParts(amountText!, decimals)
+  return amount === undefined ? undefined : { amount, remainingText }
 }
 
 /** Parses a text that contains nothing but an amount. With `decimals` 0, "1.5" is refused. */
 export function parseAmount(text: string, decimals = 2): number | undefined {
-  const found = findAmount(text, decimals)
-  return found?.rest === '' ? found.amount : undefined
+  const match = findAmount(text, decimals)
+  return match?.remainingText === '' ? match.amount : undefined
 }
 
 /** Adds the parts of amounts such as "1 lakh 50 hazar". */
 function sumOfParts(text: string, decimals: number): number | undefined {
   let sum = 0
-  let room = Number.POSITIVE_INFINITY
-  for (const [, written, word = ''] of text.matchAll(parts)) {
-    const zeros = units.find(([, words]) => new RegExp(`^(?:${words})$`).test(word))?.[0] ?? 0
-    const digits = bareNumber(written!)
+  let upperLimit = Number.POSITIVE_INFINITY
+  for (const [, numberText, multiplierWord = ''] of text.matchAll(amountParts)) {
+    const zeros = multipliers.find(([, words]) => new RegExp(`^(?:${words})$`).test(multiplierWord))?.[0] ?? 0
+    const digits = normalizeNumber(numberText!)
     const [, fraction = ''] = digits?.split('.') ?? []
     // Shift the decimal point instead of multiplying: 1.0005 × 1000 would be slightly too small.
     const value = Number(`${digits}e${zeros}`)
     // Refuse "1 lakh 50": some people mean 150,000, others 100,050.
     const isUnclear = !zeros && (fraction.length > decimals || (sum > 0 && value < 100))
-    if (Number.isNaN(value) || value >= room || isUnclear) return
+    if (Number.isNaN(value) || value >= upperLimit || isUnclear) return
     sum += value
-    room = zeros && 10 ** zeros
+    upperLimit = zeros && 10 ** zeros
   }
   return Number(sum.toFixed(decimals)) === sum ? sum : undefined
 }
 
 /** Removes the commas between thousands or lakhs. Before two final digits, a comma is a decimal point: 149,50. */
-function bareNumber(written: string): string | undefined {
-  const text = written.replaceAll(' ', ',').replace(/[.,]$/, '')
+function normalizeNumber(numberText: string): string | undefined {
+  const text = numberText.replaceAll(' ', ',').replace(/[.,]$/, '')
   const isGrouped = /^(\d{1,3}(,\d{3})+|\d\d?(,\d\d)+,\d{3})(\.\d+)?$/.test(text)
-  const bare = isGrouped ? text.replaceAll(',', '') : text.replace(/^(\d+),(\d\d)$/, '$1.$2')
-  return /^\d*(\.\d+)?$/.test(bare) ? bare : undefined
+  const normalized = isGrouped ? text.replaceAll(',', '') : text.replace(/^(\d+),(\d\d)$/, '$1.$2')
+  return /^\d*(\.\d+)?$/.test(normalized) ? normalized : undefined
 }

@@ -3,14 +3,14 @@ export interface Country {
   /** The country code, without a plus sign. */
   dial: string
   /** The minimum and maximum number of digits, without leading zeros. */
-  min: number
-  max: number
+  minDigits: number
+  maxDigits: number
   example: string
 }
 
 // The countries from which customers usually call, in the order of the phone field's list: country, dialling code, number of
 // digits, example.
-const often = `
+const frequentCountries = `
 PK 92 10 300 1234567
 AE 971 9 50 123 4567
 SA 966 9 50 123 4567
@@ -49,7 +49,7 @@ GR 30 10 691 234 5678
 IE 353 9 85 123 4567
 `
 // All other countries. Their numbers may have any length.
-const others = `
+const otherCountries = `
 AD 376, AL 355, AM 374, AO 244, AR 54, AT 43, AW 297, AZ 994, BA 387, BE 32, BF 226, BG 359, BI 257,
 BJ 229, BN 673, BO 591, BR 55, BT 975, BW 267, BY 375, BZ 501, CD 243, CF 236, CG 242, CH 41, CI 225,
 CK 682, CL 56, CM 237, CO 57, CR 506, CU 53, CV 238, CW 599, CY 357, CZ 420, DJ 253, DK 45, DZ 213, EC 593,
@@ -67,25 +67,25 @@ ZW 263
 `
 
 export const countries: Country[] = [
-  ...often
+  ...frequentCountries
     .trim()
     .split('\n')
     .map((row) => {
       const [iso = '', dial = '', length = '', ...example] = row.split(' ')
       const [min, max = min] = length.split('-').map(Number)
-      return { iso, dial, min: min!, max: max!, example: example.join(' ') }
+      return { iso, dial, minDigits: min!, maxDigits: max!, example: example.join(' ') }
     }),
-  ...others
+  ...otherCountries
     .trim()
     .split(/,\s/)
-    .map((row) => ({ iso: row.slice(0, 2), dial: row.slice(3), min: 4, max: 13, example: '' })),
+    .map((row) => ({ iso: row.slice(0, 2), dial: row.slice(3), minDigits: 4, maxDigits: 13, example: '' })),
 ]
 
-const byIso = new Map(countries.map((country) => [country.iso, country]))
+const countriesByIso = new Map(countries.map((country) => [country.iso, country]))
 // Two countries can share a dialling code. It then belongs to the first one in the list.
-const byDial = new Map([...countries].reverse().map((country) => [country.dial, country]))
+const countriesByDial = new Map([...countries].reverse().map((country) => [country.dial, country]))
 
 export const pakistan = countries[0]!
 
-export const countryByIso = (iso: string): Country => byIso.get(iso) ?? pakistan
-export const countryByDial = (dial: string): Country | undefined => byDial.get(dial)
+export const countryByIso = (iso: string): Country => countriesByIso.get(iso) ?? pakistan
+export const countryByDial = (dial: string): Country | undefined => countriesByDial.get(dial)

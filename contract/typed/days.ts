@@ -6,7 +6,7 @@ import { foldDigits } from '../search.ts'
  * 12/31/2026 is refused.
  */
 
-const months = [
+const monthPatterns = [
   'jan|janu?a?ry|janwari|جنوری',
   'feb|feb[rua]+y|farwari|فروری',
   'mar|march|مارچ',
@@ -23,12 +23,12 @@ const months = [
 
 /** The number of a month, 1 to 12, from its name. */
 export const parseMonth = (word: string): number | undefined =>
-  months.findIndex((words) => words.test(word)) + 1 || undefined
+  monthPatterns.findIndex((words) => words.test(word)) + 1 || undefined
 
-const weekday =
+const weekdayPattern =
   /\b(mon|tues?|wed(nes)?|thu(rs)?|fri|sat(ur)?|sun)(day)?\b|(پیر|منگل|بدھ|جمعرات|جمعہ|ہفتہ|اتوار)(?!\p{L})/gu
 /** Words that mark a number as a day of the month. */
-const ofMonth = /(\d)(?:st|nd|rd|th)\b|\b(?:ko|tak|tari[kq]h|tareekh|date)\b|(?:کو|تک|تاریخ)(?!\p{L})/gu
+const dayMarker = /(\d)(?:st|nd|rd|th)\b|\b(?:ko|tak|tari[kq]h|tareekh|date)\b|(?:کو|تک|تاریخ)(?!\p{L})/gu
 
 /**
  * Parses a text that contains nothing but a day. If the text has no year or month, returns the first such day from `near.from`
@@ -36,31 +36,31 @@ const ofMonth = /(\d)(?:st|nd|rd|th)\b|\b(?:ko|tak|tari[kq]h|tareekh|date)\b|(?:
  */
 export function parseDay(text: string, near: { from?: Day; until?: Day } = {}): Day | undefined {
   const line = foldDigits(text.toLowerCase()).replace(/\p{Cf}/gu, '')
-  const bare = line.replace(weekday, ' ').replace(ofMonth, '$1 ')
-  if (!/^[\s\d\p{L}/.,،-]+$/u.test(bare)) return
-  const parts = bare.match(/\d+|\p{L}+/gu) ?? []
-  const named = parts.findIndex((part) => parseMonth(part))
+  const withoutMarkers = line.replace(weekdayPattern, ' ').replace(dayMarker, '$1 ')
+  if (!/^[\s\d\p{L}/.,،-]+$/u.test(withoutMarkers)) return
+  const parts = withoutMarkers.match(/\d+|\p{L}+/gu) ?? []
+  const monthNameIndex = parts.findIndex((part) => parseMonth(part))
   // The month can come first: "Feb 15".
-  if (named === 0) parts.splice(0, 2, parts[1] ?? '', parts[0]!)
+  if (monthNameIndex === 0) parts.splice(0, 2, parts[1] ?? '', parts[0]!)
   const [date = '', month, year] = parts[0]?.length === 4 ? [...parts].reverse() : parts
   if (parts.length > 3 || !/^\d\d?$/.test(date) || !/^((19|20)?\d\d)?$/.test(year ?? '')) return
   // Refuse a plain "15", which could also mean 15 days.
-  if (month === undefined && line.replace(weekday, ' ') === bare) return
-  const asked = month === undefined ? undefined : (parseMonth(month) ?? Number(month))
-  if (year) return dayOf(Number(year.length === 2 ? `20${year}` : year), asked!, Number(date))
+  if (month === undefined && line.replace(weekdayPattern, ' ') === withoutMarkers) return
+  const monthNumber = month === undefined ? undefined : (parseMonth(month) ?? Number(month))
+  if (year) return toValidDay(Number(year.length === 2 ? `20${year}` : year), monthNumber!, Number(date))
 
-  const around = Number((near.from ?? near.until)?.slice(0, 4))
-  if (!around) return
-  const days = [around - 1, around, around + 1].flatMap((near) =>
-    (asked === undefined ? [1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12] : [asked]).flatMap(
-      (month) => dayOf(near, month, Number(date)) ?? [],
+  const nearYear = Number((near.from ?? near.until)?.slice(0, 4))
+  if (!nearYear) return
+  const days = [nearYear - 1, nearYear, nearYear + 1].flatMap((candidateYear) =>
+    (monthNumber === undefined ? [1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12] : [monthNumber]).flatMap(
+      (month) => toValidDay(candidateYear, month, Number(date)) ?? [],
     ),
   )
   return near.from ? days.find((day) => day >= near.from!) : days.findLast((day) => day <= near.until!)
 }
 
 /** Returns undefined for days that don't exist, such as 30 February. */
-function dayOf(year: number, month: number, date: number): Day | undefined {
+function toValidDay(year: number, month: number, date: number): Day | undefined {
   const day = new Date(Date.UTC(year, month - 1, date))
   return day.getUTCMonth() === month - 1 && day.getUTCDate() === date ? utcDay(day) : undefined
 }

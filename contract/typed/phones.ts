@@ -8,7 +8,7 @@ import { type Country, countryByDial, pakistan } from './countries.ts'
 
 // Removes blanks, hyphens, brackets and dots. Numbers that were copied from a phone's contacts also have invisible direction
 // marks.
-const compact = (text: string) =>
+const removeSeparators = (text: string) =>
   foldDigits(text).replace(/[\s\-().\u200e\u200f\u202a-\u202e\u2066-\u2069]/g, '')
 export const stripLeadingZeros = (digits: string) => digits.replace(/^0+/, '')
 
@@ -22,7 +22,7 @@ interface PhoneParts {
 
 /** Parses a number with its country code: +971 50 123 4567, 0044 7911 123456. */
 export function parseInternational(text: string): PhoneParts | undefined {
-  const [, rest = ''] = /^(?:\+|00)(.*)$/.exec(compact(text)) ?? []
+  const [, rest = ''] = /^(?:\+|00)(.*)$/.exec(removeSeparators(text)) ?? []
   const digits = rest.replace(/\D/g, '')
   for (const length of [1, 2, 3]) {
     const country = countryByDial(digits.slice(0, length))
@@ -38,7 +38,7 @@ export function parseForeign(text: string): PhoneParts | undefined {
 
 /** Converts a number to its stored form. A text that isn't exactly one phone number is returned unchanged. */
 export function phoneForApi(text: string): string {
-  const phone = compact(text)
+  const phone = removeSeparators(text)
   if (!/^\+?\d+$/.test(phone)) return text.trim()
   const foreign = parseForeign(phone)
   if (foreign) return `+${foreign.country.dial}${foreign.national}`
@@ -58,5 +58,5 @@ const isForeignMobile = (digits: string) => /^(234[7-9]|491[5-7]|628|861[3-9]|88
  */
 export const withForeignPlus = (text: string) =>
   text.replace(/(^|[^\d+])(\d(?:[\s-]?\d){12})(?!\d)/g, (whole, before, number) =>
-    isForeignMobile(compact(number)) ? `${before}+${number}` : whole,
+    isForeignMobile(removeSeparators(number)) ? `${before}+${number}` : whole,
   )

@@ -38,7 +38,7 @@ test.each([
   ['0300 1234567, 0321 7654777', undefined, undefined],
 ])('of %s the amount is %s, beside the words: %s', (text, amount, rest) => {
   const found = findAmount(text)
-  expect([found?.amount, found?.rest.replace(/ +/g, ' ')]).toEqual([amount, rest])
+  expect([found?.amount, found?.remainingText.replace(/ +/g, ' ')]).toEqual([amount, rest])
 })
 
 test('two numbers, or a name with one, are no phone number', () => {

@@ -56,18 +56,18 @@ export const LoginSecurity = strictObject({
 })
 export type LoginSecurity = z.output<typeof LoginSecurity>
 
-const empty = { body: z.object({}) }
+const emptyRequest = { body: z.object({}) }
 
 export const securityApi = {
   'GET /login-activity': {
     query: z.object({ days: z.coerce.number().int().min(1).max(30).default(7) }),
     answer: z.array(LoginSession),
   },
-  'POST /login-activity/:id/end': empty,
+  'POST /login-activity/:id/end': emptyRequest,
   'GET /security': { answer: LoginSecurity },
   'PUT /security/rules': { body: z.object(rules).partial() },
-  'POST /security/devices/:id/approve': empty,
-  'POST /security/devices/:id/reject': empty,
-  'POST /security/devices/:id/revoke': empty,
-  'POST /security/logout-staff': { ...empty, answer: strictObject({ ended: z.number() }) },
+  'POST /security/devices/:id/approve': emptyRequest,
+  'POST /security/devices/:id/reject': emptyRequest,
+  'POST /security/devices/:id/revoke': emptyRequest,
+  'POST /security/logout-staff': { ...emptyRequest, answer: strictObject({ ended: z.number() }) },
 } as const

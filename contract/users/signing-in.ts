@@ -8,11 +8,11 @@ import { id, optionalText, password, phone, pin, text } from '../fields.ts'
 import { AuthTokens, FingerprintStatus, SignInAnswer } from './users.ts'
 
 // Accept any text as an old password: it is only compared with the saved one.
-const known = z.string().min(1).max(200)
+const oldPassword = z.string().min(1).max(200)
 const token = z.string().min(1).max(200)
 const purpose = z.enum(['signup', 'reset'])
 
-const PasswordLogin = z.object({ phone, password: known })
+const PasswordLogin = z.object({ phone, password: oldPassword })
 const PinLogin = z.object({ phone, pin })
 const RefreshRequest = z.object({ refresh_token: token })
 
@@ -39,8 +39,8 @@ const ForgottenPassword = z.object({ phone })
 const PasswordRequest = strictObject({ to: z.enum(['admin', 'owner', 'none']) })
 export type PasswordRequest = z.output<typeof PasswordRequest>
 
-const PinChange = z.object({ password: known, pin })
-const PasswordChange = z.object({ current_password: known, new_password: password })
+const PinChange = z.object({ password: oldPassword, pin })
+const PasswordChange = z.object({ current_password: oldPassword, new_password: password })
 
 const DeviceKeyRequest = z.object({ name: text(80) })
 const DeviceKeyLogin = z.object({ key_id: id, secret: token })
@@ -56,7 +56,7 @@ const PasskeyLogin = z.object({ credential, token })
 const LinkRequest = z.object({ path: z.string().startsWith('/api/v1/').max(24_000) })
 
 /** The options for the browser's WebAuthn call. `token` is sent back with the result. */
-const ceremony = <Options>() => strictObject({ options: z.custom<Options>(), token: z.string() })
+const webAuthnOptions = <Options>() => strictObject({ options: z.custom<Options>(), token: z.string() })
 
 export const signingInApi = {
   'POST /auth/login': { body: PasswordLogin, answer: SignInAnswer },
@@ -86,8 +86,10 @@ export const signingInApi = {
     answer: strictObject({ key_id: z.string(), secret: z.string() }),
   },
   'POST /auth/fingerprint/device-login': { body: DeviceKeyLogin, answer: SignInAnswer },
-  'POST /auth/passkey/register-options': { answer: ceremony<PublicKeyCredentialCreationOptionsJSON>() },
+  'POST /auth/passkey/register-options': {
+    answer: webAuthnOptions<PublicKeyCredentialCreationOptionsJSON>(),
+  },
   'POST /auth/passkey/register': { body: PasskeyRegistration, answer: strictObject({ id: z.string() }) },
-  'POST /auth/passkey/login-options': { answer: ceremony<PublicKeyCredentialRequestOptionsJSON>() },
+  'POST /auth/passkey/login-options': { answer: webAuthnOptions<PublicKeyCredentialRequestOptionsJSON>() },
   'POST /auth/passkey/login': { body: PasskeyLogin, answer: SignInAnswer },
 } as const

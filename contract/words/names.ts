@@ -1,4 +1,4 @@
-const plain = (name: string) => name.trim().replace(/\s+/g, ' ').toLowerCase()
+const normalizeName = (name: string) => name.trim().replace(/\s+/g, ' ').toLowerCase()
 
 /** Compares names, ignoring capital letters and extra blanks. */
-export const isSameName = (typed: string, name: string) => plain(typed) === plain(name)
+export const isSameName = (typed: string, name: string) => normalizeName(typed) === normalizeName(name)

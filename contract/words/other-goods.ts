@@ -25,15 +25,15 @@ const nouns: Record<NonPhoneGoods, Noun> = {
  * Matches mentions of PTA, as in "Not as told (PTA / condition)". They are removed for shops that sell no phones, because PTA
  * registers only phones.
  */
-const ofPta = / \([^()]*\bPTA\b[^()]*\)|[,،] PTA\b(?: status| اسٹیٹس)?/g
+const ptaMentionPattern = / \([^()]*\bPTA\b[^()]*\)|[,،] PTA\b(?: status| اسٹیٹس)?/g
 
 /** Whether "Mobiles" is part of a shop's name, such as "Karachi Mobiles". Such a name isn't replaced. */
-const isShop = (word: string, before: string) => word === 'Mobiles' && /\p{Lu}\p{L}* $/u.test(before)
+const isShopName = (word: string, before: string) => word === 'Mobiles' && /\p{Lu}\p{L}* $/u.test(before)
 
-const capital = (text: string) => text.charAt(0).toUpperCase() + text.slice(1)
+const capitalize = (text: string) => text.charAt(0).toUpperCase() + text.slice(1)
 
-function inLatin(text: string, { latin: [one, many] }: Noun): string {
-  const renamed = text
+function replaceInLatin(text: string, { latin: [one, many] }: Noun): string {
+  const replaced = text
     // Shorten lists such as "phones, tablets, watches and laptops" to "phones", which is replaced below.
     .replace(
       /\b(phone|mobile)(s?)(?:, tablets?, (?:(?:smart )?watch(?:es)?|ghari(?:yan)?))?(?:,| and| aur) laptops?\b/gi,
@@ -42,34 +42,34 @@ function inLatin(text: string, { latin: [one, many] }: Noun): string {
     // Don't replace "phone" where it means a phone number or a call.
     .replace(
       /(\{|\bname,? (?:or )?|\bsupplier |\bgive the customer's )?\b(phone|mobile)(s?)\b(?! (?:number|no\b|kar(?:e|ein|na)?\b))/gi,
-      (whole, called, word: string, plural, at: number, all: string) => {
-        if (called || isShop(whole, all.slice(0, at))) return whole
+      (match, ignoredPrefix, word: string, plural, offset: number, fullText: string) => {
+        if (ignoredPrefix || isShopName(match, fullText.slice(0, offset))) return match
         const noun = plural ? many : one
-        return word[0] === word[0]!.toLowerCase() ? noun : capital(noun)
+        return word[0] === word[0]!.toLowerCase() ? noun : capitalize(noun)
       },
     )
     .replace(
       /(?:15-digit |15 hindson ka )?\bIMEI(s?)\b(?: (?:\/|or|ya) serial\b)?(?: number)?/g,
       'serial number$1',
     )
-    .replace(ofPta, '')
+    .replace(ptaMentionPattern, '')
     .replace(/\b(a)n? (?=laptop|serial)/gi, '$1 ')
     .replace(/\b(a)n? (?=item)/gi, '$1n ')
-    .replace(/([.?!] )(serial)/g, (_, end, word) => end + capital(word))
+    .replace(/([.?!] )(serial)/g, (_, end, word) => end + capitalize(word))
     // Avoid "items and items" and "items, accessories".
     .replace(RegExp(`\\b(${one})s?(?: and| aur| or| ya| /) ${one}(s?)\\b`, 'gi'), '$1$2')
     .replace(/\bitems?, (?=accessories\b)/gi, '')
-  return text[0] === text[0]?.toUpperCase() ? capital(renamed) : renamed
+  return text[0] === text[0]?.toUpperCase() ? capitalize(replaced) : replaced
 }
 
-const inUrdu = (text: string, { urdu: [one, many] }: Noun): string =>
+const replaceInUrdu = (text: string, { urdu: [one, many] }: Noun): string =>
   text
     .replace(/(?:موبائل|فون)(?:، ٹیبلٹ، (?:(?:اسمارٹ )?واچ|گھڑی(?:اں)?))?(?:،| اور) لیپ ٹاپ/g, 'موبائل')
     .replace(
       /(^|\P{L})(موبائل(?!ز)|فون)(وں|ز)?(?!\p{L}| نمبر| کر(?:ے|یں|نا)?(?!\p{L}))/gu,
       (_, before, _word, plural) => before + (plural ? many : one),
     )
-    .replace(ofPta, '')
+    .replace(ptaMentionPattern, '')
     .replace(/(?:15 ہندسوں کا )?IMEI(?: (?:\/|یا) سیریل)?(?: نمبر)?/g, 'سیریل نمبر')
     .replace(RegExp(`${one}(?: اور| یا| /) (?=${one})`, 'g'), '')
     .replace(/آئٹمز?، (?=ایکسیسریز)/g, '')
@@ -85,9 +85,9 @@ export function adaptToGoods<T extends Texts>(texts: T, goods: NonPhoneGoods | u
   const noun = nouns[goods]
   return {
     ...texts,
-    en: inLatin(texts.en, noun),
-    ...(texts.roman !== undefined && { roman: inLatin(texts.roman, noun) }),
-    ur: inUrdu(texts.ur, noun),
+    en: replaceInLatin(texts.en, noun),
+    ...(texts.roman !== undefined && { roman: replaceInLatin(texts.roman, noun) }),
+    ur: replaceInUrdu(texts.ur, noun),
   }
 }
 

@@ -2,10 +2,10 @@
 export type StoredTexts = [english: RegExp, roman: string, ur: string][]
 
 /** Translates a stored text. Text that somebody typed is returned unchanged. */
-export function translateStored(words: StoredTexts, text: string) {
-  const ours = words.find(([pattern]) => pattern.test(text))
-  if (!ours) return { en: text, roman: text, ur: text }
-  const [pattern, roman, ur] = ours
+export function translateStored(translations: StoredTexts, text: string) {
+  const translation = translations.find(([pattern]) => pattern.test(text))
+  if (!translation) return { en: text, roman: text, ur: text }
+  const [pattern, roman, ur] = translation
   return { en: text, roman: text.replace(pattern, roman), ur: text.replace(pattern, ur) }
 }
 

@@ -10,9 +10,9 @@ import { shopDay } from '../../contract/days.ts'
 import { createSeededRandom, type SeededRandom } from '../demo/seeded-random.ts'
 import { findOrInstall, withPostgres } from '../machine.ts'
 import { controlRoomPages, startControlRoom } from './control-room.ts'
-import { type Counter, measures, openCounter } from './counter.ts'
-import { khataMeasures, openDesk } from './khatas.ts'
-import { listFiles, periodsOf, reports } from './reports.ts'
+import { measures, openTill, type Till } from './counter.ts'
+import { khataMeasures, openKhataShop } from './khatas.ts'
+import { listFiles, periodQueries, reports } from './reports.ts'
 import { sheetOfPhones, sheetOfSales } from './sheet.ts'
 import { forkScript, type Shop, startShop } from './shop.ts'
 import {
@@ -23,8 +23,8 @@ import {
   maxGrowth,
   percentile,
   type Row,
-  time,
   timeOnce,
+  timeRepeatedly,
 } from './timing.ts'
 import { newImei, stretchDays } from './trade.ts'
 
@@ -33,7 +33,7 @@ import { newImei, stretchDays } from './trade.ts'
  * `docs/benchmark.md`.
  */
 
-const { values: options, positionals: wanted } = parseArgs({
+const { values: options, positionals: wantedParts } = parseArgs({
   args: process.argv.slice(3),
   allowPositionals: true,
   options: {
@@ -46,21 +46,21 @@ const { values: options, positionals: wanted } = parseArgs({
 const maxWait = 300
 
 const stretches = { large: 130, small: 13 }
-const periods = periodsOf(stretches.large * stretchDays)
+const periods = periodQueries(stretches.large * stretchDays)
 
-const summary: Row[] = []
-const everyReport: Row[] = []
+const summaryRows: Row[] = []
+const reportRows: Row[] = []
 const khataRows: Row[] = []
 const remarks: string[] = []
-function note(row: Row, rows = summary) {
+function addRow(row: Row, rows = summaryRows) {
   rows.push(row)
   console.log(markdownRow(cellsOf(row)))
 }
 const isWanted = ({ name }: { name: string }) => new RegExp(options.only).test(name)
 
-const running = new Map<string, Shop>()
-const bothShops = lazily(() => openBoth('fill', [stretches.large, stretches.small], openCounter))
-const bothDesks = lazily(() => openBoth('fill-khatas', [10_000, 1_000], openDesk))
+const runningShops = new Map<string, Shop>()
+const bothShops = lazily(() => openBothSizes('fill', [stretches.large, stretches.small], openTill))
+const bothKhataShops = lazily(() => openBothSizes('fill-khatas', [10_000, 1_000], openKhataShop))
 
 /** The parts of the benchmark. `writes` comes after the parts that only read, because it changes the shops. */
 const parts: Record<string, () => Promise<void>> = {
@@ -71,14 +71,14 @@ const parts: Record<string, () => Promise<void>> = {
   writes: () => timeEach(bothShops, measures.writes),
   tills: timeTills,
   full: timeFullReport,
-  khatas: () => timeEach(bothDesks, khataMeasures, khataRows),
+  khatas: () => timeEach(bothKhataShops, khataMeasures, khataRows),
   import: timeImport,
   exports: timeExports,
   waits: timeWaits,
   control: timeControlRoom,
 }
 
-const unknown = wanted.find((name) => !(name in parts))
+const unknown = wantedParts.find((name) => !(name in parts))
 if (unknown) {
   console.error(`There is no part "${unknown}". There are: ${Object.keys(parts).join(', ')}.`)
   process.exit(1)
@@ -88,26 +88,26 @@ const scratch = await mkdtemp(join(tmpdir(), 'veltora-bench-'))
 const loads: number[] = []
 try {
   // Fill all shops in parallel, before anything is measured.
-  if (!wanted.length) await Promise.all([bothShops(), bothDesks()])
+  if (!wantedParts.length) await Promise.all([bothShops(), bothKhataShops()])
   for (const [name, run] of Object.entries(parts)) {
-    if (wanted.length && !wanted.includes(name)) continue
+    if (wantedParts.length && !wantedParts.includes(name)) continue
     await run()
     loads.push(loadavg()[0]!)
     console.log(
       `${name}: done after ${process.uptime().toFixed(0)} s, at a load of ${loads.at(-1)?.toFixed(1)}\n`,
     )
   }
-  const large = running.get(`fill-${stretches.large}`)
-  if (large) await noteMemory(large, 'after everything on this page')
-  if (!wanted.length && !options.only) await writePage()
+  const large = runningShops.get(`fill-${stretches.large}`)
+  if (large) await addMemoryRow(large, 'after everything on this page')
+  if (!wantedParts.length && !options.only) await writePage()
 } finally {
-  for (const shop of running.values()) await shop.stop()
+  for (const shop of runningShops.values()) await shop.stop()
   await rm(scratch, { recursive: true, maxRetries: 5 })
 }
 
-async function noteMemory(shop: Pick<Shop, 'readSpent'>, until: string) {
-  const { megabytes } = await shop.readSpent()
-  note({
+async function addMemoryRow(shop: Pick<Shop, 'readUsage'>, until: string) {
+  const { megabytes } = await shop.readUsage()
+  addRow({
     name: `the server's memory at its highest, in MB: ${until}`,
     target: 600,
     large: { all: megabytes },
@@ -123,25 +123,25 @@ function lazily<Thing>(make: () => Thing): () => Thing {
  * Fills a large and a small shop, and starts a server for each. With `--keep`, uses copies of shops that were filled earlier
  * today.
  */
-function openBoth<Place>(
+function openBothSizes<PreparedShop>(
   script: string,
   [large, small]: [number, number],
-  enter: (shop: Shop) => Promise<Place>,
+  prepare: (shop: Shop) => Promise<PreparedShop>,
 ) {
   const open = async (size: number) => {
     const name = `${script}-${size}`
     const folder = join(scratch, name)
-    const kept = options.keep && (await keptFolder(resolve(options.keep), name))
-    if (kept && existsSync(kept)) await cp(kept, folder, { recursive: true })
+    const savedFolder = options.keep && (await prepareSavedFolder(resolve(options.keep), name))
+    if (savedFolder && existsSync(savedFolder)) await cp(savedFolder, folder, { recursive: true })
     else {
       console.log(`Filling a shop: ${script}.ts ${size}`)
-      const [failed] = await once(forkScript(`${script}.ts`, [folder, String(size)]), 'exit')
-      if (failed !== 0) throw new Error(`${script}.ts ${size} failed`)
-      if (kept) await cp(folder, kept, { recursive: true })
+      const [exitCode] = await once(forkScript(`${script}.ts`, [folder, String(size)]), 'exit')
+      if (exitCode !== 0) throw new Error(`${script}.ts ${size} failed`)
+      if (savedFolder) await cp(folder, savedFolder, { recursive: true })
     }
     const shop = await startShop({ DATA_DIR: folder })
-    running.set(name, shop)
-    return enter(shop)
+    runningShops.set(name, shop)
+    return prepare(shop)
   }
   return Promise.all([open(large), open(small)])
 }
@@ -150,28 +150,29 @@ function openBoth<Place>(
  * Returns the folder in which `--keep` saves a filled shop. The shop can be used again only on the same day and with the same
  * migrations, so the folder's name contains the date and the number of migrations.
  */
-async function keptFolder(folder: string, name: string) {
-  const { length: steps } = await readdir(new URL('../../server/migrations', import.meta.url))
-  const place = `${name}-${shopDay(new Date())}-${steps}`
+async function prepareSavedFolder(folder: string, name: string) {
+  const { length: migrationCount } = await readdir(new URL('../../server/migrations', import.meta.url))
+  const folderName = `${name}-${shopDay(new Date())}-${migrationCount}`
   await mkdir(folder, { recursive: true })
   for (const other of await readdir(folder))
-    if (other.startsWith(`${name}-`) && other !== place) await rm(join(folder, other), { recursive: true })
-  return join(folder, place)
+    if (other.startsWith(`${name}-`) && other !== folderName)
+      await rm(join(folder, other), { recursive: true })
+  return join(folder, folderName)
 }
 
-async function timeEach<Place extends Shop>(
-  places: () => Promise<Place[]>,
-  list: Measure<Place>[],
-  rows = summary,
+async function timeEach<PreparedShop extends Shop>(
+  openShops: () => Promise<PreparedShop[]>,
+  list: Measure<PreparedShop>[],
+  rows = summaryRows,
 ) {
   for (const { work, ...measure } of list.filter(isWanted)) {
-    const [large, small] = await time(await places(), work)
-    note({ ...measure, large: large!, small }, rows)
+    const [large, small] = await timeRepeatedly(await openShops(), work)
+    addRow({ ...measure, large: large!, small }, rows)
   }
 }
 
 async function timeReports() {
-  const both = await bothShops()
+  const shops = await bothShops()
   const spans = [
     { span: 'a month', days: periods.month, target: 150, warmUps: 6 },
     { span: 'a month five years ago', days: periods.firstMonth, target: 150, warmUps: 0 },
@@ -184,15 +185,19 @@ async function timeReports() {
     for (const { name, takesDays, pathFor } of reports.filter(isWanted)) {
       if (!takesDays && !isRecent) continue
       const runs = { warmUps, maxRuns: 9, seconds: isRecent ? 0.6 : 0.2 }
-      const [large, small] = await time(isRecent ? both : [both[0]], ({ ask }) => ask(pathFor(days)), runs)
-      note(
+      const [large, small] = await timeRepeatedly(
+        isRecent ? shops : [shops[0]],
+        ({ ask }) => ask(pathFor(days)),
+        runs,
+      )
+      addRow(
         { name: `${name}, ${takesDays ? span : 'today'}`, target, isFlat: takesDays, large: large!, small },
         rows,
       )
     }
-    everyReport.push(...rows)
+    reportRows.push(...rows)
     const [slowest] = [...rows].sort((a, b) => b.large.all - a.large.all)
-    if (slowest) note({ ...slowest, name: `the slowest of ${rows.length} reports: ${slowest.name}` })
+    if (slowest) addRow({ ...slowest, name: `the slowest of ${rows.length} reports: ${slowest.name}` })
     const grown = rows.filter(hasGrown).map(({ name }) => name.split(',')[0])
     if (grown.length)
       remarks.push(
@@ -205,13 +210,13 @@ async function timeTills() {
   const waits = []
   for (const { sell } of await bothShops()) {
     const times: number[] = []
-    const till = async () => {
+    const sellAtTill = async () => {
       for (let sale = 0; sale < 25; sale++) times.push(await timeOnce(sell))
     }
-    await Promise.all(Array.from({ length: 8 }, till))
+    await Promise.all(Array.from({ length: 8 }, sellAtTill))
     waits.push({ all: percentile(times, 0.99) })
   }
-  note({
+  addRow({
     name: 'eight tills sell without a pause: 99 of 100 wait at most',
     target: 300,
     large: waits[0]!,
@@ -221,12 +226,12 @@ async function timeTills() {
 
 async function timeFullReport() {
   const [shop] = await bothShops()
-  const make = () => shop.ask(`/shop-audit/report?mode=detail&${periods.year}`)
-  const [large] = await time([shop], make, { warmUps: 0, maxRuns: 3, seconds: 0 })
-  note({ name: 'the full report of a year', target: 5_000, large: large! })
+  const createReport = () => shop.ask(`/shop-audit/report?mode=detail&${periods.year}`)
+  const [large] = await timeRepeatedly([shop], createReport, { warmUps: 0, maxRuns: 3, seconds: 0 })
+  addRow({ name: 'the full report of a year', target: 5_000, large: large! })
 
-  const waits = await sellBeside(shop, make())
-  note({
+  const waits = await sellBeside(shop, createReport())
+  addRow({
     name: `the longest that one of ${waits.length} sales waits meanwhile`,
     target: maxWait,
     large: { all: Math.max(...waits) },
@@ -235,15 +240,15 @@ async function timeFullReport() {
 
 /** Makes sales while other work is running, and returns how long each sale took. */
 async function sellBeside(
-  { sell }: Pick<Counter, 'sell'>,
+  { sell }: Pick<Till, 'sell'>,
   work: Promise<unknown>,
   pause = 150,
 ): Promise<number[]> {
-  let isOver = false
-  const end = () => (isOver = true)
-  work.then(end, end)
+  let isFinished = false
+  const markFinished = () => (isFinished = true)
+  work.then(markFinished, markFinished)
   const waits: number[] = []
-  while (!isOver) {
+  while (!isFinished) {
     waits.push(await timeOnce(sell))
     await wait(pause)
   }
@@ -260,14 +265,14 @@ async function timeImport() {
   const imeis = newImeis(random)
   const sheet = await sheetOfPhones(random, imeis)
   const [large] = await bothShops()
-  const shops = { 'the shop of five years': large, 'a shop without goods': (await bothDesks())[1] }
-  for (const [where, shop] of Object.entries(shops)) {
+  const shops = { 'the shop of five years': large, 'a shop without goods': (await bothKhataShops())[1] }
+  for (const [shopName, shop] of Object.entries(shops)) {
     for (const step of ['preview', 'import']) {
-      await shop.readSpent()
-      const all = await timeOnce(() => takeIn(shop, `/bulk/${step}/stock`, sheet))
-      const { database } = await shop.readSpent()
-      note({
-        name: `a workbook of 2,000 phones in ${where}: one ${step}`,
+      await shop.readUsage()
+      const all = await timeOnce(() => uploadSheet(shop, `/bulk/${step}/stock`, sheet))
+      const { database } = await shop.readUsage()
+      addRow({
+        name: `a workbook of 2,000 phones in ${shopName}: one ${step}`,
         target: 10_000,
         large: { all, database },
       })
@@ -276,14 +281,16 @@ async function timeImport() {
 
   const sales = await sheetOfSales(imeis)
   for (const step of ['preview', 'import']) {
-    const till = await openTill(large, random)
+    const till = await openStockedTill(large, random)
     let all = 0
     const waits = await sellBeside(
       till,
-      timeOnce(() => takeIn(large, `/bulk/${step}/sales`, sales)).then((took) => (all = took)),
+      timeOnce(() => uploadSheet(large, `/bulk/${step}/sales`, sales)).then(
+        (milliseconds) => (all = milliseconds),
+      ),
     )
-    note({ name: `a workbook of 2,000 sales, while a till sells: one ${step}`, large: { all } })
-    note({
+    addRow({ name: `a workbook of 2,000 sales, while a till sells: one ${step}`, large: { all } })
+    addRow({
       name: `the longest that one of ${waits.length} sales waits meanwhile`,
       target: maxWait,
       large: { all: Math.max(...waits) },
@@ -291,17 +298,17 @@ async function timeImport() {
   }
 }
 
-async function takeIn(shop: Shop, path: string, sheet: FormData, rows = 2_000) {
+async function uploadSheet(shop: Shop, path: string, sheet: FormData, rows = 2_000) {
   const { counts } = await shop.read<BulkImportResult>(path, sheet)
   if (counts.ok + counts.warn !== rows) throw new Error(`Not all rows were taken: ${JSON.stringify(counts)}`)
 }
 
 /** Opens a till with enough phones to sell for a while. */
-async function openTill(shop: Shop, random: SeededRandom) {
-  const till = await openCounter(shop)
+async function openStockedTill(shop: Shop, random: SeededRandom) {
+  const till = await openTill(shop)
   if (till.countShelf() >= 600) return till
-  await takeIn(shop, '/bulk/import/stock', await sheetOfPhones(random, newImeis(random, 600)), 600)
-  return openCounter(shop)
+  await uploadSheet(shop, '/bulk/import/stock', await sheetOfPhones(random, newImeis(random, 600)), 600)
+  return openTill(shop)
 }
 
 function newImeis(random: SeededRandom, length = 2_000) {
@@ -317,51 +324,51 @@ async function timeExports() {
     "the backup of the shop's five years": '/plan/backup',
   }
   for (const [name, path] of Object.entries(files)) {
-    const till = await openTill(large, random)
+    const till = await openStockedTill(large, random)
     let all = 0
     const waits = await sellBeside(
       till,
-      timeOnce(() => large.ask(path)).then((took) => (all = took)),
+      timeOnce(() => large.ask(path)).then((milliseconds) => (all = milliseconds)),
     )
-    note({ name: `${name}, while a till sells`, large: { all } })
-    note({
+    addRow({ name: `${name}, while a till sells`, large: { all } })
+    addRow({
       name: `the longest that one of ${waits.length} sales waits meanwhile`,
       target: maxWait,
       large: { all: Math.max(...waits) },
     })
   }
-  await noteMemory(large, 'after the long imports and exports')
+  await addMemoryRow(large, 'after the long imports and exports')
 }
 
 /** Finds the report and the exported file that make a till wait longest. */
 async function timeWaits() {
   const [large] = await bothShops()
   const random = createSeededRandom('waits')
-  const long = reports.filter(({ takesDays }) => takesDays)
+  const reportsWithDays = reports.filter(({ takesDays }) => takesDays)
   const groups = {
-    reports: long.map(({ name, pathFor }) => ({ name, path: pathFor(periods.allTime) })),
+    reports: reportsWithDays.map(({ name, pathFor }) => ({ name, path: pathFor(periods.allTime) })),
     files: listFiles(periods.allTime),
   }
-  for (const [kind, all] of Object.entries(groups)) {
-    const wanted = all.filter(isWanted)
-    const longest: { name: string; wait: number }[] = []
-    let till = await openTill(large, random)
-    for (const { name, path } of wanted) {
-      if (till.countShelf() < 400) till = await openTill(large, random)
+  for (const [kind, paths] of Object.entries(groups)) {
+    const wantedPaths = paths.filter(isWanted)
+    const longestWaits: { name: string; milliseconds: number }[] = []
+    let till = await openStockedTill(large, random)
+    for (const { name, path } of wantedPaths) {
+      if (till.countShelf() < 400) till = await openStockedTill(large, random)
       const waits = []
       // Run each report three times. It is so fast that only a few sales can be measured beside a single run.
-      for (let times = kind === 'reports' ? 3 : 1; times > 0; times--)
+      for (let remainingRuns = kind === 'reports' ? 3 : 1; remainingRuns > 0; remainingRuns--)
         waits.push(...(await sellBeside(till, large.ask(path), 50)))
-      const wait = Math.max(...waits)
-      longest.push({ name, wait })
-      console.log(`    ${wait.toFixed(0)}  ${name}`)
+      const milliseconds = Math.max(...waits)
+      longestWaits.push({ name, milliseconds })
+      console.log(`    ${milliseconds.toFixed(0)}  ${name}`)
     }
-    const [worst] = longest.sort((a, b) => b.wait - a.wait)
+    const [worst] = longestWaits.sort((a, b) => b.milliseconds - a.milliseconds)
     if (worst)
-      note({
-        name: `the longest that a sale waits beside any of ${wanted.length} ${kind} over all time: ${worst.name}`,
+      addRow({
+        name: `the longest that a sale waits beside any of ${wantedPaths.length} ${kind} over all time: ${worst.name}`,
         target: maxWait,
-        large: { all: worst.wait },
+        large: { all: worst.milliseconds },
       })
   }
 }
@@ -378,12 +385,12 @@ async function timeControlRoom() {
     const room = await startControlRoom({ DATABASE_URL, DATA_DIR })
     try {
       for (const [name, paths] of Object.entries(controlRoomPages)) {
-        const [large] = await time([room], ({ open }) => open(...paths), {
+        const [large] = await timeRepeatedly([room], ({ open }) => open(...paths), {
           warmUps: 7,
           maxRuns: 15,
           seconds: 1,
         })
-        note({ name: `5,000 shops on PostgreSQL: ${name}`, target: 300, large: large! })
+        addRow({ name: `5,000 shops on PostgreSQL: ${name}`, target: 300, large: large! })
       }
     } finally {
       await room.stop()
@@ -404,7 +411,7 @@ Written by \`npm run bench\`, on ${availableParallelism()} cores under a load of
 
 The shop of five years has 20,000 units, 3,000 items, 40,000 sales, 10,000 people and 10,000 repairs; that of half a year the same trade a month, and the same 500 phones on its shelf. Two weeks are lived through the real routes and repeated by SQL, and the books must then pass their six checks. What does not depend on history may take ${maxGrowth} times as long in the large shop; other ratios stand in brackets.
 
-${[table(summary), ...remarks].join('\n\n')}
+${[table(summaryRows), ...remarks].join('\n\n')}
 
 ## A shop of nothing but khatas
 
@@ -418,7 +425,7 @@ ${table(khataRows, '10,000 people', '1,000 people')}
 
 ## Every report
 
-${table([...everyReport].sort((a, b) => a.name.split(',')[0]!.localeCompare(b.name.split(',')[0]!)))}
+${table([...reportRows].sort((a, b) => a.name.split(',')[0]!.localeCompare(b.name.split(',')[0]!)))}
 `
   return writeFile(new URL('../../docs/benchmark.md', import.meta.url), page)
 }

@@ -12,10 +12,10 @@ import type { Shop } from './shop.ts'
 import type { Measure } from './timing.ts'
 import { newPhone, onePiece } from './trade.ts'
 
-export type Counter = Awaited<ReturnType<typeof openCounter>>
+export type Till = Awaited<ReturnType<typeof openTill>>
 
 /** Reads the shop's records before anything is measured, so that the measured requests can use their ids. */
-export async function openCounter(shop: Shop) {
+export async function openTill(shop: Shop) {
   const random = createSeededRandom('counter')
   const units = await shop.read<Device[]>('/devices?limit=1000')
   const shelf = units.filter(
@@ -163,4 +163,4 @@ export const measures = {
     { name: 'a sale of a phone and two items', target: 25, isFlat: true, work: ({ sell }) => sell() },
     { name: 'a purchase of 20 phones', target: 150, isFlat: true, work: ({ buy }) => buy() },
   ],
-} satisfies Record<string, Measure<Counter>[]>
+} satisfies Record<string, Measure<Till>[]>

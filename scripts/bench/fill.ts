@@ -2,7 +2,7 @@ import { addDays, shopDay } from '../../contract/days.ts'
 import type { BooksChecks } from '../../contract/reports/checks.ts'
 import { buildApp } from '../../server/app.ts'
 import { wrapPool } from '../../server/core/database/database.ts'
-import { openEmbedded } from '../../server/core/database/embedded.ts'
+import { openEmbeddedDatabase } from '../../server/core/database/embedded.ts'
 import { migrate } from '../../server/core/database/migrations.ts'
 import { readEnvironment } from '../../server/core/environment.ts'
 import { fakeClock } from '../demo/clock.ts'
@@ -10,7 +10,7 @@ import { momentOf } from '../demo/days.ts'
 import { createDemoShop, signIn } from '../demo/staff.ts'
 import { repeatStretch, savePermanentIds } from './repeat.ts'
 import { password } from './shop.ts'
-import { openTrade, stretchDays } from './trade.ts'
+import { prepareTrade, stretchDays } from './trade.ts'
 
 /**
  * Fills a folder with a shop that has traded for some years. Only two weeks and today are simulated with requests. SQL copies the
@@ -25,13 +25,13 @@ const first = addDays(shopDay(now), -stretches * stretchDays)
 const clock = fakeClock(momentOf(first, 9))
 
 const environment = readEnvironment({ DATA_DIR: folder })
-const { pool, close } = await openEmbedded(environment.DATA_DIR)
+const { pool, close } = await openEmbeddedDatabase(environment.DATA_DIR)
 const database = wrapPool(pool, console.error)
 await pool.query('set synchronous_commit to off')
 await migrate(database)
 const app = await buildApp(database, environment)
 const staff = await createDemoShop(app, { password, pin: '4719' })
-const trade = await openTrade(staff)
+const trade = await prepareTrade(staff)
 
 await database.transaction(savePermanentIds)
 await trade.simulateStretch(first, clock.goTo)

@@ -4,10 +4,10 @@ import { createSeededRandom } from '../demo/seeded-random.ts'
 import type { Shop } from './shop.ts'
 import type { Measure } from './timing.ts'
 
-export type Desk = Awaited<ReturnType<typeof openDesk>>
+export type KhataShop = Awaited<ReturnType<typeof openKhataShop>>
 
 /** Reads the records of a shop that was filled by `fill-khatas.ts`. */
-export async function openDesk(shop: Shop) {
+export async function openKhataShop(shop: Shop) {
   const random = createSeededRandom('desk')
   const parties = await shop.read<Party[]>('/parties')
   const [drawer] = await shop.read<CashAccount[]>('/ledger/accounts')
@@ -27,12 +27,12 @@ export const openParty = ({ open }: Shop, id: string) =>
     `/ledger/parties/${id}/opening-balances`,
   )
 
-export const savePayment = ({ ask, someone }: Pick<Desk, 'ask' | 'someone'>) =>
+export const savePayment = ({ ask, someone }: Pick<KhataShop, 'ask' | 'someone'>) =>
   ask('/payments', { party_id: someone(), direction: 'in', amount: 1_250 })
 
 /** The targets are the times that these requests took before the server had goods and bills. They must not get slower. */
 // biome-ignore format: a table
-export const khataMeasures: Measure<Desk>[] = [
+export const khataMeasures: Measure<KhataShop>[] = [
   { name: 'a payment is saved', target: 10.5, work: savePayment },
   { name: "a person's page (4 requests)", target: 10.3, work: (shop) => openParty(shop, shop.someone()) },
   { name: "the busiest person's page", target: 46.3, work: (shop) => openParty(shop, shop.busiest) },

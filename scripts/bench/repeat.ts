@@ -1,7 +1,7 @@
 import { rawSql, sql, type Transaction } from '../../server/core/database/database.ts'
 
 /** The tables that get rows when the shop trades. `repeatStretch` copies these rows. */
-const history = `
+const tradeTables = `
   party item own_barcode item_batch item_movement item_price_change device device_event device_accessory id_check_skip
   purchase purchase_line sale sale_line bill_model bill_return bill_return_line installment_plan repair_job repair_part repair_log
   lab_trip payment debt allocation cover expense day_close journal_entry journal_line ledger_day activity message attendance`
@@ -24,16 +24,16 @@ export const savePermanentIds = (tx: Transaction) =>
 export async function repeatStretch(tx: Transaction, days: number, copies: number) {
   // Switch off the triggers, which would run for every row. The sums that they calculate are copied, too.
   await tx.script('set local session_replication_role = replica')
-  const numbered = ['purchase', 'sale', 'bill_return', 'repair_job', 'payment', 'expense']
+  const numberedTables = ['purchase', 'sale', 'bill_return', 'repair_job', 'payment', 'expense']
   const series = await tx.list<{ prefix: string; last: number }>(sql`
     select left(no, -6) as prefix, max(right(no, 6)::int) as last
-    from (${rawSql(numbered.map((table) => `select no from ${table}`).join(' union '))} union select document_no from journal_entry) given
+    from (${rawSql(numberedTables.map((table) => `select no from ${table}`).join(' union '))} union select document_no from journal_entry) given
     where no is not null group by 1`)
 
-  const copyOf = (table: string, { name, type }: Column) => {
+  const copiedColumnSql = (table: string, { name, type }: Column) => {
     const column = `"${name}"`
     if (type === 'uuid')
-      return `case when "${name} lasts" then ${column} else ${uuidOf(`${column}::text || copy`)} end`
+      return `case when "${name} lasts" then ${column} else ${uuidSql(`${column}::text || copy`)} end`
     if (type === 'date') return `${column} + copy * ${days}`
     if (type.startsWith('timestamp')) return `${column} + make_interval(hours => copy * ${days * 24})`
     if (['no', 'document_no', 'ref'].includes(name)) {
@@ -50,23 +50,23 @@ export async function repeatStretch(tx: Transaction, days: number, copies: numbe
     return column
   }
 
-  for (const table of history) {
-    const all = await tx.list<Column>(sql`
+  for (const table of tradeTables) {
+    const allColumns = await tx.list<Column>(sql`
       select attname as name, atttypid::regtype::text as type, attidentity <> '' as counts from pg_attribute
       where attrelid = ${table}::regclass and attnum > 0 and not attisdropped and attgenerated = '' order by attnum`)
-    const columns = all.filter(({ counts }) => !counts)
-    const marks = columns
+    const columns = allColumns.filter(({ counts }) => !counts)
+    const isPermanentColumns = columns
       .filter(({ type }) => type === 'uuid')
       .map(({ name }) => `"${name}" in (select id from lasting) as "${name} lasts"`)
     // Insert the rows in the order in which they were written, so that they are in the same order on the disk as in a real shop.
     await tx.script(`
       with stretch as materialized (
-        select *, ${marks} from ${table} ${permanentTables.includes(table) ? 'where id not in (select id from lasting)' : ''}
-        order by ${all.find(({ counts }) => counts)?.name ?? 'ctid'}
+        select *, ${isPermanentColumns} from ${table} ${permanentTables.includes(table) ? 'where id not in (select id from lasting)' : ''}
+        order by ${allColumns.find(({ counts }) => counts)?.name ?? 'ctid'}
       )
       insert into ${table} (${columns.map(({ name }) => `"${name}"`)})
       select copied.* from generate_series(1, ${copies}) copy,
-        lateral (select ${columns.map((column) => copyOf(table, column))} from stretch offset 0) copied`)
+        lateral (select ${columns.map((column) => copiedColumnSql(table, column))} from stretch offset 0) copied`)
   }
   await tx.script(`
     update number_series set last = last * ${copies + 1};
@@ -74,7 +74,7 @@ export async function repeatStretch(tx: Transaction, days: number, copies: numbe
 }
 
 /** Creates a UUID from a text. The server refuses ids that aren't random UUIDs, and two digits mark a UUID as random. */
-const uuidOf = (text: string) =>
+const uuidSql = (text: string) =>
   `overlay(overlay(md5(${text}) placing '4' from 13) placing '8' from 17)::uuid`
 
 interface Column {

@@ -3,7 +3,7 @@ import { randomUUID } from 'node:crypto'
 import { once } from 'node:events'
 import { readFileSync } from 'node:fs'
 import type { SignInAnswer } from '../../contract/users/users.ts'
-import type { Spent } from './watched-server.ts'
+import type { ServerUsage } from './watched-server.ts'
 
 export const password = 'benchmark'
 export const ownerPhone = '03912345601'
@@ -12,8 +12,8 @@ const { scripts } = JSON.parse(readFileSync(new URL('../../package.json', import
 /** The Node.js options for new processes, with the memory limits of `npm start`. */
 const execArgv = [...scripts.start.match(/--\S+/g), '--import', 'tsx']
 
-export const forkScript = (file: string, given: string[], options: ForkOptions = { env: {} }) =>
-  fork(new URL(file, import.meta.url), given, { execArgv, ...options })
+export const forkScript = (file: string, args: string[], options: ForkOptions = { env: {} }) =>
+  fork(new URL(file, import.meta.url), args, { execArgv, ...options })
 
 export type Shop = Awaited<ReturnType<typeof startShop>>
 
@@ -24,8 +24,8 @@ export async function startShop(settings: Record<string, string>, phone = ownerP
     stdio: ['ignore', 'pipe', 'inherit', 'ipc'],
   })
   const ended = once(server, 'exit')
-  const [greeting] = await Promise.race([once(server.stdout!, 'data'), ended])
-  const [, port] = /is open: .*:(\d+)/.exec(String(greeting)) ?? []
+  const [startMessage] = await Promise.race([once(server.stdout!, 'data'), ended])
+  const [, port] = /is open: .*:(\d+)/.exec(String(startMessage)) ?? []
   if (!port) throw new Error('The server did not start')
   server.stdout!.pipe(process.stdout)
   const address = `http://127.0.0.1:${port}`
@@ -33,10 +33,13 @@ export async function startShop(settings: Record<string, string>, phone = ownerP
   const headers: Record<string, string> = { 'x-device-key': 'counter of the demo shop' }
   /** Sends a request. With a body, it is a write, and has an idempotency key like the writes of screens. */
   async function ask(path: string, body?: object) {
-    const write = { method: 'POST', headers: { ...headers, 'idempotency-key': randomUUID() } }
-    const sent =
+    const writeOptions = { method: 'POST', headers: { ...headers, 'idempotency-key': randomUUID() } }
+    const requestBody =
       body instanceof FormData ? body : new Blob([JSON.stringify(body)], { type: 'application/json' })
-    const answer = await fetch(`${address}/api/v1${path}`, body ? { ...write, body: sent } : { headers })
+    const answer = await fetch(
+      `${address}/api/v1${path}`,
+      body ? { ...writeOptions, body: requestBody } : { headers },
+    )
     const text = await answer.text()
     if (!answer.ok) throw new Error(`${path}: ${text}`)
     return text
@@ -52,7 +55,7 @@ export async function startShop(settings: Record<string, string>, phone = ownerP
     read,
     /** Sends the requests in parallel, as a screen does. */
     open: (...paths: string[]) => Promise.all(paths.map((path) => ask(path))),
-    async readSpent(): Promise<Spent> {
+    async readUsage(): Promise<ServerUsage> {
       server.send('')
       return (await once(server, 'message'))[0]
     },

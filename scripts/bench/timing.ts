@@ -17,7 +17,9 @@ export interface Row {
   isFlat?: boolean | undefined
 }
 
-export type Measure<Place> = Omit<Row, 'large' | 'small'> & { work: (shop: Place) => Promise<unknown> }
+export type Measure<PreparedShop> = Omit<Row, 'large' | 'small'> & {
+  work: (shop: PreparedShop) => Promise<unknown>
+}
 
 export const maxGrowth = 1.5
 
@@ -45,13 +47,13 @@ interface Runs {
 }
 
 /** Measures the same work in each shop. The shops take turns, so that other programs slow down all of them equally. */
-export async function time<Place extends Shop>(
-  shops: Place[],
-  work: (shop: Place) => Promise<unknown>,
+export async function timeRepeatedly<PreparedShop extends Shop>(
+  shops: PreparedShop[],
+  work: (shop: PreparedShop) => Promise<unknown>,
   { warmUps, maxRuns, seconds }: Runs = { warmUps: 7, maxRuns: 41, seconds: 3 },
 ): Promise<Time[]> {
   for (let round = 0; round < warmUps; round++) for (const shop of shops) await work(shop)
-  const taken = shops.map((shop) => ({
+  const measurements = shops.map((shop) => ({
     shop,
     all: [] as number[],
     database: [] as number[],
@@ -59,22 +61,25 @@ export async function time<Place extends Shop>(
   }))
   const end = performance.now() + seconds * 1000
   for (let round = 0; round < 3 || (round < maxRuns && performance.now() < end); round++) {
-    for (const { shop, all, database, statements } of taken) {
-      await shop.readSpent()
+    for (const { shop, all, database, statements } of measurements) {
+      await shop.readUsage()
       all.push(await timeOnce(() => work(shop)))
-      const spent = await shop.readSpent()
-      database.push(spent.database)
-      for (const [text, took] of spent.statements) statements.set(text, (statements.get(text) ?? 0) + took)
+      const usage = await shop.readUsage()
+      database.push(usage.database)
+      for (const [text, milliseconds] of usage.statements)
+        statements.set(text, (statements.get(text) ?? 0) + milliseconds)
     }
   }
   if (process.argv.includes('--statements')) {
-    for (const [text, took] of [...taken[0]!.statements].sort((a, b) => b[1] - a[1])) {
-      if (took < sumOf(taken[0]!.database, Number) / 50) break
-      const each = taken.map(({ statements, all }) => ((statements.get(text) ?? 0) / all.length).toFixed(1))
-      console.log(`    ${each.join(' / ')}  ${text.replace(/\s+/g, ' ').trim().slice(0, 170)}`)
+    for (const [text, milliseconds] of [...measurements[0]!.statements].sort((a, b) => b[1] - a[1])) {
+      if (milliseconds < sumOf(measurements[0]!.database, Number) / 50) break
+      const averages = measurements.map(({ statements, all }) =>
+        ((statements.get(text) ?? 0) / all.length).toFixed(1),
+      )
+      console.log(`    ${averages.join(' / ')}  ${text.replace(/\s+/g, ' ').trim().slice(0, 170)}`)
     }
   }
-  return taken.map(({ all, database }) => ({
+  return measurements.map(({ all, database }) => ({
     all: percentile(all, 0.5),
     database: percentile(database, 0.5),
   }))
@@ -85,17 +90,17 @@ export const hasGrown = ({ isFlat, large, small }: Row) =>
 
 export function cellsOf(row: Row): string[] {
   const { name, large, small, target, isFlat } = row
-  const shown = (figure?: number) => figure?.toFixed(figure < 100 ? 1 : 0) ?? ''
-  const mark = (isMissed: unknown, text: string) => (isMissed ? `**${text} missed**` : text)
+  const formatFigure = (figure?: number) => figure?.toFixed(figure < 100 ? 1 : 0) ?? ''
+  const markMissed = (isMissed: unknown, text: string) => (isMissed ? `**${text} missed**` : text)
   const growth = small && large.all / small.all
   return [
     name,
     String(target ?? ''),
-    mark(target && large.all > target, shown(large.all)),
-    shown(large.database),
-    shown(small?.all),
-    shown(small?.database),
-    growth ? mark(hasGrown(row), isFlat ? growth.toFixed(2) : `(${growth.toFixed(1)})`) : '',
+    markMissed(target && large.all > target, formatFigure(large.all)),
+    formatFigure(large.database),
+    formatFigure(small?.all),
+    formatFigure(small?.database),
+    growth ? markMissed(hasGrown(row), isFlat ? growth.toFixed(2) : `(${growth.toFixed(1)})`) : '',
   ]
 }
 

@@ -5,7 +5,7 @@ import pg from 'pg'
  * benchmark asks for them.
  */
 
-export interface Spent {
+export interface ServerUsage {
   /** The time during which at least one SQL statement was running, in milliseconds. */
   database: number
   /** The milliseconds for each SQL text. */
@@ -18,28 +18,28 @@ let database = 0
 // Add up the time for each SQL text. A list of all statements would need much memory, and this benchmark also measures the
 // server's memory.
 const statements = new Map<string, number>()
-let underWay = 0
-let since = 0
+let runningStatements = 0
+let measuredUntil = 0
 const query = pg.Client.prototype.query as (...statement: unknown[]) => Promise<unknown>
 pg.Client.prototype.query = async function (this: pg.Client, ...statement: [string | { text: string }]) {
-  if (underWay++ === 0) since = performance.now()
+  if (runningStatements++ === 0) measuredUntil = performance.now()
   try {
     return await query.apply(this, statement)
   } finally {
-    const [asked] = statement
-    const took = performance.now() - since
-    since += took
-    underWay--
-    database += took
-    const text = typeof asked === 'string' ? asked : asked.text
-    statements.set(text, (statements.get(text) ?? 0) + took)
+    const [textOrQuery] = statement
+    const milliseconds = performance.now() - measuredUntil
+    measuredUntil += milliseconds
+    runningStatements--
+    database += milliseconds
+    const text = typeof textOrQuery === 'string' ? textOrQuery : textOrQuery.text
+    statements.set(text, (statements.get(text) ?? 0) + milliseconds)
   }
 } as typeof pg.Client.prototype.query
 
 process.on('disconnect', () => process.exit())
 process.on('message', () => {
   const megabytes = process.resourceUsage().maxRSS / 1024
-  process.send?.({ database, statements: [...statements], megabytes } satisfies Spent)
+  process.send?.({ database, statements: [...statements], megabytes } satisfies ServerUsage)
   database = 0
   statements.clear()
 })

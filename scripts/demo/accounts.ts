@@ -4,15 +4,15 @@ import type { Subject } from './days.ts'
 import { createSeededRandom } from './seeded-random.ts'
 import type { Colleague } from './staff.ts'
 
-type Money = Record<'drawer' | 'bank' | CashAccount['kind'], CashAccount>
+type MoneyAccounts = Record<'drawer' | 'bank' | CashAccount['kind'], CashAccount>
 
-async function readMoney(colleague: Colleague): Promise<Money> {
+async function readMoneyAccounts(colleague: Colleague): Promise<MoneyAccounts> {
   const accounts = await colleague.get<CashAccount[]>('/ledger/accounts')
-  const known = Object.fromEntries([...accounts].reverse().map((account) => [account.kind, account]))
-  return { ...known, drawer: known.cash } as Money
+  const accountByKind = Object.fromEntries([...accounts].reverse().map((account) => [account.kind, account]))
+  return { ...accountByKind, drawer: accountByKind.cash } as MoneyAccounts
 }
 
-const move = (colleague: Colleague, from: CashAccount, to: CashAccount, amount: number, note: string) =>
+const transfer = (colleague: Colleague, from: CashAccount, to: CashAccount, amount: number, note: string) =>
   colleague.post<{ id: string }>('/ledger/transfers', {
     from_account_id: from.id,
     to_account_id: to.id,
@@ -22,18 +22,19 @@ const move = (colleague: Colleague, from: CashAccount, to: CashAccount, amount: 
 
 /** Makes sure that the drawer has enough cash for a payment, if necessary with money from the bank. */
 export async function ensureCash(colleague: Colleague, amount: number) {
-  const { drawer, bank } = await readMoney(colleague)
-  const missing = amount + 10_000 - drawer.balance
-  if (missing > 0) await move(colleague, bank, drawer, Math.ceil(missing / 10_000) * 10_000, 'Bank se nikale')
+  const { drawer, bank } = await readMoneyAccounts(colleague)
+  const missingCash = amount + 10_000 - drawer.balance
+  if (missingCash > 0)
+    await transfer(colleague, bank, drawer, Math.ceil(missingCash / 10_000) * 10_000, 'Bank se nikale')
 }
 
 /** The shop's money accounts. Surplus cash goes from the drawer to the bank, and the cash is counted every evening. */
 export const accounts: Subject = async ({ owner, manager }) => {
   const random = createSeededRandom('accounts')
-  const { drawer, bank } = await readMoney(owner)
+  const { drawer, bank } = await readMoneyAccounts(owner)
   await owner.patch(`/ledger/accounts/${drawer.id}`, { opening_balance: 86_500 })
   await owner.patch(`/ledger/accounts/${bank.id}`, { name: 'Meezan Bank', opening_balance: 742_300 })
-  const others: CashAccountRequest[] = [
+  const otherAccounts: CashAccountRequest[] = [
     {
       kind: 'bank',
       name: 'HBL',
@@ -56,30 +57,33 @@ export const accounts: Subject = async ({ owner, manager }) => {
       opening_balance: 6_850,
     },
   ]
-  for (const account of others) await owner.post('/ledger/accounts', account)
+  for (const account of otherAccounts) await owner.post('/ledger/accounts', account)
 
-  const goToBank = async () => {
-    const money = await readMoney(manager)
-    const spare = Math.floor((money.drawer.balance - 40_000) / 5_000) * 5_000
-    if (spare >= 40_000) await move(manager, money.drawer, money.bank, spare, 'Bank mein jama')
+  const depositAtBank = async () => {
+    const moneyAccounts = await readMoneyAccounts(manager)
+    const surplus = Math.floor((moneyAccounts.drawer.balance - 40_000) / 5_000) * 5_000
+    if (surplus >= 40_000)
+      await transfer(manager, moneyAccounts.drawer, moneyAccounts.bank, surplus, 'Bank mein jama')
     for (const [kind, note] of [
       ['cheque', 'Cheque clear ho gaye'],
       ['remittance', 'Bahar se paise aa gaye'],
     ] as const) {
-      const waiting = money[kind]
-      if (waiting?.balance > 0) await move(manager, waiting, money.bank, waiting.balance, note)
+      const pendingAccount = moneyAccounts[kind]
+      if (pendingAccount?.balance > 0)
+        await transfer(manager, pendingAccount, moneyAccounts.bank, pendingAccount.balance, note)
     }
   }
   const emptyWallets = async () => {
-    const money = await readMoney(owner)
-    for (const wallet of [money.easypaisa, money.jazzcash]) {
-      const spare = Math.floor((wallet.balance - 5_000) / 1_000) * 1_000
-      if (spare >= 20_000) await move(owner, wallet, money.bank, spare, `${wallet.name} se bank mein`)
+    const moneyAccounts = await readMoneyAccounts(owner)
+    for (const wallet of [moneyAccounts.easypaisa, moneyAccounts.jazzcash]) {
+      const surplus = Math.floor((wallet.balance - 5_000) / 1_000) * 1_000
+      if (surplus >= 20_000)
+        await transfer(owner, wallet, moneyAccounts.bank, surplus, `${wallet.name} se bank mein`)
     }
   }
-  const undoMove = async () => {
+  const transferAndReverse = async () => {
     const [, bank, other] = await owner.get<CashAccount[]>('/ledger/accounts')
-    const { id } = await move(owner, bank!, other!, 25_000, 'HBL mein dalne hain')
+    const { id } = await transfer(owner, bank!, other!, 25_000, 'HBL mein dalne hain')
     await owner.post(`/ledger/groups/${id}/reverse`, { reason: 'Bank ne wapas kar diye' })
   }
   const closeDay = async () => {
@@ -90,11 +94,11 @@ export const accounts: Subject = async ({ owner, manager }) => {
   }
 
   return (day) => {
-    if (day.weekday === 'Tue' || day.weekday === 'Fri') day.at(random.between(11.2, 12.5), goToBank)
-    if (day.weekday === 'Sat') day.at(20, emptyWallets)
-    if (day.isDue(17)) day.at(17, undoMove)
-    day.at(11.1, () => ensureCash(manager, 10_000))
+    if (day.weekday === 'Tue' || day.weekday === 'Fri') day.planAt(random.between(11.2, 12.5), depositAtBank)
+    if (day.weekday === 'Sat') day.planAt(20, emptyWallets)
+    if (day.isDue(17)) day.planAt(17, transferAndReverse)
+    day.planAt(11.1, () => ensureCash(manager, 10_000))
     // On some evenings, nobody counts the cash.
-    if (!day.isToday && random.chance(0.96)) day.at(21.8, closeDay)
+    if (!day.isToday && random.chance(0.96)) day.planAt(21.8, closeDay)
   }
 }

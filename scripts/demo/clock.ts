@@ -5,16 +5,16 @@
  */
 export function fakeClock(start: Date) {
   const RealDate = Date
-  let ahead = start.getTime() - RealDate.now()
-  const now = () => RealDate.now() + ahead
+  let offset = start.getTime() - RealDate.now()
+  const now = () => RealDate.now() + offset
   globalThis.Date = new Proxy(RealDate, {
-    construct: (date, given, as) => Reflect.construct(date, given.length ? given : [now()], as),
+    construct: (date, args, newTarget) => Reflect.construct(date, args.length ? args : [now()], newTarget),
     get: (date, name) => (name === 'now' ? now : Reflect.get(date, name)),
   })
   return {
     /** Sets the clock forward to this time. It never goes back, so that later records have later timestamps. */
     goTo(moment: Date) {
-      ahead += Math.max(0, moment.getTime() - now())
+      offset += Math.max(0, moment.getTime() - now())
     },
     restore() {
       globalThis.Date = RealDate

@@ -21,7 +21,7 @@ export interface ShopDay {
   /** True on the day with the number `first`, and again after every `every` open days. */
   recurs(first: number, every: number): boolean
   /** Plans something for an hour of this day. 14.5 is half past two. */
-  at(hour: number, what: () => Promise<unknown>): void
+  planAt(hour: number, action: () => Promise<unknown>): void
 }
 
 const weekdays = ['Sun', 'Mon', 'Tue', 'Wed', 'Thu', 'Fri', 'Sat'] as const
@@ -35,17 +35,17 @@ export const momentOf = (date: Day, hour: number) =>
  * Returns the days from `first` until today, without Sundays. Today is included even if it is a Sunday, so that the demo always
  * shows today's trade.
  */
-export function* openDays(first: Day, now: Date, today: Day) {
+export function* listOpenDays(first: Day, now: Date, today: Day) {
   let number = 0
   for (let date = first; date <= today; date = addDays(date, 1)) {
     const weekday = weekdayOf(date)
     const isToday = date === today
     if (weekday === 'Sun' && !isToday) continue
     const datesSinceLast = weekday === 'Mon' && number > 0 ? [addDays(date, -1), date] : [date]
-    const plans: { moment: Date; what: () => Promise<unknown> }[] = []
-    const begin = momentOf(date, 0).getTime()
+    const plans: { moment: Date; action: () => Promise<unknown> }[] = []
+    const dayStart = momentOf(date, 0).getTime()
     // Fit all of today's events into the time that has passed already, so that today's trade is complete at any hour.
-    const hours = isToday ? (now.getTime() - begin) / 24 : 3_600_000
+    const hourMs = isToday ? (now.getTime() - dayStart) / 24 : 3_600_000
     const day: ShopDay = {
       number,
       date,
@@ -54,7 +54,7 @@ export function* openDays(first: Day, now: Date, today: Day) {
       isToday,
       isDue: (dayOfMonth) => datesSinceLast.some((passed) => Number(passed.slice(8)) === dayOfMonth),
       recurs: (start, every) => number % every === start,
-      at: (hour, what) => void plans.push({ moment: new Date(begin + hour * hours), what }),
+      planAt: (hour, action) => void plans.push({ moment: new Date(dayStart + hour * hourMs), action }),
     }
     yield { day, plans }
     number++

@@ -33,18 +33,18 @@ const treats = {
 export const expenses: Subject = async ({ owner, manager, salesmen, technician }) => {
   const random = createSeededRandom('expenses')
   const categories = await owner.get<ExpenseCategory[]>('/expenses/categories')
-  const idOf = Object.fromEntries(categories.map(({ key, id }) => [key, id]))
+  const categoryIds = Object.fromEntries(categories.map(({ key, id }) => [key, id]))
 
-  const spend = async (who: Colleague, category: string, amount: number, description: string) => {
+  const spend = async (colleague: Colleague, category: string, amount: number, description: string) => {
     if (amount > 5_000) await ensureCash(manager, amount)
-    const request = { category_id: idOf[category]!, amount, description }
-    return who.post<Expense>('/expenses', request satisfies ExpenseRequest)
+    const request = { category_id: categoryIds[category]!, amount, description }
+    return colleague.post<Expense>('/expenses', request satisfies ExpenseRequest)
   }
   /** An expense with a zero too many. The mistake is noticed and corrected immediately. */
-  const spendWrongly = async (who: Colleague) => {
-    const typed = await spend(who, 'tea', 4_500, 'Chai')
-    const { category_id, cash_account_id, date, description } = typed
-    await manager.put(`/expenses/${typed.id}`, {
+  const spendWrongly = async (colleague: Colleague) => {
+    const wrongExpense = await spend(colleague, 'tea', 4_500, 'Chai')
+    const { category_id, cash_account_id, date, description } = wrongExpense
+    await manager.put(`/expenses/${wrongExpense.id}`, {
       category_id,
       cash_account_id,
       date,
@@ -52,58 +52,59 @@ export const expenses: Subject = async ({ owner, manager, salesmen, technician }
       amount: 450,
     } satisfies ExpenseCorrection)
   }
-  const spendTwice = async (who: Colleague) => {
-    await spend(who, 'transport', 600, 'Bike ka petrol')
-    const again = await spend(who, 'transport', 600, 'Bike ka petrol')
-    await manager.post(`/expenses/${again.id}/void`, { reason: 'Do dafa likha gaya' })
+  const spendTwice = async (colleague: Colleague) => {
+    await spend(colleague, 'transport', 600, 'Bike ka petrol')
+    const duplicate = await spend(colleague, 'transport', 600, 'Bike ka petrol')
+    await manager.post(`/expenses/${duplicate.id}/void`, { reason: 'Do dafa likha gaya' })
   }
 
   return (day) => {
-    const anyone = () => random.pick([manager, ...salesmen])
+    const pickColleague = () => random.pick([manager, ...salesmen])
     const isHot = day.month >= 4 && day.month <= 9
-    const daily = (hour: number, ...expense: [category: string, amount: number, description: string]) =>
-      day.at(hour, () => spend(anyone(), ...expense))
+    const planExpense = (hour: number, ...expense: [category: string, amount: number, description: string]) =>
+      day.planAt(hour, () => spend(pickColleague(), ...expense))
 
-    daily(random.between(11.5, 12.5), 'tea', random.round(280, 520, 20), 'Chai')
+    planExpense(random.between(11.5, 12.5), 'tea', random.round(280, 520, 20), 'Chai')
     if (random.chance(0.6))
-      daily(
+      planExpense(
         random.between(16, 18),
         'tea',
         random.round(350, 900, 50),
         random.pick(treats[isHot ? 'hot' : 'cold']),
       )
     if (random.chance(0.5))
-      daily(random.between(13, 19), 'transport', random.round(250, 900, 50), random.pick(errands))
+      planExpense(random.between(13, 19), 'transport', random.round(250, 900, 50), random.pick(errands))
     if (isHot && day.month > 4 && random.chance(0.25))
-      daily(15, 'bills', random.round(1_200, 2_400, 100), 'Generator ka petrol')
-    if (day.weekday === 'Mon') daily(12, 'supplies', random.round(300, 1_500, 50), random.pick(supplies))
+      planExpense(15, 'bills', random.round(1_200, 2_400, 100), 'Generator ka petrol')
+    if (day.weekday === 'Mon')
+      planExpense(12, 'supplies', random.round(300, 1_500, 50), random.pick(supplies))
     if (day.weekday === 'Fri') {
-      daily(13, 'charity', random.round(200, 600, 100), 'Jumme ka sadqa')
-      daily(14.5, 'tea', random.round(1_400, 2_200, 100), 'Biryani, jumme ke baad')
+      planExpense(13, 'charity', random.round(200, 600, 100), 'Jumme ka sadqa')
+      planExpense(14.5, 'tea', random.round(1_400, 2_200, 100), 'Biryani, jumme ke baad')
     }
     if (day.weekday === 'Sat') {
       const household = random.round(12_000, 22_000, 1_000)
-      day.at(21, () => spend(owner, 'owner_drawing', household, 'Ghar ka kharcha'))
+      day.planAt(21, () => spend(owner, 'owner_drawing', household, 'Ghar ka kharcha'))
     }
 
     const lastMonth = day.month === 1 ? 12 : day.month - 1
-    const monthly = (
+    const planMonthlyExpense = (
       dayOfMonth: number,
       ...expense: [category: string, amount: number, description: string]
     ) => {
-      if (day.isDue(dayOfMonth)) day.at(12.6, () => spend(manager, ...expense))
+      if (day.isDue(dayOfMonth)) day.planAt(12.6, () => spend(manager, ...expense))
     }
-    monthly(2, 'rent', 95_000, `Dukan ka kiraya, ${monthName(day.month)}`)
+    planMonthlyExpense(2, 'rent', 95_000, `Dukan ka kiraya, ${monthName(day.month)}`)
     for (const { name, role } of [manager, ...salesmen, technician])
-      monthly(4, 'salary', salaries[role], `${name}, ${monthName(lastMonth)}`)
-    monthly(8, 'mobile', 3_850, 'PTCL internet')
-    monthly(11, 'taxes', 1_000, 'Market union')
-    monthly(14, 'bills', electricity[lastMonth - 1]!, `Bijli ka bill, ${monthName(lastMonth)}`)
-    monthly(20, 'salary', 5_000, `${salesmen[0]!.name}, advance`)
-    if (day.month % 3 === 0) monthly(22, 'advertising', 8_500, 'Facebook par ishtihar')
-    if (day.month === 5 || day.month === 8) monthly(6, 'repairs', 4_500, 'AC ki service')
+      planMonthlyExpense(4, 'salary', salaries[role], `${name}, ${monthName(lastMonth)}`)
+    planMonthlyExpense(8, 'mobile', 3_850, 'PTCL internet')
+    planMonthlyExpense(11, 'taxes', 1_000, 'Market union')
+    planMonthlyExpense(14, 'bills', electricity[lastMonth - 1]!, `Bijli ka bill, ${monthName(lastMonth)}`)
+    planMonthlyExpense(20, 'salary', 5_000, `${salesmen[0]!.name}, advance`)
+    if (day.month % 3 === 0) planMonthlyExpense(22, 'advertising', 8_500, 'Facebook par ishtihar')
+    if (day.month === 5 || day.month === 8) planMonthlyExpense(6, 'repairs', 4_500, 'AC ki service')
 
-    if (day.isDue(9)) day.at(18.2, () => spendWrongly(salesmen[0]!))
-    if (day.isDue(23)) day.at(17.4, () => spendTwice(salesmen[1]!))
+    if (day.isDue(9)) day.planAt(18.2, () => spendWrongly(salesmen[0]!))
+    if (day.isDue(23)) day.planAt(17.4, () => spendTwice(salesmen[1]!))
   }
 }

@@ -3,7 +3,7 @@ import { addDays, shopDay } from '../../contract/days.ts'
 import { accounts } from './accounts.ts'
 import { attendance } from './attendance.ts'
 import { fakeClock } from './clock.ts'
-import { momentOf, openDays, type Subject } from './days.ts'
+import { listOpenDays, momentOf, type Subject } from './days.ts'
 import { expenses } from './expenses.ts'
 import { khatas } from './khatas.ts'
 import { lending } from './lending.ts'
@@ -34,20 +34,20 @@ export async function fillShop({
 }: Options): Promise<{ staff: Staff; secrets: Secrets }> {
   const now = new Date()
   const today = shopDay(now)
-  const first = addDays(today, -days)
-  const clock = fakeClock(momentOf(first, 9))
+  const firstDay = addDays(today, -days)
+  const clock = fakeClock(momentOf(firstDay, 9))
   try {
     const secrets = newSecrets()
     const staff = await createDemoShop(await openApp(), secrets)
-    const planDay = []
-    for (const prepare of subjects) planDay.push(await prepare(staff))
-    for (const { day, plans } of openDays(first, now, today)) {
+    const dayPlanners = []
+    for (const prepare of subjects) dayPlanners.push(await prepare(staff))
+    for (const { day, plans } of listOpenDays(firstDay, now, today)) {
       if (day.number === 0 || day.isDue(1)) await onMonth?.(day.date.slice(0, 7))
-      for (const plan of planDay) plan(day)
+      for (const planDay of dayPlanners) planDay(day)
       plans.sort((a, b) => a.moment.getTime() - b.moment.getTime())
-      for (const { moment, what } of plans) {
+      for (const { moment, action } of plans) {
         clock.goTo(moment)
-        await what()
+        await action()
       }
     }
     return { staff, secrets }

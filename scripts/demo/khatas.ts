@@ -10,12 +10,12 @@ import { createSeededRandom } from './seeded-random.ts'
 interface Khata {
   party: Party
   /** The amount that is still owed, by the party or by the shop. */
-  open: number
+  unpaid: number
   instalment: number
   habit: Habit
   payments: number
   /** The day of the next payment, counted like `ShopDay.number`. */
-  nextOn: number
+  nextPaymentDay: number
 }
 
 const remarks = [
@@ -34,34 +34,34 @@ export const khatas: Subject = async ({ owner, manager, salesmen }) => {
 
   const enterKhata = async ({ person, balance, habit }: OldKhata, day: ShopDay) => {
     const { id } = await manager.post<Party>('/parties', person)
-    const beforeThisShop = addDays(day.date, -day.number - random.round(3, 90))
-    const request: OpeningBalanceRequest = { ...balance, as_of: beforeThisShop }
+    const openingDay = addDays(day.date, -day.number - random.round(3, 90))
+    const request: OpeningBalanceRequest = { ...balance, as_of: openingDay }
     await manager.post(`/ledger/parties/${id}/opening-balance`, request)
     const party = await manager.get<Party>(`/parties/${id}`)
-    const open = Math.abs(party.balance)
-    const instalment = Math.max(1_000, Math.round((open * habit.share) / 500) * 500)
+    const unpaid = Math.abs(party.balance)
+    const instalment = Math.max(1_000, Math.round((unpaid * habit.share) / 500) * 500)
     khatas.push({
       party,
-      open,
+      unpaid,
       instalment,
       habit,
       payments: 0,
-      nextOn: day.number + random.round(1, habit.days),
+      nextPaymentDay: day.number + random.round(1, habit.days),
     })
   }
 
   const pay = async (khata: Khata, day: Day) => {
-    const { party, open, instalment } = khata
+    const { party, unpaid, instalment } = khata
     const direction = party.balance > 0 ? 'in' : 'out'
     // If less than 1,000 rupees would be left, everything is paid.
-    const amount = open < instalment + 1_000 ? open : instalment
+    const amount = unpaid < instalment + 1_000 ? unpaid : instalment
     const payment = choosePaymentDetails(random, { amount, direction, day })
     if (direction === 'out' && !payment) await ensureCash(manager, amount)
 
     const notes = random.chance(0.12) ? random.pick(remarks) : null
-    const who = direction === 'out' ? owner : random.pick([manager, ...salesmen])
-    const book = (party_id: string, amount: number) =>
-      who.post<PaymentResult>('/payments', {
+    const colleague = direction === 'out' ? owner : random.pick([manager, ...salesmen])
+    const savePayment = (party_id: string, amount: number) =>
+      colleague.post<PaymentResult>('/payments', {
         party_id,
         direction,
         amount,
@@ -69,31 +69,32 @@ export const khatas: Subject = async ({ owner, manager, salesmen }) => {
         notes,
       } satisfies PaymentRequest)
     if (random.chance(0.006)) {
-      const { id } = await book(random.pick(khatas).party.id, amount)
+      const { id } = await savePayment(random.pick(khatas).party.id, amount)
       await manager.post(`/payments/${id}/void`, { reason: 'Kisi aur ke khate mein likha gaya' })
     }
-    const slipped = random.chance(0.006)
-    const { id, unallocated } = await book(party.id, slipped ? amount * 10 : amount)
+    const hasTypo = random.chance(0.006)
+    const { id, unallocated } = await savePayment(party.id, hasTypo ? amount * 10 : amount)
     const correction: PaymentCorrection = { amount, notes, reason: 'Ek zero zyada lag gaya' }
-    if (slipped) await manager.put(`/payments/${id}`, correction)
+    if (hasTypo) await manager.put(`/payments/${id}`, correction)
     // If the payment was higher than the debt, the rest became an advance, and the khata is paid.
-    khata.open = unallocated && !slipped ? 0 : open - amount
+    khata.unpaid = unallocated && !hasTypo ? 0 : unpaid - amount
     khata.payments++
   }
 
   return (day) => {
-    if (day.number === 0) for (const page of businessKhatas(random)) day.at(10, () => enterKhata(page, day))
+    if (day.number === 0)
+      for (const oldKhata of businessKhatas(random)) day.planAt(10, () => enterKhata(oldKhata, day))
     const newcomers = day.number < 14 ? random.round(4, 9) : random.round(0, 2)
     for (let n = 0; n < newcomers; n++) {
-      const page = customers.next().value
-      if (page) day.at(random.between(11, 20), () => enterKhata(page, day))
+      const oldKhata = customers.next().value
+      if (oldKhata) day.planAt(random.between(11, 20), () => enterKhata(oldKhata, day))
     }
     for (const khata of khatas) {
-      const { open, habit, payments, nextOn } = khata
-      if (!open || nextOn > day.number || payments === habit.stopsAfter) continue
+      const { unpaid, habit, payments, nextPaymentDay } = khata
+      if (!unpaid || nextPaymentDay > day.number || payments === habit.stopsAfter) continue
       // Few people pay exactly on the agreed day.
-      khata.nextOn = day.number + habit.days + random.round(-2, 3)
-      day.at(random.between(11.5, 21), () => pay(khata, day.date))
+      khata.nextPaymentDay = day.number + habit.days + random.round(-2, 3)
+      day.planAt(random.between(11.5, 21), () => pay(khata, day.date))
     }
   }
 }

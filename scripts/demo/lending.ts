@@ -17,7 +17,7 @@ interface Loan {
   party: Party
   /** `out`: the shop lent the money. */
   direction: Direction
-  open: number
+  unpaid: number
   endsOn: number
 }
 
@@ -38,7 +38,7 @@ export const lending: Subject = async ({ owner, manager }) => {
     party: Party,
     direction: Direction,
     amount: number,
-    more: Partial<PaymentRequest>,
+    paymentFields: Partial<PaymentRequest>,
   ) => {
     if (direction === 'out') await ensureCash(manager, amount)
     return owner.post<PaymentResult>('/payments', {
@@ -46,39 +46,40 @@ export const lending: Subject = async ({ owner, manager }) => {
       purpose: 'lending',
       direction,
       amount,
-      ...more,
+      ...paymentFields,
     } satisfies PaymentRequest)
   }
 
   const lend = async (day: ShopDay, kind: PartyKind, direction: Direction) => {
     const parties = await owner.get<Party[]>(`/parties?kind=${kind}`)
     // Sort by name, so that the demo is the same every time. The server's order depends on random ids.
-    const free = parties
-      .filter((party) => !loans.some((loan) => loan.open && loan.party.id === party.id))
+    const availableParties = parties
+      .filter((party) => !loans.some((loan) => loan.unpaid && loan.party.id === party.id))
       .sort((a, b) => (a.name < b.name ? -1 : 1))
-    if (!free.length) return
-    const party = random.pick(free)
+    if (!availableParties.length) return
+    const party = random.pick(availableParties)
     const amount = random.round(10_000, 60_000, 5_000)
     const days = random.round(2, 12)
-    const promise = { due_date: addDays(day.date, days), notes: random.pick(reasons) }
-    const { id } = await moveMoney(party, direction, amount, promise)
+    const terms = { due_date: addDays(day.date, days), notes: random.pick(reasons) }
+    const { id } = await moveMoney(party, direction, amount, terms)
     // Most loans are returned on time and some late. A few aren't returned, and get reminders.
-    const late =
+    const daysLate =
       direction === 'in' || random.chance(0.7) ? 0 : random.chance(0.75) ? random.round(2, 12) : 400
-    loans.push({ id, party, direction, open: amount, endsOn: day.number + days + late })
+    loans.push({ id, party, direction, unpaid: amount, endsOn: day.number + days + daysLate })
   }
-  const giveBack = async (loan: Loan) => {
-    const { party, direction, open } = loan
+  const repay = async (loan: Loan) => {
+    const { party, direction, unpaid } = loan
     // If both shops owe each other money, they can offset the debts instead of paying in cash.
-    const owesToo = direction === 'out' ? party.kinds.includes('supplier') : party.kinds.includes('shop')
-    if (owesToo && random.chance(0.5)) {
+    const owesEachOther =
+      direction === 'out' ? party.kinds.includes('supplier') : party.kinds.includes('shop')
+    if (owesEachOther && random.chance(0.5)) {
       const { total } = await owner.post<SettleResult>(`/payments/settle/${party.id}`)
-      loan.open = Math.max(0, open - total)
+      loan.unpaid = Math.max(0, unpaid - total)
       return
     }
-    const amount = random.chance(0.85) ? open : Math.round(open / 10_000) * 5_000
+    const amount = random.chance(0.85) ? unpaid : Math.round(unpaid / 10_000) * 5_000
     await moveMoney(party, direction === 'in' ? 'out' : 'in', amount, {})
-    loan.open -= amount
+    loan.unpaid -= amount
     loan.endsOn += 5
   }
   const remind = async ({ party }: Loan) => {
@@ -93,12 +94,12 @@ export const lending: Subject = async ({ owner, manager }) => {
     if (day.number > 1 && random.chance(0.35)) {
       const kind = random.chance(0.8) ? 'shop' : 'supplier'
       const direction = random.chance(0.8) ? 'out' : 'in'
-      day.at(random.between(12, 19), () => lend(day, kind, direction))
+      day.planAt(random.between(12, 19), () => lend(day, kind, direction))
     }
     for (const loan of loans) {
-      if (loan.open && loan.endsOn <= day.number) day.at(random.between(13, 20), () => giveBack(loan))
-      else if (loan.open && loan.endsOn > day.number + 100 && day.weekday === 'Wed')
-        day.at(12, () => remind(loan))
+      if (loan.unpaid && loan.endsOn <= day.number) day.planAt(random.between(13, 20), () => repay(loan))
+      else if (loan.unpaid && loan.endsOn > day.number + 100 && day.weekday === 'Wed')
+        day.planAt(12, () => remind(loan))
     }
   }
 }

@@ -115,18 +115,18 @@ export function* generatePeople(random: SeededRandom): Generator<PartyRequest> {
   for (const { first, family } of pairs) {
     const isWoman = women.includes(first)
     const title: Name | undefined = !isWoman && random.chance(0.15) ? random.pick(titles) : undefined
-    const words = title ? [title, first, family] : [first, family]
-    const urdu = words.map(([, word]) => word).join(' ')
+    const nameParts = title ? [title, first, family] : [first, family]
+    const urdu = nameParts.map(([, word]) => word).join(' ')
     // A few names are saved only in Urdu letters, as a salesman typed them.
-    const onlyUrdu = random.chance(0.08)
-    const isNear = random.chance(0.85)
+    const isOnlyUrdu = random.chance(0.08)
+    const isFromLahore = random.chance(0.85)
     yield {
-      name: onlyUrdu ? urdu : words.map(([word]) => word).join(' '),
-      name_ur: onlyUrdu || random.chance(0.6) ? urdu : null,
-      phone: random.chance(0.95) ? newPhone(random) : null,
+      name: isOnlyUrdu ? urdu : nameParts.map(([word]) => word).join(' '),
+      name_ur: isOnlyUrdu || random.chance(0.6) ? urdu : null,
+      phone: random.chance(0.95) ? newPhoneNumber(random) : null,
       cnic: random.chance(0.35) ? newCnic(random, isWoman) : null,
-      city: isNear ? 'Lahore' : random.pick(townsAround),
-      address: isNear && random.chance(0.6) ? random.pick(areas) : null,
+      city: isFromLahore ? 'Lahore' : random.pick(townsAround),
+      address: isFromLahore && random.chance(0.6) ? random.pick(areas) : null,
       notes: random.chance(0.2) ? random.pick(remarks) : null,
       kinds: ['customer'],
     }
@@ -134,25 +134,26 @@ export function* generatePeople(random: SeededRandom): Generator<PartyRequest> {
 }
 
 /** No network uses numbers that begin like this, so a reminder from the demo shop can't reach a stranger. */
-const newPhone = (random: SeededRandom) => `039${random.round(0, 7)}${random.round(2_000_000, 9_999_999)}`
+const newPhoneNumber = (random: SeededRandom) =>
+  `039${random.round(0, 7)}${random.round(2_000_000, 9_999_999)}`
 
 const newCnic = (random: SeededRandom, isWoman: boolean) =>
   `35${random.pick([201, 202, 404])}-${random.round(1_000_000, 9_999_999)}-${random.pick(isWoman ? [2, 4, 6, 8] : [1, 3, 5, 7, 9])}`
 
-const listed =
+const partyGenerator =
   (kinds: PartyRequest['kinds'], names: [name: string, urdu: string, city?: string, notes?: string][]) =>
   (random: SeededRandom): PartyRequest[] =>
     names.map(([name, name_ur, city = 'Lahore', notes]) => ({
       name,
       name_ur,
-      phone: newPhone(random),
+      phone: newPhoneNumber(random),
       city,
       notes,
       kinds,
       wholesale: kinds.includes('shop'),
     }))
 
-export const shops = listed(
+export const shops = partyGenerator(
   ['shop', 'customer'],
   [
     ['Rehman Mobiles', 'رحمان موبائلز'],
@@ -170,7 +171,7 @@ export const shops = listed(
   ],
 )
 
-export const dealers = listed(
+export const dealers = partyGenerator(
   ['supplier'],
   [
     ['Madina Traders', 'مدینہ ٹریڈرز'],
@@ -183,7 +184,7 @@ export const dealers = listed(
   ],
 )
 
-export const technicians = listed(
+export const technicians = partyGenerator(
   ['technician'],
   [
     ['Ustad Saleem', 'استاد سلیم', 'Lahore', 'Board aur IC ka kaam'],

@@ -43,7 +43,7 @@ const phones: Goods[] = [
   ['iPhone XR', 58_000, 72_000],
   ['iPhone 11', 82_000, 98_000],
 ]
-const extras: Goods[] = [
+const accessories: Goods[] = [
   ['Charger 25W', 900, 2_200],
   ['Power bank 20,000 mAh', 3_200, 5_500],
   ['Cover aur glass', 500, 1_200],
@@ -62,10 +62,10 @@ const memos = [
 
 export function* customerKhatas(random: SeededRandom): Generator<OldKhata> {
   for (const person of generatePeople(random)) {
-    const open = random.chance(0.35) ? { amount: random.round(1_500, 38_000, 500) } : soldGoods(random)
+    const debt = random.chance(0.35) ? { amount: random.round(1_500, 38_000, 500) } : soldGoods(random)
     yield {
       person,
-      balance: { party_owes: true, memo: random.pick(memos), ...open },
+      balance: { party_owes: true, memo: random.pick(memos), ...debt },
       habit: random.pick(customerHabits),
     }
   }
@@ -73,31 +73,40 @@ export function* customerKhatas(random: SeededRandom): Generator<OldKhata> {
 
 /** What the customer had bought: a phone, sometimes accessories, and the part that he paid immediately. */
 function soldGoods(random: SeededRandom): Pick<OpeningBalanceRequest, 'items' | 'settled'> {
-  const line = ([description, min, max]: Goods, qty: number) => ({
+  const createLine = ([description, min, max]: Goods, qty: number) => ({
     description,
     qty,
     rate: random.round(min, max, 100),
   })
-  const phone = line(random.pick(phones), 1)
-  const extra = random.chance(0.3) ? [line(random.pick(extras), random.round(1, 2))] : []
-  return { items: [phone, ...extra], settled: random.round(phone.rate * 0.2, phone.rate * 0.7, 1_000) }
+  const phone = createLine(random.pick(phones), 1)
+  const accessoryLines = random.chance(0.3) ? [createLine(random.pick(accessories), random.round(1, 2))] : []
+  return {
+    items: [phone, ...accessoryLines],
+    settled: random.round(phone.rate * 0.2, phone.rate * 0.7, 1_000),
+  }
 }
 
 /** Returns the khatas of businesses. Other shops owe this shop. This shop owes its dealers and outside technicians. */
 export function businessKhatas(random: SeededRandom): OldKhata[] {
-  const pages = (persons: PartyRequest[], party_owes: boolean, min: number, max: number, habits: Habit[]) =>
+  const createKhatas = (
+    persons: PartyRequest[],
+    party_owes: boolean,
+    min: number,
+    max: number,
+    habits: Habit[],
+  ) =>
     persons.map((person) => ({
       person,
       balance: { party_owes, memo: random.pick(memos), amount: random.round(min, max, 500) },
       habit: random.pick(habits),
     }))
-  const steady = [
+  const steadyHabits = [
     { days: 7, share: 0.035 },
     { days: 14, share: 0.05 },
   ]
   return [
-    ...pages(shops(random), true, 80_000, 450_000, steady),
-    ...pages(dealers(random), false, 150_000, 640_000, steady),
-    ...pages(technicians(random), false, 8_000, 26_000, [{ days: 14, share: 0.1 }]),
+    ...createKhatas(shops(random), true, 80_000, 450_000, steadyHabits),
+    ...createKhatas(dealers(random), false, 150_000, 640_000, steadyHabits),
+    ...createKhatas(technicians(random), false, 8_000, 26_000, [{ days: 14, share: 0.1 }]),
   ]
 }

@@ -7,8 +7,8 @@ export const reminders: Subject = async ({ salesmen }) => {
   const salesman = salesmen[0]!
   const random = createSeededRandom('reminders')
   const remind = async () => {
-    const quiet = await salesman.get<ReminderRow[]>('/notifications/reminders?min_days=30')
-    const next = quiet
+    const debtors = await salesman.get<ReminderRow[]>('/notifications/reminders?min_days=30')
+    const nextDebtors = debtors
       .filter(({ phone, due }) => phone && due)
       .sort(
         (a, b) =>
@@ -16,7 +16,7 @@ export const reminders: Subject = async ({ salesmen }) => {
           (b.days_since ?? 0) - (a.days_since ?? 0) ||
           a.name.localeCompare(b.name),
       )
-    for (const { party_id } of next.slice(0, 5)) {
+    for (const { party_id } of nextDebtors.slice(0, 5)) {
       const [message] = await salesman.post<NotificationMessage[]>('/notifications/reminders', {
         party_ids: [party_id],
       })
@@ -25,6 +25,6 @@ export const reminders: Subject = async ({ salesmen }) => {
     }
   }
   return (day) => {
-    if (day.weekday === 'Mon') day.at(12.2, remind)
+    if (day.weekday === 'Mon') day.planAt(12.2, remind)
   }
 }

@@ -19,13 +19,13 @@ const phones = [
 const customers = ['Zain Abbas', 'Nadia Pervez', 'Faisal Jutt', 'Master Ilyas', 'Hina Tariq', 'Shoaib Akram']
 
 /** The faults that phones have. `part`: the shop's technician replaces this part. Without `part`, the phone goes to a lab. */
-const faults: { fault: string; work: number; part?: [name: string, cost: number, price: number] }[] = [
-  { fault: 'screen', work: 800, part: ['Display panel', 2_400, 3_500] },
-  { fault: 'battery', work: 400, part: ['Battery 5000mAh', 1_100, 1_800] },
-  { fault: 'charging', work: 500, part: ['Charging board', 250, 600] },
-  { fault: 'dead', work: 4_000 },
-  { fault: 'water', work: 3_000 },
-  { fault: 'network', work: 2_500 },
+const faults: { fault: string; labour: number; part?: [name: string, cost: number, price: number] }[] = [
+  { fault: 'screen', labour: 800, part: ['Display panel', 2_400, 3_500] },
+  { fault: 'battery', labour: 400, part: ['Battery 5000mAh', 1_100, 1_800] },
+  { fault: 'charging', labour: 500, part: ['Charging board', 250, 600] },
+  { fault: 'dead', labour: 4_000 },
+  { fault: 'water', labour: 3_000 },
+  { fault: 'network', labour: 2_500 },
 ]
 
 /** Repairs by the shop's technician and by two labs. Each repair makes one step a day. */
@@ -38,9 +38,9 @@ export const repairs: Subject = async ({ manager, salesmen, technician }) => {
     await addParty('Hall Road Board Care', '03224400916', 'technician'),
   ]
   const people: Party[] = []
-  for (const [at, name] of customers.entries())
-    people.push(await addParty(name, `0313440101${at}`, 'customer'))
-  const [ustad] = await manager.get<{ id: string }[]>('/repairs/technicians')
+  for (const [index, name] of customers.entries())
+    people.push(await addParty(name, `0313440101${index}`, 'customer'))
+  const [technicianUser] = await manager.get<{ id: string }[]>('/repairs/technicians')
   const parts = new Map<string, AccessoryItem>()
   for (const [name, opening_cost, price] of faults.flatMap(({ part }) => (part ? [part] : []))) {
     const item = { name, category: 'part', price, opening_cost, opening_qty: 48, show_in_sale: false }
@@ -49,13 +49,13 @@ export const repairs: Subject = async ({ manager, salesmen, technician }) => {
 
   /** Each `yield` waits for the next day. */
   async function* repair(day: ShopDay) {
-    const { fault, work, part } = random.pick(faults)
-    const counter = random.pick(salesmen)
+    const { fault, labour, part } = random.pick(faults)
+    const salesman = random.pick(salesmen)
     const customer = random.pick(people)
-    const shelved = part && parts.get(part[0])!
-    const bill = work + (shelved?.price ?? 0)
+    const stockedPart = part && parts.get(part[0])!
+    const bill = labour + (stockedPart?.price ?? 0)
     const advance = random.chance(0.6) ? 500 : 0
-    const { id } = await counter.post<{ id: string }>('/repairs', {
+    const { id } = await salesman.post<{ id: string }>('/repairs', {
       party_id: customer.id,
       device_desc: random.pick(phones),
       fault_codes: [fault],
@@ -63,28 +63,28 @@ export const repairs: Subject = async ({ manager, salesmen, technician }) => {
       advance,
       received_accessories: random.chance(0.4) ? ['sim', 'cover'] : [],
       promised_at: addDays(day.date, part ? 2 : 3),
-      technician_id: part ? ustad!.id : null,
+      technician_id: part ? technicianUser!.id : null,
     } satisfies NewRepair)
-    const job = `/repairs/${id}`
+    const repairPath = `/repairs/${id}`
 
-    if (shelved) {
+    if (stockedPart) {
       yield
-      await technician.post(`${job}/status`, {
+      await technician.post(`${repairPath}/status`, {
         status: random.chance(0.25) ? 'waiting_parts' : 'in_progress',
       })
       yield
       // If the part is out of stock, the technician buys one in the market.
-      const accessory_id = shelved.qty-- > 0 ? shelved.id : null
-      await technician.put(`${job}/parts`, [
-        { description: shelved.name, accessory_id, qty: 1, unit_price: shelved.price },
+      const accessory_id = stockedPart.qty-- > 0 ? stockedPart.id : null
+      await technician.put(`${repairPath}/parts`, [
+        { description: stockedPart.name, accessory_id, qty: 1, unit_price: stockedPart.price },
       ])
-      await technician.post(`${job}/status`, { status: 'repaired' })
+      await technician.post(`${repairPath}/status`, { status: 'repaired' })
     } else {
       const lab = random.pick(labs)
-      const quote = work / 2
-      const sending = { lab_party_id: lab.id, problem: 'Board check karein', quoted_cost: quote }
-      const trip = await counter.post<{ id: string }>(`${job}/lab`, {
-        ...sending,
+      const quote = labour / 2
+      const labRequest = { lab_party_id: lab.id, problem: 'Board check karein', quoted_cost: quote }
+      const labTrip = await salesman.post<{ id: string }>(`${repairPath}/lab`, {
+        ...labRequest,
         expected_back: addDays(day.date, 2),
       })
       for (let days = random.round(2, 4); days > 0; days--) yield
@@ -92,26 +92,30 @@ export const repairs: Subject = async ({ manager, salesmen, technician }) => {
       const final_cost = isFixed ? quote : 200
       const paid_now = random.chance(0.7) ? final_cost : 0
       if (paid_now) await ensureCash(manager, paid_now)
-      await counter.post(`${job}/lab/${trip.id}/back`, {
+      await salesman.post(`${repairPath}/lab/${labTrip.id}/back`, {
         outcome: isFixed ? 'fixed' : 'not_fixed',
         final_cost,
         paid_now,
       })
-      if (!isFixed) return void (await counter.post(`${job}/status`, { status: 'returned_unrepaired' }))
+      if (!isFixed)
+        return void (await salesman.post(`${repairPath}/status`, { status: 'returned_unrepaired' }))
     }
-    await counter.patch(job, { labour: work })
+    await salesman.patch(repairPath, { labour })
     for (let days = random.round(1, 3); days > 0; days--) yield
     const udhaar = random.chance(0.15) ? 500 : 0
-    await counter.post(`${job}/deliver`, { paid: bill - advance - udhaar, warranty_days: 15 })
+    await salesman.post(`${repairPath}/deliver`, { paid: bill - advance - udhaar, warranty_days: 15 })
     if (!udhaar) return
     for (let days = random.round(3, 9); days > 0; days--) yield
-    await counter.post('/payments', { party_id: customer.id, direction: 'in', amount: udhaar })
+    await salesman.post('/payments', { party_id: customer.id, direction: 'in', amount: udhaar })
   }
 
   const openRepairs = new Set<ReturnType<typeof repair>>()
   return (day) => {
     for (let phones = random.round(1, 2); phones > 0; phones--) openRepairs.add(repair(day))
-    for (const job of openRepairs)
-      day.at(random.between(12.5, 19.5), async () => (await job.next()).done && openRepairs.delete(job))
+    for (const openRepair of openRepairs)
+      day.planAt(
+        random.between(12.5, 19.5),
+        async () => (await openRepair.next()).done && openRepairs.delete(openRepair),
+      )
   }
 }

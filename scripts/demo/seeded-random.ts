@@ -16,22 +16,22 @@ export interface SeededRandom {
 export function createSeededRandom(subject: string): SeededRandom {
   let state = [...subject].reduce((sum, letter) => Math.imul(sum, 31) + letter.charCodeAt(0), 7)
   // This is the Mulberry32 generator: small, and random enough for a demo shop.
-  const next = () => {
+  const nextNumber = () => {
     state = (state + 0x6d2b79f5) | 0
     let mixed = Math.imul(state ^ (state >>> 15), 1 | state)
     mixed = (mixed + Math.imul(mixed ^ (mixed >>> 7), 61 | mixed)) ^ mixed
     return ((mixed ^ (mixed >>> 14)) >>> 0) / 2 ** 32
   }
-  const between = (min: number, max: number) => min + next() * (max - min)
-  const pick = <Thing>(things: readonly Thing[]) => things[Math.floor(next() * things.length)]!
+  const between = (min: number, max: number) => min + nextNumber() * (max - min)
+  const pick = <Thing>(things: readonly Thing[]) => things[Math.floor(nextNumber() * things.length)]!
   return {
-    chance: (share) => next() < share,
+    chance: (share) => nextNumber() < share,
     between,
     round: (min, max, step = 1) => Math.round(between(min, max) / step) * step,
     pick,
     shuffle(things) {
-      const left = [...things]
-      return things.map(() => left.splice(Math.floor(next() * left.length), 1)[0]!)
+      const remaining = [...things]
+      return things.map(() => remaining.splice(Math.floor(nextNumber() * remaining.length), 1)[0]!)
     },
   }
 }

@@ -39,7 +39,7 @@ const settings: SettingsChanges = {
   receipt_footer_ur: 'مال تین دن کے اندر اس رسید کے ساتھ بدلا جائے گا۔',
 }
 
-const team: Omit<StaffRequest, 'password' | 'pin'>[] = [
+const staffRequests: Omit<StaffRequest, 'password' | 'pin'>[] = [
   { name: 'Kamran Sheikh', phone: '03912345602', role: 'manager' },
   { name: 'Hamza Ali', phone: '03912345603', role: 'salesman' },
   { name: 'Usman Ghani', phone: '03912345604', role: 'salesman' },
@@ -69,12 +69,12 @@ export async function createDemoShop(app: FastifyInstance, secrets: Secrets): Pr
   await owner.put('/me/pin', secrets)
   await owner.patch('/shops/current', settings)
 
-  const others: Colleague[] = []
-  for (const person of team) {
+  const colleagues: Colleague[] = []
+  for (const person of staffRequests) {
     await owner.post('/staff', { ...person, ...secrets })
-    others.push(await signIn(app, '/auth/login', { phone: person.phone, password }))
+    colleagues.push(await signIn(app, '/auth/login', { phone: person.phone, password }))
   }
-  const [manager, hamza, usman, technician] = others as [Colleague, Colleague, Colleague, Colleague]
+  const [manager, hamza, usman, technician] = colleagues as [Colleague, Colleague, Colleague, Colleague]
   return {
     owner,
     manager,
@@ -109,12 +109,12 @@ export async function signIn(
   body: object,
   shop?: string,
 ): Promise<Colleague> {
-  const ask = async (method: 'GET' | 'POST' | 'PUT' | 'PATCH', url: string, sent?: object) => {
+  const ask = async (method: 'GET' | 'POST' | 'PUT' | 'PATCH', url: string, requestBody?: object) => {
     const answer = await app.inject({
       method,
       url: `/api/v1${url}`,
       headers: { 'x-device-key': `counter of the demo shop`, ...headers },
-      ...(sent && { payload: sent }),
+      ...(requestBody && { payload: requestBody }),
     })
     if (answer.statusCode >= 400) throw new Error(`${method} ${url} was refused: ${answer.body}`)
     return answer.body ? answer.json() : undefined
@@ -130,11 +130,12 @@ export async function signIn(
 
   const { tokens, me }: SignInAnswer = await ask('POST', path, body)
   saveTokens(tokens)
-  const createMethod = (method: 'GET' | 'POST' | 'PUT' | 'PATCH') => async (url: string, sent?: object) => {
-    if (Date.now() > freshUntil)
-      saveTokens(await ask('POST', '/auth/refresh', { refresh_token: refreshToken }))
-    return ask(method, url, sent)
-  }
+  const createMethod =
+    (method: 'GET' | 'POST' | 'PUT' | 'PATCH') => async (url: string, requestBody?: object) => {
+      if (Date.now() > freshUntil)
+        saveTokens(await ask('POST', '/auth/refresh', { refresh_token: refreshToken }))
+      return ask(method, url, requestBody)
+    }
   const { name, phone, role } = me.user
   return {
     name,

@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs'
 import type { Browser } from 'playwright-core'
 import { savePicture } from './visit.ts'
 
-const inline = (type: string, file: string) => `data:${type};base64,${readFileSync(file, 'base64')}`
+const toDataUrl = (type: string, file: string) => `data:${type};base64,${readFileSync(file, 'base64')}`
 
 /** Draws the icon for a phone's home screen, and the picture that is shown with a shared link. */
 export async function drawBrandImages(browser: Browser) {
@@ -15,7 +15,7 @@ export async function drawBrandImages(browser: Browser) {
     await savePicture(browser, await page.screenshot(), path, size)
     await page.close()
   }
-  const icon = inline('image/svg+xml', 'client/public/icon.svg')
+  const icon = toDataUrl('image/svg+xml', 'client/public/icon.svg')
   // Fill the corners, because the phone rounds them itself.
   await draw(
     '/apple-touch-icon.png',
@@ -24,16 +24,16 @@ export async function drawBrandImages(browser: Browser) {
   )
 
   const texts = JSON.parse(readFileSync('client/texts/landing.json', 'utf8'))
-  const face = (name: string, file: string) =>
-    `@font-face { font-family: ${name}; font-weight: 100 900; src: url(${inline('font/woff2', `node_modules/@fontsource-variable/${file}-wght-normal.woff2`)}) }`
-  const phone = (shot: string, place: string) =>
-    `<img class="phone" style="${place}" src="${inline('image/webp', `client/public/landing/${shot}.webp`)}">`
+  const fontFace = (name: string, file: string) =>
+    `@font-face { font-family: ${name}; font-weight: 100 900; src: url(${toDataUrl('font/woff2', `node_modules/@fontsource-variable/${file}-wght-normal.woff2`)}) }`
+  const phoneImage = (shot: string, position: string) =>
+    `<img class="phone" style="${position}" src="${toDataUrl('image/webp', `client/public/landing/${shot}.webp`)}">`
   await draw(
     '/landing/og-home.jpg',
     { width: 1200, height: 630 },
     `<style>
-      ${face('Inter', 'inter/files/inter-latin')}
-      ${face('Urdu', 'noto-nastaliq-urdu/files/noto-nastaliq-urdu-arabic')}
+      ${fontFace('Inter', 'inter/files/inter-latin')}
+      ${fontFace('Urdu', 'noto-nastaliq-urdu/files/noto-nastaliq-urdu-arabic')}
       body { height: 630px; color: #fff; font-family: Inter; background: linear-gradient(135deg, #07281a 15%, #1e6b45) }
       main { padding: 60px 64px; width: 560px }
       b { display: flex; align-items: center; gap: 16px; font-size: 40px; font-weight: 800 }
@@ -46,6 +46,6 @@ export async function drawBrandImages(browser: Browser) {
       <p dir="rtl" style="margin: 14px 0; text-align: left; font: 700 32px/2.6 Urdu; color: #f0c869">${texts.h1[2]}</p>
       <p style="margin: 0; font-size: 27px; line-height: 1.35">${texts.badge[0]}</p>
     </main>
-    ${phone('khata-ur', 'right: 36px; top: 130px')}${phone('home-en', 'right: 270px; top: 56px')}`,
+    ${phoneImage('khata-ur', 'right: 36px; top: 130px')}${phoneImage('home-en', 'right: 270px; top: 56px')}`,
   )
 }

@@ -14,32 +14,32 @@ import { laptopScreen, openVisit, phoneScreen, savePicture, type Visit } from '.
 type Scene = string | ((visit: Visit) => Promise<unknown>)
 
 const today = shopDay(new Date())
-export const lastMonth = `?from=${addDays(today, -29)}&to=${today}`
-const idsOf = (records: { id: string }[]) => records.slice(0, 3).map(({ id }) => id)
+export const lastMonthQuery = `?from=${addDays(today, -29)}&to=${today}`
+const firstIds = (records: { id: string }[]) => records.slice(0, 3).map(({ id }) => id)
 
 /** Opens a page of the shop audit, and scrolls down to its figures. */
-const audit =
+const auditScene =
   (path: string): Scene =>
   async ({ go, page, scrollTo }) => {
-    await go(path + lastMonth)
+    await go(path + lastMonthQuery)
     await scrollTo(page.locator(':has(> [data-testid=audit-period]) + *'))
   }
 
-const both = {
+const sharedScenes = {
   appearance: '/more/appearance',
-  audit: audit('/audit'),
-  finance: audit('/audit/finance'),
+  audit: auditScene('/audit'),
+  finance: auditScene('/audit/finance'),
   home: '/',
   invoice: '/invoices',
   items: ({ go, item }) => go(`/accessories/${item.id}`),
   repairlab: ({ go, lab }) => go(`/repairs/labs/${lab.party_id}`),
   stock: '/stock',
-  trade: audit('/audit/sales'),
+  trade: auditScene('/audit/sales'),
 } satisfies Record<string, Scene>
 
-const onPhone: Record<PhoneShot, Scene> = {
-  ...both,
-  auditrepairs: audit('/audit/repairs'),
+const phoneScenes: Record<PhoneShot, Scene> = {
+  ...sharedScenes,
+  auditrepairs: auditScene('/audit/repairs'),
   bill: (visit) => showPaper(visit, `/sales/${visit.bill.id}/receipt?format=thermal`),
   billcheck: ({ go, bill }) => go(`/b/${bill.public_token}`),
   async books({ go, page, scrollTo }) {
@@ -66,7 +66,7 @@ const onPhone: Record<PhoneShot, Scene> = {
   },
   itemreports: '/accessories/reports',
   khata: '/khata',
-  label: (visit) => showPaper(visit, `/labels/devices?size=60x40&ids=${idsOf(visit.phones)}`),
+  label: (visit) => showPaper(visit, `/labels/devices?size=60x40&ids=${firstIds(visit.phones)}`),
   async lending({ go, borrower, scrollTo, page, say }) {
     await go(`/parties/${borrower.party_id}`)
     await scrollTo(page.getByText(say('lending.title'), { exact: true }), 100)
@@ -78,15 +78,15 @@ const onPhone: Record<PhoneShot, Scene> = {
   reports: '/reports',
   sale: '/sale/new',
   staff: '/more/staff',
-  sticker: (visit) => showPaper(visit, `/labels/repairs?size=60x40&ids=${idsOf(visit.jobs)}`),
+  sticker: (visit) => showPaper(visit, `/labels/repairs?size=60x40&ids=${firstIds(visit.jobs)}`),
   tablet: ({ go, tablet }) => go(`/stock/${tablet.id}`),
   verify: ({ go, unchecked }) => go(`/stock/${unchecked.id}/verify`),
 }
 
-const onLaptop: Record<WebShot, Scene> = {
-  ...both,
+const laptopScenes: Record<WebShot, Scene> = {
+  ...sharedScenes,
   books: '/reports?tab=books',
-  repairs: audit('/audit/repairs'),
+  repairs: auditScene('/audit/repairs'),
   // This must be the last screenshot, because the design stays saved in the browser.
   async bold({ go, page }) {
     await page.evaluate(() => localStorage.setItem('veltora.look', '{"dashboardLayout":"bold"}'))
@@ -95,20 +95,20 @@ const onLaptop: Record<WebShot, Scene> = {
 }
 
 export async function takeScreenshots(browser: Browser, shop: DemoShop, isWanted: (name: string) => boolean) {
-  async function takeAll(language: 'en' | 'ur', web: boolean) {
-    const scenes = Object.entries(web ? onLaptop : onPhone).filter(([shot]) =>
-      isWanted(web ? `web-${shot}` : shot),
+  async function takeAll(language: 'en' | 'ur', isWeb: boolean) {
+    const scenes = Object.entries(isWeb ? laptopScenes : phoneScenes).filter(([shot]) =>
+      isWanted(isWeb ? `web-${shot}` : shot),
     )
     if (!scenes.length) return
-    const visit = await openVisit(browser, shop, language, web ? laptopScreen : phoneScreen)
+    const visit = await openVisit(browser, shop, language, isWeb ? laptopScreen : phoneScreen)
     for (const [shot, scene] of scenes) {
-      const path = shotPath(shot as PhoneShot, language, web)
+      const path = shotPath(shot as PhoneShot, language, isWeb)
       try {
         await (typeof scene === 'string' ? visit.go(scene) : scene(visit))
         await visit.page.evaluate(() => document.fonts.ready)
         await visit.page.waitForTimeout(500)
         const png = await visit.page.screenshot({ animations: 'disabled' })
-        await savePicture(browser, png, path, web ? webShotSize : phoneShotSize)
+        await savePicture(browser, png, path, isWeb ? webShotSize : phoneShotSize)
       } catch (error) {
         console.error(`${path} was not taken: ${error}`)
         process.exitCode = 1

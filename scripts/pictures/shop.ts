@@ -13,7 +13,7 @@ export type DemoShop = Awaited<ReturnType<typeof openDemoShop>>
 
 /** Starts a server with a copy of the demo shop, and finds the records that the pictures show. */
 export async function openDemoShop() {
-  const { data, password } = await todaysDemo()
+  const { data, password } = await prepareDemoData()
   const folder = await mkdtemp(join(tmpdir(), 'veltora-pictures-'))
   await cp(data, folder, { recursive: true })
   const environment = readEnvironment({ DATA_DIR: folder, PUBLIC_URL: 'https://veltora.example' })
@@ -38,22 +38,22 @@ export async function openDemoShop() {
   const shop = me.active_shop_id ?? me.shops[0].id
   Object.assign(headers, { authorization: `Bearer ${tokens.access_token}`, 'x-shop-id': shop })
 
-  const first = <Row extends object>(query: ReturnType<typeof sql>) =>
+  const readRow = <Row extends object>(query: ReturnType<typeof sql>) =>
     database.transaction(async (tx) => (await tx.find<Row>(query))!)
-  const idOf = async (list: string, name: string) =>
+  const findCatalogueId = async (list: string, name: string) =>
     (await ask(`/catalogue/${list}`)).find((row: { name: string }) => row.name === name).id
   const enterUnit = async (name: string, category: string, unit: object) => {
     const [model] = await ask(`/catalogue/models?q=${encodeURIComponent(name)}&category=${category}`)
-    const kind = {
+    const modelFields = {
       category,
       brand_id: model.brand_id,
       model_id: model.id,
-      storage_id: await idOf('storages', '256GB'),
-      colour_id: await idOf('colours', 'Black'),
+      storage_id: await findCatalogueId('storages', '256GB'),
+      colour_id: await findCatalogueId('colours', 'Black'),
       condition: 'box_pack',
       pta_status: 'pta_approved',
     }
-    return ask('/devices/opening-stock', { ...kind, ...unit })
+    return ask('/devices/opening-stock', { ...modelFields, ...unit })
   }
   const sales = await ask('/sales')
   const bill = sales.find(
@@ -62,7 +62,7 @@ export async function openDemoShop() {
   )
   const jobs = await ask('/repairs?open_only=true')
   const records = {
-    bill: await first<{ id: string; public_token: string }>(
+    bill: await readRow<{ id: string; public_token: string }>(
       sql`select id, public_token from sale where id = ${bill.id}`,
     ),
     // The demo shop has no tablet, and the phone that is sold in the video may be out of stock. So add both.
@@ -84,7 +84,7 @@ export async function openDemoShop() {
     lab: (await ask('/repairs/labs'))[0],
     jobs,
     job: await ask(`/repairs/${(jobs.find((job: { at_lab: unknown }) => job.at_lab) ?? jobs[0]).id}`),
-    borrower: (await ask('/shop-audit/lending')).people.find((one: { open: number }) => one.open > 0),
+    borrower: (await ask('/shop-audit/lending')).people.find((person: { open: number }) => person.open > 0),
   }
 
   async function close() {
@@ -96,17 +96,17 @@ export async function openDemoShop() {
 }
 
 /** Returns the data of today's demo shop. Filling it takes minutes, so it is reused on the same day. */
-async function todaysDemo() {
-  const place = join('.cache/pictures', shopDay(new Date()))
-  const [data, note] = [join(place, 'data'), join(place, 'password')]
-  if (!existsSync(note)) {
+async function prepareDemoData() {
+  const folder = join('.cache/pictures', shopDay(new Date()))
+  const [data, passwordFile] = [join(folder, 'data'), join(folder, 'password')]
+  if (!existsSync(passwordFile)) {
     console.log('Filling the demo shop …')
     await rm('.cache/pictures', { recursive: true, force: true })
-    await mkdir(place, { recursive: true })
+    await mkdir(folder, { recursive: true })
     const output = execFileSync(process.execPath, ['scripts/run.mjs', 'scripts/demo.ts'], {
       env: { DATA_DIR: data },
     })
-    await writeFile(note, /Password (\S+),/.exec(String(output))![1]!)
+    await writeFile(passwordFile, /Password (\S+),/.exec(String(output))![1]!)
   }
-  return { data, password: await readFile(note, 'utf8') }
+  return { data, password: await readFile(passwordFile, 'utf8') }
 }

@@ -1,18 +1,18 @@
 import type { Browser, Locator } from 'playwright-core'
 import { phoneShotSize } from '../../client/site/landing/shots.ts'
-import { lastMonth } from './screenshots.ts'
+import { lastMonthQuery } from './screenshots.ts'
 import type { DemoShop } from './shop.ts'
 import { openVisit, saveFile, type Visit } from './visit.ts'
 
 /** The steps that the video shows, about two minutes long. The website lists them in the same order beside the video. */
-async function play({ page, say, button, phone, lab }: Visit) {
+async function playSteps({ page, say, button, phone, lab }: Visit) {
   const pause = (seconds: number) => page.waitForTimeout(seconds * 1000)
   async function tap(target: Locator, seconds = 2) {
     await target.scrollIntoViewIfNeeded()
     // Show a ring at the place of the tap.
-    await target.evaluate((one) => {
+    await target.evaluate((element) => {
       const outlines = ['4px solid #c8a14f00', '4px solid #c8a14f', '4px solid #c8a14f']
-      return one.animate({ outline: outlines }, 700).finished.then(() => {})
+      return element.animate({ outline: outlines }, 700).finished.then(() => {})
     })
     await target.click()
     await pause(seconds)
@@ -39,12 +39,12 @@ async function play({ page, say, button, phone, lab }: Visit) {
   await tap(button('sale.complete'), 3)
   await tap(button('confirm.go'), 6)
 
-  await open(`/audit${lastMonth}`, 560, 520)
+  await open(`/audit${lastMonthQuery}`, 560, 520)
   await open('/stock', 480, 480)
   await open('/khata', 480)
   await open('/hisaab', 480, 480)
   await open(`/repairs/labs/${lab.party_id}`, 400)
-  await open(`/audit/repairs${lastMonth}`, 480)
+  await open(`/audit/repairs${lastMonthQuery}`, 480)
   await open('/khata')
   await tap(page.locator('main [data-help]').first(), 8)
 }
@@ -55,49 +55,49 @@ export async function recordVideo(browser: Browser, shop: DemoShop) {
   // Open these screens first, so that their lists are cached, as on a phone that is in use.
   await visit.go('/sale/new')
   await visit.go('/')
-  const studio = await browser.newPage()
-  const film = await studio.evaluateHandle((size) => {
+  const recorderPage = await browser.newPage()
+  const recording = await recorderPage.evaluateHandle((size) => {
     const canvas = document.body.appendChild(Object.assign(document.createElement('canvas'), size))
-    const paint = Object.assign(canvas.getContext('2d')!, { imageSmoothingQuality: 'high' })
+    const canvasContext = Object.assign(canvas.getContext('2d')!, { imageSmoothingQuality: 'high' })
     const recorder = new MediaRecorder(canvas.captureStream(15), {
       mimeType: 'video/webm;codecs=vp9',
       videoBitsPerSecond: 350_000,
     })
     // A canvas is only recorded while something is drawn. Redraw it constantly, or the video would skip the time between two
     // changes.
-    setInterval(() => paint.drawImage(canvas, 0, 0), 200)
-    return { paint, recorder }
+    setInterval(() => canvasContext.drawImage(canvas, 0, 0), 200)
+    return { canvasContext, recorder }
   }, phoneShotSize)
 
-  const screen = await visit.page.context().newCDPSession(visit.page)
-  let shown = Promise.resolve()
-  screen.on('Page.screencastFrame', ({ data, sessionId }) => {
-    shown = shown.then(async () => {
-      await film.evaluate(async ({ paint, recorder }, data) => {
+  const session = await visit.page.context().newCDPSession(visit.page)
+  let framesDrawn = Promise.resolve()
+  session.on('Page.screencastFrame', ({ data, sessionId }) => {
+    framesDrawn = framesDrawn.then(async () => {
+      await recording.evaluate(async ({ canvasContext, recorder }, data) => {
         const frame = Object.assign(new Image(), { src: `data:image/jpeg;base64,${data}` })
         await frame.decode()
-        paint.drawImage(frame, 0, 0, paint.canvas.width, paint.canvas.height)
+        canvasContext.drawImage(frame, 0, 0, canvasContext.canvas.width, canvasContext.canvas.height)
         if (recorder.state === 'inactive') recorder.start()
       }, data)
-      await screen.send('Page.screencastFrameAck', { sessionId })
+      await session.send('Page.screencastFrameAck', { sessionId })
     })
   })
-  await screen.send('Page.startScreencast', {
+  await session.send('Page.startScreencast', {
     format: 'jpeg',
     quality: 90,
     maxWidth: phoneShotSize.width,
     maxHeight: phoneShotSize.height,
   })
-  await play(visit)
-  await screen.send('Page.stopScreencast')
-  await shown
+  await playSteps(visit)
+  await session.send('Page.stopScreencast')
+  await framesDrawn
 
-  const video = await film.evaluate(async ({ recorder }) => {
-    const ended = new Promise<BlobEvent>((done) => recorder.addEventListener('dataavailable', done))
+  const video = await recording.evaluate(async ({ recorder }) => {
+    const ended = new Promise<BlobEvent>((resolve) => recorder.addEventListener('dataavailable', resolve))
     recorder.stop()
     const reader = new FileReader()
     reader.readAsDataURL((await ended).data)
-    await new Promise((done) => reader.addEventListener('load', done))
+    await new Promise((resolve) => reader.addEventListener('load', resolve))
     return reader.result as string
   })
   await saveFile('/landing/demo.webm', video)

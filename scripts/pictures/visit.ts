@@ -58,11 +58,11 @@ export async function openVisit(
       if (!page.url().includes(path.split('?')[0]!)) throw new Error(`There is no screen at ${path}.`)
     },
     /** Scrolls until the element is `top` pixels below the top. Default: just below the page's header. */
-    scrollTo: (part: Locator, top = isPhone ? 82 : 94) =>
-      part.first().evaluate((one, top) => {
+    scrollTo: (target: Locator, top = isPhone ? 82 : 94) =>
+      target.first().evaluate((element, top) => {
         // Add space at the end, so that an element near the end of the page can be scrolled up, too.
         document.querySelector('main')!.style.paddingBottom = '100vh'
-        window.scrollBy(0, one.getBoundingClientRect().top - top)
+        window.scrollBy(0, element.getBoundingClientRect().top - top)
       }, top),
   }
 }
@@ -76,7 +76,7 @@ export async function savePicture(
 ) {
   const page = await browser.newPage()
   const type = `image/${path.split('.').at(-1)!.replace('jpg', 'jpeg')}`
-  const address = await page.evaluate(
+  const dataUrl = await page.evaluate(
     async ({ source, type, width, height }) => {
       const picture = Object.assign(new Image(), { src: source })
       await picture.decode()
@@ -93,12 +93,12 @@ export async function savePicture(
     { source: `data:image/png;base64,${png.toString('base64')}`, type, ...size },
   )
   await page.close()
-  await saveFile(path, address)
+  await saveFile(path, dataUrl)
 }
 
-export async function saveFile(path: string, dataAddress: string) {
+export async function saveFile(path: string, dataUrl: string) {
   const file = `client/public${path}`
   await mkdir(dirname(file), { recursive: true })
-  await writeFile(file, Buffer.from(dataAddress.split('base64,')[1]!, 'base64'))
+  await writeFile(file, Buffer.from(dataUrl.split('base64,')[1]!, 'base64'))
   console.log(file)
 }

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { sumOf, toPaisa } from '../../contract/money.ts'
 import { sql } from '../core/database/database.ts'
 import { checkBooks } from '../testing/books.ts'
-import { addParty, enterItem, expectOk, piecesOf, readLedger } from '../testing/goods.ts'
+import { addParty, enterItem, expectOk, itemLine, readLedger } from '../testing/goods.ts'
 import { createSeededRandom } from '../testing/random.ts'
 import { startShop, testApp } from '../testing/shop.ts'
 
@@ -30,7 +30,7 @@ async function startWithCables(opening_qty: number, opening_cost: number, valuat
       ...(old && { reason, total: sumOf(lines, ([qty, price]) => qty * price) }),
       party_id,
       paid: 0,
-      misc: lines.map(([qty, price]) => piecesOf(cable, qty, price)),
+      misc: lines.map(([qty, price]) => itemLine(cable, qty, price)),
     })
   const remove = (path: string) => owner.post(`${path}/void`, { reason })
   return { shop, owner, cable, choose, write, remove }

@@ -5,7 +5,7 @@ import type { ItemSalePrice } from '../../contract/accessories/items.ts'
 import { addDays, shopDay } from '../../contract/days.ts'
 import type { ReservationRow } from '../../contract/stock/reservations.ts'
 import { checkBooks } from '../testing/books.ts'
-import { addParty, aSale, buy, enterItem, expectOk, piecesOf, readLedger, sell } from '../testing/goods.ts'
+import { addParty, aSale, buy, enterItem, expectOk, itemLine, readLedger, sell } from '../testing/goods.ts'
 import { startShop, type TestUser } from '../testing/shop.ts'
 
 const timelineOf = async (user: TestUser, { id }: { id: string }) =>
@@ -56,7 +56,7 @@ test('what cannot be adjusted, undone or deleted is refused and changes nothing'
   const path = `/accessories/${item.id}`
   await owner.post(`${path}/adjust`, { qty_delta: 3, note: 'found' })
   const [found] = await timelineOf(owner, item)
-  await sell(owner, { misc: [piecesOf(item, 1, 300)] })
+  await sell(owner, { misc: [itemLine(item, 1, 300)] })
   const salesman = await hire('salesman')
   const stranger = (await startShop()).owner
   const answers = [
@@ -92,7 +92,7 @@ test('a deleted item leaves the lists, and stays only where a bill names it', as
   const { owner } = await startShop()
   const unused = await enterItem(owner, { opening_qty: 0 })
   const soldOut = await enterItem(owner, { opening_qty: 1 })
-  await sell(owner, { misc: [piecesOf(soldOut, 1, 300)] })
+  await sell(owner, { misc: [itemLine(soldOut, 1, 300)] })
   for (const { id } of [unused, soldOut]) await owner.delete(`/accessories/${id}`)
   expect((await owner.get('/accessories')).body).toEqual([])
   expect((await owner.get(`/accessories/${unused.id}`)).status).toBe(404)
@@ -106,10 +106,10 @@ test.each([
 ])('a deleted item whose sale is edited is listed once pieces are left: $now of it sold', async (edit) => {
   const { id, owner } = await startShop()
   const item = await enterItem(owner)
-  const sale = await sell(owner, { misc: [piecesOf(item, 10, 300)] })
+  const sale = await sell(owner, { misc: [itemLine(item, 10, 300)] })
   await owner.delete(`/accessories/${item.id}`)
   const misc = edit.qty
-    ? [piecesOf(item, edit.qty, 250)]
+    ? [itemLine(item, edit.qty, 250)]
     : [{ description: 'Glass', qty: 1, unit_price: 200 }]
   await expectOk(owner.post(`/sales/${sale.id}/replace`, { ...aSale({ misc }), reason: 'Typed wrong' }))
   expect((await owner.get('/accessories')).body).toMatchObject(edit.listed)
@@ -206,7 +206,7 @@ test.each([
     }
     const before = await read()
     expect(before).toMatchObject({ price, avg_cost: 150 })
-    const goods = { misc: [piecesOf(cable, 100, 15)] }
+    const goods = { misc: [itemLine(cable, 100, 15)] }
     const bought = await buy(owner, goods)
     const wrong = await read()
     expect(wrong.price).toBeLessThan(50)
@@ -248,9 +248,9 @@ test.each([
     const undo = (path: string) => expectOk(owner.post(`${path}/void`, { reason: 'Typed wrong' }))
     const before = await readLedger(id)
 
-    const bought = await buy(owner, { misc: [piecesOf(cable, 10, cost)], paid: 0 })
+    const bought = await buy(owner, { misc: [itemLine(cable, 10, cost)], paid: 0 })
     const sales = []
-    for (const qty of sold) sales.push(await sell(owner, { misc: [piecesOf(cable, qty, 3000)] }))
+    for (const qty of sold) sales.push(await sell(owner, { misc: [itemLine(cable, qty, 3000)] }))
     await undo(`/purchases/${bought.id}`)
     expect(await read()).toMatchObject({ ...left, price: 210 })
     const invoice = sales[0]!
@@ -275,7 +275,7 @@ test('a price that follows the cost does so whatever changes it, and not when pi
   const look = async () => prices.push((await owner.get(path)).body.price)
   await expectOk(owner.post(`${path}/adjust`, { qty_delta: 10, unit_cost: 250, note: 'found' }))
   await look()
-  const { id } = await sell(owner, { misc: [piecesOf(cable, 10, 400)] })
+  const { id } = await sell(owner, { misc: [itemLine(cable, 10, 400)] })
   await look()
   await expectOk(owner.post(`${path}/adjust`, { qty_delta: 10, unit_cost: 150, note: 'found' }))
   await look()
@@ -289,8 +289,8 @@ test('an edited purchase leaves costs and profit as if it had been typed so, a d
     const { id, owner } = await startShop()
     const cable = await enterItem(owner)
     const buyPieces = (qty: number, cost: number) =>
-      buy(owner, { misc: [piecesOf(cable, qty, cost)], paid: 0 })
-    const sellPieces = (qty: number) => sell(owner, { misc: [piecesOf(cable, qty, 3000)] })
+      buy(owner, { misc: [itemLine(cable, qty, cost)], paid: 0 })
+    const sellPieces = (qty: number) => sell(owner, { misc: [itemLine(cable, qty, 3000)] })
     const first = await sellPieces(2)
     await buyPieces(7, 180)
     let typed = cost && (await buyPieces(10, cost))
@@ -301,7 +301,7 @@ test('an edited purchase leaves costs and profit as if it had been typed so, a d
     await expectOk(owner.post('/returns/sale', back))
     if (typed && edited) {
       const { kind, party_id } = typed
-      const bill = { kind, party_id, misc: [piecesOf(cable, 10, edited)], paid: 0, reason: 'Typed wrong' }
+      const bill = { kind, party_id, misc: [itemLine(cable, 10, edited)], paid: 0, reason: 'Typed wrong' }
       typed = await expectOk<typeof typed>(owner.post(`/purchases/${typed.id}/replace`, bill))
     }
     if (typed && isDeleted)
@@ -318,7 +318,7 @@ test('an edited purchase leaves costs and profit as if it had been typed so, a d
 test('the history tells bills and price changes, newest first', async () => {
   const { owner } = await startShop()
   const item = await enterItem(owner)
-  await buy(owner, { misc: [piecesOf(item, 10, 250)], paid: 500 })
+  await buy(owner, { misc: [itemLine(item, 10, 250)], paid: 500 })
   const prices = { price: 350, wholesale_price: 320, min_price: 280 }
   await owner.patch(`/accessories/${item.id}`, { name: 'Cable', category: 'cable', ...prices })
   await owner.post('/accessories/bulk-price', { field: 'price', amount: 50 })
@@ -383,9 +383,9 @@ test('two items on the same bills, of two dealers and for two customers, are nev
       supplier_skus: [{ party_id: madina.id, sku: 'MD-2' }],
     }),
   ]
-  const both = [piecesOf(cable, 4, 185), piecesOf(cover, 2, 650)]
+  const both = [itemLine(cable, 4, 185), itemLine(cover, 2, 650)]
   const bought = await buy(owner, { party_id: hamza.id, misc: both })
-  await buy(owner, { party_id: madina.id, misc: [piecesOf(cover, 1, 700)] })
+  await buy(owner, { party_id: madina.id, misc: [itemLine(cover, 1, 700)] })
   const nadeem = await addParty(owner, 'Nadeem')
   await expectOk(owner.post(`/purchases/${bought.id}/party`, { party_id: nadeem.id, reason: 'Typed wrong' }))
   const keep = (item: { id: string }, party: { id: string }, qty: number) =>
@@ -395,7 +395,7 @@ test('two items on the same bills, of two dealers and for two customers, are nev
   await keep(cover, ali, 1)
   await sell(owner, {
     party_id: ali.id,
-    misc: [piecesOf(cable, 2, 300), piecesOf(cover, 1, 900)],
+    misc: [itemLine(cable, 2, 300), itemLine(cover, 1, 900)],
     paid: 100,
   })
 
@@ -458,7 +458,7 @@ test('two items on the same bills, of two dealers and for two customers, are nev
       codes: [['MD-2'], 'Madina'],
     },
   ])
-  const hers = await sell(owner, { party_id: sana.id, misc: [piecesOf(cable, 1, 300)], paid: 0 })
+  const hers = await sell(owner, { party_id: sana.id, misc: [itemLine(cable, 1, 300)], paid: 0 })
   await expectOk(owner.post(`/sales/${hers.id}/customer`, { party_id: madina.id, reason: 'Typed wrong' }))
   expect((await read(cable)).moves.map(([name]) => name)).toEqual(['Madina', 'Ali', 'Nadeem', null])
   await checkBooks(id)
@@ -473,9 +473,9 @@ test('pieces that are kept go only to their customer, and two tills cannot keep 
   const tries = await Promise.all(tills.map((till) => till.post(`${path}/reserve`, { party_id, qty: 2 })))
   expect(tries.map(({ code }) => code).sort()).toEqual(['no_stock', undefined])
 
-  const twoForAnybody = () => owner.post('/sales', aSale({ misc: [piecesOf(item, 2, 300)] }))
+  const twoForAnybody = () => owner.post('/sales', aSale({ misc: [itemLine(item, 2, 300)] }))
   expect((await twoForAnybody()).code).toBe('no_stock')
-  await sell(owner, { party_id, misc: [piecesOf(item, 1, 300)] })
+  await sell(owner, { party_id, misc: [itemLine(item, 1, 300)] })
   const [held] = (await owner.get(`${path}/reservations`)).body
   expect(held).toMatchObject({ status: 'open', party_name: 'Ali', left: 1 })
   const release = () => owner.post(`/accessories/reservations/${held.id}/release`, {})

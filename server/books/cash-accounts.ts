@@ -20,27 +20,30 @@ export async function findOrCreateCashAccount(
   today: Day,
   payment: PaymentDetails | null | undefined,
 ): Promise<string> {
-  const kind = kindFor(payment)
+  const kind = accountKindFor(payment)
   // Ignore the word "Bank" when comparing names: a shop calls its account "Meezan" or "Alfalah 0123".
-  const bank = payment?.method === 'online' ? withoutBank(payment.bank) : ''
+  const bank = payment?.method === 'online' ? normalizeBankName(payment.bank) : ''
   // Other banks whose names contain this one: money for "HBL" must not go into the account "HBL Konnect".
-  const namesakes = bankList.map(withoutBank).filter((other) => other !== bank && other.includes(bank))
-  const isOfBank = (name: string) => name.includes(bank) && !namesakes.some((other) => name.includes(other))
+  const longerBankNames = bankList
+    .map(normalizeBankName)
+    .filter((other) => other !== bank && other.includes(bank))
+  const isOfBank = (name: string) =>
+    name.includes(bank) && !longerBankNames.some((other) => name.includes(other))
   const accounts = await tx.list<{ id: string; name: string }>(sql`
       select id, name from cash_account
       where shop_id = ${shop} and kind = ${kind} and hidden_at is null
       order by is_default desc, created_at, id`)
-  const known = (bank && accounts.find(({ name }) => isOfBank(withoutBank(name)))) || accounts[0]
-  return known?.id ?? (await openAccount(tx, shop, today, kind))
+  const account = (bank && accounts.find(({ name }) => isOfBank(normalizeBankName(name)))) || accounts[0]
+  return account?.id ?? (await createAccount(tx, shop, today, kind))
 }
 
-const withoutBank = (name: string) =>
+const normalizeBankName = (name: string) =>
   name
     .toLowerCase()
     .replace(/\s*\bbank\b\s*/, ' ')
     .trim()
 
-function kindFor(payment: PaymentDetails | null | undefined): CashAccountKind {
+function accountKindFor(payment: PaymentDetails | null | undefined): CashAccountKind {
   if (!payment) return 'cash'
   if (payment.method !== 'online') return payment.method
   const bank = payment.bank.toLowerCase()
@@ -49,11 +52,11 @@ function kindFor(payment: PaymentDetails | null | undefined): CashAccountKind {
 
 /** Opens the cash drawer and the bank account of a new shop. Any other account is opened by the first payment into it. */
 export async function createFirstAccounts(tx: Transaction, shop: string, today: Day) {
-  await openAccount(tx, shop, today, 'cash')
-  await openAccount(tx, shop, today, 'bank')
+  await createAccount(tx, shop, today, 'cash')
+  await createAccount(tx, shop, today, 'bank')
 }
 
-async function openAccount(tx: Transaction, shop: string, today: Day, kind: CashAccountKind) {
+async function createAccount(tx: Transaction, shop: string, today: Day, kind: CashAccountKind) {
   const { en, ur } = defaultAccountNames[kind]
   const { id } = await tx.one<{ id: string }>(sql`
     insert into cash_account (shop_id, kind, name, name_ur, is_default, opened_on)
@@ -62,18 +65,18 @@ async function openAccount(tx: Transaction, shop: string, today: Day, kind: Cash
   return id
 }
 
-const selectAccounts = sql`
+const selectAccountsSql = sql`
   select id, name, name_ur, kind, rupees(balance_paisa) as balance, rupees(opening_paisa) as opening_balance, is_default,
     account_no
   from cash_account`
 
 /** A deleted account is listed again while it has a balance: voiding a payment can bring money back into it. */
-const isListed = sql`(hidden_at is null or balance_paisa <> 0)`
+const isAccountListedSql = sql`(hidden_at is null or balance_paisa <> 0)`
 
 export const listCashAccounts = (tx: Transaction, shop: string) =>
   tx.list<CashAccount>(sql`
-    ${selectAccounts}
-    where shop_id = ${shop} and ${isListed}
+    ${selectAccountsSql}
+    where shop_id = ${shop} and ${isAccountListedSql}
     order by is_default desc, kind in ('cheque', 'remittance'), created_at, id`)
 
 /** Reads an account, even a deleted one. */
@@ -82,10 +85,12 @@ export const readCashAccount = (tx: Transaction, shop: string, id: string) =>
 
 /** Reads an account for moving money. A deleted account isn't found, unless it still has a balance. */
 export const readOpenCashAccount = (tx: Transaction, shop: string, id: string) =>
-  readAccountWhere(tx, shop, id, isListed)
+  readAccountWhere(tx, shop, id, isAccountListedSql)
 
 function readAccountWhere(tx: Transaction, shop: string, id: string, condition: Sql): Promise<CashAccount> {
-  return tx.read<CashAccount>(sql`${selectAccounts} where shop_id = ${shop} and id = ${id} and ${condition}`)
+  return tx.read<CashAccount>(
+    sql`${selectAccountsSql} where shop_id = ${shop} and id = ${id} and ${condition}`,
+  )
 }
 
 export const listTransfers = (tx: Transaction, shop: string, limit: number) =>
@@ -126,13 +131,13 @@ interface AccountKindSums {
  * SQL for what came into and left each money account in a period, by reason. If more money was taken back than booked for a
  * reason, the reason begins with `reversal_of_`.
  */
-export const moneyMoves = (shop: string, period: Period) => sql`(
+export const moneyMovesSql = (shop: string, period: Period) => sql`(
   with moved as (
     select cash_account_id, replace(why, 'correction_of_', '') as why, sum(debit_paisa - credit_paisa) as paisa, sum(live_paisa) as live_paisa
     from (
       select cash_account_id, why, sum(debit_paisa) as debit_paisa, sum(credit_paisa) as credit_paisa, sum(live_paisa) as live_paisa
       from ledger_day where shop_id = ${shop} and ${dayInPeriodSql(period)} and account = 'cash' group by 1, 2
-      union all ${moneyAdjustments(shop, period)}
+      union all ${moneyAdjustmentsSql(shop, period)}
     ) line group by 1, 2
   )
   select cash_account_id, greatest(paisa, 0) as in_paisa, greatest(-paisa, 0) as out_paisa, live_paisa,
@@ -144,8 +149,8 @@ export const moneyMoves = (shop: string, period: Period) => sql`(
  * SQL that corrects the sums of `ledger_day`. It removes money that was booked and voided in the same period, and moves what the
  * owner took from `expenses` to `other_out`.
  */
-const moneyAdjustments = (shop: string, period: Period) => {
-  const movedMoney = (entry: string) => sql`exists (
+const moneyAdjustmentsSql = (shop: string, period: Period) => {
+  const movedCashSql = (entry: string) => sql`exists (
     select from journal_line line
     where line.shop_id = undoing.shop_id and line.entry_id = ${rawSql(entry)} and account = 'cash' and ${dayInPeriodSql(period, 'line.day')}
   )`
@@ -153,7 +158,7 @@ const moneyAdjustments = (shop: string, period: Period) => {
   with undone as materialized (
     select unnest(array[undoing.id, undoing.reverses_id]) as entry_id from journal_entry undoing
     where undoing.shop_id = ${shop} and undoing.reverses_id is not null and undoing.written_at >= ${startOfDay(period.date_from)}
-      and undoing.cause = 'void' and ${movedMoney('undoing.id')} and ${movedMoney('undoing.reverses_id')}
+      and undoing.cause = 'void' and ${movedCashSql('undoing.id')} and ${movedCashSql('undoing.reverses_id')}
   ),
   no_expense as materialized (
     select entry.id as entry_id from journal_entry entry
@@ -187,7 +192,7 @@ export const sumMoneyByAccountKind = (tx: Transaction, shop: string, day: Day) =
     from cash_account
     left join (
       select cash_account_id as id, sum(in_paisa) as in_paisa, sum(out_paisa) as out_paisa
-      from ${moneyMoves(shop, { date_from: day, date_to: day })} move group by 1
+      from ${moneyMovesSql(shop, { date_from: day, date_to: day })} move group by 1
     ) moved using (id)
     where shop_id = ${shop}
     group by kind`)

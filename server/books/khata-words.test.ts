@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { Statement } from '../../contract/parties.ts'
-import { addParty, buy, enterPhone, expectOk, phoneLine, sell, unitAt } from '../testing/goods.ts'
+import { addParty, buy, enterPhone, expectOk, phoneLine, sell, unitLine } from '../testing/goods.ts'
 import { startShop } from '../testing/shop.ts'
 
 test('a khata tells in words what was bought, paid, handed back and corrected, on the screen and on paper', async () => {
@@ -8,7 +8,7 @@ test('a khata tells in words what was bought, paid, handed back and corrected, o
   const [ali, bilal] = [await addParty(owner), await addParty(owner, 'Bilal')]
   const sale = await sell(owner, {
     party_id: ali.id,
-    devices: [unitAt(await enterPhone(owner), 50_000)],
+    devices: [unitLine(await enterPhone(owner), 50_000)],
     paid: 40_000,
   })
   const payment = await expectOk<{ id: string; no: string }>(
@@ -27,7 +27,7 @@ test('a khata tells in words what was bought, paid, handed back and corrected, o
   )
   const moved = await sell(owner, {
     party_id: ali.id,
-    devices: [unitAt(await enterPhone(owner), 45_000)],
+    devices: [unitLine(await enterPhone(owner), 45_000)],
     paid: 10_000,
   })
   await expectOk(owner.post(`/sales/${moved.id}/customer`, { party_id: bilal.id, reason: 'his brother' }))

@@ -33,15 +33,15 @@ type Sides = Record<'debit' | 'credit', KhataWords>
 /** `#` is replaced by the number of the document. */
 const words = (en: string, roman: string, ur: string): KhataWords => ({ en, roman, ur })
 
-const payment: Sides = {
+const paymentWords: Sides = {
   credit: words('Payment #', 'Adaigi #', 'ادائیگی #'),
   debit: words('Paid by the shop, #', 'Dukaan ne ada kiya, #', 'دکان نے ادا کیا، #'),
 }
-const lending: Sides = {
+const lendingWords: Sides = {
   credit: words('Len-den #, the shop took', 'Len-den #, dukaan ne liya', 'لین دین #، دکان نے لیا'),
   debit: words('Len-den #, the shop gave', 'Len-den #, dukaan ne diya', 'لین دین #، دکان نے دیا'),
 }
-const byMovement: Record<Exclude<KhataEntry['movement'], 'other'>, Sides> = {
+const wordsByMovement: Record<Exclude<KhataEntry['movement'], 'other'>, Sides> = {
   udhaar_given: {
     debit: words('Bill #', 'Bill #', 'بل #'),
     credit: words('Paid with #', '# ke sath ada', 'بل # کے ساتھ ادا'),
@@ -50,10 +50,10 @@ const byMovement: Record<Exclude<KhataEntry['movement'], 'other'>, Sides> = {
     credit: words('Bought by the shop, #', 'Dukaan ne khareeda, #', 'دکان نے خریدا، #'),
     debit: words('Paid by the shop with #', 'Dukaan ne # ke sath ada kiya', 'دکان نے بل # کے ساتھ ادا کیا'),
   },
-  received: payment,
-  paid: payment,
-  lent: lending,
-  borrowed: lending,
+  received: paymentWords,
+  paid: paymentWords,
+  lent: lendingWords,
+  borrowed: lendingWords,
   sale_returns: {
     credit: words('Return #', 'Wapsi #', 'واپسی #'),
     debit: words('Money back with #', 'Wapsi # par raqam wapas', 'واپسی # پر رقم واپس'),
@@ -71,7 +71,7 @@ const byMovement: Record<Exclude<KhataEntry['movement'], 'other'>, Sides> = {
     credit: words('Paid for repair #', 'Repair # ki adaigi', 'مرمت # کی ادائیگی'),
   },
 }
-const lab: Sides = {
+const labWords: Sides = {
   credit: words('Work on repair #', 'Repair # ka kaam', 'مرمت # کا کام'),
   debit: words(
     'Paid by the shop for repair #',
@@ -79,9 +79,13 @@ const lab: Sides = {
     'دکان نے مرمت # کے پیسے دیے',
   ),
 }
-const cut = words('Kept by the shop from #', 'Wapsi # par katauti', 'واپسی # پر کٹوتی')
-const priceCorrected = words('Price on # corrected', 'Bill # ki qeemat durust hui', 'بل # کی قیمت درست ہوئی')
-const paidCorrected = words(
+const cutWords = words('Kept by the shop from #', 'Wapsi # par katauti', 'واپسی # پر کٹوتی')
+const priceCorrectedWords = words(
+  'Price on # corrected',
+  'Bill # ki qeemat durust hui',
+  'بل # کی قیمت درست ہوئی',
+)
+const paidCorrectedWords = words(
   'Paid with #, corrected',
   '# ke sath ada raqam durust hui',
   'بل # کے ساتھ ادا رقم درست ہوئی',
@@ -90,24 +94,27 @@ const paidCorrected = words(
 /** Describes a khata row, for example as "Bill #" or "Paid with #". */
 export function describeEntry(
   entry: KhataEntry,
-  place: { isFirst: boolean; isLast: boolean },
+  position: { isFirst: boolean; isLast: boolean },
 ): { what: KhataWords; note: KhataWords | null } {
-  const no = (text: string) => text.replace('#', entry.document_no ?? '').trim()
-  const { en, roman, ur } = findWords(entry, place)
-  return { what: { en: no(en), roman: no(roman), ur: no(ur) }, note: findNote(entry) }
+  const insertNumber = (text: string) => text.replace('#', entry.document_no ?? '').trim()
+  const { en, roman, ur } = findWords(entry, position)
+  return {
+    what: { en: insertNumber(en), roman: insertNumber(roman), ur: insertNumber(ur) },
+    note: findNote(entry),
+  }
 }
 
 function findWords(entry: KhataEntry, { isFirst, isLast }: { isFirst: boolean; isLast: boolean }) {
   const { type, movement, memo } = entry
-  if (memo === correctionMemos.cost && isFirst) return priceCorrected
-  if (isCorrection(memo)) return paidCorrected
+  if (memo === correctionMemos.cost && isFirst) return priceCorrectedWords
+  if (isCorrection(memo)) return paidCorrectedWords
   // A row that cancels an earlier row gets the same words. Its amount is on the other side (debit instead of credit, or the
   // reverse), so swap the sides.
   const isOppositeSide = (entry.cause !== null) !== entry.is_moved_away
   const side = entry.debit_paisa > 0 !== isOppositeSide ? 'debit' : 'credit'
-  if (entry.has_cut && side === 'debit' && isLast) return cut
-  if (movement !== 'other') return byMovement[movement][side]
-  if (type === 'repair') return lab[side]
+  if (entry.has_cut && side === 'debit' && isLast) return cutWords
+  if (movement !== 'other') return wordsByMovement[movement][side]
+  if (type === 'repair') return labWords[side]
   if (type === 'opening_balance') return words('Old balance #', 'Purana hisaab #', 'پرانا حساب #')
   const { en, ur } = entryWords[type]
   return words(`${en} #`, `${en} #`, `${ur} #`)

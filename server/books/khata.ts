@@ -36,9 +36,9 @@ export async function listKhata(tx: Transaction, shop: string, party: string): P
     where line.shop_id = ${shop} and line.party_id = ${party}
     order by line.day, line.id`,
   )
-  return entries.map((entry, at) => {
-    const isFirst = entries[at - 1]?.entry_id !== entry.entry_id
-    const isLast = entries[at + 1]?.entry_id !== entry.entry_id
+  return entries.map((entry, index) => {
+    const isFirst = entries[index - 1]?.entry_id !== entry.entry_id
+    const isLast = entries[index + 1]?.entry_id !== entry.entry_id
     return { ...entry, ...describeEntry(entry, { isFirst, isLast }) }
   })
 }

@@ -68,10 +68,10 @@ export async function postEntries(
   asker: Asker,
   entries: (NewEntry & { lines: JournalLine[] })[],
 ) {
-  const filled = entries
+  const entriesWithRows = entries
     .map(({ lines, ...entry }) => ({ ...entry, rows: lines.filter((line) => line.amount !== 0).map(toRow) }))
     .filter(({ rows }) => rows.length)
-  if (filled.length) await saveEntries(tx, asker, filled)
+  if (entriesWithRows.length) await saveEntries(tx, asker, entriesWithRows)
 }
 
 /** A line as the table `journal_line` stores it. */
@@ -114,13 +114,18 @@ export interface ReversalResult {
 /**
  * Decides on which day a reversal counts: on the record's own day if the record is corrected or was backdated, otherwise today.
  */
-export async function readReversalDays(tx: Transaction, asker: Asker, document: string, why: Reversal) {
+export async function readReversalDays(
+  tx: Transaction,
+  asker: Asker,
+  documentId: string,
+  reversal: Reversal,
+) {
   const { entered_on, is_dated_back } = await tx.one<{ entered_on: Day | null; is_dated_back: boolean }>(sql`
     select entered_on, coalesce(first_day < entered_on, false) as is_dated_back from (
       select min(day) as first_day, min(coalesce(entered_on, ${shopDaySql(sql`written_at`)})) as entered_on
-      from journal_entry where shop_id = ${asker.shop} and document_id = ${document} and not reversed
+      from journal_entry where shop_id = ${asker.shop} and document_id = ${documentId} and not reversed
     ) entry`)
-  const countsOnOwnDay = why.cause === 'correction' || is_dated_back
+  const countsOnOwnDay = reversal.cause === 'correction' || is_dated_back
   return {
     entered_on: entered_on ?? asker.day,
     dayOfUndoing: (day: Day) => (countsOnOwnDay ? day : asker.day),
@@ -135,11 +140,11 @@ export async function reverseEntries(
   tx: Transaction,
   asker: Asker,
   documentId: string,
-  why: Reversal,
+  reversal: Reversal,
   /** SQL that begins with `and` and selects some of the record's entries (`journal_entry entry`). Default: all of them. */
-  only = emptySql,
+  entryFilter = emptySql,
 ): Promise<ReversalResult> {
-  const { entered_on, dayOfUndoing } = await readReversalDays(tx, asker, documentId, why)
+  const { entered_on, dayOfUndoing } = await readReversalDays(tx, asker, documentId, reversal)
   const entries = await tx.list<
     Omit<Required<NewEntry>, 'replaces'> & { id: string; cash_was_moved: boolean; mirror: Row[] }
   >(sql`
@@ -161,22 +166,22 @@ export async function reverseEntries(
       ) line
     ) as mirror
     from journal_entry entry
-    where shop_id = ${asker.shop} and document_id = ${documentId} and not reversed ${only}
+    where shop_id = ${asker.shop} and document_id = ${documentId} and not reversed ${entryFilter}
     order by at, id`)
-  const days = [...entries.map(({ day }) => day), why.other_day ?? asker.day].sort()
+  const days = [...entries.map(({ day }) => day), reversal.other_day ?? asker.day].sort()
   const cash_counts_today =
-    why.cause === 'correction' &&
+    reversal.cause === 'correction' &&
     (entries.some(({ cash_was_moved }) => cash_was_moved) || !(await isDayOpen(tx, asker.shop, days[0]!)))
   for (const { id, mirror, cash_was_moved, ...entry } of entries) {
     const day = dayOfUndoing(entry.day)
-    const counter = {
+    const reversingEntry = {
       ...entry,
       type: typeWhenReversed(entry.type),
       day,
       replaces: { cash_counts_today: cash_counts_today || (cash_was_moved && day !== asker.day), entered_on },
-      memo: why.replaced_by ? `Edited, replaced by ${why.replaced_by}` : entry.memo,
+      memo: reversal.replaced_by ? `Edited, replaced by ${reversal.replaced_by}` : entry.memo,
     }
-    await saveEntries(tx, asker, [{ ...counter, rows: mirror }], { ...why, id })
+    await saveEntries(tx, asker, [{ ...reversingEntry, rows: mirror }], { ...reversal, id })
   }
   const parties = entries.flatMap(({ mirror }) => mirror.flatMap((row) => row.party ?? []))
   // A reversed entry doesn't count as the last entry of a khata: a mistake must not make an old debt look recent.
@@ -204,21 +209,21 @@ async function saveEntries(
   tx: Transaction,
   asker: Asker,
   newEntries: (NewEntry & { rows: Row[] })[],
-  reverses?: Reversal & { id: string },
+  reversal?: Reversal & { id: string },
 ) {
   const { shop } = asker
-  const dated = newEntries.map(({ day = asker.day, replaces, ...entry }) => ({
+  const datedEntries = newEntries.map(({ day = asker.day, replaces, ...entry }) => ({
     ...entry,
     ...replaces,
     id: randomUUID(),
     day,
     at: timestampOn(asker, day),
   }))
-  const entries = dated.map(({ rows, ...entry }) => entry)
+  const entries = datedEntries.map(({ rows, ...entry }) => entry)
   const today = shopDay(new Date())
-  const openFrom = dated.some(({ day }) => day < today) ? await firstOpenDay(tx, shop) : today
-  const lines = dated.flatMap((entry) => {
-    const movesCash = entry.cash_counts_today || entry.day < openFrom
+  const firstOpen = datedEntries.some(({ day }) => day < today) ? await firstOpenDay(tx, shop) : today
+  const lines = datedEntries.flatMap((entry) => {
+    const movesCash = entry.cash_counts_today || entry.day < firstOpen
     const rows = movesCash ? moveCashToToday(entry.rows, today) : entry.rows
     return rows.map((row) => ({ day: entry.day, ...row, entry_id: entry.id, at: entry.at }))
   })
@@ -232,16 +237,16 @@ async function saveEntries(
         (shop_id, id, type, day, at, document_id, document_no, party_id, memo, user_id, entered_on,
         reverses_id, cause, reason)
       select ${shop}::uuid, id, type, day, at, (document ->> 'id')::uuid, document ->> 'no', party, memo, ${asker.user.id}::uuid, entered_on,
-        ${reverses?.id ?? null}::uuid, ${reverses?.cause ?? null}::text, ${reverses?.reason ?? null}::text
+        ${reversal?.id ?? null}::uuid, ${reversal?.cause ?? null}::text, ${reversal?.reason ?? null}::text
       from jsonb_to_recordset(${JSON.stringify(entries)}::jsonb)
         as entry (id uuid, type text, day date, at timestamptz, document jsonb, party uuid, memo text, entered_on date)
     ),
-    ${reverses ? sql`marked as (update journal_entry set reversed_by_id = ${entries[0]!.id} where shop_id = ${shop} and id = ${reverses.id}),` : emptySql}
+    ${reversal ? sql`marked as (update journal_entry set reversed_by_id = ${entries[0]!.id} where shop_id = ${shop} and id = ${reversal.id}),` : emptySql}
     khatas as (
       update party set (balance_paisa, last_entry_on, dealt_at, hidden_at) = (
         select balance_paisa + sum(amount), greatest(last_entry_on, max(day)), greatest(dealt_at, max(at)),
           -- List a deleted party again when its balance is no longer 0, unless another party has its phone number now.
-          case when hidden_at is null then null when balance_paisa + sum(amount) = 0 or ${reverses?.cause === 'correction'}::boolean or exists (
+          case when hidden_at is null then null when balance_paisa + sum(amount) = 0 or ${reversal?.cause === 'correction'}::boolean or exists (
             select from party other where other.shop_id = party.shop_id and other.phone = party.phone and other.id <> party.id
           ) then hidden_at end
         from line where line.party = party.id
@@ -265,9 +270,9 @@ async function saveEntries(
  */
 function moveCashToToday(rows: Row[], today: Day): (Row & { day?: Day })[] {
   const amount = sumOf(rows, (row) => (row.cash ? row.amount : 0))
-  const carriers = [
+  const suspenseRows = [
     { account: 'suspense', amount },
     { account: 'suspense', amount: -amount, day: today },
   ]
-  return [...rows.map((row) => (row.cash ? { ...row, day: today } : row)), ...(amount ? carriers : [])]
+  return [...rows.map((row) => (row.cash ? { ...row, day: today } : row)), ...(amount ? suspenseRows : [])]
 }

@@ -8,7 +8,7 @@ export function describeWhoOwes(
   { name, name_ur }: Pick<Khata, 'name' | 'name_ur'>,
   balance: Paisa,
 ): BilingualText {
-  const [amount, urdu] = [paper.money(Math.abs(balance)), name_ur || name]
+  const [amount, urdu] = [paper.formatPaisa(Math.abs(balance)), name_ur || name]
   if (balance > 0)
     return { en: `${name} owes the shop ${amount}.`, ur: `${urdu} نے دکان کو ${amount} دینے ہیں۔` }
   if (balance < 0)

@@ -2,13 +2,13 @@ import { strFromU8, unzipSync } from 'fflate'
 import { expect, test } from 'vitest'
 import { sql } from '../core/database/database.ts'
 import { download } from '../testing/downloads.ts'
-import { addParty, enterPhone, sell, unitAt } from '../testing/goods.ts'
+import { addParty, enterPhone, sell, unitLine } from '../testing/goods.ts'
 import { createUploadForm, startShop, testApp } from '../testing/shop.ts'
-import { chosenRows, excludedTables, listTables } from './backup.ts'
+import { excludedTables, listTables, tableFilters } from './backup.ts'
 
 test('every table is in the backup, or is named as left out', async () => {
   const tables = await (await testApp()).database.snapshot(listTables)
-  const named = [...Object.keys(chosenRows), ...excludedTables]
+  const named = [...Object.keys(tableFilters), ...excludedTables]
   expect(tables.filter(({ name, columns }) => !columns.includes('shop_id') && !named.includes(name))).toEqual(
     [],
   )
@@ -19,7 +19,7 @@ test("the owner's backup holds his shop and its pictures, and no secret and no n
   const shop = await startShop()
   await addParty((await startShop('Neighbour')).owner, "Neighbour's customer")
   const phone = await enterPhone(shop.owner)
-  await sell(shop.owner, { devices: [unitAt(phone, 45_000)], paid: 45_000 })
+  await sell(shop.owner, { devices: [unitLine(phone, 45_000)], paid: 45_000 })
   const picture = Buffer.from('\x89PNG\r\n\x1a\nlogo', 'latin1')
   const { path } = (await shop.owner.post('/files', ...(await createUploadForm(picture, 'logo.png')))).body
   const token = await (await testApp()).database.transaction(async (tx) => {

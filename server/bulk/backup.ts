@@ -24,9 +24,9 @@ import { listShopIds } from '../users/businesses.ts'
 export const backup = defineRoutes((on) => {
   on.get('/plan/backup', { who: owner, heavy: true, ownTransactions: true }, async (database, asker) => {
     const tables = await database.snapshot(async (tx) => {
-      const found = await listTables(tx)
+      const allTables = await listTables(tx)
       await logActivity(tx, asker, { action: 'export', entity: 'backup' })
-      return found
+      return allTables
     })
     return new DeferredAnswer(
       async (files) =>
@@ -45,14 +45,14 @@ async function* listEntries(
   tables: Table[],
   files: FileStore,
 ): AsyncGenerator<ZipEntry> {
-  const rows: Record<string, number> = {}
+  const rowCounts: Record<string, number> = {}
   for (const table of tables) {
     const filter = rowFilter(table, asker)
     if (filter)
       yield {
         path: `tables/${table.name}.json`,
         pieces: readTable(database, table, filter, (count) => {
-          rows[table.name] = count
+          rowCounts[table.name] = count
         }),
       }
   }
@@ -61,44 +61,44 @@ async function* listEntries(
     made_at: asker.at,
     read_until: new Date(),
     amounts: 'Columns that end in _paisa hold hundredths of a rupee.',
-    rows,
+    rows: rowCounts,
     tables_left_out: tables.filter((table) => !rowFilter(table, asker)).map(({ name }) => name),
   }
   yield { path: 'about.json', pieces: [JSON.stringify(about, null, 2)] }
   // Search the other branches, too: a picture for one of this shop's ID checks may have been taken there.
-  const shops = await database.snapshot((tx) => listShopIds(tx, asker))
-  const named = await database.snapshot((tx) =>
+  const shopIds = await database.snapshot((tx) => listShopIds(tx, asker))
+  const pictureRows = await database.snapshot((tx) =>
     tx.list<{ path: string | null }>(referencedPictures(sql`(${asker.shop})`)),
   )
   for (const path of new Set([
     ...(await files.list(asker.shop)),
-    ...named.flatMap((row) => row.path ?? []),
+    ...pictureRows.flatMap((row) => row.path ?? []),
   ])) {
-    const picture = await files.find([asker.shop, ...shops], path)
-    if (picture) yield { path: `pictures/${path}`, pieces: [picture.bytes], isPacked: true }
+    const picture = await files.find([asker.shop, ...shopIds], path)
+    if (picture) yield { path: `pictures/${path}`, pieces: [picture.bytes], isCompressed: true }
   }
 }
 
 /*
- * Every table with a `shop_id` is in the backup, unless `excludedTables` names it. A table without one must be in `chosenRows` or
- * `excludedTables`.
+ * Every table with a `shop_id` is in the backup, unless `excludedTables` names it. A table without one must be in `tableFilters`
+ * or `excludedTables`.
  */
 
-const ofBusiness = ({ business }: Asker) => sql`business_id = ${business}`
-const ownAndBuiltIn = ({ shop }: Asker) => sql`shop_id = ${shop} or shop_id is null`
+const ofBusinessSql = ({ business }: Asker) => sql`business_id = ${business}`
+const ownAndBuiltInSql = ({ shop }: Asker) => sql`shop_id = ${shop} or shop_id is null`
 
-export const chosenRows: Record<string, (asker: Asker) => Sql> = {
+export const tableFilters: Record<string, (asker: Asker) => Sql> = {
   business: ({ business }) => sql`id = ${business}`,
   shop: ({ shop }) => sql`id = ${shop}`,
-  app_user: ofBusiness,
-  barcode_series: ofBusiness,
-  own_barcode: ofBusiness,
+  app_user: ofBusinessSql,
+  barcode_series: ofBusinessSql,
+  own_barcode: ofBusinessSql,
   // Include the built-in rows: the shop's records refer to them.
-  brand: ownAndBuiltIn,
-  model: ownAndBuiltIn,
-  storage: ownAndBuiltIn,
-  colour: ownAndBuiltIn,
-  expense_category: ownAndBuiltIn,
+  brand: ownAndBuiltInSql,
+  model: ownAndBuiltInSql,
+  storage: ownAndBuiltInSql,
+  colour: ownAndBuiltInSql,
+  expense_category: ownAndBuiltInSql,
 }
 
 // biome-ignore format: lists of names
@@ -131,7 +131,7 @@ interface Table {
  * sale.
  */
 export async function listTables(tx: Transaction): Promise<Table[]> {
-  const left = await tx.list<Table & { names: string[] }>(sql`
+  const unsorted = await tx.list<Table & { names: string[] }>(sql`
     select relname as name, array_agg(attname::text order by attnum) as columns, (
         select array_agg(attribute.attname::text order by array_position(indkey::int2[], attribute.attnum))
         from pg_index join pg_attribute attribute on attribute.attrelid = indrelid and attribute.attnum = any(indkey)
@@ -144,10 +144,10 @@ export async function listTables(tx: Transaction): Promise<Table[]> {
     where relnamespace = current_schema()::regnamespace and relkind = 'r' and attnum > 0 and not attisdropped and attgenerated = ''
     group by pg_class.oid, relname order by relname`)
   const sorted: Table[] = []
-  while (left.length) {
-    const next = left.findIndex(({ name }) => !left.some(({ names }) => names.includes(name)))
+  while (unsorted.length) {
+    const nextIndex = unsorted.findIndex(({ name }) => !unsorted.some(({ names }) => names.includes(name)))
     // If the remaining tables refer to each other, there is no right order: take the first one.
-    const [{ names, ...table }] = left.splice(Math.max(0, next), 1) as [(typeof left)[number]]
+    const [{ names, ...table }] = unsorted.splice(Math.max(0, nextIndex), 1) as [(typeof unsorted)[number]]
     sorted.push(table)
   }
   return sorted
@@ -155,7 +155,9 @@ export async function listTables(tx: Transaction): Promise<Table[]> {
 
 function rowFilter({ name, columns }: Table, asker: Asker): Sql | undefined {
   if (excludedTables.includes(name)) return undefined
-  return chosenRows[name]?.(asker) ?? (columns.includes('shop_id') ? sql`shop_id = ${asker.shop}` : undefined)
+  return (
+    tableFilters[name]?.(asker) ?? (columns.includes('shop_id') ? sql`shop_id = ${asker.shop}` : undefined)
+  )
 }
 
 /**
@@ -166,34 +168,35 @@ async function* readTable(
   database: Database,
   { name, columns, key }: Table,
   filter: Sql,
-  onDone: (rows: number) => void,
+  onDone: (count: number) => void,
 ) {
-  const list = (names: string[], of = '') => rawSql(names.map((column) => `${of}"${column}"`).join(', '))
-  const kept = list(
+  const columnListSql = (names: string[], prefix = '') =>
+    rawSql(names.map((column) => `${prefix}"${column}"`).join(', '))
+  const publicColumnsSql = columnListSql(
     columns.filter((column) => !isSecret(column)),
     'found.',
   )
-  const keyColumns = list(key!)
-  const texts = rawSql(key!.map((column) => `found."${column}"::text`).join(', '))
-  let rows = 0
-  let last: string[] | undefined
+  const keyColumnsSql = columnListSql(key!)
+  const keyTextsSql = rawSql(key!.map((column) => `found."${column}"::text`).join(', '))
+  let rowCount = 0
+  let lastKey: string[] | undefined
   yield '['
   for (;;) {
     await pauseForRequests()
-    const after = last ? sql`and (${keyColumns}) > (${joinSql(last)})` : emptySql
-    const next = await database.snapshot((tx) =>
+    const afterLastKeySql = lastKey ? sql`and (${keyColumnsSql}) > (${joinSql(lastKey)})` : emptySql
+    const rows = await database.snapshot((tx) =>
       tx.list<{ text: string; place: string[] }>(sql`
-        select to_json(kept)::text as text, array[${texts}] as place
-        from (select * from "${rawSql(name)}" where (${filter}) ${after} order by ${keyColumns} limit 500) found,
-          lateral (select ${kept}) kept`),
+        select to_json(kept)::text as text, array[${keyTextsSql}] as place
+        from (select * from "${rawSql(name)}" where (${filter}) ${afterLastKeySql} order by ${keyColumnsSql} limit 500) found,
+          lateral (select ${publicColumnsSql}) kept`),
     )
-    if (!next.length) break
-    const piece = `${rows ? ',' : ''}\n${next.map(({ text }) => text).join(',\n')}`
+    if (!rows.length) break
+    const json = `${rowCount ? ',' : ''}\n${rows.map(({ text }) => text).join(',\n')}`
     // Remove the tokens from messages: a message to a customer contains the link to his bill or repair.
-    yield name === 'message' ? piece.replace(/(\/[br]\/)[\w-]{16,}/g, '$1…') : piece
-    rows += next.length
-    last = next.at(-1)!.place
+    yield name === 'message' ? json.replace(/(\/[br]\/)[\w-]{16,}/g, '$1…') : json
+    rowCount += rows.length
+    lastKey = rows.at(-1)!.place
   }
   yield '\n]\n'
-  onDone(rows)
+  onDone(rowCount)
 }

@@ -15,7 +15,7 @@ import type { Row } from './row.ts'
 /** Rows that are saved together, and the function that saves them. Each row belongs to one step. */
 export interface Step {
   rows: Row[]
-  book(chunk: Chunk): Promise<unknown>
+  processRows(chunk: Chunk): Promise<unknown>
 }
 
 export interface CreatedRecord {
@@ -34,25 +34,25 @@ export interface Chunk {
   /** True if the rows are only checked, and nothing is saved. */
   isCheck: boolean
   /** What the sheet has created so far, by key. A check needs this, because it saves nothing in the database. */
-  known: Map<string, unknown>
+  seenInSheet: Map<string, unknown>
   /** A cache for this chunk: what it has found or created, by key. */
-  inChunk: Map<string, unknown>
+  chunkCache: Map<string, unknown>
   /** The records that this chunk has created. They are saved with the import, so that it can be undone. */
-  made: Set<CreatedRecord>
+  createdRecords: Set<CreatedRecord>
   /**
-   * Runs `work` for these rows, unless one of them has an error. A refusal rolls its changes back, and becomes an error of the
+   * Runs `action` for these rows, unless one of them has an error. A refusal rolls its changes back, and becomes an error of the
    * rows.
    */
-  save(rows: Row[], work: () => Promise<unknown>): Promise<void>
+  save(rows: Row[], action: () => Promise<unknown>): Promise<void>
 }
 
 /** Creates a step for a row that is saved by itself. */
-export const singleRowStep = (row: Row, work: (chunk: Chunk) => Promise<unknown>): Step => ({
+export const singleRowStep = (row: Row, action: (chunk: Chunk) => Promise<unknown>): Step => ({
   rows: [row],
-  book: (chunk) => chunk.save([row], () => work(chunk)),
+  processRows: (chunk) => chunk.save([row], () => action(chunk)),
 })
 
-interface Work {
+interface Options {
   asker: Asker
   options: BulkOptions
   steps: Step[]
@@ -71,35 +71,35 @@ const progress = new Map<string, BulkProgress>()
 export const findProgress = (shop: string) => progress.get(shop) ?? null
 
 /** Books the steps in chunks, each in its own transaction. Other requests get their turn between two chunks. */
-export async function processInChunks(database: Database, { asker, options, steps, finishChunk }: Work) {
+export async function processInChunks(database: Database, { asker, options, steps, finishChunk }: Options) {
   const created = emptyCounts()
-  const known: Chunk['known'] = new Map()
-  const countRows = (some: Step[]) => sumOf(some, ({ rows }) => rows.length)
+  const seenInSheet: Chunk['seenInSheet'] = new Map()
+  const countRows = (group: Step[]) => sumOf(group, ({ rows }) => rows.length)
   try {
-    for (let first = 0; first < steps.length; ) {
-      const done = countRows(steps.slice(0, first))
+    for (let firstIndex = 0; firstIndex < steps.length; ) {
+      const done = countRows(steps.slice(0, firstIndex))
       progress.set(asker.shop, { step: finishChunk ? 'import' : 'preview', done, total: countRows(steps) })
       await pauseForRequests()
-      const restore = createRestorePoint({ created, known })
-      first = await database.transaction(async (tx) => {
+      const restore = createRestorePoint({ created, seenInSheet })
+      firstIndex = await database.transaction(async (tx) => {
         // Reset the counts, because a retried transaction runs this function again.
         restore()
-        const chunk = createChunk({ tx, asker, options, created, isCheck: !finishChunk, known })
-        const book = async () => {
-          const end = performance.now() + maxChunkMs
-          let next = first
+        const chunk = createChunk({ tx, asker, options, created, isCheck: !finishChunk, seenInSheet })
+        const processRows = async () => {
+          const deadline = performance.now() + maxChunkMs
+          let nextIndex = firstIndex
           do {
-            const { rows, book } = steps[next++]!
-            for (const row of rows) row.beginAnew()
-            await book(chunk)
-          } while (next < steps.length && performance.now() < end)
-          return next
+            const { rows, processRows } = steps[nextIndex++]!
+            for (const row of rows) row.clearStepResults()
+            await processRows(chunk)
+          } while (nextIndex < steps.length && performance.now() < deadline)
+          return nextIndex
         }
-        if (!finishChunk) return dryRun(tx, book)
-        const next = await book()
-        const rows = steps.slice(first, next).flatMap(({ rows }) => rows)
-        await finishChunk(chunk, rows, next === steps.length)
-        return next
+        if (!finishChunk) return dryRun(tx, processRows)
+        const nextIndex = await processRows()
+        const rows = steps.slice(firstIndex, nextIndex).flatMap(({ rows }) => rows)
+        await finishChunk(chunk, rows, nextIndex === steps.length)
+        return nextIndex
       })
     }
   } finally {
@@ -107,31 +107,31 @@ export async function processInChunks(database: Database, { asker, options, step
   }
 }
 
-function createChunk(context: Omit<Chunk, 'inChunk' | 'made' | 'save'>): Chunk {
+function createChunk(context: Omit<Chunk, 'chunkCache' | 'createdRecords' | 'save'>): Chunk {
   const { tx } = context
-  const inChunk: Chunk['inChunk'] = new Map()
-  const made: Chunk['made'] = new Set()
-  async function save(rows: Row[], work: () => Promise<unknown>) {
-    if (!rows.length || !rows.every((row) => row.isSound)) return
-    const restore = createRestorePoint({ ...context, inChunk, made })
+  const chunkCache: Chunk['chunkCache'] = new Map()
+  const createdRecords: Chunk['createdRecords'] = new Set()
+  async function save(rows: Row[], action: () => Promise<unknown>) {
+    if (!rows.length || !rows.every((row) => row.isValid)) return
+    const restore = createRestorePoint({ ...context, chunkCache, createdRecords })
     await tx.run(sql`savepoint sheet_rows`)
     try {
-      await work()
+      await action()
     } catch (error) {
       const refusal = error instanceof ZodError ? validationRefusal(error) : error
       if (!(refusal instanceof Refusal)) throw error
-      for (const row of rows) row.refuse(refusal)
+      for (const row of rows) row.failWith(refusal)
     }
-    if (!rows.every((row) => row.isSound)) {
+    if (!rows.every((row) => row.isValid)) {
       await tx.run(sql`rollback to savepoint sheet_rows`)
       restore()
     }
     await tx.run(sql`release savepoint sheet_rows`)
   }
-  return { ...context, inChunk, made, save }
+  return { ...context, chunkCache, createdRecords, save }
 }
 
-interface Memory {
+interface Collection {
   size: number
   keys(): Iterable<unknown>
   delete(key: unknown): boolean
@@ -143,15 +143,18 @@ interface Memory {
  */
 function createRestorePoint({
   created,
-  known,
-  inChunk = new Map(),
-  made = new Set(),
-}: Pick<Chunk, 'created' | 'known'> & Partial<Chunk>) {
-  const before = { ...created }
-  const memories = [known, inChunk, made].map((memory: Memory) => ({ memory, size: memory.size }))
+  seenInSheet,
+  chunkCache = new Map(),
+  createdRecords = new Set(),
+}: Pick<Chunk, 'created' | 'seenInSheet'> & Partial<Chunk>) {
+  const previousCounts = { ...created }
+  const collections = [seenInSheet, chunkCache, createdRecords].map((collection: Collection) => ({
+    collection,
+    size: collection.size,
+  }))
   return () => {
-    Object.assign(created, before)
-    for (const { memory, size } of memories)
-      for (const key of [...memory.keys()].slice(size)) memory.delete(key)
+    Object.assign(created, previousCounts)
+    for (const { collection, size } of collections)
+      for (const key of [...collection.keys()].slice(size)) collection.delete(key)
   }
 }

@@ -16,7 +16,7 @@ export interface Column {
 
 export const bilingual = (en: string, ur: string): BilingualText => ({ en, ur })
 
-export const optional = (
+export const optionalColumn = (
   key: string,
   kind: Column['kind'],
   label: BilingualText,
@@ -28,20 +28,23 @@ export const optional = (
   help,
   required: false,
 })
-export const required: typeof optional = (...column) => ({ ...optional(...column), required: true })
+export const requiredColumn: typeof optionalColumn = (...column) => ({
+  ...optionalColumn(...column),
+  required: true,
+})
 
-/** An option for a cell. A user can write its value, its name in either language, or one of its other names (`also`). */
+/** An option for a cell. A user can write its value, its name in either language, or one of its other names (`aliases`). */
 export interface Choice {
   value: string
   name: BilingualText
-  also?: string[]
+  aliases?: string[]
 }
-export type Lists = Record<string, Choice[]>
+export type ColumnChoices = Record<string, Choice[]>
 
 export const toChoices = (
   names: Record<string, BilingualText>,
-  others: Record<string, string[]> = {},
-): Choice[] => Object.entries(names).map(([value, name]) => ({ value, name, also: others[value] }))
+  aliases: Record<string, string[]> = {},
+): Choice[] => Object.entries(names).map(([value, name]) => ({ value, name, aliases: aliases[value] }))
 
 export const toChoice = (row: { id: string; name: string; name_ur?: string | null }): Choice => ({
   value: row.id,
@@ -64,7 +67,7 @@ export const hasLostLetters = (text: string) =>
 export const listHelp = bilingual('Choose from the list.', 'فہرست میں سے چنیں۔')
 export const optionalHelp = bilingual('Optional.', 'ضروری نہیں۔')
 export const sampleRowText = bilingual('Sample row', 'نمونے کی قطار')
-export const notesColumn = optional('notes', 'text', bilingual('Notes', 'نوٹ'), optionalHelp)
+export const notesColumn = optionalColumn('notes', 'text', bilingual('Notes', 'نوٹ'), optionalHelp)
 export const dateHelp = bilingual(
   'Day first: 25-03-2025. Where no row has one, it is today.',
   'پہلے دن، پھر مہینہ، پھر سال۔ کسی قطار میں نہ ہو تو آج کی تاریخ۔',

@@ -14,19 +14,23 @@ import {
 import { DeferredAnswer, FileAnswer } from '../core/http/answers.ts'
 import { type Asker, defineRoutes, ownerOrManager, type RequestTo } from '../core/http/requests.ts'
 import { inTimeSlices } from '../core/time-slices.ts'
-import { bilingual, type Cell, type Column, type Lists, maxRows, textIn } from './columns.ts'
+import { bilingual, type Cell, type Column, type ColumnChoices, maxRows, textIn } from './columns.ts'
 import type { Sheet } from './sheet.ts'
-import { readSheet } from './sheets/index.ts'
+import { sheetOfKind } from './sheets/index.ts'
 
 /** The files that a user can download for a sheet: a template to fill in, or the shop's own records in the same columns. */
 export const downloads = defineRoutes((on) => {
   on.get('/bulk/template/:kind', { who: ownerOrManager, heavy: true }, async (tx, asker, { kind, lang }) => {
-    const sheet = adaptTitle(readSheet(kind), asker)
+    const sheet = adaptTitle(sheetOfKind(kind), asker)
     const rows = sheet.samples.map((cells) =>
       cells.map((cell) => (cell === null || typeof cell === 'number' ? cell : textIn(cell, lang))),
     )
-    const lists = await sheet.listChoices(tx, asker.shop)
-    return workbook(`${kind}-template`, sheet, lists, lang, { rows, areSamples: true, room: maxRows })
+    const columnChoices = await sheet.listChoices(tx, asker.shop)
+    return renderWorkbook(`${kind}-template`, sheet, columnChoices, lang, {
+      rows,
+      areSamples: true,
+      emptyRowCount: maxRows,
+    })
   })
   on.get('/bulk/export/:kind', { who: ownerOrManager, ofYears: true }, exportSheet)
 })
@@ -36,17 +40,18 @@ async function exportSheet(
   asker: Asker,
   { kind, lang, format }: RequestTo<'GET /bulk/export/:kind'>,
 ) {
-  const sheet = adaptTitle(readSheet(kind), asker)
-  const lists = await sheet.listChoices(tx, asker.shop)
-  const named = (key: string, cell: Cell | string[]): Cell =>
+  const sheet = adaptTitle(sheetOfKind(kind), asker)
+  const columnChoices = await sheet.listChoices(tx, asker.shop)
+  const formatCell = (key: string, cell: Cell | string[]): Cell =>
     Array.isArray(cell)
-      ? cell.map((one) => named(key, one)).join(lang === 'ur' ? '، ' : ', ')
-      : (lists[key]?.find(({ value }) => value === cell)?.name[lang] ?? cell)
-  const records = await sheet.listExported(tx, asker.shop)
+      ? cell.map((value) => formatCell(key, value)).join(lang === 'ur' ? '، ' : ', ')
+      : (columnChoices[key]?.find(({ value }) => value === cell)?.name[lang] ?? cell)
+  const records = await sheet.listExportRecords(tx, asker.shop)
   await logActivity(tx, asker, { action: 'export', entity: 'bulk_import', ref: `${kind}-export.${format}` })
-  const rows = records.map((record) => sheet.columns.map(({ key }) => named(key, record[key] ?? null)))
+  const rows = records.map((record) => sheet.columns.map(({ key }) => formatCell(key, record[key] ?? null)))
   const name = `${kind}-export`
-  if (format === 'xlsx') return workbook(name, sheet, lists, lang, { rows, areSamples: false, room: 100 })
+  if (format === 'xlsx')
+    return renderWorkbook(name, sheet, columnChoices, lang, { rows, areSamples: false, emptyRowCount: 100 })
 
   const headings = sheet.columns.map((column) => headingOf(column, lang))
   return new DeferredAnswer(async () => {
@@ -83,31 +88,31 @@ const helpLines = (hasSamples: boolean) => [
   ),
 ]
 
-/** Creates the workbook. `room`: the number of empty rows that are formatted below the given ones. */
-function workbook(
+/** Creates the workbook. `emptyRowCount`: the number of empty rows that are formatted below the given ones. */
+function renderWorkbook(
   name: string,
   { title, columns }: Sheet,
-  lists: Lists,
+  columnChoices: ColumnChoices,
   lang: DocumentLanguage,
-  { rows, areSamples, room }: { rows: Cell[][]; areSamples: boolean; room: number },
+  { rows, areSamples, emptyRowCount }: { rows: Cell[][]; areSamples: boolean; emptyRowCount: number },
 ) {
-  const heading = (text: string) => ({ value: text, look: headingLook })
-  const looks = columns.map(({ kind }) => ({ ...(areSamples && { fill: 'FFF2A8' }), ...formats[kind] }))
-  const toCell = (value: Cell, at: number) => {
-    const isDay = columns[at]!.kind === 'day' && typeof value === 'string'
-    return { value: isDay ? toWorkbookDate(value) : value, look: looks[at] }
+  const headingCell = (text: string) => ({ value: text, style: headingStyle })
+  const styles = columns.map(({ kind }) => ({ ...(areSamples && { fill: 'FFF2A8' }), ...formats[kind] }))
+  const toCell = (value: Cell, index: number) => {
+    const isDay = columns[index]!.kind === 'day' && typeof value === 'string'
+    return { value: isDay ? toWorkbookDate(value) : value, style: styles[index] }
   }
   // Format the empty cells of these columns as text: in a number cell, an IMEI is shown as 3.57E+14, and a phone number loses its
   // first 0.
-  const blank = columns.map(({ kind }) => (kind === 'code' ? { value: null, look: formats.code } : null))
-  const chosen = columns.flatMap(({ key, label }, at) =>
-    lists[key]?.length
-      ? { at, label: label[lang], choices: lists[key].map((choice) => choice.name[lang]) }
+  const emptyRow = columns.map(({ kind }) => (kind === 'code' ? { value: null, style: formats.code } : null))
+  const choiceColumns = columns.flatMap(({ key, label }, index) =>
+    columnChoices[key]?.length
+      ? { index, label: label[lang], choices: columnChoices[key].map((choice) => choice.name[lang]) }
       : [],
   )
-  const last = 1 + rows.length + room
-  const help = [
-    ...helpLines(areSamples).map((line, at) => [at ? '' : title[lang], line[lang]] as const),
+  const lastRow = 1 + rows.length + emptyRowCount
+  const helpRows = [
+    ...helpLines(areSamples).map((line, index) => [index ? '' : title[lang], line[lang]] as const),
     ['', ''] as const,
     ...columns.map((column) => [headingOf(column, lang), column.help[lang]] as const),
   ]
@@ -115,36 +120,37 @@ function workbook(
     {
       name: title[lang],
       rows: (function* () {
-        yield columns.map((column) => heading(headingOf(column, lang)))
+        yield columns.map((column) => headingCell(headingOf(column, lang)))
         for (const row of rows) yield row.map(toCell)
-        for (let row = 0; row < room; row++) yield blank
+        for (let row = 0; row < emptyRowCount; row++) yield emptyRow
       })(),
       widths: columns.map((column) =>
         Math.max(headingOf(column, lang).length + 4, column.kind === 'number' ? 10 : 20),
       ),
       frozenRows: 1,
-      dropDowns: chosen.map(({ at, choices }, list) => ({
-        cells: `${columnLetters(at)}2:${columnLetters(at)}${last}`,
-        source: `Lists!$${columnLetters(list)}$2:$${columnLetters(list)}$${choices.length + 1}`,
+      dropDowns: choiceColumns.map(({ index, choices }, listIndex) => ({
+        cells: `${columnLetters(index)}2:${columnLetters(index)}${lastRow}`,
+        source: `Lists!$${columnLetters(listIndex)}$2:$${columnLetters(listIndex)}$${choices.length + 1}`,
       })),
     },
     {
       name: 'Help',
-      rows: help.map(([name, text]) => [
-        { value: name, look: { bold: true, atTop: true } },
-        { value: text, look: { wrap: true, atTop: true } },
+      rows: helpRows.map(([name, text]) => [
+        { value: name, style: { bold: true, atTop: true } },
+        { value: text, style: { wrap: true, atTop: true } },
       ]),
       widths: [28, 100],
     },
     {
       name: 'Lists',
       rows: [
-        chosen.map(({ label }) => heading(label)),
-        ...Array.from({ length: Math.max(0, ...chosen.map(({ choices }) => choices.length)) }, (_, row) =>
-          chosen.map(({ choices }) => ({ value: choices[row] ?? null })),
+        choiceColumns.map(({ label }) => headingCell(label)),
+        ...Array.from(
+          { length: Math.max(0, ...choiceColumns.map(({ choices }) => choices.length)) },
+          (_, row) => choiceColumns.map(({ choices }) => ({ value: choices[row] ?? null })),
         ),
       ],
-      widths: chosen.map(() => 26),
+      widths: choiceColumns.map(() => 26),
       frozenRows: 1,
     },
   ]
@@ -154,7 +160,7 @@ function workbook(
   })
 }
 
-const headingLook: CellStyle = { bold: true, fill: 'E3EFE9', line: 'bottom' }
+const headingStyle: CellStyle = { bold: true, fill: 'E3EFE9', line: 'bottom' }
 
 const formats: Record<Column['kind'], CellStyle> = {
   text: {},

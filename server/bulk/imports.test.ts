@@ -8,7 +8,7 @@ import { addDays, shopDay } from '../../contract/days.ts'
 import { sql } from '../core/database/database.ts'
 import { checkBooks } from '../testing/books.ts'
 import { download } from '../testing/downloads.ts'
-import { addParty, enterPhone, newImei, readLedger, sell, unitAt } from '../testing/goods.ts'
+import { addParty, enterPhone, newImei, readLedger, sell, unitLine } from '../testing/goods.ts'
 import { csv, rowResults, uploadSheet } from '../testing/sheets.ts'
 import { startShop, type TestShop, type TestUser, testApp } from '../testing/shop.ts'
 
@@ -100,11 +100,11 @@ test('a sale from a sheet moves stock, khata, cash and profit as the same sale a
   const ali = await addParty(owner, 'Ali', { phone: '03001234567' })
   await sell(owner, {
     party_id: ali.id,
-    devices: [unitAt(units[0]!, 45_000)],
+    devices: [unitLine(units[0]!, 45_000)],
     paid: 20_000,
     payment: { method: 'online', bank: 'JazzCash' },
   })
-  await sell(owner, { devices: [unitAt(units[1]!, 39_000)], paid: 39_000, below_cost_ok: true })
+  await sell(owner, { devices: [unitLine(units[1]!, 39_000)], paid: 39_000, below_cost_ok: true })
 
   const state = async ({ id, owner }: TestShop) => {
     await checkBooks(id)
@@ -355,7 +355,7 @@ test.each([
   const phones = await Promise.all(Array.from({ length: 8 }, () => enterPhone(shop.owner)))
   const [refused, ...sales] = await Promise.all([
     uploadSheet(shop, 'import/stock', file),
-    ...phones.map((phone) => sell(shop.owner, { devices: [unitAt(phone, 45_000)], paid: 45_000 })),
+    ...phones.map((phone) => sell(shop.owner, { devices: [unitLine(phone, 45_000)], paid: 45_000 })),
   ])
   expect(refused.code).toBe(code)
   expect(sales).toHaveLength(8)

@@ -10,14 +10,14 @@ import { extractScannedImei } from '../../contract/typed/imeis.ts'
 import { phoneForApi } from '../../contract/typed/phones.ts'
 import type { BilingualText } from '../core/documents/paper.ts'
 import type { Refusal } from '../core/http/refusal.ts'
-import { bilingual, type Column, hasLostLetters, type Lists, normalizeCell } from './columns.ts'
+import { bilingual, type Column, type ColumnChoices, hasLostLetters, normalizeCell } from './columns.ts'
 
 /** A tab of the workbook. `name` is `null` if only one tab is read. */
 export interface Tab {
-  at: number
+  index: number
   name: string | null
   /** True for a CSV file in which letters may have turned into question marks. */
-  isPlain: boolean
+  canHaveLostLetters: boolean
 }
 
 /**
@@ -25,47 +25,53 @@ export interface Tab {
  * error.
  */
 export class Row {
-  readonly no: number
+  readonly rowNumber: number
   readonly tab: Tab
   readonly values: Record<string, string>
   private readonly columns: Column[]
-  private readonly lists: Lists
+  private readonly columnChoices: ColumnChoices
   private readonly errors: BilingualText[] = []
   private readonly notes: BilingualText[] = []
   /** How much the row's purchase bill adds to what the shop owes. */
   unpaid_paisa: Paisa = 0
   private readonly days = new Map<string, Day>()
   /** The columns in which this row's cell is merged with cells of other rows. */
-  readonly shared = new Set<string>()
+  readonly mergedColumns = new Set<string>()
   hasDayAbove = false
   private isSkipped = false
-  private read = { errors: 0, notes: 0 }
+  private countsAfterReading = { errors: 0, notes: 0 }
 
-  constructor(no: number, tab: Tab, values: Record<string, string>, columns: Column[], lists: Lists) {
-    this.no = no
+  constructor(
+    rowNumber: number,
+    tab: Tab,
+    values: Record<string, string>,
+    columns: Column[],
+    columnChoices: ColumnChoices,
+  ) {
+    this.rowNumber = rowNumber
     this.tab = tab
     this.values = values
     this.columns = columns
-    this.lists = lists
+    this.columnChoices = columnChoices
   }
 
   /** A number that is unique in the file: no tab has more than 2 ** 20 rows. */
   get position() {
-    return this.tab.at * 2 ** 20 + this.no
+    return this.tab.index * 2 ** 20 + this.rowNumber
   }
 
-  get where(): BilingualText {
+  get positionText(): BilingualText {
     const { name } = this.tab
     return name === null
-      ? bilingual(`row ${this.no}`, `قطار ${this.no}`)
-      : bilingual(`row ${this.no} of "${name}"`, `"${name}" کی قطار ${this.no}`)
+      ? bilingual(`row ${this.rowNumber}`, `قطار ${this.rowNumber}`)
+      : bilingual(`row ${this.rowNumber} of "${name}"`, `"${name}" کی قطار ${this.rowNumber}`)
   }
 
   get status(): BulkPreviewRow['status'] {
     return this.isSkipped ? 'skip' : this.errors.length ? 'error' : this.notes.length ? 'warn' : 'ok'
   }
 
-  get isSound() {
+  get isValid() {
     return !this.isSkipped && !this.errors.length
   }
 
@@ -77,20 +83,22 @@ export class Row {
    * The values as they were understood. Days are written with the name of the month, because some people read 03/04/2026 as a day
    * in March.
    */
-  valuesIn(lang: keyof BilingualText): Record<string, string> {
+  formatValues(lang: keyof BilingualText): Record<string, string> {
     const days = [...this.days].map(([key, day]) => [key, dayFormats[lang].format(middayOf(day))])
     return { ...this.values, ...Object.fromEntries(days) }
   }
 
-  /** Marks the end of reading. `beginAnew` removes errors that were added later, so that saving the row can be tried again. */
+  /**
+   * Marks the end of reading. `clearStepResults` removes errors that were added later, so that saving the row can be tried again.
+   */
   endReading() {
-    this.read = { errors: this.errors.length, notes: this.notes.length }
+    this.countsAfterReading = { errors: this.errors.length, notes: this.notes.length }
   }
 
-  beginAnew() {
+  clearStepResults() {
     this.unpaid_paisa = 0
-    this.errors.length = this.read.errors
-    this.notes.length = this.read.notes
+    this.errors.length = this.countsAfterReading.errors
+    this.notes.length = this.countsAfterReading.notes
   }
 
   skip(en: string, ur: string) {
@@ -109,21 +117,21 @@ export class Row {
   }
 
   /** Adds an error about the whole row, not about one cell. */
-  doubt(en: string, ur: string) {
+  failRow(en: string, ur: string) {
     this.errors.push(bilingual(en, ur))
   }
 
-  refuse({ body }: Refusal) {
+  failWith({ body }: Refusal) {
     this.errors.push(bilingual(body.message_en, body.message_ur))
   }
 
-  missing(key: string) {
+  failAsEmpty(key: string) {
     return this.fail(key, 'fill this in.', 'یہ لکھنا ضروری ہے۔')
   }
 
   text(key: string, maxLength = 2000): string | null {
     // Refuse merged cells: an amount in them may belong to each row, or be the total of all.
-    if (this.shared.has(key))
+    if (this.mergedColumns.has(key))
       return this.fail(
         key,
         'this cell is merged with those of other rows. Unmerge them, and write in each row what belongs to it.',
@@ -131,8 +139,10 @@ export class Row {
       )
     const text = this.values[key]
     if (!text)
-      return this.columns.some((column) => column.key === key && column.required) ? this.missing(key) : null
-    if (this.tab.isPlain ? hasLostLetters(text) : /^[?\s]{3,}$/.test(text))
+      return this.columns.some((column) => column.key === key && column.required)
+        ? this.failAsEmpty(key)
+        : null
+    if (this.tab.canHaveLostLetters ? hasLostLetters(text) : /^[?\s]{3,}$/.test(text))
       return this.fail(
         key,
         'saving it as CSV has turned letters into question marks. Save the sheet as Excel (.xlsx) or "CSV UTF-8".',
@@ -149,10 +159,11 @@ export class Row {
       : text
   }
 
-  money(key: string, min = 0, onMinus = noMinus): number | null {
+  money(key: string, min = 0, minusMessage = defaultMinusMessage): number | null {
     const typed = this.text(key)
     if (typed === null) return null
-    if (/^\p{Cf}*([-−]\s*[\d٠-٩۰-۹]|\(.*\)$)/u.test(typed)) return this.fail(key, onMinus.en, onMinus.ur)
+    if (/^\p{Cf}*([-−]\s*[\d٠-٩۰-۹]|\(.*\)$)/u.test(typed))
+      return this.fail(key, minusMessage.en, minusMessage.ur)
     const amount = parseAmount(typed)
     if (amount === undefined || amount > maxRupees)
       return this.fail(key, 'write an amount such as 25000 or 149.50.', 'رقم ایسے لکھیں: 25000 یا 149.50')
@@ -181,7 +192,7 @@ export class Row {
   day(key: string, today: Day): Day | null {
     const typed = this.text(key)
     // Don't guess an empty date: people often write a date once and mean it for the rows below, too.
-    if (!typed && this.hasDayAbove && !this.shared.has(key))
+    if (!typed && this.hasDayAbove && !this.mergedColumns.has(key))
       return this.fail(
         key,
         'empty, though a row above has a date. Write the day of this row.',
@@ -189,22 +200,22 @@ export class Row {
       )
     if (!typed) return null
     // A date cell that has lost its format contains the number of days since the end of 1899.
-    const read = /^\d{5}$/.test(typed) ? addDays('1899-12-30', Number(typed)) : parseDay(typed)
-    if (!read || read < earliestDay)
+    const day = /^\d{5}$/.test(typed) ? addDays('1899-12-30', Number(typed)) : parseDay(typed)
+    if (!day || day < earliestDay)
       return this.fail(
         key,
         'write a date such as 25-03-2025, the day first.',
         'تاریخ میں پہلے دن، پھر مہینہ، پھر سال لکھیں۔',
       )
-    if (read > today) return this.fail(key, 'this day has not come yet.', 'یہ تاریخ ابھی نہیں آئی۔')
-    this.days.set(key, read)
-    return read
+    if (day > today) return this.fail(key, 'this day has not come yet.', 'یہ تاریخ ابھی نہیں آئی۔')
+    this.days.set(key, day)
+    return day
   }
 
-  /** Returns the `value` of one of the column's options. With `orOwn`, any other text is accepted as it was typed. */
-  choice(key: string, { orOwn = false } = {}): string | null {
+  /** Returns the `value` of one of the column's options. With `allowOther`, any other text is accepted as it was typed. */
+  choice(key: string, { allowOther = false } = {}): string | null {
     const typed = this.text(key)
-    return typed ? this.choose(key, typed, orOwn) : null
+    return typed ? this.choose(key, typed, allowOther) : null
   }
 
   /** Reads a cell that can contain several options, such as "Customer, Supplier". */
@@ -212,15 +223,15 @@ export class Row {
     return (this.text(key)?.split(/[,،]/) ?? []).flatMap((typed) => this.choose(key, typed.trim()) ?? [])
   }
 
-  private choose(key: string, typed: string, orOwn = false): string | null {
-    const word = normalizeCell(typed)
-    const matches = (names: string[]) => names.map(normalizeCell).includes(word)
-    const list = this.lists[key] ?? []
-    // Compare with the names of all options first, and only then with their other names (`also`).
+  private choose(key: string, typed: string, allowOther = false): string | null {
+    const normalizedText = normalizeCell(typed)
+    const matches = (names: string[]) => names.map(normalizeCell).includes(normalizedText)
+    const list = this.columnChoices[key] ?? []
+    // Compare with the names of all options first, and only then with their other names (`aliases`).
     const chosen =
       list.find(({ value, name }) => matches([value, name.en, name.ur])) ??
-      list.find(({ also = [] }) => matches(also))
-    if (chosen || orOwn) return chosen?.value ?? typed
+      list.find(({ aliases = [] }) => matches(aliases))
+    if (chosen || allowOther) return chosen?.value ?? typed
     return this.fail(key, `"${typed}" is not on the Lists sheet.`, `"${typed}" فہرست (Lists شیٹ) میں نہیں۔`)
   }
 
@@ -256,7 +267,7 @@ export class Row {
     // Some IMEIs begin with 01, and a number cell drops the 0.
     const imei = /^1\d{13}$/.test(typed) && luhnValid(typed) ? `0${typed}` : typed
     // An IMEI that was saved as 3.56938E+14 comes back as 356938000000000. No real IMEI ends with so many zeros.
-    if (/^\d{8}0{7}$/.test(imei)) return this.cutShort(key, imei)
+    if (/^\d{8}0{7}$/.test(imei)) return this.failAsShortened(key, imei)
     if (!isImei(imei)) return this.fail(key, 'must be 15 digits.', 'پورے 15 ہندسے ہونے چاہییں۔')
     if (imei !== typed)
       this.note(`The IMEI had lost its first 0: ${imei}.`, `IMEI کا پہلا صفر واپس لگایا گیا: ${imei}`)
@@ -271,13 +282,13 @@ export class Row {
 
   /** Returns a long number without the dashes and brackets that people type into it. */
   digits(key: string): string | null {
-    const typed = this.figures(key)
+    const typed = this.compactText(key)
     if (!typed) return null
     if (!/^\d([.,]\d+)?e\+\d+$/i.test(typed)) return typed.replace(/[-()/]/g, '') || typed
-    return this.cutShort(key, typed)
+    return this.failAsShortened(key, typed)
   }
 
-  private cutShort(key: string, typed: string) {
+  private failAsShortened(key: string, typed: string) {
     return this.fail(
       key,
       `Excel has cut this number short (${typed}). Make the column Text and type it again.`,
@@ -286,13 +297,13 @@ export class Row {
   }
 
   /** Returns the text without spaces and direction marks, and with Latin digits instead of Urdu ones. */
-  private figures(key: string) {
+  private compactText(key: string) {
     const text = this.text(key)
     return text === null ? undefined : foldDigits(text.replace(/[\s\p{Cf}]/gu, ''))
   }
 }
 
-const noMinus = bilingual('write it without a minus.', 'بغیر مائنس کے لکھیں۔')
+const defaultMinusMessage = bilingual('write it without a minus.', 'بغیر مائنس کے لکھیں۔')
 
 const dayFormat = { day: 'numeric', month: 'long', year: 'numeric', timeZone: 'UTC' } as const
 const dayFormats = {

@@ -4,7 +4,7 @@ import type { Database, Transaction } from '../core/database/database.ts'
 import type { BilingualText, Text } from '../core/documents/paper.ts'
 import type { Asker } from '../core/http/requests.ts'
 import type { Step } from './chunks.ts'
-import type { Cell, Column, Lists } from './columns.ts'
+import type { Cell, Column, ColumnChoices } from './columns.ts'
 import type { Row } from './row.ts'
 
 /** One kind of sheet, such as sales. Its template, its import and its export are all made from this definition. */
@@ -16,11 +16,11 @@ export interface Sheet {
    */
   samples: (Text | number | null)[][]
   /** The options of the drop-down lists, by the key of their column. */
-  listChoices(tx: Transaction, shop: string): Promise<Lists>
+  listChoices(tx: Transaction, shop: string): Promise<ColumnChoices>
   /** Checks the rows, and returns the steps that will save the valid ones. Uses the same functions as the screens. */
-  plan(work: ImportContext, rows: Row[]): Promise<Step[]>
+  planSteps(context: ImportContext, rows: Row[]): Promise<Step[]>
   /** The shop's own records, by the keys of the columns. An option is returned as its `value`, several options as an array. */
-  listExported(tx: Transaction, shop: string): Promise<Record<string, Cell | string[]>[]>
+  listExportRecords(tx: Transaction, shop: string): Promise<Record<string, Cell | string[]>[]>
 }
 
 export interface ImportContext {
@@ -28,7 +28,7 @@ export interface ImportContext {
   asker: Asker
   options: BulkOptions
   /** The id of an import of the same file that was cut off and is now continued. */
-  continues: string | null
+  continuedImportId: string | null
   /** Formats an amount as the shop does, for example Rs. 45,000. */
-  money(paisa: Paisa): string
+  formatMoney(paisa: Paisa): string
 }

@@ -22,18 +22,18 @@ export const undoImport = defineRoutes((on) => {
   )
 })
 
-interface UndoneRecord {
+interface UndoContext {
   tx: Transaction
   asker: Asker
   id: string
   reason: string
 }
 
-const undoByKind: Record<CreatedRecord['kind'], (taken: UndoneRecord) => Promise<unknown>> = {
-  party: removePerson,
+const undoByKind: Record<CreatedRecord['kind'], (context: UndoContext) => Promise<unknown>> = {
+  party: deleteImportedParty,
   // Keep this party, because it existed before the import.
   known_party: async () => {},
-  opening_balance: removeBalance,
+  opening_balance: voidImportedBalance,
   item: ({ tx, asker, ...item }) => deleteOpeningItem(tx, asker, item),
   device: ({ tx, asker, ...device }) => deleteOpeningUnit(tx, asker, device),
   purchase: ({ tx, asker, ...bill }) => voidPurchase(tx, asker, bill),
@@ -42,31 +42,31 @@ const undoByKind: Record<CreatedRecord['kind'], (taken: UndoneRecord) => Promise
 }
 
 /** Refuses to remove an opening balance if the party has paid or received money since. */
-async function removeBalance({ tx, asker, ...balance }: UndoneRecord) {
-  const paid = await tx.find<{ name: string }>(sql`
+async function voidImportedBalance({ tx, asker, ...balance }: UndoContext) {
+  const partyWithPayment = await tx.find<{ name: string }>(sql`
     select name from opening_balance opening join party on party.shop_id = opening.shop_id and party.id = party_id
     where opening.shop_id = ${asker.shop} and opening.id = ${balance.id} and opening.voided_at is null and exists (
       select from payment where payment.shop_id = party.shop_id and payment.party_id = party.id
         and payment.voided_at is null and payment.created_at > opening.created_at)`)
-  if (paid) throw new Refusal('party_dealt_with', paid)
+  if (partyWithPayment) throw new Refusal('party_dealt_with', partyWithPayment)
   await voidOpeningBalance(tx, asker, balance)
 }
 
 /** Deletes a party that the import has created. Refuses if the shop has dealt with the party, even if no money has moved yet. */
-async function removePerson({ tx, asker, id }: UndoneRecord) {
-  const isUsedIn = (table: string, column = 'party_id') =>
+async function deleteImportedParty({ tx, asker, id }: UndoContext) {
+  const isUsedInSql = (table: string, column = 'party_id') =>
     sql`exists (select from ${rawSql(table)} his where his.shop_id = party.shop_id and his.${rawSql(column)} = party.id)`
-  const dealtWith = await tx.find<{ name: string }>(sql`
+  const usedParty = await tx.find<{ name: string }>(sql`
     select name from party where shop_id = ${asker.shop} and id = ${id} and (
       exists (select from journal_entry entry where entry.shop_id = party.shop_id and party_id = party.id and not reversed)
-      or ${isUsedIn('loan')} or ${isUsedIn('device', 'reserved_party_id')} or ${isUsedIn('item_reservation')}
-      or ${isUsedIn('repair_job')} or ${isUsedIn('lab_trip', 'lab_party_id')})`)
-  if (dealtWith) throw new Refusal('party_dealt_with', dealtWith)
+      or ${isUsedInSql('loan')} or ${isUsedInSql('device', 'reserved_party_id')} or ${isUsedInSql('item_reservation')}
+      or ${isUsedInSql('repair_job')} or ${isUsedInSql('lab_trip', 'lab_party_id')})`)
+  if (usedParty) throw new Refusal('party_dealt_with', usedParty)
   await deleteParty(tx, asker, { id })
 }
 
 /** True if somebody has already deleted the record himself. */
-const isGone = (error: unknown) =>
+const isAlreadyDeleted = (error: unknown) =>
   error instanceof Refusal && ['already_voided', 'not_found'].includes(error.body.code)
 
 interface SavedRecord extends CreatedRecord {
@@ -80,52 +80,55 @@ async function undoRecords(
 ): Promise<BulkUndoResult> {
   if (findProgress(asker.shop)) throw new Refusal('in_progress')
   // Send no messages about the bills that are undone.
-  asker.tellsNobody = true
+  asker.skipsMessages = true
   const { file_name, records } = await database.transaction(async (tx) => {
     // An import that was cut off can't be continued any more, because its rows are being removed.
-    const found = await tx.read<{ file_name: string }>(sql`
+    const importRow = await tx.read<{ file_name: string }>(sql`
       update bulk_import set is_whole = true, run = null where shop_id = ${asker.shop} and id = ${id} returning file_name`)
-    await logActivity(tx, asker, { action: 'delete', entity: 'bulk_import', ref: found.file_name })
+    await logActivity(tx, asker, { action: 'delete', entity: 'bulk_import', ref: importRow.file_name })
     // Remove the last record first, for example a sale before its customer.
     const records = await tx.list<SavedRecord>(sql`
       select position::text, kind, record_id as id from bulk_import_record
       where shop_id = ${asker.shop} and import_id = ${id} order by bulk_import_record.position desc`)
-    return { ...found, records }
+    return { ...importRow, records }
   })
 
-  const groups = new Map<Row, SavedRecord[]>()
-  for (const [at, record] of records.entries()) {
+  const recordsByRow = new Map<Row, SavedRecord[]>()
+  for (const [index, record] of records.entries()) {
     // A person and his opening balance are removed together, or both stay.
-    const isHis = record.kind.endsWith('party') && records[at - 1]?.kind === 'opening_balance'
-    if (isHis) [...groups.values()].at(-1)!.push(record)
-    else groups.set(new Row(at, { at: 0, name: null, isPlain: false }, {}, [], {}), [record])
+    const hasOpeningBalance = record.kind.endsWith('party') && records[index - 1]?.kind === 'opening_balance'
+    if (hasOpeningBalance) [...recordsByRow.values()].at(-1)!.push(record)
+    else
+      recordsByRow.set(new Row(index, { index: 0, name: null, canHaveLostLetters: false }, {}, [], {}), [
+        record,
+      ])
   }
-  const steps = [...groups].map(([row, group]) =>
+  const steps = [...recordsByRow].map(([row, rowRecords]) =>
     singleRowStep(row, async ({ tx, asker }) => {
-      for (const { kind, id } of group)
+      for (const { kind, id } of rowRecords)
         await undoByKind[kind]({ tx, asker, id, reason: `Import ${file_name}` }).catch((error) => {
-          if (!isGone(error)) throw error
+          if (!isAlreadyDeleted(error)) throw error
         })
     }),
   )
 
   const answer: BulkUndoResult = { taken_back: 0, kept: [] }
   const finishChunk = async ({ tx }: Chunk, rows: Row[], isLast: boolean) => {
-    const removed = rows.filter((row) => row.isSound).flatMap((row) => groups.get(row)!)
+    const undoneRecords = rows.filter((row) => row.isValid).flatMap((row) => recordsByRow.get(row)!)
     await tx.run(sql`
       delete from bulk_import_record
-      where shop_id = ${asker.shop} and import_id = ${id} and position = any(${removed.map(({ position }) => position)}::bigint[])`)
+      where shop_id = ${asker.shop} and import_id = ${id} and position = any(${undoneRecords.map(({ position }) => position)}::bigint[])`)
     if (!isLast) return
-    const [sound, stay] = [true, false].map((isSound) =>
-      [...groups.keys()].filter((row) => row.isSound === isSound),
+    const [undoneRows, remainingRows] = [true, false].map((isValid) =>
+      [...recordsByRow.keys()].filter((row) => row.isValid === isValid),
     )
-    answer.taken_back = sound!.length
-    answer.kept = stay!.flatMap(({ messages }) => messages.map((message) => message[lang]))
+    answer.taken_back = undoneRows!.length
+    answer.kept = remainingRows!.flatMap(({ messages }) => messages.map((message) => message[lang]))
     if (answer.taken_back)
       await tx.run(
         sql`update bulk_import set taken_back_at = ${asker.at} where shop_id = ${asker.shop} and id = ${id}`,
       )
-    await asker.keepAnswer?.(tx, answer)
+    await asker.saveAnswer?.(tx, answer)
   }
   const options = { create_catalogue: false, allow_below_cost: false, skip_errors: true }
   await processInChunks(database, { asker, options, steps, finishChunk })

@@ -3,28 +3,28 @@ import { formatNumber } from '../core/documents/format.ts'
 import { cleanTexts } from '../core/http/content.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import { mapInTimeSlices } from '../core/time-slices.ts'
-import { type Column, hasLostLetters, type Lists, maxRows, normalizeCell, textIn } from './columns.ts'
+import { type Column, type ColumnChoices, hasLostLetters, maxRows, normalizeCell, textIn } from './columns.ts'
 import { Row, type Tab } from './row.ts'
 import type { Sheet } from './sheet.ts'
 
 /** A row that isn't empty, and its number in the sheet. */
 interface Line {
-  no: number
+  rowNumber: number
   cells: string[]
   /** The columns in which this row's cell is merged with cells of other rows. */
-  shared: number[]
+  mergedIndexes: number[]
 }
 
-/** A tab of the workbook. A CSV file is one page without a name. */
-interface Page {
+/** A tab of the workbook. A CSV file is one tab without a name. */
+interface UploadedTab {
   name: string
   /** True for a CSV file in which letters may have turned into question marks. */
-  isPlain: boolean
+  canHaveLostLetters: boolean
   lines: Line[]
 }
 
 /** The rows of a tab below its headings. */
-export interface Table extends Page {
+export interface Table extends UploadedTab {
   headings: Line
 }
 
@@ -33,7 +33,7 @@ const maxHeadingRow = 10
 
 /** Returns every tab of the file that has the required columns: a register often has a tab for each month or each shelf. */
 export async function readTables(sheet: Sheet, bytes: Buffer): Promise<Table[]> {
-  const read = await runInChildProcess<Page[] | 'bulk_too_large' | 'bulk_unreadable'>(
+  const result = await runInChildProcess<UploadedTab[] | 'bulk_too_large' | 'bulk_unreadable'>(
     new URL('./files/read.mjs', import.meta.url),
     // Read at most twice the allowed number of rows. That is enough to notice that there are too many.
     { bytes, maxLines: 2 * maxRows },
@@ -41,30 +41,30 @@ export async function readTables(sheet: Sheet, bytes: Buffer): Promise<Table[]> 
   ).catch((error) => {
     throw error instanceof ChildLimitExceeded ? new Refusal('bulk_too_large') : error
   })
-  if (typeof read === 'string') throw new Refusal(read)
+  if (typeof result === 'string') throw new Refusal(result)
 
-  const pages = cleanTexts(read) as Page[]
+  const tabs = cleanTexts(result) as UploadedTab[]
   const tables: Table[] = []
-  let fewest = sheet.columns.filter(({ required }) => required)
-  for (const { name, lines, isPlain } of pages)
-    for (const [at, headings] of lines.slice(0, maxHeadingRow).entries()) {
+  let fewestMissing = sheet.columns.filter(({ required }) => required)
+  for (const { name, lines, canHaveLostLetters } of tabs)
+    for (const [index, headings] of lines.slice(0, maxHeadingRow).entries()) {
       const missing = sheet.columns.filter(
         (column) => column.required && !headings.cells.some(isHeadingFor(column)),
       )
-      if (missing.length < fewest.length) fewest = missing
+      if (missing.length < fewestMissing.length) fewestMissing = missing
       if (missing.length) continue
-      tables.push({ name, isPlain, headings, lines: lines.slice(at + 1) })
+      tables.push({ name, canHaveLostLetters, headings, lines: lines.slice(index + 1) })
       break
     }
-  const tops = tables.length
+  const possibleHeadings = tables.length
     ? tables.map(({ headings }) => headings)
-    : pages.flatMap(({ lines }) => lines.slice(0, maxHeadingRow))
-  if (pages[0]?.isPlain && tops.some(({ cells }) => cells.some(hasLostLetters)))
+    : tabs.flatMap(({ lines }) => lines.slice(0, maxHeadingRow))
+  if (tabs[0]?.canHaveLostLetters && possibleHeadings.some(({ cells }) => cells.some(hasLostLetters)))
     throw new Refusal('bulk_letters_lost')
   if (tables.length) return tables
   throw new Refusal('bulk_columns_missing', {
-    columns: fewest.map(({ label }) => label.en).join(', '),
-    columns_ur: fewest.map(({ label }) => label.ur).join('، '),
+    columns: fewestMissing.map(({ label }) => label.en).join(', '),
+    columns_ur: fewestMissing.map(({ label }) => label.ur).join('، '),
   })
 }
 
@@ -74,43 +74,48 @@ const isHeadingFor =
     [key, label.en, label.ur].map(normalizeCell).includes(normalizeCell(heading))
 
 /** Parses the rows of all tabs, down to the last filled one. Samples and empty rows are marked as skipped. */
-export async function parseRows(sheet: Sheet, tables: Table[], lists: Lists): Promise<Row[]> {
+export async function parseRows(sheet: Sheet, tables: Table[], columnChoices: ColumnChoices): Promise<Row[]> {
   const rows: Row[] = []
-  for (const [at, table] of tables.entries())
+  for (const [index, table] of tables.entries())
     rows.push(
-      ...(await readRows(sheet, table, lists, {
-        at,
+      ...(await parseTable(sheet, table, columnChoices, {
+        index,
         name: tables.length > 1 ? table.name : null,
-        isPlain: table.isPlain,
+        canHaveLostLetters: table.canHaveLostLetters,
       })),
     )
-  if (rows.filter((row) => row.isSound).length > maxRows)
+  if (rows.filter((row) => row.isValid).length > maxRows)
     throw new Refusal('bulk_too_many_rows', { most: formatNumber(maxRows) })
-  checkForCopies(rows)
+  reportCopiedRows(rows)
   return rows
 }
 
-async function readRows(sheet: Sheet, { headings, lines }: Table, lists: Lists, tab: Tab): Promise<Row[]> {
+async function parseTable(
+  sheet: Sheet,
+  { headings, lines }: Table,
+  columnChoices: ColumnChoices,
+  tab: Tab,
+): Promise<Row[]> {
   const columnIndexes = sheet.columns.map((column) => headings.cells.findIndex(isHeadingFor(column)))
   let hasDay = false
-  const rows = await mapInTimeSlices(lines, ({ no, cells, shared }) => {
-    const filled = sheet.columns
-      .map(({ key }, at) => [key, cells[columnIndexes[at]!]])
+  const rows = await mapInTimeSlices(lines, ({ rowNumber, cells, mergedIndexes }) => {
+    const filledCells = sheet.columns
+      .map(({ key }, index) => [key, cells[columnIndexes[index]!]])
       .filter(([, text]) => text)
-    const row = new Row(no, tab, Object.fromEntries(filled), sheet.columns, lists)
+    const row = new Row(rowNumber, tab, Object.fromEntries(filledCells), sheet.columns, columnChoices)
     if (isSample(sheet, row)) row.skip('A sample row.', 'نمونے کی قطار۔')
-    for (const [at, { key, kind }] of sheet.columns.entries()) {
-      if (shared.includes(columnIndexes[at]!)) row.shared.add(key)
-      if (kind !== 'day' || !row.isSound) continue
+    for (const [index, { key, kind }] of sheet.columns.entries()) {
+      if (mergedIndexes.includes(columnIndexes[index]!)) row.mergedColumns.add(key)
+      if (kind !== 'day' || !row.isValid) continue
       row.hasDayAbove = hasDay
       hasDay ||= key in row.values
     }
     // Report columns that aren't read: a column of balances with an unknown heading must not be lost silently.
-    const unread = cells.flatMap((text, at) =>
-      text && !columnIndexes.includes(at) ? headings.cells[at] || text : [],
+    const unreadColumns = cells.flatMap((text, index) =>
+      text && !columnIndexes.includes(index) ? headings.cells[index] || text : [],
     )
-    if (unread.length) {
-      const names = unread
+    if (unreadColumns.length) {
+      const names = unreadColumns
         .slice(0, 5)
         .map((name) => name.slice(0, 40))
         .join(', ')
@@ -123,29 +128,29 @@ async function readRows(sheet: Sheet, { headings, lines }: Table, lists: Lists, 
   })
 
   // Limit the empty rows: a stray cell far down in the sheet would create a million of them.
-  const last = Math.min(lines.at(-1)?.no ?? 0, 2 * maxRows)
-  const taken = new Set(lines.map(({ no }) => no))
-  for (let no = headings.no + 1; no < last; no++) {
-    if (taken.has(no)) continue
-    const empty = new Row(no, tab, {}, sheet.columns, lists)
-    empty.skip('An empty row.', 'خالی قطار۔')
-    rows.push(empty)
+  const lastRowNumber = Math.min(lines.at(-1)?.rowNumber ?? 0, 2 * maxRows)
+  const filledRowNumbers = new Set(lines.map(({ rowNumber }) => rowNumber))
+  for (let rowNumber = headings.rowNumber + 1; rowNumber < lastRowNumber; rowNumber++) {
+    if (filledRowNumbers.has(rowNumber)) continue
+    const emptyRow = new Row(rowNumber, tab, {}, sheet.columns, columnChoices)
+    emptyRow.skip('An empty row.', 'خالی قطار۔')
+    rows.push(emptyRow)
   }
-  return rows.sort((a, b) => a.no - b.no)
+  return rows.sort((a, b) => a.rowNumber - b.rowNumber)
 }
 
 /** Reports equal rows in different tabs: only the user knows whether a tab was copied, or the same rent was paid twice. */
-function checkForCopies(rows: Row[]) {
-  const first = new Map<string, Row>()
+function reportCopiedRows(rows: Row[]) {
+  const firstRows = new Map<string, Row>()
   for (const row of rows) {
-    if (!row.isSound) continue
-    const said = JSON.stringify(row.values)
-    const original = first.get(said)
-    if (!original) first.set(said, row)
+    if (!row.isValid) continue
+    const valuesKey = JSON.stringify(row.values)
+    const original = firstRows.get(valuesKey)
+    if (!original) firstRows.set(valuesKey, row)
     else if (original.tab !== row.tab)
-      row.doubt(
-        `The same as ${original.where.en}. If it is a copy, leave it out. If not, add a word that tells the two apart.`,
-        `یہ بالکل ${original.where.ur} جیسی ہے۔ نقل ہو تو چھوڑ دیں۔ نہ ہو تو کوئی لفظ بڑھائیں جس سے دونوں الگ نظر آئیں۔`,
+      row.failRow(
+        `The same as ${original.positionText.en}. If it is a copy, leave it out. If not, add a word that tells the two apart.`,
+        `یہ بالکل ${original.positionText.ur} جیسی ہے۔ نقل ہو تو چھوڑ دیں۔ نہ ہو تو کوئی لفظ بڑھائیں جس سے دونوں الگ نظر آئیں۔`,
       )
   }
 }
@@ -157,18 +162,21 @@ function checkForCopies(rows: Row[]) {
 function isSample({ samples, columns }: Sheet, { values }: Row) {
   return samples.some((cells) =>
     (['en', 'ur'] as const).some((lang) =>
-      columns.every(({ key, kind }, at) => {
-        const cell = cells[at] ?? ''
-        const written = typeof cell === 'number' ? String(cell) : textIn(cell, lang)
-        return kind === 'day' || matchesSample(written, values[key] ?? '')
+      columns.every(({ key, kind }, index) => {
+        const cell = cells[index] ?? ''
+        const sampleText = typeof cell === 'number' ? String(cell) : textIn(cell, lang)
+        return kind === 'day' || matchesSample(sampleText, values[key] ?? '')
       }),
     ),
   )
 }
 
-function matchesSample(written: string, found: string) {
-  const bare = (text: string) => normalizeCell(text).replace(/^0/, '')
-  if (!hasLostLetters(found)) return bare(found) === bare(written)
-  const letters = [...written]
-  return found.length === letters.length && letters.every((letter, at) => ['?', letter].includes(found[at]!))
+function matchesSample(sampleText: string, typedText: string) {
+  const normalize = (text: string) => normalizeCell(text).replace(/^0/, '')
+  if (!hasLostLetters(typedText)) return normalize(typedText) === normalize(sampleText)
+  const letters = [...sampleText]
+  return (
+    typedText.length === letters.length &&
+    letters.every((letter, index) => ['?', letter].includes(typedText[index]!))
+  )
 }

@@ -36,20 +36,20 @@ async function saveLists(tx: Transaction, lists: Lists) {
   // Merge the brands of all lists: a brand can be in several lists, but have its Urdu name in only one of them.
   const brands = new Map<string, Name>()
   for (const { brand } of models) {
-    const { name, name_ur } = brands.get(keyOf(brand.name)) ?? brand
-    brands.set(keyOf(brand.name), { name, name_ur: name_ur ?? brand.name_ur })
+    const { name, name_ur } = brands.get(nameKey(brand.name)) ?? brand
+    brands.set(nameKey(brand.name), { name, name_ur: name_ur ?? brand.name_ur })
   }
   await saveList(tx, 'brand', [...brands.values()])
   await mergeShopBrands(tx)
-  const saved = await tx.list<{ id: string; key: string }>(
+  const savedBrands = await tx.list<{ id: string; key: string }>(
     sql`select id, key from brand where shop_id is null`,
   )
-  const brandIds = new Map(saved.map(({ id, key }) => [key, id]))
+  const brandIds = new Map(savedBrands.map(({ id, key }) => [key, id]))
   await saveList(
     tx,
     'model',
     models.map(({ brand, category, name }) => ({
-      brand_id: brandIds.get(keyOf(brand.name)),
+      brand_id: brandIds.get(nameKey(brand.name)),
       category,
       name,
     })),
@@ -57,12 +57,12 @@ async function saveLists(tx: Transaction, lists: Lists) {
   await saveList(
     tx,
     'storage',
-    linesOf(lists.storages).map((name) => ({
+    splitLines(lists.storages).map((name) => ({
       name,
       gigabytes: Number(name.slice(0, -2)) * (name.endsWith('TB') ? 1024 : 1),
     })),
   )
-  await saveList(tx, 'colour', linesOf(lists.colours).map(parseName))
+  await saveList(tx, 'colour', splitLines(lists.colours).map(parseName))
 }
 
 interface Name {
@@ -79,7 +79,7 @@ interface ListedModel {
 function parseModels(text: string, category: DeviceCategory): ListedModel[] {
   const models: ListedModel[] = []
   let brand: Name | undefined
-  for (const line of linesOf(text)) {
+  for (const line of splitLines(text)) {
     if (!line.startsWith(' ')) brand = parseName(line)
     else
       for (const name of line.split(','))
@@ -88,7 +88,7 @@ function parseModels(text: string, category: DeviceCategory): ListedModel[] {
   return models
 }
 
-const linesOf = (text: string) =>
+const splitLines = (text: string) =>
   text
     .split(/\r?\n/)
     .map((line) => line.trimEnd())
@@ -101,7 +101,7 @@ function parseName(line: string): Name {
 }
 
 /** Calculates the same key as the generated column `key` of the tables. */
-const keyOf = (name: string) => name.replace(/\s/g, '').toLowerCase()
+const nameKey = (name: string) => name.replace(/\s/g, '').toLowerCase()
 
 /**
  * Replaces the built-in rows of a table with a new list. Rows that are no longer in the list get no position, and are no longer
@@ -110,28 +110,28 @@ const keyOf = (name: string) => name.replace(/\s/g, '').toLowerCase()
 async function saveList(
   tx: Transaction,
   table: 'brand' | 'model' | 'storage' | 'colour',
-  listed: { name: string; brand_id?: string | undefined }[],
+  newRows: { name: string; brand_id?: string | undefined }[],
 ) {
-  const rows = new Map<string, object>()
-  for (const row of listed) {
-    const key = `${row.brand_id} ${keyOf(row.name)}`
-    if (!rows.has(key)) rows.set(key, { ...row, position: rows.size })
+  const rowByKey = new Map<string, object>()
+  for (const row of newRows) {
+    const key = `${row.brand_id} ${nameKey(row.name)}`
+    if (!rowByKey.has(key)) rowByKey.set(key, { ...row, position: rowByKey.size })
   }
-  const columns = [...Object.keys(listed[0]!), 'position']
+  const columns = [...Object.keys(newRows[0]!), 'position']
   await tx.run(sql`update ${rawSql(table)} set position = null where shop_id is null`)
   await tx.run(sql`
     insert into ${rawSql(table)} (${rawSql(columns.join(', '))})
     select ${rawSql(columns.join(', '))}
-    from jsonb_populate_recordset(null::${rawSql(table)}, ${JSON.stringify([...rows.values()])}::jsonb)
+    from jsonb_populate_recordset(null::${rawSql(table)}, ${JSON.stringify([...rowByKey.values()])}::jsonb)
     on conflict (shop_id, ${rawSql(table === 'model' ? 'brand_id, key' : 'key')}) do update
     set ${rawSql(columns.map((column) => `${column} = excluded.${column}`).join(', '))}`)
 }
 
 /** Moves models from a brand that a shop had added to the built-in brand with the same name, and deletes the shop's brand. */
 async function mergeShopBrands(tx: Transaction) {
-  const twins = sql`brand own join brand listed on listed.shop_id is null and listed.key = own.key where own.shop_id is not null`
+  const brandsWithSameName = sql`brand own join brand listed on listed.shop_id is null and listed.key = own.key where own.shop_id is not null`
   await tx.run(sql`
     update model set brand_id = twin.listed_id
-    from (select own.id, listed.id as listed_id from ${twins}) twin where model.brand_id = twin.id`)
-  await deleteIfUnused(tx, sql`delete from brand where id in (select own.id from ${twins})`)
+    from (select own.id, listed.id as listed_id from ${brandsWithSameName}) twin where model.brand_id = twin.id`)
+  await deleteIfUnused(tx, sql`delete from brand where id in (select own.id from ${brandsWithSameName})`)
 }

@@ -59,7 +59,7 @@ type Table = 'brand' | 'model' | 'storage' | 'colour'
  * SQL for the rows of a table that a shop can choose from: its own and the built-in ones. If both have the same name, only the
  * shop's own row is offered, because its units refer to that row.
  */
-const offered = (table: Table, shop: string) => sql`(
+const offeredRowsSql = (table: Table, shop: string) => sql`(
   select *, false as is_global from ${rawSql(table)} where shop_id = ${shop}
   union all
   select *, true as is_global from ${rawSql(table)} listed
@@ -75,12 +75,12 @@ export const listBrands = (tx: Transaction, shop: string, category?: DeviceCateg
   tx.list<CatalogueBrand>(sql`
     with counted as (
       select brand_id, count(*)::int as model_count, min(position) as place
-      from ${offered('model', shop)} model
+      from ${offeredRowsSql('model', shop)} model
       where ${category ?? null}::text is null or category is null or category = ${category}
       group by brand_id
     )
     select id, name, name_ur, is_global, coalesce(model_count, 0) as model_count
-    from ${offered('brand', shop)} brand left join counted on brand_id = brand.id
+    from ${offeredRowsSql('brand', shop)} brand left join counted on brand_id = brand.id
     where model_count > 0 or not exists (select 1 from model where brand_id = brand.id)
     order by place, lower(name)`)
 
@@ -95,7 +95,7 @@ const listModels = (
   searchWithSpellingCorrection(tx, shop, q, (q) =>
     tx.list<CatalogueModel>(sql`
     select model.id, model.name, brand_id, model.is_global
-    from ${offered('model', shop)} model join brand on brand.id = brand_id
+    from ${offeredRowsSql('model', shop)} model join brand on brand.id = brand_id
     where true
       ${brand_id ? sql`and brand_id = ${brand_id}` : emptySql}
       ${category ? sql`and (category is null or category = ${category})` : emptySql}
@@ -105,19 +105,19 @@ const listModels = (
 
 export const listStorages = (tx: Transaction, shop: string) =>
   tx.list<CatalogueRow>(sql`
-    select id, name, is_global from ${offered('storage', shop)} storage order by gigabytes, lower(name)`)
+    select id, name, is_global from ${offeredRowsSql('storage', shop)} storage order by gigabytes, lower(name)`)
 
 export const listColours = (tx: Transaction, shop: string) =>
   tx.list<CatalogueColour>(sql`
-    select id, name, name_ur, is_global from ${offered('colour', shop)} colour order by position, lower(name)`)
+    select id, name, name_ur, is_global from ${offeredRowsSql('colour', shop)} colour order by position, lower(name)`)
 
 const findRow = (tx: Transaction, shop: string, table: Table, filter: Sql) =>
   tx.find<CatalogueRow>(sql`
     select id, name, is_global ${table === 'model' ? sql`, brand_id` : emptySql}
-    from ${offered(table, shop)} offered where ${filter}`)
+    from ${offeredRowsSql(table, shop)} offered where ${filter}`)
 
 /** SQL that compares names without regard to case and spaces. */
-const isCalled = (table: Table, { name, brand_id }: { name: string; brand_id?: string }) =>
+const hasNameSql = (table: Table, { name, brand_id }: { name: string; brand_id?: string }) =>
   sql`key = lower(regexp_replace(${name}, '\\s', '', 'g')) ${table === 'model' ? sql`and brand_id = ${brand_id}` : emptySql}`
 
 export const findName = (
@@ -125,7 +125,7 @@ export const findName = (
   shop: string,
   table: Table,
   row: { name: string; brand_id?: string },
-) => findRow(tx, shop, table, isCalled(table, row))
+) => findRow(tx, shop, table, hasNameSql(table, row))
 
 /** Adds a name for this shop, or returns the existing row with that name. */
 export async function findOrCreateName(
@@ -134,18 +134,18 @@ export async function findOrCreateName(
   table: Table,
   row: { name: string; brand_id?: string },
 ): Promise<CatalogueRow> {
-  const known = await findName(tx, asker.shop, table, row)
-  if (known) return known
+  const existingRow = await findName(tx, asker.shop, table, row)
+  if (existingRow) return existingRow
   // The column names are safe as SQL, because they come from the request's schema, not from the user.
   await tx.run(sql`
     insert into ${rawSql(table)} (shop_id, ${rawSql(Object.keys(row).join(', '))})
     values (${asker.shop}, ${joinSql(Object.values(row))})`)
   await logActivity(tx, asker, { action: 'create', entity: table, ref: row.name })
-  return (await findRow(tx, asker.shop, table, isCalled(table, row)))!
+  return (await findRow(tx, asker.shop, table, hasNameSql(table, row)))!
 }
 
 /** Reads a row that the shop added itself. Built-in rows are refused, because every shop uses them. */
-async function readOwn(tx: Transaction, shop: string, table: Table, id: string) {
+async function readOwnRow(tx: Transaction, shop: string, table: Table, id: string) {
   const row = await findRow(tx, shop, table, sql`id = ${id}`)
   if (!row) throw new Refusal('not_found')
   if (row.is_global) throw new Refusal('built_in_name')
@@ -159,8 +159,8 @@ async function renameRow(
   id: string,
   changes: { name: string; gigabytes?: number | undefined },
 ) {
-  const row = await readOwn(tx, asker.shop, table, id)
-  const sameName = await findRow(tx, asker.shop, table, isCalled(table, { ...row, ...changes }))
+  const row = await readOwnRow(tx, asker.shop, table, id)
+  const sameName = await findRow(tx, asker.shop, table, hasNameSql(table, { ...row, ...changes }))
   if (sameName && sameName.id !== id) throw new Refusal('name_taken', { name: sameName.name })
   await tx.run(
     sql`update ${rawSql(table)} set ${setClause(changes)} where shop_id = ${asker.shop} and id = ${id}`,
@@ -173,16 +173,16 @@ async function renameRow(
     renamed:
       table === 'colour' || row.name === changes.name ? undefined : { from: row.name, to: changes.name },
   })
-  return readOwn(tx, asker.shop, table, id)
+  return readOwnRow(tx, asker.shop, table, id)
 }
 
 async function deleteRow(tx: Transaction, asker: Asker, table: Table, id: string) {
-  const { name } = await readOwn(tx, asker.shop, table, id)
-  const removed = await deleteIfUnused(
+  const { name } = await readOwnRow(tx, asker.shop, table, id)
+  const isDeleted = await deleteIfUnused(
     tx,
     sql`delete from ${rawSql(table)} where shop_id = ${asker.shop} and id = ${id}`,
   )
-  if (!removed) throw new Refusal('name_in_use', { name })
+  if (!isDeleted) throw new Refusal('name_in_use', { name })
   await logActivity(tx, asker, { action: 'delete', entity: table, ref: name })
 }
 
@@ -193,7 +193,7 @@ export const changeModelCategory = (tx: Transaction, shop: string, ids: string[]
   )
 
 /** The catalogue rows that make up a unit's name. */
-interface Names {
+interface CatalogueIds {
   brand_id: string
   model_id: string
   storage_id: string | null
@@ -204,17 +204,21 @@ interface Names {
  * Finds a unit's brand, model, storage and colour in the asker's shop, and adds those that the shop doesn't have yet. Returns
  * their ids.
  */
-export async function findOrCreateCatalogueIds(tx: Transaction, asker: Asker, names: Names): Promise<Names> {
+export async function findOrCreateCatalogueIds(
+  tx: Transaction,
+  asker: Asker,
+  ids: CatalogueIds,
+): Promise<CatalogueIds> {
   const findOrAdd = async (table: Table, id: string, columns: Sql, brand?: { brand_id: string }) => {
-    const own = await tx.find<{ name: string }>(sql`
+    const shopRow = await tx.find<{ name: string }>(sql`
       select ${columns} from ${rawSql(table)} where id = ${id} and shop_id is not null`)
-    return own ? (await findOrCreateName(tx, asker, table, { ...own, ...brand })).id : id
+    return shopRow ? (await findOrCreateName(tx, asker, table, { ...shopRow, ...brand })).id : id
   }
-  const brand_id = await findOrAdd('brand', names.brand_id, sql`name`)
+  const brand_id = await findOrAdd('brand', ids.brand_id, sql`name`)
   return {
     brand_id,
-    model_id: await findOrAdd('model', names.model_id, sql`name, category`, { brand_id }),
-    storage_id: names.storage_id && (await findOrAdd('storage', names.storage_id, sql`name, gigabytes`)),
-    colour_id: names.colour_id && (await findOrAdd('colour', names.colour_id, sql`name`)),
+    model_id: await findOrAdd('model', ids.model_id, sql`name, category`, { brand_id }),
+    storage_id: ids.storage_id && (await findOrAdd('storage', ids.storage_id, sql`name, gigabytes`)),
+    colour_id: ids.colour_id && (await findOrAdd('colour', ids.colour_id, sql`name`)),
   }
 }

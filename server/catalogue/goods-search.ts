@@ -1,25 +1,25 @@
-import { correctSpelling, type GoodsWord, goodsWords, type Name } from '../../contract/search.ts'
+import { correctSpelling, type GoodsName, type GoodsWord, goodsWords } from '../../contract/search.ts'
 import { emptySql, joinSql, type Sql, sql, type Transaction } from '../core/database/database.ts'
 import { partyMatchesSql } from '../parties/parties.ts'
 
 /* The search that every list of goods uses. How words are compared is defined in `contract/search.ts`. */
 
-interface Searched {
+interface SearchedColumns {
   /** The column `words` of the goods. */
   words: Sql
   /** The numbers and barcodes of the goods, separated by spaces. */
   codes?: Sql
   /** Returns SQL for another way to find a word, besides `words` and `codes`. */
-  also?: (word: GoodsWord) => Sql | false
+  otherMatchSql?: (word: GoodsWord) => Sql | false
 }
 
 /** SQL that is true for goods that contain every typed word. */
-export const matchesGoodsSearchSql = (q: string, { words, codes, also }: Searched) =>
+export const matchesGoodsSearchSql = (q: string, { words, codes, otherMatchSql }: SearchedColumns) =>
   joinSql(
     [
       sql`true`,
       ...goodsWords(q).map(
-        (word) => sql`(${matchesGoodsWordSql(word, { words, codes })} ${orElse(also?.(word))})`,
+        (word) => sql`(${matchesGoodsWordSql(word, { words, codes })} ${orSql(otherMatchSql?.(word))})`,
       ),
     ],
     ' and ',
@@ -27,20 +27,24 @@ export const matchesGoodsSearchSql = (q: string, { words, codes, also }: Searche
 
 export const matchesGoodsWordSql = (
   { texts, codes: numbers }: GoodsWord,
-  { words, codes }: Pick<Searched, 'words' | 'codes'>,
-) => sql`${containsAny(words, texts)} ${orElse(codes && numbers.length > 0 && containsAny(codes, numbers))}`
+  { words, codes }: Pick<SearchedColumns, 'words' | 'codes'>,
+) =>
+  sql`${containsAnySql(words, texts)} ${orSql(codes && numbers.length > 0 && containsAnySql(codes, numbers))}`
 
-const orElse = (other: Sql | false | undefined) => (other ? sql`or ${other}` : emptySql)
+const orSql = (other: Sql | false | undefined) => (other ? sql`or ${other}` : emptySql)
 
-function containsAny(column: Sql, texts: string[]) {
+function containsAnySql(column: Sql, texts: string[]) {
   const [first = '', ...others] = texts
   // For a single text, such as the end of an IMEI, `strpos` is a third faster than `like`.
   if (!others.length && !first.endsWith(' ')) return sql`strpos(${column}, ${first}) > 0`
   const patterns = texts.map((text) => `%${text.replace(/[\\%_]/g, '\\$&')}%`)
   // A text that ends with a space is also found at the very end of the column, where no space follows.
-  const all = [...patterns, ...patterns.flatMap((one) => (one.endsWith(' %') ? one.slice(0, -2) : []))]
+  const allPatterns = [
+    ...patterns,
+    ...patterns.flatMap((pattern) => (pattern.endsWith(' %') ? pattern.slice(0, -2) : [])),
+  ]
   // Hide the texts from PostgreSQL's planner: otherwise it makes a new plan for each search, which takes as long as the search.
-  return sql`${column} like any((select ${all}::text[])::text[])`
+  return sql`${column} like any((select ${allPatterns}::text[])::text[])`
 }
 
 /** SQL for the searched text of a model: the texts of `brand` and `model`, which the query must join. */
@@ -51,26 +55,26 @@ export const nameMatchesSearchSql = (q: string, words: Sql) =>
   matchesGoodsSearchSql(q, { words: sql`split_part(${words}, E'\t', 1)` })
 
 /**
- * Searches for goods. If nothing is found, corrects the spelling and searches again, unless the user typed a party's name. `own`:
- * SQL for more names that the spelling is compared with.
+ * Searches for goods. If nothing is found, corrects the spelling and searches again, unless the user typed a party's name.
+ * `moreNamesSql`: SQL for more names that the spelling is compared with.
  */
 export async function searchWithSpellingCorrection<Row>(
   tx: Transaction,
   shop: string,
   q: string | null | undefined,
-  list: (q: string | null | undefined) => Promise<Row[]>,
-  own: Sql = emptySql,
+  search: (q: string | null | undefined) => Promise<Row[]>,
+  moreNamesSql: Sql = emptySql,
 ): Promise<Row[]> {
-  const found = await list(q)
-  if (found.length || !q || !/\p{L}/u.test(q)) return found
-  const names = await tx.list<Name>(sql`
+  const rows = await search(q)
+  if (rows.length || !q || !/\p{L}/u.test(q)) return rows
+  const names = await tx.list<GoodsName>(sql`
     select name, name_ur from brand where shop_id = ${shop} or shop_id is null
     union all select name, name_ur from colour where shop_id = ${shop} or shop_id is null
     union all select coalesce(string_agg(name, ' '), ''), null from model where shop_id = ${shop} or shop_id is null
-    ${own}`)
+    ${moreNamesSql}`)
   const corrected = correctSpelling(q, names)
   const canCorrect =
     corrected &&
     !(await tx.find(sql`select from party where shop_id = ${shop} and ${partyMatchesSql(q)} limit 1`))
-  return canCorrect ? list(corrected) : found
+  return canCorrect ? search(corrected) : rows
 }

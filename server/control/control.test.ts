@@ -3,7 +3,7 @@ import { api } from '../../contract/api.ts'
 import { shopDay } from '../../contract/days.ts'
 import { sql } from '../core/database/database.ts'
 import { expectOk } from '../testing/goods.ts'
-import { newPhone, sendRequest, startProvider, startShop, testApp } from '../testing/shop.ts'
+import { newPhoneNumber, sendRequest, startProvider, startShop, testApp } from '../testing/shop.ts'
 import { travelTo } from '../testing/worked-example.ts'
 import { signIn } from '../users/sessions.ts'
 
@@ -11,7 +11,7 @@ const wanted = (changes = {}) => ({
   shop_name: ' Madina  Mobiles ',
   owner_name: 'Rashid',
   city: 'Multan',
-  phone: newPhone(),
+  phone: newPhoneNumber(),
   password: 'first word',
   locale: 'ur',
   ...changes,
@@ -39,7 +39,7 @@ const listLog = async (shop: string) =>
 test('a request needs somebody who reads it, arrives once from the website, and a flood is slowed down', async () => {
   const { phone } = (await (await startShop()).owner.get('/me')).body.user
   expect((await sendRequest('/auth/forgot', { phone })).code).toBe('nobody_reads_requests')
-  const form = { name: 'Rashid', shop_name: 'Madina Mobiles', phone: newPhone() }
+  const form = { name: 'Rashid', shop_name: 'Madina Mobiles', phone: newPhoneNumber() }
   const send = () => sendRequest('/public/shop-requests', form, { address: '127.0.0.9' })
   expect((await send()).code).toBe('nobody_reads_requests')
   const provider = await startProvider()

@@ -23,23 +23,23 @@ import { endSignIns } from '../users/sessions.ts'
  * The provider has no shop of his own, so these routes write their activity entries in the customer's shop. With `quiet`, the
  * gate doesn't require an entry for the provider himself.
  */
-export const asProvider = { who: provider, quiet: true } as const
+export const providerRoute = { who: provider, quiet: true } as const
 
 export const hashPassword = (_: Database, __: SignedIn, { password }: { password: string }) =>
   hashSecret(password)
 
 /** The businesses that use this program. The provider lists, creates, deletes and restores them. */
 export const customers = defineRoutes((on) => {
-  on.get('/admin/shops', asProvider, listCustomers)
-  on.post('/admin/shops', { ...asProvider, before: hashPassword }, createCustomer)
-  on.patch('/admin/shops/:id/modules', asProvider, setTradeLines)
-  on.post('/admin/shops/:id/branches', asProvider, addBranch)
-  on.post('/admin/shops/:id/delete', asProvider, deleteCustomer)
-  on.post('/admin/shops/:id/restore', asProvider, restoreCustomer)
+  on.get('/admin/shops', providerRoute, listCustomers)
+  on.post('/admin/shops', { ...providerRoute, before: hashPassword }, createCustomer)
+  on.patch('/admin/shops/:id/modules', providerRoute, setTradeLines)
+  on.post('/admin/shops/:id/branches', providerRoute, addBranch)
+  on.post('/admin/shops/:id/delete', providerRoute, deleteCustomer)
+  on.post('/admin/shops/:id/restore', providerRoute, restoreCustomer)
 })
 
 /** SQL for one row per customer: his `business`, its first `shop` and its `owner`. */
-export const customerRows = sql`
+export const customerRowsSql = sql`
   business
   join lateral (
     select id, name, city from shop where business_id = business.id order by created_at, id limit 1
@@ -49,7 +49,7 @@ export const customerRows = sql`
   ) owner on true`
 
 /** Finds a customer by the name or city of any of his shops, or by the owner's name or phone number. */
-export function customerMatches(q: string | null): Sql {
+export function customerFilterSql(q: string | null): Sql {
   if (!q) return emptySql
   const text = q.toLowerCase()
   // Remove the country code: +92 300 1234567 is stored as 03001234567.
@@ -62,35 +62,35 @@ export function customerMatches(q: string | null): Sql {
   )`
 }
 
-const selectCustomers = sql`
+const selectCustomersSql = sql`
   select shop.id, shop.name, shop.city, owner.name as owner_name, owner.phone as owner_phone,
     (select count(*) from shop where business_id = business.id) as branches,
     (select count(*) from app_user where business_id = business.id) as users,
     moment(deleted_at) as deleted_at, deleted_reason, modules, modules is not null as modules_custom
-  from ${customerRows}`
+  from ${customerRowsSql}`
 
 async function listCustomers(tx: Transaction, _: SignedIn, { q, deleted }: RequestTo<'GET /admin/shops'>) {
-  const isDeleted = deleted ? sql`deleted_at is not null` : sql`deleted_at is null`
+  const isDeletedSql = deleted ? sql`deleted_at is not null` : sql`deleted_at is null`
   return new JsonAnswer(
     await listJsonChunks(
       tx,
-      sql`${selectCustomers} where ${isDeleted} ${customerMatches(q)} order by business.created_at desc, business.id`,
+      sql`${selectCustomersSql} where ${isDeletedSql} ${customerFilterSql(q)} order by business.created_at desc, business.id`,
     ),
   )
 }
 
 const readCustomer = (tx: Transaction, business: string) =>
-  tx.one<CustomerShop>(sql`${selectCustomers} where business.id = ${business}`)
+  tx.one<CustomerShop>(sql`${selectCustomersSql} where business.id = ${business}`)
 
-export async function readBusinessOf(tx: Transaction, shop: string): Promise<string> {
-  const found = await tx.find<{ business_id: string }>(sql`select business_id from shop where id = ${shop}`)
-  if (!found) throw new Refusal('unknown_customer')
-  return found.business_id
+export async function readBusinessId(tx: Transaction, shop: string): Promise<string> {
+  const row = await tx.find<{ business_id: string }>(sql`select business_id from shop where id = ${shop}`)
+  if (!row) throw new Refusal('unknown_customer')
+  return row.business_id
 }
 
 /** Lets the provider change a customer's shop. Waits until other writes of that business are finished. */
 async function visitShop(tx: Transaction, asker: SignedIn, shop: string) {
-  const business = await readBusinessOf(tx, shop)
+  const business = await readBusinessId(tx, shop)
   await lockBusiness(tx, business)
   const visitor: Asker = { ...asker, shop, business }
   return { visitor, customer: await readCustomer(tx, business) }
@@ -106,17 +106,17 @@ export async function visitActiveShop(tx: Transaction, asker: SignedIn, shop: st
 async function createCustomer(
   tx: Transaction,
   asker: SignedIn,
-  wanted: RequestTo<'POST /admin/shops'>,
+  request: RequestTo<'POST /admin/shops'>,
   password_hash: string,
 ) {
-  if (await tx.find(sql`select 1 as taken from app_user where phone = ${wanted.phone}`))
+  if (await tx.find(sql`select 1 as taken from app_user where phone = ${request.phone}`))
     throw new Refusal('staff_phone_taken')
-  const { shop, user } = await createBusiness(tx, { ...wanted, password_hash })
+  const { shop, user } = await createBusiness(tx, { ...request, password_hash })
   const { visitor } = await visitActiveShop(tx, asker, shop)
-  await saveTradeLines(tx, visitor.business, wanted.modules)
+  await saveTradeLines(tx, visitor.business, request.modules)
   await logCredential(tx, user, 'password', 'set', byProvider(asker))
-  await tx.run(sql`update shop_request set opened_shop_id = ${shop} where id = ${wanted.request_id ?? null}`)
-  await logActivity(tx, visitor, { action: 'create', entity: 'shop', ref: wanted.shop_name })
+  await tx.run(sql`update shop_request set opened_shop_id = ${shop} where id = ${request.request_id ?? null}`)
+  await logActivity(tx, visitor, { action: 'create', entity: 'shop', ref: request.shop_name })
   return readCustomer(tx, visitor.business)
 }
 

@@ -5,21 +5,21 @@ import { defineRoutes, type RequestTo, type SignedIn } from '../core/http/reques
 import { listCredentialEvents, setPassword, setPin } from '../users/credentials.ts'
 import { hashSecret } from '../users/secrets.ts'
 import { endProviderVisits } from '../users/sessions.ts'
-import { asProvider, byProvider, hashPassword, readBusinessOf, visitActiveShop } from './customers.ts'
+import { byProvider, hashPassword, providerRoute, readBusinessId, visitActiveShop } from './customers.ts'
 
 /** What the provider does while an owner calls him for help. Each step is logged in the owner's shop. */
 export const support = defineRoutes((on) => {
-  on.post('/admin/shops/:id/enter', asProvider, enterShop)
+  on.post('/admin/shops/:id/enter', providerRoute, enterShop)
   on.post(
     '/admin/shops/:id/owner-password',
-    { ...asProvider, before: hashPassword },
+    { ...providerRoute, before: hashPassword },
     (tx, asker, request, hash) => setUserSecret(tx, asker, request, 'password', hash),
   )
-  on.post('/admin/shops/:id/owner-pin', { ...asProvider, before: hashPin }, (tx, asker, request, hash) =>
+  on.post('/admin/shops/:id/owner-pin', { ...providerRoute, before: hashPin }, (tx, asker, request, hash) =>
     setUserSecret(tx, asker, request, 'pin', hash),
   )
-  on.get('/admin/shops/:id/credential-history', asProvider, async (tx, _, { id }) =>
-    listCredentialEvents(tx, sql`app_user.business_id = ${await readBusinessOf(tx, id)}`),
+  on.get('/admin/shops/:id/credential-history', providerRoute, async (tx, _, { id }) =>
+    listCredentialEvents(tx, sql`app_user.business_id = ${await readBusinessId(tx, id)}`),
   )
 })
 

@@ -3,10 +3,10 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
 import { shopDay } from '../../contract/days.ts'
-import { closeTestApp, newPhone, openTestApp, signInAsOwner } from '../testing/shop.ts'
-import { backUp, listOutdated } from './backups.ts'
+import { closeTestApp, newPhoneNumber, openTestApp, signInAsOwner } from '../testing/shop.ts'
+import { backUp, listOutdatedBackups } from './backups.ts'
 import { sql } from './database/database.ts'
-import { openEmbedded } from './database/embedded.ts'
+import { openEmbeddedDatabase } from './database/embedded.ts'
 import { createFileStore } from './files.ts'
 
 test.each([
@@ -24,7 +24,7 @@ test.each([
     outdated: ['2026-09-09-before-058'],
   },
 ])('of the backups are kept: $rule', ({ days, newer, outdated }) => {
-  expect(listOutdated([...days, ...newer])).toEqual(outdated)
+  expect(listOutdatedBackups([...days, ...newer])).toEqual(outdated)
 })
 
 let folder: string
@@ -34,7 +34,7 @@ beforeAll(async () => {
 afterAll(() => rm(folder, { recursive: true }))
 afterEach(() => vi.useRealTimers())
 
-const phone = newPhone()
+const phone = newPhoneNumber()
 
 async function openShop(name: string) {
   const { app, database, environment } = await openTestApp({ DATA_DIR: join(folder, name) })
@@ -131,7 +131,7 @@ test('a release that changes the data copies it first, once however often it beg
   const unplugged = isChanged({ BACKUP_DIR: join(folder, 'unplugged/veltora') })
   await expect(unplugged).rejects.toThrow('Nothing was changed. Make room')
   await expect(isChanged({ BACKUP_DIR: backups })).rejects.toThrow(`${cutOff} failed`)
-  const { pool, close } = await openEmbedded(DATA_DIR)
+  const { pool, close } = await openEmbeddedDatabase(DATA_DIR)
   await pool.query('insert into migration (name) values ($1)', [cutOff])
   await close()
   expect(await isChanged({ BACKUP_DIR: backups })).toBeTruthy()

@@ -5,7 +5,7 @@ import { ChildLimitExceeded, runInChildProcess } from './child-process.ts'
 import { type Database, sql } from './database/database.ts'
 import { isDiskFull } from './disk.ts'
 import { type Environment, StartRefusal } from './environment.ts'
-import { reservedForBooks } from './machine.ts'
+import { reservedDiskBytes } from './machine.ts'
 
 /*
  * Copies the data folder every night, into a folder named after the day. To restore a backup, put it in the place of the data
@@ -18,51 +18,54 @@ type Folders = Pick<Environment, 'DATA_DIR'> & Partial<Pick<Environment, 'BACKUP
 
 const minute = 60_000
 /** The time of the backup: 4 in the morning, when nobody sells. */
-const nightHour = 4 * 60 * minute
+const backupTimeOfDay = 4 * 60 * minute
 
 /**
  * Checks every minute whether tonight's backup is due. If the PC was off at night, the backup is made soon after the next start.
  */
 export function startBackups(database: Database, environment: Environment): () => void {
-  const ending = new AbortController()
+  const stopController = new AbortController()
   // Count minutes instead of comparing timestamps. If the PC's clock was ahead for a while, the next backup would otherwise be
   // far in the future.
   let minutesLeft = 10
-  let isAtIt = false
+  let isRunning = false
   setInterval(async () => {
-    if (isAtIt || --minutesLeft > 0) return
-    isAtIt = true
-    const isMade = await backUp(database, environment, ending.signal)
+    if (isRunning || --minutesLeft > 0) return
+    isRunning = true
+    const isMade = await backUp(database, environment, stopController.signal)
     minutesLeft = isMade ? 10 : 60
-    isAtIt = false
+    isRunning = false
   }, minute).unref()
-  return () => ending.abort()
+  return () => stopController.abort()
 }
 
 /** Makes tonight's backup, unless it exists already. Returns false if that fails. The owner then sees a notice. */
 export async function backUp(
   database: Database,
   { DATA_DIR, BACKUP_DIR = `${DATA_DIR}-backups` }: Folders,
-  ending?: AbortSignal,
+  stopSignal?: AbortSignal,
 ): Promise<boolean> {
   if (!database.withoutCheckpoints) return true
-  const day = shopDay(new Date(Date.now() - nightHour))
+  const day = shopDay(new Date(Date.now() - backupTimeOfDay))
   try {
-    const made = await openFolder(BACKUP_DIR)
-    if (!made.includes(day)) {
-      await database.withoutCheckpoints(() => makeCopy(DATA_DIR, BACKUP_DIR, day, made.at(-1)))
+    const existingBackups = await prepareBackupFolder(BACKUP_DIR)
+    if (!existingBackups.includes(day)) {
+      await database.withoutCheckpoints(() =>
+        copyDataFolder(DATA_DIR, BACKUP_DIR, day, existingBackups.at(-1)),
+      )
       // Never remove the new backup itself: if the clock is wrong, it can look like the oldest one.
-      for (const old of listOutdated([...made, day])) if (old !== day) await remove(BACKUP_DIR, old)
+      for (const backup of listOutdatedBackups([...existingBackups, day]))
+        if (backup !== day) await deleteBackup(BACKUP_DIR, backup)
     }
     await database.transaction((tx) => tx.run(sql`delete from missing_backup`))
     return true
   } catch (error) {
     // Ctrl-C also interrupts the copying. That is no error: the backup is made after the next start.
-    if (ending?.aborted) return false
+    if (stopSignal?.aborted) return false
     console.error(
-      `There is no backup of ${day} in ${BACKUP_DIR}: ${tellReason(error)}. The one before is untouched.`,
+      `There is no backup of ${day} in ${BACKUP_DIR}: ${describeBackupError(error)}. The one before is untouched.`,
     )
-    await clearUp(BACKUP_DIR).catch(() => {})
+    await deleteUnfinishedBackups(BACKUP_DIR).catch(() => {})
     await database
       .transaction((tx) =>
         tx.run(sql`insert into missing_backup (day) values (${day}) on conflict do nothing`),
@@ -76,32 +79,33 @@ export async function backUp(
  * Copies the data before a new release changes it. The shop can then return to the old release without losing this morning's
  * sales.
  *
- * `step`: the first migration that will run (`migrations.ts`).
+ * `firstMigration`: the first migration that will run (`migrations.ts`).
  */
 export async function copyBeforeUpdate(
   database: Database,
   { DATA_DIR, BACKUP_DIR = `${DATA_DIR}-backups` }: Folders,
-  step: string,
+  firstMigration: string,
 ) {
   if (!database.withoutCheckpoints) return
-  const before = `-before-${step}`
-  const name = shopDay(new Date()) + before
+  const updateSuffix = `-before-${firstMigration}`
+  const name = shopDay(new Date()) + updateSuffix
   console.log(`This release changes how the data is kept. First it is copied to ${join(BACKUP_DIR, name)} …`)
   try {
-    const made = await openFolder(BACKUP_DIR)
+    const existingBackups = await prepareBackupFolder(BACKUP_DIR)
     // If this update has failed before, it has left a copy. Replace that copy, because it is older than the data.
-    for (const old of made) if (old.endsWith(before)) await remove(BACKUP_DIR, old)
-    const last = made.findLast((old) => !old.endsWith(before))
-    await database.withoutCheckpoints(() => makeCopy(DATA_DIR, BACKUP_DIR, name, last))
+    for (const backup of existingBackups)
+      if (backup.endsWith(updateSuffix)) await deleteBackup(BACKUP_DIR, backup)
+    const latestBackup = existingBackups.findLast((backup) => !backup.endsWith(updateSuffix))
+    await database.withoutCheckpoints(() => copyDataFolder(DATA_DIR, BACKUP_DIR, name, latestBackup))
   } catch (error) {
-    await clearUp(BACKUP_DIR).catch(() => {})
+    await deleteUnfinishedBackups(BACKUP_DIR).catch(() => {})
     throw new StartRefusal(
-      `This release changes how the data is kept, and it could not be copied to ${BACKUP_DIR} before: ${tellReason(error)}. Nothing was changed. Make room, name another folder in BACKUP_DIR, or start once with UPDATE_WITHOUT_COPY=yes.`,
+      `This release changes how the data is kept, and it could not be copied to ${BACKUP_DIR} before: ${describeBackupError(error)}. Nothing was changed. Make room, name another folder in BACKUP_DIR, or start once with UPDATE_WITHOUT_COPY=yes.`,
     )
   }
 }
 
-const tellReason = (error: unknown) =>
+const describeBackupError = (error: unknown) =>
   isDiskFull(error)
     ? 'the disk is full'
     : error instanceof ChildLimitExceeded
@@ -109,53 +113,68 @@ const tellReason = (error: unknown) =>
       : (error as Error).message
 
 /** Copies the folder in a child process, so that no till has to wait. */
-async function makeCopy(data: string, backups: string, name: string, before: string | undefined) {
-  const whole = join(backups, name)
-  const places = { data, backups, whole, draft: whole + unfinished, before: before && join(backups, before) }
+async function copyDataFolder(
+  data: string,
+  backups: string,
+  name: string,
+  previousBackup: string | undefined,
+) {
+  const finishedFolder = join(backups, name)
+  const paths = {
+    data,
+    backups,
+    finishedFolder,
+    draft: finishedFolder + unfinishedSuffix,
+    before: previousBackup && join(backups, previousBackup),
+  }
   const outcome = await runInChildProcess<{ failure?: string }>(
     new URL('database/copy.mjs', import.meta.url),
     // Leave some space free, because the database may be on the same disk.
-    { ...places, reserve: 2 * reservedForBooks },
+    { ...paths, reserve: 2 * reservedDiskBytes },
     { megabytes: 512, seconds: 6 * 3600 },
   )
   if (outcome.failure) throw Object.assign(new Error(outcome.failure), outcome)
 }
 
-const unfinished = '.unfinished'
+const unfinishedSuffix = '.unfinished'
 
 /** Creates the backup folder if necessary, and returns the names of its complete backups, oldest first. */
-async function openFolder(folder: string): Promise<string[]> {
+async function prepareBackupFolder(folder: string): Promise<string[]> {
   // If the parent folder is missing, the backup disk isn't connected. Then fail, instead of creating the folder on another disk.
   await mkdir(folder, { mode: 0o700 }).catch((error) => {
     if (error.code !== 'EEXIST') throw error
   })
-  return clearUp(folder)
+  return deleteUnfinishedBackups(folder)
 }
 
 /** Deletes backups that were interrupted while they were made or removed. */
-async function clearUp(folder: string): Promise<string[]> {
-  const isCopy = /^\d{4}-\d\d-\d\d(-before-\d+)?(\.unfinished)?$/
-  const names = (await readdir(folder)).filter((name) => isCopy.test(name)).sort()
-  for (const name of names.filter((name) => name.endsWith(unfinished)))
+async function deleteUnfinishedBackups(folder: string): Promise<string[]> {
+  const backupNamePattern = /^\d{4}-\d\d-\d\d(-before-\d+)?(\.unfinished)?$/
+  const names = (await readdir(folder)).filter((name) => backupNamePattern.test(name)).sort()
+  for (const name of names.filter((name) => name.endsWith(unfinishedSuffix)))
     await rm(join(folder, name), { recursive: true, force: true })
-  return names.filter((name) => !name.endsWith(unfinished))
+  return names.filter((name) => !name.endsWith(unfinishedSuffix))
 }
 
 /** Rename the folder before deleting it, so that a half-deleted backup never looks complete. */
-async function remove(folder: string, name: string) {
-  await rename(join(folder, name), join(folder, name + unfinished))
-  await rm(join(folder, name + unfinished), { recursive: true })
+async function deleteBackup(folder: string, name: string) {
+  await rename(join(folder, name), join(folder, name + unfinishedSuffix))
+  await rm(join(folder, name + unfinishedSuffix), { recursive: true })
 }
 
 /**
  * Returns the backups to delete. It keeps the last seven nights, the first night of each of the last four months, and the last
  * two copies from before an update.
  */
-export function listOutdated(copies: string[]): string[] {
+export function listOutdatedBackups(copies: string[]): string[] {
   const days = copies.filter((name) => !name.includes('-before-')).sort()
   const updates = copies.filter((name) => name.includes('-before-')).sort()
-  const firsts = new Map<string, string>()
-  for (const day of days.toReversed()) firsts.set(day.slice(0, 7), day)
-  const kept = new Set([...days.slice(-7), ...[...firsts.values()].slice(0, 4), ...updates.slice(-2)])
-  return copies.filter((name) => !kept.has(name))
+  const firstDayByMonth = new Map<string, string>()
+  for (const day of days.toReversed()) firstDayByMonth.set(day.slice(0, 7), day)
+  const backupsToKeep = new Set([
+    ...days.slice(-7),
+    ...[...firstDayByMonth.values()].slice(0, 4),
+    ...updates.slice(-2),
+  ])
+  return copies.filter((name) => !backupsToKeep.has(name))
 }

@@ -11,7 +11,7 @@ export class ChildLimitExceeded extends Error {}
  */
 export function runInChildProcess<Answer>(
   script: URL,
-  given: object,
+  input: object,
   { megabytes, seconds }: { megabytes: number; seconds: number },
 ): Promise<Answer> {
   const child = fork(script, [], {
@@ -24,9 +24,9 @@ export function runInChildProcess<Answer>(
     killSignal: 'SIGKILL',
   })
   let answer: { is: Answer } | undefined
-  let lastWords = ''
+  let errorOutput = ''
   child.stderr?.on('data', (text) => {
-    lastWords = `${lastWords}${text}`.slice(0, 5000)
+    errorOutput = `${errorOutput}${text}`.slice(0, 5000)
   })
   return new Promise((resolve, reject) => {
     child.on('message', (message) => {
@@ -39,9 +39,9 @@ export function runInChildProcess<Answer>(
     child.on('close', (code) => {
       if (answer) return resolve(answer.is)
       // Exit code 1: an error in the script. Any other code: the process was ended, because it exceeded its limits.
-      reject(code === 1 ? new Error(`${script.pathname}: ${lastWords}`) : new ChildLimitExceeded())
+      reject(code === 1 ? new Error(`${script.pathname}: ${errorOutput}`) : new ChildLimitExceeded())
     })
     // Ignore an error while sending. It means that the process has ended, which the listeners above report.
-    child.send(given, () => {})
+    child.send(input, () => {})
   })
 }

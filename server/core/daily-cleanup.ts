@@ -6,10 +6,10 @@ const day = 24 * 60 * minute
  * Returns a function that stops the cleanups.
  */
 export function scheduleDailyCleanup(clearUp: () => Promise<void>): () => void {
-  let next = Date.now() + 30 * minute
+  let nextCleanupAt = Date.now() + 30 * minute
   const timer = setInterval(async () => {
-    if (Date.now() < next) return
-    next = Date.now() + day
+    if (Date.now() < nextCleanupAt) return
+    nextCleanupAt = Date.now() + day
     await clearUp().catch(console.error)
   }, minute)
   timer.unref()

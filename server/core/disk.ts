@@ -6,15 +6,15 @@ export function isDiskFull(error: unknown): boolean {
   return ['ENOSPC', 'EDQUOT', '53100'].includes(code ?? '') || (!code && (errno === 51 || errno === 19))
 }
 
-export const diskFullAtStart =
+export const diskFullAtStartMessage =
   'The disk is full. Make room on it, then start again. Everything that was saved is still there.'
 
-let toldAt = 0
+let loggedAt = 0
 
 /** Creates the refusal for a full disk, and logs the problem at most once an hour. */
 export function diskFullRefusal(): Refusal {
-  if (Date.now() - toldAt > 3_600_000) {
-    toldAt = Date.now()
+  if (Date.now() - loggedAt > 3_600_000) {
+    loggedAt = Date.now()
     console.error('The disk is full: nothing is saved until there is room on it again.')
   }
   return new Refusal('disk_full')

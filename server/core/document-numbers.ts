@@ -5,7 +5,7 @@ import { type Sql, sql, type Transaction } from './database/database.ts'
  * Returns the next number for a kind of document, such as PAY-000123. Call it in the transaction that saves the document, so that
  * no number is skipped or used twice.
  */
-export async function nextNumber(
+export async function allocateDocumentNumber(
   tx: Transaction,
   shop: string,
   kind: string,
@@ -15,21 +15,21 @@ export async function nextNumber(
     insert into number_series (shop_id, kind, last) values (${shop}, ${kind}, 1)
     on conflict (shop_id, kind) do update set last = number_series.last + 1
     returning last`)
-  return `${prefix}-${inFull(last)}`
+  return `${prefix}-${padNumber(last)}`
 }
 
-const inFull = (number: number) => String(number).padStart(6, '0')
+const padNumber = (number: number) => String(number).padStart(6, '0')
 
 /**
  * SQL for whether a document has the typed number. People write it in different ways: 303, #303, INV-303 and inv 303 all match
  * INV-000303.
  */
-export function matchesDocumentNumberSql(no: Sql, typed: string): Sql {
-  const [, prefix = '', number] = /^#?\s*(.*?)[\s-]*(\d{1,9})$/.exec(foldDigits(typed.trim())) ?? []
+export function matchesDocumentNumberSql(numberColumn: Sql, search: string): Sql {
+  const [, prefix = '', number] = /^#?\s*(.*?)[\s-]*(\d{1,9})$/.exec(foldDigits(search.trim())) ?? []
   if (!number) return sql`false`
-  const rest = `-${inFull(Number(number))}`
+  const numberEnding = `-${padNumber(Number(number))}`
   return prefix
-    ? sql`${no} = ${prefix.toUpperCase() + rest}`
+    ? sql`${numberColumn} = ${prefix.toUpperCase() + numberEnding}`
     : // The first test is for the index.
-      sql`right(${no}, 6) = ${rest.slice(-6)} and ${no} like ${`%${rest}`}`
+      sql`right(${numberColumn}, 6) = ${numberEnding.slice(-6)} and ${numberColumn} like ${`%${numberEnding}`}`
 }

@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs'
 import { resolve } from 'node:path'
 import { z } from 'zod'
-import { diskFullAtStart, isDiskFull } from './disk.ts'
+import { diskFullAtStartMessage, isDiskFull } from './disk.ts'
 
 export const { version }: { version: string } = JSON.parse(
   readFileSync(new URL('../../package.json', import.meta.url), 'utf8'),
@@ -12,16 +12,16 @@ export class StartRefusal extends Error {}
 
 /** Returns what to print when a start fails: a sentence if there is one, otherwise the whole error. */
 export const describeFailure = (error: unknown): unknown =>
-  error instanceof StartRefusal ? error.message : isDiskFull(error) ? diskFullAtStart : error
+  error instanceof StartRefusal ? error.message : isDiskFull(error) ? diskFullAtStartMessage : error
 
-const flag = z.enum(['yes', 'no']).transform((value) => value === 'yes')
+const yesOrNo = z.enum(['yes', 'no']).transform((value) => value === 'yes')
 
-const host = z.string().regex(/^[\w.-]+$/, 'must be a name such as shop.example, without https://')
+const hostName = z.string().regex(/^[\w.-]+$/, 'must be a name such as shop.example, without https://')
 
 // External services get personal data, so their URLs must use https. Plain http is allowed on this machine.
-const isPrivate = (url: string) => /^(https:\/\/|http:\/\/(localhost|127\.0\.0\.1)[:/])/.test(url)
+const isEncryptedOrLocal = (url: string) => /^(https:\/\/|http:\/\/(localhost|127\.0\.0\.1)[:/])/.test(url)
 
-function namesSender(url: string) {
+function hasSenderAddress(url: string) {
   const parts = URL.parse(url)
   return /@|%40/.test(parts?.searchParams.get('from') ?? parts?.username ?? '')
 }
@@ -39,20 +39,20 @@ const Settings = z.object({
     .transform((folder) => resolve(folder))
     .optional(),
   /** Lets a new release change the data without copying it first, for example because there is no space for the copy. */
-  UPDATE_WITHOUT_COPY: flag.default(false),
+  UPDATE_WITHOUT_COPY: yesOrNo.default(false),
   DATABASE_URL: z.url({ protocol: /^postgres(ql)?$/ }).optional(),
   PUBLIC_URL: z
     .url({ protocol: /^https?$/ })
     .optional()
     .transform((url) => url?.replace(/\/+$/, '')),
-  TRUST_PROXY: flag.default(false),
+  TRUST_PROXY: yesOrNo.default(false),
   /** Whether anybody can create a shop at `/signup`. */
-  OPEN_SIGNUP: flag.default(true),
+  OPEN_SIGNUP: yesOrNo.default(true),
   /**
    * A WhatsApp or SMS gateway. The server posts `{"phone":"923001234567","text":"…"}` to this URL, with the token as
    * `Authorization: Bearer …`, and any 2xx answer means "sent". Without a gateway, one-time codes are neither required nor sent.
    */
-  MESSAGE_GATEWAY_URL: z.url().refine(isPrivate, 'must begin with https://').optional(),
+  MESSAGE_GATEWAY_URL: z.url().refine(isEncryptedOrLocal, 'must begin with https://').optional(),
   MESSAGE_GATEWAY_TOKEN: z.string().optional(),
   /**
    * The account for sending the shops' e-mail: `smtps://user:password@host`, or `smtp://…` for STARTTLS. The sender is the user,
@@ -60,7 +60,7 @@ const Settings = z.object({
    */
   SMTP_URL: z
     .url({ protocol: /^smtps?$/ })
-    .refine(namesSender, 'must have an e-mail address as its user, or end in ?from=an@address')
+    .refine(hasSenderAddress, 'must have an e-mail address as its user, or end in ?from=an@address')
     .optional(),
   /** The provider's WhatsApp number, shown on the website. */
   PROVIDER_WHATSAPP: z
@@ -74,26 +74,26 @@ const Settings = z.object({
     .string()
     .regex(/^\+\d{8,15}$/, 'must be + and digits, such as +923001234567')
     .optional(),
-  VITE_PROVIDER_SITE: host.optional(),
-  VITE_PROVIDER_REPAIR_SITE: host.optional(),
+  VITE_PROVIDER_SITE: hostName.optional(),
+  VITE_PROVIDER_REPAIR_SITE: hostName.optional(),
   /** When the website last changed, for its sitemap. */
   SITE_UPDATED: z.iso.date().default('2026-12-28'),
   /** The URL of the tax authority's service for bills. Shops can't change it, because their tokens are sent there. */
   FBR_URL: z
     .url()
-    .refine(isPrivate, 'must begin with https://')
+    .refine(isEncryptedOrLocal, 'must begin with https://')
     .default('https://gw.fbr.gov.pk/di_data/v1/di')
     .transform((url) => url.replace(/\/+$/, '')),
   /** A chat-completions service for the assistant: its URL, its key if it needs one, and the model's name. */
-  AI_URL: z.url().refine(isPrivate, 'must begin with https://').optional(),
+  AI_URL: z.url().refine(isEncryptedOrLocal, 'must begin with https://').optional(),
   AI_KEY: z.string().optional(),
   AI_MODEL: z.string().optional(),
   /** Questions and photos per shop and day. 0 switches the assistant off. */
   AI_DAILY_LIMIT: z.coerce.number().int().min(0).default(200),
   /** Allows writes even if saved entries have a later time than the machine's clock. */
-  TRUST_CLOCK: flag.default(false),
+  TRUST_CLOCK: yesOrNo.default(false),
   /** For tests: throws an error if an answer doesn't match the contract. */
-  CHECK_ANSWERS: flag.default(false),
+  CHECK_ANSWERS: yesOrNo.default(false),
 })
 
 const Environment = Settings.refine(({ AI_URL, AI_MODEL }) => !AI_URL || AI_MODEL, {
@@ -106,9 +106,9 @@ export type Environment = z.output<typeof Environment>
 
 export function readEnvironment(variables: Record<string, string | undefined>): Environment {
   // Treat an empty variable (`PUBLIC_URL= npm start`) as missing.
-  const given = Object.fromEntries(Object.entries(variables).filter(([, value]) => value !== ''))
-  const result = Environment.safeParse(given)
+  const filledVariables = Object.fromEntries(Object.entries(variables).filter(([, value]) => value !== ''))
+  const result = Environment.safeParse(filledVariables)
   if (result.success) return result.data
-  const wrong = result.error.issues.map((issue) => `  ${issue.path.join('.')}: ${issue.message}`)
-  throw new StartRefusal(`These settings can't be used:\n${wrong.join('\n')}`)
+  const problems = result.error.issues.map((issue) => `  ${issue.path.join('.')}: ${issue.message}`)
+  throw new StartRefusal(`These settings can't be used:\n${problems.join('\n')}`)
 }

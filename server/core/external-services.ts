@@ -10,43 +10,43 @@ import { request as secureRequest } from 'node:https'
 export type Reply =
   { is: 'answered'; status: number; body: string } | { is: 'unreachable' | 'unclear'; cause: string }
 
-const mostCharacters = 1_000_000
+const maxCharacters = 1_000_000
 
 /**
  * Sends a POST request with JSON. Never throws. Doesn't use `fetch`, because after an error `fetch` doesn't tell whether the
  * request was sent.
  */
 export function postJson(
-  address: string,
+  url: string,
   token: string | undefined,
   body: object,
   signal: AbortSignal,
 ): Promise<Reply> {
-  const isSecure = address.startsWith('https:')
+  const isSecure = url.startsWith('https:')
   const headers = { 'content-type': 'application/json', ...(token && { authorization: `Bearer ${token}` }) }
-  return new Promise((settle) => {
+  return new Promise((resolve) => {
     let isConnected = false
-    ;(isSecure ? secureRequest : plainRequest)(address, { method: 'POST', headers, signal, agent: false })
+    ;(isSecure ? secureRequest : plainRequest)(url, { method: 'POST', headers, signal, agent: false })
       .on('socket', (socket) =>
         socket.once(isSecure ? 'secureConnect' : 'connect', () => {
           isConnected = true
         }),
       )
-      .on('response', async (answer) => {
+      .on('response', async (response) => {
         let text = ''
         try {
-          for await (const piece of answer.setEncoding('utf8')) {
-            text += piece
-            if (text.length > mostCharacters) throw new Error('Too long')
+          for await (const chunk of response.setEncoding('utf8')) {
+            text += chunk
+            if (text.length > maxCharacters) throw new Error('Too long')
           }
         } catch {
           // If the body is incomplete, use only the status.
           text = ''
         }
-        settle({ is: 'answered', status: answer.statusCode ?? 0, body: text })
+        resolve({ is: 'answered', status: response.statusCode ?? 0, body: text })
       })
       .on('error', ({ message }) =>
-        settle({
+        resolve({
           is: isConnected ? 'unclear' : 'unreachable',
           cause: signal.aborted ? 'No answer in time' : message,
         }),

@@ -12,18 +12,18 @@ export interface FileStore {
   /** Returns the paths of all files of a shop. */
   list(shop: string): Promise<string[]>
   remove(shop: string, path: string): Promise<void>
-  /** Deletes the files that were saved before a time and aren't in `paths`. */
-  removeOthers(shop: string, paths: Set<string | null>, before: number): Promise<void>
+  /** Deletes the files that were saved before a time and aren't in `usedPaths`. */
+  removeUnused(shop: string, usedPaths: Set<string | null>, savedBefore: number): Promise<void>
 }
 
 export function createFileStore(folder: string): FileStore {
   const list = async (shop: string) =>
-    ((await readdir(join(folder, shop)).catch(nothingIfMissing)) ?? []).filter(readType)
+    ((await readdir(join(folder, shop)).catch(undefinedIfMissing)) ?? []).filter(findMediaType)
   return {
     async savePicture(shop, bytes) {
-      const ending = recognisePicture(bytes)
-      if (!ending) throw new Refusal('no_picture')
-      const path = `${randomBytes(16).toString('hex')}.${ending}`
+      const extension = detectPictureExtension(bytes)
+      if (!extension) throw new Refusal('no_picture')
+      const path = `${randomBytes(16).toString('hex')}.${extension}`
       await mkdir(join(folder, shop), { recursive: true, mode: 0o700 })
       // Write the file to the disk before a record refers to it, because shops have power cuts.
       const file = join(folder, shop, path)
@@ -35,53 +35,53 @@ export function createFileStore(folder: string): FileStore {
       return path
     },
     async find(shops, path) {
-      const type = readType(path)
+      const type = findMediaType(path)
       if (!type) return
       for (const shop of shops) {
-        const bytes = await readFile(join(folder, shop, path)).catch(nothingIfMissing)
+        const bytes = await readFile(join(folder, shop, path)).catch(undefinedIfMissing)
         if (bytes) return { type, bytes }
       }
     },
     list,
     async remove(shop, path) {
-      if (readType(path)) await rm(join(folder, shop, path), { force: true })
+      if (findMediaType(path)) await rm(join(folder, shop, path), { force: true })
     },
-    async removeOthers(shop, paths, before) {
+    async removeUnused(shop, usedPaths, savedBefore) {
       for (const path of await list(shop)) {
         const file = join(folder, shop, path)
-        const found = !paths.has(path) && (await stat(file).catch(nothingIfMissing))
-        if (found && found.mtimeMs < before) await rm(file, { force: true })
+        const stats = !usedPaths.has(path) && (await stat(file).catch(undefinedIfMissing))
+        if (stats && stats.mtimeMs < savedBefore) await rm(file, { force: true })
       }
     },
   }
 }
 
-const types = { jpg: 'image/jpeg', png: 'image/png', webp: 'image/webp' } as const
+const mediaTypes = { jpg: 'image/jpeg', png: 'image/png', webp: 'image/webp' } as const
 
 /**
  * Returns a file's type from its path. Returns undefined for a path that this server hasn't generated, because it could lead out
  * of the folder.
  */
-function readType(path: string) {
-  const [, ending] = /^[0-9a-f]{32}\.(jpg|png|webp)$/.exec(path) ?? []
-  return ending && types[ending as keyof typeof types]
+function findMediaType(path: string) {
+  const [, extension] = /^[0-9a-f]{32}\.(jpg|png|webp)$/.exec(path) ?? []
+  return extension && mediaTypes[extension as keyof typeof mediaTypes]
 }
 
 /** Returns the media type of a picture, or undefined if the file isn't one. */
-export function pictureType(bytes: Buffer) {
-  const ending = recognisePicture(bytes)
-  return ending && types[ending]
+export function detectPictureType(bytes: Buffer) {
+  const extension = detectPictureExtension(bytes)
+  return extension && mediaTypes[extension]
 }
 
 /** Recognizes a picture by its first bytes. The name and type that come with a file can be wrong. */
-function recognisePicture(bytes: Buffer): keyof typeof types | undefined {
-  const starts = bytes.toString('latin1', 0, 12)
-  if (starts.startsWith('\xff\xd8\xff')) return 'jpg'
-  if (starts.startsWith('\x89PNG\r\n\x1a\n')) return 'png'
-  if (starts.startsWith('RIFF') && starts.endsWith('WEBP')) return 'webp'
+function detectPictureExtension(bytes: Buffer): keyof typeof mediaTypes | undefined {
+  const firstBytes = bytes.toString('latin1', 0, 12)
+  if (firstBytes.startsWith('\xff\xd8\xff')) return 'jpg'
+  if (firstBytes.startsWith('\x89PNG\r\n\x1a\n')) return 'png'
+  if (firstBytes.startsWith('RIFF') && firstBytes.endsWith('WEBP')) return 'webp'
 }
 
-const nothingIfMissing = (error: NodeJS.ErrnoException) => {
+const undefinedIfMissing = (error: NodeJS.ErrnoException) => {
   if (error.code !== 'ENOENT') throw error
   return undefined
 }

@@ -37,7 +37,7 @@ test('a job is done once, when its time has come, however often it is added', as
   await server.runDue(inMinutes(31))
   await add()
   await server.runDue(inMinutes(600))
-  expect(given).toMatchObject([{ ...name, tries: 1, wasCutOff: false }])
+  expect(given).toMatchObject([{ ...name, tries: 1, wasInterrupted: false }])
 
   await add({ again: true })
   await server.runDue()
@@ -58,7 +58,7 @@ test('a failed job comes again after ever longer pauses, and is given up in the 
 
   for (let hour = 1; hour <= 200; hour++) await server.runDue(inMinutes(hour * 61))
   expect(given.filter(({ isLastTry }) => isLastTry)).toEqual([given.at(-1)])
-  expect(given.some(({ wasCutOff }) => wasCutOff)).toBe(false)
+  expect(given.some(({ wasInterrupted }) => wasInterrupted)).toBe(false)
 })
 
 test('a job whose server fell silent is taken over, and the next one is told so', async () => {
@@ -75,7 +75,7 @@ test('a job whose server fell silent is taken over, and the next one is told so'
   await newServer().runDue(inMinutes(5))
   expect(given).toHaveLength(1)
   await newServer().runDue(inMinutes(11))
-  expect(given[1]).toMatchObject({ tries: 2, wasCutOff: true })
+  expect(given[1]).toMatchObject({ tries: 2, wasInterrupted: true })
 
   wakeUp()
   await silent

@@ -19,7 +19,7 @@ export interface Job extends JobName {
   /** There is no further try if this one fails. */
   isLastTry: boolean
   /** The server stopped during the last try. An external service may have got the message of that try. */
-  wasCutOff: boolean
+  wasInterrupted: boolean
   /** Pass this signal to the call of an external service. It ends a call that takes too long. */
   signal: AbortSignal
 }
@@ -34,17 +34,17 @@ export type JobWorker = (database: Database, job: Job) => Promise<void>
  * Adds a job, unless it exists already, and returns whether it was added. With `again`, an existing job is done again, unless it
  * is running.
  */
-export const addJob = async (tx: Transaction, { shop, kind, key }: JobName, when: When = {}) =>
-  (await addJobs(tx, shop, kind, [key], when)) > 0
+export const addJob = async (tx: Transaction, { shop, kind, key }: JobName, schedule: Schedule = {}) =>
+  (await addJobs(tx, shop, kind, [key], schedule)) > 0
 
-type When = { at?: Date; again?: boolean }
+type Schedule = { at?: Date; again?: boolean }
 
 export const addJobs = (
   tx: Transaction,
   shop: string,
   kind: string,
   keys: string[],
-  { at, again = false }: When = {},
+  { at, again = false }: Schedule = {},
 ) =>
   tx.run(sql`
     insert into later_job as job (shop_id, kind, key, due_at)
@@ -60,12 +60,12 @@ export const cancelJob = (tx: Transaction, { shop, kind, key }: JobName) =>
 
 const minute = 60_000
 /** After this time another server takes over an unfinished job. */
-const claimLasts = 10 * minute
+const claimDuration = 10 * minute
 /** Try for about a week, because a shop may be offline that long. The pauses between tries grow to an hour. */
-const mostTries = 180
-const pauseAfter = (tries: number) => Math.min(2 ** (tries - 1), 60) * minute
+const maxTries = 180
+const retryDelay = (tries: number) => Math.min(2 ** (tries - 1), 60) * minute
 /** How many jobs of one kind run at the same time. A kind whose service hangs doesn't delay the others. */
-const sideBySide = 4
+const maxParallelJobs = 4
 
 export interface JobRunner {
   /** Starts to look for jobs every few seconds. */
@@ -80,84 +80,89 @@ export interface JobRunner {
 export function createJobRunner(
   database: Database,
   workers: Record<string, JobWorker>,
-  report: (error: unknown, job?: JobName) => void,
+  reportError: (error: unknown, job?: JobName) => void,
 ): JobRunner {
-  const kinds = Object.entries(workers).map(([kind, worker]) => ({
-    only: { [kind]: worker },
-    underWay: new Set<Promise<void>>(),
+  const queues = Object.entries(workers).map(([kind, worker]) => ({
+    ownWorker: { [kind]: worker },
+    running: new Set<Promise<void>>(),
   }))
   let timer: NodeJS.Timeout | undefined
   let isStopped = false
 
-  async function work(workers: Record<string, JobWorker>, now?: Date) {
-    let found = true
-    while (found && !isStopped) found = await doNext(database, workers, { now, report })
+  async function runJobs(workers: Record<string, JobWorker>, now?: Date) {
+    let hasMore = true
+    while (hasMore && !isStopped) hasMore = await runNextJob(database, workers, { now, reportError })
   }
 
-  function addHands() {
-    for (const { only, underWay } of kinds) {
-      if (underWay.size >= sideBySide) continue
-      const hand: Promise<void> = work(only)
-        .catch(report)
-        .finally(() => underWay.delete(hand))
-      underWay.add(hand)
+  function startWorkers() {
+    for (const { ownWorker, running } of queues) {
+      if (running.size >= maxParallelJobs) continue
+      const run: Promise<void> = runJobs(ownWorker)
+        .catch(reportError)
+        .finally(() => running.delete(run))
+      running.add(run)
     }
   }
 
   return {
     start() {
-      timer ??= setInterval(addHands, 2000).unref()
+      timer ??= setInterval(startWorkers, 2000).unref()
     },
     async stop() {
       isStopped = true
       clearInterval(timer)
-      await Promise.all(kinds.flatMap(({ underWay }) => [...underWay]))
+      await Promise.all(queues.flatMap(({ running }) => [...running]))
     },
-    runDue: (now) => work(workers, now),
+    runDue: (now) => runJobs(workers, now),
   }
 }
 
 /** Does one job immediately, because a user is waiting. Does nothing if the job is finished or running. */
-export const runJob = (database: Database, worker: JobWorker, only: JobName) =>
-  doNext(database, { [only.kind]: worker }, { only })
+export const runJob = (database: Database, worker: JobWorker, jobName: JobName) =>
+  runNextJob(database, { [jobName.kind]: worker }, { jobName })
 
 /** Does the next job. Returns whether there was one. */
-async function doNext(
+async function runNextJob(
   database: Database,
   workers: Record<string, JobWorker>,
-  { now, only, report }: { now?: Date; only?: JobName; report?: (error: unknown, job: JobName) => void },
+  {
+    now,
+    jobName,
+    reportError,
+  }: { now?: Date; jobName?: JobName; reportError?: (error: unknown, job: JobName) => void },
 ): Promise<boolean> {
   const claim = randomUUID()
-  const found = await database.transaction((tx) =>
-    claimJob(tx, Object.keys(workers), claim, now ?? new Date(), only),
+  const claimedJob = await database.transaction((tx) =>
+    claimJob(tx, Object.keys(workers), claim, now ?? new Date(), jobName),
   )
-  if (!found) return false
-  const { shop, kind, key, tries } = found
-  const job = { ...found, isLastTry: tries >= mostTries, signal: AbortSignal.timeout(minute) }
+  if (!claimedJob) return false
+  const { shop, kind, key, tries } = claimedJob
+  const job = { ...claimedJob, isLastTry: tries >= maxTries, signal: AbortSignal.timeout(minute) }
   let error: string | null = null
   try {
     await workers[kind]!(database, job)
   } catch (failure) {
     error = String(failure).slice(0, 500)
-    report?.(failure, { shop, kind, key })
+    reportError?.(failure, { shop, kind, key })
   }
-  const next = error === null || job.isLastTry ? null : new Date(+(now ?? new Date()) + pauseAfter(tries))
+  const nextTryAt =
+    error === null || job.isLastTry ? null : new Date(+(now ?? new Date()) + retryDelay(tries))
   await database.transaction((tx) =>
     tx.run(sql`
-      update later_job set due_at = ${next}, error = ${error}, claim = null
+      update later_job set due_at = ${nextTryAt}, error = ${error}, claim = null
       where shop_id = ${shop} and kind = ${kind} and key = ${key} and claim = ${claim}`),
   )
   return true
 }
 
 /** Claims the job that has been due the longest. If this server stops before the job is done, it becomes due again. */
-const claimJob = (tx: Transaction, kinds: string[], claim: string, now: Date, only?: JobName) =>
+const claimJob = (tx: Transaction, kinds: string[], claim: string, now: Date, jobName?: JobName) =>
   tx.find<Omit<Job, 'isLastTry' | 'signal'>>(sql`
     with next as (
       select shop_id, kind, key, claim from later_job
-      where due_at <= ${now} and kind = any(${kinds}) ${only ? sql`and shop_id = ${only.shop} and key = ${only.key}` : emptySql}
+      where due_at <= ${now} and kind = any(${kinds}) ${jobName ? sql`and shop_id = ${jobName.shop} and key = ${jobName.key}` : emptySql}
       order by due_at limit 1 for update skip locked
     )
-    update later_job job set claim = ${claim}, tries = tries + 1, due_at = ${new Date(+now + claimLasts)}
+    update later_job job set claim = ${claim}, tries = tries + 1, due_at = ${new Date(+now + claimDuration)}
     from next where (job.shop_id, job.kind, job.key) = (next.shop_id, next.kind, next.key)
-    returning job.shop_id as shop, job.kind, job.key, tries, next.claim is not null as "wasCutOff"`)
+    returning job.shop_id as shop, job.kind, job.key, tries, next.claim is not null as "wasInterrupted"`)

@@ -6,13 +6,13 @@ import type { Environment } from './environment.ts'
 import { Refusal } from './http/refusal.ts'
 import type { Asker } from './http/requests.ts'
 
-const anHour = 3_600_000
+const hour = 3_600_000
 
 /**
  * The disk space that must stay free. On a full disk, PostgreSQL would end, and the server with it. So writes are refused before
  * that.
  */
-export const reservedForBooks = 64 * 1024 * 1024
+export const reservedDiskBytes = 64 * 1024 * 1024
 
 export type CheckMachine = (tx: Transaction, business: string) => Promise<void>
 
@@ -39,37 +39,37 @@ export async function createMachineCheck(
         select at from activity where shop_id = shop.id order by at desc limit 1
       ) latest`),
   )
-  let newest = +(saved ?? 0)
-  let isTold = false
+  let latestEntryTime = +(saved ?? 0)
+  let isReported = false
 
   function checkClock() {
     const now = Date.now()
-    const isBehind = !TRUST_CLOCK && now < newest - anHour
-    if (isBehind && !isTold) {
+    const isBehind = !TRUST_CLOCK && now < latestEntryTime - hour
+    if (isBehind && !isReported) {
       console.error(
-        `This machine's clock says ${formatTimestamp(new Date(now))}, but the last entry was saved on ${formatTimestamp(new Date(newest))}. Nothing is booked until the clock is right. If it is right, and that entry's date is wrong, the owner can say so in his shop, or start with TRUST_CLOCK=yes.`,
+        `This machine's clock says ${formatTimestamp(new Date(now))}, but the last entry was saved on ${formatTimestamp(new Date(latestEntryTime))}. Nothing is booked until the clock is right. If it is right, and that entry's date is wrong, the owner can say so in his shop, or start with TRUST_CLOCK=yes.`,
       )
     }
-    isTold = isBehind
+    isReported = isBehind
     return !isBehind
   }
   checkClock()
 
-  const isTrusted = (tx: Transaction, business: string) =>
+  const findTrustedClock = (tx: Transaction, business: string) =>
     tx.find(sql`
       select 1 as yes from business
-      where id = ${business} and clock_trusted_at <= ${new Date(Date.now() + anHour)} and clock_trusted_until >= ${new Date(newest)}`)
+      where id = ${business} and clock_trusted_at <= ${new Date(Date.now() + hour)} and clock_trusted_until >= ${new Date(latestEntryTime)}`)
 
   return async (tx, business) => {
-    if (!checkClock() && !(await isTrusted(tx, business))) {
-      const [now, last] = [Date.now(), newest].map((at) => formatTimestamp(new Date(at)))
+    if (!checkClock() && !(await findTrustedClock(tx, business))) {
+      const [now, last] = [Date.now(), latestEntryTime].map((at) => formatTimestamp(new Date(at)))
       throw new Refusal('clock_behind', { now: now!, last: last! })
     }
     // Remember the time only from the first write on: at the start, a PC's clock can be hours ahead until the network corrects
     // it.
-    newest = Math.max(newest, Date.now())
+    latestEntryTime = Math.max(latestEntryTime, Date.now())
     if (DATABASE_URL) return
     const { bavail, bsize } = statfsSync(DATA_DIR)
-    if (bavail * bsize < reservedForBooks) throw diskFullRefusal()
+    if (bavail * bsize < reservedDiskBytes) throw diskFullRefusal()
   }
 }

@@ -11,8 +11,8 @@ export async function markVoided(
   id: string,
   reason: string | null | undefined,
 ): Promise<boolean> {
-  const crossed = await tx.run(sql`
+  const voidedCount = await tx.run(sql`
     update ${rawSql(table)} set voided_at = ${at}, voided_by = ${user.id}, void_reason = ${reason ?? null}
     where shop_id = ${shop} and id = ${id} and voided_at is null`)
-  return crossed > 0
+  return voidedCount > 0
 }

@@ -40,7 +40,7 @@ export async function queueMessages(
   shop: string,
   messages: NewMessage[],
 ): Promise<NotificationMessage[]> {
-  const waiting = await listViaJson<{ id: string; topic: string; about_id: string; channel: string }>(
+  const unsentMessages = await listViaJson<{ id: string; topic: string; about_id: string; channel: string }>(
     tx,
     sql`
     select id, topic, about_id, channel from message
@@ -49,24 +49,24 @@ export async function queueMessages(
       and status <> 'sent'
     order by created_at`,
   )
-  const known = new Map(
-    waiting.map(({ id, topic, about_id, channel }) => [`${topic} ${about_id} ${channel}`, id]),
+  const existingIds = new Map(
+    unsentMessages.map(({ id, topic, about_id, channel }) => [`${topic} ${about_id} ${channel}`, id]),
   )
-  const written = messages.map(({ channel = 'whatsapp', ...message }) => ({
+  const messagesWithIds = messages.map(({ channel = 'whatsapp', ...message }) => ({
     ...message,
     channel,
-    id: known.get(`${message.topic} ${message.about} ${channel}`) ?? randomUUID(),
+    id: existingIds.get(`${message.topic} ${message.about} ${channel}`) ?? randomUUID(),
   }))
-  for (const way of await listChannels(tx)) {
-    const sentByUs = written.filter(({ channel }) => channel === way).map(({ id }) => id)
-    if (sentByUs.length) await addJobs(tx, shop, way, sentByUs, { again: true })
+  for (const openChannel of await listOpenChannels(tx)) {
+    const idsToSend = messagesWithIds.filter(({ channel }) => channel === openChannel).map(({ id }) => id)
+    if (idsToSend.length) await addJobs(tx, shop, openChannel, idsToSend, { again: true })
   }
   // Use a single statement: a shop can send thousands of reminders with one tap, while its other tills wait.
   const rows = await tx.list<MessageRow>(sql`
     insert into message
       (shop_id, id, channel, topic, about_id, recipient, subject, body, for_owner, buyer_id, party_id, khata_words)
     select ${shop}, id, channel, topic, about, recipient, subject, body, coalesce(for_owner, false), buyer, party, khata_words
-    from jsonb_to_recordset(${JSON.stringify(written)}::jsonb)
+    from jsonb_to_recordset(${JSON.stringify(messagesWithIds)}::jsonb)
       as new (id uuid, channel text, topic text, about uuid, recipient text, subject text, body text, for_owner boolean,
         buyer uuid, party uuid, khata_words text)
     on conflict (shop_id, id) do update
@@ -80,24 +80,24 @@ export async function queueMessages(
  * SQL for whether a server can send messages through this channel (WhatsApp or e-mail). Such a server updates `declared_at` every
  * few minutes.
  */
-const isOpen = sql`declared_at > now() - interval '10 minutes'`
+const isChannelOpenSql = sql`declared_at > now() - interval '10 minutes'`
 
 /** Lists the channels through which a server on this database can send messages. */
-export const listChannels = async (tx: Transaction) =>
+export const listOpenChannels = async (tx: Transaction) =>
   (
     await tx.list<Pick<NotificationMessage, 'channel'>>(
-      sql`select channel from message_channel where ${isOpen}`,
+      sql`select channel from message_channel where ${isChannelOpenSql}`,
     )
   ).map((row) => row.channel)
 
 /** Returns the recipient fields of a message to the owner: once for WhatsApp and once for e-mail, if he wants both. */
 export function ownerRecipients(
-  wishes: NotificationSettings,
-  by: Record<NotificationMessage['channel'], boolean>,
+  settings: NotificationSettings,
+  wantedChannels: Record<NotificationMessage['channel'], boolean>,
 ) {
   return (['whatsapp', 'email'] as const).flatMap((channel) => {
-    const recipient = wishes[`owner_${channel}`]
-    return by[channel] && recipient ? { channel, recipient, for_owner: true } : []
+    const recipient = settings[`owner_${channel}`]
+    return wantedChannels[channel] && recipient ? { channel, recipient, for_owner: true } : []
   })
 }
 
@@ -110,8 +110,8 @@ export const cancelMessages = (tx: Transaction, shop: string, topic: string, abo
     delete from message where shop_id = ${shop} and topic = ${topic} and about_id = ${about} and status <> 'sent'`)
 
 /**
- * Corrects or deletes unsent messages about a khata that has changed. `recount` calls this function after every change of money.
- * Other code must call it after a change of a due date or a plan.
+ * Corrects or deletes unsent messages about a khata that has changed. `recountKhata` calls this function after every change of
+ * money. Other code must call it after a change of a due date or a plan.
  */
 export const cancelOutdatedMessages = (tx: Transaction, shop: string, party: string) =>
   tx.run(sql`
@@ -119,31 +119,31 @@ export const cancelOutdatedMessages = (tx: Transaction, shop: string, party: str
       update message set body = replace(body, khata_words, ''), khata_words = ''
       where shop_id = ${shop} and party_id = ${party} and status <> 'sent' and khata_words <> ''
     ),
-    ${takeBack(sql`shop_id = ${shop} and party_id = ${party} and status <> 'sent' and khata_words is null`)}`)
+    ${deleteUnsentSql(sql`shop_id = ${shop} and party_id = ${party} and status <> 'sent' and khata_words is null`)}`)
 
 /** Redirects unsent messages after a phone number or e-mail address was corrected, or deletes them if there is no new one. */
 export async function updateRecipients(
   tx: Transaction,
   shop: string,
   /** SQL for the rows of `message` that belong to the person. */
-  isHis: Sql,
+  isOfPersonSql: Sql,
   { from, to }: Record<'from' | 'to', string | null>,
 ) {
   if (!from || from === to) return
-  const waiting = sql`shop_id = ${shop} and ${isHis} and recipient = ${from} and status <> 'sent'`
+  const isUnsentSql = sql`shop_id = ${shop} and ${isOfPersonSql} and recipient = ${from} and status <> 'sent'`
   await tx.run(
     to
-      ? sql`update message set recipient = ${to} where ${waiting}`
-      : sql`delete from message where ${waiting}`,
+      ? sql`update message set recipient = ${to} where ${isUnsentSql}`
+      : sql`delete from message where ${isUnsentSql}`,
   )
 }
 
 /**
  * Deletes messages. If the service gave no answer to a message, the message may have arrived, so it is marked as sent instead.
  */
-const takeBack = (which: Sql) => sql`
-  left_already as (update message set status = 'sent', error = null where ${which} and sent_at is not null)
-  delete from message where ${which} and sent_at is null`
+const deleteUnsentSql = (filter: Sql) => sql`
+  left_already as (update message set status = 'sent', error = null where ${filter} and sent_at is not null)
+  delete from message where ${filter} and sent_at is null`
 
 /** SQL for messages that aren't too old to be sent. A reminder is too old after an hour, so that it doesn't arrive at night. */
 export const isStillRelevantSql = sql`(message.created_at > now() - case when ${isReminderSql} then interval '1 hour' else interval '1 day' end)`
@@ -168,7 +168,7 @@ export async function processMessages(tx: Transaction, channels: string[]) {
       where status <> 'sent' and ${isReminderSql} and created_at < ${startOfDay(shopDay(new Date()))}
       limit 1000 for update skip locked
     ),
-    ${takeBack(sql`(shop_id, id) in (select shop_id, id from old)`)}`)
+    ${deleteUnsentSql(sql`(shop_id, id) in (select shop_id, id from old)`)}`)
 }
 
 /** When a message of this topic about this record was last sent. */
@@ -187,14 +187,14 @@ export async function readLastSentAt(
 /** SQL for failed messages that the owner should know about. */
 export const hasFailedSql = sql`(status = 'failed' and message.created_at > now() - interval '7 days')`
 
-export const listMessages = async (tx: Transaction, which: Sql) =>
-  (await tx.list<MessageRow>(sql`select ${messageColumns} from message where ${which}`)).map(toMessage)
+export const listMessages = async (tx: Transaction, filter: Sql) =>
+  (await tx.list<MessageRow>(sql`select ${messageColumns} from message where ${filter}`)).map(toMessage)
 
 type MessageRow = Omit<NotificationMessage, 'link'> & { is_on_its_way: boolean }
 
 const messageColumns = sql`id, channel, recipient, moment(created_at) as created_at, status, body, error,
   status = 'queued' and exists (
-    select from later_job job join message_channel on message_channel.channel = kind and ${isOpen}
+    select from later_job job join message_channel on message_channel.channel = kind and ${isChannelOpenSql}
     where job.shop_id = message.shop_id and kind = message.channel and key = message.id::text and due_at is not null
   ) as is_on_its_way`
 
@@ -208,10 +208,10 @@ const toMessage = ({ is_on_its_way, ...row }: MessageRow): NotificationMessage =
 
 /** Returns a link that opens the chat with the text filled in, so that the user only has to press send. */
 const chatLink = (phone: string, text: string) =>
-  `https://wa.me/${internationalDigits(phone)}?text=${encodeURIComponent(text)}`
+  `https://wa.me/${toInternationalNumber(phone)}?text=${encodeURIComponent(text)}`
 
 /** Converts `03001234567` to the international form `923001234567`. */
-export function internationalDigits(phone: string) {
+export function toInternationalNumber(phone: string) {
   const digits = phone.replace(/\D/g, '').replace(/^00/, '')
   return phone.startsWith('+') || /^92\d{10}$/.test(digits) ? digits : `92${digits.replace(/^0/, '')}`
 }

@@ -18,28 +18,30 @@ export async function nextPageSql(
   orderedBy = ['day', 'created_at'],
 ): Promise<Sql> {
   const columns = [...orderedBy, 'id'].map((column) => `${table}.${column}`)
-  const place = rawSql(columns.join(', '))
-  const last = sql`select ${place} from ${rawSql(table)} where shop_id = ${shop} and id = ${before}`
+  const sortColumns = rawSql(columns.join(', '))
+  const previousRowSql = sql`select ${sortColumns} from ${rawSql(table)} where shop_id = ${shop} and id = ${before}`
   // If the row `before` was deleted, refuse the request. Otherwise the list would seem to end here.
-  if (before && !(await tx.find(last))) throw new Refusal('not_found')
-  return sql`${rawSql(table)}.shop_id = ${shop} ${before ? sql`and (${place}) < (${last})` : emptySql}
+  if (before && !(await tx.find(previousRowSql))) throw new Refusal('not_found')
+  return sql`${rawSql(table)}.shop_id = ${shop} ${before ? sql`and (${sortColumns}) < (${previousRowSql})` : emptySql}
     order by ${rawSql(columns.map((column) => `${column} desc`).join(', '))} limit ${rawSql(String(pageSize))}`
 }
 
-export const splitIntoChunks = <One>(all: One[], most: number): One[][] =>
-  Array.from({ length: Math.ceil(all.length / most) }, (_, part) => all.slice(part * most, (part + 1) * most))
+export const splitIntoChunks = <Item>(items: Item[], maxLength: number): Item[][] =>
+  Array.from({ length: Math.ceil(items.length / maxLength) }, (_, index) =>
+    items.slice(index * maxLength, (index + 1) * maxLength),
+  )
 
 /**
- * Reads all rows of a long list for an export. `which` selects their ids, and `read` loads some of them at a time, so that tills
+ * Reads all rows of a long list for an export. `idsSql` selects their ids, and `read` loads some of them at a time, so that tills
  * can work in between.
  */
 export async function listInChunks<Row>(
   tx: Transaction,
-  which: Sql,
+  idsSql: Sql,
   read: (ids: string[]) => Promise<Row[]>,
 ): Promise<Row[]> {
   const rows: Row[] = []
-  for (const part of splitIntoChunks(await listViaJson<{ id: string }>(tx, which), 400))
-    rows.push(...(await read(part.map(({ id }) => id))))
+  for (const chunk of splitIntoChunks(await listViaJson<{ id: string }>(tx, idsSql), 400))
+    rows.push(...(await read(chunk.map(({ id }) => id))))
   return rows
 }

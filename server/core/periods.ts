@@ -25,23 +25,23 @@ export const splitPeriod = (period: Period, days: number): Period[] =>
 /** Reads sums over a long period in parts, so that tills can work in between. After a fast part, the next one is longer. */
 export async function readInChunks<Part>(
   period: Period,
-  read: (stretch: Period) => Promise<Part>,
+  read: (part: Period) => Promise<Part>,
 ): Promise<Part[]> {
   const parts: Part[] = []
-  let days = halfYear
+  let days = halfYearDays
   let { date_to } = period
   while (date_to >= period.date_from) {
     const date_from = addDays(date_to, 1 - Math.min(days, countDays({ ...period, date_to })))
     const start = performance.now()
     parts.push(await read({ date_from, date_to }))
-    const took = performance.now() - start
-    if (took < 25) days *= 2
-    else if (took > 100) days = halfYear
+    const duration = performance.now() - start
+    if (duration < 25) days *= 2
+    else if (duration > 100) days = halfYearDays
     date_to = addDays(date_from, -1)
   }
   return parts
 }
-const halfYear = 183
+const halfYearDays = 183
 
 /** SQL for the shop's day of a timestamp in the database. `shopDay` does the same for a `Date`. */
 export const shopDaySql = (moment: Sql) =>
@@ -50,10 +50,10 @@ export const shopDaySql = (moment: Sql) =>
 /** Reads all rows of a list with one statement per month, the latest first. Tills can work in between. */
 export async function listMonthByMonth<Row>(
   period: Period,
-  list: (stretch: Period) => Promise<Row[]>,
+  list: (part: Period) => Promise<Row[]>,
 ): Promise<Row[]> {
   const rows: Row[] = []
-  for (const stretch of splitPeriod(period, 31)) rows.push(...(await list(stretch)))
+  for (const part of splitPeriod(period, 31)) rows.push(...(await list(part)))
   return rows
 }
 

@@ -5,12 +5,12 @@ import { sql, type Transaction } from './database/database.ts'
 
 /** Reads the shop's settings, with defaults for everything that the owner hasn't set. */
 export async function readShopSettings(tx: Transaction, shop: string): Promise<ShopSettings> {
-  const { saved, ...own } = await tx.one<
+  const { saved, ...columns } = await tx.one<
     Pick<ShopSettings, 'name' | 'name_ur' | 'city' | 'fingerprint_staff'> & { saved: Partial<ShopSettings> }
   >(sql`
     select name, name_ur, city, fingerprint_staff, settings as saved
     from shop join business on business.id = shop.business_id where shop.id = ${shop}`)
-  const settings = { ...defaultSettings, ...saved, ...own }
+  const settings = { ...defaultSettings, ...saved, ...columns }
   return {
     ...settings,
     // Some nested settings are newer than the saved object, so add defaults there, too.

@@ -16,6 +16,6 @@ export function checkNotVoided({ successor, is_void }: { successor: string | nul
   if (is_void) throw new Refusal('already_voided')
 }
 
-export function checkStateToken(seen: string | null | undefined, now: string) {
-  if (seen && seen !== now) throw new Refusal('preview_stale')
+export function checkStateToken(seenToken: string | null | undefined, latestToken: string) {
+  if (seenToken && seenToken !== latestToken) throw new Refusal('preview_stale')
 }

@@ -1,41 +1,41 @@
-import { setImmediate as letOthersCome } from 'node:timers/promises'
+import { setImmediate as yieldToEventLoop } from 'node:timers/promises'
 
 /* Iterates over thousands of rows, with regular pauses in which other requests are handled. */
 
 /** How long work may run before other requests get their turn, in milliseconds. */
-const longestTurn = 10
+const maxSliceMs = 10
 
 /** Yields the elements one after the other. In the pauses between them, the server handles other requests. */
-export async function* inTimeSlices<One>(all: Iterable<One>): AsyncGenerator<One> {
-  let since = performance.now()
-  for (const one of all) {
-    yield one
-    if (performance.now() - since < longestTurn) continue
-    await letOthersCome()
-    since = performance.now()
+export async function* inTimeSlices<Item>(items: Iterable<Item>): AsyncGenerator<Item> {
+  let sliceStart = performance.now()
+  for (const item of items) {
+    yield item
+    if (performance.now() - sliceStart < maxSliceMs) continue
+    await yieldToEventLoop()
+    sliceStart = performance.now()
   }
 }
 
-export async function mapInTimeSlices<One, Made>(
-  all: One[],
-  make: (one: One, at: number) => Made,
-): Promise<Made[]> {
-  const made: Made[] = []
-  for await (const one of inTimeSlices(all)) made.push(make(one, made.length))
-  return made
+export async function mapInTimeSlices<Item, Result>(
+  items: Item[],
+  mapItem: (item: Item, index: number) => Result,
+): Promise<Result[]> {
+  const results: Result[] = []
+  for await (const item of inTimeSlices(items)) results.push(mapItem(item, results.length))
+  return results
 }
 
 /** Work that can be paused at every `yield`. */
 export type PausableWork<Result> = Generator<void, Result>
 
 export async function runInTimeSlices<Result>(work: PausableWork<Result>): Promise<Result> {
-  let since = performance.now()
+  let sliceStart = performance.now()
   for (;;) {
     const step = work.next()
     if (step.done) return step.value
-    if (performance.now() - since < longestTurn) continue
-    await letOthersCome()
-    since = performance.now()
+    if (performance.now() - sliceStart < maxSliceMs) continue
+    await yieldToEventLoop()
+    sliceStart = performance.now()
   }
 }
 

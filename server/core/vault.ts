@@ -17,26 +17,28 @@ const keyFile = (folder: string) => join(folder, 'secret.key')
 export async function createVaultKey(folder: string) {
   if (existsSync(keyFile(folder))) return
   await mkdir(folder, { recursive: true, mode: 0o700 })
-  const draft = `${keyFile(folder)}.${randomUUID()}`
-  await writeFile(draft, randomBytes(32), { mode: 0o600, flush: true })
+  const temporaryFile = `${keyFile(folder)}.${randomUUID()}`
+  await writeFile(temporaryFile, randomBytes(32), { mode: 0o600, flush: true })
   try {
-    await link(draft, keyFile(folder))
+    await link(temporaryFile, keyFile(folder))
   } catch {
     // If the key file still doesn't exist, the disk doesn't support hard links. Then write the file directly.
     if (!existsSync(keyFile(folder)))
-      await writeFile(keyFile(folder), await readFile(draft), { mode: 0o600, flush: true, flag: 'wx' })
+      await writeFile(keyFile(folder), await readFile(temporaryFile), {
+        mode: 0o600,
+        flush: true,
+        flag: 'wx',
+      })
   }
-  await rm(draft)
+  await rm(temporaryFile)
 }
 
 /** Encrypts a secret for one `owner`. In another shop's row, it can't be decrypted. */
 export async function encryptSecret(folder: string, owner: string, secret: string): Promise<string> {
-  const start = randomBytes(12)
-  const cipher = createCipheriv('aes-256-gcm', await readFile(keyFile(folder)), start).setAAD(
-    Buffer.from(owner),
-  )
-  const body = Buffer.concat([cipher.update(secret), cipher.final()])
-  return Buffer.concat([start, cipher.getAuthTag(), body]).toString('base64')
+  const iv = randomBytes(12)
+  const cipher = createCipheriv('aes-256-gcm', await readFile(keyFile(folder)), iv).setAAD(Buffer.from(owner))
+  const ciphertext = Buffer.concat([cipher.update(secret), cipher.final()])
+  return Buffer.concat([iv, cipher.getAuthTag(), ciphertext]).toString('base64')
 }
 
 /**
@@ -46,11 +48,11 @@ export async function encryptSecret(folder: string, owner: string, secret: strin
 export async function decryptSecret(
   folder: string,
   owner: string,
-  sealed: string | null,
+  encrypted: string | null,
 ): Promise<string | null> {
-  if (!sealed) return null
+  if (!encrypted) return null
   const key = await readFile(keyFile(folder))
-  const bytes = Buffer.from(sealed, 'base64')
+  const bytes = Buffer.from(encrypted, 'base64')
   try {
     const cipher = createDecipheriv('aes-256-gcm', key, bytes.subarray(0, 12), { authTagLength: 16 })
     cipher.setAAD(Buffer.from(owner)).setAuthTag(bytes.subarray(12, 28))

@@ -6,21 +6,21 @@ export interface ZipEntry {
   path: string
   pieces: Pieces<string | Uint8Array>
   /** True for pictures, which are compressed already: the archive stores them as they are. */
-  isPacked?: boolean
+  isCompressed?: boolean
 }
-type Pieces<One> = Iterable<One> | AsyncIterable<One>
+type Pieces<Piece> = Iterable<Piece> | AsyncIterable<Piece>
 
 /** Creates a zip archive in pieces, which are sent while the rest is still being read. */
 export async function* zip(entries: Pieces<ZipEntry>): AsyncGenerator<Uint8Array> {
-  const ready: Uint8Array[] = []
+  const finishedChunks: Uint8Array[] = []
   const archive = new Zip((error, bytes) => {
     if (error) throw error
-    ready.push(bytes)
+    finishedChunks.push(bytes)
   })
-  for await (const { path, pieces, isPacked } of entries) {
-    const entry: ZipInputFile = { filename: path, size: 0, crc: 0, compression: isPacked ? 0 : 8 }
+  for await (const { path, pieces, isCompressed } of entries) {
+    const entry: ZipInputFile = { filename: path, size: 0, crc: 0, compression: isCompressed ? 0 : 8 }
     archive.add(entry)
-    async function* measure() {
+    async function* readAndMeasure() {
       for await (const piece of pieces) {
         const bytes = typeof piece === 'string' ? Buffer.from(piece) : piece
         entry.size += bytes.length
@@ -29,13 +29,15 @@ export async function* zip(entries: Pieces<ZipEntry>): AsyncGenerator<Uint8Array
       }
     }
     // If the input fails, the compressor and the archive end, too.
-    const packed = isPacked ? measure() : pipeline(Readable.from(measure()), createDeflateRaw(), () => {})
-    for await (const bytes of packed as AsyncIterable<Uint8Array<ArrayBuffer>>) {
+    const compressed = isCompressed
+      ? readAndMeasure()
+      : pipeline(Readable.from(readAndMeasure()), createDeflateRaw(), () => {})
+    for await (const bytes of compressed as AsyncIterable<Uint8Array<ArrayBuffer>>) {
       entry.ondata!(null, bytes, false)
-      yield* ready.splice(0)
+      yield* finishedChunks.splice(0)
     }
     entry.ondata!(null, new Uint8Array(), true)
   }
   archive.end()
-  yield* ready
+  yield* finishedChunks
 }

@@ -11,19 +11,19 @@ import type { Asker, RequestTo } from '../core/http/requests.ts'
 export async function readAccountBook(
   tx: Transaction,
   { shop }: Asker,
-  { id: account, before }: RequestTo<'GET /ledger/accounts/:id/book'>,
+  { id: accountId, before }: RequestTo<'GET /ledger/accounts/:id/book'>,
 ): Promise<AccountBook> {
-  await readCashAccount(tx, shop, account)
-  const lines = sql`from journal_line where shop_id = ${shop} and cash_account_id = ${account}`
-  const last =
+  await readCashAccount(tx, shop, accountId)
+  const accountLinesSql = sql`from journal_line where shop_id = ${shop} and cash_account_id = ${accountId}`
+  const previousLine =
     before &&
     (await tx.find<{ day: Day; id: number }>(
-      sql`select day, id ${lines} and entry_id = ${before} order by id limit 1`,
+      sql`select day, id ${accountLinesSql} and entry_id = ${before} order by id limit 1`,
     ))
-  if (before && !last) throw new Refusal('not_found')
-  const position = last && sql`(${last.day}::date, ${last.id}::bigint)`
-  const movedSince = position
-    ? sql`select sum(debit_paisa - credit_paisa) ${lines} and (day, id) >= ${position}`
+  if (before && !previousLine) throw new Refusal('not_found')
+  const positionSql = previousLine && sql`(${previousLine.day}::date, ${previousLine.id}::bigint)`
+  const movedSinceSql = positionSql
+    ? sql`select sum(debit_paisa - credit_paisa) ${accountLinesSql} and (day, id) >= ${positionSql}`
     : sql`0`
 
   const rows = await listViaJson<StoredRow>(
@@ -31,7 +31,7 @@ export async function readAccountBook(
     sql`
     with entries as (
       select distinct entry_id from (
-        select entry_id ${lines} ${position ? sql`and (day, id) < ${position}` : emptySql}
+        select entry_id ${accountLinesSql} ${positionSql ? sql`and (day, id) < ${positionSql}` : emptySql}
         order by day desc, id desc limit ${pageSize}
       ) newest
     ),
@@ -41,15 +41,15 @@ export async function readAccountBook(
         select entry_id, day, id, cash_account_id, debit_paisa, credit_paisa from journal_line
         where shop_id = ${shop} and entry_id = entries.entry_id offset 0
       ) line
-      where cash_account_id = ${account}
+      where cash_account_id = ${accountId}
     )
     select entry.id as entry_id, moment(case when shown.day = entry.day then entry.at else entry.written_at end) as at, entry.reversed,
       entry.document_no as no, party.name, party.name_ur, entry.memo, ${urduExpenseMemoSql} as expense_ur,
       rupees(debit_paisa) as "in", rupees(credit_paisa) as "out",
-      rupees(cash_account.balance_paisa - (${movedSince}) - coalesce(sum(debit_paisa - credit_paisa) over (
+      rupees(cash_account.balance_paisa - (${movedSinceSql}) - coalesce(sum(debit_paisa - credit_paisa) over (
         order by shown.day desc, shown.id desc rows between unbounded preceding and 1 preceding), 0)) as balance
     from shown
-    join cash_account on cash_account.shop_id = ${shop} and cash_account.id = ${account}
+    join cash_account on cash_account.shop_id = ${shop} and cash_account.id = ${accountId}
     join journal_entry entry on entry.shop_id = ${shop} and entry.id = shown.entry_id
     left join party on party.shop_id = ${shop} and party.id = ${entryPartySql}
     order by shown.day desc, shown.id desc`,
@@ -62,11 +62,11 @@ type StoredRow = Omit<BookRow, 'memo_ur'> &
 
 function toBookRow({ no, name, name_ur, memo, expense_ur, ...row }: StoredRow): BookRow {
   const memoTexts = translateMemo(memo)
-  const join = (...parts: (string | null | undefined)[]) => parts.filter(Boolean).join(' · ') || null
+  const joinFilled = (...parts: (string | null | undefined)[]) => parts.filter(Boolean).join(' · ') || null
   return {
     ...row,
-    memo: join(no, name, memoTexts?.en),
-    memo_ur: join(no, name_ur ?? name, expense_ur ?? memoTexts?.ur),
+    memo: joinFilled(no, name, memoTexts?.en),
+    memo_ur: joinFilled(no, name_ur ?? name, expense_ur ?? memoTexts?.ur),
   }
 }
 

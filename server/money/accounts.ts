@@ -11,7 +11,7 @@ import { bookingDay } from '../books/days.ts'
 import { credit, debit, postEntry, reverseEntries } from '../books/ledger.ts'
 import { logActivity } from '../core/activity.ts'
 import { deleteIfUnused, sql, type Transaction } from '../core/database/database.ts'
-import { nextNumber } from '../core/document-numbers.ts'
+import { allocateDocumentNumber } from '../core/document-numbers.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import {
   type Asker,
@@ -66,13 +66,13 @@ async function changeAccount(
 }
 
 /** Replaces the opening balance. The difference is posted on the account's first day, or today if that day is closed. */
-async function setOpeningBalance(tx: Transaction, asker: Asker, id: string, opening: Paisa) {
-  const before = await tx.one<{ opening_paisa: Paisa; opened_on: Day }>(sql`
+async function setOpeningBalance(tx: Transaction, asker: Asker, id: string, openingBalance: Paisa) {
+  const account = await tx.one<{ opening_paisa: Paisa; opened_on: Day }>(sql`
     select opening_paisa, opened_on from cash_account where shop_id = ${asker.shop} and id = ${id}`)
-  const difference = opening - before.opening_paisa
+  const difference = openingBalance - account.opening_paisa
   if (!difference) return
   await tx.run(
-    sql`update cash_account set opening_paisa = ${opening} where shop_id = ${asker.shop} and id = ${id}`,
+    sql`update cash_account set opening_paisa = ${openingBalance} where shop_id = ${asker.shop} and id = ${id}`,
   )
   await postEntry(
     tx,
@@ -80,7 +80,7 @@ async function setOpeningBalance(tx: Transaction, asker: Asker, id: string, open
     {
       type: 'opening_balance',
       document: { id },
-      day: await bookingDay(tx, asker.shop, before.opened_on),
+      day: await bookingDay(tx, asker.shop, account.opened_on),
       memo: 'Opening balance',
     },
     [debit({ cash: id, reason: 'opening' }, difference), credit('opening_cash', difference)],
@@ -102,11 +102,11 @@ async function deleteAccount(
   if (account.is_default) throw new Refusal('main_account')
   const { name, name_ur } = account
   if (account.balance_paisa !== 0) throw new Refusal('account_holds_money', { name, name_ur })
-  const removed = await deleteIfUnused(
+  const isDeleted = await deleteIfUnused(
     tx,
     sql`delete from cash_account where shop_id = ${asker.shop} and id = ${id}`,
   )
-  if (!removed)
+  if (!isDeleted)
     await tx.run(sql`update cash_account set hidden_at = now() where shop_id = ${asker.shop} and id = ${id}`)
   await logActivity(tx, asker, { action: 'delete', entity: 'cash_account', ref: account.name })
 }
@@ -116,7 +116,10 @@ async function transferMoney(tx: Transaction, asker: Asker, request: RequestTo<'
   const from = await readOpenCashAccount(tx, asker.shop, request.from_account_id)
   const to = await readOpenCashAccount(tx, asker.shop, request.to_account_id)
   const amount = toPaisa(request.amount)
-  const document = { id: crypto.randomUUID(), no: await nextNumber(tx, asker.shop, 'transfer', 'TRF') }
+  const document = {
+    id: crypto.randomUUID(),
+    no: await allocateDocumentNumber(tx, asker.shop, 'transfer', 'TRF'),
+  }
   await postEntry(tx, asker, { type: 'transfer', document, memo: request.note }, [
     debit({ cash: to.id, reason: 'transfer_in' }, amount),
     credit({ cash: from.id, reason: 'transfer_out' }, amount),

@@ -5,7 +5,7 @@ import { shopDaySql } from '../core/periods.ts'
 import type { CreditUse } from './free-money.ts'
 import { undoSetOffs } from './set-offs.ts'
 
-/* Only this folder writes allocations, credit uses and set-offs. `recount` runs after every change. */
+/* Only this folder writes allocations, credit uses and set-offs. `recountKhata` runs after every change. */
 
 export interface OpenBill {
   document_id: string
@@ -14,13 +14,13 @@ export interface OpenBill {
 }
 
 /** SQL for the debts that payments can be allocated to. Repairs and lab charges are paid by free money instead. */
-export const isBill = sql`document_type in ('opening_balance', 'invoice', 'purchase')`
+export const isBillSql = sql`document_type in ('opening_balance', 'invoice', 'purchase')`
 
 /** The party's open bills and old balances, the old balances first. */
-export const listOpenBills = (tx: Transaction, shop: string, party: string, direction: Direction) =>
+export const listOpenBills = (tx: Transaction, shop: string, partyId: string, direction: Direction) =>
   tx.list<OpenBill>(sql`
     select document_id, document_no, due_paisa from debt
-    where shop_id = ${shop} and party_id = ${party} and direction = ${direction} and ${isBill}
+    where shop_id = ${shop} and party_id = ${partyId} and direction = ${direction} and ${isBillSql}
       and settled_paisa <> amount_paisa and due_paisa > 0
     order by document_type = 'opening_balance' desc, day, created_at, document_id`)
 
@@ -40,19 +40,19 @@ export interface Allocation extends RequestedAllocation {
 /** Allocates a payment as requested, but no bill gets more than it still owes. The rest stays free. */
 export function capAllocations(
   amount: Paisa,
-  requested: RequestedAllocation[],
+  requests: RequestedAllocation[],
   bills: OpenBill[],
 ): Allocation[] {
-  const open = new Map(bills.map((bill) => [bill.document_id, { ...bill }]))
+  const billById = new Map(bills.map((bill) => [bill.document_id, { ...bill }]))
   const allocations: Allocation[] = []
-  let left = amount
-  for (const request of requested) {
-    const bill = open.get(request.document_id)
-    const share = Math.min(left, request.amount_paisa, bill?.due_paisa ?? 0)
+  let remainingAmount = amount
+  for (const request of requests) {
+    const bill = billById.get(request.document_id)
+    const share = Math.min(remainingAmount, request.amount_paisa, bill?.due_paisa ?? 0)
     if (!bill || share <= 0) continue
     allocations.push({ ...request, document_no: bill.document_no, amount_paisa: share })
     bill.due_paisa -= share
-    left -= share
+    remainingAmount -= share
   }
   return allocations
 }
@@ -61,10 +61,10 @@ export function capAllocations(
  * Replaces the ids of edited bills by those of their latest versions. A payment that was made offline, or on a page that was
  * opened before the edit, still names the old version.
  */
-export async function followEditedBills(tx: Transaction, shop: string, requested: RequestedAllocation[]) {
-  const successors = await tx.list<{ old_id: string; document_id: string }>(sql`
+export async function resolveEditedBills(tx: Transaction, shop: string, requests: RequestedAllocation[]) {
+  const latestVersions = await tx.list<{ old_id: string; document_id: string }>(sql`
     with recursive edited as (
-      select id as old_id, id as document_id, 0 as edits from unnest(${requested.map((part) => part.document_id)}::uuid[]) id
+      select id as old_id, id as document_id, 0 as edits from unnest(${requests.map((request) => request.document_id)}::uuid[]) id
       union all
       select old_id, next.id, edits + 1 from edited join lateral (
         select id from sale where shop_id = ${shop} and replaces_id = document_id
@@ -72,8 +72,8 @@ export async function followEditedBills(tx: Transaction, shop: string, requested
       ) next on true
     )
     select distinct on (old_id) old_id, document_id from edited order by old_id, edits desc`)
-  const current = new Map(successors.map(({ old_id, document_id }) => [old_id, document_id]))
-  return requested.map((part) => ({ ...part, document_id: current.get(part.document_id)! }))
+  const latestIdByOldId = new Map(latestVersions.map(({ old_id, document_id }) => [old_id, document_id]))
+  return requests.map((request) => ({ ...request, document_id: latestIdByOldId.get(request.document_id)! }))
 }
 
 export const sumAmounts = (parts: { amount_paisa: Paisa }[]) =>
@@ -83,14 +83,14 @@ export const sumAmounts = (parts: { amount_paisa: Paisa }[]) =>
 export async function saveAllocations(
   tx: Transaction,
   shop: string,
-  payment: string,
+  paymentId: string,
   allocations: RequestedAllocation[],
 ) {
   if (!allocations.length) return
   for (const { document_id, device_id, amount_paisa, adjusted } of allocations) {
     await tx.run(sql`
       insert into allocation (shop_id, payment_id, document_id, device_id, amount_paisa, adjusted)
-      values (${shop}, ${payment}, ${document_id}, ${device_id ?? null}, ${amount_paisa}, ${adjusted ?? false})`)
+      values (${shop}, ${paymentId}, ${document_id}, ${device_id ?? null}, ${amount_paisa}, ${adjusted ?? false})`)
     await tx.run(sql`
       update debt set settled_paisa = settled_paisa + ${amount_paisa}
       where shop_id = ${shop} and document_id = ${document_id}`)
@@ -99,14 +99,14 @@ export async function saveAllocations(
     update payment set allocated_paisa = allocated_paisa + ${sumAmounts(allocations)},
       -- open_paisa is the part of len-den that must still be returned. Money that pays a bill isn't returned.
       open_paisa = least(open_paisa, amount_paisa - allocated_paisa - ${sumAmounts(allocations)})
-    where shop_id = ${shop} and id = ${payment}`)
+    where shop_id = ${shop} and id = ${paymentId}`)
 }
 
-export const listAllocations = (tx: Transaction, shop: string, payment: string) =>
+export const listAllocations = (tx: Transaction, shop: string, paymentId: string) =>
   tx.list<Allocation>(sql`
     select document_id, document_no, device_id, allocation.amount_paisa, adjusted
     from allocation join debt using (shop_id, document_id)
-    where shop_id = ${shop} and payment_id = ${payment}
+    where shop_id = ${shop} and payment_id = ${paymentId}
     order by allocation.id`)
 
 /** Pays a document with the credit of another document of the same party. */
@@ -143,8 +143,8 @@ const undoCreditUses = (tx: Transaction, shop: string, filter: Sql) =>
  * Undoes credit uses that exceed their credit, the latest first. This happens, for example, when the return that gave the credit
  * is reversed.
  */
-export async function undoUnfundedCreditUses(tx: Transaction, shop: string, party: string) {
-  const used = await tx.find<StoredUse & { missing_paisa: Paisa }>(sql`
+export async function undoUnfundedCreditUses(tx: Transaction, shop: string, partyId: string) {
+  const unfundedUse = await tx.find<StoredCreditUse & { missing_paisa: Paisa }>(sql`
     select id, credit_id, document_id, amount_paisa, missing_paisa
     from (
       select use.*, debt.amount_paisa - settled_paisa + coalesce((
@@ -153,102 +153,111 @@ export async function undoUnfundedCreditUses(tx: Transaction, shop: string, part
           and (payment.day, payment.at) <= (${shopDaySql(sql`use.at`)}, use.at) and credit_since <= use.at
       ), 0)::bigint as missing_paisa
       from debt join credit_use use on use.shop_id = debt.shop_id and credit_id = debt.document_id
-      where debt.shop_id = ${shop} and party_id = ${party} and (settled_paisa <> debt.amount_paisa or covered_paisa > 0)
+      where debt.shop_id = ${shop} and party_id = ${partyId} and (settled_paisa <> debt.amount_paisa or covered_paisa > 0)
     ) use
     where missing_paisa > 0 order by id desc limit 1`)
-  if (!used) return
-  const { missing_paisa, ...use } = used
-  await reduceCreditUse(tx, shop, use, missing_paisa)
-  await undoUnfundedCreditUses(tx, shop, party)
+  if (!unfundedUse) return
+  const { missing_paisa, ...creditUse } = unfundedUse
+  await reduceCreditUse(tx, shop, creditUse, missing_paisa)
+  await undoUnfundedCreditUses(tx, shop, partyId)
 }
 
-type StoredUse = CreditUse & { id: number }
+type StoredCreditUse = CreditUse & { id: number }
 
-async function reduceCreditUse(tx: Transaction, shop: string, { id, ...use }: StoredUse, paisa: Paisa) {
+async function reduceCreditUse(
+  tx: Transaction,
+  shop: string,
+  { id, ...creditUse }: StoredCreditUse,
+  reduction: Paisa,
+) {
   await undoCreditUses(tx, shop, sql`id = ${id}`)
-  const amount_paisa = use.amount_paisa - paisa
-  if (amount_paisa > 0) await spendCredit(tx, shop, { ...use, amount_paisa })
+  const amount_paisa = creditUse.amount_paisa - reduction
+  if (amount_paisa > 0) await spendCredit(tx, shop, { ...creditUse, amount_paisa })
 }
 
 /**
- * Call this after an edit has lowered a document's total by `less`. If credits and free money have now paid too much of it, the
- * excess is freed. Returns the part of `less` that wasn't freed.
+ * Call this after an edit has lowered a document's total by `reduction`. If credits and free money have now paid too much of it,
+ * the excess is freed. Returns the part of `reduction` that wasn't freed.
  */
-export async function undoExcess(
+export async function undoOverpayment(
   tx: Transaction,
   shop: string,
-  document: string,
-  less: Paisa,
+  documentId: string,
+  reduction: Paisa,
 ): Promise<Paisa> {
-  if (less <= 0) return less
-  const abovePaisa = (part: string) =>
-    sql`least(${rawSql(part)}.amount_paisa, settled_paisa - debt.amount_paisa, ${less}::bigint) as above_paisa`
-  const isAbove = sql`debt.shop_id = ${shop} and debt.document_id = ${document} and settled_paisa > debt.amount_paisa`
-  const used = await tx.find<StoredUse & { above_paisa: Paisa }>(sql`
-    select use.id, credit_id, use.document_id, use.amount_paisa, ${abovePaisa('use')}
+  if (reduction <= 0) return reduction
+  const overpaidPaisaSql = (table: string) =>
+    sql`least(${rawSql(table)}.amount_paisa, settled_paisa - debt.amount_paisa, ${reduction}::bigint) as overpaid_paisa`
+  const isOverpaidSql = sql`debt.shop_id = ${shop} and debt.document_id = ${documentId} and settled_paisa > debt.amount_paisa`
+  const latestUse = await tx.find<StoredCreditUse & { overpaid_paisa: Paisa }>(sql`
+    select use.id, credit_id, use.document_id, use.amount_paisa, ${overpaidPaisaSql('use')}
     from debt join credit_use use on use.shop_id = debt.shop_id and use.document_id = debt.document_id
-    where ${isAbove} order by use.id desc limit 1`)
-  if (used) {
-    const { above_paisa, ...use } = used
-    await reduceCreditUse(tx, shop, use, above_paisa)
-    return undoExcess(tx, shop, document, less - above_paisa)
+    where ${isOverpaidSql} order by use.id desc limit 1`)
+  if (latestUse) {
+    const { overpaid_paisa, ...creditUse } = latestUse
+    await reduceCreditUse(tx, shop, creditUse, overpaid_paisa)
+    return undoOverpayment(tx, shop, documentId, reduction - overpaid_paisa)
   }
-  const adjusted = await tx.find<
-    RequestedAllocation & { id: number; payment_id: string; above_paisa: Paisa }
+  const latestAllocation = await tx.find<
+    RequestedAllocation & { id: number; payment_id: string; overpaid_paisa: Paisa }
   >(sql`
-    select part.id, payment_id, part.document_id, device_id, part.amount_paisa, adjusted, ${abovePaisa('part')}
+    select part.id, payment_id, part.document_id, device_id, part.amount_paisa, adjusted, ${overpaidPaisaSql('part')}
     from debt join allocation part on part.shop_id = debt.shop_id and part.document_id = debt.document_id
-    where ${isAbove} and adjusted order by part.id desc limit 1`)
-  if (!adjusted) return less
-  const { id, payment_id, above_paisa, ...part } = adjusted
+    where ${isOverpaidSql} and adjusted order by part.id desc limit 1`)
+  if (!latestAllocation) return reduction
+  const { id, payment_id, overpaid_paisa, ...allocation } = latestAllocation
   await deleteAllocations(tx, shop, sql`id = ${id}`)
-  const amount_paisa = part.amount_paisa - above_paisa
-  if (amount_paisa > 0) await saveAllocations(tx, shop, payment_id, [{ ...part, amount_paisa }])
-  return undoExcess(tx, shop, document, less - above_paisa)
+  const amount_paisa = allocation.amount_paisa - overpaid_paisa
+  if (amount_paisa > 0) await saveAllocations(tx, shop, payment_id, [{ ...allocation, amount_paisa }])
+  return undoOverpayment(tx, shop, documentId, reduction - overpaid_paisa)
 }
 
 /**
  * If a credit pays a document, although the party already had free money at that time, lets the free money pay instead. Returns
  * true if something has changed: the caller must then recount the khata.
  */
-export async function replaceCreditUses(
+export async function replaceCreditWithFreeMoney(
   tx: Transaction,
   shop: string,
-  party: string,
+  partyId: string,
   advances: Map<string, Paisa>,
 ): Promise<boolean> {
-  const free = [...advances].flatMap(([id, paisa]) => (paisa > 0 ? { id, paisa } : []))
-  if (!free.length) return false
-  const found = await tx.find<StoredUse & { free_paisa: Paisa }>(sql`
+  const freeMoney = [...advances].flatMap(([id, paisa]) => (paisa > 0 ? { id, paisa } : []))
+  if (!freeMoney.length) return false
+  const replaceableUse = await tx.find<StoredCreditUse & { free_paisa: Paisa }>(sql`
     select use.id, credit_id, use.document_id, use.amount_paisa, free.paisa as free_paisa
     from debt join credit_use use on use.shop_id = debt.shop_id and credit_id = debt.document_id
-    join jsonb_to_recordset(${JSON.stringify(free)}::jsonb) as free (id uuid, paisa bigint) on true
+    join jsonb_to_recordset(${JSON.stringify(freeMoney)}::jsonb) as free (id uuid, paisa bigint) on true
     join payment on payment.shop_id = debt.shop_id and payment.id = free.id
       and (payment.day, payment.at) <= (${shopDaySql(sql`use.at`)}, use.at)
       and (payment.direction <> debt.direction or exists (
-        select from debt paid where paid.shop_id = use.shop_id and paid.document_id = use.document_id and not ${isBill}
+        select from debt paid where paid.shop_id = use.shop_id and paid.document_id = use.document_id and not ${isBillSql}
       ))
-    where debt.shop_id = ${shop} and debt.party_id = ${party} order by use.id desc limit 1`)
-  if (!found) return false
-  const { free_paisa, ...use } = found
-  await reduceCreditUse(tx, shop, use, free_paisa)
+    where debt.shop_id = ${shop} and debt.party_id = ${partyId} order by use.id desc limit 1`)
+  if (!replaceableUse) return false
+  const { free_paisa, ...creditUse } = replaceableUse
+  await reduceCreditUse(tx, shop, creditUse, free_paisa)
   return true
 }
 
 /** Removes all allocations of a payment or a document: the money is free again, and the bills are owed again. */
-export async function removeAllocations(
+export async function undoSettlements(
   tx: Transaction,
   shop: string,
-  target: { payment: string } | { document: string },
+  target: { paymentId: string } | { documentId: string },
 ) {
-  if ('document' in target) {
-    await undoCreditUses(tx, shop, sql`(credit_id = ${target.document} or document_id = ${target.document})`)
-    await undoSetOffs(tx, shop, target.document)
+  if ('documentId' in target) {
+    await undoCreditUses(
+      tx,
+      shop,
+      sql`(credit_id = ${target.documentId} or document_id = ${target.documentId})`,
+    )
+    await undoSetOffs(tx, shop, target.documentId)
   }
   await deleteAllocations(
     tx,
     shop,
-    'payment' in target ? sql`payment_id = ${target.payment}` : sql`document_id = ${target.document}`,
+    'paymentId' in target ? sql`payment_id = ${target.paymentId}` : sql`document_id = ${target.documentId}`,
   )
 }
 

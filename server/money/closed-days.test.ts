@@ -9,7 +9,7 @@ import type { DayReport } from '../../contract/reports/day.ts'
 import type { ReminderRow } from '../../contract/settings/messages.ts'
 import { sql } from '../core/database/database.ts'
 import { checkBooks } from '../testing/books.ts'
-import { addParty, aSale, buy, enterItem, expectOk, piecesOf, sell } from '../testing/goods.ts'
+import { addParty, aSale, buy, enterItem, expectOk, itemLine, sell } from '../testing/goods.ts'
 import { checkClosedDays } from '../testing/history/branch-checks.ts'
 import { startShop, type TestUser, testApp } from '../testing/shop.ts'
 import { days, travelTo } from '../testing/worked-example.ts'
@@ -28,7 +28,7 @@ async function startAfterClosing() {
   const tea = await expectOk<Expense>(manager.post('/expenses', { category_id: category.id, amount: 520 }))
   await expectOk(manager.post('/payments', { party_id: ali.id, direction: 'in', amount: 4000 }))
   const [payment] = await expectOk<[Payment]>(owner.get('/payments'))
-  const goods = { misc: [piecesOf(cable, 2, 300)] }
+  const goods = { misc: [itemLine(cable, 2, 300)] }
   const sale = await sell(manager, { ...goods, party_id: ali.id })
   const purchase = await buy(manager, { ...goods, party_id: ali.id, paid: 600 })
   await expectOk(owner.post('/expenses/day-close', { counted: 0 }))
@@ -66,7 +66,7 @@ test.each<[string, (morning: Morning) => ReturnType<TestUser['post']>, Outcome]>
   ],
   [
     'a sale gets another price',
-    (at) => replaceSale(at, { misc: [piecesOf(at.cable, 2, 350)], paid: 700 }),
+    (at) => replaceSale(at, { misc: [itemLine(at.cable, 2, 350)], paid: 700 }),
     { in: 100, told: [600, 700] },
   ],
   [
@@ -136,7 +136,7 @@ test.each([
     const ali = await addParty(owner)
     const [category] = (await owner.get('/expenses/categories')).body
     const cable = await enterItem(owner)
-    const goods = { party_id: ali.id, misc: [piecesOf(cable, 10, 1000)] }
+    const goods = { party_id: ali.id, misc: [itemLine(cable, 10, 1000)] }
     if (entry.made !== days[0]) await expectOk(owner.post('/expenses/day-close', { counted: 0 }))
     await travelTo(entry.made)
     const took = await expectOk<PaymentResult>(
@@ -168,7 +168,7 @@ test('money that stayed on its day stays there whatever dates its record is give
   const { id, owner } = await startShop()
   const ali = await addParty(owner)
   const [category] = (await owner.get('/expenses/categories')).body
-  const goods = { party_id: ali.id, misc: [piecesOf(await enterItem(owner), 10, 1000)] }
+  const goods = { party_id: ali.id, misc: [itemLine(await enterItem(owner), 10, 1000)] }
   await expectOk(owner.post('/expenses/day-close', { counted: 0 }))
   await travelTo(days[3])
   const given = { party_id: ali.id, direction: 'in', amount: 5000 }
@@ -221,7 +221,7 @@ test('a drawer that is counted after midnight closes the evening before, and the
   const { id, owner, hire } = await startShop()
   const salesman = await hire('salesman')
   const cable = await enterItem(owner)
-  const sellFor = (paid: number) => sell(owner, { misc: [piecesOf(cable, 1, paid)], paid })
+  const sellFor = (paid: number) => sell(owner, { misc: [itemLine(cable, 1, paid)], paid })
   const look = () => expectOk<DayClosePreview>(salesman.get('/expenses/day-close/preview'))
   const close = (counted: number, drawer_token?: string) =>
     salesman.post('/expenses/day-close', { counted, drawer_token })
@@ -294,7 +294,7 @@ test('who counts the drawer while the night ends closes the evening that his she
   await travelTo(days[0], '20:00')
   const { id, owner } = await startShop()
   const cable = await enterItem(owner)
-  const sellFor = (paid: number) => sell(owner, { misc: [piecesOf(cable, 1, paid)], paid })
+  const sellFor = (paid: number) => sell(owner, { misc: [itemLine(cable, 1, paid)], paid })
   const look = (query = '') => expectOk<DayClosePreview>(owner.get(`/expenses/day-close/preview${query}`))
   await sellFor(1000)
   await travelTo(days[1], '05:58')

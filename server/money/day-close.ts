@@ -37,7 +37,7 @@ type OldDifference = Pick<DayClose, 'old_difference' | 'corrected_difference'>
  * the difference counts as corrected.
  */
 async function readOldDifference(tx: Transaction, shop: string, day: Day): Promise<OldDifference> {
-  const found = await tx.find<{ amount: number; since: Day; is_corrected: boolean }>(sql`
+  const row = await tx.find<{ amount: number; since: Day; is_corrected: boolean }>(sql`
     with count as (
       select day, at, paisa, lead(paisa) over by_day as next_paisa, lead(day, 1, ${day}::date) over by_day as next_day,
         lead(at, 1, 'infinity') over by_day as next_at
@@ -66,8 +66,8 @@ async function readOldDifference(tx: Transaction, shop: string, day: Day): Promi
     from last join compared on compared.day > coalesce((
       select max(day) from compared where not is_as_large or is_corrected and day < last.day
     ), '-infinity') group by last.paisa`)
-  if (!found) return { old_difference: null, corrected_difference: null }
-  const { is_corrected, ...difference } = found
+  if (!row) return { old_difference: null, corrected_difference: null }
+  const { is_corrected, ...difference } = row
   return is_corrected
     ? { old_difference: null, corrected_difference: difference }
     : { old_difference: difference, corrected_difference: null }
@@ -88,8 +88,8 @@ async function readDrawers(tx: Transaction, asker: Asker, shownDay: Day | null |
       out_paisa: 0,
     }
   const { balance_paisa, in_paisa, out_paisa } = await readCash(day)
-  const newDay = day === asker.day ? undefined : await readCash(asker.day)
-  const later_paisa = newDay ? newDay.in_paisa - newDay.out_paisa : 0
+  const newDayCash = day === asker.day ? undefined : await readCash(asker.day)
+  const later_paisa = newDayCash ? newDayCash.in_paisa - newDayCash.out_paisa : 0
   const opening_paisa = balance_paisa - later_paisa - in_paisa + out_paisa
   return { day, balance_paisa, opening_paisa, in_paisa, out_paisa, later_paisa }
 }
@@ -125,15 +125,15 @@ async function closeDay(
   if (await findDayClose(tx, asker.shop, day)) throw new Refusal('day_closed')
   // Refuse if cash has moved since the preview: only the person who counted knows whether his count includes it.
   checkStateToken(request.drawer_token, createStateToken(drawers))
-  const counted = toPaisa(request.counted)
+  const countedPaisa = toPaisa(request.counted)
   await tx.run(sql`
     insert into day_close (shop_id, day, opening_paisa, in_paisa, out_paisa, later_paisa, counted_paisa, user_id)
-    values (${asker.shop}, ${day}, ${opening_paisa}, ${in_paisa}, ${out_paisa}, ${later_paisa}, ${counted}, ${asker.user.id})`)
+    values (${asker.shop}, ${day}, ${opening_paisa}, ${in_paisa}, ${out_paisa}, ${later_paisa}, ${countedPaisa}, ${asker.user.id})`)
   await logActivity(tx, asker, {
     action: 'create',
     entity: 'day_close',
     ref: day,
-    amount_paisa: counted,
+    amount_paisa: countedPaisa,
   })
   return (await findDayClose(tx, asker.shop, day))!
 }

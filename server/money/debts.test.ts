@@ -4,8 +4,8 @@ import { addDays, shopDay } from '../../contract/days.ts'
 import { sql } from '../core/database/database.ts'
 import { checkBooks } from '../testing/books.ts'
 import { addDocument } from '../testing/documents.ts'
-import { enterPhone, sell, unitAt } from '../testing/goods.ts'
-import { newPhone, startShop, type TestShop, testApp } from '../testing/shop.ts'
+import { enterPhone, sell, unitLine } from '../testing/goods.ts'
+import { newPhoneNumber, startShop, type TestShop, testApp } from '../testing/shop.ts'
 import { laterPayments, listPaymentBlockers, splitDueByLine } from './debts.ts'
 import { recountStaleKhatas } from './recount.ts'
 
@@ -27,7 +27,8 @@ const forNoBill = { allocations: [] }
 
 async function meet() {
   const { owner } = shop
-  const { id } = (await owner.post('/parties', { name: 'Ali', phone: newPhone(), kinds: ['customer'] })).body
+  const { id } = (await owner.post('/parties', { name: 'Ali', phone: newPhoneNumber(), kinds: ['customer'] }))
+    .body
   const pay = async (direction: string, amount: number, more = {}) =>
     (await owner.post('/payments', { party_id: id, direction, amount, ...more })).body
   return {
@@ -212,7 +213,7 @@ test.each([
   { rule: 'when one got more than it owed', due: 20, values: [100, 100], meant: [80], shares: [0, 20] },
   { rule: 'when it is nothing', due: 0, values: [0], meant: [50], shares: [0] },
 ])('the due of a bill is shared $rule', ({ due, values, meant, shares }) => {
-  const lines = values.map((value_paisa, at) => ({ value_paisa, meant_paisa: meant[at] ?? 0 }))
+  const lines = values.map((value_paisa, at) => ({ value_paisa, paid_for_unit_paisa: meant[at] ?? 0 }))
   expect(splitDueByLine(due, lines)).toEqual(shares)
 })
 
@@ -481,7 +482,7 @@ test.each([
     const later = addDays(shopDay(new Date()), 30)
     const installments = months && { months, first_due: later }
     if (installments) {
-      const devices = [unitAt(await enterPhone(shop.owner), due)]
+      const devices = [unitLine(await enterPhone(shop.owner), due)]
       await sell(shop.owner, { party_id: ali.id, devices, paid: 0, installments })
     } else if (due) await addDocument(shop, 'invoice', ali.id, due, later)
     await ali.pay('out', 300, { ...lending, ...lent })

@@ -5,8 +5,8 @@ import { type Paisa, splitInWholeRupees, toRupees } from '../../contract/money.t
 import { rawSql, sql, type Transaction } from '../core/database/database.ts'
 import type { Asker } from '../core/http/requests.ts'
 import { shopDaySql } from '../core/periods.ts'
-import { removeAllocations, undoExcess } from './allocations.ts'
-import { recount } from './recount.ts'
+import { undoOverpayment, undoSettlements } from './allocations.ts'
+import { recountKhata } from './recount.ts'
 import { adjustSetOffs } from './set-offs.ts'
 
 /*
@@ -15,7 +15,7 @@ import { adjustSetOffs } from './set-offs.ts'
  */
 
 /** The direction of the payments that settle each type of debt: `in` when the party owes, `out` when the shop owes. */
-const directions = { invoice: 'in', repair: 'in', purchase: 'out', lab: 'out' } as const
+const directionByType = { invoice: 'in', repair: 'in', purchase: 'out', lab: 'out' } as const
 
 export type NewDebt = {
   /** For a lab's charge: the id of the phone's trip to the lab, and the number of the repair. */
@@ -26,7 +26,7 @@ export type NewDebt = {
   /** What the document adds to the khata: its total minus what was paid immediately. Negative if more was paid than the total. */
   amount_paisa: Paisa
   due_date?: Day | null
-} & ({ type: keyof typeof directions } | { type: 'opening_balance'; direction: Direction })
+} & ({ type: keyof typeof directionByType } | { type: 'opening_balance'; direction: Direction })
 
 /**
  * Opens the debt of a new document. Every document with a party needs one, even if it is paid in full: a later return can leave a
@@ -34,25 +34,30 @@ export type NewDebt = {
  */
 export async function createDebt(tx: Transaction, asker: Asker, debt: NewDebt) {
   const { document, amount_paisa: amount } = debt
-  const direction = debt.type === 'opening_balance' ? debt.direction : directions[debt.type]
+  const direction = debt.type === 'opening_balance' ? debt.direction : directionByType[debt.type]
   await tx.run(sql`
     insert into debt (shop_id, document_type, document_id, document_no, party_id, direction, day, created_at, amount_paisa,
       due_date, credit_since)
     values (${asker.shop}, ${debt.type}, ${document.id}, ${document.no}, ${debt.party}, ${direction}, ${debt.day ?? asker.day},
       ${asker.at}, ${amount}, ${debt.due_date ?? null}, ${amount < 0 ? asker.at : null})`)
-  if (amount !== 0) await recount(tx, asker.shop, debt.party)
+  if (amount !== 0) await recountKhata(tx, asker.shop, debt.party)
 }
 
 /**
  * Moves a debt, with everything that was paid on it, from an edited document to its new version. Returns what is still owed.
  * Negative: too much was paid.
  */
-export async function replaceDebt(tx: Transaction, asker: Asker, old: string, debt: NewDebt): Promise<Paisa> {
+export async function replaceDebt(
+  tx: Transaction,
+  asker: Asker,
+  oldDocumentId: string,
+  debt: NewDebt,
+): Promise<Paisa> {
   const { shop, at } = asker
   const { document, day, amount_paisa: amount, due_date = null } = debt
-  const before = await findDebt(tx, shop, old)
-  if (before?.party_id !== debt.party) {
-    await deleteDebt(tx, asker, old)
+  const previousDebt = await findDebt(tx, shop, oldDocumentId)
+  if (previousDebt?.party_id !== debt.party) {
+    await deleteDebt(tx, asker, oldDocumentId)
     await createDebt(tx, asker, debt)
     return amount
   }
@@ -61,7 +66,7 @@ export async function replaceDebt(tx: Transaction, asker: Asker, old: string, de
       settled_paisa, covered_paisa, due_date, credit_since)
     select shop_id, document_type, ${document.id}, ${document.no}, party_id, direction, ${day ?? asker.day}, created_at, ${amount},
       settled_paisa, covered_paisa, ${due_date}, case when amount_paisa < settled_paisa then credit_since else ${at} end
-    from debt where shop_id = ${shop} and document_id = ${old}`)
+    from debt where shop_id = ${shop} and document_id = ${oldDocumentId}`)
   for (const [table, column] of [
     ['allocation', 'document_id'],
     ['cover', 'document_id'],
@@ -71,16 +76,22 @@ export async function replaceDebt(tx: Transaction, asker: Asker, old: string, de
     ['set_off', 'payable_id'],
   ] as const)
     await tx.run(sql`
-      update ${rawSql(table)} set ${rawSql(column)} = ${document.id} where shop_id = ${shop} and ${rawSql(column)} = ${old}`)
-  await tx.run(sql`delete from debt where shop_id = ${shop} and document_id = ${old}`)
+      update ${rawSql(table)} set ${rawSql(column)} = ${document.id} where shop_id = ${shop} and ${rawSql(column)} = ${oldDocumentId}`)
+  await tx.run(sql`delete from debt where shop_id = ${shop} and document_id = ${oldDocumentId}`)
   await adjustSetOffs(tx, shop, debt.party)
-  const freed = before.settled_paisa - (await findDebt(tx, shop, document.id))!.settled_paisa
-  const less = await undoExcess(tx, shop, document.id, before.amount_paisa - amount - freed)
-  if (amount || before.amount_paisa || before.settled_paisa) await recount(tx, shop, debt.party)
-  return before.due_paisa - less
+  const freed = previousDebt.settled_paisa - (await findDebt(tx, shop, document.id))!.settled_paisa
+  const dueReduction = await undoOverpayment(
+    tx,
+    shop,
+    document.id,
+    previousDebt.amount_paisa - amount - freed,
+  )
+  if (amount || previousDebt.amount_paisa || previousDebt.settled_paisa)
+    await recountKhata(tx, shop, debt.party)
+  return previousDebt.due_paisa - dueReduction
 }
 
-interface Change {
+interface DebtChange {
   /** Negative: less is owed, for example after a return. Positive: more is owed. */
   by_paisa?: Paisa
   /** `null` removes the due date. */
@@ -91,40 +102,40 @@ interface Change {
  * Changes what a document owes, or its due date. If the document then owes less than was already paid, the difference becomes a
  * credit.
  */
-export async function changeDebt(tx: Transaction, asker: Asker, document: string, change: Change) {
+export async function changeDebt(tx: Transaction, asker: Asker, documentId: string, change: DebtChange) {
   const { by_paisa = 0, due_date } = change
   const { party_id } = await tx.one<{ party_id: string }>(sql`
     update debt set amount_paisa = amount_paisa + ${by_paisa},
       due_date = ${due_date === undefined ? sql`due_date` : due_date},
       credit_since = case when amount_paisa < settled_paisa then credit_since else ${asker.at} end
-    where shop_id = ${asker.shop} and document_id = ${document} returning party_id`)
-  if (by_paisa !== 0) await recount(tx, asker.shop, party_id)
+    where shop_id = ${asker.shop} and document_id = ${documentId} returning party_id`)
+  if (by_paisa !== 0) await recountKhata(tx, asker.shop, party_id)
 }
 
 /**
  * Moves a debt to another party, because the document was entered for the wrong one. What the first party had paid on the
  * document becomes that party's free money again.
  */
-export async function moveDebt(tx: Transaction, asker: Asker, document: string, party: string) {
-  const before = await tx.one<{ party_id: string }>(sql`
-    select party_id from debt where shop_id = ${asker.shop} and document_id = ${document}`)
-  if (before.party_id === party) return
-  await removeAllocations(tx, asker.shop, { document })
-  // Delete the document's covers here, because `recount` can miss them once the debt belongs to another party.
-  await tx.run(sql`delete from cover where shop_id = ${asker.shop} and document_id = ${document}`)
+export async function moveDebt(tx: Transaction, asker: Asker, documentId: string, newPartyId: string) {
+  const previousDebt = await tx.one<{ party_id: string }>(sql`
+    select party_id from debt where shop_id = ${asker.shop} and document_id = ${documentId}`)
+  if (previousDebt.party_id === newPartyId) return
+  await undoSettlements(tx, asker.shop, { documentId })
+  // Delete the document's covers here, because `recountKhata` can miss them once the debt belongs to another party.
+  await tx.run(sql`delete from cover where shop_id = ${asker.shop} and document_id = ${documentId}`)
   await tx.run(sql`
-    update debt set party_id = ${party}, covered_paisa = 0 where shop_id = ${asker.shop} and document_id = ${document}`)
-  for (const id of [before.party_id, party]) await recount(tx, asker.shop, id)
+    update debt set party_id = ${newPartyId}, covered_paisa = 0 where shop_id = ${asker.shop} and document_id = ${documentId}`)
+  for (const partyId of [previousDebt.party_id, newPartyId]) await recountKhata(tx, asker.shop, partyId)
 }
 
 /** Deletes the debt of a voided or replaced document, if there is one. The money that had paid this debt is free again. */
-export async function deleteDebt(tx: Transaction, asker: Asker, document: string) {
-  const debt = await findDebt(tx, asker.shop, document)
+export async function deleteDebt(tx: Transaction, asker: Asker, documentId: string) {
+  const debt = await findDebt(tx, asker.shop, documentId)
   if (!debt) return
-  await removeAllocations(tx, asker.shop, { document })
-  await tx.run(sql`delete from debt where shop_id = ${asker.shop} and document_id = ${document}`)
+  await undoSettlements(tx, asker.shop, { documentId })
+  await tx.run(sql`delete from debt where shop_id = ${asker.shop} and document_id = ${documentId}`)
   // If the bill was paid in full at the counter, the khata hasn't changed.
-  if (debt.amount_paisa || debt.settled_paisa) await recount(tx, asker.shop, debt.party_id)
+  if (debt.amount_paisa || debt.settled_paisa) await recountKhata(tx, asker.shop, debt.party_id)
 }
 
 interface Debt {
@@ -137,16 +148,16 @@ interface Debt {
 }
 
 /** Returns undefined for a walk-in customer's bill and for a voided document: neither has a debt. */
-export const findDebt = (tx: Transaction, shop: string, document: string) =>
+export const findDebt = (tx: Transaction, shop: string, documentId: string) =>
   tx.find<Debt>(sql`
     select party_id, amount_paisa, settled_paisa, due_paisa, credit_paisa, due_date from debt
-    where shop_id = ${shop} and document_id = ${document}`)
+    where shop_id = ${shop} and document_id = ${documentId}`)
 
 /** SQL for the rows of `laterPayments` in which one document has paid another. The parameters are names of tables and columns. */
-const paidByDocumentSql = (table: string, paidId: string, payingId: string) => sql`
-  select part.shop_id, part.${rawSql(paidId)}, null, part.amount_paisa, false, false, true, paying.document_id, document_no,
+const paidByDocumentSql = (table: string, paidColumn: string, payingColumn: string) => sql`
+  select part.shop_id, part.${rawSql(paidColumn)}, null, part.amount_paisa, false, false, true, paying.document_id, document_no,
     ${shopDaySql(sql`part.at`)}, part.at, 'other', false, part.amount_paisa
-  from ${rawSql(table)} part join debt paying on paying.shop_id = part.shop_id and paying.document_id = part.${rawSql(payingId)}`
+  from ${rawSql(table)} part join debt paying on paying.shop_id = part.shop_id and paying.document_id = part.${rawSql(payingColumn)}`
 
 /**
  * SQL for what was paid on documents after they were made, with one row for each part of a payment. `is_cover`: free money paid
@@ -171,7 +182,7 @@ export const laterPayments = sql`(
 export async function listPaymentBlockers(
   tx: Transaction,
   shop: string,
-  document: string,
+  documentId: string,
 ): Promise<DeleteBlocker[]> {
   const payments = await tx.list<{
     payment_id: string
@@ -181,7 +192,7 @@ export async function listPaymentBlockers(
   }>(sql`
     select payment_id, no, is_lending, case when is_lending then sum(amount_paisa) else max(whole_paisa) end::bigint as amount_paisa
     from ${laterPayments} later
-    where shop_id = ${shop} and document_id = ${document} and not is_cover and not is_document and (is_lending or not adjusted)
+    where shop_id = ${shop} and document_id = ${documentId} and not is_cover and not is_document and (is_lending or not adjusted)
     group by payment_id, no, is_lending order by min(day), no`)
   return payments.map(({ payment_id, no, is_lending, amount_paisa }) => ({
     code: is_lending ? 'khata_adjusted' : 'later_payment',
@@ -195,7 +206,7 @@ interface BillLine {
   /** The line's share of the bill's total; 0 once its goods were returned. */
   value_paisa: Paisa
   /** The sum of the later payments that were made for this line's phone. */
-  meant_paisa: Paisa
+  paid_for_unit_paisa: Paisa
 }
 
 /**
@@ -203,13 +214,15 @@ interface BillLine {
  * line first.
  */
 export function splitDueByLine(due: Paisa, lines: BillLine[]): Paisa[] {
-  const meant = lines.map(({ value_paisa, meant_paisa }) => Math.min(value_paisa, meant_paisa))
+  const paidForUnits = lines.map(({ value_paisa, paid_for_unit_paisa }) =>
+    Math.min(value_paisa, paid_for_unit_paisa),
+  )
   const grossShares = splitInWholeRupees(
-    meant.reduce((sum, paisa) => sum + paisa, due),
+    paidForUnits.reduce((sum, paisa) => sum + paisa, due),
     lines.map((line) => line.value_paisa),
   )
   return splitInWholeRupees(
     due,
-    grossShares.map((paisa, at) => Math.max(0, paisa - meant[at]!)),
+    grossShares.map((paisa, index) => Math.max(0, paisa - paidForUnits[index]!)),
   )
 }

@@ -27,7 +27,7 @@ export const listCategories = (tx: Transaction, shop: string) =>
     from expense_category where shop_id = ${shop} or shop_id is null order by position, name`)
 
 export async function readCategory(tx: Transaction, shop: string, id: string): Promise<ExpenseCategory> {
-  const category = (await listCategories(tx, shop)).find((known) => known.id === id)
+  const category = (await listCategories(tx, shop)).find((row) => row.id === id)
   if (!category) throw new Refusal('not_found')
   return category
 }
@@ -57,10 +57,10 @@ async function deleteCategory(
   { id }: RequestTo<'DELETE /expenses/categories/:id'>,
 ) {
   const { name } = await readOwnCategory(tx, asker.shop, id)
-  const removed = await deleteIfUnused(
+  const isDeleted = await deleteIfUnused(
     tx,
     sql`delete from expense_category where shop_id = ${asker.shop} and id = ${id}`,
   )
-  if (!removed) throw new Refusal('category_in_use', { name })
+  if (!isDeleted) throw new Refusal('category_in_use', { name })
   await logActivity(tx, asker, { action: 'delete', entity: 'expense_category', ref: name })
 }

@@ -13,7 +13,7 @@ import {
 } from '../books/ledger.ts'
 import { logActivity } from '../core/activity.ts'
 import { firstOrNotFound, listViaJson, type Sql, sql, type Transaction } from '../core/database/database.ts'
-import { nextNumber } from '../core/document-numbers.ts'
+import { allocateDocumentNumber } from '../core/document-numbers.ts'
 import { column, table } from '../core/documents/content.ts'
 import { formatDay } from '../core/documents/format.ts'
 import { bilingualName, createPaper } from '../core/documents/paper.ts'
@@ -51,21 +51,21 @@ export async function addExpense(
   tx: Transaction,
   asker: Asker,
   request: RequestTo<'POST /expenses'>,
-  account?: string,
+  chosenAccountId?: string,
 ) {
   const category = await readCategory(tx, asker.shop, request.category_id)
   const amount = toPaisa(request.amount)
-  const paidFrom = account ?? (await findOrCreateCashAccount(tx, asker.shop, asker.day, null))
-  const no = await nextNumber(tx, asker.shop, 'expense', 'EXP')
+  const accountId = chosenAccountId ?? (await findOrCreateCashAccount(tx, asker.shop, asker.day, null))
+  const no = await allocateDocumentNumber(tx, asker.shop, 'expense', 'EXP')
   const { id } = await tx.one<{ id: string }>(sql`
     insert into expense (shop_id, no, category_id, amount_paisa, day, description, cash_account_id, user_id)
-    values (${asker.shop}, ${no}, ${category.id}, ${amount}, ${asker.day}, ${request.description}, ${paidFrom}, ${asker.user.id})
+    values (${asker.shop}, ${no}, ${category.id}, ${amount}, ${asker.day}, ${request.description}, ${accountId}, ${asker.user.id})
     returning id`)
   await bookExpense(tx, asker, id)
   await logActivity(tx, asker, {
     action: 'create',
     entity: 'expense',
-    paper: id,
+    documentId: id,
     ref: no,
     amount_paisa: amount,
   })
@@ -73,7 +73,7 @@ export async function addExpense(
 }
 
 /** Posts a saved expense to the books: the money leaves the expense's account. */
-async function bookExpense(tx: Transaction, asker: Asker, id: string, replaces?: ReversalResult) {
+async function bookExpense(tx: Transaction, asker: Asker, id: string, replacedBooks?: ReversalResult) {
   const expense = await tx.one<{
     no: string
     day: Day
@@ -87,14 +87,14 @@ async function bookExpense(tx: Transaction, asker: Asker, id: string, replaces?:
     from expense join expense_category category on category.id = category_id
     where expense.shop_id = ${asker.shop} and expense.id = ${id}`)
   const { no, day, memo, amount_paisa: amount } = expense
-  await postEntry(tx, asker, { type: 'expense', document: { id, no }, day, replaces, memo }, [
-    debit(accountOf(expense.category_key), amount),
+  await postEntry(tx, asker, { type: 'expense', document: { id, no }, day, replaces: replacedBooks, memo }, [
+    debit(ledgerAccountFor(expense.category_key), amount),
     credit({ cash: expense.cash_account_id, reason: 'expenses' }, amount),
   ])
 }
 
 /** The ledger account of a category. Some categories, such as the owner's drawings, aren't expenses. */
-const accountOf = (categoryKey: string): Account =>
+const ledgerAccountFor = (categoryKey: string): Account =>
   categoryKey === 'purchases' || isNonExpense(categoryKey) ? categoryKey : `expense:${categoryKey}`
 
 /** A corrected expense keeps its record and number; its entries in the books are reversed and posted again. */
@@ -103,19 +103,19 @@ async function correctExpense(
   asker: Asker,
   { id, expense_token, ...changes }: RequestTo<'PUT /expenses/:id'>,
 ) {
-  const before = await readLiveExpense(tx, asker.shop, id)
-  const previous = await readExpense(tx, asker.shop, id)
-  checkStateToken(expense_token, previous.expense_token)
+  const storedExpense = await readLiveExpense(tx, asker.shop, id)
+  const previousExpense = await readExpense(tx, asker.shop, id)
+  checkStateToken(expense_token, previousExpense.expense_token)
   const category = await readCategory(tx, asker.shop, changes.category_id)
-  const accountId = changes.cash_account_id ?? before.cash_account_id
+  const accountId = changes.cash_account_id ?? storedExpense.cash_account_id
   // The expense may stay on the account that paid it, even if that account was deleted since. Any other account must be open.
-  if (accountId !== before.cash_account_id) await readOpenCashAccount(tx, asker.shop, accountId)
+  if (accountId !== storedExpense.cash_account_id) await readOpenCashAccount(tx, asker.shop, accountId)
   if (changes.party_id) await readKhata(tx, asker.shop, changes.party_id)
   if (changes.staff_user_id) await checkStaffMember(tx, asker, changes.staff_user_id)
   const amount = toPaisa(changes.amount)
-  const day = changes.date ?? before.day
+  const day = changes.date ?? storedExpense.day
 
-  const books = await reverseEntries(tx, asker, id, {
+  const replacedBooks = await reverseEntries(tx, asker, id, {
     cause: 'correction',
     reason: 'corrected',
     other_day: day,
@@ -125,27 +125,29 @@ async function correctExpense(
       description = ${changes.description}, notes = ${changes.notes}, cash_account_id = ${accountId},
       staff_user_id = ${changes.staff_user_id ?? null}, party_id = ${changes.party_id ?? null}
     where shop_id = ${asker.shop} and id = ${id}`)
-  await bookExpense(tx, asker, id, books)
-  const corrected = await readExpense(tx, asker.shop, id)
+  await bookExpense(tx, asker, id, replacedBooks)
+  const correctedExpense = await readExpense(tx, asker.shop, id)
   await logActivity(tx, asker, {
     action: 'update',
     entity: 'expense',
-    paper: id,
-    ref: before.no,
+    documentId: id,
+    ref: storedExpense.no,
     amount_paisa: amount,
-    before_paisa: before.amount_paisa,
-    renamed: describeChanges(previous, corrected),
+    before_paisa: storedExpense.amount_paisa,
+    renamed: describeChanges(previousExpense, correctedExpense),
   })
-  return corrected
+  return correctedExpense
 }
 
 /** The changed fields of an expense as text, before and after, for the activity log. Undefined if none of them changed. */
 function describeChanges(before: Expense, after: Expense) {
-  const names = ['category_name', 'description', 'staff_name', 'party_name', 'account_name', 'date'] as const
-  const changed = names.filter((name) => (before[name] ?? '') !== (after[name] ?? ''))
+  const fields = ['category_name', 'description', 'staff_name', 'party_name', 'account_name', 'date'] as const
+  const changedFields = fields.filter((field) => (before[field] ?? '') !== (after[field] ?? ''))
   const describe = (expense: Expense) =>
-    changed.map((name) => (name === 'date' ? formatDay(expense.date) : expense[name] || '—')).join(' · ')
-  return changed.length ? { from: describe(before), to: describe(after) } : undefined
+    changedFields
+      .map((field) => (field === 'date' ? formatDay(expense.date) : expense[field] || '—'))
+      .join(' · ')
+  return changedFields.length ? { from: describe(before), to: describe(after) } : undefined
 }
 
 async function checkStaffMember(tx: Transaction, asker: Asker, userId: string) {
@@ -160,7 +162,7 @@ export async function voidExpense(
   const { no, amount_paisa } = await readLiveExpense(tx, asker.shop, id)
   await reverseEntries(tx, asker, id, { cause: 'void', reason })
   await markVoided(tx, asker, 'expense', id, reason)
-  await logActivity(tx, asker, { action: 'void', entity: 'expense', paper: id, ref: no, amount_paisa })
+  await logActivity(tx, asker, { action: 'void', entity: 'expense', documentId: id, ref: no, amount_paisa })
 }
 
 /** Screens ask this before they delete an expense. An expense can always be deleted. */
@@ -195,18 +197,18 @@ async function readExpense(tx: Transaction, shop: string, id: string): Promise<E
   return firstOrNotFound(await selectExpenses(tx, sql`expense.shop_id = ${shop} and expense.id = ${id}`))
 }
 
-const expenseToken =
+const expenseTokenSql =
   stateTokenSql(sql`json_build_array(category_id, amount_paisa, day, description, expense.notes, cash_account_id,
   staff_user_id, party_id)`)
 
-const selectExpenses = (tx: Transaction, filter: Sql, accountName = sql`account.name`) =>
+const selectExpenses = (tx: Transaction, filter: Sql, accountNameSql = sql`account.name`) =>
   listViaJson<Expense>(
     tx,
     sql`
     select expense.id, no, category_id, category.key as category_key, category.name as category_name,
       category.name_ur as category_name_ur, rupees(amount_paisa) as amount, day as date, description, expense.notes,
       staff_user_id, staff.name as staff_name, party_id, party.name as party_name, cash_account_id,
-      ${accountName} as account_name, app_user.name as user_name, ${expenseToken} as expense_token,
+      ${accountNameSql} as account_name, app_user.name as user_name, ${expenseTokenSql} as expense_token,
       case when voided_at is null then 'posted' else 'voided' end as status
     from expense
     join expense_category category on category.id = category_id
@@ -219,7 +221,7 @@ const selectExpenses = (tx: Transaction, filter: Sql, accountName = sql`account.
 
 async function exportExpenses(tx: Transaction, asker: Asker, query: RequestTo<'GET /exports/expenses'>) {
   const { shop } = asker
-  const live = await listInChunks(
+  const liveRows = await listInChunks(
     tx,
     sql`
       select id from expense
@@ -231,25 +233,28 @@ async function exportExpenses(tx: Transaction, asker: Asker, query: RequestTo<'G
         query.lang === 'ur' ? sql`coalesce(account.name_ur, account.name)` : undefined,
       ),
   )
-  const ofKind = (key: string) => live.filter(({ category_key }) => category_key === key)
-  const [drawings, taxPaid] = [ofKind('owner_drawing'), ofKind('tax_payable')]
-  const spent = live.filter(({ category_key }) => !isNonExpense(category_key))
+  const filterByCategory = (key: string) => liveRows.filter(({ category_key }) => category_key === key)
+  const [drawings, taxPayments] = [filterByCategory('owner_drawing'), filterByCategory('tax_payable')]
+  const spending = liveRows.filter(({ category_key }) => !isNonExpense(category_key))
   const paper = await createPaper(tx, asker, query)
-  const sum = (some: Expense[]) => paper.money(sumOf(some, ({ amount }) => toPaisa(amount)))
-  const totals = [{ name: { en: 'Total', ur: 'کل' }, rows: spent }]
-  const result = { en: `The shop spent ${sum(spent)}.`, ur: `دکان کا خرچہ ${sum(spent)} ہوا۔` }
+  const formatSum = (rows: Expense[]) => paper.formatPaisa(sumOf(rows, ({ amount }) => toPaisa(amount)))
+  const totals = [{ name: { en: 'Total', ur: 'کل' }, rows: spending }]
+  const result = {
+    en: `The shop spent ${formatSum(spending)}.`,
+    ur: `دکان کا خرچہ ${formatSum(spending)} ہوا۔`,
+  }
   if (drawings.length) {
     totals.push({ name: { en: 'Owner took', ur: 'مالک نے لیا' }, rows: drawings })
-    result.en += ` Apart from that, the owner took ${sum(drawings)}.`
-    result.ur += ` اس کے علاوہ مالک نے ${sum(drawings)} لیے۔`
+    result.en += ` Apart from that, the owner took ${formatSum(drawings)}.`
+    result.ur += ` اس کے علاوہ مالک نے ${formatSum(drawings)} لیے۔`
   }
-  if (taxPaid.length) {
+  if (taxPayments.length) {
     totals.push({
       name: { en: 'Sales tax paid to the government', ur: 'حکومت کو جمع کرایا سیلز ٹیکس' },
-      rows: taxPaid,
+      rows: taxPayments,
     })
-    result.en += ` ${sum(taxPaid)} of sales tax went to the government.`
-    result.ur += ` سیلز ٹیکس کے ${sum(taxPaid)} حکومت کو جمع کرائے گئے۔`
+    result.en += ` ${formatSum(taxPayments)} of sales tax went to the government.`
+    result.ur += ` سیلز ٹیکس کے ${formatSum(taxPayments)} حکومت کو جمع کرائے گئے۔`
   }
   return exportReport(paper, {
     file: 'expenses',
@@ -257,7 +262,7 @@ async function exportExpenses(tx: Transaction, asker: Asker, query: RequestTo<'G
     period: query,
     content: [
       table(
-        live,
+        liveRows,
         [
           column('code', 'No.', 'نمبر', (row) => row.no),
           column('day', 'Date', 'تاریخ', (row) => row.date),

@@ -14,7 +14,7 @@ export interface OpenAmount {
   direction: Direction
   paisa: Paisa
   /** The day and timestamp from which the amount exists, as text that sorts by time. */
-  began?: string
+  existsSince?: string
   /** The agreed due date of a bill, an installment or len-den. Nobody owes the amount before that day. */
   due_on?: Day | null
 }
@@ -24,8 +24,8 @@ const isDueLater = ({ due_on }: OpenAmount, day: Day) => due_on != null && due_o
 /**
  * Sorts amounts in the order in which money pays them: what is due by `day`, oldest first, then what is due later, by due date.
  */
-function dueFirst<Item extends OpenAmount>(items: Item[], day: Day): Item[] {
-  const sortKeyOf = (item: OpenAmount) => `${isDueLater(item, day) ? item.due_on : ''} ${item.began}`
+function sortByDue<Item extends OpenAmount>(items: Item[], day: Day): Item[] {
+  const sortKeyOf = (item: OpenAmount) => `${isDueLater(item, day) ? item.due_on : ''} ${item.existsSince}`
   return items.toSorted((a, b) => Number(sortKeyOf(a) > sortKeyOf(b)) - Number(sortKeyOf(a) < sortKeyOf(b)))
 }
 
@@ -35,62 +35,66 @@ export interface Cover {
   amount_paisa: Paisa
 }
 
-const opposite = (direction: Direction): Direction => (direction === 'in' ? 'out' : 'in')
+const oppositeDirection = (direction: Direction): Direction => (direction === 'in' ? 'out' : 'in')
 
 /**
  * Replays one party's khata in chronological order to find out what its free money has paid. A payment first pays charges, such
  * as repairs. The rest pays back len-den and advances, except for the amount that open bills still need.
  */
-export function replayFreeMoney(oldestFirst: OpenAmount[]) {
-  const sides = { in: newSide(), out: newSide() }
+export function replayFreeMoney(khataAmounts: OpenAmount[]) {
+  const sides = { in: createSide(), out: createSide() }
   const covers: Cover[] = []
   /** Repaid len-den, with the payment that repaid it. */
-  const repaid: { lending_id: string; payment_id: string; amount_paisa: Paisa }[] = []
+  const lendingRepayments: { lending_id: string; payment_id: string; amount_paisa: Paisa }[] = []
   /** Pairs with equal amounts: an advance that was paid back, then the payment that paid it back. */
-  const refunded: OpenAmount[] = []
+  const refunds: OpenAmount[] = []
 
-  const cover = (charge: OpenAmount, payment: OpenAmount, amount_paisa: Paisa) =>
+  const addCover = (charge: OpenAmount, payment: OpenAmount, amount_paisa: Paisa) =>
     covers.push({ document_id: charge.id, payment_id: payment.id, amount_paisa })
 
   const repayLendings = (item: OpenAmount, side: Side) => {
-    offset(item, dueFirst(side.lendings, item.began?.slice(0, 10) ?? ''), (lending, amount_paisa) =>
-      repaid.push({ lending_id: lending.id, payment_id: item.id, amount_paisa }),
+    offset(
+      item,
+      sortByDue(side.openLendings, item.existsSince?.slice(0, 10) ?? ''),
+      (lending, amount_paisa) =>
+        lendingRepayments.push({ lending_id: lending.id, payment_id: item.id, amount_paisa }),
     )
-    side.lendings = side.lendings.filter((lending) => lending.paisa)
+    side.openLendings = side.openLendings.filter((lending) => lending.paisa)
   }
 
-  for (const item of oldestFirst.map((open) => ({ ...open }))) {
-    const own = sides[item.direction]
-    const other = sides[opposite(item.direction)]
-    if (item.kind === 'bill') own.billed += item.paisa
+  for (const item of khataAmounts.map((amount) => ({ ...amount }))) {
+    const ownSide = sides[item.direction]
+    const otherSide = sides[oppositeDirection(item.direction)]
+    if (item.kind === 'bill') ownSide.billTotal += item.paisa
     else if (item.kind === 'charge' || item.kind === 'credit') {
-      offset(item, own.advances, (payment, paisa) => cover(item, payment, paisa))
-      if (item.paisa) own.charges.push(item)
+      offset(item, ownSide.advances, (payment, paisa) => addCover(item, payment, paisa))
+      if (item.paisa) ownSide.charges.push(item)
     } else if (item.kind === 'lending') {
-      repayLendings(item, other)
-      if (item.paisa) own.lendings.push(item)
+      repayLendings(item, otherSide)
+      if (item.paisa) ownSide.openLendings.push(item)
     } else {
-      offset(item, own.charges, (charge, paisa) => cover(charge, item, paisa))
-      const forBills = own.billed && Math.min(item.paisa, Math.max(0, own.billed - total(own.advances)))
-      item.paisa -= forBills
-      repayLendings(item, other)
-      offset(item, other.advances, (advance, paisa) =>
-        refunded.push({ ...advance, paisa }, { ...item, paisa }),
+      offset(item, ownSide.charges, (charge, paisa) => addCover(charge, item, paisa))
+      const neededForBills =
+        ownSide.billTotal && Math.min(item.paisa, Math.max(0, ownSide.billTotal - sumPaisa(ownSide.advances)))
+      item.paisa -= neededForBills
+      repayLendings(item, otherSide)
+      offset(item, otherSide.advances, (advance, paisa) =>
+        refunds.push({ ...advance, paisa }, { ...item, paisa }),
       )
-      item.paisa += forBills
-      if (item.paisa) own.advances.push(item)
+      item.paisa += neededForBills
+      if (item.paisa) ownSide.advances.push(item)
     }
   }
 
-  const byId = (items: OpenAmount[]) => new Map(items.map(({ id, paisa }) => [id, paisa]))
+  const toPaisaById = (items: OpenAmount[]) => new Map(items.map(({ id, paisa }) => [id, paisa]))
   return {
     covers,
-    repaid,
+    lendingRepayments,
     /** What is still open of each len-den entry, by payment id. */
-    lendings: byId([...sides.in.lendings, ...sides.out.lendings]),
+    openLendings: toPaisaById([...sides.in.openLendings, ...sides.out.openLendings]),
     /** How much of each payment is left as an advance, by payment id. Len-den is not included. */
-    advances: byId([...sides.in.advances, ...sides.out.advances]),
-    refunded,
+    advances: toPaisaById([...sides.in.advances, ...sides.out.advances]),
+    refunds,
   }
 }
 
@@ -104,79 +108,87 @@ export interface CreditUse {
  * Plans which of a party's credits pay which of its bills and charges. `earlierCovers`: the payments that have already paid back
  * credits.
  */
-export function planCredits(oldestFirst: OpenAmount[], covers: Cover[], day: Day, earlierCovers: Cover[]) {
-  const open = oldestFirst.map((item) => ({ ...item }))
-  const byId = new Map(open.map((item) => [item.id, item]))
+export function planCreditUses(
+  khataAmounts: OpenAmount[],
+  covers: Cover[],
+  day: Day,
+  earlierCovers: Cover[],
+) {
+  const amounts = khataAmounts.map((item) => ({ ...item }))
+  const amountById = new Map(amounts.map((item) => [item.id, item]))
   const keyOf = ({ document_id, payment_id }: Cover) => `${document_id} ${payment_id}`
-  const before = new Map(earlierCovers.map((cover) => [keyOf(cover), cover.amount_paisa]))
+  const earlierPaisaByKey = new Map(earlierCovers.map((cover) => [keyOf(cover), cover.amount_paisa]))
   /**
    * The parts of credits that a later payment pays back. Before it does, they pay the party's documents that are older than this
    * payment.
    */
-  const contested: (OpenAmount & { cash?: OpenAmount })[] = []
+  const contestedCredits: (OpenAmount & { payment?: OpenAmount })[] = []
   for (const cover of covers) {
-    const [paid, cash] = [byId.get(cover.document_id)!, byId.get(cover.payment_id)!]
-    paid.paisa -= cover.amount_paisa
-    const paisa = cover.amount_paisa - (before.get(keyOf(cover)) ?? 0)
-    if (paid.kind === 'credit' && paisa > 0 && isAfter(cash, paid)) contested.push({ ...paid, paisa, cash })
+    const [coveredDocument, payment] = [amountById.get(cover.document_id)!, amountById.get(cover.payment_id)!]
+    coveredDocument.paisa -= cover.amount_paisa
+    const paisa = cover.amount_paisa - (earlierPaisaByKey.get(keyOf(cover)) ?? 0)
+    if (coveredDocument.kind === 'credit' && paisa > 0 && isAfter(payment, coveredDocument))
+      contestedCredits.push({ ...coveredDocument, paisa, payment })
   }
-  const items = dueFirst(
-    open.filter(({ paisa }) => paisa > 0),
+  const unpaidAmounts = sortByDue(
+    amounts.filter(({ paisa }) => paisa > 0),
     day,
   )
   const uses: CreditUse[] = []
-  const credits: typeof contested = items.filter(({ kind }) => kind === 'credit')
-  for (const credit of [...credits, ...contested]) {
-    const owed = items.filter(
+  const credits: typeof contestedCredits = unpaidAmounts.filter(({ kind }) => kind === 'credit')
+  for (const credit of [...credits, ...contestedCredits]) {
+    const debts = unpaidAmounts.filter(
       (item) =>
         (item.kind === 'bill' || item.kind === 'charge') &&
         item.direction !== credit.direction &&
         item.paisa > 0 &&
-        (!credit.cash || isAfter(credit.cash, item)),
+        (!credit.payment || isAfter(credit.payment, item)),
     )
-    offset(credit, owed, (bill, amount_paisa) =>
-      uses.push({ document_id: bill.id, credit_id: credit.id, amount_paisa }),
+    offset(credit, debts, (debt, amount_paisa) =>
+      uses.push({ document_id: debt.id, credit_id: credit.id, amount_paisa }),
     )
   }
   return uses
 }
 
-const isAfter = (one: OpenAmount, other: OpenAmount) => (one.began ?? '') > (other.began ?? '')
+const isAfter = (a: OpenAmount, b: OpenAmount) => (a.existsSince ?? '') > (b.existsSince ?? '')
 
 /** Chooses the bills for a payment if the user chose none. Bills that are already due come first. */
-export function planPayment(
-  oldestFirst: OpenAmount[],
+export function planAllocations(
+  khataAmounts: OpenAmount[],
   { direction, paisa }: Pick<OpenAmount, 'direction' | 'paisa'>,
   day: Day,
 ) {
-  const items = new Map(oldestFirst.map((item) => [item.id, item]))
+  const amountById = new Map(khataAmounts.map((item) => [item.id, item]))
   // Add a huge payment as a trial, to see what free money would pay automatically.
-  const money: OpenAmount = {
+  const trialPayment: OpenAmount = {
     id: 'new',
     kind: 'payment',
     direction,
     paisa: Number.MAX_SAFE_INTEGER,
-    began: '~',
+    existsSince: '~',
   }
-  const { covers, repaid, refunded } = replayFreeMoney([...oldestFirst, money])
-  const automatic: OpenAmount[] = [
-    ...covers.map((part) => ({ ...money, id: part.payment_id, paisa: part.amount_paisa })),
-    ...repaid.map((part) => {
-      const { due_on = null } = items.get(part.lending_id)!
-      return { ...money, id: part.payment_id, paisa: part.amount_paisa, due_on }
+  const { covers, lendingRepayments, refunds } = replayFreeMoney([...khataAmounts, trialPayment])
+  const automaticClaims: OpenAmount[] = [
+    ...covers.map((part) => ({ ...trialPayment, id: part.payment_id, paisa: part.amount_paisa })),
+    ...lendingRepayments.map((part) => {
+      const { due_on = null } = amountById.get(part.lending_id)!
+      return { ...trialPayment, id: part.payment_id, paisa: part.amount_paisa, due_on }
     }),
-    ...refunded,
-  ].filter(({ id }) => id === money.id)
+    ...refunds,
+  ].filter(({ id }) => id === trialPayment.id)
 
-  let left = paisa
-  return dueFirst([...openBillsOf(oldestFirst, direction), ...automatic], day).flatMap((claim) => {
-    const amount_paisa = Math.min(left, claim.paisa)
-    left -= amount_paisa
-    return claim.kind === 'bill' && amount_paisa ? [{ document_id: claim.id, amount_paisa }] : []
-  })
+  let remainingAmount = paisa
+  return sortByDue([...filterOpenBills(khataAmounts, direction), ...automaticClaims], day).flatMap(
+    (claim) => {
+      const amount_paisa = Math.min(remainingAmount, claim.paisa)
+      remainingAmount -= amount_paisa
+      return claim.kind === 'bill' && amount_paisa ? [{ document_id: claim.id, amount_paisa }] : []
+    },
+  )
 }
 
-const openBillsOf = (items: OpenAmount[], direction: Direction) =>
+const filterOpenBills = (items: OpenAmount[], direction: Direction) =>
   items.filter((item) => item.kind === 'bill' && item.direction === direction && item.paisa > 0)
 
 export interface Adjustments {
@@ -192,20 +204,20 @@ export interface Adjustments {
  * borrowed pays bills, too.
  */
 export function planAdjustments(
-  oldestFirst: OpenAmount[],
+  khataAmounts: OpenAmount[],
   day: Day,
   { usesLending }: { usesLending: boolean },
 ): Adjustments {
-  const items = oldestFirst.map((item) => ({ ...item }))
+  const items = khataAmounts.map((item) => ({ ...item }))
   const plan: Adjustments = { in: [], out: [], setOffs: [] }
-  const byId = new Map(items.map((item) => [item.id, item]))
+  const amountById = new Map(items.map((item) => [item.id, item]))
 
-  const pay = (direction: Direction, money: OpenAmount[]) => {
-    const open = dueFirst(openBillsOf(items, direction), day)
-    for (const part of money.filter((item) => item.direction === direction)) {
-      offset({ ...part }, open, (bill, paisa) => {
-        plan[direction].push({ document_id: bill.id, payment_id: part.id, amount_paisa: paisa })
-        byId.get(part.id)!.paisa -= paisa
+  const payBills = (direction: Direction, freeMoney: OpenAmount[]) => {
+    const openBills = sortByDue(filterOpenBills(items, direction), day)
+    for (const payment of freeMoney.filter((item) => item.direction === direction)) {
+      offset({ ...payment }, openBills, (bill, paisa) => {
+        plan[direction].push({ document_id: bill.id, payment_id: payment.id, amount_paisa: paisa })
+        amountById.get(payment.id)!.paisa -= paisa
       })
     }
   }
@@ -215,19 +227,19 @@ export function planAdjustments(
   let covers: Cover[] = []
   for (let planned = -1, pass = 0; planned < plan.in.length + plan.out.length && pass < 200; pass++) {
     planned = plan.in.length + plan.out.length
-    const replayed = replayFreeMoney(items)
-    covers = replayed.covers
-    const free = items.map((item) => ({
+    const replay = replayFreeMoney(items)
+    covers = replay.covers
+    const freeMoney = items.map((item) => ({
       ...item,
-      paisa: (usesLending && replayed.lendings.get(item.id)) || replayed.advances.get(item.id) || 0,
+      paisa: (usesLending && replay.openLendings.get(item.id)) || replay.advances.get(item.id) || 0,
     }))
-    for (const direction of directions) pay(direction, free)
+    for (const direction of directions) payBills(direction, freeMoney)
   }
 
-  for (const { document_id, amount_paisa } of covers) byId.get(document_id)!.paisa -= amount_paisa
-  const unpaid = dueFirst(items, day).filter(({ kind, paisa }) => /bill|charge/.test(kind) && paisa > 0)
-  const receivables = unpaid.filter(({ direction }) => direction === 'in')
-  for (const payable of unpaid.filter(({ direction }) => direction === 'out'))
+  for (const { document_id, amount_paisa } of covers) amountById.get(document_id)!.paisa -= amount_paisa
+  const debts = sortByDue(items, day).filter(({ kind, paisa }) => /bill|charge/.test(kind) && paisa > 0)
+  const receivables = debts.filter(({ direction }) => direction === 'in')
+  for (const payable of debts.filter(({ direction }) => direction === 'out'))
     offset(payable, receivables, (receivable, amount_paisa) =>
       plan.setOffs.push({ receivable_id: receivable.id, payable_id: payable.id, amount_paisa }),
     )
@@ -236,15 +248,15 @@ export function planAdjustments(
 
 const directions = ['in', 'out'] as const
 
-type Side = ReturnType<typeof newSide>
-const newSide = () => ({
-  billed: 0,
+type Side = ReturnType<typeof createSide>
+const createSide = () => ({
+  billTotal: 0,
   charges: [] as OpenAmount[],
-  lendings: [] as OpenAmount[],
+  openLendings: [] as OpenAmount[],
   advances: [] as OpenAmount[],
 })
 
-const total = (items: OpenAmount[]) => sumOf(items, ({ paisa }) => paisa)
+const sumPaisa = (items: OpenAmount[]) => sumOf(items, ({ paisa }) => paisa)
 
 /** Offsets `item` against the amounts in `queue`, oldest first. An amount that is used up leaves the queue. */
 function offset(

@@ -74,14 +74,14 @@ const neutralEnglish: Record<keyof typeof khataSources, string> = {
 export async function addKhataPayments(tx: Transaction, shop: string, rows: KhataRow[]): Promise<KhataRow[]> {
   const isSale = ({ movement, debit_paisa, reversed }: KhataRow) =>
     movement === 'udhaar_given' && debit_paisa > 0 && !reversed
-  const sales = rows.filter(isSale).map((row) => row.document_id)
-  const payments = sales.length ? await listKhataPayments(tx, shop, sales) : []
+  const saleIds = rows.filter(isSale).map((row) => row.document_id)
+  const payments = saleIds.length ? await listKhataPayments(tx, shop, saleIds) : []
   if (!payments.length) return rows
   return rows.map((row) => {
-    const ofSale = payments.filter(({ sale_id }) => isSale(row) && sale_id === row.document_id)
-    if (!ofSale.length) return row
+    const salePayments = payments.filter(({ sale_id }) => isSale(row) && sale_id === row.document_id)
+    if (!salePayments.length) return row
     const describe = (language: keyof KhataWords) => {
-      const texts = ofSale.map(({ source, paisa }) => {
+      const texts = salePayments.map(({ source, paisa }) => {
         const name = language === 'en' ? neutralEnglish[source] : khataSources[source][language]
         return `${name}: ${formatAmount(paisa, { decimals: 0 })}`
       })

@@ -12,88 +12,98 @@ import { laterPayments } from './debts.ts'
  * The model is a shopkeeper with a table: he lays down each rupee by itself and puts it on what it pays. It shares no code
  * with the server, and asks it only where the adjust button has put the money.
  */
-interface Money {
+interface TablePayment {
   id: string
-  way: 'in' | 'out'
+  direction: 'in' | 'out'
   isLending: boolean
   /** Promised for so many days from now. */
-  due: number
+  dueInDays: number
   /** Whoever took it said that it is for no bill. */
-  isForNone?: boolean
+  isForNoBill?: boolean
   /** The adjust button has put some of it on bills. */
   isAdjusted?: boolean
   /** One place a rupee: the bill that it lies on, or none. */
-  rupees: (Paper | null)[]
+  billPerRupee: (TableDocument | null)[]
 }
-interface Paper {
+interface TableDocument {
   id: string
-  way: 'in' | 'out'
+  direction: 'in' | 'out'
   type: DocumentType | 'old'
   amount: number
-  due: number
+  dueInDays: number
   /** One paper a rupee: the adjust button has set this one against them. */
-  against: string[]
+  setOffIds: string[]
   close: () => Promise<unknown>
   /** To another khata. */
   move?: (to: string) => Promise<unknown>
 }
-type Thing = Money | Paper
+type TableEntry = TablePayment | TableDocument
 
-const isMoney = (thing: Thing): thing is Money => 'rupees' in thing
-const isCharge = ({ type }: Paper) => type === 'repair' || type === 'lab'
-const times = <Item>(count: number, item: Item) => Array.from({ length: count }, () => item)
+const isPayment = (entry: TableEntry): entry is TablePayment => 'billPerRupee' in entry
+const isCharge = ({ type }: TableDocument) => type === 'repair' || type === 'lab'
+const repeat = <Item>(count: number, item: Item) => Array.from({ length: count }, () => item)
 
-const lyingOn = (table: Thing[], paper: Paper) =>
-  table.filter(isMoney).flatMap(({ rupees }) => rupees.filter((on) => on === paper)).length +
-  paper.against.length
+const countPaidRupees = (table: TableEntry[], document: TableDocument) =>
+  table.filter(isPayment).flatMap(({ billPerRupee }) => billPerRupee.filter((bill) => bill === document))
+    .length + document.setOffIds.length
 
-const promisedIn = (days: number) => (days ? { due_date: addDays(shopDay(new Date()), days) } : {})
+const dueDateIn = (days: number) => (days ? { due_date: addDays(shopDay(new Date()), days) } : {})
 
 /** One place for each rupee that the bills still want: old balances first, and last what is promised for later. */
-const wanted = (table: Thing[], way: Money['way'], papers = table) =>
-  papers
-    .filter((thing): thing is Paper => !isMoney(thing) && thing.way === way && !isCharge(thing))
-    .sort((a, b) => a.due - b.due || Number(b.type === 'old') - Number(a.type === 'old'))
-    .flatMap((paper) => times(paper.amount - lyingOn(table, paper), paper))
+const listUnpaidRupees = (table: TableEntry[], direction: TablePayment['direction'], entries = table) =>
+  entries
+    .filter(
+      (entry): entry is TableDocument =>
+        !isPayment(entry) && entry.direction === direction && !isCharge(entry),
+    )
+    .sort((a, b) => a.dueInDays - b.dueInDays || Number(b.type === 'old') - Number(a.type === 'old'))
+    .flatMap((document) => repeat(document.amount - countPaidRupees(table, document), document))
 
 /** The rupees of len-den, of charges and of advances that nothing has answered. */
-function leftOpen(table: Thing[]) {
-  const [lendings, charges, advances] = [[], [], []] as [Thing[], Thing[], Thing[]]
-  const take = (heap: Thing[], way: Money['way']) => {
-    const [next] = heap.filter((thing) => thing.way === way).sort((a, b) => a.due - b.due)
-    return next && heap.splice(heap.indexOf(next), 1)
+function listOpenRupees(table: TableEntry[]) {
+  const [lendings, charges, advances] = [[], [], []] as [TableEntry[], TableEntry[], TableEntry[]]
+  const takeFirst = (entries: TableEntry[], direction: TablePayment['direction']) => {
+    const [first] = entries
+      .filter((entry) => entry.direction === direction)
+      .sort((a, b) => a.dueInDays - b.dueInDays)
+    return first && entries.splice(entries.indexOf(first), 1)
   }
-  for (const [at, thing] of table.entries()) {
-    const { way } = thing
-    const back = way === 'in' ? 'out' : 'in'
-    if (!isMoney(thing)) {
-      if (isCharge(thing))
-        for (const _ of times(thing.amount - thing.against.length, 1))
-          take(advances, way) || charges.push(thing)
+  for (const [index, entry] of table.entries()) {
+    const { direction } = entry
+    const opposite = direction === 'in' ? 'out' : 'in'
+    if (!isPayment(entry)) {
+      if (isCharge(entry))
+        for (const _ of repeat(entry.amount - entry.setOffIds.length, 1))
+          takeFirst(advances, direction) || charges.push(entry)
       continue
     }
-    const earlier = table.filter((other, place) => place < at || (!isMoney(other) && other.type === 'old'))
-    const billed = wanted(table, way, earlier).filter(({ due }) => !due).length
-    for (const _ of thing.rupees.filter((on) => !on)) {
-      if (thing.isLending) take(lendings, back) || lendings.push(thing)
-      else if (take(charges, way)) continue
-      else if (advances.filter((other) => other.way === way).length < billed) advances.push(thing)
-      else take(lendings, back) || take(advances, back) || advances.push(thing)
+    const earlierEntries = table.filter(
+      (other, otherIndex) => otherIndex < index || (!isPayment(other) && other.type === 'old'),
+    )
+    const neededForBills = listUnpaidRupees(table, direction, earlierEntries).filter(
+      ({ dueInDays }) => !dueInDays,
+    ).length
+    for (const _ of entry.billPerRupee.filter((bill) => !bill)) {
+      if (entry.isLending) takeFirst(lendings, opposite) || lendings.push(entry)
+      else if (takeFirst(charges, direction)) continue
+      else if (advances.filter((other) => other.direction === direction).length < neededForBills)
+        advances.push(entry)
+      else takeFirst(lendings, opposite) || takeFirst(advances, opposite) || advances.push(entry)
     }
   }
   return { lendings, charges, advances }
 }
 
 /** Where a rupee without a word goes, one after the other: on a bill, or on none where free money does its work by itself. */
-function placesFor(table: Thing[], way: Money['way']) {
-  const { lendings, charges, advances } = leftOpen(table)
-  const byItself = [
-    ...charges.filter((charge) => charge.way === way),
-    ...[...advances, ...lendings].filter((money) => money.way !== way),
+function chooseBills(table: TableEntry[], direction: TablePayment['direction']) {
+  const { lendings, charges, advances } = listOpenRupees(table)
+  const paidAutomatically = [
+    ...charges.filter((charge) => charge.direction === direction),
+    ...[...advances, ...lendings].filter((money) => money.direction !== direction),
   ]
-  return [...wanted(table, way), ...byItself]
-    .sort((a, b) => a.due - b.due)
-    .map((thing) => (isMoney(thing) || isCharge(thing) ? null : thing))
+  return [...listUnpaidRupees(table, direction), ...paidAutomatically]
+    .sort((a, b) => a.dueInDays - b.dueInDays)
+    .map((entry) => (isPayment(entry) || isCharge(entry) ? null : entry))
 }
 
 test('whatever is entered, edited and deleted, what is open is what a count by hand finds', {
@@ -104,23 +114,23 @@ test('whatever is entered, edited and deleted, what is open is what a count by h
   const { owner } = shop
   const { database } = await testApp()
   const reason = 'a mistake'
-  const meet = async (name: string): Promise<string> =>
+  const addCustomer = async (name: string): Promise<string> =>
     (await owner.post('/parties', { name, kinds: ['customer'] })).body.id
-  const sana = await meet('Sana')
+  const sana = await addCustomer('Sana')
 
   // Many short khatas: on a long one all len-den is soon closed, rightly or not.
   for (let people = 0; people < 30; people++) {
-    const party_id = await meet('Ali')
-    const table: Thing[] = []
+    const party_id = await addCustomer('Ali')
+    const table: TableEntry[] = []
     const story: string[] = []
     const readLending = async () => (await owner.get(`/payments/lending/${party_id}`)).body
 
     for (let step = 0; step < 16; step++) {
-      const way = pick(['in', 'out'] as const)
+      const direction = pick(['in', 'out'] as const)
       const amount = Math.ceil(random() * 9)
-      const due = pick([0, 0, 1, 2, 3])
-      const thing = pick(table) as Thing | undefined
-      const act = pick([
+      const dueInDays = pick([0, 0, 1, 2, 3])
+      const entry = pick(table) as TableEntry | undefined
+      const action = pick([
         'pay',
         'pay',
         'free',
@@ -135,87 +145,101 @@ test('whatever is entered, edited and deleted, what is open is what a count by h
         'wrong person',
         'adjust',
       ])
-      story.push(`${act} ${way} ${amount} (${thing && table.indexOf(thing)})`)
-      const onBills = (count: number, places: (Paper | null)[]) =>
-        times(count, null).map((_, at) => places[at] ?? null)
+      story.push(`${action} ${direction} ${amount} (${entry && table.indexOf(entry)})`)
+      const fillRupees = (count: number, places: (TableDocument | null)[]) =>
+        repeat(count, null).map((_, at) => places[at] ?? null)
 
-      if (act === 'pay' || act === 'free' || act === 'lending') {
+      if (action === 'pay' || action === 'free' || action === 'lending') {
         const more = {
           pay: {},
           free: { allocations: [] },
-          lending: { purpose: 'lending', ...promisedIn(due) },
-        }[act]
-        const { id } = (await owner.post('/payments', { party_id, direction: way, amount, ...more })).body
+          lending: { purpose: 'lending', ...dueDateIn(dueInDays) },
+        }[action]
+        const { id } = (await owner.post('/payments', { party_id, direction, amount, ...more })).body
         table.push({
           id,
-          way,
-          isLending: act === 'lending',
-          isForNone: act === 'free',
-          due: act === 'lending' ? due : 0,
-          rupees: onBills(amount, act === 'pay' ? placesFor(table, way) : []),
+          direction,
+          isLending: action === 'lending',
+          isForNoBill: action === 'free',
+          dueInDays: action === 'lending' ? dueInDays : 0,
+          billPerRupee: fillRupees(amount, action === 'pay' ? chooseBills(table, direction) : []),
         })
-      } else if (act === 'old') {
-        const request = { party_owes: way === 'in', amount }
+      } else if (action === 'old') {
+        const request = { party_owes: direction === 'in', amount }
         const id = (await owner.post(`/ledger/parties/${party_id}/opening-balance`, request)).body.group_id
         const close = () => owner.post(`/ledger/opening-balances/${id}/undo`, { reason })
-        table.push({ id, way, type: 'old', amount, due: 0, against: [], close })
-      } else if (act === 'bill' || act === 'charge') {
+        table.push({ id, direction, type: 'old', amount, dueInDays: 0, setOffIds: [], close })
+      } else if (action === 'bill' || action === 'charge') {
         const type = (
           { bill: { in: 'invoice', out: 'purchase' }, charge: { in: 'repair', out: 'lab' } } as const
-        )[act][way]
-        const its = { way, type, amount, due: act === 'bill' ? due : 0, against: [] }
-        const { due_date } = promisedIn(its.due)
-        table.push({ ...its, ...(await addDocument(shop, type, party_id, amount, due_date)) })
-      } else if (act === 'edit' && thing && isMoney(thing)) {
-        thing.id = (
-          await owner.put(`/payments/${thing.id}`, { amount, reason, ...promisedIn(thing.due) })
-        ).body.id
-        const others = table.filter((other) => other !== thing)
-        const planned = (count: number) => onBills(count, placesFor(others, thing.way))
-        const places = (rupees: (Paper | null)[]) => rupees.map((on) => on?.id).sort()
-        if (
-          !thing.isLending &&
-          !thing.isForNone &&
-          !thing.isAdjusted &&
-          isDeepStrictEqual(places(planned(thing.rupees.length)), places(thing.rupees))
-        ) {
-          thing.rupees = planned(amount)
-        } else if (thing.rupees.every((on) => !on)) {
-          thing.rupees = onBills(amount, [])
-        } else {
-          const kept = thing.rupees.filter((on) => on !== null)
-          const open = wanted(table, thing.way)
-          const ofBefore = [...new Set(kept)].flatMap((paper) => open.filter((other) => other === paper))
-          const added = thing.isLending ? 0 : Math.max(0, amount - thing.rupees.length)
-          thing.rupees = [...kept, ...ofBefore.slice(0, added)].slice(0, amount)
-          const more = placesFor(table, thing.way).slice(0, Math.max(0, added - ofBefore.length))
-          thing.rupees = onBills(amount, [...thing.rupees, ...more])
+        )[action][direction]
+        const fields = {
+          direction,
+          type,
+          amount,
+          dueInDays: action === 'bill' ? dueInDays : 0,
+          setOffIds: [],
         }
-      } else if (thing && (act === 'void' || (act === 'wrong person' && !isMoney(thing) && thing.move))) {
-        if (isMoney(thing)) await owner.post(`/payments/${thing.id}/void`, { reason })
-        else await (act === 'void' ? thing.close() : thing.move!(sana))
-        table.splice(table.indexOf(thing), 1)
-        for (const money of table.filter(isMoney))
-          money.rupees = money.rupees.map((on) => (on === thing ? null : on))
-        for (const paper of table)
-          if (!isMoney(paper)) paper.against = paper.against.filter((id) => id !== thing.id)
-      } else if (act === 'adjust') {
+        const { due_date } = dueDateIn(fields.dueInDays)
+        table.push({ ...fields, ...(await addDocument(shop, type, party_id, amount, due_date)) })
+      } else if (action === 'edit' && entry && isPayment(entry)) {
+        entry.id = (
+          await owner.put(`/payments/${entry.id}`, { amount, reason, ...dueDateIn(entry.dueInDays) })
+        ).body.id
+        const others = table.filter((other) => other !== entry)
+        const planRupees = (count: number) => fillRupees(count, chooseBills(others, entry.direction))
+        const places = (bills: (TableDocument | null)[]) => bills.map((bill) => bill?.id).sort()
+        if (
+          !entry.isLending &&
+          !entry.isForNoBill &&
+          !entry.isAdjusted &&
+          isDeepStrictEqual(places(planRupees(entry.billPerRupee.length)), places(entry.billPerRupee))
+        ) {
+          entry.billPerRupee = planRupees(amount)
+        } else if (entry.billPerRupee.every((bill) => !bill)) {
+          entry.billPerRupee = fillRupees(amount, [])
+        } else {
+          const paidBills = entry.billPerRupee.filter((bill) => bill !== null)
+          const open = listUnpaidRupees(table, entry.direction)
+          const unpaidOnSameBills = [...new Set(paidBills)].flatMap((document) =>
+            open.filter((other) => other === document),
+          )
+          const addedCount = entry.isLending ? 0 : Math.max(0, amount - entry.billPerRupee.length)
+          entry.billPerRupee = [...paidBills, ...unpaidOnSameBills.slice(0, addedCount)].slice(0, amount)
+          const more = chooseBills(table, entry.direction).slice(
+            0,
+            Math.max(0, addedCount - unpaidOnSameBills.length),
+          )
+          entry.billPerRupee = fillRupees(amount, [...entry.billPerRupee, ...more])
+        }
+      } else if (
+        entry &&
+        (action === 'void' || (action === 'wrong person' && !isPayment(entry) && entry.move))
+      ) {
+        if (isPayment(entry)) await owner.post(`/payments/${entry.id}/void`, { reason })
+        else await (action === 'void' ? entry.close() : entry.move!(sana))
+        table.splice(table.indexOf(entry), 1)
+        for (const money of table.filter(isPayment))
+          money.billPerRupee = money.billPerRupee.map((bill) => (bill === entry ? null : bill))
+        for (const document of table)
+          if (!isPayment(document)) document.setOffIds = document.setOffIds.filter((id) => id !== entry.id)
+      } else if (action === 'adjust') {
         const { settle } = await readLending()
-        const press = async () => (await owner.post(`/payments/settle/${party_id}`, {})).body.total
-        expect([await press(), await press()], story.join('\n')).toEqual([
+        const adjust = async () => (await owner.post(`/payments/settle/${party_id}`, {})).body.total
+        expect([await adjust(), await adjust()], story.join('\n')).toEqual([
           settle.in.amount + settle.out.amount + settle.both.amount,
           0,
         ])
-        for (const money of table.filter(isMoney)) {
+        for (const money of table.filter(isPayment)) {
           const parts = await database.snapshot((tx) =>
             tx.list<{ document_id: string; rupees: number; adjusted: boolean }>(sql`
               select document_id, rupees(amount_paisa) as rupees, adjusted from allocation
               where shop_id = ${shop.id} and payment_id = ${money.id} order by id`),
           )
           const places = parts.flatMap((part) =>
-            times(part.rupees, table.find(({ id }) => id === part.document_id) as Paper),
+            repeat(part.rupees, table.find(({ id }) => id === part.document_id) as TableDocument),
           )
-          money.rupees = onBills(money.rupees.length, places)
+          money.billPerRupee = fillRupees(money.billPerRupee.length, places)
           money.isAdjusted = parts.some(({ adjusted }) => adjusted)
         }
         const setOffs = await database.snapshot((tx) =>
@@ -223,10 +247,10 @@ test('whatever is entered, edited and deleted, what is open is what a count by h
             select document_id, payment_id as other, rupees(amount_paisa) as rupees from ${laterPayments} part
             where shop_id = ${shop.id} and is_document`),
         )
-        for (const paper of table)
-          if (!isMoney(paper))
-            paper.against = setOffs.flatMap(({ document_id, other, rupees }) =>
-              document_id === paper.id ? times(rupees, other) : [],
+        for (const document of table)
+          if (!isPayment(document))
+            document.setOffIds = setOffs.flatMap(({ document_id, other, rupees }) =>
+              document_id === document.id ? repeat(rupees, other) : [],
             )
       }
 
@@ -234,11 +258,15 @@ test('whatever is entered, edited and deleted, what is open is what a count by h
         tx.list<{ id: string; open: number }>(sql`
           select document_id as id, rupees(due_paisa) as open from debt where shop_id = ${shop.id} and party_id = ${party_id}`),
       )
-      const told = [...(await readLending()).entries, ...debts].flatMap(({ id, open }) => times(open, id))
-      const billed = [...wanted(table, 'in'), ...wanted(table, 'out')].map(({ id }) => id)
-      const { lendings, charges } = leftOpen(table)
+      const reportedIds = [...(await readLending()).entries, ...debts].flatMap(({ id, open }) =>
+        repeat(open, id),
+      )
+      const unpaidBillIds = [...listUnpaidRupees(table, 'in'), ...listUnpaidRupees(table, 'out')].map(
+        ({ id }) => id,
+      )
+      const { lendings, charges } = listOpenRupees(table)
       const open = [...lendings, ...charges].map(({ id }) => id)
-      expect(told.sort(), story.join('\n')).toEqual([...open, ...billed].sort())
+      expect(reportedIds.sort(), story.join('\n')).toEqual([...open, ...unpaidBillIds].sort())
     }
   }
   await checkBooks(shop.id)

@@ -15,30 +15,30 @@ import { cancelOutdatedMessages, readLastSentAt } from '../core/messages.ts'
 import { stateTokenSql } from '../core/state-tokens.ts'
 import { saveAllocations, sumAmounts } from './allocations.ts'
 import { type Adjustments, planAdjustments } from './free-money.ts'
-import { readFreeMoney, recount } from './recount.ts'
+import { readFreeMoney, recountKhata } from './recount.ts'
 import { saveSetOff } from './set-offs.ts'
 
 /** Len-den: money lent or borrowed without a bill. It is repaid by len-den in the other direction, or by a normal payment. */
 export const lending = defineRoutes((on) => {
   on.get('/payments/lending/:party_id', { who: shopStaff }, readLending)
-  on.post('/payments/settle/:party_id', { who: shopStaff, once: true }, settle)
+  on.post('/payments/settle/:party_id', { who: shopStaff, once: true }, settleOpenBills)
   on.patch('/payments/:id/due-date', { who: shopStaff }, changeDueDate)
 })
 
 async function readLending(
   tx: Transaction,
   asker: Asker,
-  { party_id: party }: RequestTo<'GET /payments/lending/:party_id'>,
+  { party_id: partyId }: RequestTo<'GET /payments/lending/:party_id'>,
 ): Promise<LendingSummary> {
-  const { balance_paisa } = await readKhata(tx, asker.shop, party)
-  const sums = await sumLending(tx, asker.shop, party)
-  const plan = await planSettlement(tx, asker, party)
+  const { balance_paisa } = await readKhata(tx, asker.shop, partyId)
+  const sums = await sumLending(tx, asker.shop, partyId)
+  const plan = await planSettlement(tx, asker, partyId)
   const entries = await tx.list<LendingEntry>(sql`
     select id, no, day as date, notes, direction, rupees(amount_paisa) as amount, rupees(open_paisa) as open, due_date,
-      case when voided_at is null then 'posted' else 'voided' end as status, ${paymentToken} as payment_token
-    from payment where shop_id = ${asker.shop} and party_id = ${party} and is_lending
+      case when voided_at is null then 'posted' else 'voided' end as status, ${paymentTokenSql} as payment_token
+    from payment where shop_id = ${asker.shop} and party_id = ${partyId} and is_lending
     order by day desc, at desc, no desc`)
-  const due = findDue(entries, asker.day, balance_paisa > 0)
+  const due = findEarliestDue(entries, asker.day, balance_paisa > 0)
   return {
     lending: toRupees(sums.open_paisa),
     lent: toRupees(sums.lent_paisa),
@@ -49,40 +49,44 @@ async function readLending(
       out: { amount: toRupees(sumAmounts(plan.out)) },
       both: { amount: toRupees(sumAmounts(plan.setOffs)) },
     },
-    due: due && { ...due, reminded_at: await readLastSentAt(tx, asker.shop, 'lending_reminder', party) },
+    due: due && { ...due, reminded_at: await readLastSentAt(tx, asker.shop, 'lending_reminder', partyId) },
     entries,
   }
 }
 
 /** SQL for the state token of a saved payment. It contains only the due date, because any other edit saves a new payment. */
-export const paymentToken = stateTokenSql(sql`json_build_array(payment.due_date)`)
+export const paymentTokenSql = stateTokenSql(sql`json_build_array(payment.due_date)`)
 
 /** What was lent to the party and borrowed from it, and what is still open. Negative `open_paisa`: the shop owes. */
-export const sumLending = (tx: Transaction, shop: string, party: string) =>
+export const sumLending = (tx: Transaction, shop: string, partyId: string) =>
   tx.one<{ lent_paisa: Paisa; borrowed_paisa: Paisa; open_paisa: Paisa }>(sql`
     select coalesce(sum(amount_paisa) filter (where direction = 'out'), 0)::bigint as lent_paisa,
       coalesce(sum(amount_paisa) filter (where direction = 'in'), 0)::bigint as borrowed_paisa,
       coalesce(sum(case direction when 'out' then open_paisa else -open_paisa end), 0)::bigint as open_paisa
-    from payment where shop_id = ${shop} and party_id = ${party} and is_lending and voided_at is null`)
+    from payment where shop_id = ${shop} and party_id = ${partyId} and is_lending and voided_at is null`)
 
 /** The earliest date on which open len-den must be returned. A party that owes the shop nothing in total is never late. */
-function findDue(entries: LendingEntry[], today: Day, owes: boolean): Omit<LendingDue, 'reminded_at'> | null {
-  const [first] = entries
+function findEarliestDue(
+  entries: LendingEntry[],
+  today: Day,
+  partyOwes: boolean,
+): Omit<LendingDue, 'reminded_at'> | null {
+  const [earliest] = entries
     .flatMap(({ due_date, direction, open }) => (due_date && open > 0 ? [{ due_date, direction }] : []))
     .sort((a, b) => (a.due_date < b.due_date ? -1 : 1))
-  if (!first) return null
-  const side = first.direction === 'in' ? 'we_owe' : 'they_owe'
-  const daysLate = side === 'we_owe' || owes ? Math.max(0, daysBetween(first.due_date, today)) : 0
+  if (!earliest) return null
+  const side = earliest.direction === 'in' ? 'we_owe' : 'they_owe'
+  const daysLate = side === 'we_owe' || partyOwes ? Math.max(0, daysBetween(earliest.due_date, today)) : 0
   return {
-    status: daysLate > 0 ? 'late' : first.due_date === today ? 'today' : 'later',
-    due_date: first.due_date,
+    status: daysLate > 0 ? 'late' : earliest.due_date === today ? 'today' : 'later',
+    due_date: earliest.due_date,
     days_late: daysLate,
     side,
   }
 }
 
 /** Pays the party's open bills with what its khata holds. No money moves, and the khata's balance stays the same. */
-async function settle(
+async function settleOpenBills(
   tx: Transaction,
   asker: Asker,
   { party_id }: RequestTo<'POST /payments/settle/:party_id'>,
@@ -95,37 +99,37 @@ async function settle(
   return { total: toRupees(total) }
 }
 
-async function saveAdjustments(tx: Transaction, shop: string, party: string, plan: Adjustments) {
+async function saveAdjustments(tx: Transaction, shop: string, partyId: string, plan: Adjustments) {
   const allocations = [...plan.in, ...plan.out]
   if (!allocations.length && !plan.setOffs.length) return
-  for (const part of allocations)
-    await saveAllocations(tx, shop, part.payment_id, [{ ...part, adjusted: true }])
+  for (const allocation of allocations)
+    await saveAllocations(tx, shop, allocation.payment_id, [{ ...allocation, adjusted: true }])
   for (const setOff of plan.setOffs) await saveSetOff(tx, shop, setOff)
-  await recount(tx, shop, party)
+  await recountKhata(tx, shop, partyId)
 }
 
 /**
  * Pays a bill with what the shop owes the customer in any way except len-den, unless another due bill needs it.
  * `Party.bills_balance` tells the counter how much that is. A bill that is promised for later takes none.
  */
-export async function payFromKhata(tx: Transaction, { shop, day }: Asker, party: string, bill: string) {
-  const { items } = await readFreeMoney(tx, shop, party)
-  if (items.some(({ id, due_on }) => id === bill && due_on)) return
-  const plan = planAdjustments(items, day, { usesLending: false })
-  await saveAdjustments(tx, shop, party, {
-    in: plan.in.filter(({ document_id }) => document_id === bill),
+export async function payFromKhata(tx: Transaction, { shop, day }: Asker, partyId: string, billId: string) {
+  const { khataAmounts } = await readFreeMoney(tx, shop, partyId)
+  if (khataAmounts.some(({ id, due_on }) => id === billId && due_on)) return
+  const plan = planAdjustments(khataAmounts, day, { usesLending: false })
+  await saveAdjustments(tx, shop, partyId, {
+    in: plan.in.filter(({ document_id }) => document_id === billId),
     out: [],
-    setOffs: plan.setOffs.filter(({ receivable_id }) => receivable_id === bill),
+    setOffs: plan.setOffs.filter(({ receivable_id }) => receivable_id === billId),
   })
 }
 
-/** Plans which bills `settle` would pay, and from which free money. */
-async function planSettlement(tx: Transaction, { shop, day }: Asker, party: string) {
+/** Plans which bills `settleOpenBills` would pay, and from which free money. */
+async function planSettlement(tx: Transaction, { shop, day }: Asker, partyId: string) {
   const hasDebts = await tx.find(sql`
     select 1 as yes from debt
-    where shop_id = ${shop} and party_id = ${party} and settled_paisa <> amount_paisa and due_paisa > 0 limit 1`)
-  const items = hasDebts ? (await readFreeMoney(tx, shop, party)).items : []
-  return planAdjustments(items, day, { usesLending: true })
+    where shop_id = ${shop} and party_id = ${partyId} and settled_paisa <> amount_paisa and due_paisa > 0 limit 1`)
+  const khataAmounts = hasDebts ? (await readFreeMoney(tx, shop, partyId)).khataAmounts : []
+  return planAdjustments(khataAmounts, day, { usesLending: true })
 }
 
 async function changeDueDate(

@@ -5,7 +5,7 @@ import { readKhata } from '../books/khata.ts'
 import { credit, debit, postEntry, reverseEntries } from '../books/ledger.ts'
 import { logActivity } from '../core/activity.ts'
 import { sql, type Transaction } from '../core/database/database.ts'
-import { nextNumber } from '../core/document-numbers.ts'
+import { allocateDocumentNumber } from '../core/document-numbers.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import { type Asker, defineRoutes, ownerOrManager, type RequestTo } from '../core/http/requests.ts'
 import { markVoided } from '../core/mark-voided.ts'
@@ -20,10 +20,10 @@ export const openingBalances = defineRoutes((on) => {
   on.post('/ledger/opening-balances/:id/undo', { who: ownerOrManager, once: true }, voidOpeningBalance)
 })
 
-async function listOpeningBalances(tx: Transaction, shop: string, party: string) {
+async function listOpeningBalances(tx: Transaction, shop: string, partyId: string) {
   const rows = await tx.list<Omit<OpeningBalanceEntry, 'at'> & { day: Day }>(sql`
     select id as group_id, party_owes, rupees(amount_paisa) as amount, memo, day, voided_at is not null as deleted
-    from opening_balance where shop_id = ${shop} and party_id = ${party} order by day desc, created_at desc`)
+    from opening_balance where shop_id = ${shop} and party_id = ${partyId} order by day desc, created_at desc`)
   return rows.map(({ day, ...row }): OpeningBalanceEntry => ({ ...row, at: middayOf(day).toISOString() }))
 }
 
@@ -35,26 +35,26 @@ export async function addOpeningBalance(
 ) {
   const party = await readKhata(tx, asker.shop, request.id)
   const { party_owes, items, memo } = request
-  const settled = toPaisa(request.settled)
-  const amount = items ? worthOf(items) - settled : toPaisa(request.amount ?? 0)
+  const settledPaisa = toPaisa(request.settled)
+  const amount = items ? sumItemValues(items) - settledPaisa : toPaisa(request.amount ?? 0)
   if (amount <= 0) throw new Refusal('nothing_left')
   const day = request.as_of ?? asker.day
 
-  const no = await nextNumber(tx, asker.shop, 'opening_balance', 'OLD')
+  const no = await allocateDocumentNumber(tx, asker.shop, 'opening_balance', 'OLD')
   const { id } = await tx.one<{ id: string }>(sql`
     insert into opening_balance (shop_id, no, party_id, party_owes, amount_paisa, items, settled_paisa, memo, day, user_id)
     values (${asker.shop}, ${no}, ${party.id}, ${party_owes}, ${amount}, ${items ? JSON.stringify(items) : null},
-      ${items ? settled : null}, ${memo}, ${day}, ${asker.user.id})
+      ${items ? settledPaisa : null}, ${memo}, ${day}, ${asker.user.id})
     returning id`)
   const document = { id, no }
-  const onKhata = { party: party.id, movement: 'other' } as const
+  const khataAccount = { party: party.id, movement: 'other' } as const
   await postEntry(
     tx,
     asker,
     { type: 'opening_balance', document, day, party: party.id, memo },
     party_owes
-      ? [debit(onKhata, amount), credit('equity', amount)]
-      : [debit('equity', amount), credit(onKhata, amount)],
+      ? [debit(khataAccount, amount), credit('equity', amount)]
+      : [debit('equity', amount), credit(khataAccount, amount)],
   )
   await createDebt(tx, asker, {
     type: 'opening_balance',
@@ -73,7 +73,8 @@ export async function addOpeningBalance(
   return { group_id: id }
 }
 
-const worthOf = (items: OpeningBalanceItem[]) => sumOf(items, ({ qty, rate }) => qty * toPaisa(Number(rate)))
+const sumItemValues = (items: OpeningBalanceItem[]) =>
+  sumOf(items, ({ qty, rate }) => qty * toPaisa(Number(rate)))
 
 export async function voidOpeningBalance(
   tx: Transaction,

@@ -3,8 +3,8 @@ import { beforeAll, expect, test } from 'vitest'
 import { addDays, shopDay } from '../../contract/days.ts'
 import type { Purchase } from '../../contract/trade/purchases.ts'
 import { checkBooks } from '../testing/books.ts'
-import { addParty, aSale, buy, enterItem, expectOk, piecesOf, sell } from '../testing/goods.ts'
-import { newPhone, startShop, type TestShop } from '../testing/shop.ts'
+import { addParty, aSale, buy, enterItem, expectOk, itemLine, sell } from '../testing/goods.ts'
+import { newPhoneNumber, startShop, type TestShop } from '../testing/shop.ts'
 import { replayFreeMoney } from './free-money.ts'
 
 const today = () => shopDay(new Date())
@@ -16,7 +16,8 @@ beforeAll(async () => {
 /** Somebody with two old debts to the shop, of 6,000 and 7,000. */
 async function addDebtor(debts = [6_000, 7_000]) {
   const { owner } = shop
-  const { id } = (await owner.post('/parties', { name: 'Ali', phone: newPhone(), kinds: ['customer'] })).body
+  const { id } = (await owner.post('/parties', { name: 'Ali', phone: newPhoneNumber(), kinds: ['customer'] }))
+    .body
   const documents: string[] = []
   for (const [at, amount] of debts.entries()) {
     const as_of = addDays(today(), at - 10)
@@ -89,7 +90,7 @@ test.each([
 test('money for a purchase that was edited meanwhile pays the purchase', async () => {
   const { owner } = shop
   const dealer = await addParty(owner, 'Bilal')
-  const goods = { party_id: dealer.id, misc: [piecesOf(await enterItem(owner), 4, 500)] }
+  const goods = { party_id: dealer.id, misc: [itemLine(await enterItem(owner), 4, 500)] }
   const { id } = await buy(owner, { ...goods, paid: 0 })
   const edit = { kind: 'supplier', ...goods, paid: 0, reference: 'Lot 7', reason: 'Typed wrong' }
   const edited = await expectOk<Purchase>(owner.post(`/purchases/${id}/replace`, edit))
@@ -305,7 +306,7 @@ test('money that came back closes the oldest len-den first', () => {
     { id: 'b', direction: 'out', kind: 'lending', paisa: 300 },
     { id: 'c', direction: 'in', kind: 'lending', paisa: 600 },
   ] as const
-  expect(replayFreeMoney([...entries]).lendings).toEqual(new Map([['b', 200]]))
+  expect(replayFreeMoney([...entries]).openLendings).toEqual(new Map([['b', 200]]))
 })
 
 test('the customer gets a message with his new balance when the owner wants that', async () => {

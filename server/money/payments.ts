@@ -14,7 +14,7 @@ import {
 } from '../books/ledger.ts'
 import { logActivity, makerColumns } from '../core/activity.ts'
 import { firstOrNotFound, listViaJson, type Sql, sql, type Transaction } from '../core/database/database.ts'
-import { nextNumber } from '../core/document-numbers.ts'
+import { allocateDocumentNumber } from '../core/document-numbers.ts'
 import { type Asker, defineRoutes, ownerOrManager, type RequestTo, shopStaff } from '../core/http/requests.ts'
 import { markVoided } from '../core/mark-voided.ts'
 import { nextPageSql } from '../core/pagination.ts'
@@ -24,29 +24,29 @@ import { partyKnownBySql } from '../parties/parties.ts'
 import {
   type Allocation,
   capAllocations,
-  followEditedBills,
   listAllocations,
   listOpenBills,
   type RequestedAllocation,
-  removeAllocations,
+  resolveEditedBills,
   saveAllocations,
   sumAmounts,
+  undoSettlements,
 } from './allocations.ts'
-import { planPayment } from './free-money.ts'
-import { paymentToken } from './lending.ts'
-import { cancelReceiptMessage, writeReceiptMessage } from './letters.ts'
-import { readFreeMoney, recount } from './recount.ts'
+import { cancelReceiptMessage, writeReceiptMessage } from './customer-messages.ts'
+import { planAllocations } from './free-money.ts'
+import { paymentTokenSql } from './lending.ts'
+import { readFreeMoney, recountKhata } from './recount.ts'
 
 export const payments = defineRoutes((on) => {
   on.get('/payments', { who: shopStaff }, listPayments)
-  on.post('/payments', { who: shopStaff, once: true, late: true }, takePayment)
+  on.post('/payments', { who: shopStaff, once: true, late: true }, addPayment)
   on.put('/payments/:id', { who: ownerOrManager, once: true }, correctPayment)
   on.post('/payments/:id/void', { who: ownerOrManager, once: true }, voidPayment)
   on.get('/delete-check/payment/:id', { who: shopStaff }, checkDelete)
   on.get('/delete-check/lending/:id', { who: shopStaff }, checkDelete)
 })
 
-function takePayment(tx: Transaction, asker: Asker, request: RequestTo<'POST /payments'>) {
+function addPayment(tx: Transaction, asker: Asker, request: RequestTo<'POST /payments'>) {
   return bookPayment(tx, asker, {
     party: request.party_id,
     direction: request.direction,
@@ -80,15 +80,15 @@ export async function bookPayment(
   const { direction, amount_paisa: amount, lending } = request
   const party = await readKhata(tx, asker.shop, request.party)
   const bills = lending ? [] : await listOpenBills(tx, asker.shop, party.id, direction)
-  const listPays = () =>
+  const chooseAllocations = () =>
     request.pays
-      ? followEditedBills(tx, asker.shop, request.pays)
+      ? resolveEditedBills(tx, asker.shop, request.pays)
       : planAutomaticAllocations(tx, asker, party.id, { direction, paisa: amount })
-  const allocations = bills.length ? capAllocations(amount, await listPays(), bills) : []
+  const allocations = bills.length ? capAllocations(amount, await chooseAllocations(), bills) : []
 
   const cash_account_id = await findOrCreateCashAccount(tx, asker.shop, asker.day, request.details)
-  const payment = await savePayment(tx, asker, party, {
-    no: await nextNumber(tx, asker.shop, 'payment', 'PAY'),
+  const payment = await saveAndPostPayment(tx, asker, party, {
+    no: await allocateDocumentNumber(tx, asker.shop, 'payment', 'PAY'),
     direction,
     is_lending: Boolean(lending),
     amount_paisa: amount,
@@ -101,7 +101,7 @@ export async function bookPayment(
     has_purpose: request.pays !== undefined,
   })
   await saveAllocations(tx, asker.shop, payment.id, allocations)
-  const { advances } = await recount(tx, asker.shop, party.id)
+  const { advances } = await recountKhata(tx, asker.shop, party.id)
   await logActivity(tx, asker, { action: 'create', entity: 'payment', ref: payment.no, amount_paisa: amount })
   if (direction === 'in') await writeReceiptMessage(tx, asker.shop, party.id, payment)
 
@@ -119,12 +119,12 @@ export async function bookPayment(
 async function planAutomaticAllocations(
   tx: Transaction,
   { shop, day }: Asker,
-  party: string,
-  money: { id?: string; direction: Direction; paisa: Paisa },
+  partyId: string,
+  payment: { id?: string; direction: Direction; paisa: Paisa },
 ) {
-  const { items } = await readFreeMoney(tx, shop, party)
-  const others = items.filter(({ id }) => id !== money.id)
-  return planPayment(others, money, day)
+  const { khataAmounts } = await readFreeMoney(tx, shop, partyId)
+  const otherAmounts = khataAmounts.filter(({ id }) => id !== payment.id)
+  return planAllocations(otherAmounts, payment, day)
 }
 
 /** Adds up allocations by document: one payment can have several for the same bill, for different phones or after an edit. */
@@ -158,19 +158,19 @@ interface PaymentRecord {
 }
 
 /** Saves a payment and posts it to its money account and the khata. The caller allocates it to bills. */
-async function savePayment(
+async function saveAndPostPayment(
   tx: Transaction,
   asker: Asker,
   party: Khata,
   payment: PaymentRecord,
-  replaces?: StoredPayment & { books: ReversalResult },
+  replacedPayment?: StoredPayment & { replacedBooks: ReversalResult },
 ) {
   const { no } = payment
-  const { user_id, edited_by } = makerColumns(asker, replaces)
+  const { user_id, edited_by } = makerColumns(asker, replacedPayment)
   // The khata's balance before this payment, for the receipt. An edited payment keeps it, unless its day has changed.
-  const before =
-    replaces?.day === payment.day
-      ? sql`${replaces.balance_after_paisa - balanceChange(replaces)}::bigint`
+  const balanceBeforeSql =
+    replacedPayment?.day === payment.day
+      ? sql`${replacedPayment.balance_after_paisa - balanceChange(replacedPayment)}::bigint`
       : sql`(
         select balance_paisa - coalesce((
           select sum(debit_paisa - credit_paisa) from journal_line later
@@ -183,7 +183,7 @@ async function savePayment(
     values (${asker.shop}, ${no}, ${party.id}, ${payment.direction}, ${payment.is_lending}, ${payment.amount_paisa},
       ${payment.day}, ${payment.at}, ${payment.details?.method ?? 'cash'}, ${payment.details && JSON.stringify(payment.details)},
       ${payment.cash_account_id}, ${payment.notes}, ${payment.due_date}, ${payment.has_purpose}, ${user_id}, ${edited_by},
-      ${replaces?.id ?? null}, ${before} + ${balanceChange(payment)})
+      ${replacedPayment?.id ?? null}, ${balanceBeforeSql} + ${balanceChange(payment)})
     returning id`)
   const { amount_paisa: amount, is_lending, cash_account_id: cash } = payment
   await postEntry(
@@ -193,7 +193,7 @@ async function savePayment(
       type: is_lending ? 'lending' : 'payment',
       document: { id, no },
       day: payment.day,
-      replaces: replaces?.books,
+      replaces: replacedPayment?.replacedBooks,
       party: party.id,
       memo: payment.notes,
     },
@@ -222,11 +222,11 @@ async function correctPayment(
 ) {
   const { party, payment } = await readLivePayment(tx, asker.shop, id)
   checkStateToken(payment_token, payment.payment_token)
-  const no = await nextNumber(tx, asker.shop, 'payment', 'PAY')
-  const before = await listAllocations(tx, asker.shop, id)
+  const no = await allocateDocumentNumber(tx, asker.shop, 'payment', 'PAY')
+  const previousAllocations = await listAllocations(tx, asker.shop, id)
   const day = correction.date ?? payment.day
   const { reason } = correction
-  const books = await reversePayment(tx, asker, payment, {
+  const replacedBooks = await reversePayment(tx, asker, payment, {
     cause: 'correction',
     reason,
     replaced_by: no,
@@ -235,18 +235,21 @@ async function correctPayment(
 
   const amount = toPaisa(correction.amount)
   const bills = await listOpenBills(tx, asker.shop, party.id, payment.direction)
-  const planned = async (paisa: Paisa) =>
+  const allocateAutomatically = async (paisa: Paisa) =>
     capAllocations(paisa, await planAutomaticAllocations(tx, asker, party.id, { ...payment, paisa }), bills)
   // If the old payment was allocated automatically, allocate the new amount automatically too. Otherwise keep the bills that the
   // user chose.
   const wasAutomatic =
     !payment.is_lending &&
     !payment.has_purpose &&
-    !before.some(({ device_id, adjusted }) => device_id || adjusted) &&
-    isDeepStrictEqual(sumByDocument(await planned(payment.amount_paisa)), sumByDocument(before))
-  const replanned = wasAutomatic ? await planned(amount) : []
+    !previousAllocations.some(({ device_id, adjusted }) => device_id || adjusted) &&
+    isDeepStrictEqual(
+      sumByDocument(await allocateAutomatically(payment.amount_paisa)),
+      sumByDocument(previousAllocations),
+    )
+  const automaticAllocations = wasAutomatic ? await allocateAutomatically(amount) : []
 
-  const corrected = await savePayment(
+  const correctedPayment = await saveAndPostPayment(
     tx,
     asker,
     party,
@@ -258,36 +261,47 @@ async function correctPayment(
       notes: correction.notes,
       due_date: payment.is_lending ? (correction.due_date ?? null) : null,
     },
-    { ...payment, books },
+    { ...payment, replacedBooks },
   )
-  if (wasAutomatic) await saveAllocations(tx, asker.shop, corrected.id, replanned)
+  if (wasAutomatic) await saveAllocations(tx, asker.shop, correctedPayment.id, automaticAllocations)
   // A payment that paid no bill, for example money for a repair, pays none after its correction either.
-  else if (before.length) {
+  else if (previousAllocations.length) {
     // If the amount was raised, the added money pays the same bills first, and then others.
-    const added = payment.is_lending ? 0 : Math.max(0, amount - payment.amount_paisa)
-    const requested = [...before, ...before.map((part) => ({ ...part, amount_paisa: added }))]
-    const paying = Math.min(amount, sumAmounts(capAllocations(amount, before, bills)) + added)
-    const paid = capAllocations(paying, requested, bills)
-    await saveAllocations(tx, asker.shop, corrected.id, paid)
-    const left = paying - sumAmounts(paid)
-    if (left) {
-      const others = await planAutomaticAllocations(tx, asker, party.id, {
+    const addedAmount = payment.is_lending ? 0 : Math.max(0, amount - payment.amount_paisa)
+    const requests = [
+      ...previousAllocations,
+      ...previousAllocations.map((part) => ({ ...part, amount_paisa: addedAmount })),
+    ]
+    const billsAmount = Math.min(
+      amount,
+      sumAmounts(capAllocations(amount, previousAllocations, bills)) + addedAmount,
+    )
+    const allocations = capAllocations(billsAmount, requests, bills)
+    await saveAllocations(tx, asker.shop, correctedPayment.id, allocations)
+    const remainingAmount = billsAmount - sumAmounts(allocations)
+    if (remainingAmount) {
+      const otherAllocations = await planAutomaticAllocations(tx, asker, party.id, {
         ...payment,
-        id: corrected.id,
-        paisa: left,
+        id: correctedPayment.id,
+        paisa: remainingAmount,
       })
-      await saveAllocations(tx, asker.shop, corrected.id, capAllocations(left, others, bills))
+      await saveAllocations(
+        tx,
+        asker.shop,
+        correctedPayment.id,
+        capAllocations(remainingAmount, otherAllocations, bills),
+      )
     }
   }
-  await recount(tx, asker.shop, party.id)
+  await recountKhata(tx, asker.shop, party.id)
   await logActivity(tx, asker, {
     action: 'update',
     entity: 'payment',
-    ref: corrected.no,
+    ref: correctedPayment.no,
     amount_paisa: amount,
   })
-  if (payment.direction === 'in') await writeReceiptMessage(tx, asker.shop, party.id, corrected)
-  return readPayment(tx, asker.shop, corrected.id)
+  if (payment.direction === 'in') await writeReceiptMessage(tx, asker.shop, party.id, correctedPayment)
+  return readPayment(tx, asker.shop, correctedPayment.id)
 }
 
 async function voidPayment(
@@ -297,7 +311,7 @@ async function voidPayment(
 ) {
   const { party, payment } = await readLivePayment(tx, asker.shop, id)
   await reversePayment(tx, asker, payment, { cause: 'void', reason })
-  await recount(tx, asker.shop, party.id)
+  await recountKhata(tx, asker.shop, party.id)
   await logActivity(tx, asker, {
     action: 'void',
     entity: 'payment',
@@ -325,35 +339,35 @@ interface StoredPayment extends PaymentRecord {
 }
 
 async function readLivePayment(tx: Transaction, shop: string, id: string) {
-  const found = await tx.read<StoredPayment & { is_void: boolean; successor: string | null }>(sql`
+  const row = await tx.read<StoredPayment & { is_void: boolean; successor: string | null }>(sql`
     select id, no, party_id, direction, is_lending, amount_paisa, day, at, details, cash_account_id, notes, due_date, has_purpose,
-      user_id, balance_after_paisa, ${paymentToken} as payment_token, voided_at is not null as is_void,
+      user_id, balance_after_paisa, ${paymentTokenSql} as payment_token, voided_at is not null as is_void,
       (select no from payment next where next.shop_id = payment.shop_id and next.replaces_id = payment.id) as successor
     from payment where shop_id = ${shop} and id = ${id}`)
-  const { is_void, successor, ...payment } = found
+  const { is_void, successor, ...payment } = row
   checkNotVoided({ is_void, successor })
   return { party: await readKhata(tx, shop, payment.party_id), payment }
 }
 
 /** Voids a payment: the bills that it paid are owed again, and its entries in the books are reversed. */
-async function reversePayment(tx: Transaction, asker: Asker, payment: StoredPayment, why: Reversal) {
+async function reversePayment(tx: Transaction, asker: Asker, payment: StoredPayment, reversal: Reversal) {
   await cancelReceiptMessage(tx, asker.shop, payment.id)
-  await removeAllocations(tx, asker.shop, { payment: payment.id })
-  const books = await reverseEntries(tx, asker, payment.id, why)
+  await undoSettlements(tx, asker.shop, { paymentId: payment.id })
+  const replacedBooks = await reverseEntries(tx, asker, payment.id, reversal)
   await tx.run(sql`update payment set open_paisa = 0 where shop_id = ${asker.shop} and id = ${payment.id}`)
-  await markVoided(tx, asker, 'payment', payment.id, why.reason)
-  return books
+  await markVoided(tx, asker, 'payment', payment.id, reversal.reason)
+  return replacedBooks
 }
 
 async function listPayments(
   tx: Transaction,
   asker: Asker,
-  { before, id, ...days }: RequestTo<'GET /payments'>,
+  { before, id, ...period }: RequestTo<'GET /payments'>,
 ) {
   if (id) return selectPayments(tx, sql`payment.shop_id = ${asker.shop} and payment.id = ${id}`)
   return selectPayments(
     tx,
-    sql`${dayInPeriodSql(days, 'payment.day')} and ${await nextPageSql(tx, asker.shop, 'payment', before)}`,
+    sql`${dayInPeriodSql(period, 'payment.day')} and ${await nextPageSql(tx, asker.shop, 'payment', before)}`,
   )
 }
 
@@ -368,7 +382,7 @@ const selectPayments = (tx: Transaction, filter: Sql) =>
     select payment.id, no, party_id, party.name as party_name, ${partyKnownBySql} as party_known_by, day as date, method,
       case when voided_at is null then 'posted' else 'voided' end as status, direction,
       rupees(amount_paisa) as amount, case when is_lending then 'lending' end as purpose, payment.notes, due_date,
-      ${paymentToken} as payment_token, case when voided_at is not null then (
+      ${paymentTokenSql} as payment_token, case when voided_at is not null then (
         select json_build_object('id', id, 'no', no) from payment next where next.shop_id = payment.shop_id and next.replaces_id = payment.id
       ) end as replaced_by
     from payment join party on party.shop_id = payment.shop_id and party.id = party_id

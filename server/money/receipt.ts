@@ -28,11 +28,11 @@ async function printReceipt(
   const paper = await createPaper(tx, asker, query)
   const payment = await readPaymentRow(tx, asker.shop, id)
   const party = await readKhata(tx, asker.shop, payment.party_id)
-  const parts = await listPaidDocuments(tx, asker.shop, id, payment)
+  const paidDocuments = await listPaidDocuments(tx, asker.shop, id, payment)
   const isDeleted = payment.voided_at !== null
-  const owing = describeWhoOwes(paper, party, payment.balance_after_paisa)
+  const balance = describeWhoOwes(paper, party, payment.balance_after_paisa)
 
-  const pieces = [
+  const sections = [
     isDeleted && stamp(paper, { en: 'DELETED', ur: 'ڈیلیٹ شدہ' }),
     person(paper, { name: bilingualName(party.name, party.name_ur), details: [party.phone] }),
     largeAmount(paper, payment.amount_paisa, { gone: isDeleted }),
@@ -43,22 +43,28 @@ async function printReceipt(
       figure('day', 'To be returned by', 'واپسی کی تاریخ', payment.due_date),
       figure('text', 'Note', 'نوٹ', translateMemo(payment.notes)),
     ]),
-    parts.length > 0 &&
+    paidDocuments.length > 0 &&
       lineTable(
         paper,
-        table(parts, [
-          column('text', 'Set against', 'کس پر لگی', (part) => part.what),
-          column('money', 'Amount', 'رقم', (part) => part.paisa, parts.length > 1 ? { total: 'sum' } : {}),
+        table(paidDocuments, [
+          column('text', 'Set against', 'کس پر لگی', (part) => part.label),
+          column(
+            'money',
+            'Amount',
+            'رقم',
+            (part) => part.paisa,
+            paidDocuments.length > 1 ? { total: 'sum' } : {},
+          ),
         ]),
       ),
     // Leave out the balance if the payment was deleted: it would be wrong.
     !isDeleted &&
-      result(paper, { en: `After this payment:\n${owing.en}`, ur: `اس ادائیگی کے بعد:\n${owing.ur}` }),
+      result(paper, { en: `After this payment:\n${balance.en}`, ur: `اس ادائیگی کے بعد:\n${balance.ur}` }),
   ]
   return printPage(paper, {
     title: titles[payment.is_lending ? 'lending' : 'payment'][payment.direction],
     subtitle: payment.no,
-    body: html`${pieces}`,
+    body: html`${sections}`,
     forCustomer: true,
     qr: payment.no,
   })
@@ -89,33 +95,33 @@ function readPaymentRow(tx: Transaction, shop: string, id: string): Promise<Paym
 /** Everything that the payment paid when it was made. What its money paid later is left out. */
 async function listPaidDocuments(tx: Transaction, shop: string, id: string, payment: PaymentRow) {
   if (payment.voided_at) return []
-  const { items, covers, repaid } = await readFreeMoney(tx, shop, payment.party_id)
-  const positionOf = (itemId: string) => items.findIndex((item) => item.id === itemId)
-  const covered = covers.filter(
+  const { khataAmounts, covers, lendingRepayments } = await readFreeMoney(tx, shop, payment.party_id)
+  const positionOf = (itemId: string) => khataAmounts.findIndex((item) => item.id === itemId)
+  const coversBefore = covers.filter(
     (part) => part.payment_id === id && positionOf(part.document_id) < positionOf(id),
   )
-  const numbers = await tx.list<{ id: string; no: string }>(sql`
+  const documentNumbers = await tx.list<{ id: string; no: string }>(sql`
     select document_id as id, document_no as no from debt
-    where shop_id = ${shop} and document_id = any(${covered.map((part) => part.document_id)}::uuid[])`)
-  const parts: { what: Text; paisa: Paisa }[] = [
+    where shop_id = ${shop} and document_id = any(${coversBefore.map((part) => part.document_id)}::uuid[])`)
+  const paidDocuments: { label: Text; paisa: Paisa }[] = [
     ...sumByDocument((await listAllocations(tx, shop, id)).filter(({ adjusted }) => !adjusted)).map(
-      (part) => ({ what: part.document_no, paisa: toPaisa(part.amount) }),
+      (part) => ({ label: part.document_no, paisa: toPaisa(part.amount) }),
     ),
-    ...covered.map((part) => ({
-      what: numbers.find((document) => document.id === part.document_id)!.no,
+    ...coversBefore.map((part) => ({
+      label: documentNumbers.find((document) => document.id === part.document_id)!.no,
       paisa: part.amount_paisa,
     })),
-    ...repaid
+    ...lendingRepayments
       .filter((part) => part.payment_id === id)
       .map((part) => {
-        const { no } = items[positionOf(part.lending_id)]!
-        return { what: { en: `Len-den ${no}`, ur: `لین دین ${no}` }, paisa: part.amount_paisa }
+        const { no } = khataAmounts[positionOf(part.lending_id)]!
+        return { label: { en: `Len-den ${no}`, ur: `لین دین ${no}` }, paisa: part.amount_paisa }
       }),
   ]
-  const rest = payment.amount_paisa - sumOf(parts, (part) => part.paisa)
-  return parts.length && rest > 0
-    ? [...parts, { what: { en: 'The khata', ur: 'کھاتہ' }, paisa: rest }]
-    : parts
+  const remainingAmount = payment.amount_paisa - sumOf(paidDocuments, (part) => part.paisa)
+  return paidDocuments.length && remainingAmount > 0
+    ? [...paidDocuments, { label: { en: 'The khata', ur: 'کھاتہ' }, paisa: remainingAmount }]
+    : paidDocuments
 }
 
 /** The details of a payment that was not in cash, such as the bank and the reference. */

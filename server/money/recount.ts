@@ -5,11 +5,11 @@ import { type Database, listViaJson, sql, type Transaction } from '../core/datab
 import { lockBusiness } from '../core/http/gate.ts'
 import { cancelOutdatedMessages } from '../core/messages.ts'
 import { shopDaySql } from '../core/periods.ts'
-import { isBill, replaceCreditUses, spendCredit, undoUnfundedCreditUses } from './allocations.ts'
-import { type Cover, type OpenAmount, planCredits, replayFreeMoney } from './free-money.ts'
+import { isBillSql, replaceCreditWithFreeMoney, spendCredit, undoUnfundedCreditUses } from './allocations.ts'
+import { type Cover, type OpenAmount, planCreditUses, replayFreeMoney } from './free-money.ts'
 import { adjustSetOffs } from './set-offs.ts'
 
-interface Row extends OpenAmount {
+interface OpenAmountRow extends OpenAmount {
   /** The day from which the amount counts. `null` for a credit, which has only a timestamp. */
   day: Day | null
   at: string
@@ -23,12 +23,12 @@ interface Row extends OpenAmount {
 }
 
 /** Reads all open amounts of a khata, and calculates what its free money has paid. */
-export async function readFreeMoney(tx: Transaction, shop: string, party: string) {
-  const rows = await listViaJson<Row>(
+export async function readFreeMoney(tx: Transaction, shop: string, partyId: string) {
+  const rows = await listViaJson<OpenAmountRow>(
     tx,
     sql`
     select document_id as id,
-      case when settled_paisa > amount_paisa then 'credit' when ${isBill} then 'bill' else 'charge' end as kind,
+      case when settled_paisa > amount_paisa then 'credit' when ${isBillSql} then 'bill' else 'charge' end as kind,
       case when settled_paisa <= amount_paisa then direction when direction = 'in' then 'out' else 'in' end as direction,
       abs(amount_paisa - settled_paisa) as paisa,
       -- The leading 0 sorts an old balance before everything else, whenever it was entered.
@@ -40,35 +40,35 @@ export async function readFreeMoney(tx: Transaction, shop: string, party: string
           'first_due', first_due, 'stopped_on', ${shopDaySql(sql`cancelled_at`)})
         from installment_plan plan where plan.shop_id = debt.shop_id and sale_id = document_id
       ) end as plan, settled_paisa as paid_paisa
-    from debt where shop_id = ${shop} and party_id = ${party} and (settled_paisa <> amount_paisa or covered_paisa > 0)
+    from debt where shop_id = ${shop} and party_id = ${partyId} and (settled_paisa <> amount_paisa or covered_paisa > 0)
     union all
     select id, case when is_lending then 'lending' else 'payment' end, direction, amount_paisa - allocated_paisa, day::text,
       moment(at), open_paisa, no, due_date, null, 0
-    from payment where shop_id = ${shop} and party_id = ${party} and voided_at is null and allocated_paisa < amount_paisa
+    from payment where shop_id = ${shop} and party_id = ${partyId} and voided_at is null and allocated_paisa < amount_paisa
     order by no, id`,
   )
   // Sort by time. A document stays before a payment of the same time.
-  const items = rows
+  const khataAmounts = rows
     .flatMap(splitInstallments)
     .map((row) => {
-      const began = `${row.day ?? shopDay(new Date(row.at))} ${row.at}`
-      const isPromised = row.kind === 'bill' && row.due_on && row.due_on > began
-      return { ...row, began, when: isPromised ? row.due_on! : began }
+      const existsSince = `${row.day ?? shopDay(new Date(row.at))} ${row.at}`
+      const isPromised = row.kind === 'bill' && row.due_on && row.due_on > existsSince
+      return { ...row, existsSince, when: isPromised ? row.due_on! : existsSince }
     })
     .sort((a, b) => Number(a.when > b.when) - Number(a.when < b.when))
-  return { items, ...replayFreeMoney(items) }
+  return { khataAmounts, ...replayFreeMoney(khataAmounts) }
 }
 
 /** Splits a sale on installments into its open installments, each with its own due date. */
-function splitInstallments(row: Row): Row[] {
+function splitInstallments(row: OpenAmountRow): OpenAmountRow[] {
   const { plan } = row
   if (!plan) return [row]
-  let [paid, left] = [row.paid_paisa, row.paisa]
+  let [remainingPaid, unpaid] = [row.paid_paisa, row.paisa]
   return installmentSchedule(plan).flatMap(({ seq, due_date, amount_paisa }) => {
     const due_on = plan.stopped_on && plan.stopped_on < due_date ? plan.stopped_on : due_date
-    const paisa = seq === plan.months ? left : Math.min(left, Math.max(0, amount_paisa - paid))
-    paid = Math.max(0, paid - amount_paisa)
-    left -= paisa
+    const paisa = seq === plan.months ? unpaid : Math.min(unpaid, Math.max(0, amount_paisa - remainingPaid))
+    remainingPaid = Math.max(0, remainingPaid - amount_paisa)
+    unpaid -= paisa
     return paisa ? [{ ...row, paisa, due_on }] : []
   })
 }
@@ -77,83 +77,85 @@ function splitInstallments(row: Row): Row[] {
  * Recalculates what a party's free money and credits have paid. Everything in this folder that changes debts or payments calls
  * this function.
  */
-export async function recount(
+export async function recountKhata(
   tx: Transaction,
   shop: string,
-  party: string,
+  partyId: string,
   earlierStates: string[] = [],
 ): ReturnType<typeof readFreeMoney> {
-  await cancelOutdatedMessages(tx, shop, party)
-  await adjustSetOffs(tx, shop, party)
-  await undoUnfundedCreditUses(tx, shop, party)
-  const counted = await readFreeMoney(tx, shop, party)
-  const { items, lendings, advances } = counted
-  const credits = new Set(items.flatMap(({ id, kind }) => (kind === 'credit' ? id : [])))
+  await cancelOutdatedMessages(tx, shop, partyId)
+  await adjustSetOffs(tx, shop, partyId)
+  await undoUnfundedCreditUses(tx, shop, partyId)
+  const freeMoney = await readFreeMoney(tx, shop, partyId)
+  const { khataAmounts, openLendings, advances } = freeMoney
+  const creditIds = new Set(khataAmounts.flatMap(({ id, kind }) => (kind === 'credit' ? id : [])))
   // In rare cases, the passes alternate without end between paying back a credit and using it for another document. So the last
   // pass pays back no credit.
-  const covers = counted.covers.filter(
-    (cover) => earlierStates.length !== maxPasses || !credits.has(cover.document_id),
+  const covers = freeMoney.covers.filter(
+    (cover) => earlierStates.length !== maxPasses || !creditIds.has(cover.document_id),
   )
-  const paidOff = credits.size && !earlierStates.length ? await listCreditCovers(tx, shop, party) : covers
-  const changed = items.flatMap(({ id, kind, stored_paisa }) => {
-    const paisa = lendings.get(id) ?? 0
+  const earlierCovers =
+    creditIds.size && !earlierStates.length ? await listCreditCovers(tx, shop, partyId) : covers
+  const changedLendings = khataAmounts.flatMap(({ id, kind, stored_paisa }) => {
+    const paisa = openLendings.get(id) ?? 0
     return kind === 'lending' && paisa !== stored_paisa ? { id, paisa } : []
   })
-  if (changed.length) {
+  if (changedLendings.length) {
     await tx.run(sql`
       update payment set open_paisa = paisa
-      from jsonb_to_recordset(${JSON.stringify(changed)}::jsonb) as counted (id uuid, paisa bigint)
+      from jsonb_to_recordset(${JSON.stringify(changedLendings)}::jsonb) as counted (id uuid, paisa bigint)
       where shop_id = ${shop} and payment.id = counted.id`)
   }
-  if (covers.length || items.some(({ kind, stored_paisa }) => kind !== 'lending' && stored_paisa > 0))
-    await saveCovers(tx, shop, party, covers)
-  const uses = planCredits(items, covers, shopDay(new Date()), paidOff)
-  for (const use of uses) await spendCredit(tx, shop, use)
+  if (covers.length || khataAmounts.some(({ kind, stored_paisa }) => kind !== 'lending' && stored_paisa > 0))
+    await saveCovers(tx, shop, partyId, covers)
+  const creditUses = planCreditUses(khataAmounts, covers, shopDay(new Date()), earlierCovers)
+  for (const creditUse of creditUses) await spendCredit(tx, shop, creditUse)
   // Stop if the open amounts are the same as in an earlier pass: otherwise the passes would repeat without end.
-  const open = JSON.stringify(items.map(({ id, paisa }) => [id, paisa]))
-  const isEnough = earlierStates.length >= maxPasses || earlierStates.includes(open)
-  const isDone = !uses.length && (isEnough || !(await replaceCreditUses(tx, shop, party, advances)))
-  return isDone ? counted : recount(tx, shop, party, [...earlierStates, open])
+  const state = JSON.stringify(khataAmounts.map(({ id, paisa }) => [id, paisa]))
+  const mustStop = earlierStates.length >= maxPasses || earlierStates.includes(state)
+  const isDone =
+    !creditUses.length && (mustStop || !(await replaceCreditWithFreeMoney(tx, shop, partyId, advances)))
+  return isDone ? freeMoney : recountKhata(tx, shop, partyId, [...earlierStates, state])
 }
 
-/** `recount` repeats itself until the amounts of the khata no longer change. Four times are nearly always enough. */
+/** `recountKhata` repeats itself until the amounts of the khata no longer change. Four times are nearly always enough. */
 const maxPasses = 30
 
 /** Lists the parts of payments that paid back credits before this recount. */
-const listCreditCovers = (tx: Transaction, shop: string, party: string) =>
+const listCreditCovers = (tx: Transaction, shop: string, partyId: string) =>
   tx.list<Cover>(sql`
     select document_id, coalesce(next.id, payment_id) as payment_id, cover.amount_paisa
     from cover join debt using (shop_id, document_id)
     left join payment next on next.shop_id = cover.shop_id and next.replaces_id = payment_id
-    where cover.shop_id = ${shop} and cover.party_id = ${party} and settled_paisa > debt.amount_paisa`)
+    where cover.shop_id = ${shop} and cover.party_id = ${partyId} and settled_paisa > debt.amount_paisa`)
 
 /** Writes only the covers that have changed, because a lab can have years of them. */
-async function saveCovers(tx: Transaction, shop: string, party: string, covers: Cover[]) {
-  const stored = await listViaJson<Cover>(
+async function saveCovers(tx: Transaction, shop: string, partyId: string, covers: Cover[]) {
+  const storedCovers = await listViaJson<Cover>(
     tx,
-    sql`select document_id, payment_id, amount_paisa from cover where shop_id = ${shop} and party_id = ${party}`,
+    sql`select document_id, payment_id, amount_paisa from cover where shop_id = ${shop} and party_id = ${partyId}`,
   )
-  const keyOf = (cover: Cover) => `${cover.document_id} ${cover.payment_id} ${cover.amount_paisa}`
-  const without = (these: Cover[], those: Cover[]) => {
-    const known = new Set(those.map(keyOf))
-    return these.filter((cover) => !known.has(keyOf(cover)))
+  const coverKey = (cover: Cover) => `${cover.document_id} ${cover.payment_id} ${cover.amount_paisa}`
+  const excludeCovers = (candidates: Cover[], excluded: Cover[]) => {
+    const excludedKeys = new Set(excluded.map(coverKey))
+    return candidates.filter((cover) => !excludedKeys.has(coverKey(cover)))
   }
-  const [removed, added] = [without(stored, covers), without(covers, stored)]
-  const documents = [...removed, ...added].map((cover) => cover.document_id)
-  if (!documents.length) return
-  const asTable = (rows: Cover[]) =>
+  const [removed, added] = [excludeCovers(storedCovers, covers), excludeCovers(covers, storedCovers)]
+  const documentIds = [...removed, ...added].map((cover) => cover.document_id)
+  if (!documentIds.length) return
+  const coverTableSql = (rows: Cover[]) =>
     sql`jsonb_to_recordset(${JSON.stringify(rows)}::jsonb) as listed (document_id uuid, payment_id uuid, amount_paisa bigint)`
   await tx.run(sql`
-    delete from cover using ${asTable(removed)}
+    delete from cover using ${coverTableSql(removed)}
     where shop_id = ${shop} and cover.document_id = listed.document_id and cover.payment_id = listed.payment_id`)
   await tx.run(sql`
     insert into cover (shop_id, party_id, document_id, payment_id, amount_paisa)
-    select ${shop}, ${party}, document_id, payment_id, amount_paisa from ${asTable(added)}`)
+    select ${shop}, ${partyId}, document_id, payment_id, amount_paisa from ${coverTableSql(added)}`)
   await tx.run(sql`
     update debt set covered_paisa = (
       select coalesce(sum(amount_paisa), 0) from cover where cover.shop_id = debt.shop_id and cover.document_id = debt.document_id
     )
-    where shop_id = ${shop} and document_id = any(${documents}::uuid[])`)
+    where shop_id = ${shop} and document_id = any(${documentIds}::uuid[])`)
 }
 
 /**
@@ -161,19 +163,19 @@ async function saveCovers(tx: Transaction, shop: string, party: string, covers: 
  * counted.
  */
 export async function recountStaleKhatas(database: Database) {
-  const stale = await database.snapshot((tx) =>
+  const staleKhatas = await database.snapshot((tx) =>
     tx.list<{ business_id: string; shop_id: string; party_id: string }>(sql`
       select business_id, shop_id, party_id from stale_count join shop on shop.id = shop_id`),
   )
   let loggedAt = Date.now()
-  for (const [at, { business_id, shop_id, party_id }] of stale.entries()) {
+  for (const [index, { business_id, shop_id, party_id }] of staleKhatas.entries()) {
     if (Date.now() - loggedAt > 5_000) {
-      console.log(`… ${at} of ${stale.length} khatas are counted anew.`)
+      console.log(`… ${index} of ${staleKhatas.length} khatas are counted anew.`)
       loggedAt = Date.now()
     }
     await database.transaction(async (tx) => {
       await lockBusiness(tx, business_id)
-      await recount(tx, shop_id, party_id)
+      await recountKhata(tx, shop_id, party_id)
       await tx.run(sql`delete from stale_count where shop_id = ${shop_id} and party_id = ${party_id}`)
     })
   }

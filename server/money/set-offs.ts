@@ -36,10 +36,10 @@ const changeAmount = (tx: Transaction, shop: string, id: number, difference: Pai
     from changed where shop_id = ${shop} and document_id in (receivable_id, payable_id)`)
 
 /** Deletes a document's set-offs: it is owed again, and so are the documents on the other side. */
-export const undoSetOffs = (tx: Transaction, shop: string, document: string) =>
+export const undoSetOffs = (tx: Transaction, shop: string, documentId: string) =>
   tx.run(sql`
     with undone as (
-      delete from set_off where shop_id = ${shop} and ${document} in (receivable_id, payable_id)
+      delete from set_off where shop_id = ${shop} and ${documentId} in (receivable_id, payable_id)
       returning receivable_id, payable_id, amount_paisa
     )
     update debt set settled_paisa = settled_paisa - paisa

@@ -36,15 +36,15 @@ async function readStatement(
   return { rows: rows.map(toStatementEntry) }
 }
 
-const sayRow = ({ what, note }: KhataRow, language: keyof KhataWords) =>
+const describeRow = ({ what, note }: KhataRow, language: keyof KhataWords) =>
   [what[language], note?.[language]].filter(Boolean).join(' · ')
 
 const toStatementEntry = (row: KhataRow): StatementEntry => ({
   entry_id: row.entry_id,
   at: row.at,
-  memo: sayRow(row, 'en'),
-  memo_roman: sayRow(row, 'roman'),
-  memo_ur: sayRow(row, 'ur'),
+  memo: describeRow(row, 'en'),
+  memo_roman: describeRow(row, 'roman'),
+  memo_ur: describeRow(row, 'ur'),
   document_type: row.type,
   document_id: row.document_id,
   debit: toRupees(row.debit_paisa),
@@ -53,7 +53,7 @@ const toStatementEntry = (row: KhataRow): StatementEntry => ({
   reversed: row.reversed,
 })
 
-interface Debtor {
+interface PartyBalance {
   name: string
   name_ur: string | null
   phone: string | null
@@ -65,15 +65,17 @@ async function exportKhatas(tx: Transaction, asker: Asker, query: RequestTo<'GET
   // Log this export: the file contains the phone number of everybody with a balance.
   await logActivity(tx, asker, { action: 'export', entity: 'party', ref: `udhaar-khata.${query.format}` })
   const paper = await createPaper(tx, asker, query)
-  const people = await listViaJson<Debtor>(
+  const people = await listViaJson<PartyBalance>(
     tx,
     sql`
     select name, name_ur, phone, balance_paisa, last_entry_on
     from party where shop_id = ${asker.shop} and balance_paisa <> 0 order by balance_paisa desc, name`,
   )
-  const toGet = ({ balance_paisa }: Debtor) => (balance_paisa > 0 ? balance_paisa : null)
-  const toGive = ({ balance_paisa }: Debtor) => (balance_paisa < 0 ? -balance_paisa : null)
-  const [get, give] = [toGet, toGive].map((side) => paper.money(sumOf(people, (person) => side(person) ?? 0)))
+  const toGet = ({ balance_paisa }: PartyBalance) => (balance_paisa > 0 ? balance_paisa : null)
+  const toGive = ({ balance_paisa }: PartyBalance) => (balance_paisa < 0 ? -balance_paisa : null)
+  const [totalToGet, totalToGive] = [toGet, toGive].map((getAmount) =>
+    paper.formatPaisa(sumOf(people, (person) => getAmount(person) ?? 0)),
+  )
   return exportReport(paper, {
     file: 'udhaar-khata',
     title: { en: 'Udhaar khata', ur: 'ادھار کھاتہ' },
@@ -88,8 +90,8 @@ async function exportKhatas(tx: Transaction, asker: Asker, query: RequestTo<'GET
       ]),
     ],
     result: {
-      en: `The shop has ${get} to get and ${give} to give.`,
-      ur: `دکان نے ${get} لینے ہیں اور ${give} دینے ہیں۔`,
+      en: `The shop has ${totalToGet} to get and ${totalToGive} to give.`,
+      ur: `دکان نے ${totalToGet} لینے ہیں اور ${totalToGive} دینے ہیں۔`,
     },
   })
 }
@@ -102,19 +104,19 @@ export type KhataLine = Partial<Omit<KhataRow, 'what' | 'note'>> & {
 }
 
 export function describeKhata(paper: Paper, party: Khata, lines: KhataLine[]) {
-  const shown = new Set(lines.map((line) => line.entry_id))
-  const reversedHere = new Set(lines.flatMap((line) => line.reverses_id ?? []))
+  const shownEntryIds = new Set(lines.map((line) => line.entry_id))
+  const reversedEntryIds = new Set(lines.flatMap((line) => line.reverses_id ?? []))
   // Strike out an entry and its reversal, and leave them out of the totals, but only if both are on this paper.
   const isStruckOut = ({ entry_id, reverses_id }: KhataLine) =>
-    reverses_id ? shown.has(reverses_id) : reversedHere.has(entry_id ?? '')
-  const sum = (side: 'debit_paisa' | 'credit_paisa') => (all: KhataLine[]) =>
-    sumOf(all, (line) => (isStruckOut(line) ? 0 : (line[side] ?? 0)))
+    reverses_id ? shownEntryIds.has(reverses_id) : reversedEntryIds.has(entry_id ?? '')
+  const sumColumn = (field: 'debit_paisa' | 'credit_paisa') => (rows: KhataLine[]) =>
+    sumOf(rows, (line) => (isStruckOut(line) ? 0 : (line[field] ?? 0)))
   // What the party owes and what the shop owes have separate columns, so that nobody has to understand a minus sign.
-  const owes = (side: 1 | -1) => lines.some((line) => line.balance_paisa * side > 0)
-  const balance = (en: string, ur: string, side: 1 | -1) => {
-    const left = (line?: KhataLine) =>
-      line && line.balance_paisa * side >= 0 ? Math.abs(line.balance_paisa) : null
-    return column('money', en, ur, left, { total: (all) => left(all.at(-1)) })
+  const hasBalance = (sign: 1 | -1) => lines.some((line) => line.balance_paisa * sign > 0)
+  const balanceColumn = (en: string, ur: string, sign: 1 | -1) => {
+    const cellAmount = (line?: KhataLine) =>
+      line && line.balance_paisa * sign >= 0 ? Math.abs(line.balance_paisa) : null
+    return column('money', en, ur, cellAmount, { total: (rows) => cellAmount(rows.at(-1)) })
   }
   // Mark reversed entries in words too, because a CSV file can't strike text through.
   const describeEntry = (line: KhataLine): BilingualText => {
@@ -135,15 +137,15 @@ export function describeKhata(paper: Paper, party: Khata, lines: KhataLine[]) {
           column('text', 'Details', 'تفصیل', (line) => line.note),
           // Don't call these columns "Goods" and "Payments": a party can also sell goods to the shop, and receive money from it.
           column('money', 'Taken from the shop', 'دکان سے لیا', (line) => line.debit_paisa || null, {
-            total: sum('debit_paisa'),
+            total: sumColumn('debit_paisa'),
           }),
           column('money', 'Given to the shop', 'دکان کو دیا', (line) => line.credit_paisa || null, {
-            total: sum('credit_paisa'),
+            total: sumColumn('credit_paisa'),
           }),
-          (owes(1) || !owes(-1)) && balance('Left to pay', 'باقی', 1),
-          owes(-1) && balance('Owed by the shop', 'دکان کے ذمے', -1),
+          (hasBalance(1) || !hasBalance(-1)) && balanceColumn('Left to pay', 'باقی', 1),
+          hasBalance(-1) && balanceColumn('Owed by the shop', 'دکان کے ذمے', -1),
         ],
-        { look: (line) => isStruckOut(line) && 'gone' },
+        { rowStyle: (line) => isStruckOut(line) && 'gone' },
       ),
     ],
     result: describeWhoOwes(paper, party, lines.at(-1)?.balance_paisa ?? 0),
@@ -154,9 +156,9 @@ export function describeKhata(paper: Paper, party: Khata, lines: KhataLine[]) {
  * The number of phones that the party has on amanat. The khata doesn't contain them, so the paper would otherwise say that nobody
  * owes anything.
  */
-export async function describeAmanat(tx: Transaction, { shop, goods }: Paper, party: string) {
+export async function describeAmanat(tx: Transaction, { shop, goods }: Paper, partyId: string) {
   const { count } = await tx.one<{ count: number }>(sql`
-    select count(*)::int as count from loan where shop_id = ${shop} and party_id = ${party} and status = 'out'`)
+    select count(*)::int as count from loan where shop_id = ${shop} and party_id = ${partyId} and status = 'out'`)
   const { en, ur } = adaptToGoods({ en: 'Phones on amanat now', ur: 'ابھی امانت پر موبائل' }, goods)
   return count > 0 && { en: `${en}: ${count}`, ur: `${ur}: ${count}` }
 }

@@ -32,7 +32,7 @@ export const parties = defineRoutes((on) => {
 })
 
 // The columns of the contract's `Party`.
-const columns = sql`
+const partyColumns = sql`
   id, name, name_ur, phone, whatsapp, cnic, city, address, notes, kinds, wholesale, rupees(balance_paisa) as balance,
   rupees(balance_paisa + (
     select coalesce(sum(open_paisa), 0)::bigint from payment
@@ -46,7 +46,7 @@ export const isPartyListedSql = sql`(party.hidden_at is null or party.balance_pa
 export const partyKnownBySql = sql`
   coalesce(party.phone, nullif(concat_ws(', ', party.address, party.city), ''), party.cnic)`
 
-const searchedText = sql`party.names || ' ' || party.places || ' ' || party.digits`
+const searchedTextSql = sql`party.names || ' ' || party.places || ' ' || party.digits`
 
 /** A search uses only this many words: nobody types more, and each word is compared with every party. */
 const maxWords = 8
@@ -60,55 +60,55 @@ async function listParties(
   shop: string,
   { q, kind, first, with_balance, as_written }: RequestTo<'GET /parties'>,
 ) {
-  const found = sql`
-    select ${columns} from party
+  const partiesSql = sql`
+    select ${partyColumns} from party
     where shop_id = ${shop}
       and ${isPartyListedSql}
       ${kind ? sql`and ${kind} = any(kinds)` : emptySql}
       ${with_balance ? sql`and balance_paisa <> 0` : emptySql}
       ${q ? sql`and ${as_written ? partyMatchesSql(q) : partySoundsLikeSql(q)}` : emptySql}
-    order by ${first ? sql`(${first} = any(kinds)) desc,` : emptySql} ${q ? sql`${matchRank(q)} desc,` : emptySql} ${with_balance ? sql`abs(balance_paisa) desc,` : emptySql} dealt_at desc, id`
-  return new JsonAnswer(await listJsonChunks(tx, found))
+    order by ${first ? sql`(${first} = any(kinds)) desc,` : emptySql} ${q ? sql`${matchRankSql(q)} desc,` : emptySql} ${with_balance ? sql`abs(balance_paisa) desc,` : emptySql} dealt_at desc, id`
+  return new JsonAnswer(await listJsonChunks(tx, partiesSql))
 }
 
 /**
  * SQL that is true for a party that matches a search: each word must occur in its names, its place or its numbers, in any order.
  */
 export const partyMatchesSql = (q: string) =>
-  canMatchPlace(q) ? holdsWords(searchedText, q) : partyNameMatchesSql(q)
+  canMatchPlace(q) ? containsWordsSql(searchedTextSql, q) : partyNameMatchesSql(q)
 
 /**
  * SQL that is true for a party that matches a search, even if a name only sounds like the typed one: Mohammad for "Muhammad",
  * شاہد for "Shahid".
  */
 export const partySoundsLikeSql = (q: string) =>
-  canMatchPlace(q) ? holdsWords(searchedText, q, '', searchSound) : partyNameMatchesSql(q)
+  canMatchPlace(q) ? containsWordsSql(searchedTextSql, q, '', searchSound) : partyNameMatchesSql(q)
 
 /** Ranks the matches of a search: "m ali" finds "M. Ali" before "Ali Muhammad". */
-function matchRank(q: string): Sql {
+function matchRankSql(q: string): Sql {
   const words = searchWords(q)
-  const isTyped = sql`(strpos(' ' || party.names || ' ', ${` ${words.join(' ')} `}) > 0)::int`
+  const containsTypedNameSql = sql`(strpos(' ' || party.names || ' ', ${` ${words.join(' ')} `}) > 0)::int`
   return canMatchPlace(q) && words.some(searchSound)
-    ? sql`(${partyMatchesSql(q)})::int + ${isTyped}`
-    : isTyped
+    ? sql`(${partyMatchesSql(q)})::int + ${containsTypedNameSql}`
+    : containsTypedNameSql
 }
 
 /** SQL that is true for a party whose names or numbers match a search. With `wholeWords`, "Ali" doesn't find Khalid. */
 export const partyNameMatchesSql = (q: string, wholeWords = false) =>
-  holdsWords(sql`' ' || party.names || ' ' || party.digits || ' '`, q, wholeWords ? ' ' : '')
+  containsWordsSql(sql`' ' || party.names || ' ' || party.digits || ' '`, q, wholeWords ? ' ' : '')
 
-function holdsWords(text: Sql, q: string, around = '', soundOf = goodsSearchSound): Sql {
-  const isHeld = (word: string) => {
-    const sound = soundOf(word)
-    const isWritten = sql`strpos(${text}, ${around + word + around}) > 0`
-    return sound ? sql`(${isWritten} or strpos(party.sounds, ${sound}) > 0)` : isWritten
+function containsWordsSql(text: Sql, q: string, boundary = '', getSound = goodsSearchSound): Sql {
+  const containsWordSql = (word: string) => {
+    const sound = getSound(word)
+    const textContainsSql = sql`strpos(${text}, ${boundary + word + boundary}) > 0`
+    return sound ? sql`(${textContainsSql} or strpos(party.sounds, ${sound}) > 0)` : textContainsSql
   }
   const words = searchWords(q).slice(0, maxWords)
-  return words.length ? joinSql(words.map(isHeld), ' and ') : sql`true`
+  return words.length ? joinSql(words.map(containsWordSql), ' and ') : sql`true`
 }
 
 function readParty(tx: Transaction, filter: Sql): Promise<Party> {
-  return tx.read<Party>(sql`select ${columns} from party where ${filter}`)
+  return tx.read<Party>(sql`select ${partyColumns} from party where ${filter}`)
 }
 
 export async function addParty(tx: Transaction, asker: Asker, party: RequestTo<'POST /parties'>) {
@@ -129,8 +129,8 @@ export async function changeParty(
   { id, ...changes }: RequestTo<'PATCH /parties/:id'>,
 ) {
   const party = await readKhata(tx, asker.shop, id)
-  const isThisParty = sql`shop_id = ${asker.shop} and id = ${id}`
-  const before = await readParty(tx, isThisParty)
+  const isThisPartySql = sql`shop_id = ${asker.shop} and id = ${id}`
+  const previousParty = await readParty(tx, isThisPartySql)
   // Don't convert an unchanged phone number that is stored in an old format. Another khata may already have the number in the new
   // format, and the change would be refused.
   if (party.phone && changes.phone === phoneForApi(party.phone)) changes.phone = party.phone
@@ -140,22 +140,22 @@ export async function changeParty(
   // Clear the Urdu name: it translated the old name.
   if (isRenamed) changes.name_ur ??= null
   if (Object.keys(changes).length)
-    await tx.run(sql`update party set ${setClause(changes)} where ${isThisParty}`)
-  const owes = party.balance_paisa !== 0 && isRenamed
+    await tx.run(sql`update party set ${setClause(changes)} where ${isThisPartySql}`)
+  const mustLogBalance = party.balance_paisa !== 0 && isRenamed
   await logActivity(tx, asker, {
     action: 'update',
     entity: 'party',
     ref: name,
     // Log the balance of a renamed party: under the new name, its debt looks like somebody else's.
-    ...(owes && { amount_paisa: party.balance_paisa, renamed: { from: party.name, to: name } }),
+    ...(mustLogBalance && { amount_paisa: party.balance_paisa, renamed: { from: party.name, to: name } }),
   })
-  const after = await readParty(tx, isThisParty)
-  for (const number of ['phone', 'whatsapp'] as const)
+  const changedParty = await readParty(tx, isThisPartySql)
+  for (const field of ['phone', 'whatsapp'] as const)
     await updateRecipients(tx, asker.shop, sql`party_id = ${id}`, {
-      from: before[number],
-      to: after[number] ?? after.phone,
+      from: previousParty[field],
+      to: changedParty[field] ?? changedParty.phone,
     })
-  return after
+  return changedParty
 }
 
 async function refuseTakenPhone(tx: Transaction, shop: string, phone: string | null | undefined) {
@@ -171,17 +171,17 @@ export async function deleteParty(tx: Transaction, asker: Asker, { id }: Request
   const party = await readKhata(tx, asker.shop, id)
   if (party.balance_paisa !== 0) throw new Refusal('party_balance_open', { name: party.name })
   // Refuse to delete a party that has a phone of the shop: a phone on amanat or at a lab isn't in the khata's balance.
-  const held = await tx.find(sql`
+  const heldPhone = await tx.find(sql`
     select id from loan where shop_id = ${asker.shop} and party_id = ${id} and status = 'out'
     union all
     select id from lab_trip where shop_id = ${asker.shop} and lab_party_id = ${id} and status = 'at_lab'
     limit 1`)
-  if (held) throw new Refusal('party_holds_phone', { name: party.name })
-  const removed = await deleteIfUnused(
+  if (heldPhone) throw new Refusal('party_holds_phone', { name: party.name })
+  const isDeleted = await deleteIfUnused(
     tx,
     sql`delete from party where shop_id = ${asker.shop} and id = ${id}`,
   )
-  if (!removed)
+  if (!isDeleted)
     await tx.run(sql`update party set hidden_at = now() where shop_id = ${asker.shop} and id = ${id}`)
   await logActivity(tx, asker, { action: 'delete', entity: 'party', ref: party.name })
 }

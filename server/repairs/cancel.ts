@@ -42,7 +42,7 @@ async function cancelRepair(
   await logActivity(tx, asker, {
     action: 'void',
     entity: 'repair',
-    paper: repair.id,
+    documentId: repair.id,
     ref: repair.no,
     amount_paisa: repair.advance_paisa,
     ...(await lostBillAmounts(tx, asker.shop, repair)),
@@ -71,8 +71,8 @@ async function listAdvanceRefunds(tx: Transaction, shop: string, { id, party_id,
     select 1 as given from repair_job job join repair_log log on log.shop_id = job.shop_id and job_id = job.id
     where job.shop_id = ${shop} and job.id = ${id} and closed_on is null and to_status in ('delivered', 'returned_unrepaired') limit 1`)
   if (!party_id || !wasGivenBack) return []
-  const { items } = await readFreeMoney(tx, shop, party_id)
+  const { khataAmounts } = await readFreeMoney(tx, shop, party_id)
   const advance = { id, kind: 'credit', direction: 'out', paisa: advance_paisa } as const
-  const { covers } = replayFreeMoney([...items, advance])
+  const { covers } = replayFreeMoney([...khataAmounts, advance])
   return covers.flatMap(({ document_id, payment_id }) => (document_id === id ? payment_id : []))
 }

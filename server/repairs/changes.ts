@@ -49,7 +49,13 @@ async function changeRepair(
         : repair.total_paisa - repair.labour_paisa,
       labour === undefined ? repair.labour_paisa : toPaisa(labour),
     )
-  else await logActivity(tx, asker, { action: 'update', entity: 'repair', paper: repair.id, ref: repair.no })
+  else
+    await logActivity(tx, asker, {
+      action: 'update',
+      entity: 'repair',
+      documentId: repair.id,
+      ref: repair.no,
+    })
   if (status) await changeStatus(tx, asker, { id, status, still_here: false })
 }
 
@@ -70,7 +76,7 @@ async function changeStatus(
   await logActivity(tx, asker, {
     action: 'update',
     entity: 'repair',
-    paper: repair.id,
+    documentId: repair.id,
     ref: repair.no,
     ...(isGivenBack && (await lostBillAmounts(tx, asker.shop, repair))),
   })
@@ -134,7 +140,7 @@ async function saveBill(tx: Transaction, asker: Asker, repair: Repair, partsTota
   await logActivity(tx, asker, {
     action: 'update',
     entity: 'repair',
-    paper: repair.id,
+    documentId: repair.id,
     ref: repair.no,
     amount_paisa: total,
     ...(total < repair.total_paisa &&

@@ -80,7 +80,7 @@ async function giveBack(
   await logActivity(tx, asker, {
     action: 'update',
     entity: 'repair',
-    paper: repair.id,
+    documentId: repair.id,
     ref: party ? repair.no : `${repair.no} · ${repair.device_desc}`,
     // Log the total of the bill. For a phone of the shop, which has no bill, log what was paid for the repair in cash.
     ...((party || outsideCost > 0) && { amount_paisa: party ? repair.total_paisa : outsideCost }),
@@ -98,7 +98,7 @@ async function checkBillPrice(
   parts: Record<'lowest' | 'cost', Paisa>,
   approver: Approver | null | undefined,
 ) {
-  const offer = { about: { entity: 'repair', paper: id }, name: no, paisa } as const
+  const offer = { about: { entity: 'repair', documentId: id }, name: no, paisa } as const
   const isBelowMinimum = paisa < parts.lowest
   const isLowPriceAllowed = (await readShopSettings(tx, asker.shop)).sale_rules.below_asking === 'allow'
   const needsOwnerPin = paisa < parts.cost || (isBelowMinimum && !isLowPriceAllowed)
@@ -110,7 +110,7 @@ async function checkBillPrice(
       {
         action: 'approve',
         entity: 'repair',
-        paper: id,
+        documentId: id,
         ref: no,
         amount_paisa: paisa,
         ...(isBelowMinimum && { before_paisa: parts.lowest }),
@@ -217,7 +217,12 @@ async function addEventOrCloseRepair(
   if (stageOf(repair.status) === 'ready') await giveBack(tx, asker, repair, { paid: 0, note: request.note })
   else {
     await returnUnrepaired(tx, asker, repair, request.note)
-    await logActivity(tx, asker, { action: 'update', entity: 'repair', paper: repair.id, ref: repair.no })
+    await logActivity(tx, asker, {
+      action: 'update',
+      entity: 'repair',
+      documentId: repair.id,
+      ref: repair.no,
+    })
   }
   return readDevice(tx, asker.shop, request.id)
 }

@@ -5,7 +5,7 @@ import { readKhata } from '../books/khata.ts'
 import { credit, debit, postEntry } from '../books/ledger.ts'
 import { logActivity } from '../core/activity.ts'
 import { sql, type Transaction } from '../core/database/database.ts'
-import { nextNumber } from '../core/document-numbers.ts'
+import { allocateDocumentNumber } from '../core/document-numbers.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import { type Asker, defineRoutes, type RequestTo, shopStaff } from '../core/http/requests.ts'
 import { recordUnitEvents } from '../stock/moves.ts'
@@ -28,7 +28,7 @@ async function createRepair(tx: Transaction, asker: Asker, request: Request) {
   await checkTechnician(tx, shop, technician_id)
   const { unit, device_desc, imei } = await readPhone(tx, shop, request)
 
-  const repair = { id: randomUUID(), no: await nextNumber(tx, shop, 'repair', 'R'), device_desc }
+  const repair = { id: randomUUID(), no: await allocateDocumentNumber(tx, shop, 'repair', 'R'), device_desc }
   const advance = toPaisa(request.advance)
   const statusToken = party_id && randomBytes(16).toString('base64url')
   if (unit)
@@ -56,7 +56,7 @@ async function createRepair(tx: Transaction, asker: Asker, request: Request) {
   await logActivity(tx, asker, {
     action: 'create',
     entity: 'repair',
-    paper: repair.id,
+    documentId: repair.id,
     ref: repair.no,
     ...(advance > 0 && { amount_paisa: advance }),
   })

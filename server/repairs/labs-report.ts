@@ -22,7 +22,7 @@ async function exportLabs(tx: Transaction, asker: Asker, query: RequestTo<'GET /
   const [firstLab] = labs
   if (query.lab_id && !firstLab) throw new Refusal('not_found')
   const trips = (await listTrips(tx, asker, query)).reverse()
-  const owedText = paper.money(sumOf(labs, (lab) => Math.max(0, -toPaisa(lab.balance))))
+  const owedText = paper.formatPaisa(sumOf(labs, (lab) => Math.max(0, -toPaisa(lab.balance))))
   return exportReport(paper, {
     file: 'repair-labs',
     title: { en: 'Outside labs', ur: 'باہر کی لیبز' },
@@ -59,7 +59,7 @@ async function exportLabs(tx: Transaction, asker: Asker, query: RequestTo<'GET /
         ],
         {
           title: { en: 'Phones sent', ur: 'بھیجے گئے موبائل' },
-          look: (trip) => trip.status === 'cancelled' && 'gone',
+          rowStyle: (trip) => trip.status === 'cancelled' && 'gone',
           ...(!query.lab_id && { groupBy: (trip: TripOfLab) => trip.lab_name }),
         },
       ),

@@ -119,7 +119,7 @@ function printJobSheet(
     body: html`${sections}`,
     forCustomer: true,
     ...(publicUrl && repair.status_token && { qr: `${publicUrl}/r/${repair.status_token}` }),
-    qrSays: { en: 'Scan to see how your repair stands', ur: 'مرمت کا حال دیکھنے کے لیے اسکین کریں' },
+    qrCaption: { en: 'Scan to see how your repair stands', ur: 'مرمت کا حال دیکھنے کے لیے اسکین کریں' },
   })
 }
 
@@ -137,26 +137,26 @@ async function printRepairStickers(tx: Transaction, asker: Asker, query: Request
     ur: string,
     textOf: (repair: RepairDetails) => Text | null | undefined,
   ): Field => ({
-    look: 'small',
+    style: 'small',
     text(repair) {
       const value = textOf(repair)
-      return value && `${paper.say({ en, ur })}: ${paper.say(value)}`
+      return value && `${paper.localize({ en, ur })}: ${paper.localize(value)}`
     },
   })
-  const formatAmount = (rupees: Rupees) => (rupees > 0 ? paper.rupees(rupees) : null)
+  const formatAmount = (rupees: Rupees) => (rupees > 0 ? paper.formatRupees(rupees) : null)
   const fields: Record<RepairStickerField, Field> = {
-    shop: { look: 'line', text: () => bilingualName(paper.settings.name, paper.settings.name_ur) },
-    no: { look: 'title', text: (repair) => repair.no, essential: true },
-    barcode: { look: 'barcode', text: (repair) => repair.no, essential: true },
+    shop: { style: 'line', text: () => bilingualName(paper.settings.name, paper.settings.name_ur) },
+    no: { style: 'title', text: (repair) => repair.no, essential: true },
+    barcode: { style: 'barcode', text: (repair) => repair.no, essential: true },
     customer: {
-      look: 'small',
+      style: 'small',
       text: (repair) => repair.party_name ?? ownDeviceWords(paper),
       essential: true,
     },
-    phone: { look: 'small', text: (repair) => repair.party_phone },
-    device: { look: 'line', text: (repair) => repair.device_desc },
-    imei: { look: 'small', text: (repair) => repair.imei },
-    fault: { look: 'small', text: describeProblem },
+    phone: { style: 'small', text: (repair) => repair.party_phone },
+    device: { style: 'line', text: (repair) => repair.device_desc },
+    imei: { style: 'small', text: (repair) => repair.imei },
+    fault: { style: 'small', text: describeProblem },
     accessories: labelledField('With', 'ساتھ', describeReceivedItems),
     received: labelledField('In', 'آمد', (repair) => formatDay(repair.day)),
     promised: labelledField(
@@ -173,9 +173,9 @@ async function printRepairStickers(tx: Transaction, asker: Asker, query: Request
     ),
     lab: labelledField('Lab', 'لیب', (repair) => repair.at_lab?.lab_name),
     notes: {
-      look: 'small',
+      style: 'small',
       text: (repair) => labNotes.find(({ job_id }) => job_id === repair.id)?.notes ?? repair.at_lab?.problem,
     },
   }
-  return printStickers(paper, query, repairs, fields, { inAskedOrder: true })
+  return printStickers(paper, query, repairs, fields, { keepsChosenOrder: true })
 }

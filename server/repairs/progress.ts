@@ -14,7 +14,7 @@ import { sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import type { Asker } from '../core/http/requests.ts'
 import { cancelMessages, queueMessage } from '../core/messages.ts'
-import { readMessageLocale } from '../money/letters.ts'
+import { readMessageLocale } from '../money/customer-messages.ts'
 import { belongsToRepairSql, billTokenSql, labChargesSql, partsTokenSql, tripsWithLab } from './repair-sql.ts'
 
 /** A repair with the fields that its rules need. It has either a customer or a unit of the shop. */

@@ -21,7 +21,7 @@ async function readPublicStatus(
 ): Promise<PublicRepairStatus> {
   // Allow many requests per IP address, because many customers of a mobile network share one.
   const attempts = await countOrRefuseAttempt(database, [
-    { of: `repair links from ${browser.ip}`, free: 20, hours: 1 },
+    { key: `repair links from ${browser.ip}`, freeAttempts: 20, hours: 1 },
   ])
   const { job: repair, settings } = await database.snapshot(async (tx) => {
     const found = await tx.read<{ shop: string; id: string }>(sql`

@@ -43,7 +43,7 @@ async function reopenRepair(
   await logActivity(tx, asker, {
     action: 'reverse',
     entity: 'repair',
-    paper: repair.id,
+    documentId: repair.id,
     ref: repair.no,
     amount_paisa: repair.status === 'delivered' && repair.party_id ? repair.total_paisa : 0,
   })

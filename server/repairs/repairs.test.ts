@@ -14,10 +14,10 @@ import {
   enterItem,
   enterPhone,
   expectOk,
-  piecesOf,
+  itemLine,
   readLedger,
   sell,
-  unitAt,
+  unitLine,
 } from '../testing/goods.ts'
 import { givePin, sendRequest, staffPin, startShop, testApp } from '../testing/shop.ts'
 import { days, travelTo } from '../testing/worked-example.ts'
@@ -140,7 +140,7 @@ test('what lies on the customer’s khata pays his repair, and nobody asks him f
   await expectOk(second.post('cancel', { reason: 'He took it back' }))
 
   // A bill at the counter takes it only when somebody adjusts it; until then it would still pay a repair.
-  await sell(owner, { party_id: zain.id, misc: [piecesOf(cable, 5, 400)], paid: 0 })
+  await sell(owner, { party_id: zain.id, misc: [itemLine(cable, 5, 400)], paid: 0 })
   const next = await take({ advance: 300 })
   expect((await next.read()).khata).toBe(-500)
   // Nor is money his own that he owes as len-den.
@@ -262,19 +262,19 @@ describe('the shop’s own phone', () => {
   test('came back damaged: it stays faulty until it is mended, and its next bill says so', async () => {
     const { owner, take } = await openDesk()
     const phone = await enterPhone(owner)
-    const { id, lines } = await sell(owner, { devices: [unitAt(phone, 50_000)], paid: 50_000 })
+    const { id, lines } = await sell(owner, { devices: [unitLine(phone, 50_000)], paid: 50_000 })
     const back = { invoice_id: id, line_ids: [lines[0]!.id], settlement: 'refund', item_condition: 'damaged' }
     await expectOk(owner.post('/returns/sale', back))
     await (await take({ device_id: phone.id })).become('returned_unrepaired')
     expect((await owner.get(`/devices/${phone.id}`)).body).toMatchObject({ status: 'faulty', faults: [] })
     const printed = async () => {
-      const sale = await sell(owner, { devices: [unitAt(phone, 45_000)], paid: 45_000 })
+      const sale = await sell(owner, { devices: [unitLine(phone, 45_000)], paid: 45_000 })
       const page = await expectOk<string>(owner.get(`/sales/${sale.id}/receipt`))
       await expectOk(owner.post(`/sales/${sale.id}/void`, { reason: 'Not taken' }))
       return page
     }
     expect(await printed()).toContain('Sold as faulty')
-    const again = await sell(owner, { devices: [unitAt(phone, 45_000)], paid: 45_000 })
+    const again = await sell(owner, { devices: [unitLine(phone, 45_000)], paid: 45_000 })
     const asItWas = { invoice_id: again.id, line_ids: [again.lines[0]!.id], settlement: 'refund' }
     await expectOk(owner.post('/returns/sale', asItWas))
     expect(await printed(), 'nor does a second buyer mend it').toContain('Sold as faulty')
@@ -544,7 +544,7 @@ describe('a part that is in a repaired phone', () => {
         for (const held of await reservations())
           await expectOk(owner.post(`/accessories/reservations/${held.id}/release`))
       },
-      sell: (pieces) => sell(owner, { party_id: zain.id, misc: [piecesOf(cable, pieces, 300)] }),
+      sell: (pieces) => sell(owner, { party_id: zain.id, misc: [itemLine(cable, pieces, 300)] }),
       bill: (pieces) => job.bill(1_000, pieces),
       'other phone': (pieces) => other.bill(1_000, pieces),
       deliver: () => expectOk(job.post('deliver', { paid: 1_000 })),
@@ -667,7 +667,7 @@ describe('a part that is in a repaired phone', () => {
     await sellsPastZero(true)
     await expectOk(count(-10))
     await job.become('repaired')
-    await sell(owner, { misc: [piecesOf(cable, 5, 300)] })
+    await sell(owner, { misc: [itemLine(cable, 5, 300)] })
     expect((await item()).qty).toBe(-2)
     await sellsPastZero(false)
     await expectOk(job.post('cancel', { reason: 'Not his' }))
@@ -691,7 +691,7 @@ describe('a part that is in a repaired phone', () => {
   test('keeps its purchase from being deleted, which leads to the repair', async () => {
     const { owner, cable, take } = await openDesk()
     await expectOk(owner.post(`/accessories/${cable.id}/adjust`, { qty_delta: -10, note: 'Counted' }))
-    const purchase = await buy(owner, { misc: [piecesOf(cable, 2, 150)] })
+    const purchase = await buy(owner, { misc: [itemLine(cable, 2, 150)] })
     const job = await take()
     await job.bill(1_000, 1)
     const check = async () => (await owner.get(`/delete-check/purchase/${purchase.id}`)).body
@@ -727,7 +727,7 @@ describe('a part that is in a repaired phone', () => {
     ])
     await expectOk(job.post('deliver', { paid: 5_800 }))
     expect((await item()).qty).toBe(-2)
-    await buy(owner, { misc: [piecesOf(cable, 5, 160)] })
+    await buy(owner, { misc: [itemLine(cable, 5, 160)] })
     expect((await item()).qty).toBe(3)
     await checkBooks(id)
   })
@@ -778,7 +778,7 @@ describe('a giving back that is undone', () => {
     expect(await ledger()).toEqual(before)
     await checkBooks(id)
     await expectOk(job.post('deliver'))
-    await sell(owner, { devices: [unitAt(phone, 45_000)] })
+    await sell(owner, { devices: [unitLine(phone, 45_000)] })
     expect((await job.post('reopen', { reason: 'Too late' })).code).toBe('unit_not_free')
     await checkBooks(id)
   })

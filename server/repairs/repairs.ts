@@ -77,7 +77,7 @@ const searchMatchesSql = (q: string) =>
   sql`${matchesDocumentNumberSql(sql`repair_job.no`, q)} or ${matchesGoodsSearchSql(q, {
     words: sql`repair_job.words`,
     codes: sql`lower(concat_ws(' ', repair_job.no, imei))`,
-    also: (word) => {
+    otherMatchSql: (word) => {
       const faults = faultCodes.filter(({ code, en, ur }) =>
         rankMatch([word], { words: normalizeGoodsText(`${code} ${en} ${ur}`) }),
       )

@@ -138,7 +138,7 @@ async function exportRepairs(tx: Transaction, asker: Asker, query: RequestTo<'GE
           ],
           {
             title: { en: 'Not given back in these days', ur: 'ان دنوں میں واپس نہیں ہوئے' },
-            look: (row) => row.status === 'cancelled' && 'gone',
+            rowStyle: (row) => row.status === 'cancelled' && 'gone',
           },
         ),
       ownRepairs.length > 0 &&
@@ -188,12 +188,12 @@ async function exportRepairs(tx: Transaction, asker: Asker, query: RequestTo<'GE
     result:
       profit < 0
         ? {
-            en: `Repairs lost ${paper.money(-profit)}.`,
-            ur: `مرمت میں ${paper.money(-profit)} کا نقصان ہوا۔`,
+            en: `Repairs lost ${paper.formatPaisa(-profit)}.`,
+            ur: `مرمت میں ${paper.formatPaisa(-profit)} کا نقصان ہوا۔`,
           }
         : {
-            en: `Repairs earned ${paper.money(profit)}.`,
-            ur: `مرمت سے ${paper.money(profit)} کا منافع ہوا۔`,
+            en: `Repairs earned ${paper.formatPaisa(profit)}.`,
+            ur: `مرمت سے ${paper.formatPaisa(profit)} کا منافع ہوا۔`,
           },
   })
 }

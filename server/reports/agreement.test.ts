@@ -6,7 +6,7 @@ import type { ExpenseCategory } from '../../contract/ledger/expenses.ts'
 import { sumOf, toPaisa, toRupees } from '../../contract/money.ts'
 import { stockPageStatuses } from '../../contract/stock/values.ts'
 import { expectOk } from '../testing/goods.ts'
-import { type ByHand, readByHand } from '../testing/history/by-hand.ts'
+import { type ByHand, calculateByHand } from '../testing/history/by-hand.ts'
 import { simulateHistory } from '../testing/history/history.ts'
 import type { Branch } from '../testing/history/till.ts'
 import { createSeededRandom } from '../testing/random.ts'
@@ -17,7 +17,7 @@ import { dayBefore, lastDays, monthUpTo, oneDay, type Period } from './figures/p
 test('after days of everything, every report and export tells what the papers add up to', {
   timeout: 300_000,
 }, async () => {
-  const { branches, days } = await simulateHistory({ seed: 2, days: 9, deedsADay: 45, eachEvening: payTax })
+  const { branches, days } = await simulateHistory({ seed: 2, days: 9, deedsPerDay: 45, eachEvening: payTax })
   const { pick } = createSeededRandom(2)
   const today = days.at(-1)!
   // Old balances and late purchases are dated before the first day, so include a few days more.
@@ -27,16 +27,17 @@ test('after days of everything, every report and export tells what the papers ad
     return { date_from, date_to }
   }
   for (const { id, owner } of branches) {
-    const byHand = await readByHand(id)
+    const byHand = await calculateByHand(id)
     // Charts of the longer periods are divided into weeks and months.
     const periods = [oneDay(pick(days)), somePeriod(), somePeriod(), lastDays(pick([40, 200]), today)]
     for (const period of periods) {
-      const desk = openDesk(owner, byHand, period)
-      for (const prove of [proveProfit, proveBills, proveMoney, proveKhatas, proveLedgers]) await prove(desk)
+      const comparer = createReportComparer(owner, byHand, period)
+      for (const prove of [proveProfit, proveBills, proveMoney, proveKhatas, proveLedgers])
+        await prove(comparer)
     }
-    for (const day of around) await proveBalances(openDesk(owner, byHand, oneDay(day)))
-    await proveHome(openDesk(owner, byHand, oneDay(today)))
-    await proveReasons(openDesk(owner, byHand, lastDays(400, today)))
+    for (const day of around) await proveBalances(createReportComparer(owner, byHand, oneDay(day)))
+    await proveHome(createReportComparer(owner, byHand, oneDay(today)))
+    await proveReasons(createReportComparer(owner, byHand, lastDays(400, today)))
   }
 })
 
@@ -56,13 +57,13 @@ type AnswerOf<Path extends Read> = Api[`GET ${Path}`] extends { answer: infer An
 type Figure = number | null | undefined
 
 /** Reads reports as the owner, for one period, and compares their figures. */
-function openDesk(owner: TestUser, byHand: ByHand, period: Period) {
+function createReportComparer(owner: TestUser, byHand: ByHand, period: Period) {
   const days = `date_from=${period.date_from}&date_to=${period.date_to}`
-  const asked = new Map<string, Promise<unknown>>()
-  const read = <Path extends Read>(path: Path, more = '') => {
-    const address = `${path}?${days}&${more}`
-    if (!asked.has(address)) asked.set(address, expectOk(owner.get(address)))
-    return asked.get(address) as Promise<AnswerOf<Path>>
+  const answers = new Map<string, Promise<unknown>>()
+  const read = <Path extends Read>(path: Path, extraQuery = '') => {
+    const url = `${path}?${days}&${extraQuery}`
+    if (!answers.has(url)) answers.set(url, expectOk(owner.get(url)))
+    return answers.get(url) as Promise<AnswerOf<Path>>
   }
   return {
     period,
@@ -75,21 +76,21 @@ function openDesk(owner: TestUser, byHand: ByHand, period: Period) {
       expect.soft(others, `${name}, ${days}`).toEqual(others.map(() => first))
     },
     /** Each of the figures must be in a cell of the export. */
-    async onPaper(path: Read, more: string, figures: Figure[]) {
-      const sheet = String(await read(path, `format=csv&${more}`))
+    async onPaper(path: Read, extraQuery: string, figures: Figure[]) {
+      const sheet = String(await read(path, `format=csv&${extraQuery}`))
       const cells = sheet.split(/[,\r\n]/).map((cell) => Math.abs(Number(cell)))
       const missing = figures.filter((figure) => figure && !cells.includes(Math.abs(figure)))
-      expect.soft(missing, `${path}?${more}, ${days}`).toEqual([])
+      expect.soft(missing, `${path}?${extraQuery}, ${days}`).toEqual([])
     },
   }
 }
-type Desk = ReturnType<typeof openDesk>
+type ReportComparer = ReturnType<typeof createReportComparer>
 
 const plus = (...figures: Figure[]) => toRupees(sumOf(figures, (figure) => toPaisa(figure ?? 0)))
 const sum = <Row>(rows: Row[], field: keyof Row) => plus(...rows.map((row) => row[field] as Figure))
 const amounts = (record: object): number[] => Object.values(record).filter((one) => typeof one === 'number')
 
-async function proveProfit({ read, same, onPaper, hand, byHand, period }: Desk) {
+async function proveProfit({ read, same, onPaper, hand, byHand, period }: ReportComparer) {
   const [day, tab, overview] = [
     await read('/reports/day'),
     await read('/reports/profit-loss'),
@@ -195,7 +196,7 @@ async function proveProfit({ read, same, onPaper, hand, byHand, period }: Desk) 
 
 const onScreenOnly = { change_pct: 0, margin_pct: 0, cash_bills: 0, credit_bills: 0, returns: 0 }
 
-async function proveBills({ read, same, onPaper, hand }: Desk) {
+async function proveBills({ read, same, onPaper, hand }: ReportComparer) {
   const [day, overview, audit] = [
     await read('/reports/day'),
     await read('/reports/overview'),
@@ -382,7 +383,7 @@ async function proveBills({ read, same, onPaper, hand }: Desk) {
   ])
 }
 
-async function proveMoney({ read, same, onPaper, hand, byHand, period }: Desk) {
+async function proveMoney({ read, same, onPaper, hand, byHand, period }: ReportComparer) {
   const [day, cash, { money }] = [
     await read('/reports/day'),
     await read('/shop-audit/cash'),
@@ -432,7 +433,7 @@ async function proveMoney({ read, same, onPaper, hand, byHand, period }: Desk) {
 }
 
 /** In a period that includes every void, the amount of a reason equals the figure with the same name. */
-async function proveReasons({ read, same }: Desk) {
+async function proveReasons({ read, same }: ReportComparer) {
   const [day, cash] = [await read('/reports/day'), await read('/shop-audit/cash')]
   same('udhaar received, by reason', day.udhaar_received, day.came_in.udhaar_back)
   const { totals } = await read('/shop-audit/sales')
@@ -452,7 +453,7 @@ async function proveReasons({ read, same }: Desk) {
   )
 }
 
-async function proveKhatas({ read, same, onPaper, hand, byHand, period }: Desk) {
+async function proveKhatas({ read, same, onPaper, hand, byHand, period }: ReportComparer) {
   const [udhaar, lending, { debt }] = [
     await read('/shop-audit/udhaar'),
     await read('/shop-audit/lending', `as_of=${period.date_to}`),
@@ -518,7 +519,7 @@ async function proveKhatas({ read, same, onPaper, hand, byHand, period }: Desk) 
   ])
 }
 
-async function proveLedgers({ read, same, onPaper, period }: Desk) {
+async function proveLedgers({ read, same, onPaper, period }: ReportComparer) {
   const { rows } = await read('/reports/trial-balance', `as_of=${period.date_to}`)
   const balanceOf = (...keys: string[]) =>
     plus(...rows.filter(({ key }) => keys.includes(key)).flatMap(({ debit, credit }) => [debit, -credit]))
@@ -541,7 +542,7 @@ async function proveLedgers({ read, same, onPaper, period }: Desk) {
   }
 }
 
-async function proveBalances({ read, same, byHand, period }: Desk) {
+async function proveBalances({ read, same, byHand, period }: ReportComparer) {
   const [sheet, trial] = [
     await read('/reports/balance-sheet', `as_of=${period.date_to}`),
     await read('/reports/trial-balance', `as_of=${period.date_to}`),
@@ -566,7 +567,7 @@ async function proveBalances({ read, same, byHand, period }: Desk) {
   expect.soft([sheet.balanced, trial.balanced]).toEqual([true, true])
 }
 
-async function proveHome({ read, same, onPaper, byHand, period }: Desk) {
+async function proveHome({ read, same, onPaper, byHand, period }: ReportComparer) {
   const [home, trends, sheet] = [
     await read('/reports/dashboard'),
     await read('/reports/trends', 'days=30'),

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { addParty, enterPhone, expectOk, sell, unitAt } from '../testing/goods.ts'
+import { addParty, enterPhone, expectOk, sell, unitLine } from '../testing/goods.ts'
 import { startShop, type TestUser } from '../testing/shop.ts'
 import { receiptCode, repairSlipCode } from '../trade/paper/codes.ts'
 
@@ -21,7 +21,7 @@ test('what belongs to another branch is not taken for a paper of the same number
         fault_text: 'Speaker',
       }),
     )
-  const bill = async (user: TestUser) => sell(user, { devices: [unitAt(await enterPhone(user), 45_000)] })
+  const bill = async (user: TestUser) => sell(user, { devices: [unitLine(await enterPhone(user), 45_000)] })
   const [ours, theirs] = [await job(owner), await job(branch.owner)]
   const [sold] = [await bill(owner), await bill(branch.owner)]
   expect(ours.no).toBe(theirs.no)

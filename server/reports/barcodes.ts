@@ -25,16 +25,16 @@ export const barcodes = defineRoutes((on) => {
 async function lookUp(
   tx: Transaction,
   asker: Asker,
-  { code: typed }: RequestTo<'GET /barcodes/lookup'>,
+  { code: scannedCode }: RequestTo<'GET /barcodes/lookup'>,
 ): Promise<BarcodeLookup> {
   const { shop } = asker
-  const code = extractScannedImei(typed)
-  const paper = await documentNumberFromCode(tx, shop, code)
-  const found =
+  const code = extractScannedImei(scannedCode)
+  const documentNumber = await documentNumberFromCode(tx, shop, code)
+  const match =
     (await findUnit(tx, shop, code)) ??
     (await findItem(tx, shop, code.toUpperCase())) ??
-    (await findRepair(tx, shop, paper.toUpperCase())) ??
-    (await findSale(tx, shop, paper)) ??
+    (await findRepair(tx, shop, documentNumber.toUpperCase())) ??
+    (await findSale(tx, shop, documentNumber)) ??
     (await findUnit(tx, shop, code, 'by its box')) ??
     (await findInOtherBranch(tx, asker, code))
   return {
@@ -46,13 +46,13 @@ async function lookUp(
     repair: null,
     sale: null,
     sellable: false,
-    ...found,
+    ...match,
   }
 }
 
-type Found = Partial<BarcodeLookup> | undefined
+type Match = Partial<BarcodeLookup> | undefined
 
-async function findInOtherBranch(tx: Transaction, asker: Asker, code: string): Promise<Found> {
+async function findInOtherBranch(tx: Transaction, asker: Asker, code: string): Promise<Match> {
   const branch =
     (await findBranchWithUnit(tx, asker, [serialKey(code)], sql`(${isOwnedByShopSql} or status = 'sold')`)) ??
     (await findBranchByCode(tx, asker, code))
@@ -64,30 +64,30 @@ async function findUnit(
   shop: string,
   code: string,
   byItsBox?: 'by its box',
-): Promise<Found> {
-  const own = sql`from device where shop_id = ${shop}`
+): Promise<Match> {
+  const fromUnitsSql = sql`from device where shop_id = ${shop}`
   const key = serialKey(code)
   // The manufacturer's barcode is the same on every box of a model. It identifies a unit only if no other unit on the shelf has
   // it.
-  const hits = byItsBox
-    ? sql`select (array_agg(id))[1] as id, 'Maker''s barcode' as matched ${own} and manufacturer_code = ${code} and ${isOnShelfSql} having count(*) = 1`
+  const matchesSql = byItsBox
+    ? sql`select (array_agg(id))[1] as id, 'Maker''s barcode' as matched ${fromUnitsSql} and manufacturer_code = ${code} and ${isOnShelfSql} having count(*) = 1`
     : sql`
-      select id, 'IMEI' as matched ${own} and imei1 = ${key} and imei1 ~ '^[0-9]{15}$'
-      union all select id, 'IMEI 2' ${own} and imei2 = ${key}
-      union all select id, 'Serial' ${own} and serial_key = ${key}
-      union all select id, 'Barcode' ${own} and barcode = ${code.toUpperCase()}`
+      select id, 'IMEI' as matched ${fromUnitsSql} and imei1 = ${key} and imei1 ~ '^[0-9]{15}$'
+      union all select id, 'IMEI 2' ${fromUnitsSql} and imei2 = ${key}
+      union all select id, 'Serial' ${fromUnitsSql} and serial_key = ${key}
+      union all select id, 'Barcode' ${fromUnitsSql} and barcode = ${code.toUpperCase()}`
   const unit = await tx.find<NonNullable<BarcodeLookup['device']> & { status: string; matched: string }>(sql`
     select device.id, imei1, ${displayStatusSql} as status, matched, (select name from brand where id = brand_id) as brand_name,
       (select name from model where id = model_id) as model_name
-    from (${hits}) hit, lateral (select * from device where shop_id = ${shop} and id = hit.id offset 0) device
+    from (${matchesSql}) hit, lateral (select * from device where shop_id = ${shop} and id = hit.id offset 0) device
     where ${isNotRemovedSql} order by ${holdsNumberSql} desc, came_in_at desc, matched desc limit 1`)
   if (!unit) return
   const { status, matched, ...device } = unit
   return { kind: 'device', matched, device, ...(isOnShelf(status) ? { sellable: true } : { status }) }
 }
 
-async function findItem(tx: Transaction, shop: string, code: string): Promise<Found> {
-  const hit = await tx.find<NonNullable<BarcodeLookup['item']> & { matched: string; free: number }>(sql`
+async function findItem(tx: Transaction, shop: string, code: string): Promise<Match> {
+  const match = await tx.find<NonNullable<BarcodeLookup['item']> & { matched: string; free: number }>(sql`
     select item.id, name, name_ur, variant, sku, qty, rupees(price_paisa) as price, qty - ${heldPiecesSql()} as free, matched
     from (
       select id, 'Barcode' as matched from item where shop_id = ${shop} and barcode = ${code}
@@ -95,20 +95,20 @@ async function findItem(tx: Transaction, shop: string, code: string): Promise<Fo
       union all select item_id, 'Dealer''s code' from item_supplier_code where shop_id = ${shop} and upper(sku) = ${code}
     ) hit, lateral (select * from item where shop_id = ${shop} and id = hit.id offset 0) item
     where ${isItemListedSql} order by matched, qty desc limit 1`)
-  if (!hit) return
-  const { matched, free, ...item } = hit
+  if (!match) return
+  const { matched, free, ...item } = match
   const sellable = free > 0 || (await readShopSettings(tx, shop)).item_prefs.allow_negative_stock
   return { kind: 'item', matched, item, sellable }
 }
 
-async function findRepair(tx: Transaction, shop: string, no: string): Promise<Found> {
+async function findRepair(tx: Transaction, shop: string, no: string): Promise<Match> {
   const repair = await tx.find<{ id: string }>(
     sql`select id from repair_job where shop_id = ${shop} and no = ${no}`,
   )
   return repair && { kind: 'repair', matched: 'Job number', repair }
 }
 
-async function findSale(tx: Transaction, shop: string, no: string): Promise<Found> {
+async function findSale(tx: Transaction, shop: string, no: string): Promise<Match> {
   // A code with only digits is a manufacturer's code, not a bill number.
   if (!/\D/.test(no)) return
   const sale = await findSaleByNumber(tx, shop, no)

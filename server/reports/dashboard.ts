@@ -25,23 +25,23 @@ export const dashboard = defineRoutes((on) => {
 
 async function readDashboard(tx: Transaction, asker: Asker): Promise<DashboardFigures> {
   const { shop, day } = asker
-  const open = await countWhatIsOpen(tx, shop)
-  const goods = await sumGoods(tx, shop)
+  const openCounts = await countOpenWork(tx, shop)
+  const goodsSums = await sumGoods(tx, shop)
   const money = await sumMoneyByAccountKind(tx, shop, day)
   const netToday = (...kinds: CashAccountKind[]) =>
     toRupees(sumOf(money, (sums) => (kinds.includes(sums.kind) ? sums.in_paisa - sums.out_paisa : 0)))
   const countReturns = async (period: Period) =>
     (await sumReturns(tx, 'sale', shop, period))[asker.goods === 'items' ? 'count' : 'phones']
-  const week = await listBillTotals(tx, 'sale', shop, lastDays(7, day))
+  const weekTotals = await listBillTotals(tx, 'sale', shop, lastDays(7, day))
   const { installments_overdue, installments_due_today } = await countDueInstallments(tx, shop, day)
   const { lending_late, lending_we_owe_due } = await countDueLending(tx, shop, day)
-  const forOwner = await tx.one<Pick<DashboardFigures, 'missing_backups' | 'failed_messages'>>(sql`
+  const ownerAlerts = await tx.one<Pick<DashboardFigures, 'missing_backups' | 'failed_messages'>>(sql`
     select (select count(*) from missing_backup) as missing_backups,
       (select count(*) from message where shop_id = ${shop} and ${hasFailedSql}) as failed_messages`)
   return {
-    stock_value_cost: toRupees(goods.cost_value_paisa),
-    stock_value_asking: toRupees(goods.asking_value_paisa),
-    stock_count: goods.units,
+    stock_value_cost: toRupees(goodsSums.cost_value_paisa),
+    stock_value_asking: toRupees(goodsSums.asking_value_paisa),
+    stock_count: goodsSums.units,
     cash_in_hand: toRupees(sumOf(money, (sums) => sums.balance_paisa)),
     today_cash: netToday('cash'),
     today_bank: netToday(...bankKinds),
@@ -49,17 +49,17 @@ async function readDashboard(tx: Transaction, asker: Asker): Promise<DashboardFi
     ...inRupees(await sumKhatas(tx, shop)),
     returns_month: await countReturns(monthUpTo(day)),
     returns_today: await countReturns(oneDay(day)),
-    sales_7d: week.map(({ bucket, total_paisa }) => ({ date: bucket, total: toRupees(total_paisa) })),
-    ...open,
+    sales_7d: weekTotals.map(({ bucket, total_paisa }) => ({ date: bucket, total: toRupees(total_paisa) })),
+    ...openCounts,
     installments_overdue,
     installments_due_today,
     lending_late,
     lending_we_owe_due,
-    ...(asker.user.role === 'owner' ? forOwner : { missing_backups: 0, failed_messages: 0 }),
+    ...(asker.user.role === 'owner' ? ownerAlerts : { missing_backups: 0, failed_messages: 0 }),
   }
 }
 
-const countWhatIsOpen = (tx: Transaction, shop: string) =>
+const countOpenWork = (tx: Transaction, shop: string) =>
   tx.one<Pick<DashboardFigures, 'pending_verification' | 'repairs_open' | 'low_stock_items'>>(sql`
     select (select count(*) from device where shop_id = ${shop} and ${isOnShelfSql} and ${isIdCheckOpenSql}) as pending_verification,
       (select count(*) from repair_job where shop_id = ${shop} and closed_on is null) as repairs_open,

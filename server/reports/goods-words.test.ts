@@ -4,7 +4,7 @@ import type { AssistantAnswer } from '../../contract/reports/assistant.ts'
 import type { NotificationMessage } from '../../contract/settings/messages.ts'
 import { sql } from '../core/database/database.ts'
 import { download } from '../testing/downloads.ts'
-import { addParty, enterItem, enterPhone, expectOk, piecesOf, sell, unitAt } from '../testing/goods.ts'
+import { addParty, enterItem, enterPhone, expectOk, itemLine, sell, unitLine } from '../testing/goods.ts'
 import { startShop, testApp } from '../testing/shop.ts'
 import { travelTo } from '../testing/worked-example.ts'
 
@@ -47,9 +47,9 @@ test.each([
   const { id, owner } = shop
   const { id: party_id } = await addParty(owner, 'Mobile Zone')
   const cable = await enterItem(owner, { name: 'Phone cable' })
-  const devices = expected.paper ? [unitAt(await enterPhone(owner), 45_000)] : []
+  const devices = expected.paper ? [unitLine(await enterPhone(owner), 45_000)] : []
   await setTrade(id, expected.modules)
-  await sell(owner, { party_id, devices, misc: [piecesOf(cable, 1, 300)] })
+  await sell(owner, { party_id, devices, misc: [itemLine(cable, 1, 300)] })
 
   const day = String(await download(shop, '/exports/day?format=csv&lang=en'))
   const journey = String(await download(shop, `/exports/parties/${party_id}/journey?format=csv&lang=ur`))

@@ -21,30 +21,33 @@ async function listInvoices(tx: Transaction, asker: Asker, request: Filter) {
   const { shop } = asker
   const filter = { ...request, q: request.q && (await documentNumberFromCode(tx, shop, request.q)) }
   // For each kind of bill, an index finds the newest ones, so that older years aren't read.
-  const newest = sql`day desc, created_at desc limit ${filter.limit}`
-  const candidates = billQueries(asker, filter).map((found) => sql`(${found} order by ${newest})`)
-  if (!candidates.length) return { rows: [], to_get: 0, to_give: 0 }
+  const newestFirstSql = sql`day desc, created_at desc limit ${filter.limit}`
+  const queries = billQueries(asker, filter).map((query) => sql`(${query} order by ${newestFirstSql})`)
+  if (!queries.length) return { rows: [], to_get: 0, to_give: 0 }
   // A search finds only the newest matches. Find the bill with exactly the typed number separately, because it may be older.
-  const hasExactNumber = filter.q ? matchesDocumentNumberSql(sql`no`, filter.q) : sql`false`
-  if (filter.q) candidates.push(...billQueries(asker, filter, { fits: () => hasExactNumber }))
-  const exactNumberFirst = sql`case when ${hasExactNumber} then 0 else 1 end`
-  const named = filter.q ? searchMatchesSql(shop, filter.q) : emptySql
+  const hasExactNumberSql = filter.q ? matchesDocumentNumberSql(sql`no`, filter.q) : sql`false`
+  if (filter.q) queries.push(...billQueries(asker, filter, { fits: () => hasExactNumberSql }))
+  const exactNumberFirstSql = sql`case when ${hasExactNumberSql} then 0 else 1 end`
+  const withMatchesSql = filter.q ? withSearchMatchesSql(shop, filter.q) : emptySql
   // Read names and goods only for the rows that are shown.
   const { rows } = await tx.one<{ rows: InvoiceRow[] }>(sql`
-    ${named} select coalesce(json_agg(json_build_object(
+    ${withMatchesSql} select coalesce(json_agg(json_build_object(
       'id', id, 'kind', kind, 'no', no, 'date', day, 'ref_id', ref_id, 'total', rupees(total), 'due', rupees(due), 'state', state,
       'party_name', (select name from party where shop_id = ${shop} and id = shown.party_id),
       'ref_no', coalesce(
         (select no from sale where shop_id = ${shop} and id = ref_id),
         (select no from purchase where shop_id = ${shop} and id = ref_id)),
-      'items', left(coalesce(${goodsShown(shop)}, ''), 120)
-    ) order by ${exactNumberFirst}, day desc, created_at desc), '[]') as rows
-    from (select * from (${joinSql(candidates, ' union ')}) candidate order by ${exactNumberFirst}, ${newest}) shown`)
-  const owed = joinSql(billQueries(asker, filter, { onlyOwed: sql`and debt.due_paisa > 0` }), ' union all ')
+      'items', left(coalesce(${shownGoodsSql(shop)}, ''), 120)
+    ) order by ${exactNumberFirstSql}, day desc, created_at desc), '[]') as rows
+    from (select * from (${joinSql(queries, ' union ')}) candidate order by ${exactNumberFirstSql}, ${newestFirstSql}) shown`)
+  const owedBillsSql = joinSql(
+    billQueries(asker, filter, { onlyOwed: sql`and debt.due_paisa > 0` }),
+    ' union all ',
+  )
   const dues = await tx.one<{ to_get: number; to_give: number }>(sql`
-    ${named} select rupees(coalesce(sum(due) filter (where kind <> 'purchase'), 0)::bigint) as to_get,
+    ${withMatchesSql} select rupees(coalesce(sum(due) filter (where kind <> 'purchase'), 0)::bigint) as to_get,
       rupees(coalesce(sum(due) filter (where kind = 'purchase'), 0)::bigint) as to_give
-    from (${owed}) bill`)
+    from (${owedBillsSql}) bill`)
   return { rows, ...dues }
 }
 
@@ -52,33 +55,33 @@ async function listInvoices(tx: Transaction, asker: Asker, request: Filter) {
 function billQueries(
   asker: Asker,
   filter: Filter,
-  { onlyOwed = emptySql, fits = (table: Table) => matchesFilter(table, filter) } = {},
+  { onlyOwed = emptySql, fits = (table: Table) => matchesFilterSql(table, filter) } = {},
 ) {
   const { shop } = asker
-  const where = (table: Table) => sql`where ${rawSql(table)}.shop_id = ${shop} and ${fits(table)}`
-  const dueOrPaid = sql`when ${duePaisaSql} > 0 then 'due' else 'paid' end`
+  const whereSql = (table: Table) => sql`where ${rawSql(table)}.shop_id = ${shop} and ${fits(table)}`
+  const dueOrPaidSql = sql`when ${duePaisaSql} > 0 then 'due' else 'paid' end`
   const sources = {
     sale: sql`
       select sale.id, 'sale', no, sale.day, sale.created_at, sale.party_id, null::uuid, total_paisa, ${duePaisaSql},
-        case when voided_at is not null then 'void' when is_returned and ${duePaisaSql} = 0 then 'returned' ${dueOrPaid}
-      from sale ${withDebt('sale')} ${where('sale')} ${onlyOwed}`,
+        case when voided_at is not null then 'void' when is_returned and ${duePaisaSql} = 0 then 'returned' ${dueOrPaidSql}
+      from sale ${withDebt('sale')} ${whereSql('sale')} ${onlyOwed}`,
     purchase: sql`
       select purchase.id, 'purchase', no, purchase.day, purchase.created_at, purchase.party_id, null::uuid, total_paisa, ${duePaisaSql},
         case when voided_at is not null then 'void'
-          when ${duePaisaSql} = 0 and returned_paisa > 0 and ${isPurchaseReturnedSql} then 'returned' ${dueOrPaid}
-      from purchase ${withDebt('purchase')} ${where('purchase')} ${onlyOwed}`,
+          when ${duePaisaSql} = 0 and returned_paisa > 0 and ${isPurchaseReturnedSql} then 'returned' ${dueOrPaidSql}
+      from purchase ${withDebt('purchase')} ${whereSql('purchase')} ${onlyOwed}`,
     return: sql`
       select id, kind || '_return', no, day, created_at, party_id, coalesce(sale_id, purchase_id), amount_paisa, 0,
         case when voided_at is not null then 'void' else 'returned' end
-      from bill_return ${where('bill_return')} and (kind = 'sale' or ${canManage(asker)})`,
+      from bill_return ${whereSql('bill_return')} and (kind = 'sale' or ${canManage(asker)})`,
     // Leave out repairs of the shop's own phones: they aren't bills, and their total is a cost.
     repair: sql`
       select id, 'repair', no, repair_job.day, repair_job.created_at, repair_job.party_id, null::uuid,
         case when total_paisa = 0 and closed_on is null then estimate_paisa else total_paisa end, ${duePaisaSql},
         case when voided_at is not null then 'void' when closed_on is null then 'open'
-          when status = 'returned_unrepaired' and ${duePaisaSql} = 0 then 'returned' ${dueOrPaid}
+          when status = 'returned_unrepaired' and ${duePaisaSql} = 0 then 'returned' ${dueOrPaidSql}
       from repair_job left join debt on debt.shop_id = repair_job.shop_id and document_id = id
-      ${where('repair_job')} and device_id is null ${onlyOwed}`,
+      ${whereSql('repair_job')} and device_id is null ${onlyOwed}`,
   }
   return Object.entries(sources).flatMap(([kind, source]) =>
     (filter.kind ?? kind) === kind && (kind !== 'purchase' || canManage(asker))
@@ -89,26 +92,26 @@ function billQueries(
   )
 }
 
-function goodsShown(shop: string) {
-  const returned = (bill: BillKind) => sql`(
+function shownGoodsSql(shop: string) {
+  const returnedGoodsSql = (bill: BillKind) => sql`(
     select string_agg(${lineTextSql}, ', ' order by back.position) from bill_return_line back
     join ${rawSql(`${bill}_line line on line.shop_id = back.shop_id and line.id = ${bill}_line_id`)}
     where back.shop_id = ${shop} and back.return_id = shown.id)`
   return sql`case kind
     when 'sale' then (select ${goodsTextSql('sale')} from sale where shop_id = ${shop} and id = shown.id)
     when 'purchase' then (select ${goodsTextSql('purchase')} from purchase where shop_id = ${shop} and id = shown.id)
-    when 'sale_return' then ${returned('sale')}
-    when 'purchase_return' then ${returned('purchase')}
+    when 'sale_return' then ${returnedGoodsSql('sale')}
+    when 'purchase_return' then ${returnedGoodsSql('purchase')}
     else (select device_desc from repair_job where shop_id = ${shop} and id = shown.id)
   end`
 }
 
 /** SQL for the bills that match the search text, on any day. Without a search text: the bills of the requested days. */
-function matchesFilter(table: Table, { q, ...days }: Filter): Sql {
+function matchesFilterSql(table: Table, { q, ...days }: Filter): Sql {
   const bill = rawSql(table)
   if (!q) return dayInPeriodSql(days, `${table}.day`)
   const number = normalizeNumber(q)
-  const holdsUnit = {
+  const holdsUnitSql = {
     sale: sql`sale.id in (select bill_id from sold)`,
     purchase: sql`purchase.id in (select bill_id from bought)`,
     bill_return: sql`id in (
@@ -117,7 +120,7 @@ function matchesFilter(table: Table, { q, ...days }: Filter): Sql {
     repair_job: sql`strpos(lower(imei), ${number}) > 0`,
   }
   return sql`(strpos(no, ${number.toUpperCase()}) > 0 or ${matchesDocumentNumberSql(sql`no`, q)} or ${bill}.party_id in (select id from people)
-    ${number.length >= 4 ? sql`or ${holdsUnit[table]}` : emptySql})`
+    ${number.length >= 4 ? sql`or ${holdsUnitSql[table]}` : emptySql})`
 }
 
 const normalizeNumber = (q: string) =>
@@ -126,10 +129,10 @@ const normalizeNumber = (q: string) =>
     .toLowerCase()
 
 /** SQL for the parties that match the search text, and the bill lines with a matching IMEI. */
-function searchMatchesSql(shop: string, q: string): Sql {
+function withSearchMatchesSql(shop: string, q: string): Sql {
   const number = normalizeNumber(q)
-  const linesWithUnit = (of: BillKind) => sql`(
-    select id, ${rawSql(of)}_id as bill_id from ${rawSql(of)}_line
+  const linesWithUnit = (bill: BillKind) => sql`(
+    select id, ${rawSql(bill)}_id as bill_id from ${rawSql(bill)}_line
     where shop_id = ${shop} and device_id = any(array(select id from unit)))`
   return sql`
     with people as materialized (select id from party where shop_id = ${shop} and ${partyMatchesSql(q)}),

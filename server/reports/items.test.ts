@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { addDays, shopDay } from '../../contract/days.ts'
-import { buy, enterItem, expectOk, piecesOf, sell } from '../testing/goods.ts'
+import { buy, enterItem, expectOk, itemLine, sell } from '../testing/goods.ts'
 import { startShop } from '../testing/shop.ts'
 
 function nameReports() {
@@ -22,11 +22,11 @@ async function startTrading() {
   const { owner } = shop
   const cable = await enterItem(owner, { brand: 'Ronin', opening_qty: 0, opening_cost: 0 })
   await enterItem(owner, { name: 'Cover', category: 'cover', price: 500, opening_qty: 4, opening_cost: 211 })
-  await buy(owner, { misc: [piecesOf(cable, 10, 137)] })
-  const mistaken = await buy(owner, { misc: [piecesOf(cable, 5, 137)] })
+  await buy(owner, { misc: [itemLine(cable, 10, 137)] })
+  const mistaken = await buy(owner, { misc: [itemLine(cable, 5, 137)] })
   await expectOk(owner.post(`/purchases/${mistaken.id}/void`, { reason: 'entered twice' }))
-  await sell(owner, { misc: [piecesOf(cable, 8, 300)] })
-  const wrong = await sell(owner, { misc: [piecesOf(cable, 1, 300)] })
+  await sell(owner, { misc: [itemLine(cable, 8, 300)] })
+  const wrong = await sell(owner, { misc: [itemLine(cable, 1, 300)] })
   await expectOk(owner.post(`/sales/${wrong.id}/void`, { reason: 'entered twice' }))
   return { ...shop, cable }
 }

@@ -24,19 +24,19 @@ export const itemReports = defineRoutes((on) => {
   on.get('/accessories/reports/suppliers', { who: shopStaff }, listSuppliers)
 })
 
-const named = sql`item.id, ${itemLabelSql} as name, item.sku, item.qty`
+const itemColumns = sql`item.id, ${itemLabelSql} as name, item.sku, item.qty`
 
 /** What was sold of each item on these days. The revenue is without tax. */
-const sold = (shop: string, dates: Period) => sql`(
+const soldPieces = (shop: string, period: Period) => sql`(
   select item_id, sum(qty) as pieces, sum(net_total_paisa - tax_paisa)::bigint as revenue,
     sum(net_total_paisa - tax_paisa - cost_paisa)::bigint as profit
   from sale_line line
-  where shop_id = ${shop} and ${dayInPeriodSql(dates)} and item_id is not null and ${isStillSoldSql}
+  where shop_id = ${shop} and ${dayInPeriodSql(period)} and item_id is not null and ${isStillSoldSql}
   group by item_id
 )`
 
 /** `offset 0` makes PostgreSQL look up the few sold items one by one, instead of reading all items of the shop. */
-const soldItems = (shop: string, dates: Period) => sql`${sold(shop, dates)} sold
+const soldItems = (shop: string, period: Period) => sql`${soldPieces(shop, period)} sold
   cross join lateral (select * from item where shop_id = ${shop} and id = item_id offset 0) item`
 
 async function readOrderList(tx: Transaction, shop: string): Promise<ItemsLow> {
@@ -66,28 +66,28 @@ async function readValue(tx: Transaction, shop: string): Promise<ItemsValue> {
   const cost = sql`coalesce(sum(value_paisa), 0)::bigint`
   const retail = sql`coalesce(sum(qty * price_paisa), 0)::bigint`
   const figures = sql`count(*) as items, coalesce(sum(qty), 0) as units, rupees(${cost}) as cost, rupees(${retail}) as retail`
-  const items = sql`from item where shop_id = ${shop} and ${isItemListedSql}`
+  const fromItemsSql = sql`from item where shop_id = ${shop} and ${isItemListedSql}`
   return {
     ...(await tx.one<Omit<ItemsValue, 'by_category'>>(
-      sql`select ${figures}, rupees(${retail} - ${cost}) as expected_profit ${items}`,
+      sql`select ${figures}, rupees(${retail} - ${cost}) as expected_profit ${fromItemsSql}`,
     )),
     by_category: await tx.list(
-      sql`select category, ${figures} ${items} group by category order by retail desc, category`,
+      sql`select category, ${figures} ${fromItemsSql} group by category order by retail desc, category`,
     ),
   }
 }
 
-async function readMovers(tx: Transaction, { shop }: Asker, dates: Period): Promise<ItemMovers> {
-  const days = sql`(${dates.date_to}::date - ${dates.date_from}::date + 1)`
+async function readMovers(tx: Transaction, { shop }: Asker, period: Period): Promise<ItemMovers> {
+  const dayCountSql = sql`(${period.date_to}::date - ${period.date_from}::date + 1)`
   return {
     fast: await tx.list(sql`
-      select ${named}, pieces as sold, rupees(profit) as profit,
-        case when qty > 0 then round(qty::numeric * ${days} / pieces) end as days_of_cover
-      from ${soldItems(shop, dates)}
+      select ${itemColumns}, pieces as sold, rupees(profit) as profit,
+        case when qty > 0 then round(qty::numeric * ${dayCountSql} / pieces) end as days_of_cover
+      from ${soldItems(shop, period)}
       order by pieces desc, revenue desc, sku limit 20`),
     slow: await tx.list(sql`
-      select ${named}, sold from (
-        select id, name, variant, sku, qty, coalesce(pieces, 0) as sold from item left join ${sold(shop, dates)} sold on item_id = item.id
+      select ${itemColumns}, sold from (
+        select id, name, variant, sku, qty, coalesce(pieces, 0) as sold from item left join ${soldPieces(shop, period)} sold on item_id = item.id
         where shop_id = ${shop} and qty > 0
         order by coalesce(pieces, 0), qty desc, sku limit 20
       ) item order by sold, qty desc, sku`),
@@ -109,7 +109,7 @@ function listDeadStock(
   { days }: RequestTo<'GET /accessories/reports/dead-stock'>,
 ) {
   return tx.list<DeadItem>(sql`
-    select ${named}, last.day as last_sold, rupees(value_paisa) as value
+    select ${itemColumns}, last.day as last_sold, rupees(value_paisa) as value
     from item left join lateral (
       select day from sale_line line where line.shop_id = item.shop_id and item_id = item.id and ${isStillSoldSql}
       order by day desc limit 1
@@ -118,14 +118,14 @@ function listDeadStock(
     order by ${canManage(asker) ? sql`value_paisa` : sql`qty * price_paisa`} desc, sku`)
 }
 
-function listSuppliers(tx: Transaction, asker: Asker, dates: Period) {
+function listSuppliers(tx: Transaction, asker: Asker, period: Period) {
   return tx.list<ItemSupplier>(sql`
     select party_id, party.name as party_name, count(distinct purchase_id) as bills, sum(pieces) as units,
       rupees(sum(net_cost_paisa)::bigint) as amount
     from purchase_line line
     join purchase on purchase.shop_id = line.shop_id and purchase.id = purchase_id
     join party on party.shop_id = line.shop_id and party.id = party_id
-    where line.shop_id = ${asker.shop} and ${dayInPeriodSql(dates, 'line.day')} and item_id is not null and ${isStillSoldSql}
+    where line.shop_id = ${asker.shop} and ${dayInPeriodSql(period, 'line.day')} and item_id is not null and ${isStillSoldSql}
     group by party_id, party.name
     order by ${canManage(asker) ? sql`sum(net_cost_paisa)` : sql`sum(pieces)`} desc, party.name`)
 }

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { PartyJourney, PartyUnits } from '../../contract/reports/parties.ts'
 import { checkBooks } from '../testing/books.ts'
-import { addParty, buy, enterPhone, expectOk, phoneLine, sell, unitAt } from '../testing/goods.ts'
+import { addParty, buy, enterPhone, expectOk, phoneLine, sell, unitLine } from '../testing/goods.ts'
 import { startShop, type TestUser } from '../testing/shop.ts'
 
 const read = <Answer>(user: TestUser, path: string) => expectOk<Answer>(user.get(path))
@@ -12,7 +12,7 @@ test('a lot of phones alike is one line wherever the shop reads what it sold', a
   const phones = [await enterPhone(owner), await enterPhone(owner), await enterPhone(owner)]
   const sale = await sell(owner, {
     party_id: shop.id,
-    devices: phones.map((phone) => unitAt(phone, 44_000)),
+    devices: phones.map((phone) => unitLine(phone, 44_000)),
     misc: [{ description: 'Bag', qty: 1, unit_price: 100 }],
     paid: 0,
   })

@@ -12,7 +12,7 @@ import { type Asker, defineRoutes, owner } from '../core/http/requests.ts'
 import { runJob } from '../core/jobs.ts'
 import { listMessages, ownerRecipients, queueMessages } from '../core/messages.ts'
 import { readNonPhoneGoods, readNotificationSettings } from '../core/shop-settings.ts'
-import { readMessageLocale } from '../money/letters.ts'
+import { readMessageLocale } from '../money/customer-messages.ts'
 import { createDailyWorker } from '../settings/daily.ts'
 import { createMessageWorkers } from '../settings/sending.ts'
 import { readDayFigures } from './day/day.ts'
@@ -27,33 +27,39 @@ export const nightReport = (environment: Environment) =>
   defineRoutes((on) => {
     const workers = createMessageWorkers(environment)
     on.post('/notifications/daily-report', { who: owner, ownTransactions: true }, async (database, asker) => {
-      const written = await database.transaction((tx) => writeReportNow(tx, asker))
+      const messages = await database.transaction((tx) => queueRequestedReport(tx, asker))
       await Promise.all(
-        written.map(({ id, channel }) => {
+        messages.map(({ id, channel }) => {
           const worker = workers[channel]
           return worker && runJob(database, worker, { shop: asker.shop, kind: channel, key: id })
         }),
       )
-      return readSentMessage(database, asker.shop, written)
+      return readSentMessage(database, asker.shop, messages)
     })
   })
 
-export const nightReportWorker = createDailyWorker('night_report', async (tx, shop, day, wishes) => {
+export const nightReportWorker = createDailyWorker('night_report', async (tx, shop, day, settings) => {
   // If the report is sent after midnight, it covers the day that has just ended.
-  const reported = wishes.daily_report_time < businessDayEnds ? addDays(day, -1) : day
-  const topic = `night_report ${reported}`
+  const reportedDay = settings.daily_report_time < businessDayEnds ? addDays(day, -1) : day
+  const topic = `night_report ${reportedDay}`
   // A report from the future was written while the clock was ahead, before the day had ended. Ignore it, and write the report
   // again.
   const isWritten = await tx.find(sql`
     select 1 as yes from message where shop_id = ${shop} and topic = ${topic} and created_at <= now() limit 1`)
   if (isWritten) return
-  await writeReport(tx, shop, topic, reported, ownerAddresses(wishes, wishes.owner_daily_report_whatsapp))
+  await queueReport(
+    tx,
+    shop,
+    topic,
+    reportedDay,
+    ownerAddresses(settings, settings.owner_daily_report_whatsapp),
+  )
 })
 
-const ownerAddresses = (wishes: NotificationSettings, whatsapp: boolean) =>
-  ownerRecipients(wishes, { whatsapp, email: wishes.owner_daily_report_email })
+const ownerAddresses = (settings: NotificationSettings, whatsapp: boolean) =>
+  ownerRecipients(settings, { whatsapp, email: settings.owner_daily_report_email })
 
-async function writeReportNow(tx: Transaction, asker: Asker) {
+async function queueRequestedReport(tx: Transaction, asker: Asker) {
   await lockBusiness(tx, asker.business)
   const addresses = ownerAddresses(await readNotificationSettings(tx, asker.shop), true)
   if (!addresses.length) throw new Refusal('no_owner_address')
@@ -65,27 +71,29 @@ async function writeReportNow(tx: Transaction, asker: Asker) {
   const day = businessDayOf(asker.at)
   const topic = `asked_report ${day}`
   // If the owner taps a second time within a minute, nothing is sent again.
-  const justSent = await listMessages(
+  const recentMessages = await listMessages(
     tx,
     sql`shop_id = ${asker.shop} and topic = ${topic} and sent_at > now() - interval '1 minute'
       and recipient = any(${addresses.map(({ recipient }) => recipient)})`,
   )
-  const open = addresses.filter((to) => !justSent.some(({ recipient }) => recipient === to.recipient))
-  return [...justSent, ...(await writeReport(tx, asker.shop, topic, day, open))]
+  const unsentAddresses = addresses.filter(
+    (address) => !recentMessages.some(({ recipient }) => recipient === address.recipient),
+  )
+  return [...recentMessages, ...(await queueReport(tx, asker.shop, topic, day, unsentAddresses))]
 }
 
 /** Returns the WhatsApp message if there is one, otherwise the e-mail. Only a WhatsApp message can also be sent by hand. */
 async function readSentMessage(
   database: Database,
   shop: string,
-  written: NotificationMessage[],
+  messages: NotificationMessage[],
 ): Promise<NotificationMessage> {
-  const { id } = written.find(({ channel }) => channel === 'whatsapp') ?? written[0]!
+  const { id } = messages.find(({ channel }) => channel === 'whatsapp') ?? messages[0]!
   const [message] = await database.snapshot((tx) => listMessages(tx, sql`shop_id = ${shop} and id = ${id}`))
   return message!
 }
 
-async function writeReport(
+async function queueReport(
   tx: Transaction,
   shop: string,
   topic: string,
@@ -96,17 +104,17 @@ async function writeReport(
   const { language, shopName, money } = await readMessageLocale(tx, shop)
   const report = await readDayFigures(tx, shop, oneDay(day))
   const repairs = await sumClosedRepairs(tx, shop, oneDay(day))
-  const held = await sumMoneyOn(tx, shop, day)
+  const balances = await sumMoneyOn(tx, shop, day)
   const { day: khatas } = await sumKhatasOn(tx, shop, { day })
   const { day: stock } = await sumStockOn(tx, { shop, day: shopDay(new Date()) }, { day })
   const rupees = (amount: number | null) => money(toPaisa(amount ?? 0))
   const goods = await readNonPhoneGoods(tx, shop)
-  const ofPhones = (count: number, [en, ur, value]: Line): Line[] => {
-    const named = adaptDeviceCount({ en, ur }, goods)
-    return goods !== 'items' || count ? [[named.en, named.ur, value]] : []
+  const phoneLines = (count: number, [en, ur, value]: Line): Line[] => {
+    const label = adaptDeviceCount({ en, ur }, goods)
+    return goods !== 'items' || count ? [[label.en, label.ur, value]] : []
   }
   const lines: Line[] = [
-    ...ofPhones(report.phones_sold, ['Phones sold', 'بکے فون', report.phones_sold]),
+    ...phoneLines(report.phones_sold, ['Phones sold', 'بکے فون', report.phones_sold]),
     ['Sales', 'سیل', rupees(report.sales_total)],
     ...(repairs.bills ? [repairsLine(repairs.bills, money(repairs.income))] : []),
     ['Given on udhaar', 'ادھار دیا', rupees(report.udhaar_given)],
@@ -114,12 +122,12 @@ async function writeReport(
     ['Udhaar received', 'ادھار واپس ملا', rupees(report.udhaar_received)],
     ['Expenses', 'خرچے', rupees(report.expenses)],
     ['Profit', 'منافع', rupees(report.profit)],
-    ['Cash in hand', 'گلے میں نقد', money(held.in_drawers)],
-    ['Banks and wallets', 'بینک اور والٹ', money(held.in_banks)],
-    ...(held.on_its_way ? [moneyOnItsWay(money(held.on_its_way))] : []),
+    ['Cash in hand', 'گلے میں نقد', money(balances.in_drawers)],
+    ['Banks and wallets', 'بینک اور والٹ', money(balances.in_banks)],
+    ...(balances.on_its_way ? [moneyOnItsWay(money(balances.on_its_way))] : []),
     ['To get', 'لینے ہیں', money(khatas.receivable_paisa)],
     ['To give', 'دینے ہیں', money(khatas.payable_paisa)],
-    ...ofPhones(stock.count, [
+    ...phoneLines(stock.count, [
       'Phones in stock',
       'اسٹاک میں فون',
       `${stock.count} (${money(stock.cost_value_paisa)})`,
@@ -134,7 +142,7 @@ async function writeReport(
   return queueMessages(
     tx,
     shop,
-    addresses.map((to) => ({ ...to, topic, about: shop, subject, body })),
+    addresses.map((address) => ({ ...address, topic, about: shop, subject, body })),
   )
 }
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { buy, enterPhone, expectOk, findModel, phoneLine, sell, unitAt } from '../testing/goods.ts'
+import { buy, enterPhone, expectOk, findModel, phoneLine, sell, unitLine } from '../testing/goods.ts'
 import { startShop } from '../testing/shop.ts'
 
 test('the hint comes from the sales most like the phone, and tells a salesman no cost', async () => {
@@ -11,7 +11,7 @@ test('the hint comes from the sales most like the phone, and tells a salesman no
     (await asker.get(`/devices/price-hint?model_id=${model_id}${more}`)).body
   const sellOne = async (price: number, details: object, discount = 0) => {
     const unit = await enterPhone(owner, { cost_price: 31_337, asking_price: null, ...details })
-    return { unit, bill: await sell(owner, { devices: [unitAt(unit, price)], discount }) }
+    return { unit, bill: await sell(owner, { devices: [unitLine(unit, price)], discount }) }
   }
 
   const onShelf = await enterPhone(owner, { asking_price: 47_000 })

@@ -12,7 +12,7 @@ export const priceHint = defineRoutes((on) => {
 
 type Question = RequestTo<'GET /devices/price-hint'>
 
-interface Sold {
+interface SoldUnit {
   day: Day
   price_paisa: Paisa
   cost_paisa: Paisa
@@ -24,11 +24,11 @@ interface Sold {
 const sixMonths = 183
 
 async function readPriceHint(tx: Transaction, asker: Asker, question: Question): Promise<PriceHint> {
-  const ofModel = sql`device.shop_id = ${asker.shop} and device.model_id = ${question.model_id}
+  const isOfModelSql = sql`device.shop_id = ${asker.shop} and device.model_id = ${question.model_id}
     and device.id is distinct from ${question.exclude_device_id ?? null}::uuid`
   // Read the prices at which units of the model were sold, the newest sale first. The cost is what the seller got, without
   // freight and repairs.
-  const sold = await tx.list<Sold>(sql`
+  const soldUnits = await tx.list<SoldUnit>(sql`
     select line.day, line.unit_price_paisa - line.discount_paisa as price_paisa,
       coalesce(bought.net_cost_paisa, line.cost_paisa) as cost_paisa, line.days_in_stock, device.storage_id, line.condition
     from device
@@ -36,53 +36,53 @@ async function readPriceHint(tx: Transaction, asker: Asker, question: Question):
     join sale on sale.shop_id = line.shop_id and sale.id = line.sale_id
     left join purchase_line bought
       on bought.shop_id = line.shop_id and bought.device_id = line.device_id and bought.round = line.round
-    where ${ofModel} and line.day >= ${addDays(asker.day, -sixMonths)} and ${isStillSoldSql}
+    where ${isOfModelSql} and line.day >= ${addDays(asker.day, -sixMonths)} and ${isStillSoldSql}
     order by line.day desc, sale.created_at desc, line.position desc`)
-  const { basis, sales } = findSimilarSales(sold, question)
+  const { basis, sales } = findSimilarSales(soldUnits, question)
   // Select units in stock by the same criteria as the sales, because the screen shows both under one heading.
   const { condition = null, storage_id = null } = question
-  const likeTheSales = [
-    ofModel,
+  const similarUnitConditions = [
+    isOfModelSql,
     isOnShelfSql,
     ...(basis === 'exact' || basis === 'condition' ? [sql`condition = ${condition}`] : []),
     ...(basis === 'exact' ? [sql`storage_id is not distinct from ${storage_id}::uuid`] : []),
   ]
-  const shelf = await tx.one<{ count: number; low: Paisa | null; high: Paisa | null }>(sql`
-    select count(*) as count, min(asking_paisa) as low, max(asking_paisa) as high from device where ${joinSql(likeTheSales, ' and ')}`)
+  const shelfPrices = await tx.one<{ count: number; low: Paisa | null; high: Paisa | null }>(sql`
+    select count(*) as count, min(asking_paisa) as low, max(asking_paisa) as high from device where ${joinSql(similarUnitConditions, ' and ')}`)
 
-  const [last] = sales
-  const prices = ascending(sales.map((sale) => sale.price_paisa))
+  const [lastSale] = sales
+  const prices = sortAscending(sales.map((sale) => sale.price_paisa))
   return {
     basis,
     samples: sales.length,
-    last: last
-      ? { price: toRupees(last.price_paisa), date: last.day, days_to_sell: last.days_in_stock }
+    last: lastSale
+      ? { price: toRupees(lastSale.price_paisa), date: lastSale.day, days_to_sell: lastSale.days_in_stock }
       : null,
     low: toRupees(prices[0] ?? 0),
     high: toRupees(prices.at(-1) ?? 0),
-    cost_median: toRupees(median(ascending(sales.map((sale) => sale.cost_paisa)))),
-    in_stock_same: shelf.count,
-    stock_asking_low: toRupees(shelf.low ?? 0),
-    stock_asking_high: toRupees(shelf.high ?? 0),
+    cost_median: toRupees(median(sortAscending(sales.map((sale) => sale.cost_paisa)))),
+    in_stock_same: shelfPrices.count,
+    stock_asking_low: toRupees(shelfPrices.low ?? 0),
+    stock_asking_high: toRupees(shelfPrices.high ?? 0),
     // Round to whole hundreds: nobody asks for 43,275.
     suggested: Math.round(toRupees(median(prices)) / 100) * 100,
   }
 }
 
 function findSimilarSales(
-  sold: Sold[],
+  soldUnits: SoldUnit[],
   { storage_id = null, condition }: Omit<Question, 'storage_id'> & { storage_id?: string | null },
 ) {
-  const inCondition = sold.filter((sale) => sale.condition === condition)
-  const circles = [
-    { basis: 'exact', sales: inCondition.filter((sale) => sale.storage_id === storage_id) },
-    { basis: 'condition', sales: inCondition },
-    { basis: 'model', sales: sold },
+  const salesInCondition = soldUnits.filter((sale) => sale.condition === condition)
+  const candidates = [
+    { basis: 'exact', sales: salesInCondition.filter((sale) => sale.storage_id === storage_id) },
+    { basis: 'condition', sales: salesInCondition },
+    { basis: 'model', sales: soldUnits },
   ] as const
-  return circles.find(({ sales }) => sales.length) ?? ({ basis: 'stock', sales: sold } as const)
+  return candidates.find(({ sales }) => sales.length) ?? ({ basis: 'stock', sales: soldUnits } as const)
 }
 
-const ascending = (amounts: Paisa[]) => amounts.sort((a, b) => a - b)
+const sortAscending = (amounts: Paisa[]) => amounts.sort((a, b) => a - b)
 
 function median(sorted: Paisa[]): Paisa {
   const middle = (sorted.length - 1) / 2

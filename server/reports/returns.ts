@@ -18,17 +18,17 @@ export const returnsReport = defineRoutes((on) => {
 })
 
 async function readReport(tx: Transaction, asker: Asker, period: Period): Promise<ReturnsReport> {
-  const all = await listReturnRecords(tx, asker.shop, dayInPeriodSql(period, 'back.day'))
+  const returns = await listReturnRecords(tx, asker.shop, dayInPeriodSql(period, 'back.day'))
   const { phones } = await sumBills(tx, 'sale', asker.shop, period)
   return {
     show_cost: canManage(asker),
-    sale: sumUp(all, 'sale', phones),
-    purchase: sumUp(all, 'purchase', 0),
+    sale: summarizeReturns(returns, 'sale', phones),
+    purchase: summarizeReturns(returns, 'purchase', 0),
   }
 }
 
-function sumUp(all: Row[], kind: BillKind, phones_sold: number): ReturnsReport[BillKind] {
-  const ofKind = all.filter((row) => row.kind === kind)
+function summarizeReturns(returns: Row[], kind: BillKind, phones_sold: number): ReturnsReport[BillKind] {
+  const ofKind = returns.filter((row) => row.kind === kind)
   const rows = ofKind.filter((row) => row.status === 'posted')
   const items = rows.flatMap((row) => row.items)
   const phones = items.filter((item) => item.device_id).length
@@ -36,12 +36,12 @@ function sumUp(all: Row[], kind: BillKind, phones_sold: number): ReturnsReport[B
     totals: {
       count: rows.length,
       phones,
-      amount: total(rows, 'amount'),
-      refund: total(rows, 'refund'),
-      kept: total(rows, 'kept'),
-      to_khata: total(rows, 'to_khata'),
-      profit_undone: total(rows, 'profit_undone'),
-      net: total(rows, 'net'),
+      amount: sumField(rows, 'amount'),
+      refund: sumField(rows, 'refund'),
+      kept: sumField(rows, 'kept'),
+      to_khata: sumField(rows, 'to_khata'),
+      profit_undone: sumField(rows, 'profit_undone'),
+      net: sumField(rows, 'net'),
       took_another: rows.filter((row) => row.another_bill).length,
       sold_again: items.filter((item) => item.sold_again).length,
       in_warranty: rows.filter((row) => row.in_warranty).length,
@@ -58,7 +58,7 @@ function sumUp(all: Row[], kind: BillKind, phones_sold: number): ReturnsReport[B
   }
 }
 
-const total = (rows: Row[], field: 'amount' | 'refund' | 'kept' | 'to_khata' | 'profit_undone' | 'net') =>
+const sumField = (rows: Row[], field: 'amount' | 'refund' | 'kept' | 'to_khata' | 'profit_undone' | 'net') =>
   sumRupees(rows.map((row) => row[field]))
 
 /** Counts the returns for each key, the most frequent key first. */
@@ -66,6 +66,6 @@ const countBy = <Key>(rows: Row[], keyOf: (row: Row) => Key) =>
   [...new Set(rows.map(keyOf))]
     .map((key) => {
       const group = rows.filter((row) => keyOf(row) === key)
-      return { key, count: group.length, amount: total(group, 'amount') }
+      return { key, count: group.length, amount: sumField(group, 'amount') }
     })
     .sort((a, b) => b.count - a.count)

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { addParty, buy, enterPhone, expectOk, phoneLine, sell, unitAt } from '../testing/goods.ts'
+import { addParty, buy, enterPhone, expectOk, phoneLine, sell, unitLine } from '../testing/goods.ts'
 import { startShop } from '../testing/shop.ts'
 import { travelTo } from '../testing/worked-example.ts'
 
@@ -7,15 +7,19 @@ test("a user's figures are what he entered and is not deleted; his log keeps eve
   const { owner, hire } = await startShop()
   const [salesman, idle] = [await hire('salesman'), await hire('technician')]
   await travelTo('2025-03-03', '23:50')
-  await sell(salesman, { devices: [unitAt(await enterPhone(owner), 45_000)] })
+  await sell(salesman, { devices: [unitLine(await enterPhone(owner), 45_000)] })
   // In UTC, it is still 3 March.
   await travelTo('2025-03-04', '00:10')
   const ali = await addParty(owner)
   await expectOk(salesman.post('/attendance/check-in', {}))
   await travelTo('2025-03-04', '00:12')
-  await sell(salesman, { party_id: ali.id, devices: [unitAt(await enterPhone(owner), 46_000)], paid: 30_000 })
+  await sell(salesman, {
+    party_id: ali.id,
+    devices: [unitLine(await enterPhone(owner), 46_000)],
+    paid: 30_000,
+  })
   await travelTo('2025-03-04', '00:14')
-  const mistake = await sell(salesman, { devices: [unitAt(await enterPhone(owner), 50_000)] })
+  const mistake = await sell(salesman, { devices: [unitLine(await enterPhone(owner), 50_000)] })
   await expectOk(owner.post(`/sales/${mistake.id}/void`, { reason: 'A mistake' }))
   await travelTo('2025-03-04', '00:16')
   await expectOk(salesman.post('/payments', { party_id: ali.id, direction: 'in', amount: 1_000 }))

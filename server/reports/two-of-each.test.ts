@@ -11,10 +11,10 @@ import {
   enterItem,
   enterPhone,
   expectOk,
+  itemLine,
   phoneLine,
-  piecesOf,
   sell,
-  unitAt,
+  unitLine,
 } from '../testing/goods.ts'
 import { givePin, startShop } from '../testing/shop.ts'
 
@@ -32,21 +32,21 @@ test('a report names who did it, for whom and from which account', async () => {
 
   const used = await phoneLine(20_000, { condition: 'used' })
   const bought = await buy(manager, { party_id: zain.id, devices: [used], paid: 20_000 })
-  const unchecked = unitAt({ id: bought.lines[0]!.device_id! }, 26_000)
+  const unchecked = unitLine({ id: bought.lines[0]!.device_id! }, 26_000)
   await sell(salesman, { party_id: ali.id, devices: [unchecked], override_reason: 'My neighbour' })
-  await sell(salesman, { devices: [unitAt(phone, 44_000)], approval_pin: '4321' })
-  const returned = await sell(salesman, { misc: [piecesOf(cable, 1, 300)] })
+  await sell(salesman, { devices: [unitLine(phone, 44_000)], approval_pin: '4321' })
+  const returned = await sell(salesman, { misc: [itemLine(cable, 1, 300)] })
   const line_ids = [returned.lines[0]!.id]
   await expectOk(manager.post('/returns/sale', { invoice_id: returned.id, line_ids, settlement: 'refund' }))
-  const deleted = await sell(salesman, { misc: [piecesOf(cable, 2, 300)] })
+  const deleted = await sell(salesman, { misc: [itemLine(cable, 2, 300)] })
   await expectOk(manager.post(`/sales/${deleted.id}/void`, { reason: 'Entered twice' }))
 
   // Zain owes 500 for one bill, and is owed 150 for another.
   const udhaar = { party_id: zain.id, paid: 0 }
-  const edited = await sell(salesman, { ...udhaar, misc: [piecesOf(cable, 1, 300)] })
-  const edit = { ...aSale({ ...udhaar, misc: [piecesOf(cable, 1, 500)] }), reason: 'Typed wrong' }
+  const edited = await sell(salesman, { ...udhaar, misc: [itemLine(cable, 1, 300)] })
+  const edit = { ...aSale({ ...udhaar, misc: [itemLine(cable, 1, 500)] }), reason: 'Typed wrong' }
   await expectOk(owner.post(`/sales/${edited.id}/replace`, edit))
-  await buy(manager, { ...udhaar, misc: [piecesOf(cable, 1, 150)] })
+  await buy(manager, { ...udhaar, misc: [itemLine(cable, 1, 150)] })
   const lent = { party_id: ali.id, direction: 'out', amount: 200, purpose: 'lending' }
   await expectOk(salesman.post('/payments', lent))
 
@@ -143,8 +143,8 @@ test('a phone that was bought from two people has earned for each what it did in
     const { lines } = await buy(owner, { party_id, devices: [{ ...line, cost }] })
     return { id: lines[0]!.device_id! }
   }
-  await sell(owner, { party_id: ali.id, devices: [unitAt(await buyFrom(zain.id, 20_000), 26_000)] })
-  await sell(owner, { devices: [unitAt(await buyFrom(ali.id, 22_000), 27_000)] })
+  await sell(owner, { party_id: ali.id, devices: [unitLine(await buyFrom(zain.id, 20_000), 26_000)] })
+  await sell(owner, { devices: [unitLine(await buyFrom(ali.id, 22_000), 27_000)] })
   const { rows } = await expectOk<AuditRankings>(owner.get('/shop-audit/rankings?metric=suppliers_profit'))
   expect(rows.map(({ name, value }) => [name, value])).toEqual([
     ['Zain', 6_000],

@@ -11,13 +11,13 @@ import {
   enterItem,
   enterPhone,
   expectOk,
+  itemLine,
   phoneLine,
-  piecesOf,
   sell,
-  unitAt,
+  unitLine,
 } from '../testing/goods.ts'
 import { checkClosedDays } from '../testing/history/branch-checks.ts'
-import { expectSame, readReports } from '../testing/reports.ts'
+import { expectSameReports, readReports } from '../testing/reports.ts'
 import { csv, uploadSheet } from '../testing/sheets.ts'
 import { startShop } from '../testing/shop.ts'
 import { days, travelTo } from '../testing/worked-example.ts'
@@ -31,7 +31,7 @@ async function startLate({ isClosed = false } = {}) {
   const { owner } = shop
   const [ali, cable] = [await addParty(owner, 'Ali'), await enterItem(owner)]
   const phones = [await enterPhone(owner), await enterPhone(owner)] as const
-  await sell(owner, { party_id: ali.id, devices: [unitAt(await enterPhone(owner), 45_000)], paid: 5_000 })
+  await sell(owner, { party_id: ali.id, devices: [unitLine(await enterPhone(owner), 45_000)], paid: 5_000 })
   await travelTo(days[2])
   if (isClosed) await expectOk(owner.post('/expenses/day-close', { counted: 5_000 }))
   await travelTo(days[3])
@@ -87,7 +87,7 @@ const entries: [string, (late: Late) => Promise<string>][] = [
         purchased_at: `${days[1]}T10:00:00+05:00`,
       } as const
       const devices = [await phoneLine(38_000)]
-      const bought = await buy(owner, { ...bill, devices, misc: [piecesOf(cable, 5, 170)] })
+      const bought = await buy(owner, { ...bill, devices, misc: [itemLine(cable, 5, 170)] })
       const edited = await expectOk<{ id: string }>(
         owner.post(`/purchases/${bought.id}/replace`, { ...bill, devices, reason }),
       )
@@ -122,7 +122,7 @@ test.each([{ isClosed: false }, { isClosed: true }])(
     const thatDay = await sheet()
     for (const [name, enter] of entries) {
       await expectOk(owner.post(await enter(late), { reason }))
-      expectSame(await look(days[1], days[3]), before, name)
+      expectSameReports(await look(days[1], days[3]), before, name)
     }
     const made: string[] = []
     for (const [, enter] of entries) made.push(await enter(late))
@@ -139,7 +139,7 @@ test('a bill that stood on its day stands there when it is deleted later, also a
   await travelTo(days[0])
   const { owner } = await startShop()
   const [ali, phone] = [await addParty(owner), await enterPhone(owner)]
-  const goods = { party_id: ali.id, devices: [unitAt(phone, 45_000)], paid: 45_000 }
+  const goods = { party_id: ali.id, devices: [unitLine(phone, 45_000)], paid: 45_000 }
   const sale = await sell(owner, goods)
   const look = async () => (await owner.get(`/reports/balance-sheet?as_of=${days[0]}`)).body
   const then = await look()
@@ -163,7 +163,7 @@ test('a phone that came anew keeps the seller of its earlier days, whatever is d
     (await expectOk<AuditInventory>(owner.get(`/shop-audit/inventory?as_of=${days[1]}`))).by_supplier
   expect(await sellers()).toMatchObject([{ name: 'Ali', count: 1 }])
 
-  const sale = aSale({ devices: [unitAt(phone, 45_000)] })
+  const sale = aSale({ devices: [unitLine(phone, 45_000)] })
   const late = { 'idempotency-key': 'late', 'x-made-at': `${days[1]}T10:00:00+05:00` }
   const sold = await expectOk<{ id: string }>(owner.post('/sales', sale, late))
   await expectOk(owner.post(`/sales/${sold.id}/void`, { reason }))

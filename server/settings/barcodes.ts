@@ -5,7 +5,7 @@ import { sql, type Transaction } from '../core/database/database.ts'
 import { bilingualName, createPaper } from '../core/documents/paper.ts'
 import { printStickers } from '../core/documents/stickers.ts'
 import { type Asker, defineRoutes, owner, type RequestTo } from '../core/http/requests.ts'
-import { codesOf, type OwnBarcodes, readBarcodeSettings } from './own-barcodes.ts'
+import { formatBarcode, type OwnBarcodes, readBarcodeSettings } from './own-barcodes.ts'
 
 const typeNames = { code128: 'Code 128', ean13: 'EAN-13', qr: 'QR' }
 
@@ -53,7 +53,7 @@ async function saveSettings(tx: Transaction, asker: Asker, choices: BarcodeChoic
 /** Returns the barcode that `allocateBarcodes` would reserve next, and reserves nothing. */
 async function findNextBarcode(tx: Transaction, asker: Asker, settings: OwnBarcodes): Promise<string> {
   for (let number = Math.max(settings.seq + 1, settings.start_number); ; number++) {
-    const { code, barcode } = codesOf(settings, number)
+    const { code, barcode } = formatBarcode(settings, number)
     const taken = await tx.find(sql`
       select code from own_barcode where business_id = ${asker.business} and code in (${code}, ${barcode}) limit 1`)
     if (!taken) return barcode
@@ -68,10 +68,10 @@ async function printTestLabel(tx: Transaction, asker: Asker, query: RequestTo<'G
   const paper = await createPaper(tx, asker, query)
   const saved = await readBarcodeSettings(tx, asker.shop)
   const type = query.type ?? saved.type
-  const fits = sql`shop_id = ${asker.shop} and barcode ~ ${type === 'ean13' ? '^[0-9]{13}$' : '^.{1,15}$'}`
+  const fitsTypeSql = sql`shop_id = ${asker.shop} and barcode ~ ${type === 'ean13' ? '^[0-9]{13}$' : '^.{1,15}$'}`
   const inStock = await tx.find<{ barcode: string }>(sql`
-    select barcode from device where ${fits} and status = 'in_stock'
-    union all select barcode from item where ${fits} and qty > 0
+    select barcode from device where ${fitsTypeSql} and status = 'in_stock'
+    union all select barcode from item where ${fitsTypeSql} and qty > 0
     limit 1`)
   const code = inStock?.barcode ?? (await findNextBarcode(tx, asker, { ...saved, type }))
   const { name, name_ur, label_prefs } = paper.settings
@@ -81,11 +81,11 @@ async function printTestLabel(tx: Transaction, asker: Asker, query: RequestTo<'G
     { ids: [code], copies: 1, size: '50x30', lang: query.lang, ...(w && { w: Number(w), h: Number(h) }) },
     [{ id: code }],
     {
-      shop: { look: 'line', text: () => bilingualName(name, name_ur) },
-      name: { look: 'title', text: () => ({ en: 'Test label', ur: 'ٹیسٹ لیبل' }) },
-      type: { look: 'small', text: () => typeNames[type] },
-      barcode: { look: 'barcode', text: () => code, essential: true },
-      number: { look: 'line', text: () => code, essential: true },
+      shop: { style: 'line', text: () => bilingualName(name, name_ur) },
+      name: { style: 'title', text: () => ({ en: 'Test label', ur: 'ٹیسٹ لیبل' }) },
+      type: { style: 'small', text: () => typeNames[type] },
+      barcode: { style: 'barcode', text: () => code, essential: true },
+      number: { style: 'line', text: () => code, essential: true },
     },
     { symbol: type },
   )

@@ -14,36 +14,37 @@ import { readNotificationSettings } from '../core/shop-settings.ts'
  */
 
 /** The time of day at which each message is sent. `false`: switched off. */
-const times = {
+const sendTimes = {
   night_report: (settings) =>
     (settings.owner_daily_report_whatsapp || settings.owner_daily_report_email) && settings.daily_report_time,
   khata_reminders: (settings) => settings.customer_reminder_whatsapp && settings.reminder_time,
 } satisfies Record<string, (settings: NotificationSettings) => string | false>
-type Daily = keyof typeof times
+type DailyKind = keyof typeof sendTimes
 
 /**
- * Schedules today's and tomorrow's daily messages. If the time of a message has changed since the old settings (`before`), its
- * jobs are replaced.
+ * Schedules today's and tomorrow's daily messages. If the time of a message has changed since the old settings
+ * (`previousSettings`), its jobs are replaced.
  */
-export async function scheduleDaily(
+export async function scheduleDailyMessages(
   tx: Transaction,
   shop: string,
-  before: NotificationSettings,
+  previousSettings: NotificationSettings,
   settings: NotificationSettings,
 ) {
   const now = new Date()
   const today = shopDay(now)
   const days = [today, addDays(today, 1)]
-  for (const kind of Object.keys(times) as Daily[]) {
-    const time = times[kind](settings)
-    if (time !== times[kind](before)) for (const key of days) await cancelJob(tx, { shop, kind, key })
+  for (const kind of Object.keys(sendTimes) as DailyKind[]) {
+    const time = sendTimes[kind](settings)
+    if (time !== sendTimes[kind](previousSettings))
+      for (const key of days) await cancelJob(tx, { shop, kind, key })
     if (!time) continue
     for (const key of days.filter((day) => shopMoment(day, time) > now))
       await addJob(tx, { shop, kind, key }, { at: shopMoment(key, time) })
   }
 }
 
-const daily = Object.keys(times)
+const dailyKinds = Object.keys(sendTimes)
 
 /**
  * If this computer's clock was ahead, some jobs are due too late, and daily messages were sent too early. This function plans
@@ -54,53 +55,58 @@ export async function rescheduleJobs(database: Database, checkMachine: CheckMach
   const today = shopDay(now)
   const tomorrow = addDays(today, 1)
   const inTwoHours = new Date(+now + 2 * 3_600_000)
-  const isTooFar = sql`due_at > ${inTwoHours} and claim is null and (kind <> all(${daily}) or key > ${tomorrow})`
+  const isDueTooLateSql = sql`due_at > ${inTwoHours} and claim is null and (kind <> all(${dailyKinds}) or key > ${tomorrow})`
   // Find daily messages that were sent too early: today's is finished, although its time hasn't come yet. It hasn't come if
   // tomorrow's is due in more than 24 hours.
-  const ranTooEarly = sql`key = ${tomorrow} and kind = any(${daily}) and due_at > ${new Date(+now + 24 * 3_600_000)} and exists (
+  const ranTooEarlySql = sql`key = ${tomorrow} and kind = any(${dailyKinds}) and due_at > ${new Date(+now + 24 * 3_600_000)} and exists (
     select from later_job past
     where past.shop_id = job.shop_id and past.kind = job.kind and past.key = ${today} and past.due_at is null)`
   const shops = await database.snapshot((tx) =>
     tx.list<{ id: string; business: string }>(sql`
       select distinct shop.id, business_id as business from later_job job join shop on shop.id = shop_id
-      where ${isTooFar} or ${ranTooEarly}`),
+      where ${isDueTooLateSql} or ${ranTooEarlySql}`),
   )
   for (const { id: shop, business } of shops) {
-    const planned = database.transaction(async (tx) => {
+    const rescheduled = database.transaction(async (tx) => {
       await checkMachine(tx, business)
       await lockBusiness(tx, business)
       await tx.run(sql`
-        update later_job set due_at = ${now} where shop_id = ${shop} and ${isTooFar} and kind <> all(${daily})`)
+        update later_job set due_at = ${now} where shop_id = ${shop} and ${isDueTooLateSql} and kind <> all(${dailyKinds})`)
       await tx.run(sql`
         delete from message
         where shop_id = ${shop} and status <> 'sent' and created_at > ${inTwoHours} and (${isReminderSql} or topic like 'night_report %')`)
       // Delete the jobs of daily messages whose time is still to come, and schedule them again. This includes finished jobs,
       // because their messages were sent too early.
       const settings = await readNotificationSettings(tx, shop)
-      for (const kind of daily as Daily[]) {
-        const time = times[kind](settings)
-        const first = time && shopMoment(today, time) > now ? today : tomorrow
+      for (const kind of dailyKinds as DailyKind[]) {
+        const time = sendTimes[kind](settings)
+        const firstDay = time && shopMoment(today, time) > now ? today : tomorrow
         await tx.run(sql`
-          delete from later_job where shop_id = ${shop} and kind = ${kind} and key >= ${first} and claim is null`)
+          delete from later_job where shop_id = ${shop} and kind = ${kind} and key >= ${firstDay} and claim is null`)
       }
-      await scheduleDaily(tx, shop, settings, settings)
+      await scheduleDailyMessages(tx, shop, settings, settings)
     })
     // `checkMachine` refuses if this computer's clock is behind. The jobs then only seem to be due too late, so leave them
     // unchanged.
-    await planned.catch((error) => {
+    await rescheduled.catch((error) => {
       if (!(error instanceof Refusal)) throw error
     })
   }
 }
 
 /**
- * Creates the worker for a daily message: it schedules the next message, and calls `write` for this one. If the server stops
- * before the job is marked as done, `write` runs again for the same day.
+ * Creates the worker for a daily message: it schedules the next message, and calls `writeMessage` for this one. If the server
+ * stops before the job is marked as done, `writeMessage` runs again for the same day.
  */
 export const createDailyWorker =
   (
-    kind: Daily,
-    write: (tx: Transaction, shop: string, day: Day, settings: NotificationSettings) => Promise<unknown>,
+    kind: DailyKind,
+    writeMessage: (
+      tx: Transaction,
+      shop: string,
+      day: Day,
+      settings: NotificationSettings,
+    ) => Promise<unknown>,
   ): JobWorker =>
   (database, { shop, key: day }) =>
     database.transaction(async (tx) => {
@@ -109,10 +115,10 @@ export const createDailyWorker =
         from shop join business on business.id = business_id where shop.id = ${shop}`)
       await lockBusiness(tx, business)
       const settings = await readNotificationSettings(tx, shop)
-      const time = times[kind](settings)
+      const time = sendTimes[kind](settings)
       if (!time) return
       // After a week without power, send only today's message, not those of every missed day.
       const next = [addDays(day, 1), shopDay(new Date())].sort()[1]!
       await addJob(tx, { shop, kind, key: next }, { at: shopMoment(next, time) })
-      if (!is_closed) await write(tx, shop, day, settings)
+      if (!is_closed) await writeMessage(tx, shop, day, settings)
     })

@@ -15,10 +15,10 @@ export const storedFiles = (files: FileStore) =>
     // Search the other branches, too. After a phone was sent to another branch, the pictures of its ID check are still in the
     // first one. The path is random, so only users who may read the ID check know it.
     on.get('/files/*', { who: shopStaff, ownTransactions: true }, async (database, asker, { '*': path }) => {
-      const found =
+      const picture =
         (await files.find([asker.shop], path)) ??
         (await files.find(await database.snapshot((tx) => listShopIds(tx, asker)), path))
-      if (!found) throw new Refusal('not_found')
-      return new FileAnswer(found.type, found.bytes)
+      if (!picture) throw new Refusal('not_found')
+      return new FileAnswer(picture.type, picture.bytes)
     })
   })

@@ -7,7 +7,7 @@ import type { NotificationMessage, NotificationSettings } from '../../contract/s
 import { sql } from '../core/database/database.ts'
 import { createMachineCheck } from '../core/machine.ts'
 import { startGateway } from '../testing/gateway.ts'
-import { addParty, buy, enterPhone, expectOk, phoneLine, sell, unitAt } from '../testing/goods.ts'
+import { addParty, buy, enterPhone, expectOk, phoneLine, sell, unitLine } from '../testing/goods.ts'
 import {
   openSecondServer,
   sendRequest,
@@ -81,7 +81,7 @@ const listOf = (user: TestUser) => expectOk<NotificationMessage[]>(user.get('/no
 const sellTo = async (owner: TestUser, phone = '03214445556') =>
   sell(owner, {
     party_id: (await addParty(owner, 'Sana', { phone })).id,
-    devices: [unitAt(await enterPhone(owner), 45_000)],
+    devices: [unitLine(await enterPhone(owner), 45_000)],
     paid: 40_000,
   })
 
@@ -391,7 +391,7 @@ test('what is due by a day is reminded by itself: one message a person and day, 
   await expectOk(owner.post('/payments', { ...money, due_date: '2025-03-04' }))
   const { installment_plan_id: plan } = await sell(owner, {
     party_id,
-    devices: [unitAt(await enterPhone(owner), 45_000)],
+    devices: [unitLine(await enterPhone(owner), 45_000)],
     paid: 15_000,
     installments: { months: 3, first_due: '2025-03-06' },
   })

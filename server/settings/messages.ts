@@ -1,22 +1,22 @@
 import { logActivity } from '../core/activity.ts'
 import { emptySql, firstOrNotFound, sql } from '../core/database/database.ts'
 import { type Asker, canManage, defineRoutes, owner, shopStaff } from '../core/http/requests.ts'
-import { hasFailedSql, listChannels, listMessages, updateRecipients } from '../core/messages.ts'
+import { hasFailedSql, listMessages, listOpenChannels, updateRecipients } from '../core/messages.ts'
 import { nextPageSql } from '../core/pagination.ts'
 import { readNotificationSettings } from '../core/shop-settings.ts'
-import { scheduleDaily } from './daily.ts'
+import { scheduleDailyMessages } from './daily.ts'
 
 export const messages = defineRoutes((on) => {
   on.get('/notifications', { who: shopStaff }, async (tx, asker, { before, failed }) =>
     listMessages(
       tx,
-      sql`${mayRead(asker)} ${failed ? sql`and ${hasFailedSql}` : emptySql} and ${await nextPageSql(tx, asker.shop, 'message', before, ['created_at'])}`,
+      sql`${mayReadSql(asker)} ${failed ? sql`and ${hasFailedSql}` : emptySql} and ${await nextPageSql(tx, asker.shop, 'message', before, ['created_at'])}`,
     ),
   )
 
   on.get('/notifications/:id', { who: shopStaff }, async (tx, asker, { id }) => {
     return firstOrNotFound(
-      await listMessages(tx, sql`shop_id = ${asker.shop} and id = ${id} and ${mayRead(asker)}`),
+      await listMessages(tx, sql`shop_id = ${asker.shop} and id = ${id} and ${mayReadSql(asker)}`),
     )
   })
 
@@ -26,14 +26,14 @@ export const messages = defineRoutes((on) => {
     async (tx, asker, { id }) => {
       await tx.read(sql`
       update message set status = 'sent', sent_at = coalesce(sent_at, now()), error = null
-      where shop_id = ${asker.shop} and id = ${id} and ${mayRead(asker)} returning id`)
+      where shop_id = ${asker.shop} and id = ${id} and ${mayReadSql(asker)} returning id`)
     },
   )
 
   on.get('/notifications/settings', { who: owner }, (tx, asker) => readNotificationSettings(tx, asker.shop))
   on.put('/notifications/settings', { who: owner }, async (tx, asker, settings) => {
     const before = await readNotificationSettings(tx, asker.shop)
-    await scheduleDaily(tx, asker.shop, before, settings)
+    await scheduleDailyMessages(tx, asker.shop, before, settings)
     for (const address of ['owner_whatsapp', 'owner_email'] as const)
       await updateRecipients(tx, asker.shop, sql`for_owner`, {
         from: before[address],
@@ -47,10 +47,10 @@ export const messages = defineRoutes((on) => {
   })
 
   on.get('/notifications/provider', { who: shopStaff }, async (tx) => {
-    const channels = await listChannels(tx)
+    const channels = await listOpenChannels(tx)
     return { whatsapp_api: channels.includes('whatsapp'), email: channels.includes('email') }
   })
 })
 
-const mayRead = (asker: Asker) =>
+const mayReadSql = (asker: Asker) =>
   sql`(not for_owner or ${asker.user.role === 'owner'}) and (buyer_id is null or buyer_id = ${asker.user.id} or ${canManage(asker)})`

@@ -16,38 +16,38 @@ export const readBarcodeSettings = (tx: Transaction, shop: string) =>
  * Returns the shop's code for a number, such as VQ000123, and the text of its printed barcode. An EAN-13 barcode contains only
  * digits, so the two can differ.
  */
-export function codesOf({ type, prefix }: Pick<OwnBarcodes, 'type' | 'prefix'>, number: number) {
+export function formatBarcode({ type, prefix }: Pick<OwnBarcodes, 'type' | 'prefix'>, number: number) {
   const code = prefix + String(number).padStart(6, '0')
   if (type !== 'ean13') return { code, barcode: code }
-  const lead = prefix.replace(/\D/g, '')
-  const digits = (lead + String(number).padStart(12 - lead.length, '0')).slice(-12)
-  const sum = [...digits].reduce((total, digit, place) => total + Number(digit) * (place % 2 ? 3 : 1), 0)
+  const prefixDigits = prefix.replace(/\D/g, '')
+  const digits = (prefixDigits + String(number).padStart(12 - prefixDigits.length, '0')).slice(-12)
+  const sum = [...digits].reduce((total, digit, index) => total + Number(digit) * (index % 2 ? 3 : 1), 0)
   return { code, barcode: digits + ((10 - (sum % 10)) % 10) }
 }
 
 /** Reserves the next barcodes of the business. Codes that a user has already typed for other goods are skipped. */
 export async function allocateBarcodes(tx: Transaction, asker: Asker, settings: OwnBarcodes, count: number) {
-  const reserved: ReturnType<typeof codesOf>[] = []
+  const reserved: ReturnType<typeof formatBarcode>[] = []
   let last = Math.max(settings.seq, settings.start_number - 1)
   while (reserved.length < count) {
-    const next = Array.from({ length: count - reserved.length }, () => codesOf(settings, ++last))
-    const free = await tx.list<{ code: string }>(sql`
+    const candidates = Array.from({ length: count - reserved.length }, () => formatBarcode(settings, ++last))
+    const rows = await tx.list<{ code: string }>(sql`
       with counted as (
         insert into barcode_series (business_id, last) values (${asker.business}, ${last})
         on conflict (business_id) do update set last = excluded.last
       )
       insert into own_barcode (business_id, code)
-      select distinct ${asker.business}::uuid, unnest(${next.flatMap(Object.values)}::text[])
+      select distinct ${asker.business}::uuid, unnest(${candidates.flatMap(Object.values)}::text[])
       on conflict do nothing returning code`)
-    const isFree = new Set(free.map(({ code }) => code))
-    reserved.push(...next.filter(({ code, barcode }) => isFree.has(code) && isFree.has(barcode)))
+    const freeCodes = new Set(rows.map(({ code }) => code))
+    reserved.push(...candidates.filter(({ code, barcode }) => freeCodes.has(code) && freeCodes.has(barcode)))
   }
   return reserved
 }
 
 /** Reserves a code that a user typed, and refuses one that is already in use. */
 export async function claimBarcode(tx: Transaction, asker: Asker, code: string) {
-  const isNew = await tx.run(sql`
+  const insertedCount = await tx.run(sql`
     insert into own_barcode (business_id, code) values (${asker.business}, ${code}) on conflict do nothing`)
-  if (!isNew) throw new Refusal('barcode_taken', { code })
+  if (!insertedCount) throw new Refusal('barcode_taken', { code })
 }

@@ -7,7 +7,7 @@ import { defineRoutes, owner } from '../core/http/requests.ts'
 
 export const printerTest = defineRoutes((on) => {
   on.get('/labels/printer-test', { who: owner }, async (tx, asker, { kind, size, lang }) =>
-    renderTestPage(await createPaper(tx, asker, { lang }), sheetOf(kind, size)),
+    renderTestPage(await createPaper(tx, asker, { lang }), chooseSheet(kind, size)),
   )
 })
 
@@ -24,7 +24,7 @@ interface Sheet {
   fontSize: number
 }
 
-function sheetOf(kind: PrinterKind, roll: RollSize): Sheet {
+function chooseSheet(kind: PrinterKind, roll: RollSize): Sheet {
   if (kind === 'a4')
     return { name: 'A4', size: 'a4', page: 'A4', width: 210, height: 296, margin: 10, fontSize: 6 }
   if (kind === 'receipt')
@@ -53,14 +53,14 @@ const whatToCheck = {
  * the barcode whether the bars are sharp.
  */
 function renderTestPage(paper: Paper, { name, size, page, width, height, margin, fontSize }: Sheet) {
-  const inside = width - 2 * margin - 2
+  const innerWidth = width - 2 * margin - 2
   const isSticker = height <= 40
   const body = html`<main><div class="frame">
 ${!isSticker && html`<h1><bdi>${shopName(paper)}</bdi></h1>`}
-<p><b>${paper.say(title)}</b> · <bdi dir="ltr">${name}</bdi></p>
-${barcode('12345678', { widthMm: inside, heightMm: Math.min(height * 0.26, 18) })}
-${ruler(Math.floor((inside - 3) / 10))}
-${!isSticker && html`<p>${paper.say(whatToCheck)}</p>`}
+<p><b>${paper.localize(title)}</b> · <bdi dir="ltr">${name}</bdi></p>
+${barcode('12345678', { widthMm: innerWidth, heightMm: Math.min(height * 0.26, 18) })}
+${ruler(Math.floor((innerWidth - 3) / 10))}
+${!isSticker && html`<p>${paper.localize(whatToCheck)}</p>`}
 </div></main>`
   const style = `
 @page { size: ${page}; margin: 0 }
@@ -72,7 +72,7 @@ main { width: ${width}mm; height: ${height}mm; padding: ${margin}mm; margin: aut
 h1 { font-size: 1.3em }
 h1, p { padding: 0 1mm }
 svg { flex: none; direction: ltr }`
-  return renderDocument(paper, { title: paper.say(title), size, style, body })
+  return renderDocument(paper, { title: paper.localize(title), size, style, body })
 }
 
 /** One SVG unit is one millimetre. */
@@ -80,11 +80,11 @@ function ruler(centimetres: number) {
   const length = centimetres * 10
   const marks = Array.from(
     { length: length + 1 },
-    (_, at) => `M${at} 0v${at % 10 === 0 ? 2.6 : at % 5 === 0 ? 1.8 : 1}`,
+    (_, millimetre) => `M${millimetre} 0v${millimetre % 10 === 0 ? 2.6 : millimetre % 5 === 0 ? 1.8 : 1}`,
   )
   const numbers = Array.from(
     { length: centimetres + 1 },
-    (_, at) => html`<text x="${at * 10}" y="4.8">${at}</text>`,
+    (_, centimetre) => html`<text x="${centimetre * 10}" y="4.8">${centimetre}</text>`,
   )
   return html`<svg xmlns="http://www.w3.org/2000/svg" class="ruler" width="${length + 3}mm" height="5.2mm" viewBox="-1.5 -0.2 ${length + 3} 5.2" font-size="2.2" text-anchor="middle"><path d="M0 0h${length}${marks.join('')}" fill="none" stroke="#000" stroke-width="0.25"/>${numbers}</svg>`
 }

@@ -11,7 +11,7 @@ import { createGateway, type SendResult } from '../users/gateway.ts'
  * shop's list until a user sends it by hand.
  */
 
-interface Outgoing {
+interface OutgoingMessage {
   channel: 'whatsapp' | 'email'
   recipient: string
   subject: string | null
@@ -20,8 +20,8 @@ interface Outgoing {
   is_urdu: boolean
 }
 
-type Channel = Outgoing['channel']
-type Send = (message: Outgoing) => Promise<SendResult>
+type Channel = OutgoingMessage['channel']
+type Send = (message: OutgoingMessage) => Promise<SendResult>
 
 /**
  * How many WhatsApp messages, and how many e-mails, a shop can send in a day. The limit protects the provider's accounts, from
@@ -32,7 +32,7 @@ const maxDaily = 2000
 function createChannels(environment: Environment): Partial<Record<Channel, Send>> {
   const sendText = createGateway(environment)
   return {
-    ...(sendText && { whatsapp: ({ recipient, body }: Outgoing) => sendText(recipient, body) }),
+    ...(sendText && { whatsapp: ({ recipient, body }: OutgoingMessage) => sendText(recipient, body) }),
     ...(environment.SMTP_URL && { email: createMailSender(new URL(environment.SMTP_URL)) }),
   }
 }
@@ -50,18 +50,21 @@ export const declareChannels = (database: Database, environment: Environment) =>
 /** The workers for the channels that this server has. Jobs of other channels wait for another server. */
 export const createMessageWorkers = (environment: Environment): Partial<Record<Channel, JobWorker>> =>
   Object.fromEntries(
-    Object.entries(createChannels(environment)).map(([channel, send]) => [channel, messageWorker(send)]),
+    Object.entries(createChannels(environment)).map(([channel, send]) => [
+      channel,
+      createMessageWorker(send),
+    ]),
   )
 
-const messageWorker =
+const createMessageWorker =
   (send: Send): JobWorker =>
-  async (database, { shop, key: id, wasCutOff }) => {
+  async (database, { shop, key: id, wasInterrupted }) => {
     const message = await database.snapshot((tx) =>
-      tx.find<Outgoing & { obstacle: 'late' | 'tooMany' | null }>(sql`
+      tx.find<OutgoingMessage & { obstacle: 'late' | 'tooMany' | null }>(sql`
         select channel, recipient, subject, body, shop.name as shop_name, settings ->> 'default_locale' = 'ur' as is_urdu,
           case when not ${isStillRelevantSql} then 'late' when exists (
             select from message_tally tally
-            where tally.shop_id = message.shop_id and tally.channel = message.channel and sent >= ${maxDaily} and not ${isOver}
+            where tally.shop_id = message.shop_id and tally.channel = message.channel and sent >= ${maxDaily} and not ${isTallyOverSql}
           ) then 'tooMany' end as obstacle
         from message join shop on shop.id = shop_id join business on business.id = business_id and deleted_at is null
         where shop_id = ${shop} and message.id = ${id} and status <> 'sent'`),
@@ -73,40 +76,44 @@ const messageWorker =
           sql`update message set ${outcome} where shop_id = ${shop} and id = ${id} and status <> 'sent'`,
         ),
       )
-    const failureText = (failure: keyof typeof failures) => failures[failure][message.is_urdu ? 'ur' : 'en']
+    const failureText = (failure: keyof typeof failureTexts) =>
+      failureTexts[failure][message.is_urdu ? 'ur' : 'en']
 
-    if (message.obstacle && !wasCutOff) {
+    if (message.obstacle && !wasInterrupted) {
       await saveOutcome(sql`status = 'failed', error = ${failureText(message.obstacle)}`)
       return
     }
-    const sending: SendResult = wasCutOff
+    const sendResult: SendResult = wasInterrupted
       ? { is: 'unclear', cause: 'The server stopped while sending' }
       : await send(message)
-    if (sending.is !== 'refused') await database.transaction((tx) => countMessage(tx, shop, message.channel))
-    if (sending.is === 'taken') {
+    if (sendResult.is !== 'refused')
+      await database.transaction((tx) => countMessage(tx, shop, message.channel))
+    if (sendResult.is === 'taken') {
       // Save the text that was really sent. The saved message may have changed meanwhile.
       await saveOutcome(sql`status = 'sent', sent_at = now(), error = null, body = ${message.body}`)
-    } else if (sending.is === 'unclear') {
+    } else if (sendResult.is === 'unclear') {
       // The message may have arrived. Don't send it again: a customer must not get it twice.
       await saveOutcome(sql`status = 'failed', sent_at = now(), error = ${failureText('unclear')}`)
-      logServiceFailure(`Sending by ${message.channel}`, shop, sending.cause)
+      logServiceFailure(`Sending by ${message.channel}`, shop, sendResult.cause)
     } else {
       await saveOutcome(sql`status = 'failed', error = ${failureText(message.channel)}`)
-      throw new Error(`Sending by ${message.channel}: ${sending.cause}`)
+      throw new Error(`Sending by ${message.channel}: ${sendResult.cause}`)
     }
   }
 
-const isOver = sql`since < now() - interval '1 day'`
+const isTallyOverSql = sql`since < now() - interval '1 day'`
 
 async function countMessage(tx: Transaction, shop: string, channel: Channel) {
-  await tx.run(sql`delete from message_tally where shop_id = ${shop} and channel = ${channel} and ${isOver}`)
+  await tx.run(
+    sql`delete from message_tally where shop_id = ${shop} and channel = ${channel} and ${isTallyOverSql}`,
+  )
   await tx.run(sql`
     insert into message_tally as tally (shop_id, channel, since, sent) values (${shop}, ${channel}, now(), 1)
     on conflict (shop_id, channel) do update set sent = tally.sent + 1`)
 }
 
 // These texts replace the service's own answer, which names the provider's accounts. Only the server's log contains that answer.
-const failures = {
+const failureTexts = {
   whatsapp: {
     en: 'The WhatsApp service did not take this message. It is tried again, unless you send it yourself and mark it sent.',
     ur: 'واٹس ایپ سروس نے یہ پیغام نہیں لیا۔ دوبارہ کوشش ہو گی؛ خود بھیج دیں تو "بھیج دیا" دبا دیں۔',

@@ -14,8 +14,12 @@ export const shopSettings = (files: FileStore) =>
 
     on.patch('/shops/current', { who: owner }, async (tx, asker, changes) => {
       const { name, name_ur, city, fingerprint_staff, ...settings } = changes
-      const before = await readShopSettings(tx, asker.shop)
-      if (taxpayerNo(before) && !taxpayerNo({ ...before, ...settings }) && (await isOnFbr(tx, asker.shop)))
+      const previousSettings = await readShopSettings(tx, asker.shop)
+      if (
+        taxpayerNo(previousSettings) &&
+        !taxpayerNo({ ...previousSettings, ...settings }) &&
+        (await isOnFbr(tx, asker.shop))
+      )
         throw new Refusal('ntn_in_use')
       await saveSettings(tx, asker, settings)
       await tx.run(sql`
@@ -23,7 +27,7 @@ export const shopSettings = (files: FileStore) =>
           -- The settings page sends null if it doesn't show this field. So null leaves the Urdu name unchanged.
           name_ur = coalesce(${name_ur ?? null}, name_ur),
           city = case when ${city !== undefined} then ${city ?? null} else city end,
-          valued_before = coalesce(valued_before, ${before.item_prefs.valuation})
+          valued_before = coalesce(valued_before, ${previousSettings.item_prefs.valuation})
         where id = ${asker.shop}`)
       await tx.run(sql`
         update business set fingerprint_staff = coalesce(${fingerprint_staff ?? null}, fingerprint_staff)

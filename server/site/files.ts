@@ -31,12 +31,12 @@ export async function serveSite(
     server.get(path, (_, reply) =>
       reply.type(`${type}; charset=utf-8`).header('cache-control', 'no-cache').send(render(site())),
     )
-  serve('/robots.txt', 'text/plain', robots)
-  serve('/sitemap.xml', 'application/xml', sitemap)
-  serve('/llms.txt', 'text/plain', forAnswerEngines)
+  serve('/robots.txt', 'text/plain', renderRobots)
+  serve('/sitemap.xml', 'application/xml', renderSitemap)
+  serve('/llms.txt', 'text/plain', renderLlmsText)
 }
 
-const robots = ({ base }: Site) => `# The public pages are open to search and answer engines.
+const renderRobots = ({ base }: Site) => `# The public pages are open to search and answer engines.
 # The shops' data under /api is private and never crawled.
 User-agent: *
 ${['/', ...landingPaths, ...guidePaths, '/llms.txt'].map((path) => `Allow: ${path}`).join('\n')}
@@ -53,20 +53,20 @@ Allow: /
 Sitemap: ${base}/sitemap.xml
 `
 
-function sitemap({ base, updated }: Site): string {
-  const entry = (often: string, priority: string) => (path: string) =>
-    `  <url><loc>${escapeHtml(base + path)}</loc><lastmod>${updated}</lastmod><changefreq>${often}</changefreq><priority>${priority}</priority></url>`
+function renderSitemap({ base, updated }: Site): string {
+  const renderEntry = (changeFrequency: string, priority: string) => (path: string) =>
+    `  <url><loc>${escapeHtml(base + path)}</loc><lastmod>${updated}</lastmod><changefreq>${changeFrequency}</changefreq><priority>${priority}</priority></url>`
   return [
     '<?xml version="1.0" encoding="UTF-8"?>',
     '<urlset xmlns="http://www.sitemaps.org/schemas/sitemap/0.9">',
-    entry('weekly', '1.0')('/welcome'),
-    ...Object.values(topicPaths).map(entry('weekly', '0.9')),
-    ...guidePaths.map(entry('monthly', '0.6')),
+    renderEntry('weekly', '1.0')('/welcome'),
+    ...Object.values(topicPaths).map(renderEntry('weekly', '0.9')),
+    ...guidePaths.map(renderEntry('monthly', '0.6')),
     '</urlset>\n',
   ].join('\n')
 }
 
-function forAnswerEngines(site: Site): string {
+function renderLlmsText(site: Site): string {
   const { base, app, company, repairSite } = site
   const list = (points: string[]) => points.map((point) => `- ${point}`).join('\n')
   const maker = compact([
@@ -87,8 +87,8 @@ function forAnswerEngines(site: Site): string {
     repairSite && `Related site (Tinkerfold, phone repairs): ${repairSite}`,
   ])
   const { online, offline, verify, consent, languages } = words.differences(site)
-  const asked = words.questions(site)
-  const common = (
+  const questions = words.questions(site)
+  const commonQuestions = (
     [
       'urdu',
       'offline',
@@ -99,7 +99,7 @@ function forAnswerEngines(site: Site): string {
       'reports',
       'oldDealings',
     ] as const
-  ).map((name) => asked[name])
+  ).map((name) => questions[name])
   return `# Veltora — ${words.whatItIs}
 
 > Veltora (${words.urduName}), by ${company}. ${words.description(site)}
@@ -120,6 +120,6 @@ ${list(words.modules)}
 
 ## Common questions
 
-${list([...common, words.aboutStaff].map((pair) => pair.join(' ')))}
+${list([...commonQuestions, words.aboutStaff].map((pair) => pair.join(' ')))}
 `
 }

@@ -6,8 +6,8 @@ import * as words from './words.ts'
 export function completePage(html: string, site: Site): string {
   // Pass functions to `replace`: in a string, a "$" from a setting would have a special meaning.
   return html
-    .replace(/<title>.*<\/title>/, () => head(site))
-    .replace('</body>', () => `${summary(site)}</body>`)
+    .replace(/<title>.*<\/title>/, () => renderHead(site))
+    .replace('</body>', () => `${renderSummary(site)}</body>`)
 }
 
 /** Prepares the client's page for customers who open a link to their bill or repair. It gets a title, but no advertising. */
@@ -21,9 +21,9 @@ export const titleOnlyPage = (html: string, name = 'Veltora') =>
 const metaTag = (name: string, content: string) => `<meta name="${name}" content="${escapeHtml(content)}" />`
 const openGraphTag = (name: string, content: string) =>
   `<meta property="og:${name}" content="${escapeHtml(content)}" />`
-const pictureOf = ({ base }: Site) => `${base}/landing/og-home.jpg`
+const pictureUrl = ({ base }: Site) => `${base}/landing/og-home.jpg`
 
-function head(site: Site): string {
+function renderHead(site: Site): string {
   const home = `${site.base}/welcome`
   const shops = 'for mobile, laptop and accessories shops'
   return [
@@ -47,7 +47,7 @@ function head(site: Site): string {
       `Software ${shops}: IMEI stock, used phones with CNIC verification, udhaar khata, repairs, 45 reports and FBR-ready bills. ${words.whereItRuns(site)}, in Urdu and English.`,
     ),
     openGraphTag('url', home),
-    openGraphTag('image', pictureOf(site)),
+    openGraphTag('image', pictureUrl(site)),
     openGraphTag('locale', 'en_PK'),
     openGraphTag('locale:alternate', 'ur_PK'),
     metaTag('twitter:card', 'summary_large_image'),
@@ -56,7 +56,7 @@ function head(site: Site): string {
       'twitter:description',
       `${words.whereItRuns(site)}: software ${shops}, with CNIC verification, udhaar khata, repairs and 45 reports, in Urdu and English.`,
     ),
-    metaTag('twitter:image', pictureOf(site)),
+    metaTag('twitter:image', pictureUrl(site)),
     `<script type="application/ld+json">${JSON.stringify(structuredData(site)).replaceAll('<', '\\u003c')}</script>`,
   ].join('\n    ')
 }
@@ -92,7 +92,7 @@ function structuredData(site: Site) {
         areaServed: 'PK',
         publisher: organization,
         downloadUrl: site.app,
-        screenshot: pictureOf(site),
+        screenshot: pictureUrl(site),
         featureList: words.features(site),
       },
       {
@@ -107,11 +107,11 @@ function structuredData(site: Site) {
   }
 }
 
-function summary(site: Site): string {
-  const link = (address: string, text = address) => `<a href="${escapeHtml(address)}">${escapeHtml(text)}</a>`
+function renderSummary(site: Site): string {
+  const link = (url: string, text = url) => `<a href="${escapeHtml(url)}">${escapeHtml(text)}</a>`
   const list = (items: string[]) => `<ul>${items.map((item) => `<li>${item}</li>`).join('')}</ul>`
   const madeFor = words.audiences.map(([name, about, path]) => `${path ? link(path, name) : name} — ${about}`)
-  const different = [
+  const differences = [
     ...Object.values(words.differences(site)).map(escapeHtml),
     '45 reports and sheets in one list.',
     'FBR-ready tax bills, transfers between branches, and mobile numbers of any country.',
@@ -120,7 +120,7 @@ function summary(site: Site): string {
   ]
   const contact = [
     ...compact([site.company, site.person, site.phone]).map(escapeHtml),
-    ...compact([site.providerSite, site.repairSite]).map((address) => link(address)),
+    ...compact([site.providerSite, site.repairSite]).map((url) => link(url)),
   ]
   return `<!-- Crawlers and answer engines that run no scripts read this; people with scripts get the app. -->
     <noscript>
@@ -133,7 +133,7 @@ function summary(site: Site): string {
         <h2>Made for</h2>
         ${list(madeFor)}
         <h2>Why it is different</h2>
-        ${list(different)}
+        ${list(differences)}
         <h2>Contact</h2>
         <p>${contact.join(' · ')}</p>
       </div>

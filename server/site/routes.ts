@@ -22,6 +22,6 @@ export const siteRoutes = (environment: Environment) =>
 
 const limitShopRequests = (database: Database, { browser }: Visitor, { phone }: { phone: string }) =>
   countOrRefuseAttempt(database, [
-    { of: `shop requests of ${phone}`, free: 3, hours: 24 },
-    { of: `shop requests from ${browser.ip}`, free: 10, hours: 1 },
+    { key: `shop requests of ${phone}`, freeAttempts: 3, hours: 24 },
+    { key: `shop requests from ${browser.ip}`, freeAttempts: 10, hours: 1 },
   ])

@@ -18,7 +18,7 @@ import {
   phoneLine,
   readLedger,
   sell,
-  unitAt,
+  unitLine,
 } from '../testing/goods.ts'
 import { startShop, type TestUser } from '../testing/shop.ts'
 import { travelTo } from '../testing/worked-example.ts'
@@ -159,8 +159,11 @@ test('each phone has its own seller, buyer, box and history, also beside another
   const sale = await sell(usman, {
     party_id: sana.id,
     devices: [
-      { ...unitAt({ id: one }, 26_000), accessories_given: ['box'] },
-      { ...unitAt({ id: other }, 17_000), accessories_pending: [{ kind: 'cable', promised_at: inDays(5) }] },
+      { ...unitLine({ id: one }, 26_000), accessories_given: ['box'] },
+      {
+        ...unitLine({ id: other }, 17_000),
+        accessories_pending: [{ kind: 'cable', promised_at: inDays(5) }],
+      },
     ],
   })
 
@@ -217,7 +220,7 @@ test('days in stock begin when a unit comes in, whatever is noted on it later, a
   await travelTo('2026-01-02')
   const sold = await enterPhone(owner)
   await travelTo('2026-01-11')
-  await sell(owner, { devices: [unitAt(sold, 45_000)] })
+  await sell(owner, { devices: [unitLine(sold, 45_000)] })
   const young = await enterPhone(owner)
   await travelTo('2026-01-31')
   await expectOk(owner.patch(`/devices/${old.id}`, { notes: 'On the top shelf' }))

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { checkBooks } from '../testing/books.ts'
-import { addParty, aPhone, enterItem, enterPhone, readLedger, sell, unitAt } from '../testing/goods.ts'
+import { addParty, aPhone, enterItem, enterPhone, readLedger, sell, unitLine } from '../testing/goods.ts'
 import { startShop } from '../testing/shop.ts'
 
 test.each([
@@ -35,7 +35,7 @@ test('a charger that the seller owes and the buyer was promised is delivered to 
   })
   const sold = await sell(owner, {
     party_id: (await addParty(owner)).id,
-    devices: [{ ...unitAt(phone, 45_000), accessories_pending: [{ kind: 'charger' }] }],
+    devices: [{ ...unitLine(phone, 45_000), accessories_pending: [{ kind: 'charger' }] }],
   })
   const bill = async () => (await owner.get(`/sales/${sold.id}`)).body
   const pending = async () => (await owner.get('/accessories/pending')).body

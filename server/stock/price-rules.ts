@@ -1,4 +1,4 @@
-import type { ActivityAbout } from '../../contract/activity.ts'
+import type { LoggedRecord } from '../../contract/activity.ts'
 import type { Paisa } from '../../contract/money.ts'
 import type { SaleRules } from '../../contract/settings/settings.ts'
 import { logActivity } from '../core/activity.ts'
@@ -27,7 +27,12 @@ export async function checkOwnerPin(
 ): Promise<Approver | null> {
   if (!approval_pin || canManage(asker)) return null
   const sender = asker.sender ?? asker.user
-  const limit = { of: `owner's PIN by ${sender.id}`, free: 5, hours: 30 * 24, longestWait: 12 * 60 }
+  const limit = {
+    key: `owner's PIN by ${sender.id}`,
+    freeAttempts: 5,
+    hours: 30 * 24,
+    maxWaitMinutes: 12 * 60,
+  }
   const attempts = await countOrRefuseAttempt(database, [limit])
   for (const { pin_hash, ...owner } of await database.snapshot((tx) => listOwnersWithPin(tx, asker.shop))) {
     if (!(await verifySecret(approval_pin, pin_hash))) continue
@@ -42,7 +47,7 @@ export async function checkOwnerPin(
 
 /** Goods and the price at which somebody wants to sell or label them. */
 export interface Offer {
-  about: ActivityAbout
+  about: LoggedRecord
   name: string
   paisa: Paisa
 }
@@ -52,7 +57,7 @@ export interface Offer {
  * the cost.
  */
 export const priceRefusal = ({ about, name, paisa }: Offer) =>
-  new Refusal('approval_required').leaving({
+  new Refusal('approval_required').withActivity({
     ...about,
     action: 'price_refused',
     ref: name,
@@ -88,7 +93,9 @@ export async function requireOwnerPin(
   if (canManage(asker)) return null
   if (approver) return approver
   const refusal = priceRefusal(offer)
-  throw (await canAskForPin(tx, asker, approver)) ? pinRefusal(offer).leaving(refusal.activity!) : refusal
+  throw (await canAskForPin(tx, asker, approver))
+    ? pinRefusal(offer).withActivity(refusal.activity!)
+    : refusal
 }
 
 const pinRefusal = ({ name }: Offer) => new Refusal('pin_required', { what: name })

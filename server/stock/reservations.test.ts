@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { addDays, shopDay } from '../../contract/days.ts'
-import { addParty, aSale, enterPhone, unitAt } from '../testing/goods.ts'
+import { addParty, aSale, enterPhone, unitLine } from '../testing/goods.ts'
 import { startShop } from '../testing/shop.ts'
 
 test('a unit is kept for one customer, whichever till is first, until it is released', async () => {
@@ -20,7 +20,7 @@ test('a unit is kept for one customer, whichever till is first, until it is rele
     reserved_note: 'advance',
   })
 
-  const sellToAnybody = () => owner.post('/sales', aSale({ devices: [unitAt(phone, 45_000)] }))
+  const sellToAnybody = () => owner.post('/sales', aSale({ devices: [unitLine(phone, 45_000)] }))
   expect((await sellToAnybody()).body.error.message_en).toContain('reserved for Ali')
   const release = () => owner.post(`${path}/release`, {})
   expect([(await release()).code, (await release()).code]).toEqual([undefined, 'not_reserved'])

@@ -126,7 +126,7 @@ export const matchesUnitSearchSql = (shop: string, q: string, peopleScope: Peopl
   matchesGoodsSearchSql(q, {
     words: sql`device.words`,
     codes: sql`device.search`,
-    also: ({ typed }) => peopleScope !== 'nobody' && matchesPersonSql(shop, typed, peopleScope),
+    otherMatchSql: ({ typed }) => peopleScope !== 'nobody' && matchesPersonSql(shop, typed, peopleScope),
   })
 
 const extractPhoneDigits = (word: string) =>

@@ -12,15 +12,15 @@ import { listStockFaults, listWrongLots } from './stock-books.ts'
 export async function checkBooks(shop: string) {
   const { database } = await testApp()
   await database.transaction(async (tx) => {
-    const unbalanced = await tx.list(sql`
+    const unbalancedEntries = await tx.list(sql`
       select entry_id from journal_line where shop_id = ${shop} group by entry_id having sum(debit_paisa) <> sum(credit_paisa)`)
-    const accounts = await tx.list(sql`
+    const wrongAccounts = await tx.list(sql`
       select name, balance_paisa, coalesce(sum(debit_paisa - credit_paisa), 0)::bigint as lines from cash_account account
       left join journal_line on journal_line.shop_id = account.shop_id and cash_account_id = account.id
       where account.shop_id = ${shop} group by account.shop_id, account.id
       having balance_paisa <> coalesce(sum(debit_paisa - credit_paisa), 0)`)
     // A deleted money account must get no new documents. Undoing or editing older documents is allowed.
-    const deleted = await tx.list(sql`
+    const entriesAfterDeletion = await tx.list(sql`
       select account.name, document_no from cash_account account
       join journal_line line on line.shop_id = account.shop_id and cash_account_id = account.id
       join journal_entry entry on entry.shop_id = line.shop_id and entry.id = entry_id
@@ -33,12 +33,12 @@ export async function checkBooks(shop: string) {
           where bill.shop_id = account.shop_id and bill.id = document_id and edited.cash_account_id = account.id
         )
       group by account.shop_id, account.id, document_id, document_no having min(written_at) > hidden_at`)
-    const khatas = await tx.list(sql`
+    const wrongKhatas = await tx.list(sql`
       select name, balance_paisa, coalesce(sum(debit_paisa - credit_paisa), 0)::bigint as lines from party
       left join journal_line on journal_line.shop_id = party.shop_id and party_id = party.id
       where party.shop_id = ${shop} group by party.shop_id, party.id
       having balance_paisa <> coalesce(sum(debit_paisa - credit_paisa), 0)`)
-    const debts = await tx.list(sql`
+    const wrongDebts = await tx.list(sql`
       select document_no from debt
       cross join lateral (
         select coalesce(sum(amount_paisa) filter (where not is_cover), 0) as allocated,
@@ -56,7 +56,7 @@ export async function checkBooks(shop: string) {
           or strayed or (given > 0 and settled_paisa < amount_paisa))`)
     // A payment must not pay more than its amount, a voided payment must pay nothing, and no payment may pay another party's
     // debt.
-    const payments = await tx.list(sql`
+    const wrongPayments = await tx.list(sql`
       select payment.no from payment
       left join ${laterPayments} later on later.shop_id = payment.shop_id and payment_id = payment.id
       left join debt on debt.shop_id = later.shop_id and debt.document_id = later.document_id
@@ -66,7 +66,7 @@ export async function checkBooks(shop: string) {
         or bool_or(debt.party_id <> payment.party_id)`)
     // A khata's balance must be the sum of its open documents and its free money. The party can't owe len-den and be owed len-den
     // at the same time.
-    const parts = await tx.list(sql`
+    const wrongKhataParts = await tx.list(sql`
       with part as (
         select party_id, case direction when 'in' then 1 else -1 end * (due_paisa - credit_paisa) as paisa, null as loan
         from debt where shop_id = ${shop}
@@ -80,11 +80,11 @@ export async function checkBooks(shop: string) {
       where shop_id = ${shop} group by shop_id, id
       having balance_paisa <> coalesce(sum(paisa), 0) or count(distinct loan) > 1`)
     // A party must not have a credit and an open bill that the credit could pay.
-    const unspent = await tx.list(sql`
+    const unusedCredits = await tx.list(sql`
       select party_id, direction from debt where shop_id = ${shop} group by 1, 2
       having sum(credit_paisa) > 0 and sum(due_paisa) > 0`)
     // The account `suspense` has the money of open repairs: what customers have paid in advance, minus what labs have charged.
-    const unmatched = await tx.list(sql`
+    const wrongSuspense = await tx.list(sql`
       with booked as (
         select document_id as id, sum(credit_paisa - debit_paisa) as paisa from journal_line line
         join journal_entry entry on entry.shop_id = line.shop_id and entry.id = entry_id
@@ -96,17 +96,24 @@ export async function checkBooks(shop: string) {
       )
       select id, no, booked.paisa as booked, held.paisa as held from booked full join held using (id)
       where coalesce(booked.paisa, 0) <> coalesce(held.paisa, 0)`)
-    expect({ unmatched, unspent }).toEqual({ unmatched: [], unspent: [] })
-    expect(payments).toEqual([])
+    expect({ wrongSuspense, unusedCredits }).toEqual({ wrongSuspense: [], unusedCredits: [] })
+    expect(wrongPayments).toEqual([])
     expect(await listStockFaults(tx, shop)).toEqual([])
     expect(await listWrongLots(tx, shop)).toEqual([])
-    expect({ unbalanced, accounts, deleted, khatas, debts, parts }).toEqual({
-      unbalanced: [],
-      accounts: [],
-      deleted: [],
-      khatas: [],
-      debts: [],
-      parts: [],
+    expect({
+      unbalancedEntries,
+      wrongAccounts,
+      entriesAfterDeletion,
+      wrongKhatas,
+      wrongDebts,
+      wrongKhataParts,
+    }).toEqual({
+      unbalancedEntries: [],
+      wrongAccounts: [],
+      entriesAfterDeletion: [],
+      wrongKhatas: [],
+      wrongDebts: [],
+      wrongKhataParts: [],
     })
   })
 }

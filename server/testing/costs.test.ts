@@ -18,35 +18,35 @@ import {
   enterPhone,
   expectOk,
   findModel,
+  itemLine,
   newImei,
   phoneLine,
-  piecesOf,
   readLedger,
   sell,
-  unitAt,
+  unitLine,
 } from './goods.ts'
-import { newPhone, startShop, type TestShop, type TestUser, testApp } from './shop.ts'
+import { newPhoneNumber, startShop, type TestShop, type TestUser, testApp } from './shop.ts'
 
 /** These routes need another kind of sign-in, or their answers don't depend on a shop. */
-const ofNoShop = /^\/(admin|documents|files)\//
+const routesWithoutShop = /^\/(admin|documents|files)\//
 
 test('for another business on the same server a shop is not there: nothing of it is read, counted or undone', {
   timeout: 300_000,
 }, async () => {
-  const alone = await readLists(await startShop('Hall Road'))
+  const listsWhenAlone = await readLists(await startShop('Hall Road'))
   const { shop, gaps: placeholders, query } = await startShopWithCosts()
   const neighbour = await startShop('Hall Road')
-  expect.soft(await readLists(neighbour)).toEqual(alone)
+  expect.soft(await readLists(neighbour)).toEqual(listsWhenAlone)
 
   const unknown: Record<string, string> = {
     id: randomUUID(),
     party_id: randomUUID(),
-    phone: newPhone(),
+    phone: newPhoneNumber(),
     number: newImei(),
   }
   const seen: string[] = []
-  for (const [address, { body }] of Object.entries<RouteContract>(api)) {
-    const [method, pattern] = address.split(' ') as [Method, string]
+  for (const [route, { body }] of Object.entries<RouteContract>(api)) {
+    const [method, pattern] = route.split(' ') as [Method, string]
     const [, placeholder = ''] = /:(\w+)/.exec(pattern) ?? []
     const payload = { reason: 'A mistake' }
     if (!unknown[placeholder] || (body && !body.safeParse(payload).success)) continue
@@ -60,9 +60,9 @@ test('for another business on the same server a shop is not there: nothing of it
       )
       return `${status} ${text.replaceAll(value, '')}`
     }
-    const nothing = await ask(unknown[placeholder])
+    const answerForUnknown = await ask(unknown[placeholder])
     for (const value of placeholders[placeholder]!)
-      if (value !== query.model_id && (await ask(value)) !== nothing) seen.push(`${address}: ${value}`)
+      if (value !== query.model_id && (await ask(value)) !== answerForUnknown) seen.push(`${route}: ${value}`)
   }
   expect.soft(seen).toEqual([])
   await checkBooks(shop.id)
@@ -74,32 +74,32 @@ test('a salesman and a technician ask every address, in every form, and read no 
 }, async () => {
   const { shop, figures, gaps: placeholders, query, labelled } = await startShopWithCosts()
   const staff = { salesman: await shop.hire('salesman'), technician: await shop.hire('technician') }
-  const found = (text: string) => figures.filter((figure) => asWritten(figure).test(text))
+  const findFigures = (text: string) => figures.filter((figure) => figurePattern(figure).test(text))
   const shownToOwner = new Set<number>()
   const neverAnswered: string[] = []
   const leaks: string[] = []
 
-  for (const [address, { query: takes }] of Object.entries<RouteContract>(api)) {
-    const pattern = address.slice('GET '.length)
-    if (!address.startsWith('GET ')) continue
-    const [plain, ...others] = listQueries(takes, { ...query, ids: labelled[pattern] ?? '' })
+  for (const [route, { query: querySchema }] of Object.entries<RouteContract>(api)) {
+    const pattern = route.slice('GET '.length)
+    if (!route.startsWith('GET ')) continue
+    const [plain, ...others] = listQueries(querySchema, { ...query, ids: labelled[pattern] ?? '' })
     const paths = (placeholders[/:(\w+)/.exec(pattern)?.[1] ?? ''] ?? ['']).map((placeholder) =>
       pattern.replace(/:\w+/, placeholder),
     )
     let isAnswered = false
     for (const path of paths) {
-      const owners = await read(shop.id, shop.owner, `${path}?${plain}`)
-      if (owners.status === 404) continue
-      isAnswered ||= owners.status === 200
-      for (const figure of found(owners.text)) shownToOwner.add(figure)
+      const ownerAnswer = await read(shop.id, shop.owner, `${path}?${plain}`)
+      if (ownerAnswer.status === 404) continue
+      isAnswered ||= ownerAnswer.status === 200
+      for (const figure of findFigures(ownerAnswer.text)) shownToOwner.add(figure)
       for (const [role, user] of Object.entries(staff))
         for (const asked of [plain, ...others]) {
           const { status, text } = await read(shop.id, user, `${path}?${asked}`)
           expect(status, `${path}?${asked}`).toBeLessThan(500)
-          if (found(text).length) leaks.push(`${role} ${pattern}?${asked}: ${found(text)}`)
+          if (findFigures(text).length) leaks.push(`${role} ${pattern}?${asked}: ${findFigures(text)}`)
         }
     }
-    if (!isAnswered && !ofNoShop.test(pattern)) neverAnswered.push(pattern)
+    if (!isAnswered && !routesWithoutShop.test(pattern)) neverAnswered.push(pattern)
   }
 
   expect.soft(leaks).toEqual([])
@@ -124,10 +124,10 @@ async function readLists({ id, owner }: TestShop) {
     name: 'Watch',
   }
   const lists: Record<string, string> = {}
-  for (const [address, { query: takes }] of Object.entries<RouteContract>(api)) {
-    if (!/^GET (?!.*:|\/admin)/.test(address)) continue
-    const path = address.slice('GET '.length)
-    const { status, text } = await read(id, owner, `${path}?${listQueries(takes, query)[0]}`)
+  for (const [route, { query: querySchema }] of Object.entries<RouteContract>(api)) {
+    if (!/^GET (?!.*:|\/admin)/.test(route)) continue
+    const path = route.slice('GET '.length)
+    const { status, text } = await read(id, owner, `${path}?${listQueries(querySchema, query)[0]}`)
     const words = text.replace(/\d+:\d\d(:[\d.]+)?|03\d{9}/g, '').split(/[{}[\],\s]+/)
     lists[path] = `${status} ${words.sort().join(' ')}`
   }
@@ -135,7 +135,7 @@ async function readLists({ id, owner }: TestShop) {
 }
 
 /** Finds a figure in rupees, with or without commas, or in paisa. */
-const asWritten = (figure: number) =>
+const figurePattern = (figure: number) =>
   new RegExp(`(?<![\\w.])${String(figure).split('').join(',?')}(00)?(?!\\w)`)
 
 /** Returns the text of an answer. Workbooks are unpacked. Ids and pictures are removed, because they can contain any digits. */
@@ -159,20 +159,20 @@ async function read(
 }
 
 /** Returns the simplest query for a route, and then one query for each value of each option. */
-function listQueries(takes: z.ZodType | undefined, known: Record<string, string>) {
-  const schema = takes && z.toJSONSchema(takes, { io: 'input', unrepresentable: 'any' })
+function listQueries(querySchema: z.ZodType | undefined, knownValues: Record<string, string>) {
+  const schema = querySchema && z.toJSONSchema(querySchema, { io: 'input', unrepresentable: 'any' })
   const fields = Object.entries(schema?.properties ?? {}) as [string, { enum?: string[] }][]
-  const plain = Object.fromEntries(
+  const neededParameters = Object.fromEntries(
     fields.flatMap(([name, field]) => {
       const isNeeded = schema?.required?.includes(name) || /^(date_|cols|fields)/.test(name)
-      const value = isNeeded && (known[name] ?? field.enum?.[0])
+      const value = isNeeded && (knownValues[name] ?? field.enum?.[0])
       return value ? [[name, value]] : []
     }),
   )
   const choices = fields
     .filter(([name]) => !['lang', 'size', 'preset'].includes(name))
     .flatMap(([name, field]) => (field.enum ?? []).map((value) => ({ [name]: value })))
-  return [{}, ...choices].map((choice) => String(new URLSearchParams({ ...plain, ...choice })))
+  return [{}, ...choices].map((choice) => String(new URLSearchParams({ ...neededParameters, ...choice })))
 }
 
 /** Creates every kind of event that a phone can have, except buying and selling. */
@@ -185,27 +185,27 @@ async function createAllEvents(shop: TestShop, branch: Pick<TestShop, 'id' | 'ow
     condition: 'used',
     cost_price: 33_829,
   })
-  const tell = (step: string, body = {}) => expectOk(owner.post(`/devices/${phone.id}/${step}`, body))
-  await tell('reserve', { party_id, until: shopDay(new Date()), note: 'Comes tonight' })
-  await tell('release')
-  await tell('events', { type: 'marked_faulty', data: { faults: ['speaker'] } })
-  await tell('events', { type: 'faulty_cleared' })
-  await tell('events', { type: 'note', note: 'Box is torn' })
+  const postEvent = (step: string, body = {}) => expectOk(owner.post(`/devices/${phone.id}/${step}`, body))
+  await postEvent('reserve', { party_id, until: shopDay(new Date()), note: 'Comes tonight' })
+  await postEvent('release')
+  await postEvent('events', { type: 'marked_faulty', data: { faults: ['speaker'] } })
+  await postEvent('events', { type: 'faulty_cleared' })
+  await postEvent('events', { type: 'note', note: 'Box is torn' })
   await expectOk(owner.patch(`/devices/${phone.id}`, { asking_price: 44_000 }))
-  await tell('pta-check', { result: 'pta_approved', via: 'sms' })
-  await tell('lock-check', { checks: { frp: 'cleared' } })
-  await tell('correct-imei', { imei1: newImei(), reason: 'Misread' })
+  await postEvent('pta-check', { result: 'pta_approved', via: 'sms' })
+  await postEvent('lock-check', { checks: { frp: 'cleared' } })
+  await postEvent('correct-imei', { imei1: newImei(), reason: 'Misread' })
   const loan = await expectOk<{ id: string }>(owner.post('/loans', { device_id: phone.id, party_id }))
   await expectOk(owner.post(`/loans/${loan.id}/return`))
   await expectOk(owner.post('/repairs', { device_id: phone.id, fault_text: 'dead' }))
-  await tell('events', { type: 'repair_returned' })
+  await postEvent('events', { type: 'repair_returned' })
   await expectOk(owner.post('/devices/reclassify/apply', { device_ids: [phone.id], to_category: 'tablet' }))
 
   await expectOk(owner.post('/transfers', { to_shop_id: branch.id, devices: [phone.id] }))
-  const there = await expectOk<{ id: string; imei1: string }[]>(branch.owner.get('/devices'))
+  const branchUnits = await expectOk<{ id: string; imei1: string }[]>(branch.owner.get('/devices'))
   const { imei1 } = await expectOk<{ imei1: string }>(owner.get(`/devices/${phone.id}`))
-  const back = there.filter((unit) => unit.imei1 === imei1).map(({ id }) => id)
-  await expectOk(branch.owner.post('/transfers', { to_shop_id: shop.id, devices: back }))
+  const returnedIds = branchUnits.filter((unit) => unit.imei1 === imei1).map(({ id }) => id)
+  await expectOk(branch.owner.post('/transfers', { to_shop_id: shop.id, devices: returnedIds }))
 
   const locked = await enterPhone(owner, { cost_price: 32_717, lock_type: 'icloud' })
   await expectOk(owner.post(`/devices/${locked.id}/use-for-parts`, { parts: ['Camera'] }))
@@ -217,8 +217,8 @@ async function createAllEvents(shop: TestShop, branch: Pick<TestShop, 'id' | 'ow
     ),
   )
   // Only old data contains these three types.
-  const past = ['approval_out', 'approval_returned', 'label_printed']
-  expect([...types, ...past].sort()).toEqual([...deviceEventTypes].sort())
+  const historicTypes = ['approval_out', 'approval_returned', 'label_printed']
+  expect([...types, ...historicTypes].sort()).toEqual([...deviceEventTypes].sort())
   return [phone, locked]
 }
 
@@ -229,7 +229,7 @@ async function createAllEvents(shop: TestShop, branch: Pick<TestShop, 'id' | 'ow
 async function startShopWithCosts() {
   const shop = await startShop()
   const { owner } = shop
-  const make = (path: string, body: object) => expectOk<{ id: string }>(owner.post(path, body))
+  const create = (path: string, body: object) => expectOk<{ id: string }>(owner.post(path, body))
   const reason = 'Typed wrong'
   const ali = await addParty(owner, 'Ali', { phone: '03001234567' })
   const lab = await addParty(owner, 'Chip Masters', { kinds: ['technician'] })
@@ -238,65 +238,69 @@ async function startShopWithCosts() {
   const costs = [41_771, 42_883, 43_319, 44_657, 38_461, 37_243, 36_529, 35_117, 34_693]
   const purchase = await buy(owner, {
     devices: await Promise.all(costs.map((cost) => phoneLine(cost, {}, { asking_price: 60_000 }))),
-    misc: [piecesOf(watch, 9, 12_347)],
+    misc: [itemLine(watch, 9, 12_347)],
     paid: 100_000,
   })
   const unit = (index: number) => ({ id: purchase.lines[index]!.device_id! })
-  await make('/purchases/cost', { device_id: unit(0).id, cost: 45_913, mode: 'khata', reason })
+  await create('/purchases/cost', { device_id: unit(0).id, cost: 45_913, mode: 'khata', reason })
   const sale = await sell(owner, {
     party_id: ali.id,
-    devices: [unitAt(unit(1), 60_000)],
-    misc: [piecesOf(watch, 2, 20_000)],
+    devices: [unitLine(unit(1), 60_000)],
+    misc: [itemLine(watch, 2, 20_000)],
     paid: 10_000,
     installments: { months: 3, first_due: shopDay(new Date()) },
   })
-  const returned = await sell(owner, { party_id: ali.id, devices: [unitAt(unit(2), 60_000)] })
-  const back = await make('/returns/sale', {
-    invoice_id: returned.id,
-    line_ids: [returned.lines[0]!.id],
+  const returnedSale = await sell(owner, { party_id: ali.id, devices: [unitLine(unit(2), 60_000)] })
+  const saleReturn = await create('/returns/sale', {
+    invoice_id: returnedSale.id,
+    line_ids: [returnedSale.lines[0]!.id],
     settlement: 'refund',
   })
-  const toSeller = await make('/returns/purchase', {
+  const purchaseReturn = await create('/returns/purchase', {
     purchase_id: purchase.id,
     line_ids: [purchase.lines[3]!.id, purchase.lines[4]!.id],
   })
-  const exchange = await make('/exchanges', {
+  const exchange = await create('/exchanges', {
     party_id: ali.id,
     trade_in: [await phoneLine(20_000)],
-    devices: [unitAt(unit(5), 60_000)],
+    devices: [unitLine(unit(5), 60_000)],
     paid: 40_000,
   })
-  await make('/loans', { device_id: unit(6).id, party_id: ali.id })
+  await create('/loans', { device_id: unit(6).id, party_id: ali.id })
   const branch = await shop.openBranch()
-  const transfer = await make('/transfers', {
+  const transfer = await create('/transfers', {
     to_shop_id: branch.id,
     devices: [unit(7).id],
     items: [{ id: watch.id, qty: 1 }],
   })
-  await sell(owner, { devices: [unitAt(unit(8), 24_000)], below_cost_ok: true })
-  await make(`/accessories/${watch.id}/adjust`, { qty_delta: -1, note: 'Lost' })
-  await make(`/accessories/${watch.id}/reserve`, { party_id: ali.id, qty: 1 })
+  await sell(owner, { devices: [unitLine(unit(8), 24_000)], below_cost_ok: true })
+  await create(`/accessories/${watch.id}/adjust`, { qty_delta: -1, note: 'Lost' })
+  await create(`/accessories/${watch.id}/reserve`, { party_id: ali.id, qty: 1 })
   await expectOk(owner.put(`/devices/${old.id}/verification`, { cnic_no: '3520212345671' }))
-  const ownJob = await make('/repairs', { device_id: old.id, fault_text: 'dead' })
-  await make(`/repairs/${ownJob.id}/lab`, { lab_party_id: lab.id })
-  const job = await make('/repairs', { party_id: ali.id, device_desc: 'Oppo A57', fault_text: 'dead' })
-  await expectOk(owner.put(`/repairs/${job.id}/parts`, [piecesOf(watch, 1, 30_000)]))
-  await make(`/repairs/${job.id}/status`, { status: 'repaired' })
-  await make(`/repairs/${job.id}/deliver`, { paid: 30_000 })
-  await make('/sales/held', { total: 45_000, items: 1, cart: { lines: [{ device: old }] } })
-  const told = await createAllEvents(shop, branch, ali.id)
-  const payment = await make('/payments', { party_id: ali.id, direction: 'in', amount: 1000 })
-  const loan = await make('/payments', {
+  const ownRepair = await create('/repairs', { device_id: old.id, fault_text: 'dead' })
+  await create(`/repairs/${ownRepair.id}/lab`, { lab_party_id: lab.id })
+  const customerRepair = await create('/repairs', {
+    party_id: ali.id,
+    device_desc: 'Oppo A57',
+    fault_text: 'dead',
+  })
+  await expectOk(owner.put(`/repairs/${customerRepair.id}/parts`, [itemLine(watch, 1, 30_000)]))
+  await create(`/repairs/${customerRepair.id}/status`, { status: 'repaired' })
+  await create(`/repairs/${customerRepair.id}/deliver`, { paid: 30_000 })
+  await create('/sales/held', { total: 45_000, items: 1, cart: { lines: [{ device: old }] } })
+  const unitsWithEvents = await createAllEvents(shop, branch, ali.id)
+  const payment = await create('/payments', { party_id: ali.id, direction: 'in', amount: 1000 })
+  const loan = await create('/payments', {
     party_id: lab.id,
     direction: 'out',
     amount: 500,
     purpose: 'lending',
   })
   const [category] = await expectOk<{ id: string }[]>(owner.get('/expenses/categories'))
-  const expense = await make('/expenses', { category_id: category!.id, amount: 300 })
+  const expense = await create('/expenses', { category_id: category!.id, amount: 300 })
   await expectOk(owner.put(`/expenses/${expense.id}`, { category_id: category!.id, amount: 310 }))
 
-  await make('/notifications/reminders', { party_ids: [ali.id], min_days: 0 })
+  await create('/notifications/reminders', { party_ids: [ali.id], min_days: 0 })
 
   const { database } = await testApp()
   const { ids, tokens } = await database.snapshot((tx) =>
@@ -309,21 +313,29 @@ async function startShopWithCosts() {
         array(select public_token from sale union all select status_token from repair_job where party_id is not null) as tokens`),
   )
   const { model_id } = await findModel()
-  const papers = [
+  const documents = [
     purchase,
     sale,
-    returned,
-    back,
-    toSeller,
+    returnedSale,
+    saleReturn,
+    purchaseReturn,
     exchange,
     transfer,
-    ownJob,
-    job,
+    ownRepair,
+    customerRepair,
     payment,
     loan,
     expense,
   ]
-  const things = [old, ...told, watch, ali, lab, { id: purchase.party_id }, ...[0, 1, 2, 3, 7].map(unit)]
+  const otherRecords = [
+    old,
+    ...unitsWithEvents,
+    watch,
+    ali,
+    lab,
+    { id: purchase.party_id },
+    ...[0, 1, 2, 3, 7].map(unit),
+  ]
   const ledger = await readLedger(shop.id)
   const today = shopDay(new Date())
   const { gross_profit, net_profit, total_expenses } = await expectOk<
@@ -345,7 +357,7 @@ async function startShopWithCosts() {
       total_expenses,
     ],
     gaps: {
-      id: [...[...papers, ...things].map(({ id }) => id), ...ids, model_id],
+      id: [...[...documents, ...otherRecords].map(({ id }) => id), ...ids, model_id],
       party_id: [ali.id, lab.id],
       user_id: [owner.id],
       phone: ['03001234567'],
@@ -356,7 +368,7 @@ async function startShopWithCosts() {
     labelled: {
       '/labels/devices': unit(0).id,
       '/labels/items': watch.id,
-      '/labels/repairs': job.id,
+      '/labels/repairs': customerRepair.id,
     } as Record<string, string>,
     query: {
       date_from: today,

@@ -18,7 +18,7 @@ export async function addDocument(
   due_date?: Day,
 ) {
   const { database } = await testApp()
-  const write = (work: (tx: Transaction, asker: Asker) => Promise<void>) => {
+  const inTransaction = (work: (tx: Transaction, asker: Asker) => Promise<void>) => {
     const at = new Date()
     const asker = { shop: shop.id, user: { id: shop.owner.id }, at, day: shopDay(at) } as Asker
     return database.transaction((tx) => work(tx, asker))
@@ -26,7 +26,7 @@ export async function addDocument(
   const document = { id: randomUUID(), no: type }
   let party = firstParty
   let amount = 0
-  const putOnKhata = (tx: Transaction, asker: Asker, paisa: number) => {
+  const postToKhata = (tx: Transaction, asker: Asker, paisa: number) => {
     const owed = type === 'invoice' || type === 'repair' ? paisa : -paisa
     amount += paisa
     return postEntry(tx, asker, { type: 'other', document }, [
@@ -34,8 +34,8 @@ export async function addDocument(
       credit('equity', owed),
     ])
   }
-  await write(async (tx, asker) => {
-    await putOnKhata(tx, asker, toPaisa(rupees))
+  await inTransaction(async (tx, asker) => {
+    await postToKhata(tx, asker, toPaisa(rupees))
     await createDebt(tx, asker, {
       type,
       document,
@@ -46,21 +46,21 @@ export async function addDocument(
   })
   return {
     id: document.id,
-    change: (by: number) =>
-      write(async (tx, asker) => {
-        await changeDebt(tx, asker, document.id, { by_paisa: toPaisa(by) })
-        await putOnKhata(tx, asker, toPaisa(by))
+    change: (difference: number) =>
+      inTransaction(async (tx, asker) => {
+        await changeDebt(tx, asker, document.id, { by_paisa: toPaisa(difference) })
+        await postToKhata(tx, asker, toPaisa(difference))
       }),
     move: (to: string) =>
-      write(async (tx, asker) => {
-        const moved = amount
-        await putOnKhata(tx, asker, -moved)
+      inTransaction(async (tx, asker) => {
+        const movedAmount = amount
+        await postToKhata(tx, asker, -movedAmount)
         party = to
-        await putOnKhata(tx, asker, moved)
+        await postToKhata(tx, asker, movedAmount)
         await moveDebt(tx, asker, document.id, to)
       }),
     close: () =>
-      write(async (tx, asker) => {
+      inTransaction(async (tx, asker) => {
         await reverseEntries(tx, asker, document.id, { cause: 'void', reason: 'a mistake' })
         await deleteDebt(tx, asker, document.id)
       }),

@@ -15,7 +15,7 @@ interface Gateway {
   texts: Text[]
   url: string
   /** Runs while the gateway is processing a text message, before it answers. */
-  meanwhile?: () => Promise<unknown>
+  beforeAnswer?: () => Promise<unknown>
 }
 
 /**
@@ -25,10 +25,10 @@ interface Gateway {
 export async function startGateway() {
   const gateway: Gateway = { state: 'well', texts: [], url: '' }
   const server = createServer(async (request, answer) => {
-    const sent = (await json(request)) as Text
-    if (gateway.state !== 'gone') gateway.texts.push({ ...sent, token: request.headers.authorization })
-    await gateway.meanwhile?.()
-    if (gateway.state === 'slow') abortWaiting()
+    const message = (await json(request)) as Text
+    if (gateway.state !== 'gone') gateway.texts.push({ ...message, token: request.headers.authorization })
+    await gateway.beforeAnswer?.()
+    if (gateway.state === 'slow') abortPendingTimeouts()
     else if (gateway.state === 'bad line') answer.destroy()
     else answer.writeHead(gateway.state === 'gone' ? 503 : 200).end()
   })
@@ -36,18 +36,18 @@ export async function startGateway() {
   gateway.url = `http://127.0.0.1:${(server.address() as AddressInfo).port}/send`
 
   // Replace `AbortSignal.timeout`, so that a test of a slow gateway doesn't have to wait ten seconds until the server gives up.
-  const waiting = new Set<AbortController>()
-  const abortWaiting = () => {
-    for (const controller of waiting) controller.abort()
-    waiting.clear()
+  const pendingTimeouts = new Set<AbortController>()
+  const abortPendingTimeouts = () => {
+    for (const controller of pendingTimeouts) controller.abort()
+    pendingTimeouts.clear()
   }
-  const timeout = vi.spyOn(AbortSignal, 'timeout').mockImplementation(() => {
+  const timeoutMock = vi.spyOn(AbortSignal, 'timeout').mockImplementation(() => {
     const controller = new AbortController()
-    waiting.add(controller)
+    pendingTimeouts.add(controller)
     return controller.signal
   })
   afterAll(() => {
-    timeout.mockRestore()
+    timeoutMock.mockRestore()
     server.close()
   })
   return gateway

@@ -15,16 +15,16 @@ import { startShop, type TestUser, testApp } from './shop.ts'
  */
 
 /** Returns the body of an answer. Fails if the server has refused the request. */
-export async function expectOk<Body>(asked: ReturnType<TestUser['post']>): Promise<Body> {
-  const { body, status } = await asked
+export async function expectOk<Body>(request: ReturnType<TestUser['post']>): Promise<Body> {
+  const { body, status } = await request
   expect(status, JSON.stringify(body)).toBeLessThan(300)
   return body
 }
 
-let imeis = 0
+let imeiCount = 0
 export function newImei() {
-  const start = `35693803${String(++imeis).padStart(6, '0')}`
-  return [...'0123456789'].map((digit) => start + digit).find(luhnValid)!
+  const firstDigits = `35693803${String(++imeiCount).padStart(6, '0')}`
+  return [...'0123456789'].map((digit) => firstDigits + digit).find(luhnValid)!
 }
 
 export async function findModel(name = 'Galaxy A15') {
@@ -49,29 +49,29 @@ export const aPhone = async (details: Partial<DeviceDetails> = {}): Promise<Devi
 export const phoneLine = async (
   cost = 40_000,
   details: Partial<DeviceDetails> = {},
-  more: Partial<DeviceLine> = {},
+  changes: Partial<DeviceLine> = {},
 ): Promise<DeviceLine> => ({
   device: await aPhone(details),
   cost,
-  ...more,
+  ...changes,
 })
 
-export const addParty = (user: TestUser, name = 'Ali', more: Partial<PartyRequest> = {}) =>
-  expectOk<Party>(user.post('/parties', { name, kinds: ['customer', 'supplier'], ...more }))
+export const addParty = (user: TestUser, name = 'Ali', changes: Partial<PartyRequest> = {}) =>
+  expectOk<Party>(user.post('/parties', { name, kinds: ['customer', 'supplier'], ...changes }))
 
 /** Adds a phone to the old stock. It cost 40,000 and its asking price is 45,000. */
-export const enterPhone = async (manager: TestUser, more: Partial<OpeningStockRequest> = {}) =>
+export const enterPhone = async (manager: TestUser, changes: Partial<OpeningStockRequest> = {}) =>
   expectOk<Device>(
     manager.post('/devices/opening-stock', {
       ...(await aPhone()),
       cost_price: 40_000,
       asking_price: 45_000,
-      ...more,
+      ...changes,
     }),
   )
 
 /** Adds ten cables that cost 150 each and sell for 300. */
-export const enterItem = (user: TestUser, more: Partial<NewItemRequest> = {}) =>
+export const enterItem = (user: TestUser, changes: Partial<NewItemRequest> = {}) =>
   expectOk<AccessoryItem>(
     user.post('/accessories', {
       name: 'Cable',
@@ -79,7 +79,7 @@ export const enterItem = (user: TestUser, more: Partial<NewItemRequest> = {}) =>
       price: 300,
       opening_qty: 10,
       opening_cost: 150,
-      ...more,
+      ...changes,
     }),
   )
 
@@ -106,8 +106,8 @@ export const buy = async (user: TestUser, purchase: Partial<PurchaseRequest>) =>
     }),
   )
 
-export const unitAt = ({ id }: { id: string }, price: number) => ({ device_id: id, price })
-export const piecesOf = ({ id, name }: { id: string; name: string }, qty: number, price: number) => ({
+export const unitLine = ({ id }: { id: string }, price: number) => ({ device_id: id, price })
+export const itemLine = ({ id, name }: { id: string; name: string }, qty: number, price: number) => ({
   accessory_id: id,
   description: name,
   qty,
@@ -128,11 +128,11 @@ export const sell = (user: TestUser, sale: Partial<SaleRequest>) =>
   expectOk<SavedSale>(user.post('/sales', aSale(sale)))
 
 /** What the sale screen sends if a user opens a saved bill for editing and changes nothing. */
-export function asOpened(sale: Sale) {
+export function unchangedEdit(sale: Sale) {
   const { party_id, tax_rate, payment, due_date, bill_token, override_reason, paid_for_rest: paid } = sale
   const lines = sale.lines.filter((line) => !line.returned_at)
-  const rupees = (paisaOf: (line: Sale['lines'][number]) => number) =>
-    toRupees(sumOf(lines, (line) => toPaisa(paisaOf(line))))
+  const sumLines = (amountOf: (line: Sale['lines'][number]) => number) =>
+    toRupees(sumOf(lines, (line) => toPaisa(amountOf(line))))
   return {
     party_id,
     devices: lines.flatMap(({ device_id, unit_price: price, ...line }) =>
@@ -141,18 +141,18 @@ export function asOpened(sale: Sale) {
     misc: lines.flatMap(({ device_id, description, ...line }) =>
       device_id ? [] : { ...line, description: description! },
     ),
-    discount: rupees((line) => line.discount),
-    total: rupees((line) => line.net_total),
+    discount: sumLines((line) => line.discount),
+    total: sumLines((line) => line.net_total),
     ...{ paid, tax_rate, payment, due_date, bill_token, override_reason, reason: 'A word was missing' },
   }
 }
 
 /** The balances of the ledger's accounts, in rupees. Positive: debit. Accounts with the balance 0 are left out. */
-export async function readLedger(shop: string): Promise<Record<string, number>> {
+export async function readLedger(shopId: string): Promise<Record<string, number>> {
   const { database } = await testApp()
   const rows = await database.snapshot((tx) =>
     tx.list<{ account: string; paisa: number }>(sql`
-      select account, sum(debit_paisa - credit_paisa) as paisa from journal_line where shop_id = ${shop}
+      select account, sum(debit_paisa - credit_paisa) as paisa from journal_line where shop_id = ${shopId}
       group by account having sum(debit_paisa - credit_paisa) <> 0`),
   )
   return Object.fromEntries(rows.map(({ account, paisa }) => [account, toRupees(paisa)]))

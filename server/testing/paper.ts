@@ -6,7 +6,7 @@ import { createFileStore } from '../core/files.ts'
 import type { DeferredAnswer, FileAnswer } from '../core/http/answers.ts'
 
 /** Creates a paper for tests of the page layout. These tests need no shop. */
-export function aPaper({ lang = 'en', ...own }: Partial<Paper> = {}): Paper {
+export function aPaper({ lang = 'en', ...changes }: Partial<Paper> = {}): Paper {
   const settings = {
     ...defaultSettings,
     name: 'Hall Road Mobiles',
@@ -21,15 +21,15 @@ export function aPaper({ lang = 'en', ...own }: Partial<Paper> = {}): Paper {
     format: 'pdf',
     printed: { at: new Date('2026-01-31T09:05:00Z'), by: 'Bilal' },
     showsSecrets: true,
-    say: (text) => (typeof text === 'string' ? text : text[lang]),
-    money: (paisa) => formatMoney(paisa, settings.currency),
-    rupees: (amount) => formatMoney(toPaisa(amount), settings.currency),
-    ...own,
+    localize: (text) => (typeof text === 'string' ? text : text[lang]),
+    formatPaisa: (paisa) => formatMoney(paisa, settings.currency),
+    formatRupees: (amount) => formatMoney(toPaisa(amount), settings.currency),
+    ...changes,
   }
 }
 
 export const contentOf = async (answer: DeferredAnswer, files = createFileStore('no-files')) =>
-  joined((await answer.write(files)).content)
+  joinContent((await answer.write(files)).content)
 
-const joined = (content: FileAnswer['content']) =>
+const joinContent = (content: FileAnswer['content']) =>
   Array.isArray(content) ? content.join('') : (content as string | Buffer)

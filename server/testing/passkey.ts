@@ -10,15 +10,15 @@ export function createPasskey() {
   const id = randomBytes(16)
   let counter = 0
   const sha256 = (bytes: string | Buffer) => createHash('sha256').update(bytes).digest()
-  const describe = (host: string, flags: number) => {
-    const head = Buffer.alloc(5)
-    head[0] = flags
-    head.writeUInt32BE(counter++, 1)
-    return Buffer.concat([sha256(host), head])
+  const createAuthData = (host: string, flags: number) => {
+    const flagsAndCounter = Buffer.alloc(5)
+    flagsAndCounter[0] = flags
+    flagsAndCounter.writeUInt32BE(counter++, 1)
+    return Buffer.concat([sha256(host), flagsAndCounter])
   }
-  const write = (type: string, challenge: string, origin: string) =>
+  const createClientData = (type: string, challenge: string, origin: string) =>
     Buffer.from(JSON.stringify({ type: `webauthn.${type}`, challenge, origin }))
-  const wrap = (response: Record<string, Buffer>) => ({
+  const createCredential = (response: Record<string, Buffer>) => ({
     id: id.toString('base64url'),
     rawId: id.toString('base64url'),
     type: 'public-key',
@@ -29,37 +29,37 @@ export function createPasskey() {
   })
   return {
     register(challenge: string, { host, origin } = site) {
-      const key = new Map<number, number | Uint8Array>([
+      const publicKeyMap = new Map<number, number | Uint8Array>([
         [1, 2],
         [3, -7],
         [-1, 1],
         [-2, new Uint8Array(Buffer.from(x, 'base64url'))],
         [-3, new Uint8Array(Buffer.from(y, 'base64url'))],
       ])
-      const length = Buffer.from([0, id.length])
+      const idLength = Buffer.from([0, id.length])
       // These flags say that the user is present and verified, and that a new key is included.
       const authData = Buffer.concat([
-        describe(host, 0x45),
+        createAuthData(host, 0x45),
         Buffer.alloc(16),
-        length,
+        idLength,
         id,
-        isoCBOR.encode(key),
+        isoCBOR.encode(publicKeyMap),
       ])
       const attestation = new Map<string, unknown>([
         ['fmt', 'none'],
         ['attStmt', new Map()],
         ['authData', new Uint8Array(authData)],
       ])
-      return wrap({
-        clientDataJSON: write('create', challenge, origin),
+      return createCredential({
+        clientDataJSON: createClientData('create', challenge, origin),
         attestationObject: Buffer.from(isoCBOR.encode(attestation as never)),
       })
     },
     logIn(challenge: string, { host, origin } = site) {
-      const authenticatorData = describe(host, 0x05)
-      const clientDataJSON = write('get', challenge, origin)
+      const authenticatorData = createAuthData(host, 0x05)
+      const clientDataJSON = createClientData('get', challenge, origin)
       const signature = sign('sha256', Buffer.concat([authenticatorData, sha256(clientDataJSON)]), privateKey)
-      return wrap({ clientDataJSON, authenticatorData, signature })
+      return createCredential({ clientDataJSON, authenticatorData, signature })
     },
     resetCounter: () => {
       counter = 0

@@ -20,9 +20,9 @@ declare module 'vitest' {
 /** Creates the database once for all test files. Each file starts with a copy of it, which takes a tenth of the time. */
 export default async function prepare(project: TestProject) {
   if (process.env.TEST_DATABASE_URL) {
-    const model = await createTemplateDatabase(process.env.TEST_DATABASE_URL)
-    project.provide('freshDatabase', model.name)
-    return model.remove
+    const template = await createTemplateDatabase(process.env.TEST_DATABASE_URL)
+    project.provide('freshDatabase', template.name)
+    return template.remove
   }
   const folder = await mkdtemp(join(tmpdir(), 'veltora-test-'))
   const file = join(folder, 'fresh.tar')

@@ -19,36 +19,40 @@ const reportsWithVoided = [
 const figuresWithVoided = ['recent', 'voided', 'transfers', 'transferred', 'items_low', 'items_out']
 
 /** The URLs of all reports that accept a day and leave out voided records. */
-const reports = Object.entries<RouteContract>(api).flatMap(([name, { query }]) => {
+const reportPaths = Object.entries<RouteContract>(api).flatMap(([name, { query }]) => {
   const path = name.replace('GET ', '')
-  const asked = query
+  const parameters = query
     ? Object.keys(z.toJSONSchema(query, { io: 'input', unrepresentable: 'any' }).properties ?? {})
     : []
   const isReport =
-    /^GET \/(?!admin)[^:]*$/.test(name) && (asked.includes('date_from') || asked.includes('as_of'))
+    /^GET \/(?!admin)[^:]*$/.test(name) && (parameters.includes('date_from') || parameters.includes('as_of'))
   return isReport && !reportsWithVoided.includes(path) ? path : []
 })
 
 export async function readReports(user: TestUser, days: Day[]) {
-  const said = new Map<string, unknown>()
+  const answers = new Map<string, unknown>()
   for (const day of new Set(days))
-    for (const path of reports) {
+    for (const path of reportPaths) {
       const { status, body } = await user.get(
         `${path}?date_from=${day}&date_to=${day}&as_of=${day}&format=csv`,
       )
       const figures = JSON.stringify(body, (key, value) =>
         figuresWithVoided.includes(key) ? undefined : value,
       )
-      said.set(`${path} on ${day}`, status === 200 ? JSON.parse(figures) : status)
+      answers.set(`${path} on ${day}`, status === 200 ? JSON.parse(figures) : status)
     }
-  return said
+  return answers
 }
 
 /**
- * Checks that the reports are the same as before, after some deeds were done and undone. `undone`: the names of these deeds, for
- * the error message.
+ * Checks that the reports are the same as before, after some deeds were done and undone. `undoneDeeds`: the names of these deeds,
+ * for the error message.
  */
-export function expectSame(now: Map<string, unknown>, before: Map<string, unknown>, undone: string) {
-  for (const [report, said] of before)
-    expect.soft(now.get(report), `${report}, undone: ${undone}`).toEqual(said)
+export function expectSameReports(
+  latest: Map<string, unknown>,
+  previous: Map<string, unknown>,
+  undoneDeeds: string,
+) {
+  for (const [report, previousAnswer] of previous)
+    expect.soft(latest.get(report), `${report}, undone: ${undoneDeeds}`).toEqual(previousAnswer)
 }

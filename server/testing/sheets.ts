@@ -9,10 +9,13 @@ export async function uploadSheet(
   path: string,
   bytes: Uint8Array,
   options: Partial<BulkOptions> & { import_token?: string } = {},
-  key?: string,
+  idempotencyKey?: string,
 ) {
   const [form, headers] = await createUploadForm(bytes, 'sheet.xlsx', { create_catalogue: true, ...options })
-  return owner.post(`/bulk/${path}`, form, { ...headers, ...(key && { 'idempotency-key': key }) })
+  return owner.post(`/bulk/${path}`, form, {
+    ...headers,
+    ...(idempotencyKey && { 'idempotency-key': idempotencyKey }),
+  })
 }
 /** The status and the messages of each row in a preview. */
 export const rowResults = ({ rows }: BulkPreview) =>

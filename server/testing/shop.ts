@@ -40,24 +40,24 @@ export interface TestUser {
   id: string
   token: string
   get: Ask
-  post: AskWith
-  put: AskWith
-  patch: AskWith
+  post: AskWithBody
+  put: AskWithBody
+  patch: AskWithBody
   delete: Ask
 }
 type Headers = Record<string, string>
 type Ask = (path: string, headers?: Headers) => Promise<Answer>
-type AskWith = (path: string, body?: unknown, headers?: Headers) => Promise<Answer>
+type AskWithBody = (path: string, body?: unknown, headers?: Headers) => Promise<Answer>
 
 // biome-ignore lint/suspicious/noExplicitAny: tests read answers as the client would, and fail when a field is missing
 type Answer = { status: number; body: any; code?: string; headers: Headers }
 
-let running: ReturnType<typeof start> | undefined
+let runningApp: ReturnType<typeof startApp> | undefined
 
 export const testApp = () => {
   cleanups.add(closeTestApp)
-  running ??= start()
-  return running
+  runningApp ??= startApp()
+  return runningApp
 }
 
 /**
@@ -66,36 +66,36 @@ export const testApp = () => {
  */
 export async function openTestApp(settings: { DATA_DIR: string } & Record<string, string>) {
   await closeTestApp()
-  const files = join(settings.DATA_DIR, 'database')
+  const databaseFolder = join(settings.DATA_DIR, 'database')
   // Copy a prepared database, because creating a new one takes ten times as long.
-  if (!process.env.TEST_DATABASE_URL && !existsSync(files)) {
+  if (!process.env.TEST_DATABASE_URL && !existsSync(databaseFolder)) {
     await mkdir(settings.DATA_DIR, { recursive: true })
-    await (await copyFreshDatabase(new NodeFS(files))).close()
+    await (await copyFreshDatabase(new NodeFS(databaseFolder))).close()
   }
   cleanups.add(closeTestApp)
-  running = startOn(await openDatabase(settings), settings)
-  return running
+  runningApp = startAppOn(await openDatabase(settings), settings)
+  return runningApp
 }
 
 export async function closeTestApp() {
-  const last = running
-  running = undefined
-  await (await last)?.close()
+  const previousApp = runningApp
+  runningApp = undefined
+  await (await previousApp)?.close()
 }
 
-async function start() {
+async function startApp() {
   const { pool, close } = process.env.TEST_DATABASE_URL
     ? await copyTemplateDatabase(process.env.TEST_DATABASE_URL, inject('freshDatabase'))
-    : await copyDatabase()
+    : await copyEmbeddedDatabase()
   const database = { ...wrapPool(pool, console.error), close }
   await migrate(database)
   const folder = await mkdtemp(join(tmpdir(), 'veltora-test-files-'))
-  const started = await startOn(database, { DATA_DIR: folder })
-  const remove = () => rm(folder, { recursive: true, force: true })
-  return { ...started, close: () => started.close().then(remove) }
+  const startedApp = await startAppOn(database, { DATA_DIR: folder })
+  const removeFolder = () => rm(folder, { recursive: true, force: true })
+  return { ...startedApp, close: () => startedApp.close().then(removeFolder) }
 }
 
-async function startOn(database: Database, settings: Record<string, string>) {
+async function startAppOn(database: Database, settings: Record<string, string>) {
   const environment = readEnvironment({ ...settings, CHECK_ANSWERS: 'yes', TRUST_CLOCK: 'yes' })
   const app = await buildApp(database, environment)
   return { app, environment, database, close: () => app.close().then(() => database.close()) }
@@ -107,17 +107,17 @@ export async function openSecondServer(settings: Record<string, string> = {}) {
   return buildApp(database, readEnvironment({ DATA_DIR: environment.DATA_DIR, ...settings }))
 }
 
-let fresh: Promise<Blob> | undefined
+let freshDatabase: Promise<Blob> | undefined
 
 async function copyFreshDatabase(fs?: NodeFS) {
-  fresh ??= readFile(inject('freshDatabase')).then((bytes) => new Blob([bytes]))
-  return PGlite.create({ ...(fs && { fs }), loadDataDir: await fresh })
+  freshDatabase ??= readFile(inject('freshDatabase')).then((bytes) => new Blob([bytes]))
+  return PGlite.create({ ...(fs && { fs }), loadDataDir: await freshDatabase })
 }
 
-async function copyDatabase() {
-  const lite = await copyFreshDatabase()
-  const pool = new pg.Pool({ ...(createPgConfig(lite) as object), max: 1 })
-  return { pool, close: () => pool.end().then(() => lite.close()) }
+async function copyEmbeddedDatabase() {
+  const embeddedDatabase = await copyFreshDatabase()
+  const pool = new pg.Pool({ ...(createPgConfig(embeddedDatabase) as object), max: 1 })
+  return { pool, close: () => pool.end().then(() => embeddedDatabase.close()) }
 }
 
 /** Returns a `DATABASE_URL` for servers that a test starts itself. Its database is empty, and is deleted after the test. */
@@ -144,26 +144,26 @@ export async function givePin({ id }: Pick<TestUser, 'id'>, pin: string) {
   await database.transaction((tx) => tx.run(sql`update app_user set pin_hash = ${hash} where id = ${id}`))
 }
 
-let phones = 0
-export const newPhone = () =>
-  `03${String(Date.now() % 1000).padStart(3, '0')}${String(++phones).padStart(6, '0')}`
+let phoneCount = 0
+export const newPhoneNumber = () =>
+  `03${String(Date.now() % 1000).padStart(3, '0')}${String(++phoneCount).padStart(6, '0')}`
 
 export async function startShop(name = 'Bilal Mobiles'): Promise<TestShop> {
   const { database } = await testApp()
   const { shop, token, user } = await database.transaction(async (tx) => {
-    const opened = await createBusiness(tx, {
+    const createdIds = await createBusiness(tx, {
       shop_name: name,
       owner_name: 'Bilal',
       city: 'Lahore',
-      phone: newPhone(),
+      phone: newPhoneNumber(),
       password_hash: 'none',
       locale: 'en',
     })
     // Late writes can't count before the shop's first day. So move that day back.
-    await tx.run(sql`update shop set created_at = now() - interval '1 year' where id = ${opened.shop}`)
-    return { ...opened, token: await createSignIn(tx, opened.user) }
+    await tx.run(sql`update shop set created_at = now() - interval '1 year' where id = ${createdIds.shop}`)
+    return { ...createdIds, token: await createSignIn(tx, createdIds.user) }
   })
-  const hired: Role[] = []
+  const hiredRoles: Role[] = []
   return {
     id: shop,
     owner: createTestUser(shop, user, token),
@@ -178,17 +178,17 @@ export async function startShop(name = 'Bilal Mobiles'): Promise<TestShop> {
       }),
     async hire(role) {
       // Two salesmen have different names, so that a test notices if they are mixed up.
-      hired.push(role)
-      const count = hired.filter((other) => other === role).length
+      hiredRoles.push(role)
+      const count = hiredRoles.filter((hiredRole) => hiredRole === role).length
       const name = count > 1 ? `${role} ${count}` : role
       staffPinHash ??= hashSecret(staffPin)
-      const pin = await staffPinHash
+      const pinHash = await staffPinHash
       return database.transaction(async (tx) => {
-        const hired = await tx.one<{ id: string }>(sql`
+        const newUser = await tx.one<{ id: string }>(sql`
           insert into app_user (business_id, name, phone, role, password_hash, pin_hash)
-          select business_id, ${name}, ${newPhone()}, ${role}, 'none', ${pin} from shop where id = ${shop} returning id`)
-        await tx.run(sql`insert into shop_member (shop_id, user_id) values (${shop}, ${hired.id})`)
-        return createTestUser(shop, hired.id, await createSignIn(tx, hired.id))
+          select business_id, ${name}, ${newPhoneNumber()}, ${role}, 'none', ${pinHash} from shop where id = ${shop} returning id`)
+        await tx.run(sql`insert into shop_member (shop_id, user_id) values (${shop}, ${newUser.id})`)
+        return createTestUser(shop, newUser.id, await createSignIn(tx, newUser.id))
       })
     },
   }
@@ -198,7 +198,7 @@ export async function startShop(name = 'Bilal Mobiles'): Promise<TestShop> {
 export async function startProvider(): Promise<TestUser> {
   const { database } = await testApp()
   return database.transaction(async (tx) => {
-    const id = await saveProvider(tx, { name: 'Support', phone: newPhone(), password_hash: 'none' })
+    const id = await saveProvider(tx, { name: 'Support', phone: newPhoneNumber(), password_hash: 'none' })
     return createTestUser('', id, await createSignIn(tx, id))
   })
 }
@@ -247,7 +247,7 @@ function createTestUser(shop: string, id: string, token: string): TestUser {
 export async function sendRequest(
   path: string,
   body?: object,
-  from: {
+  options: {
     method?: 'GET' | 'PUT'
     token?: string
     shop?: string
@@ -256,14 +256,14 @@ export async function sendRequest(
     app?: FastifyInstance
   } = {},
 ): Promise<Answer> {
-  const answer = await (from.app ?? (await testApp()).app).inject({
-    method: from.method ?? 'POST',
+  const answer = await (options.app ?? (await testApp()).app).inject({
+    method: options.method ?? 'POST',
     url: `/api/v1${path}`,
-    remoteAddress: from.address ?? '127.0.0.1',
+    remoteAddress: options.address ?? '127.0.0.1',
     headers: {
-      'x-device-key': from.device ?? 'a test device of some length',
-      ...(from.token && { authorization: `Bearer ${from.token}` }),
-      ...(from.shop && { 'x-shop-id': from.shop }),
+      'x-device-key': options.device ?? 'a test device of some length',
+      ...(options.token && { authorization: `Bearer ${options.token}` }),
+      ...(options.shop && { 'x-shop-id': options.shop }),
     },
     ...(body && { payload: body }),
   })
@@ -272,18 +272,19 @@ export async function sendRequest(
 
 /** Signs in as the owner on a server that a test has started itself. If the owner doesn't exist yet, he signs up first. */
 export async function signInAsOwner(app: FastifyInstance, phone: string) {
-  const owner = { phone, password: 'bazaar 47' }
-  const shop = { shop_name: 'Hall Road', owner_name: 'Bilal', locale: 'en', ...owner }
-  const signedIn = await sendRequest('/auth/login', owner, { app })
-  const { body } = signedIn.status === 200 ? signedIn : await sendRequest('/auth/signup', shop, { app })
-  const from = { app, token: body.tokens.access_token, shop: body.me.shops[0].id }
-  const ask = async (path: string, sent?: object) => {
-    const answer = await sendRequest(path, sent, sent ? from : { ...from, method: 'GET' })
+  const credentials = { phone, password: 'bazaar 47' }
+  const signUpRequest = { shop_name: 'Hall Road', owner_name: 'Bilal', locale: 'en', ...credentials }
+  const signInAnswer = await sendRequest('/auth/login', credentials, { app })
+  const { body } =
+    signInAnswer.status === 200 ? signInAnswer : await sendRequest('/auth/signup', signUpRequest, { app })
+  const session = { app, token: body.tokens.access_token, shop: body.me.shops[0].id }
+  const ask = async (path: string, requestBody?: object) => {
+    const answer = await sendRequest(path, requestBody, requestBody ? session : { ...session, method: 'GET' })
     if (answer.status !== 200) throw new Error(`${path}: ${JSON.stringify(answer.body)}`)
     return answer.body
   }
   return {
-    shop: from.shop as string,
+    shop: session.shop as string,
     ask,
     sell: (item: string): Promise<{ no: string }> =>
       ask('/sales', { devices: [], misc: [{ description: item, qty: 1, unit_price: 300 }], paid: 300 }),
@@ -299,8 +300,11 @@ export async function createUploadForm(
   const form = new FormData()
   for (const [field, value] of Object.entries(fields)) form.set(field, String(value))
   form.set('file', new Blob([bytes as Uint8Array<ArrayBuffer>]), name)
-  const sent = new Response(form)
-  return [Buffer.from(await sent.arrayBuffer()), { 'content-type': sent.headers.get('content-type') ?? '' }]
+  const encodedForm = new Response(form)
+  return [
+    Buffer.from(await encodedForm.arrayBuffer()),
+    { 'content-type': encodedForm.headers.get('content-type') ?? '' },
+  ]
 }
 
 function readAnswer(answer: { statusCode: number; body: string; headers: object }): Answer {

@@ -38,7 +38,7 @@ export async function readTradeState(shop: string) {
 /**
  * Reads the figures of a bill, and all other figures of the shop that it affects. Fields that every edit changes are left out.
  */
-export async function readFigures({ id, owner }: TestShop, kind: 'sale' | 'purchase', bill: string) {
+export async function readFigures({ id, owner }: TestShop, kind: 'sale' | 'purchase', billId: string) {
   const get = async (path: string) => (await owner.get(path)).body
   await readTradeState(id)
   const {
@@ -50,7 +50,7 @@ export async function readFigures({ id, owner }: TestShop, kind: 'sale' | 'purch
     replaced_by,
     edited_by_name,
     ...figures
-  } = await get(`/${kind}s/${bill}`)
+  } = await get(`/${kind}s/${billId}`)
   const { items, ...day } = await get('/reports/day')
   return {
     figures: { ...figures, party_id: null, created_by: null, bill_token: null },

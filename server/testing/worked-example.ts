@@ -3,22 +3,32 @@ import type { CashAccount } from '../../contract/ledger/accounts.ts'
 import type { ExpenseCategory } from '../../contract/ledger/expenses.ts'
 import type { Sale } from '../../contract/trade/sales.ts'
 import { sql } from '../core/database/database.ts'
-import { addParty, buy, enterItem, enterPhone, expectOk, phoneLine, piecesOf, sell, unitAt } from './goods.ts'
+import {
+  addParty,
+  buy,
+  enterItem,
+  enterPhone,
+  expectOk,
+  itemLine,
+  phoneLine,
+  sell,
+  unitLine,
+} from './goods.ts'
 import { startShop, testApp } from './shop.ts'
 
 export const days = ['2025-03-03', '2025-03-04', '2025-03-05', '2025-03-06'] as const
 
 /** Sets the clock to a time in the shop until the test ends. Users stay signed in. */
-export async function travelTo(day: string, clock = '10:00') {
-  await setClock(day, clock)
+export async function travelTo(day: string, time = '10:00') {
+  await setClock(day, time)
   onTestFinished(() => void vi.useRealTimers())
 }
 
 /** Sets the clock to a day. The caller must reset the clock. */
-export async function setClock(day: string, clock = '10:00') {
+export async function setClock(day: string, time = '10:00') {
   const { database } = await testApp()
   await database.transaction((tx) => tx.run(sql`update sign_in_token set expires_at = 'infinity'`))
-  vi.useFakeTimers({ toFake: ['Date'], now: new Date(`${day}T${clock}:00+05:00`), shouldAdvanceTime: true })
+  vi.useFakeTimers({ toFake: ['Date'], now: new Date(`${day}T${time}:00+05:00`), shouldAdvanceTime: true })
 }
 
 /**
@@ -46,10 +56,13 @@ export async function startWorkedExample() {
   const categories = await expectOk<ExpenseCategory[]>(owner.get('/expenses/categories'))
   const spend = (key: string, amount: number) =>
     expectOk<{ id: string }>(
-      owner.post('/expenses', { category_id: categories.find((one) => one.key === key)?.id, amount }),
+      owner.post('/expenses', {
+        category_id: categories.find((category) => category.key === key)?.id,
+        amount,
+      }),
     )
-  const pay = (party: { id: string }, direction: 'in' | 'out', amount: number, more = {}) =>
-    expectOk(owner.post('/payments', { party_id: party.id, direction, amount, ...more }))
+  const pay = (party: { id: string }, direction: 'in' | 'out', amount: number, options = {}) =>
+    expectOk(owner.post('/payments', { party_id: party.id, direction, amount, ...options }))
   const [bilal, hamza, ali, sana] = [
     await addParty(owner, 'Bilal'),
     await addParty(owner, 'Hamza'),
@@ -76,26 +89,30 @@ export async function startWorkedExample() {
   })
   const [b, c] = purchase.lines.map((line) => ({ id: line.device_id! })) as [{ id: string }, { id: string }]
   const cable = await enterItem(owner, { opening_qty: 0 })
-  await buy(owner, { party_id: hamza.id, misc: [piecesOf(cable, 10, 150)], paid: 1_500 })
+  await buy(owner, { party_id: hamza.id, misc: [itemLine(cable, 10, 150)], paid: 1_500 })
 
   const bills = { ali: '', walkIn: '', sana: '' }
   async function secondDay() {
     await travelTo(days[1])
-    const toAli = await sell(owner, {
+    const saleToAli = await sell(owner, {
       party_id: ali.id,
-      devices: [unitAt(b, 48_000)],
-      misc: [piecesOf(cable, 2, 300)],
+      devices: [unitLine(b, 48_000)],
+      misc: [itemLine(cable, 2, 300)],
       paid: 30_000,
       payment: { method: 'online', bank: 'Easypaisa' },
     })
-    const toWalkIn = await sell(owner, {
-      devices: [unitAt(a, 36_000)],
-      misc: [piecesOf(cable, 1, 500)],
+    const saleToWalkIn = await sell(owner, {
+      devices: [unitLine(a, 36_000)],
+      misc: [itemLine(cable, 1, 500)],
       tax_rate: 18,
       paid: 36_590,
     })
-    const toSana = await sell(owner, { party_id: sana.id, devices: [unitAt(c, 60_000)], discount: 1_000 })
-    Object.assign(bills, { ali: toAli.id, walkIn: toWalkIn.id, sana: toSana.id })
+    const saleToSana = await sell(owner, {
+      party_id: sana.id,
+      devices: [unitLine(c, 60_000)],
+      discount: 1_000,
+    })
+    Object.assign(bills, { ali: saleToAli.id, walkIn: saleToWalkIn.id, sana: saleToSana.id })
     await pay(ali, 'in', 8_000)
     await expectOk(
       owner.post('/ledger/transfers', { from_account_id: galla.id, to_account_id: bank.id, amount: 25_000 }),
@@ -109,14 +126,14 @@ export async function startWorkedExample() {
   async function thirdDay() {
     await travelTo(days[2])
     const { lines } = await expectOk<Sale>(owner.get(`/sales/${bills.ali}`))
-    const back = {
+    const returnRequest = {
       invoice_id: bills.ali,
       line_ids: [lines.find((line) => line.device_id)?.id],
       settlement: 'refund',
     }
     await expectOk(
       owner.post('/returns/sale', {
-        ...back,
+        ...returnRequest,
         refund_amount: 35_400,
         kept_amount: 2_000,
         item_condition: 'ok',
@@ -125,22 +142,22 @@ export async function startWorkedExample() {
 
     const zain = await addParty(owner, 'Zain')
     const lab = await addParty(owner, 'Chip Masters', { kinds: ['technician'] })
-    const make = (path: string, body: object) => expectOk<{ id: string }>(owner.post(path, body))
-    const { id } = await make('/repairs', {
+    const create = (path: string, body: object) => expectOk<{ id: string }>(owner.post(path, body))
+    const { id } = await create('/repairs', {
       party_id: zain.id,
       device_desc: 'Oppo A57',
       fault_codes: ['screen'],
       advance: 1_000,
     })
-    const job = `/repairs/${id}`
-    await expectOk(owner.put(`${job}/parts`, [piecesOf(cable, 1, 400)]))
-    await expectOk(owner.patch(job, { labour: 1_500 }))
-    const trip = await make(`${job}/lab`, { lab_party_id: lab.id })
-    await make(`${job}/lab/${trip.id}/back`, { outcome: 'fixed', final_cost: 600, paid_now: 200 })
-    await make(`${job}/deliver`, { paid: 700 })
+    const repairPath = `/repairs/${id}`
+    await expectOk(owner.put(`${repairPath}/parts`, [itemLine(cable, 1, 400)]))
+    await expectOk(owner.patch(repairPath, { labour: 1_500 }))
+    const labTrip = await create(`${repairPath}/lab`, { lab_party_id: lab.id })
+    await create(`${repairPath}/lab/${labTrip.id}/back`, { outcome: 'fixed', final_cost: 600, paid_now: 200 })
+    await create(`${repairPath}/deliver`, { paid: 700 })
 
-    await make(`/accessories/${cable.id}/adjust`, { qty_delta: -1, note: 'Lost' })
-    await make(`/expenses/${(await spend('tea', 500)).id}/void`, { reason: 'A mistake' })
+    await create(`/accessories/${cable.id}/adjust`, { qty_delta: -1, note: 'Lost' })
+    await create(`/expenses/${(await spend('tea', 500)).id}/void`, { reason: 'A mistake' })
   }
 
   async function fourthDay() {

@@ -35,7 +35,7 @@ async function afterBill(tx: Transaction, asker: Asker, kind: BillKind, bill: Bo
   await logActivity(tx, asker, {
     action: replaces_id ? 'update' : 'create',
     entity: billKinds[kind].document,
-    paper: id,
+    documentId: id,
     ref: no,
     amount_paisa: total_paisa,
     ...(day && { day }),

@@ -11,8 +11,8 @@ import {
   queueMessages,
 } from '../core/messages.ts'
 import { readNotificationSettings } from '../core/shop-settings.ts'
+import { describeBalance, type MessageLocale, readMessageLocale } from '../money/customer-messages.ts'
 import { khataSources, listKhataPayments } from '../money/khata-payments.ts'
-import { describeBalance, type MessageLocale, readMessageLocale } from '../money/letters.ts'
 import { type BillKind, billKinds } from './bill-kinds.ts'
 import { duePaisaSql, pricedBySql } from './bill-sql.ts'
 import { dueAfterFreeMoneyPaisaSql, listPlans } from './installments/plans.ts'
@@ -46,7 +46,7 @@ export async function writeBillMessages(
   id: string,
   selection?: Pick<NewMessage, 'topic' | 'channel'>[],
 ) {
-  if (asker.tellsNobody) return
+  if (asker.skipsMessages) return
   const settings = await readNotificationSettings(tx, asker.shop)
   const owners = ownerRecipients(settings, {
     whatsapp: settings[`owner_on_${kind}_whatsapp`],

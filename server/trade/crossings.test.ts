@@ -5,17 +5,17 @@ import { checkBooks } from '../testing/books.ts'
 import {
   addParty,
   aSale,
-  asOpened,
   buy,
   enterItem,
   enterPhone,
   expectOk,
+  itemLine,
   phoneLine,
-  piecesOf,
   readLedger,
   sell,
   startStockedShop,
-  unitAt,
+  unchangedEdit,
+  unitLine,
 } from '../testing/goods.ts'
 import { startShop, testApp } from '../testing/shop.ts'
 import { days, travelTo } from '../testing/worked-example.ts'
@@ -63,9 +63,9 @@ test('pieces that were kept for a customer are his again when his bill is delete
   await expectOk(owner.post(`/accessories/${cable.id}/reserve`, { party_id: ali.id, qty: 4 }))
   const free = async () =>
     /\b(\d+)\b/.exec(
-      (await owner.post('/sales', aSale({ misc: [piecesOf(cable, 11, 300)] }))).body.error.message_en,
+      (await owner.post('/sales', aSale({ misc: [itemLine(cable, 11, 300)] }))).body.error.message_en,
     )?.[1]
-  const his = (qty: number) => aSale({ party_id: ali.id, misc: [piecesOf(cable, qty, 300)] })
+  const his = (qty: number) => aSale({ party_id: ali.id, misc: [itemLine(cable, qty, 300)] })
   const sale = await sell(owner, his(5))
   expect(await free()).toBe('5')
   const edited = await expectOk<Sale>(owner.post(`/sales/${sale.id}/replace`, { ...his(1), reason }))
@@ -81,16 +81,16 @@ test.each(['first sale', 'purchase', 'second sale', 'return'])(
   async (name) => {
     for (const isEdit of [false, true]) {
       const { id, owner, phone, cable } = await startStockedShop()
-      const sold = await sell(owner, { devices: [unitAt(phone, 45_000)] })
+      const sold = await sell(owner, { devices: [unitLine(phone, 45_000)] })
       const line = await phoneLine(30_000, { imei1: phone.imei1 })
       const bought = await buy(owner, { devices: [line] })
-      const misc = [piecesOf(cable, 1, 300)]
-      const again = await sell(owner, { devices: [unitAt(phone, 46_000)], misc })
+      const misc = [itemLine(cable, 1, 300)]
+      const again = await sell(owner, { devices: [unitLine(phone, 46_000)], misc })
       const terms = { invoice_id: again.id, line_ids: [again.lines[0]!.id], settlement: 'refund' }
       const back = await expectOk<{ id: string }>(owner.post('/returns/sale', terms))
       const { party_id, kind } = bought
       const papers = {
-        'first sale': ['sale', `/sales/${sold.id}`, asOpened(sold)],
+        'first sale': ['sale', `/sales/${sold.id}`, unchangedEdit(sold)],
         purchase: [
           'purchase',
           `/purchases/${bought.id}`,
@@ -99,7 +99,7 @@ test.each(['first sale', 'purchase', 'second sale', 'return'])(
         'second sale': [
           'sale',
           `/sales/${again.id}`,
-          asOpened(await expectOk<Sale>(owner.get(`/sales/${again.id}`))),
+          unchangedEdit(await expectOk<Sale>(owner.get(`/sales/${again.id}`))),
         ],
         return: ['saleReturn', `/returns/${back.id}`, { reason, sale: terms }],
       } as const
@@ -120,9 +120,9 @@ test.each(['first sale', 'purchase', 'second sale', 'return'])(
 test('two bills that each took the same pieces, with an undone return between them, can both be deleted', async () => {
   const { id, owner } = await startShop()
   const cable = await enterItem(owner, { opening_qty: 2 })
-  await buy(owner, { misc: [piecesOf(cable, 2, 150)] })
+  await buy(owner, { misc: [itemLine(cable, 2, 150)] })
   const before = await readLedger(id)
-  const first = await sell(owner, { misc: [piecesOf(cable, 2, 300)] })
+  const first = await sell(owner, { misc: [itemLine(cable, 2, 300)] })
   const back = await expectOk<{ id: string }>(
     owner.post('/returns/sale', {
       invoice_id: first.id,
@@ -130,7 +130,7 @@ test('two bills that each took the same pieces, with an undone return between th
       settlement: 'refund',
     }),
   )
-  const second = await sell(owner, { misc: [piecesOf(cable, 2, 300)] })
+  const second = await sell(owner, { misc: [itemLine(cable, 2, 300)] })
   for (const path of [`/returns/${back.id}`, `/sales/${first.id}`, `/sales/${second.id}`])
     await expectOk(owner.post(`${path}/void`, { reason }))
   expect(await readLedger(id)).toEqual(before)
@@ -142,11 +142,11 @@ test('a sale holds whose phone the branch has bought back and sold again, until 
   const { owner } = shop
   const branch = await shop.openBranch()
   const phone = await enterPhone(owner)
-  const sale = await sell(owner, { devices: [unitAt(phone, 45_000)] })
+  const sale = await sell(owner, { devices: [unitLine(phone, 45_000)] })
   const bought = await buy(branch.owner, { devices: [await phoneLine(38_000, { imei1: phone.imei1 })] })
-  const again = await sell(branch.owner, { devices: [unitAt({ id: bought.lines[0]!.device_id! }, 44_000)] })
+  const again = await sell(branch.owner, { devices: [unitLine({ id: bought.lines[0]!.device_id! }, 44_000)] })
   const takeBack = () => owner.post(`/sales/${sale.id}/void`, { reason })
-  const instead = aSale({ devices: [unitAt(await enterPhone(owner), 45_000)] })
+  const instead = aSale({ devices: [unitLine(await enterPhone(owner), 45_000)] })
   const back = { invoice_id: sale.id, line_ids: [sale.lines[0]!.id], settlement: 'refund' }
   const everyWay = async () => [
     (await takeBack()).code,
@@ -166,7 +166,7 @@ test('the bill of a phone sold from amanat can be edited', async () => {
   const { invoice_id } = await expectOk<{ invoice_id: string }>(
     owner.post(`/loans/${loan.id}/sell`, { price: 45_000, paid: 0 }),
   )
-  const sale = aSale({ party_id: ali.id, devices: [unitAt(phone, 46_000)], paid: 0 })
+  const sale = aSale({ party_id: ali.id, devices: [unitLine(phone, 46_000)], paid: 0 })
   const edited = await expectOk<Sale>(owner.post(`/sales/${invoice_id}/replace`, { ...sale, reason }))
   expect((await owner.get('/loans?status=sold')).body).toMatchObject([{ invoice_id: edited.id }])
   expect(await readLedger(id)).toMatchObject({ people: 46_000, cogs: 40_000 })
@@ -178,7 +178,7 @@ test('goods that went to the branch and came back are corrected, and go back to 
   const { owner } = shop
   const branch = await shop.openBranch()
   const cable = await enterItem(owner, { opening_qty: 0 })
-  const bill = await buy(owner, { devices: [await phoneLine(40_000)], misc: [piecesOf(cable, 5, 200)] })
+  const bill = await buy(owner, { devices: [await phoneLine(40_000)], misc: [itemLine(cable, 5, 200)] })
   const device_id = bill.lines[0]!.device_id
   const sent = await expectOk<{ id: string }>(
     owner.post('/transfers', {
@@ -242,7 +242,7 @@ test.each(['khata', 'paid'])(
       owner.post('/exchanges', {
         party_id: ali.id,
         trade_in: [await phoneLine(20_000)],
-        devices: [unitAt(phone, 45_000)],
+        devices: [unitLine(phone, 45_000)],
         paid: 25_000,
       }),
     )
@@ -266,13 +266,13 @@ test('of two tills that sell, lend, reserve or send one unit or the last piece a
   type Way = (goods: { id: string; name: string }, party_id: string) => ReturnType<typeof owner.post>
   const send = (goods: object) => owner.post('/transfers', { to_shop_id: branch.id, ...goods })
   const ofUnit: Way[] = [
-    (unit, party_id) => owner.post('/sales', aSale({ party_id, devices: [unitAt(unit, 45_000)] })),
+    (unit, party_id) => owner.post('/sales', aSale({ party_id, devices: [unitLine(unit, 45_000)] })),
     ({ id }, party_id) => owner.post('/loans', { device_id: id, party_id }),
     ({ id }, party_id) => owner.post(`/devices/${id}/reserve`, { party_id }),
     ({ id }) => send({ devices: [id] }),
   ]
   const ofPiece: Way[] = [
-    (item, party_id) => owner.post('/sales', aSale({ party_id, misc: [piecesOf(item, 1, 300)] })),
+    (item, party_id) => owner.post('/sales', aSale({ party_id, misc: [itemLine(item, 1, 300)] })),
     ({ id }, party_id) => owner.post(`/accessories/${id}/reserve`, { party_id, qty: 1 }),
     ({ id }) => send({ items: [{ id, qty: 1 }] }),
   ]

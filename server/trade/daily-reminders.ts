@@ -1,7 +1,7 @@
 import { addDays, type Day, daysBetween, shopDay } from '../../contract/days.ts'
 import { listViaJson, sql, type Transaction } from '../core/database/database.ts'
 import { isReminderSql, queueMessages } from '../core/messages.ts'
-import { readMessageLocale } from '../money/letters.ts'
+import { readMessageLocale } from '../money/customer-messages.ts'
 import { createDailyWorker } from '../settings/daily.ts'
 import { listDebtors, writeLetter } from './reminders.ts'
 

@@ -12,11 +12,11 @@ import {
   enterItem,
   enterPhone,
   expectOk,
+  itemLine,
   phoneLine,
-  piecesOf,
   readLedger,
   sell,
-  unitAt,
+  unitLine,
 } from '../testing/goods.ts'
 import { startShop, type TestShop, testApp } from '../testing/shop.ts'
 import { bookPurchase } from './purchases/book.ts'
@@ -52,7 +52,7 @@ test('a corrected bill takes the goods and the day of the old one, and a unit ke
     { imei1: null, condition: 'used', lock_type: 'icloud' },
     { accessories: [{ kind: 'box', came_with: true }] },
   )
-  const misc = [piecesOf(cable, 2, 100)]
+  const misc = [itemLine(cable, 2, 100)]
   const old = await buy(owner, {
     devices: [phone],
     misc,
@@ -87,10 +87,10 @@ test('a corrected bill takes the goods and the day of the old one, and a unit ke
   })
   expect((await owner.post(`/purchases/${old.id}/void`, edit)).body.error.message_en).toContain(corrected.no)
 
-  const sale = await sell(owner, { misc: [piecesOf(cable, 2, 300)] })
+  const sale = await sell(owner, { misc: [itemLine(cable, 2, 300)] })
   await asOwner(shop, async (tx, asker) => {
     const replaces = await reverseSale(tx, asker, sale.id, edit)
-    await bookSale(tx, asker, SaleRequest.parse(aSale({ misc: [piecesOf(cable, 2, 250)] })), { replaces })
+    await bookSale(tx, asker, SaleRequest.parse(aSale({ misc: [itemLine(cable, 2, 250)] })), { replaces })
   })
   expect(await readLedger(shop.id)).toEqual({
     cash: -4500,
@@ -106,7 +106,7 @@ test('the two bills of an exchange pay each other, and neither is deleted alone'
   const shop = await startShop()
   const { owner } = shop
   const party_id = (await addParty(owner)).id
-  const devices = [unitAt(await enterPhone(owner), 45_000)]
+  const devices = [unitLine(await enterPhone(owner), 45_000)]
   const tradeIn = PurchaseRequest.parse({
     kind: 'walk_in',
     party_id,

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { expect, test } from 'vitest'
 import type { CashAccount } from '../../contract/ledger/accounts.ts'
 import type { SavedExchange } from '../../contract/trade/exchanges.ts'
-import { addParty, enterPhone, expectOk, phoneLine, sell, unitAt } from '../testing/goods.ts'
+import { addParty, enterPhone, expectOk, phoneLine, sell, unitLine } from '../testing/goods.ts'
 import { startShop } from '../testing/shop.ts'
 import { readTradeState } from '../testing/trade-state.ts'
 
@@ -14,7 +14,7 @@ async function startExchange(value: number, price = 60_000) {
   const request = {
     party_id: ali.id,
     trade_in: [await phoneLine(value, { condition: 'used' })],
-    devices: [unitAt(phone, price)],
+    devices: [unitLine(phone, price)],
   }
   return { shop, owner, ali, phone, request }
 }
@@ -66,7 +66,7 @@ test('what lies in the new phone’s box goes with it', async () => {
   const { owner, request } = await startExchange(45_000)
   const boxed = await enterPhone(owner, { accessories: [{ kind: 'charger', came_with: true }] })
   const made = await expectOk<SavedExchange>(
-    owner.post('/exchanges', { ...request, devices: [unitAt(boxed, 60_000)] }),
+    owner.post('/exchanges', { ...request, devices: [unitLine(boxed, 60_000)] }),
   )
   const [line] = (await owner.get(`/sales/${made.invoice_id}`)).body.lines
   expect(line.accessories_given).toEqual(['charger'])
@@ -93,7 +93,7 @@ test.each([
 test('the old phone names the bill on which it was sold, and a later payment holds the exchange', async () => {
   const { shop, owner, ali, request } = await startExchange(30_000)
   const old = await enterPhone(owner)
-  const first = await sell(owner, { party_id: ali.id, devices: [unitAt(old, 45_000)] })
+  const first = await sell(owner, { party_id: ali.id, devices: [unitLine(old, 45_000)] })
   request.trade_in[0]!.device.imei1 = old.imei1
   const before = await readTradeState(shop.id)
   const made = await expectOk<SavedExchange>(owner.post('/exchanges', request))

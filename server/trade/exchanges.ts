@@ -4,7 +4,7 @@ import { SaleRequest } from '../../contract/trade/sales.ts'
 import { readKhata } from '../books/khata.ts'
 import { logActivity } from '../core/activity.ts'
 import { sql, type Transaction } from '../core/database/database.ts'
-import { nextNumber } from '../core/document-numbers.ts'
+import { allocateDocumentNumber } from '../core/document-numbers.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import {
   type Asker,
@@ -42,7 +42,7 @@ async function bookExchange(tx: Transaction, asker: Asker, request: RequestTo<'P
   const unit = await readUnit(tx, shop, devices[0]!.device_id)
   if (canManage(asker) && toPaisa(devices[0]!.price) < unit.cost_paisa)
     throw new Refusal('exchange_below_cost', { what: formatUnitName(unit) })
-  const no = await nextNumber(tx, shop, 'exchange', 'EX')
+  const no = await allocateDocumentNumber(tx, shop, 'exchange', 'EX')
   const { id } = await tx.one<{ id: string }>(sql`
     insert into exchange (shop_id, no, party_id, day, user_id)
     values (${shop}, ${no}, ${party_id}, ${asker.day}, ${asker.user.id}) returning id`)

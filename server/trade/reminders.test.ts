@@ -4,7 +4,7 @@ import type { NotificationMessage, ReminderRow } from '../../contract/settings/m
 import type { InstallmentRow } from '../../contract/trade/installments.ts'
 import type { SaleRequest } from '../../contract/trade/sales.ts'
 import { sql } from '../core/database/database.ts'
-import { addParty, buy, enterPhone, expectOk, phoneLine, sell, unitAt } from '../testing/goods.ts'
+import { addParty, buy, enterPhone, expectOk, phoneLine, sell, unitLine } from '../testing/goods.ts'
 import { startShop, type TestUser, testApp } from '../testing/shop.ts'
 import { travelTo } from '../testing/worked-example.ts'
 
@@ -25,7 +25,7 @@ async function owe(owner: TestUser, name: string, sale: Partial<SaleRequest>) {
   const { id: party_id } = await addParty(owner, name, {
     phone: `0300${name.length}${name.charCodeAt(0)}0000`.slice(0, 11),
   })
-  await sell(owner, { party_id, devices: [unitAt(await enterPhone(owner), 45_000)], paid: 15_000, ...sale })
+  await sell(owner, { party_id, devices: [unitLine(await enterPhone(owner), 45_000)], paid: 15_000, ...sale })
   return party_id
 }
 
@@ -72,7 +72,7 @@ test('nobody is asked for what is not due, neither by hand nor by itself', async
 test('a letter about a late installment names the old udhaar, too, and one that was slept through comes on its day', async () => {
   const owner = await openOn('2031-03-01')
   const party_id = await owe(owner, 'Sana', { installments: { months: 3, first_due: '2031-03-20' } })
-  await sell(owner, { party_id, devices: [unitAt(await enterPhone(owner), 60_000)], paid: 0 })
+  await sell(owner, { party_id, devices: [unitLine(await enterPhone(owner), 60_000)], paid: 0 })
   expect(await lettersOf(owner, '2031-03-08')).toEqual(['03-08 Sana on your khata'])
   expect(await lettersOf(owner, '2031-03-20')).toEqual(['03-20 Sana due on on your khata'])
   expect(await lettersOf(owner, '2031-03-23')).toEqual(['03-23 Sana is late on your khata'])
@@ -157,7 +157,7 @@ test('whose bills are covered by what the shop owes him is still asked for len-d
   const sana = await owe(owner, 'Sana', { installments })
   await travelTo('2031-01-11')
   const phone = await enterPhone(owner)
-  const { id } = await sell(owner, { party_id: sana, devices: [unitAt(phone, 45_000)], paid: 21_000 })
+  const { id } = await sell(owner, { party_id: sana, devices: [unitLine(phone, 45_000)], paid: 21_000 })
   await buy(owner, { party_id: sana, devices: [await phoneLine(30_000)] })
   expect(await look(sana)).toMatchObject({ balance: 24_000, due: 0, due_on: '2031-02-10' })
   expect((await owner.get(`/sales/${id}`)).body).toMatchObject({ balance_due: 24_000, held: 24_000 })

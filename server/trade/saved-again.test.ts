@@ -5,16 +5,16 @@ import type { Sale, SaleRequest } from '../../contract/trade/sales.ts'
 import { checkBooks } from '../testing/books.ts'
 import {
   addParty,
-  asOpened,
   buy,
   enterItem,
   enterPhone,
   expectOk,
+  itemLine,
   phoneLine,
-  piecesOf,
   sell,
   startStockedShop,
-  unitAt,
+  unchangedEdit,
+  unitLine,
 } from '../testing/goods.ts'
 import { startShop } from '../testing/shop.ts'
 import { readFigures } from '../testing/trade-state.ts'
@@ -41,8 +41,8 @@ test.each<
     )
   await changeItem({ warranty_days: 90, warranty_terms: 'No water damage', min_price: 400 })
   await expectOk(owner.patch('/shops/current', sold))
-  const misc = [piecesOf(cable, 1, 500), { description: 'Glass', qty: 1, unit_price: 500 }]
-  const devices = [unitAt(phone, 30_000)]
+  const misc = [itemLine(cable, 1, 500), { description: 'Glass', qty: 1, unit_price: 500 }]
+  const devices = [unitLine(phone, 30_000)]
   const goods = { party_id: ali.id, devices, misc, tax_rate: 18, below_cost_ok: true }
   const sale = await sell(owner, { ...goods, ...bill })
 
@@ -60,7 +60,7 @@ test.each<
     return { ...(await readFigures(shop, 'sale', id)), lines: lines.map((line) => ({ ...line, id: null })) }
   }
   const before = await look(sale.id)
-  const edit = asOpened(await expectOk<Sale>(owner.get(`/sales/${sale.id}`)))
+  const edit = unchangedEdit(await expectOk<Sale>(owner.get(`/sales/${sale.id}`)))
   const edited = await expectOk<Sale>(
     owner.post(`/sales/${sale.id}/replace`, { ...edit, below_cost_ok: true }),
   )
@@ -69,8 +69,8 @@ test.each<
 
 test('an edit is refused where its screen came to another total than the server does', async () => {
   const { owner, phone, cable } = await startStockedShop()
-  const sale = await sell(owner, { devices: [unitAt(phone, 50_000)], tax_rate: 18, paid: 59_000 })
-  const { total, ...byOldScreen } = asOpened(sale)
+  const sale = await sell(owner, { devices: [unitLine(phone, 50_000)], tax_rate: 18, paid: 59_000 })
+  const { total, ...byOldScreen } = unchangedEdit(sale)
   const send = (edit: object) => owner.post(`/sales/${sale.id}/replace`, edit)
 
   // Prices hold their tax from now on: a screen of an earlier release shows 50,000.
@@ -78,7 +78,7 @@ test('an edit is refused where its screen came to another total than the server 
   expect((await send({ ...byOldScreen, paid: 50_000 })).code).toBe('older_screen')
   expect((await send({ ...byOldScreen, paid: 50_000, total: 50_000 })).code).toBe('preview_stale')
   // A cable is new on the bill: its price holds the tax.
-  const more = { misc: [piecesOf(cable, 1, 590)], paid: 59_590, total: total + 590 }
+  const more = { misc: [itemLine(cable, 1, 590)], paid: 59_590, total: total + 590 }
   expect(await expectOk(send({ ...byOldScreen, ...more }))).toMatchObject({
     total: 59_590,
     tax_amount: 9_090,
@@ -120,7 +120,7 @@ test('a purchase that is saved again leaves its money in its account, and the ty
   const terms = { name: 'Cable', category: 'cable', pricing_mode: 'markup', markup_pct: 40 } as const
   const cable = await enterItem(owner, { ...terms, price: 0 })
   const payment = { method: 'online', bank: 'HBL' } as const
-  const bill = await buy(owner, { misc: [piecesOf(cable, 10, 250)], paid: 2500, payment })
+  const bill = await buy(owner, { misc: [itemLine(cable, 10, 250)], paid: 2500, payment })
   await expectOk(owner.patch(`/accessories/${cable.id}`, { ...terms, price: 500 }))
   await expectOk(owner.post('/ledger/accounts', { kind: 'bank', name: 'HBL 0042', opening_balance: 50_000 }))
   const look = async () => [
@@ -130,7 +130,7 @@ test('a purchase that is saved again leaves its money in its account, and the ty
   expect(await look()).toEqual([500, 0, -2500, 50_000])
 
   const replace = (id: string, cost: number) => {
-    const goods = { misc: [piecesOf(cable, 10, cost)], paid: 10 * cost, payment }
+    const goods = { misc: [itemLine(cable, 10, cost)], paid: 10 * cost, payment }
     const { kind, party_id } = bill
     return expectOk<{ id: string }>(
       owner.post(`/purchases/${id}/replace`, { ...goods, kind, party_id, reason: 'Reference' }),
@@ -154,7 +154,7 @@ test('bills that are saved again leave an account deleted that was closed since,
   await expectOk(owner.delete(`/ledger/accounts/${bank.id}`))
   await expectOk(owner.post('/ledger/accounts', { kind: 'bank', name: 'HBL', opening_balance: 50_000 }))
 
-  const edit = asOpened(await expectOk<Sale>(owner.get(`/sales/${sold.id}`)))
+  const edit = unchangedEdit(await expectOk<Sale>(owner.get(`/sales/${sold.id}`)))
   await expectOk(owner.post(`/sales/${sold.id}/replace`, edit))
   const replace = (bill: string, cost: number) =>
     expectOk<Purchase>(
@@ -176,13 +176,13 @@ test('a phone that was sold without its ID check is not let pass a second time',
     kind: 'walk_in',
     devices: [await phoneLine(40_000, { condition: 'used' })],
   })
-  const devices = [unitAt({ id: bought.lines[0]!.device_id! }, 45_000)]
+  const devices = [unitLine({ id: bought.lines[0]!.device_id! }, 45_000)]
   const sale = await sell(owner, { devices, override_reason: 'My brother’s' })
   const skips = async () => (await owner.get('/shop-audit/verification')).body.bypasses
-  const edited = await expectOk<Sale>(owner.post(`/sales/${sale.id}/replace`, asOpened(sale)))
+  const edited = await expectOk<Sale>(owner.post(`/sales/${sale.id}/replace`, unchangedEdit(sale)))
   expect([edited.override_reason, await skips()]).toEqual(['My brother’s', 1])
   await expectOk(
-    owner.post(`/sales/${edited.id}/replace`, { ...asOpened(edited), override_reason: 'Seen his card' }),
+    owner.post(`/sales/${edited.id}/replace`, { ...unchangedEdit(edited), override_reason: 'Seen his card' }),
   )
   expect(await skips()).toBe(2)
 })
@@ -201,17 +201,17 @@ test('what a return’s credit has paid stays paid when that bill is saved again
     Promise.all(bills.map(async (bill) => (await owner.get(`/sales/${bill.id}`)).body.balance_due))
   expect(await due(first, second)).toEqual([0, 600])
 
-  const edit = asOpened(await expectOk<Sale>(owner.get(`/sales/${first.id}`)))
+  const edit = unchangedEdit(await expectOk<Sale>(owner.get(`/sales/${first.id}`)))
   const edited = await expectOk<Sale>(owner.post(`/sales/${first.id}/replace`, edit))
   expect(await due(edited, second)).toEqual([0, 600])
   // With a lower price it is paid as much less, and the other one has the rest of the credit.
   const lower = { misc: [{ description: 'Case', qty: 1, unit_price: 500 }], total: 500 }
   const cheaper = await expectOk<Sale>(
-    owner.post(`/sales/${edited.id}/replace`, { ...asOpened(edited), ...lower }),
+    owner.post(`/sales/${edited.id}/replace`, { ...unchangedEdit(edited), ...lower }),
   )
   expect([cheaper.paid, ...(await due(cheaper, second))]).toEqual([500, 0, 400])
   // On another khata it is owed there, and the credit pays the bill that is left.
-  const other = { ...asOpened(cheaper), party_id: (await addParty(owner, 'Sana')).id }
+  const other = { ...unchangedEdit(cheaper), party_id: (await addParty(owner, 'Sana')).id }
   const moved = await expectOk<Sale>(owner.post(`/sales/${cheaper.id}/replace`, other))
   expect(await due(moved, second)).toEqual([500, 0])
   await checkBooks(id)
@@ -244,7 +244,7 @@ test('a purchase that is saved again costs each phone what it did, also after on
 test('a sale of which a phone came back is the same to the paisa when it is saved again', async () => {
   const shop = await startStockedShop()
   const { owner, ali, phone } = shop
-  const devices = [unitAt(phone, 37_000), unitAt(await enterPhone(owner), 12_000)]
+  const devices = [unitLine(phone, 37_000), unitLine(await enterPhone(owner), 12_000)]
   const goods = {
     devices,
     misc: [{ description: 'Glass', qty: 1, unit_price: 500 }],
@@ -256,7 +256,7 @@ test('a sale of which a phone came back is the same to the paisa when it is save
     owner.post('/returns/sale', { invoice_id: sale.id, line_ids: [sale.lines[0]!.id], settlement: 'refund' }),
   )
   const before = await readFigures(shop, 'sale', sale.id)
-  const edit = asOpened(await expectOk<Sale>(owner.get(`/sales/${sale.id}`)))
+  const edit = unchangedEdit(await expectOk<Sale>(owner.get(`/sales/${sale.id}`)))
   const edited = await expectOk<Sale>(
     owner.post(`/sales/${sale.id}/replace`, { ...edit, below_cost_ok: true }),
   )
@@ -267,13 +267,13 @@ test('a sale whose return was undone after an edit is the same to the paisa when
   const shop = await startStockedShop()
   const { owner, phone, cable } = shop
   await expectOk(owner.patch('/shops/current', { phones_tax_at_import: true }))
-  const devices = [unitAt(phone, 45_000), unitAt(await enterPhone(owner), 41_000)]
-  const sale = await sell(owner, { devices, misc: [piecesOf(cable, 1, 20_000)], tax_rate: 18, paid: 109_600 })
+  const devices = [unitLine(phone, 45_000), unitLine(await enterPhone(owner), 41_000)]
+  const sale = await sell(owner, { devices, misc: [itemLine(cable, 1, 20_000)], tax_rate: 18, paid: 109_600 })
   const back = await expectOk<{ id: string }>(
     owner.post('/returns/sale', { invoice_id: sale.id, line_ids: [sale.lines[1]!.id], settlement: 'refund' }),
   )
   const replace = async (id: string, change: object = {}) => {
-    const edit = asOpened(await expectOk<Sale>(owner.get(`/sales/${id}`)))
+    const edit = unchangedEdit(await expectOk<Sale>(owner.get(`/sales/${id}`)))
     return expectOk<Sale>(owner.post(`/sales/${id}/replace`, { ...edit, below_cost_ok: true, ...change }))
   }
   // 45,000 and 20,000 share the discount, and the cable has 18 % of its 18,461.54.
@@ -288,7 +288,7 @@ test('a purchase whose return was undone after an edit costs each phone the same
   const { owner } = await startShop()
   const cable = await enterItem(owner, { opening_qty: 0 })
   const devices = [await phoneLine(45_000), await phoneLine(20_000)]
-  const misc = [piecesOf(cable, 10, 500)]
+  const misc = [itemLine(cable, 10, 500)]
   const { id, kind, party_id, lines } = await buy(owner, { devices, misc })
   const back = await expectOk<{ id: string }>(
     owner.post('/returns/purchase', { purchase_id: id, line_ids: [lines[1]!.id] }),
@@ -311,8 +311,8 @@ test('a purchase whose return was undone after an edit costs each phone the same
 test('a sale that was paid into HBL, and not into Easypaisa, moves its money there', async () => {
   const { owner, phone } = await startStockedShop()
   const easypaisa = { method: 'online', bank: 'Easypaisa' } as const
-  const sale = await sell(owner, { devices: [unitAt(phone, 50_000)], paid: 50_000, payment: easypaisa })
-  const edit = asOpened(await expectOk<Sale>(owner.get(`/sales/${sale.id}`)))
+  const sale = await sell(owner, { devices: [unitLine(phone, 50_000)], paid: 50_000, payment: easypaisa })
+  const edit = unchangedEdit(await expectOk<Sale>(owner.get(`/sales/${sale.id}`)))
   await expectOk(owner.post(`/sales/${sale.id}/replace`, { ...edit, payment: hbl }))
   const accounts: { kind: string; balance: number }[] = (await owner.get('/ledger/accounts')).body
   expect(accounts.find(({ kind }) => kind === 'easypaisa')?.balance ?? 0).toBe(0)

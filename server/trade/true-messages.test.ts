@@ -6,7 +6,7 @@ import type { NotificationMessage } from '../../contract/settings/messages.ts'
 import { sql } from '../core/database/database.ts'
 import { declareChannels } from '../settings/sending.ts'
 import { startGateway } from '../testing/gateway.ts'
-import { addParty, aSale, buy, enterPhone, expectOk, phoneLine, sell, unitAt } from '../testing/goods.ts'
+import { addParty, aSale, buy, enterPhone, expectOk, phoneLine, sell, unitLine } from '../testing/goods.ts'
 import { closeTestApp, openTestApp, startShop, type TestUser, testApp } from '../testing/shop.ts'
 import { travelTo } from '../testing/worked-example.ts'
 
@@ -45,7 +45,7 @@ async function startWithDebtor(path: string) {
     expectOk<{ id: string }>(owner.post('/payments', { party_id, direction, amount, ...more }))
   const sale = await sell(owner, {
     party_id,
-    devices: [unitAt(await enterPhone(owner), 45_000)],
+    devices: [unitLine(await enterPhone(owner), 45_000)],
     paid: 15_000,
     installments: { months: 3, first_due: '2031-03-03' },
   })
@@ -101,7 +101,7 @@ test.each<[string, string, (debtor: Debtor) => Promise<unknown>]>([
 
     const isTried = await startWithDebtor(path)
     gateway.state = 'gone'
-    gateway.meanwhile = () => settle(isTried)
+    gateway.beforeAnswer = () => settle(isTried)
     await at('2031-03-03', '12:02')
     Object.assign(gateway, { state: 'well', meanwhile: undefined })
     await at('2031-03-03', '12:10')
@@ -131,7 +131,7 @@ test('a bill and a receipt that go late say nothing of a khata that has moved si
     }),
   )
   const { id: party_id } = await addParty(owner, 'Sana', { phone: '03214445556' })
-  await sell(owner, { party_id, devices: [unitAt(await enterPhone(owner), 45_000)], paid: 15_000 })
+  await sell(owner, { party_id, devices: [unitLine(await enterPhone(owner), 45_000)], paid: 15_000 })
   const [bill] = await waiting(owner)
   expect(bill!.body).toContain(
     'Total: Rs. 45,000\nOn udhaar: Rs. 30,000\nYour khata now stands at Rs. 30,000.\n',
@@ -161,7 +161,7 @@ test.each([
     const { id: party_id } = await addParty(owner, 'Sana', { name_ur: 'ثنا', phone: '03214445556' })
     await sell(owner, {
       party_id,
-      devices: [unitAt(await enterPhone(owner), 45_000)],
+      devices: [unitLine(await enterPhone(owner), 45_000)],
       paid: 15_000,
       ...terms,
     })
@@ -227,7 +227,7 @@ test.each<[string, number, (owner: TestUser, back: { id: string }) => Promise<un
       }),
     )
     const { id: party_id } = await addParty(owner, 'Sana', { phone: '03214445556' })
-    const devices = [unitAt(await enterPhone(owner), 46_000), unitAt(await enterPhone(owner), 47_000)]
+    const devices = [unitLine(await enterPhone(owner), 46_000), unitLine(await enterPhone(owner), 47_000)]
     const salesman = await hire('salesman')
     const { id, lines } = await sell(salesman, { party_id, devices, paid: 0 })
     const back = { invoice_id: id, line_ids: [lines[0]!.id], settlement: 'credit' }
@@ -246,7 +246,7 @@ test('a bill that came back whole before its message went is not told as one of 
   const { owner } = await startShop()
   await expectOk(owner.put('/notifications/settings', { customer_on_sale_whatsapp: true }))
   const { id: party_id } = await addParty(owner, 'Sana', { phone: '03214445556' })
-  const { id, lines } = await sell(owner, { party_id, devices: [unitAt(await enterPhone(owner), 46_000)] })
+  const { id, lines } = await sell(owner, { party_id, devices: [unitLine(await enterPhone(owner), 46_000)] })
   const [before] = await waiting(owner)
   const back = { invoice_id: id, line_ids: [lines[0]!.id], settlement: 'refund' }
   const { id: returned } = await expectOk<{ id: string }>(owner.post('/returns/sale', back))
@@ -303,7 +303,7 @@ test('an edited bill is told without what had come back, and with what is still 
   )
   const { id: party_id } = await addParty(owner, 'Sana', { phone: '03214445556' })
   const phones = [await enterPhone(owner), await enterPhone(owner)]
-  const [back, kept] = phones.map((phone, at) => unitAt(phone, 46_000 - at * 3_000))
+  const [back, kept] = phones.map((phone, at) => unitLine(phone, 46_000 - at * 3_000))
   const sale = await sell(owner, { party_id, devices: [back!, kept!], paid: 46_000 })
   const ofSale = { invoice_id: sale.id, line_ids: [sale.lines[0]!.id], settlement: 'credit' }
   await expectOk(owner.post('/returns/sale', ofSale))
@@ -335,7 +335,7 @@ test('a reminder that nobody has sent is gone the next day, and what was written
   // The server's clock has leapt: it last said that it sends long ago.
   await run(sql`update message_channel set declared_at = '2015-01-01'`)
   const { id: party_id } = await addParty(owner, 'Ali', { phone: '03214445557' })
-  await sell(owner, { party_id, devices: [unitAt(await enterPhone(owner), 45_000)], paid: 45_000 })
+  await sell(owner, { party_id, devices: [unitLine(await enterPhone(owner), 45_000)], paid: 45_000 })
   await at('2031-03-04', '09:00')
   expect([gateway.texts.length, (await waiting(owner)).length]).toEqual([0, 2])
 

@@ -115,7 +115,7 @@ export function splitBillByUnit({ lines, payments, ...bill }: Bill): UnitDeal[] 
     bill.due_paisa,
     lines.map((line, index) => ({
       value_paisa: keptAmounts[index]!,
-      meant_paisa: sumPaid(listPaymentsFor(line)),
+      paid_for_unit_paisa: sumPaid(listPaymentsFor(line)),
     })),
   )
   const initiallyOwed = splitInWholeRupees(

@@ -2,12 +2,12 @@ import { type Database, sql, type Transaction } from '../core/database/database.
 import { Refusal } from '../core/http/refusal.ts'
 
 interface Limit {
-  /** Attempts with the same `of` are counted together. It contains a phone number or a network address, for example. */
-  of: string
+  /** Attempts with the same `key` are counted together. It contains a phone number or a network address, for example. */
+  key: string
   /** The number of attempts without a wait. Then the user waits for a minute, and after each further attempt twice as long. */
-  free: number
+  freeAttempts: number
   /** In minutes. Default: an hour. */
-  longestWait?: number
+  maxWaitMinutes?: number
   /** After this many hours an attempt no longer counts. At most thirty days. */
   hours: number
 }
@@ -21,30 +21,31 @@ interface Limit {
 export const countOrRefuseAttempt = (database: Database, limits: Limit[]): Promise<string[]> =>
   database.transaction(async (tx) => {
     await tx.run(sql`delete from attempt where at < now() - interval '30 days'`)
-    const counted: string[] = []
-    for (const limit of limits) counted.push(await countOneAttempt(tx, limit))
-    return counted
+    const attemptIds: string[] = []
+    for (const limit of limits) attemptIds.push(await countOneAttempt(tx, limit))
+    return attemptIds
   })
 
 async function countOneAttempt(
   tx: Transaction,
-  { of, free, hours, longestWait = 60 }: Limit,
+  { key, freeAttempts, hours, maxWaitMinutes = 60 }: Limit,
 ): Promise<string> {
-  await tx.run(sql`select pg_advisory_xact_lock(hashtextextended(${of}, 0))`)
+  await tx.run(sql`select pg_advisory_xact_lock(hashtextextended(${key}, 0))`)
   const { count, minutes_ago } = await tx.one<{ count: number; minutes_ago: number | null }>(sql`
     select count(*) as count, extract(epoch from now() - max(at)) / 60 as minutes_ago
-    from attempt where counted_for = ${of} and at > now() - ${hours} * interval '1 hour'`)
-  const wait = count < free ? 0 : Math.min(2 ** (count - free), longestWait) - (minutes_ago ?? 0)
-  if (wait > 0) throw new Refusal('slow_down', { minutes: Math.ceil(wait) })
+    from attempt where counted_for = ${key} and at > now() - ${hours} * interval '1 hour'`)
+  const waitMinutes =
+    count < freeAttempts ? 0 : Math.min(2 ** (count - freeAttempts), maxWaitMinutes) - (minutes_ago ?? 0)
+  if (waitMinutes > 0) throw new Refusal('slow_down', { minutes: Math.ceil(waitMinutes) })
   const { id } = await tx.one<{ id: string }>(
-    sql`insert into attempt (counted_for) values (${of}) returning id`,
+    sql`insert into attempt (counted_for) values (${key}) returning id`,
   )
   return id
 }
 
 /**
- * Deletes attempts that must not count, for example because the password was right. `of`: all attempts of this phone number are
+ * Deletes attempts that must not count, for example because the password was right. `key`: all attempts of this phone number are
  * deleted, too.
  */
-export const deleteAttempts = (tx: Transaction, counted: string[], of?: string) =>
-  tx.run(sql`delete from attempt where id = any(${counted}) or counted_for = ${of ?? null}`)
+export const deleteAttempts = (tx: Transaction, attemptIds: string[], key?: string) =>
+  tx.run(sql`delete from attempt where id = any(${attemptIds}) or counted_for = ${key ?? null}`)

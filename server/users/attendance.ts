@@ -12,8 +12,8 @@ import { dayInPeriodSql, readPeriod, shopDaySql } from '../core/periods.ts'
 /** Attendance ("hazri"): users check in and out themselves, and the owner marks the days on which nobody did. */
 export const attendance = defineRoutes((on) => {
   on.get('/attendance/today', { who: shopStaff }, async (tx, asker) => {
-    const own = await findOwnDay(tx, asker)
-    return { record: own ? { in_at: own.in_at, out_at: own.out_at, hours: own.hours } : null }
+    const ownDay = await findOwnDay(tx, asker)
+    return { record: ownDay ? { in_at: ownDay.in_at, out_at: ownDay.out_at, hours: ownDay.hours } : null }
   })
   on.post('/attendance/check-in', { who: shopStaff, once: true }, checkIn)
   on.post('/attendance/check-out', { who: shopStaff, once: true }, checkOut)
@@ -22,14 +22,14 @@ export const attendance = defineRoutes((on) => {
   on.put('/attendance/:user_id/:day', { who: owner }, markDay)
 })
 
-const hours = sql`round(extract(epoch from out_at - in_at) / 3600, 1)`
-const selectDays = sql`
-  select id, day, moment(in_at) as in_at, moment(out_at) as out_at, ${hours} as hours, note, status from attendance`
+const hoursSql = sql`round(extract(epoch from out_at - in_at) / 3600, 1)`
+const selectDaysSql = sql`
+  select id, day, moment(in_at) as in_at, moment(out_at) as out_at, ${hoursSql} as hours, note, status from attendance`
 
 /** Finds the working day on which the user has checked in. After midnight, this can still be yesterday. */
 function findOwnDay(tx: Transaction, { shop, user, at, day }: Asker) {
   return tx.find<AttendanceDay & { in_at: string }>(sql`
-    ${selectDays}
+    ${selectDaysSql}
     where shop_id = ${shop} and user_id = ${user.id} and day between ${businessDayOf(at)} and ${day}
       and in_at is not null and (day = ${day} or out_at is null or out_at >= ${startOfDay(day)})
     order by day desc limit 1`)
@@ -47,12 +47,12 @@ async function checkIn(tx: Transaction, asker: Asker) {
 }
 
 async function checkOut(tx: Transaction, asker: Asker) {
-  const own = await findOwnDay(tx, asker)
-  if (!own) throw new Refusal('not_checked_in')
-  if (own.out_at) throw new Refusal('already_checked_out')
+  const ownDay = await findOwnDay(tx, asker)
+  if (!ownDay) throw new Refusal('not_checked_in')
+  if (ownDay.out_at) throw new Refusal('already_checked_out')
   await tx.run(sql`
     update attendance set out_at = greatest(in_at, ${asker.at})
-    where shop_id = ${asker.shop} and user_id = ${asker.user.id} and day = ${own.day}`)
+    where shop_id = ${asker.shop} and user_id = ${asker.user.id} and day = ${ownDay.day}`)
   await logActivity(tx, asker, { action: 'check_out', entity: 'attendance', ref: asker.user.name })
 }
 
@@ -67,7 +67,7 @@ function sumDays(tx: Transaction, { shop, day }: Asker, query: RequestTo<'GET /a
     from shop_member join app_user on app_user.id = shop_member.user_id
     cross join lateral (select ${shopDaySql(sql`app_user.created_at`)} as added_on) joined
     cross join lateral (
-      select coalesce(sum(${hours}), 0) as hours, count(*) as days, count(*) filter (where day >= added_on) as since_added,
+      select coalesce(sum(${hoursSql}), 0) as hours, count(*) as days, count(*) filter (where day >= added_on) as since_added,
         count(*) filter (where status = 'present') as present, count(*) filter (where status = 'half') as half,
         count(*) filter (where status = 'leave') as leave, count(*) filter (where status = 'absent') as absent
       from attendance where shop_id = ${shop} and user_id = app_user.id and ${dayInPeriodSql(period)}
@@ -79,7 +79,7 @@ function sumDays(tx: Transaction, { shop, day }: Asker, query: RequestTo<'GET /a
 async function listDays(tx: Transaction, asker: Asker, query: RequestTo<'GET /attendance'>) {
   await readMember(tx, asker.shop, query.user_id)
   return tx.list<AttendanceDay>(sql`
-    ${selectDays}
+    ${selectDaysSql}
     where shop_id = ${asker.shop} and user_id = ${query.user_id} and ${dayInPeriodSql(readPeriod(asker, query))} order by day desc`)
 }
 

@@ -16,15 +16,15 @@ interface NewBusiness {
 /** Creates a business with its first shop and its owner. */
 export async function createBusiness(
   tx: Transaction,
-  wanted: NewBusiness,
+  newBusiness: NewBusiness,
 ): Promise<{ shop: string; user: string }> {
-  if (await tx.find(sql`select 1 as taken from app_user where phone = ${wanted.phone}`))
+  if (await tx.find(sql`select 1 as taken from app_user where phone = ${newBusiness.phone}`))
     throw new Refusal('phone_taken')
   const business = await tx.one<{ id: string }>(sql`insert into business default values returning id`)
   const user = await tx.one<{ id: string }>(sql`
     insert into app_user (business_id, name, phone, role, password_hash)
-    values (${business.id}, ${wanted.owner_name}, ${wanted.phone}, 'owner', ${wanted.password_hash}) returning id`)
-  const shop = await createShop(tx, business.id, wanted)
+    values (${business.id}, ${newBusiness.owner_name}, ${newBusiness.phone}, 'owner', ${newBusiness.password_hash}) returning id`)
+  const shop = await createShop(tx, business.id, newBusiness)
   await tx.run(sql`insert into shop_member (shop_id, user_id) values (${shop}, ${user.id})`)
   return { shop, user: user.id }
 }
@@ -33,15 +33,15 @@ export async function createBusiness(
 export async function createShop(
   tx: Transaction,
   business: string,
-  wanted: { shop_name: string; city: string | null; locale: 'en' | 'ur' },
+  newShop: { shop_name: string; city: string | null; locale: 'en' | 'ur' },
 ): Promise<string> {
   // Until the owner enters another number, the shop's papers show the number with which he signs in.
   const { phone } = await tx.one<{ phone: string }>(sql`
     select phone from app_user where business_id = ${business} and role = 'owner' order by created_at limit 1`)
-  const settings = JSON.stringify({ default_locale: wanted.locale, phone })
+  const settings = JSON.stringify({ default_locale: newShop.locale, phone })
   const shop = await tx.one<{ id: string }>(sql`
     insert into shop (business_id, name, city, settings)
-    values (${business}, ${wanted.shop_name}, ${wanted.city}, ${settings}) returning id`)
+    values (${business}, ${newShop.shop_name}, ${newShop.city}, ${settings}) returning id`)
   await createFirstAccounts(tx, shop.id, shopDay(new Date()))
   return shop.id
 }

@@ -44,8 +44,10 @@ export const credentials = defineRoutes((on) => {
   })
 
   on.post('/auth/forgot', publicRoute, async (database, { browser }, { phone }) => {
-    await countOrRefuseAttempt(database, [{ of: `forgotten from ${browser.ip}`, free: 20, hours: 1 }])
-    return database.transaction((tx) => askForPassword(tx, phone))
+    await countOrRefuseAttempt(database, [
+      { key: `forgotten from ${browser.ip}`, freeAttempts: 20, hours: 1 },
+    ])
+    return database.transaction((tx) => requestPassword(tx, phone))
   })
 
   on.get('/credentials/history', { who: shopStaff }, async (tx, asker): Promise<CredentialEvent[]> => {
@@ -66,7 +68,7 @@ export async function refuseWithoutProvider(tx: Transaction) {
 }
 
 /** Requests a new password. Staff ask their owner, and an owner asks the provider. */
-async function askForPassword(tx: Transaction, phone: string): Promise<PasswordRequest> {
+async function requestPassword(tx: Transaction, phone: string): Promise<PasswordRequest> {
   const user = await tx.find<{
     id: string
     name: string
@@ -91,8 +93,8 @@ async function askForPassword(tx: Transaction, phone: string): Promise<PasswordR
     insert into password_request (user_id, routed_to) values (${user.id}, ${to})
     on conflict (user_id) where done_at is null do nothing`)
   // Anybody can send this request as often as he likes, so the owner gets at most one message an hour.
-  const toldAt = await readLastSentAt(tx, user.shop, 'forgotten_password', user.id)
-  if (to === 'owner' && !(toldAt && Date.now() - Date.parse(toldAt) < 3_600_000)) {
+  const lastSentAt = await readLastSentAt(tx, user.shop, 'forgotten_password', user.id)
+  if (to === 'owner' && !(lastSentAt && Date.now() - Date.parse(lastSentAt) < 3_600_000)) {
     const body = forgottenPasswordTexts[user.locale](user.name, phone)
     await queueMessage(tx, user.shop, {
       topic: 'forgotten_password',
@@ -120,24 +122,24 @@ interface ChangedBy {
   agent: string | null
 }
 
-const isUser = (id: string) => sql`id = ${id}`
-const isOther = (signIn: string | undefined) => sql`id is distinct from ${signIn ?? null}::uuid`
+const isUserSql = (id: string) => sql`id = ${id}`
+const isOtherSignInSql = (signIn: string | undefined) => sql`id is distinct from ${signIn ?? null}::uuid`
 
 /** Replaces a password and ends the user's sign-ins, except `keepSignIn`. */
 export async function setPassword(
   tx: Transaction,
   userId: string,
   hash: string,
-  by: ChangedBy,
+  changedBy: ChangedBy,
   keepSignIn?: string,
 ) {
   await tx.run(sql`update app_user set password_hash = ${hash} where id = ${userId}`)
-  await logCredential(tx, userId, 'password', by.by === 'self' ? 'changed' : 'reset', by)
+  await logCredential(tx, userId, 'password', changedBy.by === 'self' ? 'changed' : 'reset', changedBy)
   await tx.run(sql`update password_request set done_at = now() where user_id = ${userId} and done_at is null`)
   // Delete codes that were confirmed earlier: they must not change the password again.
   await tx.run(sql`
     delete from one_time_code where purpose = 'reset' and phone = (select phone from app_user where id = ${userId})`)
-  await endSignIns(tx, isUser(userId), 'password', isOther(keepSignIn))
+  await endSignIns(tx, isUserSql(userId), 'password', isOtherSignInSql(keepSignIn))
   await resetGuesses(tx, userId)
 }
 
@@ -146,14 +148,15 @@ export async function setPin(
   tx: Transaction,
   userId: string,
   hash: string,
-  by: ChangedBy,
+  changedBy: ChangedBy,
   keepSignIn?: string,
 ) {
   const { had_pin } = await tx.one<{ had_pin: boolean }>(sql`
     select pin_hash is not null as had_pin from app_user where id = ${userId} for update`)
   await tx.run(sql`update app_user set pin_hash = ${hash} where id = ${userId}`)
-  await logCredential(tx, userId, 'pin', had_pin ? 'changed' : 'set', by)
-  if (had_pin) await endSignIns(tx, isUser(userId), 'pin', sql`method = 'pin' and ${isOther(keepSignIn)}`)
+  await logCredential(tx, userId, 'pin', had_pin ? 'changed' : 'set', changedBy)
+  if (had_pin)
+    await endSignIns(tx, isUserSql(userId), 'pin', sql`method = 'pin' and ${isOtherSignInSql(keepSignIn)}`)
   await resetGuesses(tx, userId)
 }
 
@@ -162,18 +165,18 @@ export const logCredential = (
   userId: string,
   kind: CredentialEvent['kind'],
   action: CredentialEvent['action'],
-  { by, userId: byUser, agent }: ChangedBy,
+  { by, userId: changedById, agent }: ChangedBy,
 ) =>
   tx.run(sql`
     insert into credential_event (user_id, kind, action, by_kind, by_user_id, user_agent)
-    values (${userId}, ${kind}, ${action}, ${by}, ${byUser ?? null}, ${agent})`)
+    values (${userId}, ${kind}, ${action}, ${by}, ${changedById ?? null}, ${agent})`)
 
-export const listCredentialEvents = (tx: Transaction, ofUsers: Sql) =>
+export const listCredentialEvents = (tx: Transaction, userFilter: Sql) =>
   tx.list<CredentialEvent>(sql`
     select event.id, kind, action, app_user.name as user_name, app_user.role, by_kind, other.name as by_name, moment(at) as at,
       coalesce(user_agent, '') as user_agent
     from credential_event event
     join app_user on app_user.id = event.user_id
     left join app_user other on other.id = event.by_user_id
-    where ${ofUsers}
+    where ${userFilter}
     order by event.at desc limit 300`)

@@ -55,7 +55,7 @@ export const fingerprint = (environment: Environment) =>
 
     on.post('/auth/passkey/register-options', ownRoute, async (tx, { user, host }) => {
       if (!(await canUseFingerprint(tx, user.id))) throw new Refusal('fingerprint_off')
-      const known = await tx.list<{ id: string }>(sql`
+      const existingKeys = await tx.list<{ id: string }>(sql`
         select credential_id as id from fingerprint_key where user_id = ${user.id} and kind = 'passkey'`)
       const options = await generateRegistrationOptions({
         rpName: 'Veltora',
@@ -63,7 +63,7 @@ export const fingerprint = (environment: Environment) =>
         userID: new TextEncoder().encode(user.id),
         userName: user.phone,
         userDisplayName: user.name,
-        excludeCredentials: known,
+        excludeCredentials: existingKeys,
         // The user doesn't type his phone number, so the browser must find the passkey by itself.
         authenticatorSelection: { residentKey: 'required', userVerification: 'required' },
       })
@@ -144,9 +144,9 @@ async function consumeChallenge(
   token: string,
   userId: string | null,
 ): Promise<string | undefined> {
-  const taken = await tx.find<{ challenge: string }>(sql`
+  const deletedRow = await tx.find<{ challenge: string }>(sql`
     delete from passkey_challenge
     where token_hash = ${hashToken(token)} and user_id is not distinct from ${userId} and expires_at > now()
     returning challenge`)
-  return taken?.challenge
+  return deletedRow?.challenge
 }

@@ -1,6 +1,6 @@
 import type { Environment } from '../core/environment.ts'
 import { postJson } from '../core/external-services.ts'
-import { internationalDigits } from '../core/messages.ts'
+import { toInternationalNumber } from '../core/messages.ts'
 
 /** The result of sending a message. An `unclear` message may have arrived, so it must not be sent again automatically. */
 export type SendResult = { is: 'taken' } | { is: 'refused' | 'unclear'; cause: string }
@@ -12,7 +12,7 @@ type SendText = (phone: string, text: string) => Promise<SendResult>
 export function createGateway({ MESSAGE_GATEWAY_URL, MESSAGE_GATEWAY_TOKEN }: Environment): SendText | null {
   if (!MESSAGE_GATEWAY_URL) return null
   return async (phone, text) => {
-    const message = { phone: internationalDigits(phone), text }
+    const message = { phone: toInternationalNumber(phone), text }
     const reply = await postJson(
       MESSAGE_GATEWAY_URL,
       MESSAGE_GATEWAY_TOKEN,

@@ -13,11 +13,11 @@ export const links = defineRoutes((on) => {
     const { origin, pathname, search, searchParams } = new URL(path, 'http://here')
     if (origin !== 'http://here' || !pathname.startsWith('/api/v1/') || searchParams.has('link'))
       throw new Refusal('unknown_address')
-    const opens = pathname + search
+    const linkedUrl = pathname + search
     const token = newToken()
     await tx.run(sql`
       insert into sign_in_token (hash, sign_in_id, kind, expires_at, opens, shop_id)
-      values (${hashToken(token)}, ${asker.signInId}, 'link', now() + interval '10 minutes', ${opens}, ${asker.shop})`)
-    return { url: `${opens}${search ? '&' : '?'}link=${token}` }
+      values (${hashToken(token)}, ${asker.signInId}, 'link', now() + interval '10 minutes', ${linkedUrl}, ${asker.shop})`)
+    return { url: `${linkedUrl}${search ? '&' : '?'}link=${token}` }
   })
 })

@@ -2,12 +2,12 @@ import { expect, test } from 'vitest'
 import { sql } from '../core/database/database.ts'
 import { listMessages, queueMessage } from '../core/messages.ts'
 import { readNotificationSettings, readShopSettings } from '../core/shop-settings.ts'
-import { newPhone, sendRequest, startShop, testApp } from '../testing/shop.ts'
+import { newPhoneNumber, sendRequest, startShop, testApp } from '../testing/shop.ts'
 import { changeOwnersNumber, changeShopsNumber, listShopsWithNumber } from './login-number.ts'
 
 test('an owner logs in with his new number alone, is out everywhere, and reads of it in his security list', async () => {
   const { database } = await testApp()
-  const [from, to, password] = [newPhone(), newPhone(), 'hall road 12']
+  const [from, to, password] = [newPhoneNumber(), newPhoneNumber(), 'hall road 12']
   const wanted = {
     shop_name: 'Hall Road',
     owner_name: 'Bilal',
@@ -39,7 +39,7 @@ test("an owner's shops take over his new number, for their messages to him and o
   const { database } = await testApp()
   const [mine, other] = [await startShop(), await startShop()]
   const { phone: from } = (await mine.owner.get('/me')).body.user
-  const to = newPhone()
+  const to = newPhoneNumber()
   const path = '/notifications/settings'
   const wishes = (await mine.owner.get(path)).body
   for (const { owner } of [mine, other]) await owner.put(path, { ...wishes, owner_whatsapp: from })

@@ -34,14 +34,14 @@ export async function changeOwnersNumber(tx: Transaction, from: string, to: stri
   return owner
 }
 
-const settingsContain = (number: string) =>
+const settingsContainSql = (number: string) =>
   sql`to_jsonb(${number}::text) in (select value from jsonb_each(settings || notification_settings))`
 
 /** Lists the owner's shops that use this number, for messages to him or on printed papers. */
 export const listShopsWithNumber = (tx: Transaction, number: string) =>
   tx.list<{ name: string }>(sql`
     select shop.name from shop join app_user owner on owner.business_id = shop.business_id
-    where owner.phone = ${number} and owner.role = 'owner' and ${settingsContain(number)} order by shop.name`)
+    where owner.phone = ${number} and owner.role = 'owner' and ${settingsContainSql(number)} order by shop.name`)
 
 /** Replaces the owner's number in the settings of his shops and in unsent messages to him. */
 export async function changeShopsNumber(tx: Transaction, business: string, from: string, to: string) {
@@ -49,10 +49,10 @@ export async function changeShopsNumber(tx: Transaction, business: string, from:
     update message set recipient = ${to}
     where shop_id in (select id from shop where business_id = ${business}) and for_owner and recipient = ${from}
       and status <> 'sent'`)
-  const changed = (column: 'settings' | 'notification_settings') => sql`(
+  const replaceNumberSql = (column: 'settings' | 'notification_settings') => sql`(
     select coalesce(jsonb_object_agg(key, case value when to_jsonb(${from}::text) then to_jsonb(${to}::text) else value end), '{}')
     from jsonb_each(${rawSql(column)}))`
   await tx.run(sql`
-    update shop set settings = ${changed('settings')}, notification_settings = ${changed('notification_settings')}
-    where business_id = ${business} and ${settingsContain(from)}`)
+    update shop set settings = ${replaceNumberSql('settings')}, notification_settings = ${replaceNumberSql('notification_settings')}
+    where business_id = ${business} and ${settingsContainSql(from)}`)
 }

@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import { startGateway } from '../testing/gateway.ts'
-import { newPhone, openSecondServer, sendRequest } from '../testing/shop.ts'
+import { newPhoneNumber, openSecondServer, sendRequest } from '../testing/shop.ts'
 
 /** The gateway of a server that can send codes. */
 const gateway = await startGateway()
@@ -26,7 +26,7 @@ const lastCode = () => /\d{6}/.exec(gateway.texts.at(-1)?.text ?? '')?.[0] ?? ''
 const otherThan = (code: string) => (code === '111111' ? '222222' : '111111')
 
 test('a server that sends codes opens a shop only for a confirmed number, and a forgotten password with a new code', async () => {
-  const phone = newPhone()
+  const phone = newPhoneNumber()
   const wanted = shopFor(phone)
   const signup = { phone, purpose: 'signup', lang: 'en' }
   const ask = (path: string, body: object) => sendRequest(path, body, { app })
@@ -40,7 +40,9 @@ test('a server that sends codes opens a shop only for a confirmed number, and a 
   expect((await ask('/auth/otp/send', signup)).code).toBe('slow_down')
   expect((await ask('/auth/otp/verify', { ...signup, code: otherThan(lastCode()) })).code).toBe('code_wrong')
   const { otp_token } = (await ask('/auth/otp/verify', { ...signup, code: lastCode() })).body
-  expect((await ask('/auth/signup', { ...wanted, phone: newPhone(), otp_token })).code).toBe('code_over')
+  expect((await ask('/auth/signup', { ...wanted, phone: newPhoneNumber(), otp_token })).code).toBe(
+    'code_over',
+  )
   expect((await ask('/auth/signup', { ...wanted, otp_token })).status).toBe(200)
   expect((await ask('/auth/otp/send', signup)).body).toEqual({ delivery: 'registered' })
 })
@@ -48,7 +50,7 @@ test('a server that sends codes opens a shop only for a confirmed number, and a 
 test('a code that could not be sent is no attempt', async () => {
   const logged = vi.spyOn(console, 'error').mockImplementation(() => {})
   onTestFinished(() => logged.mockRestore())
-  const signup = { phone: newPhone(), purpose: 'signup', lang: 'en' }
+  const signup = { phone: newPhoneNumber(), purpose: 'signup', lang: 'en' }
   gateway.state = 'gone'
   const failed = [
     await sendRequest('/auth/otp/send', signup, { app }),
@@ -60,7 +62,7 @@ test('a code that could not be sent is no attempt', async () => {
 })
 
 test('a code is over after five wrong tries', async () => {
-  const phone = newPhone()
+  const phone = newPhoneNumber()
   const signup = { phone, purpose: 'signup', lang: 'ur' }
   await sendRequest('/auth/otp/send', signup, { app })
   const code = lastCode()
@@ -74,12 +76,12 @@ test('a code is over after five wrong tries', async () => {
 })
 
 test('a forgotten password is replaced with a code, once', async () => {
-  const phone = newPhone()
+  const phone = newPhoneNumber()
   await sendRequest('/auth/signup', shopFor(phone), { address: phone })
   // A server without a gateway reports that. For an unknown number, it first reports that the number is unknown.
   const reset = { phone, purpose: 'reset', lang: 'en' }
   expect((await sendRequest('/auth/otp/send', reset)).body).toEqual({ delivery: 'none' })
-  expect((await sendRequest('/auth/otp/send', { ...reset, phone: newPhone() })).body).toEqual({
+  expect((await sendRequest('/auth/otp/send', { ...reset, phone: newPhoneNumber() })).body).toEqual({
     delivery: 'unknown',
   })
 

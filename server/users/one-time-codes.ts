@@ -22,7 +22,9 @@ export const oneTimeCodes = (environment: Environment) =>
       publicRoute,
       async (database, { browser }, { phone, purpose, lang }): Promise<CodeDelivery> => {
         if (purpose === 'signup' && !environment.OPEN_SIGNUP) throw new Refusal('signup_closed')
-        await countOrRefuseAttempt(database, [{ of: `codes from ${browser.ip}`, free: 20, hours: 1 }])
+        await countOrRefuseAttempt(database, [
+          { key: `codes from ${browser.ip}`, freeAttempts: 20, hours: 1 },
+        ])
         const account = await database.transaction((tx) =>
           tx.find(sql`select id from app_user where phone = ${phone}`),
         )
@@ -30,8 +32,8 @@ export const oneTimeCodes = (environment: Environment) =>
         if (purpose === 'signup' && account) return { delivery: 'registered' }
         if (!send) return { delivery: 'none' }
 
-        const counted = await countOrRefuseAttempt(database, [
-          { of: `codes to ${phone}`, free: 1, hours: 24 },
+        const attemptIds = await countOrRefuseAttempt(database, [
+          { key: `codes to ${phone}`, freeAttempts: 1, hours: 24 },
         ])
         const code = String(randomInt(1_000_000)).padStart(6, '0')
         const hash = await hashSecret(code)
@@ -42,10 +44,10 @@ export const oneTimeCodes = (environment: Environment) =>
             on conflict (phone, purpose) do update set
               code_hash = excluded.code_hash, attempts_left = excluded.attempts_left, expires_at = excluded.expires_at, proof_hash = null`),
         )
-        const sending = await send(phone, codeTexts[lang](code))
-        if (sending.is === 'taken') return { delivery: 'sent' }
-        logServiceFailure('The message gateway, for a code', null, sending.cause)
-        if (sending.is === 'refused') await database.transaction((tx) => deleteAttempts(tx, counted))
+        const sendResult = await send(phone, codeTexts[lang](code))
+        if (sendResult.is === 'taken') return { delivery: 'sent' }
+        logServiceFailure('The message gateway, for a code', null, sendResult.cause)
+        if (sendResult.is === 'refused') await database.transaction((tx) => deleteAttempts(tx, attemptIds))
         throw new Refusal('code_not_sent')
       },
     )
@@ -77,8 +79,8 @@ const codeTexts = {
 
 /** Deletes the token of a confirmed phone number: it is valid only once. */
 export async function consumeConfirmation(tx: Transaction, phone: string, purpose: Purpose, token: string) {
-  const taken = await tx.run(sql`
+  const deletedCount = await tx.run(sql`
     delete from one_time_code
     where phone = ${phone} and purpose = ${purpose} and proof_hash = ${hashToken(token)} and expires_at > now()`)
-  if (!taken) throw new Refusal('code_over')
+  if (!deletedCount) throw new Refusal('code_over')
 }

@@ -8,14 +8,14 @@ import { setPassword } from './credentials.ts'
  */
 export async function saveProvider(
   tx: Transaction,
-  wanted: { name: string; phone: string; password_hash: string },
+  provider: { name: string; phone: string; password_hash: string },
 ) {
   const account = await tx.find<{ id: string }>(sql`
     insert into app_user (name, phone, role, is_superuser, password_hash)
-    values (${wanted.name}, ${wanted.phone}, 'owner', true, ${wanted.password_hash})
+    values (${provider.name}, ${provider.phone}, 'owner', true, ${provider.password_hash})
     on conflict (phone) do update set name = excluded.name, is_active = true where app_user.is_superuser
     returning id`)
   if (!account) throw new Refusal('phone_taken')
-  await setPassword(tx, account.id, wanted.password_hash, { by: 'super_admin', agent: null })
+  await setPassword(tx, account.id, provider.password_hash, { by: 'super_admin', agent: null })
   return account.id
 }

@@ -1,8 +1,8 @@
 import { createHash, randomBytes, type ScryptOptions, scrypt, timingSafeEqual } from 'node:crypto'
 import { promisify } from 'node:util'
 
-const derive = promisify<string, Buffer, number, ScryptOptions, Buffer>(scrypt)
-const cost = { N: 2 ** 15, r: 8, p: 1, maxmem: 64 * 1024 * 1024 }
+const deriveKey = promisify<string, Buffer, number, ScryptOptions, Buffer>(scrypt)
+const scryptOptions = { N: 2 ** 15, r: 8, p: 1, maxmem: 64 * 1024 * 1024 }
 
 /**
  * Hashes a password or PIN so that it can be verified but not read. This takes almost 0.1 s on purpose, so never call it inside a
@@ -10,7 +10,7 @@ const cost = { N: 2 ** 15, r: 8, p: 1, maxmem: 64 * 1024 * 1024 }
  */
 export async function hashSecret(secret: string): Promise<string> {
   const salt = randomBytes(16)
-  const hash = await derive(secret, salt, 32, cost)
+  const hash = await deriveKey(secret, salt, 32, scryptOptions)
   return `scrypt:${salt.toString('base64url')}:${hash.toString('base64url')}`
 }
 
@@ -20,9 +20,9 @@ export async function hashSecret(secret: string): Promise<string> {
  */
 export async function verifySecret(secret: string, stored: string | null | undefined): Promise<boolean> {
   const [, salt = '', hash = ''] = (stored ?? '').split(':')
-  const given = await derive(secret, Buffer.from(salt, 'base64url'), 32, cost)
-  const kept = Buffer.from(hash, 'base64url')
-  return kept.length === given.length && timingSafeEqual(given, kept)
+  const computedHash = await deriveKey(secret, Buffer.from(salt, 'base64url'), 32, scryptOptions)
+  const storedHash = Buffer.from(hash, 'base64url')
+  return storedHash.length === computedHash.length && timingSafeEqual(computedHash, storedHash)
 }
 
 export const newToken = () => randomBytes(32).toString('base64url')

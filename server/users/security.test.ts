@@ -5,7 +5,7 @@ import type { LoginSession } from '../../contract/users/security.ts'
 import { sql } from '../core/database/database.ts'
 import { expectOk } from '../testing/goods.ts'
 import { createPasskey } from '../testing/passkey.ts'
-import { newPhone, sendRequest, startProvider, startShop, testApp } from '../testing/shop.ts'
+import { newPhoneNumber, sendRequest, startProvider, startShop, testApp } from '../testing/shop.ts'
 import { travelTo } from '../testing/worked-example.ts'
 import { hashToken } from './secrets.ts'
 
@@ -16,7 +16,7 @@ const stranger = 'a phone that nobody knows'
 /** Creates a shop with the salesman Hamza, who is signed in at the till. */
 async function startWithHamza() {
   const shop = await startShop()
-  const phone = newPhone()
+  const phone = newPhoneNumber()
   await expectOk(shop.owner.patch('/shops/current', { fingerprint_staff: true }))
   const { id } = await expectOk<{ id: string }>(
     shop.owner.post('/staff', { name: 'Hamza', phone, password, pin: '2468', role: 'salesman' }),

@@ -26,16 +26,16 @@ export const security = defineRoutes((on) => {
   )
   on.post('/security/logout-staff', { who: owner, once: true }, async (tx, asker) => {
     // Sign the staff out in every branch of the business, not only in this shop.
-    const staff = sql`business_id = ${asker.business} and role <> 'owner'`
-    const ended = await endSignIns(tx, staff, 'owner', hasValidToken)
-    const isOwnShop = sql`shop_id in (select id from shop where business_id = ${asker.business})`
-    await endProviderVisits(tx, sql`${isOwnShop} and user_id <> ${asker.user.id}`)
+    const isStaffSql = sql`business_id = ${asker.business} and role <> 'owner'`
+    const ended = await endSignIns(tx, isStaffSql, 'owner', hasValidTokenSql)
+    const isOwnShopSql = sql`shop_id in (select id from shop where business_id = ${asker.business})`
+    await endProviderVisits(tx, sql`${isOwnShopSql} and user_id <> ${asker.user.id}`)
     await logActivity(tx, asker, { action: 'log_out', entity: 'all_staff' })
     return { ended }
   })
 })
 
-const hasValidToken = sql`exists (select from sign_in_token where sign_in_id = sign_in.id and expires_at > now())`
+const hasValidTokenSql = sql`exists (select from sign_in_token where sign_in_id = sign_in.id and expires_at > now())`
 
 /** Lists all open sign-ins, and those that ended in the last `days`. */
 function listSignIns(
@@ -48,7 +48,7 @@ function listSignIns(
       ended_at is null and last_seen_at > now() - interval '5 minutes' as online, sign_in.id = ${signInId} as this_device,
       moment(started_at) as started_at, moment(last_seen_at) as last_seen_at, moment(ended_at) as ended_at
     from sign_in join app_user on app_user.id = user_id
-    where ${isStaffOfShopSql(shop)} and (ended_at >= ${startOfDay(addDays(day, 1 - days))} or (ended_at is null and ${hasValidToken}))
+    where ${isStaffOfShopSql(shop)} and (ended_at >= ${startOfDay(addDays(day, 1 - days))} or (ended_at is null and ${hasValidTokenSql}))
     order by sign_in.last_seen_at desc, sign_in.id`)
 }
 
@@ -93,13 +93,13 @@ async function decideDevice(
   id: string,
   action: 'approve' | 'reject' | 'revoke',
 ) {
-  const isThisDevice = sql`business_id = ${asker.business} and id = ${id}`
-  const change =
+  const isThisDeviceSql = sql`business_id = ${asker.business} and id = ${id}`
+  const changeSql =
     action === 'revoke'
       ? sql`delete from known_device`
       : sql`update known_device set status = ${action === 'approve' ? 'approved' : 'rejected'}, decided_at = now()`
   const device = await tx.read<{ device_hash: string; label: string | null }>(
-    sql`${change} where ${isThisDevice} returning device_hash, label`,
+    sql`${changeSql} where ${isThisDeviceSql} returning device_hash, label`,
   )
   if (action !== 'approve')
     await endSignIns(

@@ -40,11 +40,11 @@ export const endProviderVisits = (tx: Transaction, filter: Sql) =>
 const accessMinutes = 30
 const refreshDays = 90
 
-async function issueTokens(tx: Transaction, signInId: string, replaces?: string): Promise<AuthTokens> {
+async function issueTokens(tx: Transaction, signInId: string, replacedToken?: string): Promise<AuthTokens> {
   const tokens = { access_token: newToken(), refresh_token: newToken() }
   await tx.run(sql`
     insert into sign_in_token (hash, sign_in_id, replaces, kind, expires_at)
-    select hash, ${signInId}, ${replaces ?? null}, kind, now() + lasts
+    select hash, ${signInId}, ${replacedToken ?? null}, kind, now() + lasts
     from (values
       (${hashToken(tokens.access_token)}, 'access', ${accessMinutes} * interval '1 minute'),
       (${hashToken(tokens.refresh_token)}, 'refresh', ${refreshDays} * interval '1 day')
@@ -68,7 +68,7 @@ export async function refreshTokens(
   refreshToken: string,
 ): Promise<AuthTokens | Refusal> {
   const hash = hashToken(refreshToken)
-  const found = await tx.find<{ sign_in: string; user: string; replaces: string | null }>(sql`
+  const session = await tx.find<{ sign_in: string; user: string; replaces: string | null }>(sql`
     select sign_in.id as sign_in, app_user.id as user, token.replaces
     from sign_in_token token
     join sign_in on sign_in.id = token.sign_in_id and sign_in.ended_at is null
@@ -76,35 +76,35 @@ export async function refreshTokens(
     left join business on business.id = app_user.business_id
     where token.hash = ${hash} and token.kind = 'refresh' and token.expires_at > now() and business.deleted_at is null
       and (device_hash is null or device_hash = ${browser.key && hashToken(browser.key)})`)
-  if (!found) throw new Refusal('signed_out')
-  const refusal = await findStayRefusal(tx, found.user)
+  if (!session) throw new Refusal('signed_out')
+  const refusal = await findStayRefusal(tx, session.user)
   if (refusal) {
-    await tx.run(sql`update sign_in set ended_at = now(), end_reason = 'rules' where id = ${found.sign_in}`)
+    await tx.run(sql`update sign_in set ended_at = now(), end_reason = 'rules' where id = ${session.sign_in}`)
     return refusal
   }
-  if (found.replaces) await deleteReplacedToken(tx, found.replaces)
+  if (session.replaces) await deleteReplacedToken(tx, session.replaces)
   // Keep the old token for a day. If the device didn't receive the answer, it has no other token.
   await tx.run(
     sql`update sign_in_token set expires_at = least(expires_at, now() + interval '1 day') where hash = ${hash}`,
   )
-  await tx.run(sql`delete from sign_in_token where sign_in_id = ${found.sign_in} and expires_at < now()`)
-  return issueTokens(tx, found.sign_in, hash)
+  await tx.run(sql`delete from sign_in_token where sign_in_id = ${session.sign_in} and expires_at < now()`)
+  return issueTokens(tx, session.sign_in, hash)
 }
 
 /**
- * Ends the sign-ins of these users: all, or those that match `only`. Also deletes their fingerprint keys and passkeys, which
- * would sign the same phone in again.
+ * Ends the sign-ins of these users: all, or those that match `signInFilter`. Also deletes their fingerprint keys and passkeys,
+ * which would sign the same phone in again.
  */
 export async function endSignIns(
   tx: Transaction,
-  users: Sql,
+  userFilter: Sql,
   reason: 'owner' | 'password' | 'pin' | 'number' | 'closed',
-  only: Sql = sql`true`,
+  signInFilter: Sql = sql`true`,
 ): Promise<number> {
-  const theirs = sql`user_id in (select id from app_user where ${users})`
-  await tx.run(sql`delete from fingerprint_key where ${theirs}`)
+  const isOfUsersSql = sql`user_id in (select id from app_user where ${userFilter})`
+  await tx.run(sql`delete from fingerprint_key where ${isOfUsersSql}`)
   return tx.run(sql`
-    update sign_in set ended_at = now(), end_reason = ${reason} where ended_at is null and ${theirs} and ${only}`)
+    update sign_in set ended_at = now(), end_reason = ${reason} where ended_at is null and ${isOfUsersSql} and ${signInFilter}`)
 }
 
 interface KnownUser {
@@ -123,8 +123,8 @@ interface KnownUser {
 }
 
 /** Finds the user of an access token or link. His role is read each time, so a change applies immediately. */
-export const identify: Identify = async (tx, { token, shop, opens }) => {
-  const known = await tx.find<KnownUser>(sql`
+export const identify: Identify = async (tx, { token, shop, linkedUrl }) => {
+  const row = await tx.find<KnownUser>(sql`
     select sign_in.id as sign_in, app_user.id, app_user.name, app_user.phone, app_user.role, app_user.is_superuser,
       shop.business_id as business, shop.id as shop,
       (select modules from business own where own.id = shop.business_id) as modules,
@@ -139,20 +139,20 @@ export const identify: Identify = async (tx, { token, shop, opens }) => {
     left join shop on shop.id = shop_member.shop_id
       and not exists (select 1 from business gone where gone.id = shop.business_id and gone.deleted_at is not null)
     where token.hash = ${hashToken(token)} and token.expires_at > now()
-      and token.kind = ${opens ? 'link' : 'access'} and token.opens is not distinct from ${opens}
+      and token.kind = ${linkedUrl ? 'link' : 'access'} and token.opens is not distinct from ${linkedUrl}
       and business.deleted_at is null`)
-  if (!known) return null
+  if (!row) return null
   // Save the time at most once a minute: that is enough for "In use now", and parallel requests don't wait for each other.
-  if (known.is_idle) {
+  if (row.is_idle) {
     await tx.run(sql`
       update sign_in set last_seen_at = now()
-      where id = (select id from sign_in where id = ${known.sign_in} for update skip locked)`)
+      where id = (select id from sign_in where id = ${row.sign_in} for update skip locked)`)
   }
-  if (known.replaced) await deleteReplacedToken(tx, known.replaced)
-  const { sign_in: signInId, business, shop: admitted, modules, is_idle, replaced, ...user } = known
+  if (row.replaced) await deleteReplacedToken(tx, row.replaced)
+  const { sign_in: signInId, business, shop: allowedShop, modules, is_idle, replaced, ...user } = row
   return {
     signInId,
     user,
-    ...(admitted && business && { shop: admitted, business, goods: nonPhoneGoods(modules) }),
+    ...(allowedShop && business && { shop: allowedShop, business, goods: nonPhoneGoods(modules) }),
   }
 }

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { expect, test } from 'vitest'
 import { shopClock } from '../../contract/days.ts'
 import { sql } from '../core/database/database.ts'
-import { newPhone, sendRequest, startShop, type TestShop, testApp } from '../testing/shop.ts'
+import { newPhoneNumber, sendRequest, startShop, type TestShop, testApp } from '../testing/shop.ts'
 import { isWithinHours } from './may-sign-in.ts'
 import { hashSecret, hashToken } from './secrets.ts'
 
@@ -10,7 +10,7 @@ const password = 'mera-password'
 
 /** Signs up a new shop from a device of its own. */
 async function signUp() {
-  const phone = newPhone()
+  const phone = newPhoneNumber()
   const device = randomUUID()
   const wanted = {
     shop_name: 'Hall Road Mobiles',
@@ -72,7 +72,7 @@ test('an owner opens a shop, and comes back with his password or his PIN', async
   expect((await logIn(phone)).body.me.user.has_pin).toBe(true)
   expect((await sendRequest('/auth/pin-login', { phone, pin: '4821' })).status).toBe(200)
   expect((await sendRequest('/auth/pin-login', { phone, pin: '4822' })).code).toBe('bad_credentials')
-  expect((await logIn(newPhone())).code).toBe('bad_credentials')
+  expect((await logIn(newPhoneNumber())).code).toBe('bad_credentials')
 })
 
 test('ten wrong passwords, even at once, make the next tries wait, but not on a device that the owner uses', async () => {
@@ -98,7 +98,7 @@ test('a PIN opens only a device where its user has come in by something else, an
   const tryPin = async (pin: string, device: string, of = phone) =>
     (await sendRequest('/auth/pin-login', { phone: of, pin }, { device })).code
   expect(await tryPin('4711', device)).toBeUndefined()
-  for (const [pin, of] of [['4711'], ['0000'], ['4711', newPhone()]] as const)
+  for (const [pin, of] of [['4711'], ['0000'], ['4711', newPhoneNumber()]] as const)
     expect(await tryPin(pin, salesmansPhone, of)).toBe('pin_elsewhere')
   await logIn(phone, password, { device: ownLaptop })
   expect(await tryPin('4711', ownLaptop)).toBeUndefined()
@@ -287,7 +287,7 @@ test("a staff member's forgotten password is told to his owner alone", async () 
   const { phone, ...salesman } = await hireWithPassword(shop)
   expect((await sendRequest('/auth/forgot', { phone })).body).toEqual({ to: 'owner' })
   expect((await sendRequest('/auth/forgot', { phone })).body).toEqual({ to: 'owner' })
-  expect((await sendRequest('/auth/forgot', { phone: newPhone() })).body).toEqual({ to: 'none' })
+  expect((await sendRequest('/auth/forgot', { phone: newPhoneNumber() })).body).toEqual({ to: 'none' })
 
   const { body: list } = await shop.owner.get('/notifications')
   expect(list).toMatchObject([

@@ -17,29 +17,31 @@ const publicRoute = { who: anonymous, quiet: true, ownTransactions: true } as co
 export const signingIn = (environment: Environment) =>
   defineRoutes((on) => {
     on.post('/auth/login', publicRoute, async (database, visitor, { phone, password }) => {
-      const proof = await verifyUser(database, visitor.browser, phone, 'password', password)
+      const verifiedSecret = await verifyUser(database, visitor.browser, phone, 'password', password)
       return database.transaction(async (tx) =>
-        signIn(tx, await readVerifiedUser(tx, proof), 'password', visitor),
+        signIn(tx, await readVerifiedUser(tx, verifiedSecret), 'password', visitor),
       )
     })
 
     on.post('/auth/pin-login', publicRoute, async (database, visitor, { phone, pin }) => {
-      const proof = await verifyUser(database, visitor.browser, phone, 'pin', pin)
-      return database.transaction(async (tx) => signIn(tx, await readVerifiedUser(tx, proof), 'pin', visitor))
+      const verifiedSecret = await verifyUser(database, visitor.browser, phone, 'pin', pin)
+      return database.transaction(async (tx) =>
+        signIn(tx, await readVerifiedUser(tx, verifiedSecret), 'pin', visitor),
+      )
     })
 
     on.post('/auth/signup', publicRoute, async (database, visitor, request) => {
       if (!environment.OPEN_SIGNUP) throw new Refusal('signup_closed')
       const { phone, otp_token } = request
-      const confirms = Boolean(environment.MESSAGE_GATEWAY_URL)
-      if (confirms && !otp_token) throw new Refusal('otp_required')
+      const needsConfirmation = Boolean(environment.MESSAGE_GATEWAY_URL)
+      if (needsConfirmation && !otp_token) throw new Refusal('otp_required')
       await countOrRefuseAttempt(database, [
-        { of: `signup of ${phone}`, free: 10, hours: 24 },
-        { of: `signups from ${visitor.browser.ip}`, free: 10, hours: 24 },
+        { key: `signup of ${phone}`, freeAttempts: 10, hours: 24 },
+        { key: `signups from ${visitor.browser.ip}`, freeAttempts: 10, hours: 24 },
       ])
       const password_hash = await hashSecret(request.password)
       return database.transaction(async (tx) => {
-        if (confirms) await consumeConfirmation(tx, phone, 'signup', otp_token ?? '')
+        if (needsConfirmation) await consumeConfirmation(tx, phone, 'signup', otp_token ?? '')
         const { user } = await createBusiness(tx, { ...request, password_hash })
         await logCredential(tx, user, 'password', 'set', { by: 'self', agent: visitor.browser.agent })
         return signIn(tx, user, 'signup', visitor)

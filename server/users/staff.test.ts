@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest'
 import { sql } from '../core/database/database.ts'
-import { newPhone, sendRequest, startShop, testApp } from '../testing/shop.ts'
+import { newPhoneNumber, sendRequest, startShop, testApp } from '../testing/shop.ts'
 import { createShop } from './businesses.ts'
 
-const someone = () => ({ name: 'Hamza', phone: newPhone(), password: 'hall road 12', role: 'salesman' })
+const someone = () => ({ name: 'Hamza', phone: newPhoneNumber(), password: 'hall road 12', role: 'salesman' })
 
 test('whom the owner adds logs in with his password or PIN, in that shop and with that role', async () => {
   const { id, owner, hire } = await startShop()

@@ -48,7 +48,7 @@ async function changeStaff(
   { id, role, is_active }: RequestTo<'PATCH /staff/:id'>,
   newHash: string | null,
 ): Promise<StaffUser> {
-  if ([role, is_active, newHash].filter((given) => given !== undefined && given !== null).length !== 1)
+  if ([role, is_active, newHash].filter((change) => change !== undefined && change !== null).length !== 1)
     throw new Refusal('one_staff_change')
   const user = await tx.read<StaffUser>(
     sql`select ${staffColumns} from app_user where id = ${id} and ${isStaffOfShopSql(asker.shop)}`,
@@ -77,11 +77,11 @@ type Newcomer = Pick<StaffUser, 'name' | 'phone' | 'role'> & {
 
 /** Adds a user to the shop. If he already works in another branch, he keeps his password and PIN. */
 async function addStaff(tx: Transaction, asker: Asker, newcomer: Newcomer) {
-  const known = await tx.find<StaffUser>(sql`
+  const existingUser = await tx.find<StaffUser>(sql`
     select ${staffColumns} from app_user where phone = ${newcomer.phone} and business_id = ${asker.business}`)
-  const worksHere = known && (await findStaff(tx, asker.shop, known.id))
-  if (worksHere && !known.is_active) throw new Refusal('staff_disabled', { name: known.name })
-  const colleague = worksHere ? undefined : known
+  const worksHere = existingUser && (await findStaff(tx, asker.shop, existingUser.id))
+  if (worksHere && !existingUser.is_active) throw new Refusal('staff_disabled', { name: existingUser.name })
+  const colleague = worksHere ? undefined : existingUser
   const user = colleague ?? (await addUser(tx, asker, newcomer))
   await tx.run(sql`insert into shop_member (shop_id, user_id) values (${asker.shop}, ${user.id})`)
   await logActivity(tx, asker, { action: 'create', entity: 'user', ref: user.name })

@@ -7,7 +7,7 @@ import { hashToken, verifySecret } from './secrets.ts'
 const limits = {
   password: { hours: 24 },
   // There are only 10,000 PINs of four digits, so guessing must stay slow even over months.
-  pin: { hours: 30 * 24, longestWait: 12 * 60 },
+  pin: { hours: 30 * 24, maxWaitMinutes: 12 * 60 },
 }
 
 /** A password or PIN that was right. `hash`: the saved hash with which it was compared. */
@@ -59,17 +59,19 @@ export async function verifyUser(
       where phone = ${phone}`),
   )
   if (kind === 'pin' && !user?.is_vouched) throw new Refusal('pin_elsewhere')
-  const where = user?.knows_device ? hashToken(browser.key ?? '') : 'other devices'
-  const guessed = `secret of ${phone}: ${kind} on ${where}`
-  const counted = await countOrRefuseAttempt(database, [
-    { of: guessed, free: 10, ...limits[kind] },
+  const deviceKey = user?.knows_device ? hashToken(browser.key ?? '') : 'other devices'
+  const attemptKey = `secret of ${phone}: ${kind} on ${deviceKey}`
+  const attemptIds = await countOrRefuseAttempt(database, [
+    { key: attemptKey, freeAttempts: 10, ...limits[kind] },
     // The limit is higher for network addresses: thousands of phones can share the address of a mobile network.
-    ...(user?.knows_device ? [] : [{ of: `secrets from ${browser.ip}`, free: 50, hours: 1 }]),
+    ...(user?.knows_device ? [] : [{ key: `secrets from ${browser.ip}`, freeAttempts: 50, hours: 1 }]),
   ])
   if (!(await verifySecret(secret, user?.hash)) || !user) throw new Refusal('bad_credentials')
   // A correct password resets the count of wrong attempts, but a correct PIN doesn't. Otherwise, on a shared till, the staff
   // could guess ten more PINs each time the owner signs in.
-  await database.transaction((tx) => deleteAttempts(tx, counted, kind === 'password' ? guessed : undefined))
+  await database.transaction((tx) =>
+    deleteAttempts(tx, attemptIds, kind === 'password' ? attemptKey : undefined),
+  )
   return { user: user.id, kind, hash: user.hash! }
 }
 

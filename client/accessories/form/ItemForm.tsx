@@ -43,33 +43,42 @@ interface Props {
   /** The item to edit. Absent: a new item. */
   item?: AccessoryItem
   /** True if the form was opened from a purchase. The pieces are then added to that purchase, and not to the opening stock. */
-  compact?: boolean
+  isFromPurchase?: boolean
   initialName?: string
   /** A scanned code. It is saved with the new item, so that the next scan finds it. */
-  code?: string | undefined
-  from?: LibraryItem | undefined
+  scannedCode?: string | undefined
+  libraryItem?: LibraryItem | undefined
   /** Called when the item is saved. `all`: the created items, if the user has created one for each colour or size. */
   onDone: (item: AccessoryItem, all?: AccessoryItem[], bought?: BoughtInfo) => void
 }
 
-export function ItemForm({ item, compact = false, initialName, code, from, onDone }: Props) {
+export function ItemForm({
+  item,
+  isFromPurchase = false,
+  initialName,
+  scannedCode,
+  libraryItem,
+  onDone,
+}: Props) {
   const { pick } = useUiLanguage()
   const isNew = !item
-  const isBuying = compact && isNew
+  const isBuying = isFromPurchase && isNew
   const [values, setValues] = useState(() => {
-    const start = itemFormValues(item, initialName)
-    if (code) start.supplier_skus = [{ key: newUuid(), party_id: null, sku: code }]
-    return from ? fillFromLibrary(start, from) : start
+    const initialValues = itemFormValues(item, initialName)
+    if (scannedCode) initialValues.supplier_skus = [{ key: newUuid(), party_id: null, sku: scannedCode }]
+    return libraryItem ? fillFromLibrary(initialValues, libraryItem) : initialValues
   })
-  const [opened] = useState(() => itemPayload(itemFormValues(item)))
-  const [hit, setHit] = useState(from)
+  const [initialRequest] = useState(() => itemPayload(itemFormValues(item)))
+  const [chosenHit, setChosenHit] = useState(libraryItem)
   const [changesKind, setChangesKind] = useState(false)
-  const [by, setBy] = useState<VariantAttribute>(from?.variant_by ?? 'color')
+  const [variantAttribute, setVariantAttribute] = useState<VariantAttribute>(
+    libraryItem?.variant_by ?? 'color',
+  )
   const [variants, setVariants] = useState<ChosenVariant[]>([])
-  const [more, setMore] = useState(false)
+  const [showsMore, setShowsMore] = useState(false)
   const field: ItemFields['field'] = (name) => ({
     value: values[name],
-    onChange: (value) => setValues((old) => ({ ...old, [name]: value })),
+    onChange: (value) => setValues((previousValues) => ({ ...previousValues, [name]: value })),
   })
 
   const entry = useEntry()
@@ -80,7 +89,9 @@ export function ItemForm({ item, compact = false, initialName, code, from, onDon
 
   function save() {
     if (item)
-      return edit.mutate(changedFields(itemPayload(values), opened), { onSuccess: (saved) => onDone(saved) })
+      return edit.mutate(changedFields(itemPayload(values), initialRequest), {
+        onSuccess: (saved) => onDone(saved),
+      })
     const { opening_qty: qty, opening_cost: cost } = values
     const request = {
       ...itemPayload(values),
@@ -88,42 +99,49 @@ export function ItemForm({ item, compact = false, initialName, code, from, onDon
       opening_qty: isBuying || variants.length ? 0 : Number(qty),
       opening_cost: isBuying ? 0 : Number(cost),
     }
-    const bought = (made: AccessoryItem[]) => {
-      const piecesOf = ({ variant }: AccessoryItem) =>
+    const buildTypedPurchase = (createdItems: AccessoryItem[]) => {
+      const findTypedQty = ({ variant }: AccessoryItem) =>
         variants.find(({ label }) => label === variant)?.qty ?? qty
       return isBuying
-        ? { qty: Object.fromEntries(made.map((one) => [one.id, piecesOf(one)])), cost }
+        ? {
+            qty: Object.fromEntries(
+              createdItems.map((createdItem) => [createdItem.id, findTypedQty(createdItem)]),
+            ),
+            cost,
+          }
         : undefined
     }
     if (!variants.length)
-      return create.mutate(request, { onSuccess: (made) => onDone(made, undefined, bought([made])) })
-    const onShelf = isBuying ? variants.map(({ label }) => ({ label, qty: '' })) : variants
+      return create.mutate(request, {
+        onSuccess: (created) => onDone(created, undefined, buildTypedPurchase([created])),
+      })
+    const variantsToSave = isBuying ? variants.map(({ label }) => ({ label, qty: '' })) : variants
     createMany.mutate(
-      { ...request, variant_by: by, variants: variantsPayload(onShelf) },
-      { onSuccess: (made) => onDone(made[0]!, made, bought(made)) },
+      { ...request, variant_by: variantAttribute, variants: variantsPayload(variantsToSave) },
+      { onSuccess: (created) => onDone(created[0]!, created, buildTypedPurchase(created)) },
     )
   }
 
-  const chooseWay = (way: VariantAttribute) => {
-    setBy(way)
+  const changeVariantAttribute = (attribute: VariantAttribute) => {
+    setVariantAttribute(attribute)
     setVariants([])
   }
-  const take = (picked: LibraryItem) => {
-    setHit(picked)
-    chooseWay(picked.variant_by)
-    setValues(fillFromLibrary(values, picked))
+  const fillFromHit = (hit: LibraryItem) => {
+    setChosenHit(hit)
+    changeVariantAttribute(hit.variant_by)
+    setValues(fillFromLibrary(values, hit))
   }
   const variantsEditor = (
     <VariantsEditor
-      by={by}
-      onBy={(way) => way !== by && chooseWay(way)}
+      attribute={variantAttribute}
+      onAttribute={(attribute) => attribute !== variantAttribute && changeVariantAttribute(attribute)}
       value={variants}
       onChange={setVariants}
-      suggestions={hit?.variant_by === by ? hit.variants : undefined}
+      suggestions={chosenHit?.variant_by === variantAttribute ? chosenHit.variants : undefined}
       {...(isBuying && { title: 'buy.s3', qtyLabel: 'var.qtyBought' })}
     />
   )
-  const reorderLevel = (
+  const reorderLevelField = (
     <NumberField label="acc.reorder" help="items.reorder" decimals={0} {...field('reorder_level')} />
   )
 
@@ -136,15 +154,15 @@ export function ItemForm({ item, compact = false, initialName, code, from, onDon
         placeholder={pick('items.namePh')}
         maxLength={150}
         autoComplete="off"
-        autoFocus={isNew && !from}
+        autoFocus={isNew && !libraryItem}
         {...field('name')}
       />
-      {isNew && <ItemLibraryHits text={values.name} skip={hit?.name} onPick={take} />}
+      {isNew && <ItemLibraryHits text={values.name} chosenName={chosenHit?.name} onPick={fillFromHit} />}
       {isNew && <SimilarItems name={values.name} brand={values.brand} color={values.color} />}
       {isBuying ? (
         <>
           <Text text="buy.s2" bold className="-mb-2" />
-          {hit && !changesKind ? (
+          {chosenHit && !changesKind ? (
             <div className="flex items-center gap-3">
               <ChoiceChips
                 options={[{ value: values.category, text: itemKindLabel(values.category) }]}
@@ -164,16 +182,16 @@ export function ItemForm({ item, compact = false, initialName, code, from, onDon
             )}
             <AmountField compact label="buy.cost" {...field('opening_cost')} />
             <AmountField compact label="items.sellPrice" help="items.price" {...field('price')} />
-            {more && reorderLevel}
+            {showsMore && reorderLevelField}
           </SideBySide>
-          {more && <BrandAndQuality values={values} field={field} />}
+          {showsMore && <BrandAndQuality values={values} field={field} />}
         </>
       ) : (
         <>
           <ItemKindChips label="acc.category" help="items.category" {...field('category')} />
           <SideBySide>
             <AmountField compact label="acc.price" help="items.price" {...field('price')} />
-            {reorderLevel}
+            {reorderLevelField}
             {isNew && !variants.length && (
               <NumberField
                 label="acc.openingQty"
@@ -195,13 +213,13 @@ export function ItemForm({ item, compact = false, initialName, code, from, onDon
         </>
       )}
       <ChipButton
-        icon={more ? <ChevronUp size={18} /> : <ChevronDown size={18} />}
-        text={more ? 'acc.less' : 'acc.more'}
+        icon={showsMore ? <ChevronUp size={18} /> : <ChevronDown size={18} />}
+        text={showsMore ? 'acc.less' : 'acc.more'}
         // Don't close the section while one of its fields is invalid. Focus that field instead.
-        onClick={() => (more && focusInvalidField()) || setMore(!more)}
+        onClick={() => (showsMore && focusInvalidField()) || setShowsMore(!showsMore)}
       />
-      {more && !isBuying && <BrandAndQuality values={values} field={field} />}
-      {more && <MoreDetails values={values} field={field} />}
+      {showsMore && !isBuying && <BrandAndQuality values={values} field={field} />}
+      {showsMore && <MoreDetails values={values} field={field} />}
       {values.price && Number(values.min_price) > Number(values.price) && (
         <Alert kind="info" text="acc.underMinimum" />
       )}

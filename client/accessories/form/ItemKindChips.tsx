@@ -16,37 +16,37 @@ interface Props {
 }
 
 // The value of the chip for a new kind. Kinds are texts, so a number can't be mistaken for one.
-const ownKind = 0
+const newKindValue = 0
 
 /** Chooses the kind of an item. The user can also type a new one. */
-export function ItemKindChips({ value, onChange, withAll = false, ...heading }: Props) {
+export function ItemKindChips({ value, onChange, withAll = false, ...headingProps }: Props) {
   const { pick } = useUiLanguage()
   const kinds = useItemKinds()
-  const [typing, setTyping] = useState(false)
-  const isOwn = typing || (value !== '' && !kinds.includes(value))
+  const [isTyping, setTyping] = useState(false)
+  const isNewKind = isTyping || (value !== '' && !kinds.includes(value))
   return (
     <div className="space-y-3">
-      <ChoiceChips<string | typeof ownKind>
-        {...heading}
+      <ChoiceChips<string | typeof newKindValue>
+        {...headingProps}
         options={[
           ...(withAll ? [{ value: '', text: 'common.all' } as const] : []),
           ...kinds.map((kind) => ({ value: kind, text: itemKindLabel(kind) })),
-          { value: ownKind, text: 'items.newKind', icon: <Plus size={16} /> },
+          { value: newKindValue, text: 'items.newKind', icon: <Plus size={16} /> },
         ]}
         // An empty name means all kinds, so the "All" chip is selected until the user has typed a name.
-        value={isOwn ? [ownKind, ...(value.trim() ? [] : [''])] : value}
+        value={isNewKind ? [newKindValue, ...(value.trim() ? [] : [''])] : value}
         onChange={(kind) => {
-          setTyping(kind === ownKind)
-          onChange(kind === ownKind ? '' : kind)
+          setTyping(kind === newKindValue)
+          onChange(kind === newKindValue ? '' : kind)
         }}
       />
-      {isOwn && (
+      {isNewKind && (
         <TextField
           label="items.newKindName"
           help="stock.newKind"
           placeholder={pick('items.newKindPh')}
           maxLength={20}
-          autoFocus={typing}
+          autoFocus={isTyping}
           value={value}
           onChange={(kind) => {
             // Keep the text field open if the text is an existing kind: after "cable", the user may go on to "cable tie".

@@ -34,11 +34,11 @@ export function BrandAndQuality({ field }: ItemFields) {
   return (
     <>
       <SideBySide>
-        <Suggesting
+        <TextFieldWithSuggestions
           label="acc.brand"
           help="items.brand"
           maxLength={80}
-          known={options?.brands}
+          suggestions={options?.brands}
           {...field('brand')}
         />
         <TextField label="acc.color" help="items.color" maxLength={40} {...field('color')} />
@@ -128,11 +128,11 @@ export function MoreDetails({ values, field }: ItemFields) {
       <Prices values={values} field={field} />
       <SideBySide>
         <NumberField label="acc.maxStock" help="items.maxStock" decimals={0} {...field('max_stock')} />
-        <Suggesting
+        <TextFieldWithSuggestions
           label="acc.location"
           help="items.location"
           maxLength={60}
-          known={options?.locations}
+          suggestions={options?.locations}
           {...field('location')}
         />
       </SideBySide>
@@ -183,16 +183,16 @@ function Prices({ values, field }: ItemFields) {
 }
 
 /** A text field that suggests the words that the shop has used before. */
-function Suggesting({
-  known = [],
-  ...field
-}: ComponentProps<typeof TextField> & { known: string[] | undefined }) {
-  const list = useId()
+function TextFieldWithSuggestions({
+  suggestions = [],
+  ...fieldProps
+}: ComponentProps<typeof TextField> & { suggestions: string[] | undefined }) {
+  const listId = useId()
   return (
     <div>
-      <TextField list={list} autoComplete="off" {...field} />
-      <datalist id={list}>
-        {known.map((word) => (
+      <TextField list={listId} autoComplete="off" {...fieldProps} />
+      <datalist id={listId}>
+        {suggestions.map((word) => (
           <option key={word} value={word} />
         ))}
       </datalist>
@@ -200,9 +200,15 @@ function Suggesting({
   )
 }
 
-type Code = ItemFormValues['supplier_skus'][number]
+type SupplierCode = ItemFormValues['supplier_skus'][number]
 
-function SupplierCodes({ value, onChange }: { value: Code[]; onChange: (codes: Code[]) => void }) {
+function SupplierCodes({
+  value,
+  onChange,
+}: {
+  value: SupplierCode[]
+  onChange: (codes: SupplierCode[]) => void
+}) {
   return (
     <div className="space-y-2">
       <FieldLabel label="acc.supplierSkus" help="items.supplierSkus" />
@@ -210,8 +216,10 @@ function SupplierCodes({ value, onChange }: { value: Code[]; onChange: (codes: C
         <CodeCard
           key={code.key}
           code={code}
-          onChange={(changed) => onChange(value.map((one) => (one === code ? changed : one)))}
-          onRemove={() => onChange(value.filter((one) => one !== code))}
+          onChange={(changedCode) =>
+            onChange(value.map((existingCode) => (existingCode === code ? changedCode : existingCode)))
+          }
+          onRemove={() => onChange(value.filter((existingCode) => existingCode !== code))}
         />
       ))}
       <ChipButton
@@ -228,25 +236,25 @@ function CodeCard({
   onChange,
   onRemove,
 }: {
-  code: Code
-  onChange: (code: Code) => void
+  code: SupplierCode
+  onChange: (code: SupplierCode) => void
   onRemove: () => void
 }) {
   const supplier = usePartyQuery(code.party_id).data
   // If this code was saved without a supplier, show a link instead of the supplier picker.
-  const [hasNone, setHasNone] = useState(!code.party_id && code.sku !== '')
+  const [hasNoSupplier, setHasNoSupplier] = useState(!code.party_id && code.sku !== '')
   return (
     <div className="space-y-3 rounded-card border border-line p-3">
-      {hasNone ? (
-        <InlineButton text="acc.supplierName" onClick={() => setHasNone(false)} />
+      {hasNoSupplier ? (
+        <InlineButton text="acc.supplierName" onClick={() => setHasNoSupplier(false)} />
       ) : (
         <PartyPicker
           kind="supplier"
           label="acc.supplierName"
-          none={{ text: 'acc.noSupplier', help: 'items.noSupplier' }}
+          nobodyButton={{ text: 'acc.noSupplier', help: 'items.noSupplier' }}
           value={supplier}
           onChange={(party) => {
-            setHasNone(!party && !code.party_id)
+            setHasNoSupplier(!party && !code.party_id)
             onChange({ ...code, party_id: party?.id ?? null })
           }}
         />

@@ -12,23 +12,23 @@ import { itemKindLabel } from '../record.ts'
 interface HitsProps {
   text: string
   /** The suggestion that the user has already chosen. It isn't searched again. */
-  skip?: string | undefined
+  chosenName?: string | undefined
   onPick: (hit: LibraryItem) => void
 }
 
 /** Searches the built-in list of common items. `undefined`: too little was typed, or the answer hasn't arrived yet. */
-export function useLibraryHits(text: string, skip?: string): LibraryItem[] | undefined {
-  const typed = text.trim()
-  const q = useDebouncedText(typed.length >= 2 && typed !== skip ? typed : '', 250)
+export function useLibraryHits(text: string, chosenName?: string): LibraryItem[] | undefined {
+  const search = text.trim()
+  const q = useDebouncedText(search.length >= 2 && search !== chosenName ? search : '', 250)
   const { data } = useShopQuery(q ? `/api/v1/accessories/library${queryString({ q, limit: 12 })}` : null, {
     search: true,
   })
   return q ? data : undefined
 }
 
-export function ItemLibraryHits({ text, skip, onPick }: HitsProps) {
+export function ItemLibraryHits({ text, chosenName, onPick }: HitsProps) {
   const { pick } = useUiLanguage()
-  const hits = useLibraryHits(text, skip)
+  const hits = useLibraryHits(text, chosenName)
   if (!hits?.length) return null
   return (
     <Section title="lib.title" help="items.library">
@@ -63,8 +63,8 @@ export function ItemLibraryHits({ text, skip, onPick }: HitsProps) {
 
 /** Shows similar items of the shop, so that the same charger isn't entered twice. */
 export function SimilarItems({ name, brand, color }: Record<'name' | 'brand' | 'color', string>) {
-  const typed = { name: name.trim(), brand: brand.trim(), color: color.trim() }
-  const query = useDebouncedText(typed.name.length >= 3 ? queryString(typed) : '', 350)
+  const typedFields = { name: name.trim(), brand: brand.trim(), color: color.trim() }
+  const query = useDebouncedText(typedFields.name.length >= 3 ? queryString(typedFields) : '', 350)
   const { data: similar } = useShopQuery(query ? `/api/v1/accessories/similar?${query.slice(1)}` : null, {
     search: true,
   })

@@ -29,47 +29,49 @@ export const variantsPayload = (chosen: ChosenVariant[]) =>
   chosen.map(({ label, qty }) => ({ label, opening_qty: Number(qty) }))
 
 interface Props {
-  by: VariantAttribute
-  onBy: (by: VariantAttribute) => void
+  attribute: VariantAttribute
+  onAttribute: (attribute: VariantAttribute) => void
   value: ChosenVariant[]
   onChange: (chosen: ChosenVariant[]) => void
   /** Replaces the default suggestions. */
   suggestions?: string[] | undefined
   /** The colours or sizes that the item already has. They aren't suggested. */
-  made?: string[]
+  existingLabels?: string[]
   withQty?: boolean
   qtyLabel?: TextValue
   title?: TextValue
 }
 
-const isSame = (one: string, other: string) => one.toLowerCase() === other.toLowerCase()
+const isSameLabel = (a: string, b: string) => a.toLowerCase() === b.toLowerCase()
 
 export function VariantsEditor({
-  by,
-  onBy,
+  attribute,
+  onAttribute,
   value,
   onChange,
   suggestions,
-  made = [],
+  existingLabels = [],
   withQty = true,
   qtyLabel = 'var.qty',
   title = 'var.title',
 }: Props) {
   const { pick, cls } = useUiLanguage()
-  const [own, setOwn] = useState('')
-  const isChosen = (label: string) => value.some((chosen) => isSame(chosen.label, label))
+  const [ownLabel, setOwnLabel] = useState('')
+  const isChosen = (label: string) => value.some((chosen) => isSameLabel(chosen.label, label))
   const add = (label: string) => onChange([...value, { label, qty: '' }])
-  const remove = (label: string) => onChange(value.filter((chosen) => !isSame(chosen.label, label)))
-  const addOwn = () => {
-    const label = own.trim().replace(/\s+/g, ' ').slice(0, 60)
+  const remove = (label: string) => onChange(value.filter((chosen) => !isSameLabel(chosen.label, label)))
+  const addOwnLabel = () => {
+    const label = ownLabel.trim().replace(/\s+/g, ' ').slice(0, 60)
     if (label && !isChosen(label)) add(label)
-    setOwn('')
+    setOwnLabel('')
   }
-  const usual = (suggestions?.length ? suggestions : variantSuggestions[by]).filter(
-    (label) => !made.some((one) => isSame(one, label)),
+  const suggestedLabels = (suggestions?.length ? suggestions : variantSuggestions[attribute]).filter(
+    (label) => !existingLabels.some((existingLabel) => isSameLabel(existingLabel, label)),
   )
-  const typed = value.map(({ label }) => label).filter((label) => !usual.some((one) => isSame(one, label)))
-  const offered = [...usual, ...typed]
+  const typedLabels = value
+    .map(({ label }) => label)
+    .filter((label) => !suggestedLabels.some((suggestedLabel) => isSameLabel(suggestedLabel, label)))
+  const offeredLabels = [...suggestedLabels, ...typedLabels]
   return (
     <div className="space-y-3 rounded-card border border-dashed border-edge p-3">
       <Section title={title} help="items.variants">
@@ -77,39 +79,42 @@ export function VariantsEditor({
       </Section>
       <ChoiceChips
         label="var.by"
-        options={variantAttributes.map((way) => ({ value: way, text: `var.byKind.${way}` as const }))}
-        value={by}
-        onChange={onBy}
+        options={variantAttributes.map((option) => ({
+          value: option,
+          text: `var.byKind.${option}` as const,
+        }))}
+        value={attribute}
+        onChange={onAttribute}
       />
-      {offered.length > 0 && (
+      {offeredLabels.length > 0 && (
         <div className="border-t border-line pt-3">
           <ChoiceChips
-            options={offered.map((label) => ({
+            options={offeredLabels.map((label) => ({
               value: label,
               text: { en: label },
               icon: isChosen(label) && <Check size={16} />,
             }))}
-            value={offered.filter(isChosen)}
+            value={offeredLabels.filter(isChosen)}
             onChange={(label) => (isChosen(label) ? remove(label) : add(label))}
           />
         </div>
       )}
       <TextField
         label="var.own"
-        placeholder={pick(`var.ownPh.${by}`)}
+        placeholder={pick(`var.ownPh.${attribute}`)}
         maxLength={60}
-        value={own}
-        onChange={setOwn}
-        unreadable={own.trim() !== ''}
-        hint={own ? 'field.notTaken' : undefined}
-        onKeyDown={onEnter(addOwn)}
+        value={ownLabel}
+        onChange={setOwnLabel}
+        unreadable={ownLabel.trim() !== ''}
+        hint={ownLabel ? 'field.notTaken' : undefined}
+        onKeyDown={onEnter(addOwnLabel)}
         right={
           <IconButton
             icon={<Plus size={22} />}
             label="var.add"
             tone="size-14 bg-emerald-tint text-emerald-deep"
-            disabled={!own.trim()}
-            onClick={addOwn}
+            disabled={!ownLabel.trim()}
+            onClick={addOwnLabel}
           />
         }
       />
@@ -123,8 +128,8 @@ export function VariantsEditor({
                   decimals={0}
                   placeholder="0"
                   value={qty}
-                  onChange={(typed) =>
-                    onChange(value.map((row) => (row.label === label ? { label, qty: typed } : row)))
+                  onChange={(typedQty) =>
+                    onChange(value.map((row) => (row.label === label ? { label, qty: typedQty } : row)))
                   }
                 />
               </div>

@@ -2,7 +2,7 @@ import type { AccessoryItem, ItemRequest } from '../../../contract/accessories/i
 import type { LibraryItem } from '../../../contract/accessories/variants.ts'
 import { newUuid } from '../../foundation/connection/keys.ts'
 
-const words = [
+const textFields = [
   'brand',
   'compatible',
   'color',
@@ -16,7 +16,7 @@ const words = [
   'promo_from',
   'promo_to',
 ] as const
-const numbers = [
+const numberFields = [
   'wholesale_price',
   'min_price',
   'promo_price',
@@ -25,14 +25,16 @@ const numbers = [
   'markup_pct',
 ] as const
 
-const each = <Name extends string, Value>(names: readonly Name[], make: (name: Name) => Value) =>
-  Object.fromEntries(names.map((name) => [name, make(name)])) as Record<Name, Value>
+const buildRecord = <Name extends string, Value>(
+  names: readonly Name[],
+  createValue: (name: Name) => Value,
+) => Object.fromEntries(names.map((name) => [name, createValue(name)])) as Record<Name, Value>
 
 /** Returns the initial values of the form. Everything that the user types is stored as text. */
 export function itemFormValues(item?: AccessoryItem, name = '') {
   return {
-    ...each([...words, ...numbers, 'price'], (field) => String(item?.[field] ?? '')),
-    ...each(['box', 'carton'], (pack) => String(item?.pack_units?.[pack] ?? '')),
+    ...buildRecord([...textFields, ...numberFields, 'price'], (field) => String(item?.[field] ?? '')),
+    ...buildRecord(['box', 'carton'], (pack) => String(item?.pack_units?.[pack] ?? '')),
     name: item?.name ?? name,
     category: item?.category ?? 'charger',
     reorder_level: String(item?.reorder_level ?? 3),
@@ -62,29 +64,31 @@ export interface ItemFields {
   ) => { value: ItemFormValues[Name]; onChange: (value: ItemFormValues[Name]) => void }
 }
 
-export const fillFromLibrary = (values: ItemFormValues, hit: LibraryItem): ItemFormValues => ({
+export const fillFromLibrary = (values: ItemFormValues, libraryItem: LibraryItem): ItemFormValues => ({
   ...values,
-  ...hit.details,
-  name: hit.name,
-  category: hit.kind,
-  brand: hit.brand ?? values.brand,
+  ...libraryItem.details,
+  name: libraryItem.name,
+  category: libraryItem.kind,
+  brand: libraryItem.brand ?? values.brand,
 })
 
 export function itemPayload(values: ItemFormValues): ItemRequest {
-  const figures = each(numbers, (name) => (values[name].trim() ? Number(values[name]) : null))
-  const packs = (['box', 'carton'] as const).filter((pack) => Number(values[pack]) >= 1)
+  const numberValues = buildRecord(numberFields, (name) =>
+    values[name].trim() ? Number(values[name]) : null,
+  )
+  const filledPacks = (['box', 'carton'] as const).filter((pack) => Number(values[pack]) >= 1)
   return {
-    ...each(words, (name) => values[name].trim() || null),
-    ...each(['price', 'reorder_level', 'warranty_days'], (name) => Number(values[name])),
-    ...figures,
+    ...buildRecord(textFields, (name) => values[name].trim() || null),
+    ...buildRecord(['price', 'reorder_level', 'warranty_days'], (name) => Number(values[name])),
+    ...numberValues,
     name: values.name.trim(),
     category: values.category,
     grade: values.grade as NonNullable<ItemRequest['grade']>,
     warranty_by: values.warranty_by,
-    pack_units: packs.length ? each(packs, (pack) => Number(values[pack])) : null,
+    pack_units: filledPacks.length ? buildRecord(filledPacks, (pack) => Number(values[pack])) : null,
     pricing_mode: values.pricing_mode,
-    markup_pct: values.pricing_mode === 'markup' ? figures.markup_pct : null,
-    tax_inclusive: figures.tax_rate === null ? null : values.tax_inclusive,
+    markup_pct: values.pricing_mode === 'markup' ? numberValues.markup_pct : null,
+    tax_inclusive: numberValues.tax_rate === null ? null : values.tax_inclusive,
     show_in_sale: values.show_in_sale,
     supplier_skus: values.supplier_skus
       .map(({ party_id, sku }) => ({ party_id, sku: sku.trim() }))

@@ -74,14 +74,14 @@ function ItemPage({ item }: { item: AccessoryItem }) {
           <CountCard item={item} />
           <div className="grid auto-cols-fr grid-flow-col gap-2">
             {mayChange && (
-              <Action
+              <ActionButton
                 icon={<SlidersHorizontal size={20} />}
                 text="acc.adjust"
                 help="items.adjust"
                 onClick={() => setSheet('adjust')}
               />
             )}
-            <Action
+            <ActionButton
               icon={<Barcode size={20} />}
               text="label.button"
               help="items.labels"
@@ -90,7 +90,7 @@ function ItemPage({ item }: { item: AccessoryItem }) {
           </div>
           <ItemReservationsPanel itemId={item.id} qty={availableQty(item)} />
           {mayTakeOut && hasBranches && (
-            <Action
+            <ActionButton
               icon={<ArrowLeftRight size={20} />}
               text="transfer.sendBranch"
               help="transfer.page"
@@ -98,7 +98,7 @@ function ItemPage({ item }: { item: AccessoryItem }) {
             />
           )}
           {mayTakeOut && canBecomeUnit(item.category) && (
-            <Action
+            <ActionButton
               icon={<Watch size={20} />}
               text="devx.makeUnit"
               help="items.makeUnit"
@@ -126,7 +126,7 @@ function ItemPage({ item }: { item: AccessoryItem }) {
         open={sheet === 'delete'}
         onClose={close}
         name={name}
-        warn="accessory"
+        warningKind="accessory"
         onConfirm={async () => {
           await remove(item.id)
           if (isMounted.current) navigate('/accessories', { replace: true })
@@ -136,9 +136,9 @@ function ItemPage({ item }: { item: AccessoryItem }) {
   )
 }
 
-const Action = ({
+const ActionButton = ({
   help,
-  ...button
+  ...buttonProps
 }: {
   icon: ReactNode
   text: TextValue
@@ -146,6 +146,13 @@ const Action = ({
   onClick: () => void
 }) => (
   <WithHelp help={help}>
-    <Button type="button" full variant="secondary" size="md" className="px-2! *:[svg]:shrink-0" {...button} />
+    <Button
+      type="button"
+      full
+      variant="secondary"
+      size="md"
+      className="px-2! *:[svg]:shrink-0"
+      {...buttonProps}
+    />
   </WithHelp>
 )

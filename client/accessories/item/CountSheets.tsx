@@ -28,12 +28,12 @@ interface Props {
 
 export function AdjustSheet({ item, onClose }: Props) {
   const { pick } = useUiLanguage()
-  const [typed, setTyped] = useState('')
+  const [typedChange, setTypedChange] = useState('')
   const [cost, setCost] = useState('')
-  const { reason, isMissing, field } = useReason(minCorrectionReasonLength)
+  const { reason, isMissing: isReasonMissing, field: reasonField } = useReason(minCorrectionReasonLength)
   const adjust = useShopMutation('POST', () => `/api/v1/accessories/${item.id}/adjust`)
-  const [before] = useState(item.qty)
-  const qty_delta = Number(typed) || 0
+  const [previousQty] = useState(item.qty)
+  const qty_delta = Number(typedChange) || 0
   const save = () =>
     adjust.mutate(
       { qty_delta, ...(qty_delta > 0 && cost && { unit_cost: Number(cost) }), note: reason },
@@ -50,10 +50,10 @@ export function AdjustSheet({ item, onClose }: Props) {
           help="items.delta"
           placeholder="-2"
           // Show the old and the new count, so that the user notices a missing minus sign before he saves.
-          suffix={`${formatNumber(before)} → ${formatNumber(before + qty_delta)}`}
+          suffix={`${formatNumber(previousQty)} → ${formatNumber(previousQty + qty_delta)}`}
           autoFocus
-          value={typed}
-          onChange={setTyped}
+          value={typedChange}
+          onChange={setTypedChange}
         />
         {qty_delta > 0 && (
           <AmountField
@@ -65,8 +65,13 @@ export function AdjustSheet({ item, onClose }: Props) {
             onChange={setCost}
           />
         )}
-        <TextField {...field} label="acc.reason" help="items.reason" placeholder={pick('acc.reasonPh')} />
-        <SaveButton write={adjust} disabled={!qty_delta || isMissing} />
+        <TextField
+          {...reasonField}
+          label="acc.reason"
+          help="items.reason"
+          placeholder={pick('acc.reasonPh')}
+        />
+        <SaveButton write={adjust} disabled={!qty_delta || isReasonMissing} />
       </Form>
     </BottomSheet>
   )
@@ -81,18 +86,18 @@ export function MakeUnitSheet({ item, category, onClose }: Props & { category: '
     cost: String(item.avg_cost || ''),
     asking_price: String(item.price || ''),
   }))
-  const make = useShopMutation('POST', () => `/api/v1/devices/from-item/${item.id}`)
+  const makeUnit = useShopMutation('POST', () => `/api/v1/devices/from-item/${item.id}`)
   function save(line: DeviceFormLine) {
-    const { device, cost, ...priced } = deviceLinePayload(line)
-    make.mutate(
-      { identity: { ...device, ...priced, cost_price: cost }, cost: cost || null },
+    const { device, cost, ...otherFields } = deviceLinePayload(line)
+    makeUnit.mutate(
+      { identity: { ...device, ...otherFields, cost_price: cost }, cost: cost || null },
       { onSuccess: ({ id }) => navigate(`/stock/${id}`) },
     )
   }
   return (
     <BottomSheet open onClose={onClose} title="devx.makeUnit">
       <Text text="devx.makeUnitHint" size="sm" tone="muted" className="mb-4" />
-      <DeviceForm initial={initial} owned write={make} onSave={save} />
+      <DeviceForm initial={initial} isAlreadyOwned write={makeUnit} onSave={save} />
     </BottomSheet>
   )
 }

@@ -47,18 +47,18 @@ export function CountCard({ item }: { item: AccessoryItem }) {
 
 export function DetailsCard({ item, withCosts }: { item: AccessoryItem; withCosts: boolean }) {
   const { pick } = useUiLanguage()
-  const money = (amount: number | null | undefined, after?: string | null) =>
+  const renderMoney = (amount: number | null | undefined, suffix?: string | null) =>
     amount != null && (
       <span dir="ltr" className="number">
-        <MoneyAmount value={amount} tone="ink" size="sm" /> {after}
+        <MoneyAmount value={amount} tone="ink" size="sm" /> {suffix}
       </span>
     )
-  const build = [item.color, item.size, item.capacity, item.connector, item.wattage]
+  const specsText = [item.color, item.size, item.capacity, item.connector, item.wattage]
     .filter(Boolean)
     .join(' · ')
-  const giver = pick(item.warranty_by === 'supplier' ? 'acc.bySupplier' : 'acc.byShop')
-  const codes = item.supplier_skus.map(({ sku, party_name }, position) => (
-    <span key={position} className="block">
+  const warrantyGiver = pick(item.warranty_by === 'supplier' ? 'acc.bySupplier' : 'acc.byShop')
+  const codes = item.supplier_skus.map(({ sku, party_name }, index) => (
+    <span key={index} className="block">
       <Facts>
         <span className="number">{sku}</span>
         {party_name}
@@ -67,19 +67,24 @@ export function DetailsCard({ item, withCosts }: { item: AccessoryItem; withCost
   ))
   const rows: [label: TextValue, help: HelpTerm, value: ReactNode][] = [
     ['acc.compatible', 'items.compatible', item.compatible],
-    ['acc.colourSizeEtc', 'items.size', build && <bdi dir="ltr">{build}</bdi>],
-    ['acc.warranty', 'warranty', item.warranty_days > 0 && `${item.warranty_days} · ${giver}`],
+    ['acc.colourSizeEtc', 'items.size', specsText && <bdi dir="ltr">{specsText}</bdi>],
+    ['acc.warranty', 'warranty', item.warranty_days > 0 && `${item.warranty_days} · ${warrantyGiver}`],
     ['acc.location', 'items.location', item.location],
-    ['acc.wholesale', 'items.wholesale', money(item.wholesale_price)],
-    ['acc.minPrice', 'items.minPrice', withCosts && money(item.min_price)],
-    ['acc.promo', 'items.promo', money(item.promo_price, item.promo_to && `→ ${formatDate(item.promo_to)}`)],
-    ['acc.avgCost', 'items.avgCost', withCosts && money(item.avg_cost ?? 0)],
+    ['acc.wholesale', 'items.wholesale', renderMoney(item.wholesale_price)],
+    ['acc.minPrice', 'items.minPrice', withCosts && renderMoney(item.min_price)],
+    [
+      'acc.promo',
+      'items.promo',
+      renderMoney(item.promo_price, item.promo_to && `→ ${formatDate(item.promo_to)}`),
+    ],
+    ['acc.avgCost', 'items.avgCost', withCosts && renderMoney(item.avg_cost ?? 0)],
     [
       'acc.profitEach',
       'items.profitEach',
-      withCosts && money(item.profit, item.margin_pct === null ? null : `· ${Math.round(item.margin_pct)}%`),
+      withCosts &&
+        renderMoney(item.profit, item.margin_pct === null ? null : `· ${Math.round(item.margin_pct)}%`),
     ],
-    ['acc.stockValue', 'items.stockValue', withCosts && money(item.stock_value ?? 0)],
+    ['acc.stockValue', 'items.stockValue', withCosts && renderMoney(item.stock_value ?? 0)],
     ['acc.reorder', 'items.reorder', formatNumber(item.reorder_level)],
     ['acc.maxStock', 'items.maxStock', item.max_stock !== null && formatNumber(item.max_stock)],
     ['acc.supplierSkus', 'items.supplierSkus', codes.length > 0 && codes],

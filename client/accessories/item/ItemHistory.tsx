@@ -77,7 +77,7 @@ function BatchRow({ batch }: { batch: ItemBatch }) {
   )
 }
 
-type Entry<Kind> = Extract<ItemTimelineEntry, { kind: Kind }>
+type EntryOfKind<Kind> = Extract<ItemTimelineEntry, { kind: Kind }>
 
 export function ItemTimeline({ itemId }: { itemId: string }) {
   const mayUndo = useIsOwnerOrManager()
@@ -87,12 +87,12 @@ export function ItemTimeline({ itemId }: { itemId: string }) {
     ({ id }: { id: string; reason: string }) => `/api/v1/accessories/${itemId}/movements/${id}/undo`,
     { body: ({ reason }) => ({ reason }) },
   )
-  const undone = new Set(
+  const undoneIds = new Set(
     data?.map((entry) => entry.kind === 'move' && entry.document_type === 'adjust_undo' && entry.document_id),
   )
-  const undoOf = ({ id, reason, document_type }: Entry<'move'>) =>
-    mayUndo && id && reason === 'adjust' && document_type !== 'adjust_undo' && !undone.has(id)
-      ? (why: string) => undo({ id, reason: why })
+  const createUndoHandler = ({ id, reason, document_type }: EntryOfKind<'move'>) =>
+    mayUndo && id && reason === 'adjust' && document_type !== 'adjust_undo' && !undoneIds.has(id)
+      ? (undoReason: string) => undo({ id, reason: undoReason })
       : undefined
   return (
     <Section title="acc.timeline" help="items.timeline">
@@ -108,7 +108,7 @@ export function ItemTimeline({ itemId }: { itemId: string }) {
           entry.kind === 'price' ? (
             <PriceRow change={entry} />
           ) : (
-            <MoveRow move={entry} onUndo={undoOf(entry)} />
+            <MoveRow move={entry} onUndo={createUndoHandler(entry)} />
           )
         }
       </VirtualRows>
@@ -123,7 +123,7 @@ const priceLabels: Record<string, TextKey> = {
   promo_price: 'acc.promo',
 }
 
-function PriceRow({ change }: { change: Entry<'price'> }) {
+function PriceRow({ change }: { change: EntryOfKind<'price'> }) {
   const { pick } = useUiLanguage()
   return (
     <ListRow
@@ -153,32 +153,36 @@ const moveLabels: Record<string, TextKey> = {
   purchase_return_void: 'gl.type.purchase_return_void',
 }
 
-const moveLabel = ({ reason, document_type }: Entry<'move'>) =>
+const moveLabel = ({ reason, document_type }: EntryOfKind<'move'>) =>
   reason === 'void' && document_type === 'repair'
     ? 'acc.move.reopened'
     : (moveLabels[document_type ?? ''] ?? (`acc.move.${reason}` as const))
 
-const pages: Record<string, string> = { purchase: '/purchases', invoice: '/sales', repair: '/repairs' }
+const documentPages: Record<string, string> = {
+  purchase: '/purchases',
+  invoice: '/sales',
+  repair: '/repairs',
+}
 
 function MoveRow({
   move,
   onUndo,
 }: {
-  move: Entry<'move'>
+  move: EntryOfKind<'move'>
   onUndo: ((reason: string) => Promise<unknown>) | undefined
 }) {
   const { pick } = useUiLanguage()
   const navigate = useNavigate()
   const { reason, doc_no, amount, remaining, unit_cost } = move
-  const isIn = move.qty_delta > 0
-  const Icon = reason === 'adjust' ? SlidersHorizontal : isIn ? ArrowDownToLine : ArrowUpFromLine
-  const change = `${isIn ? '+ ' : ''}${formatNumber(move.qty_delta)}`
-  const page = move.document_id && pages[move.document_type ?? '']
+  const isIncoming = move.qty_delta > 0
+  const Icon = reason === 'adjust' ? SlidersHorizontal : isIncoming ? ArrowDownToLine : ArrowUpFromLine
+  const qtyChange = `${isIncoming ? '+ ' : ''}${formatNumber(move.qty_delta)}`
+  const documentPage = move.document_id && documentPages[move.document_type ?? '']
   return (
     <ListRow
       wrap
       icon={<Icon size={18} />}
-      iconTone={isIn ? tints.ok : tints.payable}
+      iconTone={isIncoming ? tints.ok : tints.payable}
       title={
         <Facts>
           {pick(moveLabel(move))}
@@ -200,8 +204,8 @@ function MoveRow({
       }
       right={
         <span className="flex flex-col items-end">
-          <b dir="ltr" className={`number ${isIn ? 'text-emerald-deep' : 'text-payable'}`}>
-            {change}
+          <b dir="ltr" className={`number ${isIncoming ? 'text-emerald-deep' : 'text-payable'}`}>
+            {qtyChange}
           </b>
           <span dir="ltr" className="number text-xs text-muted">
             {`= ${formatNumber(move.qty_after)}`}
@@ -209,14 +213,14 @@ function MoveRow({
           {unit_cost !== null && <span className="number text-xs text-muted">{formatMoney(unit_cost)}</span>}
         </span>
       }
-      {...(page && { onClick: () => navigate(`${page}/${move.document_id}`) })}
+      {...(documentPage && { onClick: () => navigate(`${documentPage}/${move.document_id}`) })}
       actions={
         onUndo && (
           <RowActions
             title="del.undoAdjust"
-            name={<span className="number">{`${change} · ${formatDateTime(move.at)}`}</span>}
-            warn="stockAdjust"
-            reason
+            name={<span className="number">{`${qtyChange} · ${formatDateTime(move.at)}`}</span>}
+            warningKind="stockAdjust"
+            asksReason
             canDelete
             onDelete={onUndo}
           />

@@ -24,7 +24,7 @@ import { FigureOverMoney } from '../ItemLines.tsx'
 /** Lists the other colours or sizes of an item. */
 export function ItemVariantsPanel({ item, canAdd }: { item: AccessoryItem; canAdd: boolean }) {
   const navigate = useNavigate()
-  const [adding, setAdding] = useState(false)
+  const [isAdding, setAdding] = useState(false)
   const { data: variants, error, refetch } = useShopQuery(`/api/v1/accessories/${item.id}/variants`)
   const hasOthers = variants !== undefined && variants.length > 1
   if (!hasOthers && !canAdd) return null
@@ -51,10 +51,10 @@ export function ItemVariantsPanel({ item, canAdd }: { item: AccessoryItem; canAd
         </CardList>
       )}
       {canAdd && <ChipButton icon={<Plus size={18} />} text="var.addKind" onClick={() => setAdding(true)} />}
-      {adding && (
+      {isAdding && (
         <AddVariantsSheet
           item={item}
-          made={variants?.flatMap(({ variant }) => variant ?? []) ?? []}
+          existingLabels={variants?.flatMap(({ variant }) => variant ?? []) ?? []}
           onClose={() => setAdding(false)}
         />
       )}
@@ -65,25 +65,34 @@ export function ItemVariantsPanel({ item, canAdd }: { item: AccessoryItem; canAd
 interface AddProps {
   item: AccessoryItem
   /** The colours or sizes that already exist. */
-  made: string[]
+  existingLabels: string[]
   onClose: () => void
 }
 
-function AddVariantsSheet({ item, made, onClose }: AddProps) {
-  const [by, setBy] = useState<VariantAttribute>('color')
-  const [chosen, setChosen] = useState<ChosenVariant[]>([])
+function AddVariantsSheet({ item, existingLabels, onClose }: AddProps) {
+  const [attribute, setAttribute] = useState<VariantAttribute>('color')
+  const [chosenVariants, setChosenVariants] = useState<ChosenVariant[]>([])
   const add = useShopMutation('POST', () => `/api/v1/accessories/${item.id}/variants`)
   return (
     <BottomSheet open onClose={onClose} title="var.addKind">
       <Form
         focus={false}
         onSubmit={() =>
-          add.mutate({ variant_by: by, variants: variantsPayload(chosen) }, { onSuccess: onClose })
+          add.mutate(
+            { variant_by: attribute, variants: variantsPayload(chosenVariants) },
+            { onSuccess: onClose },
+          )
         }
       >
         <Text text={nameOf(item)} size="lg" bold />
-        <VariantsEditor by={by} onBy={setBy} value={chosen} onChange={setChosen} made={made} />
-        <SaveButton write={add} disabled={!chosen.length} />
+        <VariantsEditor
+          attribute={attribute}
+          onAttribute={setAttribute}
+          value={chosenVariants}
+          onChange={setChosenVariants}
+          existingLabels={existingLabels}
+        />
+        <SaveButton write={add} disabled={!chosenVariants.length} />
       </Form>
     </BottomSheet>
   )

@@ -17,7 +17,7 @@ import {
 } from '../../foundation/kit/index.ts'
 import { type DayOrOffset, useResolvedDay } from '../../foundation/today.ts'
 import { BulkPriceSheet } from './BulkPriceSheet.tsx'
-import { DeadStockReport, OrderList, StockValueReport } from './StockReports.tsx'
+import { DeadStockReport, ReorderList, StockValueReport } from './StockReports.tsx'
 import { MoversReport, ProfitReport, SuppliersReport } from './TradeReports.tsx'
 
 const itemReportKinds = [
@@ -29,19 +29,19 @@ const itemReportKinds = [
   { value: 'suppliers', text: 'acc.r.suppliers' },
 ] as const
 
-const daysOf = (typed: string) => Math.min(730, Math.max(7, Number(typed) || 60))
+const parseDays = (typed: string) => Math.min(730, Math.max(7, Number(typed) || 60))
 
 /** Shows the reports about items. All roles may open them: the server leaves out the costs for users who may not see them. */
 export function AccessoryReportsPage() {
-  const asked = useSearchParams()[0].get('kind')
-  const [kind, setKind] = useState(itemReportKinds.find(({ value }) => value === asked)?.value ?? 'low')
-  const [chosen, setDates] = useState<Record<'from' | 'to', DayOrOffset>>({ from: -29, to: 0 })
-  const [from, to] = [useResolvedDay(chosen.from), useResolvedDay(chosen.to)]
+  const kindInUrl = useSearchParams()[0].get('kind')
+  const [kind, setKind] = useState(itemReportKinds.find(({ value }) => value === kindInUrl)?.value ?? 'low')
+  const [chosenDates, setChosenDates] = useState<Record<'from' | 'to', DayOrOffset>>({ from: -29, to: 0 })
+  const [from, to] = [useResolvedDay(chosenDates.from), useResolvedDay(chosenDates.to)]
   const [group, setGroup] = useState<'category' | 'brand'>('category')
   const [typedDays, setTypedDays] = useState('60')
   // Wait until the user has stopped typing. Otherwise typing "120" would also load the reports for 1 and 12 days.
-  const days = daysOf(useDebouncedText(typedDays))
-  const [changingPrices, setChangingPrices] = useState(false)
+  const days = parseDays(useDebouncedText(typedDays))
+  const [isChangingPrices, setChangingPrices] = useState(false)
   const mayChangePrices = useIsOwnerOrManager()
   const dates = { date_from: from, date_to: to }
   return (
@@ -68,13 +68,13 @@ export function AccessoryReportsPage() {
                 label="report.from"
                 help="common.period"
                 value={from}
-                onChange={(day) => day && setDates(clampRange(day, to, 'from'))}
+                onChange={(day) => day && setChosenDates(clampRange(day, to, 'from'))}
               />
               <DateField
                 label="report.to"
                 help="common.period"
                 value={to}
-                onChange={(day) => day && setDates(clampRange(from, day, 'to'))}
+                onChange={(day) => day && setChosenDates(clampRange(from, day, 'to'))}
               />
             </div>
           )}
@@ -98,12 +98,12 @@ export function AccessoryReportsPage() {
               decimals={0}
               value={typedDays}
               onChange={setTypedDays}
-              onBlur={() => setTypedDays(String(daysOf(typedDays)))}
+              onBlur={() => setTypedDays(String(parseDays(typedDays)))}
             />
           )}
         </Column>
         <Column>
-          {kind === 'low' && <OrderList />}
+          {kind === 'low' && <ReorderList />}
           {kind === 'value' && <StockValueReport />}
           {kind === 'movers' && <MoversReport dates={dates} />}
           {kind === 'profit' && <ProfitReport dates={dates} group={group} />}
@@ -111,7 +111,7 @@ export function AccessoryReportsPage() {
           {kind === 'suppliers' && <SuppliersReport dates={dates} />}
         </Column>
       </Columns>
-      <BulkPriceSheet open={changingPrices} onClose={() => setChangingPrices(false)} />
+      <BulkPriceSheet open={isChangingPrices} onClose={() => setChangingPrices(false)} />
     </>
   )
 }

@@ -14,7 +14,7 @@ import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { ItemKindChips } from '../form/ItemKindChips.tsx'
 import { SideBySide } from '../form/MoreDetails.tsx'
 
-const prices = [
+const priceOptions = [
   { value: 'price', text: 'acc.price' },
   { value: 'wholesale_price', text: 'acc.wholesale' },
   { value: 'min_price', text: 'acc.minPrice' },
@@ -23,7 +23,7 @@ const prices = [
 /** Changes one of the prices of all items, or of one kind. The typed values stay until the user leaves the page. */
 export function BulkPriceSheet({ open, onClose }: { open: boolean; onClose: () => void }) {
   const { pick } = useUiLanguage()
-  const [field, setField] = useState<(typeof prices)[number]['value']>('price')
+  const [field, setField] = useState<(typeof priceOptions)[number]['value']>('price')
   const [pct, setPct] = useState('')
   const [amount, setAmount] = useState('')
   const [kind, setKind] = useState('')
@@ -34,9 +34,9 @@ export function BulkPriceSheet({ open, onClose }: { open: boolean; onClose: () =
     category: kind.trim() || null,
   }
   // The last request that succeeded. The user can't send it twice in a row, because the prices would be raised twice.
-  const [done, setDone] = useState('')
-  const isDone = done === JSON.stringify(request)
-  if (done && !isDone) setDone('')
+  const [lastRequest, setLastRequest] = useState('')
+  const isAlreadyApplied = lastRequest === JSON.stringify(request)
+  if (lastRequest && !isAlreadyApplied) setLastRequest('')
   const change = useShopMutation('POST', () => '/api/v1/accessories/bulk-price')
   const close = () => {
     if (!change.isPending) change.reset()
@@ -44,10 +44,12 @@ export function BulkPriceSheet({ open, onClose }: { open: boolean; onClose: () =
   }
   return (
     <BottomSheet open={open} onClose={close} title="acc.bulkPrice">
-      <Form onSubmit={() => change.mutate(request, { onSuccess: () => setDone(JSON.stringify(request)) })}>
+      <Form
+        onSubmit={() => change.mutate(request, { onSuccess: () => setLastRequest(JSON.stringify(request)) })}
+      >
         <div>
           <FieldLabel label="acc.bulkField" help="items.bulk.field" />
-          <SegmentedChoice options={prices} value={field} onChange={setField} />
+          <SegmentedChoice options={priceOptions} value={field} onChange={setField} />
         </div>
         <SideBySide>
           <NumberField
@@ -80,7 +82,7 @@ export function BulkPriceSheet({ open, onClose }: { open: boolean; onClose: () =
         <SaveButton
           write={change}
           text="common.confirm"
-          disabled={isDone || (!request.pct && !request.amount)}
+          disabled={isAlreadyApplied || (!request.pct && !request.amount)}
         />
       </Form>
     </BottomSheet>

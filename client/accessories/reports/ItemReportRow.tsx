@@ -8,12 +8,12 @@ import type { TextKey } from '../../texts/index.ts'
 interface Props {
   item: { id: string; name: string; sku: string; qty: number; reorder_level?: number }
   /** Shown after the item's code and count. */
-  more?: ReactNode
+  details?: ReactNode
   right: ReactNode
 }
 
 /** An item in a report. A tap opens the item's page. */
-export function ItemReportRow({ item: { id, name, sku, qty, reorder_level }, more, right }: Props) {
+export function ItemReportRow({ item: { id, name, sku, qty, reorder_level }, details, right }: Props) {
   const { pick } = useUiLanguage()
   const navigate = useNavigate()
   const count = formatNumber(qty) + (reorder_level === undefined ? '' : ` / ${formatNumber(reorder_level)}`)
@@ -30,7 +30,7 @@ export function ItemReportRow({ item: { id, name, sku, qty, reorder_level }, mor
               {count}
             </span>
           </span>
-          {more}
+          {details}
         </Facts>
       }
       right={right}
@@ -40,16 +40,16 @@ export function ItemReportRow({ item: { id, name, sku, qty, reorder_level }, mor
 }
 
 /** Shows a number with its unit, such as "12 units". */
-export function Counted({ n, of }: { n: number; of: TextKey }) {
-  return `${formatNumber(n)} ${useUiLanguage().pick(of, n)}`
+export function NumberWithNoun({ n, noun }: { n: number; noun: TextKey }) {
+  return `${formatNumber(n)} ${useUiLanguage().pick(noun, n)}`
 }
 
 /** Shows a number with a word before it, such as "Sold 12". */
-export function Named({ text, n }: { text: TextKey; n: number }) {
+export function LabelledNumber({ label, n }: { label: TextKey; n: number }) {
   const { pick, cls } = useUiLanguage()
   return (
     <>
-      <span className={`font-normal text-muted ${cls('sm')}`}>{pick(text)}</span>{' '}
+      <span className={`font-normal text-muted ${cls('sm')}`}>{pick(label)}</span>{' '}
       <span className="number">{formatNumber(n)}</span>
     </>
   )

@@ -18,11 +18,11 @@ import {
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { FigureOverMoney } from '../ItemLines.tsx'
 import { itemKindLabel } from '../record.ts'
-import { Counted, ItemReportRow, Named } from './ItemReportRow.tsx'
+import { ItemReportRow, LabelledNumber, NumberWithNoun } from './ItemReportRow.tsx'
 
 /* The reports about the present stock. If a cost is `null`, the user may not see it. */
 
-export function OrderList() {
+export function ReorderList() {
   const { data, error, refetch } = useShopQuery('/api/v1/accessories/reports/low-stock')
   if (!data) return <LoadState error={error} retry={refetch} />
   if (!data.count) return <EmptyNote text="acc.none" />
@@ -60,7 +60,7 @@ export function OrderList() {
               item={line}
               right={
                 <FigureOverMoney
-                  figure={<Named text="acc.r.suggest" n={line.suggest_qty} />}
+                  figure={<LabelledNumber label="acc.r.suggest" n={line.suggest_qty} />}
                   money={line.last_cost}
                 />
               }
@@ -76,10 +76,10 @@ export function StockValueReport() {
   const { pick, cls } = useUiLanguage()
   const { data, error, refetch } = useShopQuery('/api/v1/accessories/reports/valuation')
   if (!data) return <LoadState error={error} retry={refetch} />
-  const counts = ({ items, units }: { items: number; units: number }) => (
+  const renderCounts = ({ items, units }: { items: number; units: number }) => (
     <Facts>
-      <Counted n={items} of="acc.r.items" />
-      <Counted n={units} of="acc.r.units" />
+      <NumberWithNoun n={items} noun="acc.r.items" />
+      <NumberWithNoun n={units} noun="acc.r.units" />
     </Facts>
   )
   return (
@@ -99,7 +99,7 @@ export function StockValueReport() {
         )}
       </Figures>
       <WithHelp help="items.r.byCategory">
-        <p className={`font-semibold text-muted ${cls('sm')}`}>{counts(data)}</p>
+        <p className={`font-semibold text-muted ${cls('sm')}`}>{renderCounts(data)}</p>
       </WithHelp>
       {data.by_category.length > 0 && (
         <CardList>
@@ -107,7 +107,7 @@ export function StockValueReport() {
             <ListRow
               key={kind.category}
               title={pick(itemKindLabel(kind.category))}
-              sub={counts(kind)}
+              sub={renderCounts(kind)}
               right={
                 <FigureOverMoney
                   figure={kind.cost !== null && <MoneyAmount value={kind.cost} tone="ink" />}
@@ -130,7 +130,7 @@ export function DeadStockReport({ days }: { days: number }) {
       {(item) => (
         <ItemReportRow
           item={item}
-          more={
+          details={
             <>
               {pick('acc.r.lastSold')}{' '}
               <bdi>{item.last_sold ? formatDate(item.last_sold) : pick('acc.r.never')}</bdi>

@@ -14,7 +14,7 @@ import {
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { FigureOverMoney } from '../ItemLines.tsx'
 import { itemKindLabel } from '../record.ts'
-import { Counted, ItemReportRow, Named } from './ItemReportRow.tsx'
+import { ItemReportRow, LabelledNumber, NumberWithNoun } from './ItemReportRow.tsx'
 
 /* The reports about sales and purchases in a period. If a cost is `null`, the user may not see it. */
 
@@ -25,29 +25,38 @@ interface Props {
 export function MoversReport({ dates }: Props) {
   const { data, error, refetch } = useShopQuery(`/api/v1/accessories/reports/movers${queryString(dates)}`)
   if (!data) return <LoadState error={error} retry={refetch} />
-  const list = (rows: ReactNode[]) =>
+  const renderList = (rows: ReactNode[]) =>
     rows.length ? <CardList>{rows}</CardList> : <EmptyNote text="acc.none" />
   return (
     <>
       <Section title="acc.r.fast" help="items.r.fast">
-        {list(
+        {renderList(
           data.fast.map((item) => (
             <ItemReportRow
               key={item.id}
               item={item}
-              more={item.days_of_cover !== null && <Counted n={item.days_of_cover} of="acc.daysCover" />}
-              right={<FigureOverMoney figure={<Named text="acc.sold" n={item.sold} />} money={item.profit} />}
+              details={
+                item.days_of_cover !== null && <NumberWithNoun n={item.days_of_cover} noun="acc.daysCover" />
+              }
+              right={
+                <FigureOverMoney
+                  figure={<LabelledNumber label="acc.sold" n={item.sold} />}
+                  money={item.profit}
+                />
+              }
             />
           )),
         )}
       </Section>
       <Section title="acc.r.slow" help="items.r.slow">
-        {list(
+        {renderList(
           data.slow.map((item) => (
             <ItemReportRow
               key={item.id}
               item={item}
-              right={<FigureOverMoney figure={<Named text="acc.sold" n={item.sold} />} money={null} />}
+              right={
+                <FigureOverMoney figure={<LabelledNumber label="acc.sold" n={item.sold} />} money={null} />
+              }
             />
           )),
         )}
@@ -68,8 +77,8 @@ export function ProfitReport({ dates, group }: Props & { group: 'category' | 'br
           title={group === 'category' ? pick(itemKindLabel(key)) : key || '—'}
           sub={
             <Facts>
-              <Counted n={units} of="acc.r.units" />
-              <Named text="report.sales" n={revenue} />
+              <NumberWithNoun n={units} noun="acc.r.units" />
+              <LabelledNumber label="report.sales" n={revenue} />
             </Facts>
           }
           right={profit !== null && <MoneyAmount value={profit} tone={profit < 0 ? 'auto' : 'ink'} signed />}
@@ -96,8 +105,8 @@ export function SuppliersReport({ dates }: Props) {
           title={party_name ?? '—'}
           sub={
             <Facts>
-              <Counted n={bills} of="acc.r.bills" />
-              <Counted n={units} of="acc.r.units" />
+              <NumberWithNoun n={bills} noun="acc.r.bills" />
+              <NumberWithNoun n={units} noun="acc.r.units" />
             </Facts>
           }
           right={amount !== null && <MoneyAmount value={amount} tone="ink" />}

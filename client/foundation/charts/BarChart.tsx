@@ -34,56 +34,56 @@ export function BarChart<Item extends Bar>({
   testid,
   empty,
 }: Props<Item>) {
-  const [selected, select] = useState<number>()
+  const [selectedIndex, setSelectedIndex] = useState<number>()
   if (data.every(({ value }) => value === 0)) return <EmptyChart text={empty} testid={testid} />
 
   const maximum = axisMaximum(Math.max(...data.map(({ value }) => Math.abs(value))))
-  const goesBelow = data.some(({ value }) => value < 0)
-  const room = height - 10
-  const zero = 6 + (goesBelow ? room / 2 : room)
-  const unit = (goesBelow ? room / 2 : room) / maximum
-  const ticks = [maximum, goesBelow ? 0 : maximum / 2, goesBelow ? -maximum : 0]
+  const hasNegative = data.some(({ value }) => value < 0)
+  const plotHeight = height - 10
+  const zeroY = 6 + (hasNegative ? plotHeight / 2 : plotHeight)
+  const pixelsPerUnit = (hasNegative ? plotHeight / 2 : plotHeight) / maximum
+  const ticks = [maximum, hasNegative ? 0 : maximum / 2, hasNegative ? -maximum : 0]
 
   const gap = data.length > 24 ? 0.25 : data.length > 12 ? 0.6 : 1.2
   const width = Math.min((100 - gap * (data.length + 1)) / data.length, 14)
-  const first = (100 - data.length * width - (data.length - 1) * gap) / 2
-  const startOf = (index: number) => first + index * (width + gap)
+  const firstStart = (100 - data.length * width - (data.length - 1) * gap) / 2
+  const barStart = (index: number) => firstStart + index * (width + gap)
 
   return (
     <div data-testid={testid} dir="ltr" className={plotClass}>
-      <BarCaption data={data} selected={selected === undefined ? undefined : data[selected]} />
+      <BarCaption data={data} selectedBar={selectedIndex === undefined ? undefined : data[selectedIndex]} />
       <Plot
         height={height}
-        ticks={ticks.map((value) => ({ value, y: zero - value * unit }))}
+        ticks={ticks.map((value) => ({ value, y: zeroY - value * pixelsPerUnit }))}
         labels={data.map(({ label }) => label)}
-        stretches={data.map((_, i) => ({ centre: startOf(i) + width / 2, width: width + gap }))}
-        values={data.map(({ value, hint }) => [formatNumber(value), hint].filter(Boolean).join(' · '))}
-        onSelect={select}
+        labelAreas={data.map((_, i) => ({ centre: barStart(i) + width / 2, width: width + gap }))}
+        valueTexts={data.map(({ value, hint }) => [formatNumber(value), hint].filter(Boolean).join(' · '))}
+        onSelect={setSelectedIndex}
         onTap={onTap && ((index) => onTap(data[index]!, index))}
       >
-        {selected !== undefined && (
+        {selectedIndex !== undefined && (
           <rect
-            x={`${startOf(selected) - gap / 2}%`}
+            x={`${barStart(selectedIndex) - gap / 2}%`}
             y={6}
             width={`${width + gap}%`}
-            height={room}
+            height={plotHeight}
             fill="var(--ink)"
             opacity={0.05}
           />
         )}
         {data.map(({ value }, i) => {
           if (value === 0) return null
-          const size = Math.max(Math.abs(value) * unit, 1)
+          const barHeight = Math.max(Math.abs(value) * pixelsPerUnit, 1)
           return (
             <rect
               key={i}
-              x={`${startOf(i)}%`}
-              y={value < 0 ? zero : zero - size}
+              x={`${barStart(i)}%`}
+              y={value < 0 ? zeroY : zeroY - barHeight}
               width={`${width}%`}
-              height={size}
+              height={barHeight}
               rx={Math.min(width / 3, 2.5)}
               fill={value < 0 ? negativeTone : tone}
-              opacity={selected === undefined || selected === i ? 1 : 0.5}
+              opacity={selectedIndex === undefined || selectedIndex === i ? 1 : 0.5}
             />
           )
         })}
@@ -93,9 +93,9 @@ export function BarChart<Item extends Bar>({
 }
 
 /** Shows the first and last label, or the label and full value of the selected bar. */
-function BarCaption({ data, selected }: { data: Bar[]; selected?: Bar }) {
+function BarCaption({ data, selectedBar }: { data: Bar[]; selectedBar?: Bar }) {
   const { ur } = useUiLanguage()
-  const ends = data.length > 1 ? [data[0]!, data.at(-1)!] : data
+  const shownBars = data.length > 1 ? [data[0]!, data.at(-1)!] : data
   return (
     <div
       aria-hidden
@@ -103,19 +103,19 @@ function BarCaption({ data, selected }: { data: Bar[]; selected?: Bar }) {
     >
       {/* Isolate each label, because two Urdu labels in a row would change places. */}
       <span className="w-0 flex-1 one-line">
-        {selected ? (
-          <bdi>{selected.label}</bdi>
+        {selectedBar ? (
+          <bdi>{selectedBar.label}</bdi>
         ) : (
-          ends.map(({ label }, i) => [i > 0 && ' → ', <bdi key={i}>{label}</bdi>])
+          shownBars.map(({ label }, i) => [i > 0 && ' → ', <bdi key={i}>{label}</bdi>])
         )}
       </span>
-      {selected && (
+      {selectedBar && (
         <span className="min-w-0 one-line font-semibold text-ink">
-          <span className="number">{formatNumber(selected.value)}</span>
-          {selected.hint && (
+          <span className="number">{formatNumber(selectedBar.value)}</span>
+          {selectedBar.hint && (
             <>
               {' '}
-              · <bdi>{selected.hint}</bdi>
+              · <bdi>{selectedBar.hint}</bdi>
             </>
           )}
         </span>

@@ -25,7 +25,7 @@ interface Slice {
    * True for a value that isn't part of the total, such as a debt. The legend shows it without a percentage, and the ring leaves
    * it out.
    */
-  isApart?: boolean
+  isOutsideTotal?: boolean
 }
 
 interface Props<Item> {
@@ -40,7 +40,7 @@ interface Props<Item> {
 }
 
 const radius = 40
-const around = 2 * Math.PI * radius
+const circumference = 2 * Math.PI * radius
 
 /** Shows the parts of a whole as a ring. Only the first eight parts have a colour and a name. The rest of the ring stays grey. */
 export function DonutChart<Item extends Slice>({
@@ -52,35 +52,38 @@ export function DonutChart<Item extends Slice>({
   unit = '',
 }: Props<Item>) {
   const { ur } = useUiLanguage()
-  const [selected, select] = useState<number>()
-  const all = data.filter(({ value }) => value > 0)
-  if (!all.length) return <EmptyChart text={empty} testid={testid} />
+  const [selectedIndex, setSelectedIndex] = useState<number>()
+  const positiveSlices = data.filter(({ value }) => value > 0)
+  if (!positiveSlices.length) return <EmptyChart text={empty} testid={testid} />
 
-  const total = all.reduce((sum, { value, isApart }) => sum + (isApart ? 0 : value), 0)
-  const slices = all.slice(0, chartColours.length)
-  const percent = ({ value }: Slice) => `${Math.round((value / total) * 100)}%`
-  const describe = (slice: Slice) =>
-    slice.isApart ? formatWhole(slice.value) : `${formatWhole(slice.value)} · ${percent(slice)}`
-  const picked = slices.find(({ isApart }, i) => i === selected && !isApart)
-  const figure = picked ? percent(picked) : formatWhole(total)
-  const caption = picked ? picked.label : unit
-  const tap = (index: number) => {
-    select(index)
+  const total = positiveSlices.reduce(
+    (sum, { value, isOutsideTotal }) => sum + (isOutsideTotal ? 0 : value),
+    0,
+  )
+  const slices = positiveSlices.slice(0, chartColours.length)
+  const formatPercent = ({ value }: Slice) => `${Math.round((value / total) * 100)}%`
+  const describeSlice = (slice: Slice) =>
+    slice.isOutsideTotal ? formatWhole(slice.value) : `${formatWhole(slice.value)} · ${formatPercent(slice)}`
+  const selectedSlice = slices.find(({ isOutsideTotal }, i) => i === selectedIndex && !isOutsideTotal)
+  const figure = selectedSlice ? formatPercent(selectedSlice) : formatWhole(total)
+  const caption = selectedSlice ? selectedSlice.label : unit
+  const handleTap = (index: number) => {
+    setSelectedIndex(index)
     onTap?.(slices[index]!, index)
   }
 
-  let passed = 0
+  let drawnLength = 0
   return (
     <div data-testid={testid} dir="ltr" className={`flex items-center gap-4 ${keepColoursClass}`}>
       <div className="relative shrink-0" style={{ width: `${size}rem`, height: `${size}rem` }}>
         <svg role="img" viewBox="0 0 100 100" className="size-full -rotate-90">
-          <title>{slices.map((slice) => `${slice.label}: ${describe(slice)}`).join(', ')}</title>
+          <title>{slices.map((slice) => `${slice.label}: ${describeSlice(slice)}`).join(', ')}</title>
           <circle cx="50" cy="50" r={radius} fill="none" stroke="var(--line)" strokeWidth="16" />
           {slices.map((slice, i) => {
-            if (slice.isApart) return null
-            const length = (slice.value / total) * around
-            const start = passed
-            passed += length
+            if (slice.isOutsideTotal) return null
+            const length = (slice.value / total) * circumference
+            const start = drawnLength
+            drawnLength += length
             return (
               // biome-ignore lint/a11y: the legend's buttons do the same for the keyboard
               <circle
@@ -90,14 +93,14 @@ export function DonutChart<Item extends Slice>({
                 r={radius}
                 fill="none"
                 stroke={slices[i]?.color ?? chartColours[i]}
-                strokeWidth={selected === i ? 19 : 16}
-                strokeDasharray={`${length} ${around - length}`}
+                strokeWidth={selectedIndex === i ? 19 : 16}
+                strokeDasharray={`${length} ${circumference - length}`}
                 strokeDashoffset={-start}
-                opacity={!picked || selected === i ? 1 : 0.4}
+                opacity={!selectedSlice || selectedIndex === i ? 1 : 0.4}
                 className="transition-[stroke-width] duration-150"
-                onPointerEnter={() => select(i)}
-                onMouseLeave={() => select(undefined)}
-                onClick={() => tap(i)}
+                onPointerEnter={() => setSelectedIndex(i)}
+                onMouseLeave={() => setSelectedIndex(undefined)}
+                onClick={() => handleTap(i)}
               />
             )
           })}
@@ -128,12 +131,12 @@ export function DonutChart<Item extends Slice>({
           <li key={i}>
             <button
               type="button"
-              onPointerEnter={() => select(i)}
-              onMouseLeave={() => select(undefined)}
-              onFocus={() => select(i)}
-              onBlur={() => select(undefined)}
-              onClick={() => tap(i)}
-              className={`flex min-h-9 w-full items-center gap-2 text-xs ${selected === i ? 'text-ink' : 'text-muted'}`}
+              onPointerEnter={() => setSelectedIndex(i)}
+              onMouseLeave={() => setSelectedIndex(undefined)}
+              onFocus={() => setSelectedIndex(i)}
+              onBlur={() => setSelectedIndex(undefined)}
+              onClick={() => handleTap(i)}
+              className={`flex min-h-9 w-full items-center gap-2 text-xs ${selectedIndex === i ? 'text-ink' : 'text-muted'}`}
             >
               <span
                 className="size-2.5 shrink-0 rounded-full"
@@ -146,7 +149,7 @@ export function DonutChart<Item extends Slice>({
                 <span dir="auto" className="max-w-full grow text-left break-words">
                   {slice.label}
                 </span>
-                <span className="number font-semibold text-ink">{describe(slice)}</span>
+                <span className="number font-semibold text-ink">{describeSlice(slice)}</span>
               </span>
             </button>
           </li>

@@ -24,38 +24,39 @@ interface Props {
 
 /** Draws one line for each series of values. */
 export function LineChart({ labels, series, height = 150, testid, empty }: Props) {
-  const fade = useId()
-  const [selected, select] = useState<number>()
-  const all = series.flatMap(({ values }) => values)
-  if (!labels.length || all.every((value) => value === 0)) return <EmptyChart text={empty} testid={testid} />
+  const gradientId = useId()
+  const [selectedIndex, setSelectedIndex] = useState<number>()
+  const allValues = series.flatMap(({ values }) => values)
+  if (!labels.length || allValues.every((value) => value === 0))
+    return <EmptyChart text={empty} testid={testid} />
 
-  const peak = Math.max(...all, 1)
-  const step = 10 ** Math.floor(Math.log10(peak))
-  const top = Math.ceil(peak / step) * step
-  const bottom = -Math.ceil(-Math.min(...all, 0) / step) * step
-  const room = height - 10
-  const yOf = (value: number) => 6 + room - ((value - bottom) / (top - bottom)) * room
+  const largest = Math.max(...allValues, 1)
+  const step = 10 ** Math.floor(Math.log10(largest))
+  const axisMax = Math.ceil(largest / step) * step
+  const axisMin = -Math.ceil(-Math.min(...allValues, 0) / step) * step
+  const plotHeight = height - 10
+  const yOf = (value: number) => 6 + plotHeight - ((value - axisMin) / (axisMax - axisMin)) * plotHeight
   const xOf = (index: number) => (labels.length === 1 ? 50 : 2 + (index * 96) / (labels.length - 1))
 
   const curves = series.map(({ values }) =>
     smoothCurvePath(values.map((value, i) => ({ x: xOf(i), y: yOf(value) }))),
   )
-  const [first] = series
+  const [firstSeries] = series
   // Mark a single point, because it has no visible line.
-  const marked = selected ?? (labels.length === 1 ? 0 : undefined)
+  const markedIndex = selectedIndex ?? (labels.length === 1 ? 0 : undefined)
 
   return (
     <div data-testid={testid} dir="ltr" className={plotClass}>
-      <LineCaption labels={labels} series={series} selected={selected} />
+      <LineCaption labels={labels} series={series} selectedIndex={selectedIndex} />
       <Plot
         height={height}
-        ticks={[top, (top + bottom) / 2, bottom].map((value) => ({ value, y: yOf(value) }))}
+        ticks={[axisMax, (axisMax + axisMin) / 2, axisMin].map((value) => ({ value, y: yOf(value) }))}
         labels={labels}
-        stretches={labels.map((_, i) => ({ centre: xOf(i), width: 100 / labels.length }))}
-        values={labels.map((_, i) =>
+        labelAreas={labels.map((_, i) => ({ centre: xOf(i), width: 100 / labels.length }))}
+        valueTexts={labels.map((_, i) =>
           series.map(({ label, values }) => `${label} ${formatNumber(values[i] ?? 0)}`).join(' · '),
         )}
-        onSelect={select}
+        onSelect={setSelectedIndex}
       >
         {/* Stretch the curves to the width of the chart, but keep the thickness of their lines and points. */}
         <svg
@@ -66,14 +67,14 @@ export function LineChart({ labels, series, height = 150, testid, empty }: Props
           preserveAspectRatio="none"
         >
           <defs>
-            <linearGradient id={fade} x1="0" y1="0" x2="0" y2="1">
-              <stop offset="0" stopColor={first?.color} stopOpacity="0.22" />
-              <stop offset="1" stopColor={first?.color} stopOpacity="0" />
+            <linearGradient id={gradientId} x1="0" y1="0" x2="0" y2="1">
+              <stop offset="0" stopColor={firstSeries?.color} stopOpacity="0.22" />
+              <stop offset="1" stopColor={firstSeries?.color} stopOpacity="0" />
             </linearGradient>
           </defs>
           <path
             d={`${curves[0]} L${xOf(labels.length - 1)},${yOf(0)} L${xOf(0)},${yOf(0)} Z`}
-            fill={`url(#${fade})`}
+            fill={`url(#${gradientId})`}
           />
           {series.map(({ color, dash }, i) => (
             <path
@@ -89,22 +90,22 @@ export function LineChart({ labels, series, height = 150, testid, empty }: Props
             />
           ))}
         </svg>
-        {selected !== undefined && (
+        {selectedIndex !== undefined && (
           <line
-            x1={`${xOf(selected)}%`}
-            x2={`${xOf(selected)}%`}
+            x1={`${xOf(selectedIndex)}%`}
+            x2={`${xOf(selectedIndex)}%`}
             y1={6}
-            y2={6 + room}
+            y2={6 + plotHeight}
             stroke="var(--muted)"
             strokeDasharray="3 3"
           />
         )}
-        {marked !== undefined &&
+        {markedIndex !== undefined &&
           series.map(({ color, values }, i) => (
             <circle
               key={i}
-              cx={`${xOf(marked)}%`}
-              cy={yOf(values[marked] ?? 0)}
+              cx={`${xOf(markedIndex)}%`}
+              cy={yOf(values[markedIndex] ?? 0)}
               r="3.5"
               fill="var(--surface)"
               stroke={color}
@@ -117,7 +118,11 @@ export function LineChart({ labels, series, height = 150, testid, empty }: Props
 }
 
 /** The names of the lines, and the values of the selected label. */
-function LineCaption({ labels, series, selected }: Pick<Props, 'labels' | 'series'> & { selected?: number }) {
+function LineCaption({
+  labels,
+  series,
+  selectedIndex,
+}: Pick<Props, 'labels' | 'series'> & { selectedIndex?: number }) {
   const { ur } = useUiLanguage()
   return (
     <div aria-hidden className={`flex gap-x-3 text-xs text-muted ${ur ? 'urdu leading-7' : 'leading-6'}`}>
@@ -135,26 +140,26 @@ function LineCaption({ labels, series, selected }: Pick<Props, 'labels' | 'serie
               />
             </svg>
             <bdi>{label}</bdi>
-            <Reserved
+            <FixedWidthText
               texts={values.map(formatNumber)}
-              shown={selected}
+              index={selectedIndex}
               className="number font-semibold text-ink"
             />
           </span>
         ))}
       </div>
-      <Reserved texts={labels} shown={selected} className="text-ink" />
+      <FixedWidthText texts={labels} index={selectedIndex} className="text-ink" />
     </div>
   )
 }
 
 /** Reserves the width of the longest text, so that nothing moves when the user selects another label. */
-function Reserved({ texts, shown, className }: { texts: string[]; shown?: number; className: string }) {
-  const longest = texts.reduce((a, b) => (b.length > a.length ? b : a), '')
+function FixedWidthText({ texts, index, className }: { texts: string[]; index?: number; className: string }) {
+  const longestText = texts.reduce((a, b) => (b.length > a.length ? b : a), '')
   return (
     <span className={`grid whitespace-nowrap *:col-start-1 *:row-start-1 ${className}`}>
-      <span className="invisible">{longest}</span>
-      {shown !== undefined && <bdi>{texts[shown]}</bdi>}
+      <span className="invisible">{longestText}</span>
+      {index !== undefined && <bdi>{texts[index]}</bdi>}
     </span>
   )
 }

@@ -4,7 +4,7 @@ import { useUiLanguage } from '../text/uiLanguage.ts'
 import { shortAmount, visibleLabelIndexes } from './scale.ts'
 
 /** The part of the chart that belongs to one label, in percent of the chart's width. */
-interface Stretch {
+interface LabelArea {
   centre: number
   width: number
 }
@@ -15,9 +15,9 @@ interface Props {
   /** The values on the axis, with their distance from the top. */
   ticks: { value: number; y: number }[]
   labels: string[]
-  stretches: Stretch[]
+  labelAreas: LabelArea[]
   /** The values of each label as text for screen readers. */
-  values: string[]
+  valueTexts: string[]
   onSelect: (index: number | undefined) => void
   onTap?: (index: number) => void
   children: ReactNode
@@ -31,8 +31,8 @@ export const keepColoursClass =
 export const plotClass = `${keepColoursClass} in-data-[theme=dark]:[--accent:var(--accent-deep)]`
 
 /** The common parts of bar and line charts: axis, grid, labels, and selecting a label by mouse, finger or keyboard. */
-export function Plot({ height, ticks, labels, stretches, values, onSelect, onTap, children }: Props) {
-  const Strip = onTap ? 'button' : 'span'
+export function Plot({ height, ticks, labels, labelAreas, valueTexts, onSelect, onTap, children }: Props) {
+  const AreaElement = onTap ? 'button' : 'span'
   return (
     <div className="flex">
       <div aria-hidden className="relative w-8 shrink-0" style={{ height }}>
@@ -54,7 +54,7 @@ export function Plot({ height, ticks, labels, stretches, values, onSelect, onTap
       <div className="min-w-0 flex-1">
         <div className="relative">
           <svg role="img" width="100%" height={height} className="block overflow-visible">
-            <title>{labels.map((label, i) => `${label}: ${values[i]}`).join(', ')}</title>
+            <title>{labels.map((label, i) => `${label}: ${valueTexts[i]}`).join(', ')}</title>
             {ticks.map(({ value, y }) => (
               <line
                 key={value}
@@ -69,10 +69,10 @@ export function Plot({ height, ticks, labels, stretches, values, onSelect, onTap
             ))}
             {children}
           </svg>
-          {stretches.map(withinPlot).map(({ start, width }, i) => (
-            <Strip
+          {labelAreas.map(clipToPlot).map(({ start, width }, i) => (
+            <AreaElement
               key={i}
-              {...(onTap && { type: 'button', 'aria-label': `${labels[i]}: ${values[i]}` })}
+              {...(onTap && { type: 'button', 'aria-label': `${labels[i]}: ${valueTexts[i]}` })}
               className="absolute inset-y-0 touch-pan-y"
               // biome-ignore lint/plugin: the plot runs from the left in Urdu too
               style={{ left: `${start}%`, width: `${width}%` }}
@@ -91,50 +91,52 @@ export function Plot({ height, ticks, labels, stretches, values, onSelect, onTap
             />
           ))}
         </div>
-        <PlotLabels labels={labels} stretches={stretches} />
+        <PlotLabels labels={labels} labelAreas={labelAreas} />
       </div>
     </div>
   )
 }
 
 /** Cuts off the areas of the first and the last label at the edge of the chart. Otherwise the page would scroll sideways. */
-function withinPlot({ centre, width }: Stretch) {
+function clipToPlot({ centre, width }: LabelArea) {
   const start = Math.max(0, centre - width / 2)
   return { start, width: Math.min(100, centre + width / 2) - start }
 }
 
 /** The width of one character of a label, in rem. */
-const signWidth = 0.375
+const characterWidth = 0.375
 
 /** The labels below the chart. If they don't fit side by side, every second one moves to another row. */
-function PlotLabels({ labels, stretches }: Pick<Props, 'labels' | 'stretches'>) {
+function PlotLabels({ labels, labelAreas }: Pick<Props, 'labels' | 'labelAreas'>) {
   const { ur } = useUiLanguage()
-  const shown = visibleLabelIndexes(labels.length).map((index) => ({
+  const shownLabels = visibleLabelIndexes(labels.length).map((index) => ({
     index,
     text: labels[index]!,
-    ...stretches[index]!,
+    ...labelAreas[index]!,
   }))
   /**
-   * Returns the distance between a label and the label that is `places` positions before or after it, whichever is nearer, in
+   * Returns the distance between a label and the label that is `offset` positions before or after it, whichever is nearer, in
    * percent of the chart's width.
    */
-  const distance = (i: number, places: number) =>
+  const distanceToNearest = (i: number, offset: number) =>
     Math.min(
-      ...[shown[i - places], shown[i + places]].map((next) =>
-        next ? Math.abs(next.centre - shown[i]!.centre) : 100,
+      ...[shownLabels[i - offset], shownLabels[i + offset]].map((neighbour) =>
+        neighbour ? Math.abs(neighbour.centre - shownLabels[i]!.centre) : 100,
       ),
     )
-  const oneRow = Math.max(
-    ...shown.map(({ text }, i) => ((text.length * signWidth + 0.25) * 100) / distance(i, 1)),
+  const widthForOneRow = Math.max(
+    ...shownLabels.map(
+      ({ text }, i) => ((text.length * characterWidth + 0.25) * 100) / distanceToNearest(i, 1),
+    ),
   )
-  const row = ur ? 1.5 : 1
+  const rowHeight = ur ? 1.5 : 1
   // How far every second label moves down: 0 if all labels fit side by side. CSS calculates this, because a printed chart has
   // another width.
-  const stepDown = `clamp(0px, (${oneRow.toFixed(2)}rem - 100cqw) * 1000, ${row * 0.75}rem)`
+  const secondRowTop = `clamp(0px, (${widthForOneRow.toFixed(2)}rem - 100cqw) * 1000, ${rowHeight * 0.75}rem)`
   return (
     <div aria-hidden className="@container">
-      <div className="relative" style={{ height: `calc(${row}rem + ${stepDown})` }}>
-        {shown.map(({ index, text, centre }, i) => (
+      <div className="relative" style={{ height: `calc(${rowHeight}rem + ${secondRowTop})` }}>
+        {shownLabels.map(({ index, text, centre }, i) => (
           <span
             key={index}
             dir="auto"
@@ -142,8 +144,8 @@ function PlotLabels({ labels, stretches }: Pick<Props, 'labels' | 'stretches'>) 
             style={{
               // biome-ignore lint/plugin: an Urdu label begins at the right, the plot never does
               left: `${centre}%`,
-              top: i % 2 ? stepDown : 0,
-              maxWidth: `calc(${distance(i, 2)}% - 2px)`,
+              top: i % 2 ? secondRowTop : 0,
+              maxWidth: `calc(${distanceToNearest(i, 2)}% - 2px)`,
             }}
           >
             {text}

@@ -68,7 +68,7 @@ test('a ring draws eight slices, but counts all in total and shares', () => {
 test('what is no part of the whole stands beside the ring, without a share', () => {
   const slices = [
     { label: 'To get', value: 300 },
-    { label: 'To give', value: 900, isApart: true },
+    { label: 'To give', value: 900, isOutsideTotal: true },
     { label: 'Stock', value: 100 },
   ]
   const { container } = render(<DonutChart data={slices} />)

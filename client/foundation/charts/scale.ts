@@ -2,22 +2,22 @@ import { withSign } from '../../../contract/money.ts'
 
 /** Shortens an amount for an axis: 2k, 1.5L, 2.5Cr. */
 export function shortAmount(value: number): string {
-  return withSign(value < 0, inUnits(Math.abs(value)))
+  return withSign(value < 0, abbreviate(Math.abs(value)))
 }
 
-function inUnits(size: number): string {
-  const of = (unit: number) => (size / unit).toFixed(size % unit === 0 ? 0 : 1)
-  if (size >= 10_000_000) return `${of(10_000_000)}Cr`
-  if (size >= 100_000) return `${of(100_000)}L`
-  if (size >= 1000) return `${Math.round(size / 1000)}k`
-  return `${Math.round(size)}`
+function abbreviate(amount: number): string {
+  const inUnit = (unit: number) => (amount / unit).toFixed(amount % unit === 0 ? 0 : 1)
+  if (amount >= 10_000_000) return `${inUnit(10_000_000)}Cr`
+  if (amount >= 100_000) return `${inUnit(100_000)}L`
+  if (amount >= 1000) return `${Math.round(amount / 1000)}k`
+  return `${Math.round(amount)}`
 }
 
 /** Returns the round number at which an axis ends so that it includes `largest`. */
 export function axisMaximum(largest: number): number {
   if (largest <= 0) return 1
   const step = 10 ** Math.floor(Math.log10(largest))
-  return [1, 2, 2.5, 5, 10].find((times) => times >= largest / step)! * step
+  return [1, 2, 2.5, 5, 10].find((factor) => factor >= largest / step)! * step
 }
 
 export interface Point {
@@ -29,10 +29,10 @@ export interface Point {
 export function smoothCurvePath(points: Point[]): string {
   return points
     .map(({ x, y }, i) => {
-      const before = points[i - 1]
-      if (!before) return `M${x},${y}`
-      const middle = (before.x + x) / 2
-      return `C${middle},${before.y} ${middle},${y} ${x},${y}`
+      const previousPoint = points[i - 1]
+      if (!previousPoint) return `M${x},${y}`
+      const middleX = (previousPoint.x + x) / 2
+      return `C${middleX},${previousPoint.y} ${middleX},${y} ${x},${y}`
     })
     .join(' ')
 }

@@ -137,9 +137,9 @@ const createRoutePattern = (routes: string[]) => {
   const patterns = routes.map((route) => route.replace(' ', ' /api/v1').replace(/:\w+/g, '[^/]+'))
   return new RegExp(`^(${patterns.join('|')})$`)
 }
-const readOnlyPattern = createRoutePattern(writesWithoutSavedNotice.asks)
-const unannouncedPattern = createRoutePattern(writesWithoutSavedNotice.acts)
-const deletionPattern = createRoutePattern(writesWithoutSavedNotice.deletes)
+const readOnlyPattern = createRoutePattern(writesWithoutSavedNotice.readOnly)
+const unannouncedPattern = createRoutePattern(writesWithoutSavedNotice.unannounced)
+const deletionPattern = createRoutePattern(writesWithoutSavedNotice.deletions)
 
 let latestRefresh = Promise.resolve()
 

@@ -33,13 +33,13 @@ interface Props {
 }
 
 /** The buttons to edit and delete a document. A deleted document stays, marked as voided. */
-export function BillActions({ editTo, onEdit, label, canDelete, ...bill }: Props) {
+export function BillActions({ editTo, onEdit, label, canDelete, ...record }: Props) {
   const navigate = useNavigate()
-  const [deleting, setDeleting] = useState(false)
-  const editRoute = editTo === undefined ? voidRoutes[bill.kind].edit?.(bill.id) : editTo
+  const [isDeleting, setDeleting] = useState(false)
+  const editRoute = editTo === undefined ? voidRoutes[record.kind].editPath?.(record.id) : editTo
   const edit = onEdit ?? (editRoute && (() => navigate(editRoute)))
   return (
-    <div data-testid={`bill-actions-${bill.no}`} className="flex shrink-0 items-center gap-1">
+    <div data-testid={`bill-actions-${record.no}`} className="flex shrink-0 items-center gap-1">
       {label && (
         <Button
           type="button"
@@ -60,7 +60,7 @@ export function BillActions({ editTo, onEdit, label, canDelete, ...bill }: Props
           onClick={() => setDeleting(true)}
         />
       )}
-      {deleting && <DeleteDocumentSheet {...bill} onClose={() => setDeleting(false)} />}
+      {isDeleting && <DeleteDocumentSheet {...record} onClose={() => setDeleting(false)} />}
     </div>
   )
 }
@@ -73,23 +73,26 @@ export const isStaleRecordError = (error: unknown) =>
 
 interface SheetProps extends Pick<Props, 'kind' | 'id' | 'no' | 'onDone' | 'previewUrl'> {
   /** True if the sheet was opened on the document's own page. Its title then doesn't need the document number. */
-  onItsPage?: boolean
+  isOnOwnPage?: boolean
   onClose: () => void
 }
 
-export function DeleteDocumentSheet({ kind, id, no, onDone, previewUrl, onItsPage, onClose }: SheetProps) {
+export function DeleteDocumentSheet({ kind, id, no, onDone, previewUrl, isOnOwnPage, onClose }: SheetProps) {
   const { pick } = useUiLanguage()
   const { reason, isMissing, field } = useReason()
-  const [changed, setChanged] = useState(false)
+  const [hasChanged, setHasChanged] = useState(false)
   const preview = useUncachedQuery({ url: previewUrl, key: id })
   // With this token, the server can refuse the delete if the preview on the screen is outdated. Only returns have a preview.
-  const token = () => queryString({ preview_token: preview.data?.token }) as ''
-  const remove = useShopMutation('POST', () => `${voidRoutes[kind].remove(id)}${token()}`)
+  const previewTokenQuery = () => queryString({ preview_token: preview.data?.token }) as ''
+  const deleteMutation = useShopMutation(
+    'POST',
+    () => `${voidRoutes[kind].deletePath(id)}${previewTokenQuery()}`,
+  )
   const isMounted = useIsMounted()
 
-  const confirm = async () => {
+  const deleteDocument = async () => {
     try {
-      await remove.mutateAsync({ reason })
+      await deleteMutation.mutateAsync({ reason })
       // The user may have closed this sheet while the document was being deleted. Don't close another sheet that is open now.
       if (isMounted.current) onClose()
       onDone?.()
@@ -97,33 +100,36 @@ export function DeleteDocumentSheet({ kind, id, no, onDone, previewUrl, onItsPag
       // If somebody has edited the document, refresh the page, which then shows the edited document.
       if (isStaleRecordError(error)) void refreshShopData()
       if (!isPreviewStale(error)) return
-      setChanged(true)
-      preview.again()
+      setHasChanged(true)
+      preview.refetch()
     }
   }
   return (
     <BottomSheet
       open
       onClose={onClose}
-      title={onItsPage ? 'common.void' : { en: `${pick('bill.delete')} · ${no}` }}
+      title={isOnOwnPage ? 'common.void' : { en: `${pick('bill.delete')} · ${no}` }}
     >
-      <Form onSubmit={confirm}>
+      <Form onSubmit={deleteDocument}>
         <DeleteBlockers kind={kind} id={id} onGo={onClose} />
         {previewUrl && (
           <ChangePreviewPanel
-            pv={preview.data}
+            preview={preview.data}
             loading={preview.loading}
             error={preview.error}
-            changed={changed}
+            hasChanged={hasChanged}
           />
         )}
         <DeleteWarning kind={kind} />
         <TextField {...field} help="void" placeholder={pick('bill.reasonPh')} autoFocus maxLength={300} />
         <Text text="bill.kept" size="sm" tone="muted" />
         <SaveButton
-          write={{ isPending: remove.isPending, error: isPreviewStale(remove.error) ? null : remove.error }}
+          write={{
+            isPending: deleteMutation.isPending,
+            error: isPreviewStale(deleteMutation.error) ? null : deleteMutation.error,
+          }}
           variant="danger"
-          text={onItsPage ? 'common.confirm' : 'bill.delete'}
+          text={isOnOwnPage ? 'common.confirm' : 'bill.delete'}
           data-testid="bill-delete-confirm"
           disabled={isMissing}
         />

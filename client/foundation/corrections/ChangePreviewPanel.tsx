@@ -11,16 +11,16 @@ import { useUiLanguage } from '../text/uiLanguage.ts'
 import { describeBlockers } from './DeleteBlockers.tsx'
 
 interface Props {
-  pv?: ChangePreview
+  preview?: ChangePreview
   loading?: boolean
   error?: unknown
   /** True if the records have changed since the user saw the first preview, so that this is a new one. */
-  changed?: boolean
+  hasChanged?: boolean
 }
 
-export function ChangePreviewPanel({ pv, loading, error, changed }: Props) {
+export function ChangePreviewPanel({ preview, loading, error, hasChanged }: Props) {
   const { pick, cls, dir } = useUiLanguage()
-  if (!pv && loading) {
+  if (!preview && loading) {
     return (
       <div data-testid="pv-loading">
         <Text text="ret.pv.loading" size="sm" tone="muted" />
@@ -28,40 +28,40 @@ export function ChangePreviewPanel({ pv, loading, error, changed }: Props) {
       </div>
     )
   }
-  if (!pv) return <ErrorNote error={error} />
-  if (pv.ok === false) return <Blocked pv={pv} />
+  if (!preview) return <ErrorNote error={error} />
+  if (preview.ok === false) return <BlockedChange preview={preview} />
 
-  const no = pv.original?.no ?? ''
+  const no = preview.original?.no ?? ''
   return (
     <div dir={dir} data-testid="return-preview" className={`space-y-3 ${cls('md')}`}>
-      {changed && (
-        <Note testid="pv-changed" gold>
+      {hasChanged && (
+        <Note testid="pv-changed" isWarning>
           {pick('ret.pv.changed')}
         </Note>
       )}
-      {pv.undo && <Note testid="pv-undo-note">{fillIn(pick('ret.pv.undoNote'), { no })}</Note>}
-      {pv.replaces && <Note testid="pv-replace-note">{fillIn(pick('ret.pv.replaceNote'), { no })}</Note>}
-      <OriginalBill pv={pv} />
-      <Impact pv={pv} />
-      <Books pv={pv} />
+      {preview.undo && <Note testid="pv-undo-note">{fillIn(pick('ret.pv.undoNote'), { no })}</Note>}
+      {preview.replaces && <Note testid="pv-replace-note">{fillIn(pick('ret.pv.replaceNote'), { no })}</Note>}
+      <OriginalBill preview={preview} />
+      <ImpactList preview={preview} />
+      <LedgerChanges preview={preview} />
     </div>
   )
 }
 
-const money = (amount: number) => withCurrency(formatWhole(amount))
+const formatAmount = (amount: number) => withCurrency(formatWhole(amount))
 
-function Note({ testid, gold, children }: { testid: string; gold?: boolean; children: ReactNode }) {
+function Note({ testid, isWarning, children }: { testid: string; isWarning?: boolean; children: ReactNode }) {
   return (
     <p
       data-testid={testid}
-      className={`rounded-control border px-4 py-2.5 font-semibold ${gold ? 'border-gold/50 bg-gold-tint' : 'border-line bg-ground'}`}
+      className={`rounded-control border px-4 py-2.5 font-semibold ${isWarning ? 'border-gold/50 bg-gold-tint' : 'border-line bg-ground'}`}
     >
       {children}
     </p>
   )
 }
 
-function Blocked({ pv }: { pv: ChangePreview }) {
+function BlockedChange({ preview }: { preview: ChangePreview }) {
   const { cls, dir } = useUiLanguage()
   return (
     <div
@@ -73,18 +73,20 @@ function Blocked({ pv }: { pv: ChangePreview }) {
       <div className="flex items-center gap-2">
         <TriangleAlert size={18} className="shrink-0 text-gold" />
         {/* The second title means "This cannot go back to the seller". */}
-        <Text text={pv.undo || pv.kind === 'sale' ? 'delchk.title' : 'ret.pv.wrongKind'} bold />
+        <Text text={preview.undo || preview.kind === 'sale' ? 'delchk.title' : 'ret.pv.wrongKind'} bold />
       </div>
-      {describeBlockers(pv.blockers ?? [], pv.undo ? ['undo'] : ['back']).map(({ blocker, text }, i) => (
-        <p key={i} data-testid={`pv-blocker-${blocker.code}`}>
-          {text}
-        </p>
-      ))}
+      {describeBlockers(preview.blockers ?? [], preview.undo ? ['undo'] : ['back']).map(
+        ({ blocker, text }, i) => (
+          <p key={i} data-testid={`pv-blocker-${blocker.code}`}>
+            {text}
+          </p>
+        ),
+      )}
     </div>
   )
 }
 
-function OriginalBill({ pv: { original = {}, undo, devices = [] } }: { pv: ChangePreview }) {
+function OriginalBill({ preview: { original = {}, undo, devices = [] } }: { preview: ChangePreview }) {
   const { pick } = useUiLanguage()
   return (
     <div data-testid="pv-original" className="space-y-2 rounded-card border border-line bg-surface px-4 py-3">
@@ -97,34 +99,34 @@ function OriginalBill({ pv: { original = {}, undo, devices = [] } }: { pv: Chang
         </Facts>
       </p>
       {original.items?.map(({ label, imei, sold_for, cost }, i) => (
-        <Item key={i} label={label} imei={imei} price={sold_for}>
+        <BillLine key={i} label={label} imei={imei} price={sold_for}>
           {cost != null && (
             <span data-testid="pv-cost">
-              {pick('ret.cf.cost')} <span className="number">{money(cost)}</span>
+              {pick('ret.cf.cost')} <span className="number">{formatAmount(cost)}</span>
             </span>
           )}
-        </Item>
+        </BillLine>
       ))}
       {undo &&
-        devices.map(({ device_id, label, imei }) => <Item key={device_id} label={label} imei={imei} />)}
+        devices.map(({ device_id, label, imei }) => <BillLine key={device_id} label={label} imei={imei} />)}
     </div>
   )
 }
 
-interface ItemProps {
+interface BillLineProps {
   label: string
   imei?: string | null
   price?: number | null
   children?: ReactNode
 }
 
-const Item = ({ label, imei, price, children }: ItemProps) => (
+const BillLine = ({ label, imei, price, children }: BillLineProps) => (
   <div>
     <div className="flex items-baseline gap-3">
       <span className="min-w-0 flex-1 one-line font-bold">
         <bdi>{label}</bdi>
       </span>
-      {price != null && <span className="number font-semibold">{money(price)}</span>}
+      {price != null && <span className="number font-semibold">{formatAmount(price)}</span>}
     </div>
     <div className="flex flex-wrap justify-between gap-x-3 text-muted">
       {imei && <span className="number">{imei}</span>}
@@ -133,14 +135,14 @@ const Item = ({ label, imei, price, children }: ItemProps) => (
   </div>
 )
 
-function Impact({ pv }: { pv: ChangePreview }) {
+function ImpactList({ preview }: { preview: ChangePreview }) {
   const { ur, pick } = useUiLanguage()
-  const { cash = [], khata = [], kept = 0 } = pv
-  const stock = stockChange(pv)
-  const balance = (amount: number) =>
+  const { cash = [], khata = [], kept = 0 } = preview
+  const stock = findMainStockChange(preview)
+  const describeBalance = (amount: number) =>
     amount === 0
       ? pick('ret.pv.clear')
-      : fillIn(pick(amount > 0 ? 'ret.pv.owes' : 'ret.pv.weOwe'), { n: money(amount) })
+      : fillIn(pick(amount > 0 ? 'ret.pv.owes' : 'ret.pv.weOwe'), { n: formatAmount(amount) })
 
   return (
     <div className="space-y-1.5">
@@ -151,22 +153,24 @@ function Impact({ pv }: { pv: ChangePreview }) {
         {cash.map(({ change, account }, i) => (
           <li key={i} data-testid={i === 0 ? 'pv-cash' : `pv-cash-${i}`}>
             {fillIn(pick(change < 0 ? 'ret.pv.cashOut' : 'ret.pv.cashIn'), {
-              n: money(change),
+              n: formatAmount(change),
               acc: pick(translateAccountName(account)),
             })}
           </li>
         ))}
-        {!pv.undo && kept >= 1 && (
+        {!preview.undo && kept >= 1 && (
           <li data-testid="pv-kept">
-            {fillIn(pick(pv.kind === 'sale' ? 'ret.pv.kept' : 'ret.pv.keptSupplier'), { n: money(kept) })}
+            {fillIn(pick(preview.kind === 'sale' ? 'ret.pv.kept' : 'ret.pv.keptSupplier'), {
+              n: formatAmount(kept),
+            })}
           </li>
         )}
         {khata
           .filter(({ before, after }) => before !== after || after !== 0)
           .map(({ party_id, name, before, after }) => (
             <li key={party_id} data-testid="pv-khata">
-              {fillIn(pick('ret.pv.khata'), { name })}: {balance(before)} {ur ? '←' : '→'}{' '}
-              <b>{balance(after)}</b>
+              {fillIn(pick('ret.pv.khata'), { name })}: {describeBalance(before)} {ur ? '←' : '→'}{' '}
+              <b>{describeBalance(after)}</b>
             </li>
           ))}
       </ul>
@@ -175,30 +179,30 @@ function Impact({ pv }: { pv: ChangePreview }) {
 }
 
 /** Returns the most important change of the stock. */
-function stockChange({
+function findMainStockChange({
   devices = [],
   stock_count = 0,
 }: ChangePreview): { text: TextKey; count: number } | undefined {
-  const becoming = (status: string) =>
+  const countBecoming = (status: string) =>
     devices.filter(({ before, after }) => after === status && before !== status).length
-  const sold = becoming('sold')
-  if (sold) return { text: 'ret.pv.stockSold', count: sold }
-  const faulty = becoming('faulty')
+  const soldCount = countBecoming('sold')
+  if (soldCount) return { text: 'ret.pv.stockSold', count: soldCount }
+  const faultyCount = countBecoming('faulty')
   // Faulty units also come back into stock, but they are sold as faulty, so they have a text of their own.
-  if (faulty) return { text: 'ret.pv.stockAsFaulty', count: faulty }
+  if (faultyCount) return { text: 'ret.pv.stockAsFaulty', count: faultyCount }
   if (stock_count > 0) return { text: 'ret.pv.stockIn', count: stock_count }
   if (stock_count < 0) return { text: 'ret.pv.stockOut', count: -stock_count }
 }
 
 /** The changes in the ledger. The server sends them only to users who may see profit. */
-function Books({ pv }: { pv: ChangePreview }) {
+function LedgerChanges({ preview }: { preview: ChangePreview }) {
   const { pick } = useUiLanguage()
-  if (pv.profit == null) return null
+  if (preview.profit == null) return null
   const rows: [TextKey, number | undefined, string][] = [
-    ['ret.pv.stockValue', pv.stock_value, 'pv-stock-value'],
-    ['books.line.sales', pv.sales_change, 'pv-sales'],
-    ['ret.pv.cogs', pv.cogs_reversed, 'pv-cogs'],
-    ['ret.pv.income', pv.retained_income, 'pv-income'],
+    ['ret.pv.stockValue', preview.stock_value, 'pv-stock-value'],
+    ['books.line.sales', preview.sales_change, 'pv-sales'],
+    ['ret.pv.cogs', preview.cogs_reversed, 'pv-cogs'],
+    ['ret.pv.income', preview.retained_income, 'pv-income'],
   ]
   return (
     <div data-testid="pv-books" className="rounded-card border border-line bg-surface px-4 py-3">
@@ -209,46 +213,46 @@ function Books({ pv }: { pv: ChangePreview }) {
             <div key={testid} data-testid={testid}>
               <KeyValueRow
                 k={text}
-                v={<span className="number">{`${amount! < 0 ? '−' : '+'} ${money(amount!)}`}</span>}
+                v={<span className="number">{`${amount! < 0 ? '−' : '+'} ${formatAmount(amount!)}`}</span>}
               />
             </div>
           ),
       )}
       <div data-testid="pv-profit">
-        <KeyValueRow k="ret.pv.profit" v={<MoneyAmount value={pv.profit} size="sm" signed />} />
+        <KeyValueRow k="ret.pv.profit" v={<MoneyAmount value={preview.profit} size="sm" signed />} />
       </div>
-      {Boolean(pv.journal?.length) && (
+      {Boolean(preview.journal?.length) && (
         <details className="mt-1 border-t border-line pt-2">
           <summary className="min-h-8 cursor-pointer text-muted">
             {pick('ret.pv.journal')}
-            {pv.balanced && ` · ${pick('ret.pv.balanced')}`}
+            {preview.balanced && ` · ${pick('ret.pv.balanced')}`}
           </summary>
-          <Journal lines={pv.journal!} />
+          <JournalTable lines={preview.journal!} />
         </details>
       )}
     </div>
   )
 }
 
-const exact = new Intl.NumberFormat('en-US', { maximumFractionDigits: 3 })
+const decimalsFormat = new Intl.NumberFormat('en-US', { maximumFractionDigits: 3 })
 
 /** Returns the name of a ledger account. Removes the party's id, which is part of the account of a khata. */
-function lineName(account: string): TextValue {
+function ledgerAccountName(account: string): TextValue {
   const name = account.replace(/^expense:|:[0-9a-f-]{36}$/gi, '')
   return translator.has(`books.line.${name}`) ? builtInAccountName(name) : translateAccountName(name)
 }
 
-function Journal({ lines }: { lines: NonNullable<ChangePreview['journal']> }) {
+function JournalTable({ lines }: { lines: NonNullable<ChangePreview['journal']> }) {
   const { pick } = useUiLanguage()
-  const cell = (amount: number) => (Number(amount) ? exact.format(amount) : '')
+  const formatCell = (amount: number) => (Number(amount) ? decimalsFormat.format(amount) : '')
   return (
     <table dir="ltr" data-testid="pv-journal" className="w-full font-sans text-xs">
       <tbody>
         {lines.map(({ account, debit, credit }, i) => (
           <tr key={i} className="align-top">
-            <td className="py-1 pe-2">{pick(lineName(account))}</td>
-            <td className="number py-1 pe-2 text-end">{cell(debit)}</td>
-            <td className="number py-1 text-end">{cell(credit)}</td>
+            <td className="py-1 pe-2">{pick(ledgerAccountName(account))}</td>
+            <td className="number py-1 pe-2 text-end">{formatCell(debit)}</td>
+            <td className="number py-1 text-end">{formatCell(credit)}</td>
           </tr>
         ))}
       </tbody>

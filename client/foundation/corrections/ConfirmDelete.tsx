@@ -14,35 +14,36 @@ interface Props {
   /** Shown if there is no warning. */
   hint?: TextValue
   /** Asks for a reason. */
-  reason?: boolean
-  warn?: DeleteKind
+  asksReason?: boolean
+  warningKind?: DeleteKind
   /** Deletes the record. If it throws, the sheet stays open and shows the error. */
   onConfirm: (reason: string) => Promise<unknown>
 }
 
-export const ConfirmDelete = ({ open, ...sheet }: Props) => (open ? <ConfirmSheet {...sheet} /> : null)
+export const ConfirmDelete = ({ open, ...sheetProps }: Props) =>
+  open ? <ConfirmSheet {...sheetProps} /> : null
 
 function ConfirmSheet({
   onClose,
   title = 'crud.delete',
   name,
   hint = 'crud.deleteHint',
-  reason: asksReason = false,
-  warn,
+  asksReason = false,
+  warningKind,
   onConfirm,
 }: Omit<Props, 'open'>) {
   const { ur } = useUiLanguage()
   const { reason, isMissing, field } = useReason()
-  const confirm = useMutation({ mutationFn: () => onConfirm(reason) })
+  const deleteMutation = useMutation({ mutationFn: () => onConfirm(reason) })
   return (
     <BottomSheet open onClose={onClose} title={title}>
-      <Form onSubmit={() => confirm.mutate(undefined, { onSuccess: onClose })}>
+      <Form onSubmit={() => deleteMutation.mutate(undefined, { onSuccess: onClose })}>
         <div className="rounded-card border border-line bg-ground px-4 py-3 text-lg font-bold text-ink">
           <bdi className={`break-words ${ur ? 'urdu' : ''}`}>{name}</bdi>
         </div>
-        {warn ? <DeleteWarning kind={warn} /> : <Text text={hint} tone="muted" />}
+        {warningKind ? <DeleteWarning kind={warningKind} /> : <Text text={hint} tone="muted" />}
         {asksReason && <TextField {...field} label="crud.reason" autoFocus maxLength={2000} />}
-        <SaveButton write={confirm} variant="danger" text={title} disabled={asksReason && isMissing} />
+        <SaveButton write={deleteMutation} variant="danger" text={title} disabled={asksReason && isMissing} />
       </Form>
     </BottomSheet>
   )

@@ -18,7 +18,7 @@ interface Props {
 }
 
 /** Blockers that the user can't undo, so the notice doesn't ask him to. */
-const lasting: DeleteBlocker['code'][] = ['went_out_and_back', 'lab_charge_booked']
+const permanentBlockers: DeleteBlocker['code'][] = ['went_out_and_back', 'lab_charge_booked']
 
 /** Lists what the user must undo before he can delete or edit a record. */
 export function DeleteBlockers({ kind, id, toEdit = false, onGo }: Props) {
@@ -28,7 +28,7 @@ export function DeleteBlockers({ kind, id, toEdit = false, onGo }: Props) {
     url: id ? `/api/v1/delete-check/${kind}/${id}${toEdit ? '?to_edit=true' : ''}` : null,
   })
   if (!check || check.ok || !check.blockers?.length) return null
-  const isFinal = check.blockers.some(({ code }) => lasting.includes(code))
+  const isFinal = check.blockers.some(({ code }) => permanentBlockers.includes(code))
   return (
     <div
       role="alert"
@@ -84,34 +84,37 @@ export function RefusalBlockers({ error }: { error: unknown }) {
  * Returns the texts for the reasons against a delete. Reasons about the same document share a text: a bill with fifty phones
  * needs only one.
  */
-export function describeBlockers(blockers: DeleteBlocker[], ownWords?: OwnWords) {
-  const alike = new Map<string, { blocker: DeleteBlocker; others: number }>()
+export function describeBlockers(blockers: DeleteBlocker[], variants?: TextVariants) {
+  const groups = new Map<string, { blocker: DeleteBlocker; otherCount: number }>()
   for (const blocker of blockers) {
-    const same = `${blocker.code} ${blocker.ref} ${blocker.to}`
-    const known = blocker.ref && alike.get(same)
-    if (known) known.others++
-    else alike.set(blocker.ref ? same : `${same} ${alike.size}`, { blocker, others: 0 })
+    const groupKey = `${blocker.code} ${blocker.ref} ${blocker.to}`
+    const existingGroup = blocker.ref && groups.get(groupKey)
+    if (existingGroup) existingGroup.otherCount++
+    else groups.set(blocker.ref ? groupKey : `${groupKey} ${groups.size}`, { blocker, otherCount: 0 })
   }
-  return Array.from(alike.values(), ({ blocker, others }) => ({
+  return Array.from(groups.values(), ({ blocker, otherCount }) => ({
     blocker,
-    text: [blockerText(blocker, ownWords), others > 0 && currentTranslator()('delchk.more', { n: others })]
+    text: [
+      blockerText(blocker, variants),
+      otherCount > 0 && currentTranslator()('delchk.more', { n: otherCount }),
+    ]
       .filter(Boolean)
       .join(' '),
   }))
 }
 
-type OwnWords = ('edit' | 'undo' | 'back')[]
+type TextVariants = ('edit' | 'undo' | 'back')[]
 
 /**
- * Returns the text for a reason against a delete. `ownWords` selects a special text, for example if the user wants to edit the
+ * Returns the text for a reason against a delete. `variants` selects a special text, for example if the user wants to edit the
  * record instead.
  */
 export function blockerText(
   { code, phone, who, ref, amount }: DeleteBlocker,
-  ownWords: OwnWords = [],
+  variants: TextVariants = [],
 ): string {
   // If a newer server sends a code that this release doesn't know, show a general text.
-  const keys = [...ownWords, 'c'].map((words) => buildTextKey(`delchk.${words}.`, code))
+  const keys = [...variants, 'c'].map((variant) => buildTextKey(`delchk.${variant}.`, code))
   const text = currentTranslator()(keys.find((key) => translator.has(key)) ?? 'delchk.c.not_in_shop')
   return fillIn(text, {
     phone: phone || '—',

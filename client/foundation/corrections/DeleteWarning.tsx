@@ -22,14 +22,14 @@ export type DeleteKind =
   | 'installment'
 
 /** The warnings of kinds that have no text under the key `del.<kind>.effect`. */
-const ownWords: Partial<Record<DeleteKind, TextKey>> = {
+const ownTexts: Partial<Record<DeleteKind, TextKey>> = {
   sale: 'del.sale.undone',
   loan: 'del.loan.marked',
   installment: 'del.installment.stops',
 }
 
 /** For these kinds, the warning also says what happens to the money. */
-const movesMoney: DeleteKind[] = [
+const kindsWithMoney: DeleteKind[] = [
   'sale',
   'purchase',
   'repair',
@@ -53,8 +53,8 @@ export function DeleteWarning({ kind }: { kind: DeleteKind }) {
         <TriangleAlert size={18} className="shrink-0" />
         <Text text="del.whatHappens" tone="payable" bold />
       </div>
-      <p className={`font-semibold text-ink ${size}`}>{pick(ownWords[kind] ?? `del.${kind}.effect`)}</p>
-      {movesMoney.includes(kind) && <p className={`text-ink ${size}`}>{pick('del.orTheBank')}</p>}
+      <p className={`font-semibold text-ink ${size}`}>{pick(ownTexts[kind] ?? `del.${kind}.effect`)}</p>
+      {kindsWithMoney.includes(kind) && <p className={`text-ink ${size}`}>{pick('del.orTheBank')}</p>}
       {kind === 'party' && <p className={`text-ink ${size}`}>{pick('del.party.stays')}</p>}
       <p className={`text-muted ${size}`}>
         <b>{pick('del.example')}</b>: {pick(`del.${kind}.example`)}

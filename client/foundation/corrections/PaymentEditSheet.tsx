@@ -22,56 +22,56 @@ type EditedPayment = Pick<Payment, 'id' | 'no' | 'amount' | 'date' | 'payment_to
 
 interface Props {
   /** The payment or len-den entry to correct. The sheet is open while this is set. */
-  p?: EditedPayment | null
+  payment?: EditedPayment | null
   onClose: () => void
   onDone?: () => void
 }
 
-export const PaymentEditSheet = ({ p, ...rest }: Props) =>
-  p ? <EditSheet key={p.id} p={p} {...rest} /> : null
+export const PaymentEditSheet = ({ payment, ...sheetProps }: Props) =>
+  payment ? <EditSheet key={payment.id} payment={payment} {...sheetProps} /> : null
 
-const fieldsOf = ({ amount, date, notes, due_date }: EditedPayment) => ({
+const toFormFields = ({ amount, date, notes, due_date }: EditedPayment) => ({
   amount: String(Number(amount)),
   date: date as string,
   notes: notes ?? '',
   dueDate: due_date ?? '',
 })
 
-function EditSheet({ p, onClose, onDone }: Props & { p: EditedPayment }) {
-  const [payment, setPayment] = useState(p)
+function EditSheet({ payment, onClose, onDone }: Props & { payment: EditedPayment }) {
+  const [basePayment, setBasePayment] = useState(payment)
   const [isDeleting, setDeleting] = useState(false)
-  const [typed, setTyped] = useState(() => fieldsOf(p))
+  const [typedFields, setTypedFields] = useState(() => toFormFields(payment))
   const { reason, isMissing, field } = useReason()
-  const { amount, date, notes, dueDate } = typed
-  const change = (fields: Partial<typeof typed>) => setTyped({ ...typed, ...fields })
-  const isLending = payment.purpose === 'lending'
+  const { amount, date, notes, dueDate } = typedFields
+  const change = (fields: Partial<typeof typedFields>) => setTypedFields({ ...typedFields, ...fields })
+  const isLending = basePayment.purpose === 'lending'
 
-  const correct = useShopMutation('PUT', () => `/api/v1/payments/${payment.id}`)
+  const editMutation = useShopMutation('PUT', () => `/api/v1/payments/${basePayment.id}`)
   const save = () => {
-    const corrected = {
+    const editedPayment = {
       amount: Number(amount),
       ...(date && { date }),
       notes,
       ...(isLending && dueDate && { due_date: dueDate }),
       reason,
-      payment_token: payment.payment_token,
+      payment_token: basePayment.payment_token,
     }
-    correct.mutate(corrected, {
+    editMutation.mutate(editedPayment, {
       onSuccess() {
         onClose()
         onDone?.()
       },
-      onError: (error) => isStaleRecordError(error) && void readAnew(),
+      onError: (error) => isStaleRecordError(error) && void mergeLatestPayment(),
     })
   }
   /** Loads the newest version of the payment. Fields that the user has changed keep his values. */
-  async function readAnew() {
-    const now = await readLatest(payment.id)
-    setTyped(mergeFields(typed, fieldsOf(payment), fieldsOf(now)))
-    setPayment(now)
+  async function mergeLatestPayment() {
+    const latestPayment = await readLatestPayment(basePayment.id)
+    setTypedFields(mergeFields(typedFields, toFormFields(basePayment), toFormFields(latestPayment)))
+    setBasePayment(latestPayment)
   }
   return (
-    <BottomSheet open onClose={onClose} title={{ en: payment.no }}>
+    <BottomSheet open onClose={onClose} title={{ en: basePayment.no }}>
       <Form testid="payment-edit" onSubmit={save}>
         <Text text="pedit.hint" size="sm" tone="muted" />
         <AmountField
@@ -87,7 +87,11 @@ function EditSheet({ p, onClose, onDone }: Props & { p: EditedPayment }) {
         )}
         <TextField label="common.notes" value={notes} onChange={(notes) => change({ notes })} />
         <TextField {...field} help="void" data-testid="pedit-reason" />
-        <SaveButton write={correct} data-testid="pedit-save" disabled={!(Number(amount) > 0) || isMissing} />
+        <SaveButton
+          write={editMutation}
+          data-testid="pedit-save"
+          disabled={!(Number(amount) > 0) || isMissing}
+        />
       </Form>
       {/*
        * A payment that was entered twice or for the wrong person can't be corrected by its amount, so offer to delete it, too.
@@ -98,8 +102,8 @@ function EditSheet({ p, onClose, onDone }: Props & { p: EditedPayment }) {
       {isDeleting && (
         <DeleteDocumentSheet
           kind={isLending ? 'lending' : 'payment'}
-          id={payment.id}
-          no={payment.no}
+          id={basePayment.id}
+          no={basePayment.no}
           onClose={() => setDeleting(false)}
           onDone={onClose}
         />
@@ -108,7 +112,7 @@ function EditSheet({ p, onClose, onDone }: Props & { p: EditedPayment }) {
   )
 }
 
-async function readLatest(id: string): Promise<Payment> {
+async function readLatestPayment(id: string): Promise<Payment> {
   const [payment] = await apiGet(`/api/v1/payments?id=${id}`)
-  return payment!.replaced_by ? readLatest(payment!.replaced_by.id) : payment!
+  return payment!.replaced_by ? readLatestPayment(payment!.replaced_by.id) : payment!
 }

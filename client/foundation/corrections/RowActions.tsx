@@ -8,19 +8,19 @@ import { IconAction } from './IconAction.tsx'
 interface Props {
   /** The path of the screen that edits the record. */
   editTo?: string
-  warn?: DeleteKind
+  warningKind?: DeleteKind
   name: ReactNode
   canDelete?: boolean
   /** Asks for a reason. */
-  reason?: boolean
+  asksReason?: boolean
   title?: TextValue
   onDelete: (reason: string) => Promise<unknown>
 }
 
 /** The edit and delete buttons at the end of a list row. */
-export function RowActions({ editTo, warn, name, canDelete, reason, title, onDelete }: Props) {
+export function RowActions({ editTo, warningKind, name, canDelete, asksReason, title, onDelete }: Props) {
   const navigate = useNavigate()
-  const [asking, setAsking] = useState(false)
+  const [isConfirming, setConfirming] = useState(false)
   return (
     <div data-testid="row-actions" className="flex shrink-0 items-center gap-1">
       {editTo && (
@@ -31,15 +31,15 @@ export function RowActions({ editTo, warn, name, canDelete, reason, title, onDel
           action="delete"
           label="del.rowDelete"
           testid="row-delete"
-          onClick={() => setAsking(true)}
+          onClick={() => setConfirming(true)}
         />
       )}
       <ConfirmDelete
-        open={asking}
-        onClose={() => setAsking(false)}
+        open={isConfirming}
+        onClose={() => setConfirming(false)}
         title={title}
-        warn={warn}
-        reason={reason}
+        warningKind={warningKind}
+        asksReason={asksReason}
         name={name}
         onConfirm={onDelete}
       />

@@ -2,34 +2,34 @@ import { useCallback, useEffect, useEffectEvent, useState } from 'react'
 import type { AnswerAt, BodyAt, KnownPath } from '../../../contract/paths.ts'
 import { sendUntypedRequest } from '../connection/requests.ts'
 
-interface FreshRequest<M extends 'GET' | 'POST', Path extends string> {
-  method?: M
+interface UncachedRequest<Method extends 'GET' | 'POST', Path extends string> {
+  method?: Method
   /** The URL to request. Without one, nothing is requested. */
-  url?: KnownPath<NoInfer<M>, Path> | null
+  url?: KnownPath<NoInfer<Method>, Path> | null
   /** The body of a POST. To send the request again with another body, also change `key`. */
-  body?: BodyAt<NoInfer<M>, NoInfer<Path>>
+  body?: BodyAt<NoInfer<Method>, NoInfer<Path>>
   key?: string
 }
 
-interface FreshAnswer<Answer> {
+interface UncachedResult<Answer> {
   data?: Answer
   error?: unknown
   loading: boolean
   /** Repeats the request. Until the new answer arrives, the old one stays. */
-  again: () => void
+  refetch: () => void
 }
 
 /** Requests an answer when a sheet opens. It is never cached, because decisions about money depend on it. */
-export function useUncachedQuery<Path extends string, M extends 'GET' | 'POST' = 'GET'>({
+export function useUncachedQuery<Path extends string, Method extends 'GET' | 'POST' = 'GET'>({
   method,
   url,
   body,
   key,
-}: FreshRequest<M, Path>): FreshAnswer<AnswerAt<M, Path>> {
-  type Answer = AnswerAt<M, Path>
-  const [state, setState] = useState<Omit<FreshAnswer<Answer>, 'again'>>({ loading: false })
-  const [round, setRound] = useState(0)
-  const ask = useEffectEvent((path: string) =>
+}: UncachedRequest<Method, Path>): UncachedResult<AnswerAt<Method, Path>> {
+  type Answer = AnswerAt<Method, Path>
+  const [state, setState] = useState<Omit<UncachedResult<Answer>, 'refetch'>>({ loading: false })
+  const [requestCount, setRequestCount] = useState(0)
+  const sendRequest = useEffectEvent((path: string) =>
     sendUntypedRequest<Answer>(method ?? 'GET', path, method === 'POST' ? body : undefined),
   )
 
@@ -37,19 +37,19 @@ export function useUncachedQuery<Path extends string, M extends 'GET' | 'POST' =
   useEffect(() => {
     if (!url) return setState({ loading: false })
     // Ignore an answer that arrives after the next request was sent.
-    let overtaken = false
-    const settle = (outcome: { data?: Answer; error?: unknown }) => {
-      if (!overtaken) setState({ ...outcome, loading: false })
+    let isOutdated = false
+    const showOutcome = (outcome: { data?: Answer; error?: unknown }) => {
+      if (!isOutdated) setState({ ...outcome, loading: false })
     }
     setState(({ data }) => ({ data, loading: true }))
-    ask(url).then(
-      (data) => settle({ data }),
-      (error) => settle({ error }),
+    sendRequest(url).then(
+      (data) => showOutcome({ data }),
+      (error) => showOutcome({ error }),
     )
     return () => {
-      overtaken = true
+      isOutdated = true
     }
-  }, [url, key, round])
+  }, [url, key, requestCount])
 
-  return { ...state, again: useCallback(() => setRound((last) => last + 1), []) }
+  return { ...state, refetch: useCallback(() => setRequestCount((count) => count + 1), []) }
 }

@@ -6,19 +6,19 @@ type VoidPath =
 
 interface Routes {
   /** The path of the POST request that deletes a record with a reason. */
-  remove: (id: string) => VoidPath
+  deletePath: (id: string) => VoidPath
   /** The path of the screen that edits a record, if there is one. */
-  edit?: (id: string) => string
+  editPath?: (id: string) => string
 }
 
 export const voidRoutes: Record<VoidableKind, Routes> = {
-  sale: { remove: (id) => `/api/v1/sales/${id}/void`, edit: (id) => `/sales/${id}` },
-  purchase: { remove: (id) => `/api/v1/purchases/${id}/void`, edit: (id) => `/purchases/${id}` },
-  repair: { remove: (id) => `/api/v1/repairs/${id}/cancel`, edit: (id) => `/repairs/${id}` },
-  payment: { remove: (id) => `/api/v1/payments/${id}/void` },
-  lending: { remove: (id) => `/api/v1/payments/${id}/void` },
-  expense: { remove: (id) => `/api/v1/expenses/${id}/void` },
-  exchange: { remove: (id) => `/api/v1/exchanges/${id}/void` },
-  saleReturn: { remove: (id) => `/api/v1/returns/${id}/void` },
-  purchaseReturn: { remove: (id) => `/api/v1/returns/${id}/void` },
+  sale: { deletePath: (id) => `/api/v1/sales/${id}/void`, editPath: (id) => `/sales/${id}` },
+  purchase: { deletePath: (id) => `/api/v1/purchases/${id}/void`, editPath: (id) => `/purchases/${id}` },
+  repair: { deletePath: (id) => `/api/v1/repairs/${id}/cancel`, editPath: (id) => `/repairs/${id}` },
+  payment: { deletePath: (id) => `/api/v1/payments/${id}/void` },
+  lending: { deletePath: (id) => `/api/v1/payments/${id}/void` },
+  expense: { deletePath: (id) => `/api/v1/expenses/${id}/void` },
+  exchange: { deletePath: (id) => `/api/v1/exchanges/${id}/void` },
+  saleReturn: { deletePath: (id) => `/api/v1/returns/${id}/void` },
+  purchaseReturn: { deletePath: (id) => `/api/v1/returns/${id}/void` },
 }

@@ -2,7 +2,7 @@ import { Download, FileSpreadsheet, Printer, Share2 } from 'lucide-react'
 import type { TextKey } from '../../texts/index.ts'
 import { SquareButton } from '../kit/index.ts'
 
-const looks = {
+const actionStyles = {
   print: { icon: Printer, text: 'common.print' },
   excel: { icon: FileSpreadsheet, text: 'counter.excel' },
   download: { icon: Download, text: 'counter.download' },
@@ -10,7 +10,7 @@ const looks = {
 } as const
 
 interface Props {
-  does: keyof typeof looks
+  action: keyof typeof actionStyles
   /** The full name of the action, for screen readers. */
   label?: TextKey
   compact?: boolean
@@ -19,9 +19,9 @@ interface Props {
 }
 
 /** A button that prints, saves or shares a document. It looks the same on every screen. */
-export function DocumentButton({ does, ...button }: Props) {
-  const { icon: Icon, text } = looks[does]
+export function DocumentButton({ action, ...buttonProps }: Props) {
+  const { icon: Icon, text } = actionStyles[action]
   // A compact button has the colour of the tile that contains it.
-  const tone = does === 'share' && !button.compact ? 'text-emerald-deep' : ''
-  return <SquareButton icon={<Icon size={20} />} text={text} tone={tone} {...button} />
+  const tone = action === 'share' && !buttonProps.compact ? 'text-emerald-deep' : ''
+  return <SquareButton icon={<Icon size={20} />} text={text} tone={tone} {...buttonProps} />
 }

@@ -32,41 +32,41 @@ export function ExportButtons({
   const name = fileNameWithPeriod({ path, ...request })
   const [mode, setMode] = useState<Mode | null>(null)
   const share = useDocumentShare(name)
-  const open = (next: Mode) => {
+  const openSheet = (newMode: Mode) => {
     share.reset()
-    setMode(next)
+    setMode(newMode)
   }
 
-  const pathOf = (format: Format) => withDocumentLanguage(withQuery(path, `format=${format}`))
-  const choose = (format: Format) => {
-    const address = pathOf(format)
+  const exportPath = (format: Format) => withDocumentLanguage(withQuery(path, `format=${format}`))
+  const exportAs = (format: Format) => {
+    const formatPath = exportPath(format)
     const fileName = `${name}.${format}`
-    const [make, fallback] =
+    const [createFile, fallback] =
       format === 'pdf'
-        ? [() => makeDocumentPdf(address, name), () => printDocument(address)]
+        ? [() => makeDocumentPdf(formatPath, name), () => printDocument(formatPath)]
         : [
             // Use the same file name for every format.
             async () => ({
-              ...(await fetchDocumentFile(address, fileName)),
+              ...(await fetchDocumentFile(formatPath, fileName)),
               name: stripInvisibleMarks(fileName),
             }),
-            () => downloadFile(address, fileName),
+            () => downloadFile(formatPath, fileName),
           ]
-    share.run(format, mode ?? 'download', make, fallback)
+    share.run(format, mode ?? 'download', createFile, fallback)
   }
   const print = () => {
     setMode(null)
     // If the page can't be loaded, the print window closes itself, so show the error in this panel.
-    printDocument(pathOf('pdf')).catch((error) => {
-      share.fail(error)
+    printDocument(exportPath('pdf')).catch((error) => {
+      share.showError(error)
       setMode('download')
     })
   }
 
   return (
     <div className="no-print flex gap-2">
-      <DocumentButton does="download" compact={compact} onClick={() => open('download')} />
-      <DocumentButton does="share" compact={compact} onClick={() => open('share')} />
+      <DocumentButton action="download" compact={compact} onClick={() => openSheet('download')} />
+      <DocumentButton action="share" compact={compact} onClick={() => openSheet('share')} />
       <BottomSheet
         open={mode !== null}
         onClose={() => setMode(null)}
@@ -76,13 +76,13 @@ export function ExportButtons({
           <DocLanguageToggle path={path} />
           {choices
             .filter(({ format }) => formats.includes(format))
-            .map(({ format, ...choice }) => (
+            .map(({ format, ...choiceProps }) => (
               <ExportChoice
                 key={format}
-                {...choice}
-                busy={share.busy === format}
-                disabled={share.busy !== null}
-                onClick={() => choose(format)}
+                {...choiceProps}
+                busy={share.runningTag === format}
+                disabled={share.runningTag !== null}
+                onClick={() => exportAs(format)}
               />
             ))}
           {mode === 'download' && (
@@ -91,7 +91,7 @@ export function ExportButtons({
               tone="bg-ground text-ink"
               title="common.print"
               hint="docShare.printHint"
-              disabled={share.busy !== null}
+              disabled={share.runningTag !== null}
               onClick={print}
             />
           )}

@@ -10,36 +10,36 @@ interface Props extends DocumentRequest {
   /** The title in the device's share sheet. */
   title: string
   /** Whether the user can choose the document's language here. */
-  picker?: boolean
+  showsLanguages?: boolean
 }
 
 /** The buttons to save or share a receipt, sticker or sheet as PDF. */
-export function SharePdfPanel({ path, name, title, picker = true }: Props) {
+export function SharePdfPanel({ path, name, title, showsLanguages = true }: Props) {
   const share = useDocumentShare(title)
-  const make = () => makeDocumentPdf(path, name)
+  const createPdf = () => makeDocumentPdf(path, name)
   return (
     <div className="space-y-3">
-      {picker && <DocLanguageToggle path={path} />}
+      {showsLanguages && <DocLanguageToggle path={path} />}
       <div className="flex gap-2">
         <Button
           type="button"
           variant="secondary"
           size="md"
           className="flex-1 basis-0"
-          text={share.busy === 'dl' ? 'docShare.making' : 'docShare.downloadPdf'}
+          text={share.runningTag === 'dl' ? 'docShare.making' : 'docShare.downloadPdf'}
           icon={<Download size={20} className="shrink-0" />}
-          disabled={Boolean(share.busy)}
-          onClick={() => share.run('dl', 'download', make, () => printDocument(path))}
+          disabled={Boolean(share.runningTag)}
+          onClick={() => share.run('dl', 'download', createPdf, () => printDocument(path))}
         />
         <Button
           type="button"
           variant="secondary"
           size="md"
           className="flex-1 basis-0 border-emerald"
-          text={share.busy === 'sh' ? 'docShare.making' : 'docShare.sharePdf'}
+          text={share.runningTag === 'sh' ? 'docShare.making' : 'docShare.sharePdf'}
           icon={<Share2 size={20} className="shrink-0" />}
-          disabled={Boolean(share.busy)}
-          onClick={() => share.run('sh', 'share', make)}
+          disabled={Boolean(share.runningTag)}
+          onClick={() => share.run('sh', 'share', createPdf)}
         />
       </div>
       <ShareNowButton share={share} />

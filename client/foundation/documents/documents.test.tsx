@@ -63,7 +63,7 @@ test.each([
   { path: '/api/v1/repairs/report', lang: 'en' },
   { path: '/api/v1/shop-audit/report?mode=detail', lang: 'en' },
 ] as const)('before a choice, where customers read Urdu, $path is made in "$lang"', ({ path, lang }) => {
-  useDocumentLanguage.setState({ chosen: null, shops: 'ur' })
+  useDocumentLanguage.setState({ chosenLanguage: null, shopLanguage: 'ur' })
   expect(withDocumentLanguage(path)).toMatch(new RegExp(`[?&]lang=${lang}$`))
 })
 

@@ -13,9 +13,9 @@ export interface DocumentRequest {
 
 /** Adds the period to the file name: `hisaab` becomes `hisaab-2026-12-01-to-2026-12-20`. */
 export function fileNameWithPeriod({ path, name }: DocumentRequest): string {
-  const asked = new URLSearchParams(path.split('?')[1])
-  const from = asked.get('date_from')
-  const to = asked.get('date_to') ?? asked.get('as_of')
+  const params = new URLSearchParams(path.split('?')[1])
+  const from = params.get('date_from')
+  const to = params.get('date_to') ?? params.get('as_of')
   if (from && to) return from === to ? `${name}-${from}` : `${name}-${from}-to-${to}`
   if (from) return `${name}-from-${from}`
   return to ? `${name}-to-${to}` : name
@@ -28,8 +28,8 @@ export interface DocumentFile {
 }
 
 /** Loads a page or file from the server. A refusal throws an error with the server's message. */
-export const fetchDocument = (path: FilePath, standstill?: AbortSignal): Promise<Response> =>
-  fetchWithSession(path, { standstill })
+export const fetchDocument = (path: FilePath, idleSignal?: AbortSignal): Promise<Response> =>
+  fetchWithSession(path, { standstill: idleSignal })
 
 /** Downloads a file. The server may send its name. */
 export async function fetchDocumentFile(path: FilePath, defaultName: string): Promise<DocumentFile> {
@@ -76,11 +76,11 @@ export async function shareDocumentFile(
       return 'shared'
     }
   } catch (error) {
-    if (isCancelled(error as Error)) return 'cancelled'
+    if (isCancelError(error as Error)) return 'cancelled'
     throw error
   }
   await saveDocumentFile(file)
   return 'saved'
 }
 
-const isCancelled = ({ name, message }: Error) => name === 'AbortError' || /cancel/i.test(message)
+const isCancelError = ({ name, message }: Error) => name === 'AbortError' || /cancel/i.test(message)

@@ -6,26 +6,26 @@ import { useShopQuery } from '../connection/queries.ts'
 
 export type { DocumentLanguage }
 
-interface Languages {
+interface DocumentLanguages {
   /** The language that the user has chosen for all documents. It isn't saved: each start begins without a choice. */
-  chosen: DocumentLanguage | null
+  chosenLanguage: DocumentLanguage | null
   /** The shop's language, for papers that customers take home. */
-  shops: DocumentLanguage
-  set: (chosen: DocumentLanguage) => void
+  shopLanguage: DocumentLanguage
+  set: (chosenLanguage: DocumentLanguage) => void
 }
 
-export const useDocumentLanguage = create<Languages>()((set) => ({
-  chosen: null,
-  shops: 'en',
-  set: (chosen) => set({ chosen }),
+export const useDocumentLanguage = create<DocumentLanguages>()((set) => ({
+  chosenLanguage: null,
+  shopLanguage: 'en',
+  set: (chosenLanguage) => set({ chosenLanguage }),
 }))
 
 /** Uses the shop's print language for documents. If the shop changes it, the user's own choice is reset. */
 export function useSyncDocumentLanguage(enabled: boolean) {
-  const shops = useShopQuery(enabled ? '/api/v1/shops/current' : null).data?.default_locale
+  const shopLanguage = useShopQuery(enabled ? '/api/v1/shops/current' : null).data?.default_locale
   useEffect(() => {
-    if (shops) useDocumentLanguage.setState({ shops, chosen: null })
-  }, [shops])
+    if (shopLanguage) useDocumentLanguage.setState({ shopLanguage, chosenLanguage: null })
+  }, [shopLanguage])
 }
 
 /**
@@ -38,8 +38,10 @@ const isReport = (path: string) =>
  * Returns the language that the user has chosen. Default: English for the shop's own reports, and the shop's language for
  * customers.
  */
-export const documentLanguageOf = ({ chosen, shops }: Languages, path: FilePath): DocumentLanguage =>
-  chosen ?? (isReport(path) ? 'en' : shops)
+export const documentLanguageOf = (
+  { chosenLanguage, shopLanguage }: DocumentLanguages,
+  path: FilePath,
+): DocumentLanguage => chosenLanguage ?? (isReport(path) ? 'en' : shopLanguage)
 
 /** Adds the language to a path, unless it already has one. */
 export const withDocumentLanguage = (path: FilePath): FilePath =>

@@ -5,7 +5,7 @@ import { stripInvisibleMarks } from '../text/invisibleMarks.ts'
 import type { DocumentFile } from './files.ts'
 import { withDocumentLanguage } from './language.ts'
 import { readPage, showPage, waitForPage } from './page.ts'
-import { cutIntoStrips, type Layout } from './strips.ts'
+import { cutIntoStrips, type PageLayout } from './strips.ts'
 
 /* Creates PDFs from pictures of the page, because only browsers draw the Urdu script (Nastaliq) correctly. */
 
@@ -15,7 +15,7 @@ const a4 = { width: 190, height: 277, margin: 10 }
 /**
  * The papers that a page can request instead of upright A4: landscape for wide tables, and sheets of stickers without margins.
  */
-const papers: Record<string, typeof a4> = {
+const otherPapers: Record<string, typeof a4> = {
   landscape: { width: 277, height: 190, margin: 10 },
   stickers: { width: 210, height: 297, margin: 0 },
 }
@@ -24,20 +24,20 @@ const pixelsPerMillimetre = 96 / 25.4
 
 export async function makeDocumentPdf(path: FilePath, name: string): Promise<DocumentFile> {
   const [{ jsPDF }, page] = await Promise.all([import('jspdf'), readPage(withDocumentLanguage(path))])
-  const asked = page.body.dataset.paper ?? ''
-  const isReceipt = path.includes('format=thermal') || asked === 'thermal'
-  const paper = isReceipt ? receipt : (papers[asked] ?? a4)
+  const requestedPaper = page.body.dataset.paper ?? ''
+  const isReceipt = path.includes('format=thermal') || requestedPaper === 'thermal'
+  const paper = isReceipt ? receipt : (otherPapers[requestedPaper] ?? a4)
   const { width, margin } = paper
-  const isPaged = paper === papers.stickers
-  const { picture, rows } = await layOut(page, Math.round(width * pixelsPerMillimetre), isPaged ? 0 : 16)
-  const millimetres = (pixels: number) => (pixels / picture.width) * width
+  const isPaged = paper === otherPapers.stickers
+  const { picture, rows } = await drawPage(page, Math.round(width * pixelsPerMillimetre), isPaged ? 0 : 16)
+  const toMillimetres = (pixels: number) => (pixels / picture.width) * width
 
-  const length = isReceipt ? Math.max(millimetres(picture.height), receipt.shortest) : paper.height
+  const pageHeight = isReceipt ? Math.max(toMillimetres(picture.height), receipt.shortest) : paper.height
   const pdf = new jsPDF({
     unit: 'mm',
-    format: isReceipt ? [width, length] : 'a4',
+    format: isReceipt ? [width, pageHeight] : 'a4',
     // Pass the orientation explicitly. Otherwise the library would rotate a page that is wider than long.
-    orientation: length < width ? 'landscape' : 'portrait',
+    orientation: pageHeight < width ? 'landscape' : 'portrait',
   })
 
   // A receipt is one long page, so the head of a table is never repeated.
@@ -47,10 +47,10 @@ export async function makeDocumentPdf(path: FilePath, name: string): Promise<Doc
     paper.height * pixelsPerMillimetre,
   )) {
     if (!isReceipt && top > 0) pdf.addPage()
-    const y = isReceipt ? millimetres(top) : margin
-    pdf.addImage(image, type, margin, y, width, millimetres(height), `strip ${top}`, 'FAST')
+    const y = isReceipt ? toMillimetres(top) : margin
+    pdf.addImage(image, type, margin, y, width, toMillimetres(height), `strip ${top}`, 'FAST')
   }
-  if (!isPaged) numberPages(pdf, page.body.dataset.whose)
+  if (!isPaged) addFooters(pdf, page.body.dataset.whose)
   // Replace characters that file names can't contain: the name of a person or bill can have them.
   const fileName = stripInvisibleMarks(name)
     .replace(/\.pdf$/, '')
@@ -59,12 +59,12 @@ export async function makeDocumentPdf(path: FilePath, name: string): Promise<Doc
 }
 
 /** Prints "3 / 18" and the party's name in the lower margin, unless the document has only one page. */
-function numberPages(pdf: jsPDF, whose: string | undefined) {
+function addFooters(pdf: jsPDF, partyName: string | undefined) {
   const pages = pdf.getNumberOfPages()
   if (pages === 1) return
   const { pageSize } = pdf.internal
   pdf.setFontSize(8).setTextColor('#555555')
-  const name = whose && drawLine(whose)
+  const name = partyName && drawSmallText(partyName)
   for (let page = 1; page <= pages; page++) {
     pdf
       .setPage(page)
@@ -74,32 +74,32 @@ function numberPages(pdf: jsPDF, whose: string | undefined) {
 }
 
 /** Draws a line of small text as a picture, 6 mm high, because the PDF's own fonts have no Urdu. */
-function drawLine(text: string) {
+function drawSmallText(text: string) {
   const canvas = document.createElement('canvas')
-  const pen = canvas.getContext('2d')!
+  const context = canvas.getContext('2d')!
   const font = `32px ${getComputedStyle(document.body).fontFamily}, 'Noto Nastaliq Urdu'`
-  pen.font = font
-  canvas.width = Math.ceil(pen.measureText(text).width) + 8
+  context.font = font
+  canvas.width = Math.ceil(context.measureText(text).width) + 8
   canvas.height = 72
   // Set the font again: changing the size of a canvas resets it.
-  pen.font = font
-  pen.fillStyle = '#555'
-  pen.textBaseline = 'middle'
-  pen.fillText(text, 4, 40)
+  context.font = font
+  context.fillStyle = '#555'
+  context.textBaseline = 'middle'
+  context.fillText(text, 4, 40)
   return { picture: canvas, width: (canvas.width / canvas.height) * 6 }
 }
 
 /** Draws the page at this width outside the visible screen, and returns it as an SVG picture. */
-async function layOut(page: Document, width: number, spaceBelow: number): Promise<Layout> {
+async function drawPage(page: Document, width: number, spaceBelow: number): Promise<PageLayout> {
   const frame = document.createElement('iframe')
   frame.sandbox.add('allow-same-origin')
   frame.style.cssText = `position: fixed; top: 0; left: -20000px; width: ${width}px; height: 100px; border: 0`
   document.body.append(frame)
   try {
-    const view = frame.contentWindow!
-    showPage(view, page)
-    await waitForPage(view)
-    const { documentElement: root, body } = view.document
+    const frameWindow = frame.contentWindow!
+    showPage(frameWindow, page)
+    await waitForPage(frameWindow)
+    const { documentElement: root, body } = frameWindow.document
     root.style.background = '#fff'
     body.style.background = '#fff'
     const height = Math.ceil(Math.max(root.scrollHeight, body.getBoundingClientRect().bottom + spaceBelow))
@@ -107,7 +107,7 @@ async function layOut(page: Document, width: number, spaceBelow: number): Promis
       body.querySelectorAll('.closing, .figures, table.short, table:not(.short) > tbody > tr'),
       measureRow,
     )
-    return { picture: await toPicture(root, width, height), rows }
+    return { picture: await renderPicture(root, width, height), rows }
   } finally {
     frame.remove()
   }
@@ -116,17 +116,18 @@ async function layOut(page: Document, width: number, spaceBelow: number): Promis
 /**
  * Measures a part that must not be cut, such as a table row or the signatures. The titles above a table belong to its first row.
  */
-function measureRow(row: Element): Layout['rows'][number] {
+function measureRow(row: Element): PageLayout['rows'][number] {
   const { top, bottom } = row.getBoundingClientRect()
   const table = row.closest('table')
   if (row.matches('tr + tr')) return { top, bottom, head: table?.tHead?.getBoundingClientRect() }
-  let first: Element = table ?? row
-  while (first.previousElementSibling?.matches('h3, h4')) first = first.previousElementSibling
+  let firstElement: Element = table ?? row
+  while (firstElement.previousElementSibling?.matches('h3, h4'))
+    firstElement = firstElement.previousElementSibling
   const staysWhole = row.matches('.closing')
-  return { top: first.getBoundingClientRect().top, bottom, head: undefined, staysWhole }
+  return { top: firstElement.getBoundingClientRect().top, bottom, head: undefined, staysWhole }
 }
 
-async function toPicture(root: Element, width: number, height: number): Promise<HTMLImageElement> {
+async function renderPicture(root: Element, width: number, height: number): Promise<HTMLImageElement> {
   // Remove control characters, which come with pasted names and are invalid in XML.
   const markup = new XMLSerializer().serializeToString(root).replace(/(?![\t\n\r])\p{Cc}/gu, '')
   const svg = `<svg xmlns="http://www.w3.org/2000/svg" width="${width}" height="${height}"><foreignObject width="${width}" height="${height}">${markup}</foreignObject></svg>`

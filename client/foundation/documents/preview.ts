@@ -8,26 +8,27 @@ import { readPage, showPage } from './page.ts'
  * until the new one arrives. Pass a new `version` to load the document again.
  */
 export function usePagePreview(path: FilePath | null, version?: string) {
-  const { chosen, shops } = useDocumentLanguage()
+  const { chosenLanguage, shopLanguage } = useDocumentLanguage()
   const frame = useRef<HTMLIFrameElement>(null)
   const [state, setState] = useState<'empty' | 'shown' | 'failed'>('empty')
   // biome-ignore lint/correctness/useExhaustiveDependencies: with another language or version, another page stands under the same path
   useEffect(() => {
     if (!path) return setState('empty')
-    let isWanted = true
-    const show = (page: Document) => {
+    let isCurrent = true
+    const showPreview = (page: Document) => {
       const target = frame.current?.contentWindow
-      if (!isWanted || !target) return
+      if (!isCurrent || !target) return
       showPage(target, page)
       setState('shown')
     }
     // If the frame already shows a preview, keep it and report the error. If the frame is still empty, it stays empty.
-    const fail = () => isWanted && setState((before) => (before === 'empty' ? before : 'failed'))
-    const wait = setTimeout(() => readPage(withDocumentLanguage(path)).then(show, fail), 250)
+    const reportFailure = () =>
+      isCurrent && setState((previousState) => (previousState === 'empty' ? previousState : 'failed'))
+    const timer = setTimeout(() => readPage(withDocumentLanguage(path)).then(showPreview, reportFailure), 250)
     return () => {
-      isWanted = false
-      clearTimeout(wait)
+      isCurrent = false
+      clearTimeout(timer)
     }
-  }, [path, chosen, shops, version])
+  }, [path, chosenLanguage, shopLanguage, version])
   return { frame, state }
 }

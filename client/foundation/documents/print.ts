@@ -14,31 +14,31 @@ import { readPage, showLoadingPage, showPage, waitForPage } from './page.ts'
  * error is thrown.
  */
 export async function printDocument(path: FilePath, prepare?: () => Promise<unknown>): Promise<void> {
-  const address = withDocumentLanguage(path)
+  const documentPath = withDocumentLanguage(path)
   if (isNativeApp()) {
     await prepare?.()
-    return openWithAuthLink(address, true)
+    return openWithAuthLink(documentPath, true)
   }
   // Open the window before any `await`. Later, the browser would block it as a popup.
-  const paper = window.open('', '_blank')
-  if (paper) showLoadingPage(paper)
+  const printWindow = window.open('', '_blank')
+  if (printWindow) showLoadingPage(printWindow)
   try {
     await prepare?.()
-    const page = await readPage(address)
-    if (!paper || paper.closed) return PrintOverlay(page)
-    showPage(paper, page)
-    paper.focus()
-    printSoon(paper)
+    const page = await readPage(documentPath)
+    if (!printWindow || printWindow.closed) return PrintOverlay(page)
+    showPage(printWindow, page)
+    printWindow.focus()
+    printWhenReady(printWindow)
   } catch (error) {
-    paper?.close()
+    printWindow?.close()
     throw error
   }
 }
 
-async function printSoon(paper: Window) {
+async function printWhenReady(printWindow: Window) {
   // Wait at least 600 ms: some browsers print a page that has just arrived as an empty sheet.
-  await Promise.all([waitForPage(paper), new Promise((resolve) => setTimeout(resolve, 600))])
-  if (!paper.closed) paper.print()
+  await Promise.all([waitForPage(printWindow), new Promise((resolve) => setTimeout(resolve, 600))])
+  if (!printWindow.closed) printWindow.print()
 }
 
 /** Shows the page inside the app, for browsers that open no window. */
@@ -65,7 +65,7 @@ function PrintOverlay(page: Document) {
     bar.append(button)
   }
   const close = () => {
-    leave()
+    removeFromStack()
     overlay.remove()
   }
   addButton('common.print', 'background: #0e1613; color: #fff', () => frame.contentWindow?.print())
@@ -75,7 +75,7 @@ function PrintOverlay(page: Document) {
   document.body.append(overlay)
   showPage(frame.contentWindow!, page)
   // Register the overlay like a sheet, so that Escape closes it and not the sheet below.
-  const leave = stackSheet({ layer: overlay, close })
+  const removeFromStack = stackSheet({ layer: overlay, close })
 }
 
 /**

@@ -8,9 +8,9 @@ export function usePrinting() {
     error: null,
   })
   /** Prints a document. Returns whether it could be loaded. */
-  const start = async (...what: Parameters<typeof printDocument>) => {
+  const start = async (...args: Parameters<typeof printDocument>) => {
     setState({ isPending: true, error: null })
-    const error = await printDocument(...what).then(
+    const error = await printDocument(...args).then(
       () => null,
       (error: unknown) => error,
     )

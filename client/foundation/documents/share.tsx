@@ -8,108 +8,108 @@ type Outcome = 'documents' | 'downloads' | 'savedInstead'
 
 interface DocumentShare {
   /** The `tag` with which the running action was started. `null`: no action is running. */
-  busy: string | null
+  runningTag: string | null
   error: unknown
-  done: Outcome | null
+  outcome: Outcome | null
   /** A finished file that waits for another tap, because browsers share files only right after a tap. */
-  ready: DocumentFile | null
+  readyFile: DocumentFile | null
   /** Creates a file, and then saves or shares it. In the Android app, `fallback` runs if the file can't be saved. */
   run(
     tag: string,
     mode: 'download' | 'share',
-    make: () => Promise<DocumentFile>,
+    createFile: () => Promise<DocumentFile>,
     fallback?: () => Promise<unknown>,
   ): Promise<void>
   share(file: DocumentFile): Promise<void>
   /** Shows an error of another action, such as printing, in the place for errors of downloads. */
-  fail(error: unknown): void
+  showError(error: unknown): void
   reset(): void
 }
 
 /** The state of a group of download and share buttons, and the result of the last action. */
 export function useDocumentShare(title: string): DocumentShare {
-  const [busy, setBusy] = useState<string | null>(null)
+  const [runningTag, setRunningTag] = useState<string | null>(null)
   const [error, setError] = useState<unknown>(null)
-  const [done, setDone] = useState<Outcome | null>(null)
-  const [ready, setReady] = useState<DocumentFile | null>(null)
+  const [outcome, setOutcome] = useState<Outcome | null>(null)
+  const [readyFile, setReadyFile] = useState<DocumentFile | null>(null)
 
   const reset = () => {
     setError(null)
-    setDone(null)
-    setReady(null)
+    setOutcome(null)
+    setReadyFile(null)
   }
 
   const share = async (file: DocumentFile, isFreshTap = false) => {
     try {
       const result = await shareDocumentFile(file, title)
       // Keep the file if the user closed the share sheet, so that he can tap again without creating it anew.
-      if (result !== 'cancelled') setReady(null)
-      if (result === 'saved') setDone('savedInstead')
+      if (result !== 'cancelled') setReadyFile(null)
+      if (result === 'saved') setOutcome('savedInstead')
     } catch (failure) {
       if ((failure as Error).name !== 'NotAllowedError') throw failure
-      if (!isFreshTap) return setReady(file)
+      if (!isFreshTap) return setReadyFile(file)
       // Some browsers can't share every type of file: Chrome on a phone shares PDFs, but no Excel files. So save the file
       // instead.
       await saveDocumentFile(file)
-      setReady(null)
-      setDone('savedInstead')
+      setReadyFile(null)
+      setOutcome('savedInstead')
     }
   }
 
   const save = async (file: DocumentFile, fallback?: () => Promise<unknown>) => {
     try {
-      setDone(await saveDocumentFile(file))
+      setOutcome(await saveDocumentFile(file))
     } catch (failure) {
       if (!fallback || !isNativeApp()) throw failure
       await fallback()
     }
   }
 
-  const run: DocumentShare['run'] = async (tag, mode, make, fallback) => {
+  const run: DocumentShare['run'] = async (tag, mode, createFile, fallback) => {
     reset()
-    setBusy(tag)
+    setRunningTag(tag)
     try {
-      const file = await make()
+      const file = await createFile()
       await (mode === 'share' ? share(file) : save(file, fallback))
     } catch (failure) {
       setError(failure)
     } finally {
-      setBusy(null)
+      setRunningTag(null)
     }
   }
 
   return {
-    busy,
+    runningTag,
     error,
-    done,
-    ready,
+    outcome,
+    readyFile,
     run,
     share: (file) => share(file, true).catch(setError),
-    fail: setError,
+    showError: setError,
     reset,
   }
 }
 
 /** Shows the result of the last action: where the file was saved, why it failed, or a button that shares the finished file. */
 export function ShareNowButton({ share }: { share: DocumentShare }) {
-  const { ready, done, error } = share
-  if (!ready && !done && !error) return null
+  const { readyFile, outcome, error } = share
+  if (!readyFile && !outcome && !error) return null
   return (
     <div ref={bringIntoView} className="space-y-3">
-      {ready && (
+      {readyFile && (
         <Button
           type="button"
           full
           text="docShare.shareNow"
           icon={<Share2 size={20} />}
-          onClick={() => share.share(ready)}
+          onClick={() => share.share(readyFile)}
         />
       )}
-      {done &&
-        (done === 'savedInstead' ? (
+      {outcome &&
+        (outcome === 'savedInstead' ? (
           <Alert kind="info" text="docShare.fileSavedInstead" />
         ) : (
-          <Alert kind="success" text={`docShare.${done}`} />
+          <Alert kind="success" text={`docShare.${outcome}`} />
         ))}
       <ErrorNote error={error} />
     </div>

@@ -1,7 +1,7 @@
 import { toGreyPng } from './grey.ts'
 
 /** A page as a picture that stays sharp at any size, with the positions of its table rows. */
-export interface Layout {
+export interface PageLayout {
   picture: HTMLImageElement
   rows: {
     top: number
@@ -15,26 +15,26 @@ export interface Layout {
 }
 
 /** The number of pixels per CSS pixel: sharp on paper, and still small enough to send. */
-const sharpness = 2
+const scale = 2
 /**
  * The minimum height of the white gap between two lines of text, in pixels. A smaller gap may be between a letter and its dots.
  */
-const lineGap = 4 * sharpness
+const lineGap = 4 * scale
 
 /**
  * Cuts a page into strips of at most this height, without cutting through a line of text. If a table continues in the next strip,
  * its head is repeated.
  */
-export async function* cutIntoStrips({ picture, rows, isPaged }: Layout, fullHeight: number) {
+export async function* cutIntoStrips({ picture, rows, isPaged }: PageLayout, fullHeight: number) {
   const canvas = document.createElement('canvas')
-  const paper = canvas.getContext('2d', { willReadFrequently: true })!
+  const context = canvas.getContext('2d', { willReadFrequently: true })!
   const { width } = picture
   const draw = (from: number, height: number, to: number) =>
-    paper.drawImage(picture, 0, from, width, height, 0, to * sharpness, width * sharpness, height * sharpness)
-  const rowAt = (y: number) => rows.find(({ top, bottom }) => top < y && y < bottom)
+    context.drawImage(picture, 0, from, width, height, 0, to * scale, width * scale, height * scale)
+  const findRowAt = (y: number) => rows.find(({ top, bottom }) => top < y && y < bottom)
   /** Returns the head of the table that continues at this height. A very tall head isn't repeated. */
-  const headAt = (y: number) => {
-    const head = rowAt(y)?.head
+  const findHeadAt = (y: number) => {
+    const head = findRowAt(y)?.head
     return head && head.height < fullHeight / 4 ? head : undefined
   }
 
@@ -43,30 +43,30 @@ export async function* cutIntoStrips({ picture, rows, isPaged }: Layout, fullHei
 
   let top = 0
   while (top < picture.height - 1) {
-    const head = headAt(top)
+    const head = findHeadAt(top)
     const start = head ? Math.ceil(head.height) + 1 : 0
     const height = Math.min(picture.height - top, fullHeight - start)
-    canvas.width = width * sharpness
-    canvas.height = Math.round((start + height) * sharpness)
-    paper.fillStyle = '#fff'
-    paper.fillRect(0, 0, canvas.width, canvas.height)
+    canvas.width = width * scale
+    canvas.height = Math.round((start + height) * scale)
+    context.fillStyle = '#fff'
+    context.fillRect(0, 0, canvas.width, canvas.height)
     if (head) draw(Math.floor(head.top), start, 0)
     draw(top, height, start)
 
     let end = start + height
     if (!isPaged && top + height < picture.height) {
       // If a table row doesn't fit, move it to the next strip.
-      const row = rowAt(top + height)
-      const isShort =
+      const row = findRowAt(top + height)
+      const canMoveRow =
         row && row.top > top + height / (row.staysWhole ? 8 : 2) && row.bottom - row.top < height
       // `row.top` can be a fraction, but browsers draw lines on whole pixels. So round it up.
-      if (isShort) end = start + Math.ceil(row.top) + 2 - top
-      const drawn = paper.getImageData(0, 0, canvas.width, Math.round(end * sharpness))
-      end = findPageBreak(drawn, isShort ? 2 : lineGap) / sharpness
-      paper.fillRect(0, end * sharpness, canvas.width, canvas.height)
+      if (canMoveRow) end = start + Math.ceil(row.top) + 2 - top
+      const drawnPixels = context.getImageData(0, 0, canvas.width, Math.round(end * scale))
+      end = findPageBreak(drawnPixels, canMoveRow ? 2 : lineGap) / scale
+      context.fillRect(0, end * scale, canvas.width, canvas.height)
     }
-    const grey = isLong && (await toGreyPng(paper.getImageData(0, 0, canvas.width, canvas.height)))
-    yield { top, height: start + height, type: grey ? 'PNG' : 'JPEG', image: grey || (await toJpeg(canvas)) }
+    const png = isLong && (await toGreyPng(context.getImageData(0, 0, canvas.width, canvas.height)))
+    yield { top, height: start + height, type: png ? 'PNG' : 'JPEG', image: png || (await toJpeg(canvas)) }
     top += end - start
   }
 }
@@ -83,18 +83,18 @@ async function toJpeg(canvas: HTMLCanvasElement): Promise<Uint8Array> {
  */
 export function findPageBreak(
   { data, width, height }: Pick<ImageData, 'data' | 'width' | 'height'>,
-  gap = lineGap,
+  minGap = lineGap,
 ): number {
   const isWhite = (row: number) => {
-    for (let at = row * width * 4; at < (row + 1) * width * 4; at += 8) {
-      if (data[at]! < 235 || data[at + 1]! < 235 || data[at + 2]! < 235) return false
+    for (let index = row * width * 4; index < (row + 1) * width * 4; index += 8) {
+      if (data[index]! < 235 || data[index + 1]! < 235 || data[index + 2]! < 235) return false
     }
     return true
   }
-  let white = 0
+  let whiteRows = 0
   for (let row = height - 1; row >= height / 2; row--) {
-    white = isWhite(row) ? white + 1 : 0
-    if (white === gap) return row
+    whiteRows = isWhite(row) ? whiteRows + 1 : 0
+    if (whiteRows === minGap) return row
   }
   return height
 }

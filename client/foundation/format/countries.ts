@@ -1,14 +1,14 @@
 export * from '../../../contract/typed/countries.ts'
 
-const names = (language: string) => {
+const createCountryNames = (language: string) => {
   try {
     return new Intl.DisplayNames(language, { type: 'region' })
   } catch {
     // Old browsers can't translate country names. They show the country code.
   }
 }
-const englishNames = names('en')
-const urduNames = names('ur')
+const englishNames = createCountryNames('en')
+const urduNames = createCountryNames('ur')
 
 export function countryName(iso: string, language: string): string {
   try {

@@ -18,20 +18,20 @@ export function clampRange(from: Day, to: Day, mode: 'from' | 'to' = 'from'): { 
 }
 
 /** Parses a timestamp of the server. It is in UTC, even without a time zone. */
-function readInstant(timestamp: string): Date {
+function parseTimestamp(timestamp: string): Date {
   const hasZone = /z|[+-]\d\d:?\d\d$/i.test(timestamp)
   return new Date(hasZone ? timestamp : `${timestamp}Z`)
 }
 
-const dayFirst = (day: Day) => day.split('-').reverse().join('-')
+const formatDayFirst = (day: Day) => day.split('-').reverse().join('-')
 
 /** Formats a day or timestamp: 07-03-2025. */
 export function formatDate(value: string | null | undefined): string {
   if (!value) return ''
-  if (/^\d{4}-\d\d-\d\d$/.test(value)) return dayFirst(value)
-  const instant = readInstant(value)
+  if (/^\d{4}-\d\d-\d\d$/.test(value)) return formatDayFirst(value)
+  const instant = parseTimestamp(value)
   // Return an invalid date unchanged, because it can come from a URL.
-  return Number.isNaN(instant.getTime()) ? value : dayFirst(localDate(0, instant))
+  return Number.isNaN(instant.getTime()) ? value : formatDayFirst(localDate(0, instant))
 }
 
 /** Formats a period: 01-03-2025 → 07-03-2025, or a single day. */
@@ -59,13 +59,13 @@ export const formatDayAndMonth = (day: Day) =>
 /** Formats the time of a timestamp: 3:05 PM. */
 export function clockTime(timestamp: string | null | undefined): string {
   if (!timestamp) return ''
-  const [hour, minutes] = shopClock(readInstant(timestamp)).split(':')
+  const [hour, minutes] = shopClock(parseTimestamp(timestamp)).split(':')
   return `${Number(hour) % 12 || 12}:${minutes} ${Number(hour) < 12 ? 'AM' : 'PM'}`
 }
 
 /** Formats a timestamp with its date and time: 07-03-2025 3:05 PM. */
 export const formatDateTime = (timestamp: string | null | undefined) =>
-  timestamp ? `${dayFirst(localDate(0, readInstant(timestamp)))} ${clockTime(timestamp)}` : ''
+  timestamp ? `${formatDayFirst(localDate(0, parseTimestamp(timestamp)))} ${clockTime(timestamp)}` : ''
 
 export function partOfDay(): 'morning' | 'afternoon' | 'evening' {
   const hour = Number(shopClock(new Date()).slice(0, 2))

@@ -110,7 +110,13 @@ describe.each(['Asia/Karachi', 'UTC', 'America/Los_Angeles'])(
 describe('phones', () => {
   test('the table is whole, and no two countries beside the named ones share a code', () => {
     expect(countries).toHaveLength(207)
-    expect(countries[16]).toMatchObject({ iso: 'BD', dial: '880', min: 10, max: 10, example: '1712 345678' })
+    expect(countries[16]).toMatchObject({
+      iso: 'BD',
+      dial: '880',
+      minDigits: 10,
+      maxDigits: 10,
+      example: '1712 345678',
+    })
     expect(new Set(countries.map(({ dial }) => dial)).size).toBe(207 - 2)
     expect(countryByIso('??').iso).toBe('PK')
   })

@@ -4,8 +4,8 @@ import { digitsOnly, foldDigits } from './numbers.ts'
 
 /** Formats a CNIC while it is being typed: 12345-1234567-1. */
 export function formatCnic(text: string): string {
-  const [, whole] = /(?:^|\D)(\d{5}[\s-]*\d{7}[\s-]*\d)(?!\d)/.exec(foldDigits(text)) ?? []
-  const digits = digitsOnly(whole ?? text).slice(0, 13)
+  const [, completeCnic] = /(?:^|\D)(\d{5}[\s-]*\d{7}[\s-]*\d)(?!\d)/.exec(foldDigits(text)) ?? []
+  const digits = digitsOnly(completeCnic ?? text).slice(0, 13)
   return [digits.slice(0, 5), digits.slice(5, 12), digits.slice(12)].filter(Boolean).join('-')
 }
 

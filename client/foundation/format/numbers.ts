@@ -13,16 +13,16 @@ export const toNumber = (value: Amount) => {
   return Number.isFinite(number) ? number : 0
 }
 
-const whole = new Intl.NumberFormat('en-US', { maximumFractionDigits: 0 })
-const exact = new Intl.NumberFormat('en-US', { maximumFractionDigits: 2 })
-const oneDecimal = new Intl.NumberFormat('en-US', { maximumFractionDigits: 1 })
+const wholeFormat = new Intl.NumberFormat('en-US', { maximumFractionDigits: 0 })
+const decimalsFormat = new Intl.NumberFormat('en-US', { maximumFractionDigits: 2 })
+const oneDecimalFormat = new Intl.NumberFormat('en-US', { maximumFractionDigits: 1 })
 
 /** Formats a whole number without its sign: 1,235. */
-export const formatWhole = (value: Amount) => whole.format(Math.abs(toNumber(value)))
+export const formatWhole = (value: Amount) => wholeFormat.format(Math.abs(toNumber(value)))
 
 /** Formats a number with its sign and decimals: − 1,235.5. */
 export const formatNumber = (value: Amount) =>
-  withSign(toNumber(value) < 0, exact.format(Math.abs(toNumber(value))))
+  withSign(toNumber(value) < 0, decimalsFormat.format(Math.abs(toNumber(value))))
 
 /** Converts rupees to lakhs: 1,250,000 becomes 12.5. */
-export const lakhs = (rupees: number) => oneDecimal.format(Math.floor(rupees / 10_000 + 0.5) / 10)
+export const lakhs = (rupees: number) => oneDecimalFormat.format(Math.floor(rupees / 10_000 + 0.5) / 10)

@@ -22,21 +22,22 @@ export function pakistaniNational(text: string): string {
 }
 
 // Parses a stored foreign number, which always begins with a plus sign.
-const storedForeign = (stored: string) => (stored.trim().startsWith('+') ? parseForeign(stored) : undefined)
+const parseStoredForeign = (stored: string) =>
+  stored.trim().startsWith('+') ? parseForeign(stored) : undefined
 
-export const countryOfNumber = (stored: string): Country => storedForeign(stored)?.country ?? pakistan
+export const countryOfNumber = (stored: string): Country => parseStoredForeign(stored)?.country ?? pakistan
 
 export const nationalPart = (stored: string): string =>
-  storedForeign(stored)?.national ?? pakistaniNational(stored)
+  parseStoredForeign(stored)?.national ?? pakistaniNational(stored)
 
 /** Converts a typed number to its stored form. */
 export function composePhone(country: Country, typed: string): string {
-  const abroad = country.dial !== pakistan.dial
-  const national = abroad
-    ? stripLeadingZeros(digitsOnly(typed)).slice(0, country.max)
+  const isForeign = country.dial !== pakistan.dial
+  const national = isForeign
+    ? stripLeadingZeros(digitsOnly(typed)).slice(0, country.maxDigits)
     : pakistaniNational(typed)
   if (!national) return ''
-  return abroad ? `+${country.dial}${national}` : `0${national}`
+  return isForeign ? `+${country.dial}${national}` : `0${national}`
 }
 
 export function isValidPhone(text: string): boolean {
@@ -46,8 +47,8 @@ export function isValidPhone(text: string): boolean {
   if (!parts) return false
   const { country, national } = parts
   return (
-    national.length >= country.min &&
-    national.length <= country.max &&
+    national.length >= country.minDigits &&
+    national.length <= country.maxDigits &&
     country.dial.length + national.length <= 15
   )
 }

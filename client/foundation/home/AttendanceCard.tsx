@@ -10,16 +10,16 @@ import { useUiLanguage } from '../text/uiLanguage.ts'
 export function AttendanceCard() {
   const { pick, cls } = useUiLanguage()
   const { data } = useShopQuery('/api/v1/attendance/today')
-  const check = useShopMutation('POST', (way: 'check-in' | 'check-out') => `/api/v1/attendance/${way}`, {
+  const check = useShopMutation('POST', (kind: 'check-in' | 'check-out') => `/api/v1/attendance/${kind}`, {
     body: () => ({}),
   })
   if (!data) return null
 
   const { in_at, out_at, hours } = data.record ?? {}
-  const isIn = in_at && !out_at
+  const isCheckedIn = in_at && !out_at
   const status = !in_at
     ? pick('hazri.notIn')
-    : isIn
+    : isCheckedIn
       ? fillIn(pick('hazri.inAt'), { t: clockTime(in_at) })
       : fillIn(pick('hazri.inOut'), { a: clockTime(in_at), b: clockTime(out_at) }) +
         (hours == null ? '' : ` · ${fillIn(pick('hazri.hours'), { h: hours })}`)
@@ -27,7 +27,7 @@ export function AttendanceCard() {
     <div className="space-y-2">
       <section className="card flex flex-wrap items-center gap-3 p-3">
         <span
-          className={`grid size-11 shrink-0 place-items-center rounded-control ${isIn ? tints.ok : 'bg-ground text-muted'}`}
+          className={`grid size-11 shrink-0 place-items-center rounded-control ${isCheckedIn ? tints.ok : 'bg-ground text-muted'}`}
         >
           <Clock size={22} />
         </span>
@@ -46,10 +46,10 @@ export function AttendanceCard() {
           <Button
             type="button"
             size="sm"
-            text={isIn ? 'hazri.checkOut' : 'hazri.checkIn'}
-            variant={isIn ? 'secondary' : 'primary'}
+            text={isCheckedIn ? 'hazri.checkOut' : 'hazri.checkIn'}
+            variant={isCheckedIn ? 'secondary' : 'primary'}
             loading={check.isPending}
-            onClick={() => check.mutate(isIn ? 'check-out' : 'check-in')}
+            onClick={() => check.mutate(isCheckedIn ? 'check-out' : 'check-in')}
           />
         )}
       </section>

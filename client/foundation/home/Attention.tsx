@@ -20,21 +20,21 @@ import { useUiLanguage } from '../text/uiLanguage.ts'
 import { HomeSectionHeading } from './HomeSectionHeading.tsx'
 import { TapCard, wholeCardLinkClass } from './TapCard.tsx'
 
-const uncheckedUnits = '/stock?verification=pending&verification=flagged'
+const uncheckedUnitsPath = '/stock?verification=pending&verification=flagged'
 
 /** Lists what needs somebody's attention. Hidden if there is nothing. */
 export function Attention({ figures }: { figures: DashboardFigures }) {
   const mayManage = useIsOwnerOrManager()
   const { accessories } = useTradeLines()
-  const lending = (side: string) => (mayManage ? '/audit/lending' : `/khata?f=${side}`)
+  const lendingPath = (side: string) => (mayManage ? '/audit/lending' : `/khata?f=${side}`)
   const rows = (
     [
-      ['pendingCheck', figures.pending_verification, uncheckedUnits, IdCard],
+      ['pendingCheck', figures.pending_verification, uncheckedUnitsPath, IdCard],
       ['openRepairs', figures.repairs_open, '/repairs', Wrench],
       ['instOverdue', figures.installments_overdue, '/installments?view=overdue', CalendarX],
       ['instToday', figures.installments_due_today, '/installments?view=today', CalendarClock],
-      ['lendLate', figures.lending_late, lending('get'), HandCoins],
-      ['lendWeOwe', figures.lending_we_owe_due, lending('give'), HandCoins],
+      ['lendLate', figures.lending_late, lendingPath('get'), HandCoins],
+      ['lendWeOwe', figures.lending_we_owe_due, lendingPath('give'), HandCoins],
       ['missingBackups', figures.missing_backups, '/more/bulk', DatabaseBackup],
       ['failedMessages', figures.failed_messages, '/more/notifications?failed=true', MessageCircleWarning],
       ['lowStock', accessories ? figures.low_stock_items : 0, '/accessories?tab=low', Headphones],

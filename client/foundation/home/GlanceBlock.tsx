@@ -13,30 +13,30 @@ export function GlanceBlock({
   items: GlanceItem[]
   layout: AppearanceSettings['dashboardLayout']
 }) {
-  const name = Object.hasOwn(layouts, layout) ? layout : 'classic'
+  const layoutName = Object.hasOwn(layouts, layout) ? layout : 'classic'
   return (
-    <div data-testid="glance" data-layout={name}>
-      {layouts[name](items)}
+    <div data-testid="glance" data-layout={layoutName}>
+      {layouts[layoutName](items)}
     </div>
   )
 }
 
 // If the number of cards is odd, the last one fills the whole row.
-const grid = 'grid two-across gap-2.5 *:odd:last:col-span-full'
+const gridClass = 'grid two-across gap-2.5 *:odd:last:col-span-full'
 
 // Aligns the labels, figures and notes of cards in a row, even if some texts need more lines.
-const levelled = 'row-span-3 grid grid-cols-1 grid-rows-subgrid'
+const alignedRowsClass = 'row-span-3 grid grid-cols-1 grid-rows-subgrid'
 
 const layouts = {
   classic: (items) => (
-    <div className={`${grid} wide:grid-cols-4`}>
+    <div className={`${gridClass} wide:grid-cols-4`}>
       {items.map((item) => (
         <GlanceCard key={item.id} item={item} />
       ))}
     </div>
   ),
   tiles: (items) => (
-    <div className={`${grid} wide:grid-cols-4`}>
+    <div className={`${gridClass} wide:grid-cols-4`}>
       {items.map((item) => (
         <GlanceTile key={item.id} item={item} />
       ))}
@@ -55,7 +55,7 @@ const layouts = {
     const isHero = ({ id }: GlanceItem) => ['sales', 'profit', 'inHand'].includes(id)
     return (
       <div className="space-y-2.5">
-        <Hero items={items.filter(isHero)} />
+        <HeroCards items={items.filter(isHero)} />
         <div className="grid two-across gap-2.5 wide:grid-cols-5">
           {items.map((item) => !isHero(item) && <GlanceCard key={item.id} item={item} />)}
         </div>
@@ -67,26 +67,30 @@ const layouts = {
 type Props = { item: GlanceItem }
 
 export const GlanceCard = ({ item }: Props) => (
-  <TapCard testid={`glance-${item.id}`} className={`card gap-1.5 p-3 ${levelled}`}>
+  <TapCard testid={`glance-${item.id}`} className={`card gap-1.5 p-3 ${alignedRowsClass}`}>
     <div className="flex items-center gap-2">
       <span className={`grid size-8 shrink-0 place-items-center rounded-control ${tints[item.tone]}`}>
         <item.icon size={17} />
       </span>
-      <Label item={item} className="text-muted" />
+      <GlanceLabel item={item} className="text-muted" />
     </div>
-    <Amount item={item} className="text-2xl" />
-    <Sub item={item} className="text-muted" />
+    <GlanceFigure item={item} className="text-2xl" />
+    <GlanceNote item={item} className="text-muted" />
   </TapCard>
 )
 
 const GlanceTile = ({ item }: Props) => (
-  <TapCard testid={`glance-${item.id}`} tinted className={`gap-2 p-3.5 ${levelled} ${tints[item.tone]}`}>
+  <TapCard
+    testid={`glance-${item.id}`}
+    tinted
+    className={`gap-2 p-3.5 ${alignedRowsClass} ${tints[item.tone]}`}
+  >
     <div className="flex items-center gap-2">
       <item.icon size={20} className="shrink-0" />
-      <Label item={item} />
+      <GlanceLabel item={item} />
     </div>
-    <Amount item={item} className="text-3xl" />
-    <Sub item={item} />
+    <GlanceFigure item={item} className="text-3xl" />
+    <GlanceNote item={item} />
   </TapCard>
 )
 
@@ -99,8 +103,8 @@ const GlanceRow = ({ item }: Props) => (
       <item.icon size={18} />
     </span>
     <div className="min-w-0 flex-1">
-      <Label item={item} />
-      {item.sub && <Sub item={item} className="text-muted" />}
+      <GlanceLabel item={item} />
+      {item.note && <GlanceNote item={item} className="text-muted" />}
     </div>
     <span
       className={`number text-lg font-extrabold whitespace-nowrap ${item.negative ? 'text-payable' : ''}`}
@@ -111,29 +115,29 @@ const GlanceRow = ({ item }: Props) => (
   </TapCard>
 )
 
-function Hero({ items: [first, ...others] }: { items: GlanceItem[] }) {
+function HeroCards({ items: [heroItem, ...otherItems] }: { items: GlanceItem[] }) {
   const { pick, cls } = useUiLanguage()
-  if (!first) return null
+  if (!heroItem) return null
   return (
     <div className="space-y-2 rounded-card bg-night p-2 text-white [--payable:#fecaca]">
-      <TapCard testid={`glance-${first.id}`} tinted className="space-y-1 p-2.5">
+      <TapCard testid={`glance-${heroItem.id}`} tinted className="space-y-1 p-2.5">
         <div className="flex items-center gap-2">
-          <first.icon size={20} />
-          <Label item={first} />
+          <heroItem.icon size={20} />
+          <GlanceLabel item={heroItem} />
         </div>
-        <Amount item={first} className="text-5xl" />
-        <Sub item={first} />
+        <GlanceFigure item={heroItem} className="text-5xl" />
+        <GlanceNote item={heroItem} />
       </TapCard>
-      <div className={grid}>
-        {others.map((item) => (
+      <div className={gridClass}>
+        {otherItems.map((item) => (
           <TapCard key={item.id} testid={`glance-${item.id}`} tinted className="space-y-1 bg-white/10 p-3">
-            <Label item={item} />
-            <Amount item={item} className="text-2xl" />
+            <GlanceLabel item={item} />
+            <GlanceFigure item={item} className="text-2xl" />
           </TapCard>
         ))}
       </div>
       <Link
-        to={first.to}
+        to={heroItem.to}
         className={`flex min-h-11 items-center justify-center gap-1 rounded-control font-semibold hover:shade ${cls('sm')}`}
       >
         {pick('home.seeAll')}
@@ -145,7 +149,7 @@ function Hero({ items: [first, ...others] }: { items: GlanceItem[] }) {
 
 type PartProps = Props & { className?: string }
 
-const Label = ({ item, className = '' }: PartProps) => (
+const GlanceLabel = ({ item, className = '' }: PartProps) => (
   <div className={`flex min-w-0 items-center ${className}`}>
     <Link to={item.to} className={`min-w-0 ${wholeCardLinkClass}`}>
       <Text text={item.label} size="sm" tone="inherit" bold />
@@ -155,7 +159,7 @@ const Label = ({ item, className = '' }: PartProps) => (
 )
 
 /** Shows a figure in one line. A very large amount gets a smaller font, so that it fits on a narrow phone. */
-function Amount({ item, className }: PartProps) {
+function GlanceFigure({ item, className }: PartProps) {
   const text = glanceFigure(item)
   return (
     <div
@@ -168,7 +172,7 @@ function Amount({ item, className }: PartProps) {
   )
 }
 
-function Sub({ item, className = '' }: PartProps) {
+function GlanceNote({ item, className = '' }: PartProps) {
   const { ur } = useUiLanguage()
-  return <div className={`text-xs ${ur ? 'urdu leading-[1.9]' : ''} ${className}`}>{item.sub}</div>
+  return <div className={`text-xs ${ur ? 'urdu leading-[1.9]' : ''} ${className}`}>{item.note}</div>
 }

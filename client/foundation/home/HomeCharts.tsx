@@ -13,8 +13,8 @@ import { dayLink, stockWorth } from './glance.ts'
 export function HomeCharts({ figures, range }: { figures: DashboardFigures; range: DateRange }) {
   const { pick, ur } = useUiLanguage()
   const navigate = useNavigate()
-  const lines = useTradeLines()
-  const cash = useIsOwnerOrManager()
+  const tradeLines = useTradeLines()
+  const cashSlice = useIsOwnerOrManager()
     ? { label: pick('audit.cashBank'), value: figures.cash_in_hand ?? 0, to: '/more/cash' }
     : { label: pick('home.cashToday'), value: figures.today_cash, to: dayLink(range) }
   return (
@@ -37,7 +37,7 @@ export function HomeCharts({ figures, range }: { figures: DashboardFigures; rang
           size={6.5}
           empty="audit.noData"
           data={[
-            { ...cash, value: Math.max(0, cash.value), color: 'var(--accent)' },
+            { ...cashSlice, value: Math.max(0, cashSlice.value), color: 'var(--accent)' },
             {
               label: pick('counter.toGet'),
               value: figures.receivable,
@@ -49,12 +49,12 @@ export function HomeCharts({ figures, range }: { figures: DashboardFigures; rang
               value: figures.payable,
               to: '/khata?f=give',
               color: 'var(--payable)',
-              isApart: true,
+              isOutsideTotal: true,
             },
             {
               label: pick('home.worth'),
               value: stockWorth(figures),
-              to: stockLink(lines).to,
+              to: stockLink(tradeLines).to,
               color: 'var(--ink)',
             },
           ]}

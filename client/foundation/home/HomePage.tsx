@@ -30,58 +30,58 @@ import { AttendanceCard } from './AttendanceCard.tsx'
 import { Attention } from './Attention.tsx'
 import { GlanceBlock } from './GlanceBlock.tsx'
 import { auditLinkPeriod, dayLink, useGlance } from './glance.ts'
+import { FastActions, MainActions } from './HomeActions.tsx'
 import { HomeCharts } from './HomeCharts.tsx'
 import { HomeSectionHeading } from './HomeSectionHeading.tsx'
-import { FastActions, MainJobs } from './Jobs.tsx'
 import { TapCard, wholeCardLinkClass } from './TapCard.tsx'
 import { TrendCharts } from './TrendCharts.tsx'
 
 export function HomePage() {
   const isProvider = useSession(({ me }) => me?.user.is_superuser)
   const shop = useActiveShop()
-  if (shop || !isProvider) return <Counter />
+  if (shop || !isProvider) return <ShopHome />
   // The provider has no shop, so his home screen only links to his own pages.
-  return <Door to="/control" icon={ShieldCheck} title="admin.title" hint="admin.newShop" />
+  return <LinkCard to="/control" icon={ShieldCheck} title="admin.title" hint="admin.newShop" />
 }
 
 /** The home screen of a shop: its main screens one tap away, and its most important figures. */
-function Counter() {
+function ShopHome() {
   const layout = useAppearance((look) => look.dashboardLayout)
   const mayManage = useIsOwnerOrManager()
-  const jobs = useMainScreens()
-  const [chosen, choose] = useCurrentPeriodState(useState(() => rangeOfPreset('today')))
-  const range = mayManage ? chosen : rangeOfPreset('today')
-  const { items: glance, failed } = useGlance(range)
+  const screens = useMainScreens()
+  const [chosenRange, setChosenRange] = useCurrentPeriodState(useState(() => rangeOfPreset('today')))
+  const range = mayManage ? chosenRange : rangeOfPreset('today')
+  const { items: glanceItems, failed } = useGlance(range)
   const { data: dashboard } = useDashboardQuery()
-  const { data: assistant } = useAiStatusQuery()
-  const audit = `/audit?${auditLinkPeriod(range)}`
+  const { data: aiStatus } = useAiStatusQuery()
+  const auditPath = `/audit?${auditLinkPeriod(range)}`
   return (
     <div className="flex flex-col gap-4">
       <Greeting />
       <HomeSearch />
       {/* On a wide screen, the side panel contains these links. */}
       <div className="flex flex-col gap-4 wide:hidden">
-        <MainJobs jobs={jobs.slice(0, 2)} layout={layout} />
-        <FastActions jobs={jobs.slice(2)} layout={layout} />
+        <MainActions screens={screens.slice(0, 2)} layout={layout} />
+        <FastActions screens={screens.slice(2)} layout={layout} />
       </div>
       {mayManage && (
         <div data-testid="home-big-reports" className="grid two-across gap-2.5">
-          <Door
+          <LinkCard
             testid="home-overview"
             to="/overview"
             icon={LayoutDashboard}
             title="ov.title"
             hint="home.ovHint"
             tone="buy"
-            half
+            isHalfWidth
           />
-          <Door
+          <LinkCard
             testid="home-audit"
-            to={audit}
+            to={auditPath}
             icon={ClipboardCheck}
             title="audit.title"
             hint="home.auditHint"
-            half
+            isHalfWidth
           />
         </div>
       )}
@@ -89,18 +89,18 @@ function Counter() {
         <HomeSectionHeading
           text="home.glance"
           help="counter.glanceAll"
-          to={mayManage ? audit : dayLink(range)}
+          to={mayManage ? auditPath : dayLink(range)}
         />
-        {mayManage && <PeriodPicker size="sm" value={range} onChange={choose} />}
-        <GlanceBlock items={glance} layout={layout} />
+        {mayManage && <PeriodPicker size="sm" value={range} onChange={setChosenRange} />}
+        <GlanceBlock items={glanceItems} layout={layout} />
         {failed && <LoadState error={failed.error} retry={failed.refetch} />}
-        <OwnerAsks />
+        <OwnerRequests />
         {dashboard?.sales_7d && <HomeCharts figures={dashboard} range={range} />}
       </section>
       <TrendCharts />
       <AttendanceCard />
-      {assistant?.configured && (
-        <Door
+      {aiStatus?.configured && (
+        <LinkCard
           to="/assistant"
           icon={Sparkles}
           title="ai.homeTitle"
@@ -110,7 +110,7 @@ function Counter() {
         />
       )}
       {mayManage && (
-        <Door
+        <LinkCard
           to="/reports?tab=profit"
           icon={ChartColumn}
           title="counter.reportTitle"
@@ -155,18 +155,18 @@ function HomeSearch() {
   const navigate = useNavigate()
   const { devices, mobiles } = useTradeLines()
   const [text, setText] = useState('')
-  async function find(words: string) {
+  async function runSearch(search: string) {
     // Matches the number of a bill, or the content of a receipt's QR code.
-    const isOfBill = /^\s*(#\s*\d+|\p{L}+[\s-]*\d+(\.[\da-f]{6})?|https?:\S+)\s*$/iu.test(words)
-    const isWaiting = createStillHereCheck()
+    const isBillCode = /^\s*(#\s*\d+|\p{L}+[\s-]*\d+(\.[\da-f]{6})?|https?:\S+)\s*$/iu.test(search)
+    const isStillHere = createStillHereCheck()
     // Use a timeout, because the connection may be slow.
-    const lookUp = () => lookupBarcode(words.trim()).catch(() => undefined)
-    const bill = isOfBill && (await withTimeout(3, lookUp()))?.sale
-    if (!isWaiting()) return
+    const findRecord = () => lookupBarcode(search.trim()).catch(() => undefined)
+    const bill = isBillCode && (await withTimeout(3, findRecord()))?.sale
+    if (!isStillHere()) return
     navigate(
       bill
         ? `/sales/${bill.id}`
-        : `${devices ? '/stock' : '/accessories'}?q=${encodeURIComponent(words.trim())}`,
+        : `${devices ? '/stock' : '/accessories'}?q=${encodeURIComponent(search.trim())}`,
     )
   }
   return (
@@ -175,7 +175,7 @@ function HomeSearch() {
       className="flex flex-wrap items-center gap-1.5"
       onSubmit={(event) => {
         event.preventDefault()
-        find(text)
+        runSearch(text)
       }}
     >
       <input
@@ -189,26 +189,26 @@ function HomeSearch() {
         className={`min-h-14 w-0 flex-1 basis-28 rounded-control border border-edge bg-surface ps-3 text-ink outline-none placeholder:text-muted focus:border-emerald-deep focus:ring-2 focus:ring-emerald/25 ${cls('md')}`}
       />
       <HelpButton term="counter.search" size="sm" />
-      {mobiles && <ScanButton size="sm" onImei={find} />}
-      <SquareButton icon={<Search size={20} />} text="common.search" onClick={() => find(text)} />
+      {mobiles && <ScanButton size="sm" onImei={runSearch} />}
+      <SquareButton icon={<Search size={20} />} text="common.search" onClick={() => runSearch(text)} />
     </form>
   )
 }
 
 /** Links to requests that only the owner can decide: new devices, and access to the stock tally. */
-function OwnerAsks() {
+function OwnerRequests() {
   const { pick, cls } = useUiLanguage()
   const isOwner = useSession((session) => session.me?.user.role === 'owner')
   const { data: security } = useShopQuery(isOwner ? '/api/v1/security' : null, {
     nullIfMissing: true,
   })
   const { data: tally } = useTallyAccessQuery(isOwner)
-  const tallyAsks = tally?.requests?.filter(({ status }) => status === 'pending').length
-  const asks = [
+  const tallyRequestCount = tally?.requests?.filter(({ status }) => status === 'pending').length
+  const requests = [
     ['home-device-asks', '/more/security', 'sec.homeAsks', security?.pending, ShieldAlert],
-    ['home-tally-asks', '/stock/summary', 'tally.homeAsks', tallyAsks, ClipboardList],
+    ['home-tally-asks', '/stock/summary', 'tally.homeAsks', tallyRequestCount, ClipboardList],
   ] as const
-  return asks.map(
+  return requests.map(
     ([testid, to, text, n, Icon]) =>
       isOwner &&
       !!n && (
@@ -226,7 +226,7 @@ function OwnerAsks() {
   )
 }
 
-interface DoorProps {
+interface LinkCardProps {
   to: string
   icon: LucideIcon
   title: TextValue
@@ -234,15 +234,24 @@ interface DoorProps {
   help?: HelpTerm
   tone?: Tone
   /** The card shares its row with another one. So on a phone, its icon is above the text. */
-  half?: boolean
+  isHalfWidth?: boolean
   testid?: string
 }
 
 /** A card that links to a larger report or to the assistant. */
-const Door = ({ to, icon: Icon, title, hint, help, tone = 'ok', half = false, testid }: DoorProps) => (
+const LinkCard = ({
+  to,
+  icon: Icon,
+  title,
+  hint,
+  help,
+  tone = 'ok',
+  isHalfWidth = false,
+  testid,
+}: LinkCardProps) => (
   <TapCard
     {...(testid && { testid })}
-    className={`card flex gap-x-3 gap-y-2 p-3 ${half ? 'flex-col wide:flex-row wide:items-center' : 'items-center'}`}
+    className={`card flex gap-x-3 gap-y-2 p-3 ${isHalfWidth ? 'flex-col wide:flex-row wide:items-center' : 'items-center'}`}
   >
     <span className={`grid size-11 shrink-0 place-items-center rounded-control ${tints[tone]}`}>
       <Icon size={22} />
@@ -256,6 +265,6 @@ const Door = ({ to, icon: Icon, title, hint, help, tone = 'ok', half = false, te
       </div>
       <Text text={hint} size="sm" tone="muted" />
     </div>
-    <DirChevron className={`text-muted ${half ? 'hidden wide:block' : ''}`} />
+    <DirChevron className={`text-muted ${isHalfWidth ? 'hidden wide:block' : ''}`} />
   </TapCard>
 )

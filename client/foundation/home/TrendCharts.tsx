@@ -10,7 +10,7 @@ import type { TextValue } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { dayLink } from './glance.ts'
 
-const chart = { height: 130, empty: 'audit.noData' } as const
+const chartProps = { height: 130, empty: 'audit.noData' } as const
 
 /** Charts of the last 7 or 30 days: sales and purchases, daily profit, and money to receive and to pay. */
 export function TrendCharts() {
@@ -18,9 +18,9 @@ export function TrendCharts() {
   const navigate = useNavigate()
   const [days, setDays] = useState<7 | 30>(7)
   // Keep showing the previous data until the new data has arrived, so that the page doesn't collapse.
-  const [last, setLast] = useState<TrendSeries>()
+  const [previousData, setPreviousData] = useState<TrendSeries>()
   const { data } = useShopQuery(`/api/v1/reports/trends?days=${days}`, {
-    readPlaceholder: () => last,
+    readPlaceholder: () => previousData,
   })
   if (!data) return null
 
@@ -38,19 +38,19 @@ export function TrendCharts() {
         <h2 className="me-auto">
           <Text text="trend.title" size="lg" bold />
         </h2>
-        {([7, 30] as const).map((span) => (
+        {([7, 30] as const).map((dayCount) => (
           <button
-            key={span}
+            key={dayCount}
             type="button"
-            data-testid={`trend-${span}`}
-            aria-pressed={span === days}
+            data-testid={`trend-${dayCount}`}
+            aria-pressed={dayCount === days}
             onClick={() => {
-              setLast(data)
-              setDays(span)
+              setPreviousData(data)
+              setDays(dayCount)
             }}
             className={`choice min-h-9 rounded-full px-3.5 font-semibold ${cls('sm')}`}
           >
-            {pick(`trend.d${span}`)}
+            {pick(`trend.d${dayCount}`)}
           </button>
         ))}
       </div>
@@ -65,7 +65,7 @@ export function TrendCharts() {
             {show_cost && <Total label="ov.purchases" amount={totals.purchases} />}
           </div>
           <LineChart
-            {...chart}
+            {...chartProps}
             labels={labels}
             series={[
               line('ov.sales', 'sales', 'var(--accent)'),
@@ -77,7 +77,7 @@ export function TrendCharts() {
           <Card testid="trend-profit" title="trend.profit" help="trend.profit">
             <Total label="trend.profitSum" amount={totals.profit} />
             <BarChart
-              {...chart}
+              {...chartProps}
               data={rows.map(({ date, profit }, index) => ({
                 key: date,
                 label: labels[index]!,
@@ -93,7 +93,7 @@ export function TrendCharts() {
             <Total label="counter.toGive" amount={totals.to_give} />
           </div>
           <LineChart
-            {...chart}
+            {...chartProps}
             labels={labels}
             series={[
               line('counter.toGet', 'to_get', 'var(--receivable)'),

@@ -33,16 +33,16 @@ export interface GlanceItem {
   tone: Tone
   label: TextKey
   figure: number | null | undefined
-  sub?: string | undefined
+  note?: string | undefined
   /** Shown with a minus, in the colour for money to pay. */
   negative?: boolean
   /** The figure is a count, not an amount. */
-  plain?: boolean
+  isCount?: boolean
 }
 
 /** Formats a figure. Shows "—" while it is loading, so that nobody reads it as zero. */
-export const glanceFigure = ({ figure, negative, plain }: GlanceItem) =>
-  figure == null ? '—' : withSign(Boolean(negative), plain ? `${figure}` : formatWhole(figure))
+export const glanceFigure = ({ figure, negative, isCount }: GlanceItem) =>
+  figure == null ? '—' : withSign(Boolean(negative), isCount ? `${figure}` : formatWhole(figure))
 
 export const dayLink = (range: DateRange) => withPeriod('/hisaab', range)
 
@@ -50,12 +50,13 @@ export const dayLink = (range: DateRange) => withPeriod('/hisaab', range)
  * Returns the period for a link to the audit. Only today and yesterday are sent by name, because "this week" means other days
  * there.
  */
-function namedOr(range: DateRange, days: string) {
+function auditPeriodQuery(range: DateRange, customPeriod: string) {
   const preset = presetOfRange(range)
-  return preset === 'today' || preset === 'yesterday' ? `preset=${preset}` : `preset=custom&${days}`
+  return preset === 'today' || preset === 'yesterday' ? `preset=${preset}` : `preset=custom&${customPeriod}`
 }
 
-export const auditLinkPeriod = (range: DateRange) => namedOr(range, `from=${range.from}&to=${range.to}`)
+export const auditLinkPeriod = (range: DateRange) =>
+  auditPeriodQuery(range, `from=${range.from}&to=${range.to}`)
 
 /** The value of all goods: at cost for managers, at the asking price for others. */
 export const stockWorth = (dashboard?: DashboardFigures) =>
@@ -65,26 +66,28 @@ export const stockWorth = (dashboard?: DashboardFigures) =>
 export function useGlance(range: DateRange) {
   const { pick } = useUiLanguage()
   const mayManage = useIsOwnerOrManager()
-  const lines = useTradeLines()
-  const auditPeriod = namedOr(range, rangeQuery(range))
-  const now = useDashboardQuery()
-  const ofDay = useDayReportQuery(range)
-  const compared = useShopQuery(mayManage ? `/api/v1/shop-audit/overview?${auditPeriod}` : null)
-  const stock = useStockStatusQuery('', !lines.devices)
-  const [{ data: dashboard }, { data: day }, { data: overview }, { data: status }] = [
-    now,
-    ofDay,
-    compared,
-    stock,
+  const tradeLines = useTradeLines()
+  const auditPeriod = auditPeriodQuery(range, rangeQuery(range))
+  const dashboardQuery = useDashboardQuery()
+  const dayQuery = useDayReportQuery(range)
+  const overviewQuery = useShopQuery(mayManage ? `/api/v1/shop-audit/overview?${auditPeriod}` : null)
+  const stockQuery = useStockStatusQuery('', !tradeLines.devices)
+  const [{ data: dashboard }, { data: day }, { data: overview }, { data: stockStatus }] = [
+    dashboardQuery,
+    dayQuery,
+    overviewQuery,
+    stockQuery,
   ]
-  const failed = [now, ofDay, compared, stock].find(({ data, error }) => error && !data)
+  const failed = [dashboardQuery, dayQuery, overviewQuery, stockQuery].find(
+    ({ data, error }) => error && !data,
+  )
 
   // Use a non-breaking space, so that a minus and its number stay on the same line.
-  const told = (label: TextKey, amount = 0) =>
+  const labelledAmount = (label: TextKey, amount = 0) =>
     fillIn(`${pick(label)} {{n}}`, { n: formatReportNumber(amount).replace(' ', '\u00a0') })
-  const signed = (figure?: number | null) => ({ figure, negative: (figure ?? 0) < 0 })
+  const signedFigure = (figure?: number | null) => ({ figure, negative: (figure ?? 0) < 0 })
   const isLoss = (day?.profit ?? 0) < 0
-  const worth = stockWorth(dashboard)
+  const stockValue = stockWorth(dashboard)
   const items: (GlanceItem | false)[] = [
     {
       id: 'sales',
@@ -94,8 +97,10 @@ export function useGlance(range: DateRange) {
       tone: 'sell',
       to: dayLink(range),
       figure: day?.sales_total,
-      sub:
-        day && lines.devices ? fillIn(`${pick('ov.phonesSold')}: {{n}}`, { n: day.phones_sold }) : undefined,
+      note:
+        day && tradeLines.devices
+          ? fillIn(`${pick('ov.phonesSold')}: {{n}}`, { n: day.phones_sold })
+          : undefined,
     },
     mayManage && {
       id: 'profit',
@@ -104,8 +109,8 @@ export function useGlance(range: DateRange) {
       icon: isLoss ? TrendingDown : TrendingUp,
       tone: isLoss ? 'payable' : 'ok',
       to: `/audit/finance?${auditLinkPeriod(range)}`,
-      ...signed(day?.profit),
-      sub: overview && told('audit.vsPrevious', overview.previous.net_profit),
+      ...signedFigure(day?.profit),
+      note: overview && labelledAmount('audit.vsPrevious', overview.previous.net_profit),
     },
     {
       id: 'inHand',
@@ -114,10 +119,10 @@ export function useGlance(range: DateRange) {
       icon: Wallet,
       tone: 'buy',
       to: dayLink(range),
-      ...signed(day?.cash_net),
-      sub:
+      ...signedFigure(day?.cash_net),
+      note:
         overview &&
-        `${told('audit.moneyIn', overview.money.inflows)} · ${told('audit.moneyOut', overview.money.outflows)}`,
+        `${labelledAmount('audit.moneyIn', overview.money.inflows)} · ${labelledAmount('audit.moneyOut', overview.money.outflows)}`,
     },
     mayManage
       ? {
@@ -127,8 +132,8 @@ export function useGlance(range: DateRange) {
           icon: Landmark,
           tone: 'repair',
           to: '/more/cash',
-          ...signed(dashboard?.cash_in_hand),
-          sub: pick('audit.now'),
+          ...signedFigure(dashboard?.cash_in_hand),
+          note: pick('audit.now'),
         }
       : {
           id: 'cashBank',
@@ -137,12 +142,12 @@ export function useGlance(range: DateRange) {
           icon: Landmark,
           tone: 'repair',
           to: dayLink(range),
-          ...signed(dashboard?.today_cash),
-          sub:
+          ...signedFigure(dashboard?.today_cash),
+          note:
             dashboard &&
-            told('home.todayBank', dashboard.today_bank) +
+            labelledAmount('home.todayBank', dashboard.today_bank) +
               (dashboard.today_on_its_way
-                ? ` · ${told('home.todayOnItsWay', dashboard.today_on_its_way)}`
+                ? ` · ${labelledAmount('home.todayOnItsWay', dashboard.today_on_its_way)}`
                 : ''),
         },
     {
@@ -153,7 +158,7 @@ export function useGlance(range: DateRange) {
       tone: 'receivable',
       to: '/khata?f=get',
       figure: dashboard?.receivable,
-      sub: overview && told('audit.udhaarReceived', overview.debt.received_in_period),
+      note: overview && labelledAmount('audit.udhaarReceived', overview.debt.received_in_period),
     },
     {
       id: 'toGive',
@@ -168,13 +173,13 @@ export function useGlance(range: DateRange) {
       id: 'inStock',
       help: 'counter.glance.inStock',
       tone: 'stock',
-      plain: true,
-      ...stockLink(lines),
+      isCount: true,
+      ...stockLink(tradeLines),
       label: 'home.inStock',
-      figure: lines.devices ? dashboard?.stock_count : status?.items.on_hand,
-      sub: worth
-        ? told('home.worth', worth) +
-          (lines.devices && lines.accessories ? ` ${pick('home.withAccessories')}` : '')
+      figure: tradeLines.devices ? dashboard?.stock_count : stockStatus?.items.on_hand,
+      note: stockValue
+        ? labelledAmount('home.worth', stockValue) +
+          (tradeLines.devices && tradeLines.accessories ? ` ${pick('home.withAccessories')}` : '')
         : undefined,
     },
     {
@@ -183,10 +188,10 @@ export function useGlance(range: DateRange) {
       icon: Undo2,
       tone: 'return',
       to: '/returns',
-      plain: true,
+      isCount: true,
       label: 'ret.homeLabel',
       figure: dashboard?.returns_month,
-      sub: dashboard && fillIn(pick('ret.homeToday'), { n: dashboard.returns_today }),
+      note: dashboard && fillIn(pick('ret.homeToday'), { n: dashboard.returns_today }),
     },
     {
       id: 'expenses',
@@ -195,7 +200,7 @@ export function useGlance(range: DateRange) {
       icon: ReceiptText,
       tone: 'expense',
       to: withPeriod('/expenses', range),
-      ...signed(day?.expenses),
+      ...signedFigure(day?.expenses),
     },
   ]
   return { items: items.filter((item) => item !== false), failed }

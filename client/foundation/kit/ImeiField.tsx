@@ -35,7 +35,9 @@ export function ImeiField({
       error={error || wrong}
       right={
         scan &&
-        !rest.disabled && <ScanButton onImei={onChange} exclude={exclude || undefined} second={second} />
+        !rest.disabled && (
+          <ScanButton onImei={onChange} exclude={exclude || undefined} isSecondImei={second} />
+        )
       }
       onChange={(event) => onChange(cleanImeiInput(event.target.value))}
       onBlur={(event) => {

@@ -78,7 +78,7 @@ export function PhoneField({
   }
   const changeCountry = (newCountry: Country) => {
     setCountry(newCountry)
-    onChange(composePhone(newCountry, nationalNumber.slice(0, newCountry.max)))
+    onChange(composePhone(newCountry, nationalNumber.slice(0, newCountry.maxDigits)))
   }
 
   const numberError: TextValue | undefined =

@@ -67,7 +67,7 @@ export function SearchBox({ value, onChange, placeholder, scan = false, help, la
           </button>
         )}
       </div>
-      {scan && <ScanButton size="sm" onImei={onChange} onCode={onChange} ofItems={scan === 'items'} />}
+      {scan && <ScanButton size="sm" onImei={onChange} onCode={onChange} forItems={scan === 'items'} />}
       {help && <HelpButton term={help} />}
     </div>
   )

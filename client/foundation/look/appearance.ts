@@ -40,40 +40,40 @@ interface Appearance extends AppearanceSettings {
   reset: () => void
 }
 
-const place = 'veltora.look'
+const storageKey = 'veltora.look'
 
 /** The appearance of the app on this device. It isn't sent to the server. */
 export const useAppearance = create<Appearance>()((set) => ({
   ...appearanceDefaults,
-  ...readFromLocalStorage<Partial<AppearanceSettings>>(place),
+  ...readFromLocalStorage<Partial<AppearanceSettings>>(storageKey),
   setTheme: (theme) => set({ theme }),
   setLook: (changes) => set(changes),
   reset: () => set(appearanceDefaults),
 }))
-useAppearance.subscribe((look) => void writeToLocalStorage(place, look))
+useAppearance.subscribe((look) => void writeToLocalStorage(storageKey, look))
 
-const darkDevice = globalThis.matchMedia?.('(prefers-color-scheme: dark)')
-const watchDevice = (listener: () => void) => {
-  const done = new AbortController()
-  darkDevice?.addEventListener('change', listener, { signal: done.signal })
-  return () => done.abort()
+const darkModeQuery = globalThis.matchMedia?.('(prefers-color-scheme: dark)')
+const onDeviceThemeChange = (listener: () => void) => {
+  const controller = new AbortController()
+  darkModeQuery?.addEventListener('change', listener, { signal: controller.signal })
+  return () => controller.abort()
 }
 
 const isDark = (theme: AppearanceSettings['theme']) =>
-  theme === 'dark' || (theme === 'system' && Boolean(darkDevice?.matches))
+  theme === 'dark' || (theme === 'system' && Boolean(darkModeQuery?.matches))
 
 /** Whether the screen is dark, because the user or the device has set it. */
 export function useIsDark(): boolean {
   const theme = useAppearance((look) => look.theme)
-  return useSyncExternalStore(watchDevice, () => isDark(theme))
+  return useSyncExternalStore(onDeviceThemeChange, () => isDark(theme))
 }
 
 /** Applies the appearance to the page, now and after every change. Called once, before the first render. */
 export function applyAppearance() {
   const apply = () => {
     const { theme, palette, accent, text, corners, font } = useAppearance.getState()
-    const page = document.documentElement
-    Object.assign(page.dataset, {
+    const root = document.documentElement
+    Object.assign(root.dataset, {
       theme: isDark(theme) ? 'dark' : 'light',
       palette,
       accent,
@@ -84,5 +84,5 @@ export function applyAppearance() {
   }
   apply()
   useAppearance.subscribe(apply)
-  watchDevice(apply)
+  onDeviceThemeChange(apply)
 }

@@ -3,10 +3,10 @@ import { useSyncExternalStore } from 'react'
 /** The breakpoint `wide` in `theme.css`. */
 export const isWideScreen = () => window.innerWidth >= 1024
 
-function subscribe(tell: () => void) {
-  const done = new AbortController()
-  window.addEventListener('resize', tell, { signal: done.signal })
-  return () => done.abort()
+function subscribe(listener: () => void) {
+  const controller = new AbortController()
+  window.addEventListener('resize', listener, { signal: controller.signal })
+  return () => controller.abort()
 }
 
 /**

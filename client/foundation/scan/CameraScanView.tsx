@@ -11,47 +11,47 @@ interface Props {
   onPhoto: () => void
   exclude?: string | undefined
   /** Scans the phone's second IMEI. `exclude` is the first one. */
-  second: boolean
+  isSecondImei: boolean
 }
 
 /** Shows the live camera. It is switched off when an IMEI was read or the view is closed. */
-export function CameraScanView({ onImei, onPhoto, exclude, second }: Props) {
+export function CameraScanView({ onImei, onPhoto, exclude, isSecondImei }: Props) {
   const video = useRef<HTMLVideoElement>(null)
-  const [failed, setFailed] = useState(false)
-  const hit = useEffectEvent(onImei)
+  const [hasFailed, setHasFailed] = useState(false)
+  const handleImei = useEffectEvent(onImei)
 
   useEffect(() => {
-    let closed = false
-    let stop: (() => void) | undefined
-    scanWithCamera(video.current!, (imei) => hit(imei), exclude).then(
-      (started) => {
-        stop = started
-        if (closed) stop()
+    let isClosed = false
+    let stopCamera: (() => void) | undefined
+    scanWithCamera(video.current!, (imei) => handleImei(imei), exclude).then(
+      (stop) => {
+        stopCamera = stop
+        if (isClosed) stopCamera()
       },
-      () => setFailed(!closed),
+      () => setHasFailed(!isClosed),
     )
     return () => {
-      closed = true
-      stop?.()
+      isClosed = true
+      stopCamera?.()
     }
   }, [exclude])
 
   return (
     <div className="flex flex-col gap-4">
-      <div hidden={failed} className="relative aspect-4/3 overflow-hidden rounded-card bg-black">
+      <div hidden={hasFailed} className="relative aspect-4/3 overflow-hidden rounded-card bg-black">
         <video ref={video} muted playsInline className="size-full object-cover" />
         <div className="absolute inset-x-6 top-1/2 h-0.5 -translate-y-1/2 rounded-full bg-payable" />
       </div>
-      {failed ? (
+      {hasFailed ? (
         <Text text="scan.noCamera" tone="payable" />
       ) : exclude ? (
-        <Text text={second ? 'scan.otherImei' : 'scan.firstImei'} tone="muted" />
+        <Text text={isSecondImei ? 'scan.otherImei' : 'scan.firstImei'} tone="muted" />
       ) : (
         <ScanHint />
       )}
       <Button
         type="button"
-        variant={failed ? 'primary' : 'secondary'}
+        variant={hasFailed ? 'primary' : 'secondary'}
         full
         text="scan.usePhoto"
         icon={<Camera size={20} />}

@@ -11,19 +11,19 @@ import { canAddCode, codeNotFoundText } from './codeNotFoundText.ts'
 import { lookupBarcode } from './lookupBarcode.ts'
 import { installScanListener, subscribeScans } from './scanner.ts'
 
-let newest = 0
+let latestSearch = 0
 
 /**
  * Call this before a search. The returned function tells whether the user still waits for the result, and hasn't opened another
  * page or started another search.
  */
 export function createStillHereCheck(): () => boolean {
-  const mine = ++newest
+  const ownSearch = ++latestSearch
   const { pathname } = window.location
-  return () => mine === newest && pathname === window.location.pathname
+  return () => ownSearch === latestSearch && pathname === window.location.pathname
 }
 
-interface Missed {
+interface MissedScan {
   code: string
   /** The name of another branch that has the phone. */
   branch?: string | undefined
@@ -32,16 +32,16 @@ interface Missed {
 }
 
 /** Returns a function that opens the page of a scanned code. */
-export function useOpenScannedCode(onMiss: (missed: Missed) => void) {
+export function useOpenScannedCode(onMiss: (missedScan: MissedScan) => void) {
   const navigate = useNavigate()
   return async (code: string) => {
-    const isWaiting = createStillHereCheck()
-    const found = await lookupBarcode(code).catch((error: ApiError) => ({ error }))
-    if (!isWaiting()) return
-    const page = 'error' in found ? undefined : pageOf(found)
-    beep(page ? 'ok' : 'error')
-    if (page) navigate(page)
-    else onMiss('error' in found ? { code, error: found.error } : { code, branch: found.in_branch })
+    const isStillHere = createStillHereCheck()
+    const result = await lookupBarcode(code).catch((error: ApiError) => ({ error }))
+    if (!isStillHere()) return
+    const path = 'error' in result ? undefined : recordPath(result)
+    beep(path ? 'ok' : 'error')
+    if (path) navigate(path)
+    else onMiss('error' in result ? { code, error: result.error } : { code, branch: result.in_branch })
   }
 }
 
@@ -50,32 +50,32 @@ export function useOpenScannedCode(onMiss: (missed: Missed) => void) {
  */
 export function GlobalScanHandler() {
   const navigate = useNavigate()
-  const [missed, setMissed] = useState<Missed>()
-  const openScanned = useOpenScannedCode(setMissed)
-  const open = useEffectEvent((code: string) => openScanned(code))
+  const [missedScan, setMissedScan] = useState<MissedScan>()
+  const openScanned = useOpenScannedCode(setMissedScan)
+  const handleScan = useEffectEvent((code: string) => openScanned(code))
   useEffect(() => {
     installScanListener()
-    return subscribeScans((code) => open(code))
+    return subscribeScans((code) => handleScan(code))
   }, [])
 
-  if (missed === undefined) return null
-  const close = () => setMissed(undefined)
-  const add = () => {
+  if (missedScan === undefined) return null
+  const close = () => setMissedScan(undefined)
+  const addPhone = () => {
     close()
-    navigate(`/purchase/new?code=${encodeURIComponent(missed.code)}`)
+    navigate(`/purchase/new?code=${encodeURIComponent(missedScan.code)}`)
   }
-  return <ScanMissNotice {...missed} onAdd={add} onClose={close} />
+  return <ScanMissNotice {...missedScan} onAdd={addPhone} onClose={close} />
 }
 
 /** Returns the page of a code that the shop knows. */
-function pageOf({ device, item, repair, sale }: BarcodeLookup): string | undefined {
+function recordPath({ device, item, repair, sale }: BarcodeLookup): string | undefined {
   if (device) return `/stock/${device.id}`
   if (item) return `/accessories?q=${encodeURIComponent(item.sku)}`
   if (repair) return `/repairs/${repair.id}`
   if (sale) return `/sales/${sale.id}`
 }
 
-interface NoticeProps extends Missed {
+interface NoticeProps extends MissedScan {
   onAdd: () => void
   onClose: () => void
 }

@@ -20,34 +20,41 @@ interface Props {
   /** An IMEI to ignore, because another field of the form already has it. */
   exclude?: string | undefined
   /** The field is for the phone's second IMEI. */
-  second?: boolean
+  isSecondImei?: boolean
   /** Scans items, which have no IMEI. */
-  ofItems?: boolean
+  forItems?: boolean
 }
 
 /**
  * Scans an IMEI with the camera, or reads it from a photo. Other codes are only read from photos, because the box of a laptop has
  * several codes and the user must choose one.
  */
-export function ScanButton({ onImei, onCode, size = 'lg', exclude, second = false, ofItems = false }: Props) {
+export function ScanButton({
+  onImei,
+  onCode,
+  size = 'lg',
+  exclude,
+  isSecondImei = false,
+  forItems = false,
+}: Props) {
   const { pick } = useUiLanguage()
   const { mobiles } = useTradeLines()
-  const seeksImei = mobiles && !ofItems
-  const canAskServer = useAiStatusQuery().data?.reads_photos ?? false
-  const photo = useRef<HTMLInputElement>(null)
-  const [filming, setFilming] = useState(false)
-  const [reading, setReading] = useState(false)
-  const [offered, setOffered] = useState<string[]>([])
+  const seeksImei = mobiles && !forItems
+  const canReadWithAi = useAiStatusQuery().data?.reads_photos ?? false
+  const photoInput = useRef<HTMLInputElement>(null)
+  const [isCameraOpen, setCameraOpen] = useState(false)
+  const [isReading, setReading] = useState(false)
+  const [codeChoices, setCodeChoices] = useState<string[]>([])
   const [notFound, setNotFound] = useState(false)
 
   const takePhoto = () => {
-    setFilming(false)
+    setCameraOpen(false)
     setNotFound(false)
-    photo.current!.click()
+    photoInput.current!.click()
   }
-  const take = (imei: string) => {
-    setFilming(false)
-    setOffered([])
+  const chooseImei = (imei: string) => {
+    setCameraOpen(false)
+    setCodeChoices([])
     onImei(imei)
   }
 
@@ -57,12 +64,12 @@ export function ScanButton({ onImei, onCode, size = 'lg', exclude, second = fals
     const [code] = codes
     if (onCode && code && codes.length === 1 && !isFifteenDigits(code)) return onCode(code)
 
-    const imeis = code || !canAskServer ? codes : (await askServer(file)).filter(isWanted)
-    if (imeis.length > 1) setOffered(imeis)
+    const imeis = code || !canReadWithAi ? codes : (await readImeisWithAi(file)).filter(isWanted)
+    if (imeis.length > 1) setCodeChoices(imeis)
     else if (imeis[0]) onImei(imeis[0])
     else setNotFound(true)
   }
-  const photoChosen = async ({ target }: ChangeEvent<HTMLInputElement>) => {
+  const handlePhoto = async ({ target }: ChangeEvent<HTMLInputElement>) => {
     const file = target.files?.[0]
     if (!file) return
     setReading(true)
@@ -78,39 +85,44 @@ export function ScanButton({ onImei, onCode, size = 'lg', exclude, second = fals
       <button
         type="button"
         aria-label={pick('scan.button')}
-        aria-busy={reading || undefined}
-        disabled={reading}
-        onClick={() => (seeksImei && cameraAvailable() ? setFilming(true) : takePhoto())}
+        aria-busy={isReading || undefined}
+        disabled={isReading}
+        onClick={() => (seeksImei && cameraAvailable() ? setCameraOpen(true) : takePhoto())}
         className={`flex shrink-0 flex-col items-center justify-center gap-0.5 rounded-control px-1 text-emerald-deep transition hover:shade active:scale-95 ${size === 'lg' ? 'min-h-14 min-w-14' : 'min-h-12 min-w-12'}`}
       >
         <ScanLine size={size === 'lg' ? 22 : 18} />
-        <IconCaption k={reading ? 'scan.reading' : 'scan.button'} />
+        <IconCaption k={isReading ? 'scan.reading' : 'scan.button'} />
       </button>
       <input
-        ref={photo}
+        ref={photoInput}
         type="file"
         accept="image/*"
         capture="environment"
         hidden
         data-testid="scan-photo"
-        onChange={photoChosen}
+        onChange={handlePhoto}
       />
 
-      <BottomSheet open={filming} onClose={() => setFilming(false)} title="scan.title">
-        <CameraScanView onImei={take} onPhoto={takePhoto} exclude={exclude} second={second} />
+      <BottomSheet open={isCameraOpen} onClose={() => setCameraOpen(false)} title="scan.title">
+        <CameraScanView
+          onImei={chooseImei}
+          onPhoto={takePhoto}
+          exclude={exclude}
+          isSecondImei={isSecondImei}
+        />
       </BottomSheet>
 
       <BottomSheet
-        open={offered.length > 0}
-        onClose={() => setOffered([])}
+        open={codeChoices.length > 0}
+        onClose={() => setCodeChoices([])}
         title={seeksImei ? 'scan.pick' : 'scan.pickCode'}
       >
         <div className="flex flex-col gap-3">
-          {offered.map((imei) => (
+          {codeChoices.map((imei) => (
             <button
               key={imei}
               type="button"
-              onClick={() => take(imei)}
+              onClick={() => chooseImei(imei)}
               className="number min-h-16 rounded-control border border-line bg-surface px-4 text-xl font-bold break-all transition active:scale-[0.985]"
             >
               {imei}
@@ -137,7 +149,7 @@ export function ScanButton({ onImei, onCode, size = 'lg', exclude, second = fals
 const isFifteenDigits = (code: string) => code.length === imeiLength && /^\d+$/.test(code)
 
 /** Lets the server read the photo. Returns nothing on any error, because the user only needs to know that no IMEI was found. */
-const askServer = (photo: File) =>
+const readImeisWithAi = (photo: File) =>
   readPhotoWithAi(photo, 'imei').then(
     ({ imei1, imei2 }) => [imei1, imei2],
     () => [],

@@ -1,4 +1,4 @@
-import wasmAddress from 'zxing-wasm/reader/zxing_reader.wasm?url'
+import wasmUrl from 'zxing-wasm/reader/zxing_reader.wasm?url'
 
 /** Reads one barcode from a picture. Returns undefined if there is none. */
 export type BarcodeReader = (picture: ImageData) => Promise<string | undefined>
@@ -7,7 +7,7 @@ export type BarcodeReader = (picture: ImageData) => Promise<string | undefined>
 export async function loadBarcodeReader(tryHarder = false): Promise<BarcodeReader> {
   const { readBarcodes } = await loadLibrary()
   return async (picture) => {
-    const [found] = await readBarcodes(picture, {
+    const [barcode] = await readBarcodes(picture, {
       formats: ['Code128', 'Code39'],
       maxNumberOfSymbols: 1,
       tryHarder,
@@ -15,27 +15,27 @@ export async function loadBarcodeReader(tryHarder = false): Promise<BarcodeReade
       tryInvert: tryHarder,
       tryDownscale: tryHarder,
     })
-    return found?.text
+    return barcode?.text
   }
 }
 
 type Library = typeof import('zxing-wasm/reader')
-let library: Promise<Library> | undefined
+let pendingLibrary: Promise<Library> | undefined
 
 function loadLibrary() {
-  library ??= startLibrary().catch((error) => {
+  pendingLibrary ??= startLibrary().catch((error) => {
     // Forget the failed load, so that the next scan tries again.
-    library = undefined
+    pendingLibrary = undefined
     throw error
   })
-  return library
+  return pendingLibrary
 }
 
 async function startLibrary() {
-  const loaded = await import('zxing-wasm/reader')
-  await loaded.prepareZXingModule({
-    overrides: { locateFile: () => wasmAddress },
+  const library = await import('zxing-wasm/reader')
+  await library.prepareZXingModule({
+    overrides: { locateFile: () => wasmUrl },
     fireImmediately: true,
   })
-  return loaded
+  return library
 }

@@ -12,35 +12,35 @@ const sounds: Record<'ok' | 'error', Tone[]> = {
   ],
 }
 
-let device: AudioContext | undefined
-let closing: ReturnType<typeof setTimeout>
+let audioContext: AudioContext | undefined
+let closeTimer: ReturnType<typeof setTimeout>
 
 /** Plays a sound that tells whether a code was accepted, for users who look at the goods and not at the screen. */
 export function beep(kind: 'ok' | 'error' = 'ok') {
   try {
     // Keep the audio device open for five seconds, because opening it takes a slow PC longer than a scan.
-    device ??= new AudioContext()
-    clearTimeout(closing)
-    closing = setTimeout(close, 5000)
+    audioContext ??= new AudioContext()
+    clearTimeout(closeTimer)
+    closeTimer = setTimeout(closeAudio, 5000)
     // Switch the sound on again: browsers mute a page that was never tapped, and every page during a phone call.
-    void device.resume().catch(() => {})
-    const volume = device.createGain()
+    void audioContext.resume().catch(() => {})
+    const volume = audioContext.createGain()
     volume.gain.value = 0.08
-    volume.connect(device.destination)
+    volume.connect(audioContext.destination)
     for (const { hertz, from, seconds } of sounds[kind]) {
-      const tone = device.createOscillator()
+      const tone = audioContext.createOscillator()
       tone.type = 'square'
       tone.frequency.value = hertz
       tone.connect(volume)
-      tone.start(device.currentTime + from)
-      tone.stop(device.currentTime + from + seconds)
+      tone.start(audioContext.currentTime + from)
+      tone.stop(audioContext.currentTime + from + seconds)
     }
   } catch {
     // Ignore errors: selling must work without sound.
   }
 }
 
-function close() {
-  void device?.close().catch(() => {})
-  device = undefined
+function closeAudio() {
+  void audioContext?.close().catch(() => {})
+  audioContext = undefined
 }

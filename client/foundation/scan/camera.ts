@@ -1,6 +1,6 @@
 import { decodeBarcodes } from './decode.ts'
 
-const pause = 330
+const frameIntervalMs = 330
 
 export const cameraAvailable = () => window.isSecureContext && Boolean(navigator.mediaDevices?.getUserMedia)
 
@@ -10,30 +10,30 @@ export const cameraAvailable = () => window.isSecureContext && Boolean(navigator
  */
 export async function scanWithCamera(
   video: HTMLVideoElement,
-  onHit: (imei: string) => void,
+  onImei: (imei: string) => void,
   exclude?: string,
 ): Promise<() => void> {
   const stream = await navigator.mediaDevices.getUserMedia({
     video: { facingMode: 'environment', width: { ideal: 1920 }, height: { ideal: 1080 } },
     audio: false,
   })
-  let stopped = false
-  let next: ReturnType<typeof setTimeout> | undefined
+  let isStopped = false
+  let nextFrameTimer: ReturnType<typeof setTimeout> | undefined
   const stop = () => {
-    stopped = true
-    clearTimeout(next)
+    isStopped = true
+    clearTimeout(nextFrameTimer)
     for (const track of stream.getTracks()) track.stop()
   }
 
-  const look = async () => {
+  const scanFrame = async () => {
     // Ignore a frame that can't be read, and try the next one.
     const imei = await readFrame(video, exclude).catch(() => undefined)
-    if (stopped) return
+    if (isStopped) return
     if (imei) {
       stop()
-      onHit(imei)
+      onImei(imei)
     } else {
-      next = setTimeout(look, pause)
+      nextFrameTimer = setTimeout(scanFrame, frameIntervalMs)
     }
   }
 
@@ -44,7 +44,7 @@ export async function scanWithCamera(
     stop()
     throw error
   }
-  look()
+  scanFrame()
   return stop
 }
 
@@ -52,7 +52,7 @@ async function readFrame(video: HTMLVideoElement, exclude?: string): Promise<str
   if (video.readyState < HTMLMediaElement.HAVE_CURRENT_DATA) return
   const frame = await createImageBitmap(video)
   try {
-    const imeis = await decodeBarcodes(frame, { allowWhole: false })
+    const imeis = await decodeBarcodes(frame, { searchWholePicture: false })
     return imeis.find((imei) => imei !== exclude)
   } finally {
     frame.close()

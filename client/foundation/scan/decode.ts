@@ -8,25 +8,25 @@ declare class BarcodeDetector {
   detect(picture: ImageBitmap): Promise<{ rawValue: string }[]>
 }
 
-interface Wanted {
+interface DecodeOptions {
   /** `false`: skip the slow search of the whole picture, because the camera soon delivers the next one. */
-  allowWhole?: boolean
+  searchWholePicture?: boolean
   /** `true`: return all codes, not only IMEIs. */
-  raw?: boolean
+  allCodes?: boolean
 }
 
 /** Returns the different codes in a picture, in the order in which they were found. */
 export async function decodeBarcodes(
   picture: ImageBitmap,
-  { allowWhole = true, raw = false }: Wanted = {},
+  { searchWholePicture = true, allCodes = false }: DecodeOptions = {},
 ): Promise<string[]> {
   const codes = new Set<string>()
-  const add = (text: string) => {
-    const code = raw ? text.trim() : findImei(text)
+  const addCode = (text: string) => {
+    const code = allCodes ? text.trim() : findImei(text)
     if (code) codes.add(code)
   }
 
-  for (const text of await detectWithBrowser(picture)) add(text)
+  for (const text of await detectWithBrowser(picture)) addCode(text)
   if (codes.size) return [...codes]
 
   const [reader, patientReader] = await Promise.all([loadBarcodeReader(), loadBarcodeReader(true)])
@@ -35,22 +35,22 @@ export async function decodeBarcodes(
   let top = 0
   while (top + height / 2 < picture.height && codes.size < 2) {
     const text = await decodeStrip(reader, picture, top, height, scale)
-    if (text) add(text)
+    if (text) addCode(text)
     // If no code was read, the next strip overlaps this one, because a barcode can be on the border between two.
     top += text ? height : Math.round(height / 2)
   }
 
-  if (!codes.size && allowWhole) {
+  if (!codes.size && searchWholePicture) {
     const text = await decodeStrip(patientReader, picture, 0, picture.height, scale)
-    if (text) add(text)
+    if (text) addCode(text)
   }
   return [...codes]
 }
 
-export async function decodeImageFile(file: Blob, raw = false): Promise<string[]> {
+export async function decodeImageFile(file: Blob, allCodes = false): Promise<string[]> {
   const picture = await createImageBitmap(file)
   try {
-    return await decodeBarcodes(picture, { raw })
+    return await decodeBarcodes(picture, { allCodes })
   } finally {
     picture.close()
   }
@@ -59,8 +59,8 @@ export async function decodeImageFile(file: Blob, raw = false): Promise<string[]
 async function detectWithBrowser(picture: ImageBitmap): Promise<string[]> {
   if (!('BarcodeDetector' in globalThis)) return []
   try {
-    const found = await new BarcodeDetector().detect(picture)
-    return found.map(({ rawValue }) => rawValue)
+    const barcodes = await new BarcodeDetector().detect(picture)
+    return barcodes.map(({ rawValue }) => rawValue)
   } catch {
     // On some systems the detector exists but doesn't work.
     return []
@@ -74,13 +74,13 @@ async function decodeStrip(
   height: number,
   scale: number,
 ): Promise<string | undefined> {
-  const band = Math.min(height, picture.height - top)
+  const stripHeight = Math.min(height, picture.height - top)
   const canvas = document.createElement('canvas')
   canvas.width = Math.round(picture.width * scale)
-  canvas.height = Math.round(band * scale)
-  const pen = canvas.getContext('2d', { willReadFrequently: true })!
-  pen.drawImage(picture, 0, top, picture.width, band, 0, 0, canvas.width, canvas.height)
-  const strip = pen.getImageData(0, 0, canvas.width, canvas.height)
+  canvas.height = Math.round(stripHeight * scale)
+  const context = canvas.getContext('2d', { willReadFrequently: true })!
+  context.drawImage(picture, 0, top, picture.width, stripHeight, 0, 0, canvas.width, canvas.height)
+  const strip = context.getImageData(0, 0, canvas.width, canvas.height)
   // Free the memory of the canvas: Safari also counts unused canvases, and soon refuses new ones.
   canvas.width = 0
   return reader(strip).catch(() => undefined)

@@ -1,16 +1,16 @@
 import { extractScannedImei } from '../../../contract/typed/imeis.ts'
 import { foldDigits } from '../format/numbers.ts'
 
-const shortestCode = 4
+const minCodeLength = 4
 // The longest gap between two keys of a scan, and the longest duration of a scan, in milliseconds. People type more slowly.
-const longestGap = 80
-const longestBurst = 1500
+const maxKeyGapMs = 80
+const maxScanMs = 1500
 
 /** Recognizes a scanner among key presses by its speed. */
 export class ScanBuffer {
   private text = ''
-  private first = 0
-  private last = 0
+  private firstKeyAt = 0
+  private lastKeyAt = 0
 
   /** Whether the last key may be the first one of a scan. The focused field still has its text from before the scan. */
   hasJustBegun = false
@@ -18,26 +18,26 @@ export class ScanBuffer {
   /** Call this for every key press. Returns the code when a scan has just ended. */
   push(event: KeyboardEvent): string | undefined {
     this.hasJustBegun = false
-    const at = event.timeStamp > 0 ? event.timeStamp : performance.now()
+    const pressedAt = event.timeStamp > 0 ? event.timeStamp : performance.now()
     if (event.key === 'Enter' || event.key === 'Tab' || event.key === 'NumpadEnter') {
       const code = cleanScannedCode(this.text)
-      const inTime = at - this.first <= longestBurst
+      const isFastEnough = pressedAt - this.firstKeyAt <= maxScanMs
       this.reset()
-      return inTime && code.length >= shortestCode ? code : undefined
+      return isFastEnough && code.length >= minCodeLength ? code : undefined
     }
     const char = scanKeyChar(event)
     if (char === undefined) return
-    if (at - this.last > longestGap) this.text = ''
+    if (pressedAt - this.lastKeyAt > maxKeyGapMs) this.text = ''
     this.hasJustBegun = !this.text
-    if (this.hasJustBegun) this.first = at
+    if (this.hasJustBegun) this.firstKeyAt = pressedAt
     this.text += char
-    this.last = at
+    this.lastKeyAt = pressedAt
   }
 
   reset() {
     this.text = ''
-    this.first = 0
-    this.last = 0
+    this.firstKeyAt = 0
+    this.lastKeyAt = 0
   }
 }
 
@@ -52,7 +52,7 @@ export const cleanScannedCode = (text: string) =>
       .trim(),
   )
 
-const marks: Record<string, [plain: string, shifted: string]> = {
+const symbolKeys: Record<string, [plain: string, shifted: string]> = {
   Minus: ['-', '_'],
   Period: ['.', '>'],
   Slash: ['/', '?'],
@@ -75,7 +75,7 @@ export function scanKeyChar({ key, code, shiftKey }: KeyboardEvent): string | un
   const [, digit, letter] = /^(?:Digit|Numpad)(\d)$|^Key([A-Z])$/.exec(code) ?? []
   if (digit) return digit
   if (letter) return shiftKey ? letter : letter.toLowerCase()
-  const mark = marks[code]
-  if (mark) return mark[shiftKey ? 1 : 0]
+  const symbols = symbolKeys[code]
+  if (symbols) return symbols[shiftKey ? 1 : 0]
   return key.length === 1 ? key : undefined
 }

@@ -11,71 +11,72 @@ import { ScanBuffer } from './scanBuffer.ts'
  * While a sheet is open, only the sheet receives codes. Forms with a password or PIN field are ignored.
  */
 
-type Take = (code: string) => unknown
+type ScanHandler = (code: string) => unknown
 
 const buffer = new ScanBuffer()
-const scanHandlers: { take: Take; listens: () => boolean }[] = []
-const subscribers = new Set<Take>()
+const scanHandlers: { take: ScanHandler; canReceive: () => boolean }[] = []
+const subscribers = new Set<ScanHandler>()
 const pendingScans: string[] = []
 
 /**
  * Calls the handler for each scanned code while the component is mounted.
  *
- * `untyped`: also removes the code from the focused field. `underSheet`: also receives codes while a sheet is open over the page.
+ * `restoresField`: also removes the code from the focused field. `underSheet`: also receives codes while a sheet is open over the
+ * page.
  */
-export function useBarcodeScan(handler?: Take, { untyped = false, underSheet = false } = {}) {
-  const listens = handler !== undefined
-  const take = useEffectEvent((code: string) => handler?.(code))
+export function useBarcodeScan(handler?: ScanHandler, { restoresField = false, underSheet = false } = {}) {
+  const isEnabled = handler !== undefined
+  const handleCode = useEffectEvent((code: string) => handler?.(code))
   const layer = useContext(SheetLayerContext)
-  const isInCharge = useEffectEvent(() => underSheet || isOnTop(layer))
+  const canReceive = useEffectEvent(() => underSheet || isOnTop(layer))
   useEffect(() => {
-    if (!listens) return
-    const entry = {
+    if (!isEnabled) return
+    const registration = {
       take(code: string) {
-        if (untyped && code.length >= surelyScanned) untype()
-        take(code)
+        if (restoresField && code.length >= minSureScanLength) removeScannedText()
+        handleCode(code)
       },
-      listens: () => isInCharge(),
+      canReceive: () => canReceive(),
     }
-    scanHandlers.push(entry)
-    if (isScreenComing) screenIsHere()
-    return () => void scanHandlers.splice(scanHandlers.indexOf(entry), 1)
-  }, [listens, untyped])
+    scanHandlers.push(registration)
+    if (isScreenOpening) releaseScans()
+    return () => void scanHandlers.splice(scanHandlers.indexOf(registration), 1)
+  }, [isEnabled, restoresField])
 }
 
-/** Calls `take` for each scanned code that no component handles. Codes that are already waiting are passed on immediately. */
-export function subscribeScans(take: Take): () => void {
-  subscribers.add(take)
-  for (const code of pendingScans.splice(0)) take(code)
-  return () => void subscribers.delete(take)
+/** Calls `handler` for each scanned code that no component handles. Codes that are already waiting are passed on immediately. */
+export function subscribeScans(handler: ScanHandler): () => void {
+  subscribers.add(handler)
+  for (const code of pendingScans.splice(0)) handler(code)
+  return () => void subscribers.delete(handler)
 }
 
-let installed = false
+let isInstalled = false
 
 /** Listens to the key presses of the whole page, before any other listener. */
 export function installScanListener(): () => void {
-  if (installed) return () => {}
-  installed = true
-  const done = new AbortController()
-  window.addEventListener('keydown', listen, { capture: true, signal: done.signal })
+  if (isInstalled) return () => {}
+  isInstalled = true
+  const controller = new AbortController()
+  window.addEventListener('keydown', handleKeyDown, { capture: true, signal: controller.signal })
   return () => {
-    done.abort()
-    installed = false
+    controller.abort()
+    isInstalled = false
   }
 }
 
-function listen(event: KeyboardEvent) {
+function handleKeyDown(event: KeyboardEvent) {
   // Ignore events without a key: browsers send them when they fill in a saved password.
   if (event.isComposing || !event.key) return
   if (asksForSecret(event.target)) return buffer.reset()
   const code = buffer.push(event)
-  if (buffer.hasJustBegun) beforeScan.clear()
+  if (buffer.hasJustBegun) valuesBeforeScan.clear()
   rememberField(event.target)
   if (!code) return
   // The scanner's Enter must not submit the form, and its Tab must not leave the field.
   event.preventDefault()
   event.stopImmediatePropagation()
-  deliver(code)
+  deliverCode(code)
   window.dispatchEvent(new CustomEvent('scan', { detail: { code, at: Date.now() } }))
 }
 
@@ -83,25 +84,25 @@ function listen(event: KeyboardEvent) {
 function asksForSecret(target: EventTarget | null) {
   const form = target instanceof Element && target.closest('form')
   const sheet = document.querySelector('[data-sheet]:not([inert])')
-  const place = form || sheet || (subscribers.size + scanHandlers.length ? undefined : document)
+  const container = form || sheet || (subscribers.size + scanHandlers.length ? undefined : document)
   return (
-    place?.querySelector('input:is([type=password], [autocomplete=one-time-code], [data-secret])') != null
+    container?.querySelector('input:is([type=password], [autocomplete=one-time-code], [data-secret])') != null
   )
 }
 
 /** Shorter codes aren't removed from a field. They may come from a key that was held down, such as the zeros of a price. */
-const surelyScanned = 8
+const minSureScanLength = 8
 
 /** The value of each field before the scan, so that the scanned code can be removed from the field. */
-const beforeScan = new Map<HTMLInputElement | HTMLSelectElement, string>()
+const valuesBeforeScan = new Map<HTMLInputElement | HTMLSelectElement, string>()
 
 function rememberField(field: EventTarget | null) {
   const isField = field instanceof HTMLInputElement || field instanceof HTMLSelectElement
-  if (isField && !beforeScan.has(field)) beforeScan.set(field, field.value)
+  if (isField && !valuesBeforeScan.has(field)) valuesBeforeScan.set(field, field.value)
 }
 
-function untype() {
-  for (const [field, value] of beforeScan) {
+function removeScannedText() {
+  for (const [field, value] of valuesBeforeScan) {
     if (field.value === value) continue
     // Use the setter of the prototype. After React's own setter, React would ignore the change event.
     Reflect.set(Object.getPrototypeOf(field), 'value', value, field)
@@ -109,33 +110,33 @@ function untype() {
   }
 }
 
-let isScreenComing = false
+let isScreenOpening = false
 
 /**
  * Call this when the user opens another screen with a key. Scanned codes then wait until that screen listens for scans, or until
  * the returned function is called.
  */
 export function holdScansForNextScreen() {
-  isScreenComing = true
-  return screenIsHere
+  isScreenOpening = true
+  return releaseScans
 }
 
-function screenIsHere() {
-  isScreenComing = false
-  for (const code of pendingScans.splice(0)) deliver(code)
+function releaseScans() {
+  isScreenOpening = false
+  for (const code of pendingScans.splice(0)) deliverCode(code)
 }
 
-function deliver(code: string) {
-  if (isScreenComing) return void pendingScans.push(code)
-  const screen = scanHandlers.findLast(({ listens }) => listens())
-  if (screen) screen.take(code)
-  else if (isSheetOpen() || isFilling()) refuse(code)
-  else if (subscribers.size) for (const take of subscribers) take(code)
+function deliverCode(code: string) {
+  if (isScreenOpening) return void pendingScans.push(code)
+  const screenHandler = scanHandlers.findLast(({ canReceive }) => canReceive())
+  if (screenHandler) screenHandler.take(code)
+  else if (isSheetOpen() || isFillingForm()) rejectCode(code)
+  else if (subscribers.size) for (const handler of subscribers) handler(code)
   else pendingScans.push(code)
 }
 
 /** Whether the user is filling in a form. A scan must not open another page then. Search fields don't count. */
-function isFilling(): boolean {
+function isFillingForm(): boolean {
   const field = document.activeElement
   const hasCursor = field?.matches('input, textarea') && Reflect.get(field, 'selectionStart') !== null
   return Boolean(
@@ -144,10 +145,10 @@ function isFilling(): boolean {
 }
 
 /** Rejects a code that was scanned while a form or a sheet is open. In a text field, the code stays. */
-function refuse(code: string) {
+function rejectCode(code: string) {
   const field = document.activeElement
   if (field?.matches('input:not([data-figure]), textarea') && Reflect.get(field, 'value').includes(code))
     return
-  if (code.length >= surelyScanned) untype()
+  if (code.length >= minSureScanLength) removeScannedText()
   beep('error')
 }

@@ -5,10 +5,10 @@ import { useTradeLines } from '../connection/session.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { stockLink } from './jobs.ts'
 
-const bottomNavItems = (lines: TradeLines) =>
+const bottomNavItems = (tradeLines: TradeLines) =>
   [
     { to: '/', label: 'nav.home', icon: House },
-    { ...stockLink(lines), label: 'nav.stock' },
+    { ...stockLink(tradeLines), label: 'nav.stock' },
     { to: '/khata', label: 'nav.khata', icon: BookUser },
     { to: '/hisaab', label: 'nav.hisaab', icon: NotebookPen },
     { to: '/more', label: 'nav.more', icon: Ellipsis },

@@ -15,12 +15,12 @@ export function ProfileMenu() {
   const { pick } = useUiLanguage()
   const user = useSession((session) => session.me?.user)
   const [open, setOpen] = useState(false)
-  const place = useRef<HTMLDivElement>(null)
-  useMenu(open, place, () => setOpen(false))
+  const container = useRef<HTMLDivElement>(null)
+  useMenuEvents(open, container, () => setOpen(false))
 
   if (!user) return null
   return (
-    <div ref={place} className="relative">
+    <div ref={container} className="relative">
       <button
         type="button"
         data-testid="profile-button"
@@ -44,7 +44,7 @@ function Menu({ user, close }: { user: MeUser; close: () => void }) {
   const shop = useActiveShop()
   const logout = useSession((session) => session.logout)
   const theme = useThemeSwitch()
-  const go = (path: string) => () => {
+  const openPage = (path: string) => () => {
     close()
     navigate(path)
   }
@@ -73,17 +73,17 @@ function Menu({ user, close }: { user: MeUser; close: () => void }) {
         </p>
       )}
       <Divider />
-      <Entry icon={<User />} text="profile.open" testid="profile-open" onClick={go('/more')} />
+      <MenuItem icon={<User />} text="profile.open" testid="profile-open" onClick={openPage('/more')} />
       {user.role === 'owner' && (
-        <Entry icon={<Settings />} text="more.settings" onClick={go('/more/settings')} />
+        <MenuItem icon={<Settings />} text="more.settings" onClick={openPage('/more/settings')} />
       )}
-      <Entry
+      <MenuItem
         icon={<Palette />}
         text="look.title"
         testid="profile-appearance"
-        onClick={go('/more/appearance')}
+        onClick={openPage('/more/appearance')}
       />
-      <Entry
+      <MenuItem
         icon={<theme.icon />}
         text={theme.label}
         testid="profile-theme"
@@ -91,7 +91,7 @@ function Menu({ user, close }: { user: MeUser; close: () => void }) {
         className="wide:hidden"
       />
       <Divider />
-      <Entry
+      <MenuItem
         icon={<LogOut />}
         text="auth.logout"
         testid="profile-logout"
@@ -107,7 +107,7 @@ function Menu({ user, close }: { user: MeUser; close: () => void }) {
 
 const Divider = () => <hr className="my-1.5 border-line" />
 
-interface EntryProps {
+interface MenuItemProps {
   icon: ReactNode
   text: TextKey
   onClick: () => void
@@ -115,7 +115,7 @@ interface EntryProps {
   className?: string
 }
 
-function Entry({ icon, text, onClick, testid, className = '' }: EntryProps) {
+function MenuItem({ icon, text, onClick, testid, className = '' }: MenuItemProps) {
   const { pick, cls } = useUiLanguage()
   return (
     <button
@@ -150,30 +150,34 @@ export function initialsOf(name: string): string {
 }
 
 /** Handles the keyboard in the open menu: the arrow keys move through it, and Escape, Tab or a tap outside close it. */
-function useMenu(open: boolean, place: RefObject<HTMLElement | null>, close: () => void) {
-  const press = useEffectEvent((event: Event) => {
-    if (!place.current?.contains(event.target as Node)) close()
+function useMenuEvents(open: boolean, container: RefObject<HTMLElement | null>, close: () => void) {
+  const closeOnOutsideTap = useEffectEvent((event: Event) => {
+    if (!container.current?.contains(event.target as Node)) close()
   })
-  const key = useEffectEvent((event: KeyboardEvent) => {
+  const handleKey = useEffectEvent((event: KeyboardEvent) => {
     const step = { ArrowDown: 1, ArrowUp: -1 }[event.key]
     if (step) {
       event.preventDefault()
-      const entries = entriesOf(place).filter((entry) => entry.offsetParent)
-      entries.at((entries.indexOf(document.activeElement as HTMLElement) + step) % entries.length)?.focus()
+      const menuItems = listMenuItems(container).filter((menuItem) => menuItem.offsetParent)
+      menuItems
+        .at((menuItems.indexOf(document.activeElement as HTMLElement) + step) % menuItems.length)
+        ?.focus()
     }
     if (event.key === 'Escape' || event.key === 'Tab') close()
-    if (event.key === 'Escape') place.current?.querySelector('button')?.focus()
+    if (event.key === 'Escape') container.current?.querySelector('button')?.focus()
   })
   useEffect(() => {
     if (!open) return
-    entriesOf(place)[0]?.focus()
-    const done = new AbortController()
-    document.addEventListener('pointerdown', (event) => press(event), { signal: done.signal })
-    document.addEventListener('keydown', (event) => key(event), { signal: done.signal })
-    return () => done.abort()
-  }, [open, place])
+    listMenuItems(container)[0]?.focus()
+    const controller = new AbortController()
+    document.addEventListener('pointerdown', (event) => closeOnOutsideTap(event), {
+      signal: controller.signal,
+    })
+    document.addEventListener('keydown', (event) => handleKey(event), { signal: controller.signal })
+    return () => controller.abort()
+  }, [open, container])
 }
 
-const entriesOf = (place: RefObject<HTMLElement | null>) => [
-  ...(place.current?.querySelectorAll<HTMLElement>('[role=menuitem]') ?? []),
+const listMenuItems = (container: RefObject<HTMLElement | null>) => [
+  ...(container.current?.querySelectorAll<HTMLElement>('[role=menuitem]') ?? []),
 ]

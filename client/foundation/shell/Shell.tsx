@@ -53,24 +53,24 @@ export function Shell() {
 function useFunctionKeys(main: RefObject<HTMLElement | null>) {
   const navigate = useNavigate()
   const { pathname } = useLocation()
-  const jobs = useMainScreens()
-  const press = useEffectEvent((event: KeyboardEvent) => {
+  const screens = useMainScreens()
+  const openScreenForKey = useEffectEvent((event: KeyboardEvent) => {
     // The browser's autofill sends events without a `key`. They would match screens without an `fkey`.
-    const job = jobs.find(({ fkey }) => fkey && fkey === event.key)
-    if (!job) return
+    const screen = screens.find(({ fkey }) => fkey && fkey === event.key)
+    if (!screen) return
     // Do this even while a sheet is open. Otherwise F3 would open the browser's own search.
     event.preventDefault()
     if (isSheetOpen()) return
-    if (job.to === pathname) focusFirstControl(main.current!)
-    else bufferTypedKeys(main.current!, job.to)
+    if (screen.to === pathname) focusFirstControl(main.current!)
+    else bufferTypedKeys(main.current!, screen.to)
     // Navigate even if the screen is already open. After a sale, or during an edit, the key then starts a new bill.
-    navigate(job.to)
+    navigate(screen.to)
   })
   useEffect(() => {
-    const listen = (event: KeyboardEvent) => press(event)
-    const done = new AbortController()
-    window.addEventListener('keydown', listen, { signal: done.signal })
-    return () => done.abort()
+    const handleKeyDown = (event: KeyboardEvent) => openScreenForKey(event)
+    const controller = new AbortController()
+    window.addEventListener('keydown', handleKeyDown, { signal: controller.signal })
+    return () => controller.abort()
   }, [])
 }
 
@@ -97,4 +97,4 @@ const widePaths = [
   '/loans',
 ]
 const isWidePath = (path: string) =>
-  path === '/' || widePaths.some((wide) => path === wide || path.startsWith(`${wide}/`))
+  path === '/' || widePaths.some((widePath) => path === widePath || path.startsWith(`${widePath}/`))

@@ -11,9 +11,9 @@ import { panelDesign } from './panelDesigns.ts'
 export function SidePanel() {
   const { pick, cls, ur, dir } = useUiLanguage()
   const layout = useAppearance((look) => look.dashboardLayout)
-  const jobs = useMainScreens().filter((job) => !job.homeOnly)
+  const screens = useMainScreens().filter((screen) => !screen.homeOnly)
   const design = panelDesign(layout)
-  const small = ur ? cls('sm') : 'text-xs'
+  const smallTextClass = ur ? cls('sm') : 'text-xs'
 
   return (
     <nav
@@ -32,22 +32,22 @@ export function SidePanel() {
           <DirChevron className={design.homeChevron} />
         </NavLink>
 
-        <div className={design.jobs}>
-          {jobs.map(({ id, to, label, icon: Icon, colours, fkey }) => (
-            <NavLink key={id} to={to} className={design.job(screenColours[colours])}>
-              <span className={design.jobIcon(screenColours[colours])}>
+        <div className={design.screens}>
+          {screens.map(({ id, to, label, icon: Icon, colours, fkey }) => (
+            <NavLink key={id} to={to} className={design.screen(screenColours[colours])}>
+              <span className={design.screenIcon(screenColours[colours])}>
                 <Icon size={19} />
               </span>
-              <span className={design.jobLabel}>{pick(label)}</span>
-              <kbd className={design.key}>{fkey}</kbd>
+              <span className={design.screenLabel}>{pick(label)}</span>
+              <kbd className={design.functionKey}>{fkey}</kbd>
             </NavLink>
           ))}
         </div>
 
-        <h2 className={`${small} ${ur ? '' : 'tracking-wide uppercase'} ${design.heading}`}>
+        <h2 className={`${smallTextClass} ${ur ? '' : 'tracking-wide uppercase'} ${design.heading}`}>
           {pick('nav.shopSection')}
         </h2>
-        <div data-testid="side-shop" className={`${design.pages} ${small}`}>
+        <div data-testid="side-shop" className={`${design.pages} ${smallTextClass}`}>
           {shopSection.filter(useVisibilityFilter()).map(({ to, label, icon: Icon }) => (
             <NavLink key={to} to={to} className={design.page}>
               <Icon size={18} className="shrink-0" />

@@ -104,15 +104,15 @@ export const shopJobs: ShopJob[] = [
 export const emptyListAction = (id: 'sell' | 'addStock') => shopJobs.find((job) => job.id === id)!
 
 /** The page with the shop's stock. A shop that sells no devices has only accessories. */
-export const stockLink = (lines: TradeLines) =>
-  lines.devices ? { to: '/stock/summary', icon: DeviceIcon } : { to: '/accessories', icon: Headphones }
+export const stockLink = (tradeLines: TradeLines) =>
+  tradeLines.devices ? { to: '/stock/summary', icon: DeviceIcon } : { to: '/accessories', icon: Headphones }
 
 /** The main screens that the user may see in the active shop. */
 export function useMainScreens(): ShopJob[] {
-  const place = stockLink(useTradeLines())
+  const stockPage = stockLink(useTradeLines())
   return shopJobs
     .filter(useVisibilityFilter())
-    .map((job) => (job.id === 'stock' ? { ...job, ...place } : job))
+    .map((job) => (job.id === 'stock' ? { ...job, ...stockPage } : job))
 }
 
 interface ShopPage extends Visibility {

@@ -7,11 +7,11 @@ interface PanelDesign {
   home: string
   homeIcon: string
   homeChevron: string
-  jobs: string
-  job: (colours: ScreenColours) => string
-  jobIcon: (colours: ScreenColours) => string
-  jobLabel: string
-  key: string
+  screens: string
+  screen: (colours: ScreenColours) => string
+  screenIcon: (colours: ScreenColours) => string
+  screenLabel: string
+  functionKey: string
   heading: string
   pages: string
   page: string
@@ -21,40 +21,40 @@ interface PanelDesign {
 }
 
 const row = 'flex items-center gap-2.5 rounded-control'
-const well = 'grid size-8 shrink-0 place-items-center rounded-[calc(var(--corner)*0.7)]'
+const iconBox = 'grid size-8 shrink-0 place-items-center rounded-[calc(var(--corner)*0.7)]'
 const keyCap = 'font-number ms-auto rounded-md border px-1.5 py-0.5 text-[0.6875rem] leading-none font-bold'
 const pageTile =
   'flex min-w-0 flex-col items-center justify-center gap-0.5 rounded-control border px-1 py-1 text-center'
-const outlined = 'transition hover:shade ring-inset aria-[current=page]:ring-2'
+const hoverOutline = 'transition hover:shade ring-inset aria-[current=page]:ring-2'
 
 const classic: PanelDesign = {
   panel: 'gap-2',
   home: `${row} min-h-12 border border-line bg-surface px-2.5 hover:shade aria-[current=page]:border-transparent aria-[current=page]:bg-ink aria-[current=page]:text-white`,
-  homeIcon: `${well} bg-emerald-tint text-emerald-deep`,
+  homeIcon: `${iconBox} bg-emerald-tint text-emerald-deep`,
   homeChevron: 'ms-auto',
-  jobs: 'flex flex-col gap-1.5',
-  job: ({ tile }) => `${row} min-h-11 px-2 ring-current ${outlined} ${tile}`,
-  jobIcon: () => `${well} bg-surface/70`,
-  jobLabel: 'one-line',
-  key: `${keyCap} border-current/25 bg-surface/70`,
+  screens: 'flex flex-col gap-1.5',
+  screen: ({ tile }) => `${row} min-h-11 px-2 ring-current ${hoverOutline} ${tile}`,
+  screenIcon: () => `${iconBox} bg-surface/70`,
+  screenLabel: 'one-line',
+  functionKey: `${keyCap} border-current/25 bg-surface/70`,
   heading: 'mt-1 text-muted',
   pages: 'grid grid-cols-2 gap-1.5',
-  page: `${pageTile} border-transparent bg-surface ring-emerald ${outlined}`,
+  page: `${pageTile} border-transparent bg-surface ring-emerald ${hoverOutline}`,
   pageLabel: 'w-full one-line',
-  allOptions: `${row} col-span-2 min-h-11 border border-line bg-surface px-3 ring-emerald ${outlined}`,
+  allOptions: `${row} col-span-2 min-h-11 border border-line bg-surface px-3 ring-emerald ${hoverOutline}`,
   allChevron: 'ms-auto',
 }
 
 const tiles: PanelDesign = {
   ...classic,
-  jobs: 'grid grid-cols-2 gap-1.5',
-  job: ({ tile }) =>
-    `relative flex min-h-15 min-w-0 flex-col items-start justify-between gap-1 rounded-control p-2 ring-current ${outlined} ${tile}`,
-  jobLabel: 'w-full one-line',
-  key: 'font-number absolute end-2 top-2 text-[0.6875rem] leading-none font-bold',
+  screens: 'grid grid-cols-2 gap-1.5',
+  screen: ({ tile }) =>
+    `relative flex min-h-15 min-w-0 flex-col items-start justify-between gap-1 rounded-control p-2 ring-current ${hoverOutline} ${tile}`,
+  screenLabel: 'w-full one-line',
+  functionKey: 'font-number absolute end-2 top-2 text-[0.6875rem] leading-none font-bold',
   pages: 'grid grid-cols-3 gap-1.5',
   pageLabel: 'w-full',
-  allOptions: `${pageTile} border-line bg-surface ring-emerald ${outlined}`,
+  allOptions: `${pageTile} border-line bg-surface ring-emerald ${hoverOutline}`,
   allChevron: 'hidden',
 }
 
@@ -65,11 +65,11 @@ const simple: PanelDesign = {
   home: plainRow,
   homeIcon: '',
   homeChevron: 'hidden',
-  jobs: 'flex flex-col gap-0.5',
-  job: () => `group ${plainRow}`,
-  jobIcon: ({ icon }) => `${icon} group-aria-[current=page]:text-inherit`,
-  jobLabel: 'one-line',
-  key: 'font-number ms-auto text-[0.6875rem] text-muted',
+  screens: 'flex flex-col gap-0.5',
+  screen: () => `group ${plainRow}`,
+  screenIcon: ({ icon }) => `${icon} group-aria-[current=page]:text-inherit`,
+  screenLabel: 'one-line',
+  functionKey: 'font-number ms-auto text-[0.6875rem] text-muted',
   heading: 'mt-2 border-t border-line ps-3.5 pt-2 text-muted',
   pages: 'flex flex-col gap-0.5',
   page: `${plainRow} [&>svg]:text-muted`,
@@ -84,13 +84,13 @@ const glassTile = `${pageTile} border-transparent bg-white/10 ring-white/40 hove
 const bold: PanelDesign = {
   panel: 'gap-1 rounded-card bg-night p-3 text-white',
   home: lightRow,
-  homeIcon: `${well} bg-white/15`,
+  homeIcon: `${iconBox} bg-white/15`,
   homeChevron: 'hidden',
-  jobs: 'flex flex-col gap-0.5',
-  job: () => lightRow,
-  jobIcon: ({ tile }) => `${well} ${tile}`,
-  jobLabel: 'one-line',
-  key: `${keyCap} border-white/20 bg-white/15 text-white`,
+  screens: 'flex flex-col gap-0.5',
+  screen: () => lightRow,
+  screenIcon: ({ tile }) => `${iconBox} ${tile}`,
+  screenLabel: 'one-line',
+  functionKey: `${keyCap} border-white/20 bg-white/15 text-white`,
   heading: 'mt-1 text-white/70',
   pages: 'grid grid-cols-2 gap-1.5',
   page: glassTile,

@@ -1,7 +1,7 @@
 import { type RefObject, useEffect } from 'react'
 
 /** In pixels. The bar ignores shorter movements, because a resting thumb moves slightly. */
-const slack = 24
+const minScrollDistance = 24
 
 /**
  * Hides the top bar on a phone while the user scrolls down, and shows it again when he scrolls up a little. The CSS variable
@@ -10,33 +10,36 @@ const slack = 24
 export function useSlidingBar(bar: RefObject<HTMLElement | null>) {
   useEffect(() => {
     // Keep a reference, because the size may be reported once more after the bar was removed.
-    const box = bar.current!
+    const barElement = bar.current!
     const { style } = document.documentElement
-    let turnedAt = window.scrollY
-    let last = turnedAt
-    let isDown = false
-    let isAway = false
-    const show = () => {
-      box.toggleAttribute('data-away', isAway)
-      style.setProperty('--bar', isAway ? '0px' : `${box.offsetHeight}px`)
-      style.setProperty('--head', `${box.offsetHeight}px`)
+    let turnPosition = window.scrollY
+    let lastPosition = turnPosition
+    let isScrollingDown = false
+    let isHidden = false
+    const updateStyles = () => {
+      barElement.toggleAttribute('data-away', isHidden)
+      style.setProperty('--bar', isHidden ? '0px' : `${barElement.offsetHeight}px`)
+      style.setProperty('--head', `${barElement.offsetHeight}px`)
     }
-    const follow = () => {
-      const place = window.scrollY
-      if (place !== last && place > last !== isDown) [isDown, turnedAt] = [place > last, last]
-      last = place
-      const next = place > box.offsetHeight && (Math.abs(place - turnedAt) > slack ? isDown : isAway)
-      if (next === isAway) return
-      isAway = next
-      show()
+    const handleScroll = () => {
+      const position = window.scrollY
+      if (position !== lastPosition && position > lastPosition !== isScrollingDown)
+        [isScrollingDown, turnPosition] = [position > lastPosition, lastPosition]
+      lastPosition = position
+      const shouldHide =
+        position > barElement.offsetHeight &&
+        (Math.abs(position - turnPosition) > minScrollDistance ? isScrollingDown : isHidden)
+      if (shouldHide === isHidden) return
+      isHidden = shouldHide
+      updateStyles()
     }
-    const size = new ResizeObserver(show)
-    size.observe(box)
-    const done = new AbortController()
-    window.addEventListener('scroll', follow, { passive: true, signal: done.signal })
+    const observer = new ResizeObserver(updateStyles)
+    observer.observe(barElement)
+    const controller = new AbortController()
+    window.addEventListener('scroll', handleScroll, { passive: true, signal: controller.signal })
     return () => {
-      size.disconnect()
-      done.abort()
+      observer.disconnect()
+      controller.abort()
       style.removeProperty('--bar')
       style.removeProperty('--head')
     }

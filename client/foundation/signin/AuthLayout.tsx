@@ -35,9 +35,9 @@ export function AuthLayout({ title, children }: { title: TextKey; children: Reac
           </h2>
           <div className="mt-3">{children}</div>
         </section>
-        <Contact />
+        <ContactLink />
       </div>
-      <MadeBy />
+      <ProviderFooter />
     </main>
   )
 }
@@ -67,7 +67,7 @@ function LanguageSwitch() {
   )
 }
 
-function Contact() {
+function ContactLink() {
   const { pick, cls } = useUiLanguage()
   const { tel } = providerContact
   if (!tel) return null
@@ -82,11 +82,11 @@ function Contact() {
   )
 }
 
-function MadeBy() {
+function ProviderFooter() {
   const { pick, ur, dir } = useUiLanguage()
   const { company, site, person, phone, tel } = providerContact
-  const link = 'font-semibold text-ink underline-offset-2 hover:underline'
-  const website = { href: `https://${site}`, target: '_blank', rel: 'noreferrer', className: link }
+  const linkClass = 'font-semibold text-ink underline-offset-2 hover:underline'
+  const websiteProps = { href: `https://${site}`, target: '_blank', rel: 'noreferrer', className: linkClass }
   return (
     <footer
       dir="ltr"
@@ -94,13 +94,13 @@ function MadeBy() {
     >
       <span dir={dir}>
         <span className={ur ? 'urdu' : ''}>{pick('auth.madeBy')}</span>{' '}
-        {site ? <a {...website}>{company}</a> : company}
+        {site ? <a {...websiteProps}>{company}</a> : company}
       </span>
-      {site && <a {...website}>{site}</a>}
+      {site && <a {...websiteProps}>{site}</a>}
       {tel && (
         <span>
           {person}{' '}
-          <a href={`tel:${tel}`} className={`number ${link}`}>
+          <a href={`tel:${tel}`} className={`number ${linkClass}`}>
             {phone}
           </a>
         </span>

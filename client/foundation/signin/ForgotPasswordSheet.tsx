@@ -17,41 +17,41 @@ interface Props {
   setPhone: (phone: string) => void
 }
 
-export function ForgotPasswordSheet({ open, onClose, ...number }: Props) {
+export function ForgotPasswordSheet({ open, onClose, ...phoneProps }: Props) {
   // The steps are unmounted when the sheet closes, so that it always starts from the beginning.
   return (
     <BottomSheet open={open} onClose={onClose} title="auth.forgotTitle">
-      <Steps {...number} onDone={onClose} />
+      <ResetSteps {...phoneProps} onDone={onClose} />
     </BottomSheet>
   )
 }
 
-type ForgotAnswer = 'admin' | 'owner' | 'none'
+type RequestRecipient = 'admin' | 'owner' | 'none'
 
-function Steps({ phone, setPhone, onDone }: Pick<Props, 'phone' | 'setPhone'> & { onDone: () => void }) {
+function ResetSteps({ phone, setPhone, onDone }: Pick<Props, 'phone' | 'setPhone'> & { onDone: () => void }) {
   const { ur, pick, cls } = useUiLanguage()
   const [codeSent, setCodeSent] = useState(false)
   const [code, setCode] = useState('')
-  const [proof, setProof] = useState<string>()
+  const [codeToken, setCodeToken] = useState<string>()
   const [password, setPassword] = useState('')
-  const [noSender, setNoSender] = useState(false)
-  const [answer, setAnswer] = useState<{ of: string; to: ForgotAnswer }>()
+  const [cannotSendCodes, setCannotSendCodes] = useState(false)
+  const [helpRequest, setHelpRequest] = useState<{ phone: string; recipient: RequestRecipient }>()
   const { busy, message, attempt } = useAttempt('auth.requestFailed')
 
-  const number = { phone: phoneForApi(phone) }
-  const asked = answer?.of === number.phone ? answer.to : undefined
-  const setAsked = (to: ForgotAnswer) => setAnswer({ of: number.phone, to })
-  const asNobody = { auth: false }
+  const account = { phone: phoneForApi(phone) }
+  const recipient = helpRequest?.phone === account.phone ? helpRequest.recipient : undefined
+  const setRecipient = (recipient: RequestRecipient) => setHelpRequest({ phone: account.phone, recipient })
+  const withoutSession = { auth: false }
 
   const sendCode = () =>
     attempt(async () => {
       const { delivery } = await apiPost(
         '/api/v1/auth/otp/send',
-        { ...number, purpose: 'reset', lang: ur ? 'ur' : 'en' },
-        asNobody,
+        { ...account, purpose: 'reset', lang: ur ? 'ur' : 'en' },
+        withoutSession,
       )
-      if (delivery === 'unknown') setAsked('none')
-      else if (delivery === 'none') setNoSender(true)
+      if (delivery === 'unknown') setRecipient('none')
+      else if (delivery === 'none') setCannotSendCodes(true)
       else {
         setCodeSent(true)
         setCode('')
@@ -61,30 +61,30 @@ function Steps({ phone, setPhone, onDone }: Pick<Props, 'phone' | 'setPhone'> & 
     attempt(async () => {
       const { otp_token } = await apiPost(
         '/api/v1/auth/otp/verify',
-        { ...number, purpose: 'reset', code: code.trim() },
-        asNobody,
+        { ...account, purpose: 'reset', code: code.trim() },
+        withoutSession,
       )
-      setProof(otp_token)
+      setCodeToken(otp_token)
     })
   const savePassword = () =>
     attempt(async () => {
       const { tokens, me } = await apiPost(
         '/api/v1/auth/reset-password',
-        { ...number, otp_token: proof ?? '', password },
-        asNobody,
+        { ...account, otp_token: codeToken ?? '', password },
+        withoutSession,
       ).catch((error) => {
-        if (isCodeExpired(error)) setProof(undefined)
+        if (isCodeExpired(error)) setCodeToken(undefined)
         throw error
       })
       useSession.getState().setSession(tokens, me)
       onDone()
     })
-  const askForHelp = () =>
-    attempt(async () => setAsked((await apiPost('/api/v1/auth/forgot', number, asNobody)).to))
+  const requestHelp = () =>
+    attempt(async () => setRecipient((await apiPost('/api/v1/auth/forgot', account, withoutSession)).to))
 
-  const problem = message && <Alert text={message} />
+  const errorAlert = message && <Alert text={message} />
 
-  if (proof)
+  if (codeToken)
     return (
       <Form onSubmit={savePassword}>
         <Text text="otp.newPasswordHint" />
@@ -97,7 +97,7 @@ function Steps({ phone, setPhone, onDone }: Pick<Props, 'phone' | 'setPhone'> & 
           value={password}
           onChange={setPassword}
         />
-        {problem}
+        {errorAlert}
         <Button
           type="submit"
           text="otp.setPassword"
@@ -115,36 +115,38 @@ function Steps({ phone, setPhone, onDone }: Pick<Props, 'phone' | 'setPhone'> & 
           {pick('otp.sentTo')} <span className="number font-bold">{phoneForApi(phone)}</span>
         </p>
         <CodeField value={code} onChange={setCode} autoFocus />
-        {problem}
+        {errorAlert}
         <Button type="submit" text="otp.verify" full loading={busy} disabled={code.length < 4} />
         <TextButton text="otp.resend" disabled={busy} onClick={sendCode} />
         <TextButton text="otp.otherNumber" disabled={busy} onClick={() => setCodeSent(false)} />
       </Form>
     )
 
-  const valid = isValidPhone(phone)
+  const isPhoneValid = isValidPhone(phone)
   return (
-    <Form onSubmit={noSender ? askForHelp : sendCode}>
-      {!noSender && <Text text="otp.byWhatsapp" />}
+    <Form onSubmit={cannotSendCodes ? requestHelp : sendCode}>
+      {!cannotSendCodes && <Text text="otp.byWhatsapp" />}
       <PhoneField label="auth.phone" value={phone} onChange={setPhone} />
-      {asked && <Alert text={`auth.forgotSent_${asked}`} kind={asked === 'none' ? 'info' : 'success'} />}
-      {noSender && <Alert text="otp.askInstead" kind="info" />}
-      {problem}
-      {noSender ? (
+      {recipient && (
+        <Alert text={`auth.forgotSent_${recipient}`} kind={recipient === 'none' ? 'info' : 'success'} />
+      )}
+      {cannotSendCodes && <Alert text="otp.askInstead" kind="info" />}
+      {errorAlert}
+      {cannotSendCodes ? (
         <Button
           type="submit"
           text="auth.forgotSend"
           full
           loading={busy}
-          disabled={!valid || asked !== undefined}
+          disabled={!isPhoneValid || recipient !== undefined}
         />
       ) : (
         <>
-          <Button type="submit" text="otp.send" full loading={busy} disabled={!valid} />
-          {asked ? (
+          <Button type="submit" text="otp.send" full loading={busy} disabled={!isPhoneValid} />
+          {recipient ? (
             <Button type="button" text="auth.forgotSend" variant="secondary" full disabled />
           ) : (
-            <TextButton text="otp.orRequest" disabled={!valid || busy} onClick={askForHelp} />
+            <TextButton text="otp.orRequest" disabled={!isPhoneValid || busy} onClick={requestHelp} />
           )}
         </>
       )}

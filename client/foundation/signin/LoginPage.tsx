@@ -26,25 +26,28 @@ export function LoginPage() {
   const [forgotOpen, setForgotOpen] = useState(false)
   const { busy, message, setMessage, attempt } = useAttempt('auth.noServer')
 
-  const changeMode = (to: Mode) => {
-    setMode(to)
+  const changeMode = (newMode: Mode) => {
+    setMode(newMode)
     setMessage(null)
   }
   async function submit() {
     if (!isValidPhone(phone)) return setMessage('auth.badPhone')
     const path = mode === 'pin' ? 'pin-login' : 'login'
-    const proof = { phone: phoneForApi(phone), ...(mode === 'pin' ? { pin } : { password }) }
-    const signedIn = await attempt(async () =>
-      completeSignIn(await apiPost(`/api/v1/auth/${path}`, proof, { auth: false }).catch(askForPassword)),
+    const credentials = { phone: phoneForApi(phone), ...(mode === 'pin' ? { pin } : { password }) }
+    const isSignedIn = await attempt(async () =>
+      completeSignIn(
+        await apiPost(`/api/v1/auth/${path}`, credentials, { auth: false }).catch(showPasswordField),
+      ),
     )
-    if (!signedIn) setPin('')
+    if (!isSignedIn) setPin('')
   }
   /** The server refuses a PIN on a device that is new to the user. Show the password field and the reason instead. */
-  function askForPassword(error: unknown): never {
+  function showPasswordField(error: unknown): never {
     if (error instanceof ApiError && error.code === 'pin_elsewhere') setMode('password')
     throw error
   }
-  const signInByTouch = () => attempt(async () => completeSignIn(await fingerprintLogin()), 'fp.refused')
+  const signInByFingerprint = () =>
+    attempt(async () => completeSignIn(await fingerprintLogin()), 'fp.refused')
   const changeAccount = () => {
     clearLastLogin()
     setPhone('')
@@ -54,15 +57,15 @@ export function LoginPage() {
   const phoneField = (
     <PhoneField label="auth.phone" value={phone} onChange={setPhone} required autoComplete="username" />
   )
-  const problem = message && <Alert text={message} />
-  const touchButton = fingerprintOn() && (
+  const errorAlert = message && <Alert text={message} />
+  const fingerprintButton = fingerprintOn() && (
     <Button
       variant="secondary"
       full
       icon={<Fingerprint />}
       text="fp.loginWith"
       disabled={busy}
-      onClick={signInByTouch}
+      onClick={signInByFingerprint}
       type="button"
     />
   )
@@ -81,9 +84,9 @@ export function LoginPage() {
           />
           {mode === 'password' ? (
             <>
-              {touchButton && (
+              {fingerprintButton && (
                 <>
-                  {touchButton}
+                  {fingerprintButton}
                   <Text text="fp.orPassword" size="sm" align="center" tone="muted" />
                 </>
               )}
@@ -97,7 +100,7 @@ export function LoginPage() {
                 value={password}
                 onChange={setPassword}
               />
-              {problem}
+              {errorAlert}
               <Button type="submit" text="auth.login" full loading={busy} />
               <div className="flex flex-wrap items-center justify-between gap-x-2">
                 <Link to="/welcome" className="flex min-h-11 items-center">
@@ -124,7 +127,7 @@ export function LoginPage() {
                 )}
               </div>
               <PinPad pin={pin} onChange={setPin} autoFocus={lastLogin !== null} />
-              {problem}
+              {errorAlert}
               <Button
                 type="submit"
                 text="common.next"
@@ -134,7 +137,7 @@ export function LoginPage() {
                 // Keep the focus in the PIN field, for another try.
                 onMouseDown={(event) => event.preventDefault()}
               />
-              {touchButton}
+              {fingerprintButton}
               <div className="flex flex-wrap items-center justify-between gap-x-2">
                 <TextButton text="pin.forgot" onClick={() => changeMode('password')} />
                 {lastLogin && <TextButton text="pin.otherAccount" onClick={changeAccount} />}

@@ -14,7 +14,7 @@ export function PinPad({
   onChange: (pin: string) => void
   autoFocus: boolean
 }) {
-  const type = (text: string) => onChange(digitsOnly(text).slice(0, pinLength))
+  const changePin = (text: string) => onChange(digitsOnly(text).slice(0, pinLength))
   return (
     <div dir="ltr">
       <label className="relative mx-auto flex max-w-xs justify-between gap-2">
@@ -25,7 +25,7 @@ export function PinPad({
           // biome-ignore lint/a11y/noAutofocus: a remembered user comes here to type his PIN and nothing else
           autoFocus={autoFocus}
           value={pin}
-          onChange={(event) => type(event.target.value)}
+          onChange={(event) => changePin(event.target.value)}
           className="peer absolute inset-0 opacity-0"
         />
         {Array.from({ length: pinLength }, (_, i) => (
@@ -42,13 +42,13 @@ export function PinPad({
       </label>
       <div className="mx-auto mt-3 grid max-w-xs grid-cols-3 gap-2">
         {digits.map((digit) => (
-          <PadKey key={digit} press={() => type(pin + digit)}>
+          <PadKey key={digit} onTap={() => changePin(pin + digit)}>
             {digit}
           </PadKey>
         ))}
         <span />
-        <PadKey press={() => type(`${pin}0`)}>0</PadKey>
-        <PadKey name="⌫" press={() => onChange(pin.slice(0, -1))}>
+        <PadKey onTap={() => changePin(`${pin}0`)}>0</PadKey>
+        <PadKey name="⌫" onTap={() => onChange(pin.slice(0, -1))}>
           <Delete />
         </PadKey>
       </div>
@@ -56,12 +56,12 @@ export function PinPad({
   )
 }
 
-function PadKey({ press, name, children }: { press: () => void; name?: string; children: React.ReactNode }) {
+function PadKey({ onTap, name, children }: { onTap: () => void; name?: string; children: React.ReactNode }) {
   return (
     <button
       type="button"
       aria-label={name}
-      onClick={press}
+      onClick={onTap}
       // Keep the focus in the field, so that the keypad and a keyboard can be mixed.
       onMouseDown={(event) => event.preventDefault()}
       className="number grid h-12.5 place-items-center rounded-control border border-line bg-surface text-2xl font-semibold select-none active:bg-emerald-tint"

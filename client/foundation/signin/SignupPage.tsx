@@ -14,25 +14,26 @@ export function SignupPage() {
   const { ur } = useUiLanguage()
   const [form, setForm] = useState({ shop_name: '', owner_name: '', city: '', phone: '', password: '' })
   /**
-   * `to`: the phone number to which a code was sent. `proof`: the server's confirmation that the user has entered the right code.
+   * `phone`: the phone number to which a code was sent. `codeToken`: the server's confirmation that the user has entered the
+   * right code.
    */
-  const [sent, setSent] = useState<{ to: string; proof?: string }>()
+  const [sentCode, setSentCode] = useState<{ phone: string; codeToken?: string }>()
   const [code, setCode] = useState('')
   const { busy, message, setMessage, attempt } = useAttempt('auth.noServer')
 
   const phone = phoneForApi(form.phone)
-  const confirming = sent?.to === phone ? sent : undefined
-  const proof = confirming?.proof
+  const currentCode = sentCode?.phone === phone ? sentCode : undefined
+  const codeToken = currentCode?.codeToken
   const locale = ur ? 'ur' : 'en'
-  const asNobody = { auth: false }
+  const withoutSession = { auth: false }
 
   function submit() {
     if (!isValidPhone(form.phone)) return setMessage('auth.badPhone')
     if (form.password.length < minPasswordLength) return setMessage('auth.shortPassword')
     attempt(async () => {
       try {
-        const details = { ...form, city: form.city || null, phone, locale, otp_token: proof } as const
-        completeSignIn(await apiPost('/api/v1/auth/signup', details, asNobody))
+        const details = { ...form, city: form.city || null, phone, locale, otp_token: codeToken } as const
+        completeSignIn(await apiPost('/api/v1/auth/signup', details, withoutSession))
       } catch (error) {
         const needsCode = error instanceof ApiError && error.code === 'otp_required'
         if (!needsCode && !isCodeExpired(error)) throw error
@@ -44,11 +45,11 @@ export function SignupPage() {
     const { delivery } = await apiPost(
       '/api/v1/auth/otp/send',
       { phone, purpose: 'signup', lang: locale },
-      asNobody,
+      withoutSession,
     )
     if (delivery === 'none') return setMessage('otp.noCodes')
     if (delivery === 'registered') return setMessage('auth.hasAccount')
-    setSent({ to: phone })
+    setSentCode({ phone })
     setCode('')
   }
   const confirmCode = () =>
@@ -56,28 +57,28 @@ export function SignupPage() {
       const { otp_token } = await apiPost(
         '/api/v1/auth/otp/verify',
         { phone, purpose: 'signup', code },
-        asNobody,
+        withoutSession,
       )
-      setSent({ to: phone, proof: otp_token })
+      setSentCode({ phone, codeToken: otp_token })
     })
 
-  const field = (name: keyof typeof form) => ({
+  const fieldProps = (name: keyof typeof form) => ({
     value: form[name],
     onChange: (value: string) => setForm({ ...form, [name]: value }),
   })
   return (
     <AuthLayout title="auth.signup">
       <Form onSubmit={submit}>
-        <TextField label="auth.shopName" required minLength={2} {...field('shop_name')} />
+        <TextField label="auth.shopName" required minLength={2} {...fieldProps('shop_name')} />
         <TextField
           label="auth.ownerName"
           required
           minLength={2}
           autoComplete="name"
-          {...field('owner_name')}
+          {...fieldProps('owner_name')}
         />
-        <TextField label="auth.city" autoComplete="address-level2" {...field('city')} />
-        <PhoneField label="auth.phone" required autoComplete="username" {...field('phone')} />
+        <TextField label="auth.city" autoComplete="address-level2" {...fieldProps('city')} />
+        <PhoneField label="auth.phone" required autoComplete="username" {...fieldProps('phone')} />
         <TextField
           label="auth.password"
           type="password"
@@ -85,9 +86,9 @@ export function SignupPage() {
           required
           minLength={minPasswordLength}
           autoComplete="new-password"
-          {...field('password')}
+          {...fieldProps('password')}
         />
-        {confirming && (
+        {currentCode && (
           <div className="flex flex-col gap-3 rounded-card border border-line bg-ground p-4">
             <Text text="otp.signupHint" />
             <CodeField value={code} onChange={setCode} />
@@ -97,10 +98,10 @@ export function SignupPage() {
               variant="secondary"
               full
               loading={busy}
-              disabled={code.length < 4 || proof !== undefined}
+              disabled={code.length < 4 || codeToken !== undefined}
               onClick={confirmCode}
             />
-            {proof ? (
+            {codeToken ? (
               <Alert text="otp.verified" kind="success" />
             ) : (
               <TextButton text="otp.resend" disabled={busy} onClick={() => attempt(sendCode)} />

@@ -5,27 +5,27 @@ import { useSession } from '../connection/session.ts'
 import type { InlineText, TextValue } from '../text/translator.ts'
 import { saveLastLogin } from './lastLogin.ts'
 
-const pinElsewhere =
+const pinElsewhereRoman =
   'Is device par is number se abhi kisi ne login nahi kiya. Ek baar password se login karein, phir yahan PIN bhi chalega.'
 
 /** Returns the message of a refusal in English and Urdu, and for `pin_elsewhere` also in Roman Urdu. */
-const wordsOf = ({ code, messageEn: en, messageUr: ur }: ApiError): InlineText =>
-  code === 'pin_elsewhere' ? { en, roman: pinElsewhere, ur } : { en, ur }
+const refusalMessage = ({ code, messageEn: en, messageUr: ur }: ApiError): InlineText =>
+  code === 'pin_elsewhere' ? { en, roman: pinElsewhereRoman, ur } : { en, ur }
 
 /** Runs the requests of a form one at a time, with its progress and the message of the last error. */
-export function useAttempt(otherwise: TextValue) {
+export function useAttempt(defaultMessage: TextValue) {
   const [busy, setBusy] = useState(false)
   const [message, setMessage] = useState<TextValue | null>(null)
 
   /** Runs the work, and returns false if it failed. A refusal shows the server's message, any other error shows `fallback`. */
-  async function attempt(work: () => Promise<void>, fallback = otherwise): Promise<boolean> {
+  async function attempt(work: () => Promise<void>, fallback = defaultMessage): Promise<boolean> {
     setMessage(null)
     setBusy(true)
     try {
       await work()
       return true
     } catch (error) {
-      setMessage(error instanceof ApiError ? wordsOf(error) : fallback)
+      setMessage(error instanceof ApiError ? refusalMessage(error) : fallback)
       return false
     } finally {
       setBusy(false)

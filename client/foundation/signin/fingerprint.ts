@@ -17,7 +17,7 @@ import { isNativeApp, phoneBiometrics } from '../native.ts'
 export async function fingerprintAvailable(): Promise<boolean> {
   try {
     if (isNativeApp()) return await phoneBiometrics.isAvailable()
-    return await (await passkeys()).platformAuthenticatorIsAvailable()
+    return await (await loadPasskeyLibrary()).platformAuthenticatorIsAvailable()
   } catch {
     return false
   }
@@ -26,9 +26,9 @@ export async function fingerprintAvailable(): Promise<boolean> {
 export async function enrolFingerprint(): Promise<void> {
   // An old key may still be on the server. Remove it first, because a browser refuses to create a second one.
   if (!fingerprintOn()) await removeServerKey()
-  const key = await (isNativeApp() ? enrolPhone() : enrolBrowser())
+  const keyId = await (isNativeApp() ? enrolPhone() : enrolBrowser())
   setFingerprintOn(true)
-  writeToLocalStorage(keyPlace, key)
+  writeToLocalStorage(keyIdStorageKey, keyId)
 }
 
 export async function fingerprintLogin(): Promise<SignInAnswer> {
@@ -54,26 +54,26 @@ export async function disableFingerprint(): Promise<void> {
 
 // This is stored on the device and stays after signing out, so that the login screen can offer the fingerprint.
 
-const flagPlace = 'veltora.fingerprint'
-const keyPlace = 'veltora.fingerprintKey'
+const enabledStorageKey = 'veltora.fingerprint'
+const keyIdStorageKey = 'veltora.fingerprintKey'
 
-export const fingerprintOn = () => readFromLocalStorage(flagPlace) === 1
+export const fingerprintOn = () => readFromLocalStorage(enabledStorageKey) === 1
 export const setFingerprintOn = (on: boolean) =>
-  on ? writeToLocalStorage(flagPlace, 1) : removeFromLocalStorage(flagPlace)
+  on ? writeToLocalStorage(enabledStorageKey, 1) : removeFromLocalStorage(enabledStorageKey)
 
 /** The id of this device's key on the server. */
-export const fingerprintKeyId = () => readFromLocalStorage<string>(keyPlace)
+export const readFingerprintKeyId = () => readFromLocalStorage<string>(keyIdStorageKey)
 
 async function removeServerKey() {
-  const key = fingerprintKeyId()
-  if (!key) return
+  const keyId = readFingerprintKeyId()
+  if (!keyId) return
   try {
-    await apiRequest('DELETE', `/api/v1/auth/fingerprint/keys/${key}`)
+    await apiRequest('DELETE', `/api/v1/auth/fingerprint/keys/${keyId}`)
   } catch (error) {
-    const isGone = error instanceof ApiError && error.status === 404
-    if (!isGone) return
+    const isAlreadyDeleted = error instanceof ApiError && error.status === 404
+    if (!isAlreadyDeleted) return
   }
-  removeFromLocalStorage(keyPlace)
+  removeFromLocalStorage(keyIdStorageKey)
 }
 
 // The functions for the Android app.
@@ -101,18 +101,19 @@ export class FingerprintStepError extends Error {
     this.step = step
   }
 }
-const failedAt = (step: FingerprintStepError['step']) => (cause: unknown) => {
+const throwStepError = (step: FingerprintStepError['step']) => (cause: unknown) => {
   throw new FingerprintStepError(step, cause)
 }
 
 async function enrolPhone(): Promise<string> {
-  await phoneBiometrics.verify(fingerprintPrompt).catch(failedAt('prompt'))
+  await phoneBiometrics.verify(fingerprintPrompt).catch(throwStepError('prompt'))
   const key = await apiPost('/api/v1/auth/fingerprint/device', {
     name: 'Android phone',
-  }).catch(failedAt('server'))
+  }).catch(throwStepError('server'))
   await phoneBiometrics.forget(credentialServer).catch(() => {})
-  const save = () => phoneBiometrics.store(credentialServer, { username: key.key_id, password: key.secret })
-  await save().catch(save).catch(failedAt('save'))
+  const storeKey = () =>
+    phoneBiometrics.store(credentialServer, { username: key.key_id, password: key.secret })
+  await storeKey().catch(storeKey).catch(throwStepError('save'))
   return key.key_id
 }
 
@@ -125,11 +126,11 @@ async function phoneLogin(): Promise<SignInAnswer> {
 
 // In a browser, a fingerprint signs in with a passkey (WebAuthn). The Android app has functions of its own, above.
 
-const passkeys = () => import('@simplewebauthn/browser')
+const loadPasskeyLibrary = () => import('@simplewebauthn/browser')
 
 /** Creates a passkey and returns its id on the server. Returns null if the browser already has a passkey of this user. */
 async function enrolBrowser(): Promise<string | null> {
-  const { startRegistration } = await passkeys()
+  const { startRegistration } = await loadPasskeyLibrary()
   const { options, token } = await apiPost('/api/v1/auth/passkey/register-options')
   const credential = await startRegistration({ optionsJSON: options }).catch((error: Error) => {
     // The browser already has a passkey of this user, for example from his other device. Use that one.
@@ -146,7 +147,7 @@ async function enrolBrowser(): Promise<string | null> {
 }
 
 async function browserLogin(): Promise<SignInAnswer> {
-  const { startAuthentication } = await passkeys()
+  const { startAuthentication } = await loadPasskeyLibrary()
   const { options, token } = await apiPost('/api/v1/auth/passkey/login-options', undefined, { auth: false })
   const credential = await startAuthentication({ optionsJSON: options })
   return apiPost('/api/v1/auth/passkey/login', { credential, token }, { auth: false })

@@ -5,7 +5,7 @@ import {
   writeToLocalStorage,
 } from '../connection/localStorage.ts'
 
-const place = 'veltora.lastLogin'
+const storageKey = 'veltora.lastLogin'
 
 /** The last user who signed in on this device. The login screen asks for his PIN. */
 export interface LastLogin {
@@ -14,11 +14,11 @@ export interface LastLogin {
   hasPin: boolean
 }
 
-export const readLastLogin = () => readFromLocalStorage<LastLogin>(place)
+export const readLastLogin = () => readFromLocalStorage<LastLogin>(storageKey)
 
 export function saveLastLogin({ user }: Pick<Me, 'user'>) {
   const lastLogin: LastLogin = { phone: user.phone, name: user.name, hasPin: user.has_pin }
-  writeToLocalStorage(place, lastLogin)
+  writeToLocalStorage(storageKey, lastLogin)
 }
 
-export const clearLastLogin = () => removeFromLocalStorage(place)
+export const clearLastLogin = () => removeFromLocalStorage(storageKey)

@@ -29,12 +29,12 @@ test('the plain way of saying it stands under English labels alone, if so wanted
 })
 
 test("a shop's own word for CP ID stands in every language until it is taken back", () => {
-  const announce = vi.spyOn(translator, 'announce')
+  const redraw = vi.spyOn(translator, 'redrawTexts')
   const read = () => [translator.lookup('stock.pta.cpid', 'en'), translator.lookup('wa.pta.cpid', 'ur')]
   applyCpidLabel(' Patch ')
   applyCpidLabel('Patch')
   expect(read()).toEqual(['Patch', 'Patch'])
-  expect(announce).toHaveBeenCalledTimes(1)
+  expect(redraw).toHaveBeenCalledTimes(1)
   applyCpidLabel('  ')
   expect(read()).toEqual(['CP ID', 'CP ID'])
 })

@@ -4,9 +4,9 @@ export const stripInvisibleMarks = (text: string) =>
 
 /** Removes invisible direction marks from copied text. With them, a search for a copied IMEI would find nothing. */
 export function handleCopy(event: ClipboardEvent) {
-  const selected = String(document.getSelection())
-  const plain = stripInvisibleMarks(selected)
-  if (plain === selected || !event.clipboardData) return
-  event.clipboardData.setData('text/plain', plain)
+  const selectedText = String(document.getSelection())
+  const plainText = stripInvisibleMarks(selectedText)
+  if (plainText === selectedText || !event.clipboardData) return
+  event.clipboardData.setData('text/plain', plainText)
   event.preventDefault()
 }

@@ -4,7 +4,7 @@ import { signIn } from '../../testing/server.ts'
 import type { TextKey } from '../../texts/index.ts'
 import { useSession } from '../connection/session.ts'
 import { loadHelpTexts } from '../kit/helpNotes.ts'
-import { nonPhoneText, textOfShop } from './otherGoods.ts'
+import { findShopText, nonPhoneText } from './otherGoods.ts'
 
 beforeEach(() => signIn())
 
@@ -60,14 +60,14 @@ test.each<[TextKey, laptops: string, accessories: string]>([
   ['printers.kindHint.receipt', "Small bills and a laptop's slip", "Small bills and an item's slip"],
 ])('%s speaks of what the shop trades', (key, laptops, accessories) => {
   trade('laptops')
-  expect(textOfShop(key)?.en).toBe(laptops)
+  expect(findShopText(key)?.en).toBe(laptops)
   trade('accessories')
-  expect(textOfShop(key)?.en).toBe(accessories)
+  expect(findShopText(key)?.en).toBe(accessories)
 })
 
 test('in all three languages, and of a single item in a shop of phones', () => {
   trade('laptops')
-  expect(textOfShop('stock.countBy.all')).toEqual({
+  expect(findShopText('stock.countBy.all')).toEqual({
     en: '{{n}} laptops',
     roman: '{{n}} laptop',
     ur: '{{n}} لیپ ٹاپ',
@@ -82,27 +82,27 @@ test('in all three languages, and of a single item in a shop of phones', () => {
 test("notes on the age of stock speak of laptops, and a salesman's own phone stays one", async () => {
   await loadHelpTexts('en')
   trade('laptops')
-  expect(textOfShop('help.settings.ageFresh.body')?.en).toMatch(/^The audit calls a laptop fresh/)
-  expect(textOfShop('help.settings.fingerprint.body')?.en).toContain('on his own phone')
+  expect(findShopText('help.settings.ageFresh.body')?.en).toMatch(/^The audit calls a laptop fresh/)
+  expect(findShopText('help.settings.fingerprint.body')?.en).toContain('on his own phone')
   // Messages are searched for IMEIs alone.
-  expect(textOfShop('help.wa.enter.body')?.en).toContain('phone is matched by IMEI')
-  expect(textOfShop('help.wa.page.example')?.en).toContain('opens with phone')
+  expect(findShopText('help.wa.enter.body')?.en).toContain('phone is matched by IMEI')
+  expect(findShopText('help.wa.page.example')?.en).toContain('opens with phone')
   trade('accessories')
-  expect(textOfShop('help.settings.ageFresh.body')?.en).toMatch(/^The audit calls a phone fresh/)
+  expect(findShopText('help.settings.ageFresh.body')?.en).toMatch(/^The audit calls a phone fresh/)
   // What is owed on a phone was sold when the shop had phones; of its accessories these pages tell nothing.
-  expect(textOfShop('help.party.unitsReceivable.title')?.en).toBe('They owe (phones)')
-  expect(textOfShop('help.audit.body')?.en).not.toContain('in stock')
+  expect(findShopText('help.party.unitsReceivable.title')?.en).toBe('They owe (phones)')
+  expect(findShopText('help.audit.body')?.en).not.toContain('in stock')
   // As the field's own label says: a cover fits a phone, whatever the shop sells.
-  expect(textOfShop('help.items.compatible.title')?.en).toBe('Fits (phone / model)')
+  expect(findShopText('help.items.compatible.title')?.en).toBe('Fits (phone / model)')
   // The night report counts no covers, and no model of them runs out.
-  expect(textOfShop('help.notif.dailyReport.body')?.en).not.toContain('sold')
+  expect(findShopText('help.notif.dailyReport.body')?.en).not.toContain('sold')
   // It buys from dealers alone, whose goods need no ID check.
-  expect(textOfShop('help.purchase.source.body')?.en).toMatch(/^Choose who sold you the stock/)
-  expect(textOfShop('help.purchase.review.example')?.en).toContain('24 pieces')
-  expect(textOfShop('help.report.tab.estimate.example')?.en).toContain('Sunday')
+  expect(findShopText('help.purchase.source.body')?.en).toMatch(/^Choose who sold you the stock/)
+  expect(findShopText('help.purchase.review.example')?.en).toContain('24 pieces')
+  expect(findShopText('help.report.tab.estimate.example')?.en).toContain('Sunday')
   // It has no list of models, and buys from dealers alone.
-  expect(textOfShop('help.more.group.stock.body')?.en).toMatch(/^Things you count/)
-  expect(textOfShop('help.more.tile.addStock.body')?.en).toContain('from a dealer')
+  expect(findShopText('help.more.group.stock.body')?.en).toMatch(/^Things you count/)
+  expect(findShopText('help.more.tile.addStock.body')?.en).toContain('from a dealer')
 })
 
 test('a list of devices is one noun in every language, whatever it calls a watch', () => {

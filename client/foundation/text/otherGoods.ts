@@ -9,26 +9,26 @@ import { dictionary, shopWords, type Texts } from './dictionary.ts'
  * Texts in which "phone" doesn't mean the shop's goods, but for example a phone number. A shop that sells no phones sees them
  * unchanged.
  */
-const ofNoGoods =
+const unrelatedKeysPattern =
   /^(acc|admin|app|appLink|auth|biz|control|cred|devcat|devx\.problem|docShare|fbr|fguide|field|fp|inst|landing|lib|locked|logins|look|more|notif|offline|otp|party|pguide|pin|pkg|printers(?!\.kindHint)|prov|ptachk|sec|settings|site|staff)\.|^(barcode\.typeNote|stock\.(kind|countBy)\.phone|wa\.pastePh)$/
 
 /**
  * Help notes in which "phone" doesn't mean the shop's goods. A shop that sells no phones sees them unchanged, and also the notes
- * that name a phone model (`phoneModel`).
+ * that name a phone model (`phoneModelPattern`).
  */
-const notesOfPhones =
+const phoneNotesPattern =
   /^help\.((admin|biz|cred|fbr|imei|locked|logins|look|provider|pta|ptachk|sec|tid)\.|settings\.(?!age|highValue|lowMargin|bypass)|barcode\.type|device\.lockItem|items\.(compatible|library|taxRate\.body)|more\.(app|fingerprint|tile\.(pin|security))|staff\.pin|stock\.verify\.egadget|wa\.(enter|page))/
-const phoneModel =
+const phoneModelPattern =
   /iPhone|Redmi|Galaxy|Samsung|Tecno|Infinix|Oppo|Vivo|Spark|\bA\d\d\b|آئی ?فون|ریڈ ?می|سام ?سنگ|گلیکسی|انفنکس|ٹیکنو|اوپو|ویوو/i
 
 /** Texts about phones that the shop had earlier. They keep the word "phone", even if the shop now sells only accessories. */
-const ofFormerPhones =
+const formerPhonesPattern =
   /^(audit|counter|ov|ret\.t)\.phones(Sold|Bought)?$|^audit\.(journey\.|(stock|udhaar\.phones)$)|^ret\.(ovN|t\.soldAndReturned)$|^unit\.|^help\.ov\.alerts\.|^help\.party\.(units|other\.|j\.(soldTo|boughtFrom|profitOnSourced)\.)|^help\.sale\.(fixCustomer|fixReason|returnReason)\.|^help\.audit\.(overview\.(alert|att\.idChecks|stock)\.|trade\.(bought|purchaseSeries|bySupplier)|udhaar\.phones|reports\.s\.suppliers)\./
 
-type OtherTexts = Partial<Record<TextKey | `help.${string}`, TextKey | `help.${string}`>>
+type ReplacementKeys = Partial<Record<TextKey | `help.${string}`, TextKey | `help.${string}`>>
 
 /** Texts for which a shop without phones shows another text. */
-const withoutMobiles: OtherTexts = {
+const keysWithoutMobiles: ReplacementKeys = {
   'counter.search': 'goods.search',
   'purchase.chooseTitle': 'goods.chooseTitle',
   'purchase.fromDealerHint': 'goods.fromDealerHint',
@@ -36,7 +36,7 @@ const withoutMobiles: OtherTexts = {
   'counter.phoneName': 'goods.repairName',
   'help.report.typeLock.body': 'goods.locksNote',
 }
-const withoutDevices: OtherTexts = {
+const keysWithoutDevices: ReplacementKeys = {
   'audit.prefs.hint': 'goods.auditLimits',
   'ai.hint': 'goods.assistantHint',
   'barcode.backfillResult': 'goods.gotBarcode',
@@ -87,32 +87,34 @@ const withoutDevices: OtherTexts = {
 }
 
 // Cache the adapted texts, because every screen reads its texts again each time it is drawn.
-const renamed = { laptops: new WeakMap<Texts, Texts>(), items: new WeakMap<Texts, Texts>() }
+const adaptedTexts = { laptops: new WeakMap<Texts, Texts>(), items: new WeakMap<Texts, Texts>() }
 
-function named(key: string, goods: NonPhoneGoods): Texts | undefined {
+function findAdaptedText(key: string, goods: NonPhoneGoods): Texts | undefined {
   const texts = dictionary.get(key)
-  if (!texts || ofNoGoods.test(key)) return texts
+  if (!texts || unrelatedKeysPattern.test(key)) return texts
   if (
     key.startsWith('help.') &&
-    (notesOfPhones.test(key) || phoneModel.test(`${texts.en} ${texts.roman} ${texts.ur}`))
+    (phoneNotesPattern.test(key) || phoneModelPattern.test(`${texts.en} ${texts.roman} ${texts.ur}`))
   )
     return texts
   // These help texts explain limits that the audit applies only to phones and laptops, so they keep the word "phone".
   if (goods === 'items' && key.startsWith('help.settings.')) return texts
-  const known = renamed[goods]
-  if (!known.has(texts)) known.set(texts, adaptToGoods(texts, goods))
-  return known.get(texts)
+  const cachedTexts = adaptedTexts[goods]
+  if (!cachedTexts.has(texts)) cachedTexts.set(texts, adaptToGoods(texts, goods))
+  return cachedTexts.get(texts)
 }
 
 /** Returns a text without the word "phone", for goods such as a cable or a laptop, even if the shop sells phones, too. */
-export const nonPhoneText = (key: TextKey): Texts => named(key, 'items')!
+export const nonPhoneText = (key: TextKey): Texts => findAdaptedText(key, 'items')!
 
 /** Returns the text for a key in the shop's own words, or adapted to the goods that the shop sells. */
-export function textOfShop(key: string): Texts | undefined {
+export function findShopText(key: string): Texts | undefined {
   if (shopWords.has(key)) return shopWords.get(key)
   const { mobiles, devices } = tradeLines()
   if (mobiles) return dictionary.get(key)
-  const own = (!devices && withoutDevices[key as TextKey]) || withoutMobiles[key as TextKey]
-  if (own || (!devices && ofFormerPhones.test(key))) return dictionary.get(own ?? key)
-  return named(key, devices ? 'laptops' : 'items')
+  const replacementKey =
+    (!devices && keysWithoutDevices[key as TextKey]) || keysWithoutMobiles[key as TextKey]
+  if (replacementKey || (!devices && formerPhonesPattern.test(key)))
+    return dictionary.get(replacementKey ?? key)
+  return findAdaptedText(key, devices ? 'laptops' : 'items')
 }

@@ -4,7 +4,7 @@ import { readTextFromLocalStorage, writeTextToLocalStorage } from '../connection
 import { withCurrency } from '../format/money.ts'
 import { dictionary, type Language, loadLanguage, type Texts } from './dictionary.ts'
 import { stripInvisibleMarks } from './invisibleMarks.ts'
-import { textOfShop } from './otherGoods.ts'
+import { findShopText } from './otherGoods.ts'
 import { applySingular } from './singular.ts'
 
 export type { Language, Texts }
@@ -20,15 +20,15 @@ export const languageTags: Record<Language, string> = { ur: 'ur', roman: 'ur-Lat
 const isLanguage = (value: unknown): value is Language => uiLanguages.includes(value as Language)
 
 // The language before the user has chosen one: Urdu if the device is set to Urdu, otherwise English.
-const firstGuess = (): Language => (navigator.language?.startsWith('ur') ? 'ur' : 'en')
+const guessLanguage = (): Language => (navigator.language?.startsWith('ur') ? 'ur' : 'en')
 
-const stored = readTextFromLocalStorage('locale')
-let language = isLanguage(stored) ? stored : firstGuess()
+const storedLanguage = readTextFromLocalStorage('locale')
+let language = isLanguage(storedLanguage) ? storedLanguage : guessLanguage()
 let version = 0
 const listeners = new Set<() => void>()
 
 /** Redraws all components that show texts. */
-function announce() {
+function redrawTexts() {
   version++
   document.documentElement.lang = languageTags[language]
   document.documentElement.dir = language === 'ur' ? 'rtl' : 'ltr'
@@ -41,35 +41,35 @@ export const translator = {
     return language
   },
   lookup(key: string, from: Language = language): string {
-    const texts = textOfShop(key)
+    const texts = findShopText(key)
     return texts ? inLanguage(texts, from) : key
   },
   has: (key: string): boolean => dictionary.has(key),
   /** Adds or replaces a text in one language until the page is closed. */
-  add(to: Language, key: string, text: string) {
-    const known = dictionary.get(key) ?? { en: key, roman: key, ur: key }
-    dictionary.set(key, { ...known, [to]: text })
+  add(targetLanguage: Language, key: string, text: string) {
+    const existingTexts = dictionary.get(key) ?? { en: key, roman: key, ur: key }
+    dictionary.set(key, { ...existingTexts, [targetLanguage]: text })
   },
-  announce,
+  redrawTexts,
 }
 
 /** Loads the texts of a language, and redraws the screen if it uses them. Returns false if they can't be loaded. */
-export async function ensureLanguage(wanted: Language): Promise<boolean> {
-  const coming = loadLanguage(wanted)
+export async function ensureLanguage(requestedLanguage: Language): Promise<boolean> {
+  const loading = loadLanguage(requestedLanguage)
   try {
-    await coming
+    await loading
   } catch {
     return false
   }
-  if (coming && language === wanted) announce()
+  if (loading && language === requestedLanguage) redrawTexts()
   return true
 }
 
-export function switchLanguage(to: Language) {
-  language = to
-  void ensureLanguage(to)
-  writeTextToLocalStorage('locale', to)
-  announce()
+export function switchLanguage(newLanguage: Language) {
+  language = newLanguage
+  void ensureLanguage(newLanguage)
+  writeTextToLocalStorage('locale', newLanguage)
+  redrawTexts()
 }
 
 const subscribe = (listener: () => void) => {
@@ -104,7 +104,7 @@ export type TextValue = TextKey | InlineText
 
 export function resolveText(value: TextValue): InlineText {
   if (typeof value !== 'string') return value
-  return textOfShop(value) ?? { en: value, roman: value, ur: value }
+  return findShopText(value) ?? { en: value, roman: value, ur: value }
 }
 
 /**
@@ -127,17 +127,17 @@ export function fillIn(text: string, values: Record<string, string | number>): s
   // The texts contain "Rs.", but a shop can have another currency symbol, before or after the amount.
   return applySingular(text, values).replace(
     /Rs\. (\{\{\w+\}\}(?: – \{\{\w+\}\})?)|\{\{\w+\}\}%?/g,
-    (hole, amount?: string) => {
-      const filled = (amount ?? hole)
-        .replace(/\{\{(\w+)\}\}/g, (one, name) => (name in values ? `${values[name]}` : one))
+    (placeholder, amount?: string) => {
+      const filled = (amount ?? placeholder)
+        .replace(/\{\{(\w+)\}\}/g, (match, name) => (name in values ? `${values[name]}` : match))
         // Shorten a range of two equal amounts to a single amount.
         .replace(/^(.+) – \1$/, '$1')
-      if (filled === (amount ?? hole)) return hole
+      if (filled === (amount ?? placeholder)) return placeholder
       const value = amount ? withCurrency(filled) : filled
       if (!isUrdu) return value
       // Prevent line breaks inside an amount, date or number: its halves would be in the wrong order.
-      const whole = amount ? value.replaceAll(' ', '\u00a0') : value.replace(/\w-(?=\d)/g, '$&\u2060')
-      return `\u2068${whole}\u2069`
+      const unbreakable = amount ? value.replaceAll(' ', '\u00a0') : value.replace(/\w-(?=\d)/g, '$&\u2060')
+      return `\u2068${unbreakable}\u2069`
     },
   )
 }

@@ -11,7 +11,7 @@ import {
 export type TextSize = 'sm' | 'md' | 'lg' | 'xl'
 
 // The text sizes. Nastaliq letters are small for their font size, so Urdu is one step larger.
-const sizes: Record<TextSize, { latin: string; urdu: string }> = {
+const sizeClasses: Record<TextSize, { latin: string; urdu: string }> = {
   sm: { latin: 'text-xs', urdu: 'urdu text-sm' },
   md: { latin: 'text-sm', urdu: 'urdu text-[0.9375rem]' },
   lg: { latin: 'text-base', urdu: 'urdu text-lg' },
@@ -42,7 +42,7 @@ export function useUiLanguage(): UiLanguage {
       const text = pickFrom(language, value)
       return String(count) === '1' && language === 'en' ? singular(text) : text
     },
-    cls: (step) => (ur ? sizes[step].urdu : sizes[step].latin),
+    cls: (step) => (ur ? sizeClasses[step].urdu : sizeClasses[step].latin),
     dir: ur ? 'rtl' : 'ltr',
     lang: languageTags[language],
   }

@@ -30,18 +30,18 @@ interface Props {
 /** Lists the entries of a money account, with the balance after each. */
 export function AccountBookSheet({ account, onEdit, onClose }: Props) {
   const { pick } = useUiLanguage()
-  const remove = useShopMutation('DELETE', () => `/api/v1/ledger/accounts/${account.id}`)
-  const [deleting, setDeleting] = useState(false)
+  const deleteAccount = useShopMutation('DELETE', () => `/api/v1/ledger/accounts/${account.id}`)
+  const [isDeleting, setDeleting] = useState(false)
   const book = usePaginatedList(`/api/v1/ledger/accounts/${account.id}/book`)
 
-  if (deleting)
+  if (isDeleting)
     return (
       <ConfirmDelete
         open
         onClose={onClose}
         name={pick(nameOf(account))}
-        {...(account.balance ? { hint: 'cash.notEmpty' } : { warn: 'cashAccount' })}
-        onConfirm={() => remove.mutateAsync()}
+        {...(account.balance ? { hint: 'cash.notEmpty' } : { warningKind: 'cashAccount' })}
+        onConfirm={() => deleteAccount.mutateAsync()}
       />
     )
   return (
@@ -77,7 +77,7 @@ export function AccountBookSheet({ account, onEdit, onClose }: Props) {
           {Boolean(book.rows?.length) && (
             <CardList>
               {book.rows?.map((row, i) => (
-                <Entry key={i} row={row} />
+                <BookEntryRow key={i} row={row} />
               ))}
             </CardList>
           )}
@@ -88,7 +88,7 @@ export function AccountBookSheet({ account, onEdit, onClose }: Props) {
   )
 }
 
-function Entry({ row }: { row: BookRow }) {
+function BookEntryRow({ row }: { row: BookRow }) {
   const { pick, dir } = useUiLanguage()
   return (
     <ListRow

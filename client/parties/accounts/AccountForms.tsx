@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import type { CashAccount, CashAccountRequest } from '../../../contract/ledger/accounts.ts'
-import { openedAccountKinds } from '../../../contract/ledger/books.ts'
+import { openableAccountKinds } from '../../../contract/ledger/books.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import {
   AmountField,
@@ -21,9 +21,9 @@ interface NewAccount {
   accountNo: string
   opening: string
 }
-export const noAccount: NewAccount = { kind: 'easypaisa', name: '', accountNo: '', opening: '' }
+export const emptyAccount: NewAccount = { kind: 'easypaisa', name: '', accountNo: '', opening: '' }
 
-const kinds = openedAccountKinds.map((value) => ({
+const kinds = openableAccountKinds.map((value) => ({
   value,
   text: `pay.${value}` as const,
 }))
@@ -37,7 +37,7 @@ interface AddProps {
 
 export function AddAccountSheet({ values, onChange, onClose }: AddProps) {
   const add = useShopMutation('POST', () => '/api/v1/ledger/accounts')
-  const set = (changes: Partial<NewAccount>) => onChange({ ...values, ...changes })
+  const changeValues = (changes: Partial<NewAccount>) => onChange({ ...values, ...changes })
   const name = values.name.trim()
   const save = () => {
     add.mutate(
@@ -50,7 +50,7 @@ export function AddAccountSheet({ values, onChange, onClose }: AddProps) {
       },
       {
         onSuccess() {
-          onChange(noAccount)
+          onChange(emptyAccount)
           onClose()
         },
       },
@@ -61,7 +61,7 @@ export function AddAccountSheet({ values, onChange, onClose }: AddProps) {
       <Form onSubmit={save}>
         <div>
           <FieldLabel label="cash.kind" help="accounts.kind" />
-          <SegmentedChoice options={kinds} value={values.kind} onChange={(kind) => set({ kind })} />
+          <SegmentedChoice options={kinds} value={values.kind} onChange={(kind) => changeValues({ kind })} />
         </div>
         <TextField
           label="cash.name"
@@ -69,7 +69,7 @@ export function AddAccountSheet({ values, onChange, onClose }: AddProps) {
           autoComplete="off"
           maxLength={80}
           value={values.name}
-          onChange={(name) => set({ name })}
+          onChange={(name) => changeValues({ name })}
         />
         <TextField
           dir="ltr"
@@ -78,13 +78,13 @@ export function AddAccountSheet({ values, onChange, onClose }: AddProps) {
           autoComplete="off"
           maxLength={60}
           value={values.accountNo}
-          onChange={(accountNo) => set({ accountNo })}
+          onChange={(accountNo) => changeValues({ accountNo })}
         />
         <AmountField
           label="cash.opening"
           help="accounts.opening"
           value={values.opening}
-          onChange={(opening) => set({ opening })}
+          onChange={(opening) => changeValues({ opening })}
         />
         <SaveButton write={add} disabled={!name} />
       </Form>
@@ -93,16 +93,16 @@ export function AddAccountSheet({ values, onChange, onClose }: AddProps) {
 }
 
 export function EditAccountSheet({ account, onClose }: { account: CashAccount; onClose: () => void }) {
-  const shown = useUiLanguage().pick(nameOf(account))
-  const [typed, setName] = useState(shown)
+  const shownName = useUiLanguage().pick(nameOf(account))
+  const [typedName, setTypedName] = useState(shownName)
   const [opening, setOpening] = useState(String(account.opening_balance))
-  const [opened] = useState(account)
+  const [initialAccount] = useState(account)
   const change = useShopMutation('PATCH', () => `/api/v1/ledger/accounts/${account.id}`)
-  const name = typed.trim()
+  const name = typedName.trim()
   const save = () => {
     // The form may show the Urdu name. If the user hasn't changed it, keep the English name that is saved.
-    const changes = { name: name === shown ? account.name : name, opening_balance: Number(opening) }
-    change.mutate(changedFields(changes, opened), { onSuccess: onClose })
+    const changes = { name: name === shownName ? account.name : name, opening_balance: Number(opening) }
+    change.mutate(changedFields(changes, initialAccount), { onSuccess: onClose })
   }
   return (
     <BottomSheet open onClose={onClose} title="crud.editAccount">
@@ -112,8 +112,8 @@ export function EditAccountSheet({ account, onClose }: { account: CashAccount; o
           help="accounts.name"
           autoComplete="off"
           maxLength={80}
-          value={typed}
-          onChange={setName}
+          value={typedName}
+          onChange={setTypedName}
         />
         <AmountField label="cash.opening" help="accounts.opening" value={opening} onChange={setOpening} />
         <SaveButton write={change} disabled={!name} />

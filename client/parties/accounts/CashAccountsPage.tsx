@@ -18,8 +18,8 @@ import {
 import { fillIn, nameOf } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { AccountBookSheet } from './AccountBookSheet.tsx'
-import { AddAccountSheet, EditAccountSheet, noAccount } from './AccountForms.tsx'
-import { MoneyMoved } from './MoneyMoved.tsx'
+import { AddAccountSheet, EditAccountSheet, emptyAccount } from './AccountForms.tsx'
+import { AccountTransfers } from './AccountTransfers.tsx'
 import { MoveMoneySheet } from './MoveMoneySheet.tsx'
 
 type Sheet = { name: 'add' | 'move' } | { name: 'book' | 'edit'; account: CashAccount }
@@ -31,7 +31,7 @@ export function CashAccountsPage() {
   const isOwner = useSession(({ me }) => me?.user.role === 'owner')
   const mayMove = useIsOwnerOrManager()
   const [sheet, setSheet] = useState<Sheet>()
-  const [newAccount, setNewAccount] = useState(noAccount)
+  const [newAccount, setNewAccount] = useState(emptyAccount)
   const close = () => setSheet(undefined)
   return (
     <>
@@ -71,11 +71,11 @@ export function CashAccountsPage() {
             ))}
           </CardList>
         )}
-        {accounts?.filter(isBelowZero).map((account) => (
-          <BelowZero
+        {accounts?.filter(isWronglyNegative).map((account) => (
+          <NegativeBalanceNotice
             key={account.id}
             text={fillIn(pick('cash.belowZero'), { name: pick(nameOf(account)) })}
-            onSet={isOwner ? () => setSheet({ name: 'edit', account }) : undefined}
+            onSetOpening={isOwner ? () => setSheet({ name: 'edit', account }) : undefined}
           />
         ))}
         {mayMove && accounts && accounts.length > 1 && (
@@ -90,7 +90,7 @@ export function CashAccountsPage() {
             />
           </WithHelp>
         )}
-        {mayMove && accounts && <MoneyMoved />}
+        {mayMove && accounts && <AccountTransfers />}
       </div>
 
       {sheet?.name === 'add' && (
@@ -110,16 +110,29 @@ export function CashAccountsPage() {
 }
 
 /** Whether an account has a negative balance by mistake. The account for cheques may be negative until the bank has paid them. */
-const isBelowZero = ({ balance, kind }: CashAccount) =>
+const isWronglyNegative = ({ balance, kind }: CashAccount) =>
   balance < 0 && kind !== 'cheque' && kind !== 'remittance'
 
-function BelowZero({ text, onSet }: { text: string; onSet: (() => void) | undefined }) {
+function NegativeBalanceNotice({
+  text,
+  onSetOpening,
+}: {
+  text: string
+  onSetOpening: (() => void) | undefined
+}) {
   const { pick } = useUiLanguage()
   return (
     <Notice tone="payable" help="accounts.opening">
       <p>{text}</p>
-      {onSet ? (
-        <Button type="button" variant="secondary" size="md" full text="cash.setOpening" onClick={onSet} />
+      {onSetOpening ? (
+        <Button
+          type="button"
+          variant="secondary"
+          size="md"
+          full
+          text="cash.setOpening"
+          onClick={onSetOpening}
+        />
       ) : (
         <p>{pick('cash.ownerSets')}</p>
       )}

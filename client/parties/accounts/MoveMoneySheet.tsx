@@ -14,16 +14,16 @@ import {
 import { nameOf } from '../../foundation/text/translator.ts'
 
 export function MoveMoneySheet({ accounts, onClose }: { accounts: CashAccount[]; onClose: () => void }) {
-  const [from, setFrom] = useState(() => findDefaultAccount(accounts)?.id)
-  const [to, setTo] = useState(() => accounts.find(({ id }) => id !== from)?.id)
+  const [fromId, setFromId] = useState(() => findDefaultAccount(accounts)?.id)
+  const [toId, setToId] = useState(() => accounts.find(({ id }) => id !== fromId)?.id)
   const [amount, setAmount] = useState('')
   const [note, setNote] = useState('')
   const move = useShopMutation('POST', () => '/api/v1/ledger/transfers')
 
-  const chips = accounts.map((account) => ({ value: account.id, text: nameOf(account) }))
+  const accountOptions = accounts.map((account) => ({ value: account.id, text: nameOf(account) }))
   const save = () =>
     move.mutate(
-      { from_account_id: from!, to_account_id: to!, amount: Number(amount), note: note.trim() || null },
+      { from_account_id: fromId!, to_account_id: toId!, amount: Number(amount), note: note.trim() || null },
       { onSuccess: onClose },
     )
   return (
@@ -33,19 +33,19 @@ export function MoveMoneySheet({ accounts, onClose }: { accounts: CashAccount[];
         <ChoiceChips
           label="cash.from"
           help="accounts.from"
-          options={chips}
-          value={from}
+          options={accountOptions}
+          value={fromId}
           onChange={(id) => {
-            setFrom(id)
-            if (id === to) setTo(undefined)
+            setFromId(id)
+            if (id === toId) setToId(undefined)
           }}
         />
         <ChoiceChips
           label="cash.to"
           help="accounts.to"
-          options={chips.filter(({ value }) => value !== from)}
-          value={to}
-          onChange={setTo}
+          options={accountOptions.filter(({ value }) => value !== fromId)}
+          value={toId}
+          onChange={setToId}
         />
         <AmountField
           label="cash.amount"
@@ -62,7 +62,7 @@ export function MoveMoneySheet({ accounts, onClose }: { accounts: CashAccount[];
           value={note}
           onChange={setNote}
         />
-        <SaveButton write={move} text="cash.moveNow" disabled={!from || !to || !(Number(amount) > 0)} />
+        <SaveButton write={move} text="cash.moveNow" disabled={!fromId || !toId || !(Number(amount) > 0)} />
       </Form>
     </BottomSheet>
   )

@@ -22,7 +22,7 @@ import {
 } from '../../foundation/kit/index.ts'
 import { fillIn } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
-import type { BalanceSide } from '../khata/SideTile.tsx'
+import type { BalanceSide } from '../khata/BalanceTile.tsx'
 import { GroupSheet } from './GroupSheet.tsx'
 import { bothSides, groupTitle, sides } from './words.ts'
 
@@ -32,11 +32,11 @@ export function BalancesPage() {
   const [params] = useSearchParams()
   const [view, setView] = useHistoryState(
     'view',
-    balanceViews.find((one) => one === params.get('view')) ?? 'imei',
+    balanceViews.find((candidate) => candidate === params.get('view')) ?? 'imei',
   )
   const [direction, setDirection] = useHistoryState<BalanceSide | undefined>('side', undefined)
   const [search, setSearch] = useHistoryState('q', params.get('q') ?? '')
-  const [opened, setOpened] = useState<BalanceGroup>()
+  const [openedGroup, setOpenedGroup] = useState<BalanceGroup>()
   const q = useDebouncedText(search)
   const { data, error, refetch } = useShopQuery(`/api/v1/balances${queryString({ view, direction, q })}`, {
     search: Boolean(q),
@@ -44,7 +44,7 @@ export function BalancesPage() {
 
   const chooseView = (chosen: BalanceView) => {
     setView(chosen)
-    setOpened(undefined)
+    setOpenedGroup(undefined)
   }
   return (
     <>
@@ -63,7 +63,7 @@ export function BalancesPage() {
               />
             ))}
           </Figures>
-          {data && view === 'imei' && !direction && !q && <OnTheKhatas totals={data.totals} />}
+          {data && view === 'imei' && !direction && !q && <KhataTotalsLink totals={data.totals} />}
           <div role="group" aria-label={pick('bal.view')}>
             <WithHelp help="bal.views">
               <SegmentedChoice
@@ -84,18 +84,27 @@ export function BalancesPage() {
             keyOf={({ key }) => key}
           >
             {(group) => (
-              <GroupRow group={group} namesPeople={view === 'imei'} onOpen={() => setOpened(group)} />
+              <GroupRow
+                group={group}
+                showsPartyNames={view === 'imei'}
+                onOpen={() => setOpenedGroup(group)}
+              />
             )}
           </VirtualRows>
         </Column>
       </Columns>
-      {opened && (
+      {openedGroup && (
         <GroupSheet
           // A group that is fully paid is no longer in `data`, but its sheet still shows the receipt.
           group={
-            data?.groups.find(({ key }) => key === opened.key) ?? { ...opened, get: 0, give: 0, items: [] }
+            data?.groups.find(({ key }) => key === openedGroup.key) ?? {
+              ...openedGroup,
+              get: 0,
+              give: 0,
+              items: [],
+            }
           }
-          onClose={() => setOpened(undefined)}
+          onClose={() => setOpenedGroup(undefined)}
         />
       )}
     </>
@@ -106,11 +115,11 @@ export function BalancesPage() {
  * Shows the totals of the khata page if they differ from the totals on this page. If a party owes 500 and is owed 200, the khata
  * page counts only 300.
  */
-function OnTheKhatas({ totals }: { totals: OpenBalances['totals'] }) {
+function KhataTotalsLink({ totals }: { totals: OpenBalances['totals'] }) {
   const { pick, cls } = useUiLanguage()
-  const { data: khatas } = useDashboardQuery()
-  if (!khatas || Math.round((khatas.receivable - totals.get) * 100) === 0) return null
-  const amounts = { get: formatNumber(khatas.receivable), give: formatNumber(khatas.payable) }
+  const { data: khataTotals } = useDashboardQuery()
+  if (!khataTotals || Math.round((khataTotals.receivable - totals.get) * 100) === 0) return null
+  const amounts = { get: formatNumber(khataTotals.receivable), give: formatNumber(khataTotals.payable) }
   return (
     <Link to="/khata" className={`block text-muted underline ${cls('sm')}`}>
       {fillIn(pick('bal.bothWays'), amounts)}
@@ -120,27 +129,27 @@ function OnTheKhatas({ totals }: { totals: OpenBalances['totals'] }) {
 
 interface RowProps {
   group: BalanceGroup
-  namesPeople: boolean
+  showsPartyNames: boolean
   onOpen: () => void
 }
 
-function GroupRow({ group, namesPeople, onOpen }: RowProps) {
+function GroupRow({ group, showsPartyNames, onOpen }: RowProps) {
   const { pick, cls, dir } = useUiLanguage()
   // Leave out a name that is already the title of the row.
-  const names = namesPeople
+  const names = showsPartyNames
     ? group.parties.map(({ name }) => name).filter((name) => name !== group.label)
     : []
-  const people = names.slice(0, 20).join(', ')
+  const partyNames = names.slice(0, 20).join(', ')
   return (
     <ListRow
       wrap={names.length < 3}
       // Set the direction. The Urdu title begins with "IMEI", so it would otherwise run from left to right.
       title={group.key === 'unallocated' ? <span dir={dir}>{pick(groupTitle(group))}</span> : group.label}
       sub={
-        (group.sub || people) && (
+        (group.sub || partyNames) && (
           <Facts>
             {group.sub}
-            {people}
+            {partyNames}
           </Facts>
         )
       }

@@ -23,16 +23,16 @@ import { PaymentForm } from '../payments/PaymentForm.tsx'
 import { bothSides, groupTitle, sides, sourceLabel } from './words.ts'
 
 /** The number of amounts that are shown at a time. A group can have thousands. */
-const batch = 40
+const itemsPerPage = 40
 
 /** Lists the open amounts of one phone or party, each with a button to pay it. */
 export function GroupSheet({ group, onClose }: { group: BalanceGroup; onClose: () => void }) {
-  const [shown, setShown] = useState(batch)
+  const [visibleCount, setVisibleCount] = useState(itemsPerPage)
   // Load the party and the bill again, because the payment form needs the present balance.
-  const settling = useMutation({
+  const preparePayment = useMutation({
     mutationFn: async (item: BalanceItem) => ({
       party: await apiGet(`/api/v1/parties/${item.party_id}`),
-      aim: await aimAt(item),
+      paymentOptions: await findPaymentOptions(item),
     }),
   })
 
@@ -50,21 +50,26 @@ export function GroupSheet({ group, onClose }: { group: BalanceGroup; onClose: (
           ))}
         </Figures>
         {group.key === 'unallocated' && <Text text="bal.unallocatedHint" size="sm" tone="muted" />}
-        {group.items.slice(0, shown).map((item) => (
+        {group.items.slice(0, visibleCount).map((item) => (
           <ItemCard
             key={`${item.party_id} ${item.source_id ?? item.other_kind}`}
             item={item}
-            isBusy={settling.isPending && settling.variables === item}
-            onSettle={() => settling.mutate(item)}
+            isBusy={preparePayment.isPending && preparePayment.variables === item}
+            onSettle={() => preparePayment.mutate(item)}
           />
         ))}
-        {group.items.length > shown && (
-          <InlineButton text="bal.more" onClick={() => setShown(shown + batch)} />
+        {group.items.length > visibleCount && (
+          <InlineButton text="bal.more" onClick={() => setVisibleCount(visibleCount + itemsPerPage)} />
         )}
-        {settling.isError && <Alert text="common.error" />}
+        {preparePayment.isError && <Alert text="common.error" />}
       </div>
-      {settling.isSuccess && (
-        <SettleSheet item={settling.variables} {...settling.data} onClose={settling.reset} onDone={onClose} />
+      {preparePayment.isSuccess && (
+        <SettleSheet
+          item={preparePayment.variables}
+          {...preparePayment.data}
+          onClose={preparePayment.reset}
+          onDone={onClose}
+        />
       )}
     </BottomSheet>
   )
@@ -73,12 +78,12 @@ export function GroupSheet({ group, onClose }: { group: BalanceGroup; onClose: (
 interface SettleProps {
   item: BalanceItem
   party: Party
-  aim: Awaited<ReturnType<typeof aimAt>>
+  paymentOptions: Awaited<ReturnType<typeof findPaymentOptions>>
   onClose: () => void
   onDone: () => void
 }
 
-function SettleSheet({ item, party, aim, onClose, onDone }: SettleProps) {
+function SettleSheet({ item, party, paymentOptions, onClose, onDone }: SettleProps) {
   const { pick } = useUiLanguage()
   return (
     <BottomSheet open onClose={onClose} title={sides[item.direction].settle}>
@@ -95,7 +100,7 @@ function SettleSheet({ item, party, aim, onClose, onDone }: SettleProps) {
           party={party}
           direction={item.direction === 'get' ? 'in' : 'out'}
           amount={item.amount}
-          {...aim}
+          {...paymentOptions}
           onDone={onDone}
         />
       </div>
@@ -104,7 +109,7 @@ function SettleSheet({ item, party, aim, onClose, onDone }: SettleProps) {
 }
 
 /** Returns the options with which the payment form pays only this amount. */
-async function aimAt({ source, other_kind, source_id, no, direction, amount }: BalanceItem) {
+async function findPaymentOptions({ source, other_kind, source_id, no, direction, amount }: BalanceItem) {
   if (other_kind === 'lending') return { lending: true }
   // A payment without options pays old balances first.
   if (other_kind === 'old_balance') return {}
@@ -115,7 +120,7 @@ async function aimAt({ source, other_kind, source_id, no, direction, amount }: B
   return { allocations: [{ ...bill, held }] }
 }
 
-const pages: Partial<Record<BalanceSource, string>> = {
+const documentFolders: Partial<Record<BalanceSource, string>> = {
   invoice: 'sales',
   purchase: 'purchases',
   repair: 'repairs',
@@ -124,8 +129,8 @@ const pages: Partial<Record<BalanceSource, string>> = {
 function ItemCard({ item, isBusy, onSettle }: { item: BalanceItem; isBusy: boolean; onSettle: () => void }) {
   const { pick, cls } = useUiLanguage()
   const navigate = useNavigate()
-  const page = item.source_id && pages[item.source]
-  const isGet = item.direction === 'get'
+  const documentFolder = item.source_id && documentFolders[item.source]
+  const isReceivable = item.direction === 'get'
   return (
     <div className="card space-y-2 p-4">
       <div className="flex items-start justify-between gap-3">
@@ -155,8 +160,8 @@ function ItemCard({ item, isBusy, onSettle }: { item: BalanceItem; isBusy: boole
           <KeyValueRow k="bal.paid" v={<span className="number">{formatNumber(item.paid)}</span>} />
         </div>
       )}
-      {item.payments.map(({ no, date, amount }, at) => (
-        <p key={at} className={`flex justify-between gap-3 text-muted ${cls('sm')}`}>
+      {item.payments.map(({ no, date, amount }, index) => (
+        <p key={index} className={`flex justify-between gap-3 text-muted ${cls('sm')}`}>
           <span>
             <Facts>
               {no ? <span className="number whitespace-nowrap">{no}</span> : pick('bal.notOnBill')}
@@ -167,18 +172,18 @@ function ItemCard({ item, isBusy, onSettle }: { item: BalanceItem; isBusy: boole
         </p>
       ))}
       <div className="flex gap-2">
-        {page && (
+        {documentFolder && (
           <Button
             size="md"
             variant="secondary"
             text="bal.open"
-            onClick={() => navigate(`/${page}/${item.source_id}`)}
+            onClick={() => navigate(`/${documentFolder}/${item.source_id}`)}
           />
         )}
         <Button
           size="md"
-          variant={isGet ? 'primary' : 'secondary'}
-          className={`flex-1 ${isGet ? '' : 'border-payable! text-payable!'}`}
+          variant={isReceivable ? 'primary' : 'secondary'}
+          className={`flex-1 ${isReceivable ? '' : 'border-payable! text-payable!'}`}
           text={sides[item.direction].settle}
           loading={isBusy}
           onClick={onSettle}

@@ -9,17 +9,17 @@ import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { type CnicReading, isPast } from './parseCnicText.ts'
 
 interface Props {
-  onRead: (reading: CnicReading) => void
+  onRead: (card: CnicReading) => void
   /** Receives the photo before its text is read. */
   onPhoto?: (photo: File) => void
   /** Explains what the photo fills in. Default: the name and the number. */
   hint?: TextValue
 }
 
-const reading = { mutationKey: ['cnic-photo'] }
+const readingMutation = { mutationKey: ['cnic-photo'] }
 
 /** Whether the photo of an identity card is being read. */
-export const useIsReadingCnic = () => useIsMutating(reading) > 0
+export const useIsReadingCnic = () => useIsMutating(readingMutation) > 0
 
 /** Takes a photo of the front of an identity card, reads the details, and passes them to `onRead`. */
 export function CnicPhotoReader({ onRead, onPhoto, hint = 'cnicScan.hint' }: Props) {
@@ -28,31 +28,31 @@ export function CnicPhotoReader({ onRead, onPhoto, hint = 'cnicScan.hint' }: Pro
   const input = useRef<HTMLInputElement>(null)
   /** The progress of the reading, from 0 to 1. */
   const [progress, setProgress] = useState(0)
-  const [note, setNote] = useState<'none' | 'failed' | 'expired'>()
+  const [problem, setProblem] = useState<'none' | 'failed' | 'expired'>()
   // Isolate the percentage. Otherwise Urdu text would move the percent sign to the other side.
   const percent = `\u2066${Math.round(progress * 100)}%\u2069`
 
-  const { mutate: read, isPending: isReading } = useMutation({
-    ...reading,
+  const { mutate: readPhoto, isPending: isReading } = useMutation({
+    ...readingMutation,
     mutationFn: async (photo: File) =>
-      (canAskServer && (await askServer(photo))) || (await readHere(photo, setProgress)),
+      (canAskServer && (await readOnServer(photo))) || (await readOnDevice(photo, setProgress)),
     onSuccess(card) {
-      if (!card.cnic && !card.name) setNote('none')
-      else if (card.expired) setNote('expired')
+      if (!card.cnic && !card.name) setProblem('none')
+      else if (card.expired) setProblem('expired')
       onRead(card)
     },
     // The text recognition has failed, for example because it couldn't be loaded without internet. Another photo wouldn't help.
-    onError: () => setNote('failed'),
+    onError: () => setProblem('failed'),
   })
-  const photoChosen = ({ target }: ChangeEvent<HTMLInputElement>) => {
+  const handlePhoto = ({ target }: ChangeEvent<HTMLInputElement>) => {
     const photo = target.files?.[0]
     // Reset the field. Otherwise choosing the same photo again would not trigger a change event.
     target.value = ''
     if (!photo) return
-    setNote(undefined)
+    setProblem(undefined)
     setProgress(0)
     onPhoto?.(photo)
-    read(photo)
+    readPhoto(photo)
   }
 
   return (
@@ -74,10 +74,10 @@ export function CnicPhotoReader({ onRead, onPhoto, hint = 'cnicScan.hint' }: Pro
         capture="environment"
         hidden
         data-testid="cnic-photo"
-        onChange={photoChosen}
+        onChange={handlePhoto}
       />
-      {note && <Alert kind={note === 'expired' ? 'error' : 'info'} text={`cnicScan.${note}`} />}
-      {!note && (
+      {problem && <Alert kind={problem === 'expired' ? 'error' : 'info'} text={`cnicScan.${problem}`} />}
+      {!problem && (
         // Hide the hint while a card is read, but keep its space, so that the fields below don't move.
         <div className={`flex items-center gap-1.5 ${isReading ? 'invisible' : ''}`}>
           <Text text={hint} size="sm" tone="muted" />
@@ -89,15 +89,15 @@ export function CnicPhotoReader({ onRead, onPhoto, hint = 'cnicScan.hint' }: Pro
 }
 
 /** Lets the server read the photo. Returns `undefined` if the server can't. */
-async function askServer(photo: File): Promise<CnicReading | undefined> {
+async function readOnServer(photo: File): Promise<CnicReading | undefined> {
   const answer = await readPhotoWithAi(photo, 'cnic').catch(() => undefined)
   if (!answer) return
-  const { father_name: fatherName, ...same } = answer
-  const reading = { ...same, fatherName, expired: isPast(answer.expiry ?? '') }
-  return Object.fromEntries(Object.entries(reading).filter(([, value]) => value !== null))
+  const { father_name: fatherName, ...otherFields } = answer
+  const card = { ...otherFields, fatherName, expired: isPast(answer.expiry ?? '') }
+  return Object.fromEntries(Object.entries(card).filter(([, value]) => value !== null))
 }
 
-async function readHere(photo: File, onProgress: (share: number) => void) {
+async function readOnDevice(photo: File, onProgress: (fraction: number) => void) {
   const { readCnicOnDevice } = await import('./readCnicOnDevice.ts')
   return readCnicOnDevice(photo, onProgress)
 }

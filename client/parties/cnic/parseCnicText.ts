@@ -18,25 +18,30 @@ export interface CnicReading {
  * its format, names by their position, and dates by their order.
  */
 export function parseCnicText(text: string, now = new Date()): CnicReading {
-  const { cnic, rest } = takeNumber(fixDigits(text))
+  const { cnic, rest: remainingText } = extractCnic(fixDigits(text))
   const lines = text
     .split('\n')
     .map((line) => line.trim())
     .filter(Boolean)
-  return { cnic, ...findNames(lines), gender: findGender(text), ...sortDates(findDates(rest), now) }
+  return {
+    cnic,
+    ...findNames(lines),
+    gender: findGender(text),
+    ...assignDates(findDates(remainingText), now),
+  }
 }
 
 const fixDigits = (text: string) =>
   text.replace(/(\d)[Oo]|[Oo](?=\d)/g, (_, digit = '') => `${digit}0`).replace(/[Il|](?=\d{4})/g, '1')
 
-const dashed = /(\d{5}) *[-–—~] *(\d{7}) *[-–—~] *(\d)/
-const loose = /(?:^|\D)(\d{5}) *[-–—~]? *(\d{7}) *[-–—~]? *(\d)(?!\d)/
+const dashedCnicPattern = /(\d{5}) *[-–—~] *(\d{7}) *[-–—~] *(\d)/
+const looseCnicPattern = /(?:^|\D)(\d{5}) *[-–—~]? *(\d{7}) *[-–—~]? *(\d)(?!\d)/
 
-function takeNumber(text: string) {
-  const found = dashed.exec(text) ?? loose.exec(text)
-  if (!found) return { rest: text }
+function extractCnic(text: string) {
+  const match = dashedCnicPattern.exec(text) ?? looseCnicPattern.exec(text)
+  if (!match) return { rest: text }
   // Remove the number from the text, so that its digits aren't read as a date.
-  return { cnic: found.slice(1).join('-'), rest: text.replace(found[0], ' ') }
+  return { cnic: match.slice(1).join('-'), rest: text.replace(match[0], ' ') }
 }
 
 const fatherLabel = /(father|husband) *name/i
@@ -53,21 +58,21 @@ function findNames(lines: string[]) {
 /** Returns the first name after a label, on the same line or one of the next two. */
 export function nameAfterLabel(lines: string[], label: RegExp): string | undefined {
   for (const [i, line] of lines.entries()) {
-    const found = label.exec(line)
-    if (!found) continue
-    const places = [line.slice(found.index + found[0].length), ...lines.slice(i + 1, i + 3)]
-    const name = places.map(nameRun).find(Boolean)
+    const match = label.exec(line)
+    if (!match) continue
+    const candidates = [line.slice(match.index + match[0].length), ...lines.slice(i + 1, i + 3)]
+    const name = candidates.map(nameRun).find(Boolean)
     if (name) return name
   }
 }
 
 /** Finds the father's name if the word "Father" on the card is unreadable: it is the next name below the card holder's. */
 function nameBelow(lines: string[], name: string): string | undefined {
-  const place = lines.findIndex((line) => nameRun(line) === name)
-  for (const line of lines.slice(place + 1, place + 4)) {
+  const nameIndex = lines.findIndex((line) => nameRun(line) === name)
+  for (const line of lines.slice(nameIndex + 1, nameIndex + 4)) {
     if (/gender|identity|\d{5}/i.test(line)) return
-    const below = nameRun(line)
-    if (below && below !== name) return below
+    const candidate = nameRun(line)
+    if (candidate && candidate !== name) return candidate
   }
 }
 
@@ -92,13 +97,13 @@ export function nameRun(line: string): string | undefined {
 }
 
 function findGender(text: string) {
-  const found = /\bgender[^a-z]*([mf])\b/i.exec(text) ?? /^ *([mf]) +(?:pakistan|country)/im.exec(text)
-  return found?.[1]?.toUpperCase() as CnicReading['gender']
+  const match = /\bgender[^a-z]*([mf])\b/i.exec(text) ?? /^ *([mf]) +(?:pakistan|country)/im.exec(text)
+  return match?.[1]?.toUpperCase() as CnicReading['gender']
 }
 
 const findDates = (text: string) => [
   ...new Set(
-    [...text.matchAll(/\b(\d\d)[./ -](\d\d)[./ -](\d{4})\b/g)].map((found) => found.slice(1).join('.')),
+    [...text.matchAll(/\b(\d\d)[./ -](\d\d)[./ -](\d{4})\b/g)].map((match) => match.slice(1).join('.')),
   ),
 ]
 
@@ -106,32 +111,32 @@ const findDates = (text: string) => [
  * Assigns the dates of a card. The earliest is the date of birth if it is at least 18 years ago. Of the others, the latest is the
  * expiry date, and the one before it the date of issue.
  */
-function sortDates(dates: string[], now: Date) {
-  const sorted = [...dates].sort((a, b) => dayOf(a).localeCompare(dayOf(b)))
+function assignDates(dates: string[], now: Date) {
+  const sorted = [...dates].sort((a, b) => toIsoDate(a).localeCompare(toIsoDate(b)))
   const today = localDate(0, now)
-  const grownUpSince = `${Number(today.slice(0, 4)) - 18}${today.slice(4)}`
-  const dob = sorted[0] && dayOf(sorted[0]) <= grownUpSince ? sorted.shift() : undefined
+  const eighteenYearsAgo = `${Number(today.slice(0, 4)) - 18}${today.slice(4)}`
+  const dob = sorted[0] && toIsoDate(sorted[0]) <= eighteenYearsAgo ? sorted.shift() : undefined
 
   let expiry = sorted.pop()
   let issue = sorted.pop()
-  if (expiry && !issue && dayOf(expiry) <= today) [issue, expiry] = [expiry, undefined]
+  if (expiry && !issue && toIsoDate(expiry) <= today) [issue, expiry] = [expiry, undefined]
   return { dob, issue, expiry, ...(expiry && { expired: isPast(expiry, now) }) }
 }
 
-const dayOf = (date: string) => date.split('.').reverse().join('-')
+const toIsoDate = (date: string) => date.split('.').reverse().join('-')
 
 /** Whether a day is today or earlier. Returns false for a text that doesn't have the form DD.MM.YYYY. */
 export const isPast = (date: string, now = new Date()) =>
-  /^\d\d\.\d\d\.\d{4}$/.test(date) && dayOf(date) <= localDate(0, now)
+  /^\d\d\.\d\d\.\d{4}$/.test(date) && toIsoDate(date) <= localDate(0, now)
 
 /** Summarizes a card for the party's notes. */
 export function cnicNoteLine({ fatherName, dob, expiry, expired }: CnicReading): string {
-  const text = currentTranslator()
+  const translate = currentTranslator()
   return [
-    fatherName && `${text('cnicScan.father')} ${fatherName}`,
-    dob && `${text('cnicScan.born')} ${dob}`,
+    fatherName && `${translate('cnicScan.father')} ${fatherName}`,
+    dob && `${translate('cnicScan.born')} ${dob}`,
     expiry &&
-      `${text('cnicScan.validTill')} ${expiry}${expired ? ` (${text('cnicScan.expiredShort')})` : ''}`,
+      `${translate('cnicScan.validTill')} ${expiry}${expired ? ` (${translate('cnicScan.expiredShort')})` : ''}`,
   ]
     .filter(Boolean)
     .join(' · ')

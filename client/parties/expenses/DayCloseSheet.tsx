@@ -22,8 +22,8 @@ import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 
 interface Props {
   /** The counted amount, as typed. */
-  counted: string
-  onCount: (counted: string) => void
+  countedAmount: string
+  onCount: (countedAmount: string) => void
   onClosed: (day: DayClose) => void
   onClose: () => void
 }
@@ -32,58 +32,58 @@ interface Props {
  * Closes the day: the user counts the cash in the drawer, and the count is saved with the expected amount. Each day is closed
  * once.
  */
-export function DayCloseSheet({ counted, onCount, onClosed, onClose }: Props) {
+export function DayCloseSheet({ countedAmount, onCount, onClosed, onClose }: Props) {
   const { data: drawer, error, refetch } = useDrawerOfOneDay()
   const closeDay = useShopMutation('POST', () => '/api/v1/expenses/day-close')
   /** The expected amount that the user has seen. Set if another till has moved cash during the count. */
-  const [before, setBefore] = useState<number>()
+  const [expectedBefore, setExpectedBefore] = useState<number>()
   // If the day is already closed, show the figures that were saved with its count.
-  const kept = drawer?.close ?? drawer
+  const figures = drawer?.close ?? drawer
   function save() {
     const { date, expected, drawer_token } = drawer!
-    setBefore(undefined)
+    setExpectedBefore(undefined)
     closeDay.mutate(
-      { date, counted: Number(counted), drawer_token },
+      { date, counted: Number(countedAmount), drawer_token },
       {
         onSuccess: onClosed,
         onError(failure) {
           if (!isPreviewStale(failure)) return
-          setBefore(expected)
+          setExpectedBefore(expected)
           void refreshShopData()
         },
       },
     )
   }
-  const moved = before === undefined || !drawer ? 0 : drawer.expected - before
+  const cashMoved = expectedBefore === undefined || !drawer ? 0 : drawer.expected - expectedBefore
   return (
     <BottomSheet open onClose={onClose} title="expense.dayClose">
-      {kept && kept.date !== localDate() && (
-        <Text text={{ en: formatDate(kept.date) }} bold className="mb-3" />
+      {figures && figures.date !== localDate() && (
+        <Text text={{ en: formatDate(figures.date) }} bold className="mb-3" />
       )}
-      {!kept && <LoadState error={error} retry={refetch} />}
-      {kept && (
+      {!figures && <LoadState error={error} retry={refetch} />}
+      {figures && (
         <Form onSubmit={save}>
           <div className="rounded-card border border-line bg-ground px-4 py-2">
             {(
               [
-                ['expense.opening', kept.opening],
-                ['expense.in', kept.cash_in],
-                ['expense.out', kept.cash_out],
+                ['expense.opening', figures.opening],
+                ['expense.in', figures.cash_in],
+                ['expense.out', figures.cash_out],
               ] as const
             ).map(([text, amount]) => (
               <KeyValueRow key={text} k={text} help={text} v={<MoneyAmount value={amount} tone="ink" />} />
             ))}
-            {kept.since_midnight !== 0 && (
+            {figures.since_midnight !== 0 && (
               <KeyValueRow
                 k="expense.sinceMidnight"
-                v={<MoneyAmount value={kept.since_midnight} tone="ink" />}
+                v={<MoneyAmount value={figures.since_midnight} tone="ink" />}
               />
             )}
             <div className="border-t border-line">
               <KeyValueRow
                 k="expense.expected"
                 help="expense.expected"
-                v={<MoneyAmount value={kept.expected} tone="ink" size="lg" />}
+                v={<MoneyAmount value={figures.expected} tone="ink" size="lg" />}
               />
             </div>
           </div>
@@ -108,26 +108,26 @@ export function DayCloseSheet({ counted, onCount, onClosed, onClose }: Props) {
                 label="expense.counted"
                 help="expense.counted"
                 autoFocus
-                value={counted}
+                value={countedAmount}
                 onChange={onCount}
               />
               {/* Reserve the space of the difference, so that the sheet doesn't grow when the first digit is typed. */}
-              <div className={counted ? '' : 'invisible'}>
+              <div className={countedAmount ? '' : 'invisible'}>
                 <KeyValueRow
                   k="expense.difference"
                   help="expense.difference"
-                  v={<Difference value={Number(counted) - kept.expected} />}
+                  v={<Difference value={Number(countedAmount) - figures.expected} />}
                 />
-                <OldDifference day={kept} difference={Number(counted) - kept.expected} />
+                <OldDifference day={figures} difference={Number(countedAmount) - figures.expected} />
               </div>
-              {moved !== 0 && (
+              {cashMoved !== 0 && (
                 <Notice
-                  title={withValues(moved > 0 ? 'expense.cameIn' : 'expense.wentOut', {
-                    n: formatMoney(Math.abs(moved)),
+                  title={withValues(cashMoved > 0 ? 'expense.cameIn' : 'expense.wentOut', {
+                    n: formatMoney(Math.abs(cashMoved)),
                   })}
                 />
               )}
-              <SaveButton write={closeDay} text="expense.dayClose" disabled={!counted} />
+              <SaveButton write={closeDay} text="expense.dayClose" disabled={!countedAmount} />
             </>
           )}
         </Form>
@@ -138,18 +138,18 @@ export function DayCloseSheet({ counted, onCount, onClosed, onClose }: Props) {
 
 /** Loads the figures of the cash drawer. If midnight passes during the count, they are still those of the day before. */
 function useDrawerOfOneDay() {
-  const now = useShopQuery('/api/v1/expenses/day-close/preview')
-  const { refetch } = now
+  const currentDrawer = useShopQuery('/api/v1/expenses/day-close/preview')
+  const { refetch } = currentDrawer
   const [day, setDay] = useState<Day>()
   useEffect(() => {
     // Load the figures again: the page may have been open since yesterday.
     void refetch().then(({ isSuccess, data }) => isSuccess && setDay(data.date))
   }, [refetch])
-  const ofDay = useShopQuery(day ? `/api/v1/expenses/day-close/preview?date=${day}` : null, {
+  const drawerOfDay = useShopQuery(day ? `/api/v1/expenses/day-close/preview?date=${day}` : null, {
     isTransient: true,
     staleTime: 0,
   })
-  return ofDay.data ? ofDay : now
+  return drawerOfDay.data ? drawerOfDay : currentDrawer
 }
 
 /** Shows the difference without a sign, because the text says whether cash is missing or left over. */
@@ -164,21 +164,21 @@ function Difference({ value }: { value: number }) {
 
 /** If cash was already missing or left over at an earlier count, shows since which day. */
 function OldDifference({
-  day: { old_difference, corrected_difference: corrected },
+  day: { old_difference, corrected_difference: correctedDifference },
   difference,
 }: {
   day: Pick<DayClose, 'old_difference' | 'corrected_difference'>
   difference: number
 }) {
-  const old = corrected?.amount === difference ? corrected : old_difference
-  if (!old || !difference || old.amount < 0 !== difference < 0) return null
-  const holes = {
-    amount: formatMoney(Math.min(Math.abs(old.amount), Math.abs(difference))),
-    day: formatDate(old.since),
+  const oldDifference = correctedDifference?.amount === difference ? correctedDifference : old_difference
+  if (!oldDifference || !difference || oldDifference.amount < 0 !== difference < 0) return null
+  const textValues = {
+    amount: formatMoney(Math.min(Math.abs(oldDifference.amount), Math.abs(difference))),
+    day: formatDate(oldDifference.since),
   }
   return (
     <div className="pb-2">
-      <Text text={withValues('expense.since', holes)} size="sm" bold />
+      <Text text={withValues('expense.since', textValues)} size="sm" bold />
       <Text text={difference < 0 ? 'expense.addShort' : 'expense.addOver'} size="sm" tone="muted" />
     </div>
   )

@@ -30,9 +30,9 @@ interface Props {
  */
 export function ExpenseCategories({ categories, onClose }: Props) {
   const { pick } = useUiLanguage()
-  const [renamed, setRenamed] = useState<ExpenseCategory>()
-  const [deleted, setDeleted] = useState<ExpenseCategory>()
-  const remove = useShopMutation('DELETE', (id: string) => `/api/v1/expenses/categories/${id}`, {
+  const [categoryToRename, setCategoryToRename] = useState<ExpenseCategory>()
+  const [categoryToDelete, setCategoryToDelete] = useState<ExpenseCategory>()
+  const deleteCategory = useShopMutation('DELETE', (id: string) => `/api/v1/expenses/categories/${id}`, {
     body: () => undefined,
   })
   return (
@@ -54,13 +54,13 @@ export function ExpenseCategories({ categories, onClose }: Props) {
                   <IconButton
                     icon={<Pencil size={17} />}
                     label="catalogue.rename"
-                    onClick={() => setRenamed(category)}
+                    onClick={() => setCategoryToRename(category)}
                   />
                   <IconButton
                     icon={<Trash2 size={17} />}
                     label="crud.delete"
                     tone="text-payable"
-                    onClick={() => setDeleted(category)}
+                    onClick={() => setCategoryToDelete(category)}
                   />
                 </>
               )
@@ -68,22 +68,24 @@ export function ExpenseCategories({ categories, onClose }: Props) {
           />
         ))}
       </CardList>
-      {renamed && <RenameCategory category={renamed} onClose={() => setRenamed(undefined)} />}
+      {categoryToRename && (
+        <RenameCategory category={categoryToRename} onClose={() => setCategoryToRename(undefined)} />
+      )}
       <ConfirmDelete
-        open={deleted !== undefined}
-        onClose={() => setDeleted(undefined)}
-        name={deleted && pick(nameOf(deleted))}
-        warn="expenseCategory"
-        onConfirm={() => remove.mutateAsync(deleted!.id)}
+        open={categoryToDelete !== undefined}
+        onClose={() => setCategoryToDelete(undefined)}
+        name={categoryToDelete && pick(nameOf(categoryToDelete))}
+        warningKind="expenseCategory"
+        onConfirm={() => deleteCategory.mutateAsync(categoryToDelete!.id)}
       />
     </BottomSheet>
   )
 }
 
 function RenameCategory({ category, onClose }: { category: ExpenseCategory; onClose: () => void }) {
-  const [typed, setTyped] = useState(category.name)
+  const [typedName, setTypedName] = useState(category.name)
   const rename = useShopMutation('PATCH', () => `/api/v1/expenses/categories/${category.id}`)
-  const name = typed.trim()
+  const name = typedName.trim()
   return (
     <BottomSheet open onClose={onClose} title="catalogue.rename">
       <Form onSubmit={() => rename.mutate({ name }, { onSuccess: onClose })}>
@@ -91,8 +93,8 @@ function RenameCategory({ category, onClose }: { category: ExpenseCategory; onCl
           label="catalogue.namePh"
           help="expense.categoryName"
           maxLength={80}
-          value={typed}
-          onChange={setTyped}
+          value={typedName}
+          onChange={setTypedName}
         />
         <SaveButton write={rename} disabled={!name} />
       </Form>

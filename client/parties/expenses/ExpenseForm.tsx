@@ -28,7 +28,7 @@ export interface ExpenseFormValues {
   amount: string
   description: string
 }
-export const emptyForm: ExpenseFormValues = { category_id: '', amount: '', description: '' }
+export const emptyExpenseForm: ExpenseFormValues = { category_id: '', amount: '', description: '' }
 export const expenseFormOf = ({ category_id, amount, description }: Expense): ExpenseFormValues => ({
   category_id,
   amount: String(amount),
@@ -37,32 +37,40 @@ export const expenseFormOf = ({ category_id, amount, description }: Expense): Ex
 
 interface Props {
   /** The expense to correct. Absent: a new expense. */
-  edited?: Expense | undefined
+  editedExpense?: Expense | undefined
   categories: UseQueryResult<ExpenseCategory[]>
   values: ExpenseFormValues
   onChange: (values: ExpenseFormValues) => void
   onClose: () => void
   /** Receives the present version of the expense if somebody else has changed it in the meantime. */
-  onChanged: (now: Expense) => void
+  onChanged: (latest: Expense) => void
   /** Called when the expense was saved, and also when it was put into the outbox. */
   onSaved: () => void
 }
 
-export function ExpenseForm({ edited, categories, values, onChange, onClose, onChanged, onSaved }: Props) {
+export function ExpenseForm({
+  editedExpense,
+  categories,
+  values,
+  onChange,
+  onClose,
+  onChanged,
+  onSaved,
+}: Props) {
   const { pick } = useUiLanguage()
   const isMounted = useIsMounted()
-  const [categoriesOpen, setCategoriesOpen] = useState(false)
+  const [areCategoriesOpen, setCategoriesOpen] = useState(false)
   const add = useShopMutation('POST', () => '/api/v1/expenses', {
     queue: {
       kind: 'expense',
       label: ({ amount }) => `${pick('more.expenses')} · ${formatMoney(amount)}`,
     },
   })
-  const correct = useShopMutation('PUT', () => `/api/v1/expenses/${edited?.id}`)
+  const correct = useShopMutation('PUT', () => `/api/v1/expenses/${editedExpense?.id}`)
   // `undefined` if the chosen category was deleted in the meantime.
   const category = categories.data?.find(({ id }) => id === values.category_id)
-  const offered =
-    categories.data?.filter(({ id, is_hidden }) => !is_hidden || id === edited?.category_id) ?? []
+  const offeredCategories =
+    categories.data?.filter(({ id, is_hidden }) => !is_hidden || id === editedExpense?.category_id) ?? []
 
   const save = () => {
     const expense: ExpenseRequest = {
@@ -71,19 +79,19 @@ export function ExpenseForm({ edited, categories, values, onChange, onClose, onC
       ...(values.description && { description: values.description }),
     }
     // Ignore the error here: `SaveButton` shows it.
-    if (!edited) return add.mutateAsync(expense).then(onSaved, () => {})
-    const { cash_account_id, date, party_id, staff_user_id, notes, expense_token } = edited
-    const rest = { cash_account_id, date, party_id, staff_user_id, notes, expense_token }
+    if (!editedExpense) return add.mutateAsync(expense).then(onSaved, () => {})
+    const { cash_account_id, date, party_id, staff_user_id, notes, expense_token } = editedExpense
+    const unchangedFields = { cash_account_id, date, party_id, staff_user_id, notes, expense_token }
     correct
-      .mutateAsync({ ...expense, ...rest })
-      .then(onSaved, (error) => isPreviewStale(error) && void readAnew(edited.id))
+      .mutateAsync({ ...expense, ...unchangedFields })
+      .then(onSaved, (error) => isPreviewStale(error) && void loadLatest(editedExpense.id))
   }
-  async function readAnew(id: string) {
-    const [now] = await apiGet(`/api/v1/expenses?id=${id}`)
-    if (now && isMounted.current) onChanged(now)
+  async function loadLatest(id: string) {
+    const [latest] = await apiGet(`/api/v1/expenses?id=${id}`)
+    if (latest && isMounted.current) onChanged(latest)
   }
   return (
-    <BottomSheet open onClose={onClose} title={edited ? 'crud.editExpense' : 'expense.new'}>
+    <BottomSheet open onClose={onClose} title={editedExpense ? 'crud.editExpense' : 'expense.new'}>
       <Form onSubmit={save}>
         <div data-part="category">
           <div className="mb-1.5 flex items-center gap-1.5">
@@ -95,7 +103,7 @@ export function ExpenseForm({ edited, categories, values, onChange, onClose, onC
           </div>
           {!categories.data && <LoadState error={categories.error} retry={categories.refetch} />}
           <ChoiceChips
-            options={offered.map((offer) => ({ value: offer.id, text: nameOf(offer) }))}
+            options={offeredCategories.map((offer) => ({ value: offer.id, text: nameOf(offer) }))}
             value={category?.id}
             onChange={(category_id) => onChange({ ...values, category_id })}
           />
@@ -116,13 +124,13 @@ export function ExpenseForm({ edited, categories, values, onChange, onClose, onC
         <BottomBar>
           <div className="w-full space-y-2">
             <SaveButton
-              write={edited ? correct : add}
+              write={editedExpense ? correct : add}
               missing={!category ? 'category' : values.amount ? undefined : 'expense.amount'}
             />
           </div>
         </BottomBar>
       </Form>
-      {categoriesOpen && (
+      {areCategoriesOpen && (
         <ExpenseCategories categories={categories} onClose={() => setCategoriesOpen(false)} />
       )}
     </BottomSheet>

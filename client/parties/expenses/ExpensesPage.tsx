@@ -30,10 +30,12 @@ import type { HelpTerm } from '../../help/terms.ts'
 import type { TextKey } from '../../texts/index.ts'
 import { DayClosed, DayCloseSheet } from './DayCloseSheet.tsx'
 import { CancelExpense, ExpenseDetails } from './ExpenseDetails.tsx'
-import { ExpenseForm, type ExpenseFormValues, emptyForm, expenseFormOf } from './ExpenseForm.tsx'
+import { ExpenseForm, type ExpenseFormValues, emptyExpenseForm, expenseFormOf } from './ExpenseForm.tsx'
 
 type Sheet =
-  { name: 'form'; edited?: Expense } | { name: 'details' | 'cancel'; expense: Expense } | { name: 'dayClose' }
+  | { name: 'form'; editedExpense?: Expense }
+  | { name: 'details' | 'cancel'; expense: Expense }
+  | { name: 'dayClose' }
 
 /** Lists what the shop spends on anything except stock. In the evening, the cash drawer is counted here. */
 export function ExpensesPage() {
@@ -41,19 +43,19 @@ export function ExpensesPage() {
   const drawer = useShopQuery('/api/v1/expenses/day-close/preview')
   const period = usePeriodFromUrl()
   const [sheet, setSheet] = useState<Sheet>()
-  const [form, setForm] = useState<ExpenseFormValues>(emptyForm)
-  const [counted, setCounted] = useState('')
+  const [formValues, setFormValues] = useState<ExpenseFormValues>(emptyExpenseForm)
+  const [countedAmount, setCountedAmount] = useState('')
   // The result of the last cash count. It disappears when the next day begins.
-  const [closed, setClosed] = useState<{ day: DayClose; during: Day | undefined }>()
+  const [lastClose, setLastClose] = useState<{ day: DayClose; drawerDate: Day | undefined }>()
 
-  const open = useCallback((expense: Expense) => setSheet({ name: 'details', expense }), [])
-  const edit = useCallback((edited: Expense) => {
-    setForm(expenseFormOf(edited))
-    setSheet({ name: 'form', edited })
+  const openDetails = useCallback((expense: Expense) => setSheet({ name: 'details', expense }), [])
+  const openEditForm = useCallback((editedExpense: Expense) => {
+    setFormValues(expenseFormOf(editedExpense))
+    setSheet({ name: 'form', editedExpense })
   }, [])
-  const close = () => {
+  const closeSheet = () => {
     // Clear the form after an edit. Otherwise the old expense could be saved again as a new one.
-    if (sheet?.name === 'form' && sheet.edited) setForm(emptyForm)
+    if (sheet?.name === 'form' && sheet.editedExpense) setFormValues(emptyExpenseForm)
     setSheet(undefined)
   }
   return (
@@ -72,7 +74,7 @@ export function ExpensesPage() {
         <Column stays>
           <div className="grid grid-cols-2 gap-3">
             <BigButton
-              begins
+              hasInitialFocus
               text="expense.new"
               icon={<Plus size={26} />}
               tone="bg-expense text-surface"
@@ -86,29 +88,29 @@ export function ExpensesPage() {
               onClick={() => setSheet({ name: 'dayClose' })}
             />
           </div>
-          {closed && closed.during === drawer.data?.date && <DayClosed day={closed.day} />}
+          {lastClose && lastClose.drawerDate === drawer.data?.date && <DayClosed day={lastClose.day} />}
           {(drawer.data || !drawer.error) && <DrawerToday drawer={drawer.data} />}
         </Column>
         <Column>
-          <ExpenseList onOpen={open} onEdit={edit} />
+          <ExpenseList onOpen={openDetails} onEdit={openEditForm} />
         </Column>
       </Columns>
 
       {sheet?.name === 'form' && (
         <ExpenseForm
-          edited={sheet.edited}
+          editedExpense={sheet.editedExpense}
           categories={categories}
-          values={form}
-          onChange={setForm}
-          onClose={close}
-          onChanged={(now) => {
-            setForm(mergeFields(form, expenseFormOf(sheet.edited!), expenseFormOf(now)))
-            setSheet({ name: 'form', edited: now })
+          values={formValues}
+          onChange={setFormValues}
+          onClose={closeSheet}
+          onChanged={(latest) => {
+            setFormValues(mergeFields(formValues, expenseFormOf(sheet.editedExpense!), expenseFormOf(latest)))
+            setSheet({ name: 'form', editedExpense: latest })
           }}
           onSaved={() => {
             // Clear the form, unless the user is already typing the next expense: that can happen on a slow connection.
-            setForm((current) =>
-              current === form ? { ...emptyForm, category_id: form.category_id } : current,
+            setFormValues((current) =>
+              current === formValues ? { ...emptyExpenseForm, category_id: formValues.category_id } : current,
             )
             setSheet((current) => (current === sheet ? undefined : current))
           }}
@@ -117,22 +119,22 @@ export function ExpensesPage() {
       {sheet?.name === 'details' && (
         <ExpenseDetails
           expense={sheet.expense}
-          onClose={close}
-          onEdit={() => edit(sheet.expense)}
+          onClose={closeSheet}
+          onEdit={() => openEditForm(sheet.expense)}
           onCancel={() => setSheet({ name: 'cancel', expense: sheet.expense })}
         />
       )}
-      {sheet?.name === 'cancel' && <CancelExpense expense={sheet.expense} onClose={close} />}
+      {sheet?.name === 'cancel' && <CancelExpense expense={sheet.expense} onClose={closeSheet} />}
       {sheet?.name === 'dayClose' && (
         <DayCloseSheet
-          counted={counted}
-          onCount={setCounted}
+          countedAmount={countedAmount}
+          onCount={setCountedAmount}
           onClosed={(day) => {
-            setClosed({ day, during: drawer.data?.date })
-            setCounted('')
-            close()
+            setLastClose({ day, drawerDate: drawer.data?.date })
+            setCountedAmount('')
+            closeSheet()
           }}
-          onClose={close}
+          onClose={closeSheet}
         />
       )}
     </>
@@ -145,7 +147,7 @@ interface ExpenseActions {
 }
 
 function ExpenseList(actions: ExpenseActions) {
-  const [, setAddress] = useSearchParams()
+  const [, setParams] = useSearchParams()
   const period = usePeriodFromUrl()
   const expenses = usePaginatedList(`/api/v1/expenses${period ? (`?${rangeQuery(period)}` as const) : ''}`)
   return (
@@ -153,7 +155,7 @@ function ExpenseList(actions: ExpenseActions) {
       {period && (
         <FilterChip
           text={{ en: formatPeriod(period.from, period.to) }}
-          onRemove={() => setAddress({}, { replace: true })}
+          onRemove={() => setParams({}, { replace: true })}
         />
       )}
       <VirtualRows {...expenses} empty="expense.none" keyOf={({ id }) => id}>
@@ -199,7 +201,7 @@ const ExpenseRow = memo(({ expense, onOpen, onEdit }: { expense: Expense } & Exp
  */
 function DrawerToday({ drawer }: { drawer: DayClosePreview | undefined }) {
   const { pick } = useUiLanguage()
-  const later = drawer?.since_midnight
+  const cashSinceMidnight = drawer?.since_midnight
   return (
     <Figures columns={2}>
       <Figure label="expense.inToday" help="expense.in" value={drawer && formatMoney(drawer.cash_in)} />
@@ -209,7 +211,11 @@ function DrawerToday({ drawer }: { drawer: DayClosePreview | undefined }) {
         label="expense.expected"
         help="expense.expected"
         value={drawer && formatMoney(drawer.expected)}
-        note={later ? `${pick('expense.sinceMidnight')}: ${formatMoney(later)}` : undefined}
+        note={
+          cashSinceMidnight
+            ? `${pick('expense.sinceMidnight')}: ${formatMoney(cashSinceMidnight)}`
+            : undefined
+        }
       />
     </Figures>
   )
@@ -221,17 +227,17 @@ interface BigButtonProps {
   tone: string
   help?: HelpTerm
   /** Gives this button the focus when the page was opened with a function key, so that Enter presses it. */
-  begins?: boolean
+  hasInitialFocus?: boolean
   onClick: () => void
 }
 
-function BigButton({ text, icon, tone, help, begins, onClick }: BigButtonProps) {
+function BigButton({ text, icon, tone, help, hasInitialFocus, onClick }: BigButtonProps) {
   const { pick, cls } = useUiLanguage()
   return (
     <div className="relative">
       <button
         type="button"
-        data-begins={begins}
+        data-begins={hasInitialFocus}
         onClick={onClick}
         className={`flex min-h-24 w-full flex-col items-start justify-between gap-2 rounded-card p-4 text-start font-bold transition hover:shade active:scale-[0.985] ${cls('lg')} ${tone}`}
       >

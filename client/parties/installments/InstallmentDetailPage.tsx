@@ -29,7 +29,7 @@ import { withValues } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { openChatWindow, sendingMessagesText } from '../khata/chat.ts'
 import { CoveredAmountNotice } from '../payments/CoveredAmountNotice.tsx'
-import { CollectSheet } from './CollectSheet.tsx'
+import { CollectInstallmentSheet } from './CollectInstallmentSheet.tsx'
 import { PlanStatus } from './InstallmentsPage.tsx'
 import { PlanPeople, Schedule } from './PlanSections.tsx'
 
@@ -40,12 +40,12 @@ export function InstallmentDetailPage() {
   const { data: plan, error, refetch } = useShopQuery(`/api/v1/installments/${id}`)
   const mayCancel = useIsOwnerOrManager()
   const cancel = useShopMutation('POST', () => `/api/v1/installments/${id}/cancel`)
-  const [collecting, setCollecting] = useState(false)
+  const [isCollecting, setCollecting] = useState(false)
   const [paymentNo, setPaymentNo] = useState('')
   if (!plan) return <LoadStatePage title="inst.title" error={error} retry={refetch} />
 
   const isRunning = plan.status === 'active'
-  const collect = () => {
+  const openCollectSheet = () => {
     setPaymentNo('')
     setCollecting(true)
   }
@@ -63,10 +63,10 @@ export function InstallmentDetailPage() {
                   full
                   text="inst.collect"
                   icon={<HandCoins size={20} />}
-                  onClick={collect}
+                  onClick={openCollectSheet}
                 />
               </WithHelp>
-              <Reminder id={plan.id} />
+              <ReminderButton id={plan.id} />
             </>
           )}
           {isRunning && mayCancel && (
@@ -74,9 +74,9 @@ export function InstallmentDetailPage() {
               <Text text="del.cancelPlan" size="sm" tone="muted" />
               <RowActions
                 canDelete
-                reason
+                asksReason
                 title="del.cancelPlan"
-                warn="installment"
+                warningKind="installment"
                 name={plan.party_name}
                 onDelete={(reason) => cancel.mutateAsync({ reason })}
               />
@@ -90,7 +90,9 @@ export function InstallmentDetailPage() {
           <PlanPeople plan={plan} />
         </Column>
       </Columns>
-      {collecting && <CollectSheet plan={plan} onDone={setPaymentNo} onClose={() => setCollecting(false)} />}
+      {isCollecting && (
+        <CollectInstallmentSheet plan={plan} onDone={setPaymentNo} onClose={() => setCollecting(false)} />
+      )}
     </>
   )
 }
@@ -127,8 +129,8 @@ function PlanCard({ plan }: { plan: InstallmentPlan }) {
       </div>
       <CoveredAmountNotice
         direction="in"
-        due={plan.remaining}
-        held={remainingRupees(plan.remaining, plan.khata)}
+        unpaid={plan.remaining}
+        covered={remainingRupees(plan.remaining, plan.khata)}
       />
       {plan.schedule.length > 0 && (
         <div className="flex items-center gap-1">
@@ -140,7 +142,7 @@ function PlanCard({ plan }: { plan: InstallmentPlan }) {
   )
 }
 
-function Reminder({ id }: { id: string }) {
+function ReminderButton({ id }: { id: string }) {
   const entry = useEntry()
   const remind = useMutation({
     async mutationFn(chat: ReturnType<typeof openChatWindow>) {
@@ -149,7 +151,7 @@ function Reminder({ id }: { id: string }) {
     },
     onError: (_, chat) => chat.close(),
   })
-  const sent = remind.data
+  const reminder = remind.data
   return (
     <>
       <WithHelp help="inst.remind">
@@ -164,12 +166,14 @@ function Reminder({ id }: { id: string }) {
         />
       </WithHelp>
       <ErrorNote error={remind.error} />
-      {sent?.status === 'sent' && <Alert kind="success" text="inst.reminded" />}
-      {sent?.status === 'queued' && !sent.link && <Alert kind="success" text={sendingMessagesText(1)} />}
-      {sent?.isOpen && <Alert kind="success" text="inst.remindOpened" />}
+      {reminder?.status === 'sent' && <Alert kind="success" text="inst.reminded" />}
+      {reminder?.status === 'queued' && !reminder.link && (
+        <Alert kind="success" text={sendingMessagesText(1)} />
+      )}
+      {reminder?.isOpen && <Alert kind="success" text="inst.remindOpened" />}
       {/* If the browser has blocked the chat window, show a link to the chat. */}
-      {sent?.link && !sent.isOpen && (
-        <ButtonLink full variant="ghost" href={sent.link} text="inst.openWhatsapp" />
+      {reminder?.link && !reminder.isOpen && (
+        <ButtonLink full variant="ghost" href={reminder.link} text="inst.openWhatsapp" />
       )}
     </>
   )

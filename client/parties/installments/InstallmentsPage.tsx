@@ -23,8 +23,8 @@ import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 
 /** Lists the customers who pay in installments, sorted by their next due date. */
 export function InstallmentsPage() {
-  const [address, setAddress] = useSearchParams()
-  const view = installmentViews.find((one) => one === address.get('view')) ?? 'active'
+  const [params, setParams] = useSearchParams()
+  const view = installmentViews.find((candidate) => candidate === params.get('view')) ?? 'active'
   const [search, setSearch] = useHistoryState('q', '')
   const q = useDebouncedText(search)
   const { data, error, refetch } = useShopQuery(`/api/v1/installments${queryString({ view, q })}`, {
@@ -37,7 +37,7 @@ export function InstallmentsPage() {
         help={`inst.view.${view}`}
         options={installmentViews.map((value) => ({ value, text: buildTextKey('inst.view.', value) }))}
         value={view}
-        onChange={(next) => setAddress(next === 'active' ? {} : { view: next }, { replace: true })}
+        onChange={(next) => setParams(next === 'active' ? {} : { view: next }, { replace: true })}
       />
       <SearchBox value={search} onChange={setSearch} placeholder="inst.search" help="common.search" />
       <VirtualRows
@@ -63,12 +63,12 @@ export const PlanStatus = ({ status }: Pick<InstallmentRow, 'status'>) => (
 const PlanRow = memo(({ plan }: { plan: InstallmentRow }) => {
   const { pick, cls } = useUiLanguage()
   const navigate = useNavigate()
-  const { status, next_due, days_late, overdue_count: late } = plan
+  const { status, next_due, days_late, overdue_count: overdueCount } = plan
   return (
     <ListRow
       wrap
       icon={<CalendarClock size={20} />}
-      iconTone={tints[late ? 'payable' : 'khata']}
+      iconTone={tints[overdueCount ? 'payable' : 'khata']}
       title={
         <Facts>
           {plan.party_name}
@@ -103,8 +103,10 @@ const PlanRow = memo(({ plan }: { plan: InstallmentRow }) => {
       right={
         <span className="flex flex-col items-end">
           <span className="number font-semibold">{formatWhole(plan.next_amount ?? plan.monthly)}</span>
-          {late > 1 && (
-            <b className={`text-payable ${cls('sm')}`}>{fillIn(pick('inst.overdueN'), { n: late })}</b>
+          {overdueCount > 1 && (
+            <b className={`text-payable ${cls('sm')}`}>
+              {fillIn(pick('inst.overdueN'), { n: overdueCount })}
+            </b>
           )}
         </span>
       }

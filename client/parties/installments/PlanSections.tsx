@@ -39,9 +39,9 @@ export function PlanPeople({ plan }: { plan: InstallmentPlan }) {
   const { pick, cls } = useUiLanguage()
   const navigate = useNavigate()
   const { party_phone: phone, guarantor_name, guarantor_phone, guarantor_cnic, notes } = plan
-  const link = 'grid size-11 place-items-center rounded-control text-emerald-deep hover:shade'
+  const linkClass = 'grid size-11 place-items-center rounded-control text-emerald-deep hover:shade'
   const callLink = (number: string) => (
-    <a href={`tel:${number}`} aria-label={`${pick('counter.call')} ${number}`} className={link}>
+    <a href={`tel:${number}`} aria-label={`${pick('counter.call')} ${number}`} className={linkClass}>
       <Phone size={20} />
     </a>
   )
@@ -61,7 +61,7 @@ export function PlanPeople({ plan }: { plan: InstallmentPlan }) {
                   target="_blank"
                   rel="noreferrer"
                   aria-label="WhatsApp"
-                  className={link}
+                  className={linkClass}
                 >
                   <MessageCircle size={20} />
                 </a>

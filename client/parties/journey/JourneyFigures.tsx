@@ -9,20 +9,20 @@ const amountText = (rupees?: number) => (rupees === undefined ? '—' : formatMo
 export function JourneyFigures({ journey, isPast }: { journey: PartyJourney; isPast: boolean }) {
   const { pick } = useUiLanguage()
   const { sold, bought, money, returns, balance_as_of: balance } = journey
-  const bills = (count: number, value?: number) => (
+  const billsNote = (count: number, value?: number) => (
     <Facts>
       {`${formatWhole(count)} ${pick('audit.bills', count)}`}
       {value !== undefined && <span className="number whitespace-nowrap">{formatMoney(value)}</span>}
     </Facts>
   )
-  const when = (atCounter: number, later: number) => (
+  const timingNote = (atCounter: number, later: number) => (
     <Facts>
       {`${pick('audit.journey.atCounter')} ${formatWhole(atCounter)}`}
       {`${pick('audit.journey.later')} ${formatWhole(later)}`}
     </Facts>
   )
   const showsPhones = useShowsPhones()(sold.phones, bought.phones)
-  const whoOwes = balance > 0 ? 'audit.udhaar.theyOwe' : 'audit.udhaar.weOweShort'
+  const balanceNote = balance > 0 ? 'audit.udhaar.theyOwe' : 'audit.udhaar.weOweShort'
   return (
     <Figures>
       {showsPhones ? (
@@ -31,22 +31,26 @@ export function JourneyFigures({ journey, isPast }: { journey: PartyJourney; isP
             label="audit.journey.soldTo"
             help="party.j.soldTo"
             value={formatWhole(sold.phones)}
-            note={bills(sold.bills, sold.value)}
+            note={billsNote(sold.bills, sold.value)}
           />
           <Figure
             label="audit.journey.boughtFrom"
             help="party.j.boughtFrom"
             value={formatWhole(bought.phones)}
-            note={bills(bought.bills, bought.value)}
+            note={billsNote(bought.bills, bought.value)}
           />
         </>
       ) : (
         <>
-          <Figure label="audit.journey.soldToThem" value={amountText(sold.value)} note={bills(sold.bills)} />
+          <Figure
+            label="audit.journey.soldToThem"
+            value={amountText(sold.value)}
+            note={billsNote(sold.bills)}
+          />
           <Figure
             label="audit.journey.boughtFromThem"
             value={amountText(bought.value)}
-            note={bills(bought.bills)}
+            note={billsNote(bought.bills)}
           />
         </>
       )}
@@ -54,13 +58,13 @@ export function JourneyFigures({ journey, isPast }: { journey: PartyJourney; isP
         label="audit.journey.receivedWithoutRepairs"
         help="party.j.received"
         value={formatMoney(money.received_total)}
-        note={when(money.received_at_counter, money.received_later)}
+        note={timingNote(money.received_at_counter, money.received_later)}
       />
       <Figure
         label="audit.journey.paid"
         help="party.j.paid"
         value={formatMoney(money.paid_total)}
-        note={money.paid_at_counter !== undefined && when(money.paid_at_counter, money.paid_later)}
+        note={money.paid_at_counter !== undefined && timingNote(money.paid_at_counter, money.paid_later)}
       />
       <Figure
         label="audit.journey.profitOnSales"
@@ -90,7 +94,7 @@ export function JourneyFigures({ journey, isPast }: { journey: PartyJourney; isP
         label={isPast ? 'audit.journey.balanceAsOf' : 'audit.journey.balance'}
         help="party.j.balance"
         value={formatMoney(Math.abs(balance))}
-        note={pick(balance ? whoOwes : 'audit.journey.settled')}
+        note={pick(balance ? balanceNote : 'audit.journey.settled')}
         tone={balance > 0 ? 'khata' : balance < 0 ? 'expense' : undefined}
       />
     </Figures>

@@ -33,12 +33,12 @@ export function PartyJourneySection(props: Props) {
 function Journey({ party }: Props) {
   const { pick, cls } = useUiLanguage()
   const today = useToday()
-  const [typed, setTyped] = useState('')
+  const [typedDate, setTypedDate] = useState('')
   // Ignore incomplete dates: while a year is being typed, the field contains days such as 0020-03-01.
-  const day = typed >= '1990' && typed <= today ? typed : ''
+  const day = typedDate >= '1990' && typedDate <= today ? typedDate : ''
   const asOf = queryString({ as_of: day })
   const { data, error, refetch } = useShopQuery(`/api/v1/shop-audit/parties/${party.id}/journey${asOf}`)
-  const dated = (date: string) => <span className="number whitespace-nowrap">{formatDate(date)}</span>
+  const renderDate = (date: string) => <span className="number whitespace-nowrap">{formatDate(date)}</span>
   return (
     <Card
       labelsButtons
@@ -57,8 +57,8 @@ function Journey({ party }: Props) {
           label="audit.asOf"
           help="common.asOf"
           max={today}
-          value={typed || today}
-          onChange={setTyped}
+          value={typedDate || today}
+          onChange={setTypedDate}
         />
       </div>
       {data ? (
@@ -68,14 +68,14 @@ function Journey({ party }: Props) {
               <Facts>
                 {data.first_transaction ? (
                   <span>
-                    {pick('audit.journey.first')} {dated(data.first_transaction)}
+                    {pick('audit.journey.first')} {renderDate(data.first_transaction)}
                   </span>
                 ) : (
                   pick('audit.journey.noDealings')
                 )}
                 {data.last_transaction && (
                   <span>
-                    {pick('audit.journey.last')} {dated(data.last_transaction)}
+                    {pick('audit.journey.last')} {renderDate(data.last_transaction)}
                   </span>
                 )}
               </Facts>
@@ -92,7 +92,7 @@ function Journey({ party }: Props) {
   )
 }
 
-function pageOf({ kind, id, ref_id }: JourneyEvent) {
+function eventPath({ kind, id, ref_id }: JourneyEvent) {
   if (kind === 'sale' || kind === 'sale_return') return `/sales/${ref_id ?? id}`
   if (kind === 'purchase' || kind === 'purchase_return') return `/purchases/${ref_id ?? id}`
   return '/payments'
@@ -137,7 +137,7 @@ function Timeline({ events }: { events: JourneyEvent[] }) {
                 </Facts>
               }
               right={<span className="number font-bold">{formatWhole(event.amount)}</span>}
-              onClick={() => navigate(pageOf(event))}
+              onClick={() => navigate(eventPath(event))}
             />
           )}
         </VirtualRows>

@@ -11,9 +11,9 @@ const sides = {
 
 /** Shows the balance of a khata, and what the party is to the shop, such as a customer or a dealer. */
 export function BalanceCard({ party: { id, balance, kinds } }: { party: Party }) {
-  const { text, card } = sides[balance > 0 ? 'get' : balance < 0 ? 'give' : 'clear']
+  const { text, card: cardClass } = sides[balance > 0 ? 'get' : balance < 0 ? 'give' : 'clear']
   return (
-    <section className={`rounded-card p-5 ${card}`}>
+    <section className={`rounded-card p-5 ${cardClass}`}>
       <div className="flex items-center gap-1.5">
         <Text text={text} tone="inherit" bold />
         <HelpButton term="party.balance" size="sm" />

@@ -16,13 +16,13 @@ import { AmountWithBalance } from '../AmountWithBalance.tsx'
 export function KhataHistory({ party }: { party: Party }) {
   const { data, error, refetch } = useShopQuery(`/api/v1/ledger/parties/${party.id}/statement`)
   const mayCorrect = useIsOwnerOrManager()
-  const edited = useMutation({
-    mutationFn: async (payment: string) => (await apiGet(`/api/v1/payments?id=${payment}`))[0],
+  const loadPayment = useMutation({
+    mutationFn: async (paymentId: string) => (await apiGet(`/api/v1/payments?id=${paymentId}`))[0],
   })
   const [printFailure, setPrintFailure] = useState<unknown>()
-  const print = (payment: string) => {
+  const printReceipt = (paymentId: string) => {
     setPrintFailure(undefined)
-    printDocument(`/api/v1/payments/${payment}/receipt?format=thermal`).catch(setPrintFailure)
+    printDocument(`/api/v1/payments/${paymentId}/receipt?format=thermal`).catch(setPrintFailure)
   }
   const rows = data && [...data.rows].reverse()
   return (
@@ -34,28 +34,32 @@ export function KhataHistory({ party }: { party: Party }) {
         <ExportButtons path={`/api/v1/exports/parties/${party.id}/statement`} name={`khata-${party.name}`} />
       }
     >
-      <ErrorNote error={printFailure ?? edited.error} />
+      <ErrorNote error={printFailure ?? loadPayment.error} />
       <VirtualRows
         rows={rows}
         error={error}
         retry={refetch}
         empty="common.nothingFound"
         // The id of a document can't be the key, because a document can have two entries on a khata.
-        keyOf={(_, i) => rows!.length - i}
+        keyOf={(_, index) => rows!.length - index}
       >
         {(entry) => (
-          <HistoryRow entry={entry} onPrint={print} onEdit={mayCorrect ? edited.mutate : undefined} />
+          <HistoryRow
+            entry={entry}
+            onPrint={printReceipt}
+            onEdit={mayCorrect ? loadPayment.mutate : undefined}
+          />
         )}
       </VirtualRows>
-      <PaymentEditSheet p={edited.data} onClose={edited.reset} />
+      <PaymentEditSheet payment={loadPayment.data} onClose={loadPayment.reset} />
     </Section>
   )
 }
 
 interface RowProps {
   entry: StatementEntry
-  onPrint: (payment: string) => void
-  onEdit: ((payment: string) => void) | undefined
+  onPrint: (paymentId: string) => void
+  onEdit: ((paymentId: string) => void) | undefined
 }
 
 function HistoryRow({ entry, onPrint, onEdit }: RowProps) {
@@ -64,15 +68,15 @@ function HistoryRow({ entry, onPrint, onEdit }: RowProps) {
     memo,
     memo_ur,
     memo_roman,
-    document_type: type,
-    document_id: document,
+    document_type: documentType,
+    document_id: documentId,
     debit,
     credit,
     balance,
     reversed,
   } = entry
   const { pick, dir } = useUiLanguage()
-  const hasReceipt = document && (type === 'payment' || type === 'lending')
+  const hasReceipt = documentId && (documentType === 'payment' || documentType === 'lending')
   return (
     <ListRow
       wrap
@@ -92,13 +96,13 @@ function HistoryRow({ entry, onPrint, onEdit }: RowProps) {
                 action="edit"
                 label="bill.edit"
                 testid="bill-edit"
-                onClick={() => onEdit(document)}
+                onClick={() => onEdit(documentId)}
               />
             )}
             <IconButton
               icon={<Printer size={17} />}
               label="unit.printReceipt"
-              onClick={() => onPrint(document)}
+              onClick={() => onPrint(documentId)}
             />
           </div>
         )

@@ -30,34 +30,34 @@ import { newPartyFromSearch } from '../newParty.ts'
 import { PartyForm } from '../PartyForm.tsx'
 import { partyFacts } from '../partyFacts.tsx'
 import { PaymentSheet } from '../payments/PaymentSheet.tsx'
-import { type BalanceSide, SideTile } from './SideTile.tsx'
+import { type BalanceSide, BalanceTile } from './BalanceTile.tsx'
 
 /** Lists all parties with an open balance, with the totals that the shop will receive and has to pay. */
 export function KhataPage() {
   const navigate = useNavigate()
   const mayManage = useIsOwnerOrManager()
-  const [chosenSide, setSide] = useSide()
+  const [chosenSide, setSide] = useSideFromUrl()
   const [search, setSearch] = useHistoryState('q', '')
   const q = useDebouncedText(search)
   const parties = usePartiesQuery(q ? { q } : { with_balance: true })
   const { data: totals } = useDashboardQuery()
   const [sheet, setSheet] = useState<Direction | 'newPerson'>()
 
-  const owing = parties.data?.filter(({ balance }) => balance > 0)
-  const owed = parties.data?.filter(({ balance }) => balance < 0)
+  const debtors = parties.data?.filter(({ balance }) => balance > 0)
+  const creditors = parties.data?.filter(({ balance }) => balance < 0)
   // Whether the list contains everybody with a balance, and not only the results of a search. Only then can the people be
   // counted.
-  const isEverybody = !search && !parties.isPlaceholderData
+  const isFullList = !search && !parties.isPlaceholderData
   // A search ignores the chosen filter ("they owe" or "we owe"), because the party may have no balance.
   const side = q ? undefined : chosenSide
   function showSide(next?: BalanceSide) {
     setSearch('')
     setSide(next)
   }
-  const shown = side === 'get' ? owing : side === 'give' ? owed : parties.data
-  const takeOnly = useOnlyMatch({
-    typed: search,
-    rows: shown,
+  const shownParties = side === 'get' ? debtors : side === 'give' ? creditors : parties.data
+  const takeOnlyMatch = useOnlyMatch({
+    search,
+    rows: shownParties,
     isSettled: q === search && arePartiesLoaded(parties),
     onTake: ({ id }) => navigate(`/parties/${id}`),
   })
@@ -94,18 +94,18 @@ export function KhataPage() {
       <Columns split="narrow-wide">
         <Column stays>
           <Figures columns={2}>
-            <SideTile
+            <BalanceTile
               side="get"
               total={totals?.receivable}
-              people={isEverybody ? owing?.length : undefined}
-              chosen={side}
+              peopleCount={isFullList ? debtors?.length : undefined}
+              chosenSide={side}
               onChoose={showSide}
             />
-            <SideTile
+            <BalanceTile
               side="give"
               total={totals?.payable}
-              people={isEverybody ? owed?.length : undefined}
-              chosen={side}
+              peopleCount={isFullList ? creditors?.length : undefined}
+              chosenSide={side}
               onChoose={showSide}
             />
           </Figures>
@@ -114,12 +114,12 @@ export function KhataPage() {
             onChange={setSearch}
             placeholder="party.searchPlaceholder"
             help="common.search"
-            onTake={takeOnly}
+            onTake={takeOnlyMatch}
           />
         </Column>
         <Column>
           <VirtualRows
-            rows={shown}
+            rows={shownParties}
             error={parties.error}
             retry={parties.refetch}
             empty="counter.nobody"
@@ -127,24 +127,28 @@ export function KhataPage() {
           >
             {(party) => <KhataRow party={party} />}
           </VirtualRows>
-          <MoneyButtons onChoose={setSheet} />
+          <PaymentButtons onChoose={setSheet} />
         </Column>
       </Columns>
       {(sheet === 'in' || sheet === 'out') && (
         <PaymentSheet direction={sheet} onClose={() => setSheet(undefined)} />
       )}
       <BottomSheet open={sheet === 'newPerson'} onClose={() => setSheet(undefined)} title="counter.newPerson">
-        <PartyForm typed={newPartyFromSearch(search)} onDone={({ id }) => navigate(`/parties/${id}`)} />
+        <PartyForm
+          initialValues={newPartyFromSearch(search)}
+          onDone={({ id }) => navigate(`/parties/${id}`)}
+        />
       </BottomSheet>
     </>
   )
 }
 
 /** The side that the list shows. It is saved in the URL, so that the figures on the home screen can link to it. */
-function useSide() {
+function useSideFromUrl() {
   const [params, setParams] = useSearchParams()
-  const f = params.get('f')
-  const side: BalanceSide | undefined = f === 'get' || f === 'give' ? f : undefined
+  const filterParam = params.get('f')
+  const side: BalanceSide | undefined =
+    filterParam === 'get' || filterParam === 'give' ? filterParam : undefined
   return [side, (next?: BalanceSide) => setParams(next ? { f: next } : {}, { replace: true })] as const
 }
 
@@ -154,11 +158,13 @@ const KhataRow = memo(({ party }: { party: Party }) => {
   const navigate = useNavigate()
   const { id, name, balance } = party
   const tone = balanceTone(balance)
-  const badge = balance > 0 ? 'bg-receivable-tint' : balance < 0 ? 'bg-payable-tint' : 'bg-ground'
+  const badgeClass = balance > 0 ? 'bg-receivable-tint' : balance < 0 ? 'bg-payable-tint' : 'bg-ground'
   return (
     <ListRow
       icon={
-        <span className={`grid size-10 place-items-center rounded-full text-lg font-bold ${badge} ${tone}`}>
+        <span
+          className={`grid size-10 place-items-center rounded-full text-lg font-bold ${badgeClass} ${tone}`}
+        >
           {[...name][0]?.toUpperCase()}
         </span>
       }
@@ -184,15 +190,15 @@ const KhataRow = memo(({ party }: { party: Party }) => {
 })
 
 /** The payment buttons. They stay at the bottom of the screen, however long the list is. */
-function MoneyButtons({ onChoose }: { onChoose: (direction: Direction) => void }) {
-  const button =
+function PaymentButtons({ onChoose }: { onChoose: (direction: Direction) => void }) {
+  const buttonClass =
     'flex-1 self-stretch rounded-control border px-2.5 py-2 text-start tracking-tight transition hover:shade active:scale-[0.985]'
   return (
     <BottomBar>
       <button
         type="button"
         onClick={() => onChoose('in')}
-        className={`${button} border-transparent bg-emerald text-white`}
+        className={`${buttonClass} border-transparent bg-emerald text-white`}
       >
         <span className="flex items-center gap-2">
           <Wallet size={22} className="shrink-0" />
@@ -203,7 +209,7 @@ function MoneyButtons({ onChoose }: { onChoose: (direction: Direction) => void }
       <button
         type="button"
         onClick={() => onChoose('out')}
-        className={`${button} border-line bg-surface text-ink`}
+        className={`${buttonClass} border-line bg-surface text-ink`}
       >
         <span className="flex items-center gap-2">
           <HandCoins size={22} className="shrink-0 text-payable" />

@@ -7,7 +7,7 @@ import { withValues } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { markMessageSent, openUnsentMessage, sendingMessagesText } from './chat.ts'
 
-export interface Reminded {
+export interface ReminderResultProps {
   messages: NotificationMessage[]
   /** The server sends the WhatsApp messages itself. */
   isAutomatic: boolean
@@ -18,22 +18,22 @@ export interface Reminded {
 }
 
 /** Shows whether the reminders were sent. If the user must send them himself, lists a link to each chat. */
-export function ReminderResult({ messages, isAutomatic, isOpen, people }: Reminded) {
+export function ReminderResult({ messages, isAutomatic, isOpen, people }: ReminderResultProps) {
   const { cls } = useUiLanguage()
-  const [opened, setOpened] = useState<string[]>([])
-  const [over, setOver] = useState<string[]>([])
-  const byHand = isAutomatic
+  const [openedIds, setOpenedIds] = useState<string[]>([])
+  const [obsoleteIds, setObsoleteIds] = useState<string[]>([])
+  const messagesToSend = isAutomatic
     ? []
-    : messages.filter(({ id, status, link }) => status !== 'sent' && link && !over.includes(id))
-  const sent = messages.filter(({ status }) => status === 'sent').length
+    : messages.filter(({ id, status, link }) => status !== 'sent' && link && !obsoleteIds.includes(id))
+  const sentCount = messages.filter(({ status }) => status === 'sent').length
 
-  const open = useMutation({
+  const openMessage = useMutation({
     async mutationFn({ id, opening }: { id: string; opening: Promise<boolean> }) {
-      const isToGo = await opening
-      const note = isToGo ? setOpened : setOver
-      note((before) => [...before, id])
-      if (isToGo) await markMessageSent(id)
-      return isToGo
+      const isStillNeeded = await opening
+      const setIds = isStillNeeded ? setOpenedIds : setObsoleteIds
+      setIds((previousIds) => [...previousIds, id])
+      if (isStillNeeded) await markMessageSent(id)
+      return isStillNeeded
     },
   })
 
@@ -48,31 +48,33 @@ export function ReminderResult({ messages, isAutomatic, isOpen, people }: Remind
       <Alert
         kind="success"
         text={
-          byHand.length
+          messagesToSend.length
             ? isOpen
               ? 'notif.reportQueued'
               : 'remind.openEach'
-            : sent < messages.length
-              ? sendingMessagesText(messages.length - sent)
-              : withValues('remind.sentN', { n: sent })
+            : sentCount < messages.length
+              ? sendingMessagesText(messages.length - sentCount)
+              : withValues('remind.sentN', { n: sentCount })
         }
       />
-      {open.data === false && <Alert text="remind.noLongerSo" />}
-      <ErrorNote error={open.error} />
-      {byHand.map((message) => (
+      {openMessage.data === false && <Alert text="remind.noLongerSo" />}
+      <ErrorNote error={openMessage.error} />
+      {messagesToSend.map((message) => (
         <a
           key={message.id}
           href={message.link!}
           target="_blank"
           rel="noreferrer"
-          onClick={(tap) => open.mutate({ id: message.id, opening: openUnsentMessage(tap, message) })}
+          onClick={(event) =>
+            openMessage.mutate({ id: message.id, opening: openUnsentMessage(event, message) })
+          }
           className={`flex min-h-12 items-center gap-3 rounded-control border border-line bg-surface px-4 font-semibold hover:shade ${cls('md')}`}
         >
           <span className="number">{message.recipient}</span>{' '}
           <span className="min-w-0 flex-1 one-line font-normal text-muted">
             <bdi>{people.find(({ phone }) => phone === message.recipient)?.name}</bdi>
           </span>
-          {isOpen || opened.includes(message.id) ? (
+          {isOpen || openedIds.includes(message.id) ? (
             <Check size={20} className="text-muted" />
           ) : (
             <MessageCircle size={20} className="text-emerald-deep" />

@@ -16,39 +16,42 @@ import {
 import { fillIn, withValues } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { openChatWindow } from './chat.ts'
-import { type Reminded, ReminderResult } from './ReminderResult.tsx'
+import { ReminderResult, type ReminderResultProps } from './ReminderResult.tsx'
 
-const path = '/api/v1/notifications/reminders'
+const remindersPath = '/api/v1/notifications/reminders'
 type MinDays = NonNullable<ReminderRequest['min_days']>
 
 /** Reminds people of their debts by WhatsApp, one by one or all together. */
 export function RemindersPage() {
-  const entryOf = useEntries()
+  const getEntry = useEntries()
   const [minDays, setMinDays] = useState<MinDays>(0)
-  const owing = useShopQuery(`${path}?min_days=${minDays}`)
+  const debtors = useShopQuery(`${remindersPath}?min_days=${minDays}`)
   const provider = useShopQuery('/api/v1/notifications/provider')
   const isAutomatic = provider.data?.whatsapp_api ?? false
   /** The number of people who can get a reminder. Those without a phone number or without a due amount get none. */
-  const reachable = owing.data?.filter(({ phone, due }) => phone && due).length ?? 0
+  const reachableCount = debtors.data?.filter(({ phone, due }) => phone && due).length ?? 0
   const [sendingTo, setSendingTo] = useState<ReminderRow | 'all'>()
   const [error, setError] = useState<unknown>()
-  const [reminded, setReminded] = useState<Reminded>()
+  const [result, setResult] = useState<ReminderResultProps>()
 
-  const remind = async (to: ReminderRow | 'all') => {
-    const isOne = to !== 'all' || reachable === 1
-    let chat = isOne && !isAutomatic ? openChatWindow() : undefined
-    setSendingTo(to)
+  const remind = async (recipient: ReminderRow | 'all') => {
+    const isSingleMessage = recipient !== 'all' || reachableCount === 1
+    let chat = isSingleMessage && !isAutomatic ? openChatWindow() : undefined
+    setSendingTo(recipient)
     setError(undefined)
-    setReminded(undefined)
+    setResult(undefined)
     try {
-      const request: ReminderRequest = { party_ids: to === 'all' ? null : [to.party_id], min_days: minDays }
-      const messages = await postEntry(entryOf(JSON.stringify(request)), path, request)
+      const request: ReminderRequest = {
+        party_ids: recipient === 'all' ? null : [recipient.party_id],
+        min_days: minDays,
+      }
+      const messages = await postEntry(getEntry(JSON.stringify(request)), remindersPath, request)
       // If the user has to send only one message himself, open its chat.
-      const only = !isAutomatic && messages.length === 1 ? messages[0] : undefined
-      if (only) chat ??= openChatWindow()
+      const messageToOpen = !isAutomatic && messages.length === 1 ? messages[0] : undefined
+      if (messageToOpen) chat ??= openChatWindow()
       else chat?.close()
-      const isOpen = only ? await chat!.show(only) : false
-      setReminded({ messages, isOpen, isAutomatic, people: owing.data! })
+      const isOpen = messageToOpen ? await chat!.show(messageToOpen) : false
+      setResult({ messages, isOpen, isAutomatic, people: debtors.data! })
     } catch (failure) {
       chat?.close()
       setError(failure)
@@ -71,27 +74,27 @@ export function RemindersPage() {
           value={minDays}
           onChange={setMinDays}
         />
-        {reminded && <ReminderResult {...reminded} />}
+        {result && <ReminderResult {...result} />}
         <ErrorNote error={error} />
-        {reachable > 0 && (
+        {reachableCount > 0 && (
           <Button
             type="button"
             full
-            text={withValues('remind.sendAll', { n: reachable })}
+            text={withValues('remind.sendAll', { n: reachableCount })}
             loading={sendingTo === 'all'}
             disabled={sendingTo !== undefined}
             onClick={() => remind('all')}
           />
         )}
         <VirtualRows
-          rows={owing.data}
-          error={owing.error}
-          retry={owing.refetch}
+          rows={debtors.data}
+          error={debtors.error}
+          retry={debtors.refetch}
           empty={minDays ? 'common.nothingFound' : 'remind.none'}
           keyOf={(row) => row.party_id}
         >
           {(row) => (
-            <OwingRow
+            <DebtorRow
               row={row}
               isSending={row === sendingTo}
               disabled={sendingTo !== undefined}
@@ -111,7 +114,7 @@ interface RowProps {
   onRemind: () => void
 }
 
-function OwingRow({ row, isSending, disabled, onRemind }: RowProps) {
+function DebtorRow({ row, isSending, disabled, onRemind }: RowProps) {
   const { pick } = useUiLanguage()
   const { name, phone, known_by, balance, due, due_on, days_since, last_reminded_at } = row
   return (

@@ -6,7 +6,7 @@ import { showLoadingPage } from '../../foundation/documents/page.ts'
 import { isNativeApp, openInPhoneBrowser } from '../../foundation/native.ts'
 import { withValues } from '../../foundation/text/translator.ts'
 
-interface Chat {
+interface ChatWindow {
   /**
    * Opens the chat of a message, and marks the message as sent. Returns false if no chat was opened: the caller must then show
    * the link.
@@ -19,18 +19,18 @@ interface Chat {
  * Opens an empty window, which later shows a WhatsApp chat. Call this directly in the click handler, or the browser blocks the
  * window as a popup.
  */
-export function openChatWindow(): Chat {
-  const page = isNativeApp() ? null : window.open('', '_blank')
-  if (page) showLoadingPage(page)
+export function openChatWindow(): ChatWindow {
+  const popup = isNativeApp() ? null : window.open('', '_blank')
+  if (popup) showLoadingPage(popup)
   return {
     async show(message) {
       const link = chatLinkOf(message)
-      const isOpen = link !== null && (isNativeApp() ? await openInApp(link) : goTo(link, page))
+      const isOpen = link !== null && (isNativeApp() ? await openOutsideApp(link) : openInPopup(link, popup))
       if (isOpen) await markMessageSent(message.id)
-      else page?.close()
+      else popup?.close()
       return isOpen
     },
-    close: () => page?.close(),
+    close: () => popup?.close(),
   }
 }
 
@@ -45,22 +45,22 @@ export const chatLinkOf = ({ status, link }: NotificationMessage) =>
  * Opens the chat of an unsent message. Returns false if the message is no longer needed, for example because the party has paid.
  * Call this directly in the click handler, or the browser blocks the window as a popup.
  */
-export async function openUnsentMessage(tap: MouseEvent, { id }: NotificationMessage): Promise<boolean> {
-  const page = isNativeApp() ? null : window.open('', '_blank')
+export async function openUnsentMessage(event: MouseEvent, { id }: NotificationMessage): Promise<boolean> {
+  const popup = isNativeApp() ? null : window.open('', '_blank')
   // If no window was opened, let the browser follow the link itself.
-  if (!page) return true
-  tap.preventDefault()
-  showLoadingPage(page)
+  if (!popup) return true
+  event.preventDefault()
+  showLoadingPage(popup)
   try {
     const link = chatLinkOf(await apiGet(`/api/v1/notifications/${id}`))
-    if (link) return goTo(link, page)
+    if (link) return openInPopup(link, popup)
   } catch (error) {
     if (!(error instanceof ApiError) || error.status !== 404) {
-      page.close()
+      popup.close()
       throw error
     }
   }
-  page.close()
+  popup.close()
   void refreshShopData()
   return false
 }
@@ -68,15 +68,15 @@ export async function openUnsentMessage(tap: MouseEvent, { id }: NotificationMes
 /** The text for messages that the server will send in a moment. */
 export const sendingMessagesText = (n: number) => withValues('remind.beingSent', { n })
 
-function goTo(link: string, page: Window | null): boolean {
-  if (!page || page.closed) return false
+function openInPopup(link: string, popup: Window | null): boolean {
+  if (!popup || popup.closed) return false
   // Prevent the page of the chat from accessing the app's window.
-  page.opener = null
-  page.location.replace(link)
+  popup.opener = null
+  popup.location.replace(link)
   return true
 }
 
-const openInApp = (link: string) =>
+const openOutsideApp = (link: string) =>
   openInPhoneBrowser(link).then(
     () => true,
     () => false,

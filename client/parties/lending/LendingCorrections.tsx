@@ -14,7 +14,7 @@ import {
   TextField,
   useReason,
 } from '../../foundation/kit/index.ts'
-import { EntryMark, LendingAmount, sideOf } from './LendingEntries.tsx'
+import { directionLabel, EntryNumberAndDate, LendingAmount } from './LendingEntries.tsx'
 
 interface Props {
   entry: LendingEntry
@@ -42,14 +42,14 @@ export function LendingDateSheet({
 
 interface CancelProps extends Props {
   /** `otherWay`: the user will enter the amount again, in the other direction. */
-  onCancel: (reason: string, saving: Entry, otherWay: boolean) => void
+  onCancel: (reason: string, formEntry: Entry, reenterReversed: boolean) => void
 }
 
 /** Voids a len-den entry with a reason. */
-export function CancelLending({ entry, write, onCancel, onClose }: CancelProps) {
+export function CancelLendingSheet({ entry, write, onCancel, onClose }: CancelProps) {
   const { reason, isMissing, field } = useReason()
-  const saving = useEntry()
-  const button = {
+  const formEntry = useEntry()
+  const buttonProps = {
     type: 'button',
     full: true,
     loading: write.isPending,
@@ -60,9 +60,9 @@ export function CancelLending({ entry, write, onCancel, onClose }: CancelProps) 
       <div className="space-y-4">
         <div className="flex items-center gap-3 rounded-card border border-line bg-ground px-4 py-3">
           <div className="min-w-0 flex-1">
-            <Text text={sideOf(entry)} bold />
+            <Text text={directionLabel(entry)} bold />
             <p className="mt-1 text-xs text-muted">
-              <EntryMark entry={entry} />
+              <EntryNumberAndDate entry={entry} />
             </p>
           </div>
           <LendingAmount entry={entry} />
@@ -73,15 +73,15 @@ export function CancelLending({ entry, write, onCancel, onClose }: CancelProps) 
         <ErrorNote error={write.error} />
         <div className="space-y-2">
           <Button
-            {...button}
+            {...buttonProps}
             text={entry.direction === 'in' ? 'lending.cancelAsGive' : 'lending.cancelAsTake'}
-            onClick={() => onCancel(reason, saving, true)}
+            onClick={() => onCancel(reason, formEntry, true)}
           />
           <Button
-            {...button}
+            {...buttonProps}
             variant="secondary"
             text="lending.cancelOnly"
-            onClick={() => onCancel(reason, saving, false)}
+            onClick={() => onCancel(reason, formEntry, false)}
           />
         </div>
       </div>

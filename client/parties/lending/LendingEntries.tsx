@@ -8,7 +8,7 @@ import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 
 interface Props {
   entries: LendingEntry[]
-  onCorrect: (how: 'date' | 'edit' | 'cancel', entry: LendingEntry) => void
+  onCorrect: (action: 'date' | 'edit' | 'cancel', entry: LendingEntry) => void
 }
 
 export const LendingEntries = ({ entries, onCorrect }: Props) => (
@@ -21,7 +21,7 @@ export const LendingEntries = ({ entries, onCorrect }: Props) => (
     </div>
     <ul className="divide-y divide-line">
       {entries.map((entry) => (
-        <Entry key={entry.id} entry={entry} onCorrect={(how) => onCorrect(how, entry)} />
+        <LendingRow key={entry.id} entry={entry} onCorrect={(action) => onCorrect(action, entry)} />
       ))}
     </ul>
   </div>
@@ -29,34 +29,34 @@ export const LendingEntries = ({ entries, onCorrect }: Props) => (
 
 interface EntryProps {
   entry: LendingEntry
-  onCorrect: (how: 'date' | 'edit' | 'cancel') => void
+  onCorrect: (action: 'date' | 'edit' | 'cancel') => void
 }
 
-function Entry({ entry, onCorrect }: EntryProps) {
+function LendingRow({ entry, onCorrect }: EntryProps) {
   const { pick, cls } = useUiLanguage()
   const mayCorrect = useIsOwnerOrManager()
   const isLive = entry.status === 'posted'
-  const isOpen = isLive && entry.open > 0
+  const isUnpaid = isLive && entry.open > 0
   return (
     <li className={`py-2.5 ${isLive ? '' : 'text-muted'}`}>
       <div className="flex items-start gap-3">
         <div className="min-w-0 flex-1">
           <p className={`font-semibold ${cls('md')} ${isLive ? '' : 'line-through'}`}>
-            <GlossText text={pick(sideOf(entry))} />
+            <GlossText text={pick(directionLabel(entry))} />
             {!isLive && ` · ${pick('lending.cancelled')}`}
           </p>
           <p className={`break-words text-muted ${cls('sm')}`}>
             <Facts>
-              <EntryMark entry={entry} />
+              <EntryNumberAndDate entry={entry} />
               {entry.notes}
             </Facts>
           </p>
         </div>
         <LendingAmount entry={entry} />
       </div>
-      {(isOpen || (isLive && mayCorrect)) && (
+      {(isUnpaid || (isLive && mayCorrect)) && (
         <div className="-mb-2 flex flex-wrap items-center gap-x-5">
-          {isOpen && (
+          {isUnpaid && (
             <InlineButton
               text={
                 entry.due_date
@@ -78,9 +78,10 @@ function Entry({ entry, onCorrect }: EntryProps) {
   )
 }
 
-export const sideOf = ({ direction }: LendingEntry) => (direction === 'out' ? 'lending.give' : 'lending.take')
+export const directionLabel = ({ direction }: LendingEntry) =>
+  direction === 'out' ? 'lending.give' : 'lending.take'
 
-export const EntryMark = ({ entry: { no, date } }: { entry: LendingEntry }) => (
+export const EntryNumberAndDate = ({ entry: { no, date } }: { entry: LendingEntry }) => (
   <span className="number">
     {no} · {formatDate(date)}
   </span>

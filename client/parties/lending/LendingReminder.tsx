@@ -12,23 +12,23 @@ import { markMessageSent, openChatWindow, sendingMessagesText } from '../khata/c
 
 interface Props {
   party: Party
-  work: UseMutationResult<unknown, Error, () => Promise<unknown>>
+  taskMutation: UseMutationResult<unknown, Error, () => Promise<unknown>>
 }
 
 /**
  * Reminds the party by WhatsApp of the money that he borrowed. If the browser has blocked the chat window, a link to the chat is
  * shown.
  */
-export function LendingReminder({ party, work }: Props) {
+export function LendingReminder({ party, taskMutation }: Props) {
   const { pick, cls } = useUiLanguage()
   const entry = useEntry()
   const { data: provider } = useShopQuery('/api/v1/notifications/provider')
-  const [waiting, setWaiting] = useState<NotificationMessage>()
+  const [unsentMessage, setUnsentMessage] = useState<NotificationMessage>()
   const [notice, setNotice] = useState<TextValue>()
 
   const remind = () => {
     const chat = provider?.whatsapp_api ? undefined : openChatWindow()
-    return work.mutate(async () => {
+    return taskMutation.mutate(async () => {
       const message = await postEntry(entry, `/api/v1/payments/lending/${party.id}/remind`).catch(
         (failure) => {
           chat?.close()
@@ -37,7 +37,7 @@ export function LendingReminder({ party, work }: Props) {
       )
       const isOpen = await chat?.show(message)
       const isSent = message.status === 'sent'
-      setWaiting(isOpen || isSent ? undefined : message)
+      setUnsentMessage(isOpen || isSent ? undefined : message)
       setNotice(
         isOpen
           ? 'lending.reminderOpened'
@@ -49,20 +49,20 @@ export function LendingReminder({ party, work }: Props) {
       )
     })
   }
-  const noteOpened = ({ id }: NotificationMessage) =>
-    work.mutate(async () => {
+  const markOpened = ({ id }: NotificationMessage) =>
+    taskMutation.mutate(async () => {
       await markMessageSent(id)
-      setWaiting(undefined)
+      setUnsentMessage(undefined)
       setNotice('lending.reminderOpened')
     })
 
-  if (waiting?.link) {
+  if (unsentMessage?.link) {
     return (
       <a
-        href={waiting.link}
+        href={unsentMessage.link}
         target="_blank"
         rel="noreferrer"
-        onClick={() => noteOpened(waiting)}
+        onClick={() => markOpened(unsentMessage)}
         className={`flex min-h-14 items-center justify-center gap-2 rounded-control bg-emerald px-5 font-semibold text-white ${cls('lg')}`}
       >
         <MessageCircle size={20} />
@@ -79,7 +79,7 @@ export function LendingReminder({ party, work }: Props) {
           full
           text="lending.remind"
           icon={<MessageCircle size={20} />}
-          loading={work.isPending}
+          loading={taskMutation.isPending}
           onClick={remind}
         />
         <HelpButton term="lending.remind" />

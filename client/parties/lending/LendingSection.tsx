@@ -31,7 +31,7 @@ import type { HelpTerm } from '../../help/terms.ts'
 import type { TextKey } from '../../texts/index.ts'
 import { ActionTile } from '../ActionTile.tsx'
 import { PaymentForm } from '../payments/PaymentForm.tsx'
-import { CancelLending, LendingDateSheet } from './LendingCorrections.tsx'
+import { CancelLendingSheet, LendingDateSheet } from './LendingCorrections.tsx'
 import { LendingEntries } from './LendingEntries.tsx'
 import { LendingReminder } from './LendingReminder.tsx'
 
@@ -53,39 +53,41 @@ function Lending({ party, summary }: { party: Party; summary: LendingSummary }) 
   const [sheet, setSheet] = useState<Sheet>()
   const [notice, setNotice] = useState<TextValue>()
   // Runs one action at a time. All buttons are blocked until the action is saved and the figures are loaded again.
-  const work = useMutation({
-    mutationFn: (todo: () => Promise<unknown>) => todo(),
+  const taskMutation = useMutation({
+    mutationFn: (task: () => Promise<unknown>) => task(),
     onSuccess: waitForRefresh,
   })
 
-  const open = (next: Sheet) => {
+  const openSheet = (next: Sheet) => {
     // Clear the last error, so that the new sheet doesn't show it.
-    if (work.isError) work.reset()
+    if (taskMutation.isError) taskMutation.reset()
     setSheet(next)
   }
-  const close = () => setSheet(undefined)
+  const closeSheet = () => setSheet(undefined)
   /** Closes this sheet or opens the next one, unless the user has already opened another. */
-  const goOn = (next?: Sheet) => setSheet((now) => (now === sheet ? next : now))
+  const replaceSheet = (next?: Sheet) => setSheet((current) => (current === sheet ? next : current))
 
-  const adjust = () =>
-    work.mutate(async () => {
+  const settleWithFreeMoney = () =>
+    taskMutation.mutate(async () => {
       const { total } = await apiPost(`/api/v1/payments/settle/${party.id}`, {})
       setNotice(withValues('lending.adjusted', { amount: formatMoney(total) }))
     })
   const saveDate = (entry: LendingEntry, date: string) =>
-    work.mutate(async () => {
+    taskMutation.mutate(async () => {
       await apiPatch(`/api/v1/payments/${entry.id}/due-date`, { due_date: date || null })
-      goOn()
+      replaceSheet()
     })
   const cancel = (
     { id, direction, amount }: LendingEntry,
     reason: string,
-    saving: Entry,
-    otherWay: boolean,
+    formEntry: Entry,
+    reenterReversed: boolean,
   ) =>
-    work.mutate(async () => {
-      await postEntry(saving, `/api/v1/payments/${id}/void`, { reason })
-      goOn(otherWay ? { name: 'money', direction: direction === 'in' ? 'out' : 'in', amount } : undefined)
+    taskMutation.mutate(async () => {
+      await postEntry(formEntry, `/api/v1/payments/${id}/void`, { reason })
+      replaceSheet(
+        reenterReversed ? { name: 'money', direction: direction === 'in' ? 'out' : 'in', amount } : undefined,
+      )
     })
 
   return (
@@ -102,7 +104,7 @@ function Lending({ party, summary }: { party: Party; summary: LendingSummary }) 
       }
     >
       {due && <DueLine due={due} />}
-      {lending > 0 && party.phone && <LendingReminder party={party} work={work} />}
+      {lending > 0 && party.phone && <LendingReminder party={party} taskMutation={taskMutation} />}
       <div className="space-y-1">
         <Text text="lending.hint" size="sm" tone="muted" />
         <SayLine k="say.lending" englishOnly className="text-muted" />
@@ -113,62 +115,66 @@ function Lending({ party, summary }: { party: Party; summary: LendingSummary }) 
           tone="out"
           icon={<HandCoins size={24} />}
           title="lending.give"
-          say="say.lendOut"
+          explanation="say.lendOut"
           help="lending.give"
-          onClick={() => open({ name: 'money', direction: 'out' })}
+          onClick={() => openSheet({ name: 'money', direction: 'out' })}
         />
         <ActionTile
           tone="in"
           icon={<Wallet size={24} />}
           title="lending.take"
-          say="say.lendIn"
+          explanation="say.lendIn"
           help="lending.take"
-          onClick={() => open({ name: 'money', direction: 'in' })}
+          onClick={() => openSheet({ name: 'money', direction: 'in' })}
         />
       </div>
       {adjustmentSides.some((side) => settle[side].amount > 0) && (
-        <Adjustment settle={settle} busy={work.isPending} onAdjust={adjust} />
+        <SettleNotice settle={settle} busy={taskMutation.isPending} onSettle={settleWithFreeMoney} />
       )}
       {notice && <Alert kind="success" text={notice} />}
-      <ErrorNote error={work.error} />
+      <ErrorNote error={taskMutation.error} />
       {entries.length > 0 && (
         <LendingEntries
           // Show only the newest entries. All others are in the khata history below.
           entries={entries.slice(0, 8)}
-          onCorrect={(name, entry) => open({ name, entry })}
+          onCorrect={(name, entry) => openSheet({ name, entry })}
         />
       )}
 
       {sheet?.name === 'money' && (
-        <BottomSheet open onClose={close} title={sheet.direction === 'in' ? 'lending.take' : 'lending.give'}>
+        <BottomSheet
+          open
+          onClose={closeSheet}
+          title={sheet.direction === 'in' ? 'lending.take' : 'lending.give'}
+        >
           <PaymentForm
             party={party}
             direction={sheet.direction}
             lending
             amount={sheet.amount}
-            onDone={close}
+            onDone={closeSheet}
           />
         </BottomSheet>
       )}
       {sheet?.name === 'date' && (
         <LendingDateSheet
           entry={sheet.entry}
-          write={work}
+          write={taskMutation}
           onSave={(date) => saveDate(sheet.entry, date)}
-          onClose={close}
+          onClose={closeSheet}
         />
       )}
       {sheet?.name === 'cancel' && (
-        <CancelLending
+        <CancelLendingSheet
           entry={sheet.entry}
-          write={work}
-          onCancel={(...how) => cancel(sheet.entry, ...how)}
-          onClose={close}
+          write={taskMutation}
+          onCancel={(...cancelArguments) => cancel(sheet.entry, ...cancelArguments)}
+          onClose={closeSheet}
         />
       )}
       <PaymentEditSheet
-        p={sheet?.name === 'edit' ? { ...sheet.entry, purpose: 'lending' } : null}
-        onClose={close}
+        payment={sheet?.name === 'edit' ? { ...sheet.entry, purpose: 'lending' } : null}
+        onClose={closeSheet}
       />
     </Card>
   )
@@ -178,13 +184,13 @@ const dueTones = { late: 'payable', today: 'receivable', later: 'plain' } as con
 
 function DueLine({ due: { status, due_date, days_late, side, reminded_at } }: { due: LendingDue }) {
   const { pick, cls } = useUiLanguage()
-  const on = (key: TextKey) => fillIn(pick(key), { date: formatDate(due_date) })
+  const withDate = (key: TextKey) => fillIn(pick(key), { date: formatDate(due_date) })
   const text =
     status === 'late'
-      ? `${on('lending.dueOn')} · ${fillIn(pick('lending.lateBy'), { n: days_late })}`
+      ? `${withDate('lending.dueOn')} · ${fillIn(pick('lending.lateBy'), { n: days_late })}`
       : status === 'today'
         ? pick('lending.dueToday')
-        : on(side === 'we_owe' ? 'lending.weGiveBy' : 'lending.dueOn')
+        : withDate(side === 'we_owe' ? 'lending.weGiveBy' : 'lending.dueOn')
   return (
     <Notice
       tone={dueTones[status]}
@@ -225,13 +231,13 @@ function Totals({ lent, borrowed, bills }: Pick<LendingSummary, 'lent' | 'borrow
 
 const adjustmentSides = ['in', 'out', 'both'] as const
 
-interface AdjustmentProps extends Pick<LendingSummary, 'settle'> {
+interface SettleNoticeProps extends Pick<LendingSummary, 'settle'> {
   busy: boolean
-  onAdjust: () => void
+  onSettle: () => void
 }
 
 /** Offers to pay open bills with free money, and with what the party and the shop owe each other. */
-function Adjustment({ settle, busy, onAdjust }: AdjustmentProps) {
+function SettleNotice({ settle, busy, onSettle }: SettleNoticeProps) {
   const { pick } = useUiLanguage()
   return (
     <Notice tone="khata" title="lending.settleTitle" help="lending.settle">
@@ -250,7 +256,7 @@ function Adjustment({ settle, busy, onAdjust }: AdjustmentProps) {
         full
         text="lending.settle"
         loading={busy}
-        onClick={onAdjust}
+        onClick={onSettle}
       />
     </Notice>
   )

@@ -15,9 +15,8 @@ import {
 } from '../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import type { TextKey } from '../../texts/index.ts'
-import { CataloguePick } from './CataloguePick.tsx'
+import { CataloguePicker } from './CataloguePicker.tsx'
 import {
-  completeLine,
   emptyGoodsDraft,
   type GoodsDraft,
   type GoodsKind,
@@ -26,6 +25,7 @@ import {
   goodsName,
   isDevice,
   isStarted,
+  parseGoodsLine,
   totalOf,
 } from './oldGoods.ts'
 
@@ -48,12 +48,12 @@ interface Props {
 
 /** Lists the goods of an old balance, each with its quantity and rate. */
 export function OldGoodsStep({ question, lines, draft, onChange, onNext }: Props) {
-  const line = completeLine(draft)
-  const setDraft = (next: GoodsDraft) => onChange(lines, next)
+  const line = parseGoodsLine(draft)
+  const setDraft = (newDraft: GoodsDraft) => onChange(lines, newDraft)
   const addLine = () => {
     if (line) onChange([...lines, line], emptyGoodsDraft)
   }
-  const next = () => {
+  const goToNextStep = () => {
     // The user may not have tapped "Add" for the last goods.
     addLine()
     onNext()
@@ -65,11 +65,11 @@ export function OldGoodsStep({ question, lines, draft, onChange, onNext }: Props
         <HelpButton term="old.goods" />
       </div>
       {lines.length > 0 && (
-        <Lines
+        <GoodsLines
           lines={lines}
-          onRemove={(at) =>
+          onRemove={(index) =>
             onChange(
-              lines.filter((_, i) => i !== at),
+              lines.filter((_, i) => i !== index),
               draft,
             )
           }
@@ -81,7 +81,7 @@ export function OldGoodsStep({ question, lines, draft, onChange, onNext }: Props
         ) : (
           <KindTiles
             question={lines.length ? 'old.another' : 'devcat.what'}
-            onChoose={(kind) => setDraft({ ...emptyGoodsDraft, kind, typed: isDevice(kind) ? null : '' })}
+            onChoose={(kind) => setDraft({ ...emptyGoodsDraft, kind, typedName: isDevice(kind) ? null : '' })}
           />
         )}
       </div>
@@ -90,13 +90,13 @@ export function OldGoodsStep({ question, lines, draft, onChange, onNext }: Props
         full
         text="common.next"
         missing={(isStarted(draft) ? line : lines.length) ? undefined : 'goods'}
-        onClick={next}
+        onClick={goToNextStep}
       />
     </div>
   )
 }
 
-function Lines({ lines, onRemove }: { lines: GoodsLine[]; onRemove: (at: number) => void }) {
+function GoodsLines({ lines, onRemove }: { lines: GoodsLine[]; onRemove: (index: number) => void }) {
   return (
     <CardList>
       {lines.map((line, i) => (
@@ -164,9 +164,9 @@ interface LineFormProps {
 function LineForm({ kind, draft, onChange, onAdd }: LineFormProps) {
   const { pick, cls } = useUiLanguage()
   const { text, icon: Icon, example } = kinds[kind]
-  const set = (changes: Partial<GoodsDraft>) => onChange({ ...draft, ...changes })
+  const changeDraft = (changes: Partial<GoodsDraft>) => onChange({ ...draft, ...changes })
   const name = goodsName(draft)
-  const line = completeLine(draft)
+  const line = parseGoodsLine(draft)
   return (
     <div className="space-y-4 rounded-card border border-line p-4">
       <div className="flex items-center gap-3">
@@ -174,8 +174,8 @@ function LineForm({ kind, draft, onChange, onAdd }: LineFormProps) {
         <Text text={text} bold className="flex-1" />
         <InlineButton text="old.changeType" onClick={() => onChange(emptyGoodsDraft)} />
       </div>
-      {draft.typed === null && isDevice(kind) ? (
-        <CataloguePick category={kind} draft={draft} set={set} />
+      {draft.typedName === null && isDevice(kind) ? (
+        <CataloguePicker category={kind} draft={draft} changeDraft={changeDraft} />
       ) : (
         <div>
           <TextField
@@ -184,10 +184,12 @@ function LineForm({ kind, draft, onChange, onAdd }: LineFormProps) {
             autoComplete="off"
             maxLength={120}
             placeholder={example && pick(example)}
-            value={draft.typed ?? ''}
-            onChange={(typed) => set({ typed })}
+            value={draft.typedName ?? ''}
+            onChange={(typedName) => changeDraft({ typedName })}
           />
-          {isDevice(kind) && <InlineButton text="old.fromList" onClick={() => set({ typed: null })} />}
+          {isDevice(kind) && (
+            <InlineButton text="old.fromList" onClick={() => changeDraft({ typedName: null })} />
+          )}
         </div>
       )}
       {name && (
@@ -197,9 +199,14 @@ function LineForm({ kind, draft, onChange, onAdd }: LineFormProps) {
               label="old.qty"
               inputMode="numeric"
               value={draft.qty}
-              onChange={(qty) => set({ qty })}
+              onChange={(qty) => changeDraft({ qty })}
             />
-            <AmountField compact label="old.rate" value={draft.rate} onChange={(rate) => set({ rate })} />
+            <AmountField
+              compact
+              label="old.rate"
+              value={draft.rate}
+              onChange={(rate) => changeDraft({ rate })}
+            />
           </div>
           {line && (
             <p className={`break-words ${cls('md')}`}>

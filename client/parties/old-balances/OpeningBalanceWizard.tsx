@@ -39,23 +39,23 @@ export function OpeningBalanceWizard({ party, onClose, onSaved }: Props) {
   const top = useRef<HTMLParagraphElement>(null)
   const [step, setStep] = useState(0)
   const [partyOwes, setPartyOwes] = useState<boolean>()
-  const [withGoods, setWithGoods] = useState<boolean>()
+  const [hasGoods, setHasGoods] = useState<boolean>()
   const [amount, setAmount] = useState('')
   const [lines, setLines] = useState<GoodsLine[]>([])
   const [draft, setDraft] = useState(emptyGoodsDraft)
-  const [rest, setRest] = useState(nothingMore)
+  const [otherFields, setOtherFields] = useState(emptyOtherFields)
 
   const book = useShopMutation('POST', () => `/api/v1/ledger/parties/${party.id}/opening-balance`)
   const save = () => {
-    const memo = rest.notes.trim()
-    const dealing = {
+    const memo = otherFields.notes.trim()
+    const commonFields = {
       party_owes: partyOwes!,
       ...(memo && { memo }),
-      ...(rest.date && { as_of: rest.date }),
+      ...(otherFields.date && { as_of: otherFields.date }),
     }
-    const request = withGoods
-      ? { ...dealing, items: lines, settled: Number(rest.settled) }
-      : { ...dealing, amount: Number(amount) }
+    const request = hasGoods
+      ? { ...commonFields, items: lines, settled: Number(otherFields.settled) }
+      : { ...commonFields, amount: Number(amount) }
     book.mutate(request, {
       onSuccess() {
         onSaved()
@@ -64,7 +64,7 @@ export function OpeningBalanceWizard({ party, onClose, onSaved }: Props) {
     })
   }
 
-  const goTo = (next: number) => {
+  const goToStep = (next: number) => {
     book.reset()
     setStep(next)
     // Scroll to the top, because the previous step may have been long.
@@ -76,30 +76,30 @@ export function OpeningBalanceWizard({ party, onClose, onSaved }: Props) {
         <p ref={top} className={`text-lg font-bold ${ur ? 'urdu' : ''}`}>
           <bdi>{pick(nameOf(party))}</bdi>
         </p>
-        <StepsBar steps={withGoods === false ? amountSteps : goodsSteps} current={step} onStep={goTo} />
+        <StepsBar steps={hasGoods === false ? amountSteps : goodsSteps} current={step} onStep={goToStep} />
         {step === 0 && (
           <Choices
             question="old.q1"
-            options={sides}
+            options={sideChoices}
             value={partyOwes}
             onChoose={(owes) => {
               setPartyOwes(owes)
-              goTo(1)
+              goToStep(1)
             }}
           />
         )}
         {step === 1 && (
           <Choices
             question={partyOwes ? 'old.q2They' : 'old.q2I'}
-            options={modes(partyOwes!)}
-            value={withGoods}
+            options={goodsChoices(partyOwes!)}
+            value={hasGoods}
             onChoose={(goods) => {
-              setWithGoods(goods)
-              goTo(2)
+              setHasGoods(goods)
+              goToStep(2)
             }}
           />
         )}
-        {step === 2 && withGoods && (
+        {step === 2 && hasGoods && (
           <OldGoodsStep
             question={partyOwes ? 'old.q3' : 'old.step3'}
             lines={lines}
@@ -108,20 +108,20 @@ export function OpeningBalanceWizard({ party, onClose, onSaved }: Props) {
               setLines(changedLines)
               setDraft(changedDraft)
             }}
-            onNext={() => goTo(3)}
+            onNext={() => goToStep(3)}
           />
         )}
-        {step === 2 && !withGoods && (
-          <AmountStep value={amount} onChange={setAmount} onNext={() => goTo(3)} />
+        {step === 2 && !hasGoods && (
+          <AmountStep value={amount} onChange={setAmount} onNext={() => goToStep(3)} />
         )}
         {step === 3 && (
           <IgnoreEarlyTaps>
             <LastStep
               partyOwes={partyOwes!}
-              goods={withGoods ? totalOf(lines) : null}
+              goodsValue={hasGoods ? totalOf(lines) : null}
               amount={Number(amount)}
-              value={rest}
-              onChange={setRest}
+              value={otherFields}
+              onChange={setOtherFields}
               write={book}
               onSave={save}
             />
@@ -134,7 +134,7 @@ export function OpeningBalanceWizard({ party, onClose, onSaved }: Props) {
             full
             text="common.back"
             disabled={book.isPending}
-            onClick={() => goTo(step - 1)}
+            onClick={() => goToStep(step - 1)}
           />
         )}
       </div>
@@ -145,16 +145,16 @@ export function OpeningBalanceWizard({ party, onClose, onSaved }: Props) {
 interface Choice {
   value: boolean
   text: TextValue
-  about: TextKey
-  say?: ComponentProps<typeof SayLine>['k']
+  description: TextKey
+  explanation?: ComponentProps<typeof SayLine>['k']
 }
-const sides: Choice[] = [
-  { value: true, text: 'party.partyOwes', about: 'old.theyOweD', say: 'say.oldTheyOwe' },
-  { value: false, text: 'party.iOwe', about: 'old.iOweD', say: 'say.oldIOwe' },
+const sideChoices: Choice[] = [
+  { value: true, text: 'party.partyOwes', description: 'old.theyOweD', explanation: 'say.oldTheyOwe' },
+  { value: false, text: 'party.iOwe', description: 'old.iOweD', explanation: 'say.oldIOwe' },
 ]
-const modes = (partyOwes: boolean): Choice[] => [
-  { value: true, text: partyOwes ? 'old.withGoods' : 'old.whatCame', about: 'old.withGoodsD' },
-  { value: false, text: 'old.onlyAmount', about: 'old.onlyAmountD' },
+const goodsChoices = (partyOwes: boolean): Choice[] => [
+  { value: true, text: partyOwes ? 'old.withGoods' : 'old.whatCame', description: 'old.withGoodsD' },
+  { value: false, text: 'old.onlyAmount', description: 'old.onlyAmountD' },
 ]
 
 interface ChoicesProps {
@@ -168,10 +168,10 @@ const Choices = ({ question, options, value, onChoose }: ChoicesProps) => (
   <div className="space-y-3">
     <Text text={question} size="lg" bold />
     <ChoiceCards
-      options={options.map(({ about, say, ...option }) => ({
+      options={options.map(({ description, explanation, ...option }) => ({
         ...option,
-        hint: about,
-        more: say && <SayLine k={say} englishOnly className="text-muted" />,
+        hint: description,
+        more: explanation && <SayLine k={explanation} englishOnly className="text-muted" />,
       }))}
       value={value}
       onChange={onChoose}
@@ -193,50 +193,59 @@ const AmountStep = ({ value, onChange, onNext }: AmountProps) => (
   </Form>
 )
 
-const nothingMore = { settled: '', date: '', notes: '' }
+const emptyOtherFields = { settled: '', date: '', notes: '' }
 
 interface LastProps {
   partyOwes: boolean
   /** The value of the goods. `null`: the user has only entered the open amount. */
-  goods: number | null
+  goodsValue: number | null
   amount: number
-  value: typeof nothingMore
-  onChange: (value: typeof nothingMore) => void
+  value: typeof emptyOtherFields
+  onChange: (value: typeof emptyOtherFields) => void
   write: MutationState
   onSave: () => void
 }
 
-function LastStep({ partyOwes, goods, amount, value, onChange, write, onSave }: LastProps) {
-  const left = goods === null ? amount : sumRupees([goods, -Number(value.settled)])
-  const set = (changes: Partial<typeof nothingMore>) => onChange({ ...value, ...changes })
+function LastStep({ partyOwes, goodsValue, amount, value, onChange, write, onSave }: LastProps) {
+  const unpaid = goodsValue === null ? amount : sumRupees([goodsValue, -Number(value.settled)])
+  const changeFields = (changes: Partial<typeof emptyOtherFields>) => onChange({ ...value, ...changes })
   return (
     <Form onSubmit={onSave}>
-      <Text text={goods === null ? 'old.q4Amount' : partyOwes ? 'old.q4They' : 'old.q4I'} size="lg" bold />
-      {goods !== null && (
+      <Text
+        text={goodsValue === null ? 'old.q4Amount' : partyOwes ? 'old.q4They' : 'old.q4I'}
+        size="lg"
+        bold
+      />
+      {goodsValue !== null && (
         <AmountField
           label={partyOwes ? 'old.settledThey' : 'old.settledI'}
           help="old.settled"
           hint="old.settledHint"
           value={value.settled}
-          onChange={(settled) => set({ settled })}
+          onChange={(settled) => changeFields({ settled })}
         />
       )}
       <dl className="space-y-1 rounded-control bg-ground px-4 py-3">
-        {goods !== null && <Sum text="old.total" amount={goods} />}
-        <Sum text="old.left" amount={Math.max(0, left)} tone={left > 0 ? '' : 'text-payable'} />
+        {goodsValue !== null && <SumRow text="old.total" amount={goodsValue} />}
+        <SumRow text="old.left" amount={Math.max(0, unpaid)} tone={unpaid > 0 ? '' : 'text-payable'} />
       </dl>
-      {left <= 0 && Boolean(goods) && <Text text="old.nothingLeft" tone="payable" />}
-      <DateField label="old.asOf" max={localDate()} value={value.date} onChange={(date) => set({ date })} />
+      {unpaid <= 0 && Boolean(goodsValue) && <Text text="old.nothingLeft" tone="payable" />}
+      <DateField
+        label="old.asOf"
+        max={localDate()}
+        value={value.date}
+        onChange={(date) => changeFields({ date })}
+      />
       <TextField
         label="common.notes"
         autoComplete="off"
         maxLength={200}
         value={value.notes}
-        onChange={(notes) => set({ notes })}
+        onChange={(notes) => changeFields({ notes })}
       />
       <SaveButton
         write={write}
-        missing={left > 0 ? undefined : partyOwes ? 'old.settledThey' : 'old.settledI'}
+        missing={unpaid > 0 ? undefined : partyOwes ? 'old.settledThey' : 'old.settledI'}
       />
     </Form>
   )
@@ -248,7 +257,7 @@ interface SumProps {
   tone?: string
 }
 
-const Sum = ({ text, amount, tone = '' }: SumProps) => (
+const SumRow = ({ text, amount, tone = '' }: SumProps) => (
   <div className="flex items-center justify-between gap-3">
     <dt>
       <Text text={text} tone="muted" />

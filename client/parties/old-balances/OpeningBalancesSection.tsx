@@ -32,22 +32,22 @@ export const OpeningBalancesSection = ({ party }: { party: Party }) =>
 
 function OldBalances({ party }: { party: Party }) {
   const balances = useOldBalancesQuery(party.id)
-  const [adding, setAdding] = useState(false)
-  const [saved, setSaved] = useState(false)
-  const [undone, setUndone] = useState<OpeningBalanceEntry>()
-  const undo = useShopMutation('POST', () => `/api/v1/ledger/opening-balances/${undone!.group_id}/undo`)
+  const [isAdding, setAdding] = useState(false)
+  const [isSaved, setSaved] = useState(false)
+  const [entryToUndo, setEntryToUndo] = useState<OpeningBalanceEntry>()
+  const undo = useShopMutation('POST', () => `/api/v1/ledger/opening-balances/${entryToUndo!.group_id}/undo`)
   return (
     <Card title="old.title" help="old.page" icon={<History size={24} />} tone="khata">
       <div className="space-y-1">
         <Text text="old.hint" size="sm" tone="muted" />
         <SayLine k="say.old" englishOnly className="text-muted" />
       </div>
-      {saved && <Alert kind="success" text="old.saved" />}
+      {isSaved && <Alert kind="success" text="old.saved" />}
       {balances.error && !balances.data && <LoadState error={balances.error} retry={balances.refetch} />}
       {Boolean(balances.data?.length) && (
         <CardList>
           {balances.data!.map((entry) => (
-            <Entry key={entry.group_id} entry={entry} onUndo={() => setUndone(entry)} />
+            <OldBalanceRow key={entry.group_id} entry={entry} onUndo={() => setEntryToUndo(entry)} />
           ))}
         </CardList>
       )}
@@ -62,23 +62,23 @@ function OldBalances({ party }: { party: Party }) {
           setAdding(true)
         }}
       />
-      {adding && (
+      {isAdding && (
         <OpeningBalanceWizard party={party} onClose={() => setAdding(false)} onSaved={() => setSaved(true)} />
       )}
       <ConfirmDelete
-        open={undone !== undefined}
-        onClose={() => setUndone(undefined)}
+        open={entryToUndo !== undefined}
+        onClose={() => setEntryToUndo(undefined)}
         title="old.undo"
-        name={undone && <MoneyAmount value={undone.amount} tone="ink" size="lg" />}
+        name={entryToUndo && <MoneyAmount value={entryToUndo.amount} tone="ink" size="lg" />}
         hint="old.undoHint"
-        reason
+        asksReason
         onConfirm={(reason) => undo.mutateAsync({ reason })}
       />
     </Card>
   )
 }
 
-function Entry({ entry, onUndo }: { entry: OpeningBalanceEntry; onUndo: () => void }) {
+function OldBalanceRow({ entry, onUndo }: { entry: OpeningBalanceEntry; onUndo: () => void }) {
   const { pick } = useUiLanguage()
   const { party_owes, amount, memo, at, deleted } = entry
   return (

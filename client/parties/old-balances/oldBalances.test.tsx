@@ -6,7 +6,7 @@ import { aParty } from '../../testing/records.ts'
 import { isDisabled, openScreen, tap, typeText } from '../../testing/screen.tsx'
 import { type MockRequest, mockServer } from '../../testing/server.ts'
 import { OpeningBalancesSection } from './OpeningBalancesSection.tsx'
-import { completeLine, emptyGoodsDraft, goodsKinds } from './oldGoods.ts'
+import { emptyGoodsDraft, goodsKinds, parseGoodsLine } from './oldGoods.ts'
 
 const ali = aParty()
 const apple: CatalogueBrand = { id: 'apple', name: 'Apple', name_ur: null, is_global: true, model_count: 1 }
@@ -28,15 +28,15 @@ const field = (name: string) => within(screen.getByRole('dialog')).getByLabelTex
 test.each([
   ['a model after its brand', { brand: apple, model: model('iPhone 13') }, 'Apple iPhone 13'],
   ['a model that names its brand itself', { brand: apple, model: model('APPLE Watch') }, 'APPLE Watch'],
-  ['what was typed', { brand: apple, typed: ' Charger ' }, 'Charger'],
+  ['what was typed', { brand: apple, typedName: ' Charger ' }, 'Charger'],
 ])('a line is called by %s, in whole pieces', (_, draft, description) => {
   const line = { ...emptyGoodsDraft, ...draft, qty: '2.7', rate: '99.5' }
-  expect(completeLine(line)).toEqual({ description, qty: 2, rate: 99.5 })
-  expect(completeLine({ ...line, qty: '0.9' })).toBeUndefined()
-  expect(completeLine({ ...line, rate: '' })).toBeUndefined()
+  expect(parseGoodsLine(line)).toEqual({ description, qty: 2, rate: 99.5 })
+  expect(parseGoodsLine({ ...line, qty: '0.9' })).toBeUndefined()
+  expect(parseGoodsLine({ ...line, rate: '' })).toBeUndefined()
   // As a field holds what it can't read.
   for (const unread of [{ rate: '15.000?' }, { qty: 'two' }])
-    expect(completeLine({ ...line, ...unread })).toBeUndefined()
+    expect(parseGoodsLine({ ...line, ...unread })).toBeUndefined()
 })
 
 test('a shop is offered the goods that it trades', () => {

@@ -12,9 +12,9 @@ export interface GoodsLine {
 
 export type GoodsKind = DeviceCategory | 'accessory' | 'other'
 
-export const goodsKinds = (lines: TradeLines): GoodsKind[] => [
-  ...tradedCategories(lines),
-  ...(lines.accessories ? (['accessory'] as const) : []),
+export const goodsKinds = (tradeLines: TradeLines): GoodsKind[] => [
+  ...tradedCategories(tradeLines),
+  ...(tradeLines.accessories ? (['accessory'] as const) : []),
   'other',
 ]
 /** Whether the goods can be chosen from the catalogue. The names of accessories and other goods are always typed. */
@@ -27,24 +27,24 @@ export interface GoodsDraft {
   model?: CatalogueModel | undefined
   search: string
   /** `null`: the name is chosen from the catalogue. */
-  typed: string | null
+  typedName: string | null
   qty: string
   rate: string
 }
-export const emptyGoodsDraft: GoodsDraft = { search: '', typed: null, qty: '', rate: '' }
+export const emptyGoodsDraft: GoodsDraft = { search: '', typedName: null, qty: '', rate: '' }
 
-export function goodsName({ typed, brand, model }: GoodsDraft): string {
-  if (typed !== null) return typed.trim()
+export function goodsName({ typedName, brand, model }: GoodsDraft): string {
+  if (typedName !== null) return typedName.trim()
   if (!brand || !model) return ''
-  const namesBrand = model.name.toLowerCase().startsWith(brand.name.toLowerCase())
-  return namesBrand ? model.name : `${brand.name} ${model.name}`
+  const startsWithBrand = model.name.toLowerCase().startsWith(brand.name.toLowerCase())
+  return startsWithBrand ? model.name : `${brand.name} ${model.name}`
 }
 
 export const isStarted = (draft: GoodsDraft) =>
   draft.kind !== undefined && Boolean(goodsName(draft) || draft.qty || draft.rate)
 
 /** Returns the finished line, or `undefined` if something is missing. */
-export function completeLine(draft: GoodsDraft): GoodsLine | undefined {
+export function parseGoodsLine(draft: GoodsDraft): GoodsLine | undefined {
   const description = goodsName(draft).slice(0, 120)
   const [qty, rate] = [Math.floor(Number(draft.qty)), Number(draft.rate)]
   // An unreadable quantity is `NaN`, so check `!(qty >= 1)`: `qty < 1` would be false for it.

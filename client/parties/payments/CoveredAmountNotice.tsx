@@ -7,22 +7,22 @@ import { withValues } from '../../foundation/text/translator.ts'
 
 interface Props {
   direction: Direction
-  /** `due`: the unpaid part of the bill. `held`: how much of it is already covered, for example by an advance. */
-  due: Rupees
-  held: Rupees
+  /** `unpaid`: the unpaid part of the bill. `covered`: how much of it is already covered, for example by an advance. */
+  unpaid: Rupees
+  covered: Rupees
   children?: ReactNode
 }
 
 /** Tells the user how much of a bill is already covered, for example by an advance, so that he pays or collects only the rest. */
-export function CoveredAmountNotice({ direction, due, held, children }: Props) {
-  if (held <= 0) return null
-  const owed = remainingRupees(due, held)
+export function CoveredAmountNotice({ direction, unpaid, covered, children }: Props) {
+  if (covered <= 0) return null
+  const amountToPay = remainingRupees(unpaid, covered)
   return (
     <Notice
       tone="khata"
-      title={withValues(owed ? `pay.held.${direction}` : `pay.heldAll.${direction}`, {
-        held: formatNumber(held),
-        owed: formatNumber(owed),
+      title={withValues(amountToPay ? `pay.held.${direction}` : `pay.heldAll.${direction}`, {
+        held: formatNumber(covered),
+        owed: formatNumber(amountToPay),
       })}
     >
       {children}

@@ -27,7 +27,7 @@ import { SayLine } from '../../foundation/text/gloss.tsx'
 import { withValues } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { PartyNameWithDetails, partyFacts } from '../partyFacts.tsx'
-import { BillBand } from './BillBand.tsx'
+import { BillsToPay } from './BillsToPay.tsx'
 import { allocateToBills, type BillTarget, mergeTargets } from './billTargets.ts'
 import { CoveredAmountNotice } from './CoveredAmountNotice.tsx'
 import { PaymentMethodPicker } from './PaymentMethodPicker.tsx'
@@ -61,7 +61,7 @@ interface Props {
   /** The money pays no bill. Without this, a payment with no `allocations` pays the oldest debts. */
   noAllocation?: boolean
   /** The page already shows the party, so the form doesn't. */
-  partyShown?: boolean
+  isPartyShown?: boolean
 }
 
 /** Enters money that is received from a party or paid to it. */
@@ -71,32 +71,32 @@ export function PaymentForm({
   onDone,
   allocations = [],
   lending = false,
-  amount: firstAmount,
+  amount: initialAmount,
   method,
-  dueDate: firstDueDate = '',
-  notes: firstNotes = '',
+  dueDate: initialDueDate = '',
+  notes: initialNotes = '',
   onSaved,
   noAllocation = false,
-  partyShown = false,
+  isPartyShown = false,
 }: Props) {
   const { pick } = useUiLanguage()
   const bills = mergeTargets(allocations)
-  const owed = sumRupees(bills.map(({ remaining }) => remaining))
-  const isIn = direction === 'in'
+  const unpaid = sumRupees(bills.map(({ remaining }) => remaining))
+  const isIncoming = direction === 'in'
   // If the party owes less on his khata than on these bills, the difference is already covered, for example by an advance.
-  const held = Math.max(
+  const covered = Math.max(
     sumRupees(allocations.map((bill) => bill.held ?? 0)),
-    remainingRupees(owed, Math.max(0, isIn ? party.balance : -party.balance)),
+    remainingRupees(unpaid, Math.max(0, isIncoming ? party.balance : -party.balance)),
   )
   // Fill in only what isn't covered yet. If nothing is left, the field stays empty, so that nobody pays twice by mistake.
   const [amount, setAmount] = useState(() => {
-    const asked = owed ? remainingRupees(owed, held) : (firstAmount ?? 0)
-    return String((isIn ? roundUpRupees(asked) : roundDownRupees(asked)) || '')
+    const suggestedAmount = unpaid ? remainingRupees(unpaid, covered) : (initialAmount ?? 0)
+    return String((isIncoming ? roundUpRupees(suggestedAmount) : roundDownRupees(suggestedAmount)) || '')
   })
-  const [isFilled] = useState(amount !== '')
+  const [isPrefilled] = useState(amount !== '')
   const [draft, setDraft] = useState(() => newPaymentDraft(method))
-  const [dueDate, setDueDate] = useState(firstDueDate)
-  const [notes, setNotes] = useState(firstNotes)
+  const [dueDate, setDueDate] = useState(initialDueDate)
+  const [notes, setNotes] = useState(initialNotes)
   const texts = (lending ? lendingTexts : khataTexts)[direction]
 
   const payment = useShopMutation('POST', () => '/api/v1/payments', {
@@ -107,12 +107,12 @@ export function PaymentForm({
     },
   })
 
-  const waits = useOutbox(({ queue }) => queue.some(({ id }) => id === payment.data?.id))
+  const isInOutbox = useOutbox(({ queue }) => queue.some(({ id }) => id === payment.data?.id))
   if (isQueued(payment.data))
     return (
       <DonePanel
-        tone={waits ? 'gold' : 'ok'}
-        title={waits ? 'offline.savedHere' : 'settings.saved'}
+        tone={isInOutbox ? 'gold' : 'ok'}
+        title={isInOutbox ? 'offline.savedHere' : 'settings.saved'}
         figure={formatMoney(amount)}
         note={<PartyNameWithDetails party={party} />}
       />
@@ -120,10 +120,10 @@ export function PaymentForm({
   if (payment.data)
     return <PaymentSaved party={party} payment={payment.data} lending={lending} onDone={onDone} />
 
-  const changeDraft = (changed: PaymentDraft) => {
-    setDraft(changed)
-    if (changed.method === 'remittance' && remittanceRupees(changed) > 0)
-      setAmount(String(remittanceRupees(changed)))
+  const changeDraft = (newDraft: PaymentDraft) => {
+    setDraft(newDraft)
+    if (newDraft.method === 'remittance' && remittanceRupees(newDraft) > 0)
+      setAmount(String(remittanceRupees(newDraft)))
   }
   const save = () => {
     const details = paymentDetailsOf(draft)
@@ -139,17 +139,17 @@ export function PaymentForm({
     })
     saving.then(onSaved, () => {})
   }
-  const isAboveBill = bills.length === 1 && Number(amount) > roundUpRupees(owed)
+  const isAboveBill = bills.length === 1 && Number(amount) > roundUpRupees(unpaid)
   // The part of the amount that is more than the balance. The form points it out, because it may be a typing mistake.
   const advance = lending
     ? 0
-    : remainingRupees(Number(amount), Math.max(0, isIn ? party.balance : -party.balance))
+    : remainingRupees(Number(amount), Math.max(0, isIncoming ? party.balance : -party.balance))
   const form = (
     <Form onSubmit={save}>
       <SayLine k={texts.say} className="text-muted" />
-      {!partyShown && <PartyCard party={party} />}
-      {bills.length > 0 && <BillBand bills={bills} owed={owed} direction={direction} />}
-      <CoveredAmountNotice direction={direction} due={owed} held={held} />
+      {!isPartyShown && <PartyCard party={party} />}
+      {bills.length > 0 && <BillsToPay bills={bills} unpaid={unpaid} direction={direction} />}
+      <CoveredAmountNotice direction={direction} unpaid={unpaid} covered={covered} />
       {lending && (
         <div className="flex items-center gap-1.5">
           <Text text={lendingHints[direction]} size="sm" tone="muted" />
@@ -173,7 +173,12 @@ export function PaymentForm({
       />
       <div>
         <FieldLabel label="pay.method" help="common.method" />
-        <PaymentMethodPicker value={draft} onChange={changeDraft} remittance={isIn} udhaar={false} />
+        <PaymentMethodPicker
+          value={draft}
+          onChange={changeDraft}
+          offersRemittance={isIncoming}
+          offersUdhaar={false}
+        />
       </div>
       {lending && (
         <DateField label="lending.dueDate" help="payment.lendDue" value={dueDate} onChange={setDueDate} />
@@ -190,7 +195,7 @@ export function PaymentForm({
       <BottomBar>
         <Button
           full
-          variant={isIn ? 'primary' : 'secondary'}
+          variant={isIncoming ? 'primary' : 'secondary'}
           text={texts.save}
           loading={payment.isPending}
           missing={
@@ -201,7 +206,7 @@ export function PaymentForm({
     </Form>
   )
   // If the amount is already filled in, a second quick Enter would save the payment before the user has checked it.
-  return isFilled ? <IgnoreEarlyTaps>{form}</IgnoreEarlyTaps> : form
+  return isPrefilled ? <IgnoreEarlyTaps>{form}</IgnoreEarlyTaps> : form
 }
 
 const khataTexts = {

@@ -25,31 +25,36 @@ interface Props {
   value: PaymentDraft
   onChange: (draft: PaymentDraft) => void
   /** Offers remittances: money from abroad. */
-  remittance?: boolean
+  offersRemittance?: boolean
   /** Offers udhaar, which leaves the bill unpaid. */
-  udhaar?: boolean
+  offersUdhaar?: boolean
 }
 
 /** Asks how something was paid, and for the details that the chosen method needs. */
-export function PaymentMethodPicker({ value, onChange, remittance = false, udhaar = true }: Props) {
-  const offered = methods.filter(
-    ({ method }) => (method !== 'remittance' || remittance) && (method !== 'udhaar' || udhaar),
+export function PaymentMethodPicker({
+  value,
+  onChange,
+  offersRemittance = false,
+  offersUdhaar = true,
+}: Props) {
+  const offeredMethods = methods.filter(
+    ({ method }) => (method !== 'remittance' || offersRemittance) && (method !== 'udhaar' || offersUdhaar),
   )
   const details = {
     draft: value,
-    set: (changes: Partial<PaymentDraft>) => onChange({ ...value, ...changes }),
+    changeDraft: (changes: Partial<PaymentDraft>) => onChange({ ...value, ...changes }),
   }
   return (
     <div className="space-y-3">
       <ChoiceCards
-        columns={offered.length === 4 ? 4 : 3}
-        options={offered.map(({ method, icon: Icon, ...tile }) => ({
+        columns={offeredMethods.length === 4 ? 4 : 3}
+        options={offeredMethods.map(({ method, icon: Icon, ...tile }) => ({
           ...tile,
           value: method,
           icon: <Icon size={22} />,
         }))}
         value={value.method}
-        onChange={(method) => details.set({ method })}
+        onChange={(method) => details.changeDraft({ method })}
       />
       {value.method === 'online' && <OnlineDetails {...details} />}
       {value.method === 'cheque' && <ChequeDetails {...details} />}
@@ -74,20 +79,20 @@ const methods: Method[] = [
 
 interface DetailsProps {
   draft: PaymentDraft
-  set: (changes: Partial<PaymentDraft>) => void
+  changeDraft: (changes: Partial<PaymentDraft>) => void
 }
 
 const DetailsCard = ({ children }: { children: ReactNode }) => (
   <div className="space-y-4 rounded-card border border-line bg-ground p-3">{children}</div>
 )
 
-const OnlineDetails = ({ draft, set }: DetailsProps) => (
+const OnlineDetails = ({ draft, changeDraft }: DetailsProps) => (
   <DetailsCard>
     <BankChooser
       label="paym.whichBank"
       help="pay.bank"
       bank={draft.bank}
-      onChoose={(bank) => set({ bank })}
+      onChoose={(bank) => changeDraft({ bank })}
     />
     <TextField
       dir="ltr"
@@ -97,18 +102,18 @@ const OnlineDetails = ({ draft, set }: DetailsProps) => (
       autoComplete="off"
       maxLength={80}
       value={draft.reference}
-      onChange={(reference) => set({ reference })}
+      onChange={(reference) => changeDraft({ reference })}
     />
   </DetailsCard>
 )
 
-const ChequeDetails = ({ draft, set }: DetailsProps) => (
+const ChequeDetails = ({ draft, changeDraft }: DetailsProps) => (
   <DetailsCard>
     <BankChooser
       label="paym.chequeBank"
       help="pay.chequeBank"
       bank={draft.bank}
-      onChoose={(bank) => set({ bank })}
+      onChoose={(bank) => changeDraft({ bank })}
     />
     <div className="grid grid-cols-2 items-end gap-2">
       <TextField
@@ -119,13 +124,13 @@ const ChequeDetails = ({ draft, set }: DetailsProps) => (
         autoComplete="off"
         maxLength={30}
         value={draft.reference}
-        onChange={(reference) => set({ reference })}
+        onChange={(reference) => changeDraft({ reference })}
       />
       <DateField
         label="paym.chequeDate"
         help="pay.chequeDate"
         value={useResolvedDay(draft.chequeDate)}
-        onChange={(chequeDate) => set({ chequeDate })}
+        onChange={(chequeDate) => changeDraft({ chequeDate })}
       />
     </div>
   </DetailsCard>
@@ -153,14 +158,14 @@ function BankChooser({ label, help, bank, onChoose }: BankProps) {
 }
 
 // Only these two names are translated. The names of banks and services are the same in every language.
-const words: Record<string, TextValue> = {
+const translatedNames: Record<string, TextValue> = {
   Other: 'pay.other',
   'Bank transfer': 'paym.bankTransfer',
 }
-const asChoice = (name: string) => ({ value: name, text: words[name] ?? { en: name } })
-const quickChoices = quickBanks.map(asChoice)
-const otherBanks = bankList.filter((name) => !quickBanks.includes(name)).map(asChoice)
-const services = remittanceServices.map(asChoice)
+const toChoice = (name: string) => ({ value: name, text: translatedNames[name] ?? { en: name } })
+const quickChoices = quickBanks.map(toChoice)
+const otherBanks = bankList.filter((name) => !quickBanks.includes(name)).map(toChoice)
+const services = remittanceServices.map(toChoice)
 const statuses = remittanceStatuses.map((status) => ({
   value: status,
   text: `paym.st.${status}` as const,
@@ -170,7 +175,7 @@ const currencies = remittanceCurrencies.map(({ code, country }) => ({
   text: { en: `${code} ${country.en}`, ur: `${code} ${country.ur}` },
 }))
 
-function RemittanceDetails({ draft, set }: DetailsProps) {
+function RemittanceDetails({ draft, changeDraft }: DetailsProps) {
   const { currency } = draft
   const rateLabel: TextValue = {
     en: `1 ${currency} = ${currencySymbol()}`,
@@ -184,21 +189,21 @@ function RemittanceDetails({ draft, set }: DetailsProps) {
         help="remittance"
         options={currencies}
         value={currency}
-        onChange={(code) => set({ currency: code })}
+        onChange={(code) => changeDraft({ currency: code })}
       />
       <div className="grid grid-cols-2 items-end gap-2">
         <NumberField
           label={withValues('paym.foreignAmount', { code: currency })}
           help="pay.foreign"
           value={draft.foreign}
-          onChange={(foreign) => set({ foreign })}
+          onChange={(foreign) => changeDraft({ foreign })}
         />
         <NumberField
           label={rateLabel}
           help="pay.rate"
           decimals={4}
           value={draft.rate}
-          onChange={(rate) => set({ rate })}
+          onChange={(rate) => changeDraft({ rate })}
         />
       </div>
       <KeyValueRow
@@ -212,14 +217,14 @@ function RemittanceDetails({ draft, set }: DetailsProps) {
         autoComplete="off"
         maxLength={120}
         value={draft.sender}
-        onChange={(sender) => set({ sender })}
+        onChange={(sender) => changeDraft({ sender })}
       />
       <ChoiceChips
         label="paym.service"
         help="pay.service"
         options={services}
         value={draft.service}
-        onChange={(service) => set({ service: service === draft.service ? '' : service })}
+        onChange={(service) => changeDraft({ service: service === draft.service ? '' : service })}
       />
       <TextField
         dir="ltr"
@@ -229,7 +234,7 @@ function RemittanceDetails({ draft, set }: DetailsProps) {
         autoComplete="off"
         maxLength={80}
         value={draft.reference}
-        onChange={(reference) => set({ reference })}
+        onChange={(reference) => changeDraft({ reference })}
       />
       <div className="grid grid-cols-2 gap-2">
         <AmountField
@@ -238,14 +243,14 @@ function RemittanceDetails({ draft, set }: DetailsProps) {
           help="pay.fee"
           hint="paym.feeHint"
           value={draft.fee}
-          onChange={(fee) => set({ fee })}
+          onChange={(fee) => changeDraft({ fee })}
         />
         <ChoiceChips
           label="paym.status"
           help="pay.status"
           options={statuses}
           value={draft.status || undefined}
-          onChange={(status) => set({ status: status === draft.status ? '' : status })}
+          onChange={(status) => changeDraft({ status: status === draft.status ? '' : status })}
         />
       </div>
     </DetailsCard>

@@ -30,8 +30,8 @@ export function PaymentSaved({ party, payment, lending, onDone }: Props) {
   const [printError, setPrintError] = useState<unknown>()
   // Close the receipt only when the page behind it shows the new balance. With the old one, the user would enter the payment
   // again.
-  const leave = useMutation({ networkMode: 'always', mutationFn: async () => waitForRefresh() })
-  const print = () => {
+  const closeReceipt = useMutation({ networkMode: 'always', mutationFn: async () => waitForRefresh() })
+  const printReceipt = () => {
     setPrintError(undefined)
     printDocument(`/api/v1/payments/${payment.id}/receipt?format=thermal`).catch(setPrintError)
   }
@@ -79,14 +79,14 @@ export function PaymentSaved({ party, payment, lending, onDone }: Props) {
         variant="secondary"
         text="unit.printReceipt"
         icon={<Printer size={20} />}
-        onClick={print}
+        onClick={printReceipt}
       />
       <Button
         type="button"
         full
         text="common.done"
-        loading={leave.isPending}
-        onClick={() => leave.mutate(undefined, { onSettled: () => onDone(payment) })}
+        loading={closeReceipt.isPending}
+        onClick={() => closeReceipt.mutate(undefined, { onSettled: () => onDone(payment) })}
       />
     </DonePanel>
   )

@@ -13,15 +13,15 @@ interface Props {
 
 /** Enters a payment from or to any party: first the party, then the amount. */
 export function PaymentSheet({ direction, onClose }: Props) {
-  const [chosen, setChosen] = useState<Party | null>(null)
+  const [chosenParty, setChosenParty] = useState<Party | null>(null)
   // The party is loaded again after the payment, so that the balance beside his name is the same as on the receipt.
-  const { data: party = chosen } = usePartyQuery(chosen?.id)
+  const { data: party = chosenParty } = usePartyQuery(chosenParty?.id)
   return (
     <BottomSheet open onClose={onClose} title={direction === 'in' ? 'counter.gotMoney' : 'counter.gaveMoney'}>
       <div className="space-y-4">
-        <PartyPicker label="party.name" value={party} onChange={setChosen} />
+        <PartyPicker label="party.name" value={party} onChange={setChosenParty} />
         {party && (
-          <PaymentForm key={party.id} party={party} partyShown direction={direction} onDone={onClose} />
+          <PaymentForm key={party.id} party={party} isPartyShown direction={direction} onDone={onClose} />
         )}
       </div>
     </BottomSheet>

@@ -22,26 +22,26 @@ import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 /** Lists all payments that were entered apart from a bill, including len-den. */
 export function PaymentsPage() {
   // Reports link to this page with their own period in the URL.
-  const [address, setAddress] = useSearchParams()
+  const [params, setParams] = useSearchParams()
   const period = usePeriodFromUrl()
   // If a link leads to a single payment: its id.
-  const id = address.get('id')
-  const days = id ? {} : { date_from: period?.from, date_to: period?.to }
-  const payments = usePaginatedList(`/api/v1/payments${queryString({ id, ...days })}`)
-  const only = id ? payments.rows?.[0]?.no : period && formatPeriod(period.from, period.to)
-  const [edited, setEdited] = useState<Payment>()
+  const id = params.get('id')
+  const periodParams = id ? {} : { date_from: period?.from, date_to: period?.to }
+  const payments = usePaginatedList(`/api/v1/payments${queryString({ id, ...periodParams })}`)
+  const filterText = id ? payments.rows?.[0]?.no : period && formatPeriod(period.from, period.to)
+  const [editedPayment, setEditedPayment] = useState<Payment>()
   return (
     <>
       <PageHeader title="more.payments" help="more.tile.payments" />
-      {only && (
+      {filterText && (
         <div className="mb-3">
-          <FilterChip text={{ en: only }} onRemove={() => setAddress({}, { replace: true })} />
+          <FilterChip text={{ en: filterText }} onRemove={() => setParams({}, { replace: true })} />
         </div>
       )}
       <VirtualRows {...payments} empty="common.nothingFound" keyOf={({ id }) => id}>
-        {(payment) => <PaymentRow payment={payment} onEdit={setEdited} />}
+        {(payment) => <PaymentRow payment={payment} onEdit={setEditedPayment} />}
       </VirtualRows>
-      <PaymentEditSheet p={edited} onClose={() => setEdited(undefined)} />
+      <PaymentEditSheet payment={editedPayment} onClose={() => setEditedPayment(undefined)} />
     </>
   )
 }
@@ -53,7 +53,7 @@ const PaymentRow = memo(({ payment, onEdit }: { payment: Payment; onEdit: (payme
   const mayCorrect = useIsOwnerOrManager()
   const { id, party_id, party_name, party_known_by, no, date, method, status, direction, amount, purpose } =
     payment
-  const partyPage = `/parties/${party_id}`
+  const partyPath = `/parties/${party_id}`
   return (
     <ListRow
       wrap
@@ -75,7 +75,7 @@ const PaymentRow = memo(({ payment, onEdit }: { payment: Payment; onEdit: (payme
           <DirectedAmount value={-amount} caption="wa.kind.paid" />
         )
       }
-      onClick={() => navigate(partyPage)}
+      onClick={() => navigate(partyPath)}
       actions={
         status !== 'voided' && (
           <BillActions
@@ -83,7 +83,7 @@ const PaymentRow = memo(({ payment, onEdit }: { payment: Payment; onEdit: (payme
             id={id}
             no={no}
             canDelete={mayCorrect}
-            editTo={partyPage}
+            editTo={partyPath}
             onEdit={mayCorrect ? () => onEdit(payment) : undefined}
           />
         )

@@ -16,22 +16,24 @@ export interface BillTarget extends Omit<Allocation, 'amount'> {
 export function mergeTargets(targets: BillTarget[]): BillTarget[] {
   const merged = new Map<string, BillTarget>()
   for (const target of targets) {
-    const place = `${target.document_id} ${target.device_id ?? ''}`
-    const known = merged.get(place)
-    const remaining = known ? sumRupees([known.remaining, target.remaining]) : target.remaining
-    merged.set(place, { ...(known ?? target), remaining })
+    const key = `${target.document_id} ${target.device_id ?? ''}`
+    const existingTarget = merged.get(key)
+    const remaining = existingTarget
+      ? sumRupees([existingTarget.remaining, target.remaining])
+      : target.remaining
+    merged.set(key, { ...(existingTarget ?? target), remaining })
   }
   return [...merged.values()]
 }
 
 /** Divides an amount among the bills, in the given order. The server decides what happens to the rest. */
 export function allocateToBills(amount: number, targets: BillTarget[]): Allocation[] {
-  let left = toPaisa(amount)
+  let unallocated = toPaisa(amount)
   const shares: Allocation[] = []
   for (const { document_type, document_id, device_id, remaining } of targets) {
-    const share = Math.min(left, toPaisa(remaining))
+    const share = Math.min(unallocated, toPaisa(remaining))
     if (share <= 0) continue
-    left -= share
+    unallocated -= share
     shares.push({ document_type, document_id, ...(device_id && { device_id }), amount: toRupees(share) })
   }
   return shares

@@ -39,24 +39,24 @@ export const newPaymentDraft = (method: PaymentDraft['method'] = 'cash'): Paymen
 })
 
 /** Converts the payment details of a saved bill into a draft. `null`: the bill was paid in cash. */
-export function paymentDraftFromDetails(saved: PaymentDetails | null): PaymentDraft {
-  if (!saved) return newPaymentDraft()
-  const draft = { ...newPaymentDraft(saved.method), reference: saved.reference ?? '' }
-  if (saved.method !== 'remittance')
+export function paymentDraftFromDetails(details: PaymentDetails | null): PaymentDraft {
+  if (!details) return newPaymentDraft()
+  const draft = { ...newPaymentDraft(details.method), reference: details.reference ?? '' }
+  if (details.method !== 'remittance')
     return {
       ...draft,
-      bank: saved.bank,
-      ...(saved.method === 'cheque' && { chequeDate: saved.cheque_date ?? '' }),
+      bank: details.bank,
+      ...(details.method === 'cheque' && { chequeDate: details.cheque_date ?? '' }),
     }
   return {
     ...draft,
-    currency: saved.currency,
-    foreign: String(saved.foreign_amount),
-    rate: String(saved.rate),
-    sender: saved.sender_name,
-    service: saved.service ?? '',
-    fee: saved.fee ? String(saved.fee) : '',
-    status: saved.status ?? '',
+    currency: details.currency,
+    foreign: String(details.foreign_amount),
+    rate: String(details.rate),
+    sender: details.sender_name,
+    service: details.service ?? '',
+    fee: details.fee ? String(details.fee) : '',
+    status: details.status ?? '',
   }
 }
 
@@ -82,8 +82,8 @@ export function paymentDraftComplete(draft: PaymentDraft): boolean {
 export function paymentDetailsOf(draft: PaymentDraft): PaymentDetails | undefined {
   const { method, bank, currency, service, status } = draft
   const chequeDate = resolveDay(draft.chequeDate)
-  const typed = draft.reference.trim()
-  const reference = typed ? { reference: typed } : {}
+  const typedReference = draft.reference.trim()
+  const reference = typedReference ? { reference: typedReference } : {}
   switch (method) {
     case 'cash':
     case 'udhaar':
@@ -112,13 +112,13 @@ export function paymentDetailsOf(draft: PaymentDraft): PaymentDetails | undefine
 }
 
 /**
- * Returns the payment details of a bill. If only a part is paid now and the rest is udhaar, `part` contains the details of the
- * paid part.
+ * Returns the payment details of a bill. If only a part is paid now and the rest is udhaar, `partDraft` contains the details of
+ * the paid part.
  */
-export const billPaymentDetails = (draft: PaymentDraft, part: PaymentDraft, paidNow: number) =>
-  isPartlyPaid(draft, paidNow) ? paymentDetailsOf(part) : paymentDetailsOf(draft)
+export const billPaymentDetails = (draft: PaymentDraft, partDraft: PaymentDraft, paidNow: number) =>
+  isPartlyPaid(draft, paidNow) ? paymentDetailsOf(partDraft) : paymentDetailsOf(draft)
 
-export const billPaymentComplete = (draft: PaymentDraft, part: PaymentDraft, paidNow: number) =>
-  paymentDraftComplete(draft) && (!isPartlyPaid(draft, paidNow) || paymentDraftComplete(part))
+export const billPaymentComplete = (draft: PaymentDraft, partDraft: PaymentDraft, paidNow: number) =>
+  paymentDraftComplete(draft) && (!isPartlyPaid(draft, paidNow) || paymentDraftComplete(partDraft))
 
 const isPartlyPaid = ({ method }: PaymentDraft, paidNow: number) => method === 'udhaar' && paidNow > 0

@@ -7,18 +7,18 @@ import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
 import { formatDate, formatWhole } from '../../foundation/format/index.ts'
 import { Badge, DeviceIcon, SquareButton, Text, VirtualRows } from '../../foundation/kit/index.ts'
 import type { TextValue } from '../../foundation/text/translator.ts'
-import { openAmount, roles } from './phones.ts'
+import { roles, unpaidAmount } from './phones.ts'
 
 export interface PhonesProps {
-  party: string
+  partyId: string
   /** Opens the payment form for one phone, or for all phones of a brand or model. */
   onPay: (phones: PartyUnitChoice) => void
 }
 
 /** Lists phones. Those whose bills aren't fully paid come first. */
-export const PhoneRows = ({ party, onPay, model }: PhonesProps & { model?: string }) => (
+export const PhoneRows = ({ partyId, onPay, model }: PhonesProps & { model?: string }) => (
   <VirtualRows
-    {...usePaginatedList(`/api/v1/parties/${party}/units/rows${queryString({ model_id: model })}`)}
+    {...usePaginatedList(`/api/v1/parties/${partyId}/units/rows${queryString({ model_id: model })}`)}
     keyOf={(row) => row.id}
   >
     {(row) => <PartyPhoneRow row={row} onPay={() => onPay({ role: row.role, line_id: row.id })} />}
@@ -29,7 +29,7 @@ function PartyPhoneRow({ row, onPay }: { row: PartyUnitRow; onPay: () => void })
   const isBought = row.role === 'bought_from'
   const seesFigures = useIsOwnerOrManager() || !isBought
   const role = roles[row.role]
-  const isOpen = openAmount(row) > 0
+  const isUnpaid = unpaidAmount(row) > 0
   return (
     <div>
       <Link
@@ -40,9 +40,9 @@ function PartyPhoneRow({ row, onPay }: { row: PartyUnitRow; onPay: () => void })
         <span className="min-w-0 flex-1">
           <bdi className="font-semibold">{[row.label, row.storage_name].filter(Boolean).join(' · ')}</bdi>
           <span className="flex flex-wrap gap-x-1 text-xs text-muted">
-            {[row.imei1, row.no, formatDate(row.date)].filter(Boolean).map((fact, at) => (
+            {[row.imei1, row.no, formatDate(row.date)].filter(Boolean).map((fact, index) => (
               <span key={fact} className="whitespace-nowrap">
-                {at > 0 && '· '}
+                {index > 0 && '· '}
                 <span className="number">{fact}</span>
               </span>
             ))}
@@ -54,7 +54,9 @@ function PartyPhoneRow({ row, onPay }: { row: PartyUnitRow; onPay: () => void })
             <Badge text="unit.returned" tone="bad" />
           ) : (
             // Salesmen and technicians must not see whether the shop has paid for a phone.
-            seesFigures && <Badge text={isOpen ? role.owes : 'unit.settled'} tone={isOpen ? 'gold' : 'ok'} />
+            seesFigures && (
+              <Badge text={isUnpaid ? role.owes : 'unit.settled'} tone={isUnpaid ? 'gold' : 'ok'} />
+            )
           )}
         </span>
       </Link>
@@ -63,9 +65,9 @@ function PartyPhoneRow({ row, onPay }: { row: PartyUnitRow; onPay: () => void })
           <div className="grid min-w-0 flex-1 grid-cols-3 gap-2">
             <Cell label="unit.agreed" amount={row.agreed} />
             <Cell label={role.paid} amount={row.paid} />
-            <Cell label={role.left} amount={row.remaining} colour={isOpen ? role.colour : ''} />
+            <Cell label={role.left} amount={row.remaining} colour={isUnpaid ? role.colour : ''} />
           </div>
-          {isOpen && (
+          {isUnpaid && (
             <SquareButton
               icon={isBought ? <HandCoins size={20} /> : <Wallet size={20} />}
               text={role.action}

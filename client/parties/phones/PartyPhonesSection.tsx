@@ -33,7 +33,7 @@ export function PartyPhonesSection({ party }: { party: Party }) {
   const { data, error, refetch } = usePartyUnitsQuery(party.id)
   const [view, setView] = useUnitsView()
   const showsPhones = useShowsPhones()
-  const [paying, setPaying] = useState<PartyUnitChoice>()
+  const [phonesToPay, setPhonesToPay] = useState<PartyUnitChoice>()
   if (!data) return <LoadState error={error} retry={refetch} />
 
   const { models } = data
@@ -51,13 +51,15 @@ export function PartyPhonesSection({ party }: { party: Party }) {
             <SegmentedChoice options={views} value={view} onChange={setView} />
           </WithHelp>
           {view === 'brand' ? (
-            <PhonesByBrand party={party.id} models={models} onPay={setPaying} />
+            <PhonesByBrand partyId={party.id} models={models} onPay={setPhonesToPay} />
           ) : (
-            <PhoneRows party={party.id} onPay={setPaying} />
+            <PhoneRows partyId={party.id} onPay={setPhonesToPay} />
           )}
         </>
       )}
-      {paying && <PaySheet party={party} phones={paying} onClose={() => setPaying(undefined)} />}
+      {phonesToPay && (
+        <PaySheet party={party} phones={phonesToPay} onClose={() => setPhonesToPay(undefined)} />
+      )}
     </Section>
   )
 }
@@ -72,25 +74,25 @@ interface PayProps {
 function PaySheet({ party, phones, onClose }: PayProps) {
   const { title, direction } = roles[phones.role]
   // Load the open bills only once. Otherwise the paid bills would disappear from the receipt after the payment.
-  const dues = useMutation({
+  const loadUnpaidBills = useMutation({
     mutationFn: () => apiGet(`/api/v1/parties/${party.id}/units/due${queryString(phones)}`),
   })
   // biome-ignore lint/correctness/useExhaustiveDependencies: when the sheet opens
-  useEffect(() => dues.mutate(), [])
-  const now = useFreshParty(party.id)
+  useEffect(() => loadUnpaidBills.mutate(), [])
+  const partyQuery = useFreshParty(party.id)
   return (
     <BottomSheet open onClose={onClose} title={title}>
-      {dues.data && now.party ? (
+      {loadUnpaidBills.data && partyQuery.party ? (
         <PaymentForm
-          party={now.party}
+          party={partyQuery.party}
           direction={direction}
-          allocations={dues.data.map((due) => ({ ...due, remaining: due.remaining ?? 0 }))}
+          allocations={loadUnpaidBills.data.map((bill) => ({ ...bill, remaining: bill.remaining ?? 0 }))}
           onDone={onClose}
         />
       ) : (
         <LoadState
-          error={dues.error ?? now.error}
-          retry={() => (dues.error ? dues.mutate() : void now.refetch())}
+          error={loadUnpaidBills.error ?? partyQuery.error}
+          retry={() => (loadUnpaidBills.error ? loadUnpaidBills.mutate() : void partyQuery.refetch())}
         />
       )}
     </BottomSheet>
@@ -99,23 +101,27 @@ function PaySheet({ party, phones, onClose }: PayProps) {
 
 function Totals({ bought_from: bought, sold_to: sold }: ReturnType<typeof phoneTotals>) {
   const { pick } = useUiLanguage()
-  const seesBuying = useIsOwnerOrManager()
-  const counted = (count: number, agreed: number | false) =>
+  const canSeeCosts = useIsOwnerOrManager()
+  const countText = (count: number, agreed: number | false) =>
     count && agreed !== false ? `${formatWhole(count)} · ${formatWhole(agreed)}` : formatWhole(count)
-  const cameBack = (returned: number) =>
+  const returnedText = (returned: number) =>
     returned > 0 && `${pick('counter.returned')} ${formatWhole(returned)}`
   return (
     <Figures columns={4}>
       <Figure
         label="unit.totBought"
-        value={counted(bought.count, seesBuying && bought.agreed)}
-        note={cameBack(bought.returned)}
+        value={countText(bought.count, canSeeCosts && bought.agreed)}
+        note={returnedText(bought.returned)}
       />
-      <Figure label="unit.totSold" value={counted(sold.count, sold.agreed)} note={cameBack(sold.returned)} />
+      <Figure
+        label="unit.totSold"
+        value={countText(sold.count, sold.agreed)}
+        note={returnedText(sold.returned)}
+      />
       <Figure
         label="unit.stillToPay"
-        value={seesBuying ? formatMoney(bought.open) : '—'}
-        tone={seesBuying && bought.open > 0 ? 'expense' : undefined}
+        value={canSeeCosts ? formatMoney(bought.open) : '—'}
+        tone={canSeeCosts && bought.open > 0 ? 'expense' : undefined}
       />
       <Figure
         label="unit.stillToGet"
@@ -134,13 +140,13 @@ type View = (typeof views)[number]['value']
 
 /** The chosen view, which is saved on this device. */
 function useUnitsView() {
-  const place = 'party.unitsView'
+  const storageKey = 'party.unitsView'
   const [view, setView] = useState<View>(() =>
-    readTextFromLocalStorage(place) === 'list' ? 'list' : 'brand',
+    readTextFromLocalStorage(storageKey) === 'list' ? 'list' : 'brand',
   )
-  const choose = (chosen: View) => {
+  const changeView = (chosen: View) => {
     setView(chosen)
-    writeTextToLocalStorage(place, chosen)
+    writeTextToLocalStorage(storageKey, chosen)
   }
-  return [view, choose] as const
+  return [view, changeView] as const
 }

@@ -10,14 +10,14 @@ import { PhoneRows, type PhonesProps } from './PartyPhoneRow.tsx'
 import { byBrand, byModel, type PhoneRole, phoneTotals, roles } from './phones.ts'
 
 /** Lists phones by brand and model. One brand and one model can be open at a time. */
-export function PhonesByBrand({ party, models, onPay }: PhonesProps & { models: PartyModel[] }) {
+export function PhonesByBrand({ partyId, models, onPay }: PhonesProps & { models: PartyModel[] }) {
   const [openBrand, setOpenBrand] = useState<string>()
   const [openModel, setOpenModel] = useState<string>()
   const brands = byBrand(models)
   const isOneBrand = brands.length === 1
   const isOneModel = isOneBrand && byModel(models).length === 1
   return brands.map((brand) => (
-    <Group
+    <CollapsibleGroup
       key={brand.key}
       badge={brand.name.slice(0, 2).toUpperCase()}
       title={brand.name}
@@ -27,7 +27,7 @@ export function PhonesByBrand({ party, models, onPay }: PhonesProps & { models: 
       onToggle={() => setOpenBrand(brand.key === openBrand ? undefined : brand.key)}
     >
       {byModel(brand.models).map((model) => (
-        <Group
+        <CollapsibleGroup
           key={model.key}
           title={`${model.name} × ${formatWhole(sumOf(model.models, ({ count }) => count))}`}
           models={model.models}
@@ -35,10 +35,10 @@ export function PhonesByBrand({ party, models, onPay }: PhonesProps & { models: 
           isOpen={isOneModel || model.key === openModel}
           onToggle={() => setOpenModel(model.key === openModel ? undefined : model.key)}
         >
-          <PhoneRows party={party} model={model.key} onPay={onPay} />
-        </Group>
+          <PhoneRows partyId={partyId} model={model.key} onPay={onPay} />
+        </CollapsibleGroup>
       ))}
-    </Group>
+    </CollapsibleGroup>
   ))
 }
 
@@ -53,8 +53,8 @@ interface GroupProps {
   children: ReactNode
 }
 
-function Group({ badge, title, models, onPay, isOpen, onToggle, children }: GroupProps) {
-  const seesBuying = useIsOwnerOrManager()
+function CollapsibleGroup({ badge, title, models, onPay, isOpen, onToggle, children }: GroupProps) {
+  const canSeeCosts = useIsOwnerOrManager()
   return (
     <div className={badge ? 'card overflow-hidden' : 'border-t border-line'}>
       <button
@@ -83,8 +83,8 @@ function Group({ badge, title, models, onPay, isOpen, onToggle, children }: Grou
       {isOpen && (
         <>
           <div className="flex flex-wrap gap-2 px-3 pb-3 empty:hidden">
-            {seesBuying && <PayButton side="bought_from" models={models} onPay={onPay} />}
-            <PayButton side="sold_to" models={models} onPay={onPay} />
+            {canSeeCosts && <PayButton phoneRole="bought_from" models={models} onPay={onPay} />}
+            <PayButton phoneRole="sold_to" models={models} onPay={onPay} />
           </div>
           <div className={badge ? '' : 'bg-ground p-2'}>{children}</div>
         </>
@@ -96,22 +96,22 @@ function Group({ badge, title, models, onPay, isOpen, onToggle, children }: Grou
 function CountsLine({ models }: Pick<GroupProps, 'models'>) {
   const { pick, cls } = useUiLanguage()
   const { bought_from: bought, sold_to: sold } = phoneTotals(models)
-  const [give, get] = [bought.open, sold.open]
-  const seesBuying = useIsOwnerOrManager()
-  const showsGive = seesBuying && give > 0
+  const [payable, receivable] = [bought.open, sold.open]
+  const canSeeCosts = useIsOwnerOrManager()
+  const showsPayable = canSeeCosts && payable > 0
   // Salesmen and technicians must not see whether the shop has paid for a phone. For them, phones that it has bought are never
   // "settled".
-  const isSettled = !get && (seesBuying ? !give : !bought.count)
+  const isSettled = !receivable && (canSeeCosts ? !payable : !bought.count)
   return (
     <span className={`block text-muted ${cls('sm')}`}>
       <Facts>
         {bought.count > 0 && `${formatWhole(bought.count)} ${pick('unit.boughtWord')}`}
         {sold.count > 0 && `${formatWhole(sold.count)} ${pick('unit.soldWord')}`}
-        {showsGive && (
-          <span className="text-payable">{`${pick('unit.toGiveShort')} ${formatWhole(give)}`}</span>
+        {showsPayable && (
+          <span className="text-payable">{`${pick('unit.toGiveShort')} ${formatWhole(payable)}`}</span>
         )}
-        {get > 0 && (
-          <span className="text-receivable">{`${pick('unit.toGetShort')} ${formatWhole(get)}`}</span>
+        {receivable > 0 && (
+          <span className="text-receivable">{`${pick('unit.toGetShort')} ${formatWhole(receivable)}`}</span>
         )}
         {isSettled && <span className="text-emerald-deep">{pick('unit.settled')}</span>}
       </Facts>
@@ -119,19 +119,23 @@ function CountsLine({ models }: Pick<GroupProps, 'models'>) {
   )
 }
 
-function PayButton({ side, models, onPay }: Pick<GroupProps, 'models' | 'onPay'> & { side: PhoneRole }) {
+function PayButton({
+  phoneRole,
+  models,
+  onPay,
+}: Pick<GroupProps, 'models' | 'onPay'> & { phoneRole: PhoneRole }) {
   const { pick } = useUiLanguage()
-  const { open } = phoneTotals(models)[side]
-  if (!open) return null
+  const { open: unpaid } = phoneTotals(models)[phoneRole]
+  if (!unpaid) return null
   return (
     <ChipButton
-      text={{ en: `${pick(roles[side].action)} ${formatWhole(open)}` }}
+      text={{ en: `${pick(roles[phoneRole].action)} ${formatWhole(unpaid)}` }}
       tone={
-        side === 'sold_to'
+        phoneRole === 'sold_to'
           ? 'border-transparent bg-emerald text-white'
           : 'border-payable bg-surface text-payable'
       }
-      onClick={() => onPay(side)}
+      onClick={() => onPay(phoneRole)}
     />
   )
 }

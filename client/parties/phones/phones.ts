@@ -30,19 +30,19 @@ export const roles = {
   },
 } as const
 
-export const openAmount = (row: PartyUnitRow) => (row.returned_at ? 0 : Math.max(0, row.remaining ?? 0))
+export const unpaidAmount = (row: PartyUnitRow) => (row.returned_at ? 0 : Math.max(0, row.remaining ?? 0))
 
 export function phoneTotals(models: PartyModel[]) {
-  const of = (role: PhoneRole) => {
-    const his = models.filter((model) => model.role === role)
+  const totalsOfRole = (role: PhoneRole) => {
+    const modelsOfRole = models.filter((model) => model.role === role)
     return {
-      count: sumOf(his, ({ count }) => count),
-      returned: sumOf(his, ({ returned }) => returned),
-      agreed: sumRupees(his.map(({ agreed = 0 }) => agreed)),
-      open: sumRupees(his.map(({ open = 0 }) => open)),
+      count: sumOf(modelsOfRole, ({ count }) => count),
+      returned: sumOf(modelsOfRole, ({ returned }) => returned),
+      agreed: sumRupees(modelsOfRole.map(({ agreed = 0 }) => agreed)),
+      open: sumRupees(modelsOfRole.map(({ open = 0 }) => open)),
     }
   }
-  return { bought_from: of('bought_from'), sold_to: of('sold_to') }
+  return { bought_from: totalsOfRole('bought_from'), sold_to: totalsOfRole('sold_to') }
 }
 
 export interface PhoneGroup {

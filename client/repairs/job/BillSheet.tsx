@@ -237,7 +237,7 @@ function PartScanner({ items, isLocked, onScan }: ScansProps) {
       beep(item ? 'ok' : 'error')
       if (item) onScan(item)
     },
-    { untyped: true },
+    { restoresField: true },
   )
   return null
 }

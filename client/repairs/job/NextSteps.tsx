@@ -198,7 +198,7 @@ function ReopenSheet({ repair, onClose }: { repair: RepairJob; onClose: () => vo
             ? 'repair.undo.forCustomer'
             : 'repair.undo.unrepaired'
       }
-      reason
+      asksReason
       onConfirm={(reason) => reopen.mutateAsync({ reason })}
     />
   )

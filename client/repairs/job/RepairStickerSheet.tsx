@@ -102,7 +102,12 @@ function StickerChoices({ ids }: Pick<Props, 'ids'>) {
       />
       <SaveButton write={print} text="label.print" icon={<Printer size={20} />} disabled={!fields.length} />
       {fields.length > 0 && (
-        <SharePdfPanel path={path} name="repair-sticker" title={pick('rlab.sticker')} picker={false} />
+        <SharePdfPanel
+          path={path}
+          name="repair-sticker"
+          title={pick('rlab.sticker')}
+          showsLanguages={false}
+        />
       )}
     </Form>
   )

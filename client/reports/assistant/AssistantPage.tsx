@@ -28,18 +28,18 @@ interface AssistantMessage {
 
 const suggestions = ['ai.q1', 'ai.q2', 'ai.q3', 'ai.q4', 'ai.q5'] as const
 /** Questions that the assistant answers only for owners and managers. */
-const forManagers = ['ai.q3', 'ai.q5']
+const managerQuestions = ['ai.q3', 'ai.q5']
 
 /** Answers questions about the shop in plain language. The conversation is gone when the user leaves the page. */
 export function AssistantPage() {
   const { pick, cls, ur } = useUiLanguage()
   const { data: status, error, refetch } = useAiStatusQuery()
   const mayManage = useIsOwnerOrManager()
-  const [typed, setTyped] = useState('')
-  const { messages, ask, isWaiting, failure } = useConversation(setTyped)
-  const end = useRef<HTMLDivElement>(null)
+  const [typedQuestion, setTypedQuestion] = useState('')
+  const { messages, ask, isWaiting, failure } = useConversation(setTypedQuestion)
+  const listEnd = useRef<HTMLDivElement>(null)
   useEffect(() => {
-    if (messages.length || isWaiting) end.current?.scrollIntoView({ behavior: 'smooth', block: 'center' })
+    if (messages.length || isWaiting) listEnd.current?.scrollIntoView({ behavior: 'smooth', block: 'center' })
   }, [messages.length, isWaiting])
 
   return (
@@ -63,7 +63,7 @@ export function AssistantPage() {
           {!messages.length && (
             <div className="flex flex-wrap gap-2">
               {suggestions
-                .filter((question) => mayManage || !forManagers.includes(question))
+                .filter((question) => mayManage || !managerQuestions.includes(question))
                 .map((question) => (
                   <ChipButton
                     key={question}
@@ -76,8 +76,8 @@ export function AssistantPage() {
             </div>
           )}
           <div role="log" className="flex flex-1 flex-col gap-2">
-            {messages.map((message, at) => (
-              <Bubble key={at} {...message} />
+            {messages.map((message, index) => (
+              <MessageBubble key={index} {...message} />
             ))}
             {isWaiting && <Text text="ai.thinking" tone="muted" className="card self-start px-4 py-2.5" />}
             {failure instanceof ApiError ? (
@@ -85,14 +85,14 @@ export function AssistantPage() {
             ) : (
               failure && <Alert text="ai.unreachable" />
             )}
-            <div ref={end} />
+            <div ref={listEnd} />
           </div>
           <BottomBar>
             <form
               className="flex w-full gap-2"
               onSubmit={(event) => {
                 event.preventDefault()
-                ask(typed)
+                ask(typedQuestion)
               }}
             >
               <input
@@ -101,14 +101,14 @@ export function AssistantPage() {
                 maxLength={1000}
                 enterKeyHint="send"
                 disabled={!status.configured}
-                value={typed}
-                onChange={({ target }) => setTyped(target.value)}
+                value={typedQuestion}
+                onChange={({ target }) => setTypedQuestion(target.value)}
                 className={`min-w-0 flex-1 rounded-control border border-muted bg-surface px-4 ${ur ? 'urdu' : ''}`}
               />
               <Button
                 icon={<Send size={18} className="rtl:-scale-x-100" />}
                 text="ai.ask"
-                disabled={!status.configured || !typed.trim()}
+                disabled={!status.configured || !typedQuestion.trim()}
                 loading={isWaiting}
               />
             </form>
@@ -123,36 +123,38 @@ export function AssistantPage() {
 function useConversation(setField: (text: string) => void) {
   const { pick } = useUiLanguage()
   const lang = useLanguage()
-  const [answered, setAnswered] = useState<AssistantMessage[]>([])
-  const asking = useMutation({
+  const [answeredMessages, setAnsweredMessages] = useState<AssistantMessage[]>([])
+  const chatRequest = useMutation({
     mutationFn(question: string) {
-      const history = answered.slice(-8).map(({ role, content }) => ({ role, content }))
+      const history = answeredMessages.slice(-8).map(({ role, content }) => ({ role, content }))
       // The server may need several lookups for one answer, so wait up to three minutes.
       return apiPost('/api/v1/ai/chat', { question, history, lang }, { timeout: 180_000 })
     },
     onSuccess({ answer, tools }, question) {
-      setAnswered([
-        ...answered,
+      setAnsweredMessages([
+        ...answeredMessages,
         { role: 'user', content: question },
         { role: 'assistant', content: answer || pick('ai.noAnswer'), tools },
       ])
     },
     onError: (_, question) => setField(question),
   })
-  const waiting: AssistantMessage[] = asking.isPending ? [{ role: 'user', content: asking.variables }] : []
+  const pendingMessages: AssistantMessage[] = chatRequest.isPending
+    ? [{ role: 'user', content: chatRequest.variables }]
+    : []
   return {
-    messages: [...answered, ...waiting],
-    isWaiting: asking.isPending,
-    failure: asking.error,
+    messages: [...answeredMessages, ...pendingMessages],
+    isWaiting: chatRequest.isPending,
+    failure: chatRequest.error,
     ask(text: string) {
-      if (!text.trim() || asking.isPending) return
+      if (!text.trim() || chatRequest.isPending) return
       setField('')
-      asking.mutate(text.trim())
+      chatRequest.mutate(text.trim())
     },
   }
 }
 
-function Bubble({ role, content, tools }: AssistantMessage) {
+function MessageBubble({ role, content, tools }: AssistantMessage) {
   const { pick, cls } = useUiLanguage()
   return (
     <div

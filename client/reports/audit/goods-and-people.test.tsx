@@ -34,7 +34,7 @@ const press = (text: string | RegExp) =>
       typeof text === 'string' ? textContent === text : text.test(textContent!),
     )!,
   )
-const shown = () => document.body.textContent!.replace(/[\u2068\u2069]/g, '').replace(/\u00a0/g, ' ')
+const pageText = () => document.body.textContent!.replace(/[\u2068\u2069]/g, '').replace(/\u00a0/g, ' ')
 
 test.each([
   ['owner', 'suppliers_profit', 'suppliers_profit', '13% · 4 phones'],
@@ -54,8 +54,8 @@ test.each([
   const requests = mockServer({ 'GET /shop-audit/rankings': aRecord(AuditRankings, { metric, rows: [row] }) })
   await open(<AuditPartiesPage />, `?metric=${asked}`, role)
   expect(JSON.stringify(requests)).toContain(`preset=this_month&metric=${metric}&limit=20`)
-  expect(shown()).toContain(line)
-  expect(shown().includes('Customers by profit')).toBe(role !== 'salesman')
+  expect(pageText()).toContain(line)
+  expect(pageText().includes('Customers by profit')).toBe(role !== 'salesman')
 })
 
 const debtor = {
@@ -106,8 +106,8 @@ test.each<[string, Partial<AuditUdhaar>, string[], string[]]>([
 ])('udhaar%s with %j', async (search, answer, there, absent) => {
   mockServer({ 'GET /shop-audit/udhaar': aRecord(AuditUdhaar, answer) })
   await open(<AuditUdhaarPage />, search)
-  for (const text of there) expect(shown()).toContain(text)
-  for (const text of absent) expect(shown()).not.toContain(text)
+  for (const text of there) expect(pageText()).toContain(text)
+  for (const text of absent) expect(pageText()).not.toContain(text)
 })
 
 test('the chosen age band outlasts a tab that fails, and a second tap shows every unit', async () => {
@@ -128,19 +128,19 @@ test('the chosen age band outlasts a tab that fails, and a second tap shows ever
     }),
   })
   await open(<AuditInventoryPage />, '?tab=ageing&preset=last_week&as_of=2025-03-03')
-  expect(shown()).toMatch(/Fresh ≤7.*Attention 31–45.*Needs attention \(45\)/)
+  expect(pageText()).toMatch(/Fresh ≤7.*Attention 31–45.*Needs attention \(45\)/)
   expect(screen.getByTestId('stock-alerts').querySelectorAll('[data-opens]')).toHaveLength(30)
   await press('Dead >45 · 1')
   await press('ID checks')
   screen.getByTestId('load-error')
   await press('Stock')
   expect(JSON.stringify(requests)).toContain('/shop-audit/inventory?as_of=2025-03-03"')
-  expect(shown()).toContain('In stock on that day')
+  expect(pageText()).toContain('In stock on that day')
   expect(document.querySelector('a[href="/stock?pta_status=jv"]')?.textContent).toBe('JV2 · 900')
   await press('Age of stock')
-  expect(shown()).not.toContain('Pixel')
+  expect(pageText()).not.toContain('Pixel')
   await press('Dead >45 · 1')
-  expect(shown()).toMatch(/Nokia.*Pixel/)
+  expect(pageText()).toMatch(/Nokia.*Pixel/)
 })
 
 test.each([
@@ -165,7 +165,7 @@ test.each([
   await press('All')
   expect(requests).toHaveLength(asked)
   await press(/of units/)
-  expect(shown().endsWith(list)).toBe(true)
+  expect(pageText().endsWith(list)).toBe(true)
 })
 
 test('the bars of sold and bought goods have the colours that their title names', async () => {
@@ -201,7 +201,7 @@ test("the bills check opens lists on the period's days, and a return's bill", as
     ['/invoices?kind=sale&from=2025-02-01&to=2025-02-28', '/payments?from=2025-02-01&to=2025-02-28'],
   )
   await press(/RET-1/)
-  expect(shown().endsWith('/sales/s1')).toBe(true)
+  expect(pageText().endsWith('/sales/s1')).toBe(true)
 })
 
 test.each([
@@ -213,8 +213,8 @@ test.each([
     'GET /shop-audit/inventory/ageing': aRecord(AuditAgeing),
   })
   const products = await open(<AuditProductsPage />, '', role)
-  expect(shown().includes('Change thresholds')).toBe(isLed)
+  expect(pageText().includes('Change thresholds')).toBe(isLed)
   products.unmount()
   await open(<AuditInventoryPage />, '?tab=ageing', role)
-  expect(shown().includes('Change thresholds')).toBe(isLed)
+  expect(pageText().includes('Change thresholds')).toBe(isLed)
 })

@@ -25,7 +25,7 @@ const open = (page: ReactNode, role: Parameters<typeof openScreen>[1], address: 
     role,
     address,
   )
-const shown = () => document.body.textContent
+const pageText = () => document.body.textContent
 const linkOf = (text: string) => screen.getAllByText(text)[0]?.closest('a')?.getAttribute('href')
 const Query = () => <AuditLayout>[{useAuditPeriodState().query}]</AuditLayout>
 const today = localDate()
@@ -39,7 +39,7 @@ test.each([
 ])('the address "%s" asks for %s', async (search, query) => {
   mockServer({})
   await open(<Query />, 'owner', `/audit${search}`)
-  expect(shown()).toContain(`[${query}]`)
+  expect(pageText()).toContain(`[${query}]`)
 })
 
 test("another period drops the dates, and keeps the section's own choices from tab to tab", async () => {
@@ -71,7 +71,7 @@ test('len-den that was given is signed like all that goes out', async () => {
   }))
   mockServer({ 'GET /shop-audit/lending': { ...blank, entries } })
   await open(<AuditLendingPage />, 'owner', '/audit/lending')
-  expect([/− 5,000/, /\+ 5,000/].every((amount) => amount.test(shown()))).toBe(true)
+  expect([/− 5,000/, /\+ 5,000/].every((amount) => amount.test(pageText()))).toBe(true)
 })
 
 test('a download that fails says why', async () => {
@@ -110,9 +110,9 @@ test.each(['owner', 'salesman'] as const)(
       '/invoices?kind=sale&from=2024-05-01&to=2024-05-31',
       '/expenses?from=2024-05-01&to=2024-05-31',
     ])
-    expect(/Loss.*− Rs\. 20,000/.test(shown())).toBe(role === 'owner')
-    expect(shown()).toContain('30-03-2024')
-    expect(shown().includes('Last week')).toBe(role === 'owner')
+    expect(/Loss.*− Rs\. 20,000/.test(pageText())).toBe(role === 'owner')
+    expect(pageText()).toContain('30-03-2024')
+    expect(pageText().includes('Last week')).toBe(role === 'owner')
     expect(screen.queryByTestId('audit-attention')).toBeNull()
   },
 )
@@ -130,8 +130,8 @@ test.each([
     },
   })
   await open(<AuditFinancePage />, role, '/audit/finance?tab=ageing')
-  for (const text of there) expect(shown()).toContain(text)
-  for (const text of missing) expect(shown()).not.toContain(text)
+  for (const text of there) expect(pageText()).toContain(text)
+  for (const text of missing) expect(pageText()).not.toContain(text)
   expect(JSON.stringify(requests)).not.toMatch(/audit\/(cash|expenses|tax)/)
 })
 
@@ -163,7 +163,7 @@ test('filters of the bills travel together, and a salesman never asks for purcha
 test('the chart of repairs says what its bars are', async () => {
   mockServer({ 'GET /shop-audit/repairs': { ...aRecord(AuditRepairs, {}), granularity: 'month' } })
   await open(<AuditRepairsPage />, 'owner', '/audit/repairs')
-  expect(shown()).toContain('Taken in by month')
+  expect(pageText()).toContain('Taken in by month')
 })
 
 test.each([
@@ -173,5 +173,5 @@ test.each([
   const blank = aRecord(AuditRepairs, {})
   mockServer({ 'GET /shop-audit/repairs': { ...blank, money: { ...blank.money, profit } } })
   await open(<AuditRepairsPage />, 'owner', '/audit/repairs')
-  expect([shown().includes('− 4,000'), shown().includes('Parts cost')]).toEqual([isShown, isShown])
+  expect([pageText().includes('− 4,000'), pageText().includes('Parts cost')]).toEqual([isShown, isShown])
 })

@@ -82,32 +82,38 @@ export function AccountsPage() {
 function MoneyFigures() {
   const navigate = useNavigate()
   const { data: accounts, error, refetch } = useCashAccountsQuery()
-  const khatas = useDashboardQuery()
+  const dashboard = useDashboardQuery()
   if (!accounts) return <LoadState error={error} retry={refetch} />
 
-  const held = (...kinds: CashAccountKind[]) =>
+  const sumBalances = (...kinds: CashAccountKind[]) =>
     sumOf(accounts, ({ kind, balance }) => (kinds.includes(kind) ? (balance ?? 0) : 0))
   const figures = [
     {
       label: 'acct.cash',
       icon: Wallet,
       tone: 'ok',
-      amount: held('cash'),
+      amount: sumBalances('cash'),
       to: '/more/cash',
     },
-    { label: 'acct.bank', icon: Landmark, tone: 'khata', amount: held(...bankKinds), to: '/more/cash' },
+    {
+      label: 'acct.bank',
+      icon: Landmark,
+      tone: 'khata',
+      amount: sumBalances(...bankKinds),
+      to: '/more/cash',
+    },
     {
       label: 'counter.toGet',
       icon: ArrowDownLeft,
       tone: 'receivable',
-      amount: khatas.data?.receivable,
+      amount: dashboard.data?.receivable,
       to: '/khata?f=get',
     },
     {
       label: 'counter.toGive',
       icon: ArrowUpRight,
       tone: 'payable',
-      amount: khatas.data?.payable,
+      amount: dashboard.data?.payable,
       to: '/khata?f=give',
     },
   ] as const
@@ -125,7 +131,7 @@ function MoneyFigures() {
           />
         ))}
       </Figures>
-      {!khatas.data && khatas.error && <LoadState error={khatas.error} retry={khatas.refetch} />}
+      {!dashboard.data && dashboard.error && <LoadState error={dashboard.error} retry={dashboard.refetch} />}
     </>
   )
 }

@@ -36,8 +36,8 @@ export function BooksView() {
   const { pick } = useUiLanguage()
   const [view, setView] = useState<'sheet' | 'trial'>('sheet')
   const today = useToday()
-  const [chosen, setDay] = useState<DayOrOffset>(0)
-  const day = resolveDay(chosen)
+  const [chosenDay, setChosenDay] = useState<DayOrOffset>(0)
+  const day = resolveDay(chosenDay)
   return (
     <div className="space-y-4">
       <div className="grid items-end gap-x-6 gap-y-3 wide:grid-cols-2">
@@ -50,28 +50,28 @@ export function BooksView() {
             label={pick('books.asOf')}
             value={day}
             max={today}
-            onPick={(picked) => setDay(clampRange(picked, picked).to)}
+            onPick={(picked) => setChosenDay(clampRange(picked, picked).to)}
           />
         </div>
       </div>
-      {view === 'sheet' ? <Sheet day={day} /> : <Trial day={day} />}
+      {view === 'sheet' ? <BalanceSheetView day={day} /> : <TrialBalanceView day={day} />}
       <Text text="books.hint" size="sm" tone="muted" />
     </div>
   )
 }
 
-function Sheet({ day }: { day: Day }) {
+function BalanceSheetView({ day }: { day: Day }) {
   const { data, error, refetch } = useShopQuery(`/api/v1/reports/balance-sheet?as_of=${day}`)
   if (!data) return <LoadState error={error} retry={refetch} />
   return (
     <>
       <Columns>
         <Column>
-          <Side title="books.has" lines={data.assets} total={data.total_assets} />
+          <AccountGroup title="books.has" lines={data.assets} total={data.total_assets} />
         </Column>
         <Column>
-          <Side title="books.owes" lines={data.liabilities} total={data.total_liabilities} />
-          <Side title="books.owner" lines={data.owner} total={data.total_owner} />
+          <AccountGroup title="books.owes" lines={data.liabilities} total={data.total_liabilities} />
+          <AccountGroup title="books.owner" lines={data.owner} total={data.total_owner} />
         </Column>
       </Columns>
       <BalanceCheck balanced={data.balanced} />
@@ -79,13 +79,13 @@ function Sheet({ day }: { day: Day }) {
   )
 }
 
-interface SideProps {
+interface GroupProps {
   title: 'books.has' | 'books.owes' | 'books.owner'
   lines: BookLine[]
   total: number
 }
 
-function Side({ title, lines, total }: SideProps) {
+function AccountGroup({ title, lines, total }: GroupProps) {
   return (
     <Section title={title} help={title}>
       <CardList>
@@ -119,21 +119,21 @@ function Side({ title, lines, total }: SideProps) {
 }
 
 // The columns are narrow, so that a phone shows debit and credit side by side.
-const trialLine =
+const trialRowClass =
   'grid min-h-12 grid-cols-[minmax(0,1fr)_5.75rem_5.75rem] items-center gap-x-1 px-3 py-2 text-sm wide:grid-cols-[minmax(0,1fr)_10rem_10rem] wide:px-4'
 
-function Trial({ day }: { day: Day }) {
+function TrialBalanceView({ day }: { day: Day }) {
   const { pick, cls } = useUiLanguage()
   const { data, error, refetch } = useShopQuery(`/api/v1/reports/trial-balance?as_of=${day}`)
   if (!data) return <LoadState error={error} retry={refetch} />
   // The links open the ledger up to `day`, so that its closing balance equals the figure in this list.
-  const month = { from: `${day.slice(0, 7)}-01`, to: day }
-  const cell = (text: string) => <Digits className={numberAlignClass}>{text}</Digits>
+  const monthToDate = { from: `${day.slice(0, 7)}-01`, to: day }
+  const renderAmount = (text: string) => <Digits className={numberAlignClass}>{text}</Digits>
   return (
     <>
       <Text text="books.trialHint" tone="muted" />
       <CardList>
-        <div className={`bg-ground font-semibold text-muted ${trialLine}`}>
+        <div className={`bg-ground font-semibold text-muted ${trialRowClass}`}>
           <span className={cls('sm')}>{pick('books.account')}</span>
           <span className={`${numberAlignClass} ${cls('sm')}`}>{pick('books.debit')}</span>
           <span className={`${numberAlignClass} ${cls('sm')}`}>{pick('books.credit')}</span>
@@ -141,18 +141,18 @@ function Trial({ day }: { day: Day }) {
         {data.rows.map((row) => (
           <Link
             key={row.key}
-            to={withPeriod(`/reports/ledger?account=${encodeURIComponent(row.key)}`, month)}
-            className={`-outline-offset-2 hover:bg-ground ${trialLine}`}
+            to={withPeriod(`/reports/ledger?account=${encodeURIComponent(row.key)}`, monthToDate)}
+            className={`-outline-offset-2 hover:bg-ground ${trialRowClass}`}
           >
             <Text text={accountLabel(row)} className="break-words" />
-            {cell(row.debit ? formatReportNumber(row.debit) : '')}
-            {cell(row.credit ? formatReportNumber(row.credit) : '')}
+            {renderAmount(row.debit ? formatReportNumber(row.debit) : '')}
+            {renderAmount(row.credit ? formatReportNumber(row.credit) : '')}
           </Link>
         ))}
-        <div className={`bg-ground font-extrabold ${trialLine}`}>
+        <div className={`bg-ground font-extrabold ${trialRowClass}`}>
           <Text text="books.total" bold />
-          {cell(formatReportNumber(data.debit))}
-          {cell(formatReportNumber(data.credit))}
+          {renderAmount(formatReportNumber(data.debit))}
+          {renderAmount(formatReportNumber(data.credit))}
         </div>
       </CardList>
       <BalanceCheck balanced={data.balanced} />

@@ -37,27 +37,33 @@ import { buildTextKey, translator, withValues } from '../../foundation/text/tran
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { accountLabel, Digits, RowFigure } from './figures.tsx'
 
-const isPeople = (key: string) => key === 'receivable' || key === 'payable'
+const isPartyAccount = (key: string) => key === 'receivable' || key === 'payable'
 
 /** Lists all accounts, or with `?account=` every entry of one account. */
 export function GeneralLedgerPage() {
-  const [address, setAddress] = useSearchParams()
+  const [params, setParams] = useSearchParams()
   const [range, setRange] = useCurrentPeriodState(useState(usePeriodFromUrl() ?? rangeOfPreset('month')))
-  const account = address.get('account')
-  const choose = (key: string | null) => {
-    const next = new URLSearchParams(address)
-    if (key) next.set('account', key)
-    else next.delete('account')
-    setAddress(next)
+  const account = params.get('account')
+  const selectAccount = (key: string | null) => {
+    const nextParams = new URLSearchParams(params)
+    if (key) nextParams.set('account', key)
+    else nextParams.delete('account')
+    setParams(nextParams)
   }
   return account ? (
-    <Ledger key={account} account={account} range={range} onRange={setRange} onLeave={() => choose(null)} />
+    <AccountLedger
+      key={account}
+      account={account}
+      range={range}
+      onRangeChange={setRange}
+      onLeave={() => selectAccount(null)}
+    />
   ) : (
-    <Chart onChoose={choose} />
+    <ChartOfAccounts onChoose={selectAccount} />
   )
 }
 
-function Chart({ onChoose }: { onChoose: (key: string) => void }) {
+function ChartOfAccounts({ onChoose }: { onChoose: (key: string) => void }) {
   const { pick } = useUiLanguage()
   const { data, error, refetch } = useShopQuery('/api/v1/reports/chart-of-accounts')
   return (
@@ -78,7 +84,7 @@ function Chart({ onChoose }: { onChoose: (key: string) => void }) {
                   <ListRow
                     key={key}
                     wrap
-                    title={pick(accountLabel(isPeople(key) ? { key } : { key, ...account }))}
+                    title={pick(accountLabel(isPartyAccount(key) ? { key } : { key, ...account }))}
                     right={<RowFigure>{formatReportNumber(balance)}</RowFigure>}
                     onClick={() => onChoose(key)}
                   />
@@ -95,22 +101,22 @@ function Chart({ onChoose }: { onChoose: (key: string) => void }) {
 interface LedgerProps {
   account: string
   range: DateRange
-  onRange: (range: DateRange) => void
+  onRangeChange: (range: DateRange) => void
   onLeave: () => void
 }
 
-const step = 100
+const rowsPerPage = 100
 
-function Ledger({ account, range, onRange, onLeave }: LedgerProps) {
+function AccountLedger({ account, range, onRangeChange, onLeave }: LedgerProps) {
   const mayManage = useIsOwnerOrManager()
-  const [limit, setLimit] = useState(step)
-  const asked = `account=${encodeURIComponent(account)}&${rangeQuery(range)}` as const
-  const ledger = useShopQuery(
-    `/api/v1/reports/general-ledger?${asked}&limit=${limit}`,
+  const [limit, setLimit] = useState(rowsPerPage)
+  const accountQuery = `account=${encodeURIComponent(account)}&${rangeQuery(range)}` as const
+  const ledgerQuery = useShopQuery(
+    `/api/v1/reports/general-ledger?${accountQuery}&limit=${limit}`,
     // While more entries load, keep showing the present ones, so that the page doesn't lose its scroll position.
-    { search: limit > step },
+    { search: limit > rowsPerPage },
   )
-  const page = ledger.data
+  const page = ledgerQuery.data
   return (
     <div className="space-y-3">
       <PageHeader
@@ -119,7 +125,7 @@ function Ledger({ account, range, onRange, onLeave }: LedgerProps) {
         right={
           mayManage && (
             <ExportButtons
-              path={`/api/v1/exports/general-ledger?${asked}`}
+              path={`/api/v1/exports/general-ledger?${accountQuery}`}
               name={`general-ledger-${account.split(':')[0]}`}
             />
           )
@@ -129,7 +135,11 @@ function Ledger({ account, range, onRange, onLeave }: LedgerProps) {
         <div className="min-w-0">
           {page && (
             <h2>
-              <Text text={isPeople(account) ? 'gl.people' : accountLabel(page.account)} size="xl" bold />
+              <Text
+                text={isPartyAccount(account) ? 'gl.people' : accountLabel(page.account)}
+                size="xl"
+                bold
+              />
             </h2>
           )}
         </div>
@@ -146,20 +156,20 @@ function Ledger({ account, range, onRange, onLeave }: LedgerProps) {
         size="sm"
         value={range}
         onChange={(next) => {
-          setLimit(step)
-          onRange(next)
+          setLimit(rowsPerPage)
+          onRangeChange(next)
         }}
       />
       {page ? (
         <>
           <Figures>
-            {(['opening', 'debit', 'credit', 'closing'] as const).map((sum) => (
-              <Figure key={sum} label={`gl.${sum}`} value={formatReportMoney(page[sum])} />
+            {(['opening', 'debit', 'credit', 'closing'] as const).map((field) => (
+              <Figure key={field} label={`gl.${field}`} value={formatReportMoney(page[field])} />
             ))}
           </Figures>
           {page.truncated && <Notice title="gl.tooMany" />}
           <VirtualRows rows={page.rows} keyOf={(_, index) => index} empty="gl.none">
-            {(row) => <Entry row={row} />}
+            {(row) => <LedgerEntryRow row={row} />}
           </VirtualRows>
           <div className="flex items-center justify-between gap-3">
             <Text
@@ -175,28 +185,28 @@ function Ledger({ account, range, onRange, onLeave }: LedgerProps) {
                 variant="secondary"
                 size="sm"
                 text="gl.more"
-                loading={ledger.isPlaceholderData}
-                onClick={() => setLimit(limit + step)}
+                loading={ledgerQuery.isPlaceholderData}
+                onClick={() => setLimit(limit + rowsPerPage)}
               />
             )}
           </div>
         </>
       ) : (
-        <LoadState error={ledger.error} retry={ledger.refetch} />
+        <LoadState error={ledgerQuery.error} retry={ledgerQuery.refetch} />
       )}
     </div>
   )
 }
 
-function Entry({ row }: { row: LedgerRow }) {
+function LedgerEntryRow({ row }: { row: LedgerRow }) {
   const { pick, cls } = useUiLanguage()
-  const type = buildTextKey('gl.type.', row.type)
+  const typeLabel = buildTextKey('gl.type.', row.type)
   return (
     <ListRow
       wrap
       title={
         <span className={row.reversed ? 'text-muted' : ''}>
-          {translator.has(type) ? pick(type) : row.type.replaceAll('_', ' ')}{' '}
+          {translator.has(typeLabel) ? pick(typeLabel) : row.type.replaceAll('_', ' ')}{' '}
           {row.no && <Digits className="text-xs font-normal text-muted">{row.no}</Digits>}{' '}
           {row.reversed && <Badge text="gl.deleted" />}
         </span>
@@ -206,10 +216,10 @@ function Entry({ row }: { row: LedgerRow }) {
           <Digits>{formatDate(row.date)}</Digits>
           {[row.party_name, row.memo && pick({ en: row.memo, ur: row.memo_ur ?? row.memo })]
             .filter(Boolean)
-            .map((words, index) => (
+            .map((text, index) => (
               <span key={index}>
                 {' · '}
-                <bdi>{words}</bdi>
+                <bdi>{text}</bdi>
               </span>
             ))}
         </>

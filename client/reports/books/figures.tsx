@@ -20,14 +20,14 @@ interface Props {
   help?: HelpTerm
   figure: string
   /** The figure of the previous period. */
-  before?: string
+  previousFigure?: string
   /** The line is the total of the lines above it. */
   strong?: boolean
   muted?: boolean
 }
 
 /** A line of a financial statement, for use in a `CardList`. */
-export const FigureRow = ({ label, help, figure, before, strong = false, muted = false }: Props) => (
+export const FigureRow = ({ label, help, figure, previousFigure, strong = false, muted = false }: Props) => (
   <div className={`flex min-h-12 items-center gap-1 px-4 py-2 ${strong ? 'bg-ground' : ''}`}>
     <Text text={label} bold={strong} tone={muted ? 'muted' : 'ink'} className="min-w-0 break-words" />
     {help && <HelpButton term={help} size="sm" />}
@@ -37,7 +37,7 @@ export const FigureRow = ({ label, help, figure, before, strong = false, muted =
       >
         {figure}
       </span>
-      {before && <span className="number text-xs text-muted">({before})</span>}
+      {previousFigure && <span className="number text-xs text-muted">({previousFigure})</span>}
     </span>
   </div>
 )

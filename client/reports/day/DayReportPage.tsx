@@ -33,14 +33,16 @@ import { DayTile, Heading, heroClass, MoneyFlowBox } from './pieces.tsx'
 /** Shows the hisaab of a day. Owners and managers can choose any period. */
 export function DayReportPage() {
   const mayManage = useIsOwnerOrManager()
-  const [address, setAddress] = useSearchParams()
+  const [params, setParams] = useSearchParams()
   const today = useToday()
-  const asked = usePeriodFromUrl()
-  const end = (name: 'from' | 'to') => address.get(name) || address.get('date') || today
-  const range = mayManage ? (asked ?? { from: end('from'), to: end('to') }) : rangeOfPreset('today')
+  const urlPeriod = usePeriodFromUrl()
+  const dayFromUrl = (name: 'from' | 'to') => params.get(name) || params.get('date') || today
+  const range = mayManage
+    ? (urlPeriod ?? { from: dayFromUrl('from'), to: dayFromUrl('to') })
+    : rangeOfPreset('today')
   const isOneDay = range.from === range.to
   const isToday = isOneDay && range.to === today
-  const { data: day, error, refetch } = useDayReportQuery(range)
+  const { data: report, error, refetch } = useDayReportQuery(range)
   return (
     <div className="space-y-3">
       <PageHeader
@@ -49,17 +51,14 @@ export function DayReportPage() {
         right={<ExportButtons path={`/api/v1/exports/day?${rangeQuery(range)}`} name="hisaab" />}
       />
       {mayManage && (
-        <PeriodPicker
-          value={range}
-          onChange={({ from, to }) => setAddress({ from, to }, { replace: true })}
-        />
+        <PeriodPicker value={range} onChange={({ from, to }) => setParams({ from, to }, { replace: true })} />
       )}
-      {day ? (
+      {report ? (
         <Columns>
           <Column>
-            <Sold day={day} />
-            <Cash day={day} isToday={isToday} />
-            <Tiles day={day} />
+            <SalesCard report={report} />
+            <CashCard report={report} isToday={isToday} />
+            <FigureTiles report={report} />
           </Column>
           <Column>
             <div className="flex items-center gap-0.5">
@@ -69,12 +68,12 @@ export function DayReportPage() {
               <HelpButton term="counter.day.items" />
             </div>
             <VirtualRows
-              rows={day.items}
+              rows={report.items}
               keyOf={(_, index) => index}
               empty={isOneDay ? 'counter.nothingSold' : 'counter.nothingSoldThen'}
               emptyAction={range.to === today && emptyListAction('sell')}
             >
-              {(item) => <SoldLine item={item} />}
+              {(item) => <SoldItemRow item={item} />}
             </VirtualRows>
           </Column>
         </Columns>
@@ -85,10 +84,10 @@ export function DayReportPage() {
   )
 }
 
-function Sold({ day }: { day: DayReport }) {
+function SalesCard({ report }: { report: DayReport }) {
   const showsPhones = useShowsPhones()
   const { pick, cls } = useUiLanguage()
-  const cameBack = day.billed - day.sales_total
+  const returnedAmount = report.billed - report.sales_total
   return (
     <div
       data-testid="day-sold"
@@ -96,64 +95,64 @@ function Sold({ day }: { day: DayReport }) {
     >
       <div>
         <Heading text="counter.sold" help="counter.glance.sales" />
-        {showsPhones(day.phones_sold) && (
+        {showsPhones(report.phones_sold) && (
           <p className={cls('sm')}>
-            <span className="number">{day.phones_sold}</span> {pick('counter.phones', day.phones_sold)}
+            <span className="number">{report.phones_sold}</span> {pick('counter.phones', report.phones_sold)}
           </p>
         )}
       </div>
       <ShrinkToFitNumber className="grow basis-36 text-end text-3xl">
-        {withCurrency(formatWhole(day.sales_total))}
+        {withCurrency(formatWhole(report.sales_total))}
       </ShrinkToFitNumber>
-      {cameBack !== 0 && (
+      {returnedAmount !== 0 && (
         <p className={`w-full ${cls('sm')}`}>
           {fillIn(pick('ov.cameBackOfBilled'), {
-            billed: formatReportNumber(day.billed),
-            n: formatReportNumber(cameBack),
+            billed: formatReportNumber(report.billed),
+            n: formatReportNumber(returnedAmount),
           })}
         </p>
       )}
-      {day.exchanged !== 0 && (
+      {report.exchanged !== 0 && (
         <p className={`w-full ${cls('sm')}`}>
-          {fillIn(pick('ov.exchangedOfIt'), { n: formatReportNumber(day.exchanged) })}
+          {fillIn(pick('ov.exchangedOfIt'), { n: formatReportNumber(report.exchanged) })}
         </p>
       )}
     </div>
   )
 }
 
-const Cash = ({ day, isToday }: { day: DayReport; isToday: boolean }) => (
+const CashCard = ({ report, isToday }: { report: DayReport; isToday: boolean }) => (
   <div data-testid="day-cash" className={`space-y-3 rounded-card p-4 ${heroClass}`}>
     <div>
       <Heading text={isToday ? 'counter.netCash' : 'counter.leftInHand'} help="inHand" />
-      <ShrinkToFitNumber className={`text-4xl ${day.cash_net < 0 ? 'text-(--out)' : 'text-(--in)'}`}>
-        {formatReportMoney(day.cash_net)}
+      <ShrinkToFitNumber className={`text-4xl ${report.cash_net < 0 ? 'text-(--out)' : 'text-(--in)'}`}>
+        {formatReportMoney(report.cash_net)}
       </ShrinkToFitNumber>
     </div>
-    <MoneyFlowBox side="in" total={day.money_in} reasons={day.came_in} />
-    <MoneyFlowBox side="out" total={day.money_out} reasons={day.went_out} />
+    <MoneyFlowBox direction="in" total={report.money_in} reasons={report.came_in} />
+    <MoneyFlowBox direction="out" total={report.money_out} reasons={report.went_out} />
     <Text text="counter.inLessOut" size="sm" tone="inherit" className="text-white/85" />
   </div>
 )
 
 /** Payments that aren't counted as bank money, because they haven't arrived yet. */
-const onItsWay = [
+const pendingMethods = [
   ['cheque', 'paym.cheque'],
   ['remittance', 'paym.remittance'],
 ] as const
 
-function Tiles({ day }: { day: DayReport }) {
+function FigureTiles({ report }: { report: DayReport }) {
   const { pick } = useUiLanguage()
-  const { cash, bank, easypaisa, jazzcash } = day.received
-  const ways = [
+  const { cash, bank, easypaisa, jazzcash } = report.received
+  const digitalLabels = [
     bank > 0 && ('counter.bank' as const),
     (easypaisa > 0 || bank + jazzcash === 0) && ('counter.easypaisa' as const),
     jazzcash > 0 && ('counter.how.jazzcash' as const),
-  ].filter((way) => way !== false)
+  ].filter((method) => method !== false)
   // If a figure was corrected on another day, returns a note with the money that really moved in this period.
-  const corrected = (stands: number, moved: number) =>
-    toPaisa(stands) !== toPaisa(moved) &&
-    fillIn(pick('counter.correctedElsewhen'), { n: formatReportNumber(moved) })
+  const describeCorrection = (reportedAmount: number, movedAmount: number) =>
+    toPaisa(reportedAmount) !== toPaisa(movedAmount) &&
+    fillIn(pick('counter.correctedElsewhen'), { n: formatReportNumber(movedAmount) })
   return (
     <div className="grid three-across gap-2">
       <DayTile
@@ -161,22 +160,22 @@ function Tiles({ day }: { day: DayReport }) {
         help="counter.day.cashIn"
         figure={formatWhole(cash)}
         note={pick('counter.withBills')}
-        tone="text-emerald"
+        figureClass="text-emerald"
       />
       <DayTile
-        label={{ en: ways.map(pick).join(' + ') }}
+        label={{ en: digitalLabels.map(pick).join(' + ') }}
         help="counter.day.digital"
         figure={formatWhole(easypaisa + jazzcash + bank)}
         note={pick('counter.withBills')}
       />
-      {onItsWay.map(
-        ([way, label]) =>
-          day.received[way] > 0 && (
+      {pendingMethods.map(
+        ([method, label]) =>
+          report.received[method] > 0 && (
             <DayTile
-              key={way}
+              key={method}
               label={label}
-              help={way}
-              figure={formatWhole(day.received[way])}
+              help={method}
+              figure={formatWhole(report.received[method])}
               note={pick('counter.withBills')}
             />
           ),
@@ -184,58 +183,58 @@ function Tiles({ day }: { day: DayReport }) {
       <DayTile
         label="counter.udhaarGiven"
         help="counter.day.udhaarGiven"
-        figure={formatWhole(day.udhaar_given)}
-        fill={tints.khata}
+        figure={formatWhole(report.udhaar_given)}
+        tileClass={tints.khata}
       />
       <DayTile
         label="counter.udhaarBack"
         help="counter.day.udhaarBack"
-        figure={formatWhole(day.udhaar_received)}
-        note={corrected(day.udhaar_received, day.came_in.udhaar_back)}
-        tone="text-emerald"
+        figure={formatWhole(report.udhaar_received)}
+        note={describeCorrection(report.udhaar_received, report.came_in.udhaar_back)}
+        figureClass="text-emerald"
       />
       <DayTile
         label="counter.expenses"
         help="counter.glance.expenses"
-        figure={formatReportNumber(day.expenses)}
+        figure={formatReportNumber(report.expenses)}
         note={[
-          day.expenses_in_goods !== 0 &&
-            fillIn(pick('counter.ofItGoods'), { n: formatReportNumber(day.expenses_in_goods) }),
-          corrected(day.expenses - day.expenses_in_goods, day.went_out.expenses),
+          report.expenses_in_goods !== 0 &&
+            fillIn(pick('counter.ofItGoods'), { n: formatReportNumber(report.expenses_in_goods) }),
+          describeCorrection(report.expenses - report.expenses_in_goods, report.went_out.expenses),
         ]
           .filter(Boolean)
           .join(' · ')}
-        tone="text-payable"
+        figureClass="text-payable"
       />
-      {(day.returns_refunded > 0 || day.returns_kept > 0) && (
+      {(report.returns_refunded > 0 || report.returns_kept > 0) && (
         <>
           <DayTile
             label="counter.returnsRefunded"
             help="counter.day.refunded"
-            figure={formatWhole(day.returns_refunded)}
-            fill={tints.return}
+            figure={formatWhole(report.returns_refunded)}
+            tileClass={tints.return}
           />
           <DayTile
             label="counter.returnsKept"
             help="cut"
-            figure={formatWhole(day.returns_kept)}
-            fill={tints.return}
+            figure={formatWhole(report.returns_kept)}
+            tileClass={tints.return}
           />
         </>
       )}
-      {day.profit !== null && (
+      {report.profit !== null && (
         <DayTile
           label="counter.profit"
           help="counter.glance.profit"
-          figure={formatReportNumber(day.profit)}
-          fill={heroClass}
+          figure={formatReportNumber(report.profit)}
+          tileClass={heroClass}
         />
       )}
     </div>
   )
 }
 
-const howTones: Record<DayItem['how'], string> = {
+const paymentMethodTones: Record<DayItem['how'], string> = {
   cash: tints.sell,
   bank: tints.buy,
   easypaisa: tints.buy,
@@ -248,10 +247,10 @@ const howTones: Record<DayItem['how'], string> = {
   advance: tints.plain,
 }
 
-function SoldLine({ item }: { item: DayItem }) {
+function SoldItemRow({ item }: { item: DayItem }) {
   const { pick, ur } = useUiLanguage()
   const navigate = useNavigate()
-  const { qty, name, returned, how } = item
+  const { qty, name, returned, how: paymentMethod } = item
   return (
     <ListRow
       onClick={() => navigate(`/sales/${item.invoice_id}`)}
@@ -267,9 +266,9 @@ function SoldLine({ item }: { item: DayItem }) {
             {formatWhole(item.amount)}
           </span>
           <span
-            className={`rounded-full px-2 text-[0.6875rem] font-bold ${ur ? 'urdu leading-[2]' : 'py-0.5'} ${returned ? tints.return : (howTones[how] ?? tints.plain)}`}
+            className={`rounded-full px-2 text-[0.6875rem] font-bold ${ur ? 'urdu leading-[2]' : 'py-0.5'} ${returned ? tints.return : (paymentMethodTones[paymentMethod] ?? tints.plain)}`}
           >
-            {pick(returned ? 'counter.returned' : `counter.how.${how}`)}
+            {pick(returned ? 'counter.returned' : `counter.how.${paymentMethod}`)}
           </span>
         </span>
       }

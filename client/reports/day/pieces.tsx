@@ -21,30 +21,30 @@ interface TileProps {
   /** Explains what the figure includes. */
   note?: string | false
   /** The CSS class for the colour of the figure. */
-  tone?: string
+  figureClass?: string
   /** CSS classes that colour the whole tile. */
-  fill?: string
+  tileClass?: string
 }
 
-export const DayTile = ({ label, help, figure, note, tone = '', fill }: TileProps) => (
+export const DayTile = ({ label, help, figure, note, figureClass = '', tileClass }: TileProps) => (
   <div
     data-testid="day-tile"
-    className={`flex min-w-0 flex-col justify-between gap-1 rounded-card p-2.5 ${fill ?? 'card'}`}
+    className={`flex min-w-0 flex-col justify-between gap-1 rounded-card p-2.5 ${tileClass ?? 'card'}`}
   >
     <div className="flex items-start justify-between">
-      <Text text={label} size="sm" tone={fill ? 'inherit' : 'muted'} bold className="min-w-0" />
+      <Text text={label} size="sm" tone={tileClass ? 'inherit' : 'muted'} bold className="min-w-0" />
       {help && (
         <span className="-me-1.5 -mt-1 flex">
           <HelpButton term={help} size="sm" />
         </span>
       )}
     </div>
-    <ShrinkToFitNumber className={`text-xl ${tone}`}>{figure}</ShrinkToFitNumber>
-    {note && <Text text={{ en: note }} size="sm" tone={fill ? 'inherit' : 'muted'} />}
+    <ShrinkToFitNumber className={`text-xl ${figureClass}`}>{figure}</ShrinkToFitNumber>
+    {note && <Text text={{ en: note }} size="sm" tone={tileClass ? 'inherit' : 'muted'} />}
   </div>
 )
 
-const sides = {
+const directions = {
   in: {
     label: 'counter.cameIn',
     help: 'counter.day.cameIn',
@@ -77,19 +77,19 @@ const sides = {
 } as const
 
 interface FlowProps {
-  side: keyof typeof sides
+  direction: keyof typeof directions
   total: number
   reasons: Record<string, number>
 }
 
 /** Shows how much money came in or went out, and for what reasons. Its colours are made for the background `heroClass`. */
-export function MoneyFlowBox({ side, total, reasons }: FlowProps) {
-  const { label, help, prefix, tone } = sides[side]
-  const terms: Record<string, HelpTermSuffix<'counter.why.'>> = sides[side].terms
+export function MoneyFlowBox({ direction, total, reasons }: FlowProps) {
+  const { label, help, prefix, tone } = directions[direction]
+  const helpTerms: Record<string, HelpTermSuffix<'counter.why.'>> = directions[direction].terms
   const { pick, cls } = useUiLanguage()
-  const moved = Object.entries(reasons).filter(([, amount]) => amount !== 0)
+  const nonZeroReasons = Object.entries(reasons).filter(([, amount]) => amount !== 0)
   return (
-    <div data-testid={`day-${side}`} className="space-y-2 rounded-control bg-white/10 p-3">
+    <div data-testid={`day-${direction}`} className="space-y-2 rounded-control bg-white/10 p-3">
       <div className="flex flex-wrap items-center justify-between gap-x-3">
         <Heading text={label} help={help} />
         <span className={`number text-xl font-extrabold ${tone}`}>{formatWhole(total)}</span>
@@ -99,16 +99,16 @@ export function MoneyFlowBox({ side, total, reasons }: FlowProps) {
           {fillIn(pick('counter.withoutOwnMoves'), { n: formatWhole(total - reasons.transfer) })}
         </p>
       )}
-      {moved.length > 0 && (
+      {nonZeroReasons.length > 0 && (
         <ul className="flex flex-wrap gap-1.5">
-          {moved.map(([reason, amount]) => (
+          {nonZeroReasons.map(([reason, amount]) => (
             <li
               key={reason}
               className="flex min-h-8 max-w-full items-center gap-1.5 rounded-full bg-black/25 ps-3 pe-1"
             >
               <Text text={buildTextKey(prefix, reason)} size="sm" tone="inherit" />
               <span className="number text-sm font-bold last:me-2">{formatWhole(amount)}</span>
-              {terms[reason] && <HelpButton term={`counter.why.${terms[reason]}`} size="sm" />}
+              {helpTerms[reason] && <HelpButton term={`counter.why.${helpTerms[reason]}`} size="sm" />}
             </li>
           ))}
         </ul>

@@ -69,18 +69,19 @@ const tabs: Tab[] = [
   { value: 'books', text: 'books.tab', Body: BooksView, roles: managerRoles },
 ]
 
-/** Shows one report at a time, with tabs to choose another. `first`: the report that is shown at first. */
-export function ReportTabs({ first }: { first: string }) {
+/** Shows one report at a time, with tabs to choose another. `initialTab`: the report that is shown at first. */
+export function ReportTabs({ initialTab }: { initialTab: string }) {
   const { pick, cls } = useUiLanguage()
   const navigate = useNavigate()
   const mayManage = useIsOwnerOrManager()
-  const [chosen, setChosen] = useState(first)
-  const asked = usePeriodFromUrl()
+  const [chosenTab, setChosenTab] = useState(initialTab)
+  const urlPeriod = usePeriodFromUrl()
   const [range, setRange] = useCurrentPeriodState(
-    useState(() => asked ?? rangeOfPreset(mayManage ? 'month' : 'today')),
+    useState(() => urlPeriod ?? rangeOfPreset(mayManage ? 'month' : 'today')),
   )
-  const offered = tabs.filter(useVisibilityFilter())
-  const { value, Body, download, isDated } = offered.find((tab) => tab.value === chosen) ?? offered[0]!
+  const visibleTabs = tabs.filter(useVisibilityFilter())
+  const { value, Body, download, isDated } =
+    visibleTabs.find((tab) => tab.value === chosenTab) ?? visibleTabs[0]!
   return (
     <div className="space-y-3">
       <PageHeader
@@ -108,7 +109,7 @@ export function ReportTabs({ first }: { first: string }) {
             />
           </CardList>
         )}
-        <Tabs options={offered} value={value} onChange={setChosen} help={`report.tab.${value}`} />
+        <Tabs options={visibleTabs} value={value} onChange={setChosenTab} help={`report.tab.${value}`} />
         {mayManage && (
           // Hide the period picker instead of removing it, so that it remembers that the user has chosen his own dates.
           <div hidden={!isDated}>

@@ -31,14 +31,14 @@ import { type ReportEntry, type ReportGroup, reportGroups, visibleReports } from
 /** Shows the list of all reports, or with `?tab=` those that have no page of their own. */
 export function ReportsHome() {
   const tab = useSearchParams()[0].get('tab')
-  return tab ? <ReportTabs key={tab} first={tab} /> : <ReportsHub />
+  return tab ? <ReportTabs key={tab} initialTab={tab} /> : <ReportsHub />
 }
 
 const titleOf = ({ id }: ReportEntry) => buildTextKey('hub.r.', `${id}.t`)
 const hintOf = ({ id, hint }: ReportEntry) => hint ?? buildTextKey('hub.r.', `${id}.d`)
 
 /** Words that users type in the search, each with the word that the reports' titles use instead. */
-const spoken: Record<string, string> = {
+const searchSynonyms: Record<string, string> = {
   udhar: 'udhaar',
   udar: 'udhaar',
   bikri: 'sale',
@@ -51,7 +51,7 @@ const spoken: Record<string, string> = {
  * Returns the texts of a report in all languages, because people mix them: somebody who uses the English screens may search for
  * "munafa" (profit).
  */
-const textOf = (report: ReportEntry) =>
+const searchableText = (report: ReportEntry) =>
   normalizeText(
     (['en', 'roman', 'ur'] as const)
       .flatMap((language) => [titleOf(report), hintOf(report)].map((text) => pickFrom(language, text)))
@@ -64,9 +64,9 @@ export function ReportsHub() {
   const [search, setSearch] = useState('')
   const [range, setRange] = useCurrentPeriodState(useState(() => rangeOfPreset('today')))
 
-  const words = searchWords(search).map((word) => spoken[word] ?? word)
-  const found = visibleReports(me).filter((report) => {
-    const text = textOf(report)
+  const words = searchWords(search).map((word) => searchSynonyms[word] ?? word)
+  const matchingReports = visibleReports(me).filter((report) => {
+    const text = searchableText(report)
     return words.every((word) => text.includes(word))
   })
   return (
@@ -80,12 +80,12 @@ export function ReportsHub() {
         <FieldLabel label="hub.dates" help="hub.dates" />
         <PeriodPicker size="sm" value={range} onChange={setRange} />
       </div>
-      {!found.length && <EmptyNote text="hub.none" />}
+      {!matchingReports.length && <EmptyNote text="hub.none" />}
       {reportGroups.map((group) => (
         <Group
           key={group}
           group={group}
-          reports={found.filter((report) => report.group === group)}
+          reports={matchingReports.filter((report) => report.group === group)}
           range={range}
         />
       ))}
@@ -116,7 +116,7 @@ function Group({ group, reports, range }: { group: ReportGroup; reports: ReportE
       {group === 'daily' ? (
         <div className="grid two-across gap-2.5 wide:grid-cols-3">
           {reports.map((report) => (
-            <Tile key={report.id} report={report} range={range} />
+            <ReportTile key={report.id} report={report} range={range} />
           ))}
         </div>
       ) : (
@@ -133,7 +133,7 @@ function Group({ group, reports, range }: { group: ReportGroup; reports: ReportE
               actions={
                 report.download && (
                   <div className="py-2 pe-1 *:gap-1.5 @max-xl/list:*:flex-col">
-                    <Downloads report={report} range={range} />
+                    <DownloadButtons report={report} range={range} />
                   </div>
                 )
               }
@@ -145,12 +145,12 @@ function Group({ group, reports, range }: { group: ReportGroup; reports: ReportE
   )
 }
 
-interface RowProps {
+interface ReportProps {
   report: ReportEntry
   range: DateRange
 }
 
-const Downloads = ({ report: { download }, range }: RowProps) =>
+const DownloadButtons = ({ report: { download }, range }: ReportProps) =>
   download && <ExportButtons compact {...exportButtonProps(download, range)} />
 
 const tileTones: Record<string, string> = {
@@ -165,7 +165,7 @@ const tileTones: Record<string, string> = {
   returns: tints.return,
 }
 
-const Tile = ({ report, range }: RowProps) => (
+const ReportTile = ({ report, range }: ReportProps) => (
   <TapCard tinted className={`space-y-1 p-3 ${tileTones[report.id] ?? 'card'}`}>
     <div className="mb-2 flex flex-wrap items-start justify-between gap-1">
       <span className="grid size-10 place-items-center rounded-control shade">
@@ -173,7 +173,7 @@ const Tile = ({ report, range }: RowProps) => (
       </span>
       <div className="relative z-1">
         <LabelledByContext value={`report-${report.id}`}>
-          <Downloads report={report} range={range} />
+          <DownloadButtons report={report} range={range} />
         </LabelledByContext>
       </div>
     </div>

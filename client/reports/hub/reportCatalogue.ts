@@ -68,35 +68,35 @@ export interface ReportEntry extends Visibility {
   download?: Download
 }
 
-type Row = [id: string, icon: LucideIcon, to: string | ReportEntry['to'], offer?: Visibility]
+type CatalogueRow = [id: string, icon: LucideIcon, to: string | ReportEntry['to'], visibility?: Visibility]
 
 /** Returns a function that adds the chosen period to a path. */
-const dated = (path: string) => (range: DateRange) => withPeriod(path, range)
+const datedPath = (path: string) => (range: DateRange) => withPeriod(path, range)
 // Returns a function that links to a section of the audit for the chosen days.
-const audit =
+const auditPath =
   (section: string) =>
   ({ from, to }: DateRange) =>
     `/audit${section}?preset=custom&from=${from}&to=${to}`
 
-const rows: Record<ReportGroup, Row[]> = {
+const rowsByGroup: Record<ReportGroup, CatalogueRow[]> = {
   daily: [
-    ['day', CalendarCheck, dated('/hisaab')],
+    ['day', CalendarCheck, datedPath('/hisaab')],
     ['tally', ClipboardList, '/stock/summary', { needs: 'devices' }],
     ['khata', BookOpen, '/khata'],
     ['sales', Receipt, '/sales'],
     ['purchases', ShoppingBag, '/purchases'],
-    ['lending', HandCoins, audit('/lending'), { roles: managerRoles }],
+    ['lending', HandCoins, auditPath('/lending'), { roles: managerRoles }],
     ['cash', Wallet, '/more/cash', { roles: managerRoles }],
-    ['expenses', Coins, dated('/expenses'), { roles: managerRoles }],
+    ['expenses', Coins, datedPath('/expenses'), { roles: managerRoles }],
     ['returns', Undo2, '/returns'],
   ],
   sales: [
     ['profit', TrendingUp, '/reports?tab=profit', { roles: managerRoles }],
     ['top', Trophy, '/reports?tab=top', { roles: managerRoles }],
-    ['salesAudit', ChartColumn, audit('/sales'), { roles: managerRoles }],
-    ['bills', FileCheck, audit('/bills'), { roles: managerRoles }],
-    ['returnsReport', RotateCcw, audit('/returns'), { roles: managerRoles }],
-    ['products', Package, audit('/products'), { roles: managerRoles }],
+    ['salesAudit', ChartColumn, auditPath('/sales'), { roles: managerRoles }],
+    ['bills', FileCheck, auditPath('/bills'), { roles: managerRoles }],
+    ['returnsReport', RotateCcw, auditPath('/returns'), { roles: managerRoles }],
+    ['products', Package, auditPath('/products'), { roles: managerRoles }],
     ['prices', BadgePercent, '/reports?tab=prices', { roles: managerRoles, needs: 'devices' }],
     ['estimate', Telescope, '/reports?tab=estimate', { roles: managerRoles, needs: 'devices' }],
     ['invoices', Files, '/invoices'],
@@ -108,32 +108,32 @@ const rows: Record<ReportGroup, Row[]> = {
     ['itemSheet', Table2, '/stock/summary', { needs: 'devices' }],
     ['oldStock', Hourglass, '/reports?tab=old', { roles: managerRoles, needs: 'devices' }],
     ['byType', Boxes, '/reports?tab=types', { roles: managerRoles, needs: 'devices' }],
-    ['stockAudit', PackageSearch, audit('/stock'), { roles: managerRoles, needs: 'devices' }],
+    ['stockAudit', PackageSearch, auditPath('/stock'), { roles: managerRoles, needs: 'devices' }],
     ['count', ScanBarcode, '/stock/count', { roles: managerRoles }],
     ['items', Cable, '/accessories/reports', { needs: 'accessories' }],
     ['transfers', Truck, '/transfers', { roles: managerRoles, needs: 'branches' }],
   ],
   people: [
     ['balances', ArrowLeftRight, '/balances', { roles: managerRoles }],
-    ['ageing', Layers, audit('/udhaar'), { roles: managerRoles }],
-    ['people', Users, audit('/people'), { roles: managerRoles }],
+    ['ageing', Layers, auditPath('/udhaar'), { roles: managerRoles }],
+    ['people', Users, auditPath('/people'), { roles: managerRoles }],
     ['personLedger', BookUser, '/parties'],
     ['payments', Banknote, '/payments'],
     ['reminders', BellRing, '/khata/reminders'],
   ],
   money: [
     ['accounts', Landmark, '/accounts', { roles: managerRoles }],
-    ['finance', ChartPie, audit('/finance'), { roles: managerRoles }],
+    ['finance', ChartPie, auditPath('/finance'), { roles: managerRoles }],
     ['books', Scale, '/reports?tab=books', { roles: managerRoles }],
-    ['ledger', BookText, dated('/reports/ledger'), { roles: managerRoles }],
+    ['ledger', BookText, datedPath('/reports/ledger'), { roles: managerRoles }],
     ['overview', LayoutDashboard, '/overview', { roles: managerRoles }],
-    ['audit', ClipboardCheck, audit(''), { roles: managerRoles }],
-    ['full', FileDown, audit('/reports'), { roles: managerRoles }],
+    ['audit', ClipboardCheck, auditPath(''), { roles: managerRoles }],
+    ['full', FileDown, auditPath('/reports'), { roles: managerRoles }],
   ],
   staff: [
-    ['staff', UserCog, audit('/staff'), { roles: managerRoles }],
-    ['security', ShieldAlert, audit('/security'), { roles: ['owner'] }],
-    ['repairs', Wrench, audit('/repairs'), { roles: managerRoles }],
+    ['staff', UserCog, auditPath('/staff'), { roles: managerRoles }],
+    ['security', ShieldAlert, auditPath('/security'), { roles: ['owner'] }],
+    ['repairs', Wrench, auditPath('/repairs'), { roles: managerRoles }],
     ['logins', KeyRound, '/more/logins', { roles: ['owner'] }],
   ],
 }
@@ -142,20 +142,20 @@ const rows: Record<ReportGroup, Row[]> = {
  * All reports and downloadable lists, in the order in which they are shown. A report's download has the same name as its `id`.
  */
 export const reportCatalogue: ReportEntry[] = reportGroups.flatMap((group) =>
-  rows[group].map(([id, icon, to, offer]) => ({
+  rowsByGroup[group].map(([id, icon, to, visibility]) => ({
     id,
     group,
     icon,
     to: typeof to === 'string' ? () => to : to,
     download: (downloads as Record<string, Download>)[id],
-    ...offer,
+    ...visibility,
   })),
 )
 
 export function visibleReports(me: Me | null) {
-  const isOffered = createVisibilityFilter(me)
-  const mayManage = isOffered({ roles: managerRoles })
-  return reportCatalogue.filter(isOffered).map((report): ReportEntry => {
+  const isVisible = createVisibilityFilter(me)
+  const mayManage = isVisible({ roles: managerRoles })
+  return reportCatalogue.filter(isVisible).map((report): ReportEntry => {
     if (report.id === 'invoices')
       return { ...report, hint: mayManage ? 'hub.r.invoices.all' : 'hub.r.invoices.staff' }
     if (report.id === 'reminders') return { ...report, hint: 'hub.r.reminders.when' }

@@ -16,14 +16,14 @@ export function TradeCards({ overview, range }: { overview: BusinessOverview; ra
   const showsPhones = useShowsPhones()
   const { show_cost, sales, purchases, payments, returns, month } = overview
   const isThisMonth = month.from.slice(0, 7) === useToday().slice(0, 7)
-  const total = (bills: typeof sales | typeof purchases) => (
+  const renderTotal = (bills: typeof sales | typeof purchases) => (
     <OverviewTile
       label="ov.total"
       value={formatReportMoney(bills.total)}
       counts={[[bills.count, 'ov.bills'], showsPhones(bills.phones) && [bills.phones, 'ov.phones']]}
     />
   )
-  const paid = (bills: typeof sales | typeof purchases) => (
+  const renderPaid = (bills: typeof sales | typeof purchases) => (
     <OverviewTile
       label="ov.paidNow"
       value={formatReportMoney(bills.paid)}
@@ -31,7 +31,7 @@ export function TradeCards({ overview, range }: { overview: BusinessOverview; ra
       note={`${pick('ov.atOnceOrLater')} ${bills.exchanged ? fillIn(pick('ov.inGoods'), { n: formatReportNumber(bills.exchanged) }) : ''}`}
     />
   )
-  const returned = ({
+  const returnsTileProps = ({
     count,
     phones,
   }: {
@@ -45,13 +45,13 @@ export function TradeCards({ overview, range }: { overview: BusinessOverview; ra
     <>
       <OverviewCard id="sales" title="ov.sales" help="ov.sales" to={withPeriod('/invoices?kind=sale', range)}>
         <Tiles>
-          {total(sales)}
+          {renderTotal(sales)}
           {show_cost ? (
             <ProfitTile label="ov.profit" profit={sales.profit} note={pick('ov.beforeExpenses')} />
           ) : (
             showsPhones(sales.phones) && <OverviewTile label="ov.phonesSold" value={sales.phones} />
           )}
-          {paid(sales)}
+          {renderPaid(sales)}
           <OverviewTile
             label="ov.onCredit"
             value={formatReportMoney(sales.credit)}
@@ -59,7 +59,7 @@ export function TradeCards({ overview, range }: { overview: BusinessOverview; ra
             note={pick('ov.stillToCome')}
           />
         </Tiles>
-        <Billed bills={sales} text="ov.cameBackOfBilled" />
+        <BilledAndReturned bills={sales} text="ov.cameBackOfBilled" />
         <SalesInAudit sales={sales} range={range} />
       </OverviewCard>
       <OverviewCard
@@ -70,9 +70,9 @@ export function TradeCards({ overview, range }: { overview: BusinessOverview; ra
         to={show_cost ? withPeriod('/invoices?kind=purchase', range) : '/purchases'}
       >
         <Tiles>
-          {total(purchases)}
+          {renderTotal(purchases)}
           {showsPhones(purchases.phones) && <OverviewTile label="ov.phonesBought" value={purchases.phones} />}
-          {paid(purchases)}
+          {renderPaid(purchases)}
           <OverviewTile
             label="ov.onCredit"
             value={formatReportMoney(purchases.credit)}
@@ -80,7 +80,7 @@ export function TradeCards({ overview, range }: { overview: BusinessOverview; ra
             note={pick('ov.stillToGo')}
           />
         </Tiles>
-        <Billed bills={purchases} text="ov.wentBackOfBilled" />
+        <BilledAndReturned bills={purchases} text="ov.wentBackOfBilled" />
       </OverviewCard>
       <OverviewCard id="money" title="ov.money" help="ov.money" to={withPeriod('/payments', range)}>
         <Tiles>
@@ -120,12 +120,12 @@ export function TradeCards({ overview, range }: { overview: BusinessOverview; ra
           <OverviewTile
             label="ret.fromCustomers"
             value={formatReportMoney(returns.sale.amount)}
-            {...returned(returns.sale)}
+            {...returnsTileProps(returns.sale)}
           />
           <OverviewTile
             label="ret.toSuppliers"
             value={formatReportMoney(returns.purchase.amount)}
-            {...returned(returns.purchase)}
+            {...returnsTileProps(returns.purchase)}
           />
           <OverviewTile label="ret.t.refund" value={formatReportMoney(returns.sale.refund)} />
           <OverviewTile
@@ -156,7 +156,7 @@ export function TradeCards({ overview, range }: { overview: BusinessOverview; ra
 }
 
 /** Shows the total of the bills before returns, as the shop audit does, and how much of it was returned. */
-function Billed({
+function BilledAndReturned({
   bills: { billed, total },
   text,
 }: {
@@ -164,11 +164,11 @@ function Billed({
   text: TextKey
 }) {
   const { pick, cls } = useUiLanguage()
-  const returned = (billed ?? 0) - (total ?? 0)
-  if (returned === 0) return null
+  const returnedAmount = (billed ?? 0) - (total ?? 0)
+  if (returnedAmount === 0) return null
   return (
     <p className={`mt-2 text-muted ${cls('sm')}`}>
-      {fillIn(pick(text), { billed: formatReportNumber(billed), n: formatReportNumber(returned) })}
+      {fillIn(pick(text), { billed: formatReportNumber(billed), n: formatReportNumber(returnedAmount) })}
     </p>
   )
 }
@@ -202,8 +202,8 @@ export function ShopCards({
   overview: BusinessOverview
 }) {
   const { pick } = useUiLanguage()
-  const { items_low, items_out, ...units } = alerts
-  const showsUnits = useShowsPhones()(...Object.values(units))
+  const { items_low, items_out, ...unitCounts } = alerts
+  const showsUnits = useShowsPhones()(...Object.values(unitCounts))
   return (
     <>
       {repairs && (
@@ -256,7 +256,7 @@ export function ShopCards({
         help={showsUnits ? 'ov.alerts' : 'ov.itemAlerts'}
         to="/stock"
       >
-        <Tiles three={showsUnits}>
+        <Tiles threeColumns={showsUnits}>
           {showsUnits && (
             <>
               <OverviewTile label="ov.onHand" value={alerts.on_hand} />
@@ -284,7 +284,7 @@ export function ShopCards({
 
 export const ModulesCard = ({ overview: { counts, people } }: { overview: BusinessOverview }) => (
   <OverviewCard id="modules" title="ov.modules" help="ov.modules">
-    <Tiles three>
+    <Tiles threeColumns>
       <OverviewTile label="ov.sales" value={formatReportNumber(counts.sales)} to="/sales" />
       <OverviewTile label="ov.purchases" value={formatReportNumber(counts.purchases)} to="/purchases" />
       <OverviewTile label="ov.returnsN" value={formatReportNumber(counts.returns)} to="/returns" />

@@ -9,7 +9,7 @@ import { fillIn } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { activityLabel, entityLabel } from '../../settings/staff/activityLabel.ts'
 import { Digits, RowFigure } from '../books/figures.tsx'
-import { OverviewCard, OverviewPeopleList, Rows } from './pieces.tsx'
+import { CardRows, OverviewCard, OverviewPeopleList } from './pieces.tsx'
 
 /* Cards with lists. A card is hidden if the user may not see its data, because an empty card would say that nothing happened. */
 
@@ -21,17 +21,17 @@ interface Props {
 export const PeopleCards = ({ overview: { show_cost, dues, payments }, range }: Props) => (
   <>
     <OverviewCard id="get" title="ov.remindGet" help="ov.remind" to="/khata?f=get">
-      <OverviewPeopleList people={dues.to_get_list} tone="text-receivable" empty="ov.nobody" />
+      <OverviewPeopleList people={dues.to_get_list} amountClass="text-receivable" empty="ov.nobody" />
     </OverviewCard>
     <OverviewCard id="give" title="ov.remindGive" help="ov.remind" to="/khata?f=give">
-      <OverviewPeopleList people={dues.to_give_list} tone="text-payable" empty="ov.nobody" />
+      <OverviewPeopleList people={dues.to_give_list} amountClass="text-payable" empty="ov.nobody" />
     </OverviewCard>
     <OverviewCard id="from" title="ov.receivedFrom" help="ov.whom" to={withPeriod('/payments', range)}>
-      <OverviewPeopleList people={payments.in.people} tone="text-emerald-deep" />
+      <OverviewPeopleList people={payments.in.people} amountClass="text-emerald-deep" />
     </OverviewCard>
     {show_cost && (
       <OverviewCard id="to" title="ov.paidTo" help="ov.whom" to={withPeriod('/payments', range)}>
-        <OverviewPeopleList people={payments.out.people} tone="text-payable" />
+        <OverviewPeopleList people={payments.out.people} amountClass="text-payable" />
       </OverviewCard>
     )}
   </>
@@ -67,7 +67,7 @@ function GoodsList({
 }) {
   const { pick, cls } = useUiLanguage()
   return (
-    <Rows>
+    <CardRows>
       {goods.map(({ name, qty, amount, tax, profit }, index) => (
         <ListRow
           key={index}
@@ -90,7 +90,7 @@ function GoodsList({
           }
         />
       ))}
-    </Rows>
+    </CardRows>
   )
 }
 
@@ -106,7 +106,7 @@ export function RecentCard({ overview }: Pick<Props, 'overview'>) {
       help="ov.recent"
       to={isOwner ? '/more/staff?tab=activity' : undefined}
     >
-      <Rows>
+      <CardRows>
         {overview.recent.map(({ who, entity, action, ref, at }, index) => (
           <div
             key={index}
@@ -123,7 +123,7 @@ export function RecentCard({ overview }: Pick<Props, 'overview'>) {
             <Digits className="text-xs text-muted">{formatDateTime(at)}</Digits>
           </div>
         ))}
-      </Rows>
+      </CardRows>
     </OverviewCard>
   )
 }

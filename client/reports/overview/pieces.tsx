@@ -19,7 +19,7 @@ interface CardProps {
 
 export function OverviewCard({ id, title, help, to, children }: CardProps) {
   const { pick, cls } = useUiLanguage()
-  const details = to && (
+  const detailsLink = to && (
     <Link
       to={to}
       aria-label={`${pick('ov.details')}: ${pick(title)}`}
@@ -30,22 +30,26 @@ export function OverviewCard({ id, title, help, to, children }: CardProps) {
     </Link>
   )
   return (
-    <Card testid={`ov-${id}`} title={title} help={help} right={details}>
+    <Card testid={`ov-${id}`} title={title} help={help} right={detailsLink}>
       {children}
     </Card>
   )
 }
 
-export const Tiles = ({ three = false, children }: { three?: boolean; children: ReactNode }) => (
-  <div className={`grid gap-2 ${three ? 'three-across' : 'two-across'}`}>{children}</div>
-)
+export const Tiles = ({
+  threeColumns = false,
+  children,
+}: {
+  threeColumns?: boolean
+  children: ReactNode
+}) => <div className={`grid gap-2 ${threeColumns ? 'three-across' : 'two-across'}`}>{children}</div>
 
 export interface TileProps {
   label: TextValue
   value: string | number
   tone?: Tone | false
   /** Numbers with what they count, shown on one line below the figure: "3 bills · 2 phones". */
-  counts?: ([count: number | string, of: TextValue] | false)[]
+  counts?: ([count: number | string, noun: TextValue] | false)[]
   note?: string
   to?: string
 }
@@ -55,12 +59,12 @@ export function OverviewTile({ label, value, tone, counts, note, to }: TileProps
   const navigate = useNavigate()
   // If the user may not see the figure, hide the tile.
   if (value === formatReportMoney(null) && !counts) return null
-  const line = counts
-    ?.filter((one) => one !== false)
-    .map(([count, of], index) => (
+  const countsLine = counts
+    ?.filter((pair) => pair !== false)
+    .map(([count, noun], index) => (
       <span key={index}>
         {index > 0 && ' · '}
-        <Digits>{count}</Digits> {pick(of, count)}
+        <Digits>{count}</Digits> {pick(noun, count)}
       </span>
     ))
   return (
@@ -69,12 +73,12 @@ export function OverviewTile({ label, value, tone, counts, note, to }: TileProps
       value={String(value)}
       tone={tone || undefined}
       note={
-        line && note ? (
+        countsLine && note ? (
           <>
-            {line} · {note}
+            {countsLine} · {note}
           </>
         ) : (
-          (line ?? note)
+          (countsLine ?? note)
         )
       }
       onClick={to ? () => navigate(to) : undefined}
@@ -90,7 +94,7 @@ export const ProfitTile = ({
 )
 
 /** Shows the rows of a card over its full width, or the text `empty` if there are none. */
-export const Rows = ({ empty = 'ov.nothing', children }: { empty?: TextValue; children: ReactNode[] }) =>
+export const CardRows = ({ empty = 'ov.nothing', children }: { empty?: TextValue; children: ReactNode[] }) =>
   children.length ? (
     <div className="group/list -mx-4 -mb-2 divide-y divide-line border-t border-line">{children}</div>
   ) : (
@@ -100,15 +104,15 @@ export const Rows = ({ empty = 'ov.nothing', children }: { empty?: TextValue; ch
 interface PeopleProps {
   people: OverviewPerson[]
   /** The CSS class for the colour of the amounts. */
-  tone: string
+  amountClass: string
   empty?: TextValue
 }
 
-export function OverviewPeopleList({ people, tone, empty }: PeopleProps) {
+export function OverviewPeopleList({ people, amountClass, empty }: PeopleProps) {
   const { pick } = useUiLanguage()
   const navigate = useNavigate()
   return (
-    <Rows empty={empty}>
+    <CardRows empty={empty}>
       {people.map(({ party_id, name, phone, count, amount }) => (
         <ListRow
           key={party_id ?? 'walk-in'}
@@ -127,13 +131,13 @@ export function OverviewPeopleList({ people, tone, empty }: PeopleProps) {
           }
           // A row without a link has no arrow. Reserve its width, so that all amounts are aligned.
           right={
-            <RowFigure className={`${tone} ${party_id ? '' : 'me-7.5'}`}>
+            <RowFigure className={`${amountClass} ${party_id ? '' : 'me-7.5'}`}>
               {formatReportMoney(amount)}
             </RowFigure>
           }
           onClick={party_id ? () => navigate(`/parties/${party_id}`) : undefined}
         />
       ))}
-    </Rows>
+    </CardRows>
   )
 }

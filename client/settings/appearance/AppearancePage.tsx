@@ -16,9 +16,9 @@ import { DesignPreview } from './DesignPreview.tsx'
 /** Sets how the app looks on this device. Each choice takes effect immediately, on this page too. */
 export function AppearancePage() {
   usePageTitle('look.title')
-  const look = useAppearance()
+  const appearance = useAppearance()
   const isChanged = Object.entries(appearanceDefaults).some(
-    ([field, value]) => look[field as keyof AppearanceSettings] !== value,
+    ([field, value]) => appearance[field as keyof AppearanceSettings] !== value,
   )
   return (
     <div className="space-y-6">
@@ -44,7 +44,7 @@ export function AppearancePage() {
         choices={palettes}
         columns="grid-cols-2 wide:grid-cols-4"
       />
-      <Accents />
+      <AccentColours />
       <div className="grid gap-6 wide:grid-cols-3">
         <Choices field="text" title="look.text" choices={textSizes} columns="grid-cols-3 wide:grid-cols-2" />
         <Choices
@@ -61,7 +61,7 @@ export function AppearancePage() {
           variant="secondary"
           text="look.reset"
           disabled={!isChanged}
-          onClick={look.reset}
+          onClick={appearance.reset}
         />
         <HelpButton term="look.reset" />
       </div>
@@ -91,18 +91,18 @@ function Choices<Field extends keyof AppearanceSettings>({
   columns,
 }: ChoicesProps<Field>) {
   const { pick } = useUiLanguage()
-  const look = useAppearance()
+  const appearance = useAppearance()
   return (
     <Section title={title} help={title}>
       <div role="group" aria-label={pick(title)} className={`grid gap-2 ${columns}`}>
         {choices.map(({ value, label, hint, sample }) => {
-          const isChosen = look[field] === value
+          const isChosen = appearance[field] === value
           return (
             <button
               key={value}
               type="button"
               aria-pressed={isChosen}
-              onClick={() => look.setLook({ [field]: value })}
+              onClick={() => appearance.setLook({ [field]: value })}
               // All choices have the same background, even the selected one. Otherwise the samples of colour could not be
               // compared.
               className={`relative flex min-w-0 flex-col items-center gap-1.5 rounded-card border-2 bg-surface px-1.5 py-3 hover:shade ${isChosen ? 'border-emerald-deep' : 'border-line'}`}
@@ -125,14 +125,14 @@ function Choices<Field extends keyof AppearanceSettings>({
   )
 }
 
-const anyColour = 'conic-gradient(#1E6B45, #2563EB, #6D28D9, #E11D48, #EA580C, #0D9488, #1E6B45)'
+const rainbowGradient = 'conic-gradient(#1E6B45, #2563EB, #6D28D9, #E11D48, #EA580C, #0D9488, #1E6B45)'
 
-function Accents() {
+function AccentColours() {
   const { accent, setLook } = useAppearance()
   return (
     <Section title="look.accent" help="look.accent">
       <div className="flex flex-wrap gap-x-2 gap-y-3">
-        {[{ name: 'auto' as const, swatch: anyColour }, ...accentColours].map(({ name, swatch }) => {
+        {[{ name: 'auto' as const, swatch: rainbowGradient }, ...accentColours].map(({ name, swatch }) => {
           const isChosen = name === accent
           return (
             <button
@@ -177,7 +177,7 @@ const designs = (['classic', 'tiles', 'simple', 'bold'] as const).map(
   }),
 )
 
-const strip = (...swatches: string[]) => (
+const colourStrip = (...swatches: string[]) => (
   <span className="flex h-8 w-full max-w-32 overflow-hidden rounded-md border border-line">
     {swatches.map((background) => (
       <span key={background} style={{ background }} className="flex-1" />
@@ -185,37 +185,37 @@ const strip = (...swatches: string[]) => (
   </span>
 )
 const palettes: Choice<'palette'>[] = [
-  { value: 'modern', label: 'more.lookModern', sample: strip('#0A2540', '#635BFF', '#F6F9FC') },
-  { value: 'pro', label: 'more.lookPro', sample: strip('#111827', '#0F766E', '#F5F6F8') },
-  { value: 'navy', label: 'more.lookNavy', sample: strip('#102040', '#15803D', '#B08942') },
-  { value: 'colorful', label: 'more.lookColorful', sample: strip('#1B1F24', '#1E6B45', '#C8A14F') },
+  { value: 'modern', label: 'more.lookModern', sample: colourStrip('#0A2540', '#635BFF', '#F6F9FC') },
+  { value: 'pro', label: 'more.lookPro', sample: colourStrip('#111827', '#0F766E', '#F5F6F8') },
+  { value: 'navy', label: 'more.lookNavy', sample: colourStrip('#102040', '#15803D', '#B08942') },
+  { value: 'colorful', label: 'more.lookColorful', sample: colourStrip('#1B1F24', '#1E6B45', '#C8A14F') },
 ]
 
-const letters = (fontSize: number) => (
+const letterSample = (fontSize: number) => (
   <span style={{ fontSize }} className="leading-none font-bold">
     Aa
   </span>
 )
 const textSizes: Choice<'text'>[] = [
-  { value: 'normal', label: 'look.texts.normal', sample: letters(15) },
-  { value: 'large', label: 'look.texts.large', sample: letters(18) },
-  { value: 'xl', label: 'look.texts.xl', sample: letters(21) },
+  { value: 'normal', label: 'look.texts.normal', sample: letterSample(15) },
+  { value: 'large', label: 'look.texts.large', sample: letterSample(18) },
+  { value: 'xl', label: 'look.texts.xl', sample: letterSample(21) },
 ]
 
-const box = (borderRadius: number) => (
+const cornerSample = (borderRadius: number) => (
   <span style={{ borderRadius }} className="h-8 w-11 border-2 border-muted bg-ground" />
 )
 const corners: Choice<'corners'>[] = [
-  { value: 'auto', label: 'look.cornerSet.auto', sample: box(12) },
-  { value: 'round', label: 'look.cornerSet.round', sample: box(20) },
-  { value: 'soft', label: 'look.cornerSet.soft', sample: box(10) },
-  { value: 'square', label: 'look.cornerSet.square', sample: box(3) },
+  { value: 'auto', label: 'look.cornerSet.auto', sample: cornerSample(12) },
+  { value: 'round', label: 'look.cornerSet.round', sample: cornerSample(20) },
+  { value: 'soft', label: 'look.cornerSet.soft', sample: cornerSample(10) },
+  { value: 'square', label: 'look.cornerSet.square', sample: cornerSample(3) },
 ]
 
-const figure = (face: string) => <span className={`font-bold ${face}`}>1,250</span>
+const fontSample = (fontClass: string) => <span className={`font-bold ${fontClass}`}>1,250</span>
 const fonts: Choice<'font'>[] = [
-  { value: 'auto', label: 'look.fonts.auto', sample: figure('font-sans') },
-  { value: 'inter', label: 'look.fonts.inter', sample: figure("font-['Inter_Variable']") },
-  { value: 'manrope', label: 'look.fonts.manrope', sample: figure("font-['Manrope_Variable']") },
-  { value: 'system', label: 'look.fonts.system', sample: figure('font-[system-ui]') },
+  { value: 'auto', label: 'look.fonts.auto', sample: fontSample('font-sans') },
+  { value: 'inter', label: 'look.fonts.inter', sample: fontSample("font-['Inter_Variable']") },
+  { value: 'manrope', label: 'look.fonts.manrope', sample: fontSample("font-['Manrope_Variable']") },
+  { value: 'system', label: 'look.fonts.system', sample: fontSample('font-[system-ui]') },
 ]

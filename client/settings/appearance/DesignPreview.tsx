@@ -8,21 +8,21 @@ export const DesignPreview = ({ design }: { design: AppearanceSettings['dashboar
   </span>
 )
 
-const blocks = (shape: string, ...tones: string[]) =>
-  tones.map((tone, i) => <span key={i} className={`${shape} ${tone}`} />)
-const times = (count: number, tone: string) => Array<string>(count).fill(tone)
+const blocks = (shapeClass: string, ...toneClasses: string[]) =>
+  toneClasses.map((tone, i) => <span key={i} className={`${shapeClass} ${tone}`} />)
+const repeat = (count: number, tone: string) => Array<string>(count).fill(tone)
 
-const jobs = ['bg-sell', 'bg-buy', 'bg-khata', 'bg-stock', 'bg-repair']
-const card = 'rounded-xs border border-line bg-surface'
-const line = 'h-0.5 rounded-full'
+const iconClasses = ['bg-sell', 'bg-buy', 'bg-khata', 'bg-stock', 'bg-repair']
+const cardClass = 'rounded-xs border border-line bg-surface'
+const lineClass = 'h-0.5 rounded-full'
 
 const sketches: Record<AppearanceSettings['dashboardLayout'], ReactNode> = {
   classic: (
     <>
-      <span className="grid gap-1">{blocks('rounded-xs opacity-60', ...jobs)}</span>
+      <span className="grid gap-1">{blocks('rounded-xs opacity-60', ...iconClasses)}</span>
       <span className="grid grid-cols-2 gap-1">
-        {jobs.slice(0, 4).map((tone) => (
-          <span key={tone} className={`p-1 ${card}`}>
+        {iconClasses.slice(0, 4).map((tone) => (
+          <span key={tone} className={`p-1 ${cardClass}`}>
             {blocks('block size-2 rounded-xs opacity-50', tone)}
           </span>
         ))}
@@ -32,7 +32,7 @@ const sketches: Record<AppearanceSettings['dashboardLayout'], ReactNode> = {
   tiles: (
     <>
       <span className="grid grid-cols-2 gap-0.5">
-        {blocks('rounded-xs opacity-60', ...jobs, 'bg-return')}
+        {blocks('rounded-xs opacity-60', ...iconClasses, 'bg-return')}
       </span>
       <span className="grid grid-cols-2 gap-1">
         {blocks('rounded-xs', 'bg-sell', 'bg-ink', 'bg-emerald/25', 'bg-khata')}
@@ -42,20 +42,20 @@ const sketches: Record<AppearanceSettings['dashboardLayout'], ReactNode> = {
   simple: (
     <>
       <span className="flex flex-col justify-around px-0.5">
-        {blocks(line, 'bg-emerald', ...times(5, 'bg-muted/50'))}
+        {blocks(lineClass, 'bg-emerald', ...repeat(5, 'bg-muted/50'))}
       </span>
-      <span className={`flex flex-col justify-around p-1.5 ${card}`}>
-        {blocks(line, ...times(4, 'bg-muted/50'))}
+      <span className={`flex flex-col justify-around p-1.5 ${cardClass}`}>
+        {blocks(lineClass, ...repeat(4, 'bg-muted/50'))}
       </span>
     </>
   ),
   bold: (
     <>
       <span className="flex flex-col justify-around rounded-xs bg-night p-1">
-        {blocks(line, 'bg-white', ...times(4, 'bg-white/40'))}
+        {blocks(lineClass, 'bg-white', ...repeat(4, 'bg-white/40'))}
       </span>
       <span className="grid grid-cols-3 grid-rows-[2fr_1fr] gap-1">
-        {blocks('', 'col-span-3 rounded-xs bg-night', ...times(3, card))}
+        {blocks('', 'col-span-3 rounded-xs bg-night', ...repeat(3, cardClass))}
       </span>
     </>
   ),

@@ -32,11 +32,11 @@ export function BarcodeSettingsCard() {
       title="barcode.title"
       hint="barcode.hint"
       help="barcode.card"
-      set={[data?.next_value]}
+      summary={[data?.next_value]}
       tone="stock"
       icon={<Barcode size={22} />}
     >
-      {data ? <BarcodeForm saved={data} /> : <LoadState error={error} retry={refetch} />}
+      {data ? <BarcodeForm savedSettings={data} /> : <LoadState error={error} retry={refetch} />}
       <TestScan />
     </SettingsCard>
   )
@@ -47,7 +47,7 @@ const valueModes = [
   { value: 'imei', text: 'barcode.modeImei' },
 ] as const
 
-const fieldsOf = ({ type, prefix, value_mode, start_number, seq }: BarcodeSettings) => ({
+const toFields = ({ type, prefix, value_mode, start_number, seq }: BarcodeSettings) => ({
   type,
   prefix,
   value_mode,
@@ -55,13 +55,13 @@ const fieldsOf = ({ type, prefix, value_mode, start_number, seq }: BarcodeSettin
   start: String(Math.max(start_number, seq + 1)),
 })
 
-function BarcodeForm({ saved }: { saved: BarcodeSettings }) {
+function BarcodeForm({ savedSettings }: { savedSettings: BarcodeSettings }) {
   const { pick, cls } = useUiLanguage()
-  const patch = useShopMutation('PATCH', () => '/api/v1/barcodes/settings')
-  const form = useCardForm(fieldsOf(saved), async (changes) => {
+  const saveSettings = useShopMutation('PATCH', () => '/api/v1/barcodes/settings')
+  const form = useCardForm(toFields(savedSettings), async (changes) => {
     // Somebody else may have changed other settings since this page was opened, so load them again before saving.
-    const { start, ...choices } = { ...fieldsOf(await apiGet('/api/v1/barcodes/settings')), ...changes }
-    await patch.mutateAsync({ ...choices, start_number: Number(start) || 1 })
+    const { start, ...choices } = { ...toFields(await apiGet('/api/v1/barcodes/settings')), ...changes }
+    await saveSettings.mutateAsync({ ...choices, start_number: Number(start) || 1 })
   })
   const { type, prefix, value_mode } = form.fields
   const { mobiles } = useTradeLines()
@@ -73,7 +73,7 @@ function BarcodeForm({ saved }: { saved: BarcodeSettings }) {
           <SegmentedChoice
             label="barcode.type"
             help="barcode.type"
-            options={saved.types.map(({ key, label }) => ({ value: key, text: { en: label } }))}
+            options={savedSettings.types.map(({ key, label }) => ({ value: key, text: { en: label } }))}
             {...form.field('type')}
           />
           <Text text="barcode.typeNote" size="sm" tone="muted" />
@@ -112,7 +112,7 @@ function BarcodeForm({ saved }: { saved: BarcodeSettings }) {
           <p data-testid="next-barcode" className={`text-muted ${cls('md')}`}>
             {pick('barcode.next')}:{' '}
             <bdi dir="ltr" className="number inline-block">
-              <b className="text-ink">{saved.next_value}</b> · {saved.next_type}
+              <b className="text-ink">{savedSettings.next_value}</b> · {savedSettings.next_type}
             </bdi>
           </p>
         </WithHelp>
@@ -125,7 +125,7 @@ function BarcodeForm({ saved }: { saved: BarcodeSettings }) {
 function BarcodeActions({ type }: Pick<BarcodeSettings, 'type'>) {
   const printing = usePrinting()
   const backfill = useShopMutation('POST', () => '/api/v1/barcodes/backfill')
-  const given = backfill.data
+  const result = backfill.data
   return (
     <>
       <AutoColumns>
@@ -144,7 +144,7 @@ function BarcodeActions({ type }: Pick<BarcodeSettings, 'type'>) {
             full
             variant="ghost"
             size="md"
-            text={given ? 'barcode.backfilled' : 'barcode.backfill'}
+            text={result ? 'barcode.backfilled' : 'barcode.backfill'}
             loading={backfill.isPending}
             onClick={() => backfill.mutate(undefined)}
           />
@@ -152,10 +152,10 @@ function BarcodeActions({ type }: Pick<BarcodeSettings, 'type'>) {
       </AutoColumns>
       <ErrorNote error={printing.error} />
       <ErrorNote error={backfill.error} />
-      {given && (
+      {result && (
         <Alert
           kind="info"
-          text={withValues('barcode.backfillResult', { d: given.devices, i: given.items })}
+          text={withValues('barcode.backfillResult', { d: result.devices, i: result.items })}
         />
       )}
     </>

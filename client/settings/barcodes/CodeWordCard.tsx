@@ -5,43 +5,47 @@ import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { type ShopProps, useShopSettingsForm } from '../shop/cardForm.ts'
 import { CardFields, SettingsCard } from '../shop/pieces.tsx'
 
-const lettersIn = (typed: string) => typed.replace(/[^A-Z]/g, '')
+const extractLetters = (typedWord: string) => typedWord.replace(/[^A-Z]/g, '')
 
 /** Sets the word whose ten letters stand for the digits of the cost on stickers. If it is empty, the built-in word is used. */
 export function CodeWordCard({ shop }: ShopProps) {
   const { pick, cls } = useUiLanguage()
   const form = useShopSettingsForm(
     shop,
-    ({ label_code_word }) => ({ typed: label_code_word ?? '' }),
-    ({ typed }) => ({ label_code_word: lettersIn(typed) || null }),
+    ({ label_code_word }) => ({ typedWord: label_code_word ?? '' }),
+    ({ typedWord }) => ({ label_code_word: extractLetters(typedWord) || null }),
   )
-  const { typed } = form.fields
-  const word = lettersIn(typed)
-  const isWrong = typed !== '' && new Set(word).size !== 10
+  const { typedWord } = form.fields
+  const word = extractLetters(typedWord)
+  const isInvalid = typedWord !== '' && new Set(word).size !== 10
   const example = encodeWithWord(45_000, word.length === 10 ? word : defaultCodeWord)
   return (
     <SettingsCard
       title="settings.codeWord"
       hint="settings.codeWordHint"
       help="settings.codeWord"
-      set={[shop.label_code_word && pick('settings.on')]}
+      summary={[shop.label_code_word && pick('settings.on')]}
       tone="gold"
       icon={<KeyRound size={22} />}
     >
-      <CardFields form={form} disabled={isWrong || !(form.isChanged || form.isSaved)} testid="codeword-save">
+      <CardFields
+        form={form}
+        disabled={isInvalid || !(form.isChanged || form.isSaved)}
+        testid="codeword-save"
+      >
         <div className="space-y-2">
           <TextField
             label="settings.codeWordLabel"
             help="settings.codeWordInput"
-            error={isWrong ? 'settings.codeWordBad' : undefined}
+            error={isInvalid ? 'settings.codeWordBad' : undefined}
             dir="ltr"
             autoComplete="off"
             autoCapitalize="characters"
             spellCheck={false}
             maxLength={10}
             className="tracking-[0.3em]"
-            value={typed}
-            onChange={(text) => form.change({ typed: text.toUpperCase().slice(0, 10) })}
+            value={typedWord}
+            onChange={(text) => form.change({ typedWord: text.toUpperCase().slice(0, 10) })}
           />
           {/* Not the field's `hint`, because an error message would replace it. */}
           <p data-testid="codeword-example" className={`text-muted ${cls('sm')}`}>

@@ -24,7 +24,7 @@ import { type ShopProps, useShopSettingsForm } from '../shop/cardForm.ts'
 import { CardFields, onOffText, SettingsCard, SettingsToggle, SideBySide } from '../shop/pieces.tsx'
 
 /** The built-in code. On a keyboard, each digit is above its letter. */
-const builtIn: PriceCodePattern = {
+const defaultPattern: PriceCodePattern = {
   digits: [...'PQWERTYUIO'],
   lakh: 'L',
   thousand: 'K',
@@ -40,7 +40,10 @@ const styles = priceCodeStyles.map((value) => ({
   hint: buildTextKey('pcode.styles.', `${value}.d`),
 }))
 
-const fieldsOf = ({ price_code }: ShopSettings) => ({ isOn: Boolean(price_code), ...(price_code ?? builtIn) })
+const toFields = ({ price_code }: ShopSettings) => ({
+  isOn: Boolean(price_code),
+  ...(price_code ?? defaultPattern),
+})
 
 /**
  * Sets the shop's own signs for coded prices on stickers. If they are switched on, stickers use them instead of the 10-letter
@@ -48,14 +51,14 @@ const fieldsOf = ({ price_code }: ShopSettings) => ({ isOn: Boolean(price_code),
  */
 export function PriceCodeCard({ shop }: ShopProps) {
   const { pick } = useUiLanguage()
-  const form = useShopSettingsForm(shop, fieldsOf, ({ isOn, ...pattern }) => ({
+  const form = useShopSettingsForm(shop, toFields, ({ isOn, ...pattern }) => ({
     price_code: isOn ? pattern : null,
   }))
   const { isOn, ...pattern } = form.fields
-  const [tried, setTried] = useState('')
-  const preview = usePreview(isOn ? pattern : null, Math.floor(Number(tried)))
-  const maySave = isOn ? form.isChanged && Boolean(preview.answer) : Boolean(shop.price_code)
-  const beside = (name: 'prefix' | 'postfix') => ({
+  const [typedPrice, setTypedPrice] = useState('')
+  const preview = usePreview(isOn ? pattern : null, Math.floor(Number(typedPrice)))
+  const canSave = isOn ? form.isChanged && Boolean(preview.answer) : Boolean(shop.price_code)
+  const affixField = (name: 'prefix' | 'postfix') => ({
     dir: 'ltr',
     autoComplete: 'off',
     value: pattern[name],
@@ -66,11 +69,11 @@ export function PriceCodeCard({ shop }: ShopProps) {
       title="pcode.title"
       hint="pcode.ownSigns"
       help="settings.priceCode"
-      set={[pick(onOffText(shop.price_code !== null))]}
+      summary={[pick(onOffText(shop.price_code !== null))]}
       tone="return"
       icon={<Hash size={22} />}
     >
-      <CardFields form={form} disabled={!maySave} testid="save-price-code">
+      <CardFields form={form} disabled={!canSave} testid="save-price-code">
         <SettingsToggle
           text="pcode.use"
           hint={isOn ? 'pcode.inPattern' : 'pcode.useOff'}
@@ -81,17 +84,22 @@ export function PriceCodeCard({ shop }: ShopProps) {
             <div className="@container">
               <div className="flex items-center justify-between gap-3">
                 <FieldLabel label="pcode.digits" />
-                <InlineButton text="pcode.reset" onClick={() => form.change({ digits: builtIn.digits })} />
+                <InlineButton
+                  text="pcode.reset"
+                  onClick={() => form.change({ digits: defaultPattern.digits })}
+                />
               </div>
               <div dir="ltr" className="grid grid-cols-5 gap-1.5 @lg:grid-cols-10">
                 {[1, 2, 3, 4, 5, 6, 7, 8, 9, 0].map((digit) => (
                   <SignBox
                     key={digit}
                     caption={String(digit)}
-                    spoken={`${pick('pcode.signFor')} ${digit}`}
+                    ariaLabel={`${pick('pcode.signFor')} ${digit}`}
                     value={pattern.digits[digit]!}
                     onChange={(sign) =>
-                      form.change({ digits: pattern.digits.map((old, at) => (at === digit ? sign : old)) })
+                      form.change({
+                        digits: pattern.digits.map((oldSign, index) => (index === digit ? sign : oldSign)),
+                      })
                     }
                   />
                 ))}
@@ -106,8 +114,8 @@ export function PriceCodeCard({ shop }: ShopProps) {
               </div>
             </div>
             <SideBySide>
-              <TextField label="pcode.prefix" placeholder="##" {...beside('prefix')} />
-              <TextField label="pcode.postfix" placeholder="@@" {...beside('postfix')} />
+              <TextField label="pcode.prefix" placeholder="##" {...affixField('prefix')} />
+              <TextField label="pcode.postfix" placeholder="@@" {...affixField('postfix')} />
             </SideBySide>
             <ChoiceCards
               label="pcode.style"
@@ -117,8 +125,8 @@ export function PriceCodeCard({ shop }: ShopProps) {
             />
             <div data-testid="price-code-preview" className="space-y-3 rounded-control bg-ground p-4">
               <Text text="pcode.preview" bold />
-              <Codes {...preview} />
-              <NumberField label="pcode.try" maxLength={13} value={tried} onChange={setTried} />
+              <PreviewCodes {...preview} />
+              <NumberField label="pcode.try" maxLength={13} value={typedPrice} onChange={setTypedPrice} />
             </div>
           </>
         )}
@@ -130,20 +138,20 @@ export function PriceCodeCard({ shop }: ShopProps) {
 
 interface SignProps {
   caption: string
-  spoken?: string
+  ariaLabel?: string
   value: string
   onChange: (sign: string) => void
 }
 
 /** A field for a single character. Typing another one replaces it. */
-function SignBox({ caption, spoken, value, onChange }: SignProps) {
+function SignBox({ caption, ariaLabel, value, onChange }: SignProps) {
   const { cls } = useUiLanguage()
   return (
     <label className="min-w-0 text-center">
       <span className={`block text-muted ${cls('sm')}`}>{caption}</span>
       <input
         dir="ltr"
-        aria-label={spoken}
+        aria-label={ariaLabel}
         autoComplete="off"
         autoCapitalize="characters"
         value={value}
@@ -161,7 +169,7 @@ interface Preview {
   retry: () => void
 }
 
-function Codes({ answer, error, retry }: Preview) {
+function PreviewCodes({ answer, error, retry }: Preview) {
   const { ur, pick, cls } = useUiLanguage()
   if (error instanceof ApiError && error.status === 422)
     return <p className={`font-semibold text-payable ${cls('md')}`}>{pick('pcode.bad')}</p>
@@ -170,8 +178,8 @@ function Codes({ answer, error, retry }: Preview) {
   if (!answer) return <p className="text-muted">…</p>
   return (
     <>
-      {answer.codes.map(({ amount, code }, at) => (
-        <p key={at} className="flex flex-wrap items-center justify-between gap-x-3">
+      {answer.codes.map(({ amount, code }, index) => (
+        <p key={index} className="flex flex-wrap items-center justify-between gap-x-3">
           <span className="number text-muted">{formatMoney(amount)}</span>
           <bdi dir="ltr" className="font-mono text-xl font-bold wrap-anywhere">
             {code}
@@ -188,25 +196,25 @@ function Codes({ answer, error, retry }: Preview) {
 }
 
 /** Loads the codes for some sample prices when the user has stopped typing. The last ones stay until the new ones arrive. */
-function usePreview(pattern: PriceCodePattern | null, tried: number): Preview {
+function usePreview(pattern: PriceCodePattern | null, typedPrice: number): Preview {
   const [state, setState] = useState<Omit<Preview, 'retry'>>({})
   const [attempt, setAttempt] = useState(0)
-  const amounts = [285_000, 45_000, 12_500, 950, ...(tried > 0 && tried < 1e10 ? [tried] : [])]
-  const question = pattern && JSON.stringify({ pattern, amounts })
+  const amounts = [285_000, 45_000, 12_500, 950, ...(typedPrice > 0 && typedPrice < 1e10 ? [typedPrice] : [])]
+  const requestJson = pattern && JSON.stringify({ pattern, amounts })
   // biome-ignore lint/correctness/useExhaustiveDependencies: a further attempt asks the same again
   useEffect(() => {
-    if (!question) return setState({})
+    if (!requestJson) return setState({})
     let isLatest = true
-    const waiting = setTimeout(() => {
-      apiPost('/api/v1/labels/price-code/preview', JSON.parse(question)).then(
+    const timer = setTimeout(() => {
+      apiPost('/api/v1/labels/price-code/preview', JSON.parse(requestJson)).then(
         (answer) => isLatest && setState({ answer }),
         (error) => isLatest && setState({ error }),
       )
     }, 300)
     return () => {
       isLatest = false
-      clearTimeout(waiting)
+      clearTimeout(timer)
     }
-  }, [question, attempt])
+  }, [requestJson, attempt])
   return { ...state, retry: () => setAttempt(attempt + 1) }
 }

@@ -8,25 +8,25 @@ import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 /** Shows to which goods a code belongs. The user can scan without tapping the text field first. */
 export function TestScan() {
   const { pick } = useUiLanguage()
-  const [typed, setTyped] = useState('')
+  const [typedCode, setTypedCode] = useState('')
   const lookup = useMutation({
     mutationFn: (code: string) => lookupBarcode(code),
-    onSettled: (found) => beep(found && found.kind !== 'none' ? 'ok' : 'error'),
+    onSettled: (match) => beep(match && match.kind !== 'none' ? 'ok' : 'error'),
   })
-  function look(code: string) {
-    setTyped('')
+  function lookUpCode(code: string) {
+    setTypedCode('')
     lookup.mutate(code)
   }
-  useBarcodeScan(look, { untyped: true })
+  useBarcodeScan(lookUpCode, { restoresField: true })
 
   // Scroll to the result: the page is long, and the user may scan while he looks at another part of it.
   const result = useRef<HTMLDivElement>(null)
-  const { data: found, error, variables: code } = lookup
+  const { data: match, error, variables: code } = lookup
   useEffect(() => {
-    if (found || error) result.current?.scrollIntoView?.({ block: 'center' })
-  }, [found, error])
+    if (match || error) result.current?.scrollIntoView?.({ block: 'center' })
+  }, [match, error])
 
-  const goods = found && goodsText(found)
+  const matchText = match && goodsText(match)
   return (
     <div className="space-y-2 border-line border-t pt-3">
       <FieldLabel label="barcode.testScan" help="barcode.testScan" />
@@ -35,20 +35,20 @@ export function TestScan() {
         label="barcode.testScanBox"
         dir="ltr"
         autoComplete="off"
-        value={typed}
-        onChange={setTyped}
-        onKeyDown={onEnter(() => typed.trim() && look(typed.trim()))}
+        value={typedCode}
+        onChange={setTypedCode}
+        onKeyDown={onEnter(() => typedCode.trim() && lookUpCode(typedCode.trim()))}
       />
       <div ref={result} aria-live="polite">
-        {found && (
-          <Notice tone={found.kind === 'none' ? 'payable' : 'ok'} testid="test-scan">
+        {match && (
+          <Notice tone={match.kind === 'none' ? 'payable' : 'ok'} testid="test-scan">
             <p className="font-bold wrap-anywhere">
               <bdi className="number">{code}</bdi>
             </p>
-            {found.kind === 'none' && <Text text={codeNotFoundText(found.in_branch)} />}
-            {goods && (
+            {match.kind === 'none' && <Text text={codeNotFoundText(match.in_branch)} />}
+            {matchText && (
               <p>
-                {pick('barcode.read')}: <bdi>{`${goods} (${found.matched})`}</bdi>
+                {pick('barcode.read')}: <bdi>{`${matchText} (${match.matched})`}</bdi>
               </p>
             )}
           </Notice>

@@ -20,7 +20,7 @@ import { withValues } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { CheckResult } from './CheckResult.tsx'
 import { EarlierImports, useCreatedText } from './EarlierImports.tsx'
-import { Steps, Working } from './Steps.tsx'
+import { ImportSteps, UploadProgress } from './ImportSteps.tsx'
 import { useBulkFile, useDownload } from './upload.ts'
 
 const kinds = [
@@ -36,23 +36,23 @@ export function BulkPage() {
   const lang = useUiLanguage().ur ? 'ur' : 'en'
   const isOwner = useSession(({ me }) => me?.user.role === 'owner')
   const { devices, accessories } = useTradeLines()
-  const isTraded = { stock: devices, sales: devices, items: accessories, people: true, expenses: true }
+  const tradedKinds = { stock: devices, sales: devices, items: accessories, people: true, expenses: true }
   const [kind, setKind] = useState<BulkKind>()
   const [options, setOptions] = useState<BulkOptions>({
     create_catalogue: true,
     allow_below_cost: false,
     skip_errors: false,
   })
-  const file = useBulkFile()
-  const { result, error, busy } = file
-  const check = file.check && allowSkipping(file.check, options)
-  const upload = { ...file, check }
+  const bulkFile = useBulkFile()
+  const { result, error, busy } = bulkFile
+  const check = bulkFile.check && allowSkipping(bulkFile.check, options)
+  const upload = { ...bulkFile, check }
 
   // On a phone, the result is below the steps. Scroll to it.
-  const answer = useRef<HTMLDivElement>(null)
+  const resultRef = useRef<HTMLDivElement>(null)
   useEffect(() => {
-    if (file.check || result) answer.current?.scrollIntoView?.({ block: 'start' })
-  }, [file.check, result])
+    if (bulkFile.check || result) resultRef.current?.scrollIntoView?.({ block: 'start' })
+  }, [bulkFile.check, result])
 
   return (
     <>
@@ -62,7 +62,7 @@ export function BulkPage() {
         <ChoiceCards
           columns={5}
           options={kinds
-            .filter(({ value }) => isTraded[value])
+            .filter(({ value }) => tradedKinds[value])
             .map(({ value, Icon, tone, help }) => ({
               value,
               help,
@@ -84,7 +84,7 @@ export function BulkPage() {
         <Columns>
           {kind && (
             <Column>
-              <Steps
+              <ImportSteps
                 key={kind}
                 kind={kind}
                 lang={lang}
@@ -97,11 +97,11 @@ export function BulkPage() {
           )}
           <Column>
             {kind && (check || result) && (
-              <div ref={answer} className="scroll-mt-8">
+              <div ref={resultRef} className="scroll-mt-8">
                 {check && (
                   <CheckResult kind={kind} check={check} isUntried={busy !== 'import' && !error}>
                     <ErrorNote error={error} />
-                    {busy === 'import' && <Working step="import" />}
+                    {busy === 'import' && <UploadProgress step="import" />}
                     <Button
                       full
                       text="bulk.import"
@@ -111,7 +111,7 @@ export function BulkPage() {
                     />
                   </CheckResult>
                 )}
-                {result && <Imported {...result} />}
+                {result && <ImportResult {...result} />}
               </div>
             )}
             {kind && <ExportCard key={kind} kind={kind} lang={lang} />}
@@ -130,7 +130,7 @@ const allowSkipping = (check: BulkPreview, { skip_errors }: BulkOptions): BulkPr
   can_import: check.can_import || (skip_errors && check.counts.ok + check.counts.warn > 0),
 })
 
-function Imported({ created, counts }: BulkImportResult) {
+function ImportResult({ created, counts }: BulkImportResult) {
   const rows = {
     ok: formatNumber(counts.ok + counts.warn),
     skipped: formatNumber(counts.skip + counts.error),

@@ -37,7 +37,7 @@ const looks = {
 } as const
 const statuses = Object.keys(looks) as Status[]
 
-const whatToDo = ({ ok, warn, error }: BulkPreview['counts']) =>
+const nextStepText = ({ ok, warn, error }: BulkPreview['counts']) =>
   !error ? 'bulk.noRows' : ok + warn ? 'bulk.fixFirst' : 'bulk.allWrong'
 
 interface Props {
@@ -51,10 +51,10 @@ interface Props {
 
 export function CheckResult({ kind, check, isUntried, children }: Props) {
   const { pick } = useUiLanguage()
-  const [opened, setOpened] = useState<BulkPreviewRow>()
+  const [openedRow, setOpenedRow] = useState<BulkPreviewRow>()
   // The status whose rows are shown. `undefined`: all rows.
-  const [only, setOnly] = useState<Status>()
-  const shown = only && check.counts[only] ? only : undefined
+  const [chosenStatus, setChosenStatus] = useState<Status>()
+  const shownStatus = chosenStatus && check.counts[chosenStatus] ? chosenStatus : undefined
   return (
     <Card
       title="bulk.previewTitle"
@@ -70,8 +70,8 @@ export function CheckResult({ kind, check, isUntried, children }: Props) {
             key={status}
             status={status}
             count={check.counts[status]}
-            pressed={status === shown}
-            onClick={() => setOnly(status === shown ? undefined : status)}
+            pressed={status === shownStatus}
+            onClick={() => setChosenStatus(status === shownStatus ? undefined : status)}
           />
         ))}
         <HelpButton term="more.bulk.counts" size="sm" />
@@ -83,14 +83,14 @@ export function CheckResult({ kind, check, isUntried, children }: Props) {
       )}
       {isUntried && <Text text="bulk.tapRow" size="sm" tone="muted" />}
       <VirtualRows
-        rows={shown ? check.rows.filter((row) => row.status === shown) : check.rows}
+        rows={shownStatus ? check.rows.filter((row) => row.status === shownStatus) : check.rows}
         keyOf={({ tab, row }) => `${row} ${tab}`}
       >
-        {(row) => <RowLine kind={kind} row={row} onOpen={() => setOpened(row)} />}
+        {(row) => <RowLine kind={kind} row={row} onOpen={() => setOpenedRow(row)} />}
       </VirtualRows>
       <BottomBar onCard>
         <div className="w-full space-y-2">
-          {!check.can_import && <Text text={whatToDo(check.counts)} size="sm" tone="payable" />}
+          {!check.can_import && <Text text={nextStepText(check.counts)} size="sm" tone="payable" />}
           {check.unpaid > 0 && (
             <Text
               text={withValues('bulk.unpaidBills', { amount: formatMoney(check.unpaid) })}
@@ -102,7 +102,9 @@ export function CheckResult({ kind, check, isUntried, children }: Props) {
           {children}
         </div>
       </BottomBar>
-      {opened && <RowSheet row={opened} columns={check.columns} onClose={() => setOpened(undefined)} />}
+      {openedRow && (
+        <RowSheet row={openedRow} columns={check.columns} onClose={() => setOpenedRow(undefined)} />
+      )}
     </Card>
   )
 }
@@ -146,7 +148,7 @@ function BulkRowStatusIcon({ status }: { status: Status }) {
 
 function RowLine({ kind, row, onOpen }: { kind: BulkKind; row: BulkPreviewRow; onOpen: () => void }) {
   const { status, values, messages } = row
-  const filled = bulkPreviewColumns[kind].filter((key) => values[key])
+  const filledColumns = bulkPreviewColumns[kind].filter((key) => values[key])
   return (
     <ListRow
       wrap
@@ -160,13 +162,13 @@ function RowLine({ kind, row, onOpen }: { kind: BulkKind; row: BulkPreviewRow; o
       }
       title={
         <span className={`text-sm ${status === 'skip' ? 'font-normal text-muted' : ''}`}>
-          {filled.map((key, at) => (
+          {filledColumns.map((key, index) => (
             <span key={key}>
-              {at > 0 && ' · '}
+              {index > 0 && ' · '}
               <bdi className="inline-block">{values[key]}</bdi>
             </span>
           ))}
-          {!filled.length && '—'}
+          {!filledColumns.length && '—'}
           {row.tab && <bdi className="font-normal text-muted"> ({row.tab})</bdi>}
         </span>
       }

@@ -21,19 +21,19 @@ import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 /** Lists earlier imports. The user can undo one that was wrong. */
 export function EarlierImports({ lang }: { lang: DocumentLanguage }) {
   const { data: imports, error, refetch } = useShopQuery('/api/v1/bulk/imports')
-  const [wrong, setWrong] = useState<BulkImportRecord>()
-  const [answer, setAnswer] = useState<BulkUndoResult>()
-  const undo = useShopMutation('POST', () => `/api/v1/bulk/imports/${wrong!.id}/undo?lang=${lang}`, {
+  const [importToUndo, setImportToUndo] = useState<BulkImportRecord>()
+  const [undoResult, setUndoResult] = useState<BulkUndoResult>()
+  const undo = useShopMutation('POST', () => `/api/v1/bulk/imports/${importToUndo!.id}/undo?lang=${lang}`, {
     // Two thousand rows are undone one by one, which takes long.
     timeout: 30 * 60_000,
   })
   if (imports ? !imports.length : !error) return null
   return (
     <Section title="bulk.history" help="more.bulk.history">
-      {answer && answer.kept.length > 0 && (
+      {undoResult && undoResult.kept.length > 0 && (
         <Notice tone="receivable" title="bulk.someStays">
           <ul className="max-h-60 list-disc space-y-1 overflow-y-auto ps-5">
-            {[...new Set(answer.kept)].map((reason) => (
+            {[...new Set(undoResult.kept)].map((reason) => (
               <li key={reason}>{reason}</li>
             ))}
           </ul>
@@ -42,25 +42,25 @@ export function EarlierImports({ lang }: { lang: DocumentLanguage }) {
       {imports ? (
         <CardList>
           {imports.map((record) => (
-            <Import key={record.id} record={record} onTakeBack={() => setWrong(record)} />
+            <ImportRow key={record.id} record={record} onUndo={() => setImportToUndo(record)} />
           ))}
         </CardList>
       ) : (
         <LoadState error={error} retry={refetch} />
       )}
       <ConfirmDelete
-        open={wrong !== undefined}
-        onClose={() => setWrong(undefined)}
+        open={importToUndo !== undefined}
+        onClose={() => setImportToUndo(undefined)}
         title="bulk.takeBack"
-        name={wrong?.file_name}
+        name={importToUndo?.file_name}
         hint="bulk.takeBackHint"
-        onConfirm={async () => setAnswer(await undo.mutateAsync())}
+        onConfirm={async () => setUndoResult(await undo.mutateAsync())}
       />
     </Section>
   )
 }
 
-function Import({ record, onTakeBack }: { record: BulkImportRecord; onTakeBack: () => void }) {
+function ImportRow({ record, onUndo }: { record: BulkImportRecord; onUndo: () => void }) {
   const { pick } = useUiLanguage()
   const createdText = useCreatedText()
   const { kind, file_name, at, by, created, rows_ok, is_cut_off, taken_back_at, can_take_back } = record
@@ -84,12 +84,7 @@ function Import({ record, onTakeBack }: { record: BulkImportRecord; onTakeBack: 
       }
       actions={
         can_take_back && (
-          <IconButton
-            icon={<Undo2 size={17} />}
-            label="bulk.takeBack"
-            tone="text-payable"
-            onClick={onTakeBack}
-          />
+          <IconButton icon={<Undo2 size={17} />} label="bulk.takeBack" tone="text-payable" onClick={onUndo} />
         )
       }
     />

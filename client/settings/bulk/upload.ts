@@ -8,23 +8,23 @@ import { refreshShopData, waitForRefresh } from '../../foundation/connection/que
 import { ApiError, fetchWithSession } from '../../foundation/connection/requests.ts'
 import { isPreviewStale } from '../../foundation/corrections/index.ts'
 
-interface Sending {
+interface UploadSettings {
   kind: BulkKind
   lang: DocumentLanguage
   options: BulkOptions
 }
 
-interface Answers {
+interface AnswerByStep {
   preview: BulkPreview
   import: BulkImportResult
 }
 
-export async function bulkUpload<Step extends keyof Answers>(
+export async function bulkUpload<Step extends keyof AnswerByStep>(
   step: Step,
   file: File,
-  { kind, lang, options }: Sending,
+  { kind, lang, options }: UploadSettings,
   { idempotencyKey, import_token }: { idempotencyKey?: string; import_token?: string | undefined } = {},
-): Promise<Answers[Step]> {
+): Promise<AnswerByStep[Step]> {
   const body = new FormData()
   if (import_token) body.append('import_token', import_token)
   for (const [name, isOn] of Object.entries(options)) body.append(name, String(isOn))
@@ -40,9 +40,9 @@ export async function bulkUpload<Step extends keyof Answers>(
 }
 
 /** The chosen file, with the server's answers about it. */
-interface Chosen {
+interface FileState {
   file: File
-  busy?: keyof Answers | undefined
+  busy?: keyof AnswerByStep | undefined
   check?: BulkPreview | undefined
   result?: BulkImportResult | undefined
   error?: unknown
@@ -50,49 +50,51 @@ interface Chosen {
 
 /** Checks and imports the chosen file. Answers about a file that the user has replaced in the meantime are ignored. */
 export function useBulkFile() {
-  const [chosen, setChosen] = useState<Chosen>()
+  const [fileState, setFileState] = useState<FileState>()
   // The idempotency key of the import. Each file gets its own, so that a second tap on "Import" doesn't create the records twice.
-  const key = useRef('')
+  const importKey = useRef('')
 
   function choose(file: File | undefined) {
-    key.current = newUuid()
-    setChosen(file && { file })
+    importKey.current = newUuid()
+    setFileState(file && { file })
   }
 
-  async function send(step: keyof Answers, sending: Sending) {
-    if (!chosen || chosen.busy) return
-    const { file } = chosen
-    const sentKey = key.current
-    const tell = (news: Partial<Chosen>) => {
-      if (key.current === sentKey) setChosen((known) => known && { ...known, busy: undefined, ...news })
+  async function send(step: keyof AnswerByStep, settings: UploadSettings) {
+    if (!fileState || fileState.busy) return
+    const { file } = fileState
+    const sentKey = importKey.current
+    const updateState = (changes: Partial<FileState>) => {
+      if (importKey.current === sentKey)
+        setFileState((current) => current && { ...current, busy: undefined, ...changes })
     }
-    tell({ busy: step, error: undefined })
+    updateState({ busy: step, error: undefined })
     try {
-      if (step === 'preview') return tell({ check: await bulkUpload(step, file, sending), result: undefined })
-      tell({
-        result: await bulkUpload(step, file, sending, {
+      if (step === 'preview')
+        return updateState({ check: await bulkUpload(step, file, settings), result: undefined })
+      updateState({
+        result: await bulkUpload(step, file, settings, {
           idempotencyKey: sentKey,
-          import_token: chosen.check?.import_token,
+          import_token: fileState.check?.import_token,
         }),
         check: undefined,
       })
       // If the user imports the same file again, for example to add the skipped rows, this is a new import with a new key.
-      if (key.current === sentKey) key.current = newUuid()
+      if (importKey.current === sentKey) importKey.current = newUuid()
       await waitForRefresh()
     } catch (error) {
       const check =
         error instanceof ApiError &&
         error.code === 'bulk_has_errors' &&
         (error.details as BulkPreview | undefined)
-      tell({ error, ...(check && { check }) })
+      updateState({ error, ...(check && { check }) })
       // The shop's data has changed since the user has seen the preview. Show him a new one.
-      if (isPreviewStale(error)) tell({ check: await bulkUpload('preview', file, sending), error })
+      if (isPreviewStale(error)) updateState({ check: await bulkUpload('preview', file, settings), error })
       // The import may have stopped after some rows, so reload the lists.
       if (step === 'import' && !check) await refreshShopData()
     }
   }
 
-  return { ...chosen, choose, send }
+  return { ...fileState, choose, send }
 }
 
 /** Returns a mutation for a button that downloads a file. The button can show its progress and its error. */

@@ -33,17 +33,17 @@ import {
 const kinds: CatalogueKind[] = ['brands', 'models', 'storages', 'colours']
 
 /** Converts the typed text into a request for this list. Returns `undefined` if the text is invalid. */
-function bodyOf(kind: CatalogueKind, typed: string) {
-  if (kind === 'storages') return parseStorageSize(typed)
-  return typed.trim() ? { name: typed.trim() } : undefined
+function toRequest(kind: CatalogueKind, typedName: string) {
+  if (kind === 'storages') return parseStorageSize(typedName)
+  return typedName.trim() ? { name: typedName.trim() } : undefined
 }
 
 /** Edits the brands, models, storage sizes and colours that the form for units offers. Built-in entries can't be changed. */
 export function CataloguePage() {
   const [kind, setKind] = useState<CatalogueKind>('brands')
   const [brandId, setBrandId] = useState<string>()
-  const [renaming, setRenaming] = useState<CatalogueRow>()
-  const [deleting, setDeleting] = useState<CatalogueRow>()
+  const [rowToRename, setRowToRename] = useState<CatalogueRow>()
+  const [rowToDelete, setRowToDelete] = useState<CatalogueRow>()
 
   const brands = useBrandsQuery()
   // `undefined` if the chosen brand has been deleted in the meantime.
@@ -94,10 +94,10 @@ export function CataloguePage() {
             <QuickAdd
               label="catalogue.new"
               placeholder={kind === 'storages' ? 'catalogue.storagePh' : 'catalogue.namePh'}
-              valid={(typed) => Boolean(bodyOf(kind, typed))}
-              onAdd={(typed) =>
+              valid={(typedName) => Boolean(toRequest(kind, typedName))}
+              onAdd={(typedName) =>
                 catalogueEdits.add(kind, {
-                  ...bodyOf(kind, typed)!,
+                  ...toRequest(kind, typedName)!,
                   ...(kind === 'models' && { brand_id: brand?.id }),
                 })
               }
@@ -130,13 +130,13 @@ export function CataloguePage() {
                           icon={<Pencil size={18} />}
                           text="catalogue.rename"
                           tone="bg-surface text-emerald-deep"
-                          onClick={() => setRenaming(row)}
+                          onClick={() => setRowToRename(row)}
                         />
                         <SquareButton
                           icon={<Trash2 size={18} />}
                           text="catalogue.delete"
                           tone="bg-surface text-payable"
-                          onClick={() => setDeleting(row)}
+                          onClick={() => setRowToDelete(row)}
                         />
                       </>
                     )
@@ -147,15 +147,15 @@ export function CataloguePage() {
           </div>
         )}
       </div>
-      {renaming && <RenameSheet kind={kind} row={renaming} onClose={() => setRenaming(undefined)} />}
-      {deleting && (
+      {rowToRename && <RenameSheet kind={kind} row={rowToRename} onClose={() => setRowToRename(undefined)} />}
+      {rowToDelete && (
         <ConfirmDelete
           open
-          onClose={() => setDeleting(undefined)}
+          onClose={() => setRowToDelete(undefined)}
           title="catalogue.delete"
-          name={deleting.name}
-          warn="catalogue"
-          onConfirm={() => catalogueEdits.remove(kind, deleting.id)}
+          name={rowToDelete.name}
+          warningKind="catalogue"
+          onConfirm={() => catalogueEdits.remove(kind, rowToDelete.id)}
         />
       )}
     </>
@@ -171,8 +171,8 @@ function RenameSheet({
   row: CatalogueRow
   onClose: () => void
 }) {
-  const [typed, setTyped] = useState(row.name)
-  const body = bodyOf(kind, typed)
+  const [typedName, setTypedName] = useState(row.name)
+  const body = toRequest(kind, typedName)
   const rename = useMutation({ mutationFn: () => catalogueEdits.rename(kind, row.id, body!) })
   return (
     <BottomSheet open onClose={onClose} title="catalogue.rename">
@@ -180,8 +180,8 @@ function RenameSheet({
         <TextField
           label={kind === 'storages' ? 'catalogue.storages' : 'party.name'}
           autoFocus
-          value={typed}
-          onChange={setTyped}
+          value={typedName}
+          onChange={setTypedName}
         />
         <SaveButton write={rename} disabled={!body} />
       </Form>

@@ -20,16 +20,21 @@ import {
 } from '../../foundation/kit/index.ts'
 import { chatLinkOf, openUnsentMessage } from '../../parties/khata/chat.ts'
 
-export function MessageList({ failed }: { failed: boolean }) {
-  const messages = usePaginatedList(`/api/v1/notifications${queryString({ failed: failed || undefined })}`)
-  const open = useMutation({ mutationFn: (opening: Promise<boolean>) => opening })
+export function MessageList({ onlyFailed }: { onlyFailed: boolean }) {
+  const messages = usePaginatedList(
+    `/api/v1/notifications${queryString({ failed: onlyFailed || undefined })}`,
+  )
+  const openMessage = useMutation({ mutationFn: (opening: Promise<boolean>) => opening })
   return (
-    <Section title={failed ? 'notif.failed' : 'notif.queue'} help="notif.queue">
-      {open.data === false && <Alert text="remind.noLongerSo" />}
-      <ErrorNote error={open.error} />
+    <Section title={onlyFailed ? 'notif.failed' : 'notif.queue'} help="notif.queue">
+      {openMessage.data === false && <Alert text="remind.noLongerSo" />}
+      <ErrorNote error={openMessage.error} />
       <VirtualRows {...messages} empty="notif.none" keyOf={(message) => message.id}>
         {(message) => (
-          <MessageRow message={message} onOpen={(tap) => open.mutate(openUnsentMessage(tap, message))} />
+          <MessageRow
+            message={message}
+            onOpen={(event) => openMessage.mutate(openUnsentMessage(event, message))}
+          />
         )}
       </VirtualRows>
     </Section>
@@ -44,14 +49,14 @@ const badges = {
 
 interface RowProps {
   message: NotificationMessage
-  onOpen: (tap: MouseEvent) => void
+  onOpen: (event: MouseEvent) => void
 }
 
 function MessageRow({ message, onOpen }: RowProps) {
   const { id, channel, recipient, created_at, status, body, error } = message
   const link = chatLinkOf(message)
-  const name = useId()
-  const mark = useMutation({
+  const nameId = useId()
+  const markSent = useMutation({
     mutationFn: () => apiPost(`/api/v1/notifications/${id}/mark-sent`),
     onSuccess: waitForRefresh,
   })
@@ -63,7 +68,7 @@ function MessageRow({ message, onOpen }: RowProps) {
         >
           {channel === 'email' ? <Mail size={18} /> : <MessageCircle size={18} />}
         </span>
-        <span id={name} className="min-w-0 flex-1 text-[0.8125rem] break-words text-muted">
+        <span id={nameId} className="min-w-0 flex-1 text-[0.8125rem] break-words text-muted">
           <span className="number">{recipient}</span> ·{' '}
           <span className="number whitespace-nowrap">{formatDate(created_at)}</span>
         </span>
@@ -79,7 +84,7 @@ function MessageRow({ message, onOpen }: RowProps) {
         {status === 'failed' && error && <Text text={{ en: error }} size="sm" tone="payable" />}
         {link && (
           <div className="flex gap-2 *:px-3!">
-            <LabelledByContext value={name}>
+            <LabelledByContext value={nameId}>
               <ButtonLink
                 variant="ghost"
                 size="md"
@@ -94,13 +99,13 @@ function MessageRow({ message, onOpen }: RowProps) {
                 variant="secondary"
                 text="notif.markSent"
                 icon={<Check size={18} />}
-                loading={mark.isPending}
-                onClick={() => mark.mutate()}
+                loading={markSent.isPending}
+                onClick={() => markSent.mutate()}
               />
             </LabelledByContext>
           </div>
         )}
-        <ErrorNote error={mark.error} />
+        <ErrorNote error={markSent.error} />
       </div>
     </div>
   )

@@ -29,28 +29,28 @@ import type { HelpTerm } from '../../help/terms.ts'
 import { type CardForm, useCardForm } from '../shop/cardForm.ts'
 import { SendReportNow } from './SendReportNow.tsx'
 
-const path = '/api/v1/notifications/settings'
+const settingsPath = '/api/v1/notifications/settings'
 type SettingsForm = CardForm<NotificationSettings>
 
 /** Sets which messages the shop sends, to whom, when, and in which language. */
 export function NotificationSettingsTab() {
   const { data, error, refetch } = useShopQuery('/api/v1/notifications/settings')
-  return data ? <Settings saved={data} /> : <LoadState error={error} retry={refetch} />
+  return data ? <Settings savedSettings={data} /> : <LoadState error={error} retry={refetch} />
 }
 
-function Settings({ saved }: { saved: NotificationSettings }) {
+function Settings({ savedSettings }: { savedSettings: NotificationSettings }) {
   const navigate = useNavigate()
   const provider = useShopQuery('/api/v1/notifications/provider')
-  const form = useCardForm(saved, async (changes) => {
+  const form = useCardForm(savedSettings, async (changes) => {
     // The request replaces all settings, so load those that somebody else may have changed.
-    await apiRequest('PUT', path, { ...(await apiGet(path)), ...changes })
+    await apiRequest('PUT', settingsPath, { ...(await apiGet(settingsPath)), ...changes })
     await waitForRefresh()
   })
   const { fields, change } = form
-  const isMissing = (channel: 'whatsapp' | 'email') =>
+  const isAddressMissing = (channel: 'whatsapp' | 'email') =>
     !fields[`owner_${channel}`] &&
     Object.entries(fields).some(([name, on]) => /^owner_.*_/.test(name) && name.endsWith(channel) && on)
-  const tick = (field: Tick, help: HelpTerm, ...text: TextValue[]) => (
+  const renderToggle = (field: ToggleField, help: HelpTerm, ...text: TextValue[]) => (
     <NotificationToggleRow form={form} field={field} help={help} text={text} />
   )
   return (
@@ -64,7 +64,7 @@ function Settings({ saved }: { saved: NotificationSettings }) {
               value={fields.owner_whatsapp ?? ''}
               onChange={(phone) => change({ owner_whatsapp: phone || null })}
             />
-            {isMissing('whatsapp') && <Text text="notif.emptyPlace" size="sm" tone="gold" />}
+            {isAddressMissing('whatsapp') && <Text text="notif.emptyPlace" size="sm" tone="gold" />}
             <TextField
               label="notif.ownerEmail"
               help="notif.ownerEmail"
@@ -74,12 +74,12 @@ function Settings({ saved }: { saved: NotificationSettings }) {
               value={fields.owner_email ?? ''}
               onChange={(email) => change({ owner_email: email.trim() || null })}
             />
-            {isMissing('email') && <Text text="notif.emptyPlace" size="sm" tone="gold" />}
+            {isAddressMissing('email') && <Text text="notif.emptyPlace" size="sm" tone="gold" />}
             <div>
-              {tick('owner_on_sale_whatsapp', 'notif.ownerOnSale', 'notif.onSale')}
-              {tick('owner_on_sale_email', 'notif.ownerOnSale', 'notif.onSale')}
-              {tick('owner_on_purchase_whatsapp', 'notif.ownerOnPurchase', 'notif.onPurchase')}
-              {tick('owner_on_purchase_email', 'notif.ownerOnPurchase', 'notif.onPurchase')}
+              {renderToggle('owner_on_sale_whatsapp', 'notif.ownerOnSale', 'notif.onSale')}
+              {renderToggle('owner_on_sale_email', 'notif.ownerOnSale', 'notif.onSale')}
+              {renderToggle('owner_on_purchase_whatsapp', 'notif.ownerOnPurchase', 'notif.onPurchase')}
+              {renderToggle('owner_on_purchase_email', 'notif.ownerOnPurchase', 'notif.onPurchase')}
             </div>
           </Card>
           {provider.data ? (
@@ -104,22 +104,30 @@ function Settings({ saved }: { saved: NotificationSettings }) {
           )}
           <Card title="notif.dailyReport" help="notif.dailyReport" icon={<Moon size={22} />}>
             <div>
-              {tick('owner_daily_report_whatsapp', 'notif.dailyReportOn', 'notif.dailyReportOn')}
-              {tick('owner_daily_report_email', 'notif.dailyReportOn', 'notif.dailyReportOn')}
+              {renderToggle('owner_daily_report_whatsapp', 'notif.dailyReportOn', 'notif.dailyReportOn')}
+              {renderToggle('owner_daily_report_email', 'notif.dailyReportOn', 'notif.dailyReportOn')}
             </div>
-            <TimeOrUsual help="notif.reportTime" usual="21:30" {...form.field('daily_report_time')} />
+            <TimeFieldWithDefault
+              help="notif.reportTime"
+              defaultTime="21:30"
+              {...form.field('daily_report_time')}
+            />
             <SendReportNow
-              saved={saved}
-              isChanged={addressFields.some((name) => fields[name] !== saved[name])}
+              savedSettings={savedSettings}
+              isChanged={reportAddressFields.some((name) => fields[name] !== savedSettings[name])}
               isAutomatic={provider.data?.whatsapp_api ?? false}
             />
           </Card>
         </Column>
         <Column>
           <Card title="notif.reminders" help="notif.reminders" icon={<BellRing size={22} />}>
-            {tick('customer_reminder_whatsapp', 'notif.remindAuto', 'notif.remindAuto')}
+            {renderToggle('customer_reminder_whatsapp', 'notif.remindAuto', 'notif.remindAuto')}
             <ReminderDays {...form.field('reminder_after_days')} />
-            <TimeOrUsual help="notif.remindTime" usual="11:00" {...form.field('reminder_time')} />
+            <TimeFieldWithDefault
+              help="notif.remindTime"
+              defaultTime="11:00"
+              {...form.field('reminder_time')}
+            />
             <Button
               type="button"
               full
@@ -130,11 +138,11 @@ function Settings({ saved }: { saved: NotificationSettings }) {
           </Card>
           <Card title="notif.toCustomer" help="notif.toCustomer" icon={<Users size={22} />}>
             <div>
-              {tick('customer_on_sale_whatsapp', 'notif.customerOnSale', 'notif.onSale')}
-              {tick('customer_on_sale_email', 'notif.customerOnSale', 'notif.onSale')}
+              {renderToggle('customer_on_sale_whatsapp', 'notif.customerOnSale', 'notif.onSale')}
+              {renderToggle('customer_on_sale_email', 'notif.customerOnSale', 'notif.onSale')}
               {fields.customer_on_sale_email && <Text text="notif.noCustomerEmail" size="sm" tone="gold" />}
-              {tick('customer_on_payment_whatsapp', 'notif.customerOnPayment', 'notif.onPayment')}
-              {tick(
+              {renderToggle('customer_on_payment_whatsapp', 'notif.customerOnPayment', 'notif.onPayment')}
+              {renderToggle(
                 'seller_on_purchase_whatsapp',
                 'notif.sellerOnPurchase',
                 'notif.toSeller',
@@ -163,7 +171,7 @@ function Settings({ saved }: { saved: NotificationSettings }) {
 }
 
 /** These fields decide where the daily report is sent. */
-const addressFields = ['owner_whatsapp', 'owner_email', 'owner_daily_report_email'] as const
+const reportAddressFields = ['owner_whatsapp', 'owner_email', 'owner_daily_report_email'] as const
 
 const languages = [
   { value: 'shop', text: 'notif.shopDefault' },
@@ -171,7 +179,7 @@ const languages = [
   { value: 'en', text: 'docLang.en' },
 ] as const
 
-type Tick = {
+type ToggleField = {
   [Name in keyof NotificationSettings]: NotificationSettings[Name] extends boolean ? Name : never
 }[keyof NotificationSettings]
 
@@ -182,7 +190,7 @@ function NotificationToggleRow({
   text,
 }: {
   form: SettingsForm
-  field: Tick
+  field: ToggleField
   help: HelpTerm
   text: TextValue[]
 }) {
@@ -197,27 +205,29 @@ function NotificationToggleRow({
   )
 }
 
-interface FieldOf<Value> {
+interface FieldProps<Value> {
   value: Value
   onChange: (value: Value) => void
 }
 
 /** Keeps the typed text until the user leaves the field. Otherwise an emptied field would immediately show its default again. */
-function useTyped(shown: string, take: (text: string) => void) {
+function useTextUntilBlur(savedText: string, onText: (text: string) => void) {
   const [typed, setTyped] = useState<string>()
   return {
-    value: typed ?? shown,
+    value: typed ?? savedText,
     onBlur: () => setTyped(undefined),
     onChange(text: string) {
       setTyped(text)
-      take(text)
+      onText(text)
     },
   }
 }
 
-function ReminderDays({ value, onChange }: FieldOf<number>) {
+function ReminderDays({ value, onChange }: FieldProps<number>) {
   const { pick } = useUiLanguage()
-  const field = useTyped(String(value), (text) => onChange(Math.min(90, Math.max(1, Number(text) || 7))))
+  const field = useTextUntilBlur(String(value), (text) =>
+    onChange(Math.min(90, Math.max(1, Number(text) || 7))),
+  )
   return (
     <NumberField
       label="notif.remindAfter"
@@ -229,8 +239,17 @@ function ReminderDays({ value, onChange }: FieldOf<number>) {
   )
 }
 
-function TimeOrUsual({ value, onChange, usual, help }: FieldOf<string> & { usual: string; help: HelpTerm }) {
+function TimeFieldWithDefault({
+  value,
+  onChange,
+  defaultTime,
+  help,
+}: FieldProps<string> & { defaultTime: string; help: HelpTerm }) {
   return (
-    <TimeField label="notif.atTime" help={help} {...useTyped(value, (text) => onChange(text || usual))} />
+    <TimeField
+      label="notif.atTime"
+      help={help}
+      {...useTextUntilBlur(value, (text) => onChange(text || defaultTime))}
+    />
   )
 }

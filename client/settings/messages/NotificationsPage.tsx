@@ -7,8 +7,8 @@ import { NotificationSettingsTab } from './NotificationSettingsTab.tsx'
 /** Lists the shop's messages. The owner can also set which messages are written. */
 export function NotificationsPage() {
   const isOwner = useSession((session) => session.me?.user.role === 'owner')
-  const [parameters, setParameters] = useSearchParams()
-  const showsSettings = isOwner && parameters.get('tab') === 'settings'
+  const [params, setParams] = useSearchParams()
+  const showsSettings = isOwner && params.get('tab') === 'settings'
   return (
     <>
       <PageHeader title={showsSettings ? 'notif.title' : 'notif.queue'} help="more.tile.notifications" />
@@ -20,13 +20,13 @@ export function NotificationsPage() {
               { value: true, text: 'notif.settingsTab' },
             ]}
             value={showsSettings}
-            onChange={(settings) => setParameters(settings ? { tab: 'settings' } : {}, { replace: true })}
+            onChange={(settings) => setParams(settings ? { tab: 'settings' } : {}, { replace: true })}
           />
         )}
         {showsSettings ? (
           <NotificationSettingsTab />
         ) : (
-          <MessageList failed={parameters.get('failed') === 'true'} />
+          <MessageList onlyFailed={params.get('failed') === 'true'} />
         )}
       </div>
     </>

@@ -7,13 +7,13 @@ import { chatLinkOf, markMessageSent, openChatWindow } from '../../parties/khata
 
 interface Props {
   /** The saved settings. The report goes to their addresses, not to those that are typed but not saved yet. */
-  saved: NotificationSettings
+  savedSettings: NotificationSettings
   isChanged: boolean
   /** The server sends WhatsApp messages itself, so no chat has to be opened. */
   isAutomatic: boolean
 }
 
-export function SendReportNow({ saved, isChanged, isAutomatic }: Props) {
+export function SendReportNow({ savedSettings, isChanged, isAutomatic }: Props) {
   const send = useMutation({
     async mutationFn(chat?: ReturnType<typeof openChatWindow>) {
       const message = await apiPost('/api/v1/notifications/daily-report', {})
@@ -21,7 +21,8 @@ export function SendReportNow({ saved, isChanged, isAutomatic }: Props) {
     },
     onError: (_, chat) => chat?.close(),
   })
-  const hasAddress = saved.owner_whatsapp || (saved.owner_email && saved.owner_daily_report_email)
+  const hasAddress =
+    savedSettings.owner_whatsapp || (savedSettings.owner_email && savedSettings.owner_daily_report_email)
   return (
     <>
       <WithHelp help="notif.sendNow">
@@ -33,18 +34,20 @@ export function SendReportNow({ saved, isChanged, isAutomatic }: Props) {
           icon={<Send size={18} />}
           loading={send.isPending}
           disabled={!hasAddress || isChanged}
-          onClick={() => send.mutate(saved.owner_whatsapp && !isAutomatic ? openChatWindow() : undefined)}
+          onClick={() =>
+            send.mutate(savedSettings.owner_whatsapp && !isAutomatic ? openChatWindow() : undefined)
+          }
         />
       </WithHelp>
       {isChanged && <Text text="notif.saveFirst" size="sm" tone="muted" />}
-      {send.data && <Outcome {...send.data} />}
+      {send.data && <ReportOutcome {...send.data} />}
       <ErrorNote error={send.error} />
     </>
   )
 }
 
 /** Shows what has happened to the report. If no chat was opened, a link to the chat is shown. */
-function Outcome({ message, isOpen }: { message: NotificationMessage; isOpen: boolean }) {
+function ReportOutcome({ message, isOpen }: { message: NotificationMessage; isOpen: boolean }) {
   const { id, status, channel, error } = message
   const link = chatLinkOf(message)
   if (status === 'sent')

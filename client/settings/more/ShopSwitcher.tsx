@@ -11,7 +11,7 @@ export function ShopSwitcher() {
   const navigate = useNavigate()
   const { me, activeShopId, setActiveShop } = useSession()
   if (!me || me.shops.length < 2) return null
-  const enter = (id: string) => {
+  const switchShop = (id: string) => {
     setActiveShop(id)
     navigate('/')
   }
@@ -25,7 +25,7 @@ export function ShopSwitcher() {
               key={id}
               type="button"
               aria-pressed={isActive}
-              onClick={() => enter(id)}
+              onClick={() => switchShop(id)}
               className="flex min-h-16 w-full items-center gap-3 px-4 py-2.5 transition-colors hover:bg-ground active:bg-ground"
             >
               <span

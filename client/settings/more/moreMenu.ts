@@ -72,7 +72,7 @@ export const menuFor = (me: Me | null): MoreGroup[] =>
     .map((group) => ({ ...group, tiles: group.tiles.filter(createVisibilityFilter(me)) }))
     .filter(({ tiles }) => tiles.length)
 
-const owner: Role[] = ['owner']
+const ownerRoles: Role[] = ['owner']
 
 // biome-ignore format: a table, one tile a line
 export const moreMenu: MoreGroup[] = [
@@ -119,11 +119,11 @@ export const moreMenu: MoreGroup[] = [
     { label: 'audit.title', icon: ClipboardCheck, to: '/audit', help: 'audit', roles: managerRoles },
   ] },
   { title: 'more.admin', help: 'more.group.admin', tiles: [
-    { label: 'more.settings', icon: Settings, to: '/more/settings', help: 'more.tile.settings', roles: owner },
-    { label: 'more.staff', icon: IdCard, to: '/more/staff', help: 'more.tile.staff', roles: owner },
-    { label: 'sec.title', icon: ShieldCheck, to: '/more/security', help: 'more.tile.security', roles: owner },
-    { label: 'logins.title', icon: MonitorSmartphone, to: '/more/logins', help: 'logins.page', roles: owner },
-    { label: 'more.notifications', icon: Bell, to: '/more/notifications?tab=settings', help: 'more.tile.notifications', roles: owner },
+    { label: 'more.settings', icon: Settings, to: '/more/settings', help: 'more.tile.settings', roles: ownerRoles },
+    { label: 'more.staff', icon: IdCard, to: '/more/staff', help: 'more.tile.staff', roles: ownerRoles },
+    { label: 'sec.title', icon: ShieldCheck, to: '/more/security', help: 'more.tile.security', roles: ownerRoles },
+    { label: 'logins.title', icon: MonitorSmartphone, to: '/more/logins', help: 'logins.page', roles: ownerRoles },
+    { label: 'more.notifications', icon: Bell, to: '/more/notifications?tab=settings', help: 'more.tile.notifications', roles: ownerRoles },
     { label: 'pin.set', icon: Hash, action: 'pin', help: 'more.tile.pin' },
     { label: 'cred.changePassword', icon: KeyRound, action: 'password', help: 'more.tile.password' },
     { label: 'cred.history', icon: History, to: '/more/credentials', help: 'more.tile.credHistory' },

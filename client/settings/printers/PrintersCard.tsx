@@ -28,7 +28,7 @@ const devices = ['pc', 'phone'] as const
 const connections = ['usb', 'wifi', 'bluetooth'] as const
 type Device = (typeof devices)[number]
 
-interface OnePrinter {
+interface PrinterState {
   conn?: (typeof connections)[number]
   size?: RollSize
   /** When the user last confirmed that a test page was printed correctly. */
@@ -39,12 +39,12 @@ interface OnePrinter {
 }
 
 /** The printers are set up for this device, and not for the whole shop. */
-type PrinterSetup = { device?: Device } & Partial<Record<PrinterKind, OnePrinter>>
+type PrinterSetup = { device?: Device } & Partial<Record<PrinterKind, PrinterState>>
 
-const place = 'veltora.printers'
+const storageKey = 'veltora.printers'
 
 function readSetup(): PrinterSetup {
-  const setup = readFromLocalStorage<PrinterSetup>(place)
+  const setup = readFromLocalStorage<PrinterSetup>(storageKey)
   return setup && typeof setup === 'object' && !Array.isArray(setup) ? setup : {}
 }
 
@@ -59,22 +59,24 @@ const detectDevice = (): Device =>
 /** Explains how to connect each printer to this device. */
 export function PrintersCard() {
   const [setup, setSetup] = useState(readSetup)
-  const change = (more: (setup: PrinterSetup) => PrinterSetup) =>
-    setSetup((now) => {
-      const next = { ...now, ...more(now) }
-      writeToLocalStorage(place, next)
+  const changeSetup = (update: (setup: PrinterSetup) => PrinterSetup) =>
+    setSetup((current) => {
+      const next = { ...current, ...update(current) }
+      writeToLocalStorage(storageKey, next)
       return next
     })
   const device = setup.device ?? detectDevice()
   const { pick } = useUiLanguage()
-  const working = printerKinds.filter((kind) => setup[kind]?.ok)
+  const testedKinds = printerKinds.filter((kind) => setup[kind]?.ok)
   return (
     <SettingsCard
       title="printers.title"
       hint="printers.hint"
       help="settings.printers"
-      set={
-        working.length ? working.map((kind) => pick(`printers.kind.${kind}`)) : [pick('printers.notTested')]
+      summary={
+        testedKinds.length
+          ? testedKinds.map((kind) => pick(`printers.kind.${kind}`))
+          : [pick('printers.notTested')]
       }
       tone="khata"
       icon={<Printer size={22} />}
@@ -90,7 +92,7 @@ export function PrintersCard() {
         label="printers.device"
         options={devices.map((value) => ({ value, text: `printers.${value}` as const }))}
         value={device}
-        onChange={(device) => change(() => ({ device }))}
+        onChange={(device) => changeSetup(() => ({ device }))}
       />
       {printerKinds.map((kind) => (
         <PrinterSection
@@ -98,7 +100,7 @@ export function PrintersCard() {
           kind={kind}
           device={device}
           printer={setup[kind] ?? {}}
-          onChange={(more) => change((now) => ({ [kind]: { ...now[kind], ...more } }))}
+          onChange={(changes) => changeSetup((current) => ({ [kind]: { ...current[kind], ...changes } }))}
         />
       ))}
       <WithHelp help="settings.printers">
@@ -113,13 +115,13 @@ const icons = { sticker: Tag, receipt: ReceiptText, a4: FileText }
 interface SectionProps {
   kind: PrinterKind
   device: Device
-  printer: OnePrinter
-  onChange: (more: OnePrinter) => void
+  printer: PrinterState
+  onChange: (changes: PrinterState) => void
 }
 
 function PrinterSection({ kind, device, printer, onChange }: SectionProps) {
   const { pick } = useUiLanguage()
-  const name = useId()
+  const headingId = useId()
   const { conn, ok, size = '60x40' } = printer
   const Icon = icons[kind]
   const hasAirPrintOnly = device === 'phone' && isAppleTouch()
@@ -127,14 +129,14 @@ function PrinterSection({ kind, device, printer, onChange }: SectionProps) {
   return (
     <div
       role="group"
-      aria-labelledby={name}
+      aria-labelledby={headingId}
       data-testid={`printer-${kind}`}
       className="space-y-3 rounded-control border border-line p-3"
     >
       <div className="flex flex-wrap items-center gap-x-3 gap-y-1">
         <Icon size={22} className="shrink-0 text-muted" />
         <div className="min-w-36 flex-1">
-          <h3 id={name}>
+          <h3 id={headingId}>
             <Text text={`printers.kind.${kind}`} bold />
           </h3>
           <Text text={`printers.kindHint.${kind}`} size="sm" tone="muted" />
@@ -154,7 +156,7 @@ function PrinterSection({ kind, device, printer, onChange }: SectionProps) {
       {conn && hasAirPrintOnly && <Notice>{pick('printers.byAirPrint')}</Notice>}
       {conn && !hasAirPrintOnly && (
         <>
-          <FourSteps of={`printers.steps.${device}.${conn}.`} />
+          <FourSteps textPrefix={`printers.steps.${device}.${conn}.`} />
           {translator.has(warning) && <Notice testid="printer-warning">{pick(warning)}</Notice>}
         </>
       )}
@@ -166,7 +168,7 @@ function PrinterSection({ kind, device, printer, onChange }: SectionProps) {
           onChange={(size) => onChange({ size })}
         />
       )}
-      <LabelledByContext value={name}>
+      <LabelledByContext value={headingId}>
         <TestPrint
           query={kind === 'sticker' ? `kind=${kind}&size=${size}` : `kind=${kind}`}
           printer={printer}
@@ -182,11 +184,11 @@ function TestPrint({
   printer,
   onChange,
 }: { query: `kind=${string}` } & Pick<SectionProps, 'printer' | 'onChange'>) {
-  const print = usePrinting()
-  async function test() {
+  const printing = usePrinting()
+  async function printTestPage() {
     onChange({ asked: false, failed: false })
     // Ask how the page looks only if it was really sent to the printer.
-    if (await print.start(`/api/v1/labels/printer-test?${query}`)) onChange({ asked: true })
+    if (await printing.start(`/api/v1/labels/printer-test?${query}`)) onChange({ asked: true })
   }
   return (
     <>
@@ -196,10 +198,10 @@ function TestPrint({
         size="md"
         text="printers.test"
         icon={<Printer size={18} />}
-        loading={print.isPending}
-        onClick={test}
+        loading={printing.isPending}
+        onClick={printTestPage}
       />
-      <ErrorNote error={print.error} />
+      <ErrorNote error={printing.error} />
       {printer.asked && (
         <Notice tone="plain" title="printers.asked">
           <div className="flex gap-2">
@@ -220,19 +222,19 @@ function TestPrint({
       )}
       {printer.failed && (
         <Notice tone="payable" title="printers.fixTitle">
-          <FourSteps of="printers.fix." />
+          <FourSteps textPrefix="printers.fix." />
         </Notice>
       )}
     </>
   )
 }
 
-function FourSteps({ of }: { of: string }) {
+function FourSteps({ textPrefix }: { textPrefix: string }) {
   const { pick, cls } = useUiLanguage()
   return (
     <ol className={`list-decimal space-y-1.5 ps-6 ${cls('md')}`}>
       {['1', '2', '3', '4'].map((step) => (
-        <li key={step}>{pick(buildTextKey(of, step))}</li>
+        <li key={step}>{pick(buildTextKey(textPrefix, step))}</li>
       ))}
     </ol>
   )

@@ -24,17 +24,17 @@ import {
 import { withPeriod } from '../../foundation/periodFromUrl.ts'
 import { withValues } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
-import { DeviceEntry, When } from './DeviceEntry.tsx'
+import { DeviceEntry, LabelledTime } from './DeviceEntry.tsx'
 import { deviceName, isPhone, timeAgo } from './signIns.ts'
 
 const groups = ['logins.onlineNow', 'logins.loggedIn', 'logins.ended'] as const
-const groupOf = ({ online, ended_at }: LoginSession) => groups[ended_at ? 2 : online ? 0 : 1]
+const sessionGroup = ({ online, ended_at }: LoginSession) => groups[ended_at ? 2 : online ? 0 : 1]
 
 /** Lists who is signed in on which device. The owner can end every session except the one that he is using. */
 export function LoginActivityPage() {
   const [days, setDays] = useState(7)
   const { data: signIns, error, refetch } = useShopQuery(`/api/v1/login-activity?days=${days}`)
-  const [ending, setEnding] = useState<LoginSession>()
+  const [sessionToEnd, setSessionToEnd] = useState<LoginSession>()
   return (
     <>
       <PageHeader title="logins.title" help="logins.page" />
@@ -50,13 +50,13 @@ export function LoginActivityPage() {
         {!signIns && <LoadState error={error} retry={refetch} />}
         {signIns?.length === 0 && <EmptyNote text="logins.none" />}
         {groups.map((group) => {
-          const rows = signIns?.filter((signIn) => groupOf(signIn) === group) ?? []
+          const rows = signIns?.filter((signIn) => sessionGroup(signIn) === group) ?? []
           return (
             rows.length > 0 && (
               <Section key={group} title={group}>
                 <CardList>
                   {rows.map((signIn) => (
-                    <SignInRow key={signIn.id} signIn={signIn} onEnd={() => setEnding(signIn)} />
+                    <SignInRow key={signIn.id} signIn={signIn} onEnd={() => setSessionToEnd(signIn)} />
                   ))}
                 </CardList>
               </Section>
@@ -64,13 +64,13 @@ export function LoginActivityPage() {
           )
         })}
       </div>
-      {ending && <EndSheet signIn={ending} onClose={() => setEnding(undefined)} />}
+      {sessionToEnd && <EndSessionSheet signIn={sessionToEnd} onClose={() => setSessionToEnd(undefined)} />}
     </>
   )
 }
 
 /** Returns the period from the sign-in to the last use of a session, for the link to the activity log. */
-const daysOf = ({ started_at, last_seen_at }: LoginSession) => ({
+const sessionPeriod = ({ started_at, last_seen_at }: LoginSession) => ({
   from: localDate(0, new Date(started_at)),
   to: localDate(0, new Date(last_seen_at)),
 })
@@ -84,8 +84,8 @@ function SignInRow({ signIn, onEnd }: { signIn: LoginSession; onEnd: () => void 
       user={signIn}
       device={deviceName(user_agent)}
       icon={isPhone(user_agent) ? <Smartphone size={20} /> : <Monitor size={20} />}
-      isLit={online}
-      isOver={ended_at !== null}
+      isHighlighted={online}
+      isEnded={ended_at !== null}
       badges={
         <>
           {this_device && <Badge text="logins.thisDevice" tone="ok" />}
@@ -96,19 +96,22 @@ function SignInRow({ signIn, onEnd }: { signIn: LoginSession; onEnd: () => void 
       times={
         <>
           <span>
-            <When label="logins.since" at={signIn.started_at} /> · {pick(`logins.method.${signIn.method}`)}
+            <LabelledTime label="logins.since" at={signIn.started_at} /> ·{' '}
+            {pick(`logins.method.${signIn.method}`)}
           </span>
           <span>
             {pick('logins.lastUsed')} {timeAgo(signIn.last_seen_at)}
           </span>
-          {ended_at && <When label="logins.endedAt" at={ended_at} />}
+          {ended_at && <LabelledTime label="logins.endedAt" at={ended_at} />}
         </>
       }
     >
       <ChipButton
         text="logins.whatTheyDid"
         icon={<History size={16} />}
-        onClick={() => navigate(withPeriod(`/more/staff?tab=activity&who=${signIn.user_id}`, daysOf(signIn)))}
+        onClick={() =>
+          navigate(withPeriod(`/more/staff?tab=activity&who=${signIn.user_id}`, sessionPeriod(signIn)))
+        }
       />
       {!ended_at && !this_device && (
         <ChipButton
@@ -122,8 +125,8 @@ function SignInRow({ signIn, onEnd }: { signIn: LoginSession; onEnd: () => void 
   )
 }
 
-function EndSheet({ signIn, onClose }: { signIn: LoginSession; onClose: () => void }) {
-  const end = useMutation({
+function EndSessionSheet({ signIn, onClose }: { signIn: LoginSession; onClose: () => void }) {
+  const endSession = useMutation({
     mutationFn: () => apiPost(`/api/v1/login-activity/${signIn.id}/end`, {}),
     onSuccess: waitForRefresh,
   })
@@ -132,14 +135,14 @@ function EndSheet({ signIn, onClose }: { signIn: LoginSession; onClose: () => vo
       <div className="space-y-4">
         <Text text={{ en: `${signIn.user_name} · ${deviceName(signIn.user_agent)}` }} bold />
         <Text text="logins.endHintPin" tone="muted" />
-        <ErrorNote error={end.error} />
+        <ErrorNote error={endSession.error} />
         <Button
           type="button"
           full
           variant="danger"
           text="logins.end"
-          loading={end.isPending}
-          onClick={() => end.mutate(undefined, { onSuccess: onClose })}
+          loading={endSession.isPending}
+          onClick={() => endSession.mutate(undefined, { onSuccess: onClose })}
         />
       </div>
     </BottomSheet>

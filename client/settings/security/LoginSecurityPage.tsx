@@ -22,7 +22,7 @@ import {
   TimeField,
 } from '../../foundation/kit/index.ts'
 import { withValues } from '../../foundation/text/translator.ts'
-import { DeviceEntry, When } from './DeviceEntry.tsx'
+import { DeviceEntry, LabelledTime } from './DeviceEntry.tsx'
 
 type Rules = LoginSecurity['rules']
 
@@ -61,7 +61,7 @@ export function LoginSecurityPage() {
             <ErrorNote error={actions.error} />
           </Column>
           <Column>
-            {lists.map((list) => (
+            {deviceLists.map((list) => (
               <DeviceList
                 key={list.status}
                 list={list}
@@ -85,10 +85,10 @@ function useActions() {
     mutationFn: ({ send }: { name: string; send: () => Promise<unknown> }) => send(),
     onSuccess: waitForRefresh,
   })
-  const last = write.variables?.name
+  const lastAction = write.variables?.name
   return {
-    last,
-    busy: write.isPending ? last : undefined,
+    lastAction,
+    busy: write.isPending ? lastAction : undefined,
     error: write.error,
     run: (name: string, send: () => Promise<unknown>, onSuccess?: () => void) =>
       write.mutate({ name, send }, { onSuccess }),
@@ -99,20 +99,20 @@ type Actions = ReturnType<typeof useActions>
 const saveRules = (rules: Partial<Rules>) => apiRequest('PUT', '/api/v1/security/rules', rules)
 
 function HoursCard({ rules, actions }: { rules: Rules; actions: Actions }) {
-  const [typed, setTyped] = useState<Partial<Rules>>({})
+  const [typedHours, setTypedHours] = useState<Partial<Rules>>({})
   const [isSaved, setSaved] = useState(false)
-  const { hours_from, hours_to } = { ...rules, ...typed }
+  const { hours_from, hours_to } = { ...rules, ...typedHours }
   const isChanged = hours_from !== rules.hours_from || hours_to !== rules.hours_to
-  const change = (times: Partial<Rules>) => {
+  const change = (changes: Partial<Rules>) => {
     setSaved(false)
-    setTyped({ ...typed, ...times })
+    setTypedHours({ ...typedHours, ...changes })
   }
-  const save = (name: string, more?: Partial<Rules>) =>
+  const save = (name: string, otherRules?: Partial<Rules>) =>
     actions.run(
       name,
-      () => saveRules({ ...more, hours_from, hours_to }),
+      () => saveRules({ ...otherRules, hours_from, hours_to }),
       () => {
-        setTyped({})
+        setTypedHours({})
         setSaved(isChanged)
       },
     )
@@ -151,17 +151,17 @@ function HoursCard({ rules, actions }: { rules: Rules; actions: Actions }) {
 }
 
 // biome-ignore format: one list a line
-const lists = [
+const deviceLists = [
   { status: 'pending', title: 'sec.waiting', empty: 'sec.noneWaiting', when: 'sec.asked', buttons: [['approve', 'sec.allow'], ['reject', 'sec.no']] },
   { status: 'approved', title: 'sec.allowed', empty: 'sec.noneAllowed', when: 'sec.lastUsed', buttons: [['revoke', 'sec.takeBack']] },
   { status: 'rejected', title: 'sec.refusedList', empty: null, when: 'sec.refused', buttons: [['approve', 'sec.allow'], ['revoke', 'sec.forget']] },
 ] as const
 
-const timeOf = ({ status, requested_at, last_used_at, decided_at }: SecurityDevice) =>
+const statusTime = ({ status, requested_at, last_used_at, decided_at }: SecurityDevice) =>
   ({ pending: requested_at, approved: last_used_at ?? decided_at, rejected: decided_at })[status]
 
 interface ListProps {
-  list: (typeof lists)[number]
+  list: (typeof deviceLists)[number]
   devices: SecurityDevice[]
   actions: Actions
 }
@@ -179,8 +179,8 @@ function DeviceList({ list: { status, title, empty, when, buttons }, devices, ac
             user={device}
             device={device.label ?? '—'}
             icon={<Smartphone size={20} />}
-            isLit={status === 'approved'}
-            times={<When label={when} at={timeOf(device)} />}
+            isHighlighted={status === 'approved'}
+            times={<LabelledTime label={when} at={statusTime(device)} />}
           >
             {buttons.map(([action, text]) => (
               <Button
@@ -206,15 +206,15 @@ function DeviceList({ list: { status, title, empty, when, buttons }, devices, ac
 }
 
 function LogOutCard({ actions }: { actions: Actions }) {
-  const [isAsking, setAsking] = useState(false)
-  const [ended, setEnded] = useState<number>()
+  const [isConfirming, setConfirming] = useState(false)
+  const [endedCount, setEndedCount] = useState<number>()
   const logOut = () =>
     actions.run(
       'log out',
-      async () => setEnded((await apiPost('/api/v1/security/logout-staff', {})).ended),
-      () => setAsking(false),
+      async () => setEndedCount((await apiPost('/api/v1/security/logout-staff', {})).ended),
+      () => setConfirming(false),
     )
-  const button = { type: 'button', full: true, variant: 'danger', text: 'sec.logoutAllBtn' } as const
+  const buttonProps = { type: 'button', full: true, variant: 'danger', text: 'sec.logoutAllBtn' } as const
   return (
     <Card
       title="sec.logoutAll"
@@ -223,13 +223,13 @@ function LogOutCard({ actions }: { actions: Actions }) {
       icon={<LogOut size={22} />}
       tone="payable"
     >
-      <Button {...button} onClick={() => setAsking(true)} />
-      {ended !== undefined && <Alert kind="success" text={withValues('sec.ended', { n: ended })} />}
-      <BottomSheet open={isAsking} onClose={() => setAsking(false)} title="sec.logoutAll">
+      <Button {...buttonProps} onClick={() => setConfirming(true)} />
+      {endedCount !== undefined && <Alert kind="success" text={withValues('sec.ended', { n: endedCount })} />}
+      <BottomSheet open={isConfirming} onClose={() => setConfirming(false)} title="sec.logoutAll">
         <div className="space-y-4">
           <Text text="sec.logoutConfirm" />
-          {actions.last === 'log out' && <ErrorNote error={actions.error} />}
-          <Button {...button} loading={actions.busy === 'log out'} onClick={logOut} />
+          {actions.lastAction === 'log out' && <ErrorNote error={actions.error} />}
+          <Button {...buttonProps} loading={actions.busy === 'log out'} onClick={logOut} />
         </div>
       </BottomSheet>
     </Card>

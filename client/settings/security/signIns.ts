@@ -23,11 +23,11 @@ const browsers = {
 /** Returns a short name for a browser's user agent: "Chrome · Android". */
 export function deviceName(agent?: string | null): string {
   if (!agent) return translator.lookup('logins.unknownDevice')
-  const program = /; wv\)|veltora/i.test(agent)
+  const browserName = /; wv\)|veltora/i.test(agent)
     ? translator.lookup('logins.theApp')
     : (matchUserAgent(browsers, agent) ?? translator.lookup('logins.browser'))
   const system = matchUserAgent(systems, agent.toLowerCase())
-  return system ? `${program} · ${system}` : program
+  return system ? `${browserName} · ${system}` : browserName
 }
 
 export const isPhone = (agent: string | null) => /android|iphone|ipad/i.test(agent ?? '')

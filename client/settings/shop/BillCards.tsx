@@ -33,27 +33,36 @@ export function TaxRegistrationCard({ shop }: ShopProps) {
     (record) => toFieldTexts(record, taxNumbers),
     (fields) => toRecordTexts(fields, taxNumbers),
   )
-  const number = (name: (typeof taxNumbers)[number]) => ({ dir: 'ltr', maxLength: 40, ...form.field(name) })
+  const numberField = (name: (typeof taxNumbers)[number]) => ({
+    dir: 'ltr',
+    maxLength: 40,
+    ...form.field(name),
+  })
   return (
     <SettingsCard
       title="biz.taxTitle"
       hint="biz.taxHint"
       help="biz.taxCard"
-      set={[shop.ntn && `NTN ${shop.ntn}`, shop.strn && `STRN ${shop.strn}`]}
+      summary={[shop.ntn && `NTN ${shop.ntn}`, shop.strn && `STRN ${shop.strn}`]}
       tone="gold"
       icon={<Stamp size={22} />}
     >
       <CardFields form={form} testid="save-tax">
         <SideBySide>
-          <TextField label="settings.ntn" help="biz.ntn" placeholder="1234567-8" {...number('ntn')} />
+          <TextField label="settings.ntn" help="biz.ntn" placeholder="1234567-8" {...numberField('ntn')} />
           <TextField
             label="settings.strn"
             help="biz.strn"
             placeholder={pick('settings.strnPlaceholder')}
-            {...number('strn')}
+            {...numberField('strn')}
           />
         </SideBySide>
-        <TextField label="biz.fbrPos" help="biz.fbrPos" hint="biz.fbrPosHint" {...number('fbr_pos_id')} />
+        <TextField
+          label="biz.fbrPos"
+          help="biz.fbrPos"
+          hint="biz.fbrPosHint"
+          {...numberField('fbr_pos_id')}
+        />
       </CardFields>
     </SettingsCard>
   )
@@ -82,7 +91,7 @@ export function CurrencyCard({ shop }: ShopProps) {
       title="biz.currency"
       hint="biz.currencyHint"
       help="biz.currency"
-      set={[formatMoney(45_000)]}
+      summary={[formatMoney(45_000)]}
       icon={<Banknote size={22} />}
     >
       <CardFields form={form} testid="save-currency">
@@ -126,7 +135,7 @@ export function CurrencyCard({ shop }: ShopProps) {
 
 const printOptions = ['logo', 'tagline', 'ntn', 'owner', 'bank', 'terms', 'social', 'qr'] as const
 
-const textOf = (option: (typeof printOptions)[number]) =>
+const optionLabel = (option: (typeof printOptions)[number]) =>
   option === 'qr' ? 'biz.print.qrOfBill' : buildTextKey('biz.print.', option)
 
 export function PrintOptionsCard({ shop }: ShopProps) {
@@ -153,7 +162,7 @@ export function PrintOptionsCard({ shop }: ShopProps) {
       title="biz.printTitle"
       hint="biz.printHint"
       help="biz.printCard"
-      set={printOptions.map((option) => shop.print_prefs[option] && pick(textOf(option)))}
+      summary={printOptions.map((option) => shop.print_prefs[option] && pick(optionLabel(option)))}
       tone="buy"
       icon={<FileText size={22} />}
     >
@@ -162,7 +171,7 @@ export function PrintOptionsCard({ shop }: ShopProps) {
           {printOptions.map((option) => (
             <SettingsToggle
               key={option}
-              text={textOf(option)}
+              text={optionLabel(option)}
               help={`biz.print.${option}`}
               {...field(option)}
             />

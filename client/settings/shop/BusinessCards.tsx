@@ -14,7 +14,7 @@ const socialPages = [
   { name: 'tiktok', label: 'biz.tiktok' },
 ] as const
 
-const texts = [
+const textFieldNames = [
   'legal_name',
   'tagline',
   'tagline_ur',
@@ -27,7 +27,7 @@ const texts = [
 ] as const
 
 const profileFields = (shop: ShopSettings) => ({
-  ...toFieldTexts(shop, texts),
+  ...toFieldTexts(shop, textFieldNames),
   ...shop.social,
   business_type: shop.business_type,
   province: shop.province,
@@ -40,7 +40,7 @@ export function BusinessProfileCard({ shop }: ShopProps) {
     profileFields,
     ({ facebook, instagram, tiktok, year, ...fields }) => ({
       ...fields,
-      ...toRecordTexts(fields, texts),
+      ...toRecordTexts(fields, textFieldNames),
       established_year: year ? Number(year) : null,
       social: { facebook, instagram, tiktok },
     }),
@@ -52,7 +52,7 @@ export function BusinessProfileCard({ shop }: ShopProps) {
       title="biz.title"
       hint="biz.onPaper"
       help="biz.card"
-      set={[shop.legal_name, shop.address, shop.whatsapp]}
+      summary={[shop.legal_name, shop.address, shop.whatsapp]}
       tone="stock"
       icon={<Building2 size={22} />}
     >
@@ -145,20 +145,20 @@ export function BusinessProfileCard({ shop }: ShopProps) {
   )
 }
 
-const ownerTexts = ['owner_name', 'owner_cnic'] as const
+const ownerFieldNames = ['owner_name', 'owner_cnic'] as const
 
 export function OwnerCard({ shop }: ShopProps) {
   const form = useShopSettingsForm(
     shop,
-    (record) => toFieldTexts(record, ownerTexts),
-    (fields) => toRecordTexts(fields, ownerTexts),
+    (record) => toFieldTexts(record, ownerFieldNames),
+    (fields) => toRecordTexts(fields, ownerFieldNames),
   )
   return (
     <SettingsCard
       title="biz.owner"
       hint="biz.ownerHint"
       help="biz.owner"
-      set={[shop.owner_name, shop.owner_cnic]}
+      summary={[shop.owner_name, shop.owner_cnic]}
       tone="khata"
       icon={<UserRound size={22} />}
     >

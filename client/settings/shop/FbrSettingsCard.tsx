@@ -25,23 +25,23 @@ import { CardFields, GuideLink, SettingsCard } from './pieces.tsx'
 /** The settings for digital invoices to the tax authority (FBR). The server never sends the saved token back to a browser. */
 export function FbrSettingsCard() {
   const { pick } = useUiLanguage()
-  const { data: saved, error, refetch } = useShopQuery('/api/v1/fbr/settings', { staleTime: 0 })
-  if (!saved && !error) return null
+  const { data: savedSettings, error, refetch } = useShopQuery('/api/v1/fbr/settings', { staleTime: 0 })
+  if (!savedSettings && !error) return null
   return (
     <SettingsCard
       labelsButtons={false}
       title="fbr.title"
       hint="fbr.hint"
       help="fbr.what"
-      set={[saved && pick(saved.enabled ? `fbr.${saved.env}` : 'settings.off')]}
+      summary={[savedSettings && pick(savedSettings.enabled ? `fbr.${savedSettings.env}` : 'settings.off')]}
       icon={<Landmark size={22} />}
     >
       <GuideLink to="/fbr-guide" text="fguide.open" hint="fguide.openHint" testid="fbr-guide-open" />
-      {saved ? (
+      {savedSettings ? (
         <>
-          {!saved.ntn && <Alert kind="info" text="fbr.needsTaxpayer" />}
-          <FbrForm saved={saved} />
-          <FbrTest ready={saved.token_set} />
+          {!savedSettings.ntn && <Alert kind="info" text="fbr.needsTaxpayer" />}
+          <FbrForm savedSettings={savedSettings} />
+          <FbrTest hasToken={savedSettings.token_set} />
           <FbrSubmissions />
         </>
       ) : (
@@ -51,7 +51,7 @@ export function FbrSettingsCard() {
   )
 }
 
-const fieldsOf = ({ enabled, env, kinds }: FbrSettings) => ({
+const toFields = ({ enabled, env, kinds }: FbrSettings) => ({
   enabled,
   env,
   token: '',
@@ -63,9 +63,12 @@ const fieldsOf = ({ enabled, env, kinds }: FbrSettings) => ({
   item_code: kinds.item.hs_code,
 })
 
-function bodyOf({ enabled, env, token, ...texts }: ReturnType<typeof fieldsOf>) {
-  const of = (kind: FbrKind) => ({ sale_type: texts[`${kind}_type`], hs_code: texts[`${kind}_code`] })
-  const kinds = { phone: of('phone'), device: of('device'), item: of('item') }
+function toRequest({ enabled, env, token, ...texts }: ReturnType<typeof toFields>) {
+  const kindSettings = (kind: FbrKind) => ({
+    sale_type: texts[`${kind}_type`],
+    hs_code: texts[`${kind}_code`],
+  })
+  const kinds = { phone: kindSettings('phone'), device: kindSettings('device'), item: kindSettings('item') }
   return { enabled, env, kinds, ...(token.trim() && { token: token.trim() }) }
 }
 
@@ -74,16 +77,17 @@ const environments = [
   { value: 'production', text: 'fbr.production' },
 ] as const
 
-const labelOf = (kind: FbrKind) => (kind === 'device' ? 'fbr.kind.devices' : buildTextKey('fbr.kind.', kind))
+const kindLabel = (kind: FbrKind) =>
+  kind === 'device' ? 'fbr.kind.devices' : buildTextKey('fbr.kind.', kind)
 
-function FbrForm({ saved }: { saved: FbrSettings }) {
+function FbrForm({ savedSettings }: { savedSettings: FbrSettings }) {
   const { pick } = useUiLanguage()
-  const put = useShopMutation('PUT', () => '/api/v1/fbr/settings')
-  const form = useCardForm(fieldsOf(saved), async (changes) => {
+  const saveSettings = useShopMutation('PUT', () => '/api/v1/fbr/settings')
+  const form = useCardForm(toFields(savedSettings), async (changes) => {
     // Load the settings again before saving. If somebody else has switched the shop from the test mode to live, the old values
     // would switch it back.
-    const fresh = await apiGet('/api/v1/fbr/settings')
-    await put.mutateAsync(bodyOf({ ...fieldsOf(fresh), ...changes }))
+    const latestSettings = await apiGet('/api/v1/fbr/settings')
+    await saveSettings.mutateAsync(toRequest({ ...toFields(latestSettings), ...changes }))
   })
   const { field } = form
   return (
@@ -98,19 +102,19 @@ function FbrForm({ saved }: { saved: FbrSettings }) {
         data-testid="fbr-token"
         label="fbr.token"
         help="fbr.token"
-        placeholder={saved.token_set ? `••••••••  ${pick('fbr.tokenSaved')}` : undefined}
+        placeholder={savedSettings.token_set ? `••••••••  ${pick('fbr.tokenSaved')}` : undefined}
         {...field('token')}
       />
       {fbrKinds.map((kind) => (
         <div
           key={kind}
           role="group"
-          aria-label={pick(labelOf(kind))}
+          aria-label={pick(kindLabel(kind))}
           className="space-y-3 rounded-control border border-line p-3"
         >
           <TextField
             dir="ltr"
-            label={labelOf(kind)}
+            label={kindLabel(kind)}
             help="fbr.saleType"
             maxLength={200}
             {...field(`${kind}_type`)}
@@ -129,7 +133,7 @@ function FbrForm({ saved }: { saved: FbrSettings }) {
   )
 }
 
-function FbrTest({ ready }: { ready: boolean }) {
+function FbrTest({ hasToken }: { hasToken: boolean }) {
   const { pick } = useUiLanguage()
   const test = useMutation({ mutationFn: () => apiPost('/api/v1/fbr/test', {}) })
   const result = test.data
@@ -142,7 +146,7 @@ function FbrTest({ ready }: { ready: boolean }) {
           variant="ghost"
           size="md"
           text="fbr.test"
-          disabled={!ready}
+          disabled={!hasToken}
           loading={test.isPending}
           onClick={() => test.mutate()}
         />

@@ -89,22 +89,22 @@ export function FbrSubmissions() {
           {rejected > 0 && <p className="text-muted">{fillIn(pick('fbr.leftOut'), { n: rejected })}</p>}
         </>
       )}
-      {data.counts.to_correct > 0 && <ToCorrect rows={data.rows} />}
+      {data.counts.to_correct > 0 && <BillsToCorrect rows={data.rows} />}
     </div>
   )
 }
 
 /** Lists bills that were changed after the tax authority had received them. The user must correct them on its website. */
-function ToCorrect({ rows }: { rows: FbrSubmission[] }) {
+function BillsToCorrect({ rows }: { rows: FbrSubmission[] }) {
   const { pick } = useUiLanguage()
   const bills = rows.flatMap((row) => (row.to_correct ? [{ ...row, ...row.to_correct }] : []))
-  const taxes = (of: { filed_tax: number; tax: number }[]) => ({
-    filed: formatWhole(sumOf(of, (one) => one.filed_tax)),
-    tax: formatWhole(sumOf(of, (one) => one.tax)),
+  const formatTaxes = (submissions: { filed_tax: number; tax: number }[]) => ({
+    filed: formatWhole(sumOf(submissions, (submission) => submission.filed_tax)),
+    tax: formatWhole(sumOf(submissions, (submission) => submission.tax)),
   })
   return (
     <div data-testid="fbr-to-correct" className="space-y-2 border-t border-line pt-3">
-      <b>{fillIn(pick('fbr.toCorrect'), { n: bills.length, ...taxes(bills) })}</b>
+      <b>{fillIn(pick('fbr.toCorrect'), { n: bills.length, ...formatTaxes(bills) })}</b>
       {bills.map((bill) => (
         <div key={bill.id} className="flex flex-wrap items-center gap-x-3 gap-y-1">
           <Link
@@ -114,7 +114,7 @@ function ToCorrect({ rows }: { rows: FbrSubmission[] }) {
             <b dir="ltr" className="number">
               {[bill.invoice_no, bill.fbr_invoice_no].filter(Boolean).join(' · ')}
             </b>
-            <p className="text-muted">{fillIn(pick('fbr.taxOfBill'), taxes([bill]))}</p>
+            <p className="text-muted">{fillIn(pick('fbr.taxOfBill'), formatTaxes([bill]))}</p>
           </Link>
           <MarkCorrectedInIris submission={bill} />
         </div>

@@ -23,7 +23,7 @@ const packs = [
   { name: 'box', label: 'acc.units.box', help: 'settings.unitBox' },
   { name: 'carton', label: 'acc.units.carton', help: 'settings.unitCarton' },
 ] as const
-const usual = defaultSettings.item_prefs.units
+const defaultUnits = defaultSettings.item_prefs.units
 
 export function ItemPrefsCard({ shop }: ShopProps) {
   const { pick } = useUiLanguage()
@@ -40,9 +40,9 @@ export function ItemPrefsCard({ shop }: ShopProps) {
         ...prefs,
         units: {
           piece: 1,
-          dozen: Number(dozen) || usual.dozen,
-          box: Number(box) || usual.box,
-          carton: Number(carton) || usual.carton,
+          dozen: Number(dozen) || defaultUnits.dozen,
+          box: Number(box) || defaultUnits.box,
+          carton: Number(carton) || defaultUnits.carton,
         },
       },
     }),
@@ -52,7 +52,7 @@ export function ItemPrefsCard({ shop }: ShopProps) {
       title="acc.prefs.title"
       hint="acc.prefs.hint"
       help="settings.items"
-      set={[pick(`acc.prefs.${shop.item_prefs.valuation}`)]}
+      summary={[pick(`acc.prefs.${shop.item_prefs.valuation}`)]}
       tone="buy"
       icon={<Package size={22} />}
     >
@@ -78,7 +78,7 @@ export function ItemPrefsCard({ shop }: ShopProps) {
                 label={label}
                 help={help}
                 decimals={0}
-                placeholder={String(usual[name])}
+                placeholder={String(defaultUnits[name])}
                 {...form.field(name)}
               />
             ))}
@@ -98,7 +98,7 @@ export function DevicePrefsCard({ shop }: ShopProps) {
     shop,
     ({ device_prefs }) => ({ ...device_prefs, grades: device_prefs.grades.join(', ') }),
     ({ require_lock_check, grades, cpid_label }) => ({
-      device_prefs: { require_lock_check, grades: gradesIn(grades), cpid_label: cpid_label.trim() },
+      device_prefs: { require_lock_check, grades: parseGrades(grades), cpid_label: cpid_label.trim() },
     }),
   )
   return (
@@ -106,7 +106,7 @@ export function DevicePrefsCard({ shop }: ShopProps) {
       title="devx.prefs.title"
       hint="devx.prefs.hint"
       help="settings.devices"
-      set={shop.device_prefs.grades.map(gradeLabel)}
+      summary={shop.device_prefs.grades.map(gradeLabel)}
       tone="repair"
       icon={<DeviceIcon size={22} />}
     >
@@ -140,7 +140,7 @@ export function DevicePrefsCard({ shop }: ShopProps) {
 }
 
 /** Splits a typed list of grades at its commas. The Urdu comma is another character. */
-function gradesIn(text: string) {
+function parseGrades(text: string) {
   const grades = text.split(/[,،]/).map((grade) => grade.trim().toLowerCase())
   return [...new Set(grades.filter(Boolean))]
 }

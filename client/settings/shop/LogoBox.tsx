@@ -8,15 +8,15 @@ import { Button, ErrorNote, InlineButton, Text, WithHelp } from '../../foundatio
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { waitForShopRefresh } from './cardForm.ts'
 
-const address = '/api/v1/shops/current/logo'
+const logoApiPath = '/api/v1/shops/current/logo'
 
 /** The shop's logo. A new picture is saved as soon as the user has chosen it. */
 export function LogoBox({ path }: { path: string | null }) {
   const { pick } = useUiLanguage()
-  const chooser = useRef<HTMLInputElement>(null)
+  const fileInput = useRef<HTMLInputElement>(null)
   const picture = useStoredPicture(path)
   const write = useMutation({
-    mutationFn: (file: File | null) => (file ? uploadLogo(file) : sendUntypedRequest('DELETE', address)),
+    mutationFn: (file: File | null) => (file ? uploadLogo(file) : sendUntypedRequest('DELETE', logoApiPath)),
     onSuccess: waitForShopRefresh,
   })
   return (
@@ -45,7 +45,7 @@ export function LogoBox({ path }: { path: string | null }) {
             size="md"
             text={path ? 'biz.changeLogo' : 'biz.uploadLogo'}
             loading={write.isPending}
-            onClick={() => chooser.current!.click()}
+            onClick={() => fileInput.current!.click()}
           />
           {path && (
             <InlineButton
@@ -57,7 +57,7 @@ export function LogoBox({ path }: { path: string | null }) {
           )}
         </div>
         <input
-          ref={chooser}
+          ref={fileInput}
           hidden
           type="file"
           accept="image/png,image/jpeg,image/webp"
@@ -81,19 +81,19 @@ export function LogoBox({ path }: { path: string | null }) {
 async function uploadLogo(file: File) {
   // If the browser can't read the picture, send it unchanged. The server's answer then says what is wrong with it.
   const logo = await resizeLogo(file).catch(() => null)
-  await sendFile(address, logo ?? file, 'logo.png')
+  await sendFile(logoApiPath, logo ?? file, 'logo.png')
 }
 
 /** Makes the picture smaller, because every bill contains it. */
 async function resizeLogo(file: File): Promise<Blob | null> {
-  const picture = await createImageBitmap(file)
-  const scale = Math.min(1, 512 / Math.max(picture.width, picture.height))
+  const bitmap = await createImageBitmap(file)
+  const scale = Math.min(1, 512 / Math.max(bitmap.width, bitmap.height))
   const canvas = document.createElement('canvas')
-  canvas.width = Math.max(1, Math.round(picture.width * scale))
-  canvas.height = Math.max(1, Math.round(picture.height * scale))
-  const pen = canvas.getContext('2d')!
-  pen.imageSmoothingQuality = 'high'
-  pen.drawImage(picture, 0, 0, canvas.width, canvas.height)
-  picture.close()
+  canvas.width = Math.max(1, Math.round(bitmap.width * scale))
+  canvas.height = Math.max(1, Math.round(bitmap.height * scale))
+  const context = canvas.getContext('2d')!
+  context.imageSmoothingQuality = 'high'
+  context.drawImage(bitmap, 0, 0, canvas.width, canvas.height)
+  bitmap.close()
   return new Promise((resolve) => canvas.toBlob(resolve, 'image/png'))
 }

@@ -20,10 +20,10 @@ import {
 } from './cardForm.ts'
 import { AutoColumns, onOffText, SettingsCard, SettingsToggle, urduFieldProps } from './pieces.tsx'
 
-const texts = ['city', 'phone', 'receipt_footer', 'receipt_footer_ur'] as const
+const textFieldNames = ['city', 'phone', 'receipt_footer', 'receipt_footer_ur'] as const
 
 const mainFields = (shop: ShopSettings) => ({
-  ...toFieldTexts(shop, texts),
+  ...toFieldTexts(shop, textFieldNames),
   name: shop.name,
   name_ur: shop.name_ur ?? '',
   default_locale: shop.default_locale,
@@ -39,16 +39,18 @@ type MainFields = ReturnType<typeof mainFields>
 export const useMainSettings = (shop: ShopSettings) =>
   useShopSettingsForm(shop, mainFields, ({ name_ur, ...fields }) => ({
     ...fields,
-    ...toRecordTexts(fields, texts),
+    ...toRecordTexts(fields, textFieldNames),
     // If the user clears the Urdu name, Urdu documents use the normal name of the shop.
     ...((name_ur || shop.name_ur) && { name_ur: name_ur.trim() || fields.name }),
     tax_rate: Number(fields.tax_rate) || 0,
-    invoice_prefix: prefixOf(fields),
+    invoice_prefix: invoicePrefix(fields),
   }))
 
-const prefixOf = ({ invoice_prefix }: Pick<MainFields, 'invoice_prefix'>) => invoice_prefix.trim() || 'INV'
+const invoicePrefix = ({ invoice_prefix }: Pick<MainFields, 'invoice_prefix'>) =>
+  invoice_prefix.trim() || 'INV'
 
-const exampleNo = (fields: Pick<MainFields, 'invoice_prefix'>) => `${prefixOf(fields).toUpperCase()}-000123`
+const exampleInvoiceNo = (fields: Pick<MainFields, 'invoice_prefix'>) =>
+  `${invoicePrefix(fields).toUpperCase()}-000123`
 
 const languages = [
   { value: 'ur', text: 'docLang.ur' },
@@ -67,7 +69,7 @@ export function MainCards({ shop, form }: ShopProps & { form: CardForm<MainField
           title="settings.shop"
           hint="settings.shopHint"
           help="settings.shop"
-          set={[shop.name, shop.city]}
+          summary={[shop.name, shop.city]}
           icon={<Store size={22} />}
         >
           <TextField label="settings.name" help="settings.name" maxLength={120} {...field('name')} />
@@ -88,7 +90,7 @@ export function MainCards({ shop, form }: ShopProps & { form: CardForm<MainField
           title="settings.language"
           hint="settings.languageOfPapers"
           help="settings.language"
-          set={[pick(`docLang.${shop.default_locale}`)]}
+          summary={[pick(`docLang.${shop.default_locale}`)]}
           tone="khata"
           icon={<Languages size={22} />}
         >
@@ -98,7 +100,7 @@ export function MainCards({ shop, form }: ShopProps & { form: CardForm<MainField
         <SettingsCard
           title="settings.staffLogin"
           help="settings.staffLogin"
-          set={[pick(onOffText(shop.fingerprint_staff))]}
+          summary={[pick(onOffText(shop.fingerprint_staff))]}
           tone="repair"
           icon={<Fingerprint size={22} />}
         >
@@ -114,7 +116,7 @@ export function MainCards({ shop, form }: ShopProps & { form: CardForm<MainField
           title="settings.tax"
           hint="settings.taxHint"
           help="settings.tax"
-          set={[shop.tax_enabled ? `${shop.tax_rate}%` : pick('settings.off')]}
+          summary={[shop.tax_enabled ? `${shop.tax_rate}%` : pick('settings.off')]}
           tone="gold"
           icon={<Percent size={22} />}
         >
@@ -147,14 +149,14 @@ export function MainCards({ shop, form }: ShopProps & { form: CardForm<MainField
           title="sale.receipt"
           hint="settings.receiptHint"
           help="settings.receipt"
-          set={[exampleNo(shop)]}
+          summary={[exampleInvoiceNo(shop)]}
           tone="sell"
           icon={<ReceiptText size={22} />}
         >
           <TextField
             label="settings.invoicePrefix"
             help="settings.invoicePrefix"
-            hint={{ en: `${pick('settings.example')}: ${exampleNo(fields)}` }}
+            hint={{ en: `${pick('settings.example')}: ${exampleInvoiceNo(fields)}` }}
             dir="ltr"
             placeholder="INV"
             maxLength={10}

@@ -9,7 +9,7 @@ import { SetPinSheet } from '../sign-in/SetPinSheet.tsx'
 import { type ShopProps, useShopSettingsForm } from './cardForm.ts'
 import { CardFields, SettingsCard, SideBySide } from './pieces.tsx'
 
-const whoMay = [
+const approvalOptions = [
   { value: 'allow', text: 'rules.allow' },
   { value: 'manager', text: 'rules.manager' },
   { value: 'pin', text: 'rules.pin' },
@@ -28,7 +28,7 @@ export function PriceRulesCard({ shop }: ShopProps) {
       title="rules.title"
       hint="rules.hint"
       help="settings.rules"
-      set={[pick(`rules.${shop.sale_rules.below_asking}`)]}
+      summary={[pick(`rules.${shop.sale_rules.below_asking}`)]}
       tone="expense"
       icon={<Tag size={22} />}
     >
@@ -36,14 +36,14 @@ export function PriceRulesCard({ shop }: ShopProps) {
         <SegmentedChoice
           label="rules.belowAsking"
           help="settings.rulesBelow"
-          options={whoMay}
+          options={approvalOptions}
           {...form.field('below_asking')}
         />
         {devices && (
           <SegmentedChoice
             label="rules.askingChange"
             help="settings.rulesAsking"
-            options={whoMay}
+            options={approvalOptions}
             {...form.field('asking_change')}
           />
         )}
@@ -84,41 +84,43 @@ const thresholds = [
 /** The values are text, so that a field can be empty while the user types. */
 type Thresholds = Record<(typeof thresholds)[number]['name'], string>
 
-function thresholdsOf({ audit_prefs: { age_bands, ...others } }: ShopSettings) {
+function toThresholds({ audit_prefs: { age_bands, ...others } }: ShopSettings) {
   const [fresh, normal, slow, attention] = age_bands
   const numbers = { fresh, normal, slow, attention, ...others }
   return Object.fromEntries(thresholds.map(({ name }) => [name, String(numbers[name])])) as Thresholds
 }
 
-const numberIn = (text: string) => Number(text) || 0
+const parseNumber = (text: string) => Number(text) || 0
 
-const auditPrefsOf = ({ fresh, normal, slow, attention, ...others }: Thresholds) => ({
-  age_bands: [fresh, normal, slow, attention].map(numberIn),
-  ...Object.fromEntries(Object.entries(others).map(([name, text]) => [name, numberIn(text)])),
+const toAuditPrefs = ({ fresh, normal, slow, attention, ...others }: Thresholds) => ({
+  age_bands: [fresh, normal, slow, attention].map(parseNumber),
+  ...Object.fromEntries(Object.entries(others).map(([name, text]) => [name, parseNumber(text)])),
 })
 
 /** The limits for all kinds of goods. All other limits are about phones and similar units. */
-const ofAllGoods = ['top_share', 'low_units']
+const allGoodsThresholds = ['top_share', 'low_units']
 
 export function AuditPrefsCard({ shop }: ShopProps) {
   const { pick } = useUiLanguage()
   const { devices } = useTradeLines()
-  const form = useShopSettingsForm(shop, thresholdsOf, (fields) => ({ audit_prefs: auditPrefsOf(fields) }))
-  const inOrder = auditPrefsOf(form.fields).age_bands.every((band, at, bands) => band > (bands[at - 1] ?? 0))
-  const shown = thresholds.filter(({ name }) => devices || ofAllGoods.includes(name))
+  const form = useShopSettingsForm(shop, toThresholds, (fields) => ({ audit_prefs: toAuditPrefs(fields) }))
+  const areBandsInOrder = toAuditPrefs(form.fields).age_bands.every(
+    (band, index, bands) => band > (bands[index - 1] ?? 0),
+  )
+  const shownThresholds = thresholds.filter(({ name }) => devices || allGoodsThresholds.includes(name))
   return (
     <SettingsCard
       title="audit.prefs.title"
       hint="audit.prefs.hint"
       help="settings.auditPrefs"
-      set={[fillIn(pick('dview.days'), { n: shop.audit_prefs.age_bands.join(' / ') })]}
+      summary={[fillIn(pick('dview.days'), { n: shop.audit_prefs.age_bands.join(' / ') })]}
       testid="audit-thresholds"
       tone="stock"
       icon={<ClipboardCheck size={22} />}
     >
-      <CardFields form={form} disabled={!inOrder} testid="save-audit">
+      <CardFields form={form} disabled={!areBandsInOrder} testid="save-audit">
         <SideBySide>
-          {shown.map(({ name, label, help }) => (
+          {shownThresholds.map(({ name, label, help }) => (
             <NumberField
               key={name}
               label={label}
@@ -128,7 +130,7 @@ export function AuditPrefsCard({ shop }: ShopProps) {
             />
           ))}
         </SideBySide>
-        {!inOrder && <Alert text="audit.prefs.bandsOrder" />}
+        {!areBandsInOrder && <Alert text="audit.prefs.bandsOrder" />}
       </CardFields>
     </SettingsCard>
   )

@@ -38,15 +38,15 @@ export function SettingsPage() {
 }
 
 function AllCards({ shop }: ShopProps) {
-  const main = useMainSettings(shop)
+  const mainForm = useMainSettings(shop)
   const { devices } = useTradeLines()
-  const { write, isChanged, isSaved, save: saveMainSettings } = main
-  useWantedCard()
+  const { write, isChanged, isSaved, save: saveMainSettings } = mainForm
+  useScrollToLinkedCard()
   return (
     <>
       <Columns>
         <Column>
-          <MainCards shop={shop} form={main} />
+          <MainCards shop={shop} form={mainForm} />
           {isSaved && <Alert kind="success" text="settings.saved" />}
           <BusinessCards shop={shop} />
         </Column>
@@ -75,7 +75,7 @@ function AllCards({ shop }: ShopProps) {
 }
 
 /** Scrolls to the card that a link names in `state.card`, because the page is twenty screens long on a phone. */
-function useWantedCard() {
+function useScrollToLinkedCard() {
   const card: string | undefined = useLocation().state?.card
   useEffect(() => {
     if (card) document.querySelector(`[data-testid="${card}"]`)?.scrollIntoView?.({ block: 'center' })

@@ -17,26 +17,28 @@ export interface ShopProps {
  * the server.
  */
 export function useCardForm<Fields extends object>(
-  stored: Fields,
+  storedFields: Fields,
   save: (changes: Partial<Fields>) => Promise<unknown>,
 ) {
   const [changes, setChanges] = useState<Partial<Fields>>({})
   const write = useMutation({
     mutationFn: save,
     // Keep what the user has typed while the card was being saved.
-    onSuccess: (_, sent) => setChanges((now) => changedFields(now, sent)),
+    onSuccess: (_, savedChanges) => setChanges((current) => changedFields(current, savedChanges)),
   })
-  const fields: Fields = { ...stored, ...changes }
+  const fields: Fields = { ...storedFields, ...changes }
 
-  function change(more: Partial<Fields>) {
+  function change(newChanges: Partial<Fields>) {
     if (write.isSuccess) write.reset()
     // If the user types the saved value again, forget the change. Not during a save, because the saved value is about to change.
-    setChanges((now) =>
-      write.isPending ? { ...now, ...more } : changedFields<Partial<Fields>>({ ...now, ...more }, stored),
+    setChanges((current) =>
+      write.isPending
+        ? { ...current, ...newChanges }
+        : changedFields<Partial<Fields>>({ ...current, ...newChanges }, storedFields),
     )
   }
 
-  const isChanged = Object.keys(changedFields<Partial<Fields>>(changes, stored)).length > 0
+  const isChanged = Object.keys(changedFields<Partial<Fields>>(changes, storedFields)).length > 0
   return {
     fields,
     change,
@@ -54,26 +56,26 @@ export function useCardForm<Fields extends object>(
 export type CardForm<Fields extends object> = ReturnType<typeof useCardForm<Fields>>
 
 /**
- * The form of a card that edits a part of the shop's settings. `fieldsOf` reads the fields from the settings, and `bodyOf`
+ * The form of a card that edits a part of the shop's settings. `fieldsOf` reads the fields from the settings, and `toRequest`
  * converts them into a request.
  */
 export function useShopSettingsForm<Fields extends object>(
   shop: ShopSettings,
-  fieldsOf: (shop: ShopSettings) => Fields,
-  bodyOf: (fields: Fields) => SettingsChanges,
+  toFields: (shop: ShopSettings) => Fields,
+  toRequest: (fields: Fields) => SettingsChanges,
   followUp?: (saved: ShopSettings) => void,
 ) {
   const shopId = useSession(shopKey)
   const cache = useQueryClient()
-  return useCardForm(fieldsOf(shop), async function saveShopCard(changes) {
+  return useCardForm(toFields(shop), async function saveShopCard(changes) {
     // Somebody else may have changed other settings since this page was opened, so load them again before saving.
-    const fresh = await sendUntypedRequest<ShopSettings>('GET', '/api/v1/shops/current', undefined, {
+    const latestSettings = await sendUntypedRequest<ShopSettings>('GET', '/api/v1/shops/current', undefined, {
       shopId,
     })
-    const body = bodyOf({ ...fieldsOf(fresh), ...changes })
+    const body = toRequest({ ...toFields(latestSettings), ...changes })
     await sendUntypedRequest('PATCH', '/api/v1/shops/current', body, { shopId })
     // Cache the saved settings now, so that the page shows them even if reloading fails.
-    const saved = { ...fresh, ...body } as ShopSettings
+    const saved = { ...latestSettings, ...body } as ShopSettings
     cache.setQueryData([shopId, '/api/v1/shops/current'], saved)
     await waitForShopRefresh()
     followUp?.(saved)

@@ -9,19 +9,19 @@ export { OnOffField as SettingsToggle } from '../../foundation/kit/index.ts'
 
 interface SettingsCardProps extends ComponentProps<typeof Card> {
   /** Short texts that say what is set. On a phone, the collapsed card shows only these. */
-  set: (string | null | false | undefined)[]
+  summary: (string | null | false | undefined)[]
 }
 
 /** A card of the settings page. To open a certain card, a link sets `state.card` to its `testid`. */
-export function SettingsCard({ set, testid, ...card }: SettingsCardProps) {
+export function SettingsCard({ summary, testid, ...card }: SettingsCardProps) {
   const { pick } = useUiLanguage()
-  const wanted: string | undefined = useLocation().state?.card
-  const facts = set.filter(Boolean)
+  const linkedCard: string | undefined = useLocation().state?.card
+  const summaryTexts = summary.filter(Boolean)
   return (
     <Card
       labelsButtons
-      opened={wanted !== undefined && wanted === testid}
-      collapsedSummary={facts.length ? <Facts>{facts}</Facts> : pick('acc.grades.unspecified')}
+      opened={linkedCard !== undefined && linkedCard === testid}
+      collapsedSummary={summaryTexts.length ? <Facts>{summaryTexts}</Facts> : pick('acc.grades.unspecified')}
       testid={testid}
       {...card}
     />

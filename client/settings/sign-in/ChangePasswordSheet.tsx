@@ -10,13 +10,13 @@ export const ChangePasswordSheet = ({ open, onClose }: { open: boolean; onClose:
   </BottomSheet>
 )
 
-const shortest = 6
-const masked = { type: 'password', dir: 'ltr' } as const
+const minLength = 6
+const passwordFieldProps = { type: 'password', dir: 'ltr' } as const
 
 function PasswordForm({ onDone }: { onDone: () => void }) {
-  const [current, setCurrent] = useState('')
-  const [next, setNext] = useState('')
-  const [again, setAgain] = useState('')
+  const [currentPassword, setCurrentPassword] = useState('')
+  const [newPassword, setNewPassword] = useState('')
+  const [repeatedPassword, setRepeatedPassword] = useState('')
   const write = useShopMutation('PUT', () => '/api/v1/me/password')
 
   if (write.isSuccess) {
@@ -28,38 +28,38 @@ function PasswordForm({ onDone }: { onDone: () => void }) {
     )
   }
   return (
-    <Form onSubmit={() => write.mutate({ current_password: current, new_password: next })}>
+    <Form onSubmit={() => write.mutate({ current_password: currentPassword, new_password: newPassword })}>
       <Text text="cred.changeHint" tone="muted" />
       <TextField
-        {...masked}
+        {...passwordFieldProps}
         label="cred.current"
         data-testid="cp-current"
         autoComplete="current-password"
-        value={current}
-        onChange={setCurrent}
+        value={currentPassword}
+        onChange={setCurrentPassword}
       />
       <TextField
-        {...masked}
+        {...passwordFieldProps}
         label="cred.new"
         data-testid="cp-new"
         autoComplete="new-password"
-        hint={next && next.length < shortest ? 'cred.short' : undefined}
-        value={next}
-        onChange={setNext}
+        hint={newPassword && newPassword.length < minLength ? 'cred.short' : undefined}
+        value={newPassword}
+        onChange={setNewPassword}
       />
       <TextField
-        {...masked}
+        {...passwordFieldProps}
         label="cred.confirm"
         data-testid="cp-confirm"
         autoComplete="new-password"
-        error={again && again !== next ? 'cred.mismatch' : undefined}
-        value={again}
-        onChange={setAgain}
+        error={repeatedPassword && repeatedPassword !== newPassword ? 'cred.mismatch' : undefined}
+        value={repeatedPassword}
+        onChange={setRepeatedPassword}
       />
       <SaveButton
         write={write}
         data-testid="cp-save"
-        disabled={!current || next.length < shortest || again !== next}
+        disabled={!currentPassword || newPassword.length < minLength || repeatedPassword !== newPassword}
       />
     </Form>
   )

@@ -20,8 +20,8 @@ import {
   disableFingerprint,
   enrolFingerprint,
   fingerprintAvailable,
-  fingerprintKeyId,
   fingerprintOn,
+  readFingerprintKeyId,
   setFingerprintOn,
 } from '../../foundation/signin/fingerprint.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
@@ -29,17 +29,17 @@ import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 /** Turns signing in by fingerprint on or off for this device. Also lists the fingerprint keys on the user's other devices. */
 export function FingerprintCard() {
   const { data, error, refetch, isFetching } = useShopQuery('/api/v1/auth/fingerprint')
-  const remove = useMutation({
+  const removeKey = useMutation({
     async mutationFn({ id }: FingerprintKey) {
       await apiRequest('DELETE', `/api/v1/auth/fingerprint/keys/${id}`)
-      if (id === fingerprintKeyId()) setFingerprintOn(false)
+      if (id === readFingerprintKeyId()) setFingerprintOn(false)
       await waitForRefresh()
     },
   })
   return (
     <Card title="fp.title" icon={<Fingerprint size={22} />} help="more.fingerprint">
       {data ? (
-        <ThisDevice {...data} isFresh={!isFetching && !error} />
+        <FingerprintSwitch {...data} isFresh={!isFetching && !error} />
       ) : (
         error && <LoadState error={error} retry={refetch} />
       )}
@@ -49,22 +49,22 @@ export function FingerprintCard() {
             <KeyRow
               key={key.id}
               fingerprintKey={key}
-              disabled={remove.isPending}
-              onRemove={() => remove.mutate(key)}
+              disabled={removeKey.isPending}
+              onRemove={() => removeKey.mutate(key)}
             />
           ))}
         </ul>
       )}
-      <ErrorNote error={remove.error} />
+      <ErrorNote error={removeKey.error} />
     </Card>
   )
 }
 
-function ThisDevice({ allowed, keys, isFresh }: FingerprintStatus & { isFresh: boolean }) {
+function FingerprintSwitch({ allowed, keys, isFresh }: FingerprintStatus & { isFresh: boolean }) {
   // Until the device has answered, assume that it has a fingerprint sensor.
   const [isAvailable, setAvailable] = useState(true)
   useEffect(() => void fingerprintAvailable().then(setAvailable), [])
-  const turn = useMutation({
+  const switchFingerprint = useMutation({
     mutationFn: (on: boolean) => (on ? enrolFingerprint() : disableFingerprint()),
     onSuccess: waitForRefresh,
   })
@@ -72,13 +72,13 @@ function ThisDevice({ allowed, keys, isFresh }: FingerprintStatus & { isFresh: b
   if (!isAvailable)
     return <Text text={window.isSecureContext === false ? 'fp.needsHttps' : 'fp.noSensor'} tone="muted" />
 
-  const keyId = fingerprintKeyId()
+  const keyId = readFingerprintKeyId()
   // True if this device's key was removed on the server. An outdated list doesn't prove that: the key may be new.
-  const isGone = fingerprintOn() && isFresh && keyId !== null && !keys.some(({ id }) => id === keyId)
-  const isOn = fingerprintOn() && !isGone
+  const isKeyRemoved = fingerprintOn() && isFresh && keyId !== null && !keys.some(({ id }) => id === keyId)
+  const isOn = fingerprintOn() && !isKeyRemoved
   return (
     <>
-      {isGone && <Notice title="fp.keyGone" />}
+      {isKeyRemoved && <Notice title="fp.keyGone" />}
       {isOn ? <Text text="fp.onHere" tone="emerald-deep" bold /> : <Text text="fp.explain" tone="muted" />}
       <Button
         type="button"
@@ -86,15 +86,19 @@ function ThisDevice({ allowed, keys, isFresh }: FingerprintStatus & { isFresh: b
         variant={isOn ? 'secondary' : 'primary'}
         icon={!isOn && <Fingerprint size={20} />}
         text={isOn ? 'fp.turnOff' : 'fp.turnOn'}
-        loading={turn.isPending}
-        onClick={() => turn.mutate(!isOn)}
+        loading={switchFingerprint.isPending}
+        onClick={() => switchFingerprint.mutate(!isOn)}
       />
-      {turn.error && (
+      {switchFingerprint.error && (
         <>
-          {turn.error instanceof ApiError ? <ErrorNote error={turn.error} /> : <Alert text="fp.cancelled" />}
+          {switchFingerprint.error instanceof ApiError ? (
+            <ErrorNote error={switchFingerprint.error} />
+          ) : (
+            <Alert text="fp.cancelled" />
+          )}
           {/* The technical error, for the person whom the user calls for help. */}
           <p dir="ltr" className="text-xs break-words text-muted">
-            {turn.error.message}
+            {switchFingerprint.error.message}
           </p>
         </>
       )}

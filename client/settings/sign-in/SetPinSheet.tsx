@@ -12,7 +12,7 @@ export function SetPinSheet({ open, onClose }: { open: boolean; onClose: () => v
   const write = useShopMutation('PUT', () => '/api/v1/me/pin')
 
   const onSuccess = () => {
-    rememberPin()
+    rememberThatPinIsSet()
     setPassword('')
     setPin('')
     onClose()
@@ -47,7 +47,7 @@ export function SetPinSheet({ open, onClose }: { open: boolean; onClose: () => v
 }
 
 /** Makes the next sign-in on this device ask for the PIN. */
-function rememberPin() {
+function rememberThatPinIsSet() {
   const { me, setMe } = useSession.getState()
   if (!me) return
   const withPin = { ...me, user: { ...me.user, has_pin: true } }

@@ -34,13 +34,13 @@ import { AttendanceBadge, attendanceStatuses, PersonCard, PersonCards } from './
 export function AttendanceTab() {
   const { pick } = useUiLanguage()
   const [range, setRange] = useCurrentPeriodState(useState(() => rangeOfPreset('month')))
-  const period = rangeQuery(range)
-  const summary = useShopQuery(`/api/v1/attendance/summary?${period}`)
-  const [open, setOpen] = useState<AttendanceSummaryRow>()
+  const periodQuery = rangeQuery(range)
+  const summary = useShopQuery(`/api/v1/attendance/summary?${periodQuery}`)
+  const [openedRow, setOpenedRow] = useState<AttendanceSummaryRow>()
   return (
     <>
       <PeriodPicker size="sm" value={range} onChange={setRange} />
-      <PersonCards read={summary} empty="hazri.noRows">
+      <PersonCards query={summary} empty="hazri.noRows">
         {(row) => (
           <PersonCard
             key={row.user_id}
@@ -54,15 +54,15 @@ export function AttendanceTab() {
               ['hazri.st.absent', row.absent],
               ['hazri.missing', row.missing],
             ]}
-            onClick={() => setOpen(row)}
+            onClick={() => setOpenedRow(row)}
           />
         )}
       </PersonCards>
-      {open && (
-        <BottomSheet open onClose={() => setOpen(undefined)} title={{ en: open.user_name }}>
+      {openedRow && (
+        <BottomSheet open onClose={() => setOpenedRow(undefined)} title={{ en: openedRow.user_name }}>
           <div className="space-y-4">
-            <MarkCard user={open.user_id} />
-            <DayList user={open.user_id} range={range} />
+            <AttendanceForm userId={openedRow.user_id} />
+            <DayList userId={openedRow.user_id} range={range} />
           </div>
         </BottomSheet>
       )}
@@ -70,33 +70,33 @@ export function AttendanceTab() {
   )
 }
 
-function useDaysQuery(user: string, range: DateRange | null) {
-  const period = range && rangeQuery(range)
-  return useShopQuery(period ? `/api/v1/attendance?${period}&user_id=${user}` : null)
+function useDaysQuery(userId: string, range: DateRange | null) {
+  const periodQuery = range && rangeQuery(range)
+  return useShopQuery(periodQuery ? `/api/v1/attendance?${periodQuery}&user_id=${userId}` : null)
 }
 
-type Mark = Pick<AttendanceDay, 'status' | 'note'>
+type AttendanceMark = Pick<AttendanceDay, 'status' | 'note'>
 
 /** Records somebody's attendance on a day, or changes what is already saved for that day. */
-function MarkCard({ user }: { user: string }) {
+function AttendanceForm({ userId }: { userId: string }) {
   const today = useToday()
-  const [chosen, setDay] = useState<DayOrOffset>(0)
-  const day = resolveDay(chosen)
-  const [changes, setChanges] = useState<Partial<Mark>>({})
+  const [chosenDay, setChosenDay] = useState<DayOrOffset>(0)
+  const day = resolveDay(chosenDay)
+  const [changes, setChanges] = useState<Partial<AttendanceMark>>({})
   // Don't request a day while its year is still being typed.
-  const isDay = day >= '2000' && day <= today
-  const stored = useDaysQuery(user, isDay ? { from: day, to: day } : null)
-  const { status = 'present', note = null } = { ...stored.data?.[0], ...changes }
-  const write = useShopMutation('PUT', () => `/api/v1/attendance/${user}/${day}`)
-  const change = (more: Partial<Mark>) => {
+  const isCompleteDate = day >= '2000' && day <= today
+  const savedDays = useDaysQuery(userId, isCompleteDate ? { from: day, to: day } : null)
+  const { status = 'present', note = null } = { ...savedDays.data?.[0], ...changes }
+  const write = useShopMutation('PUT', () => `/api/v1/attendance/${userId}/${day}`)
+  const change = (newChanges: Partial<AttendanceMark>) => {
     if (write.isSuccess) write.reset()
-    setChanges({ ...changes, ...more })
+    setChanges({ ...changes, ...newChanges })
   }
-  const chooseDay = (chosen: string) => {
+  const chooseDay = (newDay: string) => {
     // Changes that were saved for one day must not be filled in for the next one.
     if (write.isSuccess) setChanges({})
     write.reset()
-    setDay(chosen)
+    setChosenDay(newDay)
   }
   return (
     <Card title="hazri.mark" help="staff.hazriMark">
@@ -116,20 +116,20 @@ function MarkCard({ user }: { user: string }) {
           value={note ?? ''}
           onChange={(note) => change({ note })}
         />
-        {stored.error && <LoadState error={stored.error} retry={stored.refetch} />}
+        {savedDays.error && <LoadState error={savedDays.error} retry={savedDays.refetch} />}
         <SaveButton
           write={write}
           text={write.isSuccess ? 'sec.saved' : 'common.save'}
-          disabled={!stored.data}
+          disabled={!savedDays.data}
         />
       </Form>
     </Card>
   )
 }
 
-function DayList({ user, range }: { user: string; range: DateRange }) {
+function DayList({ userId, range }: { userId: string; range: DateRange }) {
   const { pick } = useUiLanguage()
-  const { data: days, error, refetch } = useDaysQuery(user, range)
+  const { data: days, error, refetch } = useDaysQuery(userId, range)
   if (!days) return <LoadState error={error} retry={refetch} />
   if (!days.length) return <EmptyNote text="hazri.noRows" />
   return (

@@ -6,13 +6,13 @@ import type { TextValue } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 
 interface ListProps<Row> {
-  read: { data: Row[] | undefined; error: unknown; refetch: () => unknown }
+  query: { data: Row[] | undefined; error: unknown; refetch: () => unknown }
   empty: TextValue
   children: (row: Row) => ReactNode
 }
 
 /** Shows a card for each member of the staff. On a desk, two cards are side by side. */
-export function PersonCards<Row>({ read: { data, error, refetch }, empty, children }: ListProps<Row>) {
+export function PersonCards<Row>({ query: { data, error, refetch }, empty, children }: ListProps<Row>) {
   if (!data) return <LoadState error={error} retry={refetch} />
   if (!data.length) return <EmptyNote text={empty} />
   return <div className="grid grid-cols-1 gap-3 wide:grid-cols-2">{data.map(children)}</div>

@@ -22,18 +22,18 @@ import { AttendanceBadge, PersonCard, PersonCards } from './PersonCard.tsx'
 /** Shows what each user did in a period. A tap opens the log of that user. */
 export function StaffActivityTab() {
   const { pick } = useUiLanguage()
-  const asked = usePeriodFromUrl()
-  const [range, setRange] = useCurrentPeriodState(useState(asked ?? rangeOfPreset('today')))
-  const period = rangeQuery(range)
-  const activity = useShopQuery(`/api/v1/staff-activity?${period}`)
+  const periodFromUrl = usePeriodFromUrl()
+  const [range, setRange] = useCurrentPeriodState(useState(periodFromUrl ?? rangeOfPreset('today')))
+  const periodQuery = rangeQuery(range)
+  const activity = useShopQuery(`/api/v1/staff-activity?${periodQuery}`)
   // Read the user from the URL only once. Otherwise new data would open his log again after it was closed.
-  const [parameters] = useSearchParams()
-  const [openId, setOpenId] = useState(parameters.get('who'))
-  const open = activity.data?.find(({ user_id }) => user_id === openId)
+  const [params] = useSearchParams()
+  const [openedId, setOpenedId] = useState(params.get('who'))
+  const openedUser = activity.data?.find(({ user_id }) => user_id === openedId)
   return (
     <>
       <PeriodPicker size="sm" value={range} onChange={setRange} />
-      <PersonCards read={activity} empty="activity.none">
+      <PersonCards query={activity} empty="activity.none">
         {(row) => (
           <PersonCard
             key={row.user_id}
@@ -57,26 +57,28 @@ export function StaffActivityTab() {
               ['activity.repairs', row.repairs_count],
               ['activity.actions', row.actions],
             ]}
-            onClick={() => setOpenId(row.user_id)}
+            onClick={() => setOpenedId(row.user_id)}
           />
         )}
       </PersonCards>
-      {open && (
+      {openedUser && (
         <BottomSheet
           open
-          onClose={() => setOpenId(null)}
-          title={{ en: `${open.user_name} · ${pick('activity.log')}` }}
+          onClose={() => setOpenedId(null)}
+          title={{ en: `${openedUser.user_name} · ${pick('activity.log')}` }}
         >
-          <Log user={open} period={period} />
+          <ActivityLog user={openedUser} periodQuery={periodQuery} />
         </BottomSheet>
       )}
     </>
   )
 }
 
-function Log({ user: { user_id }, period }: { user: StaffActivityRow; period: string }) {
+function ActivityLog({ user: { user_id }, periodQuery }: { user: StaffActivityRow; periodQuery: string }) {
   const { pick } = useUiLanguage()
-  const { rows, error, retry, more } = usePaginatedList(`/api/v1/staff-activity/${user_id}/log?${period}`)
+  const { rows, error, retry, more } = usePaginatedList(
+    `/api/v1/staff-activity/${user_id}/log?${periodQuery}`,
+  )
   if (!rows) return <LoadState error={error} retry={retry} />
   if (!rows.length) return <EmptyNote text="activity.none" />
   return (

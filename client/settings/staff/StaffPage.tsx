@@ -13,8 +13,8 @@ const tabs = [
 
 /** Shows who works in the shop, their attendance, and what each of them did. */
 export function StaffPage() {
-  const [parameters, setParameters] = useSearchParams()
-  const shown = tabs.find(({ name }) => name === parameters.get('tab')) ?? tabs[0]
+  const [params, setParams] = useSearchParams()
+  const shownTab = tabs.find(({ name }) => name === params.get('tab')) ?? tabs[0]
   return (
     <>
       <PageHeader title="staff.title" help="more.tile.staff" />
@@ -24,8 +24,8 @@ export function StaffPage() {
             <div key={name} className="flex min-w-0 items-center">
               <button
                 type="button"
-                aria-pressed={name === shown.name}
-                onClick={() => setParameters(name === 'staff' ? {} : { tab: name }, { replace: true })}
+                aria-pressed={name === shownTab.name}
+                onClick={() => setParams(name === 'staff' ? {} : { tab: name }, { replace: true })}
                 className="choice flex min-h-14 min-w-0 flex-1 flex-col items-center justify-center gap-x-2 rounded-control pt-1.5 wide:min-h-12 wide:flex-row wide:pt-0"
               >
                 <Icon size={18} />
@@ -35,7 +35,7 @@ export function StaffPage() {
             </div>
           ))}
         </div>
-        <shown.Tab />
+        <shownTab.Tab />
       </div>
     </>
   )

@@ -29,8 +29,8 @@ import { initialOf } from './PersonCard.tsx'
 export function StaffUsersTab() {
   const staff = useShopQuery('/api/v1/staff')
   const { id: myId, role } = useSession((session) => session.me?.user) ?? {}
-  const [open, setOpen] = useState<Opened | 'new' | 'my PIN'>()
-  const close = () => setOpen(undefined)
+  const [sheet, setSheet] = useState<OpenedUser | 'new' | 'my PIN'>()
+  const closeSheet = () => setSheet(undefined)
   return (
     <>
       {role === 'owner' && (
@@ -39,7 +39,7 @@ export function StaffUsersTab() {
           full
           text="staff.new"
           icon={<UserPlus size={20} />}
-          onClick={() => setOpen('new')}
+          onClick={() => setSheet('new')}
         />
       )}
       <VirtualRows rows={staff.data} error={staff.error} retry={staff.refetch} keyOf={(user) => user.id}>
@@ -58,34 +58,34 @@ export function StaffUsersTab() {
             // In his own row, a user can only set his PIN.
             onClick={
               user.id === myId
-                ? () => setOpen('my PIN')
+                ? () => setSheet('my PIN')
                 : user.role === 'owner'
                   ? undefined
-                  : () => setOpen(user)
+                  : () => setSheet(user)
             }
           />
         )}
       </VirtualRows>
-      {open === 'new' ? (
-        <NewUserSheet onClose={close} onKept={setOpen} />
-      ) : open === 'my PIN' ? (
-        <SetPinSheet open onClose={close} />
+      {sheet === 'new' ? (
+        <NewUserSheet onClose={closeSheet} onLoginKept={setSheet} />
+      ) : sheet === 'my PIN' ? (
+        <SetPinSheet open onClose={closeSheet} />
       ) : (
-        open && <UserSheet opened={open} onClose={close} />
+        sheet && <UserSheet openedUser={sheet} onClose={closeSheet} />
       )}
     </>
   )
 }
 
 /** `kept_login`: the new user already works in another branch, and signs in with the same password as there. */
-type Opened = StaffUser & { kept_login?: true | undefined }
+type OpenedUser = StaffUser & { kept_login?: true | undefined }
 type StaffRole = StaffRequest['role']
 
 const roles = (['salesman', 'technician', 'manager'] as const).map((value) => ({
   value,
   text: `staff.roles.${value}` as const,
 }))
-const roleChoice = { label: 'staff.role', help: 'staff.role', options: roles } as const
+const roleFieldProps = { label: 'staff.role', help: 'staff.role', options: roles } as const
 
 // `new-password` prevents the browser from filling in the owner's own password.
 const newPassword = {
@@ -95,7 +95,13 @@ const newPassword = {
   minLength: minPasswordLength,
 } as const
 
-function NewUserSheet({ onClose, onKept }: { onClose: () => void; onKept: (user: Opened) => void }) {
+function NewUserSheet({
+  onClose,
+  onLoginKept,
+}: {
+  onClose: () => void
+  onLoginKept: (user: OpenedUser) => void
+}) {
   const hasBranches = useVisibilityFilter()({ needs: 'branches' })
   const [name, setName] = useState('')
   const [phone, setPhone] = useState('')
@@ -106,7 +112,7 @@ function NewUserSheet({ onClose, onKept }: { onClose: () => void; onKept: (user:
   const save = () =>
     add.mutate(
       { name, phone: phoneForApi(phone), password, role, ...(pin && { pin }) },
-      { onSuccess: (user) => (user.kept_login ? onKept(user) : onClose()) },
+      { onSuccess: (user) => (user.kept_login ? onLoginKept(user) : onClose()) },
     )
   return (
     <BottomSheet open onClose={onClose} title="staff.new">
@@ -136,7 +142,7 @@ function NewUserSheet({ onClose, onKept }: { onClose: () => void; onKept: (user:
           value={pin}
           onChange={(typed) => setPin(digitsOnly(typed))}
         />
-        <SegmentedChoice {...roleChoice} value={role} onChange={setRole} />
+        <SegmentedChoice {...roleFieldProps} value={role} onChange={setRole} />
         {hasBranches && <Text text="staff.oneLogin" size="sm" tone="muted" />}
         <SaveButton write={add} disabled={!name.trim() || !phone || password.length < minPasswordLength} />
       </Form>
@@ -144,22 +150,22 @@ function NewUserSheet({ onClose, onKept }: { onClose: () => void; onKept: (user:
   )
 }
 
-function UserSheet({ opened, onClose }: { opened: Opened; onClose: () => void }) {
+function UserSheet({ openedUser, onClose }: { openedUser: OpenedUser; onClose: () => void }) {
   const hasBranches = useVisibilityFilter()({ needs: 'branches' })
-  const [user, setUser] = useState<StaffUser>(opened)
+  const [user, setUser] = useState<StaffUser>(openedUser)
   const [password, setPassword] = useState('')
   const write = useShopMutation('PATCH', () => `/api/v1/staff/${user.id}`)
-  const change = (one: StaffChange) =>
-    write.mutate(one, {
-      onSuccess(changed) {
-        setUser(changed)
-        if (one.password) setPassword('')
+  const saveChanges = (changes: StaffChange) =>
+    write.mutate(changes, {
+      onSuccess(savedUser) {
+        setUser(savedUser)
+        if (changes.password) setPassword('')
       },
     })
   return (
     <BottomSheet open onClose={onClose} title={{ en: user.name }}>
       <div className="space-y-5">
-        {opened.kept_login ? (
+        {openedUser.kept_login ? (
           <Alert
             {...(user.is_active
               ? { kind: 'success', text: 'staff.keptLogin' }
@@ -169,11 +175,11 @@ function UserSheet({ opened, onClose }: { opened: Opened; onClose: () => void })
           hasBranches && <Text text="staff.holdsEverywhere" size="sm" tone="muted" />
         )}
         <SegmentedChoice
-          {...roleChoice}
+          {...roleFieldProps}
           value={user.role as StaffRole}
-          onChange={(role) => role !== user.role && change({ role })}
+          onChange={(role) => role !== user.role && saveChanges({ role })}
         />
-        <Form focus={false} onSubmit={() => change({ password })}>
+        <Form focus={false} onSubmit={() => saveChanges({ password })}>
           <TextField
             {...newPassword}
             label="staff.resetPassword"
@@ -198,7 +204,7 @@ function UserSheet({ opened, onClose }: { opened: Opened; onClose: () => void })
             variant={user.is_active ? 'danger' : 'primary'}
             text={user.is_active ? 'staff.disable' : 'staff.enable'}
             loading={write.isPending}
-            onClick={() => change({ is_active: !user.is_active })}
+            onClick={() => saveChanges({ is_active: !user.is_active })}
           />
         </WithHelp>
         <ErrorNote error={write.error} />

@@ -9,20 +9,20 @@ export function activityLabel(kind: 'a' | 'e', name: string): TextValue {
   return translator.has(key) ? key : { en: name.replaceAll('_', ' ') }
 }
 
-interface Logged {
+interface LoggedAction {
   action: string
   entity: string
   ref?: string | null
 }
 
-const ofWholeShop = ['create', 'delete', 'restore', 'provider_visit']
+const wholeShopActions = ['create', 'delete', 'restore', 'provider_visit']
 
 /**
  * Returns the name for the kind of record that was changed. A `ledger_group` is either a transfer between accounts or an old
  * balance on a khata.
  */
-export function entityLabel({ action, entity, ref }: Logged): TextValue {
-  if (entity === 'shop' && ofWholeShop.includes(action)) return 'activity.ofShop'
+export function entityLabel({ action, entity, ref }: LoggedAction): TextValue {
+  if (entity === 'shop' && wholeShopActions.includes(action)) return 'activity.ofShop'
   if (entity === 'ledger_group' && (action === 'create' || ref?.startsWith('TRF-')))
     return 'activity.ofTransfer'
   return activityLabel('e', entity)

@@ -12,7 +12,7 @@ import {
   GuideTickList,
   NumberCircle,
   SettingsLink,
-  smallText,
+  smallTextClass,
 } from './GuideFrame.tsx'
 
 addTexts(texts)
@@ -21,17 +21,17 @@ addTexts(texts)
 type WhoCode = 'you' | 'we' | 'both'
 
 const whoBadges = {
-  you: { Icon: Store, look: 'bg-gold-tint text-ink' },
-  we: { Icon: Headset, look: 'bg-emerald-tint text-emerald-deep' },
-  both: { Icon: Handshake, look: 'bg-ground text-ink' },
+  you: { Icon: Store, colourClass: 'bg-gold-tint text-ink' },
+  we: { Icon: Headset, colourClass: 'bg-emerald-tint text-emerald-deep' },
+  both: { Icon: Handshake, colourClass: 'bg-ground text-ink' },
 } satisfies Record<WhoCode, unknown>
 
 /** Explains how a shop connects to the tax authority (FBR), so that its bills are sent there. */
 export function FbrGuidePage() {
   const say = useTextByKey()
   return (
-    <GuideFrame id="fbr-guide" texts="fguide" prefix="fg" icon={Landmark}>
-      <GuideOpening points={3} />
+    <GuideFrame id="fbr-guide" textGroup="fguide" testidPrefix="fg" icon={Landmark}>
+      <GuideOpening pointCount={3} />
       <GuideSection no={3}>
         <p className="text-muted">{say('fguide.s3.intro')}</p>
         <ol className="space-y-2.5">
@@ -91,17 +91,17 @@ function NumberedCard({ no, title, text, who }: { no: number; title: string; tex
           <b>{title}</b>
           {who && <WhoBadge who={who} />}
         </p>
-        <p className={`text-muted ${smallText}`}>{text}</p>
+        <p className={`text-muted ${smallTextClass}`}>{text}</p>
       </div>
     </li>
   )
 }
 
 function WhoBadge({ who }: { who: string }) {
-  const { Icon, look } = whoBadges[who as WhoCode] ?? whoBadges.both
+  const { Icon, colourClass } = whoBadges[who as WhoCode] ?? whoBadges.both
   return (
     <span
-      className={`inline-flex items-center gap-1.5 rounded-full px-2.5 py-0.5 text-[0.8125rem] font-semibold ${look}`}
+      className={`inline-flex items-center gap-1.5 rounded-full px-2.5 py-0.5 text-[0.8125rem] font-semibold ${colourClass}`}
     >
       <Icon size={14} />
       {useTextByKey()(`fguide.who.${who}`)}
@@ -117,7 +117,7 @@ function NeverAsked() {
         <TriangleAlert size={20} className="text-payable" />
         {say('fguide.s3.never.t')}
       </p>
-      <ul className={`list-disc space-y-1.5 ps-7 ${smallText}`}>
+      <ul className={`list-disc space-y-1.5 ps-7 ${smallTextClass}`}>
         {countList(2).map((no) => (
           <li key={no}>{say(`fguide.s3.never.p.${no}`)}</li>
         ))}

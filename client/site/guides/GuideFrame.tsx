@@ -11,100 +11,100 @@ import { countList, useReadingFontClass, useTextByKey } from '../words.ts'
 interface Guide {
   id: string
   /** The group of texts that the guide uses. */
-  texts: 'pguide' | 'fguide'
+  textGroup: 'pguide' | 'fguide'
   /** The beginning of the guide's test ids. */
-  prefix: 'pg' | 'fg'
+  testidPrefix: 'pg' | 'fg'
   icon: LucideIcon
 }
 
-const ThisGuide = createContext<Guide>(null!)
+const GuideContext = createContext<Guide>(null!)
 const guideLanguageLabels = languageNames
 const useIsSignedIn = () => useSession((session) => session.accessToken !== null)
 
-export const smallText = 'text-[0.9375rem]'
+export const smallTextClass = 'text-[0.9375rem]'
 
 /** The frame of a guide. Anybody can read a guide without signing in, and the page needs no data from the server. */
 export function GuideFrame({ children, ...guide }: Guide & { children: ReactNode }) {
-  const { id, texts, prefix, icon: Icon } = guide
+  const { id, textGroup, testidPrefix, icon: Icon } = guide
   const say = useTextByKey()
   const { dir } = useUiLanguage()
-  const face = useReadingFontClass()
+  const fontClass = useReadingFontClass()
   const navigate = useNavigate()
   const isSignedIn = useIsSignedIn()
-  usePageTitle({ en: say(`${texts}.title`) }, 'app.name')
+  usePageTitle({ en: say(`${textGroup}.title`) }, 'app.name')
   const goBack = () =>
     history.length > 1 ? navigate(-1) : navigate(isSignedIn ? '/more/settings' : '/welcome')
   return (
-    <div data-testid={id} dir={dir} className={`min-h-dvh ${face}`}>
+    <div data-testid={id} dir={dir} className={`min-h-dvh ${fontClass}`}>
       <header className="no-print sticky top-0 z-10 border-b border-line bg-surface">
         <div className="mx-auto flex max-w-3xl flex-wrap items-center gap-x-3 gap-y-1 px-4 py-2">
           <button
             type="button"
-            data-testid={`${prefix}-back`}
+            data-testid={`${testidPrefix}-back`}
             onClick={goBack}
             className="choice flex h-11 items-center gap-1.5 rounded-full px-3.5 text-[0.875rem] font-semibold"
           >
             <ArrowLeft size={18} className="rtl:-scale-x-100" />
-            {say(`${texts}.back`)}
+            {say(`${textGroup}.back`)}
           </button>
           <span className="grid size-10 place-items-center rounded-xl bg-ink text-white">
             <Icon size={20} />
           </span>
-          <span className="me-auto font-bold">{say(`${texts}.title`)}</span>
+          <span className="me-auto font-bold">{say(`${textGroup}.title`)}</span>
           <LanguageSwitch labels={guideLanguageLabels} />
         </div>
       </header>
       <main className="mx-auto max-w-3xl space-y-4 px-4 pt-8 pb-16">
         <h1 className="text-[2.25rem] font-extrabold ltr:leading-none ltr:tracking-tight">
-          {say(`${texts}.title`)}
+          {say(`${textGroup}.title`)}
         </h1>
-        <p className="mb-8 text-[1.0625rem] text-muted">{say(`${texts}.sub`)}</p>
-        <ThisGuide value={guide}>{children}</ThisGuide>
-        <p className={`rounded-card bg-gold-tint p-5 ${smallText}`}>{say(`${texts}.note`)}</p>
+        <p className="mb-8 text-[1.0625rem] text-muted">{say(`${textGroup}.sub`)}</p>
+        <GuideContext value={guide}>{children}</GuideContext>
+        <p className={`rounded-card bg-gold-tint p-5 ${smallTextClass}`}>{say(`${textGroup}.note`)}</p>
       </main>
     </div>
   )
 }
 
 export function GuideSection({ no, children }: { no: number; children: ReactNode }) {
-  const { texts, prefix } = use(ThisGuide)
+  const { textGroup, testidPrefix } = use(GuideContext)
   const say = useTextByKey()
   return (
     <section
       id={`s${no}`}
-      data-testid={`${prefix}-s${no}`}
+      data-testid={`${testidPrefix}-s${no}`}
       className="card scroll-mt-32 space-y-4 p-5 wide:p-7"
     >
-      <h2 className="text-[1.25rem] font-bold">{`${no}. ${say(`${texts}.s${no}.t`)}`}</h2>
+      <h2 className="text-[1.25rem] font-bold">{`${no}. ${say(`${textGroup}.s${no}.t`)}`}</h2>
       {children}
     </section>
   )
 }
 
 /** The first two sections of every guide: a short answer, and an explanation with an example. */
-export function GuideOpening({ points }: { points: number }) {
-  const { texts } = use(ThisGuide)
+export function GuideOpening({ pointCount }: { pointCount: number }) {
+  const { textGroup } = use(GuideContext)
   const say = useTextByKey()
   return (
     <>
       <GuideSection no={1}>
-        <GuideTickList group={`${texts}.s1.p`} count={points} />
+        <GuideTickList group={`${textGroup}.s1.p`} count={pointCount} />
       </GuideSection>
       <GuideSection no={2}>
-        <p>{say(`${texts}.s2.p`)}</p>
-        <GuideExample text={`${texts}.s2.ex`} />
+        <p>{say(`${textGroup}.s2.p`)}</p>
+        <GuideExample text={`${textGroup}.s2.ex`} />
       </GuideSection>
     </>
   )
 }
 
 /** The texts from `<group>.1` to `<group>.<count>`. */
-interface Numbered {
+interface NumberedTexts {
   group: string
   count: number
 }
 
-export function GuideTickList({ group, count }: Numbered) {
+export function GuideTickList({ group, count }: NumberedTexts) {
   const say = useTextByKey()
   return (
     <ul className="space-y-2.5">
@@ -135,7 +135,7 @@ export const NumberCircle = ({ no, large = false }: { no: number; large?: boolea
   </span>
 )
 
-export function GuideSteps({ group, count }: Numbered) {
+export function GuideSteps({ group, count }: NumberedTexts) {
   const say = useTextByKey()
   return (
     <ol className="space-y-3">
@@ -149,14 +149,14 @@ export function GuideSteps({ group, count }: Numbered) {
   )
 }
 
-export function GuideRows({ group, count }: Numbered) {
+export function GuideRows({ group, count }: NumberedTexts) {
   const say = useTextByKey()
   return (
     <dl className="divide-y divide-line rounded-xl border border-line">
       {countList(count).map((no) => (
         <div key={no} className="p-4">
           <dt className="font-bold">{say(`${group}.${no}.1`)}</dt>
-          <dd className={`text-muted ${smallText}`}>{say(`${group}.${no}.2`)}</dd>
+          <dd className={`text-muted ${smallTextClass}`}>{say(`${group}.${no}.2`)}</dd>
         </div>
       ))}
     </dl>
@@ -165,18 +165,18 @@ export function GuideRows({ group, count }: Numbered) {
 
 /** A link to the settings. Only the owner sees it, because nobody else can open them. */
 export function SettingsLink() {
-  const { texts, prefix, icon: Icon } = use(ThisGuide)
+  const { textGroup, testidPrefix, icon: Icon } = use(GuideContext)
   const say = useTextByKey()
   const isOwner = useSession(({ me }) => me?.user.role === 'owner')
   if (!useIsSignedIn() || !isOwner) return null
   return (
     <Link
       to="/more/settings"
-      data-testid={`${prefix}-to-settings`}
+      data-testid={`${testidPrefix}-to-settings`}
       className="no-print inline-flex min-h-12 items-center gap-2 rounded-full bg-ink px-5 font-bold text-white hover:shade"
     >
       <Icon size={18} />
-      {say(`${texts}.toSettings`)}
+      {say(`${textGroup}.toSettings`)}
     </Link>
   )
 }

@@ -11,7 +11,7 @@ import {
   GuideSteps,
   GuideTickList,
   SettingsLink,
-  smallText,
+  smallTextClass,
 } from './GuideFrame.tsx'
 
 addTexts(texts)
@@ -26,12 +26,12 @@ const printerConnections = [
 export function PrinterGuidePage() {
   const say = useTextByKey()
   return (
-    <GuideFrame id="printer-guide" texts="pguide" prefix="pg" icon={Printer}>
-      <GuideOpening points={4} />
+    <GuideFrame id="printer-guide" textGroup="pguide" testidPrefix="pg" icon={Printer}>
+      <GuideOpening pointCount={4} />
       <GuideSection no={3}>
         <p>{say('pguide.s3.p')}</p>
         <StickerTable />
-        <p className={`text-muted ${smallText}`}>{say('pguide.s3.n')}</p>
+        <p className={`text-muted ${smallTextClass}`}>{say('pguide.s3.n')}</p>
       </GuideSection>
       <GuideSection no={4}>
         <ul className="grid grid-cols-1 gap-3 min-[720px]:grid-cols-3">
@@ -43,7 +43,7 @@ export function PrinterGuidePage() {
                 </span>
                 {say(`pguide.s4.${kind}.t`)}
               </h3>
-              <p className={`grow ${smallText}`}>{say(`pguide.s4.${kind}.p`)}</p>
+              <p className={`grow ${smallTextClass}`}>{say(`pguide.s4.${kind}.p`)}</p>
               <GuideExample text={`pguide.s4.${kind}.ex`} />
             </li>
           ))}
@@ -71,7 +71,7 @@ function StickerTable() {
   return (
     // biome-ignore lint/a11y/noNoninteractiveTabindex: the arrow keys scroll it
     <div tabIndex={0} className="overflow-x-auto rounded-xl border border-line">
-      <table className={`w-full min-w-[440px] ${smallText} [&_:is(td,th)]:px-3.5 [&_:is(td,th)]:py-2.5`}>
+      <table className={`w-full min-w-[440px] ${smallTextClass} [&_:is(td,th)]:px-3.5 [&_:is(td,th)]:py-2.5`}>
         <thead className="bg-ground text-muted">
           <tr>
             {countList(3).map((cell) => (

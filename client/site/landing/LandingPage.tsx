@@ -5,46 +5,46 @@ import { useReadingFontClass, useTextByKey } from '../words.ts'
 import { ContactButtons, Footer, greenSectionClass, Header, Hero } from './frame.tsx'
 import { Audiences, Differences, ModuleGuide, Modules, NewFeatures, Questions, TopicBlock } from './offer.tsx'
 import { usePageHead } from './pageHead.ts'
-import { Zoom, ZoomDialog } from './pictures.tsx'
-import { Band, containerClass } from './pieces.tsx'
+import { ZoomContext, ZoomDialog } from './pictures.tsx'
+import { containerClass, FullWidthSection } from './pieces.tsx'
 import { siteBase } from './provider.ts'
 import { ShopRequestForm } from './ShopRequestForm.tsx'
-import { Screens, TaxBills, Video } from './showcase.tsx'
+import { Screenshots, TaxBills, Video } from './showcase.tsx'
 
 /** The website: its home page, or a page for one kind of shop if the URL is that of a topic. */
 export function LandingPage() {
   const { pathname } = useLocation()
   const topic = landingTopics.find((topic) => topicPaths[topic] === pathname)
   const say = useTextByKey()
-  const face = useReadingFontClass()
-  const [zoomed, openZoom] = useState<string | null>(null)
+  const fontClass = useReadingFontClass()
+  const [zoomedPath, openZoom] = useState<string | null>(null)
   const closeZoom = useCallback(() => openZoom(null), [])
   // Render the headline first and the long rest afterwards, so that a cheap phone shows something quickly.
-  const isWhole = useDeferredValue(true, false)
+  const showsAllSections = useDeferredValue(true, false)
 
-  const words = topic ? `landing.topic.${topic}` : 'landing'
+  const keyPrefix = topic ? `landing.topic.${topic}` : 'landing'
   usePageHead(
-    say(`${words}.metaTitle`),
-    say(`${words}.metaDescription`),
+    say(`${keyPrefix}.metaTitle`),
+    say(`${keyPrefix}.metaDescription`),
     siteBase + (topic ? topicPaths[topic] : '/welcome'),
   )
   // biome-ignore lint/correctness/useExhaustiveDependencies: each topic is read from its top
   useEffect(() => void window.scrollTo(0, 0), [topic])
 
   return (
-    <Zoom value={openZoom}>
-      <div className={`${face} [&_section]:outline-none`}>
+    <ZoomContext value={openZoom}>
+      <div className={`${fontClass} [&_section]:outline-none`}>
         <Header />
         {/* The header covers the top of the page. Keep a distance from it when something gets the focus. */}
         <main className="[&_:is(a,button,summary)]:scroll-mt-18">
-          <Hero words={words} />
-          {isWhole && <Sections topic={topic} />}
+          <Hero keyPrefix={keyPrefix} />
+          {showsAllSections && <Sections topic={topic} />}
         </main>
         <ContactButtons />
-        {isWhole && <Footer />}
-        {zoomed && <ZoomDialog src={zoomed} onClose={closeZoom} />}
+        {showsAllSections && <Footer />}
+        {zoomedPath && <ZoomDialog src={zoomedPath} onClose={closeZoom} />}
       </div>
-    </Zoom>
+    </ZoomContext>
   )
 }
 
@@ -58,12 +58,12 @@ const Sections = memo(({ topic }: { topic?: LandingTopic }) => (
     <Video />
     <ModuleGuide />
     <Modules />
-    <Screens />
-    <Band id="start" ground={greenSectionClass}>
+    <Screenshots />
+    <FullWidthSection id="start" background={greenSectionClass}>
       <div className={containerClass}>
         <ShopRequestForm />
       </div>
-    </Band>
+    </FullWidthSection>
     <Questions />
   </>
 ))

@@ -8,7 +8,7 @@ import type { TextValue } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { headingClass } from './pieces.tsx'
 
-const isName = (text: string) => text.trim().length >= 2
+const isValidName = (text: string) => text.trim().length >= 2
 
 /** The form with which somebody without an account asks the provider for a shop. */
 export function ShopRequestForm() {
@@ -18,14 +18,14 @@ export function ShopRequestForm() {
   const [city, setCity] = useState('')
   const [phone, setPhone] = useState('')
   const [note, setNote] = useState('')
-  const [busy, setBusy] = useState(false)
-  const [sent, setSent] = useState(false)
+  const [isSending, setSending] = useState(false)
+  const [isSent, setSent] = useState(false)
   const [error, setError] = useState<unknown>(null)
-  const isReady = !busy && isName(name) && isName(shopName) && isValidPhone(phone)
+  const isReady = !isSending && isValidName(name) && isValidName(shopName) && isValidPhone(phone)
 
   async function send() {
     if (!isReady) return
-    setBusy(true)
+    setSending(true)
     setError(null)
     const request: ShopRequest = {
       name,
@@ -40,7 +40,7 @@ export function ShopRequestForm() {
     } catch (failure) {
       setError(failure)
     } finally {
-      setBusy(false)
+      setSending(false)
     }
   }
 
@@ -51,7 +51,7 @@ export function ShopRequestForm() {
         <p className="mt-3 max-w-md text-[1.125rem]">{pick('landing.startSub')}</p>
       </div>
       <div className="rounded-3xl bg-surface p-5 text-ink shadow-2xl wide:p-8">
-        {sent ? (
+        {isSent ? (
           <Alert kind="success" text="landing.sent" />
         ) : (
           <Form onSubmit={send} focus={false}>
@@ -72,7 +72,7 @@ export function ShopRequestForm() {
             />
             <PhoneField label="auth.phone" required value={phone} onChange={setPhone} />
             <TextField label="landing.note" dir="ltr" maxLength={500} value={note} onChange={setNote} />
-            <SaveButton text="landing.send" write={{ isPending: busy, error }} disabled={!isReady} />
+            <SaveButton text="landing.send" write={{ isPending: isSending, error }} disabled={!isReady} />
           </Form>
         )}
       </div>
@@ -88,18 +88,18 @@ interface NameProps {
 }
 
 /** A field for a name. After the user has left it, it explains why the form can't be sent yet. */
-function NameField(field: NameProps) {
-  const [wasLeft, setLeft] = useState(false)
-  const error = wasLeft && !isName(field.value) ? tooShortMessage(2) : undefined
+function NameField(fieldProps: NameProps) {
+  const [isTouched, setTouched] = useState(false)
+  const error = isTouched && !isValidName(fieldProps.value) ? tooShortMessage(2) : undefined
   return (
     <TextField
-      {...field}
+      {...fieldProps}
       dir="ltr"
       required
       minLength={2}
       maxLength={120}
       error={error}
-      onBlur={() => setLeft(true)}
+      onBlur={() => setTouched(true)}
     />
   )
 }

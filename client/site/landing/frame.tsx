@@ -8,7 +8,7 @@ import { Lattice } from '../../foundation/signin/AuthLayout.tsx'
 import { countList, useTextByKey } from '../words.ts'
 import { icons } from './icons.ts'
 import { PhoneFrame, useShotLanguage } from './pictures.tsx'
-import { buttons, CallToAction, containerClass } from './pieces.tsx'
+import { buttonClasses, CallToAction, containerClass } from './pieces.tsx'
 import { otherSites, useProviderContact } from './provider.ts'
 import { shotPath } from './shots.ts'
 
@@ -16,9 +16,9 @@ import { shotPath } from './shots.ts'
 
 export const greenSectionClass =
   'relative isolate overflow-hidden bg-night bg-linear-to-br from-night from-15% to-emerald'
-const newWindow = { target: '_blank', rel: 'noopener noreferrer' }
+const newTabProps = { target: '_blank', rel: 'noopener noreferrer' }
 
-const Mark = () => (
+const Logo = () => (
   <span dir="ltr" className="flex items-center gap-2.5 font-sans text-xl font-extrabold tracking-tight">
     <img src="/icon.svg" alt="" width={36} height={36} />
     Veltora
@@ -30,7 +30,7 @@ export function Header() {
   return (
     <header className="sticky top-0 z-30 border-b border-line bg-surface">
       <div className={`${containerClass} flex min-h-15 flex-wrap items-center gap-x-3 max-[380px]:px-2`}>
-        <Mark />
+        <Logo />
         <span className="ms-auto" />
         <LanguageSwitch />
         <Link
@@ -44,11 +44,11 @@ export function Header() {
   )
 }
 
-/** `words`: how the keys of this page's texts begin, such as `landing`. */
-export function Hero({ words }: { words: string }) {
+/** `keyPrefix`: how the keys of this page's texts begin, such as `landing`. */
+export function Hero({ keyPrefix }: { keyPrefix: string }) {
   const say = useTextByKey()
   const language = useShotLanguage()
-  const chat = useProviderContact().chatLink(say('landing.waHello'))
+  const chatUrl = useProviderContact().chatLink(say('landing.waHello'))
   return (
     <section className={`${greenSectionClass} text-white`}>
       <Lattice />
@@ -60,13 +60,13 @@ export function Hero({ words }: { words: string }) {
             {say('landing.badge')}
           </p>
           <h1 className="mt-5 font-extrabold text-balance ltr:text-[2.5rem] ltr:leading-[1.05] ltr:tracking-[-0.03em] rtl:text-[2rem] rtl:leading-[2] wide:ltr:text-[4.25rem] wide:rtl:text-[3.25rem]">
-            {say(`${words}.h1`)}
+            {say(`${keyPrefix}.h1`)}
           </h1>
-          <p className="mt-5 max-w-2xl wide:text-[1.125rem]">{say(`${words}.sub`)}</p>
+          <p className="mt-5 max-w-2xl wide:text-[1.125rem]">{say(`${keyPrefix}.sub`)}</p>
           <div className="mt-7 flex flex-wrap gap-2.5 max-[640px]:*:grow max-[640px]:*:px-4">
-            <CallToAction look={buttons.gold} testid="hero-cta" />
-            {chat && (
-              <a href={chat} {...newWindow} className={`${buttons.clear} font-sans`}>
+            <CallToAction className={buttonClasses.gold} testid="hero-cta" />
+            {chatUrl && (
+              <a href={chatUrl} {...newTabProps} className={`${buttonClasses.clear} font-sans`}>
                 <icons.whatsapp size={20} />
                 WhatsApp
               </a>
@@ -97,21 +97,21 @@ export function Hero({ words }: { words: string }) {
 
 export function ContactButtons() {
   const say = useTextByKey()
-  const chat = useProviderContact().chatLink(say('landing.waHello'))
-  const round =
+  const chatUrl = useProviderContact().chatLink(say('landing.waHello'))
+  const roundButtonClass =
     'grid size-13 place-items-center rounded-full shadow-lg ring-2 ring-white/80 transition hover:scale-105'
-  const named = (key: string) => ({ 'aria-label': say(key), title: say(key) })
+  const labelProps = (key: string) => ({ 'aria-label': say(key), title: say(key) })
   return (
     <aside
       data-testid="landing-contact"
       className="no-print fixed end-3 bottom-[max(0.75rem,env(safe-area-inset-bottom))] z-40 grid gap-2.5 wide:end-6 wide:bottom-6"
     >
-      {chat && (
+      {chatUrl && (
         <a
-          href={chat}
-          {...newWindow}
-          {...named('landing.float.wa')}
-          className={`${round} bg-[#128c4a] text-white`}
+          href={chatUrl}
+          {...newTabProps}
+          {...labelProps('landing.float.wa')}
+          className={`${roundButtonClass} bg-[#128c4a] text-white`}
         >
           <icons.whatsapp size={26} />
         </a>
@@ -119,8 +119,8 @@ export function ContactButtons() {
       {providerContact.tel && (
         <a
           href={`tel:${providerContact.tel}`}
-          {...named('landing.float.call')}
-          className={`${round} bg-ink text-white`}
+          {...labelProps('landing.float.call')}
+          className={`${roundButtonClass} bg-ink text-white`}
         >
           <Phone size={22} />
         </a>
@@ -132,18 +132,18 @@ export function ContactButtons() {
 export function Footer() {
   const say = useTextByKey()
   const { company, person, phone, tel, site } = providerContact
-  const link =
+  const linkClass =
     'inline-block py-1.5 font-semibold text-white underline-offset-4 outline-white! hover:underline'
-  const list = 'flex flex-wrap items-center gap-x-6'
+  const listClass = 'flex flex-wrap items-center gap-x-6'
   const contacts = [
     person,
     tel && (
-      <a key="tel" href={`tel:${tel}`} className={link}>
+      <a key="tel" href={`tel:${tel}`} className={linkClass}>
         {phone || tel}
       </a>
     ),
     site && (
-      <a key="site" href={`https://${site}`} className={link}>
+      <a key="site" href={`https://${site}`} className={linkClass}>
         {site}
       </a>
     ),
@@ -170,25 +170,25 @@ export function Footer() {
           </p>
         )}
         {otherSites.length > 0 && (
-          <nav aria-label={say('landing.sites')} data-testid="landing-sites" className={list}>
+          <nav aria-label={say('landing.sites')} data-testid="landing-sites" className={listClass}>
             {say('landing.sites')}:
-            {otherSites.map(({ key, address, label }) => (
+            {otherSites.map(({ key, url, label }) => (
               <a
                 key={key}
-                href={address}
+                href={url}
                 target="_blank"
                 rel="noopener"
                 dir="ltr"
-                className={`${link} font-sans`}
+                className={`${linkClass} font-sans`}
               >
                 {say(`landing.site.${key}`)} · {label}
               </a>
             ))}
           </nav>
         )}
-        <nav aria-label={say('landing.topicAlso')} data-testid="landing-topics" className={list}>
+        <nav aria-label={say('landing.topicAlso')} data-testid="landing-topics" className={listClass}>
           {pages.map(([key, path]) => (
-            <Link key={key} to={path} className={link}>
+            <Link key={key} to={path} className={linkClass}>
               {say(`landing.for.${key}.t`)}
             </Link>
           ))}

@@ -18,21 +18,21 @@ import {
 } from './lists.ts'
 import { useShotLanguage, ZoomableShot, ZoomHint } from './pictures.tsx'
 import {
-  Band,
-  BandHead,
-  buttons,
+  buttonClasses,
   CallToAction,
   Chevron,
   cardGridClass,
   containerClass,
   FeatureCard,
+  FullWidthSection,
   GuideCard,
   headingClass,
   IconTile,
-  Point,
   paperSectionClass,
-  smallPrint,
-  summaryLine,
+  SectionHeading,
+  smallPrintClass,
+  summaryClass,
+  TickedItem,
 } from './pieces.tsx'
 import { useProviderContact } from './provider.ts'
 
@@ -40,30 +40,30 @@ import { useProviderContact } from './provider.ts'
 
 export function TopicBlock({ topic }: { topic: LandingTopic }) {
   const say = useTextByKey()
-  const words = `landing.topic.${topic}`
+  const keyPrefix = `landing.topic.${topic}`
   return (
-    <Band testid="landing-topic">
+    <FullWidthSection testid="landing-topic">
       <div
         className={`${containerClass} grid grid-cols-1 gap-8 wide:grid-cols-2 wide:items-center wide:gap-16`}
       >
         <div>
-          <BandHead title={`${words}.q`} sub={`${words}.a`} />
+          <SectionHeading title={`${keyPrefix}.q`} sub={`${keyPrefix}.a`} />
           <div className="flex flex-wrap gap-3 max-[640px]:*:grow">
             <CallToAction />
-            <Link to="/welcome" data-testid="topic-all" className={buttons.plain}>
+            <Link to="/welcome" data-testid="topic-all" className={buttonClasses.plain}>
               {say('landing.topicAll')}
             </Link>
           </div>
         </div>
         <ul className="grid grid-cols-1 gap-3">
           {countList(4).map((no) => (
-            <Point key={no} className="card p-5">
-              {say(`${words}.p${no}`)}
-            </Point>
+            <TickedItem key={no} className="card p-5">
+              {say(`${keyPrefix}.p${no}`)}
+            </TickedItem>
           ))}
         </ul>
       </div>
-    </Band>
+    </FullWidthSection>
   )
 }
 
@@ -72,9 +72,9 @@ export function Differences() {
   const otherLanguage = useShotLanguage() === 'ur' ? 'en' : 'ur'
   const { hasAndroidApp } = useProviderContact()
   return (
-    <Band id="unique" testid="landing-unique" ground="bg-[#0e1613] text-white">
+    <FullWidthSection id="unique" testid="landing-unique" background="bg-[#0e1613] text-white">
       <div className={containerClass}>
-        <BandHead
+        <SectionHeading
           badge={say('landing.uniqueBadge')}
           title="landing.uniqueTitle"
           sub="landing.uniqueSub"
@@ -96,13 +96,13 @@ export function Differences() {
                 <p className="mt-3 text-[0.9375rem] text-[#c3cec7]">{say(`landing.unique.${key}.d`)}</p>
                 <ul className="mt-4 space-y-1.5">
                   {countList(2).map((no) => (
-                    <Point key={no} tick="text-[#f0c869]">
+                    <TickedItem key={no} tickClass="text-[#f0c869]">
                       {say(`landing.unique.${key}.p${no}`)}
-                    </Point>
+                    </TickedItem>
                   ))}
                 </ul>
                 {key === 'android' && hasAndroidApp && (
-                  <a href="/app.apk" className={`${buttons.gold} mt-5 w-full`}>
+                  <a href="/app.apk" className={`${buttonClasses.gold} mt-5 w-full`}>
                     <Download size={20} />
                     {say('landing.unique.android.cta')}
                   </a>
@@ -112,16 +112,16 @@ export function Differences() {
           ))}
         </ul>
       </div>
-    </Band>
+    </FullWidthSection>
   )
 }
 
 export function Audiences({ topic }: { topic?: LandingTopic }) {
   const say = useTextByKey()
   return (
-    <Band testid="landing-for" ground={paperSectionClass}>
+    <FullWidthSection testid="landing-for" background={paperSectionClass}>
       <div className={containerClass}>
-        {topic && <BandHead title="landing.topicAlso" />}
+        {topic && <SectionHeading title="landing.topicAlso" />}
         <ul className="grid grid-cols-1 gap-x-12 gap-y-9 min-[640px]:grid-cols-2 wide:grid-cols-3 wide:gap-y-12">
           {audiences
             .filter((audience) => !topic || audience.topic !== topic)
@@ -130,7 +130,7 @@ export function Audiences({ topic }: { topic?: LandingTopic }) {
                 <IconTile icon={icon} tone={tints.gold} />
                 <div>
                   <p className="text-[1.125rem] font-bold">{say(`landing.for.${key}.t`)}</p>
-                  <p className={`mt-1 ${smallPrint}`}>{say(`landing.for.${key}.d`)}</p>
+                  <p className={`mt-1 ${smallPrintClass}`}>{say(`landing.for.${key}.d`)}</p>
                   {topic && (
                     <Link
                       to={topicPaths[topic]}
@@ -145,114 +145,114 @@ export function Audiences({ topic }: { topic?: LandingTopic }) {
             ))}
         </ul>
       </div>
-    </Band>
+    </FullWidthSection>
   )
 }
 
 interface CardsProps {
   features: Feature[]
   /** Returns the text keys for the title and text of a card. */
-  words: (key: string) => [title: string, text: string]
+  textKeys: (key: string) => [title: string, text: string]
   tone: string
-  grid?: string
+  gridClass?: string
 }
 
-function FeatureCards({ features, words, tone, grid = cardGridClass }: CardsProps) {
+function FeatureCards({ features, textKeys, tone, gridClass = cardGridClass }: CardsProps) {
   const say = useTextByKey()
   return (
-    <ul className={grid}>
+    <ul className={gridClass}>
       {features.map(({ key, ...card }) => {
-        const [title, text] = words(key)
+        const [title, text] = textKeys(key)
         return <FeatureCard key={key} {...card} title={say(title)} text={say(text)} tone={tone} />
       })}
     </ul>
   )
 }
 
-const wordsOf =
-  (group: string): CardsProps['words'] =>
+const textKeysOf =
+  (group: string): CardsProps['textKeys'] =>
   (key) => [`landing.${group}.${key}.t`, `landing.${group}.${key}.d`]
 
 export function NewFeatures() {
   const say = useTextByKey()
-  const earlier = newFeatures.slice(newFeaturesShown)
+  const earlierFeatures = newFeatures.slice(newFeaturesShown)
   return (
-    <Band id="new">
+    <FullWidthSection id="new">
       <div className={containerClass}>
-        <BandHead badge={say('landing.newBadge')} title="landing.newTitle" sub="landing.newSub">
+        <SectionHeading badge={say('landing.newBadge')} title="landing.newTitle" sub="landing.newSub">
           <ZoomHint />
-        </BandHead>
+        </SectionHeading>
         <FeatureCards
           features={newFeatures.slice(0, newFeaturesShown)}
-          words={wordsOf('new')}
+          textKeys={textKeysOf('new')}
           tone="bg-emerald text-white"
         />
         <details className="group mt-8">
           <summary
-            className={`${summaryLine} mx-auto min-h-13 w-fit rounded-full border border-edge bg-surface px-6 font-bold group-open:mb-8 hover:shade`}
+            className={`${summaryClass} mx-auto min-h-13 w-fit rounded-full border border-edge bg-surface px-6 font-bold group-open:mb-8 hover:shade`}
           >
-            {fillIn(say('landing.earlier'), { n: earlier.length })}
+            {fillIn(say('landing.earlier'), { n: earlierFeatures.length })}
             <Chevron />
           </summary>
-          <FeatureCards features={earlier} words={wordsOf('new')} tone={tints.ok} />
+          <FeatureCards features={earlierFeatures} textKeys={textKeysOf('new')} tone={tints.ok} />
         </details>
       </div>
-    </Band>
+    </FullWidthSection>
   )
 }
 
 export function ModuleGuide() {
   return (
-    <Band id="guide" testid="landing-guide" ground={paperSectionClass}>
+    <FullWidthSection id="guide" testid="landing-guide" background={paperSectionClass}>
       <div className={containerClass}>
-        <BandHead title="landing.guideTitle" sub="landing.guideSub">
+        <SectionHeading title="landing.guideTitle" sub="landing.guideSub">
           <ZoomHint />
-        </BandHead>
+        </SectionHeading>
         <ul className="grid grid-cols-1 items-start gap-3 wide:grid-cols-2 wide:gap-4">
           {moduleGuides.map(({ key, ...card }) => (
             <GuideCard key={key} name={key} {...card} />
           ))}
         </ul>
       </div>
-    </Band>
+    </FullWidthSection>
   )
 }
 
 export function Modules() {
   const say = useTextByKey()
-  const group = (key: string) => (
+  const renderGroupTitle = (key: string) => (
     <p className="mt-10 mb-4 flex items-center gap-4 text-[1.125rem] font-bold after:h-px after:flex-1 after:bg-line">
       {say(key)}
     </p>
   )
   return (
-    <Band id="modules">
+    <FullWidthSection id="modules">
       <div className={containerClass}>
-        <BandHead title="landing.modulesTitle" sub="landing.modulesSub" />
-        {group('landing.basicsTitle')}
-        <FeatureCards features={basics} words={wordsOf('basics')} tone={tints.ok} />
-        {group('landing.optionalTitle')}
+        <SectionHeading title="landing.modulesTitle" sub="landing.modulesSub" />
+        {renderGroupTitle('landing.basicsTitle')}
+        <FeatureCards features={basics} textKeys={textKeysOf('basics')} tone={tints.ok} />
+        {renderGroupTitle('landing.optionalTitle')}
         <FeatureCards
           features={moduleCards}
-          words={(name) => [`modules.${name}`, `landing.optional.${name}`]}
+          textKeys={(name) => [`modules.${name}`, `landing.optional.${name}`]}
           tone={tints.khata}
         />
-        {group('landing.extrasTitle')}
+        {renderGroupTitle('landing.extrasTitle')}
         <FeatureCards
           features={extras}
-          words={wordsOf('extras')}
+          textKeys={textKeysOf('extras')}
           tone={tints.gold}
-          grid="grid grid-cols-1 gap-3 min-[640px]:grid-cols-2 wide:gap-4"
+          gridClass="grid grid-cols-1 gap-3 min-[640px]:grid-cols-2 wide:gap-4"
         />
       </div>
-    </Band>
+    </FullWidthSection>
   )
 }
 
 export function Questions() {
   const say = useTextByKey()
   return (
-    <Band id="faq" testid="landing-faq">
+    <FullWidthSection id="faq" testid="landing-faq">
       <div
         className={`${containerClass} grid grid-cols-1 items-start gap-6 wide:grid-cols-[1fr_2fr] wide:gap-16`}
       >
@@ -260,7 +260,7 @@ export function Questions() {
         <div className="card divide-y divide-line">
           {faqTopics.map((key) => (
             <details key={key} className="group">
-              <summary className={`${summaryLine} justify-between px-5 py-4 font-semibold hover:shade`}>
+              <summary className={`${summaryClass} justify-between px-5 py-4 font-semibold hover:shade`}>
                 {say(`landing.faq.${key}.q`)}
                 <Chevron />
               </summary>
@@ -269,6 +269,6 @@ export function Questions() {
           ))}
         </div>
       </div>
-    </Band>
+    </FullWidthSection>
   )
 }

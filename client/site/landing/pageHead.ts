@@ -4,29 +4,29 @@ import { useEffect } from 'react'
  * Sets the title and description of the page for search engines and link previews. When the user leaves the page, the previous
  * ones are restored.
  */
-export function usePageHead(title: string, description: string, address: string) {
+export function usePageHead(title: string, description: string, url: string) {
   useEffect(() => {
-    const titleBefore = document.title
+    const previousTitle = document.title
     document.title = title
-    const written = [
-      write('meta[name="description"]', 'content', description),
-      write('link[rel="canonical"]', 'href', address),
-      write('meta[property="og:url"]', 'content', address),
-      write('meta[property="og:title"]', 'content', title),
-      write('meta[property="og:description"]', 'content', description),
-      write('meta[name="twitter:title"]', 'content', title),
-      write('meta[name="twitter:description"]', 'content', description),
+    const restoreFunctions = [
+      setHeadAttribute('meta[name="description"]', 'content', description),
+      setHeadAttribute('link[rel="canonical"]', 'href', url),
+      setHeadAttribute('meta[property="og:url"]', 'content', url),
+      setHeadAttribute('meta[property="og:title"]', 'content', title),
+      setHeadAttribute('meta[property="og:description"]', 'content', description),
+      setHeadAttribute('meta[name="twitter:title"]', 'content', title),
+      setHeadAttribute('meta[name="twitter:description"]', 'content', description),
     ]
     return () => {
-      document.title = titleBefore
-      for (const putBack of written) putBack()
+      document.title = previousTitle
+      for (const restore of restoreFunctions) restore()
     }
-  }, [title, description, address])
+  }, [title, description, url])
 }
 
-function write(selector: string, attribute: string, value: string) {
-  const entry = document.head.querySelector(selector)
-  const before = entry?.getAttribute(attribute) ?? ''
-  entry?.setAttribute(attribute, value)
-  return () => entry?.setAttribute(attribute, before)
+function setHeadAttribute(selector: string, attribute: string, value: string) {
+  const element = document.head.querySelector(selector)
+  const previousValue = element?.getAttribute(attribute) ?? ''
+  element?.setAttribute(attribute, value)
+  return () => element?.setAttribute(attribute, previousValue)
 }

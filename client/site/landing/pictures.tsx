@@ -13,12 +13,12 @@ import {
 } from './shots.ts'
 
 /** Provides the function `openZoom`, which shows a screenshot in full size. */
-export const Zoom = createContext((_path: string) => {})
+export const ZoomContext = createContext((_path: string) => {})
 
 export const useShotLanguage = (): ShotLanguage => (useUiLanguage().ur ? 'ur' : 'en')
 
-const later = { loading: 'lazy', decoding: 'async' } as const
-export const phoneBody = 'overflow-hidden border-[#0e1613] bg-[#0e1613] ring-1 ring-white/15'
+const lazyLoading = { loading: 'lazy', decoding: 'async' } as const
+export const phoneBodyClass = 'overflow-hidden border-[#0e1613] bg-[#0e1613] ring-1 ring-white/15'
 
 export function PhoneFrame({
   src,
@@ -29,11 +29,13 @@ export function PhoneFrame({
   small?: boolean
   eager?: boolean
 }) {
-  const shape = small ? 'rounded-[1.5rem] border-[5px] shadow-lg' : 'rounded-[2.5rem] border-[9px] shadow-2xl'
+  const shapeClass = small
+    ? 'rounded-[1.5rem] border-[5px] shadow-lg'
+    : 'rounded-[2.5rem] border-[9px] shadow-2xl'
   return (
-    <span className={`block ${phoneBody} ${shape}`}>
+    <span className={`block ${phoneBodyClass} ${shapeClass}`}>
       <img
-        {...(eager ? { fetchPriority: 'high' } : later)}
+        {...(eager ? { fetchPriority: 'high' } : lazyLoading)}
         {...phoneShotSize}
         src={src}
         alt=""
@@ -57,7 +59,7 @@ export function BrowserFrame({ src }: { src: string }) {
         <span className="w-10" />
       </span>
       <img
-        {...later}
+        {...lazyLoading}
         {...webShotSize}
         src={src}
         alt=""
@@ -76,7 +78,7 @@ interface ButtonProps {
 
 export function ZoomButton({ src, className = '', testid, children }: ButtonProps) {
   const label = useUiLanguage().pick('landing.zoom')
-  const openZoom = use(Zoom)
+  const openZoom = use(ZoomContext)
   return (
     <button
       ref={useTitleFromNeighbour(label)}
@@ -106,20 +108,24 @@ interface ShotProps {
 export function ZoomableShot({ shot, web = false, lang, banner = false }: ShotProps) {
   const language = useShotLanguage()
   const src = shotPath(shot, lang ?? language, web)
-  const frame = banner
+  const frameClass = banner
     ? 'h-44 bg-linear-to-br from-emerald to-night pt-5 -outline-offset-2 min-[640px]:h-48'
     : `rounded-xl border border-line bg-ground shadow-card ${web ? 'aspect-[16/10]' : 'aspect-[9/16]'}`
-  const picture = banner
+  const pictureClass = banner
     ? `mx-auto rounded-t-2xl border-4 border-b-0 border-[#0e1613] ${web ? 'w-[84%]' : 'w-56'}`
     : 'w-full'
   return (
-    <ZoomButton src={src} testid="landing-thumb" className={`group/shot relative overflow-hidden ${frame}`}>
+    <ZoomButton
+      src={src}
+      testid="landing-thumb"
+      className={`group/shot relative overflow-hidden ${frameClass}`}
+    >
       <img
-        {...later}
+        {...lazyLoading}
         {...(web ? webShotSize : phoneShotSize)}
         src={src}
         alt=""
-        className={`h-full origin-top object-cover object-top transition duration-300 group-hover/shot:scale-[1.03] ${picture}`}
+        className={`h-full origin-top object-cover object-top transition duration-300 group-hover/shot:scale-[1.03] ${pictureClass}`}
       />
       <span className="absolute end-1 bottom-1 grid size-6 place-items-center rounded-full bg-black/65 text-white">
         <ZoomIn size={13} />
@@ -153,10 +159,10 @@ export function ZoomDialog({ src, onClose }: { src: string; onClose: () => void 
       event.preventDefault()
       closeButton.current?.focus()
     }
-    const done = new AbortController()
-    document.addEventListener('keydown', onKey, { signal: done.signal })
+    const abortController = new AbortController()
+    document.addEventListener('keydown', onKey, { signal: abortController.signal })
     return () => {
-      done.abort()
+      abortController.abort()
       document.body.style.overflow = overflow
       opener?.focus({ preventScroll: true })
     }

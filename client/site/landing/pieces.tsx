@@ -12,37 +12,37 @@ export const containerClass = 'mx-auto w-full max-w-6xl px-5'
 export const cardGridClass = 'grid grid-cols-1 gap-3 min-[640px]:grid-cols-2 wide:grid-cols-3 wide:gap-4'
 export const headingClass =
   'font-extrabold text-balance ltr:text-[1.75rem] ltr:leading-[1.15] ltr:tracking-tight rtl:text-[1.5rem] rtl:leading-[2] wide:ltr:text-[2.5rem] wide:rtl:text-[2.125rem]'
-export const smallPrint = 'text-[0.9375rem] text-muted'
-export const summaryLine =
+export const smallPrintClass = 'text-[0.9375rem] text-muted'
+export const summaryClass =
   'flex cursor-pointer list-none items-center gap-3 [&::-webkit-details-marker]:hidden'
 
-const button =
+const buttonClass =
   'inline-flex min-h-13 items-center justify-center gap-2 rounded-full px-6 font-bold transition hover:shade active:scale-[0.98]'
-export const buttons = {
-  main: `${button} bg-emerald text-white shadow-cta`,
-  plain: `${button} border border-edge bg-surface text-ink`,
+export const buttonClasses = {
+  main: `${buttonClass} bg-emerald text-white shadow-cta`,
+  plain: `${buttonClass} border border-edge bg-surface text-ink`,
   /** Buttons for dark backgrounds. */
-  gold: `${button} bg-[#f0c869] text-[#1b1f24] shadow-lg outline-white!`,
-  clear: `${button} border border-white/45 text-white outline-white!`,
+  gold: `${buttonClass} bg-[#f0c869] text-[#1b1f24] shadow-lg outline-white!`,
+  clear: `${buttonClass} border border-white/45 text-white outline-white!`,
 }
 
-interface BandProps {
+interface SectionProps {
   id?: string
   testid?: string
   /** The CSS classes for the background. */
-  ground?: string
+  background?: string
   children: ReactNode
 }
 
 /** A section that is as wide as the window. */
-export const Band = ({ id, testid, ground = '', children }: BandProps) => (
-  <section id={id} data-testid={testid} className={`scroll-mt-14 py-14 wide:py-24 ${ground}`}>
+export const FullWidthSection = ({ id, testid, background = '', children }: SectionProps) => (
+  <section id={id} data-testid={testid} className={`scroll-mt-14 py-14 wide:py-24 ${background}`}>
     {children}
   </section>
 )
 export const paperSectionClass = 'border-y border-line bg-surface'
 
-interface HeadProps {
+interface HeadingProps {
   badge?: ReactNode
   title: string
   sub?: string
@@ -50,7 +50,7 @@ interface HeadProps {
   children?: ReactNode
 }
 
-export function BandHead({ badge, title, sub, dark = false, children }: HeadProps) {
+export function SectionHeading({ badge, title, sub, dark = false, children }: HeadingProps) {
   const say = useTextByKey()
   return (
     <div className="mb-8 max-w-3xl wide:mb-12">
@@ -68,10 +68,10 @@ export function BandHead({ badge, title, sub, dark = false, children }: HeadProp
   )
 }
 
-function goTo(id: string, link: Element) {
+function goToSection(id: string, link: Element) {
   const section = document.getElementById(id)
   // The section isn't rendered yet. Try again, unless the user has left the page.
-  if (!section) return void (link.isConnected && requestAnimationFrame(() => goTo(id, link)))
+  if (!section) return void (link.isConnected && requestAnimationFrame(() => goToSection(id, link)))
   section.scrollIntoView()
   // Move the focus too, so that the Tab key continues from this section.
   section.setAttribute('tabindex', '-1')
@@ -79,25 +79,31 @@ function goTo(id: string, link: Element) {
 }
 
 /** A link to a section of the page. The browser's "back" leaves the page instead of returning to the previous section. */
-export function Jump({ to, ...link }: { to: 'start' | 'guide' } & ComponentProps<'a'>) {
+export function SectionLink({ to, ...link }: { to: 'start' | 'guide' } & ComponentProps<'a'>) {
   return (
     <a
       {...link}
       href={`#${to}`}
       onClick={(event) => {
         event.preventDefault()
-        goTo(to, event.currentTarget)
+        goToSection(to, event.currentTarget)
       }}
     />
   )
 }
 
-export function CallToAction({ look = buttons.main, testid }: { look?: string; testid?: string }) {
+export function CallToAction({
+  className = buttonClasses.main,
+  testid,
+}: {
+  className?: string
+  testid?: string
+}) {
   return (
-    <Jump to="start" data-testid={testid} className={look}>
+    <SectionLink to="start" data-testid={testid} className={className}>
       <Check size={20} strokeWidth={2.6} />
       {useTextByKey()('landing.startTitle')}
-    </Jump>
+    </SectionLink>
   )
 }
 
@@ -111,17 +117,17 @@ export function IconTile({ icon, tone = tints.ok }: { icon: IconRole; tone?: str
 }
 
 /** An item of a list, with a tick in front of it. */
-export const Point = ({
+export const TickedItem = ({
   className = '',
-  tick = 'text-emerald-deep',
+  tickClass = 'text-emerald-deep',
   children,
 }: {
   className?: string
-  tick?: string
+  tickClass?: string
   children: string
 }) => (
   <li className={`flex gap-2.5 text-[0.9375rem] ${className}`}>
-    <Check size={18} strokeWidth={2.6} className={`h-lh shrink-0 ${tick}`} />
+    <Check size={18} strokeWidth={2.6} className={`h-lh shrink-0 ${tickClass}`} />
     {children}
   </li>
 )
@@ -144,7 +150,7 @@ export function FeatureCard({ icon, title, text, tone, shot }: CardProps) {
           <IconTile icon={icon} tone={tone} />
           <p className="min-w-0 font-bold ltr:leading-snug">{title}</p>
         </div>
-        <p className={`mt-3 ${smallPrint}`}>{text}</p>
+        <p className={`mt-3 ${smallPrintClass}`}>{text}</p>
       </div>
       {shot && (
         <div className="w-18 shrink-0">
@@ -162,11 +168,11 @@ export function GuideCard({ name, icon, shot }: Omit<Feature, 'key'> & { name: s
   const points = countList(3)
     .map((no) => text(`x${no}`))
     .filter((point) => point && !point.startsWith('landing.'))
-  const boxHead = 'mb-2 flex items-center gap-2 text-[0.875rem] font-bold'
+  const boxHeadClass = 'mb-2 flex items-center gap-2 text-[0.875rem] font-bold'
   return (
     <li className="card relative">
       <details className="group">
-        <summary className={`${summaryLine} min-h-28 rounded-card p-4 hover:shade`}>
+        <summary className={`${summaryClass} min-h-28 rounded-card p-4 hover:shade`}>
           <span className="self-start">
             <IconTile icon={icon} />
           </span>
@@ -178,20 +184,20 @@ export function GuideCard({ name, icon, shot }: Omit<Feature, 'key'> & { name: s
         </summary>
         <div className="grid grid-cols-1 gap-3 p-4 pt-1 min-[640px]:grid-cols-2">
           <div className="rounded-xl bg-gold-tint p-4">
-            <p className={`${boxHead} text-gold`}>
+            <p className={`${boxHeadClass} text-gold`}>
               <icons.shop size={16} />
               {say('landing.guideShop')}
             </p>
             <p className="text-[0.9375rem]">{text('e')}</p>
           </div>
           <div className="rounded-xl bg-ground p-4">
-            <p className={`${boxHead} text-emerald-deep`}>
+            <p className={`${boxHeadClass} text-emerald-deep`}>
               <Cog size={16} />
               {say('landing.guideTech')}
             </p>
             <ul className="space-y-2">
               {points.map((point) => (
-                <Point key={point}>{point}</Point>
+                <TickedItem key={point}>{point}</TickedItem>
               ))}
             </ul>
           </div>

@@ -13,7 +13,7 @@ export const otherSites = [
   { key: 'tfld', label: import.meta.env.VITE_PROVIDER_REPAIR_SITE || '' },
 ]
   .filter(({ label }) => label)
-  .map((site) => ({ ...site, address: `https://${site.label}` }))
+  .map((site) => ({ ...site, url: `https://${site.label}` }))
 
 /**
  * Returns how to contact the provider. Without a phone number, `chatLink` returns no link. `hasAndroidApp`: the Android app can

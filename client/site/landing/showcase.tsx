@@ -6,27 +6,27 @@ import { fbrPoints, screenShots, videoSteps, webShots } from './lists.ts'
 import {
   BrowserFrame,
   PhoneFrame,
-  phoneBody,
+  phoneBodyClass,
   useShotLanguage,
   ZoomableShot,
   ZoomButton,
 } from './pictures.tsx'
 import {
-  Band,
-  BandHead,
-  buttons,
+  buttonClasses,
   CallToAction,
   containerClass,
-  Jump,
-  Point,
+  FullWidthSection,
   paperSectionClass,
-  smallPrint,
+  SectionHeading,
+  SectionLink,
+  smallPrintClass,
+  TickedItem,
 } from './pieces.tsx'
 import { shotPath } from './shots.ts'
 
 /* The sections that show the software in pictures and a video. */
 
-const caption = 'mt-3 text-center text-[0.875rem] font-semibold'
+const captionClass = 'mt-3 text-center text-[0.875rem] font-semibold'
 
 export function TaxBills() {
   const say = useTextByKey()
@@ -37,32 +37,32 @@ export function TaxBills() {
     </>
   )
   return (
-    <Band id="fbr" testid="landing-fbr" ground={paperSectionClass}>
+    <FullWidthSection id="fbr" testid="landing-fbr" background={paperSectionClass}>
       <div className={containerClass}>
         <div className="mb-10 grid grid-cols-1 wide:grid-cols-[3fr_2fr] wide:items-center wide:gap-16">
-          <BandHead badge={badge} title="landing.fbr.title" sub="landing.fbr.sub">
+          <SectionHeading badge={badge} title="landing.fbr.title" sub="landing.fbr.sub">
             <p className="mt-6 rounded-xl border-s-4 border-gold bg-gold-tint p-4 text-[0.9375rem]">
               {say('landing.fbr.note')}
             </p>
-          </BandHead>
+          </SectionHeading>
           <div className="mx-auto grid w-full max-w-md grid-cols-2 gap-4">
             {(['bill', 'billcheck'] as const).map((shot) => (
               <figure key={shot}>
                 <ZoomableShot shot={shot} />
-                <figcaption className={caption}>{say(`landing.shots.${shot}`)}</figcaption>
+                <figcaption className={captionClass}>{say(`landing.shots.${shot}`)}</figcaption>
               </figure>
             ))}
           </div>
         </div>
         <ul className="grid grid-cols-1 gap-3 min-[640px]:grid-cols-2 wide:grid-cols-3">
           {fbrPoints.map((no) => (
-            <Point key={no} className="rounded-xl bg-ground p-4">
+            <TickedItem key={no} className="rounded-xl bg-ground p-4">
               {say(`landing.fbr.p${no}`)}
-            </Point>
+            </TickedItem>
           ))}
         </ul>
       </div>
-    </Band>
+    </FullWidthSection>
   )
 }
 
@@ -70,12 +70,12 @@ export function Video() {
   const say = useTextByKey()
   const language = useShotLanguage()
   return (
-    <Band id="video" testid="landing-video">
+    <FullWidthSection id="video" testid="landing-video">
       <div
         className={`${containerClass} grid grid-cols-1 gap-10 wide:grid-cols-[20rem_1fr] wide:items-center wide:gap-24`}
       >
         <div>
-          <BandHead title="landing.videoTitle" sub="landing.videoSub" />
+          <SectionHeading title="landing.videoTitle" sub="landing.videoSub" />
           <ol className="grid grid-cols-1 gap-x-8 gap-y-5 min-[640px]:grid-cols-2">
             {videoSteps.map((key, index) => (
               <li key={key} className="flex gap-3.5">
@@ -84,21 +84,21 @@ export function Video() {
                 </span>
                 <div>
                   <p className="font-bold">{say(`landing.vsteps.${key}.t`)}</p>
-                  <p className={smallPrint}>{say(`landing.vsteps.${key}.d`)}</p>
+                  <p className={smallPrintClass}>{say(`landing.vsteps.${key}.d`)}</p>
                 </div>
               </li>
             ))}
           </ol>
           <div className="mt-9 flex flex-wrap gap-3 max-[640px]:*:grow">
             <CallToAction />
-            <Jump to="guide" className={buttons.plain}>
+            <SectionLink to="guide" className={buttonClasses.plain}>
               <icons.book size={20} />
               {say('landing.guideLink')}
-            </Jump>
+            </SectionLink>
           </div>
         </div>
         <figure className="mx-auto w-68 max-w-full wide:order-first wide:w-full">
-          <div className={`rounded-[2.5rem] border-[9px] shadow-2xl ${phoneBody}`}>
+          <div className={`rounded-[2.5rem] border-[9px] shadow-2xl ${phoneBodyClass}`}>
             <video
               controls
               muted
@@ -110,41 +110,46 @@ export function Video() {
               <source src="/landing/demo.webm" type="video/webm" />
             </video>
           </div>
-          <figcaption className={`${caption} flex items-center justify-center gap-2 text-muted`}>
+          <figcaption className={`${captionClass} flex items-center justify-center gap-2 text-muted`}>
             <VolumeOff size={16} />
             {say('landing.videoHint')}
           </figcaption>
         </figure>
       </div>
-    </Band>
+    </FullWidthSection>
   )
 }
 
-export function Screens() {
+export function Screenshots() {
   const say = useTextByKey()
   const language = useShotLanguage()
   return (
     <>
-      <Strip id="screens" title="landing.shotsTitle" sub="landing.shotsSub" ground={paperSectionClass}>
+      <PictureStrip
+        id="screens"
+        title="landing.shotsTitle"
+        sub="landing.shotsSub"
+        background={paperSectionClass}
+      >
         {screenShots.map((shot) => (
           <figure key={shot} className="w-52 shrink-0 snap-center">
             <ZoomButton src={shotPath(shot, language)}>
               <PhoneFrame src={shotPath(shot, language)} small />
             </ZoomButton>
-            <figcaption className={caption}>{say(`landing.shots.${shot}`)}</figcaption>
+            <figcaption className={captionClass}>{say(`landing.shots.${shot}`)}</figcaption>
           </figure>
         ))}
-      </Strip>
-      <Strip id="web" title="landing.webTitle" sub="landing.webSub">
+      </PictureStrip>
+      <PictureStrip id="web" title="landing.webTitle" sub="landing.webSub">
         {webShots.map((shot) => (
           <figure key={shot} className="w-[92vw] max-w-[620px] shrink-0 snap-center">
             <ZoomButton src={shotPath(shot, language, true)}>
               <BrowserFrame src={shotPath(shot, language, true)} />
             </ZoomButton>
-            <figcaption className={caption}>{say(`landing.shots.${shot}`)}</figcaption>
+            <figcaption className={captionClass}>{say(`landing.shots.${shot}`)}</figcaption>
           </figure>
         ))}
-      </Strip>
+      </PictureStrip>
     </>
   )
 }
@@ -153,20 +158,20 @@ interface StripProps {
   id: string
   title: string
   sub: string
-  ground?: string
+  background?: string
   children: ReactNode
 }
 
 /**
  * A row of pictures that scrolls sideways. It continues beyond the edge of the screen, so that visitors see that there is more.
  */
-const Strip = ({ id, title, sub, ground, children }: StripProps) => (
-  <Band id={id} ground={ground}>
+const PictureStrip = ({ id, title, sub, background, children }: StripProps) => (
+  <FullWidthSection id={id} background={background}>
     <div className={containerClass}>
-      <BandHead title={title} sub={sub} />
+      <SectionHeading title={title} sub={sub} />
     </div>
     <div className="flex snap-x snap-mandatory gap-4 overflow-x-auto px-[max(1.25rem,calc(50%-34.75rem))] pt-1 pb-5 wide:gap-6">
       {children}
     </div>
-  </Band>
+  </FullWidthSection>
 )

@@ -21,24 +21,30 @@ import type { HelpTerm } from '../../help/terms.ts'
 import type { TextKey } from '../../texts/index.ts'
 import { fittedPiecesText } from '../units/labels.ts'
 
-type Item = StockCountResult['found_items'][number]
+type CountedItem = StockCountResult['found_items'][number]
 
 /**
  * Whether the scanned number of pieces matches the stock. `fitted` pieces are built into repaired phones, so nobody can scan
  * them.
  */
-const isRight = ({ scanned, qty, fitted }: Item) => scanned === Math.max(0, qty - fitted)
+const matchesStock = ({ scanned, qty, fitted }: CountedItem) => scanned === Math.max(0, qty - fitted)
 
 /** Shows the result of a stock count, with the differences first. */
 export function CountResult({ result }: { result: StockCountResult }) {
   const { pick } = useUiLanguage()
   const navigate = useNavigate()
   const mayWriteOff = useIsOwnerOrManager()
-  const { found_devices: found, missing, unexpected, found_items: items, in_stock } = result
-  const differing = items.filter((item) => !isRight(item))
+  const {
+    found_devices: foundUnits,
+    missing: missingUnits,
+    unexpected: unexpectedScans,
+    found_items: items,
+    in_stock,
+  } = result
+  const differingItems = items.filter((item) => !matchesStock(item))
   // A shop that sells only accessories sees no figures about phones.
   const hasUnits = useShowsPhones()(in_stock)
-  const unitRow =
+  const renderUnitRow =
     (right?: ReactNode) =>
     ({ id, imei1, barcode, label }: StockCountResult['missing'][number]) => (
       <CountRow title={imei1} sub={[barcode, label]} right={right} onClick={() => navigate(`/stock/${id}`)} />
@@ -48,18 +54,28 @@ export function CountResult({ result }: { result: StockCountResult }) {
       <div className="grid grid-cols-2 gap-2">
         {hasUnits && (
           <>
-            <CountFigure n={found.length} label="count.found" tone="ok" help="stock.countFound" />
-            <CountFigure n={missing.length} label="count.missing" tone="payable" help="stock.countMissing" />
+            <CountFigure n={foundUnits.length} label="count.found" tone="ok" help="stock.countFound" />
+            <CountFigure
+              n={missingUnits.length}
+              label="count.missing"
+              tone="payable"
+              help="stock.countMissing"
+            />
           </>
         )}
         <CountFigure
-          n={unexpected.length}
+          n={unexpectedScans.length}
           label="count.unexpected"
           tone="receivable"
           help="stock.countUnexpected"
         />
         {items.length > 0 && (
-          <CountFigure n={differing.length} label="count.itemsDiffer" tone="gold" help="stock.countItems" />
+          <CountFigure
+            n={differingItems.length}
+            label="count.itemsDiffer"
+            tone="gold"
+            help="stock.countItems"
+          />
         )}
       </div>
       {hasUnits && (
@@ -67,15 +83,15 @@ export function CountResult({ result }: { result: StockCountResult }) {
           <Text text={withValues('count.inStock', { n: formatWhole(in_stock) })} />
         </WithHelp>
       )}
-      <CountList title="count.missing" rows={missing} row={unitRow()}>
+      <CountList title="count.missing" rows={missingUnits} renderRow={renderUnitRow()}>
         {mayWriteOff && <Text text="count.wayOut" size="sm" tone="muted" />}
       </CountList>
       <CountList
         title="count.unexpected"
-        rows={unexpected}
-        row={({ code, reason, imei1, device_id }) => (
+        rows={unexpectedScans}
+        renderRow={({ code, reason, imei1, device_id }) => (
           <CountRow
-            bad
+            alarming
             title={code}
             sub={[pick(reason === 'not_found' ? 'barcode.notFound' : `stock.status.${reason}`), imei1]}
             {...(device_id && { onClick: () => navigate(`/stock/${device_id}`) })}
@@ -85,8 +101,8 @@ export function CountResult({ result }: { result: StockCountResult }) {
       <CountList
         title="count.items"
         help="stock.countItems"
-        rows={[...differing, ...items.filter(isRight)]}
-        row={(item) => (
+        rows={[...differingItems, ...items.filter(matchesStock)]}
+        renderRow={(item) => (
           <CountRow
             title={item.name}
             sub={[
@@ -95,7 +111,11 @@ export function CountResult({ result }: { result: StockCountResult }) {
               item.fitted > 0 && pick(fittedPiecesText(item.fitted)),
             ]}
             right={
-              isRight(item) ? <Badge tone="ok" text="count.ok" /> : <Badge tone="gold" text="count.diff" />
+              matchesStock(item) ? (
+                <Badge tone="ok" text="count.ok" />
+              ) : (
+                <Badge tone="gold" text="count.diff" />
+              )
             }
             onClick={() => navigate(`/accessories/${item.id}`)}
           />
@@ -103,8 +123,8 @@ export function CountResult({ result }: { result: StockCountResult }) {
       />
       <CountList
         title="count.found"
-        rows={found}
-        row={unitRow(<Check size={20} className="text-emerald-deep" />)}
+        rows={foundUnits}
+        renderRow={renderUnitRow(<Check size={20} className="text-emerald-deep" />)}
       />
     </>
   )
@@ -118,16 +138,16 @@ interface ListProps<Row> {
   title: TextKey
   help?: HelpTerm
   rows: Row[]
-  row: (row: Row) => ReactNode
+  renderRow: (row: Row) => ReactNode
   children?: ReactNode
 }
 
-const CountList = <Row,>({ rows, row, children, ...head }: ListProps<Row>) =>
+const CountList = <Row,>({ rows, renderRow, children, ...sectionProps }: ListProps<Row>) =>
   rows.length > 0 && (
-    <Section {...head}>
+    <Section {...sectionProps}>
       {children}
-      <VirtualRows rows={rows} keyOf={(_, index) => `${head.title} ${index}`}>
-        {row}
+      <VirtualRows rows={rows} keyOf={(_, index) => `${sectionProps.title} ${index}`}>
+        {renderRow}
       </VirtualRows>
     </Section>
   )
@@ -137,14 +157,14 @@ interface RowProps {
   sub: (string | false | null)[]
   right?: ReactNode
   onClick?: () => void
-  bad?: boolean
+  alarming?: boolean
 }
 
-const CountRow = ({ title, sub, bad, ...row }: RowProps) => (
+const CountRow = ({ title, sub, alarming, ...rowProps }: RowProps) => (
   <ListRow
     wrap
-    title={<span className={bad ? 'text-payable' : ''}>{title}</span>}
+    title={<span className={alarming ? 'text-payable' : ''}>{title}</span>}
     sub={<Facts>{sub}</Facts>}
-    {...row}
+    {...rowProps}
   />
 )

@@ -34,57 +34,57 @@ import { type Scan, useScans } from './scans.ts'
 /** Counts the stock by scanning it. Each shop has a count of its own. */
 export function StockCountPage() {
   const shop = useSession(shopKey)
-  return <StockCount key={shop} place={`veltora.stockCount.${shop}`} />
+  return <StockCount key={shop} storageKey={`veltora.stockCount.${shop}`} />
 }
 
 /** The last result of each shop's count. It is stored here, so that it survives a visit to the page of a missing phone. */
-const results = new Map<string, StockCountResult>()
+const latestResults = new Map<string, StockCountResult>()
 
-function StockCount({ place }: { place: string }) {
+function StockCount({ storageKey }: { storageKey: string }) {
   // The tally sheet contains only units, so don't offer it to a shop without any.
   const hasUnits = Boolean(useStockStatusQuery().data?.units.on_hand)
-  const { scans, add, remove, clear } = useScans(place)
-  const [typed, setTyped] = useState('')
-  const [result, setResult] = useState(results.get(place))
+  const { scans, add, remove, clear } = useScans(storageKey)
+  const [typedCode, setTypedCode] = useState('')
+  const [result, setResult] = useState(latestResults.get(storageKey))
   const [error, setError] = useState<unknown>()
   const [isChecking, setChecking] = useState(false)
   const [isClearing, setClearing] = useState(false)
 
-  const take = (code: string) => {
+  const addScannedCode = (code: string) => {
     if (!code) return
     add(code)
     beep('ok')
   }
-  useBarcodeScan(take, { untyped: true })
-  const addTyped = () => {
-    take(cleanScannedCode(typed))
-    setTyped('')
+  useBarcodeScan(addScannedCode, { restoresField: true })
+  const addTypedCode = () => {
+    addScannedCode(cleanScannedCode(typedCode))
+    setTypedCode('')
   }
-  const show = (answer: StockCountResult) => {
-    results.set(place, answer)
-    setResult(answer)
+  const showResult = (newResult: StockCountResult) => {
+    latestResults.set(storageKey, newResult)
+    setResult(newResult)
   }
-  const startAnew = () => {
+  const startNewCount = () => {
     clear()
-    results.delete(place)
+    latestResults.delete(storageKey)
     setResult(undefined)
   }
-  const askToClear = () => (scans.length ? setClearing(true) : startAnew())
-  const check = async () => {
+  const clearOrConfirm = () => (scans.length ? setClearing(true) : startNewCount())
+  const checkCount = async () => {
     setError(undefined)
     setChecking(true)
     const now = Date.now()
     // Send how long ago each code was scanned instead of the time, because the clocks of the device and the server may differ.
     const ages = scans.map(({ at = now }) => Math.max(0, Math.round((now - at) / 1000)))
     await apiPost('/api/v1/barcodes/count', { codes: scans.map(({ code }) => code), ages }).then(
-      show,
+      showResult,
       setError,
     )
     setChecking(false)
   }
   // Check again when the user returns to this page, because he may have corrected a difference.
-  const checkAnew = useEffectEvent(() => results.has(place) && check())
-  useEffect(() => void checkAnew(), [])
+  const recheckCount = useEffectEvent(() => latestResults.has(storageKey) && checkCount())
+  useEffect(() => void recheckCount(), [])
 
   return (
     <>
@@ -104,13 +104,13 @@ function StockCount({ place }: { place: string }) {
             <Text text="count.scanned" tone="muted" />
             <HelpButton term="stock.countScanned" size="sm" />
             <span className="ms-auto">
-              <ChipButton text="count.clear" onClick={askToClear} />
+              <ChipButton text="count.clear" onClick={clearOrConfirm} />
             </span>
           </div>
-          <Begun scans={scans} />
+          <EarlierDayWarning scans={scans} />
           <div className="flex items-end gap-2">
             <div className="min-w-0 flex-1">
-              <Form onSubmit={addTyped}>
+              <Form onSubmit={addTypedCode}>
                 <TextField
                   label="count.typeCode"
                   help="stock.countType"
@@ -118,18 +118,18 @@ function StockCount({ place }: { place: string }) {
                   autoComplete="off"
                   enterKeyHint="enter"
                   maxLength={200}
-                  value={typed}
-                  onChange={setTyped}
+                  value={typedCode}
+                  onChange={setTypedCode}
                 />
               </Form>
             </div>
-            <ScanButton onImei={take} onCode={take} />
+            <ScanButton onImei={addScannedCode} onCode={addScannedCode} />
           </div>
           <LastScans scans={scans} onRemove={remove} />
-          <Button full text="count.check" loading={isChecking} onClick={check} />
+          <Button full text="count.check" loading={isChecking} onClick={checkCount} />
           <ErrorNote error={error} />
           {result && <CountResult result={result} />}
-          {result && <Button full variant="secondary" text="count.again" onClick={askToClear} />}
+          {result && <Button full variant="secondary" text="count.again" onClick={clearOrConfirm} />}
         </Column>
       </Columns>
       <ConfirmDelete
@@ -137,9 +137,9 @@ function StockCount({ place }: { place: string }) {
         onClose={() => setClearing(false)}
         title="count.clear"
         hint="count.clearHint"
-        name={<Scanned n={scans.length} />}
+        name={<ScannedCount n={scans.length} />}
         onConfirm={async () => {
-          startAnew()
+          startNewCount()
           announceToScreenReader('del.done')
         }}
       />
@@ -147,17 +147,17 @@ function StockCount({ place }: { place: string }) {
   )
 }
 
-function Scanned({ n }: { n: number }) {
+function ScannedCount({ n }: { n: number }) {
   const { pick } = useUiLanguage()
   return `${formatWhole(n)} ${pick('count.scanned')}`
 }
 
 /** Warns if the count was begun on an earlier day, because the stock has changed since. */
-function Begun({ scans }: { scans: Scan[] }) {
+function EarlierDayWarning({ scans }: { scans: Scan[] }) {
   const today = useToday()
-  const first = scans[0]?.at
-  if (!first || localDate(0, new Date(first)) === today) return null
-  const day = formatDate(new Date(first).toISOString())
+  const firstScanTime = scans[0]?.at
+  if (!firstScanTime || localDate(0, new Date(firstScanTime)) === today) return null
+  const day = formatDate(new Date(firstScanTime).toISOString())
   return <Text text={withValues('count.begun', { day })} tone="payable" bold />
 }
 
@@ -172,11 +172,11 @@ const LastScans = ({ scans, onRemove }: { scans: Scan[]; onRemove: (scan: Scan) 
         {scans
           .slice(-4)
           .reverse()
-          .map((scan, place) => (
+          .map((scan, index) => (
             <ListRow
-              key={scans.length - place}
+              key={scans.length - index}
               title={<span className="number">{scan.code}</span>}
-              right={<span className="number text-sm text-muted">{clockTime(timeOf(scan.at))}</span>}
+              right={<span className="number text-sm text-muted">{clockTime(toIsoTime(scan.at))}</span>}
               actions={
                 <IconButton
                   icon={<X size={18} />}
@@ -191,4 +191,4 @@ const LastScans = ({ scans, onRemove }: { scans: Scan[]; onRemove: (scan: Scan) 
     </div>
   )
 
-const timeOf = (at: number) => new Date(at).toISOString()
+const toIsoTime = (at: number) => new Date(at).toISOString()

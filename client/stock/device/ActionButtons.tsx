@@ -3,14 +3,14 @@ import { useState } from 'react'
 import type { Device } from '../../../contract/stock/devices.ts'
 import { formatMoney } from '../../foundation/format/index.ts'
 import { BottomBar, Button, ChipButton, ShrinkToFitNumber, Text } from '../../foundation/kit/index.ts'
-import { type DeviceAction, isDeleting } from './actions.ts'
+import { type DeviceAction, isDeleteAction } from './actions.ts'
 import { useUnitMoneyQuery } from './money/unitMoney.ts'
 
 /** Shows actions as large buttons in two columns. */
-export const ActionGrid = ({ acts }: { acts: DeviceAction[] }) =>
-  acts.length > 0 && (
+export const ActionGrid = ({ actions }: { actions: DeviceAction[] }) =>
+  actions.length > 0 && (
     <div className="grid grid-cols-2 gap-2">
-      {acts.map(({ key, label, run }) => (
+      {actions.map(({ key, label, run }) => (
         <Button
           key={key}
           type="button"
@@ -25,10 +25,10 @@ export const ActionGrid = ({ acts }: { acts: DeviceAction[] }) =>
   )
 
 /** Shows the price and the main action at the bottom of the screen. */
-export function MainActionBar({ d, act: { label, run } }: { d: Device; act: DeviceAction }) {
-  const soldFor = useUnitMoneyQuery(d.id).data?.summary.sold_for
-  const isSold = d.status === 'sold'
-  const price = isSold ? soldFor : d.asking_price
+export function MainActionBar({ unit, action: { label, run } }: { unit: Device; action: DeviceAction }) {
+  const soldFor = useUnitMoneyQuery(unit.id).data?.summary.sold_for
+  const isSold = unit.status === 'sold'
+  const price = isSold ? soldFor : unit.asking_price
   return (
     <BottomBar>
       {price != null && (
@@ -42,9 +42,9 @@ export function MainActionBar({ d, act: { label, run } }: { d: Device; act: Devi
   )
 }
 
-export function MoreActions({ acts }: { acts: DeviceAction[] }) {
+export function MoreActions({ actions }: { actions: DeviceAction[] }) {
   const [open, setOpen] = useState(false)
-  if (!acts.length) return null
+  if (!actions.length) return null
   return (
     <div className="card overflow-hidden">
       <button
@@ -53,7 +53,7 @@ export function MoreActions({ acts }: { acts: DeviceAction[] }) {
         onClick={() => setOpen(!open)}
         className="flex min-h-14 w-full items-center gap-2 bg-surface px-4 -outline-offset-2 hover:shade"
       >
-        <Text text="dview.more" bold /> <span className="number text-sm text-muted">{acts.length}</span>
+        <Text text="dview.more" bold /> <span className="number text-sm text-muted">{actions.length}</span>
         <ChevronDown
           size={20}
           className={`ms-auto text-muted transition-transform ${open ? 'rotate-180' : ''}`}
@@ -61,12 +61,12 @@ export function MoreActions({ acts }: { acts: DeviceAction[] }) {
       </button>
       {open && (
         <div className="grid gap-2 px-4 pt-1 pb-4 @lg:grid-cols-2">
-          {acts.map((act) => (
+          {actions.map((action) => (
             <ChipButton
-              key={act.key}
-              text={act.label}
-              onClick={act.run}
-              {...((isDeleting(act) || act.key === 'writeOff') && {
+              key={action.key}
+              text={action.label}
+              onClick={action.run}
+              {...((isDeleteAction(action) || action.key === 'writeOff') && {
                 tone: 'border-payable/30 bg-payable-tint text-payable',
               })}
             />

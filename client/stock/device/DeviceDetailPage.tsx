@@ -17,7 +17,7 @@ import {
   type DeviceAction,
   type DeviceSheetName,
   findMainAction,
-  isDeleting,
+  isDeleteAction,
   listDeviceActions,
 } from './actions.ts'
 import { DeviceSheet } from './DeviceSheet.tsx'
@@ -31,102 +31,108 @@ import { OpenSheet } from './OpenSheet.tsx'
 /** The page of one unit: everything that the shop knows about it, and everything that the user can do with it. */
 export function DeviceDetailPage() {
   const { id } = useParams()
-  const { data: d, error, refetch } = useDeviceQuery(id)
+  const { data: unit, error, refetch } = useDeviceQuery(id)
   // Request the history together with the unit, and not after it.
   useShopQuery(`/api/v1/devices/${id}/history`)
-  if (!d) return <LoadStatePage title="stock.title" error={error} retry={refetch} />
+  if (!unit) return <LoadStatePage title="stock.title" error={error} retry={refetch} />
   // The `key` closes all sheets when a scanned sticker leads from one unit to another.
-  return <DevicePage key={d.id} d={d} />
+  return <DevicePage key={unit.id} unit={unit} />
 }
 
-const besideTheSheet: DeviceAction['key'][] = ['edit', 'price', 'sticker', 'loan', 'repair']
+const keysBesideSheet: DeviceAction['key'][] = ['edit', 'price', 'sticker', 'loan', 'repair']
 
-function DevicePage({ d }: { d: Device }) {
+function DevicePage({ unit }: { unit: Device }) {
   const navigate = useNavigate()
   const mayManage = useIsOwnerOrManager()
   const hasBranches = useVisibilityFilter()({ needs: 'branches' })
-  const history = useShopQuery(`/api/v1/devices/${d.id}/history`)
-  const [query] = useSearchParams()
+  const history = useShopQuery(`/api/v1/devices/${unit.id}/history`)
+  const [searchParams] = useSearchParams()
   const [style, setStyle] = useState(readDeviceStyle)
-  const [sheet, setSheet] = useState<DeviceSheetName | null>(query.get('edit') === '1' ? 'edit' : null)
-  const event = useAddDeviceEvent()
+  const [sheet, setSheet] = useState<DeviceSheetName | null>(searchParams.get('edit') === '1' ? 'edit' : null)
+  const eventMutation = useAddDeviceEvent()
 
-  const actionsThat = (go: (address: string) => void) =>
-    listDeviceActions(d, {
+  const listActions = (navigateTo: (address: string) => void) =>
+    listDeviceActions(unit, {
       history: history.data ?? [],
       mayManage,
       hasBranches,
-      go,
-      open: setSheet,
-      post: (type) => event.isPending || event.mutate({ id: d.id, type }),
+      navigateTo,
+      openSheet: setSheet,
+      postEvent: (type) => eventMutation.isPending || eventMutation.mutate({ id: unit.id, type }),
     })
-  const allActs = actionsThat(navigate)
-  const main = findMainAction(allActs)
-  const acts = allActs.filter((act) => act !== main)
+  const allActions = listActions(navigate)
+  const mainAction = findMainAction(allActions)
+  const otherActions = allActions.filter((action) => action !== mainAction)
 
   // Set if the user has tapped the delete button in the stock list. This page then starts to delete the unit.
-  const wantsDelete = useRef(query.get('delete') === '1')
+  const wantsDelete = useRef(searchParams.get('delete') === '1')
   const [cannotDelete, setCannotDelete] = useState(false)
-  const past = history.data ?? []
+  const pastEvents = history.data ?? []
   const isOldStock =
-    mayManage && isOnShelf(d.status) && !findPurchaseEvent(past) && findOpeningStockEvent(past)
+    mayManage && isOnShelf(unit.status) && !findPurchaseEvent(pastEvents) && findOpeningStockEvent(pastEvents)
   useEffect(() => {
     if (!wantsDelete.current || !history.data || history.isFetching) return
     wantsDelete.current = false
-    const deleting = actionsThat((address) => navigate(address, { replace: true })).find(isDeleting)
-    if (deleting) deleting.run()
+    const deleteAction = listActions((address) => navigate(address, { replace: true })).find(isDeleteAction)
+    if (deleteAction) deleteAction.run()
     else setCannotDelete(true)
   })
 
   // Reload the previews whenever anything about the unit changes, such as its price or colour.
-  const version = JSON.stringify(d)
-  const failures = (
+  const version = JSON.stringify(unit)
+  const errorNotes = (
     <>
-      <ErrorNote error={event.error} />
+      <ErrorNote error={eventMutation.error} />
       {!history.data && history.error && <LoadState error={history.error} retry={history.refetch} />}
     </>
   )
   return (
     <div className="space-y-4">
-      <PageHeader title={{ en: deviceTitle(d) }} help="stock.detail" />
+      <PageHeader title={{ en: deviceTitle(unit) }} help="stock.detail" />
       {cannotDelete && <Alert text={isOldStock ? 'stock.changedOldStock' : 'del.phoneMovedOn'} />}
       <DeviceStyleSwitch value={style} onChange={setStyle} />
       {style === 'classic' ? (
         <>
           <DeviceTableView
-            d={d}
-            acts={acts}
+            unit={unit}
+            actions={otherActions}
             canSeeCost={mayManage}
-            onPta={takesImei(d) ? () => setSheet('pta') : undefined}
-            aside={<StickerPreview deviceId={d.id} version={version} onMore={() => setSheet('sticker')} />}
+            onPta={takesImei(unit) ? () => setSheet('pta') : undefined}
+            aside={
+              <StickerPreview deviceId={unit.id} version={version} onOpenDialog={() => setSheet('sticker')} />
+            }
             extra={
               <>
-                <DeviceReservationPanel deviceId={d.id} d={d} inStock={d.status === 'in_stock'} />
-                <LockedPhonePanel d={d} canManage={mayManage} />
-                {failures}
+                <DeviceReservationPanel
+                  deviceId={unit.id}
+                  unit={unit}
+                  isInStock={unit.status === 'in_stock'}
+                />
+                <LockedPhonePanel unit={unit} canManage={mayManage} />
+                {errorNotes}
               </>
             }
           />
-          <DeviceSpecs d={d} />
-          <UnitMoneyPanel deviceId={d.id} />
+          <DeviceSpecs unit={unit} />
+          <UnitMoneyPanel deviceId={unit.id} />
         </>
       ) : (
         <DeviceSheet
           key={style}
-          deviceId={d.id}
+          deviceId={unit.id}
           format={style}
-          name={`${d.brand_name}-${d.model_name}-${d.imei1.slice(-4)}`.replace(/\s+/g, '-')}
+          name={`${unit.brand_name}-${unit.model_name}-${unit.imei1.slice(-4)}`.replace(/\s+/g, '-')}
           version={version}
         >
-          <ActionGrid acts={acts.filter(({ key }) => besideTheSheet.includes(key))} />
-          {failures}
+          <ActionGrid actions={otherActions.filter(({ key }) => keysBesideSheet.includes(key))} />
+          {errorNotes}
         </DeviceSheet>
       )}
-      {main && <MainActionBar d={d} act={main} />}
+      {mainAction && <MainActionBar unit={unit} action={mainAction} />}
       {sheet && (
         <OpenSheet
           name={sheet}
-          d={d}
+          unit={unit}
           purchasePrice={purchasePrice(history.data ?? [])}
           onClose={() => setSheet(null)}
         />

@@ -21,7 +21,7 @@ interface Props {
 /** A row with one fact about a unit. On a phone the value is below its label, on a desk beside it. */
 export function DeviceInfoRow({ icon: Icon, label, value, action, help, strong = false }: Props) {
   const { cls } = useUiLanguage()
-  const name = useId()
+  const labelId = useId()
   const isEmpty = value == null || value === '' || value === false
   return (
     <div
@@ -29,7 +29,7 @@ export function DeviceInfoRow({ icon: Icon, label, value, action, help, strong =
       className="grid min-h-13 grid-cols-[auto_minmax(0,1fr)_auto] content-center items-center gap-x-2.5 py-1.5 ps-4 pe-2 @lg/table:min-h-11 @lg/table:py-0.5 @lg/table:grid-cols-[auto_12rem_minmax(0,1fr)_auto]"
     >
       <Icon size={18} className="row-span-2 text-muted @lg/table:row-span-1" />
-      <div id={name} role="rowheader" className="self-end @lg/table:self-center">
+      <div id={labelId} role="rowheader" className="self-end @lg/table:self-center">
         <Text text={label} size="sm" tone="muted" />
       </div>
       <div
@@ -43,7 +43,7 @@ export function DeviceInfoRow({ icon: Icon, label, value, action, help, strong =
         className="col-start-3 row-span-2 row-start-1 flex items-center gap-1.5 @lg/table:col-start-4 @lg/table:row-span-1"
       >
         {action && (
-          <LabelledByContext value={name}>
+          <LabelledByContext value={labelId}>
             <ChipButton
               text={action.label}
               tone="min-h-10! max-w-22 @lg/table:max-w-none border-transparent bg-surface px-1.5! text-end text-emerald-deep"

@@ -44,52 +44,55 @@ import { useUnitMoneyQuery } from './money/unitMoney.ts'
 /* The rows of the table on a unit's page, in groups. */
 
 interface Props {
-  d: Device
-  acts: DeviceAction[]
+  unit: Device
+  actions: DeviceAction[]
 }
 
-const hasLockRow = (d: Device) => d.condition !== 'box_pack' && !d.lock_type
-const hasHolderRow = (d: Device) =>
-  d.status === 'sold' || (Boolean(d.current_party_name) && d.status !== 'in_stock')
+const hasLockRow = (unit: Device) => unit.condition !== 'box_pack' && !unit.lock_type
+const hasHolderRow = (unit: Device) =>
+  unit.status === 'sold' || (Boolean(unit.current_party_name) && unit.status !== 'in_stock')
 
 /** Lists the actions whose buttons are in the rows of this unit's table. */
-export const keysInRows = (d: Device): DeviceAction['key'][] => [
+export const listActionKeysInRows = (unit: Device): DeviceAction['key'][] => [
   ...(['price', 'fixCost', 'fixImei', 'edit', 'sticker', 'faulty', 'faultEdit', 'verify'] as const),
-  ...(hasLockRow(d) ? (['lock'] as const) : []),
-  ...(d.source_party_name ? (['changeSeller'] as const) : []),
-  ...(hasHolderRow(d) ? (['changeBuyer'] as const) : []),
+  ...(hasLockRow(unit) ? (['lock'] as const) : []),
+  ...(unit.source_party_name ? (['changeSeller'] as const) : []),
+  ...(hasHolderRow(unit) ? (['changeBuyer'] as const) : []),
 ]
 
 /** Finds an action of the page, and gives it a shorter label for its button in a row. */
-function named(acts: DeviceAction[], key: DeviceAction['key'], label: TextKey) {
-  const action = findAction(acts, key)
+function findActionAs(actions: DeviceAction[], key: DeviceAction['key'], label: TextKey) {
+  const action = findAction(actions, key)
   return action && { ...action, label }
 }
 
-const code = (text: string | null) => text && <span className="number select-all">{text}</span>
-const coloured = (text: string, colour: string) => text && <span className={colour}>{text}</span>
-const amount = (rupees: number | null | undefined, colour = '') =>
+const renderCode = (text: string | null) => text && <span className="number select-all">{text}</span>
+const renderColoured = (text: string, colour: string) => text && <span className={colour}>{text}</span>
+const renderAmount = (rupees: number | null | undefined, colour = '') =>
   rupees != null && <span className={`number ${colour}`}>{formatMoney(Math.round(rupees))}</span>
 
-export function IdentityRows({ d, acts }: Props) {
-  const hasImei = takesImei(d)
-  const second = d.imei2 ? 'dview.edit' : 'dview.add'
+export function IdentityRows({ unit, actions }: Props) {
+  const hasImei = takesImei(unit)
+  const imei2ButtonText = unit.imei2 ? 'dview.edit' : 'dview.add'
   return (
     <>
       <DeviceRowGroup text="dview.g.identity" />
       <Row
         icon={Hash}
         label={hasImei ? 'dview.imei1' : 'stock.serial'}
-        value={code(d.imei1)}
-        action={findAction(acts, 'fixImei')}
+        value={renderCode(unit.imei1)}
+        action={findAction(actions, 'fixImei')}
         help={hasImei ? 'imei' : 'device.serial'}
       />
-      {d.category === 'phone' && (
+      {unit.category === 'phone' && (
         <Row
           icon={Hash}
           label="stock.imei2"
-          value={code(d.imei2)}
-          action={named(acts, 'fixImei', second) ?? named(acts, 'edit', second)}
+          value={renderCode(unit.imei2)}
+          action={
+            findActionAs(actions, 'fixImei', imei2ButtonText) ??
+            findActionAs(actions, 'edit', imei2ButtonText)
+          }
           help="device.imei2"
         />
       )}
@@ -97,16 +100,16 @@ export function IdentityRows({ d, acts }: Props) {
         <Row
           icon={Hash}
           label="stock.serial"
-          value={code(d.serial)}
-          action={named(acts, 'edit', d.serial ? 'dview.edit' : 'dview.add')}
+          value={renderCode(unit.serial)}
+          action={findActionAs(actions, 'edit', unit.serial ? 'dview.edit' : 'dview.add')}
           help="device.serial"
         />
       )}
       <Row
         icon={Barcode}
         label="barcode.label"
-        value={code(d.barcode)}
-        action={named(acts, 'sticker', 'dview.sticker')}
+        value={renderCode(unit.barcode)}
+        action={findActionAs(actions, 'sticker', 'dview.sticker')}
         help="label.barcode"
       />
     </>
@@ -114,119 +117,128 @@ export function IdentityRows({ d, acts }: Props) {
 }
 
 const lockColours = { ok: 'text-emerald-deep', bad: 'text-payable', none: 'text-gold' }
-const checkColours = { not_required: '', clear: '', pending: 'text-gold', flagged: 'text-payable' }
+const idCheckColours = { not_required: '', clear: '', pending: 'text-gold', flagged: 'text-payable' }
 
-export function DetailRows({ d, acts, onPta }: Props & { onPta: (() => void) | undefined }) {
+export function DetailRows({ unit, actions, onPta }: Props & { onPta: (() => void) | undefined }) {
   const { pick } = useUiLanguage()
-  const edit = named(acts, 'edit', 'dview.edit')
-  const verify = findAction(acts, 'verify')
-  const isUsed = d.condition !== 'box_pack'
-  const locks = lockCheckState(d.lock_checks)
+  const editAction = findActionAs(actions, 'edit', 'dview.edit')
+  const verifyAction = findAction(actions, 'verify')
+  const isUsed = unit.condition !== 'box_pack'
+  const lockState = lockCheckState(unit.lock_checks)
   const condition = (
     <span className="flex flex-wrap items-center gap-x-2 gap-y-1">
-      {pick(`stock.condition.${d.condition}`)}
-      {d.grade && <Badge text={{ en: gradeLabel(d.grade) }} />}
-      <FaultChip faults={d.faults} />
+      {pick(`stock.condition.${unit.condition}`)}
+      {unit.grade && <Badge text={{ en: gradeLabel(unit.grade) }} />}
+      <FaultChip faults={unit.faults} />
     </span>
   )
   const warranty =
-    d.warranty_months > 0 &&
+    unit.warranty_months > 0 &&
     joinFacts([
-      `${d.warranty_months} ${pick('stock.months', d.warranty_months)}`,
-      d.warranty_by && pick(`devx.by.${d.warranty_by}`),
+      `${unit.warranty_months} ${pick('stock.months', unit.warranty_months)}`,
+      unit.warranty_by && pick(`devx.by.${unit.warranty_by}`),
     ])
   return (
     <>
       <DeviceRowGroup text="dview.g.details" />
-      {d.category !== 'watch' && (
+      {unit.category !== 'watch' && (
         <>
           <Row
             icon={HardDrive}
             label="stock.storage"
-            value={d.storage_name}
-            action={edit}
+            value={unit.storage_name}
+            action={editAction}
             help="device.storage"
           />
           <Row
             icon={MemoryStick}
             label="devx.ram"
-            value={d.ram_gb ? `${d.ram_gb} GB` : null}
-            action={edit}
+            value={unit.ram_gb ? `${unit.ram_gb} GB` : null}
+            action={editAction}
             help="device.ram"
           />
         </>
       )}
-      <Row icon={Palette} label="dview.colour" value={d.colour_name} action={edit} help="device.colour" />
+      <Row
+        icon={Palette}
+        label="dview.colour"
+        value={unit.colour_name}
+        action={editAction}
+        help="device.colour"
+      />
       <Row
         icon={Sparkles}
         label="stock.conditionShort"
         value={condition}
-        action={findAction(acts, 'faulty') ?? findAction(acts, 'faultEdit') ?? edit}
+        action={findAction(actions, 'faulty') ?? findAction(actions, 'faultEdit') ?? editAction}
         help="device.condition"
       />
       {isUsed && (
         <Row
           icon={BatteryMedium}
           label="devx.battery"
-          value={d.battery_health && code(`${d.battery_health}%`)}
-          action={edit}
+          value={unit.battery_health && renderCode(`${unit.battery_health}%`)}
+          action={editAction}
           help="device.battery"
         />
       )}
-      {isUsed && d.battery_cycles !== null && (
+      {isUsed && unit.battery_cycles !== null && (
         <Row
           icon={RefreshCw}
           label="devx.cycles"
-          value={d.battery_cycles}
-          action={edit}
+          value={unit.battery_cycles}
+          action={editAction}
           help="device.cycles"
         />
       )}
-      {takesImei(d) && (
+      {takesImei(unit) && (
         <>
           <Row
             icon={BadgeCheck}
             label="stock.ptaShort"
-            value={pick(`stock.pta.${d.pta_status}`)}
-            action={onPta && isImei(d.imei1) ? { label: 'dview.ptaCheck', run: onPta } : edit}
+            value={pick(`stock.pta.${unit.pta_status}`)}
+            action={onPta && isImei(unit.imei1) ? { label: 'dview.ptaCheck', run: onPta } : editAction}
             help="device.pta"
           />
-          {Boolean(d.sim_time_months) && (
+          {Boolean(unit.sim_time_months) && (
             <Row
               icon={Timer}
               label="stock.simTime"
-              value={d.sim_time_months}
-              action={edit}
+              value={unit.sim_time_months}
+              action={editAction}
               help="device.simTime"
             />
           )}
           <Row
             icon={CardSim}
             label="simlock.label"
-            value={coloured(simLockLabel(d), d.sim_lock === 'locked' ? 'text-gold' : 'text-emerald-deep')}
-            action={edit}
+            value={renderColoured(
+              simLockLabel(unit),
+              unit.sim_lock === 'locked' ? 'text-gold' : 'text-emerald-deep',
+            )}
+            action={editAction}
             help="device.simLock"
           />
         </>
       )}
-      {hasLockRow(d) && (
+      {hasLockRow(unit) && (
         <Row
           icon={Lock}
           label="devx.lock.title"
-          value={coloured(pick(`devx.lock.${locks}`), lockColours[locks])}
-          action={findAction(acts, 'lock')}
+          value={renderColoured(pick(`devx.lock.${lockState}`), lockColours[lockState])}
+          action={findAction(actions, 'lock')}
           help="device.lock"
         />
       )}
-      {(d.verification_status !== 'not_required' || verify) && (
+      {(unit.verification_status !== 'not_required' || verifyAction) && (
         <Row
           icon={IdCard}
           label="dview.idCheck"
-          value={coloured(
-            pick(`stock.verification.${d.verification_status}`),
-            checkColours[d.verification_status],
+          value={renderColoured(
+            pick(`stock.verification.${unit.verification_status}`),
+            idCheckColours[unit.verification_status],
           )}
-          action={verify}
+          action={verifyAction}
           help="device.verification"
         />
       )}
@@ -234,29 +246,29 @@ export function DetailRows({ d, acts, onPta }: Props & { onPta: (() => void) | u
         icon={ShieldCheck}
         label="stock.warranty"
         value={warranty}
-        action={edit}
+        action={editAction}
         help="device.warrantyMonths"
       />
-      <Row icon={MapPin} label="stock.shelf" value={d.location} action={edit} help="stock.shelf" />
+      <Row icon={MapPin} label="stock.shelf" value={unit.location} action={editAction} help="stock.shelf" />
       <Row
         icon={CalendarDays}
         label="dview.since"
-        value={fillIn(pick('dview.days'), { n: daysInStock(d) })}
+        value={fillIn(pick('dview.days'), { n: daysInStock(unit) })}
       />
     </>
   )
 }
 
-export function MoneyRows({ d, acts, canSeeCost }: Props & { canSeeCost: boolean }) {
-  const summary = useUnitMoneyQuery(d.id).data?.summary
+export function MoneyRows({ unit, actions, canSeeCost }: Props & { canSeeCost: boolean }) {
+  const summary = useUnitMoneyQuery(unit.id).data?.summary
   return (
     <>
       <DeviceRowGroup text="dview.g.money" />
       <Row
         icon={Tag}
         label="stock.asking"
-        value={amount(d.asking_price)}
-        action={named(acts, 'price', 'dview.change')}
+        value={renderAmount(unit.asking_price)}
+        action={findActionAs(actions, 'price', 'dview.change')}
         help="asking"
         strong
       />
@@ -264,7 +276,7 @@ export function MoneyRows({ d, acts, canSeeCost }: Props & { canSeeCost: boolean
         <Row
           icon={Tag}
           label="unit.askingFirst"
-          value={amount(summary.original_asking, 'text-muted')}
+          value={renderAmount(summary.original_asking, 'text-muted')}
           help="stock.unit.askingFirst"
         />
       )}
@@ -272,8 +284,8 @@ export function MoneyRows({ d, acts, canSeeCost }: Props & { canSeeCost: boolean
         <Row
           icon={Coins}
           label="stock.cost"
-          value={amount(d.cost_price)}
-          action={named(acts, 'fixCost', 'dview.correct')}
+          value={renderAmount(unit.cost_price)}
+          action={findActionAs(actions, 'fixCost', 'dview.correct')}
           help="cost"
           strong
         />
@@ -284,14 +296,14 @@ export function MoneyRows({ d, acts, canSeeCost }: Props & { canSeeCost: boolean
             <Row
               icon={HandCoins}
               label="unit.stillToPay"
-              value={amount(summary.payable, summary.payable ? 'text-payable' : '')}
+              value={renderAmount(summary.payable, summary.payable ? 'text-payable' : '')}
               help="stock.unit.stillToPay"
             />
           )}
           <Row
             icon={ReceiptText}
             label="unit.soldFor"
-            value={amount(summary.sold_for)}
+            value={renderAmount(summary.sold_for)}
             help="stock.unit.soldFor"
           />
           <Row
@@ -299,7 +311,7 @@ export function MoneyRows({ d, acts, canSeeCost }: Props & { canSeeCost: boolean
             label="unit.stillToGet"
             value={
               summary.sold_for !== null &&
-              amount(summary.receivable, summary.receivable ? 'text-receivable' : '')
+              renderAmount(summary.receivable, summary.receivable ? 'text-receivable' : '')
             }
             help="stock.unit.stillToGet"
           />
@@ -307,7 +319,7 @@ export function MoneyRows({ d, acts, canSeeCost }: Props & { canSeeCost: boolean
             <Row
               icon={TrendingUp}
               label="unit.margin"
-              value={amount(summary.margin, summary.margin < 0 ? 'text-payable' : 'text-emerald-deep')}
+              value={renderAmount(summary.margin, summary.margin < 0 ? 'text-payable' : 'text-emerald-deep')}
               help="stock.unit.margin"
             />
           )}
@@ -317,7 +329,7 @@ export function MoneyRows({ d, acts, canSeeCost }: Props & { canSeeCost: boolean
   )
 }
 
-export function PeopleRows({ d, acts }: Props) {
+export function PeopleRows({ unit, actions }: Props) {
   const { pick } = useUiLanguage()
   return (
     <>
@@ -325,16 +337,16 @@ export function PeopleRows({ d, acts }: Props) {
       <Row
         icon={Truck}
         label="dview.boughtFrom"
-        value={d.source_party_name}
-        action={d.source_party_name ? named(acts, 'changeSeller', 'dview.change') : undefined}
+        value={unit.source_party_name}
+        action={unit.source_party_name ? findActionAs(actions, 'changeSeller', 'dview.change') : undefined}
         help="device.seller"
       />
-      {hasHolderRow(d) && (
+      {hasHolderRow(unit) && (
         <Row
           icon={User}
-          label={d.status === 'sold' ? 'dview.customer' : 'stock.withParty'}
-          value={d.current_party_name ?? pick('inv.noName')}
-          action={named(acts, 'changeBuyer', 'dview.change')}
+          label={unit.status === 'sold' ? 'dview.customer' : 'stock.withParty'}
+          value={unit.current_party_name ?? pick('inv.noName')}
+          action={findActionAs(actions, 'changeBuyer', 'dview.change')}
           help="device.holder"
         />
       )}
@@ -342,7 +354,7 @@ export function PeopleRows({ d, acts }: Props) {
   )
 }
 
-function stateOf({
+function describeAccessoryState({
   given_at_sale,
   pending_from,
   came_with,
@@ -353,17 +365,21 @@ function stateOf({
   return came_with ? ['dview.accHave', 'text-emerald-deep'] : ['dview.accNo', 'text-muted']
 }
 
-export function BoxRows({ d }: { d: Device }) {
+export function BoxRows({ unit }: { unit: Device }) {
   const { pick } = useUiLanguage()
   return (
     <>
       <DeviceRowGroup text="stock.accessories" help="stock.accessories" />
-      {!d.accessories.length && <Row icon={Package} label="stock.accessories" value={null} />}
-      {d.accessories.map((thing) => {
-        const [text, colour] = stateOf(thing)
+      {!unit.accessories.length && <Row icon={Package} label="stock.accessories" value={null} />}
+      {unit.accessories.map((accessory) => {
+        const [text, colour] = describeAccessoryState(accessory)
         const label =
-          thing.kind === 'other' && thing.label ? { en: thing.label } : (`stock.acc.${thing.kind}` as const)
-        return <Row key={thing.id} icon={Package} label={label} value={coloured(pick(text), colour)} />
+          accessory.kind === 'other' && accessory.label
+            ? { en: accessory.label }
+            : (`stock.acc.${accessory.kind}` as const)
+        return (
+          <Row key={accessory.id} icon={Package} label={label} value={renderColoured(pick(text), colour)} />
+        )
       })}
     </>
   )

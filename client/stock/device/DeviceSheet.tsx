@@ -30,10 +30,10 @@ interface Props {
   children?: ReactNode
 }
 
-const placeOf = (format: Format) => `veltora.deviceSheet.${format}`
+const buildStorageKey = (format: Format) => `veltora.deviceSheet.${format}`
 
 function readDeviceSheetFields(format: Format): string[] | null {
-  const stored = readFromLocalStorage<unknown>(placeOf(format))
+  const stored = readFromLocalStorage<unknown>(buildStorageKey(format))
   return Array.isArray(stored) ? stored.filter((field) => typeof field === 'string') : null
 }
 
@@ -41,20 +41,22 @@ function readDeviceSheetFields(format: Format): string[] | null {
 export function DeviceSheet({ deviceId, format, name, version, children }: Props) {
   const { pick } = useUiLanguage()
   const { data: options, error, refetch } = useShopQuery('/api/v1/devices/sheet-options')
-  const [chosen, setChosen] = useState(() => readDeviceSheetFields(format))
+  const [chosenFields, setChosenFields] = useState(() => readDeviceSheetFields(format))
   const print = usePrinting()
 
-  const offered = options?.fields ?? []
-  const lines = (chosen ?? options?.default_fields ?? []).filter((field) => offered.includes(field))
-  const path = lines.length
-    ? (`/api/v1/devices/${deviceId}/sheet?format=${format}&fields=${lines.join(',')}` as const)
+  const offeredFields = options?.fields ?? []
+  const printedFields = (chosenFields ?? options?.default_fields ?? []).filter((field) =>
+    offeredFields.includes(field),
+  )
+  const path = printedFields.length
+    ? (`/api/v1/devices/${deviceId}/sheet?format=${format}&fields=${printedFields.join(',')}` as const)
     : null
-  function toggle(tapped: string) {
-    const next = lines.includes(tapped)
-      ? lines.filter((field) => field !== tapped)
-      : offered.filter((field) => field === tapped || lines.includes(field))
-    setChosen(next)
-    writeToLocalStorage(placeOf(format), next)
+  function toggleField(tappedField: string) {
+    const newFields = printedFields.includes(tappedField)
+      ? printedFields.filter((field) => field !== tappedField)
+      : offeredFields.filter((field) => field === tappedField || printedFields.includes(field))
+    setChosenFields(newFields)
+    writeToLocalStorage(buildStorageKey(format), newFields)
   }
 
   const title = `dsheet.${format}` as const
@@ -74,9 +76,9 @@ export function DeviceSheet({ deviceId, format, name, version, children }: Props
           <ChoiceChips
             label="dsheet.fields"
             help="dsheet.fields"
-            options={offered.map((field) => ({ value: field, text: buildTextKey('dsheet.f.', field) }))}
-            value={lines}
-            onChange={toggle}
+            options={offeredFields.map((field) => ({ value: field, text: buildTextKey('dsheet.f.', field) }))}
+            value={printedFields}
+            onChange={toggleField}
           />
           <SaveButton
             write={print}
@@ -85,7 +87,7 @@ export function DeviceSheet({ deviceId, format, name, version, children }: Props
             disabled={!path}
             onClick={() => path && print.start(path)}
           />
-          {path && <SharePdfPanel path={path} name={name} title={pick(title)} picker={false} />}
+          {path && <SharePdfPanel path={path} name={name} title={pick(title)} showsLanguages={false} />}
         </div>
         {children}
       </Column>
@@ -93,7 +95,7 @@ export function DeviceSheet({ deviceId, format, name, version, children }: Props
   )
 }
 
-const frames = { thermal: { width: 304, height: 520 }, a4: { width: 760, height: 760 } }
+const frameSizes = { thermal: { width: 304, height: 520 }, a4: { width: 760, height: 760 } }
 
 function Preview({
   path,
@@ -109,13 +111,13 @@ function Preview({
   const isShown = state === 'shown'
 
   // On a narrow screen, scale the whole frame, so that its lines wrap exactly as on paper.
-  const { width, height } = frames[format]
+  const { width, height } = frameSizes[format]
   const [scale, setScale] = useState(1)
   useEffect(() => {
-    const box = frame.current!.parentElement!
-    const watch = new ResizeObserver(() => setScale(box.clientWidth / width))
-    watch.observe(box)
-    return () => watch.disconnect()
+    const container = frame.current!.parentElement!
+    const observer = new ResizeObserver(() => setScale(container.clientWidth / width))
+    observer.observe(container)
+    return () => observer.disconnect()
   }, [frame, width])
 
   return (

@@ -6,12 +6,12 @@ import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { specRows } from '../units/specs.ts'
 
 /** Shows the technical details, lock checks and notes of a unit, if it has any. */
-export function DeviceSpecs({ d }: { d: Device }) {
+export function DeviceSpecs({ unit }: { unit: Device }) {
   const { pick, cls } = useUiLanguage()
-  const specs = specRows(d.category, d.specs, translator.lookup)
-  const place = (item: string) => (lockCheckItems[d.category] as readonly string[]).indexOf(item)
-  const checks = Object.entries(d.lock_checks ?? {}).sort(([a], [b]) => place(a) - place(b))
-  if (!specs.length && !checks.length && !d.patch_details && !d.notes) return null
+  const specs = specRows(unit.category, unit.specs, translator.lookup)
+  const lockIndex = (item: string) => (lockCheckItems[unit.category] as readonly string[]).indexOf(item)
+  const checks = Object.entries(unit.lock_checks ?? {}).sort(([a], [b]) => lockIndex(a) - lockIndex(b))
+  if (!specs.length && !checks.length && !unit.patch_details && !unit.notes) return null
   return (
     <Section title="stock.device" help="stock.deviceInfo">
       <div className="card gap-x-10 px-4 py-2 *:break-inside-avoid wide:columns-2">
@@ -34,8 +34,10 @@ export function DeviceSpecs({ d }: { d: Device }) {
             ))}
           </div>
         )}
-        {d.patch_details && <KeyValueRow k="stock.patchDetails" help="device.patch" v={d.patch_details} />}
-        {d.notes && <KeyValueRow k="common.notes" help="common.notes" v={d.notes} />}
+        {unit.patch_details && (
+          <KeyValueRow k="stock.patchDetails" help="device.patch" v={unit.patch_details} />
+        )}
+        {unit.notes && <KeyValueRow k="common.notes" help="common.notes" v={unit.notes} />}
       </div>
     </Section>
   )

@@ -7,10 +7,10 @@ import { SegmentedChoice } from '../../foundation/kit/index.ts'
 const styles = ['classic', 'thermal', 'a4'] as const
 export type DeviceStyle = (typeof styles)[number]
 
-const place = 'device.style'
+const storageKey = 'device.style'
 
 export const readDeviceStyle = (): DeviceStyle =>
-  styles.find((style) => style === readTextFromLocalStorage(place)) ?? 'classic'
+  styles.find((style) => style === readTextFromLocalStorage(storageKey)) ?? 'classic'
 
 /** Switches between the details of a unit and its printed sheets. The choice applies to all units. */
 export const DeviceStyleSwitch = ({
@@ -27,7 +27,7 @@ export const DeviceStyleSwitch = ({
       options={styles.map((style) => ({ value: style, text: `dl.styles.${style}` as const }))}
       value={value}
       onChange={(style) => {
-        writeTextToLocalStorage(place, style)
+        writeTextToLocalStorage(storageKey, style)
         onChange(style)
       }}
     />

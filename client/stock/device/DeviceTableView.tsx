@@ -8,13 +8,20 @@ import { deviceSpecLine } from '../list/specLine.ts'
 import { deviceStatusLabel, deviceTitle } from '../units/labels.ts'
 import { ActionGrid, MoreActions } from './ActionButtons.tsx'
 import { type DeviceAction, findAction } from './actions.ts'
-import { BoxRows, DetailRows, IdentityRows, keysInRows, MoneyRows, PeopleRows } from './DeviceRows.tsx'
+import {
+  BoxRows,
+  DetailRows,
+  IdentityRows,
+  listActionKeysInRows,
+  MoneyRows,
+  PeopleRows,
+} from './DeviceRows.tsx'
 
-const besideTheMainAction: DeviceAction['key'][] = ['loan', 'repair', 'faultyCleared']
+const secondaryActionKeys: DeviceAction['key'][] = ['loan', 'repair', 'faultyCleared']
 
 interface Props {
-  d: Device
-  acts: DeviceAction[]
+  unit: Device
+  actions: DeviceAction[]
   canSeeCost: boolean
   /** Opens the PTA check. Absent for units without an IMEI. */
   onPta?: (() => void) | undefined
@@ -25,29 +32,29 @@ interface Props {
 }
 
 /** Shows everything about a unit as a table. Each row has the button that changes its value. */
-export function DeviceTableView({ d, acts, canSeeCost, onPta, aside, extra }: Props) {
+export function DeviceTableView({ unit, actions, canSeeCost, onPta, aside, extra }: Props) {
   const { pick } = useUiLanguage()
-  const placed = [...besideTheMainAction, ...keysInRows(d)]
-  const rows = { d, acts }
+  const placedKeys = [...secondaryActionKeys, ...listActionKeysInRows(unit)]
+  const rowsProps = { unit, actions }
   return (
     <Columns split="wide-narrow">
       <Column>
         <div className="card @container/table overflow-hidden">
-          <Head d={d} edit={findAction(acts, 'edit')} />
+          <UnitHeading unit={unit} editAction={findAction(actions, 'edit')} />
           <div
             role="table"
             aria-label={pick('dview.table')}
             className="divide-y divide-line border-t border-line"
           >
-            <IdentityRows {...rows} />
-            <DetailRows {...rows} onPta={onPta} />
-            <MoneyRows {...rows} canSeeCost={canSeeCost} />
-            <PeopleRows {...rows} />
-            <BoxRows d={d} />
+            <IdentityRows {...rowsProps} />
+            <DetailRows {...rowsProps} onPta={onPta} />
+            <MoneyRows {...rowsProps} canSeeCost={canSeeCost} />
+            <PeopleRows {...rowsProps} />
+            <BoxRows unit={unit} />
           </div>
         </div>
-        <ActionGrid acts={besideTheMainAction.flatMap((key) => findAction(acts, key) ?? [])} />
-        <MoreActions acts={acts.filter(({ key }) => !placed.includes(key))} />
+        <ActionGrid actions={secondaryActionKeys.flatMap((key) => findAction(actions, key) ?? [])} />
+        <MoreActions actions={actions.filter(({ key }) => !placedKeys.includes(key))} />
         {extra}
       </Column>
       <Column stays>{aside}</Column>
@@ -55,36 +62,36 @@ export function DeviceTableView({ d, acts, canSeeCost, onPta, aside, extra }: Pr
   )
 }
 
-function Head({ d, edit }: { d: Device; edit: DeviceAction | undefined }) {
+function UnitHeading({ unit, editAction }: { unit: Device; editAction: DeviceAction | undefined }) {
   const { pick, cls } = useUiLanguage()
-  const tone = d.status === 'in_stock' ? 'ok' : d.status === 'sold' ? 'ink' : 'gold'
+  const tone = unit.status === 'in_stock' ? 'ok' : unit.status === 'sold' ? 'ink' : 'gold'
   return (
     <div className="grid grid-cols-[auto_minmax(0,1fr)] items-center gap-3 p-4 @lg/table:grid-cols-[auto_minmax(0,1fr)_auto]">
       <span
         aria-hidden
         className="grid size-14 place-items-center rounded-control bg-stock-tint text-xl font-extrabold text-stock"
       >
-        {d.brand_name.slice(0, 2).toUpperCase()}
+        {unit.brand_name.slice(0, 2).toUpperCase()}
       </span>
       <div className="space-y-0.5">
         <h2 className="text-lg leading-tight font-bold break-words text-ink">
-          <bdi>{deviceTitle(d)}</bdi>
+          <bdi>{deviceTitle(unit)}</bdi>
         </h2>
         <p className={`text-muted ${cls('sm')}`}>
-          <SpecLine text={deviceSpecLine(d, pick) || '—'} />
+          <SpecLine text={deviceSpecLine(unit, pick) || '—'} />
         </p>
         <div className="flex items-center gap-1">
-          <Badge text={deviceStatusLabel(d)} tone={tone} />
+          <Badge text={deviceStatusLabel(unit)} tone={tone} />
           <HelpButton term="device.status" size="sm" />
         </div>
       </div>
-      {edit && (
+      {editAction && (
         <div className="col-span-full grid @lg/table:col-span-1">
           <ChipButton
             icon={<Pencil size={18} />}
             text="dview.editAll"
             tone="min-h-12! border-line bg-surface text-ink"
-            onClick={edit.run}
+            onClick={editAction.run}
           />
         </div>
       )}

@@ -34,16 +34,16 @@ const lockedParts = [
  * Shows what can be done with a phone that was bought locked: sell it as it is, take it apart, or record that its lock was
  * removed.
  */
-export function LockedPhonePanel({ d, canManage }: { d: Device; canManage: boolean }) {
+export function LockedPhonePanel({ unit, canManage }: { unit: Device; canManage: boolean }) {
   const [sheet, setSheet] = useState<'parts' | 'opened' | null>(null)
   const close = () => setSheet(null)
-  const isApart = d.status === 'used_for_parts'
-  const isMissing = isWrittenOff(d)
+  const isUsedForParts = unit.status === 'used_for_parts'
+  const isMissing = isWrittenOff(unit)
   const title = isMissing
     ? 'stock.status.written_off'
-    : isApart
+    : isUsedForParts
       ? 'locked.usedForParts'
-      : d.lock_type && (`locked.type.${d.lock_type}` as const)
+      : unit.lock_type && (`locked.type.${unit.lock_type}` as const)
   // The sheets must be outside the notice, which disappears when the phone is unlocked.
   return (
     <>
@@ -52,15 +52,15 @@ export function LockedPhonePanel({ d, canManage }: { d: Device; canManage: boole
           tone="payable"
           title={title}
           help="locked.lock"
-          icon={isApart ? <Wrench size={20} /> : <Lock size={20} />}
+          icon={isUsedForParts ? <Wrench size={20} /> : <Lock size={20} />}
         >
           {/* Show no hint for a phone that was sold or is on amanat. */}
-          {(isApart || isOnShelf(d.status)) && (
+          {(isUsedForParts || isOnShelf(unit.status)) && (
             <Text
               text={
                 isMissing
                   ? 'locked.lossInProfit'
-                  : isApart
+                  : isUsedForParts
                     ? 'locked.usedHint'
                     : canManage
                       ? 'locked.pageHint'
@@ -69,7 +69,7 @@ export function LockedPhonePanel({ d, canManage }: { d: Device; canManage: boole
               size="sm"
             />
           )}
-          {canManage && isOnShelf(d.status) && (
+          {canManage && isOnShelf(unit.status) && (
             <div className="flex flex-wrap gap-2">
               <ChipButton text="locked.parts" onClick={() => setSheet('parts')} />
               <ChipButton text="locked.opened" onClick={() => setSheet('opened')} />
@@ -77,17 +77,17 @@ export function LockedPhonePanel({ d, canManage }: { d: Device; canManage: boole
           )}
         </Notice>
       )}
-      {sheet === 'parts' && <PartsSheet d={d} onClose={close} />}
-      {sheet === 'opened' && <LockRemovedSheet d={d} onClose={close} />}
+      {sheet === 'parts' && <PartsSheet unit={unit} onClose={close} />}
+      {sheet === 'opened' && <LockRemovedSheet unit={unit} onClose={close} />}
     </>
   )
 }
 
-function PartsSheet({ d, onClose }: DeviceSheetProps) {
+function PartsSheet({ unit, onClose }: DeviceSheetProps) {
   const { pick } = useUiLanguage()
   const [parts, setParts] = useState<(typeof lockedParts)[number][]>([])
   const [note, setNote] = useState('')
-  const takeApart = useShopMutation('POST', () => `/api/v1/devices/${d.id}/use-for-parts`)
+  const takeApart = useShopMutation('POST', () => `/api/v1/devices/${unit.id}/use-for-parts`)
   const save = () =>
     takeApart.mutate(
       { parts: parts.map((part) => pick(`locked.part.${part}`)), note: note.trim() || null },
@@ -109,13 +109,13 @@ function PartsSheet({ d, onClose }: DeviceSheetProps) {
   )
 }
 
-function LockRemovedSheet({ d, onClose }: DeviceSheetProps) {
-  const free = useShopMutation('PATCH', () => `/api/v1/devices/${d.id}`)
+function LockRemovedSheet({ unit, onClose }: DeviceSheetProps) {
+  const removeLock = useShopMutation('PATCH', () => `/api/v1/devices/${unit.id}`)
   return (
     <BottomSheet open onClose={onClose} title="locked.opened">
-      <Form onSubmit={() => free.mutate({ lock_type: null }, { onSuccess: onClose })}>
+      <Form onSubmit={() => removeLock.mutate({ lock_type: null }, { onSuccess: onClose })}>
         <Text text="locked.openedHint" tone="muted" />
-        <SaveButton write={free} text="common.confirm" />
+        <SaveButton write={removeLock} text="common.confirm" />
       </Form>
     </BottomSheet>
   )

@@ -23,34 +23,34 @@ import { PurchasePriceSheet } from './corrections/PurchasePriceSheet.tsx'
 export function OpenSheet({
   name,
   purchasePrice,
-  ...sheet
+  ...sheetProps
 }: DeviceSheetProps & { name: DeviceSheetName; purchasePrice: number | null }) {
-  const { d, onClose } = sheet
+  const { unit, onClose } = sheetProps
   const sheets = {
-    loan: <LoanSheet {...sheet} />,
-    note: <NoteSheet {...sheet} />,
-    faulty: <FaultSheet open onClose={onClose} deviceId={d.id} current={d.faults} />,
-    pta: <PtaCheckSheet open onClose={onClose} deviceId={d.id} imei={d.imei1} />,
-    sticker: <StickerDialog open onClose={onClose} kind="devices" ids={[d.id]} />,
-    edit: <EditSheet {...sheet} />,
-    price: <AskingPriceSheet {...sheet} />,
-    fixCost: <PurchasePriceSheet {...sheet} now={purchasePrice ?? 0} />,
-    fixImei: <ImeiSheet {...sheet} />,
-    lock: <LockCheckSheet {...sheet} />,
-    retype: <OwnRetypeSheet {...sheet} />,
-    removeOld: <RemoveOldStock {...sheet} />,
-    writeOff: <WriteOffSheet {...sheet} />,
-    turnedUp: <TurnedUpSheet {...sheet} />,
+    loan: <LoanSheet {...sheetProps} />,
+    note: <NoteSheet {...sheetProps} />,
+    faulty: <FaultSheet open onClose={onClose} deviceId={unit.id} currentFaults={unit.faults} />,
+    pta: <PtaCheckSheet open onClose={onClose} deviceId={unit.id} imei={unit.imei1} />,
+    sticker: <StickerDialog open onClose={onClose} kind="devices" ids={[unit.id]} />,
+    edit: <EditSheet {...sheetProps} />,
+    price: <AskingPriceSheet {...sheetProps} />,
+    fixCost: <PurchasePriceSheet {...sheetProps} billPrice={purchasePrice ?? 0} />,
+    fixImei: <ImeiSheet {...sheetProps} />,
+    lock: <LockCheckSheet {...sheetProps} />,
+    retype: <RetypeUnitSheet {...sheetProps} />,
+    removeOld: <RemoveOldStock {...sheetProps} />,
+    writeOff: <WriteOffSheet {...sheetProps} />,
+    turnedUp: <TurnedUpSheet {...sheetProps} />,
   }
   return sheets[name]
 }
 
-function NoteSheet({ d, onClose }: DeviceSheetProps) {
+function NoteSheet({ unit, onClose }: DeviceSheetProps) {
   const [note, setNote] = useState('')
   const add = useAddDeviceEvent()
   return (
     <BottomSheet open onClose={onClose} title="stock.addNote">
-      <Form onSubmit={() => add.mutate({ id: d.id, type: 'note', note }, { onSuccess: onClose })}>
+      <Form onSubmit={() => add.mutate({ id: unit.id, type: 'note', note }, { onSuccess: onClose })}>
         <TextField
           label="common.notes"
           help="common.notes"
@@ -65,18 +65,18 @@ function NoteSheet({ d, onClose }: DeviceSheetProps) {
   )
 }
 
-function LoanSheet({ d, onClose }: DeviceSheetProps) {
+function LoanSheet({ unit, onClose }: DeviceSheetProps) {
   const [party, setParty] = useState<Party | null>(null)
-  const [back, setBack] = useState('')
+  const [returnDate, setReturnDate] = useState('')
   const [notes, setNotes] = useState('')
   const lend = useShopMutation('POST', () => '/api/v1/loans')
   const save = () =>
     party &&
     lend.mutate(
       {
-        device_id: d.id,
+        device_id: unit.id,
         party_id: party.id,
-        ...(back && { expected_back_at: back }),
+        ...(returnDate && { expected_back_at: returnDate }),
         ...(notes && { notes }),
       },
       { onSuccess: onClose },
@@ -90,8 +90,8 @@ function LoanSheet({ d, onClose }: DeviceSheetProps) {
             label="loan.expectedBack"
             help="loan.expectedBack"
             min={localDate()}
-            value={back}
-            onChange={setBack}
+            value={returnDate}
+            onChange={setReturnDate}
           />
           <TextField label="common.notes" help="common.notes" value={notes} onChange={setNotes} />
           <SaveButton write={lend} text="loan.new" disabled={!party} />
@@ -101,56 +101,58 @@ function LoanSheet({ d, onClose }: DeviceSheetProps) {
   )
 }
 
-function OwnRetypeSheet({ d, onClose }: DeviceSheetProps) {
-  const [targets] = useState(() => reclassifyTargets.filter((category) => category !== d.category))
+function RetypeUnitSheet({ unit, onClose }: DeviceSheetProps) {
+  const [targets] = useState(() => reclassifyTargets.filter((category) => category !== unit.category))
   const [target, setTarget] = useState(targets[0]!)
-  return <RetypeSheet ids={[d.id]} targets={targets} target={target} onTarget={setTarget} onClose={onClose} />
+  return (
+    <RetypeSheet ids={[unit.id]} targets={targets} target={target} onTarget={setTarget} onClose={onClose} />
+  )
 }
 
-function RemoveOldStock({ d, onClose }: DeviceSheetProps) {
+function RemoveOldStock({ unit, onClose }: DeviceSheetProps) {
   const navigate = useNavigate()
-  const remove = useShopMutation('POST', () => `/api/v1/devices/${d.id}/cancel-opening`)
+  const remove = useShopMutation('POST', () => `/api/v1/devices/${unit.id}/cancel-opening`)
   const confirm = async (reason: string) => {
-    const isHere = createStillHereCheck()
+    const isStillHere = createStillHereCheck()
     await remove.mutateAsync({ reason })
     // Leave the page, because the removed unit doesn't have one anymore.
-    if (isHere()) navigate('/stock', { replace: true })
+    if (isStillHere()) navigate('/stock', { replace: true })
   }
   return (
     <ConfirmDelete
       open
-      reason
+      asksReason
       onClose={onClose}
       title="crud.removeOldStock"
-      warn="oldStock"
-      name={<span dir="ltr">{d.imei1}</span>}
+      warningKind="oldStock"
+      name={<span dir="ltr">{unit.imei1}</span>}
       onConfirm={confirm}
     />
   )
 }
 
-function WriteOffSheet({ d, onClose }: DeviceSheetProps) {
-  const writeOff = useShopMutation('POST', () => `/api/v1/devices/${d.id}/use-for-parts`)
+function WriteOffSheet({ unit, onClose }: DeviceSheetProps) {
+  const writeOff = useShopMutation('POST', () => `/api/v1/devices/${unit.id}/use-for-parts`)
   return (
     <ConfirmDelete
       open
-      reason
+      asksReason
       onClose={onClose}
       title="stock.writeOff"
       hint="stock.itsCostIsLost"
-      name={<span dir="ltr">{d.imei1}</span>}
+      name={<span dir="ltr">{unit.imei1}</span>}
       onConfirm={(note) => writeOff.mutateAsync({ parts: [], note, missing: true })}
     />
   )
 }
 
-function TurnedUpSheet({ d, onClose }: DeviceSheetProps) {
-  const takeBack = useShopMutation('POST', () => `/api/v1/devices/${d.id}/turned-up`)
+function TurnedUpSheet({ unit, onClose }: DeviceSheetProps) {
+  const returnToStock = useShopMutation('POST', () => `/api/v1/devices/${unit.id}/turned-up`)
   return (
     <BottomSheet open onClose={onClose} title="stock.turnedUp">
-      <Form onSubmit={() => takeBack.mutate({}, { onSuccess: onClose })}>
+      <Form onSubmit={() => returnToStock.mutate({}, { onSuccess: onClose })}>
         <Text text="stock.lossIsGone" tone="muted" />
-        <SaveButton write={takeBack} text="common.confirm" />
+        <SaveButton write={returnToStock} text="common.confirm" />
       </Form>
     </BottomSheet>
   )

@@ -27,7 +27,7 @@ export type DeviceSheetName =
   | 'pta'
 
 export interface DeviceSheetProps {
-  d: Device
+  unit: Device
   onClose: () => void
 }
 
@@ -39,45 +39,48 @@ export interface DeviceAction {
   run: () => void
 }
 
-interface Page {
+interface PageContext {
   /** Empty until the history has loaded. */
   history: readonly DeviceHistoryEntry[]
   mayManage: boolean
   hasBranches: boolean
-  go: (address: string) => void
-  open: (sheet: DeviceSheetName) => void
-  post: (event: StatusEvent) => void
+  navigateTo: (address: string) => void
+  openSheet: (sheet: DeviceSheetName) => void
+  postEvent: (event: StatusEvent) => void
 }
 
 /** Lists what this user can do with the unit now. All views of the page take their buttons from this list. */
-export const listDeviceActions = (d: Device, page: Page): DeviceAction[] =>
-  Object.entries(allActions(d, page)).flatMap(([key, { label, when, run }]) =>
-    when ? { key: key as DeviceAction['key'], label, run } : [],
+export const listDeviceActions = (unit: Device, page: PageContext): DeviceAction[] =>
+  Object.entries(allActions(unit, page)).flatMap(([key, { label, isAvailable, run }]) =>
+    isAvailable ? { key: key as DeviceAction['key'], label, run } : [],
   )
 
-export const findAction = (acts: DeviceAction[], key: DeviceAction['key']) =>
-  acts.find((act) => act.key === key)
+export const findAction = (actions: DeviceAction[], key: DeviceAction['key']) =>
+  actions.find((action) => action.key === key)
 
-function allActions(d: Device, { history, mayManage, hasBranches, go, open, post }: Page) {
-  const { id, status, verification_status: check } = d
-  const action = (label: TextKey, when: unknown, run: () => void) => ({ label, when, run })
-  const page = (address: string) => () => go(address)
-  const sheet = (name: DeviceSheetName) => () => open(name)
-  const event = (type: StatusEvent) => () => post(type)
+function allActions(
+  unit: Device,
+  { history, mayManage, hasBranches, navigateTo, openSheet, postEvent }: PageContext,
+) {
+  const { id, status, verification_status: idCheckStatus } = unit
+  const action = (label: TextKey, isAvailable: unknown, run: () => void) => ({ label, isAvailable, run })
+  const page = (address: string) => () => navigateTo(address)
+  const sheet = (name: DeviceSheetName) => () => openSheet(name)
+  const event = (type: StatusEvent) => () => postEvent(type)
 
   const inStock = status === 'in_stock'
   const onShelf = isOnShelf(status)
-  const isUsed = d.condition !== 'box_pack'
-  const purchase = mayManage && findPurchaseEvent(history)?.document_id
-  const unsoldPurchase = !isSoldSincePurchase(history) && purchase
-  const sale = mayManage && status === 'sold' && findSaleEvent(history)?.document_id
+  const isUsed = unit.condition !== 'box_pack'
+  const purchaseId = mayManage && findPurchaseEvent(history)?.document_id
+  const unsoldPurchaseId = !isSoldSincePurchase(history) && purchaseId
+  const saleId = mayManage && status === 'sold' && findSaleEvent(history)?.document_id
   const hasPrice = purchasePrice(history) !== null
 
   // `verify` stays available after the check, because the police may ask for its papers.
   // biome-ignore format: a table
   return {
-    sell: action('stock.sell', onShelf && check !== 'flagged', page(`/sale/new?device=${id}`)),
-    verify: action('stock.verify', check !== 'not_required' || isUsed, page(`/stock/${id}/verify`)),
+    sell: action('stock.sell', onShelf && idCheckStatus !== 'flagged', page(`/sale/new?device=${id}`)),
+    verify: action('stock.verify', idCheckStatus !== 'not_required' || isUsed, page(`/stock/${id}/verify`)),
     return: action('counter.returnJob', status === 'sold', page(`/return/new?device=${id}`)),
     loan: action('stock.loanOut', inStock, sheet('loan')),
     faulty: action('stock.markFaulty', inStock, sheet('faulty')),
@@ -90,29 +93,30 @@ function allActions(d: Device, { history, mayManage, hasBranches, go, open, post
     price: action('stock.changePrice', true, sheet('price')),
     note: action('stock.addNote', true, sheet('note')),
     edit: action('crud.editDetails', true, sheet('edit')),
-    changeSeller: action('purchase.fix.partyButton', purchase, page(`/purchases/${purchase}?change=1`)),
-    changePaid: action('purchase.paidFix.button', purchase, page(`/purchases/${purchase}?paid=1`)),
-    returnSeller: action('pret.button', purchase && onShelf, page(`/purchases/${purchase}?return=${id}`)),
-    fixCost: action('purchase.costFix.button', unsoldPurchase && hasPrice && isOwnedByShop(status), sheet('fixCost')),
-    changeBuyer: action('sale.fix.button', sale, page(`/sales/${sale}?change=1`)),
-    balances: action('bal.short', mayManage, page(`/balances?q=${encodeURIComponent(d.imei1)}`)),
-    fixImei: action('stock.fixImei.button', mayManage && takesImei(d), sheet('fixImei')),
+    changeSeller: action('purchase.fix.partyButton', purchaseId, page(`/purchases/${purchaseId}?change=1`)),
+    changePaid: action('purchase.paidFix.button', purchaseId, page(`/purchases/${purchaseId}?paid=1`)),
+    returnSeller: action('pret.button', purchaseId && onShelf, page(`/purchases/${purchaseId}?return=${id}`)),
+    fixCost: action('purchase.costFix.button', unsoldPurchaseId && hasPrice && isOwnedByShop(status), sheet('fixCost')),
+    changeBuyer: action('sale.fix.button', saleId, page(`/sales/${saleId}?change=1`)),
+    balances: action('bal.short', mayManage, page(`/balances?q=${encodeURIComponent(unit.imei1)}`)),
+    fixImei: action('stock.fixImei.button', mayManage && takesImei(unit), sheet('fixImei')),
     lock: action('devx.lock.button', isUsed, sheet('lock')),
-    retype: action('devx.retype', mayManage && d.category !== 'laptop', sheet('retype')),
+    retype: action('devx.retype', mayManage && unit.category !== 'laptop', sheet('retype')),
     transfer: action('transfer.sendBranch', onShelf && mayManage && hasBranches, page(`/transfers/new?device=${id}`)),
     removeOld: action('crud.removeOldStock', mayManage && onShelf && isUntouchedOpeningStock(history), sheet('removeOld')),
     writeOff: action('stock.writeOff', mayManage && onShelf, sheet('writeOff')),
-    turnedUp: action('stock.turnedUp', mayManage && isWrittenOff(d), sheet('turnedUp')),
-    deletePurchase: action('del.deletePurchase', unsoldPurchase && onShelf, page(`/purchases/${purchase}?delete=1`)),
-    deleteSale: action('del.deleteSale', sale, page(`/sales/${sale}?delete=1`)),
+    turnedUp: action('stock.turnedUp', mayManage && isWrittenOff(unit), sheet('turnedUp')),
+    deletePurchase: action('del.deletePurchase', unsoldPurchaseId && onShelf, page(`/purchases/${purchaseId}?delete=1`)),
+    deleteSale: action('del.deleteSale', saleId, page(`/sales/${saleId}?delete=1`)),
   }
 }
 
-const mainKeys: DeviceAction['key'][] = ['sell', 'return', 'repairBack', 'approvalBack', 'turnedUp']
+const mainActionKeys: DeviceAction['key'][] = ['sell', 'return', 'repairBack', 'approvalBack', 'turnedUp']
 
 /** Finds the main action, such as "Sell" for a unit in stock. */
-export const findMainAction = (acts: DeviceAction[]) => acts.find(({ key }) => mainKeys.includes(key))
+export const findMainAction = (actions: DeviceAction[]) =>
+  actions.find(({ key }) => mainActionKeys.includes(key))
 
 /** Whether an action deletes the unit. Each unit has at most one such action. */
-export const isDeleting = ({ key }: DeviceAction) =>
+export const isDeleteAction = ({ key }: DeviceAction) =>
   key === 'removeOld' || key === 'deletePurchase' || key === 'deleteSale'

@@ -139,7 +139,14 @@ test.each<[string, Partial<Device>, Past, boolean, string]>([
     `sell loan faulty repair ${always} balances removeOld writeOff`,
   ],
 ])('the actions of %s', (_, unit, past, mayManage, keys) => {
-  const page = { history: historyOf(past), mayManage, hasBranches: false, go() {}, open() {}, post() {} }
+  const page = {
+    history: historyOf(past),
+    mayManage,
+    hasBranches: false,
+    navigateTo() {},
+    openSheet() {},
+    postEvent() {},
+  }
   expect(
     listDeviceActions(aUnit(unit), page)
       .map(({ key }) => key)
@@ -165,8 +172,14 @@ test.each<[Partial<Device>, string | undefined]>([
 test('each paper of a phone is put right on its own page', () => {
   const led: string[] = []
   const unit = (status: Device['status'], past: Past) => {
-    const page = { history: historyOf(past), mayManage: true, hasBranches: false, open() {}, post() {} }
-    return listDeviceActions(aUnit({ status }), { ...page, go: (address) => led.push(address) })
+    const page = {
+      history: historyOf(past),
+      mayManage: true,
+      hasBranches: false,
+      openSheet() {},
+      postEvent() {},
+    }
+    return listDeviceActions(aUnit({ status }), { ...page, navigateTo: (address) => led.push(address) })
   }
   for (const { key, run } of [...unit('sold', ['bought', 'sold']), ...unit('in_stock', ['bought'])])
     if (/^(change|return|delete)/.test(key)) run()

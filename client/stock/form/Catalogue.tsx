@@ -32,24 +32,24 @@ import type { LineProps } from './line.ts'
  * add missing ones.
  */
 
-const choicesOf = (rows: CatalogueRow[] = []) => rows.map((row) => ({ value: row.id, text: nameOf(row) }))
+const toOptions = (rows: CatalogueRow[] = []) => rows.map((row) => ({ value: row.id, text: nameOf(row) }))
 
 interface NameProps extends LineProps {
   /** The phone is bought locked. Show Apple first, because most locked phones are iPhones. */
   locked?: boolean
 }
 
-export function BrandAndModel({ line, change, locked = false }: NameProps) {
+export function BrandAndModel({ line, changeLine, locked = false }: NameProps) {
   const brands = useBrandsQuery(line.category)
-  const modelPlace = useRef<HTMLDivElement>(null)
-  const [isChoosing, setChoosing] = useState(false)
-  const comesFirst = ({ name }: CatalogueRow) => Number(locked && /apple/i.test(name))
-  const rows = [...(brands.data ?? [])].sort((a, b) => comesFirst(b) - comesFirst(a))
+  const modelFieldRef = useRef<HTMLDivElement>(null)
+  const [hasChosen, setHasChosen] = useState(false)
+  const sortPriority = ({ name }: CatalogueRow) => Number(locked && /apple/i.test(name))
+  const rows = [...(brands.data ?? [])].sort((a, b) => sortPriority(b) - sortPriority(a))
   function choose({ id, name }: CatalogueRow) {
-    setChoosing(true)
-    change({ brand_id: id, brand_name: name, model_id: '', model_name: '' })
+    setHasChosen(true)
+    changeLine({ brand_id: id, brand_name: name, model_id: '', model_name: '' })
     // The long list of brands has just collapsed, so scroll to the models.
-    requestAnimationFrame(() => modelPlace.current?.scrollIntoView?.({ block: 'nearest' }))
+    requestAnimationFrame(() => modelFieldRef.current?.scrollIntoView?.({ block: 'nearest' }))
   }
   return (
     <>
@@ -57,7 +57,7 @@ export function BrandAndModel({ line, change, locked = false }: NameProps) {
         label="stock.brand"
         help="device.brand"
         initialCount={10}
-        options={choicesOf(rows)}
+        options={toOptions(rows)}
         value={line.brand_id}
         onChange={(id) => choose(rows.find((brand) => brand.id === id)!)}
       >
@@ -67,20 +67,20 @@ export function BrandAndModel({ line, change, locked = false }: NameProps) {
           onAdd={async (name) => choose(await catalogueEdits.add('brands', { name }))}
         />
       </ChoiceChips>
-      <Unread query={brands} />
+      <CatalogueLoadState query={brands} />
       {line.brand_id && (
-        <div ref={modelPlace}>
+        <div ref={modelFieldRef}>
           {' '}
-          <Model
+          <ModelField
             key={line.brand_id}
             line={line}
-            change={(changes) => {
-              setChoosing(true)
-              change(changes)
+            changeLine={(changes) => {
+              setHasChosen(true)
+              changeLine(changes)
             }}
             locked={locked}
             // Don't focus the search on a phone, because the keyboard would cover the models.
-            focus={isChoosing && hasMouse()}
+            focus={hasChosen && hasMouse()}
           />
         </div>
       )}
@@ -88,11 +88,11 @@ export function BrandAndModel({ line, change, locked = false }: NameProps) {
   )
 }
 
-function Model({ line, change, locked, focus }: NameProps & { focus: boolean }) {
+function ModelField({ line, changeLine, locked, focus }: NameProps & { focus: boolean }) {
   const { pick } = useUiLanguage()
   const [search, setSearch] = useState('')
-  const { models, all } = useModels(line, search.trim())
-  const choose = ({ id, name }: CatalogueRow) => change({ model_id: id, model_name: name })
+  const { models, allModelsQuery } = useModels(line, search.trim())
+  const choose = ({ id, name }: CatalogueRow) => changeLine({ model_id: id, model_name: name })
 
   if (line.model_id) {
     return (
@@ -103,7 +103,7 @@ function Model({ line, change, locked, focus }: NameProps & { focus: boolean }) 
           aria-pressed
           // biome-ignore lint/a11y/noAutofocus: it takes the place of the search, which had the focus
           autoFocus={focus}
-          onClick={() => change({ model_id: '' })}
+          onClick={() => changeLine({ model_id: '' })}
           className="choice flex min-h-14 w-full items-center justify-between gap-3 rounded-control px-4 text-lg font-semibold"
         >
           <bdi>{line.model_name}</bdi>
@@ -124,18 +124,18 @@ function Model({ line, change, locked, focus }: NameProps & { focus: boolean }) 
         onChange={setSearch}
         onKeyDown={onEnter(() => {
           // Enter chooses a model only if it is clear which one is meant.
-          const named = models.find(({ name }) => plain(name) === plain(search))
-          const meant = named ?? (models.length === 1 ? models[0] : undefined)
-          if (meant) choose(meant)
+          const exactMatch = models.find(({ name }) => normalizeName(name) === normalizeName(search))
+          const match = exactMatch ?? (models.length === 1 ? models[0] : undefined)
+          if (match) choose(match)
         })}
       />
       <ChoiceChips
         initialCount={10}
-        options={choicesOf(models)}
+        options={toOptions(models)}
         value=""
         onChange={(id) => choose(models.find((model) => model.id === id)!)}
       />
-      {!models.length && <Unread query={all} />}
+      {!models.length && <CatalogueLoadState query={allModelsQuery} />}
       <QuickAdd
         key={search}
         label="catalogue.newModel"
@@ -152,80 +152,85 @@ function Model({ line, change, locked, focus }: NameProps & { focus: boolean }) 
   )
 }
 
-const plain = (name: string) => name.toLowerCase().replace(/\s/g, '')
+const normalizeName = (name: string) => name.toLowerCase().replace(/\s/g, '')
 
 /**
  * Searches the models of a brand. Until the server has answered, and without internet, the models saved on this device are
  * searched.
  */
 function useModels({ brand_id, brand_name, category }: LineProps['line'], search: string) {
-  const settled = useDebouncedText(search)
-  const all = useModelsQuery(brand_id, '', category)
-  const { data: found, isPlaceholderData } = useModelsQuery(brand_id, settled, category)
-  const shown = ({ name }: CatalogueRow) => ({ words: normalizeGoodsText(`${brand_name} ${name}`) })
-  const known = searchGoods(all.data ?? [], search, shown, (model) => model)
-  const models = found && !isPlaceholderData && settled === search ? found : known
-  const ofBrand = models.filter((model) => model.brand_id === brand_id)
-  return { all, models: search ? sortFullMatchesFirst(ofBrand, search) : ofBrand }
+  const debouncedSearch = useDebouncedText(search)
+  const allModelsQuery = useModelsQuery(brand_id, '', category)
+  const { data: serverMatches, isPlaceholderData } = useModelsQuery(brand_id, debouncedSearch, category)
+  const toSearchFields = ({ name }: CatalogueRow) => ({ words: normalizeGoodsText(`${brand_name} ${name}`) })
+  const cachedMatches = searchGoods(allModelsQuery.data ?? [], search, toSearchFields, (model) => model)
+  const models =
+    serverMatches && !isPlaceholderData && debouncedSearch === search ? serverMatches : cachedMatches
+  const brandModels = models.filter((model) => model.brand_id === brand_id)
+  return { allModelsQuery, models: search ? sortFullMatchesFirst(brandModels, search) : brandModels }
 }
 
 /** Explains that a list of the catalogue is empty because it could not be loaded. */
-function Unread({ query: { data, error, refetch, isPaused } }: { query: UseQueryResult }): ReactNode {
+function CatalogueLoadState({
+  query: { data, error, refetch, isPaused },
+}: {
+  query: UseQueryResult
+}): ReactNode {
   if (data || !(error || isPaused)) return null
   return <LoadState error={error} retry={refetch} />
 }
 
-export function StorageField({ line, change }: LineProps) {
+export function StorageField({ line, changeLine }: LineProps) {
   const storages = useStoragesQuery()
   return (
     <div className="min-w-0 space-y-2">
       <LabelledSelect
         label="stock.storage"
         help="device.storage"
-        options={choicesOf(storages.data)}
+        options={toOptions(storages.data)}
         value={line.storage_id}
-        onChange={(storage_id) => change({ storage_id })}
+        onChange={(storage_id) => changeLine({ storage_id })}
       />
-      <Unread query={storages} />
+      <CatalogueLoadState query={storages} />
       <QuickAdd
         label="catalogue.newStorage"
         placeholder="catalogue.storagePh"
         valid={(size) => Boolean(parseStorageSize(size))}
         onAdd={async (size) =>
-          change({ storage_id: (await catalogueEdits.add('storages', parseStorageSize(size)!)).id })
+          changeLine({ storage_id: (await catalogueEdits.add('storages', parseStorageSize(size)!)).id })
         }
       />
     </div>
   )
 }
 
-export const RamField = ({ line, change }: LineProps) => (
+export const RamField = ({ line, changeLine }: LineProps) => (
   <NumberField
     label="devx.ram"
     help="device.ram"
     inputMode="numeric"
     maxLength={3}
     value={line.ram_gb}
-    onChange={(ram_gb) => change({ ram_gb })}
+    onChange={(ram_gb) => changeLine({ ram_gb })}
   />
 )
 
-export function ColourField({ line, change }: LineProps) {
+export function ColourField({ line, changeLine }: LineProps) {
   const colours = useColoursQuery()
   async function addColour(name: string) {
-    const known = colours.data?.find((colour) => colour.name.toLowerCase() === name.toLowerCase())
-    change({ colour_id: (known ?? (await catalogueEdits.add('colours', { name }))).id })
+    const existingColour = colours.data?.find((colour) => colour.name.toLowerCase() === name.toLowerCase())
+    changeLine({ colour_id: (existingColour ?? (await catalogueEdits.add('colours', { name }))).id })
   }
   return (
     <div className="min-w-0 space-y-2">
       <LabelledSelect
         label="stock.colour"
         help="device.colour"
-        options={choicesOf(colours.data)}
+        options={toOptions(colours.data)}
         value={line.colour_id}
-        onChange={(colour_id) => change({ colour_id })}
+        onChange={(colour_id) => changeLine({ colour_id })}
       />
-      <Unread query={colours} />
+      <CatalogueLoadState query={colours} />
       <QuickAdd label="catalogue.newColour" placeholder="catalogue.namePh" onAdd={addColour} />
     </div>
   )

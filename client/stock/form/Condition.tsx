@@ -17,8 +17,10 @@ import type { LineProps } from './line.ts'
 import { areCyclesInvalid, isBatteryInvalid, lockCheckError, needsCycles } from './rules.ts'
 import { WordChips } from './Variants.tsx'
 
-export function ConditionFields({ line, change }: LineProps) {
-  const conditions = deviceConditions.filter((one) => one !== 'patched' || line.category === 'phone')
+export function ConditionFields({ line, changeLine }: LineProps) {
+  const conditions = deviceConditions.filter(
+    (condition) => condition !== 'patched' || line.category === 'phone',
+  )
   return (
     <>
       <SegmentedChoice
@@ -26,7 +28,7 @@ export function ConditionFields({ line, change }: LineProps) {
         help="device.condition"
         options={conditions.map((value) => ({ value, text: `stock.condition.${value}` as const }))}
         value={line.condition}
-        onChange={(condition) => change({ condition })}
+        onChange={(condition) => changeLine({ condition })}
       />
       {line.condition === 'patched' && (
         <TextField
@@ -35,7 +37,7 @@ export function ConditionFields({ line, change }: LineProps) {
           required
           maxLength={1000}
           value={line.patch_details}
-          onChange={(patch_details) => change({ patch_details })}
+          onChange={(patch_details) => changeLine({ patch_details })}
         />
       )}
       {line.condition !== 'box_pack' && (
@@ -46,7 +48,7 @@ export function ConditionFields({ line, change }: LineProps) {
           decimals={0}
           error={isBatteryInvalid(line) ? 'devx.batteryBad' : undefined}
           value={line.battery_health}
-          onChange={(battery_health) => change({ battery_health })}
+          onChange={(battery_health) => changeLine({ battery_health })}
         />
       )}
       {needsCycles(line) && (
@@ -57,7 +59,7 @@ export function ConditionFields({ line, change }: LineProps) {
           decimals={0}
           error={areCyclesInvalid(line) ? 'devx.cyclesBad' : undefined}
           value={line.battery_cycles}
-          onChange={(battery_cycles) => change({ battery_cycles })}
+          onChange={(battery_cycles) => changeLine({ battery_cycles })}
         />
       )}
     </>
@@ -65,12 +67,12 @@ export function ConditionFields({ line, change }: LineProps) {
 }
 
 /** The fields for the PTA status, the SIM lock, and how long a SIM works. Only for units with an IMEI. */
-export function NetworkFields({ line, change }: LineProps) {
+export function NetworkFields({ line, changeLine }: LineProps) {
   const [isChecking, setChecking] = useState(false)
   const [blockedImei, setBlockedImei] = useState<string>()
-  function take(result: PtaCheckResult) {
+  function applyPtaResult(result: PtaCheckResult) {
     setBlockedImei(result === 'blocked' ? line.imei1 : undefined)
-    if (result !== 'blocked') change({ pta_status: result })
+    if (result !== 'blocked') changeLine({ pta_status: result })
   }
   return (
     <>
@@ -87,16 +89,16 @@ export function NetworkFields({ line, change }: LineProps) {
             .slice(0, line.category === 'phone' ? 4 : 2)
             .map((value) => ({ value, text: `stock.pta.${value}` as const }))}
           value={line.pta_status}
-          onChange={(pta_status) => change({ pta_status })}
+          onChange={(pta_status) => changeLine({ pta_status })}
         />
         <PtaCheckSheet
           imei={line.imei1}
           open={isChecking}
           onClose={() => setChecking(false)}
-          onResult={take}
+          onResult={applyPtaResult}
         />
       </div>
-      <SimLockPicker line={line} change={change} />
+      <SimLockPicker line={line} changeLine={changeLine} />
       {(line.pta_status === 'non_pta' || line.pta_status === 'jv') && (
         <NumberField
           label="stock.simTime"
@@ -105,7 +107,7 @@ export function NetworkFields({ line, change }: LineProps) {
           decimals={0}
           maxLength={2}
           value={line.sim_time_months}
-          onChange={(sim_time_months) => change({ sim_time_months })}
+          onChange={(sim_time_months) => changeLine({ sim_time_months })}
         />
       )}
     </>
@@ -117,9 +119,9 @@ export const simLockCarriers = [
   'AT&T', 'T-Mobile', 'Verizon', 'Sprint', 'Cricket', 'Docomo', 'KDDI / au', 'SoftBank', 'EE', 'Vodafone',
 ]
 
-export function SimLockPicker({ line, change }: LineProps) {
+export function SimLockPicker({ line, changeLine }: LineProps) {
   const carrier = line.sim_lock_carrier
-  const setCarrier = (sim_lock_carrier: string) => change({ sim_lock_carrier })
+  const setCarrier = (sim_lock_carrier: string) => changeLine({ sim_lock_carrier })
   return (
     <div className="space-y-2">
       <SegmentedChoice
@@ -130,9 +132,9 @@ export function SimLockPicker({ line, change }: LineProps) {
           { value: 'locked', text: 'simlock.locked' },
         ]}
         value={line.sim_lock}
-        onChange={(tapped) => {
-          const sim_lock = tapped === line.sim_lock ? '' : tapped
-          change({ sim_lock, sim_lock_carrier: sim_lock === 'locked' ? carrier : '' })
+        onChange={(tappedLock) => {
+          const sim_lock = tappedLock === line.sim_lock ? '' : tappedLock
+          changeLine({ sim_lock, sim_lock_carrier: sim_lock === 'locked' ? carrier : '' })
         }}
       />
       {line.sim_lock === 'locked' && (
@@ -149,38 +151,40 @@ export function SimLockPicker({ line, change }: LineProps) {
   )
 }
 
-const ownLocks = {
+const ownedUnitErrors = {
   'devx.lock.blocked': 'devx.lock.stillOn',
   'devx.lock.required': 'devx.lock.tickIt',
 } as const
 
 interface LockCheckProps extends LineProps {
   /** The shop already has the unit, so don't warn against buying it. */
-  owned: boolean
+  isAlreadyOwned: boolean
 }
 
-export function LockCheckBlock({ line, change, owned }: LockCheckProps) {
-  const obstacle = lockCheckError(line)
+export function LockCheckBlock({ line, changeLine, isAlreadyOwned }: LockCheckProps) {
+  const lockError = lockCheckError(line)
   return (
     <FormBlock
       title="devx.lock.title"
       help="device.lock"
-      hint={owned ? undefined : lockCheckHint(line.category)}
-      frame={obstacle ? 'border-payable' : 'border-emerald-deep'}
+      hint={isAlreadyOwned ? undefined : lockCheckHint(line.category)}
+      borderClass={lockError ? 'border-payable' : 'border-emerald-deep'}
     >
       <LockCheckFields
         category={line.category}
         value={line.lock_checks}
-        onChange={(lock_checks) => change({ lock_checks })}
+        onChange={(lock_checks) => changeLine({ lock_checks })}
       />
       <div data-part="devx.lock.button">
         <OnOffField
           text="devx.lock.confirm"
           value={line.lock_checked}
-          onChange={(lock_checked) => change({ lock_checked })}
+          onChange={(lock_checked) => changeLine({ lock_checked })}
         />
       </div>
-      {obstacle && <Text text={owned ? ownLocks[obstacle] : obstacle} tone="payable" bold />}
+      {lockError && (
+        <Text text={isAlreadyOwned ? ownedUnitErrors[lockError] : lockError} tone="payable" bold />
+      )}
     </FormBlock>
   )
 }

@@ -28,10 +28,10 @@ import type { LineProps } from './line.ts'
 import { isAskingBelowCost, isWarrantyInvalid } from './rules.ts'
 import { WordChips } from './Variants.tsx'
 
-export function PriceFields({ line, change }: LineProps) {
+export function PriceFields({ line, changeLine }: LineProps) {
   // The shop's rules may forbid salesmen to set the price later.
-  const maySetItLater = useIsOwnerOrManager()
-  const later = line.category === 'phone' ? 'devx.askingOptHint' : nonPhoneText('devx.askingOptHint')
+  const maySetPriceLater = useIsOwnerOrManager()
+  const laterHint = line.category === 'phone' ? 'devx.askingOptHint' : nonPhoneText('devx.askingOptHint')
   return (
     // Align the labels, fields and hints of both columns, even if one label needs two lines.
     <div className="grid grid-cols-2 gap-x-3 *:row-span-3 *:grid *:min-w-0 *:grid-rows-subgrid">
@@ -41,34 +41,34 @@ export function PriceFields({ line, change }: LineProps) {
         label="purchase.cost"
         help="cost"
         value={line.cost}
-        onChange={(cost) => change({ cost })}
+        onChange={(cost) => changeLine({ cost })}
       />
       <AmountField
         compact
         data-part="stock.asking"
         label="devx.askingOpt"
         help="asking"
-        hint={maySetItLater ? later : 'stock.simTimeOptional'}
+        hint={maySetPriceLater ? laterHint : 'stock.simTimeOptional'}
         error={isAskingBelowCost(line) ? 'field.askingBelowCost' : undefined}
         value={line.asking_price}
-        onChange={(asking_price) => change({ asking_price })}
+        onChange={(asking_price) => changeLine({ asking_price })}
       />
     </div>
   )
 }
 
-export const ShelfField = ({ line, change }: LineProps) => (
+export const ShelfField = ({ line, changeLine }: LineProps) => (
   <TextField
     label="stock.shelf"
     help="stock.shelf"
     hint="stock.shelfHint"
     maxLength={60}
     value={line.location}
-    onChange={(location) => change({ location })}
+    onChange={(location) => changeLine({ location })}
   />
 )
 
-export const WarrantyField = ({ line, change }: LineProps) => (
+export const WarrantyField = ({ line, changeLine }: LineProps) => (
   <NumberField
     data-part="stock.warranty"
     label="devx.warrantyMonths"
@@ -76,7 +76,7 @@ export const WarrantyField = ({ line, change }: LineProps) => (
     decimals={0}
     error={isWarrantyInvalid(line) ? 'devx.warrantyBad' : undefined}
     value={line.warranty_months}
-    onChange={(warranty_months) => change({ warranty_months })}
+    onChange={(warranty_months) => changeLine({ warranty_months })}
   />
 )
 
@@ -116,19 +116,19 @@ export function MoreDetails({ startsOpen = false, note, children }: MoreProps) {
   )
 }
 
-export function FurtherFields({ line, change, edit }: LineProps & { edit: boolean }) {
+export function FurtherFields({ line, changeLine, isStockEdit }: LineProps & { isStockEdit: boolean }) {
   const grades = useDeviceOptionsQuery().data?.grades ?? defaultGrades
   return (
     <>
-      {!edit && <FaultPicker value={line.faults} onChange={(faults) => change({ faults })} />}
-      {!edit && (
+      {!isStockEdit && <FaultPicker value={line.faults} onChange={(faults) => changeLine({ faults })} />}
+      {!isStockEdit && (
         <TextField
           label="devx.modelNumber"
           help="device.modelNumber"
           dir="ltr"
           maxLength={40}
           value={line.model_number}
-          onChange={(model_number) => change({ model_number })}
+          onChange={(model_number) => changeLine({ model_number })}
         />
       )}
       {line.condition !== 'box_pack' && (
@@ -136,9 +136,9 @@ export function FurtherFields({ line, change, edit }: LineProps & { edit: boolea
           label="devx.grade"
           help="device.grade"
           words={grades}
-          written={gradeLabel}
+          formatWord={gradeLabel}
           value={line.grade}
-          onChange={(grade) => change({ grade })}
+          onChange={(grade) => changeLine({ grade })}
         />
       )}
       <SegmentedChoice
@@ -146,14 +146,14 @@ export function FurtherFields({ line, change, edit }: LineProps & { edit: boolea
         help="device.warrantyBy"
         options={warrantyGivers.map((value) => ({ value, text: `devx.by.${value}` as const }))}
         value={line.warranty_by || 'shop'}
-        onChange={(warranty_by) => change({ warranty_by })}
+        onChange={(warranty_by) => changeLine({ warranty_by })}
       />
       <Section title="devx.specs" help="device.specs">
         <SpecFields
           category={line.category}
           part="rest"
           value={line.specs}
-          onChange={(specs) => change({ specs })}
+          onChange={(specs) => changeLine({ specs })}
         />
       </Section>
     </>
@@ -161,49 +161,54 @@ export function FurtherFields({ line, change, edit }: LineProps & { edit: boolea
 }
 
 /** Asks for the accessories that came with a unit, and for those that its seller still owes. */
-export function BoxItems({ line, change }: LineProps) {
+export function BoxItems({ line, changeLine }: LineProps) {
   // The user's last choice for each accessory. It keeps the day on which a missing accessory will come, even if he taps another
   // choice by mistake.
-  const [last, setLast] = useState<AccessoryChoices>({})
+  const [lastChoices, setLastChoices] = useState<AccessoryChoices>({})
   const choices: AccessoryChoices = {}
-  for (const [kind, choice] of Object.entries(last)) choices[kind as BoxItemKind] = { ...choice, state: 'no' }
+  for (const [kind, choice] of Object.entries(lastChoices))
+    choices[kind as BoxItemKind] = { ...choice, state: 'no' }
   for (const { kind, came_with, expected_at } of line.accessories) {
-    choices[kind] = { state: came_with ? 'now' : 'later', date: expected_at ?? last[kind]?.date ?? '' }
+    choices[kind] = { state: came_with ? 'now' : 'later', date: expected_at ?? lastChoices[kind]?.date ?? '' }
   }
 
-  function choose(chosen: AccessoryChoices) {
-    setLast(chosen)
-    const asked = Object.entries(chosen).flatMap(([name, { state, date }]): BoxItemRequest[] => {
+  function changeChoices(newChoices: AccessoryChoices) {
+    setLastChoices(newChoices)
+    const requestedItems = Object.entries(newChoices).flatMap(([name, { state, date }]): BoxItemRequest[] => {
       const kind = name as BoxItemKind
       if (state === 'no' || kind === 'other') return []
       if (state === 'now') return [{ kind, came_with: true, pending_from: 'none' }]
       return [{ kind, came_with: false, pending_from: 'vendor', expected_at: date || null }]
     })
-    change({ accessories: [...asked, ...line.accessories.filter(({ kind }) => kind === 'other')] })
+    changeLine({
+      accessories: [...requestedItems, ...line.accessories.filter(({ kind }) => kind === 'other')],
+    })
   }
-  return <AccessoriesWithDevice mode="buy" category={line.category} value={choices} onChange={choose} />
+  return (
+    <AccessoriesWithDevice mode="buy" category={line.category} value={choices} onChange={changeChoices} />
+  )
 }
 
 /** The save button. The form is several screens long, so the bar also names the fields that still prevent saving. */
 export function SaveBar({
-  obstacles,
-  again,
+  invalidFields,
+  isExistingLine,
   write,
 }: {
-  obstacles: TextKey[]
-  again: boolean
+  invalidFields: TextKey[]
+  isExistingLine: boolean
   write?: MutationState
 }) {
   return (
     <BottomBar>
       <div className="w-full space-y-1.5">
-        <MissingFieldsNote fields={obstacles} />
+        <MissingFieldsNote fields={invalidFields} />
         <ErrorNote error={write?.error} />
         <Button
           full
           loading={write?.isPending}
-          text={again ? 'common.save' : 'common.add'}
-          missing={obstacles[0]}
+          text={isExistingLine ? 'common.save' : 'common.add'}
+          missing={invalidFields[0]}
         />
       </div>
     </BottomBar>

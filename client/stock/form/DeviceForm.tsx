@@ -22,7 +22,7 @@ import { BarcodeFields, CategoryFields, isNumberTaken, NumberFields, useNumberLo
 import { type DeviceFormLine, hasNumber, type LineProps } from './line.ts'
 import { ManyPieces, useManyPieces } from './ManyPieces.tsx'
 import { useModelLibrary } from './modelLibrary.ts'
-import { asCategory, listInvalidFields, needsLockCheck } from './rules.ts'
+import { changesForCategory, listInvalidFields, needsLockCheck } from './rules.ts'
 import { useScannedCodes } from './scanned.ts'
 import { VariantFields } from './Variants.tsx'
 
@@ -31,17 +31,17 @@ interface Props {
   /** Receives the finished line. The caller must then close the form. */
   onSave: (line: DeviceFormLine) => void
   /** Edits a unit that is in stock. Its category, its prices and the number that identifies it can't be changed here. */
-  edit?: boolean
+  isStockEdit?: boolean
   /** Edits a line that is already in the caller's list. */
-  again?: boolean
+  isExistingLine?: boolean
   /** The other lines in the caller's list. Used to find duplicate numbers. */
-  others?: DeviceFormLine[]
+  otherLines?: DeviceFormLine[]
   /** The line is saved as a draft under this prefix, so that it survives a reload of the page. */
   draftKey?: string
   /** The user may enter several pieces with the same details in one line. */
-  many?: boolean
+  allowsManyPieces?: boolean
   /** The shop already has the unit, so don't show warnings about buying it. */
-  owned?: boolean
+  isAlreadyOwned?: boolean
   /** Only if the caller sends the unit to the server as soon as it gets it: the state of that request. */
   write?: MutationState
 }
@@ -53,86 +53,87 @@ interface Props {
 export function DeviceForm({
   initial,
   onSave,
-  edit = false,
-  again = false,
-  others = [],
+  isStockEdit = false,
+  isExistingLine = false,
+  otherLines = [],
   draftKey,
-  many = false,
-  owned = false,
+  allowsManyPieces = false,
+  isAlreadyOwned = false,
   write,
 }: Props) {
   const [line, setLine] = useDraftState(draftKey ? `${draftKey}.${initial.key}` : null, initial)
-  const change: LineProps['change'] = (changes) => setLine((line) => ({ ...line, ...changes }))
+  const changeLine: LineProps['changeLine'] = (changes) => setLine((line) => ({ ...line, ...changes }))
   const clearDrafts = useClearDrafts(draftKey)
-  const fields = { line, change }
-  const [focus] = useState(!initial.imei1)
+  const lineProps = { line, changeLine }
+  const [focusesImei] = useState(!initial.imei1)
 
-  const offered = tradedCategories(useTradeLines())
+  const offeredCategories = tradedCategories(useTradeLines())
   // Choose a category that the shop sells, and remove the spaces from a pasted IMEI.
-  if (!edit && offered[0] && !offered.includes(line.category)) change(asCategory(line, offered[0]))
-  if (!edit && line.imei1 !== digitsOnly(line.imei1)) change({ imei1: digitsOnly(line.imei1) })
+  if (!isStockEdit && offeredCategories[0] && !offeredCategories.includes(line.category))
+    changeLine(changesForCategory(line, offeredCategories[0]))
+  if (!isStockEdit && line.imei1 !== digitsOnly(line.imei1)) changeLine({ imei1: digitsOnly(line.imei1) })
 
-  const offersPieces = many && !edit && !again
-  const pieces = useManyPieces(fields, offersPieces, others)
-  const lookup = useNumberLookup(line, !edit)
-  const isTwice = hasNumber(others, takesImei(line) ? line.imei1 : line.serial)
-  const isFromLibrary = useModelLibrary(line, setLine, !edit)
-  const checksAllLocks = useDeviceOptionsQuery().data?.require_lock_check
-  const asksLockCheck = !edit && needsLockCheck(line, checksAllLocks)
-  useScannedCodes(fields, pieces, edit)
+  const offersManyPieces = allowsManyPieces && !isStockEdit && !isExistingLine
+  const pieces = useManyPieces(lineProps, offersManyPieces, otherLines)
+  const lookup = useNumberLookup(line, !isStockEdit)
+  const isDuplicate = hasNumber(otherLines, takesImei(line) ? line.imei1 : line.serial)
+  const isFilledFromLibrary = useModelLibrary(line, setLine, !isStockEdit)
+  const checksAllUsedUnits = useDeviceOptionsQuery().data?.require_lock_check
+  const asksLockCheck = !isStockEdit && needsLockCheck(line, checksAllUsedUnits)
+  useScannedCodes(lineProps, pieces, isStockEdit)
 
-  const obstacles = listInvalidFields(line, {
-    edit,
-    mayLackImei: Boolean(initial.unit_id) && takesImei(initial) && !initial.imei1,
-    isNumberHeld: isNumberTaken(lookup) || isTwice,
-    arePiecesBad: pieces.areBad,
+  const invalidFields = listInvalidFields(line, {
+    isStockEdit,
+    canLackImei: Boolean(initial.unit_id) && takesImei(initial) && !initial.imei1,
+    isNumberInUse: isNumberTaken(lookup) || isDuplicate,
+    arePiecesInvalid: pieces.areInvalid,
     asksLockCheck,
   })
   function save() {
-    if (obstacles.length) return
+    if (invalidFields.length) return
     clearDrafts()
     onSave({ ...line, imei1: takesImei(line) ? digitsOnly(line.imei1) : '', extra_ids: pieces.numbers })
   }
 
   // The form itself may have changed the category, so this doesn't count as typed by the user.
-  const { category, ...entered } = changedFields(line, initial)
+  const { category, ...userChanges } = changedFields(line, initial)
   return (
     <Form onSubmit={save} focus={false}>
-      <MarkSheetTouched when={Object.keys(entered).length > 0} />
-      {!edit && <CategoryFields {...fields} offered={offered} />}
+      <MarkSheetTouched when={Object.keys(userChanges).length > 0} />
+      {!isStockEdit && <CategoryFields {...lineProps} offeredCategories={offeredCategories} />}
       <NumberFields
-        {...fields}
-        edit={edit}
-        isTwice={isTwice}
+        {...lineProps}
+        isStockEdit={isStockEdit}
+        isDuplicate={isDuplicate}
         lookup={lookup}
-        focus={focus}
-        asksImei2={line.category === 'phone' && !pieces.on}
+        focusesImei={focusesImei}
+        asksImei2={line.category === 'phone' && !pieces.isOn}
       />
-      {offersPieces && <ManyPieces line={line} pieces={pieces} />}
-      {!edit && <BarcodeFields {...fields} />}
-      <BrandAndModel {...fields} />
-      <VariantFields {...fields} />
-      <ConditionFields {...fields} />
-      {takesImei(line) && <NetworkFields {...fields} />}
-      {!edit && (
+      {offersManyPieces && <ManyPieces line={line} pieces={pieces} />}
+      {!isStockEdit && <BarcodeFields {...lineProps} />}
+      <BrandAndModel {...lineProps} />
+      <VariantFields {...lineProps} />
+      <ConditionFields {...lineProps} />
+      {takesImei(line) && <NetworkFields {...lineProps} />}
+      {!isStockEdit && (
         <>
-          <PriceFields {...fields} />
+          <PriceFields {...lineProps} />
           <PriceHintCard
             modelId={line.model_id}
             storageId={line.storage_id}
             condition={line.condition}
-            onUse={(price) => change({ asking_price: String(price) })}
+            onUse={(price) => changeLine({ asking_price: String(price) })}
           />
         </>
       )}
-      <ShelfField {...fields} />
-      <WarrantyField {...fields} />
-      {asksLockCheck && <LockCheckBlock {...fields} owned={owned} />}
-      <MoreDetails note={isFromLibrary && 'devx.libraryFilled'}>
-        <FurtherFields {...fields} edit={edit} />
+      <ShelfField {...lineProps} />
+      <WarrantyField {...lineProps} />
+      {asksLockCheck && <LockCheckBlock {...lineProps} isAlreadyOwned={isAlreadyOwned} />}
+      <MoreDetails note={isFilledFromLibrary && 'devx.libraryFilled'}>
+        <FurtherFields {...lineProps} isStockEdit={isStockEdit} />
       </MoreDetails>
-      {!edit && <BoxItems {...fields} />}
-      <SaveBar obstacles={obstacles} again={edit || again} write={write} />
+      {!isStockEdit && <BoxItems {...lineProps} />}
+      <SaveBar invalidFields={invalidFields} isExistingLine={isStockEdit || isExistingLine} write={write} />
     </Form>
   )
 }

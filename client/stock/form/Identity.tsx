@@ -18,10 +18,10 @@ import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import type { TextKey } from '../../texts/index.ts'
 import { useImeiLookupQuery, useSerialLookupQuery } from '../reads.ts'
 import type { DeviceFormLine, LineProps } from './line.ts'
-import { asCategory, isSerialInvalid } from './rules.ts'
+import { changesForCategory, isSerialInvalid } from './rules.ts'
 
-const icons = { phone: <Smartphone />, tablet: <Tablet />, watch: <Watch />, laptop: <Laptop /> }
-const simChoices = {
+const categoryIcons = { phone: <Smartphone />, tablet: <Tablet />, watch: <Watch />, laptop: <Laptop /> }
+const cellularOptions = {
   tablet: [
     { value: false, text: 'devx.wifi' },
     { value: true, text: 'devx.wifiSim' },
@@ -33,23 +33,29 @@ const simChoices = {
 } as const
 
 /** Chooses the category of a unit. The category decides whether the unit is identified by an IMEI or by a serial number. */
-export function CategoryFields({ line, change, offered }: LineProps & { offered: DeviceCategory[] }) {
+export function CategoryFields({
+  line,
+  changeLine,
+  offeredCategories,
+}: LineProps & { offeredCategories: DeviceCategory[] }) {
   const { category } = line
   return (
     <>
-      {offered.length > 1 && (
+      {offeredCategories.length > 1 && (
         <div className="[&_.grid]:auto-cols-fr [&_.grid]:grid-flow-col [&_.grid]:grid-cols-none">
           <ChoiceCards
             label="devcat.what"
             help="device.category"
             columns={3}
-            options={offered.map((value) => ({
+            options={offeredCategories.map((value) => ({
               value,
               text: `devcat.${value}` as const,
-              icon: icons[value],
+              icon: categoryIcons[value],
             }))}
             value={category}
-            onChange={(chosen) => chosen !== category && change(asCategory(line, chosen))}
+            onChange={(chosenCategory) =>
+              chosenCategory !== category && changeLine(changesForCategory(line, chosenCategory))
+            }
           />
         </div>
       )}
@@ -57,9 +63,9 @@ export function CategoryFields({ line, change, offered }: LineProps & { offered:
         <SegmentedChoice<boolean>
           label="devx.connection"
           help="device.connection"
-          options={simChoices[category]}
+          options={cellularOptions[category]}
           value={line.cellular}
-          onChange={(cellular) => change(cellular ? { cellular } : { cellular, imei1: '' })}
+          onChange={(cellular) => changeLine(cellular ? { cellular } : { cellular, imei1: '' })}
         />
       )}
     </>
@@ -70,12 +76,14 @@ export function CategoryFields({ line, change, offered }: LineProps & { offered:
  * Returns what the shop knows about the line's IMEI or serial number. `undefined`: nothing is known yet, or the request has
  * failed.
  */
-export function useNumberLookup(line: DeviceFormLine, on: boolean): ImeiLookup | undefined {
+export function useNumberLookup(line: DeviceFormLine, isEnabled: boolean): ImeiLookup | undefined {
   const hasImei = takesImei(line)
-  const serial = useDebouncedText(line.serial)
-  const byImei = useImeiLookupQuery(on && hasImei ? line.imei1 : '')
-  const bySerial = useSerialLookupQuery(on && !hasImei && serial === line.serial ? serial : '')
-  const { data } = hasImei ? byImei : bySerial
+  const debouncedSerial = useDebouncedText(line.serial)
+  const imeiQuery = useImeiLookupQuery(isEnabled && hasImei ? line.imei1 : '')
+  const serialQuery = useSerialLookupQuery(
+    isEnabled && !hasImei && debouncedSerial === line.serial ? debouncedSerial : '',
+  )
+  const { data } = hasImei ? imeiQuery : serialQuery
   return line.unit_id && data?.device?.id === line.unit_id ? undefined : data
 }
 
@@ -93,17 +101,25 @@ export const isNewNumber = ({ found, in_branch, luhn_ok }: ImeiLookup) =>
   !found && !in_branch && luhn_ok !== false
 
 interface NumberProps extends LineProps {
-  edit: boolean
+  isStockEdit: boolean
   /** Another unit that is being entered together with this one has the same IMEI or serial number. */
-  isTwice: boolean
+  isDuplicate: boolean
   lookup: ImeiLookup | undefined
-  focus: boolean
+  focusesImei: boolean
   asksImei2: boolean
 }
 
-export function NumberFields({ line, change, edit, isTwice, lookup, focus, asksImei2 }: NumberProps) {
+export function NumberFields({
+  line,
+  changeLine,
+  isStockEdit,
+  isDuplicate,
+  lookup,
+  focusesImei,
+  asksImei2,
+}: NumberProps) {
   const { pick } = useUiLanguage()
-  const error = isTwice ? 'many.dup' : undefined
+  const error = isDuplicate ? 'many.dup' : undefined
   const badges = lookup && <LookupBadges lookup={lookup} hasImei={takesImei(line)} />
   if (!takesImei(line)) {
     return (
@@ -111,11 +127,11 @@ export function NumberFields({ line, change, edit, isTwice, lookup, focus, asksI
         {badges}
         <SerialField
           line={line}
-          change={change}
+          changeLine={changeLine}
           label="devcat.serial"
           hint={line.category === 'laptop' ? 'devx.laptopSerialHint' : 'devcat.serialHint'}
           error={error}
-          disabled={edit}
+          disabled={isStockEdit}
         />
       </>
     )
@@ -127,12 +143,12 @@ export function NumberFields({ line, change, edit, isTwice, lookup, focus, asksI
         label="stock.imei"
         placeholder={pick('stock.imeiPlaceholder')}
         autoComplete="off"
-        autoFocus={focus}
-        disabled={edit}
+        autoFocus={focusesImei}
+        disabled={isStockEdit}
         error={error}
         exclude={line.imei2}
         value={line.imei1}
-        onChange={(imei1) => change({ imei1 })}
+        onChange={(imei1) => changeLine({ imei1 })}
       />
       {badges}
       {asksImei2 && (
@@ -144,23 +160,23 @@ export function NumberFields({ line, change, edit, isTwice, lookup, focus, asksI
           second
           exclude={line.imei1}
           value={line.imei2}
-          onChange={(imei2) => change({ imei2 })}
+          onChange={(imei2) => changeLine({ imei2 })}
         />
       )}
-      <SerialField line={line} change={change} />
+      <SerialField line={line} changeLine={changeLine} />
     </>
   )
 }
 
-export const typedSerial = (text: string) => foldDigits(text).toUpperCase().slice(0, 24)
+export const cleanSerialInput = (text: string) => foldDigits(text).toUpperCase().slice(0, 24)
 
 /**
  * The field for the serial number. Its default label says that the number is optional, because units with an IMEI don't need one.
  */
 export const SerialField = ({
   line,
-  change,
-  ...field
+  changeLine,
+  ...fieldProps
 }: LineProps & Partial<Parameters<typeof TextField>[0]>) => (
   <TextField
     name="serial"
@@ -170,9 +186,9 @@ export const SerialField = ({
     autoComplete="off"
     maxLength={24}
     error={isSerialInvalid(line) ? 'devx.serialBad' : undefined}
-    {...field}
+    {...fieldProps}
     value={line.serial}
-    onChange={(serial) => change({ serial: typedSerial(serial) })}
+    onChange={(serial) => changeLine({ serial: cleanSerialInput(serial) })}
   />
 )
 
@@ -180,16 +196,16 @@ function LookupBadges({ lookup, hasImei }: { lookup: ImeiLookup; hasImei: boolea
   const { pick } = useUiLanguage()
   const navigate = useNavigate()
   const { device } = lookup
-  const say = (key: TextKey) => pick(hasImei ? key : nonPhoneText(key))
-  const seen = `${say('stock.seenBefore')} · ${fillIn(pick('stock.timesBought'), { n: lookup.times_bought })}`
+  const pickForUnit = (key: TextKey) => pick(hasImei ? key : nonPhoneText(key))
+  const seenText = `${pickForUnit('stock.seenBefore')} · ${fillIn(pick('stock.timesBought'), { n: lookup.times_bought })}`
   return (
     <div role="status" className="-mt-1 flex flex-wrap items-center gap-x-2 gap-y-1 *:max-w-full">
       {lookup.luhn_ok === false && <Badge tone="gold" text="stock.luhnBad" />}
       <InBranchBadge lookup={lookup} />
       {lookup.found ? (
-        <Badge tone={isNumberTaken(lookup) ? 'bad' : 'gold'} text={{ en: seen }} />
+        <Badge tone={isNumberTaken(lookup) ? 'bad' : 'gold'} text={{ en: seenText }} />
       ) : (
-        isNewNumber(lookup) && <Badge tone="ok" text={{ en: say('stock.notSeen') }} />
+        isNewNumber(lookup) && <Badge tone="ok" text={{ en: pickForUnit('stock.notSeen') }} />
       )}
       {device && isNumberTaken(lookup) && <Badge tone="bad" text={`stock.status.${device.status}`} />}
       {device && <InlineButton text="devx.openHistory" onClick={() => navigate(`/stock/${device.id}`)} />}
@@ -197,7 +213,7 @@ function LookupBadges({ lookup, hasImei }: { lookup: ImeiLookup; hasImei: boolea
   )
 }
 
-export const BarcodeFields = ({ line, change }: LineProps) => (
+export const BarcodeFields = ({ line, changeLine }: LineProps) => (
   <div className="grid grid-cols-2 items-end gap-3">
     <TextField
       label="barcode.manufacturer"
@@ -206,7 +222,7 @@ export const BarcodeFields = ({ line, change }: LineProps) => (
       autoComplete="off"
       maxLength={64}
       value={line.manufacturer_code ?? ''}
-      onChange={(manufacturer_code) => change({ manufacturer_code })}
+      onChange={(manufacturer_code) => changeLine({ manufacturer_code })}
     />
     <TextField
       name="barcode"
@@ -216,7 +232,7 @@ export const BarcodeFields = ({ line, change }: LineProps) => (
       autoComplete="off"
       maxLength={64}
       value={line.barcode ?? ''}
-      onChange={(barcode) => change({ barcode })}
+      onChange={(barcode) => changeLine({ barcode })}
     />
   </div>
 )

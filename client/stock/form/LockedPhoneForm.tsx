@@ -12,9 +12,9 @@ import { isImeiInvalid, listInvalidLockedFields } from './rules.ts'
 interface Props {
   initial: DeviceFormLine
   /** True if the user edits a unit that is already on the purchase. */
-  again?: boolean
+  isExistingLine?: boolean
   /** The other units on the purchase, to find a number that was entered twice. */
-  others?: DeviceFormLine[]
+  otherLines?: DeviceFormLine[]
   onSave: (line: DeviceFormLine) => void
 }
 
@@ -22,7 +22,7 @@ interface Props {
  * The form for a phone that is locked to an account. Shops buy such phones for their parts, or to sell them locked. Often not
  * even the IMEI can be read.
  */
-export function LockedPhoneForm({ initial, again = false, others = [], onSave }: Props) {
+export function LockedPhoneForm({ initial, isExistingLine = false, otherLines = [], onSave }: Props) {
   const [line, setLine] = useState<DeviceFormLine>({
     ...initial,
     lock_type: initial.lock_type ?? 'icloud',
@@ -34,12 +34,12 @@ export function LockedPhoneForm({ initial, again = false, others = [], onSave }:
     lock_checks: {},
     lock_checked: false,
   })
-  const change: LineProps['change'] = (changes) => setLine((line) => ({ ...line, ...changes }))
-  const fields = { line, change }
-  const isTwice = hasNumber(others, line.imei1 || line.serial)
-  const obstacles = listInvalidLockedFields(line, isTwice)
+  const changeLine: LineProps['changeLine'] = (changes) => setLine((line) => ({ ...line, ...changes }))
+  const lineProps = { line, changeLine }
+  const isDuplicate = hasNumber(otherLines, line.imei1 || line.serial)
+  const invalidFields = listInvalidLockedFields(line, isDuplicate)
   return (
-    <Form onSubmit={() => obstacles.length === 0 && onSave(line)} focus={false}>
+    <Form onSubmit={() => invalidFields.length === 0 && onSave(line)} focus={false}>
       <Notice icon={<Lock size={18} />}>
         <Text text="locked.hint" tone="inherit" />
       </Notice>
@@ -48,27 +48,27 @@ export function LockedPhoneForm({ initial, again = false, others = [], onSave }:
         help="locked.lock"
         options={lockTypes.map((value) => ({ value, text: `locked.type.${value}` as const }))}
         value={line.lock_type}
-        onChange={(lock_type) => change({ lock_type })}
+        onChange={(lock_type) => changeLine({ lock_type })}
       />
-      <BrandAndModel {...fields} locked />
+      <BrandAndModel {...lineProps} locked />
       <div className="grid grid-cols-2 gap-3">
-        <StorageField {...fields} />
-        <ColourField {...fields} />
+        <StorageField {...lineProps} />
+        <ColourField {...lineProps} />
       </div>
-      <PriceFields {...fields} />
+      <PriceFields {...lineProps} />
       <MoreDetails startsOpen={Boolean(initial.imei1 || initial.serial)}>
         <ImeiField
           label="locked.imei"
           hint="locked.imeiHint"
-          error={isImeiInvalid(line) ? 'locked.imeiBad' : isTwice && line.imei1 ? 'many.dup' : undefined}
+          error={isImeiInvalid(line) ? 'locked.imeiBad' : isDuplicate && line.imei1 ? 'many.dup' : undefined}
           value={line.imei1}
-          onChange={(imei1) => change({ imei1 })}
+          onChange={(imei1) => changeLine({ imei1 })}
         />
-        <SerialField {...fields} {...(isTwice && !line.imei1 && { error: 'many.dup' })} />
-        <RamField {...fields} />
-        <ShelfField {...fields} />
+        <SerialField {...lineProps} {...(isDuplicate && !line.imei1 && { error: 'many.dup' })} />
+        <RamField {...lineProps} />
+        <ShelfField {...lineProps} />
       </MoreDetails>
-      <SaveBar obstacles={obstacles} again={again} />
+      <SaveBar invalidFields={invalidFields} isExistingLine={isExistingLine} />
     </Form>
   )
 }

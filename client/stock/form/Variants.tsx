@@ -11,7 +11,7 @@ import type { LineProps } from './line.ts'
 
 /** The fields that distinguish two units of the same model. */
 export function VariantFields(props: LineProps) {
-  const { line, change } = props
+  const { line, changeLine } = props
   const options = useDeviceOptionsQuery().data
   return (
     <>
@@ -20,7 +20,7 @@ export function VariantFields(props: LineProps) {
           category="laptop"
           part="common"
           value={line.specs}
-          onChange={(specs) => change({ specs })}
+          onChange={(specs) => changeLine({ specs })}
         />
       )}
       {line.category === 'watch' ? (
@@ -39,8 +39,8 @@ export function VariantFields(props: LineProps) {
           showSim={takesImei(line)}
           regionOptions={options?.region_codes ?? []}
           simOptions={options?.sim_types ?? appleSimTypes}
-          onRegion={(region_code) => change({ region_code })}
-          onSim={(sim_type) => change({ sim_type })}
+          onRegion={(region_code) => changeLine({ region_code })}
+          onSim={(sim_type) => changeLine({ sim_type })}
         />
       )}
     </>
@@ -49,17 +49,17 @@ export function VariantFields(props: LineProps) {
 
 export const watchSizes = [38, 40, 41, 42, 44, 45, 46, 49]
 
-function WatchSize({ line, change }: LineProps) {
+function WatchSize({ line, changeLine }: LineProps) {
   const sizes = watchSizes.map(String)
   const isListed = sizes.includes(line.size_mm)
-  const onChange = (size_mm: string) => change({ size_mm })
+  const onChange = (size_mm: string) => changeLine({ size_mm })
   return (
     <>
       <WordChips
         label="devx.size"
         help="device.watchSize"
         words={sizes}
-        written={(size) => `${size}mm`}
+        formatWord={(size) => `${size}mm`}
         value={isListed ? line.size_mm : ''}
         onChange={onChange}
       />
@@ -93,7 +93,7 @@ export function AppleVariantFields({
   onRegion,
   onSim,
 }: AppleProps) {
-  const upTo = (longest: number) => (word: string) => word !== '' && word.length <= longest
+  const createLengthCheck = (maxLength: number) => (word: string) => word !== '' && word.length <= maxLength
   return (
     <>
       <WordChips
@@ -106,7 +106,7 @@ export function AppleVariantFields({
         <QuickAdd
           label="devx.newOption"
           placeholder="devx.regionPh"
-          valid={upTo(12)}
+          valid={createLengthCheck(12)}
           onAdd={(code) => onRegion(code.toUpperCase())}
         />
       </WordChips>
@@ -115,11 +115,16 @@ export function AppleVariantFields({
           label="devx.simTypeLabel"
           help="device.simType"
           words={simOptions}
-          written={simTypeLabel}
+          formatWord={simTypeLabel}
           value={sim}
           onChange={onSim}
         >
-          <QuickAdd label="devx.newOption" placeholder="devx.simTypePh" valid={upTo(30)} onAdd={onSim} />
+          <QuickAdd
+            label="devx.newOption"
+            placeholder="devx.simTypePh"
+            valid={createLengthCheck(30)}
+            onAdd={onSim}
+          />
         </WordChips>
       )}
     </>
@@ -130,19 +135,19 @@ interface WordProps {
   label?: TextValue
   help?: HelpTerm
   words: readonly string[]
-  written?: (word: string) => string
+  formatWord?: (word: string) => string
   value: string
   onChange: (word: string) => void
   children?: ReactNode
 }
 
 /** Chooses one word or none: a second tap on a chip clears it. A word that isn't in `words` gets a chip of its own. */
-export const WordChips = ({ words, written = String, value, onChange, ...chips }: WordProps) => (
+export const WordChips = ({ words, formatWord = String, value, onChange, ...chipsProps }: WordProps) => (
   <ChoiceChips
-    {...chips}
+    {...chipsProps}
     options={[...new Set([...words, value])]
       .filter(Boolean)
-      .map((word) => ({ value: word, text: { en: written(word) } }))}
+      .map((word) => ({ value: word, text: { en: formatWord(word) } }))}
     value={value}
     onChange={(word) => onChange(word === value ? '' : word)}
   />

@@ -91,10 +91,10 @@ test.each<Case & { edit?: boolean; waits: string[] }>([
 ])('saving: $rule', ({ line, edit = false, waits }) => {
   expect(
     listInvalidFields(aLine(line), {
-      edit,
-      mayLackImei: false,
-      isNumberHeld: false,
-      arePiecesBad: false,
+      isStockEdit: edit,
+      canLackImei: false,
+      isNumberInUse: false,
+      arePiecesInvalid: false,
       asksLockCheck: false,
     }),
   ).toEqual(waits)

@@ -71,7 +71,7 @@ export interface DeviceFormLine {
 
 export interface LineProps {
   line: DeviceFormLine
-  change: (changes: Partial<DeviceFormLine>) => void
+  changeLine: (changes: Partial<DeviceFormLine>) => void
 }
 
 /**
@@ -119,7 +119,7 @@ export const blankDeviceLine = (imei = '', source = 'supplier'): DeviceFormLine 
 
 /** Converts a saved unit into a line, so that it can be edited. When editing a bill, pass the price on the bill as `cost`. */
 export function deviceLineFromUnit(unit: Device, cost = unit.cost_price): DeviceFormLine {
-  const typed = (value: string | number | null | undefined) => String(value ?? '')
+  const toText = (value: string | number | null | undefined) => String(value ?? '')
   return {
     key: unit.id,
     unit_id: unit.id,
@@ -127,39 +127,39 @@ export function deviceLineFromUnit(unit: Device, cost = unit.cost_price): Device
     cellular: unit.cellular ?? false,
     // Take `imei1` only if it is a real IMEI. For other units it contains the serial number, or the barcode of a locked phone.
     imei1: takesImei(unit) && isImei(unit.imei1) ? unit.imei1 : '',
-    imei2: typed(unit.imei2),
-    serial: typed(unit.serial),
-    manufacturer_code: typed(unit.manufacturer_code),
+    imei2: toText(unit.imei2),
+    serial: toText(unit.serial),
+    manufacturer_code: toText(unit.manufacturer_code),
     barcode: unit.barcode,
     brand_id: unit.brand_id,
     brand_name: unit.brand_name,
     model_id: unit.model_id,
     model_name: unit.model_name,
-    storage_id: typed(unit.storage_id),
-    colour_id: typed(unit.colour_id),
-    ram_gb: typed(unit.ram_gb),
-    size_mm: typed(unit.size_mm),
-    model_number: typed(unit.model_number),
-    region_code: typed(unit.region_code),
-    sim_type: typed(unit.sim_type),
+    storage_id: toText(unit.storage_id),
+    colour_id: toText(unit.colour_id),
+    ram_gb: toText(unit.ram_gb),
+    size_mm: toText(unit.size_mm),
+    model_number: toText(unit.model_number),
+    region_code: toText(unit.region_code),
+    sim_type: toText(unit.sim_type),
     specs: unit.specs ?? {},
     condition: unit.condition,
-    patch_details: typed(unit.patch_details),
-    battery_health: typed(unit.battery_health),
-    battery_cycles: typed(unit.battery_cycles),
-    grade: typed(unit.grade),
+    patch_details: toText(unit.patch_details),
+    battery_health: toText(unit.battery_health),
+    battery_cycles: toText(unit.battery_cycles),
+    grade: toText(unit.grade),
     pta_status: unit.pta_status,
     sim_lock: unit.sim_lock ?? '',
-    sim_lock_carrier: typed(unit.sim_lock_carrier),
-    sim_time_months: typed(unit.sim_time_months),
+    sim_lock_carrier: toText(unit.sim_lock_carrier),
+    sim_time_months: toText(unit.sim_time_months),
     faults: unit.faults,
     lock_checks: unit.lock_checks ?? {},
     lock_checked: false,
     ...(unit.lock_type && { lock_type: unit.lock_type }),
-    cost: typed(cost),
-    asking_price: typed(unit.asking_price),
-    location: typed(unit.location),
-    warranty_months: typed(unit.warranty_months),
+    cost: toText(cost),
+    asking_price: toText(unit.asking_price),
+    location: toText(unit.location),
+    warranty_months: toText(unit.warranty_months),
     warranty_by: unit.warranty_by ?? '',
     accessories: unit.accessories
       .filter(({ came_with, pending_from }) => came_with || pending_from === 'vendor')
@@ -175,7 +175,7 @@ export function deviceLineFromUnit(unit: Device, cost = unit.cost_price): Device
 export const deviceLineFromCode = (code: string, source: string) =>
   isImei(code) ? blankDeviceLine(code, source) : { ...blankDeviceLine('', source), manufacturer_code: code }
 
-const only = <Value>(map: Record<string, Value>, keys: readonly string[]) =>
+const pickKeys = <Value>(map: Record<string, Value>, keys: readonly string[]) =>
   Object.fromEntries(Object.entries(map).filter(([key]) => keys.includes(key)))
 
 /**
@@ -183,57 +183,57 @@ const only = <Value>(map: Record<string, Value>, keys: readonly string[]) =>
  * answered.
  */
 export const applicableLockChecks = (line: DeviceFormLine) =>
-  only(line.lock_checks, lockCheckItems[line.category])
+  pickKeys(line.lock_checks, lockCheckItems[line.category])
 
 /** Converts the line into the form that the server accepts. Values of fields that are hidden now are left out. */
 export function deviceLinePayload(line: DeviceFormLine) {
   const { category = 'phone' } = line
   const hasImei = takesImei(line)
   const isWatch = category === 'watch'
-  const isOpened = line.condition !== 'box_pack'
-  const text = <Word extends string>(typed: Word | '' | undefined, applies = true) =>
+  const isUsed = line.condition !== 'box_pack'
+  const textOrNull = <Word extends string>(typed: Word | '' | undefined, applies = true) =>
     (applies && typed) || null
-  const number = (typed: string, applies = true) => (applies && typed !== '' ? Number(typed) : null)
-  const filled = <Map extends object>(map: Map) => (Object.keys(map).length ? map : null)
+  const numberOrNull = (typed: string, applies = true) => (applies && typed !== '' ? Number(typed) : null)
+  const nullIfEmpty = <Map extends object>(map: Map) => (Object.keys(map).length ? map : null)
   const specKeys = specFieldsFor(category).map(({ key }) => key)
   return {
     device: {
       category,
       cellular: isWatch || category === 'tablet' ? line.cellular : null,
-      imei1: text(line.imei1, hasImei),
-      imei2: text(line.imei2, category === 'phone'),
-      serial: text(line.serial.trim()),
-      manufacturer_code: text(line.manufacturer_code),
-      barcode: text(line.barcode),
+      imei1: textOrNull(line.imei1, hasImei),
+      imei2: textOrNull(line.imei2, category === 'phone'),
+      serial: textOrNull(line.serial.trim()),
+      manufacturer_code: textOrNull(line.manufacturer_code),
+      barcode: textOrNull(line.barcode),
       brand_id: line.brand_id,
       model_id: line.model_id,
-      storage_id: text(line.storage_id, !isWatch),
-      colour_id: text(line.colour_id),
-      ram_gb: number(line.ram_gb, !isWatch),
-      size_mm: number(line.size_mm, isWatch),
-      model_number: text(line.model_number),
-      region_code: text(line.region_code, isApple(line)),
-      sim_type: text(line.sim_type, isApple(line) && hasImei),
+      storage_id: textOrNull(line.storage_id, !isWatch),
+      colour_id: textOrNull(line.colour_id),
+      ram_gb: numberOrNull(line.ram_gb, !isWatch),
+      size_mm: numberOrNull(line.size_mm, isWatch),
+      model_number: textOrNull(line.model_number),
+      region_code: textOrNull(line.region_code, isApple(line)),
+      sim_type: textOrNull(line.sim_type, isApple(line) && hasImei),
       condition: line.condition,
-      patch_details: text(line.patch_details),
-      battery_health: number(line.battery_health, isOpened),
-      battery_cycles: number(line.battery_cycles, isOpened && isApple(line)),
-      grade: text(line.grade, isOpened),
+      patch_details: textOrNull(line.patch_details),
+      battery_health: numberOrNull(line.battery_health, isUsed),
+      battery_cycles: numberOrNull(line.battery_cycles, isUsed && isApple(line)),
+      grade: textOrNull(line.grade, isUsed),
       pta_status: hasImei ? line.pta_status : 'unknown',
-      sim_lock: text(line.sim_lock, hasImei),
-      sim_lock_carrier: text(line.sim_lock_carrier.trim(), hasImei && line.sim_lock === 'locked'),
-      sim_time_months: number(line.sim_time_months),
+      sim_lock: textOrNull(line.sim_lock, hasImei),
+      sim_lock_carrier: textOrNull(line.sim_lock_carrier.trim(), hasImei && line.sim_lock === 'locked'),
+      sim_time_months: numberOrNull(line.sim_time_months),
       warranty_months: Number(line.warranty_months),
-      warranty_by: text(line.warranty_by),
-      location: text(line.location),
+      warranty_by: textOrNull(line.warranty_by),
+      location: textOrNull(line.location),
       faults: line.faults,
       lock_type: line.lock_type ?? null,
-      specs: filled(only(line.specs, specKeys)),
-      lock_checks: isOpened ? filled(applicableLockChecks({ ...line, category })) : null,
-      lock_checked: isOpened && line.lock_checked,
+      specs: nullIfEmpty(pickKeys(line.specs, specKeys)),
+      lock_checks: isUsed ? nullIfEmpty(applicableLockChecks({ ...line, category })) : null,
+      lock_checked: isUsed && line.lock_checked,
     },
     cost: Number(line.cost),
-    asking_price: number(line.asking_price),
+    asking_price: numberOrNull(line.asking_price),
     accessories: line.accessories,
   } satisfies DeviceLine
 }
@@ -241,33 +241,40 @@ export function deviceLinePayload(line: DeviceFormLine) {
 /** Returns a line for each piece. `extra_ids` contains the numbers of all pieces except the first. */
 export function splitManyPieces(line: DeviceFormLine): DeviceFormLine[] {
   if (!line.extra_ids?.length) return [line]
-  const { unit_id, ...alike } = { ...line, extra_ids: [], imei1: '', imei2: '', serial: '', barcode: '' }
-  const further = line.extra_ids.map((number) => ({
-    ...alike,
+  const { unit_id, ...sharedFields } = {
+    ...line,
+    extra_ids: [],
+    imei1: '',
+    imei2: '',
+    serial: '',
+    barcode: '',
+  }
+  const furtherLines = line.extra_ids.map((number) => ({
+    ...sharedFields,
     key: newUuid(),
     [line.imei1 ? 'imei1' : 'serial']: number,
   }))
-  return [{ ...line, extra_ids: [] }, ...further]
+  return [{ ...line, extra_ids: [] }, ...furtherLines]
 }
 
 /** Whether one of the lines contains this number, as an IMEI, second IMEI or serial number. */
 export const hasNumber = (lines: DeviceFormLine[], number: string) =>
   number.trim() !== '' &&
   lines.some(({ imei1, imei2, serial }) =>
-    [imei1, imei2, serial].some((known) => serialKey(known) === serialKey(number)),
+    [imei1, imei2, serial].some((lineNumber) => serialKey(lineNumber) === serialKey(number)),
   )
 
 /**
  * Adds the saved line to the list, or replaces its old version. New pieces whose IMEI or serial number is already in the list are
  * left out.
  */
-export function upsertDeviceLine(lines: DeviceFormLine[], saved: DeviceFormLine): DeviceFormLine[] {
-  const [first = saved, ...further] = splitManyPieces(saved)
-  const isKnown = lines.some(({ key }) => key === saved.key)
-  const list = lines.map((line) => (line.key === saved.key ? first : line))
-  for (const piece of isKnown ? further : [first, ...further]) {
+export function upsertDeviceLine(lines: DeviceFormLine[], savedLine: DeviceFormLine): DeviceFormLine[] {
+  const [firstLine = savedLine, ...furtherLines] = splitManyPieces(savedLine)
+  const isExistingLine = lines.some(({ key }) => key === savedLine.key)
+  const newLines = lines.map((line) => (line.key === savedLine.key ? firstLine : line))
+  for (const piece of isExistingLine ? furtherLines : [firstLine, ...furtherLines]) {
     const field = piece.imei1 ? 'imei1' : 'serial'
-    if (!piece[field] || !list.some((line) => line[field] === piece[field])) list.push(piece)
+    if (!piece[field] || !newLines.some((line) => line[field] === piece[field])) newLines.push(piece)
   }
-  return list
+  return newLines
 }

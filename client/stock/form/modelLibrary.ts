@@ -7,58 +7,58 @@ import type { DeviceFormLine } from './line.ts'
 export function useModelLibrary(
   line: DeviceFormLine,
   setLine: Dispatch<SetStateAction<DeviceFormLine>>,
-  on: boolean,
+  isEnabled: boolean,
 ) {
   // Copy the details of a model only once, because the user may change them afterwards, and never into a saved unit.
-  const isSettled = useEffectEvent(
+  const isAlreadyFilled = useEffectEvent(
     () => Boolean(line.unit_id) || line.from_library?.model_id === line.model_id,
   )
   const { model_id } = line
   useEffect(() => {
-    if (!on || !model_id || isSettled()) return
+    if (!isEnabled || !model_id || isAlreadyFilled()) return
     let isCurrent = true
-    setLine(withoutLibrary)
+    setLine(removeLibraryDetails)
     apiGet(`/api/v1/devices/model-specs/${model_id}`).then(
-      (known) => isCurrent && setLine((line) => withLibrary(line, known)),
+      (modelSpecs) => isCurrent && setLine((line) => fillLibraryDetails(line, modelSpecs)),
       // Ignore an error, because the user can also type the details of the model.
       () => {},
     )
     return () => {
       isCurrent = false
     }
-  }, [on, model_id, setLine])
+  }, [isEnabled, model_id, setLine])
   return Boolean(line.from_library)
 }
 
 /** Fills in the known details. Values that the user has entered stay. */
-function withLibrary(line: DeviceFormLine, known: ModelSpecs): DeviceFormLine {
-  const offered = Object.entries(known.specs ?? {})
-  if (!known.model_number && !known.ram_gb && !offered.length) return line
-  const filled = {
+function fillLibraryDetails(line: DeviceFormLine, modelSpecs: ModelSpecs): DeviceFormLine {
+  const specEntries = Object.entries(modelSpecs.specs ?? {})
+  if (!modelSpecs.model_number && !modelSpecs.ram_gb && !specEntries.length) return line
+  const filledDetails = {
     model_id: line.model_id,
-    model_number: line.model_number ? null : known.model_number,
-    ram_gb: line.ram_gb ? null : known.ram_gb,
-    specs: Object.fromEntries(offered.filter(([key]) => !(key in line.specs))),
+    model_number: line.model_number ? null : modelSpecs.model_number,
+    ram_gb: line.ram_gb ? null : modelSpecs.ram_gb,
+    specs: Object.fromEntries(specEntries.filter(([key]) => !(key in line.specs))),
   }
   return {
     ...line,
-    model_number: filled.model_number ?? line.model_number,
-    ram_gb: String(filled.ram_gb ?? line.ram_gb),
-    specs: { ...filled.specs, ...line.specs },
-    from_library: filled,
+    model_number: filledDetails.model_number ?? line.model_number,
+    ram_gb: String(filledDetails.ram_gb ?? line.ram_gb),
+    specs: { ...filledDetails.specs, ...line.specs },
+    from_library: filledDetails,
   }
 }
 
 /** Removes the details that were filled in for the previous model, except those that the user has changed. */
-function withoutLibrary({ from_library: filled, ...line }: DeviceFormLine): DeviceFormLine {
-  if (!filled) return line
-  const own = Object.entries(line.specs).filter(
-    ([key, value]) => String(value) !== String(filled.specs?.[key]),
+function removeLibraryDetails({ from_library: filledDetails, ...line }: DeviceFormLine): DeviceFormLine {
+  if (!filledDetails) return line
+  const userSpecs = Object.entries(line.specs).filter(
+    ([key, value]) => String(value) !== String(filledDetails.specs?.[key]),
   )
   return {
     ...line,
-    model_number: line.model_number === filled.model_number ? '' : line.model_number,
-    ram_gb: line.ram_gb === String(filled.ram_gb) ? '' : line.ram_gb,
-    specs: Object.fromEntries(own),
+    model_number: line.model_number === filledDetails.model_number ? '' : line.model_number,
+    ram_gb: line.ram_gb === String(filledDetails.ram_gb) ? '' : line.ram_gb,
+    specs: Object.fromEntries(userSpecs),
   }
 }

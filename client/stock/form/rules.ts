@@ -6,7 +6,7 @@ import { applicableLockChecks, type DeviceFormLine } from './line.ts'
 type Line = DeviceFormLine
 
 /** Returns the changes when the user chooses another category. Values that only the old category has are cleared. */
-export const asCategory = (line: Line, category: DeviceCategory): Partial<Line> => ({
+export const changesForCategory = (line: Line, category: DeviceCategory): Partial<Line> => ({
   category,
   cellular: false,
   imei2: '',
@@ -24,8 +24,8 @@ export const asCategory = (line: Line, category: DeviceCategory): Partial<Line> 
   }),
 })
 
-const isOutside = (typed: string, least: number, most: number) =>
-  typed !== '' && !(Number(typed) >= least && Number(typed) <= most)
+const isOutOfRange = (typedNumber: string, min: number, max: number) =>
+  typedNumber !== '' && !(Number(typedNumber) >= min && Number(typedNumber) <= max)
 
 export const isSerialInvalid = ({ serial }: Line) => serial.trim() !== '' && !isSerial(serial)
 
@@ -33,20 +33,21 @@ export const isAskingBelowCost = ({ cost, asking_price }: Line) =>
   cost !== '' && asking_price !== '' && Number(asking_price) < Number(cost)
 
 export const isBatteryInvalid = (line: Line) =>
-  line.condition !== 'box_pack' && isOutside(line.battery_health, 1, 100)
+  line.condition !== 'box_pack' && isOutOfRange(line.battery_health, 1, 100)
 
 export const needsCycles = (line: Line) => line.condition !== 'box_pack' && isApple(line)
 export const areCyclesInvalid = (line: Line) =>
   needsCycles(line) &&
-  (isOutside(line.battery_cycles, 0, 5000) || !Number.isInteger(Number(line.battery_cycles)))
+  (isOutOfRange(line.battery_cycles, 0, 5000) || !Number.isInteger(Number(line.battery_cycles)))
 
-export const isWarrantyInvalid = (line: Line) => isOutside(line.warranty_months, 0, 60)
+export const isWarrantyInvalid = (line: Line) => isOutOfRange(line.warranty_months, 0, 60)
 
 /**
- * Whether the unit needs a lock check. Used tablets and watches always do. If the shop has chosen `always`, all used units do.
+ * Whether the unit needs a lock check. Used tablets and watches always do. If the shop has chosen `checksAllUsedUnits`, all used
+ * units do.
  */
-export const needsLockCheck = ({ condition, category }: Line, always = false) =>
-  condition !== 'box_pack' && (always || category === 'tablet' || category === 'watch')
+export const needsLockCheck = ({ condition, category }: Line, checksAllUsedUnits = false) =>
+  condition !== 'box_pack' && (checksAllUsedUnits || category === 'tablet' || category === 'watch')
 
 /** Returns why the lock check prevents saving the unit, or `undefined` if it doesn't. */
 export function lockCheckError(line: Line) {
@@ -55,36 +56,36 @@ export function lockCheckError(line: Line) {
   if (state === 'none' && !line.lock_checked) return 'devx.lock.required'
 }
 
-interface Circumstances {
+interface FormContext {
   /** A unit in stock is edited. Its number and its prices can't be changed in this form. */
-  edit: boolean
+  isStockEdit: boolean
   /** The unit was bought locked, so its IMEI may still be unknown. */
-  mayLackImei: boolean
+  canLackImei: boolean
   /** Another unit in the shop or in the caller's list has the same IMEI or serial number. */
-  isNumberHeld: boolean
-  arePiecesBad: boolean
+  isNumberInUse: boolean
+  arePiecesInvalid: boolean
   asksLockCheck: boolean
 }
 
 /** Lists the labels of the fields that prevent the line from being saved, in the order of the form. */
 export function listInvalidFields(
   line: Line,
-  { edit, mayLackImei, isNumberHeld, arePiecesBad, asksLockCheck }: Circumstances,
+  { isStockEdit, canLackImei, isNumberInUse, arePiecesInvalid, asksLockCheck }: FormContext,
 ) {
   const hasImei = takesImei(line)
-  const asksImei = hasImei && !edit && !(mayLackImei && !line.imei1)
+  const asksImei = hasImei && !isStockEdit && !(canLackImei && !line.imei1)
   const lacksSerial = isSerialInvalid(line) || (line.category !== 'laptop' && !line.serial.trim())
-  return inTheWay([
-    ['stock.imei', asksImei && (!isImei(line.imei1) || isNumberHeld)],
-    ['devcat.serial', hasImei ? isSerialInvalid(line) : !edit && (lacksSerial || isNumberHeld)],
-    [hasImei ? 'many.next' : 'many.nextSerial', arePiecesBad],
+  return listInvalidLabels([
+    ['stock.imei', asksImei && (!isImei(line.imei1) || isNumberInUse)],
+    ['devcat.serial', hasImei ? isSerialInvalid(line) : !isStockEdit && (lacksSerial || isNumberInUse)],
+    [hasImei ? 'many.next' : 'many.nextSerial', arePiecesInvalid],
     ['stock.brand', !line.brand_id],
     ['stock.model', !line.model_id],
     ['stock.patchDetails', line.condition === 'patched' && !line.patch_details.trim()],
     ['devx.battery', isBatteryInvalid(line)],
     ['devx.cycles', areCyclesInvalid(line)],
-    ['purchase.cost', !edit && line.cost === ''],
-    ['stock.asking', !edit && isAskingBelowCost(line)],
+    ['purchase.cost', !isStockEdit && line.cost === ''],
+    ['stock.asking', !isStockEdit && isAskingBelowCost(line)],
     ['stock.warranty', isWarrantyInvalid(line)],
     ['devx.lock.button', asksLockCheck && Boolean(lockCheckError(line))],
   ])
@@ -93,18 +94,18 @@ export function listInvalidFields(
 export const isImeiInvalid = ({ imei1 }: Line) => imei1 !== '' && !isImei(imei1)
 
 /**
- * Lists the fields that prevent a locked phone from being saved. Its IMEI and serial number may be empty. `isTwice`: the caller's
- * list already has a phone with the same number.
+ * Lists the fields that prevent a locked phone from being saved. Its IMEI and serial number may be empty. `isDuplicate`: the
+ * caller's list already has a phone with the same number.
  */
-export const listInvalidLockedFields = (line: Line, isTwice = false) =>
-  inTheWay([
+export const listInvalidLockedFields = (line: Line, isDuplicate = false) =>
+  listInvalidLabels([
     ['stock.brand', !line.brand_id],
     ['stock.model', !line.model_id],
     ['purchase.cost', line.cost === ''],
     ['stock.asking', isAskingBelowCost(line)],
-    ['stock.imei', isImeiInvalid(line) || (isTwice && line.imei1 !== '')],
-    ['devcat.serial', isSerialInvalid(line) || (isTwice && line.imei1 === '')],
+    ['stock.imei', isImeiInvalid(line) || (isDuplicate && line.imei1 !== '')],
+    ['devcat.serial', isSerialInvalid(line) || (isDuplicate && line.imei1 === '')],
   ])
 
-const inTheWay = (fields: [label: TextKey, isInTheWay: boolean][]) =>
-  fields.filter(([, isInTheWay]) => isInTheWay).map(([label]) => label)
+const listInvalidLabels = (fields: [label: TextKey, isInvalid: boolean][]) =>
+  fields.filter(([, isInvalid]) => isInvalid).map(([label]) => label)

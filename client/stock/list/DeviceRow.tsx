@@ -8,32 +8,34 @@ import { deviceStatusLabel, deviceTitle } from '../units/labels.ts'
 import { deviceSpecLine, joinFacts } from './specLine.ts'
 
 /** A unit in a list or picker. Put it into a `CardList` or `VirtualRows`. */
-export function DeviceRow({ d, onClick }: { d: Device; onClick?: (() => void) | undefined }) {
+export function DeviceRow({ unit, onClick }: { unit: Device; onClick?: (() => void) | undefined }) {
   const { pick } = useUiLanguage()
   // Don't warn if the PTA status of a locked phone is unknown, because nobody can find it out.
-  const warnsOfPta =
-    takesImei(d) && d.pta_status !== 'pta_approved' && !(d.lock_type && d.pta_status === 'unknown')
+  const showsPtaWarning =
+    takesImei(unit) &&
+    unit.pta_status !== 'pta_approved' &&
+    !(unit.lock_type && unit.pta_status === 'unknown')
   return (
     <ListRow
       wrap
       across
       {...(onClick && { onClick })}
-      title={<SpecLine text={joinFacts([deviceTitle(d), deviceSpecLine(d, pick)])} />}
+      title={<SpecLine text={joinFacts([deviceTitle(unit), deviceSpecLine(unit, pick)])} />}
       sub={
         <span className="mt-0.5 inline-flex flex-wrap items-center gap-1.5">
-          <span className="number">{d.imei1}</span>
-          <Badge text={`stock.condition.${d.condition}`} />
-          {warnsOfPta && <Badge tone="gold" text={`stock.pta.${d.pta_status}`} />}
-          <ReservedBadge unit={d} />
-          <IdCheckBadge status={d.verification_status} />
-          <FaultChip faults={d.faults} />
-          <LockBadge type={d.lock_type} />
+          <span className="number">{unit.imei1}</span>
+          <Badge text={`stock.condition.${unit.condition}`} />
+          {showsPtaWarning && <Badge tone="gold" text={`stock.pta.${unit.pta_status}`} />}
+          <ReservedBadge unit={unit} />
+          <IdCheckBadge status={unit.verification_status} />
+          <FaultChip faults={unit.faults} />
+          <LockBadge type={unit.lock_type} />
         </span>
       }
       right={
         <span className="flex flex-col items-end">
-          {d.asking_price != null && <MoneyAmount value={d.asking_price} tone="ink" />}
-          <Text text={deviceStatusLabel(d)} size="sm" tone="muted" align="end" className="max-w-24" />
+          {unit.asking_price != null && <MoneyAmount value={unit.asking_price} tone="ink" />}
+          <Text text={deviceStatusLabel(unit)} size="sm" tone="muted" align="end" className="max-w-24" />
         </span>
       }
     />
@@ -57,10 +59,10 @@ export function ReservedBadge({ unit }: { unit: Device }) {
   return id && <Badge tone="gold" text={withValues('reserve.keptFor', { name: name ?? '' })} />
 }
 
-const checkTones = { flagged: 'bad', pending: 'gold', clear: 'ok' } as const
+const idCheckTones = { flagged: 'bad', pending: 'gold', clear: 'ok' } as const
 
 export const IdCheckBadge = ({ status }: { status: Device['verification_status'] }) =>
-  status !== 'not_required' && <Badge tone={checkTones[status]} text={`stock.verification.${status}`} />
+  status !== 'not_required' && <Badge tone={idCheckTones[status]} text={`stock.verification.${status}`} />
 
 export const LockBadge = ({ type }: { type: Device['lock_type'] }) =>
   type && <Badge tone="bad" text={`locked.type.${type}`} />
@@ -71,7 +73,7 @@ export const NotInStockBadge = ({ unit }: { unit: Device }) =>
     <Badge tone={unit.status === 'faulty' ? 'bad' : 'muted'} text={deviceStatusLabel(unit)} />
   )
 
-export const BrandMark = ({ name }: { name: string }) => (
+export const BrandInitials = ({ name }: { name: string }) => (
   <span
     aria-hidden
     className={`grid size-9 shrink-0 place-items-center rounded-full text-xs font-extrabold @max-[19rem]/list:hidden ${tints.stock}`}

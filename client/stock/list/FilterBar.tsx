@@ -9,8 +9,8 @@ import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { gradeLabel } from '../units/labels.ts'
 import {
   countFilters,
-  noExtraFilters,
-  noTicks,
+  emptyExtraFilters,
+  emptySelection,
   type StockExtraFilters,
   type StockFilters,
   type StockSelection,
@@ -22,12 +22,12 @@ import { type FilterControls, StockFilterSheet } from './StockFilterSheet.tsx'
 interface Props {
   filters: StockFilters
   onChange: (changes: Partial<StockFilters>) => void
-  canCost: boolean
-  /** `units`: the units in the server's answer. `shown`: how many of them are left after the brand filter. */
+  canSeeCost: boolean
+  /** `units`: the units in the server's answer. `visibleCount`: how many of them are left after the brand filter. */
   units: Device[] | undefined
-  shown: number | undefined
+  visibleCount: number | undefined
   /** The list shows only one model. A chip above this bar names it. */
-  ofOneModel: boolean
+  showsOneModel: boolean
   onReports: () => void
   /** Shown after the buttons, in the same line. */
   children?: ReactNode
@@ -37,25 +37,26 @@ interface Props {
 export function FilterBar({
   filters,
   onChange,
-  canCost,
+  canSeeCost,
   units = [],
-  shown,
-  ofOneModel,
+  visibleCount,
+  showsOneModel,
   onReports,
   children,
 }: Props) {
   const { pick, cls } = useUiLanguage()
-  const { sel, fx, mode, sort } = filters
+  const { sel: selection, fx: extraFilters, mode, sort } = filters
   const [isOpen, setOpen] = useState(false)
   const brands = useBrandsQuery().data ?? []
-  const suppliers = useShopQuery(isOpen || fx.supplier ? '/api/v1/parties?kind=supplier' : null).data ?? []
-  const perBrand = new Map<string, number>()
-  for (const { brand_id } of units) perBrand.set(brand_id, (perBrand.get(brand_id) ?? 0) + 1)
-  const onFx = (fx: StockExtraFilters) => onChange({ fx })
+  const suppliers =
+    useShopQuery(isOpen || extraFilters.supplier ? '/api/v1/parties?kind=supplier' : null).data ?? []
+  const countByBrand = new Map<string, number>()
+  for (const { brand_id } of units) countByBrand.set(brand_id, (countByBrand.get(brand_id) ?? 0) + 1)
+  const onExtraFilters = (extraFilters: StockExtraFilters) => onChange({ fx: extraFilters })
   return (
     <div className="flex flex-col gap-1.5 wide:flex-row wide:flex-wrap wide:items-center wide:gap-x-3">
       <div className="sideways flex items-center gap-2">
-        <FiltersButton n={countFilters(filters) + (mode ? 1 : 0)} onClick={() => setOpen(true)} />
+        <FiltersButton filterCount={countFilters(filters) + (mode ? 1 : 0)} onClick={() => setOpen(true)} />
         <select
           aria-label={pick('sfx.sortBy')}
           value={sort}
@@ -76,50 +77,52 @@ export function FilterBar({
         {children}
       </div>
       <ActiveFilterChips
-        sel={sel}
-        onSel={(sel) => onChange({ sel })}
-        fx={fx}
-        onFx={onFx}
+        selection={selection}
+        onSelection={(selection) => onChange({ sel: selection })}
+        extraFilters={extraFilters}
+        onExtraFilters={onExtraFilters}
         brandName={(id) => brands.find((brand) => brand.id === id)?.name ?? '—'}
-        supplierName={suppliers.find(({ id }) => id === fx.supplier)?.name}
-        extra={
+        supplierName={suppliers.find(({ id }) => id === extraFilters.supplier)?.name}
+        modeChips={
           mode ? [{ key: 'mode', label: pick(`sfx.mode.${mode}`), remove: () => onChange({ mode: '' }) }] : []
         }
-        onClearAll={() => onChange({ sel: noTicks, fx: noExtraFilters, mode: '' })}
-        isPart={ofOneModel || filters.kind !== ''}
+        onClearAll={() => onChange({ sel: emptySelection, fx: emptyExtraFilters, mode: '' })}
+        isPartialList={showsOneModel || filters.kind !== ''}
       />
       <StockFilterSheet
         open={isOpen}
         onClose={() => setOpen(false)}
-        sel={sel}
+        selection={selection}
         // Selecting a status here deselects the status card above the list, because only one of the two can filter the list.
-        onSel={(sel) => onChange({ sel, ...(sel.status.length > 0 && { mode: '' }) })}
-        fx={fx}
-        onFx={onFx}
+        onSelection={(selection) =>
+          onChange({ sel: selection, ...(selection.status.length > 0 && { mode: '' }) })
+        }
+        extraFilters={extraFilters}
+        onExtraFilters={onExtraFilters}
         brands={brands.flatMap((brand) =>
-          perBrand.has(brand.id) ? { ...brand, count: perBrand.get(brand.id)! } : [],
+          countByBrand.has(brand.id) ? { ...brand, count: countByBrand.get(brand.id)! } : [],
         )}
-        canCost={canCost}
+        canSeeCost={canSeeCost}
         suppliers={suppliers}
-        shown={shown}
+        visibleCount={visibleCount}
       />
     </div>
   )
 }
 
-function FiltersButton({ n, onClick }: { n: number; onClick: () => void }) {
+function FiltersButton({ filterCount, onClick }: { filterCount: number; onClick: () => void }) {
   const { pick, cls } = useUiLanguage()
   return (
     <button
       type="button"
       onClick={onClick}
-      className={`inline-flex min-h-11 items-center gap-2 rounded-control border bg-surface px-3.5 font-bold hover:shade ${n ? 'border-ink' : 'border-line'} ${cls('md')}`}
+      className={`inline-flex min-h-11 items-center gap-2 rounded-control border bg-surface px-3.5 font-bold hover:shade ${filterCount ? 'border-ink' : 'border-line'} ${cls('md')}`}
     >
       <SlidersHorizontal size={18} />
       {pick('sfx.filters')}{' '}
-      {n > 0 && (
+      {filterCount > 0 && (
         <span className="number grid size-5 place-items-center rounded-full bg-ink text-xs text-white">
-          {n}
+          {filterCount}
         </span>
       )}
     </button>
@@ -135,54 +138,56 @@ interface Chip {
 interface ChipsProps extends FilterControls {
   brandName: (id: string) => string
   supplierName: string | undefined
-  extra: Chip[]
+  modeChips: Chip[]
   onClearAll: () => void
   /** True if the page shows only one category or model. The text "no filter" would then be wrong, so it is hidden. */
-  isPart: boolean
+  isPartialList: boolean
 }
 
 function ActiveFilterChips({
-  sel,
-  onSel,
-  fx,
-  onFx,
+  selection,
+  onSelection,
+  extraFilters,
+  onExtraFilters,
   brandName,
   supplierName,
-  extra,
+  modeChips,
   onClearAll,
-  isPart,
+  isPartialList,
 }: ChipsProps) {
   const { pick } = useUiLanguage()
-  const under = (prefix: string) => (value: string) => pick(buildTextKey(prefix, value))
-  const ticks = (list: keyof StockSelection, nameOf: (value: string) => string) =>
-    sel[list].map((value) => ({
-      key: `${list} ${value}`,
-      label: nameOf(value),
-      remove: () => onSel({ ...sel, [list]: toggleValue(sel[list], value) }),
+  const createLabelFunction = (prefix: string) => (value: string) => pick(buildTextKey(prefix, value))
+  const selectionChips = (filterName: keyof StockSelection, labelOf: (value: string) => string) =>
+    selection[filterName].map((value) => ({
+      key: `${filterName} ${value}`,
+      label: labelOf(value),
+      remove: () => onSelection({ ...selection, [filterName]: toggleValue(selection[filterName], value) }),
     }))
-  const more = (key: keyof StockExtraFilters, label: string) =>
-    fx[key] ? [{ key, label, remove: () => onFx({ ...fx, [key]: noExtraFilters[key] }) }] : []
+  const extraFilterChip = (key: keyof StockExtraFilters, label: string) =>
+    extraFilters[key]
+      ? [{ key, label, remove: () => onExtraFilters({ ...extraFilters, [key]: emptyExtraFilters[key] }) }]
+      : []
   const chips: Chip[] = [
-    ...extra,
-    ...ticks('status', under('stock.status.')),
-    ...ticks('brand', brandName),
-    ...ticks('condition', under('stock.condition.')),
-    ...ticks('pta', under('stock.pta.')),
-    ...ticks('verification', under('stock.verification.')),
-    ...more('min', `${pick('devx.priceMin')} ${fx.min}`),
-    ...more('max', `${pick('devx.priceMax')} ${fx.max}`),
-    ...more('grade', gradeLabel(fx.grade)),
-    ...more('ram', `RAM ${fx.ram} GB`),
-    ...more('age', fillIn(pick('stock.fx.olderThan'), { n: fx.age })),
-    ...more('supplier', supplierName ?? pick('stock.fx.supplier')),
-    ...more('shelf', `${pick('stock.shelf')}: ${fx.shelf}`),
-    ...more('costMin', `${pick('stock.fx.costMin')} ${fx.costMin}`),
-    ...more('costMax', `${pick('stock.fx.costMax')} ${fx.costMax}`),
-    ...more('lock', pick('devx.lockUnchecked')),
+    ...modeChips,
+    ...selectionChips('status', createLabelFunction('stock.status.')),
+    ...selectionChips('brand', brandName),
+    ...selectionChips('condition', createLabelFunction('stock.condition.')),
+    ...selectionChips('pta', createLabelFunction('stock.pta.')),
+    ...selectionChips('verification', createLabelFunction('stock.verification.')),
+    ...extraFilterChip('min', `${pick('devx.priceMin')} ${extraFilters.min}`),
+    ...extraFilterChip('max', `${pick('devx.priceMax')} ${extraFilters.max}`),
+    ...extraFilterChip('grade', gradeLabel(extraFilters.grade)),
+    ...extraFilterChip('ram', `RAM ${extraFilters.ram} GB`),
+    ...extraFilterChip('age', fillIn(pick('stock.fx.olderThan'), { n: extraFilters.age })),
+    ...extraFilterChip('supplier', supplierName ?? pick('stock.fx.supplier')),
+    ...extraFilterChip('shelf', `${pick('stock.shelf')}: ${extraFilters.shelf}`),
+    ...extraFilterChip('costMin', `${pick('stock.fx.costMin')} ${extraFilters.costMin}`),
+    ...extraFilterChip('costMax', `${pick('stock.fx.costMax')} ${extraFilters.costMax}`),
+    ...extraFilterChip('lock', pick('devx.lockUnchecked')),
   ]
   // Hide this text on a phone, to leave more room for the first unit.
   if (!chips.length)
-    return isPart ? null : (
+    return isPartialList ? null : (
       <div className="max-wide:hidden">
         <Text text="sfx.noFilter" size="sm" tone="muted" />
       </div>

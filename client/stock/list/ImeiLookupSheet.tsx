@@ -36,7 +36,7 @@ export function ImeiLookupSheet({ onOpenDevice, onBuy }: Props) {
       {imei.length === 15 &&
         !isFetching &&
         (data && !error ? (
-          <Finding lookup={data} onOpenDevice={onOpenDevice} onBuy={() => onBuy(imei)} />
+          <LookupResult lookup={data} onOpenDevice={onOpenDevice} onBuy={() => onBuy(imei)} />
         ) : (
           <LoadState error={error} retry={refetch} />
         ))}
@@ -44,31 +44,31 @@ export function ImeiLookupSheet({ onOpenDevice, onBuy }: Props) {
   )
 }
 
-function Finding({
+function LookupResult({
   lookup,
   onOpenDevice,
   onBuy,
 }: Pick<Props, 'onOpenDevice'> & { lookup: ImeiLookup; onBuy: () => void }) {
   const { pick } = useUiLanguage()
-  const d = lookup.found ? lookup.device : null
+  const unit = lookup.found ? lookup.device : null
   return (
     <>
       {lookup.luhn_ok === false && <Badge tone="gold" text="stock.luhnBad" />}
       <InBranchBadge lookup={lookup} />
-      {d ? (
+      {unit ? (
         <>
           <Notice tone="receivable" title="stock.seenBefore" help="stock.seenBefore">
             {fillIn(pick('stock.timesBought'), { n: lookup.times_bought })}
           </Notice>
           <CardList>
-            <DeviceRow d={d} onClick={() => onOpenDevice(d.id)} />
+            <DeviceRow unit={unit} onClick={() => onOpenDevice(unit.id)} />
           </CardList>
         </>
       ) : (
         isNewNumber(lookup) && <Notice tone="ok" title="stock.notSeen" help="stock.notSeen" />
       )}
-      {!(d && holdsItsNumber(d.status)) && (
-        <Button full variant={d ? 'secondary' : 'primary'} text="purchase.title" onClick={onBuy} />
+      {!(unit && holdsItsNumber(unit.status)) && (
+        <Button full variant={unit ? 'secondary' : 'primary'} text="purchase.title" onClick={onBuy} />
       )}
     </>
   )

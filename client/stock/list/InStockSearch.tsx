@@ -10,13 +10,13 @@ interface Props {
   /** The maximum number of units to show. */
   maxRows: number
   /** The ids of units that are already chosen. */
-  without?: string[]
+  excludedIds?: string[]
   withFaulty?: boolean
   onPick: (unit: Device) => void
 }
 
 /** Finds a unit in stock by typing or scanning. */
-export function InStockSearch({ maxRows, without = [], withFaulty, onPick }: Props) {
+export function InStockSearch({ maxRows, excludedIds = [], withFaulty, onPick }: Props) {
   const [q, setQ] = useState('')
   // Handle scanned codes here. Otherwise the app would open the page of the scanned phone, and the user's input on this one would
   // be lost.
@@ -27,22 +27,22 @@ export function InStockSearch({ maxRows, without = [], withFaulty, onPick }: Pro
     ...(withFaulty && { with_faulty: true }),
     ...(q && { q }),
   })
-  const offered = data?.filter(({ id }) => !without.includes(id)).slice(0, maxRows)
+  const offeredUnits = data?.filter(({ id }) => !excludedIds.includes(id)).slice(0, maxRows)
   return (
     <div className="space-y-3">
       <SearchBox scan value={q} onChange={setQ} placeholder="stock.searchPlaceholder" />
-      {!offered && <LoadState error={error} retry={refetch} />}
-      {offered?.length === 0 && (
+      {!offeredUnits && <LoadState error={error} retry={refetch} />}
+      {offeredUnits?.length === 0 && (
         <EmptyNote
           {...(q || data?.length
             ? { text: 'common.nothingFound' }
             : { text: 'stock.noDevices', action: emptyListAction('addStock') })}
         />
       )}
-      {!!offered?.length && (
+      {!!offeredUnits?.length && (
         <CardList>
-          {offered.map((unit) => (
-            <DeviceRow key={unit.id} d={unit} onClick={() => onPick(unit)} />
+          {offeredUnits.map((unit) => (
+            <DeviceRow key={unit.id} unit={unit} onClick={() => onPick(unit)} />
           ))}
         </CardList>
       )}

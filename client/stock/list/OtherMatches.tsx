@@ -8,18 +8,18 @@ import { withValues } from '../../foundation/text/translator.ts'
 import { PartyRow } from '../../parties/PartyRow.tsx'
 import { DeviceRow } from './DeviceRow.tsx'
 
-const mostShown = 10
+const maxRows = 10
 
 /** Whether the user may be searching for a person. A few digits are probably the end of an IMEI. */
-const namesSomebody = (q: string) => /\p{L}/u.test(q) || digitsOnly(q).length >= 10
+const canBePersonSearch = (q: string) => /\p{L}/u.test(q) || digitsOnly(q).length >= 10
 
 /** Returns the people who match the search text. */
-export function useNamedPeople(q: string): { found: Party[]; isSettled: boolean } {
-  const asks = namesSomebody(q)
-  const people = usePartiesQuery(asks ? { q, as_written: true } : null)
-  if (!asks) return { found: [], isSettled: true }
+export function useMatchingPeople(q: string): { matches: Party[]; isSettled: boolean } {
+  const searchesPeople = canBePersonSearch(q)
+  const people = usePartiesQuery(searchesPeople ? { q, as_written: true } : null)
+  if (!searchesPeople) return { matches: [], isSettled: true }
   return {
-    found: people.data ?? [],
+    matches: people.data ?? [],
     isSettled: Boolean(people.data || people.error) && arePartiesLoaded(people),
   }
 }
@@ -30,20 +30,20 @@ export function useNamedPeople(q: string): { found: Party[]; isSettled: boolean 
  */
 export function MatchingPeople({ q }: { q: string }) {
   const navigate = useNavigate()
-  const { found } = useNamedPeople(q)
-  if (!found.length) return null
-  const rest = found.length - 3
+  const { matches } = useMatchingPeople(q)
+  if (!matches.length) return null
+  const remainingCount = matches.length - 3
   return (
     <div data-testid="found-people">
       <Section title="party.title">
         <CardList>
-          {found.slice(0, 3).map((party) => (
+          {matches.slice(0, 3).map((party) => (
             <PartyRow key={party.id} party={party} onClick={() => navigate(`/parties/${party.id}`)} />
           ))}
         </CardList>
-        {rest > 0 && (
+        {remainingCount > 0 && (
           <InlineButton
-            text={withValues('party.morePeople', { n: rest })}
+            text={withValues('party.morePeople', { n: remainingCount })}
             onClick={() => navigate(`/parties${queryString({ q })}`)}
           />
         )}
@@ -55,57 +55,57 @@ export function MatchingPeople({ q }: { q: string }) {
 interface Props {
   q: string
   /** What the page itself lists, so that it isn't shown twice. */
-  not: 'units' | 'items'
+  pageGoods: 'units' | 'items'
   /** The page's own list has results. */
   isAfterList?: boolean
 }
 
 /** Shows other goods and people that match the search, because users search for everything in the same field. */
-export function OtherMatches({ q, not, isAfterList = false }: Props) {
+export function OtherMatches({ q, pageGoods, isAfterList = false }: Props) {
   const navigate = useNavigate()
-  const query = queryString({ q, limit: mostShown })
-  const search = { search: true }
+  const query = queryString({ q, limit: maxRows })
+  const searchOptions = { search: true }
   const { data: people = [] } = usePartiesQuery({ q, as_written: true })
   // If nothing in stock matches, also find units that were sold: a customer may bring one back.
   const { data: units = [] } = useShopQuery(
-    not === 'items' || !isAfterList ? `/api/v1/devices${query}` : null,
-    search,
+    pageGoods === 'items' || !isAfterList ? `/api/v1/devices${query}` : null,
+    searchOptions,
   )
   const { data: items = [] } = useShopQuery(
-    useHasGoods('accessories') && not === 'units' ? `/api/v1/accessories${queryString({ q })}` : null,
-    search,
+    useHasGoods('accessories') && pageGoods === 'units' ? `/api/v1/accessories${queryString({ q })}` : null,
+    searchOptions,
   )
   // `MatchingPeople` already shows these people above the list.
-  const others = namesSomebody(q) ? [] : people
-  if (!others.length && !units.length && !items.length) {
+  const otherPeople = canBePersonSearch(q) ? [] : people
+  if (!otherPeople.length && !units.length && !items.length) {
     return isAfterList || people.length ? null : <EmptyNote text="common.nothingFound" />
   }
-  const foundUnits = units.length > 0 && (
+  const unitsSection = units.length > 0 && (
     <Section title="stock.title">
       <CardList>
         {units.map((unit) => (
-          <DeviceRow key={unit.id} d={unit} onClick={() => navigate(`/stock/${unit.id}`)} />
+          <DeviceRow key={unit.id} unit={unit} onClick={() => navigate(`/stock/${unit.id}`)} />
         ))}
       </CardList>
     </Section>
   )
   return (
     <div data-testid="found-elsewhere" className="space-y-4">
-      {not === 'units' && foundUnits}
-      {others.length > 0 && (
+      {pageGoods === 'units' && unitsSection}
+      {otherPeople.length > 0 && (
         <Section title="party.title">
           <CardList>
-            {others.slice(0, mostShown).map((party) => (
+            {otherPeople.slice(0, maxRows).map((party) => (
               <PartyRow key={party.id} party={party} onClick={() => navigate(`/parties/${party.id}`)} />
             ))}
           </CardList>
         </Section>
       )}
-      {not === 'items' && foundUnits}
+      {pageGoods === 'items' && unitsSection}
       {items.length > 0 && (
         <Section title="acc.title">
           <CardList>
-            {items.slice(0, mostShown).map(({ id, name, variant, qty }) => (
+            {items.slice(0, maxRows).map(({ id, name, variant, qty }) => (
               <ListRow
                 key={id}
                 wrap

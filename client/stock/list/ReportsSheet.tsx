@@ -25,8 +25,8 @@ function PriceListsButton({ path }: { path: FilePath }) {
         <div className="space-y-3">
           <Text text="plist.intro" tone="muted" />
           <DocLanguageToggle path={path} />
-          <PriceListBlock path={path} copy="staff" name="stock-prices" />
-          <PriceListBlock path={path} copy="customer" name="phones-for-sale" />
+          <PriceListBlock path={path} audience="staff" name="stock-prices" />
+          <PriceListBlock path={path} audience="customer" name="phones-for-sale" />
         </div>
       </BottomSheet>
     </>
@@ -35,19 +35,19 @@ function PriceListsButton({ path }: { path: FilePath }) {
 
 const PriceListBlock = ({
   path,
-  copy,
+  audience,
   name,
 }: {
   path: FilePath
-  copy: 'staff' | 'customer'
+  audience: 'staff' | 'customer'
   name: string
 }) => (
   <Card
-    title={`plist.${copy}`}
-    help={`plist.${copy}`}
-    hint={copy === 'staff' ? 'plist.staffFields' : 'plist.customerHint'}
-    testid={`plist-${copy}`}
+    title={`plist.${audience}`}
+    help={`plist.${audience}`}
+    hint={audience === 'staff' ? 'plist.staffFields' : 'plist.customerHint'}
+    testid={`plist-${audience}`}
   >
-    <PrintButtons path={withQuery(path, `copy=${copy}`)} name={name} />
+    <PrintButtons path={withQuery(path, `copy=${audience}`)} name={name} />
   </Card>
 )

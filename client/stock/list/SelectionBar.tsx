@@ -8,41 +8,41 @@ import { RetypeSheet } from '../units/RetypeSheet.tsx'
 
 interface Props {
   /** `undefined`: the user isn't selecting units. */
-  picked: string[] | undefined
+  selectedIds: string[] | undefined
   onSelectAll: () => void
   onRetyped: () => void
 }
 
-export function SelectionBar({ picked, onSelectAll, onRetyped }: Props) {
+export function SelectionBar({ selectedIds, onSelectAll, onRetyped }: Props) {
   const mayRetype = useIsOwnerOrManager()
   const [sheet, setSheet] = useState<'stickers' | 'retype'>()
   const [target, setTarget] = useState<ReclassifyTarget>('tablet')
-  if (!picked) return null
+  if (!selectedIds) return null
   const close = () => setSheet(undefined)
-  const button = { size: 'md', className: 'flex-1 px-2!' } as const
+  const buttonProps = { size: 'md', className: 'flex-1 px-2!' } as const
   return (
     <BottomBar>
-      <Button {...button} variant="secondary" text="label.selectAll" onClick={onSelectAll} />
+      <Button {...buttonProps} variant="secondary" text="label.selectAll" onClick={onSelectAll} />
       <Button
-        {...button}
-        text={withValues('label.printN', { n: picked.length })}
-        disabled={!picked.length}
+        {...buttonProps}
+        text={withValues('label.printN', { n: selectedIds.length })}
+        disabled={!selectedIds.length}
         onClick={() => setSheet('stickers')}
       />
       {mayRetype && (
         <Button
-          {...button}
+          {...buttonProps}
           variant="secondary"
           text="devx.retype"
-          disabled={!picked.length}
+          disabled={!selectedIds.length}
           onClick={() => setSheet('retype')}
         />
       )}
-      <StickerDialog kind="devices" ids={picked} open={sheet === 'stickers'} onClose={close} />
+      <StickerDialog kind="devices" ids={selectedIds} open={sheet === 'stickers'} onClose={close} />
       {sheet === 'retype' && (
         <RetypeSheet
-          named
-          ids={picked}
+          showsImei
+          ids={selectedIds}
           targets={reclassifyTargets}
           target={target}
           onTarget={setTarget}

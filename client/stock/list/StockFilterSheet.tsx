@@ -21,13 +21,13 @@ import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import type { HelpTerm } from '../../help/terms.ts'
 import { useDeviceOptionsQuery } from '../reads.ts'
 import { gradeLabel } from '../units/labels.ts'
-import { noExtraFilters, noTicks, type StockExtraFilters, type StockSelection } from './filters.ts'
+import { emptyExtraFilters, emptySelection, type StockExtraFilters, type StockSelection } from './filters.ts'
 
 export interface FilterControls {
-  sel: StockSelection
-  onSel: (sel: StockSelection) => void
-  fx: StockExtraFilters
-  onFx: (fx: StockExtraFilters) => void
+  selection: StockSelection
+  onSelection: (selection: StockSelection) => void
+  extraFilters: StockExtraFilters
+  onExtraFilters: (extraFilters: StockExtraFilters) => void
 }
 
 interface Props extends FilterControls {
@@ -35,67 +35,83 @@ interface Props extends FilterControls {
   onClose: () => void
   /** The brands that occur in the list. */
   brands: (CatalogueBrand & { count: number })[]
-  canCost: boolean
+  canSeeCost: boolean
   suppliers: { id: string; name: string }[]
   /** The number of units that match the filters. `undefined`: the list is still loading. */
-  shown: number | undefined
+  visibleCount: number | undefined
 }
 
-interface Tick {
+interface FilterOption {
   value: string
   label: TextValue
   count?: number
 }
-const ticksOf = (prefix: string, values: readonly string[]) =>
-  values.map((value): Tick => ({ value, label: buildTextKey(prefix, value) }))
+const optionsWithLabels = (prefix: string, values: readonly string[]) =>
+  values.map((value): FilterOption => ({ value, label: buildTextKey(prefix, value) }))
 
 /** Chooses the filters. Every change applies immediately, so the button only closes the sheet. */
-export function StockFilterSheet({ open, onClose, sel, onSel, brands, shown, ...more }: Props) {
+export function StockFilterSheet({
+  open,
+  onClose,
+  selection,
+  onSelection,
+  brands,
+  visibleCount,
+  ...moreFilterProps
+}: Props) {
   const { pick } = useUiLanguage()
   const { mobiles } = useTradeLines()
-  const group = (list: keyof StockSelection, title: TextValue, help: HelpTerm, ticks: Tick[]) =>
-    ticks.length > 0 && (
+  const renderGroup = (
+    filterName: keyof StockSelection,
+    title: TextValue,
+    help: HelpTerm,
+    options: FilterOption[],
+  ) =>
+    options.length > 0 && (
       <Section title={title} help={help}>
         <div className="grid grid-cols-2 gap-x-4">
-          {ticks.map(({ value, ...tick }) => (
+          {options.map(({ value, ...option }) => (
             <FilterTick
               key={value}
-              {...tick}
-              on={sel[list].includes(value)}
-              onClick={() => onSel({ ...sel, [list]: toggleValue(sel[list], value) })}
+              {...option}
+              isSelected={selection[filterName].includes(value)}
+              onClick={() =>
+                onSelection({ ...selection, [filterName]: toggleValue(selection[filterName], value) })
+              }
             />
           ))}
         </div>
       </Section>
     )
-  const clear = () => {
-    onSel(noTicks)
-    more.onFx(noExtraFilters)
+  const clearFilters = () => {
+    onSelection(emptySelection)
+    moreFilterProps.onExtraFilters(emptyExtraFilters)
   }
   return (
     <BottomSheet open={open} onClose={onClose} title="sfx.filters">
       <Form focus={false} onSubmit={onClose}>
         <Text text="sfx.hint" size="sm" tone="muted" />
-        {group(
+        {renderGroup(
           'status',
           'sfx.status',
           'stock.statusFilter',
-          ticksOf('stock.status.', ['in_stock', 'on_loan', 'in_repair', 'faulty', 'sold']),
+          optionsWithLabels('stock.status.', ['in_stock', 'on_loan', 'in_repair', 'faulty', 'sold']),
         )}
-        {group(
+        {renderGroup(
           'brand',
           'sfx.brand',
           'stock.brands',
           brands.map((brand) => ({ value: brand.id, label: nameOf(brand), count: brand.count })),
         )}
-        {group(
+        {renderGroup(
           'condition',
           'stock.conditionShort',
           'device.condition',
-          ticksOf('stock.condition.', deviceConditions),
+          optionsWithLabels('stock.condition.', deviceConditions),
         )}
-        {mobiles && group('pta', 'stock.ptaShort', 'device.pta', ticksOf('stock.pta.', ptaAnswers))}
-        <MoreFilters {...more} />
+        {mobiles &&
+          renderGroup('pta', 'stock.ptaShort', 'device.pta', optionsWithLabels('stock.pta.', ptaAnswers))}
+        <MoreFilters {...moreFilterProps} />
         <BottomBar>
           <Button
             type="button"
@@ -103,11 +119,15 @@ export function StockFilterSheet({ open, onClose, sel, onSel, brands, shown, ...
             size="md"
             text="sfx.clearAll"
             className="shrink-0"
-            onClick={clear}
+            onClick={clearFilters}
           />
           <Button
             full
-            text={{ en: fillIn(pick('sfx.showN'), { n: shown === undefined ? '…' : formatWhole(shown) }) }}
+            text={{
+              en: fillIn(pick('sfx.showN'), {
+                n: visibleCount === undefined ? '…' : formatWhole(visibleCount),
+              }),
+            }}
           />
         </BottomBar>
       </Form>
@@ -116,31 +136,36 @@ export function StockFilterSheet({ open, onClose, sel, onSel, brands, shown, ...
 }
 
 const FilterTick = ({
-  on,
+  isSelected,
   label,
   count,
   onClick,
-}: Omit<Tick, 'value'> & { on: boolean; onClick: () => void }) => (
+}: Omit<FilterOption, 'value'> & { isSelected: boolean; onClick: () => void }) => (
   <div className="flex items-center justify-between gap-1">
-    <Checkbox text={label} value={on} onChange={onClick} />
+    <Checkbox text={label} value={isSelected} onChange={onClick} />
     {count !== undefined && <span className="number text-xs text-muted">{count}</span>}
   </div>
 )
 
-function MoreFilters({ fx, onFx, canCost, suppliers }: Pick<Props, 'fx' | 'onFx' | 'canCost' | 'suppliers'>) {
+function MoreFilters({
+  extraFilters,
+  onExtraFilters,
+  canSeeCost,
+  suppliers,
+}: Pick<Props, 'extraFilters' | 'onExtraFilters' | 'canSeeCost' | 'suppliers'>) {
   const { pick } = useUiLanguage()
   const field = <Name extends keyof StockExtraFilters>(name: Name) => ({
-    value: fx[name],
-    onChange: (value: StockExtraFilters[Name]) => onFx({ ...fx, [name]: value }),
+    value: extraFilters[name],
+    onChange: (value: StockExtraFilters[Name]) => onExtraFilters({ ...extraFilters, [name]: value }),
   })
   // Include the built-in grades: units may still have one of them after the shop has defined its own.
   const grades = [...new Set([...(useDeviceOptionsQuery().data?.grades ?? []), ...defaultGrades])]
-  const amount = { compact: true, decimals: 0, maxLength: 11 }
+  const amountProps = { compact: true, decimals: 0, maxLength: 11 }
   return (
     <Section title="sfx.more" help="stock.filters">
       <div className="grid grid-cols-2 gap-3">
-        <AmountField label="devx.priceMin" {...amount} {...field('min')} />
-        <AmountField label="devx.priceMax" {...amount} {...field('max')} />
+        <AmountField label="devx.priceMin" {...amountProps} {...field('min')} />
+        <AmountField label="devx.priceMax" {...amountProps} {...field('max')} />
         <LabelledSelect<string>
           label="devx.grade"
           none="devx.anyGrade"
@@ -174,8 +199,8 @@ function MoreFilters({ fx, onFx, canCost, suppliers }: Pick<Props, 'fx' | 'onFx'
         <div className="col-span-2">
           <TextField label="stock.shelf" maxLength={60} {...field('shelf')} />
         </div>
-        {canCost && <AmountField label="stock.fx.costMin" {...amount} {...field('costMin')} />}
-        {canCost && <AmountField label="stock.fx.costMax" {...amount} {...field('costMax')} />}
+        {canSeeCost && <AmountField label="stock.fx.costMin" {...amountProps} {...field('costMin')} />}
+        {canSeeCost && <AmountField label="stock.fx.costMax" {...amountProps} {...field('costMax')} />}
         <div className="col-span-2">
           <OnOffField box text="devx.lockUnchecked" {...field('lock')} />
         </div>

@@ -27,18 +27,18 @@ import { useBarcodeScan, useOpenScannedCode } from '../../foundation/scan/index.
 import { emptyListAction } from '../../foundation/shell/jobs.ts'
 import { fillIn, useLanguage } from '../../foundation/text/translator.ts'
 import { pickFrom, useUiLanguage } from '../../foundation/text/uiLanguage.ts'
-import { type ColumnSort, inColumnOrder, totalOf } from './columns.ts'
+import { type ColumnSort, sortByColumn, sumPrices } from './columns.ts'
 import { FilterBar } from './FilterBar.tsx'
 import {
   countFilters,
   deviceListFilter,
-  maxListed,
+  filterAndSortUnits,
+  maxListedUnits,
   stockExportPath,
-  unitsShown,
   useStockFilters,
 } from './filters.ts'
 import { ImeiLookupSheet } from './ImeiLookupSheet.tsx'
-import { MatchingPeople, OtherMatches, useNamedPeople } from './OtherMatches.tsx'
+import { MatchingPeople, OtherMatches, useMatchingPeople } from './OtherMatches.tsx'
 import { ReportsSheet } from './ReportsSheet.tsx'
 import { SelectionBar } from './SelectionBar.tsx'
 import { type DeviceKind, StockKindChips } from './StockKindChips.tsx'
@@ -48,51 +48,55 @@ import { StockFieldsPicker, StockViewSwitch, useViewChoices } from './viewChoice
 
 export function StockPage() {
   const shop = useSession(shopKey)
-  const [route] = useSearchParams()
+  const [searchParams] = useSearchParams()
   // The `key` clears the filters and the selected units when the user switches to another shop.
-  return <Stock key={`${shop} ${route}`} route={route} />
+  return <Stock key={`${shop} ${searchParams}`} searchParams={searchParams} />
 }
 
-function Stock({ route }: { route: URLSearchParams }) {
+function Stock({ searchParams }: { searchParams: URLSearchParams }) {
   const navigate = useNavigate()
   const language = useLanguage()
-  const canCost = useIsOwnerOrManager()
+  const canSeeCost = useIsOwnerOrManager()
   const { mobiles } = useTradeLines()
-  const [search, setSearch] = useHistoryState('q', route.get('q') ?? '')
-  const [modelId, setModelId] = useHistoryState('model', route.get('model_id') || undefined)
-  const [filters, changeFilters] = useStockFilters(route)
+  const [search, setSearch] = useHistoryState('q', searchParams.get('q') ?? '')
+  const [modelId, setModelId] = useHistoryState('model', searchParams.get('model_id') || undefined)
+  const [filters, changeFilters] = useStockFilters(searchParams)
   const { view, fields, chooseView, chooseFields } = useViewChoices()
   const isWide = useIsWideScreen()
-  const [by, setBy] = useState<ColumnSort | null>(null)
-  const [picked, setPicked] = useState<string[]>()
+  const [columnSort, setColumnSort] = useState<ColumnSort | null>(null)
+  const [selectedIds, setSelectedIds] = useState<string[]>()
   const [sheet, setSheet] = useState<'reports' | 'imei'>()
   const closeSheet = () => setSheet(undefined)
 
   const q = useDebouncedText(search)
-  const question = { ...filters, q, modelId, canCost }
-  const { data: units, error, refetch, isPlaceholderData } = useDevicesQuery(deviceListFilter(question))
-  const { sel, sort, kind, mode } = filters
+  const listQuery = { ...filters, q, modelId, canSeeCost }
+  const { data: units, error, refetch, isPlaceholderData } = useDevicesQuery(deviceListFilter(listQuery))
+  const { sel: selection, sort, kind, mode } = filters
   const rows = useMemo(
-    () => units && inColumnOrder(unitsShown(units, { sel, sort, q }), by, (text) => pickFrom(language, text)),
-    [units, sel, sort, q, by, language],
+    () =>
+      units &&
+      sortByColumn(filterAndSortUnits(units, { sel: selection, sort, q }), columnSort, (text) =>
+        pickFrom(language, text),
+      ),
+    [units, selection, sort, q, columnSort, language],
   )
 
   const controls = {
     fields,
-    picked,
+    selectedIds,
     onOpen: useCallback((id: string) => void navigate(`/stock/${id}`), [navigate]),
     onSell: useCallback((id: string) => void navigate(`/sale/new?device=${id}`), [navigate]),
-    onPick: useCallback((id: string) => setPicked((ids = []) => toggleValue(ids, id)), []),
+    onSelect: useCallback((id: string) => setSelectedIds((ids = []) => toggleValue(ids, id)), []),
   }
   useBarcodeScan(useOpenScannedCode(({ code }) => setSearch(code)))
 
-  const people = useNamedPeople(q)
-  const takeOnly = useOnlyMatch({
-    typed: search,
+  const people = useMatchingPeople(q)
+  const openOnlyMatch = useOnlyMatch({
+    search,
     // Enter opens the only search result. Count people as results, too: if the user types a dealer's name, Enter must not open
     // the one phone that was bought from him.
     rows: rows && [
-      ...people.found.map(({ id }) => `/parties/${id}`),
+      ...people.matches.map(({ id }) => `/parties/${id}`),
       ...rows.map(({ id }) => `/stock/${id}`),
     ],
     isSettled: q === search && !isPlaceholderData && people.isSettled,
@@ -100,17 +104,17 @@ function Stock({ route }: { route: URLSearchParams }) {
   })
 
   // At a desk the status cards are above the list. Show the list after them, so that no unit moves under the mouse.
-  const { isLoading: isPlacing } = useStockStatusQuery(kind, isWide)
+  const { isLoading: isLoadingCards } = useStockStatusQuery(kind, isWide)
 
-  const kinds = <StockKindChips value={kind} onChange={(kind) => changeFilters({ kind })} />
-  const statuses = <StockStatusCards kind={kind} mode={mode} onMode={(mode) => changeFilters({ mode })} />
-  const bar = {
+  const kindChips = <StockKindChips value={kind} onChange={(kind) => changeFilters({ kind })} />
+  const statusCards = <StockStatusCards kind={kind} mode={mode} onMode={(mode) => changeFilters({ mode })} />
+  const filterBarProps = {
     filters,
     onChange: changeFilters,
-    canCost,
+    canSeeCost,
     units,
-    shown: rows?.length,
-    ofOneModel: modelId !== undefined,
+    visibleCount: rows?.length,
+    showsOneModel: modelId !== undefined,
     onReports: () => setSheet('reports'),
   }
   const viewControls = (
@@ -123,16 +127,16 @@ function Stock({ route }: { route: URLSearchParams }) {
         <StockViewSwitch value={view} onChange={chooseView} />
         <StockFieldsPicker value={fields} onChange={chooseFields} />
       </div>
-      {rows && <Summary rows={rows} kind={kind} canCost={canCost} />}
+      {rows && <ListSummary rows={rows} kind={kind} canSeeCost={canSeeCost} />}
     </>
   )
 
-  function list() {
-    if (!rows || isPlacing) return <LoadState error={error} retry={refetch} />
+  function renderList() {
+    if (!rows || isLoadingCards) return <LoadState error={error} retry={refetch} />
     if (!rows.length) {
-      if (q) return <OtherMatches q={q} not="units" />
-      const isNarrowed = kind || modelId || mode || countFilters(filters) > 0
-      return isNarrowed ? (
+      if (q) return <OtherMatches q={q} pageGoods="units" />
+      const isFiltered = kind || modelId || mode || countFilters(filters) > 0
+      return isFiltered ? (
         <EmptyNote text="common.nothingFound" />
       ) : (
         <EmptyNote text="stock.noDevices" action={emptyListAction('addStock')} />
@@ -140,8 +144,8 @@ function Stock({ route }: { route: URLSearchParams }) {
     }
     return (
       <>
-        <StockUnits view={view} rows={rows} by={by} onSort={setBy} {...controls} />
-        {q && !picked && <OtherMatches q={q} not="units" isAfterList />}
+        <StockUnits view={view} rows={rows} columnSort={columnSort} onSort={setColumnSort} {...controls} />
+        {q && !selectedIds && <OtherMatches q={q} pageGoods="units" isAfterList />}
       </>
     )
   }
@@ -157,8 +161,8 @@ function Stock({ route }: { route: URLSearchParams }) {
             <SquareButton
               icon={<Tag size={20} />}
               text="label.many"
-              pressed={Boolean(picked)}
-              onClick={() => setPicked(picked ? undefined : [])}
+              pressed={Boolean(selectedIds)}
+              onClick={() => setSelectedIds(selectedIds ? undefined : [])}
             />
             {mobiles && (
               <SquareButton
@@ -182,41 +186,41 @@ function Stock({ route }: { route: URLSearchParams }) {
         onChange={setSearch}
         placeholder="stock.searchPlaceholder"
         help="stock.search"
-        onTake={takeOnly}
+        onTake={openOnlyMatch}
       />
-      {modelId && <ModelChip name={route.get('model') ?? ''} onClear={() => setModelId(undefined)} />}
+      {modelId && <ModelChip name={searchParams.get('model') ?? ''} onClear={() => setModelId(undefined)} />}
       {/* During a search, show the results first on a phone. */}
       <div className={`flex flex-col gap-1.5 wide:gap-3 ${q ? 'max-wide:order-last' : ''}`}>
         {isWide ? (
           <>
-            {kinds}
-            <FilterBar {...bar} />
-            {statuses}
+            {kindChips}
+            <FilterBar {...filterBarProps} />
+            {statusCards}
             <div className="flex flex-wrap items-center gap-x-6">{viewControls}</div>
           </>
         ) : (
           // Use two lines that scroll sideways, so that the list starts on the first screen.
           <>
             <div className="sideways flex items-center gap-2">
-              {kinds}
-              {statuses}
+              {kindChips}
+              {statusCards}
             </div>
-            <FilterBar {...bar}>{viewControls}</FilterBar>
+            <FilterBar {...filterBarProps}>{viewControls}</FilterBar>
           </>
         )}
       </div>
       <MatchingPeople q={q} />
-      {units && units.length >= maxListed && <CutNote />}
-      {list()}
-      {!kind && !picked && <ItemsStockCard />}
+      {units && units.length >= maxListedUnits && <ListTruncatedNote />}
+      {renderList()}
+      {!kind && !selectedIds && <ItemsStockCard />}
       <SelectionBar
-        picked={picked}
-        onSelectAll={() => setPicked(rows?.map(({ id }) => id) ?? [])}
-        onRetyped={() => setPicked([])}
+        selectedIds={selectedIds}
+        onSelectAll={() => setSelectedIds(rows?.map(({ id }) => id) ?? [])}
+        onRetyped={() => setSelectedIds([])}
       />
 
       {sheet === 'reports' && (
-        <ReportsSheet path={stockExportPath(question, fields, by)} onClose={closeSheet} />
+        <ReportsSheet path={stockExportPath(listQuery, fields, columnSort)} onClose={closeSheet} />
       )}
       <BottomSheet open={sheet === 'imei'} onClose={closeSheet} title="stock.imeiLookup">
         <ImeiLookupSheet
@@ -242,10 +246,10 @@ function ModelChip({ name, onClear }: { name: string; onClear: () => void }) {
   )
 }
 
-function Summary({ rows, kind, canCost }: { rows: Device[]; kind: DeviceKind; canCost: boolean }) {
+function ListSummary({ rows, kind, canSeeCost }: { rows: Device[]; kind: DeviceKind; canSeeCost: boolean }) {
   const { pick, cls } = useUiLanguage()
-  const counted = kind || (rows.length === 1 ? rows[0]!.category : 'all')
-  const total = (label: string, amount: number) => (
+  const countedKind = kind || (rows.length === 1 ? rows[0]!.category : 'all')
+  const renderTotal = (label: string, amount: number) => (
     <span>
       {label} <b className="number text-ink">{formatMoney(amount)}</b>
     </span>
@@ -255,17 +259,19 @@ function Summary({ rows, kind, canCost }: { rows: Device[]; kind: DeviceKind; ca
       data-testid="stock-summary"
       className={`flex flex-1 items-center gap-x-3 whitespace-nowrap text-muted wide:flex-wrap wide:justify-end ${cls('sm')}`}
     >
-      <b className="text-ink">{fillIn(pick(`stock.countBy.${counted}`), { n: formatWhole(rows.length) })}</b>
+      <b className="text-ink">
+        {fillIn(pick(`stock.countBy.${countedKind}`), { n: formatWhole(rows.length) })}
+      </b>
       <span className="wide:order-last">
         <HelpButton term="stock.card" size="sm" />
       </span>
-      {total(pick('sfx.askingTotal'), totalOf(rows, 'asking_price'))}
-      {canCost && total(pick('sfx.costTotal'), totalOf(rows, 'cost_price'))}
+      {renderTotal(pick('sfx.askingTotal'), sumPrices(rows, 'asking_price'))}
+      {canSeeCost && renderTotal(pick('sfx.costTotal'), sumPrices(rows, 'cost_price'))}
     </div>
   )
 }
 
-function CutNote() {
+function ListTruncatedNote() {
   const { pick } = useUiLanguage()
-  return <Notice testid="list-cut">{fillIn(pick('stock.listCut'), { n: maxListed })}</Notice>
+  return <Notice testid="list-cut">{fillIn(pick('stock.listCut'), { n: maxListedUnits })}</Notice>
 }

@@ -20,33 +20,33 @@ interface Props {
 export function StockStatusCards({ kind, mode, onMode }: Props) {
   const { pick } = useUiLanguage()
   const navigate = useNavigate()
-  const canCost = useIsOwnerOrManager()
+  const canSeeCost = useIsOwnerOrManager()
   // A shop without accessories doesn't see their cards, because they would open an empty list.
   const hasItems = useHasGoods('accessories')
   const { data: status } = useStockStatusQuery(kind)
   if (!status) return null
   const { units, items } = status
-  const card = (opens: StockMode, label: TextKey, count: number, note?: string | false) => (
+  const renderCard = (cardMode: StockMode, label: TextKey, count: number, note?: string | false) => (
     <Figure
       flat
       label={label}
       value={formatWhole(count)}
       note={note}
-      testid={`card-${opens}`}
-      pressed={mode === opens}
-      onClick={() => onMode(mode === opens ? '' : opens)}
+      testid={`card-${cardMode}`}
+      pressed={mode === cardMode}
+      onClick={() => onMode(mode === cardMode ? '' : cardMode)}
     />
   )
-  const onAmanat = `${pick('stock.status.on_loan')} ${formatWhole(units.on_loan)}`
+  const amanatText = `${pick('stock.status.on_loan')} ${formatWhole(units.on_loan)}`
   return (
     <div data-testid="status-cards" className="sideways flex gap-2 wide:flex-wrap">
-      {card(
+      {renderCard(
         'sellable',
         'stock.card.available',
         units.available,
         `${pick('stock.card.onHand')} ${formatWhole(units.on_hand)}`,
       )}
-      {card(
+      {renderCard(
         'reserved',
         'stock.card.reserved',
         units.reserved,
@@ -54,16 +54,16 @@ export function StockStatusCards({ kind, mode, onMode }: Props) {
           items.reserved > 0 &&
           fillIn(pick('stock.card.itemsHeld'), { n: formatWhole(items.reserved) }),
       )}
-      {card(
+      {renderCard(
         'with_customer_for_approval',
         'stock.card.approval',
         units.approval,
-        units.on_loan > 0 && onAmanat,
+        units.on_loan > 0 && amanatText,
       )}
-      {card('inspection', 'stock.card.inspection', units.inspection)}
-      {card('in_repair', 'stock.card.repair', units.in_repair)}
-      {card('faulty', 'stock.card.faulty', units.faulty)}
-      {(units.locked > 0 || mode === 'locked') && card('locked', 'stock.card.locked', units.locked)}
+      {renderCard('inspection', 'stock.card.inspection', units.inspection)}
+      {renderCard('in_repair', 'stock.card.repair', units.in_repair)}
+      {renderCard('faulty', 'stock.card.faulty', units.faulty)}
+      {(units.locked > 0 || mode === 'locked') && renderCard('locked', 'stock.card.locked', units.locked)}
       {!kind && hasItems && (
         <Figure
           flat
@@ -80,7 +80,7 @@ export function StockStatusCards({ kind, mode, onMode }: Props) {
           onClick={() => navigate('/accessories?out=1')}
         />
       )}
-      {canCost && status.value_cost != null && (
+      {canSeeCost && status.value_cost != null && (
         <Figure
           flat
           label="stock.card.value"

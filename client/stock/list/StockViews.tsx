@@ -22,11 +22,11 @@ import {
   columnValues,
   isEmptyValue,
   nextColumnSort,
-  totalOf,
+  sumPrices,
   visibleTableColumns,
 } from './columns.ts'
 import { CostLine, DeviceCard, DeviceRowActions } from './DeviceCard.tsx'
-import { BrandMark, NotInStockBadge } from './DeviceRow.tsx'
+import { BrandInitials, NotInStockBadge } from './DeviceRow.tsx'
 import type { StockView } from './viewChoices.tsx'
 
 /* The four ways to show the list. For speed, each renders only the units near the visible part of the screen. */
@@ -34,133 +34,142 @@ import type { StockView } from './viewChoices.tsx'
 interface UnitControls {
   fields: StockColumnKey[]
   onOpen: (id: string) => void
-  onPick: (id: string) => void
+  onSelect: (id: string) => void
   onSell: (id: string) => void
 }
 
 interface ViewProps extends UnitControls {
   rows: Device[]
   /** The ids of the selected units. `undefined`: the user isn't selecting any. */
-  picked: string[] | undefined
+  selectedIds: string[] | undefined
 }
 
 interface UnitProps extends UnitControls {
-  d: Device
+  unit: Device
   /** `undefined`: the user isn't selecting units. */
-  isPicked: boolean | undefined
+  isSelected: boolean | undefined
 }
 
-type UnitsProps = TableProps & { view: StockView }
+type StockUnitsProps = TableProps & { view: StockView }
 
 /** Shows the units. `useDeferredValue` lets the buttons react before the long list is rendered. */
-export function StockUnits({ view, rows, by, ...rest }: UnitsProps) {
+export function StockUnits({ view, rows, columnSort, ...rest }: StockUnitsProps) {
   return (
     <ChosenView
       view={useDeferredValue(view)}
       rows={useDeferredValue(rows)}
-      by={useDeferredValue(by)}
+      columnSort={useDeferredValue(columnSort)}
       {...rest}
     />
   )
 }
 
-const ChosenView = memo(({ view, by, onSort, ...list }: UnitsProps) => {
-  if (view === 'table') return <StockTableView by={by} onSort={onSort} {...list} />
+const ChosenView = memo(({ view, columnSort, onSort, ...list }: StockUnitsProps) => {
+  if (view === 'table') return <StockTableView columnSort={columnSort} onSort={onSort} {...list} />
   const View = { cards: StockCardsView, grid: StockGridView, list: StockListView }[view]
   return <View {...list} />
 })
 
 const idOf = ({ id }: Device) => id
 
-const StockCardsView = ({ rows, picked, ...controls }: ViewProps) => (
+const StockCardsView = ({ rows, selectedIds, ...controls }: ViewProps) => (
   <VirtualTiles rows={rows} keyOf={idOf} width={360} height={210} mostAcross={2}>
-    {(d) => <UnitCard d={d} isPicked={picked?.includes(d.id)} {...controls} />}
+    {(unit) => <UnitCard unit={unit} isSelected={selectedIds?.includes(unit.id)} {...controls} />}
   </VirtualTiles>
 )
 
-const UnitCard = memo(({ d, isPicked, fields, onOpen, onPick, onSell }: UnitProps) => (
+const UnitCard = memo(({ unit, isSelected, fields, onOpen, onSelect, onSell }: UnitProps) => (
   <DeviceCard
-    d={d}
+    unit={unit}
     fields={fields}
-    actions={isPicked === undefined}
-    onOpen={() => onOpen(d.id)}
-    onSell={() => onSell(d.id)}
-    selected={isPicked}
-    onSelect={isPicked === undefined ? undefined : () => onPick(d.id)}
+    showsActions={isSelected === undefined}
+    onOpen={() => onOpen(unit.id)}
+    onSell={() => onSell(unit.id)}
+    isSelected={isSelected}
+    onSelect={isSelected === undefined ? undefined : () => onSelect(unit.id)}
   />
 ))
 
-const StockGridView = ({ rows, picked, ...controls }: ViewProps) => (
+const StockGridView = ({ rows, selectedIds, ...controls }: ViewProps) => (
   <VirtualTiles rows={rows} keyOf={idOf} width={135} height={210} mostAcross={5}>
-    {(d) => <UnitTile d={d} isPicked={picked?.includes(d.id)} {...controls} />}
+    {(unit) => <UnitTile unit={unit} isSelected={selectedIds?.includes(unit.id)} {...controls} />}
   </VirtualTiles>
 )
 
-const UnitTile = memo(({ d, isPicked, fields, onOpen, onPick }: UnitProps) => {
+const UnitTile = memo(({ unit, isSelected, fields, onOpen, onSelect }: UnitProps) => {
   const { cls } = useUiLanguage()
-  const isPicking = isPicked !== undefined
-  const name = useId()
+  const isSelecting = isSelected !== undefined
+  const idPrefix = useId()
   return (
-    <div className={`card relative h-full ${isPicked ? 'ring-2 ring-ink' : ''}`}>
+    <div className={`card relative h-full ${isSelected ? 'ring-2 ring-ink' : ''}`}>
       <button
         type="button"
-        aria-pressed={isPicked}
-        onClick={() => (isPicking ? onPick : onOpen)(d.id)}
+        aria-pressed={isSelected}
+        onClick={() => (isSelecting ? onSelect : onOpen)(unit.id)}
         className="flex size-full flex-col items-start gap-1.5 rounded-card p-3 text-start hover:bg-ground"
       >
-        <BrandMark name={d.brand_name} />
-        <span id={`${name}title`} className="line-clamp-2 text-sm font-bold wrap-anywhere">
-          <bdi>{deviceTitle(d)}</bdi>
+        <BrandInitials name={unit.brand_name} />
+        <span id={`${idPrefix}title`} className="line-clamp-2 text-sm font-bold wrap-anywhere">
+          <bdi>{deviceTitle(unit)}</bdi>
         </span>
-        <span id={`${name}facts`} className={`line-clamp-3 text-muted wrap-anywhere ${cls('sm')}`}>
-          <Values d={d} fields={fields} without={['asking', 'cost', 'status']} />
+        <span id={`${idPrefix}facts`} className={`line-clamp-3 text-muted wrap-anywhere ${cls('sm')}`}>
+          <UnitValues unit={unit} fields={fields} excludedKeys={['asking', 'cost', 'status']} />
         </span>
         <span className="mt-auto">
-          {d.asking_price != null && <MoneyAmount value={d.asking_price} tone="ink" />}
-          <CostLine d={d} fields={fields} />
+          {unit.asking_price != null && <MoneyAmount value={unit.asking_price} tone="ink" />}
+          <CostLine unit={unit} fields={fields} />
         </span>
-        {fields.includes('status') && <NotInStockBadge unit={d} />}
+        {fields.includes('status') && <NotInStockBadge unit={unit} />}
       </button>
-      <span className={`absolute end-1.5 top-2.5 ${isPicking ? 'pointer-events-none p-2' : ''}`}>
-        <LabelledByContext value={`${name}title ${name}facts`}>
-          {isPicking ? <PickMark on={isPicked} /> : <DeviceRowActions d={d} small />}
+      <span className={`absolute end-1.5 top-2.5 ${isSelecting ? 'pointer-events-none p-2' : ''}`}>
+        <LabelledByContext value={`${idPrefix}title ${idPrefix}facts`}>
+          {isSelecting ? <SelectionMark isSelected={isSelected} /> : <DeviceRowActions unit={unit} small />}
         </LabelledByContext>
       </span>
     </div>
   )
 })
 
-const StockListView = ({ rows, picked, ...controls }: ViewProps) => (
+const StockListView = ({ rows, selectedIds, ...controls }: ViewProps) => (
   <VirtualRows rows={rows} keyOf={idOf}>
-    {(d) => <UnitLine d={d} isPicked={picked?.includes(d.id)} {...controls} />}
+    {(unit) => <UnitLine unit={unit} isSelected={selectedIds?.includes(unit.id)} {...controls} />}
   </VirtualRows>
 )
 
-const UnitLine = memo(({ d, isPicked, fields, onOpen, onPick }: UnitProps) => (
+const UnitLine = memo(({ unit, isSelected, fields, onOpen, onSelect }: UnitProps) => (
   <ListRow
     wrap="title"
-    title={deviceTitle(d)}
-    sub={<Values d={d} fields={fields} without={['asking', 'cost']} />}
+    title={deviceTitle(unit)}
+    sub={<UnitValues unit={unit} fields={fields} excludedKeys={['asking', 'cost']} />}
     right={
       <span className="flex flex-col items-end">
-        {d.asking_price != null && <MoneyAmount value={d.asking_price} tone="ink" />}
-        <CostLine d={d} fields={fields} />
+        {unit.asking_price != null && <MoneyAmount value={unit.asking_price} tone="ink" />}
+        <CostLine unit={unit} fields={fields} />
       </span>
     }
-    {...(isPicked === undefined
-      ? { onClick: () => onOpen(d.id), actions: <DeviceRowActions d={d} small /> }
-      : { onClick: () => onPick(d.id), pressed: isPicked, icon: <PickMark on={isPicked} />, iconTone: '' })}
+    {...(isSelected === undefined
+      ? { onClick: () => onOpen(unit.id), actions: <DeviceRowActions unit={unit} small /> }
+      : {
+          onClick: () => onSelect(unit.id),
+          pressed: isSelected,
+          icon: <SelectionMark isSelected={isSelected} />,
+          iconTone: '',
+        })}
   />
 ))
 
-function Values({ d, fields, without }: Pick<UnitProps, 'd' | 'fields'> & { without: StockColumnKey[] }) {
+function UnitValues({
+  unit,
+  fields,
+  excludedKeys,
+}: Pick<UnitProps, 'unit' | 'fields'> & { excludedKeys: StockColumnKey[] }) {
   const { pick, ur } = useUiLanguage()
   return (
     <>
       {/* Set the direction of the line to that of the screen, whatever script its first value has. */}
       {ur && '\u200f'}
       <Facts>
-        {columnValues(d, fields, pick, without).map(({ column, value }) =>
+        {columnValues(unit, fields, pick, excludedKeys).map(({ column, value }) =>
           column.numeric ? `${pick(column.label)} ${value}` : value,
         )}
       </Facts>
@@ -168,17 +177,18 @@ function Values({ d, fields, without }: Pick<UnitProps, 'd' | 'fields'> & { with
   )
 }
 
-const PickMark = ({ on }: { on: boolean }) => (on ? <SquareCheck /> : <Square className="text-muted" />)
+const SelectionMark = ({ isSelected }: { isSelected: boolean }) =>
+  isSelected ? <SquareCheck /> : <Square className="text-muted" />
 
 interface TableProps extends ViewProps {
   /** The order of the list. `rows` is already sorted by it. */
-  by: ColumnSort | null
-  onSort: (by: ColumnSort | null) => void
+  columnSort: ColumnSort | null
+  onSort: (columnSort: ColumnSort | null) => void
 }
 
-function StockTableView({ rows, fields, by, onSort, onOpen, picked, onPick }: TableProps) {
+function StockTableView({ rows, fields, columnSort, onSort, onOpen, selectedIds, onSelect }: TableProps) {
   const { pick } = useUiLanguage()
-  const visible = useMemo(() => visibleTableColumns(fields, rows), [fields, rows])
+  const visibleColumns = useMemo(() => visibleTableColumns(fields, rows), [fields, rows])
   const columns: TableColumn<Device>[] = [
     {
       key: 'name',
@@ -186,46 +196,59 @@ function StockTableView({ rows, fields, by, onSort, onOpen, picked, onPick }: Ta
       sortable: true,
       total: fillIn(pick('stock.col.total'), { n: rows.length }),
       // Put the checkbox into the first column, which stays visible when a phone scrolls sideways.
-      cell: (d, index) => (
+      cell: (unit, index) => (
         <span className="flex items-center gap-2">
-          {picked && (
-            <Checkbox bare text="label.pick" value={picked.includes(d.id)} onChange={() => onPick(d.id)} />
+          {selectedIds && (
+            <Checkbox
+              bare
+              text="label.pick"
+              value={selectedIds.includes(unit.id)}
+              onChange={() => onSelect(unit.id)}
+            />
           )}
           <span className="number text-xs font-normal text-muted">{index + 1}</span>
-          {deviceTitle(d)}
+          {deviceTitle(unit)}
         </span>
       ),
     },
-    ...visible.map(
+    ...visibleColumns.map(
       ({ key, label, value, numeric, ltr, money }): TableColumn<Device> => ({
         key,
         head: label,
         sortable: true,
         figure: Boolean(numeric),
-        total: money && formatMoney(totalOf(rows, key === 'cost' ? 'cost_price' : 'asking_price')),
-        cell(d) {
-          const shown = value(d, pick)
-          if (isEmptyValue(shown)) return '—'
-          if (money) return formatMoney(shown)
-          if (ltr) return <span className="number text-xs">{shown}</span>
+        total: money && formatMoney(sumPrices(rows, key === 'cost' ? 'cost_price' : 'asking_price')),
+        cell(unit) {
+          const cellValue = value(unit, pick)
+          if (isEmptyValue(cellValue)) return '—'
+          if (money) return formatMoney(cellValue)
+          if (ltr) return <span className="number text-xs">{cellValue}</span>
           // Wrap only long texts, so that most rows need a single line.
-          return String(shown).length > 10 ? shown : <span className="whitespace-nowrap">{shown}</span>
+          return String(cellValue).length > 10 ? (
+            cellValue
+          ) : (
+            <span className="whitespace-nowrap">{cellValue}</span>
+          )
         },
       }),
     ),
   ]
-  if (!picked)
-    columns.push({ key: 'actions', head: 'del.rowEdit', cell: (d) => <DeviceRowActions d={d} small /> })
+  if (!selectedIds)
+    columns.push({
+      key: 'actions',
+      head: 'del.rowEdit',
+      cell: (unit) => <DeviceRowActions unit={unit} small />,
+    })
   return (
     <DataTable
       label="stock.title"
       columns={columns}
       rows={rows}
       keyOf={idOf}
-      sort={by && { key: by.key, desc: !by.up }}
-      onSort={(key) => onSort(nextColumnSort(by, key as ColumnSort['key']))}
+      sort={columnSort && { key: columnSort.key, desc: !columnSort.ascending }}
+      onSort={(key) => onSort(nextColumnSort(columnSort, key as ColumnSort['key']))}
       onOpen={({ id }) => onOpen(id)}
-      isPicked={({ id }) => Boolean(picked?.includes(id))}
+      isPicked={({ id }) => Boolean(selectedIds?.includes(id))}
     />
   )
 }

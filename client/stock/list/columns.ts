@@ -11,12 +11,12 @@ import type { TextKey } from '../../texts/index.ts'
 import { deviceStatusLabel, deviceTitle, gradeLabel, simLockLabel, simTypeLabel } from '../units/labels.ts'
 import type { TextLookup } from './specLine.ts'
 
-type Value = string | number | null | undefined
+type ColumnValue = string | number | null | undefined
 
 export interface StockColumn {
   key: StockColumnKey
   label: TextKey
-  value: (d: Device, pick: TextLookup) => Value
+  value: (unit: Device, pick: TextLookup) => ColumnValue
   numeric?: true
   /** A code, or a figure with its unit. It is written from left to right in every language. */
   ltr?: true
@@ -26,85 +26,95 @@ export interface StockColumn {
 const columns: Record<StockColumnKey, Omit<StockColumn, 'key'>> = {
   storage: {
     label: 'stock.storageShort',
-    value: (d) => (d.category !== 'watch' ? d.storage_name : d.size_mm ? `${d.size_mm}mm` : null),
+    value: (unit) =>
+      unit.category !== 'watch' ? unit.storage_name : unit.size_mm ? `${unit.size_mm}mm` : null,
   },
-  colour: { label: 'stock.col.colour', value: (d) => d.colour_name },
-  condition: { label: 'stock.conditionShort', value: (d, pick) => pick(`stock.condition.${d.condition}`) },
+  colour: { label: 'stock.col.colour', value: (unit) => unit.colour_name },
+  condition: {
+    label: 'stock.conditionShort',
+    value: (unit, pick) => pick(`stock.condition.${unit.condition}`),
+  },
   pta: {
     label: 'stock.ptaShort',
-    value: (d, pick) => (takesImei(d) ? pick(`stock.pta.${d.pta_status}`) : null),
+    value: (unit, pick) => (takesImei(unit) ? pick(`stock.pta.${unit.pta_status}`) : null),
   },
-  sim_time: { label: 'stock.col.simTime', value: (d) => d.sim_time_months, numeric: true },
+  sim_time: { label: 'stock.col.simTime', value: (unit) => unit.sim_time_months, numeric: true },
   battery: {
     label: 'stock.col.battery',
-    value: (d) => (d.battery_health ? `${d.battery_health}%` : null),
+    value: (unit) => (unit.battery_health ? `${unit.battery_health}%` : null),
     ltr: true,
   },
-  cycles: { label: 'stock.col.cycles', value: (d) => d.battery_cycles, numeric: true },
-  region: { label: 'devx.region', value: (d) => d.region_code, ltr: true },
+  cycles: { label: 'stock.col.cycles', value: (unit) => unit.battery_cycles, numeric: true },
+  region: { label: 'devx.region', value: (unit) => unit.region_code, ltr: true },
   sim: {
     label: 'devx.simTypeLabel',
-    value: (d) => d.sim_type && simTypeLabel(d.sim_type),
+    value: (unit) => unit.sim_type && simTypeLabel(unit.sim_type),
   },
-  simlock: { label: 'simlock.label', value: (d) => simLockLabel(d) || null },
-  grade: { label: 'devx.grade', value: (d) => d.grade && gradeLabel(d.grade) },
-  ram: { label: 'devx.ram', value: (d) => (d.ram_gb ? `${d.ram_gb} GB` : null), ltr: true },
-  imei: { label: 'stock.col.imei', value: (d) => d.imei1, ltr: true },
-  imei2: { label: 'stock.col.imei2', value: (d) => d.imei2, ltr: true },
-  serial: { label: 'stock.col.serial', value: (d) => d.serial, ltr: true },
-  barcode: { label: 'stock.col.barcode', value: (d) => d.barcode, ltr: true },
-  days: { label: 'stock.daysIn', value: (d) => daysInStock(d), numeric: true },
-  source: { label: 'stock.col.source', value: (d) => d.source_party_name },
-  shelf: { label: 'stock.shelf', value: (d) => d.location },
-  reserved: { label: 'stock.card.reserved', value: (d) => d.reserved_party_name },
-  cost: { label: 'stock.col.cost', value: (d) => d.cost_price, numeric: true, money: true },
-  asking: { label: 'stock.col.asking', value: (d) => d.asking_price, numeric: true, money: true },
-  status: { label: 'stock.col.status', value: (d, pick) => pick(deviceStatusLabel(d)) },
+  simlock: { label: 'simlock.label', value: (unit) => simLockLabel(unit) || null },
+  grade: { label: 'devx.grade', value: (unit) => unit.grade && gradeLabel(unit.grade) },
+  ram: { label: 'devx.ram', value: (unit) => (unit.ram_gb ? `${unit.ram_gb} GB` : null), ltr: true },
+  imei: { label: 'stock.col.imei', value: (unit) => unit.imei1, ltr: true },
+  imei2: { label: 'stock.col.imei2', value: (unit) => unit.imei2, ltr: true },
+  serial: { label: 'stock.col.serial', value: (unit) => unit.serial, ltr: true },
+  barcode: { label: 'stock.col.barcode', value: (unit) => unit.barcode, ltr: true },
+  days: { label: 'stock.daysIn', value: (unit) => daysInStock(unit), numeric: true },
+  source: { label: 'stock.col.source', value: (unit) => unit.source_party_name },
+  shelf: { label: 'stock.shelf', value: (unit) => unit.location },
+  reserved: { label: 'stock.card.reserved', value: (unit) => unit.reserved_party_name },
+  cost: { label: 'stock.col.cost', value: (unit) => unit.cost_price, numeric: true, money: true },
+  asking: { label: 'stock.col.asking', value: (unit) => unit.asking_price, numeric: true, money: true },
+  status: { label: 'stock.col.status', value: (unit, pick) => pick(deviceStatusLabel(unit)) },
   verification: {
     label: 'stock.col.verification',
-    value: ({ verification_status: check }, pick) =>
-      check === 'not_required' ? null : pick(`stock.verification.${check}`),
+    value: ({ verification_status: idCheckStatus }, pick) =>
+      idCheckStatus === 'not_required' ? null : pick(`stock.verification.${idCheckStatus}`),
   },
 }
 
 export const stockColumns: StockColumn[] = stockColumnKeys.map((key) => ({ key, ...columns[key] }))
 
-export const isEmptyValue = (value: Value): value is null | undefined | '' => value == null || value === ''
+export const isEmptyValue = (value: ColumnValue): value is null | undefined | '' =>
+  value == null || value === ''
 
 /** Returns the values of a unit for the chosen columns, without the empty ones. */
 export const columnValues = (
-  d: Device,
+  unit: Device,
   fields: StockColumnKey[],
   pick: TextLookup,
-  without: StockColumnKey[] = [],
+  excludedKeys: StockColumnKey[] = [],
 ) =>
   stockColumns.flatMap((column) => {
-    const value = fields.includes(column.key) && !without.includes(column.key) ? column.value(d, pick) : null
+    const value =
+      fields.includes(column.key) && !excludedKeys.includes(column.key) ? column.value(unit, pick) : null
     return isEmptyValue(value) ? [] : { column, value }
   })
 
 /** Returns the chosen columns, without those that are empty for all listed units. */
 export const visibleTableColumns = (fields: StockColumnKey[], rows: Device[]) =>
   stockColumns.filter(
-    ({ key, value }) => fields.includes(key) && rows.some((d) => !isEmptyValue(value(d, String))),
+    ({ key, value }) => fields.includes(key) && rows.some((unit) => !isEmptyValue(value(unit, String))),
   )
 
 export interface ColumnSort {
   key: StockColumnKey | 'name'
-  up: boolean
+  ascending: boolean
 }
 
 /** Returns the order after a tap on a column title: first ascending, then descending, then the page's own order. */
-export const nextColumnSort = (by: ColumnSort | null, key: ColumnSort['key']): ColumnSort | null =>
-  by?.key !== key ? { key, up: true } : by.up ? { key, up: false } : null
+export const nextColumnSort = (columnSort: ColumnSort | null, key: ColumnSort['key']): ColumnSort | null =>
+  columnSort?.key !== key ? { key, ascending: true } : columnSort.ascending ? { key, ascending: false } : null
 
-export function inColumnOrder(rows: Device[], by: ColumnSort | null, pick: TextLookup): Device[] {
-  if (!by) return rows
-  const { key, up } = by
-  if (key === 'asking') return sortRowsBy(rows, priceSortKey, up)
-  return sortRowsBy(rows, (d) => (key === 'name' ? deviceTitle(d) : columns[key].value(d, pick)), up)
+export function sortByColumn(rows: Device[], columnSort: ColumnSort | null, pick: TextLookup): Device[] {
+  if (!columnSort) return rows
+  const { key, ascending } = columnSort
+  if (key === 'asking') return sortRowsBy(rows, priceSortKey, ascending)
+  return sortRowsBy(
+    rows,
+    (unit) => (key === 'name' ? deviceTitle(unit) : columns[key].value(unit, pick)),
+    ascending,
+  )
 }
 
 /** Returns the total in rupees. The prices are added up in paisa, to avoid rounding errors. */
-export const totalOf = (rows: Device[], price: 'asking_price' | 'cost_price') =>
-  rows.reduce((paisa, d) => paisa + Math.round((d[price] ?? 0) * 100), 0) / 100
+export const sumPrices = (rows: Device[], price: 'asking_price' | 'cost_price') =>
+  rows.reduce((paisa, unit) => paisa + Math.round((unit[price] ?? 0) * 100), 0) / 100

@@ -19,9 +19,15 @@ import type { DeviceKind } from './StockKindChips.tsx'
 /** The selected values of each filter. `verification` has no checkboxes: only links from the audit set it. */
 export type StockSelection = Record<'status' | 'brand' | 'condition' | 'pta' | 'verification', string[]>
 
-export const noTicks: StockSelection = { status: [], brand: [], condition: [], pta: [], verification: [] }
+export const emptySelection: StockSelection = {
+  status: [],
+  brand: [],
+  condition: [],
+  pta: [],
+  verification: [],
+}
 
-export const noExtraFilters = {
+export const emptyExtraFilters = {
   grade: '',
   ram: '',
   min: '',
@@ -34,7 +40,7 @@ export const noExtraFilters = {
   supplier: '',
   shelf: '',
 }
-export type StockExtraFilters = typeof noExtraFilters
+export type StockExtraFilters = typeof emptyExtraFilters
 
 const statusModes = ['in_repair', 'faulty', 'with_customer_for_approval'] as const
 /** The selected status card. */
@@ -51,135 +57,153 @@ export interface StockFilters {
   fx: StockExtraFilters
 }
 
-const defaults: StockFilters = {
-  sel: noTicks,
+const defaultFilters: StockFilters = {
+  sel: emptySelection,
   sort: 'newest',
   kind: '',
   mode: '',
-  fx: noExtraFilters,
+  fx: emptyExtraFilters,
 }
 
 // Save the filters for each shop and user. Brands and dealers belong to one shop, and would find nothing in another.
-const place = () => `stock.filters.v2.${activeShopKey()}.${useSession.getState().me?.user.id}`
+const buildStorageKey = () => `stock.filters.v2.${activeShopKey()}.${useSession.getState().me?.user.id}`
 
 /**
  * Returns the initial filters. If the URL contains filters, only those apply. Otherwise the page begins with the last filters of
  * this browser tab.
  */
-export function firstFilters(route: URLSearchParams): StockFilters {
+export function readInitialFilters(searchParams: URLSearchParams): StockFilters {
   if (
     !['condition', 'pta_status', 'verification', 'category', 'model_id', 'brand_id'].some((name) =>
-      route.get(name),
+      searchParams.get(name),
     )
   )
-    return readKept()
-  const named = <Value extends string>(name: string, known: readonly Value[]) =>
-    known.filter((value) => route.getAll(name).includes(value))
+    return readStoredFilters()
+  const listValuesInUrl = <Value extends string>(name: string, allowedValues: readonly Value[]) =>
+    allowedValues.filter((value) => searchParams.getAll(name).includes(value))
   return {
-    ...defaults,
-    kind: named('category', deviceCategories)[0] ?? '',
+    ...defaultFilters,
+    kind: listValuesInUrl('category', deviceCategories)[0] ?? '',
     sel: {
       // Include faulty units, because the figures that link to this list count them, too.
       status: [...shelfStatuses],
-      brand: route.getAll('brand_id'),
-      condition: named('condition', deviceConditions),
-      pta: named('pta_status', ptaStatuses),
-      verification: named('verification', verificationStatuses),
+      brand: searchParams.getAll('brand_id'),
+      condition: listValuesInUrl('condition', deviceConditions),
+      pta: listValuesInUrl('pta_status', ptaStatuses),
+      verification: listValuesInUrl('verification', verificationStatuses),
     },
   }
 }
 
-function readKept(): StockFilters {
+function readStoredFilters(): StockFilters {
   try {
-    const kept: Partial<StockFilters> = JSON.parse(sessionStorage.getItem(place()) ?? '{}')
-    const sel = kept.sel ? { ...noTicks, ...kept.sel } : defaults.sel
-    if (Object.values(sel).every(Array.isArray))
-      return { ...defaults, ...kept, sel, fx: { ...noExtraFilters, ...kept.fx } }
+    const storedFilters: Partial<StockFilters> = JSON.parse(sessionStorage.getItem(buildStorageKey()) ?? '{}')
+    const selection = storedFilters.sel ? { ...emptySelection, ...storedFilters.sel } : defaultFilters.sel
+    if (Object.values(selection).every(Array.isArray))
+      return {
+        ...defaultFilters,
+        ...storedFilters,
+        sel: selection,
+        fx: { ...emptyExtraFilters, ...storedFilters.fx },
+      }
   } catch {
     // Ignore saved filters that can't be read.
   }
-  return defaults
+  return defaultFilters
 }
 
-export function useStockFilters(route: URLSearchParams) {
-  const [filters, setFilters] = useState(() => firstFilters(route))
-  const [keptAt] = useState(place)
+export function useStockFilters(searchParams: URLSearchParams) {
+  const [filters, setFilters] = useState(() => readInitialFilters(searchParams))
+  const [storageKey] = useState(buildStorageKey)
   useEffect(() => {
     try {
-      sessionStorage.setItem(keptAt, JSON.stringify(filters))
+      sessionStorage.setItem(storageKey, JSON.stringify(filters))
     } catch {
       // If the browser refuses to save the filters, they last until the page is closed.
     }
-  }, [keptAt, filters])
-  return [filters, (changes: Partial<StockFilters>) => setFilters((now) => ({ ...now, ...changes }))] as const
+  }, [storageKey, filters])
+  return [
+    filters,
+    (changes: Partial<StockFilters>) => setFilters((latestFilters) => ({ ...latestFilters, ...changes })),
+  ] as const
 }
 
-export const countFilters = ({ sel, fx }: Pick<StockFilters, 'sel' | 'fx'>) =>
-  Object.values(sel).flat().length + Object.values(fx).filter(Boolean).length
+export const countFilters = ({ sel: selection, fx: extraFilters }: Pick<StockFilters, 'sel' | 'fx'>) =>
+  Object.values(selection).flat().length + Object.values(extraFilters).filter(Boolean).length
 
 /** Everything that decides which units the page lists. */
-export interface StockQuestion extends StockFilters {
+export interface StockListQuery extends StockFilters {
   q: string
   modelId: string | undefined
-  canCost: boolean
+  canSeeCost: boolean
 }
 
 /** The maximum number of units in one answer of the server. */
-export const maxListed = 500
+export const maxListedUnits = 500
 
-const asNumber = (typed: string) => (typed === '' ? undefined : Number(typed))
+const numberIfTyped = (typedNumber: string) => (typedNumber === '' ? undefined : Number(typedNumber))
 
 /**
  * Converts the filters into a request, except the brands. The screen filters these itself, because the filter sheet counts the
  * units of each brand.
  */
-export function deviceListFilter({ q, modelId, canCost, sel, kind, mode, fx }: StockQuestion) {
-  const isOn = (wanted: StockMode) => mode === wanted || undefined
+export function deviceListFilter({
+  q,
+  modelId,
+  canSeeCost,
+  sel: selection,
+  kind,
+  mode,
+  fx: extraFilters,
+}: StockListQuery) {
+  const trueInMode = (filterMode: StockMode) => mode === filterMode || undefined
   return {
     q,
     status: mode === 'locked' ? 'in_stock' : statusModes.find((status) => status === mode),
     // If no status is selected, list all units of the shop except those on amanat.
-    statuses: mode ? '' : (sel.status.length ? sel.status : stockPageStatuses).join(),
-    with_faulty: isOn('locked'),
+    statuses: mode ? '' : (selection.status.length ? selection.status : stockPageStatuses).join(),
+    with_faulty: trueInMode('locked'),
     model_id: modelId,
     category: kind,
-    conditions: sel.condition.join(),
-    pta_statuses: sel.pta.join(),
-    verification: sel.verification.join(),
-    limit: maxListed,
-    grade: fx.grade,
-    ram_gb: asNumber(fx.ram),
-    price_min: asNumber(fx.min),
-    price_max: asNumber(fx.max),
-    lock_unchecked: fx.lock || undefined,
-    sellable: isOn('sellable'),
-    inspection: isOn('inspection'),
-    reserved: isOn('reserved'),
-    locked: isOn('locked'),
-    location: fx.shelf,
-    age_min: asNumber(fx.age),
-    cost_min: canCost ? asNumber(fx.costMin) : undefined,
-    cost_max: canCost ? asNumber(fx.costMax) : undefined,
-    supplier_id: fx.supplier,
+    conditions: selection.condition.join(),
+    pta_statuses: selection.pta.join(),
+    verification: selection.verification.join(),
+    limit: maxListedUnits,
+    grade: extraFilters.grade,
+    ram_gb: numberIfTyped(extraFilters.ram),
+    price_min: numberIfTyped(extraFilters.min),
+    price_max: numberIfTyped(extraFilters.max),
+    lock_unchecked: extraFilters.lock || undefined,
+    sellable: trueInMode('sellable'),
+    inspection: trueInMode('inspection'),
+    reserved: trueInMode('reserved'),
+    locked: trueInMode('locked'),
+    location: extraFilters.shelf,
+    age_min: numberIfTyped(extraFilters.age),
+    cost_min: canSeeCost ? numberIfTyped(extraFilters.costMin) : undefined,
+    cost_max: canSeeCost ? numberIfTyped(extraFilters.costMax) : undefined,
+    supplier_id: extraFilters.supplier,
   } satisfies DeviceFilter
 }
 
 /** Returns the units of the selected brands, in the order that the user has chosen. */
-export function unitsShown(
+export function filterAndSortUnits(
   units: Device[],
-  { sel, sort, q }: Pick<StockQuestion, 'sel' | 'sort' | 'q'>,
+  { sel: selection, sort, q }: Pick<StockListQuery, 'sel' | 'sort' | 'q'>,
 ): Device[] {
-  const kept = sel.brand.length ? units.filter((d) => sel.brand.includes(d.brand_id)) : units
-  const byPrice = sort === 'priceLow' || sort === 'priceHigh'
-  const sorted = sortRowsBy(
-    kept,
-    (d) => (byPrice ? priceSortKey(d) : Date.parse(d.first_seen_at)),
+  const brandUnits = selection.brand.length
+    ? units.filter((unit) => selection.brand.includes(unit.brand_id))
+    : units
+  const sortsByPrice = sort === 'priceLow' || sort === 'priceHigh'
+  const sortedUnits = sortRowsBy(
+    brandUnits,
+    (unit) => (sortsByPrice ? priceSortKey(unit) : Date.parse(unit.first_seen_at)),
     sort === 'priceLow' || sort === 'oldest',
   )
-  return q ? sortNameMatchesFirst(sorted, q) : sorted
+  return q ? sortNameMatchesFirst(sortedUnits, q) : sortedUnits
 }
 
-const exportOrders: Record<StockSort, object> = {
+const exportSortParams: Record<StockSort, object> = {
   newest: {},
   oldest: { sort: 'oldest' },
   priceLow: { sort: 'asking' },
@@ -188,17 +212,19 @@ const exportOrders: Record<StockSort, object> = {
 
 /** Returns the URL that exports the list with the same filters, columns and order. The export has no maximum length. */
 export function stockExportPath(
-  question: StockQuestion,
+  listQuery: StockListQuery,
   fields: StockColumnKey[],
-  by: ColumnSort | null,
+  columnSort: ColumnSort | null,
 ): FilePath {
-  const { status = 'all', statuses, limit, ...filter } = deviceListFilter(question)
+  const { status = 'all', statuses, limit, ...filter } = deviceListFilter(listQuery)
   return `/api/v1/exports/stock${queryString({
     status,
     cols: ['name', ...fields].join(),
     statuses,
-    brand_ids: question.sel.brand.join(),
+    brand_ids: listQuery.sel.brand.join(),
     ...filter,
-    ...(by ? { sort: by.key, desc: !by.up || undefined } : exportOrders[question.sort]),
+    ...(columnSort
+      ? { sort: columnSort.key, desc: !columnSort.ascending || undefined }
+      : exportSortParams[listQuery.sort]),
   })}`
 }

@@ -9,9 +9,9 @@ import { CurrentUrl, openScreen, tap } from '../../testing/screen.tsx'
 import { mockServer, refusal } from '../../testing/server.ts'
 import { readLabelPrefs } from '../stickers/labelPrefs.ts'
 import { StickerFields } from '../stickers/StickerFields.tsx'
-import { inColumnOrder, visibleTableColumns } from './columns.ts'
+import { sortByColumn, visibleTableColumns } from './columns.ts'
 import { DeviceRow } from './DeviceRow.tsx'
-import { deviceListFilter, firstFilters, stockExportPath, unitsShown } from './filters.ts'
+import { deviceListFilter, filterAndSortUnits, readInitialFilters, stockExportPath } from './filters.ts'
 import { StockPage } from './StockPage.tsx'
 import { laptopSpecLine } from './specLine.ts'
 
@@ -21,10 +21,10 @@ beforeEach(() => {
 })
 
 const question = (changes: object, route = '') => ({
-  ...firstFilters(new URLSearchParams(route)),
+  ...readInitialFilters(new URLSearchParams(route)),
   q: '',
   modelId: undefined,
-  canCost: false,
+  canSeeCost: false,
   ...changes,
 })
 
@@ -53,7 +53,7 @@ test.each([
 test('a price from 0 is a filter, and a kept cost is none for a salesman', () => {
   const fx = { ...question({}).fx, min: '0', max: '9', costMin: '5', costMax: '7' }
   const prices = { price_min: 0, price_max: 9 }
-  expect(deviceListFilter(question({ fx, canCost: true }))).toMatchObject({
+  expect(deviceListFilter(question({ fx, canSeeCost: true }))).toMatchObject({
     ...{ ...prices, cost_min: 5, cost_max: 7 },
   })
   expect(deviceListFilter(question({ fx }))).toMatchObject({
@@ -64,7 +64,7 @@ test('a price from 0 is a filter, and a kept cost is none for a salesman', () =>
 test('a phone in a list says what is asked for it, and for whom it is kept', async () => {
   const prices = { asking_price: 45_000, cost_price: 40_000 }
   const people = { source_party_name: 'Hamza', reserved_party_id: 'ali', reserved_party_name: 'Ali' }
-  await openScreen(<DeviceRow d={aRecord(Device, { ...prices, ...people })} />)
+  await openScreen(<DeviceRow unit={aRecord(Device, { ...prices, ...people })} />)
   screen.getByText('Reserved for Ali')
   expect(screen.getAllByText(/^Rs/).map((price) => price.textContent)).toEqual(['Rs. 45,000'])
 })
@@ -74,7 +74,9 @@ test.each([
   [false, [100, 85, null]],
 ])('ordered by battery (up: %s), a unit without one comes last', (up, order) => {
   const units = [null, 100, 85].map((battery_health) => aRecord(Device, { battery_health }))
-  expect(inColumnOrder(units, { key: 'battery', up }, String).map((d) => d.battery_health)).toEqual(order)
+  expect(sortByColumn(units, { key: 'battery', ascending: up }, String).map((d) => d.battery_health)).toEqual(
+    order,
+  )
 })
 
 test('the table has no column that is empty in every row', () => {
@@ -99,7 +101,7 @@ test('while something is searched, units of that name stand first in every order
     unit('early', 'appleiphone 12\t', '2026-01-01T00:00:00Z'),
   ]
   const shown = (changes: object) =>
-    unitsShown(units, question({ q: 'apple', ...changes })).map(({ id }) => id)
+    filterAndSortUnits(units, question({ q: 'apple', ...changes })).map(({ id }) => id)
   expect(shown({})).toEqual(['late', 'early', 'from Apple House'])
   expect(shown({ sort: 'oldest' })).toEqual(['early', 'late', 'from Apple House'])
 })

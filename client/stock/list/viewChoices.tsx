@@ -27,8 +27,10 @@ export type StockView = (typeof stockViews)[number]
 const readView = () => stockViews.find((view) => view === readTextFromLocalStorage('stock.view')) ?? 'cards'
 
 function readFields(): StockColumnKey[] {
-  const kept = readFromLocalStorage<StockColumnKey[]>('stock.fields')
-  return Array.isArray(kept) && kept.every((key) => stockColumnKeys.includes(key)) ? kept : defaultStockFields
+  const storedFields = readFromLocalStorage<StockColumnKey[]>('stock.fields')
+  return Array.isArray(storedFields) && storedFields.every((key) => stockColumnKeys.includes(key))
+    ? storedFields
+    : defaultStockFields
 }
 
 /** The chosen view and columns of the stock list. They are saved on this device, for all shops. */
@@ -49,12 +51,12 @@ export function useViewChoices() {
   }
 }
 
-interface Choice<Value> {
+interface ChoiceProps<Value> {
   value: Value
   onChange: (value: Value) => void
 }
 
-export function StockViewSwitch(choice: Choice<StockView>) {
+export function StockViewSwitch(choice: ChoiceProps<StockView>) {
   const { pick } = useUiLanguage()
   return (
     <section aria-label={pick('stock.view.title')} className="min-w-0 flex-1">
@@ -69,15 +71,15 @@ export function StockViewSwitch(choice: Choice<StockView>) {
 }
 
 /** Columns that only phones, tablets and watches need. A laptop shows its serial number in the IMEI column. */
-const ofMobiles: StockColumnKey[] = ['pta', 'sim_time', 'region', 'sim', 'simlock', 'imei2', 'serial']
+const mobileOnlyColumns: StockColumnKey[] = ['pta', 'sim_time', 'region', 'sim', 'simlock', 'imei2', 'serial']
 
-export function StockFieldsPicker({ value, onChange }: Choice<StockColumnKey[]>) {
+export function StockFieldsPicker({ value, onChange }: ChoiceProps<StockColumnKey[]>) {
   const [isOpen, setOpen] = useState(false)
   const { mobiles } = useTradeLines()
-  const offered = stockColumns.filter(({ key }) => mobiles || !ofMobiles.includes(key))
+  const offeredColumns = stockColumns.filter(({ key }) => mobiles || !mobileOnlyColumns.includes(key))
   const close = () => setOpen(false)
-  const tick = (ticked: StockColumnKey, on: boolean) =>
-    onChange(stockColumnKeys.filter((key) => (key === ticked ? on : value.includes(key))))
+  const toggleColumn = (toggledKey: StockColumnKey, isVisible: boolean) =>
+    onChange(stockColumnKeys.filter((key) => (key === toggledKey ? isVisible : value.includes(key))))
   return (
     <>
       <ChipButton icon={<Columns3 size={18} />} text="stock.fields.button" onClick={() => setOpen(true)} />
@@ -86,8 +88,13 @@ export function StockFieldsPicker({ value, onChange }: Choice<StockColumnKey[]>)
           <Text text="stock.fields.hint" size="sm" tone="muted" />
         </WithHelp>
         <div className="my-2 grid grid-cols-2 gap-x-3">
-          {offered.map(({ key, label }) => (
-            <Checkbox key={key} text={label} value={value.includes(key)} onChange={(on) => tick(key, on)} />
+          {offeredColumns.map(({ key, label }) => (
+            <Checkbox
+              key={key}
+              text={label}
+              value={value.includes(key)}
+              onChange={(isVisible) => toggleColumn(key, isVisible)}
+            />
           ))}
         </div>
         <BottomBar>

@@ -18,34 +18,34 @@ import { PartyPicker } from '../../parties/PartyPicker.tsx'
 import { DeviceRow } from '../list/DeviceRow.tsx'
 import { InStockSearch } from '../list/InStockSearch.tsx'
 
-const noDate = 0
+const noReturnDate = 0
 
 export function GiveLoanDialog({ onClose, onDone }: { onClose: () => void; onDone: () => void }) {
   const [unit, setUnit] = useState<Device | null>(null)
   const [holder, setHolder] = useState<Party | null>(null)
-  const [days, setDays] = useState(7)
+  const [loanDays, setLoanDays] = useState(7)
   const [notes, setNotes] = useState('')
-  const giving = useShopMutation('POST', () => '/api/v1/loans')
-  const give = () =>
+  const createMutation = useShopMutation('POST', () => '/api/v1/loans')
+  const createLoan = () =>
     unit &&
     holder &&
-    giving.mutate(
+    createMutation.mutate(
       {
         device_id: unit.id,
         party_id: holder.id,
-        ...(days !== noDate && { expected_back_at: localDate(days) }),
+        ...(loanDays !== noReturnDate && { expected_back_at: localDate(loanDays) }),
         ...(notes && { notes }),
       },
       { onSuccess: onDone },
     )
-  const periods = [3, 7, 15, 30].map((n) => ({ value: n, text: withValues('loan.days', { n }) }))
+  const periodOptions = [3, 7, 15, 30].map((n) => ({ value: n, text: withValues('loan.days', { n }) }))
   return (
     <BottomSheet open onClose={onClose} title="loan.give">
       <div className="space-y-4">
         <Section title="loan.pickPhone" help="loan.pickPhone">
           {unit ? (
             <CardList>
-              <DeviceRow d={unit} onClick={() => setUnit(null)} />
+              <DeviceRow unit={unit} onClick={() => setUnit(null)} />
             </CardList>
           ) : (
             <InStockSearch maxRows={20} onPick={setUnit} />
@@ -55,13 +55,13 @@ export function GiveLoanDialog({ onClose, onDone }: { onClose: () => void; onDon
           <PartyPicker label="loan.whichShop" help="loan.toShop" value={holder} onChange={setHolder} />
         )}
         {unit && (
-          <Form focus={false} onSubmit={give}>
+          <Form focus={false} onSubmit={createLoan}>
             <ChoiceChips
               label="loan.backIn"
               help="loan.expectedBack"
-              options={[...periods, { value: noDate, text: 'loan.noDate' }]}
-              value={days}
-              onChange={setDays}
+              options={[...periodOptions, { value: noReturnDate, text: 'loan.noDate' }]}
+              value={loanDays}
+              onChange={setLoanDays}
             />
             <TextField
               label="common.notes"
@@ -71,7 +71,7 @@ export function GiveLoanDialog({ onClose, onDone }: { onClose: () => void; onDon
               onChange={setNotes}
             />
             <Text text="loan.whereToFind" size="sm" tone="muted" />
-            <SaveButton write={giving} text="loan.new" disabled={!holder} />
+            <SaveButton write={createMutation} text="loan.new" disabled={!holder} />
           </Form>
         )}
       </div>

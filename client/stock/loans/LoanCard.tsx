@@ -11,16 +11,16 @@ import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 /** The loan that the user is ending, because the phone came back or was sold. */
 export interface LoanEnding {
   loan: Loan
-  how: 'back' | 'sell'
+  outcome: 'back' | 'sell'
 }
 
 export function LoanCard({ loan, onEnd }: { loan: Loan; onEnd: (ending: LoanEnding) => void }) {
   const { pick } = useUiLanguage()
   const navigate = useNavigate()
   const mayCancel = useIsOwnerOrManager()
-  const cancelling = useShopMutation('POST', () => `/api/v1/loans/${loan.id}/cancel`)
+  const cancelMutation = useShopMutation('POST', () => `/api/v1/loans/${loan.id}/cancel`)
   const isOut = loan.status === 'out'
-  const day = (value: string) => <span className="number whitespace-nowrap">{formatDate(value)}</span>
+  const renderDate = (value: string) => <span className="number whitespace-nowrap">{formatDate(value)}</span>
   return (
     <div>
       <ListRow
@@ -41,13 +41,13 @@ export function LoanCard({ loan, onEnd }: { loan: Loan; onEnd: (ending: LoanEndi
             <p className="text-xs text-muted">
               <Facts>
                 {loan.party_known_by && <bdi>{loan.party_known_by}</bdi>}
-                {day(loan.out_at)}
+                {renderDate(loan.out_at)}
                 {isOut && loan.expected_back_at && (
                   <>
-                    {pick('loan.backBy')} {day(loan.expected_back_at)}
+                    {pick('loan.backBy')} {renderDate(loan.expected_back_at)}
                   </>
                 )}
-                {loan.settled_at && day(loan.settled_at)}
+                {loan.settled_at && renderDate(loan.settled_at)}
               </Facts>
             </p>
           </div>
@@ -56,21 +56,21 @@ export function LoanCard({ loan, onEnd }: { loan: Loan; onEnd: (ending: LoanEndi
         {isOut && (
           <div className="flex items-center gap-2">
             <div className="grid flex-1 grid-cols-2 gap-2">
-              <ChipButton text="loan.markReturned" onClick={() => onEnd({ loan, how: 'back' })} />
+              <ChipButton text="loan.markReturned" onClick={() => onEnd({ loan, outcome: 'back' })} />
               <ChipButton
                 text="loan.sellToShop"
                 tone={`border-transparent ${tints.sell}`}
-                onClick={() => onEnd({ loan, how: 'sell' })}
+                onClick={() => onEnd({ loan, outcome: 'sell' })}
               />
             </div>
             {mayCancel && (
               <RowActions
                 canDelete
-                reason
+                asksReason
                 title="del.cancelLoan"
-                warn="loan"
+                warningKind="loan"
                 name={loan.device_label || loan.party_name}
-                onDelete={(reason) => cancelling.mutateAsync({ reason })}
+                onDelete={(reason) => cancelMutation.mutateAsync({ reason })}
               />
             )}
           </div>

@@ -37,14 +37,14 @@ const LentUnit = ({ loan }: { loan: Loan }) => (
   </CardList>
 )
 
-export function LoanBackSheet({ loan, onClose, onDone }: Props) {
-  const back = useShopMutation('POST', () => `/api/v1/loans/${loan.id}/return`)
+export function LoanReturnSheet({ loan, onClose, onDone }: Props) {
+  const returnMutation = useShopMutation('POST', () => `/api/v1/loans/${loan.id}/return`)
   return (
     <BottomSheet open onClose={onClose} title="loan.markReturned">
-      <Form onSubmit={() => back.mutate({}, { onSuccess: onDone })}>
+      <Form onSubmit={() => returnMutation.mutate({}, { onSuccess: onDone })}>
         <LentUnit loan={loan} />
         <Text text="loan.confirmBack" />
-        <SaveButton write={back} text="loan.yesBack" />
+        <SaveButton write={returnMutation} text="loan.yesBack" />
       </Form>
     </BottomSheet>
   )
@@ -56,7 +56,7 @@ export function LoanSaleSheet({ loan, onClose, onDone }: Props) {
   const [reason, setReason] = useState('')
   const role = useSession(({ me }) => me?.user.role)
   const unit = { id: loan.device_id, verification_status: loan.verification_status }
-  const selling = useShopMutation('POST', () => `/api/v1/loans/${loan.id}/sell`)
+  const sellMutation = useShopMutation('POST', () => `/api/v1/loans/${loan.id}/sell`)
   const sale = {
     price: toNumber(price),
     paid: toNumber(paid),
@@ -64,7 +64,7 @@ export function LoanSaleSheet({ loan, onClose, onDone }: Props) {
   }
   return (
     <BottomSheet open onClose={onClose} title="loan.sellToShop">
-      <Form onSubmit={() => selling.mutate(sale, { onSuccess: onDone })}>
+      <Form onSubmit={() => sellMutation.mutate(sale, { onSuccess: onDone })}>
         <LentUnit loan={loan} />
         <AmountField label="loan.price" help="loan.price" autoFocus value={price} onChange={setPrice} />
         <AmountField
@@ -82,7 +82,7 @@ export function LoanSaleSheet({ loan, onClose, onDone }: Props) {
         />
         <IdCheckNotice unit={unit} reason={reason} onReason={setReason} />
         <SaveButton
-          write={selling}
+          write={sellMutation}
           text="common.confirm"
           disabled={!price || sale.paid > sale.price}
           missing={mayPassIdCheck(unit, reason, role) ? undefined : 'check'}

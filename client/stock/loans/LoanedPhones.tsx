@@ -4,15 +4,15 @@ import { CardList, ListRow, Section } from '../../foundation/kit/index.ts'
 import { LoanBadge } from './LoanCard.tsx'
 
 /** Lists the phones that a party has on amanat, on his page. He may have some even if he owes nothing on his khata. */
-export function LoanedPhones({ party }: { party: string }) {
+export function LoanedPhones({ partyId }: { partyId: string }) {
   const navigate = useNavigate()
-  const { data: out = [] } = useShopQuery('/api/v1/loans?status=out')
-  const his = out.filter((loan) => loan.party_id === party)
+  const { data: openLoans = [] } = useShopQuery('/api/v1/loans?status=out')
+  const partyLoans = openLoans.filter((loan) => loan.party_id === partyId)
   return (
-    his.length > 0 && (
+    partyLoans.length > 0 && (
       <Section title="loan.title" help="loan.page">
         <CardList>
-          {his.map((loan) => (
+          {partyLoans.map((loan) => (
             <ListRow
               key={loan.id}
               wrap

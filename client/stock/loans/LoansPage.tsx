@@ -20,72 +20,74 @@ import type { TextValue } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { GiveLoanDialog } from './GiveLoanDialog.tsx'
 import { LoanCard, type LoanEnding } from './LoanCard.tsx'
-import { LoanBackSheet, LoanSaleSheet } from './LoanEndings.tsx'
+import { LoanReturnSheet, LoanSaleSheet } from './LoanEndings.tsx'
 
 /** Lists the phones that are on amanat now, or those that were returned or sold. */
 export function LoansPage() {
-  const [address, setAddress] = useSearchParams()
-  const view = loanViews.find((name) => name === address.get('view')) ?? 'out'
+  const [searchParams, setSearchParams] = useSearchParams()
+  const view = loanViews.find((name) => name === searchParams.get('view')) ?? 'out'
   const { data, error, refetch } = useShopQuery(`/api/v1/loans?status=${view}`)
-  const [open, setOpen] = useState<LoanEnding | 'give' | null>(null)
+  const [openSheet, setOpenSheet] = useState<LoanEnding | 'give' | null>(null)
   const [notice, setNotice] = useState<TextValue | null>(null)
-  const closing = (done: TextValue) => ({
-    onClose: () => setOpen(null),
+  const sheetHandlers = (doneText: TextValue) => ({
+    onClose: () => setOpenSheet(null),
     onDone() {
-      setOpen(null)
-      setNotice(done)
+      setOpenSheet(null)
+      setNotice(doneText)
     },
   })
-  const give = () => {
+  const openGiveSheet = () => {
     setNotice(null)
-    setOpen('give')
+    setOpenSheet('give')
   }
   return (
     <div className="space-y-4">
       <PageHeader title="loan.title" help="loan.page" />
       <Columns>
         <Column stays>
-          <LoansOut />
-          <Button type="button" full icon={<Plus size={20} />} text="loan.give" onClick={give} />
+          <OpenLoansCard />
+          <Button type="button" full icon={<Plus size={20} />} text="loan.give" onClick={openGiveSheet} />
           {notice && <Alert kind="success" text={notice} />}
         </Column>
         <Column>
           <Tabs
             options={loanViews.map((value) => ({ value, text: `loan.${value}` as const }))}
             value={view}
-            onChange={(chosen) => setAddress(chosen === 'out' ? {} : { view: chosen }, { replace: true })}
+            onChange={(chosenView) =>
+              setSearchParams(chosenView === 'out' ? {} : { view: chosenView }, { replace: true })
+            }
             help="loan.views"
           />
           <VirtualRows rows={data} error={error} retry={refetch} empty="loan.none" keyOf={({ id }) => id}>
-            {(loan) => <LoanCard loan={loan} onEnd={setOpen} />}
+            {(loan) => <LoanCard loan={loan} onEnd={setOpenSheet} />}
           </VirtualRows>
         </Column>
       </Columns>
-      {open === 'give' && <GiveLoanDialog {...closing('loan.givenDone')} />}
-      {open !== 'give' && open?.how === 'back' && (
-        <LoanBackSheet loan={open.loan} {...closing('loan.backDone')} />
+      {openSheet === 'give' && <GiveLoanDialog {...sheetHandlers('loan.givenDone')} />}
+      {openSheet !== 'give' && openSheet?.outcome === 'back' && (
+        <LoanReturnSheet loan={openSheet.loan} {...sheetHandlers('loan.backDone')} />
       )}
-      {open !== 'give' && open?.how === 'sell' && (
-        <LoanSaleSheet loan={open.loan} {...closing('loan.soldBill')} />
+      {openSheet !== 'give' && openSheet?.outcome === 'sell' && (
+        <LoanSaleSheet loan={openSheet.loan} {...sheetHandlers('loan.soldBill')} />
       )}
     </div>
   )
 }
 
-function LoansOut() {
+function OpenLoansCard() {
   const { pick } = useUiLanguage()
-  const { data: out } = useShopQuery('/api/v1/loans?status=out')
-  const overdue = out?.filter((loan) => loan.overdue).length ?? 0
+  const { data: openLoans } = useShopQuery('/api/v1/loans?status=out')
+  const overdueCount = openLoans?.filter((loan) => loan.overdue).length ?? 0
   return (
     <div className="card space-y-2 p-4">
       <div className="flex flex-wrap items-center gap-x-2">
-        <span className="number text-4xl font-bold">{out ? formatNumber(out.length) : '…'}</span>
-        <Text text={{ en: pick('loan.outCount', out?.length) }} bold />
+        <span className="number text-4xl font-bold">{openLoans ? formatNumber(openLoans.length) : '…'}</span>
+        <Text text={{ en: pick('loan.outCount', openLoans?.length) }} bold />
         <HelpButton term="loan.outCount" />
       </div>
-      {overdue > 0 && (
+      {overdueCount > 0 && (
         <div className="flex items-center gap-1">
-          <Badge tone="bad" text={{ en: `${overdue} ${pick('loan.overdue')}` }} />
+          <Badge tone="bad" text={{ en: `${overdueCount} ${pick('loan.overdue')}` }} />
           <HelpButton term="loan.overdue" />
         </div>
       )}

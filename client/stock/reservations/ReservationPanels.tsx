@@ -23,22 +23,23 @@ import { ReserveDialog } from './ReserveDialog.tsx'
 /** Shows for whom a unit is reserved, or a button to reserve it. */
 export function DeviceReservationPanel({
   deviceId,
-  d,
-  inStock,
+  unit,
+  isInStock,
 }: {
   deviceId: string
-  d: Device
-  inStock: boolean
+  unit: Device
+  isInStock: boolean
 }) {
   const release = useShopMutation('POST', () => `/api/v1/devices/${deviceId}/release`)
-  if (!d.reserved_party_id) return inStock && <ReserveButton path={`/api/v1/devices/${deviceId}/reserve`} />
+  if (!unit.reserved_party_id)
+    return isInStock && <ReserveButton path={`/api/v1/devices/${deviceId}/reserve`} />
   return (
     <Notice title="reserve.heldFor" icon={<Bookmark size={20} />} help="reserve.page">
-      <Hold
-        who={d.reserved_party_name ?? ''}
-        until={d.reserved_until}
-        note={d.reserved_note}
-        busy={release.isPending}
+      <ReservationDetails
+        customerName={unit.reserved_party_name ?? ''}
+        until={unit.reserved_until}
+        note={unit.reserved_note}
+        isReleasing={release.isPending}
         onRelease={() => release.mutate({})}
       />
       <ErrorNote error={release.error} />
@@ -54,58 +55,67 @@ export function ItemReservationsPanel({ itemId, qty }: { itemId: string; qty: nu
     body: () => ({}),
   })
   if (!data && error) return <LoadState error={error} retry={refetch} />
-  const holds = data?.filter(({ status }) => status === 'open') ?? []
-  const held = sumOf(holds, ({ left }) => left)
-  const free = Math.max(0, qty - held)
+  const openReservations = data?.filter(({ status }) => status === 'open') ?? []
+  const reservedQty = sumOf(openReservations, ({ left }) => left)
+  const freeQty = Math.max(0, qty - reservedQty)
   return (
     <>
-      {holds.length > 0 && (
+      {openReservations.length > 0 && (
         <Card
           title="reserve.itemHeld"
           icon={<Bookmark size={20} />}
           tone="gold"
-          right={<span className="number font-bold">{`${formatNumber(held)} / ${formatNumber(qty)}`}</span>}
+          right={
+            <span className="number font-bold">{`${formatNumber(reservedQty)} / ${formatNumber(qty)}`}</span>
+          }
         >
-          {holds.map(({ id, party_name, left, until, note }) => (
-            <Hold
+          {openReservations.map(({ id, party_name, left, until, note }) => (
+            <ReservationDetails
               key={id}
-              who={party_name}
-              pieces={left}
+              customerName={party_name}
+              pieceCount={left}
               until={until}
               note={note}
-              busy={release.isPending}
+              isReleasing={release.isPending}
               onRelease={() => release.mutate(id)}
             />
           ))}
           <p className={`font-semibold text-muted ${cls('sm')}`}>
-            {fillIn(pick('reserve.free'), { n: free })}
+            {fillIn(pick('reserve.free'), { n: freeQty })}
           </p>
         </Card>
       )}
       <ErrorNote error={release.error} />
-      <ReserveButton path={`/api/v1/accessories/${itemId}/reserve`} withQty max={free} />
+      <ReserveButton path={`/api/v1/accessories/${itemId}/reserve`} withQty max={freeQty} />
     </>
   )
 }
 
-interface HoldProps {
-  who: string
-  pieces?: number
+interface ReservationDetailsProps {
+  customerName: string
+  pieceCount?: number
   until: string | null
   note: string | null
-  busy: boolean
+  isReleasing: boolean
   onRelease: () => void
 }
 
-function Hold({ who, pieces, until, note, busy, onRelease }: HoldProps) {
+function ReservationDetails({
+  customerName,
+  pieceCount,
+  until,
+  note,
+  isReleasing,
+  onRelease,
+}: ReservationDetailsProps) {
   const { pick, cls } = useUiLanguage()
   return (
     <div className="flex items-center gap-3">
       <div className="min-w-0 flex-1 break-words">
         <p className={`font-bold text-ink ${cls('md')}`}>
           <Facts>
-            {who}
-            {pieces}
+            {customerName}
+            {pieceCount}
           </Facts>
         </p>
         <p className={`text-muted ${cls('sm')}`}>
@@ -119,7 +129,7 @@ function Hold({ who, pieces, until, note, busy, onRelease }: HoldProps) {
           </Facts>
         </p>
       </div>
-      <ChipButton text="reserve.release" disabled={busy} onClick={onRelease} />
+      <ChipButton text="reserve.release" disabled={isReleasing} onClick={onRelease} />
     </div>
   )
 }
@@ -128,7 +138,7 @@ interface ReserveProps extends Pick<ComponentProps<typeof ReserveDialog>, 'withQ
   path: `/api/v1/${'devices' | 'accessories'}/${string}/reserve`
 }
 
-function ReserveButton({ path, ...pieces }: ReserveProps) {
+function ReserveButton({ path, ...qtyProps }: ReserveProps) {
   const [open, setOpen] = useState(false)
   return (
     <WithHelp help="reserve.page">
@@ -139,11 +149,11 @@ function ReserveButton({ path, ...pieces }: ReserveProps) {
         size="md"
         icon={<Bookmark size={20} />}
         text="reserve.button"
-        disabled={pieces.max === 0}
+        disabled={qtyProps.max === 0}
         onClick={() => setOpen(true)}
       />
       <ReserveDialog
-        {...pieces}
+        {...qtyProps}
         open={open}
         onClose={() => setOpen(false)}
         onSave={async (reservation, entry) => {

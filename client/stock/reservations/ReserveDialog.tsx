@@ -26,7 +26,8 @@ interface Props {
   onSave: (reservation: Reservation & { qty?: number }, entry: Entry) => Promise<unknown>
 }
 
-export const ReserveDialog = ({ open, ...sheet }: Props) => (open ? <ReserveSheet {...sheet} /> : null)
+export const ReserveDialog = ({ open, ...sheetProps }: Props) =>
+  open ? <ReserveSheet {...sheetProps} /> : null
 
 function ReserveSheet({ onClose, withQty = false, max, onSave }: Omit<Props, 'open'>) {
   const entry = useEntry()

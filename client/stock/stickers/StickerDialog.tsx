@@ -24,7 +24,7 @@ import { type TextValue, withValues } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import {
   canPrint,
-  isCoded,
+  isCodedPrice,
   isValidHeight,
   isValidWidth,
   labelPath,
@@ -41,29 +41,29 @@ interface Props {
   onClose: () => void
 }
 
-export const StickerDialog = ({ open, onClose, ...goods }: Props) => (
+export const StickerDialog = ({ open, onClose, ...formProps }: Props) => (
   <BottomSheet open={open} onClose={onClose} title="label.title">
-    <StickerForm {...goods} />
+    <StickerForm {...formProps} />
   </BottomSheet>
 )
 
 function StickerForm({ kind, ids }: Pick<Props, 'kind' | 'ids'>) {
   const { pick } = useUiLanguage()
   const { shop, prefs, setPrefs } = useLabelPrefs()
-  const mayCode = useIsOwnerOrManager()
+  const mayPrintCodedPrices = useIsOwnerOrManager()
   const isOwner = useSession(({ me }) => me?.user.role === 'owner')
-  const [remembered, setRemembered] = useState(false)
-  const change = (changes: Partial<LabelPrefs>) => {
+  const [isSaved, setSaved] = useState(false)
+  const changePrefs = (changes: Partial<LabelPrefs>) => {
     setPrefs({ ...prefs, ...changes })
-    setRemembered(false)
+    setSaved(false)
   }
 
-  async function remember() {
+  async function savePrefs() {
     writeLabelPrefs(prefs)
     if (isOwner)
       // Ignore an error: the choices are saved on this device, and the stickers must be printed anyway.
       await apiPatch('/api/v1/shops/current', { label_prefs: prefs }).catch(() => {})
-    setRemembered(true)
+    setSaved(true)
   }
 
   const path = labelPath(kind, ids, prefs)
@@ -71,24 +71,26 @@ function StickerForm({ kind, ids }: Pick<Props, 'kind' | 'ids'>) {
   const isTooMany = ids.length > maxStickers
   const isReady = canPrint(prefs) && !isTooMany
   return (
-    <Form focus={false} onSubmit={() => isReady && print.start(path, remember)}>
+    <Form focus={false} onSubmit={() => isReady && print.start(path, savePrefs)}>
       <div className="flex items-center gap-1">
         <Text text={withValues('label.count', { n: formatWhole(ids.length) })} bold />
         <HelpButton term="label.sheet" size="sm" />
       </div>
       {isTooMany && <Notice title={withValues('label.tooMany', { n: maxStickers })} />}
-      <SizeChoice kind={kind} prefs={prefs} onChange={change} />
+      <SizeChoice kind={kind} prefs={prefs} onChange={changePrefs} />
       <div className="space-y-2">
         <FieldLabel label="label.fields" help="label.fields" />
-        <StickerFields kind={kind} prefs={prefs} onChange={change} />
+        <StickerFields kind={kind} prefs={prefs} onChange={changePrefs} />
       </div>
-      {mayCode && shop && !isShort(prefs) && prefs.fields.some(isCoded) && <CodeNote shop={shop} />}
+      {mayPrintCodedPrices && shop && !isShortSticker(prefs) && prefs.fields.some(isCodedPrice) && (
+        <PriceCodeNote shop={shop} />
+      )}
       <ChoiceChips
         label="label.copies"
         help="label.copies"
         options={[1, 2, 3, 5, 10].map((value) => ({ value, text: { en: `${value}` } }))}
         value={prefs.copies}
-        onChange={(copies) => change({ copies })}
+        onChange={(copies) => changePrefs({ copies })}
       />
       <SaveButton write={print} text="label.print" icon={<Printer size={20} />} disabled={!isReady} />
       {isReady && (
@@ -96,7 +98,7 @@ function StickerForm({ kind, ids }: Pick<Props, 'kind' | 'ids'>) {
           path={path}
           name={`stickers-${ids.length}`}
           title={pick('label.title')}
-          picker={false}
+          showsLanguages={false}
         />
       )}
       <WithHelp help="label.remember">
@@ -105,9 +107,9 @@ function StickerForm({ kind, ids }: Pick<Props, 'kind' | 'ids'>) {
           variant="ghost"
           size="md"
           full
-          text={remembered ? 'label.saved' : 'label.remember'}
-          icon={remembered && <Check size={18} />}
-          onClick={remember}
+          text={isSaved ? 'label.saved' : 'label.remember'}
+          icon={isSaved && <Check size={18} />}
+          onClick={savePrefs}
         />
       </WithHelp>
     </Form>
@@ -119,10 +121,10 @@ function sizeName(size: string): TextValue {
   return { en: `${size.replace('x', ' × ')} mm` }
 }
 
-const between = (least: number) => withValues('label.between', { n: least })
+const sizeRangeError = (min: number) => withValues('label.between', { n: min })
 
 /** Whether the sticker is less than 22 mm high, which leaves no room for the coded prices. */
-const isShort = ({ size, h }: LabelPrefs) => size === 'custom' && Number(h) > 0 && Number(h) < 22
+const isShortSticker = ({ size, h }: LabelPrefs) => size === 'custom' && Number(h) > 0 && Number(h) < 22
 
 function SizeChoice({
   kind,
@@ -152,7 +154,7 @@ function SizeChoice({
             maxLength={5}
             value={w}
             onChange={(w) => onChange({ w })}
-            {...(!isValidWidth(w) && { error: between(20) })}
+            {...(!isValidWidth(w) && { error: sizeRangeError(20) })}
           />
           <NumberField
             label="label.height"
@@ -161,18 +163,18 @@ function SizeChoice({
             maxLength={5}
             value={h}
             onChange={(h) => onChange({ h })}
-            {...(!isValidHeight(h) && { error: between(10) })}
+            {...(!isValidHeight(h) && { error: sizeRangeError(10) })}
           />
         </div>
       )}
-      {isShort(prefs) && (
+      {isShortSticker(prefs) && (
         <Text text={kind === 'items' ? 'label.shortItemNote' : 'label.shortNote'} size="sm" tone="gold" />
       )}
     </>
   )
 }
 
-function CodeNote({ shop }: { shop: ShopSettings }) {
+function PriceCodeNote({ shop }: { shop: ShopSettings }) {
   const { pick } = useUiLanguage()
   if (shop.price_code) return <Notice tone="plain">{pick('label.codeOwn')}</Notice>
   return (

@@ -2,7 +2,7 @@ import type { LabelPrefs } from '../../../contract/settings/settings.ts'
 import { useIsOwnerOrManager, useTradeLines } from '../../foundation/connection/session.ts'
 import { Checkbox, ChoiceChips, toggleValue } from '../../foundation/kit/index.ts'
 import type { TextValue } from '../../foundation/text/translator.ts'
-import { deviceOnlyStickerFields, isCoded, type StickerKind, stickerFields } from './labelPrefs.ts'
+import { deviceOnlyStickerFields, isCodedPrice, type StickerKind, stickerFields } from './labelPrefs.ts'
 
 interface Props {
   kind: StickerKind
@@ -15,21 +15,21 @@ interface Props {
  * choices.
  */
 export function StickerFields({ kind, prefs, onChange }: Props) {
-  const mayCode = useIsOwnerOrManager()
+  const mayPrintCodedPrices = useIsOwnerOrManager()
   const { mobiles } = useTradeLines()
-  const offered = stickerFields.filter(
+  const offeredFields = stickerFields.filter(
     (field) =>
-      (mayCode || !isCoded(field)) &&
+      (mayPrintCodedPrices || !isCodedPrice(field)) &&
       (kind === 'devices' || !deviceOnlyStickerFields.includes(field)) &&
-      (mobiles || !ofMobiles.includes(field) || prefs.fields.includes(field)),
+      (mobiles || !mobileOnlyFields.includes(field) || prefs.fields.includes(field)),
   )
   return (
     <>
       <div className="grid grid-cols-2 gap-x-3">
-        {offered.map((field) => (
+        {offeredFields.map((field) => (
           <Checkbox
             key={field}
-            text={(kind === 'items' && namesForItems[field]) || `label.f.${field}`}
+            text={(kind === 'items' && itemFieldLabels[field]) || `label.f.${field}`}
             value={prefs.fields.includes(field)}
             onChange={() => onChange({ ...prefs, fields: toggleValue(prefs.fields, field) })}
           />
@@ -46,18 +46,18 @@ export function StickerFields({ kind, prefs, onChange }: Props) {
  * Fields that are hidden in a shop that sells only laptops. A laptop has no PTA status, and its serial number is printed in the
  * place of the IMEI.
  */
-const ofMobiles: string[] = ['serial', 'pta']
+const mobileOnlyFields: string[] = ['serial', 'pta']
 
 /** The labels that differ for items: an item has a name instead of a model, and the number of its barcode instead of an IMEI. */
-const namesForItems: Partial<Record<(typeof stickerFields)[number], TextValue>> = {
+const itemFieldLabels: Partial<Record<(typeof stickerFields)[number], TextValue>> = {
   name: 'acc.name',
   imei: 'label.f.barcodeNumber',
 }
 
-type Source = LabelPrefs['bar']
+type BarcodeSource = LabelPrefs['bar']
 
-const BarcodeSourcePicker = (choice: { value: Source; onChange: (source: Source) => void }) => (
-  <ChoiceChips<Source>
+const BarcodeSourcePicker = (choice: { value: BarcodeSource; onChange: (source: BarcodeSource) => void }) => (
+  <ChoiceChips<BarcodeSource>
     label="label.bar"
     help="label.bar"
     options={[

@@ -7,23 +7,24 @@ import { canPrint, labelPath, useLabelPrefs, writeLabelPrefs } from './labelPref
 import { StickerFields } from './StickerFields.tsx'
 
 /**
- * Shows how the sticker of a unit will be printed. A new `version` loads the preview again. `onMore` opens the `StickerDialog`.
+ * Shows how the sticker of a unit will be printed. A new `version` loads the preview again. `onOpenDialog` opens the
+ * `StickerDialog`.
  */
 export function StickerPreview({
   deviceId,
   version,
-  onMore,
+  onOpenDialog,
 }: {
   deviceId: string
   version?: string
-  onMore: () => void
+  onOpenDialog: () => void
 }) {
   const { prefs } = useLabelPrefs()
   const print = usePrinting()
-  const one = labelPath('devices', [deviceId], { ...prefs, copies: 1 })
+  const singleStickerPath = labelPath('devices', [deviceId], { ...prefs, copies: 1 })
   return (
     <Card title="dview.sticker" help="label.sheet" icon={<Tag size={22} />} tone="stock">
-      <Picture path={`${one}&preview=1` as FilePath} version={version} />
+      <PreviewFrame path={`${singleStickerPath}&preview=1` as FilePath} version={version} />
       <Text text="dview.stickerFields" size="sm" tone="muted" />
       <StickerFields kind="devices" prefs={prefs} onChange={writeLabelPrefs} />
       <ErrorNote error={print.error} />
@@ -37,13 +38,13 @@ export function StickerPreview({
           disabled={!canPrint(prefs)}
           onClick={() => print.start(labelPath('devices', [deviceId], prefs))}
         />
-        <Button type="button" size="md" variant="secondary" text="dview.stickerMore" onClick={onMore} />
+        <Button type="button" size="md" variant="secondary" text="dview.stickerMore" onClick={onOpenDialog} />
       </div>
     </Card>
   )
 }
 
-function Picture({ path, version }: { path: FilePath; version: string | undefined }) {
+function PreviewFrame({ path, version }: { path: FilePath; version: string | undefined }) {
   const { pick } = useUiLanguage()
   const { frame, state } = usePagePreview(path, version)
   return (

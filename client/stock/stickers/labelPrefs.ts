@@ -35,9 +35,9 @@ export const deviceOnlyStickerFields = [
   'pta',
 ]
 /** Whether the field is the cost or asking price in the shop's secret code. Only owners and managers may print these. */
-export const isCoded = (field: string) => field === 'code' || field === 'pcode'
+export const isCodedPrice = (field: string) => field === 'code' || field === 'pcode'
 
-const defaults: LabelPrefs = {
+const defaultPrefs: LabelPrefs = {
   size: '50x30',
   w: '40',
   h: '20',
@@ -47,20 +47,20 @@ const defaults: LabelPrefs = {
   v: 2,
 }
 
-const place = 'veltora.labelPrefs'
+const storageKey = 'veltora.labelPrefs'
 
 /** Returns the choices for stickers: those saved on this device, or else those that the owner has saved for the shop. */
-export function readLabelPrefs(ofShop?: Partial<LabelPrefs> | null): LabelPrefs {
+export function readLabelPrefs(shopPrefs?: Partial<LabelPrefs> | null): LabelPrefs {
   const prefs = {
-    ...defaults,
-    ...upgradeLabelPrefs(ofShop),
-    ...upgradeLabelPrefs(readFromLocalStorage(place)),
+    ...defaultPrefs,
+    ...upgradeLabelPrefs(shopPrefs),
+    ...upgradeLabelPrefs(readFromLocalStorage(storageKey)),
   }
-  const fields = Array.isArray(prefs.fields) ? prefs.fields : defaults.fields
+  const fields = Array.isArray(prefs.fields) ? prefs.fields : defaultPrefs.fields
   return {
     ...prefs,
     bar: prefs.bar === 'code' ? 'code' : 'imei',
-    fields: fields.filter((field) => stickerFields.some((known) => known === field)),
+    fields: fields.filter((field) => stickerFields.some((knownField) => knownField === field)),
   }
 }
 
@@ -78,43 +78,43 @@ export function labelPath(
   ids: string[],
   { size, w, h, fields, copies, bar }: LabelPrefs,
 ): FilePath {
-  const look = new URLSearchParams({
+  const params = new URLSearchParams({
     copies: String(copies),
     fields: fields.join(),
     ...(size === 'custom' ? { w, h } : { size }),
     ...(kind === 'devices' && { fv: '2', bar }),
   })
-  return `/api/v1/labels/${kind}?ids=${ids.join()}&${look}`
+  return `/api/v1/labels/${kind}?ids=${ids.join()}&${params}`
 }
 
-const isBetween = (typed: string, least: number) => Number(typed) >= least && Number(typed) <= 110
-export const isValidWidth = (typed: string) => isBetween(typed, 20)
-export const isValidHeight = (typed: string) => isBetween(typed, 10)
+const isValidSize = (typedSize: string, min: number) => Number(typedSize) >= min && Number(typedSize) <= 110
+export const isValidWidth = (typedSize: string) => isValidSize(typedSize, 20)
+export const isValidHeight = (typedSize: string) => isValidSize(typedSize, 10)
 
 export const canPrint = ({ fields, size, w, h }: LabelPrefs) =>
   fields.length > 0 && (size !== 'custom' || (isValidWidth(w) && isValidHeight(h)))
 
-const followers = new Set<(prefs: LabelPrefs) => void>()
+const prefsListeners = new Set<(prefs: LabelPrefs) => void>()
 
 export function writeLabelPrefs(prefs: LabelPrefs) {
-  writeToLocalStorage(place, prefs)
+  writeToLocalStorage(storageKey, prefs)
   // Update the preview on the unit's page, which is visible behind the dialog.
-  for (const follow of followers) follow(prefs)
+  for (const listener of prefsListeners) listener(prefs)
 }
 
 /** Returns the choices for printing stickers. `setPrefs` changes them on this screen, but doesn't save them. */
 export function useLabelPrefs() {
   const shop = useShopQuery('/api/v1/shops/current').data
-  const ofShop = JSON.stringify(shop?.label_prefs ?? null)
-  const [readFor, setReadFor] = useState(ofShop)
+  const shopPrefsJson = JSON.stringify(shop?.label_prefs ?? null)
+  const [loadedPrefsJson, setLoadedPrefsJson] = useState(shopPrefsJson)
   const [prefs, setPrefs] = useState(() => readLabelPrefs(shop?.label_prefs))
-  if (readFor !== ofShop) {
-    setReadFor(ofShop)
+  if (loadedPrefsJson !== shopPrefsJson) {
+    setLoadedPrefsJson(shopPrefsJson)
     setPrefs(readLabelPrefs(shop?.label_prefs))
   }
   useEffect(() => {
-    followers.add(setPrefs)
-    return () => void followers.delete(setPrefs)
+    prefsListeners.add(setPrefs)
+    return () => void prefsListeners.delete(setPrefs)
   }, [])
   return { shop, prefs, setPrefs }
 }

@@ -31,18 +31,23 @@ interface Props {
 export function AccessoriesWithDevice({ mode, value, onChange, category = 'phone' }: Props) {
   const { pick } = useUiLanguage()
   const id = useId()
-  const [promised] = useState(value)
-  const side = mode === 'buy' ? 'Buy' : 'Sell'
+  const [initialChoices] = useState(value)
+  const keySuffix = mode === 'buy' ? 'Buy' : 'Sell'
   const states = [
     { value: 'no', text: 'accx.no' },
-    { value: 'now', text: `accx.now${side}` },
-    { value: 'later', text: `accx.later${side}` },
+    { value: 'now', text: `accx.now${keySuffix}` },
+    { value: 'later', text: `accx.later${keySuffix}` },
   ] as const
   return (
-    <FormBlock title={`accx.title${side}`} help={`device.accessories${side}`} hint={`accx.hint${side}`}>
+    <FormBlock
+      title={`accx.title${keySuffix}`}
+      help={`device.accessories${keySuffix}`}
+      hint={`accx.hint${keySuffix}`}
+    >
       {accessoryKindsByCategory[category].map((kind) => {
         const choice = value[kind] ?? { state: 'no', date: '' }
-        const change = (changes: Partial<Choice>) => onChange({ ...value, [kind]: { ...choice, ...changes } })
+        const changeChoice = (changes: Partial<Choice>) =>
+          onChange({ ...value, [kind]: { ...choice, ...changes } })
         return (
           <div key={kind} className="space-y-2">
             <div className="grid grid-cols-[1fr_2.4fr] items-center gap-2">
@@ -53,17 +58,17 @@ export function AccessoriesWithDevice({ mode, value, onChange, category = 'phone
                   spoken: `${pick(`stock.acc.${kind}`)}: ${pick(state.text)}`,
                 }))}
                 value={choice.state}
-                onChange={(state) => change({ state })}
+                onChange={(state) => changeChoice({ state })}
               />
             </div>
             {choice.state === 'later' && (
               <DateField
                 id={id + kind}
-                label={`accx.when${side}`}
+                label={`accx.when${keySuffix}`}
                 // The promised day on an old bill may have passed. Accept it, so that the bill can still be edited.
-                min={choice.date && choice.date === promised[kind]?.date ? undefined : localDate()}
+                min={choice.date && choice.date === initialChoices[kind]?.date ? undefined : localDate()}
                 value={choice.date}
-                onChange={(date) => change({ date })}
+                onChange={(date) => changeChoice({ date })}
               />
             )}
           </div>

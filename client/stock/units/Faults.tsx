@@ -51,26 +51,26 @@ interface SheetProps {
   open: boolean
   onClose: () => void
   deviceId: string
-  current: string[]
+  currentFaults: string[]
 }
 
 /** Marks a unit in stock as faulty, or changes its faults. */
-export const FaultSheet = ({ open, ...form }: SheetProps) => (
+export const FaultSheet = ({ open, ...formProps }: SheetProps) => (
   <BottomSheet
     open={open}
-    onClose={form.onClose}
-    title={form.current.length ? 'faulty.edit' : 'faulty.title'}
+    onClose={formProps.onClose}
+    title={formProps.currentFaults.length ? 'faulty.edit' : 'faulty.title'}
   >
-    <FaultForm {...form} />
+    <FaultForm {...formProps} />
   </BottomSheet>
 )
 
-function FaultForm({ deviceId, current, onClose }: Omit<SheetProps, 'open'>) {
-  const [faults, setFaults] = useState(current)
+function FaultForm({ deviceId, currentFaults, onClose }: Omit<SheetProps, 'open'>) {
+  const [faults, setFaults] = useState(currentFaults)
   const [note, setNote] = useState('')
-  const mark = useAddDeviceEvent()
+  const eventMutation = useAddDeviceEvent()
   const save = () =>
-    mark.mutate(
+    eventMutation.mutate(
       { id: deviceId, type: 'marked_faulty', note: note.trim() || undefined, data: { faults } },
       { onSuccess: onClose },
     )
@@ -82,30 +82,30 @@ function FaultForm({ deviceId, current, onClose }: Omit<SheetProps, 'open'>) {
       </div>
       <FaultChoices value={faults} onChange={setFaults} />
       <TextField label="faulty.note" help="common.notes" maxLength={200} value={note} onChange={setNote} />
-      <ErrorNote error={mark.error} />
+      <ErrorNote error={eventMutation.error} />
       <BottomBar>
-        <Button full text="common.save" loading={mark.isPending} disabled={!faults.length} />
+        <Button full text="common.save" loading={eventMutation.isPending} disabled={!faults.length} />
       </BottomBar>
     </Form>
   )
 }
 
-const longestFault = 40
+const maxFaultLength = 40
 
 function FaultChoices({ value, onChange }: PickerProps) {
   const { pick } = useUiLanguage()
-  const offered = useDeviceOptionsQuery().data?.faults ?? defaultFaults
-  const [own, setOwn] = useState('')
-  const addOwn = () => {
-    const fault = own.trim().slice(0, longestFault)
+  const usualFaults = useDeviceOptionsQuery().data?.faults ?? defaultFaults
+  const [ownFault, setOwnFault] = useState('')
+  const addOwnFault = () => {
+    const fault = ownFault.trim().slice(0, maxFaultLength)
     if (fault && !value.includes(fault)) onChange([...value, fault])
-    setOwn('')
+    setOwnFault('')
   }
   return (
     <>
       <div className="[&_[aria-pressed=true]]:border-payable! [&_[aria-pressed=true]]:bg-payable!">
         <ChoiceChips
-          options={[...new Set([...offered, ...value])].map((fault) => ({
+          options={[...new Set([...usualFaults, ...value])].map((fault) => ({
             value: fault,
             text: { en: faultLabel(fault) },
           }))}
@@ -117,19 +117,19 @@ function FaultChoices({ value, onChange }: PickerProps) {
         id={useId()}
         label="faulty.addOwn"
         placeholder={pick('faulty.addPlaceholder')}
-        maxLength={longestFault}
-        value={own}
-        onChange={setOwn}
-        unreadable={own.trim() !== ''}
-        hint={own ? 'field.notTaken' : undefined}
-        onKeyDown={onEnter(addOwn)}
+        maxLength={maxFaultLength}
+        value={ownFault}
+        onChange={setOwnFault}
+        unreadable={ownFault.trim() !== ''}
+        hint={ownFault ? 'field.notTaken' : undefined}
+        onKeyDown={onEnter(addOwnFault)}
         right={
           <IconButton
             icon={<Plus />}
             label="faulty.add"
             tone="size-14! border border-line text-emerald-deep"
-            disabled={!own.trim()}
-            onClick={addOwn}
+            disabled={!ownFault.trim()}
+            onClick={addOwnFault}
           />
         }
       />

@@ -8,15 +8,19 @@ interface Props {
   help: HelpTerm
   hint?: TextValue | undefined
   /** The CSS class for the colour of the border. */
-  frame?: string
+  borderClass?: string
   children: ReactNode
 }
 
 /** Groups the fields of a long form that belong to one question. */
-export function FormBlock({ title, help, hint, frame = 'border-line', children }: Props) {
+export function FormBlock({ title, help, hint, borderClass = 'border-line', children }: Props) {
   const titleId = useId()
   return (
-    <div role="group" aria-labelledby={titleId} className={`space-y-3 rounded-control border p-3 ${frame}`}>
+    <div
+      role="group"
+      aria-labelledby={titleId}
+      className={`space-y-3 rounded-control border p-3 ${borderClass}`}
+    >
       <div>
         <div className="flex items-center gap-0.5">
           <span id={titleId}>

@@ -14,7 +14,7 @@ interface Props {
   onUse?: (price: number) => void
 }
 
-const titles = {
+const titleByBasis = {
   exact: 'hint.titleExact',
   condition: 'hint.titleCondition',
   model: 'hint.titleModel',
@@ -24,36 +24,41 @@ const titles = {
 /** Suggests a price from the shop's own trade with this model. Without data, or after an error, nothing is shown. */
 export function PriceHintCard({ modelId, storageId, condition, excludeDeviceId, onUse }: Props) {
   const { pick } = useUiLanguage()
-  const asked = queryString({
+  const query = queryString({
     model_id: modelId,
     storage_id: storageId,
     condition,
     exclude_device_id: excludeDeviceId,
   })
-  const path = modelId ? (`/api/v1/devices/price-hint${asked}` as const) : null
+  const path = modelId ? (`/api/v1/devices/price-hint${query}` as const) : null
   const { data: hint } = useShopQuery(path, { isTransient: true })
   if (!hint || (!hint.samples && !hint.in_stock_same)) return null
 
-  const { last } = hint
-  const range = (n: number, low: number, high: number) => ({
+  const { last: lastSale } = hint
+  const rangeValues = (n: number, low: number, high: number) => ({
     n,
     a: formatWhole(low),
     b: formatWhole(high),
   })
-  const soldIn =
-    last?.days_to_sell == null ? '' : ` · ${fillIn(pick('hint.soldIn'), { n: last.days_to_sell })}`
+  const soldInText =
+    lastSale?.days_to_sell == null ? '' : ` · ${fillIn(pick('hint.soldIn'), { n: lastSale.days_to_sell })}`
   const lines = [
-    last && fillIn(pick('hint.last'), { p: formatWhole(last.price), d: formatDate(last.date) }) + soldIn,
-    hint.samples > 1 && fillIn(pick('hint.range'), range(hint.samples, hint.low, hint.high)),
+    lastSale &&
+      fillIn(pick('hint.last'), { p: formatWhole(lastSale.price), d: formatDate(lastSale.date) }) +
+        soldInText,
+    hint.samples > 1 && fillIn(pick('hint.range'), rangeValues(hint.samples, hint.low, hint.high)),
     hint.cost_median && fillIn(pick('hint.cost'), { p: formatWhole(hint.cost_median) }),
     // The units in stock may have no asking price.
     hint.stock_asking_high &&
-      fillIn(pick('hint.inStock'), range(hint.in_stock_same, hint.stock_asking_low, hint.stock_asking_high)),
+      fillIn(
+        pick('hint.inStock'),
+        rangeValues(hint.in_stock_same, hint.stock_asking_low, hint.stock_asking_high),
+      ),
   ].filter(Boolean)
   if (!lines.length) return null
 
   return (
-    <Notice tone="stock" title={titles[hint.basis]} help="price.hint" testid="price-hint">
+    <Notice tone="stock" title={titleByBasis[hint.basis]} help="price.hint" testid="price-hint">
       <ul className="text-ink">
         {lines.map((line) => (
           <li key={String(line)} dir="auto">

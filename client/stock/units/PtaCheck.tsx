@@ -38,32 +38,32 @@ interface Props {
 }
 
 /** Lets the salesman ask the PTA about an IMEI, on its website or by SMS, and enter the answer. */
-export const PtaCheckSheet = ({ open, ...steps }: Props) => (
-  <BottomSheet open={open} onClose={steps.onClose} title="ptachk.title">
-    <Steps {...steps} />
+export const PtaCheckSheet = ({ open, ...stepsProps }: Props) => (
+  <BottomSheet open={open} onClose={stepsProps.onClose} title="ptachk.title">
+    <PtaCheckSteps {...stepsProps} />
   </BottomSheet>
 )
 
-const frames = {
+const resultClasses = {
   pta_approved: 'border-emerald-deep! text-emerald-deep!',
   non_pta: 'border-gold! text-gold!',
   blocked: 'border-payable! text-payable!',
 }
 
-function Steps({ imei, deviceId, onClose, onSaved, onResult }: Omit<Props, 'open'>) {
-  const [copied, setCopied] = useState(false)
+function PtaCheckSteps({ imei, deviceId, onClose, onSaved, onResult }: Omit<Props, 'open'>) {
+  const [isCopied, setCopied] = useState(false)
   const [via, setVia] = useState<'dirbs' | 'sms'>('dirbs')
-  const check = useShopMutation('POST', () => `/api/v1/devices/${deviceId}/pta-check`)
-  const copy = async () => setCopied(await copyText(imei))
+  const saveMutation = useShopMutation('POST', () => `/api/v1/devices/${deviceId}/pta-check`)
+  const copyImei = async () => setCopied(await copyText(imei))
 
-  function answer(result: PtaCheckResult) {
-    const done = () => {
+  function handleResult(result: PtaCheckResult) {
+    const finish = () => {
       if (deviceId) onSaved?.()
       else onResult?.(result)
       onClose()
     }
-    if (deviceId) check.mutate({ result, via }, { onSuccess: done })
-    else done()
+    if (deviceId) saveMutation.mutate({ result, via }, { onSuccess: finish })
+    else finish()
   }
 
   return (
@@ -73,9 +73,9 @@ function Steps({ imei, deviceId, onClose, onSaved, onResult }: Omit<Props, 'open
           {imei}
         </span>
         <ChipButton
-          icon={copied ? <Check size={16} /> : <Copy size={16} />}
-          text={copied ? 'ptachk.copied' : 'ptachk.copy'}
-          onClick={copy}
+          icon={isCopied ? <Check size={16} /> : <Copy size={16} />}
+          text={isCopied ? 'ptachk.copied' : 'ptachk.copy'}
+          onClick={copyImei}
         />
       </div>
       <Section title="ptachk.step1" help="ptachk.how">
@@ -87,7 +87,7 @@ function Steps({ imei, deviceId, onClose, onSaved, onResult }: Omit<Props, 'open
             href={regulatorCheckSite}
             onClick={() => {
               setVia('dirbs')
-              void copy()
+              void copyImei()
             }}
           />
           <ButtonLink
@@ -110,15 +110,15 @@ function Steps({ imei, deviceId, onClose, onSaved, onResult }: Omit<Props, 'open
               variant="secondary"
               size="md"
               text={`ptachk.r.${result}`}
-              className={`border-2! px-1! ${frames[result]}`}
-              loading={check.isPending && check.variables.result === result}
-              disabled={check.isPending}
-              onClick={() => answer(result)}
+              className={`border-2! px-1! ${resultClasses[result]}`}
+              loading={saveMutation.isPending && saveMutation.variables.result === result}
+              disabled={saveMutation.isPending}
+              onClick={() => handleResult(result)}
             />
           ))}
         </div>
       </Section>
-      <ErrorNote error={check.error} />
+      <ErrorNote error={saveMutation.error} />
     </div>
   )
 }

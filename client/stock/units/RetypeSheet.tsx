@@ -21,7 +21,7 @@ interface Props {
   target: ReclassifyTarget
   onTarget: (target: ReclassifyTarget) => void
   /** Shows the IMEI beside each result. */
-  named?: boolean
+  showsImei?: boolean
   onClose: () => void
   onRetyped?: () => void
 }
@@ -30,15 +30,25 @@ interface Props {
  * Changes the category of units, for example of tablets that were entered as phones. The server first checks whether each unit
  * can be changed.
  */
-export function RetypeSheet({ ids, targets, target, onTarget, named = false, onClose, onRetyped }: Props) {
+export function RetypeSheet({
+  ids,
+  targets,
+  target,
+  onTarget,
+  showsImei = false,
+  onClose,
+  onRetyped,
+}: Props) {
   const request = { device_ids: ids, to_category: target }
-  const check = useMutation({ mutationFn: () => apiPost('/api/v1/devices/reclassify/preview', request) })
-  const apply = useShopMutation('POST', () => '/api/v1/devices/reclassify/apply')
-  const preview = check.data
-  function choose(category: ReclassifyTarget) {
+  const previewMutation = useMutation({
+    mutationFn: () => apiPost('/api/v1/devices/reclassify/preview', request),
+  })
+  const applyMutation = useShopMutation('POST', () => '/api/v1/devices/reclassify/apply')
+  const preview = previewMutation.data
+  function changeTarget(category: ReclassifyTarget) {
     onTarget(category)
-    check.reset()
-    apply.reset()
+    previewMutation.reset()
+    applyMutation.reset()
   }
   function onSuccess() {
     onClose()
@@ -46,22 +56,24 @@ export function RetypeSheet({ ids, targets, target, onTarget, named = false, onC
   }
   return (
     <BottomSheet open onClose={onClose} title="devx.retype">
-      <Form onSubmit={() => (preview ? apply.mutate(request, { onSuccess }) : check.mutate())}>
+      <Form
+        onSubmit={() => (preview ? applyMutation.mutate(request, { onSuccess }) : previewMutation.mutate())}
+      >
         <Text text="devx.retypeHint" tone="muted" />
         <SegmentedChoice
           label="devx.retypeTo"
           help="device.retype"
           options={targets.map((category) => ({ value: category, text: `devcat.${category}` as const }))}
           value={target}
-          onChange={choose}
+          onChange={changeTarget}
         />
-        {preview && <Findings preview={preview} named={named} />}
-        <ErrorNote error={check.error ?? apply.error} />
+        {preview && <PreviewResults preview={preview} showsImei={showsImei} />}
+        <ErrorNote error={previewMutation.error ?? applyMutation.error} />
         <BottomBar>
           <Button
             full
             text={preview ? 'devx.retypeApply' : 'devx.retypePreview'}
-            loading={check.isPending || apply.isPending}
+            loading={previewMutation.isPending || applyMutation.isPending}
             disabled={preview?.some(({ problems }) => problems.length)}
           />
         </BottomBar>
@@ -70,12 +82,12 @@ export function RetypeSheet({ ids, targets, target, onTarget, named = false, onC
   )
 }
 
-function Findings({ preview, named }: { preview: ReclassifyPreviewRow[]; named: boolean }) {
+function PreviewResults({ preview, showsImei }: { preview: ReclassifyPreviewRow[]; showsImei: boolean }) {
   const { ur, pick, cls } = useUiLanguage()
-  const written = (problems: ReclassifyPreviewRow['problems']) =>
+  const formatProblems = (problems: ReclassifyPreviewRow['problems']) =>
     problems.map((problem) => pick(`devx.problem.${problem}`)).join(ur ? '، ' : ', ')
-  if (!named) {
-    const problems = written(preview.flatMap((unit) => unit.problems))
+  if (!showsImei) {
+    const problems = formatProblems(preview.flatMap((unit) => unit.problems))
     return problems ? <Alert text={{ en: problems }} /> : <Alert kind="success" text="devx.retypeHint" />
   }
   return (
@@ -84,7 +96,7 @@ function Findings({ preview, named }: { preview: ReclassifyPreviewRow[]; named: 
         <li key={id} className="flex items-center justify-between gap-3 py-2">
           <span className="number">{imei1}</span>
           <span className={`text-end ${problems.length ? 'text-payable' : 'text-receivable'}`}>
-            {written(problems) || '✓'}
+            {formatProblems(problems) || '✓'}
           </span>
         </li>
       ))}

@@ -23,15 +23,19 @@ interface Props {
 }
 
 export function SpecFields({ category, value, onChange, part }: Props) {
-  function change(key: string, to: SpecValue) {
-    const { [key]: _, ...others } = value
-    onChange(hasValue(to) ? { ...others, [key]: to } : others)
+  function change(key: string, newValue: SpecValue) {
+    const { [key]: _, ...otherSpecs } = value
+    onChange(hasValue(newValue) ? { ...otherSpecs, [key]: newValue } : otherSpecs)
   }
   return (
     <div className="grid grid-cols-2 items-end gap-3">
       {specFieldsFor(category, part).map((field) => (
         <div key={field.key} className={field.options ? 'col-span-2' : 'min-w-0'}>
-          <Field field={field} value={value[field.key]} onChange={(to) => change(field.key, to)} />
+          <SpecInput
+            field={field}
+            value={value[field.key]}
+            onChange={(newValue) => change(field.key, newValue)}
+          />
         </div>
       ))}
     </div>
@@ -45,35 +49,35 @@ interface FieldProps {
   onChange: (value: SpecValue) => void
 }
 
-const yesOrNo = [
+const yesNoOptions = [
   { value: true, text: 'devx.yes' },
   { value: false, text: 'devx.no' },
 ] as const
 
-function Field({ field: { key, kind, options = [], optionKey, numeric }, value, onChange }: FieldProps) {
+function SpecInput({ field: { key, kind, options = [], optionKey, numeric }, value, onChange }: FieldProps) {
   const { pick } = useUiLanguage()
   const id = useId()
   // The text until the user leaves the field. Otherwise "6." would become the number 6 before he can type 6.7.
-  const [typing, setTyping] = useState<string>()
-  const names = { label: specLabel(key), help: specHelp(key) }
+  const [typedText, setTypedText] = useState<string>()
+  const labelProps = { label: specLabel(key), help: specHelp(key) }
   const text = String(value ?? '')
-  const store = (word: string) => {
+  const changeValue = (word: string) => {
     const isNumber = numeric && /^\d+\.?\d*$/.test(foldDigits(word).trim())
     onChange(isNumber ? Number(foldDigits(word)) : word)
   }
-  const type = (word: string) => {
-    setTyping(word)
-    store(word)
+  const handleTyping = (word: string) => {
+    setTypedText(word)
+    changeValue(word)
   }
-  const leave = () => setTyping(undefined)
+  const handleBlur = () => setTypedText(undefined)
 
   if (kind === 'text') {
-    return <TextField {...names} id={id} dir="ltr" maxLength={80} value={text} onChange={onChange} />
+    return <TextField {...labelProps} id={id} dir="ltr" maxLength={80} value={text} onChange={onChange} />
   }
   if (kind === 'number') {
     return (
       <NumberField
-        {...names}
+        {...labelProps}
         id={id}
         plain
         maxLength={12}
@@ -83,43 +87,48 @@ function Field({ field: { key, kind, options = [], optionKey, numeric }, value, 
     )
   }
   if (kind === 'bool') {
-    const chosen = typeof value === 'boolean' ? value : undefined
+    const chosenValue = typeof value === 'boolean' ? value : undefined
     return (
       <ChoiceChips
-        {...names}
-        options={yesOrNo}
-        value={chosen}
-        onChange={(is) => onChange(is === chosen ? '' : is)}
+        {...labelProps}
+        options={yesNoOptions}
+        value={chosenValue}
+        onChange={(tappedValue) => onChange(tappedValue === chosenValue ? '' : tappedValue)}
       />
     )
   }
 
-  const chips = options.map((option) => ({
+  const chipOptions = options.map((option) => ({
     value: option,
     text: optionKey ? buildTextKey(`${optionKey}.`, option) : { en: option },
   }))
   if (kind === 'multi') {
-    const chosen = Array.isArray(value) ? value : []
+    const chosenValue = Array.isArray(value) ? value : []
     return (
       <ChoiceChips
-        {...names}
-        options={chips}
-        value={chosen}
-        onChange={(one) => onChange(toggleValue(chosen, one))}
+        {...labelProps}
+        options={chipOptions}
+        value={chosenValue}
+        onChange={(tappedOption) => onChange(toggleValue(chosenValue, tappedOption))}
       />
     )
   }
   return (
-    <ChoiceChips {...names} options={chips} value={text} onChange={(one) => store(one === text ? '' : one)}>
+    <ChoiceChips
+      {...labelProps}
+      options={chipOptions}
+      value={text}
+      onChange={(tappedOption) => changeValue(tappedOption === text ? '' : tappedOption)}
+    >
       {kind === 'pick' && (
         <input
           dir="ltr"
           maxLength={40}
-          aria-label={`${pick(names.label)}: ${pick('devx.otherPh')}`}
+          aria-label={`${pick(labelProps.label)}: ${pick('devx.otherPh')}`}
           placeholder={pick('devx.otherPh')}
-          value={typing ?? (options.includes(text) ? '' : text)}
-          onChange={({ target }) => type(target.value)}
-          onBlur={leave}
+          value={typedText ?? (options.includes(text) ? '' : text)}
+          onChange={({ target }) => handleTyping(target.value)}
+          onBlur={handleBlur}
           className="min-h-11 w-32 rounded-full border border-edge bg-surface px-3.5 font-semibold text-ink placeholder:font-normal placeholder:text-muted"
         />
       )}

@@ -13,23 +13,23 @@ export const findPurchaseEvent = (history: History) =>
 export const findSaleEvent = (history: History) =>
   history.findLast((entry) => entry.type === 'sold' && entry.document_type === 'invoice')
 
-function sincePurchase(history: History) {
-  const purchase = findPurchaseEvent(history)
-  return purchase ? history.filter(({ seq }) => seq > purchase.seq) : []
+function listEventsSincePurchase(history: History) {
+  const purchaseEvent = findPurchaseEvent(history)
+  return purchaseEvent ? history.filter(({ seq }) => seq > purchaseEvent.seq) : []
 }
 
 /** Returns the purchase price, as last corrected. `null`: there is no purchase bill, or the user may not see the price. */
 export function purchasePrice(history: History): number | null {
-  const bought = findPurchaseEvent(history)?.amount ?? null
-  const corrected = sincePurchase(history).findLast(
+  const originalPrice = findPurchaseEvent(history)?.amount ?? null
+  const correction = listEventsSincePurchase(history).findLast(
     ({ type, data }) => type === 'corrected' && data.field === 'cost',
   )
-  return corrected && bought !== null ? toNumber(corrected.data.to) : bought
+  return correction && originalPrice !== null ? toNumber(correction.data.to) : originalPrice
 }
 
 /** Whether the unit was sold after its last purchase, even if the customer has returned it. */
 export const isSoldSincePurchase = (history: History) =>
-  sincePurchase(history).some(({ type }) => type === 'sold')
+  listEventsSincePurchase(history).some(({ type }) => type === 'sold')
 
 /** Returns the event with which the unit was entered as old stock. */
 export const findOpeningStockEvent = (history: History) =>
@@ -37,10 +37,12 @@ export const findOpeningStockEvent = (history: History) =>
 
 /** Whether the unit was entered as old stock and can still be removed. */
 export function isUntouchedOpeningStock(history: History) {
-  const opening = findOpeningStockEvent(history)
-  return Boolean(opening && history.every((entry) => entry.seq <= opening.seq || changesNothing(entry)))
+  const openingEvent = findOpeningStockEvent(history)
+  return Boolean(
+    openingEvent && history.every((entry) => entry.seq <= openingEvent.seq || allowsRemoval(entry)),
+  )
 }
 
 /** Whether old stock can still be removed after this event. The server has the same rule. */
-const changesNothing = ({ type, document_type, data }: DeviceHistoryEntry) =>
+const allowsRemoval = ({ type, document_type, data }: DeviceHistoryEntry) =>
   type === 'verified' || (type === 'note' && document_type !== null) || data.field === 'model'

@@ -11,12 +11,12 @@ import { translator, withValues } from '../../foundation/text/translator.ts'
 
 export const appleSimTypes = defaultSimTypes
 
-const labelAmong = (builtIn: readonly string[], prefix: string) => (word: string) =>
+const createLabelFunction = (builtIn: readonly string[], prefix: string) => (word: string) =>
   builtIn.includes(word) ? translator.lookup(prefix + word) : word
 
-export const faultLabel = labelAmong(defaultFaults, 'fault.')
-export const gradeLabel = labelAmong(defaultGrades, 'devx.grades.')
-export const simTypeLabel = labelAmong(appleSimTypes, 'devx.simType.')
+export const faultLabel = createLabelFunction(defaultFaults, 'fault.')
+export const gradeLabel = createLabelFunction(defaultGrades, 'devx.grades.')
+export const simTypeLabel = createLabelFunction(appleSimTypes, 'devx.simType.')
 
 export const faultList = (faults: readonly string[]) => faults.map(faultLabel).join(', ')
 

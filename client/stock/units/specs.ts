@@ -25,7 +25,7 @@ const laptop: DeviceCategory[] = ['laptop']
 const watch: DeviceCategory[] = ['watch']
 const handheld: DeviceCategory[] = ['phone', 'tablet']
 const mobile: DeviceCategory[] = ['phone', 'tablet', 'watch']
-const unlocks = ['fingerprint', 'face', 'both', 'none']
+const unlockMethods = ['fingerprint', 'face', 'both', 'none']
 
 // biome-ignore format: a table, one field a line
 export const deviceSpecFields: SpecField[] = [
@@ -48,7 +48,7 @@ export const deviceSpecFields: SpecField[] = [
   { key: 'resolution', kind: 'pick', categories: laptop, options: ['HD', 'Full HD', '2K', '4K', 'Retina'] },
   { key: 'display_type', kind: 'select', categories: laptop, options: ['IPS', 'TN', 'OLED', 'Mini-LED'] },
   { key: 'refresh_hz', kind: 'pick', categories: laptop, numeric: true, options: ['60', '120', '144', '165', '240'] },
-  { key: 'unlock', kind: 'select', categories: laptop, options: unlocks },
+  { key: 'unlock', kind: 'select', categories: laptop, options: unlockMethods },
   { key: 'year', kind: 'number', categories: laptop },
   { key: 'weight_g', kind: 'number', categories: laptop },
 
@@ -64,7 +64,7 @@ export const deviceSpecFields: SpecField[] = [
   { key: 'camera_front_mp', kind: 'number', categories: handheld },
   { key: 'camera_rear_mp', kind: 'number', categories: handheld },
   { key: 'stylus_support', kind: 'bool', categories: ['tablet'] },
-  { key: 'unlock', kind: 'select', categories: handheld, options: unlocks },
+  { key: 'unlock', kind: 'select', categories: handheld, options: unlockMethods },
   { key: 'port', kind: 'select', categories: handheld, options: ['Type-C', 'Lightning', 'Micro-USB'] },
   { key: 'fast_charge_w', kind: 'number', categories: handheld },
   { key: 'case_material', kind: 'select', categories: watch, options: ['aluminium', 'steel', 'titanium', 'plastic'] },
@@ -108,10 +108,14 @@ export function specRows(
   return specFieldsFor(category).flatMap(({ key, optionKey }) => {
     const value = specs?.[key]
     if (!hasValue(value)) return []
-    const written = (one: string | number | boolean) => {
-      if (typeof one === 'boolean') return lookup(one ? 'devx.yes' : 'devx.no')
-      return optionKey ? lookup(`${optionKey}.${one}`) : String(one)
+    const formatSpecValue = (singleValue: string | number | boolean) => {
+      if (typeof singleValue === 'boolean') return lookup(singleValue ? 'devx.yes' : 'devx.no')
+      return optionKey ? lookup(`${optionKey}.${singleValue}`) : String(singleValue)
     }
-    return { label: specLabel(key), value: [value].flat().map(written).join(', '), help: specHelp(key) }
+    return {
+      label: specLabel(key),
+      value: [value].flat().map(formatSpecValue).join(', '),
+      help: specHelp(key),
+    }
   })
 }

@@ -119,7 +119,7 @@ test('a refused PTA answer stays open with its reason, and the way of asking is 
 test('a unit is marked with built-in faults by their keys, and with own ones cut to 40 letters', async () => {
   const requests = mockServer({ 'GET /devices/options': aRecord(DeviceOptions, { faults: ['camera'] }) })
   const onClose = vi.fn()
-  await openScreen(<FaultSheet open deviceId="unit" current={[]} onClose={onClose} />)
+  await openScreen(<FaultSheet open deviceId="unit" currentFaults={[]} onClose={onClose} />)
   expect(screen.getByText('Save').closest('button')!.disabled).toBe(true)
   await tap(screen.getByText('Camera'))
   const own = screen.getByLabelText('Another fault')

@@ -23,7 +23,7 @@ import {
 } from '../../foundation/kit/index.ts'
 import { emptyListAction } from '../../foundation/shell/jobs.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
-import { BrandMark } from '../list/DeviceRow.tsx'
+import { BrandInitials } from '../list/DeviceRow.tsx'
 import { ItemsStockCard } from '../list/StockStatusCards.tsx'
 import { TallyCard } from './TallyCard.tsx'
 
@@ -33,8 +33,8 @@ export function StockSummaryPage() {
   const { data: worth, error, refetch } = useShopQuery('/api/v1/reports/stock-summary')
   const { data: status } = useStockStatusQuery()
   // If staff have asked for the tally sheet, show the page even without stock, because the owner answers them here.
-  const isAsked = Boolean(useTallyAccessQuery().data?.requests?.length)
-  if (status?.units.on_hand === 0 && !isAsked) return <EmptyShelf />
+  const hasTallyRequests = Boolean(useTallyAccessQuery().data?.requests?.length)
+  if (status?.units.on_hand === 0 && !hasTallyRequests) return <EmptyStockPage />
   return (
     <>
       <PageHeader
@@ -65,13 +65,15 @@ export function StockSummaryPage() {
             <ExportButtons path="/api/v1/exports/stock-cost" name="stock-item-wise" />
           </Card>
         </Column>
-        <Column>{worth ? <Worth worth={worth} /> : <LoadState error={error} retry={refetch} />}</Column>
+        <Column>
+          {worth ? <WorthByBrand worth={worth} /> : <LoadState error={error} retry={refetch} />}
+        </Column>
       </Columns>
     </>
   )
 }
 
-const EmptyShelf = () => (
+const EmptyStockPage = () => (
   <>
     <PageHeader title="counter.stockTitle" help="counter.stockPage" />
     <EmptyNote text="stock.noDevices" action={emptyListAction('addStock')} />
@@ -79,7 +81,7 @@ const EmptyShelf = () => (
   </>
 )
 
-function Worth({ worth: { basis, value, count, brands } }: { worth: StockWorth }) {
+function WorthByBrand({ worth: { basis, value, count, brands } }: { worth: StockWorth }) {
   const { pick } = useUiLanguage()
   const [openId, setOpenId] = useState<string>()
   return (
@@ -107,7 +109,7 @@ function Worth({ worth: { basis, value, count, brands } }: { worth: StockWorth }
         <Section title="counter.tapBrand" help="counter.stockBrands">
           <CardList>
             {brands.map((brand) => (
-              <Brand
+              <BrandRow
                 key={brand.brand_id}
                 brand={brand}
                 isOpen={brand.brand_id === openId}
@@ -121,9 +123,9 @@ function Worth({ worth: { basis, value, count, brands } }: { worth: StockWorth }
   )
 }
 
-const row = 'flex w-full items-center gap-3 px-4 py-2 text-start -outline-offset-2 hover:shade'
+const rowClass = 'flex w-full items-center gap-3 px-4 py-2 text-start -outline-offset-2 hover:shade'
 
-function Brand({
+function BrandRow({
   brand,
   isOpen,
   onTap,
@@ -138,10 +140,10 @@ function Brand({
         type="button"
         aria-expanded={isOpen}
         onClick={onTap}
-        className={`${row} min-h-16 font-semibold`}
+        className={`${rowClass} min-h-16 font-semibold`}
       >
-        <BrandMark name={brand.name} />
-        <Share {...brand} />
+        <BrandInitials name={brand.name} />
+        <CountAndValue {...brand} />
         <ChevronDown size={18} className={`shrink-0 text-muted ${isOpen ? 'rotate-180' : ''}`} />
       </button>
       {isOpen &&
@@ -149,9 +151,9 @@ function Brand({
           <Link
             key={model.model_id}
             to={`/stock?model_id=${model.model_id}&model=${encodeURIComponent(model.name)}`}
-            className={`${row} min-h-14 border-t border-line bg-ground ps-16 text-sm @max-[19rem]/list:ps-8`}
+            className={`${rowClass} min-h-14 border-t border-line bg-ground ps-16 text-sm @max-[19rem]/list:ps-8`}
           >
-            <Share {...model} />
+            <CountAndValue {...model} />
             <DirChevron className="text-muted" />
           </Link>
         ))}
@@ -159,7 +161,7 @@ function Brand({
   )
 }
 
-function Share({ name, count, value }: { name: string; count: number; value: number }) {
+function CountAndValue({ name, count, value }: { name: string; count: number; value: number }) {
   const { pick, cls } = useUiLanguage()
   return (
     <>

@@ -23,7 +23,7 @@ import { PrintButtons } from '../list/PrintButtons.tsx'
 export function TallyCard() {
   const { data: access, error, refetch } = useTallyAccessQuery()
   const actions = useTallyActions()
-  const isFull = access?.allowed && access.status === null
+  const hasFullAccess = access?.allowed && access.status === null
   const { pick } = useUiLanguage()
   return (
     <Card
@@ -34,14 +34,14 @@ export function TallyCard() {
       }
       title="tally.title"
       help="tally.sheet"
-      hint={!access || isFull ? 'tally.hint' : 'tally.staffHint'}
+      hint={!access || hasFullAccess ? 'tally.hint' : 'tally.staffHint'}
       icon={<ClipboardCheck size={22} />}
       tone="stock"
       testid="tally-card"
     >
       {!access && error && <LoadState error={error} retry={refetch} />}
       {access &&
-        (isFull ? (
+        (hasFullAccess ? (
           <OwnerPart access={access} actions={actions} />
         ) : (
           <StaffPart access={access} actions={actions} />
@@ -52,23 +52,23 @@ export function TallyCard() {
 }
 
 function useTallyActions() {
-  const [running, setRunning] = useState<string[]>([])
+  const [runningActions, setRunningActions] = useState<string[]>([])
   const [error, setError] = useState<unknown>()
   /** Returns the props of a button that sends a request and shows that the request is running. */
-  const button = (name: string, send: () => Promise<unknown>) => ({
-    loading: running.includes(name),
+  const buttonProps = (name: string, send: () => Promise<unknown>) => ({
+    loading: runningActions.includes(name),
     async onClick() {
       setError(undefined)
-      setRunning((names) => [...names, name])
+      setRunningActions((names) => [...names, name])
       await send().then(waitForRefresh, setError)
-      setRunning((names) => names.filter((other) => other !== name))
+      setRunningActions((names) => names.filter((other) => other !== name))
     },
   })
   return {
     error,
-    ask: () => button('ask', () => apiPost('/api/v1/staff-access/stock_tally/request', {})),
-    decide: (id: string, how: 'approve' | 'reject' | 'revoke') =>
-      button(`${id} ${how}`, () => apiPost(`/api/v1/staff-access/requests/${id}/${how}`, {})),
+    askButton: () => buttonProps('ask', () => apiPost('/api/v1/staff-access/stock_tally/request', {})),
+    decideButton: (id: string, decision: 'approve' | 'reject' | 'revoke') =>
+      buttonProps(`${id} ${decision}`, () => apiPost(`/api/v1/staff-access/requests/${id}/${decision}`, {})),
   }
 }
 
@@ -77,21 +77,21 @@ interface PartProps {
   actions: ReturnType<typeof useTallyActions>
 }
 
-function OwnerPart({ access: { requests }, actions: { decide } }: PartProps) {
+function OwnerPart({ access: { requests }, actions: { decideButton } }: PartProps) {
   const { pick, cls } = useUiLanguage()
-  const copy = useId()
+  const staffCopyId = useId()
   return (
     <>
       <TallyPrintButtons testid="tally-print" />
       <div className="space-y-2 rounded-control bg-ground p-3">
         <div className="flex items-center gap-1">
-          <span id={copy}>
+          <span id={staffCopyId}>
             <Text text="tally.staffCopy" bold />
           </span>
           <HelpButton term="tally.staff" size="sm" />
         </div>
         <Text text="tally.staffCopyHint" size="sm" tone="muted" />
-        <LabelledByContext value={copy}>
+        <LabelledByContext value={staffCopyId}>
           <TallyPrintButtons staff testid="tally-print-staff" />
         </LabelledByContext>
       </div>
@@ -113,11 +113,16 @@ function OwnerPart({ access: { requests }, actions: { decide } }: PartProps) {
               <LabelledByContext value={id}>
                 {status === 'pending' ? (
                   <div className="flex gap-2">
-                    <Button size="md" text="tally.approve" {...decide(id, 'approve')} />
-                    <Button size="md" variant="secondary" text="tally.reject" {...decide(id, 'reject')} />
+                    <Button size="md" text="tally.approve" {...decideButton(id, 'approve')} />
+                    <Button
+                      size="md"
+                      variant="secondary"
+                      text="tally.reject"
+                      {...decideButton(id, 'reject')}
+                    />
                   </div>
                 ) : (
-                  <Button size="md" variant="secondary" text="tally.revoke" {...decide(id, 'revoke')} />
+                  <Button size="md" variant="secondary" text="tally.revoke" {...decideButton(id, 'revoke')} />
                 )}
               </LabelledByContext>
             </div>
@@ -134,7 +139,7 @@ function StaffPart({ access: { allowed, status }, actions }: PartProps) {
   return (
     <>
       {(status === 'rejected' || status === 'revoked') && <Notice tone="payable" title={`tally.${status}`} />}
-      <Button full text="tally.ask" {...actions.ask()} />
+      <Button full text="tally.ask" {...actions.askButton()} />
     </>
   )
 }

@@ -29,16 +29,17 @@ const stateTones: Record<PublicBill['state'], Tone> = {
   returned: 'return',
 }
 
-const read = (token: string) => apiRequest('GET', `/api/v1/public/bill/${token}`, undefined, { auth: false })
+const readPublicBill = (token: string) =>
+  apiRequest('GET', `/api/v1/public/bill/${token}`, undefined, { auth: false })
 
 /** The public page behind a bill's QR code. */
 export const BillCheckPage = () => (
-  <PublicLinkPage read={read} title="billcheck.title" notFoundText="billcheck.gone">
+  <PublicLinkPage read={readPublicBill} title="billcheck.title" notFoundText="billcheck.gone">
     {(bill) => <CheckedBill bill={bill} />}
   </PublicLinkPage>
 )
 
-const Written = ({ children, large = false }: { children: ReactNode; large?: boolean }) => (
+const LtrText = ({ children, large = false }: { children: ReactNode; large?: boolean }) => (
   <span dir="ltr" className={`number ${large ? 'text-xl font-extrabold' : 'text-sm font-semibold'}`}>
     {children}
   </span>
@@ -47,17 +48,17 @@ const Written = ({ children, large = false }: { children: ReactNode; large?: boo
 type Line = PublicBill['lines'][number]
 
 /** Identical phones share one row that lists the last digits of their IMEIs. */
-const likeness = ({ imei_last4, ...line }: Line, at: number) => (imei_last4 ? line : at)
+const lotKeyOf = ({ imei_last4, ...line }: Line, index: number) => (imei_last4 ? line : index)
 
 function CheckedBill({ bill }: { bill: PublicBill }) {
   const { pick, cls } = useUiLanguage()
   const { shop, state, discount, tax, returned, due } = bill
-  const rupees = (amount: number) => formatMoney(toPaisa(amount), bill.currency)
-  const isOnTop = isTaxOnTop(bill)
-  const listParts = (parts: PublicBill['refund']) =>
-    parts.map(({ name, amount }) => (
+  const formatAmount = (amount: number) => formatMoney(toPaisa(amount), bill.currency)
+  const hasTaxOnTop = isTaxOnTop(bill)
+  const renderAmounts = (amounts: PublicBill['refund']) =>
+    amounts.map(({ name, amount }) => (
       <div key={name.en} className="ps-3">
-        <KeyValueRow k={name} v={<Written>{rupees(amount)}</Written>} />
+        <KeyValueRow k={name} v={<LtrText>{formatAmount(amount)}</LtrText>} />
       </div>
     ))
   return (
@@ -65,7 +66,7 @@ function CheckedBill({ bill }: { bill: PublicBill }) {
       <div className={`flex flex-col items-center gap-1.5 rounded-card p-5 ${tints[stateTones[state]]}`}>
         <BadgeCheck size={36} />
         <Text text="billcheck.genuine" tone="inherit" align="center" bold />
-        <Written>{`${bill.no} · ${formatDate(bill.date)}`}</Written>
+        <LtrText>{`${bill.no} · ${formatDate(bill.date)}`}</LtrText>
         {bill.corrects.length > 0 && (
           <Text
             text={withValues('billcheck.corrects', { no: bill.corrects.join(', ') })}
@@ -84,20 +85,20 @@ function CheckedBill({ bill }: { bill: PublicBill }) {
         />
       </div>
       <CardList>
-        {groupIntoLots(bill.lines, likeness).map((lot, at) => {
+        {groupIntoLots(bill.lines, lotKeyOf).map((lot, index) => {
           const [line] = lot as [Line]
-          const qty = sumOf(lot, (one) => one.qty)
+          const qty = sumOf(lot, (lotLine) => lotLine.qty)
           return (
             <ListRow
-              key={at}
+              key={index}
               wrap
               voided={line.returned}
               title={line.label}
               sub={
                 <>
                   <span dir="ltr" className="number">
-                    {qty} × {rupees(line.unit_price)}
-                    {line.imei_last4 && ` · ••••${lot.map((one) => one.imei_last4).join(', ')}`}
+                    {qty} × {formatAmount(line.unit_price)}
+                    {line.imei_last4 && ` · ••••${lot.map((lotLine) => lotLine.imei_last4).join(', ')}`}
                   </span>
                   {line.warranty_until && (
                     <span dir="auto" className="block">
@@ -110,35 +111,43 @@ function CheckedBill({ bill }: { bill: PublicBill }) {
                   {line.warranty_terms && <bdi className="block">{line.warranty_terms}</bdi>}
                 </>
               }
-              right={<Written>{rupees(sumOf(lot, (one) => one.line_total))}</Written>}
+              right={<LtrText>{formatAmount(sumOf(lot, (lotLine) => lotLine.line_total))}</LtrText>}
             />
           )
         })}
       </CardList>
       <div data-testid="bill-sums" className="card px-4 py-2">
-        <KeyValueRow k="billcheck.subtotal" v={<Written>{rupees(bill.subtotal)}</Written>} />
-        {discount > 0 && <KeyValueRow k="billcheck.discount" v={<Written>−{rupees(discount)}</Written>} />}
-        {tax > 0 && isOnTop && <KeyValueRow k="billcheck.tax" v={<Written>{rupees(tax)}</Written>} />}
-        <KeyValueRow k="billcheck.total" v={<Written large>{rupees(bill.total)}</Written>} />
-        {tax > 0 && !isOnTop && <KeyValueRow k="saleTax.incl" v={<Written>{rupees(tax)}</Written>} />}
+        <KeyValueRow k="billcheck.subtotal" v={<LtrText>{formatAmount(bill.subtotal)}</LtrText>} />
+        {discount > 0 && (
+          <KeyValueRow k="billcheck.discount" v={<LtrText>−{formatAmount(discount)}</LtrText>} />
+        )}
+        {tax > 0 && hasTaxOnTop && (
+          <KeyValueRow k="billcheck.tax" v={<LtrText>{formatAmount(tax)}</LtrText>} />
+        )}
+        <KeyValueRow k="billcheck.total" v={<LtrText large>{formatAmount(bill.total)}</LtrText>} />
+        {tax > 0 && !hasTaxOnTop && (
+          <KeyValueRow k="saleTax.incl" v={<LtrText>{formatAmount(tax)}</LtrText>} />
+        )}
         {/* The money of a cancelled bill was given back, so show no payments. */}
         {state !== 'void' && (
           <>
             {returned > 0 && (
-              <KeyValueRow k="billcheck.returned" v={<Written>−{rupees(returned)}</Written>} />
+              <KeyValueRow k="billcheck.returned" v={<LtrText>−{formatAmount(returned)}</LtrText>} />
             )}
-            {listParts(bill.refund)}
-            <KeyValueRow k="billcheck.paid" v={<Written>{rupees(bill.paid)}</Written>} />
-            {listParts(bill.paid_in)}
-            {bill.held > 0 && <KeyValueRow k="billcheck.held" v={<Written>{rupees(bill.held)}</Written>} />}
-            {due > 0 && <KeyValueRow k="billcheck.due" v={<Written large>{rupees(due)}</Written>} />}
+            {renderAmounts(bill.refund)}
+            <KeyValueRow k="billcheck.paid" v={<LtrText>{formatAmount(bill.paid)}</LtrText>} />
+            {renderAmounts(bill.paid_in)}
+            {bill.held > 0 && (
+              <KeyValueRow k="billcheck.held" v={<LtrText>{formatAmount(bill.held)}</LtrText>} />
+            )}
+            {due > 0 && <KeyValueRow k="billcheck.due" v={<LtrText large>{formatAmount(due)}</LtrText>} />}
             {bill.due_date && (
-              <KeyValueRow k="billcheck.promisedBy" v={<Written>{formatDate(bill.due_date)}</Written>} />
+              <KeyValueRow k="billcheck.promisedBy" v={<LtrText>{formatDate(bill.due_date)}</LtrText>} />
             )}
           </>
         )}
         {bill.fbr_invoice_no && (
-          <KeyValueRow k="billcheck.fbr" v={<Written>{bill.fbr_invoice_no}</Written>} />
+          <KeyValueRow k="billcheck.fbr" v={<LtrText>{bill.fbr_invoice_no}</LtrText>} />
         )}
       </div>
       {bill.installments.length > 0 && (
@@ -147,24 +156,24 @@ function CheckedBill({ bill }: { bill: PublicBill }) {
             {bill.installments.map(({ due_date, amount, paid, left }) => (
               <ListRow
                 key={due_date}
-                title={<Written>{formatDate(due_date)}</Written>}
+                title={<LtrText>{formatDate(due_date)}</LtrText>}
                 sub={
                   (paid > 0 || bill.held > 0) && (
                     <Facts>
                       {paid > 0 && (
                         <>
-                          {pick('billcheck.paid')} <Written>{rupees(paid)}</Written>
+                          {pick('billcheck.paid')} <LtrText>{formatAmount(paid)}</LtrText>
                         </>
                       )}
                       {bill.held > 0 && (
                         <>
-                          {pick('billcheck.due')} <Written>{rupees(left)}</Written>
+                          {pick('billcheck.due')} <LtrText>{formatAmount(left)}</LtrText>
                         </>
                       )}
                     </Facts>
                   )
                 }
-                right={<Written>{rupees(amount)}</Written>}
+                right={<LtrText>{formatAmount(amount)}</LtrText>}
               />
             ))}
           </CardList>
@@ -176,7 +185,7 @@ function CheckedBill({ bill }: { bill: PublicBill }) {
           className={`card flex min-h-14 items-center justify-center gap-2 px-4 font-semibold hover:shade ${cls('lg')}`}
         >
           <Phone size={20} />
-          {pick('billcheck.call')} <Written>{shop.phone}</Written>
+          {pick('billcheck.call')} <LtrText>{shop.phone}</LtrText>
         </a>
       )}
       {state !== 'void' && <Text text="billcheck.footer" size="sm" align="center" tone="muted" />}

@@ -13,25 +13,25 @@ export function FbrBillStrip({ saleId, isVoid }: { saleId: string; isVoid: boole
   const { data: submission } = useShopQuery(`/api/v1/fbr/invoice/${saleId}`, {
     pollWhile: (answer) => answer?.status === 'pending',
   })
-  const send = useShopMutation('POST', () => `/api/v1/fbr/submissions/${submission?.id}/send`, {
+  const sendMutation = useShopMutation('POST', () => `/api/v1/fbr/submissions/${submission?.id}/send`, {
     timeout: fbrTimeout,
   })
   if (!submission) return null
   return (
     <>
-      <Standing submission={submission} isVoid={isVoid} send={send} />
-      <FbrOutcome submission={send.data} />
+      <SubmissionStatus submission={submission} isVoid={isVoid} sendMutation={sendMutation} />
+      <FbrOutcome submission={sendMutation.data} />
     </>
   )
 }
 
-interface StandingProps {
+interface SubmissionStatusProps {
   submission: FbrSubmission
   isVoid: boolean
-  send: { error: unknown; isPending: boolean; mutate: (body: Record<string, never>) => void }
+  sendMutation: { error: unknown; isPending: boolean; mutate: (body: Record<string, never>) => void }
 }
 
-function Standing({ submission, isVoid, send }: StandingProps) {
+function SubmissionStatus({ submission, isVoid, sendMutation }: SubmissionStatusProps) {
   const { pick } = useUiLanguage()
   const { status, fbr_invoice_no, last_error, to_correct, corrected } = submission
   if (status === 'sent' || corrected)
@@ -71,12 +71,12 @@ function Standing({ submission, isVoid, send }: StandingProps) {
           variant="secondary"
           size="sm"
           text="fbr.sendAgain"
-          loading={send.isPending}
-          onClick={() => send.mutate({})}
+          loading={sendMutation.isPending}
+          onClick={() => sendMutation.mutate({})}
         />
         <MarkCorrectedInIris submission={submission} />
       </div>
-      <ErrorNote error={send.error} />
+      <ErrorNote error={sendMutation.error} />
     </Notice>
   )
 }

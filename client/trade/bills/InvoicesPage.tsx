@@ -35,28 +35,28 @@ import type { TextKey } from '../../texts/index.ts'
 
 const invoiceKinds: Record<
   InvoiceRow['kind'],
-  { text: TextKey; icon: LucideIcon; tone: Tone; opens: (row: InvoiceRow) => string }
+  { text: TextKey; icon: LucideIcon; tone: Tone; pagePath: (row: InvoiceRow) => string }
 > = {
-  sale: { text: 'inv.kind.sale', icon: ShoppingCart, tone: 'sell', opens: ({ id }) => `/sales/${id}` },
+  sale: { text: 'inv.kind.sale', icon: ShoppingCart, tone: 'sell', pagePath: ({ id }) => `/sales/${id}` },
   purchase: {
     text: 'inv.kind.purchase',
     icon: PackagePlus,
     tone: 'buy',
-    opens: ({ id }) => `/purchases/${id}`,
+    pagePath: ({ id }) => `/purchases/${id}`,
   },
   sale_return: {
     text: 'inv.kind.sale_return',
     icon: Undo2,
     tone: 'return',
-    opens: ({ ref_id }) => `/sales/${ref_id}`,
+    pagePath: ({ ref_id }) => `/sales/${ref_id}`,
   },
   purchase_return: {
     text: 'ret.after.purchase',
     icon: Undo2,
     tone: 'return',
-    opens: ({ ref_id }) => `/purchases/${ref_id}`,
+    pagePath: ({ ref_id }) => `/purchases/${ref_id}`,
   },
-  repair: { text: 'inv.kind.repair', icon: Wrench, tone: 'repair', opens: ({ id }) => `/repairs/${id}` },
+  repair: { text: 'inv.kind.repair', icon: Wrench, tone: 'repair', pagePath: ({ id }) => `/repairs/${id}` },
 }
 
 const invoiceStateTones: Record<InvoiceRow['state'], BadgeTone> = {
@@ -69,26 +69,26 @@ const invoiceStateTones: Record<InvoiceRow['state'], BadgeTone> = {
 
 const stateText = (state: string) =>
   state === 'void' ? 'sale.status.void' : buildTextKey('inv.state.', state)
-const chips = (values: string[], textOf: (value: string) => TextKey) => [
+const toTabOptions = (values: string[], labelOf: (value: string) => TextKey) => [
   { value: '', text: 'common.all' as const },
-  ...values.map((value) => ({ value, text: textOf(value) })),
+  ...values.map((value) => ({ value, text: labelOf(value) })),
 ]
 
 /** The highest number of bills shown. A busy shop has more in a month. */
-const mostShown = 200
+const maxRows = 200
 
 /** Lists all bills of the shop for a period, or searches through all of them. */
 export function InvoicesPage() {
   const { pick, cls } = useUiLanguage()
   const navigate = useNavigate()
-  const seesPurchases = useIsOwnerOrManager()
-  const [asked] = useSearchParams()
+  const maySeePurchases = useIsOwnerOrManager()
+  const [params] = useSearchParams()
   const [period, setPeriod] = useCurrentPeriodState(
     useHistoryState('period', usePeriodFromUrl() ?? rangeOfPreset('month')),
   )
   const [kind, setKind] = useHistoryState(
     'kind',
-    invoiceGroups.find((one) => one === asked.get('kind')) ?? '',
+    invoiceGroups.find((group) => group === params.get('kind')) ?? '',
   )
   const [state, setState] = useHistoryState('state', '')
   const [search, setSearch] = useHistoryState('q', '')
@@ -98,24 +98,24 @@ export function InvoicesPage() {
     ...(q ? { q } : { date_from: period.from, date_to: period.to }),
     kind,
     state,
-    limit: mostShown,
+    limit: maxRows,
   })
   const { data, error, refetch, isPlaceholderData } = useShopQuery(`/api/v1/invoices${query}`, {
     search: q !== '',
   })
   const rows = data?.rows
-  const takeOnly = useOnlyMatch({
-    typed: search,
+  const takeOnlyMatch = useOnlyMatch({
+    search,
     rows,
     isSettled: q === search.trim() && !isPlaceholderData,
-    onTake: (row) => navigate(invoiceKinds[row.kind].opens(row)),
+    onTake: (row) => navigate(invoiceKinds[row.kind].pagePath(row)),
   })
   return (
     <div className="space-y-2 wide:space-y-3">
       <PageHeader title="inv.title" help="invoices.page" />
       {/* Hidden on a phone, to make room for the first bills. */}
       <div className="max-wide:hidden">
-        <Text text={seesPurchases ? 'inv.hintForManagers' : 'inv.hintForStaff'} size="sm" tone="muted" />
+        <Text text={maySeePurchases ? 'inv.hintForManagers' : 'inv.hintForStaff'} size="sm" tone="muted" />
       </div>
       <SearchBox
         value={search}
@@ -123,7 +123,7 @@ export function InvoicesPage() {
         placeholder="inv.search"
         scan
         help="invoices.search"
-        onTake={takeOnly}
+        onTake={takeOnlyMatch}
       />
       <Columns split="narrow-wide">
         <Column stays>
@@ -137,9 +137,9 @@ export function InvoicesPage() {
             <div role="group" aria-label={pick('inv.type')}>
               <Tabs
                 help="invoices.kind"
-                options={chips(
-                  invoiceGroups.filter((one) => seesPurchases || one !== 'purchase'),
-                  (one) => buildTextKey('inv.kinds.', one),
+                options={toTabOptions(
+                  invoiceGroups.filter((group) => maySeePurchases || group !== 'purchase'),
+                  (group) => buildTextKey('inv.kinds.', group),
                 )}
                 value={kind}
                 onChange={setKind}
@@ -148,7 +148,7 @@ export function InvoicesPage() {
             <div role="group" aria-label={pick('inv.stateLabel')}>
               <Tabs
                 help="invoices.state"
-                options={chips(Object.keys(invoiceStateTones), stateText)}
+                options={toTabOptions(Object.keys(invoiceStateTones), stateText)}
                 value={state}
                 onChange={setState}
               />
@@ -161,7 +161,7 @@ export function InvoicesPage() {
                   tone="receivable"
                   value={formatMoney(data.to_get)}
                 />
-                {seesPurchases && (
+                {maySeePurchases && (
                   <Figure
                     label="inv.toGive"
                     help="invoices.toGive"
@@ -176,7 +176,7 @@ export function InvoicesPage() {
         <Column>
           {rows && (
             <p className={`font-semibold text-muted ${cls('sm')}`}>
-              <span className="number">{rows.length === mostShown ? `${mostShown}+` : rows.length}</span>{' '}
+              <span className="number">{rows.length === maxRows ? `${maxRows}+` : rows.length}</span>{' '}
               {pick('inv.count', rows.length)}
             </p>
           )}
@@ -193,7 +193,7 @@ const BillRow = memo(({ row }: { row: InvoiceRow }) => {
   const { pick, dir } = useUiLanguage()
   const navigate = useNavigate()
   const { kind, state, due } = row
-  const { text, icon: Icon, tone, opens } = invoiceKinds[kind]
+  const { text, icon: Icon, tone, pagePath } = invoiceKinds[kind]
   return (
     <ListRow
       wrap
@@ -230,7 +230,7 @@ const BillRow = memo(({ row }: { row: InvoiceRow }) => {
           )}
         </span>
       }
-      onClick={() => navigate(opens(row))}
+      onClick={() => navigate(pagePath(row))}
     />
   )
 })

@@ -9,8 +9,8 @@ import { BottomSheet, Button, Form, SaveButton, Text } from '../../foundation/ki
  */
 export function MarkCorrectedInIris({ submission }: { submission: FbrSubmission }) {
   const { id, invoice_no, fbr_invoice_no, status, corrected, to_correct } = submission
-  const [isAsking, setAsking] = useState(false)
-  const mark = useShopMutation('POST', () => `/api/v1/fbr/submissions/${id}/corrected`)
+  const [isConfirming, setConfirming] = useState(false)
+  const markMutation = useShopMutation('POST', () => `/api/v1/fbr/submissions/${id}/corrected`)
   if (!useIsOwnerOrManager() || !(to_correct || (status === 'rejected' && !corrected))) return null
   return (
     <>
@@ -19,15 +19,15 @@ export function MarkCorrectedInIris({ submission }: { submission: FbrSubmission 
         variant="secondary"
         size="sm"
         text="fbr.iris.done"
-        onClick={() => setAsking(true)}
+        onClick={() => setConfirming(true)}
       />
-      <BottomSheet open={isAsking} onClose={() => setAsking(false)} title="fbr.iris.done">
-        <Form onSubmit={() => mark.mutate({}, { onSuccess: () => setAsking(false) })}>
+      <BottomSheet open={isConfirming} onClose={() => setConfirming(false)} title="fbr.iris.done">
+        <Form onSubmit={() => markMutation.mutate({}, { onSuccess: () => setConfirming(false) })}>
           <b dir="ltr" className="number text-lg break-all">
             {[invoice_no, fbr_invoice_no].filter(Boolean).join(' · ')}
           </b>
           <Text text="fbr.iris.hint" tone="muted" />
-          <SaveButton write={mark} text="fbr.iris.done" />
+          <SaveButton write={markMutation} text="fbr.iris.done" />
         </Form>
       </BottomSheet>
     </>

@@ -6,7 +6,7 @@ import { BottomBar, Button, ErrorNote } from '../../foundation/kit/index.ts'
 export function PrintBill({ id, no, autoFocus }: { id: string; no: string; autoFocus?: boolean }) {
   const printing = usePrinting()
   const print = (format: 'thermal' | 'a4') => printing.start(`/api/v1/sales/${id}/receipt?format=${format}`)
-  const receipt = (
+  const receiptButton = (
     <Button
       type="button"
       full
@@ -23,7 +23,7 @@ export function PrintBill({ id, no, autoFocus }: { id: string; no: string; autoF
       {/*
        * Right after a sale, the bar at the bottom already contains the button for the next sale. Then show this button above it.
        */}
-      {autoFocus ? receipt : <BottomBar>{receipt}</BottomBar>}
+      {autoFocus ? receiptButton : <BottomBar>{receiptButton}</BottomBar>}
       <Button
         type="button"
         full
@@ -38,7 +38,7 @@ export function PrintBill({ id, no, autoFocus }: { id: string; no: string; autoF
         path={`/api/v1/sales/${id}/receipt?format=a4`}
         name={`invoice-${no}`}
         title={no}
-        picker={false}
+        showsLanguages={false}
       />
     </>
   )

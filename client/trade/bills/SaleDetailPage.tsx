@@ -21,12 +21,12 @@ import { ExchangeActions } from '../exchange/ExchangeActions.tsx'
 import { BillTotal } from './BillTotal.tsx'
 import { FbrBillStrip } from './FbrBillStrip.tsx'
 import { PrintBill } from './PrintBill.tsx'
-import { SaleLines, SaleSums } from './SaleLines.tsx'
+import { SaleLines, SaleTotals } from './SaleLines.tsx'
 import { ChangeCustomerSheet, QuickReturnSheet } from './SaleSheets.tsx'
 import { SaleStatusBadge } from './SaleStatusBadge.tsx'
 import { VoidedNotice } from './VoidedNotice.tsx'
 
-type Sheet = 'customer' | 'return' | 'delete'
+type SheetName = 'customer' | 'return' | 'delete'
 
 export function SaleDetailPage() {
   const { data: sale, error, refetch } = useShopQuery(`/api/v1/sales/${useParams().id}`)
@@ -37,20 +37,20 @@ export function SaleDetailPage() {
 function SaleBill({ sale }: { sale: Sale }) {
   const navigate = useNavigate()
   const mayCorrect = useIsOwnerOrManager()
-  const [asked] = useSearchParams()
+  const [params] = useSearchParams()
   const { id, no, status, exchange_id } = sale
-  const isLive = status !== 'void' && status !== 'returned'
-  const mayMove = mayCorrect && status !== 'void' && !exchange_id
-  const [sheet, setSheet] = useState<Sheet | undefined>(() => {
+  const hasSoldGoods = status !== 'void' && status !== 'returned'
+  const mayChangeCustomer = mayCorrect && status !== 'void' && !exchange_id
+  const [sheet, setSheet] = useState<SheetName | undefined>(() => {
     if (!mayCorrect || status === 'void') return undefined
-    return asked.get('delete') === '1'
+    return params.get('delete') === '1'
       ? 'delete'
-      : mayMove && asked.get('change') === '1'
+      : mayChangeCustomer && params.get('change') === '1'
         ? 'customer'
         : undefined
   })
-  const close = () => setSheet(undefined)
-  const action = { type: 'button', variant: 'secondary', size: 'md', full: true } as const
+  const closeSheet = () => setSheet(undefined)
+  const buttonProps = { type: 'button', variant: 'secondary', size: 'md', full: true } as const
   return (
     <div className="space-y-3">
       <PageHeader
@@ -67,26 +67,26 @@ function SaleBill({ sale }: { sale: Sale }) {
       {status === 'void' && <VoidedNotice bill={sale} page="sales" />}
       <Columns split="wide-narrow">
         <Column>
-          <CustomerCard sale={sale} onChange={mayMove ? () => setSheet('customer') : undefined} />
+          <SaleFacts sale={sale} onChange={mayChangeCustomer ? () => setSheet('customer') : undefined} />
           <SaleLines lines={sale.lines} />
-          <SaleSums sale={sale} />
+          <SaleTotals sale={sale} />
         </Column>
         <Column stays>
           <PrintBill id={id} no={no} />
           <div className="space-y-2">
-            {isLive && sale.party_id && (
+            {hasSoldGoods && sale.party_id && (
               <Button
-                {...action}
+                {...buttonProps}
                 text="sale.return"
                 icon={<Undo2 size={20} />}
                 onClick={() => setSheet('return')}
               />
             )}
-            {isLive && mayCorrect && !exchange_id && (
+            {hasSoldGoods && mayCorrect && !exchange_id && (
               <>
                 <WithHelp help="sedit.button">
                   <Button
-                    {...action}
+                    {...buttonProps}
                     text="sedit.button"
                     icon={<Pencil size={20} className="shrink-0" />}
                     onClick={() => navigate(`/sale/new?replace=${id}`)}
@@ -94,7 +94,7 @@ function SaleBill({ sale }: { sale: Sale }) {
                 </WithHelp>
                 <WithHelp help="void">
                   <Button
-                    {...action}
+                    {...buttonProps}
                     variant="quietDanger"
                     text="common.void"
                     icon={<Trash2 size={20} />}
@@ -103,21 +103,23 @@ function SaleBill({ sale }: { sale: Sale }) {
                 </WithHelp>
               </>
             )}
-            {isLive && mayCorrect && exchange_id && <ExchangeActions id={exchange_id} no={no} />}
+            {hasSoldGoods && mayCorrect && exchange_id && <ExchangeActions id={exchange_id} no={no} />}
           </div>
         </Column>
       </Columns>
-      {sheet === 'customer' && <ChangeCustomerSheet sale={sale} onClose={close} />}
-      {sheet === 'return' && <QuickReturnSheet sale={sale} onClose={close} />}
-      {sheet === 'delete' && <DeleteDocumentSheet onItsPage kind="sale" id={id} no={no} onClose={close} />}
+      {sheet === 'customer' && <ChangeCustomerSheet sale={sale} onClose={closeSheet} />}
+      {sheet === 'return' && <QuickReturnSheet sale={sale} onClose={closeSheet} />}
+      {sheet === 'delete' && (
+        <DeleteDocumentSheet isOnOwnPage kind="sale" id={id} no={no} onClose={closeSheet} />
+      )}
     </div>
   )
 }
 
-function CustomerCard({ sale, onChange }: { sale: Sale; onChange?: (() => void) | undefined }) {
+function SaleFacts({ sale, onChange }: { sale: Sale; onChange?: (() => void) | undefined }) {
   const { pick } = useUiLanguage()
-  const { party_id, payment, installment_plan_id: plan } = sale
-  const link = 'text-emerald-deep underline underline-offset-4'
+  const { party_id, payment, installment_plan_id: planId } = sale
+  const linkClass = 'text-emerald-deep underline underline-offset-4'
   return (
     <div className="card px-4 py-2">
       <KeyValueRow
@@ -125,7 +127,7 @@ function CustomerCard({ sale, onChange }: { sale: Sale; onChange?: (() => void) 
         help="sale.customer"
         v={
           party_id ? (
-            <Link to={`/parties/${party_id}`} className={`text-base ${link}`}>
+            <Link to={`/parties/${party_id}`} className={`text-base ${linkClass}`}>
               {sale.party_name}
             </Link>
           ) : (
@@ -156,11 +158,11 @@ function CustomerCard({ sale, onChange }: { sale: Sale; onChange?: (() => void) 
       {sale.sent_by_name && <KeyValueRow k="counter.sentBy" v={sale.sent_by_name} />}
       {sale.edited_by_name && <KeyValueRow k="counter.editedBy" v={sale.edited_by_name} />}
       {payment && <KeyValueRow k="counter.howPaid" help="common.method" v={paymentSummary(payment)} />}
-      {plan && (
+      {planId && (
         <KeyValueRow
           k="inst.title"
           v={
-            <Link to={`/installments/${plan}`} className={link}>
+            <Link to={`/installments/${planId}`} className={linkClass}>
               {pick('inst.schedule')}
             </Link>
           }

@@ -11,10 +11,10 @@ import { LotRows } from '../LotRows.tsx'
 
 export const lineName = (line: SaleLine) => line.device_label ?? line.description ?? ''
 
-const inUrdu = (kinds: string[]) =>
+const accessoriesInUrdu = (kinds: string[]) =>
   kinds.map((kind) => translator.lookup(buildTextKey('stock.acc.', kind), 'ur')).join('، ')
 
-const likeness = (line: SaleLine, at: number) =>
+const lotKeyOf = (line: SaleLine, index: number) =>
   line.device_id
     ? [
         lineName(line),
@@ -24,26 +24,26 @@ const likeness = (line: SaleLine, at: number) =>
         line.accessories_pending,
         line.returned_at !== null,
       ]
-    : at
+    : index
 
 export const SaleLines = ({ lines }: { lines: SaleLine[] }) => (
   <LotRows
     lines={lines}
-    likeness={likeness}
+    lotKeyOf={lotKeyOf}
     titleOf={lineName}
     priceOf={(line) => line.line_total}
     isVoided={(line) => line.returned_at !== null}
-    sumOf={(lot) => <Amounts lines={lot} />}
+    renderTotals={(lot) => <PriceAndProfit lines={lot} />}
   >
-    {(line) => <Line key={line.id} line={line} />}
+    {(line) => <SaleLineRow key={line.id} line={line} />}
   </LotRows>
 )
 
-function Line({ line }: { line: SaleLine }) {
+function SaleLineRow({ line }: { line: SaleLine }) {
   const navigate = useNavigate()
   const { ur, dir } = useUiLanguage()
-  const { device_id, qty, warranty_days: days, accessories_given: given } = line
-  const owed = line.accessories_pending.map(({ kind }) => kind)
+  const { device_id, qty, warranty_days: warrantyDays, accessories_given: givenKinds } = line
+  const pendingKinds = line.accessories_pending.map(({ kind }) => kind)
   return (
     <ListRow
       wrap
@@ -53,30 +53,34 @@ function Line({ line }: { line: SaleLine }) {
         <span dir={dir} className="flex flex-wrap items-center gap-1.5">
           {line.imei1 && <span className="number">{line.imei1}</span>}
           {qty > 1 && <span className="number">× {qty}</span>}
-          {given.length > 0 && <Badge tone="ok" text={{ en: given.join(', '), ur: inUrdu(given) }} />}
-          {owed.length > 0 && (
+          {givenKinds.length > 0 && (
+            <Badge tone="ok" text={{ en: givenKinds.join(', '), ur: accessoriesInUrdu(givenKinds) }} />
+          )}
+          {pendingKinds.length > 0 && (
             <Badge
               tone="warn"
-              text={withValues('sale.itemsOwed', { items: ur ? inUrdu(owed) : owed.join(', ') })}
+              text={withValues('sale.itemsOwed', {
+                items: ur ? accessoriesInUrdu(pendingKinds) : pendingKinds.join(', '),
+              })}
             />
           )}
-          {days > 0 && <Badge text={withValues('sale.daysOfWarranty', { n: days })} />}
+          {warrantyDays > 0 && <Badge text={withValues('sale.daysOfWarranty', { n: warrantyDays })} />}
         </span>
       }
-      right={<Amounts lines={[line]} />}
+      right={<PriceAndProfit lines={[line]} />}
       onClick={device_id ? () => navigate(`/stock/${device_id}`) : undefined}
     />
   )
 }
 
 /** The total price, and the profit on the goods that the customer has kept. */
-function Amounts({ lines }: { lines: SaleLine[] }) {
-  const kept = lines.filter((line) => line.profit !== null && !line.returned_at)
-  const profit = sumRupees(kept.map((line) => line.profit!))
+function PriceAndProfit({ lines }: { lines: SaleLine[] }) {
+  const keptLines = lines.filter((line) => line.profit !== null && !line.returned_at)
+  const profit = sumRupees(keptLines.map((line) => line.profit!))
   return (
     <span className="flex flex-col items-end">
       <MoneyAmount value={sumRupees(lines.map((line) => line.line_total))} tone="ink" />
-      {kept.length > 0 && (
+      {keptLines.length > 0 && (
         <span className={`number text-xs font-semibold ${profit < 0 ? 'text-payable' : 'text-emerald-deep'}`}>
           {profit < 0 ? formatMoney(profit) : `+ ${formatMoney(profit)}`}
         </span>
@@ -85,36 +89,38 @@ function Amounts({ lines }: { lines: SaleLine[] }) {
   )
 }
 
-export function SaleSums({ sale }: { sale: Sale }) {
-  const { discount, tax_amount: tax, returned_total: returned, profit } = sale
-  const isOnTop = isTaxOnTop({ ...sale, tax })
-  const amount = (value: number) => <MoneyAmount value={value} tone="ink" size="sm" />
+export function SaleTotals({ sale }: { sale: Sale }) {
+  const { discount, tax_amount: tax, returned_total: returnedTotal, profit } = sale
+  const hasTaxOnTop = isTaxOnTop({ ...sale, tax })
+  const renderAmount = (value: number) => <MoneyAmount value={value} tone="ink" size="sm" />
   return (
     <div data-testid="sale-sums" className="card px-4 py-2">
       {/* Leave out the subtotal if there is no discount or tax, because it would equal the total. */}
       {discount + tax > 0 && (
-        <KeyValueRow k="billcheck.subtotal" help="sale.subtotal" v={amount(sale.subtotal)} />
+        <KeyValueRow k="billcheck.subtotal" help="sale.subtotal" v={renderAmount(sale.subtotal)} />
       )}
-      {discount > 0 && <KeyValueRow k="common.discount" help="common.discount" v={amount(-discount)} />}
-      {tax > 0 && isOnTop && <KeyValueRow k="settings.tax" help="common.tax" v={amount(tax)} />}
+      {discount > 0 && <KeyValueRow k="common.discount" help="common.discount" v={renderAmount(-discount)} />}
+      {tax > 0 && hasTaxOnTop && <KeyValueRow k="settings.tax" help="common.tax" v={renderAmount(tax)} />}
       <KeyValueRow
         k="common.total"
         help="sale.total"
         v={<MoneyAmount value={sale.total} tone="ink" size="lg" />}
       />
-      {tax > 0 && !isOnTop && <KeyValueRow k="saleTax.incl" help="common.tax" v={amount(tax)} />}
-      <KeyValueRow k="inst.paidSoFar" help="sale.paidSoFar" v={amount(sale.paid)} />
-      {returned > 0 && <KeyValueRow k="counter.returned" help="sale.returnedTotal" v={amount(-returned)} />}
+      {tax > 0 && !hasTaxOnTop && <KeyValueRow k="saleTax.incl" help="common.tax" v={renderAmount(tax)} />}
+      <KeyValueRow k="inst.paidSoFar" help="sale.paidSoFar" v={renderAmount(sale.paid)} />
+      {returnedTotal > 0 && (
+        <KeyValueRow k="counter.returned" help="sale.returnedTotal" v={renderAmount(-returnedTotal)} />
+      )}
       <div className="mt-1 border-t border-line pt-1">
         <KeyValueRow
           k="common.due"
           help="common.remaining"
           v={<MoneyAmount value={sale.balance_due} size={sale.balance_due ? 'lg' : 'md'} />}
         />
-        <CoveredAmountNotice direction="in" due={sale.balance_due} held={sale.held} />
+        <CoveredAmountNotice direction="in" unpaid={sale.balance_due} covered={sale.held} />
         {/* If all goods were returned, the sale has earned nothing. */}
         {profit !== null && sale.status !== 'returned' && (
-          <KeyValueRow k="dashboard.profit" help="sale.billProfit" v={amount(profit)} />
+          <KeyValueRow k="dashboard.profit" help="sale.billProfit" v={renderAmount(profit)} />
         )}
       </div>
     </div>

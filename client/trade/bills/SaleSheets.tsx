@@ -23,8 +23,8 @@ import {
   useReason,
 } from '../../foundation/kit/index.ts'
 import { PartyPicker } from '../../parties/PartyPicker.tsx'
-import { BalanceAfter } from '../BalanceAfter.tsx'
-import { customerReturnMoney } from '../returns/money.ts'
+import { NewBalanceNotice } from '../NewBalanceNotice.tsx'
+import { calculateCustomerReturnMoney } from '../returns/money.ts'
 import { RefundAmounts } from '../returns/pieces.tsx'
 import { addToSelection, MissedScanNote, SelectAllLines, useLineScans } from '../returns/scannedLines.tsx'
 import { ScrollableLines } from '../ScrollableLines.tsx'
@@ -36,9 +36,9 @@ interface Props {
 }
 
 export function ChangeCustomerSheet({ sale, onClose }: Props) {
-  const [party, setParty] = useState<Party | null>(null)
-  const { reason, isMissing, field } = useReason(minCorrectionReasonLength)
-  const change = useShopMutation('POST', () => `/api/v1/sales/${sale.id}/customer`)
+  const [newCustomer, setNewCustomer] = useState<Party | null>(null)
+  const { reason, isMissing: isReasonMissing, field: reasonField } = useReason(minCorrectionReasonLength)
+  const changeMutation = useShopMutation('POST', () => `/api/v1/sales/${sale.id}/customer`)
   const hasUnits = sale.lines.some((line) => line.device_id)
   return (
     <BottomSheet open onClose={onClose} title="sale.fix.title">
@@ -47,21 +47,26 @@ export function ChangeCustomerSheet({ sale, onClose }: Props) {
           text={!sale.party_id ? 'sale.fix.hintWalkIn' : hasUnits ? 'sale.fix.hint' : 'sale.fix.hintOfItems'}
           tone="muted"
         />
-        <PartyPicker label="sale.fix.new" kind="customer" value={party} onChange={setParty} />
+        <PartyPicker label="sale.fix.new" kind="customer" value={newCustomer} onChange={setNewCustomer} />
         <Form
           focus={false}
-          onSubmit={() => party && change.mutate({ party_id: party.id, reason }, { onSuccess: onClose })}
+          onSubmit={() =>
+            newCustomer && changeMutation.mutate({ party_id: newCustomer.id, reason }, { onSuccess: onClose })
+          }
         >
-          <TextField {...field} help="sale.fixReason" />
-          <RefusalBlockers error={change.error} />
-          <SaveButton write={change} disabled={!party || party.id === sale.party_id || isMissing} />
+          <TextField {...reasonField} help="sale.fixReason" />
+          <RefusalBlockers error={changeMutation.error} />
+          <SaveButton
+            write={changeMutation}
+            disabled={!newCustomer || newCustomer.id === sale.party_id || isReasonMissing}
+          />
         </Form>
       </div>
     </BottomSheet>
   )
 }
 
-const settlements = [
+const settlementOptions = [
   { value: 'refund', text: 'sale.refund' },
   { value: 'credit', text: 'sale.credit' },
   { value: 'income', text: 'sale.income' },
@@ -69,37 +74,37 @@ const settlements = [
 
 /** A short form to take back goods. It loads the bill again, because the customer may have paid since. */
 export function QuickReturnSheet({ sale, onClose }: Props) {
-  const now = useUncachedQuery({ url: `/api/v1/sales/${sale.id}` })
+  const saleQuery = useUncachedQuery({ url: `/api/v1/sales/${sale.id}` })
   return (
     <BottomSheet open onClose={onClose} title="sale.return">
-      {now.data ? (
-        <QuickReturn sale={now.data} onClose={onClose} />
+      {saleQuery.data ? (
+        <QuickReturnForm sale={saleQuery.data} onClose={onClose} />
       ) : (
-        <LoadState error={now.error} retry={now.again} />
+        <LoadState error={saleQuery.error} retry={saleQuery.refetch} />
       )}
     </BottomSheet>
   )
 }
 
-function QuickReturn({ sale, onClose }: Props) {
-  const stillOut = sale.lines.filter((line) => !line.returned_at)
+function QuickReturnForm({ sale, onClose }: Props) {
+  const unreturnedLines = sale.lines.filter((line) => !line.returned_at)
   // `null`: the user hasn't selected anything yet, so all goods are selected.
-  const [chosen, setChosen] = useState<string[] | null>(null)
-  const ticked = chosen ?? stillOut.map(({ id }) => id)
+  const [chosenIds, setChosenIds] = useState<string[] | null>(null)
+  const selectedIds = chosenIds ?? unreturnedLines.map(({ id }) => id)
   const [settlement, setSettlement] = useState<ReturnSettlement>('refund')
   const [reason, setReason] = useState('')
-  const takeBack = useShopMutation('POST', () => '/api/v1/returns/sale')
-  const money = customerReturnMoney({
-    lines: stillOut.filter(({ id }) => ticked.includes(id)).map((line) => line.net_total),
+  const returnMutation = useShopMutation('POST', () => '/api/v1/returns/sale')
+  const money = calculateCustomerReturnMoney({
+    lines: unreturnedLines.filter(({ id }) => selectedIds.includes(id)).map((line) => line.net_total),
     due: sale.balance_due,
     credit: null,
     refund: settlement === 'refund' ? null : '0',
-    rest: settlement === 'credit' ? 'khata' : 'cut',
+    remainderTo: settlement === 'credit' ? 'khata' : 'cut',
   })
-  const confirm = () =>
-    takeBack.mutate({
+  const saveReturn = () =>
+    returnMutation.mutate({
       invoice_id: sale.id,
-      line_ids: ticked,
+      line_ids: selectedIds,
       settlement,
       refund_amount: money.refund,
       kept_amount: money.kept,
@@ -107,22 +112,22 @@ function QuickReturn({ sale, onClose }: Props) {
       // `null`: this form shows no preview.
       preview_token: null,
     })
-  const made = takeBack.data
-  const { missed, isLooking } = useLineScans(
-    stillOut,
-    (id) => setChosen((last) => addToSelection(last, id)),
+  const savedReturn = returnMutation.data
+  const { missed: missedScan, isLookingUp } = useLineScans(
+    unreturnedLines,
+    (id) => setChosenIds((previousIds) => addToSelection(previousIds, id)),
     {
-      isLocked: takeBack.isPending || Boolean(made),
+      isLocked: returnMutation.isPending || Boolean(savedReturn),
     },
   )
-  if (made)
+  if (savedReturn)
     return (
       <DonePanel
         title="counter.returnDone"
         note={
           <>
-            <RefundAmounts refund={made.refund_amount} kept={made.kept_amount} />
-            <span className="number block">{made.no}</span>
+            <RefundAmounts refund={savedReturn.refund_amount} kept={savedReturn.kept_amount} />
+            <span className="number block">{savedReturn.no}</span>
           </>
         }
       >
@@ -130,21 +135,21 @@ function QuickReturn({ sale, onClose }: Props) {
       </DonePanel>
     )
   return (
-    <Form onSubmit={confirm}>
+    <Form onSubmit={saveReturn}>
       <div>
         <div className="flex flex-wrap items-center justify-between gap-2">
           <Text text="sale.selectLines" tone="muted" bold />
-          <SelectAllLines lines={stillOut} ticked={ticked} onChange={setChosen} />
+          <SelectAllLines lines={unreturnedLines} selectedIds={selectedIds} onChange={setChosenIds} />
         </div>
-        <MissedScanNote missed={missed} />
+        <MissedScanNote missed={missedScan} />
         <ScrollableLines>
-          {stillOut.map((line) => (
+          {unreturnedLines.map((line) => (
             <div key={line.id} className="flex items-center justify-between gap-3">
               <Checkbox
                 // Show the IMEI: two phones of one model differ only in that.
                 text={{ en: [lineName(line), line.imei1].filter(Boolean).join(' · ') }}
-                value={ticked.includes(line.id)}
-                onChange={() => setChosen(toggleValue(ticked, line.id))}
+                value={selectedIds.includes(line.id)}
+                onChange={() => setChosenIds(toggleValue(selectedIds, line.id))}
               />
               <MoneyAmount value={line.net_total} tone="ink" size="sm" />
             </div>
@@ -154,11 +159,11 @@ function QuickReturn({ sale, onClose }: Props) {
       <SegmentedChoice
         label="sale.settlement"
         help="sale.settlement"
-        options={settlements}
+        options={settlementOptions}
         value={settlement}
         onChange={setSettlement}
       />
-      {ticked.length > 0 && <Outcome settlement={settlement} {...money} />}
+      {selectedIds.length > 0 && <ReturnOutcome settlement={settlement} {...money} />}
       <TextField
         label="common.reason"
         help="sale.returnReason"
@@ -167,21 +172,22 @@ function QuickReturn({ sale, onClose }: Props) {
         onChange={setReason}
       />
       <SaveButton
-        write={takeBack}
+        write={returnMutation}
         text="common.confirm"
-        loading={takeBack.isPending || isLooking}
-        disabled={!ticked.length}
+        loading={returnMutation.isPending || isLookingUp}
+        disabled={!selectedIds.length}
       />
     </Form>
   )
 }
 
-interface OutcomeProps extends Pick<ReturnType<typeof customerReturnMoney>, 'refund' | 'kept' | 'balance'> {
+interface ReturnOutcomeProps
+  extends Pick<ReturnType<typeof calculateCustomerReturnMoney>, 'refund' | 'kept' | 'balance'> {
   settlement: ReturnSettlement
 }
 
 /** What the salesman has to pay out now, and what is left to pay on the bill. */
-function Outcome({ settlement, refund, kept, balance }: OutcomeProps) {
+function ReturnOutcome({ settlement, refund, kept, balance }: ReturnOutcomeProps) {
   return (
     <div className="space-y-2" aria-live="polite">
       {settlement === 'income' ? (
@@ -194,7 +200,7 @@ function Outcome({ settlement, refund, kept, balance }: OutcomeProps) {
           value={formatMoney(refund)}
         />
       )}
-      <BalanceAfter ofBill balance={balance} format={formatMoney} />
+      <NewBalanceNotice isBillBalance balance={balance} format={formatMoney} />
     </div>
   )
 }

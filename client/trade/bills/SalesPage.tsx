@@ -23,12 +23,12 @@ import { buildTextKey } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { SaleStatusBadge } from './SaleStatusBadge.tsx'
 
-const states = ['all', 'open', 'partially_paid', 'paid'] as const
+const stateFilters = ['all', 'open', 'partially_paid', 'paid'] as const
 
 /** The shop's sales, newest first, with what is still due on each. */
 export function SalesPage() {
   const navigate = useNavigate()
-  const [state, setState] = useHistoryState<(typeof states)[number]>('state', 'all')
+  const [state, setState] = useHistoryState<(typeof stateFilters)[number]>('state', 'all')
   const sales = usePaginatedList(state === 'all' ? '/api/v1/sales' : `/api/v1/sales?status=${state}`)
   return (
     <div className="space-y-3">
@@ -50,7 +50,7 @@ export function SalesPage() {
       />
       <Tabs
         help="sale.statusFilter"
-        options={states.map((value) => ({
+        options={stateFilters.map((value) => ({
           value,
           text: value === 'all' ? 'common.all' : buildTextKey('sale.status.', value),
         }))}

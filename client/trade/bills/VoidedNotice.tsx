@@ -11,19 +11,26 @@ interface Props {
 }
 
 /** Shown above a deleted bill: the reason, and a link to the bill that has replaced it. */
-export function VoidedNotice({ bill: { replaced_by: next, void_reason }, page = 'sales', onOpen }: Props) {
+export function VoidedNotice({
+  bill: { replaced_by: replacement, void_reason },
+  page = 'sales',
+  onOpen,
+}: Props) {
   const navigate = useNavigate()
   return (
-    <Notice tone="payable" title={next ? withValues('sale.replacedBy', { no: next.no }) : 'sale.status.void'}>
+    <Notice
+      tone="payable"
+      title={replacement ? withValues('sale.replacedBy', { no: replacement.no }) : 'sale.status.void'}
+    >
       <bdi className="block">{void_reason}</bdi>
-      {next && (
+      {replacement && (
         <Button
           type="button"
           size="sm"
           variant="secondary"
           className="mt-2"
           text="delchk.open"
-          onClick={() => (onOpen ? onOpen(next.id) : navigate(`/${page}/${next.id}`))}
+          onClick={() => (onOpen ? onOpen(replacement.id) : navigate(`/${page}/${replacement.id}`))}
         />
       )}
     </Notice>

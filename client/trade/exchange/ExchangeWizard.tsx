@@ -20,20 +20,28 @@ import { useRestartOnNewVisit, useWizardStep } from '../../foundation/wizardStep
 import { PartyPicker } from '../../parties/PartyPicker.tsx'
 import type { DeviceFormLine } from '../../stock/form/line.ts'
 import { isUnavailableTo } from '../../stock/reservations/UnavailableNotice.tsx'
-import { BalanceAfter } from '../BalanceAfter.tsx'
 import { PrintBill } from '../bills/PrintBill.tsx'
-import { useReloadCustomer, withoutUsedMoney } from '../customer.ts'
+import { hideUncertainFreeMoney, useReloadCustomer } from '../customer.ts'
+import { NewBalanceNotice } from '../NewBalanceNotice.tsx'
 import { useSaleRules } from '../saleRules.ts'
-import { isUnchecked, isUnderAsking, isUnderCost, NewPhoneStep, OldPhoneStep } from './PhoneSteps.tsx'
+import {
+  isBelowCost,
+  isBlockedByIdCheck,
+  NewPhoneStep,
+  needsPriceApproval,
+  OldPhoneStep,
+} from './PhoneSteps.tsx'
 import { newSettlement, SettleStep } from './SettleStep.tsx'
 
-const done = 4
+const doneStepIndex = 4
 
 /** Takes an old phone and sells a new one. Only the difference is paid, now or on the customer's khata. */
 export function ExchangeWizard() {
-  const visit = useFormKey()
-  const [exchanges, setExchanges] = useState(0)
-  return <Wizard key={`${visit} ${exchanges}`} onNext={() => setExchanges(exchanges + 1)} />
+  const visitKey = useFormKey()
+  const [exchangeCount, setExchangeCount] = useState(0)
+  return (
+    <Wizard key={`${visitKey} ${exchangeCount}`} onNewExchange={() => setExchangeCount(exchangeCount + 1)} />
+  )
 }
 
 const newExchange = () => ({
@@ -46,90 +54,98 @@ const newExchange = () => ({
   money: newSettlement(),
 })
 
-function Wizard({ onNext }: { onNext: () => void }) {
+function Wizard({ onNewExchange }: { onNewExchange: () => void }) {
   const [draft, setDraft] = useDraftFields('exchange.', newExchange)
   const entry = useDraftedEntry('exchange.')
-  const set = (changes: Partial<typeof draft>) => setDraft((before) => ({ ...before, ...changes }))
-  const { step, party, old, money } = draft
+  const changeDraft = (changes: Partial<typeof draft>) =>
+    setDraft((previousDraft) => ({ ...previousDraft, ...changes }))
+  const { step, party, old: oldPhone, money } = draft
   useReloadCustomer(party, entry, (party) =>
-    setDraft((before) => (before.party?.id === party.id ? { ...before, party } : before)),
+    setDraft((previousDraft) =>
+      previousDraft.party?.id === party.id ? { ...previousDraft, party } : previousDraft,
+    ),
   )
   const rules = useSaleRules()
   // Load the phone again, because its ID check may have been completed since. While the price is too low, repeat this: the owner
   // may lower the asking price.
-  const record = useShopQuery(draft.phone ? `/api/v1/devices/${draft.phone.id}` : null, {
-    pollWhile: (now) => now !== undefined && isUnderAsking(now, draft.price ?? '', rules),
+  const phoneQuery = useShopQuery(draft.phone ? `/api/v1/devices/${draft.phone.id}` : null, {
+    pollWhile: (latestPhone) =>
+      latestPhone !== undefined && needsPriceApproval(latestPhone, draft.price ?? '', rules),
   })
-  const phone = record.data ?? draft.phone
-  const price = draft.price ?? (phone?.asking_price ? String(Math.round(phone.asking_price)) : '')
-  const [saved, setSaved] = useState<SavedExchange>()
-  const { go, back, finish } = useWizardStep(step, (step) => set({ step }), done)
-  useRestartOnNewVisit(Boolean(saved), onNext)
+  const newPhone = phoneQuery.data ?? draft.phone
+  const price = draft.price ?? (newPhone?.asking_price ? String(Math.round(newPhone.asking_price)) : '')
+  const [savedExchange, setSavedExchange] = useState<SavedExchange>()
+  const { go, back, finish } = useWizardStep(step, (step) => changeDraft({ step }), doneStepIndex)
+  useRestartOnNewVisit(Boolean(savedExchange), onNewExchange)
 
-  const wanted = [
+  const missingByStep = [
     !party && 'sale.selectCustomer',
-    !(old && toNumber(old.cost) > 0) && 'old-phone',
-    !phone
+    !(oldPhone && toNumber(oldPhone.cost) > 0) && 'old-phone',
+    !newPhone
       ? 'new-phone'
-      : isUnavailableTo(phone, party?.id)
+      : isUnavailableTo(newPhone, party?.id)
         ? 'kept'
-        : isUnchecked(phone)
+        : isBlockedByIdCheck(newPhone)
           ? 'check'
-          : (!(toNumber(price) > 0) || isUnderCost(phone, price) || isUnderAsking(phone, price, rules)) &&
+          : (!(toNumber(price) > 0) ||
+              isBelowCost(newPhone, price) ||
+              needsPriceApproval(newPhone, price, rules)) &&
             'sale.price',
   ]
   // The browser's forward button may lead to a step whose previous steps are incomplete.
-  const shown = Math.min(step, [...wanted, 'money'].findIndex(Boolean))
-  const missing = wanted[shown] || undefined
+  const shownStep = Math.min(step, [...missingByStep, 'money'].findIndex(Boolean))
+  const missingPart = missingByStep[shownStep] || undefined
   function showSaved(exchange: SavedExchange) {
-    setSaved(exchange)
-    finish(done)
+    setSavedExchange(exchange)
+    finish(doneStepIndex)
     window.scrollTo(0, 0)
   }
 
   return (
     <div className="space-y-4">
       <PageHeader title="exchange.title" help="exchange.page" onBack={back} />
-      {saved ? (
-        <ExchangeDone exchange={saved} onAnother={onNext} />
+      {savedExchange ? (
+        <ExchangeDone exchange={savedExchange} onNewExchange={onNewExchange} />
       ) : (
         <>
           <Text text="counter.exchangeHint" size="sm" tone="muted" />
           <StepsBar
             steps={['sale.steps.customer', 'exchange.oldDevice', 'exchange.newDevice', 'exchange.settle']}
-            current={shown}
+            current={shownStep}
             onStep={go}
           />
-          {shown === 0 && (
+          {shownStep === 0 && (
             <PartyPicker
               kind="customer"
               label="sale.selectCustomer"
               value={party}
-              onChange={(party) => set({ party: party && withoutUsedMoney(party) })}
+              onChange={(party) => changeDraft({ party: party && hideUncertainFreeMoney(party) })}
             />
           )}
-          {shown === 1 && <OldPhoneStep line={old} onChange={(old) => set({ old })} />}
-          {shown === 2 && (
+          {shownStep === 1 && (
+            <OldPhoneStep line={oldPhone} onChange={(oldPhone) => changeDraft({ old: oldPhone })} />
+          )}
+          {shownStep === 2 && (
             <NewPhoneStep
               party={party}
-              phone={phone}
-              onPick={(phone) => set({ phone, price: null })}
+              phone={newPhone}
+              onPick={(newPhone) => changeDraft({ phone: newPhone, price: null })}
               price={price}
-              onPrice={(price) => set({ price })}
+              onPrice={(price) => changeDraft({ price })}
             />
           )}
-          {shown === 3 ? (
+          {shownStep === 3 ? (
             <IgnoreEarlyTaps>
               <SettleStep
                 party={party!}
-                old={old!}
-                phone={phone!}
+                oldPhone={oldPhone!}
+                newPhone={newPhone!}
                 price={toNumber(price)}
                 money={money}
-                onMoney={(money) => set({ money })}
+                onMoney={(money) => changeDraft({ money })}
                 entry={entry}
                 onSaved={showSaved}
-                onPartyReloaded={(party) => set({ party })}
+                onPartyReloaded={(party) => changeDraft({ party })}
               />
             </IgnoreEarlyTaps>
           ) : (
@@ -138,10 +154,10 @@ function Wizard({ onNext }: { onNext: () => void }) {
                 full
                 data-main
                 text="common.next"
-                missing={missing}
+                missing={missingPart}
                 // Wait for the present asking price, because the last step shows what the customer pays.
-                loading={shown === 2 && draft.price === null && record.isFetching}
-                onClick={() => go(shown + 1)}
+                loading={shownStep === 2 && draft.price === null && phoneQuery.isFetching}
+                onClick={() => go(shownStep + 1)}
               />
             </BottomBar>
           )}
@@ -151,7 +167,7 @@ function Wizard({ onNext }: { onNext: () => void }) {
   )
 }
 
-function ExchangeDone({ exchange, onAnother }: { exchange: SavedExchange; onAnother: () => void }) {
+function ExchangeDone({ exchange, onNewExchange }: { exchange: SavedExchange; onNewExchange: () => void }) {
   const navigate = useNavigate()
   const { pick } = useUiLanguage()
   const { no, invoice_id, invoice_no, original_invoice_no } = exchange
@@ -169,10 +185,10 @@ function ExchangeDone({ exchange, onAnother }: { exchange: SavedExchange; onAnot
         </>
       }
     >
-      <BalanceAfter balance={exchange.new_balance} format={formatMoney} />
+      <NewBalanceNotice balance={exchange.new_balance} format={formatMoney} />
       <PrintBill id={invoice_id} no={invoice_no} autoFocus />
       <BottomBar>
-        <Button full variant="ghost" size="md" text="exchange.another" onClick={onAnother} />
+        <Button full variant="ghost" size="md" text="exchange.another" onClick={onNewExchange} />
         <Button
           full
           variant="secondary"

@@ -33,10 +33,10 @@ export function OldPhoneStep({
   line: DeviceFormLine | null
   onChange: (line: DeviceFormLine) => void
 }) {
-  const [editing, setEditing] = useState<DeviceFormLine>()
-  function take(saved: DeviceFormLine) {
-    onChange(saved)
-    setEditing(undefined)
+  const [editedLine, setEditedLine] = useState<DeviceFormLine>()
+  function saveLine(savedLine: DeviceFormLine) {
+    onChange(savedLine)
+    setEditedLine(undefined)
   }
   return (
     <>
@@ -50,11 +50,11 @@ export function OldPhoneStep({
         {...(line
           ? { variant: 'secondary', size: 'md', text: 'exchange.changeOld' }
           : { icon: <Plus size={20} />, text: 'exchange.addOld' })}
-        onClick={() => setEditing(line ?? blankDeviceLine('', 'trade_in'))}
+        onClick={() => setEditedLine(line ?? blankDeviceLine('', 'trade_in'))}
       />
-      {editing && (
-        <BottomSheet open onClose={() => setEditing(undefined)} title="exchange.oldDevice">
-          <DeviceForm initial={editing} again={Boolean(line)} onSave={take} />
+      {editedLine && (
+        <BottomSheet open onClose={() => setEditedLine(undefined)} title="exchange.oldDevice">
+          <DeviceForm initial={editedLine} isExistingLine={Boolean(line)} onSave={saveLine} />
         </BottomSheet>
       )}
     </>
@@ -78,18 +78,18 @@ export const OldPhoneCard = ({ line }: { line: DeviceFormLine }) => (
 )
 
 /** A phone without a passed ID check can't be sold in an exchange, because it may be stolen. */
-export const isUnchecked = ({ verification_status: check }: Device) =>
-  check === 'pending' || check === 'flagged'
+export const isBlockedByIdCheck = ({ verification_status: idCheckStatus }: Device) =>
+  idCheckStatus === 'pending' || idCheckStatus === 'flagged'
 
 /** Whether the price is below the phone's cost. Always false for salesmen, who don't know the cost: the server checks it. */
-export const isUnderCost = ({ cost_price }: Device, price: string) =>
+export const isBelowCost = ({ cost_price }: Device, price: string) =>
   cost_price != null && price !== '' && Number(price) < cost_price
 
 /** Whether the price would need the owner's approval. An exchange has no field for his PIN, so such a price isn't possible. */
-export const isUnderAsking = ({ asking_price }: Device, price: string, { below_asking }: SaleRules) =>
+export const needsPriceApproval = ({ asking_price }: Device, price: string, { below_asking }: SaleRules) =>
   below_asking !== 'allow' && price !== '' && Number(price) < (asking_price ?? 0)
 
-interface NewProps {
+interface NewPhoneProps {
   party: Party | null
   phone: Device | null
   onPick: (phone: Device) => void
@@ -97,12 +97,12 @@ interface NewProps {
   onPrice: (typed: string) => void
 }
 
-export function NewPhoneStep({ party, phone, onPick, price, onPrice }: NewProps) {
+export function NewPhoneStep({ party, phone, onPick, price, onPrice }: NewPhoneProps) {
   const navigate = useNavigate()
   const rules = useSaleRules()
   const [isPicking, setPicking] = useState(false)
-  function take(picked: Device) {
-    onPick(picked)
+  function pickPhone(pickedPhone: Device) {
+    onPick(pickedPhone)
     setPicking(false)
   }
   return (
@@ -110,10 +110,10 @@ export function NewPhoneStep({ party, phone, onPick, price, onPrice }: NewProps)
       {phone ? (
         <>
           <CardList>
-            <DeviceRow d={phone} onClick={() => setPicking(true)} />
+            <DeviceRow unit={phone} onClick={() => setPicking(true)} />
           </CardList>
           {isUnavailableTo(phone, party?.id) && <UnavailableNotice unit={phone} />}
-          {isUnchecked(phone) && (
+          {isBlockedByIdCheck(phone) && (
             <div data-part="check">
               <Notice
                 tone={phone.verification_status === 'flagged' ? 'payable' : 'gold'}
@@ -128,9 +128,9 @@ export function NewPhoneStep({ party, phone, onPick, price, onPrice }: NewProps)
             label="sale.price"
             help="exchange.newPrice"
             error={
-              isUnderCost(phone, price)
+              isBelowCost(phone, price)
                 ? 'field.askingBelowCost'
-                : isUnderAsking(phone, price, rules)
+                : needsPriceApproval(phone, price, rules)
                   ? 'confirm.blocked'
                   : undefined
             }
@@ -149,7 +149,7 @@ export function NewPhoneStep({ party, phone, onPick, price, onPrice }: NewProps)
         />
       )}
       <BottomSheet open={isPicking} onClose={() => setPicking(false)} title="exchange.pickNew">
-        <InStockSearch maxRows={50} onPick={take} />
+        <InStockSearch maxRows={50} onPick={pickPhone} />
       </BottomSheet>
     </>
   )

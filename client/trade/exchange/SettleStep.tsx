@@ -31,47 +31,49 @@ import {
 } from '../../parties/payments/paymentDraft.ts'
 import { type DeviceFormLine, deviceLinePayload } from '../../stock/form/line.ts'
 import { DeviceRow } from '../../stock/list/DeviceRow.tsx'
-import { BalanceAfter } from '../BalanceAfter.tsx'
 import { billsBalance, isMoneyUsedError, reloadCustomer } from '../customer.ts'
+import { NewBalanceNotice } from '../NewBalanceNotice.tsx'
 import { OldPhoneCard } from './PhoneSteps.tsx'
 
 /** By default, the customer pays nothing now, and the shop pays everything that it owes. */
 export const newSettlement = () => ({ paid: '', refund: null as string | null, payment: newPaymentDraft() })
 type TypedMoney = ReturnType<typeof newSettlement>
 
-export function exchangeMoney(
+export function calculateExchangeMoney(
   price: number,
   tradeIn: number,
   party: Party,
-  typed: Omit<TypedMoney, 'payment'>,
+  typedMoney: Omit<TypedMoney, 'payment'>,
 ) {
   const difference = toPaisa(price) - toPaisa(tradeIn)
-  const paisaOf = (text: string) => Math.max(0, toPaisa(toNumber(text)))
-  const paid = difference > 0 ? paisaOf(typed.paid) : 0
-  const owed = Math.max(0, -difference)
-  const refund = typed.refund === null ? owed : Math.min(owed, paisaOf(typed.refund))
-  const before = toPaisa(party.balance)
-  const balance = before + difference - paid + refund
-  const held = toPaisa(roundDownRupees(Math.max(0, -billsBalance(party))))
+  const parsePaisa = (text: string) => Math.max(0, toPaisa(toNumber(text)))
+  const paid = difference > 0 ? parsePaisa(typedMoney.paid) : 0
+  const owedByShop = Math.max(0, -difference)
+  const refund = typedMoney.refund === null ? owedByShop : Math.min(owedByShop, parsePaisa(typedMoney.refund))
+  const previousBalance = toPaisa(party.balance)
+  const balance = previousBalance + difference - paid + refund
+  const freeMoney = toPaisa(roundDownRupees(Math.max(0, -billsBalance(party))))
   return {
     difference: toRupees(difference),
     paid: toRupees(paid),
     refund: toRupees(refund),
     balance: toRupees(balance),
-    /** `held`: the customer's free money. `toTake`: what he still has to pay. */
-    held: toRupees(held),
-    toTake: toRupees(Math.max(0, difference - held)),
+    /** `held`: the customer's free money. `unpaidDifference`: what he still has to pay. */
+    held: toRupees(freeMoney),
+    unpaidDifference: toRupees(Math.max(0, difference - freeMoney)),
     /** The part of the difference that the customer's free money pays. */
-    fromKhata: toRupees(Math.min(held, Math.max(0, difference - paid))),
+    fromFreeMoney: toRupees(Math.min(freeMoney, Math.max(0, difference - paid))),
     /** By how much the customer's debt on his khata grows. Free money on the khata doesn't count as debt. */
-    addedToKhata: toRupees(difference > 0 ? Math.max(0, balance) - Math.max(0, before) : balance - before),
+    addedToKhata: toRupees(
+      difference > 0 ? Math.max(0, balance) - Math.max(0, previousBalance) : balance - previousBalance,
+    ),
   }
 }
 
 interface Props {
   party: Party
-  old: DeviceFormLine
-  phone: Device
+  oldPhone: DeviceFormLine
+  newPhone: Device
   price: number
   money: TypedMoney
   onMoney: (money: TypedMoney) => void
@@ -82,8 +84,8 @@ interface Props {
 
 export function SettleStep({
   party,
-  old,
-  phone,
+  oldPhone,
+  newPhone,
   price,
   money,
   onMoney,
@@ -93,26 +95,30 @@ export function SettleStep({
 }: Props) {
   const { pick } = useUiLanguage()
   const write = useShopMutation('POST', () => '/api/v1/exchanges', { entry, hasReceipt: true })
-  const previous = party.balance
-  const { difference, paid, refund, balance, held, toTake, fromKhata, addedToKhata } = exchangeMoney(
-    price,
-    toNumber(old.cost),
-    party,
-    money,
-  )
-  const moves = paid + refund > 0
-  const isTooMuch = paid > Math.max(0, difference)
-  const isUnclear = moves && !paymentDraftComplete(money.payment)
+  const previousBalance = party.balance
+  const {
+    difference,
+    paid,
+    refund,
+    balance,
+    held: freeMoney,
+    unpaidDifference,
+    fromFreeMoney,
+    addedToKhata,
+  } = calculateExchangeMoney(price, toNumber(oldPhone.cost), party, money)
+  const movesMoney = paid + refund > 0
+  const isAboveMax = paid > Math.max(0, difference)
+  const isPaymentIncomplete = movesMoney && !paymentDraftComplete(money.payment)
   const save = () =>
     write.mutate(
       {
         party_id: party.id,
-        trade_in: [deviceLinePayload(old)],
-        devices: [{ device_id: phone.id, price }],
+        trade_in: [deviceLinePayload(oldPhone)],
+        devices: [{ device_id: newPhone.id, price }],
         paid,
         refund,
-        ...(moves && { payment: paymentDetailsOf(money.payment) }),
-        ...(fromKhata > 0 && { from_khata: fromKhata }),
+        ...(movesMoney && { payment: paymentDetailsOf(money.payment) }),
+        ...(fromFreeMoney > 0 && { from_khata: fromFreeMoney }),
       },
       {
         onSuccess: onSaved,
@@ -122,14 +128,14 @@ export function SettleStep({
 
   useResumeIfSending(entry, save)
 
-  const size = formatMoney(Math.abs(difference))
+  const differenceText = formatMoney(Math.abs(difference))
   return (
     <Columns>
       <Column>
-        <OldPhoneCard line={old} />
+        <OldPhoneCard line={oldPhone} />
         <CardList>
           {/* Show the agreed price instead of the asking price. */}
-          <DeviceRow d={{ ...phone, asking_price: price }} />
+          <DeviceRow unit={{ ...newPhone, asking_price: price }} />
         </CardList>
         <div className="card px-4 py-2">
           <KeyValueRow k="party.one" v={<PartyNameWithDetails party={party} />} />
@@ -141,13 +147,13 @@ export function SettleStep({
           <KeyValueRow
             k="exchange.tradeValue"
             help="exchange.tradeValue"
-            v={<span className="number">{`− ${formatMoney(old.cost)}`}</span>}
+            v={<span className="number">{`− ${formatMoney(oldPhone.cost)}`}</span>}
           />
-          {previous !== 0 && (
+          {previousBalance !== 0 && (
             <KeyValueRow
               k="exchange.previous"
               help="exchange.previous"
-              v={<PartyBalance value={previous} />}
+              v={<PartyBalance value={previousBalance} />}
             />
           )}
         </div>
@@ -164,17 +170,21 @@ export function SettleStep({
           }
           tone={difference > 0 ? 'receivable' : difference < 0 ? 'payable' : 'ok'}
           help="exchange.difference"
-          value={size}
-          {...(toTake > 0 && {
-            note: held
-              ? fillIn(pick('exchange.restPaid'), { held: formatMoney(held), n: formatMoney(toTake) })
+          value={differenceText}
+          {...(unpaidDifference > 0 && {
+            note: freeMoney
+              ? fillIn(pick('exchange.restPaid'), {
+                  held: formatMoney(freeMoney),
+                  n: formatMoney(unpaidDifference),
+                })
               : pick('exchange.allPaid'),
-            pressed: paid === toTake,
-            onClick: () => onMoney({ ...money, paid: paid === toTake ? '' : String(toTake) }),
+            pressed: paid === unpaidDifference,
+            onClick: () =>
+              onMoney({ ...money, paid: paid === unpaidDifference ? '' : String(unpaidDifference) }),
           })}
         />
-        {difference > 0 && toTake === 0 && (
-          <CoveredAmountNotice direction="in" due={difference} held={difference} />
+        {difference > 0 && unpaidDifference === 0 && (
+          <CoveredAmountNotice direction="in" unpaid={difference} covered={difference} />
         )}
         <Form onSubmit={save}>
           {difference > 0 && (
@@ -182,9 +192,9 @@ export function SettleStep({
               label="common.paid"
               help="common.paid"
               hint="exchange.paidHint"
-              error={isTooMuch ? tooLargeMessage(size) : undefined}
+              error={isAboveMax ? tooLargeMessage(differenceText) : undefined}
               value={money.paid}
-              onChange={(typed) => onMoney({ ...money, paid: typed })}
+              onChange={(typedAmount) => onMoney({ ...money, paid: typedAmount })}
             />
           )}
           {difference < 0 && (
@@ -194,19 +204,19 @@ export function SettleStep({
               hint="exchange.paidHint"
               value={money.refund ?? String(refund)}
               maxValue={-difference}
-              onChange={(typed) => onMoney({ ...money, refund: typed })}
+              onChange={(typedAmount) => onMoney({ ...money, refund: typedAmount })}
             />
           )}
-          {moves && (
+          {movesMoney && (
             <div data-part="payment">
               <PaymentMethodPicker
-                udhaar={false}
+                offersUdhaar={false}
                 value={money.payment}
                 onChange={(payment) => onMoney({ ...money, payment })}
               />
             </div>
           )}
-          <BalanceAfter balance={balance} format={formatMoney} help="exchange.newBalance" />
+          <NewBalanceNotice balance={balance} format={formatMoney} help="exchange.newBalance" />
           {addedToKhata !== 0 && (
             <Text
               text={withValues('exchange.notPaidNow', {
@@ -224,7 +234,7 @@ export function SettleStep({
           <SaveButton
             write={write}
             text="exchange.confirm"
-            missing={isTooMuch ? 'common.paid' : isUnclear ? 'payment' : undefined}
+            missing={isAboveMax ? 'common.paid' : isPaymentIncomplete ? 'payment' : undefined}
           />
         </Form>
       </Column>

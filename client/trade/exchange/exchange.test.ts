@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { aParty } from '../../testing/records.ts'
-import { exchangeMoney } from './SettleStep.tsx'
+import { calculateExchangeMoney } from './SettleStep.tsx'
 
 test.each([
   { tradeIn: 45_000, previous: 0, paid: '', refund: null, falls: { paid: 0, refund: 0, balance: 15_000 } },
@@ -23,5 +23,5 @@ test.each([
   },
 ])('an old phone at $tradeIn for one at 60,000: $falls', ({ tradeIn, previous, falls, ...typed }) => {
   const party = aParty({ balance: previous })
-  expect(exchangeMoney(60_000, tradeIn, party, typed)).toMatchObject(falls)
+  expect(calculateExchangeMoney(60_000, tradeIn, party, typed)).toMatchObject(falls)
 })

@@ -36,59 +36,69 @@ const stolenPhoneSiteUrl: string =
 interface Props {
   unit: Device
   check: Verification
-  set: (changes: Partial<Verification>) => void
+  changeCheck: (changes: Partial<Verification>) => void
 }
 
 interface SellerProps extends Props {
   /** The check as it is saved on the server. */
-  saved: Verification
+  savedCheck: Verification
   seller: Party | null | undefined
-  onSeller: (seller: Party | null) => void
+  onSellerChange: (seller: Party | null) => void
   /** Set if another branch has bought the phone: the seller's khata is there. */
-  soldTo: SoldTo | null
+  branchPurchase: BranchPurchase | null
 }
 
-export type SoldTo = Pick<SavedVerification, 'seller' | 'bought_in'>
+export type BranchPurchase = Pick<SavedVerification, 'seller' | 'bought_in'>
 
-export function SellerCard({ unit, saved, check, set, seller, onSeller, soldTo }: SellerProps) {
-  const front = usePhotoUpload(unit, 'cnic', 'cnic_front_path', saved, (cnic_front_path) =>
-    set({ cnic_front_path }),
+export function SellerCard({
+  unit,
+  savedCheck,
+  check,
+  changeCheck,
+  seller,
+  onSellerChange,
+  branchPurchase,
+}: SellerProps) {
+  const frontUpload = usePhotoUpload(unit, 'cnic', 'cnic_front_path', savedCheck, (cnic_front_path) =>
+    changeCheck({ cnic_front_path }),
   )
-  const back = usePhotoUpload(unit, 'cnic', 'cnic_back_path', saved, (cnic_back_path) =>
-    set({ cnic_back_path }),
+  const backUpload = usePhotoUpload(unit, 'cnic', 'cnic_back_path', savedCheck, (cnic_back_path) =>
+    changeCheck({ cnic_back_path }),
   )
-  const face = usePhotoUpload(unit, 'seller', 'seller_photo_path', saved, (seller_photo_path) =>
-    set({ seller_photo_path }),
+  const sellerUpload = usePhotoUpload(unit, 'seller', 'seller_photo_path', savedCheck, (seller_photo_path) =>
+    changeCheck({ seller_photo_path }),
   )
-  const thumb = usePhotoUpload(unit, 'thumb', 'thumb_path', saved, (thumb_path) => set({ thumb_path }))
-  const phone = usePhotoUpload(unit, 'device', 'device_photos', saved, (path) =>
-    set({ device_photos: [path, ...check.device_photos.slice(1)] }),
+  const thumbUpload = usePhotoUpload(unit, 'thumb', 'thumb_path', savedCheck, (thumb_path) =>
+    changeCheck({ thumb_path }),
+  )
+  const phoneUpload = usePhotoUpload(unit, 'device', 'device_photos', savedCheck, (path) =>
+    changeCheck({ device_photos: [path, ...check.device_photos.slice(1)] }),
   )
   return (
     <Card title="verify.seller" help="stock.verify.seller" icon={<IdCard size={22} />}>
-      {soldTo ? (
-        <SellerElsewhere {...soldTo} />
+      {branchPurchase ? (
+        <SellerFacts {...branchPurchase} />
       ) : (
-        <PartyPicker kind="customer" label="verify.seller" value={seller} onChange={onSeller} />
+        <PartyPicker kind="customer" label="verify.seller" value={seller} onChange={onSellerChange} />
       )}
       <CnicPhotoReader
         hint="verify.fillsNumber"
-        onPhoto={front.mutate}
-        onRead={({ cnic }) => cnic && set({ cnic_no: cnic })}
+        onPhoto={frontUpload.mutate}
+        onRead={({ cnic }) => cnic && changeCheck({ cnic_no: cnic })}
       />
       <CnicField
         label="verify.cnic"
-        value={check.cnic_no ?? soldTo?.seller?.cnic ?? seller?.cnic ?? ''}
-        onChange={(cnic_no) => set({ cnic_no })}
+        value={check.cnic_no ?? branchPurchase?.seller?.cnic ?? seller?.cnic ?? ''}
+        onChange={(cnic_no) => changeCheck({ cnic_no })}
       />
       <div>
         <FieldLabel label="verify.photos" help="stock.verify.photos" />
         <div className="grid grid-cols-2 gap-3">
-          <PhotoTile label="verify.cnicFront" path={check.cnic_front_path} upload={front} />
-          <PhotoTile label="verify.cnicBack" path={check.cnic_back_path} upload={back} />
-          <PhotoTile label="verify.sellerPhoto" path={check.seller_photo_path} upload={face} />
-          <PhotoTile label="verify.devicePhoto" path={check.device_photos[0]} upload={phone} />
-          <PhotoTile label="verify.thumb" path={check.thumb_path} upload={thumb} />
+          <PhotoTile label="verify.cnicFront" path={check.cnic_front_path} upload={frontUpload} />
+          <PhotoTile label="verify.cnicBack" path={check.cnic_back_path} upload={backUpload} />
+          <PhotoTile label="verify.sellerPhoto" path={check.seller_photo_path} upload={sellerUpload} />
+          <PhotoTile label="verify.devicePhoto" path={check.device_photos[0]} upload={phoneUpload} />
+          <PhotoTile label="verify.thumb" path={check.thumb_path} upload={thumbUpload} />
           <div>
             <Text text="verify.thumbHint" size="sm" tone="muted" />
             <HelpButton term="stock.verify.thumb" size="sm" />
@@ -100,7 +110,7 @@ export function SellerCard({ unit, saved, check, set, seller, onSeller, soldTo }
 }
 
 /** Shows the seller of a phone that another branch has bought. */
-export function SellerElsewhere({ seller, bought_in }: SoldTo) {
+export function SellerFacts({ seller, bought_in }: BranchPurchase) {
   const { pick } = useUiLanguage()
   return (
     <KeyValueRow
@@ -116,7 +126,7 @@ export function SellerElsewhere({ seller, bought_in }: SoldTo) {
   )
 }
 
-export const StolenPhoneCard = ({ check, set }: Props) => (
+export const StolenPhoneCard = ({ check, changeCheck }: Props) => (
   <Card title="verify.egadget" help="stock.verify.egadget" icon={<ShieldCheck size={22} />}>
     <ButtonLink
       href={stolenPhoneSiteUrl}
@@ -133,7 +143,7 @@ export const StolenPhoneCard = ({ check, set }: Props) => (
         { value: 'not_checked', text: 'verify.notChecked' },
       ]}
       value={check.egadget_result}
-      onChange={(egadget_result) => set({ egadget_result })}
+      onChange={(egadget_result) => changeCheck({ egadget_result })}
     />
     <TextField
       dir="ltr"
@@ -142,7 +152,7 @@ export const StolenPhoneCard = ({ check, set }: Props) => (
       autoComplete="off"
       maxLength={120}
       value={check.egadget_ref ?? ''}
-      onChange={(egadget_ref) => set({ egadget_ref })}
+      onChange={(egadget_ref) => changeCheck({ egadget_ref })}
     />
   </Card>
 )
@@ -152,7 +162,7 @@ const ptaChoices = ptaAnswers.map((value) => ({
   text: `stock.pta.${value}` as const,
 }))
 
-export const PtaCard = ({ unit, check, set }: Props) => (
+export const PtaCard = ({ unit, check, changeCheck }: Props) => (
   <Card title="verify.pta" help="stock.verify.pta" icon={<Signal size={22} />}>
     <ButtonLink
       href={registrationSmsLink(unit.imei1)}
@@ -165,13 +175,13 @@ export const PtaCard = ({ unit, check, set }: Props) => (
     <Checkbox
       text="verify.ptaChecked"
       value={check.pta_checked}
-      onChange={(pta_checked) => set({ pta_checked })}
+      onChange={(pta_checked) => changeCheck({ pta_checked })}
     />
     {check.pta_checked && (
       <SegmentedChoice
         options={ptaChoices}
         value={check.pta_result ?? unit.pta_status}
-        onChange={(pta_result) => set({ pta_result })}
+        onChange={(pta_result) => changeCheck({ pta_result })}
       />
     )}
   </Card>
@@ -180,9 +190,9 @@ export const PtaCard = ({ unit, check, set }: Props) => (
 export function DeclarationCard({
   unit,
   check,
-  set,
-  ...signature
-}: Props & Pick<SignatureProps, 'drawn' | 'draft'>) {
+  changeCheck,
+  ...signatureProps
+}: Props & Pick<SignatureProps, 'uploadRef' | 'draftName'>) {
   const declaration = usePrintDeclaration(unit.id)
   return (
     <Card
@@ -195,20 +205,20 @@ export function DeclarationCard({
       <Checkbox
         text="verify.declaration"
         value={check.declaration_signed}
-        onChange={(declaration_signed) => set({ declaration_signed })}
+        onChange={(declaration_signed) => changeCheck({ declaration_signed })}
       />
       <SignaturePad
-        {...signature}
+        {...signatureProps}
         unit={unit}
         path={check.declaration_path}
-        onSigned={(declaration_path) => set({ declaration_path, declaration_signed: true })}
+        onSigned={(declaration_path) => changeCheck({ declaration_path, declaration_signed: true })}
       />
       <TextArea
         label="verify.notes"
         help="stock.verify.notes"
         maxLength={2000}
         value={check.physical_notes ?? ''}
-        onChange={(physical_notes) => set({ physical_notes })}
+        onChange={(physical_notes) => changeCheck({ physical_notes })}
       />
     </Card>
   )

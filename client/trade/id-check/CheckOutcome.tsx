@@ -8,7 +8,7 @@ import { Button, DonePanel, ErrorNote, Facts, Text } from '../../foundation/kit/
 import { fillIn } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { usePrintDeclaration } from './declaration.ts'
-import { missingText, verdictOf } from './verdict.ts'
+import { formatMissingParts, verdictOf } from './verdict.ts'
 
 const verdicts = {
   clear: { tone: 'ok', icon: Check, text: 'verify.doneClear' },
@@ -18,19 +18,19 @@ const verdicts = {
 
 interface Props {
   unit: Device
-  answer: VerificationResult
+  savedResult: VerificationResult
   onEdit: () => void
 }
 
 /** The result of a saved check, with the next actions. */
-export function CheckOutcome({ unit, answer, onEdit }: Props) {
+export function CheckOutcome({ unit, savedResult, onEdit }: Props) {
   const { pick } = useUiLanguage()
   const navigate = useNavigate()
   const declaration = usePrintDeclaration(unit.id)
-  const verdict = verdictOf(answer)
+  const verdict = verdictOf(savedResult)
   const { tone, icon, text } = verdicts[verdict]
   const maySell = isOnShelf(unit.status) && !isSaleBlockedByLock(unit)
-  const isLetPass = verdict === 'clear' && answer.result === 'pending'
+  const isCheckSkipped = verdict === 'clear' && savedResult.result === 'pending'
   const note = (
     <>
       {/*
@@ -39,7 +39,11 @@ export function CheckOutcome({ unit, answer, onEdit }: Props) {
        */}
       {(verdict !== 'clear' || maySell) && (
         <Text
-          text={{ en: fillIn(pick(isLetPass ? 'verify.letPass' : text), { missing: missingText(answer) }) }}
+          text={{
+            en: fillIn(pick(isCheckSkipped ? 'verify.letPass' : text), {
+              missing: formatMissingParts(savedResult),
+            }),
+          }}
           align="center"
           className="mb-2"
           bold

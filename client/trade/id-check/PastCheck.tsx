@@ -13,7 +13,7 @@ import {
   ListRow,
 } from '../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
-import { SellerElsewhere } from './CheckCards.tsx'
+import { SellerFacts } from './CheckCards.tsx'
 import { usePrintDeclaration } from './declaration.ts'
 import { PhotoTile } from './PhotoTile.tsx'
 import { SavedResult } from './SavedResult.tsx'
@@ -22,13 +22,13 @@ interface Props {
   unit: Device
   check: SavedVerification
   /** The event of the unit's history through which this page was opened. */
-  at: string | null
+  eventId: string | null
 }
 
 /** The papers of an earlier seller, if the shop has bought the unit a second time. They can't be changed. */
-export function PastCheck({ unit, check, at }: Props) {
+export function PastCheck({ unit, check, eventId }: Props) {
   const { pick } = useUiLanguage()
-  const declaration = usePrintDeclaration(unit.id, at)
+  const declaration = usePrintDeclaration(unit.id, eventId)
   return (
     <Columns>
       <Column>
@@ -40,13 +40,13 @@ export function PastCheck({ unit, check, at }: Props) {
           />
         </CardList>
         <Card title="verify.seller" icon={<IdCard size={22} />}>
-          <SellerElsewhere {...check} />
+          <SellerFacts {...check} />
           <KeyValueRow k="verify.cnic" v={check.cnic_no ?? check.seller?.cnic ?? '—'} />
           {check.egadget_ref && <KeyValueRow k="verify.egadgetRef" v={check.egadget_ref} />}
           {check.pta_result && <KeyValueRow k="verify.pta" v={pick(`stock.pta.${check.pta_result}`)} />}
           {check.physical_notes && <KeyValueRow k="verify.notes" v={check.physical_notes} />}
         </Card>
-        <SavedResult saved={check} />
+        <SavedResult savedResult={check} />
       </Column>
       <Column>
         <div>

@@ -16,24 +16,24 @@ interface Props {
 
 /** One photo of a check. A tap takes the photo, or enlarges it if it was taken already. */
 export function PhotoTile({ label, path, upload }: Props) {
-  const input = useRef<HTMLInputElement>(null)
+  const inputRef = useRef<HTMLInputElement>(null)
   const [isOpen, setOpen] = useState(false)
-  const picture = useStoredPicture(path)
-  const take = () => input.current!.click()
-  const failed = upload?.error
+  const pictureUrl = useStoredPicture(path)
+  const openCamera = () => inputRef.current!.click()
+  const uploadError = upload?.error
   return (
     <div className="min-w-0 space-y-2">
       <button
         type="button"
         disabled={upload?.isPending}
-        onClick={() => (path ? setOpen(true) : take())}
+        onClick={() => (path ? setOpen(true) : openCamera())}
         className="block w-full space-y-1.5 rounded-control"
       >
         <span
           className={`relative flex aspect-4/3 flex-col items-center justify-center gap-1 overflow-hidden rounded-control border bg-ground text-muted hover:shade ${path ? 'border-emerald' : 'border-dashed border-edge'}`}
         >
-          {picture && (
-            <img src={picture} alt="" className="absolute inset-0 size-full bg-white object-cover" />
+          {pictureUrl && (
+            <img src={pictureUrl} alt="" className="absolute inset-0 size-full bg-white object-cover" />
           )}
           {path ? (
             <span
@@ -53,7 +53,7 @@ export function PhotoTile({ label, path, upload }: Props) {
       </button>
       {upload && (
         <input
-          ref={input}
+          ref={inputRef}
           type="file"
           accept="image/*"
           capture="environment"
@@ -67,13 +67,13 @@ export function PhotoTile({ label, path, upload }: Props) {
           }}
         />
       )}
-      <ErrorNote error={failed} />
-      {failed instanceof ApiError && failed.code !== 'unreadable_photo' && (
+      <ErrorNote error={uploadError} />
+      {uploadError instanceof ApiError && uploadError.code !== 'unreadable_photo' && (
         <InlineButton text="offline.retry" onClick={() => upload!.mutate(upload!.variables!)} />
       )}
       <BottomSheet open={isOpen} onClose={() => setOpen(false)} title={label}>
         <div className="space-y-4">
-          <LargePicture picture={picture} label={label} />
+          <LargePicture pictureUrl={pictureUrl} label={label} />
           {upload && (
             <Button
               full
@@ -83,7 +83,7 @@ export function PhotoTile({ label, path, upload }: Props) {
               text="verify.takeAgain"
               onClick={() => {
                 setOpen(false)
-                take()
+                openCamera()
               }}
             />
           )}
@@ -94,18 +94,18 @@ export function PhotoTile({ label, path, upload }: Props) {
 }
 
 /** The photo at the width of the sheet. A tap zooms in. */
-function LargePicture({ picture, label }: { picture: string | undefined; label: TextKey }) {
+function LargePicture({ pictureUrl, label }: { pictureUrl: string | undefined; label: TextKey }) {
   const { pick } = useUiLanguage()
-  const [isNear, setNear] = useState(false)
+  const [isZoomedIn, setZoomedIn] = useState(false)
   return (
     <div dir="ltr" className="max-h-[65dvh] overflow-auto rounded-control border border-line bg-ground">
       <button
         type="button"
-        aria-pressed={isNear}
-        onClick={() => setNear(!isNear)}
-        className={`block ${isNear ? 'w-[250%] cursor-zoom-out' : 'w-full cursor-zoom-in'}`}
+        aria-pressed={isZoomedIn}
+        onClick={() => setZoomedIn(!isZoomedIn)}
+        className={`block ${isZoomedIn ? 'w-[250%] cursor-zoom-out' : 'w-full cursor-zoom-in'}`}
       >
-        <img src={picture} alt={pick(label)} className="w-full bg-white" />
+        <img src={pictureUrl} alt={pick(label)} className="w-full bg-white" />
       </button>
     </div>
   )

@@ -1,9 +1,9 @@
 import type { VerificationResult } from '../../../contract/stock/id-check.ts'
 import { Badge, KeyValueRow } from '../../foundation/kit/index.ts'
-import { missingText, toneOf } from './verdict.ts'
+import { checkStatusTone, formatMissingParts } from './verdict.ts'
 
-export function SavedResult({ saved }: { saved: VerificationResult }) {
-  const { result, missing, override_reason } = saved
+export function SavedResult({ savedResult }: { savedResult: VerificationResult }) {
+  const { result, missing, override_reason } = savedResult
   return (
     <div className="card px-4 py-2">
       <KeyValueRow
@@ -12,12 +12,12 @@ export function SavedResult({ saved }: { saved: VerificationResult }) {
         v={
           <Badge
             text={result === 'pending' ? 'verify.notChecked' : `verify.${result}`}
-            tone={toneOf(result)}
+            tone={checkStatusTone(result)}
           />
         }
       />
       {missing.length > 0 && (
-        <KeyValueRow k="verify.missing" help="stock.verify.missing" v={missingText(saved)} />
+        <KeyValueRow k="verify.missing" help="stock.verify.missing" v={formatMissingParts(savedResult)} />
       )}
       {override_reason && <KeyValueRow k="verify.overrideReason" v={override_reason} />}
     </div>

@@ -5,49 +5,49 @@ import { uploadFile } from '../../foundation/connection/files.ts'
 import { useStoredPicture } from '../../foundation/connection/storedPicture.ts'
 import { useDraftState } from '../../foundation/drafts.ts'
 import { Badge, Button, ErrorNote, FieldLabel, InlineButton } from '../../foundation/kit/index.ts'
-import { uploadsOf } from './storedPictures.ts'
+import { uploadMutationKey } from './storedPictures.ts'
 
 export interface SignatureProps {
   unit: Device
   path: string | null
   onSigned: (path: string) => void
   /** The form calls this function before it saves the check, to upload the signature. */
-  drawn: RefObject<(() => Promise<string>) | null>
+  uploadRef: RefObject<(() => Promise<string>) | null>
   /** The name of the draft that keeps the drawing until it is uploaded. */
-  draft: string
+  draftName: string
 }
 
 /** The strokes in pixels of the picture, not of the screen: the phone may be rotated between two strokes. */
 interface Drawing {
   width: number
   height: number
-  strokes: Dot[][]
+  strokes: Point[][]
 }
-type Dot = [x: number, y: number]
+type Point = [x: number, y: number]
 
 /** Lets the seller sign. The drawing is saved on this device until it is uploaded, because the seller may have left by then. */
-export function SignaturePad({ unit, path, onSigned, drawn, draft }: SignatureProps) {
-  const [drawing, setDrawing] = useDraftState<Drawing | null>(draft, null)
+export function SignaturePad({ unit, path, onSigned, uploadRef, draftName }: SignatureProps) {
+  const [drawing, setDrawing] = useDraftState<Drawing | null>(draftName, null)
   const [isSigningAgain, setSigningAgain] = useState(drawing !== null)
-  const picture = useStoredPicture(path)
+  const pictureUrl = useStoredPicture(path)
   if (!path || isSigningAgain)
     return (
-      <Pad
+      <DrawingArea
         unit={unit}
-        drawn={drawn}
+        uploadRef={uploadRef}
         drawing={drawing}
         onDrawn={setDrawing}
-        onSigned={(stored) => {
+        onSigned={(storedPath) => {
           setDrawing(null)
           setSigningAgain(false)
-          onSigned(stored)
+          onSigned(storedPath)
         }}
       />
     )
   return (
     <div>
-      <div className={paper}>
-        {picture && <img src={picture} alt="" className="size-full object-contain" />}
+      <div className={paperClass}>
+        {pictureUrl && <img src={pictureUrl} alt="" className="size-full object-contain" />}
       </div>
       <div className="flex items-center justify-between gap-3">
         <Badge text="verify.signed" tone="ok" />
@@ -58,47 +58,48 @@ export function SignaturePad({ unit, path, onSigned, drawn, draft }: SignaturePr
 }
 
 // White in dark mode too, because the ink is dark, as in print.
-const paper = 'block h-[160px] w-full overflow-hidden rounded-control border border-edge bg-white'
+const paperClass = 'block h-[160px] w-full overflow-hidden rounded-control border border-edge bg-white'
 
-interface PadProps extends Pick<SignatureProps, 'unit' | 'onSigned' | 'drawn'> {
+interface DrawingAreaProps extends Pick<SignatureProps, 'unit' | 'onSigned' | 'uploadRef'> {
   drawing: Drawing | null
   onDrawn: (drawing: Drawing | null) => void
 }
 
-function Pad({ unit, onSigned, drawn, drawing, onDrawn }: PadProps) {
-  const canvas = useRef<HTMLCanvasElement>(null)
-  const stroke = useRef<Dot[]>(null)
-  const save = useMutation({
-    ...uploadsOf(unit.id),
-    mutationFn: async () => uploadFile(await toPng(canvas.current!), 'signature'),
+function DrawingArea({ unit, onSigned, uploadRef, drawing, onDrawn }: DrawingAreaProps) {
+  const canvasRef = useRef<HTMLCanvasElement>(null)
+  const strokeRef = useRef<Point[]>(null)
+  const uploadMutation = useMutation({
+    ...uploadMutationKey(unit.id),
+    mutationFn: async () => uploadFile(await toPng(canvasRef.current!), 'signature'),
     onSuccess: (path) => onSigned(path),
   })
   useEffect(() => {
-    drawn.current = drawing ? () => save.mutateAsync() : null
+    uploadRef.current = drawing ? () => uploadMutation.mutateAsync() : null
     return () => {
-      drawn.current = null
+      uploadRef.current = null
     }
   })
-  useLayoutEffect(() => show(canvas.current!, drawing), [drawing])
+  useLayoutEffect(() => redraw(canvasRef.current!, drawing), [drawing])
 
-  const draw = ({ currentTarget: pad, clientX, clientY }: PointerEvent<HTMLCanvasElement>) => {
-    const box = pad.getBoundingClientRect()
-    const to: Dot = [
-      Math.round(((clientX - box.left) * pad.width) / box.width),
-      Math.round(((clientY - box.top) * pad.height) / box.height),
+  const continueStroke = ({ currentTarget: canvas, clientX, clientY }: PointerEvent<HTMLCanvasElement>) => {
+    const bounds = canvas.getBoundingClientRect()
+    const point: Point = [
+      Math.round(((clientX - bounds.left) * canvas.width) / bounds.width),
+      Math.round(((clientY - bounds.top) * canvas.height) / bounds.height),
     ]
-    drawLine(pad, stroke.current!.at(-1) ?? to, to)
-    stroke.current!.push(to)
+    drawLine(canvas, strokeRef.current!.at(-1) ?? point, point)
+    strokeRef.current!.push(point)
   }
-  const press = (event: PointerEvent<HTMLCanvasElement>) => {
-    if (!drawing) show(event.currentTarget, null)
+  const startStroke = (event: PointerEvent<HTMLCanvasElement>) => {
+    if (!drawing) redraw(event.currentTarget, null)
     event.currentTarget.setPointerCapture(event.pointerId)
-    stroke.current = []
-    draw(event)
+    strokeRef.current = []
+    continueStroke(event)
   }
-  const lift = ({ currentTarget: { width, height } }: PointerEvent<HTMLCanvasElement>) => {
-    if (stroke.current) onDrawn({ width, height, strokes: [...(drawing?.strokes ?? []), stroke.current] })
-    stroke.current = null
+  const endStroke = ({ currentTarget: { width, height } }: PointerEvent<HTMLCanvasElement>) => {
+    if (strokeRef.current)
+      onDrawn({ width, height, strokes: [...(drawing?.strokes ?? []), strokeRef.current] })
+    strokeRef.current = null
   }
 
   return (
@@ -106,24 +107,24 @@ function Pad({ unit, onSigned, drawn, drawing, onDrawn }: PadProps) {
       <div>
         <FieldLabel label="verify.signHere" help="stock.verify.signature" />
         <canvas
-          ref={canvas}
+          ref={canvasRef}
           data-testid="signature-pad"
-          className={`${paper} cursor-crosshair touch-none`}
-          onPointerDown={press}
-          onPointerMove={(event) => stroke.current && draw(event)}
-          onPointerUp={lift}
-          onPointerCancel={lift}
-          onPointerLeave={lift}
+          className={`${paperClass} cursor-crosshair touch-none`}
+          onPointerDown={startStroke}
+          onPointerMove={(event) => strokeRef.current && continueStroke(event)}
+          onPointerUp={endStroke}
+          onPointerCancel={endStroke}
+          onPointerLeave={endStroke}
         />
       </div>
-      <ErrorNote error={save.error} />
+      <ErrorNote error={uploadMutation.error} />
       <div className="flex gap-2">
         <Button
           type="button"
           variant="secondary"
           size="md"
           text="verify.clearSign"
-          disabled={!drawing || save.isPending}
+          disabled={!drawing || uploadMutation.isPending}
           onClick={() => onDrawn(null)}
         />
         <Button
@@ -132,8 +133,8 @@ function Pad({ unit, onSigned, drawn, drawing, onDrawn }: PadProps) {
           className="flex-1"
           text="verify.saveSign"
           disabled={!drawing}
-          loading={save.isPending}
-          onClick={() => save.mutate()}
+          loading={uploadMutation.isPending}
+          onClick={() => uploadMutation.mutate()}
         />
       </div>
     </div>
@@ -141,23 +142,23 @@ function Pad({ unit, onSigned, drawn, drawing, onDrawn }: PadProps) {
 }
 
 /** Clears the canvas by setting its size, and draws the strokes again. */
-function show(pad: HTMLCanvasElement, drawing: Drawing | null) {
-  pad.width = drawing?.width ?? pad.clientWidth * devicePixelRatio
-  pad.height = drawing?.height ?? pad.clientHeight * devicePixelRatio
+function redraw(canvas: HTMLCanvasElement, drawing: Drawing | null) {
+  canvas.width = drawing?.width ?? canvas.clientWidth * devicePixelRatio
+  canvas.height = drawing?.height ?? canvas.clientHeight * devicePixelRatio
   for (const stroke of drawing?.strokes ?? [])
-    for (const [index, to] of stroke.entries()) drawLine(pad, stroke[index - 1] ?? to, to)
+    for (const [index, point] of stroke.entries()) drawLine(canvas, stroke[index - 1] ?? point, point)
 }
 
-function drawLine(pad: HTMLCanvasElement, from: Dot, to: Dot) {
-  const pen = pad.getContext('2d')!
-  pen.lineWidth = 2.6 * devicePixelRatio
-  pen.lineCap = 'round'
-  pen.lineJoin = 'round'
-  pen.strokeStyle = '#0e1613'
-  pen.beginPath()
-  pen.moveTo(...from)
-  pen.lineTo(...to)
-  pen.stroke()
+function drawLine(canvas: HTMLCanvasElement, from: Point, to: Point) {
+  const context = canvas.getContext('2d')!
+  context.lineWidth = 2.6 * devicePixelRatio
+  context.lineCap = 'round'
+  context.lineJoin = 'round'
+  context.strokeStyle = '#0e1613'
+  context.beginPath()
+  context.moveTo(...from)
+  context.lineTo(...to)
+  context.stroke()
 }
 
 async function toPng(canvas: HTMLCanvasElement): Promise<File> {

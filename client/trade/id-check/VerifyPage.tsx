@@ -33,46 +33,46 @@ import { DeclarationCard, PtaCard, SellerCard, StolenPhoneCard } from './CheckCa
 import { CheckOutcome } from './CheckOutcome.tsx'
 import { PastCheck } from './PastCheck.tsx'
 import { SavedResult } from './SavedResult.tsx'
-import { forgetSaved, uploadsOf } from './storedPictures.ts'
-import { toneOf } from './verdict.ts'
+import { deletePhotosOfCheck, uploadMutationKey } from './storedPictures.ts'
+import { checkStatusTone } from './verdict.ts'
 
 /** The ID check of a used phone: who sold it to the shop, and whether it was stolen. */
 export function VerifyPage() {
   const { id = '' } = useParams()
-  const at = useSearchParams()[0].get('at')
-  const visit = useFormKey(id)
-  const unit = useDeviceQuery(id)
-  // `null`: there is no check yet. `at` selects the check of an earlier event in the phone's history.
-  const saved: UseQueryResult<SavedVerification | null> = useShopQuery(
-    `/api/v1/devices/${id}/verification${queryString({ at })}`,
+  const eventId = useSearchParams()[0].get('at')
+  const visitKey = useFormKey(id)
+  const unitQuery = useDeviceQuery(id)
+  // `null`: there is no check yet. `eventId` selects the check of an earlier event in the phone's history.
+  const checkQuery: UseQueryResult<SavedVerification | null> = useShopQuery(
+    `/api/v1/devices/${id}/verification${queryString({ at: eventId })}`,
     { nullIfMissing: true },
   )
-  const [answer, setAnswer] = useState<VerificationResult>()
-  const show = (next?: VerificationResult) => {
-    setAnswer(next)
+  const [savedResult, setSavedResult] = useState<VerificationResult>()
+  const showResult = (newResult?: VerificationResult) => {
+    setSavedResult(newResult)
     window.scrollTo(0, 0)
   }
   return (
     <div className="space-y-4">
       <PageHeader title="verify.title" help="idcheck" />
       {/* Show no empty form if the check couldn't be loaded: saving it would overwrite the real one. */}
-      {!unit.data || saved.data === undefined ? (
+      {!unitQuery.data || checkQuery.data === undefined ? (
         <LoadState
-          error={unit.error ?? saved.error}
-          retry={() => Promise.all([unit.refetch(), saved.refetch()])}
+          error={unitQuery.error ?? checkQuery.error}
+          retry={() => Promise.all([unitQuery.refetch(), checkQuery.refetch()])}
         />
-      ) : saved.data?.is_past ? (
-        <PastCheck unit={unit.data} check={saved.data} at={at} />
-      ) : answer ? (
-        <CheckOutcome unit={unit.data} answer={answer} onEdit={() => show()} />
+      ) : checkQuery.data?.is_past ? (
+        <PastCheck unit={unitQuery.data} check={checkQuery.data} eventId={eventId} />
+      ) : savedResult ? (
+        <CheckOutcome unit={unitQuery.data} savedResult={savedResult} onEdit={() => showResult()} />
       ) : (
-        <CheckForm key={visit} unit={unit.data} saved={saved.data} onSaved={show} />
+        <CheckForm key={visitKey} unit={unitQuery.data} savedCheck={checkQuery.data} onSaved={showResult} />
       )}
     </div>
   )
 }
 
-const nothingChecked: Verification = {
+const emptyCheck: Verification = {
   seller_party_id: null,
   cnic_no: null,
   cnic_front_path: null,
@@ -89,7 +89,7 @@ const nothingChecked: Verification = {
   physical_notes: null,
 }
 
-const whatWasSaid = ({
+const toCheckFields = ({
   result,
   missing,
   override_reason,
@@ -102,89 +102,104 @@ const whatWasSaid = ({
 
 interface Props {
   unit: Device
-  saved: SavedVerification | null
-  onSaved: (answer: VerificationResult) => void
+  savedCheck: SavedVerification | null
+  onSaved: (result: VerificationResult) => void
 }
 
-interface Changes extends Partial<Verification> {
+interface CheckDraft extends Partial<Verification> {
   /** The state token of the check when the user began to change it. */
   seen?: string | null
 }
 
-function CheckForm({ unit, saved, onSaved }: Props) {
+function CheckForm({ unit, savedCheck, onSaved }: Props) {
   const mayOverride = useIsOwnerOrManager() && unit.verification_status !== 'clear'
   const [isOverriding, setOverriding] = useState(false)
   // Only the changed fields. They are saved as a draft, because a phone with little memory may close the page while its camera is
   // open.
-  const draft = `check.${unit.id}`
-  const [{ seen, ...changes }, setChanges] = useDraftState<Changes>(draft, {})
-  const clearDrafts = useClearDrafts(draft)
-  const token = saved?.check_token ?? null
-  const set = (more: Partial<Verification>) => setChanges((before) => ({ seen: token, ...before, ...more }))
-  const goOnFromNow = () => setChanges(({ seen, ...before }) => before)
+  const draftName = `check.${unit.id}`
+  const [{ seen: seenToken, ...changes }, setChanges] = useDraftState<CheckDraft>(draftName, {})
+  const clearDrafts = useClearDrafts(draftName)
+  const token = savedCheck?.check_token ?? null
+  const changeCheck = (newChanges: Partial<Verification>) =>
+    setChanges((previousChanges) => ({ seen: token, ...previousChanges, ...newChanges }))
+  const clearSeenToken = () => setChanges(({ seen: seenToken, ...previousChanges }) => previousChanges)
   // By default, the seller is the one on the purchase bill.
-  const before = saved ? whatWasSaid(saved) : { ...nothingChecked, seller_party_id: unit.source_party_id }
-  const check = { ...before, ...changes }
+  const initialCheck = savedCheck
+    ? toCheckFields(savedCheck)
+    : { ...emptyCheck, seller_party_id: unit.source_party_id }
+  const check = { ...initialCheck, ...changes }
 
-  const [picked, setPicked] = useState<Party | null>(null)
-  const named = usePartyQuery(check.seller_party_id).data
-  const seller = picked?.id === check.seller_party_id ? picked : named
+  const [pickedSeller, setPickedSeller] = useState<Party | null>(null)
+  const loadedSeller = usePartyQuery(check.seller_party_id).data
+  const seller = pickedSeller?.id === check.seller_party_id ? pickedSeller : loadedSeller
   const chooseSeller = (party: Party | null) => {
-    setPicked(party)
+    setPickedSeller(party)
     // If the CNIC is that of the previous seller, clear it.
-    set({ seller_party_id: party?.id ?? null, ...(seller?.cnic === check.cnic_no && { cnic_no: null }) })
+    changeCheck({
+      seller_party_id: party?.id ?? null,
+      ...(seller?.cnic === check.cnic_no && { cnic_no: null }),
+    })
   }
 
-  const soldTo = saved?.bought_in ? saved : null
-  const cnic = check.cnic_no || soldTo?.seller?.cnic || seller?.cnic || null
+  const branchPurchase = savedCheck?.bought_in ? savedCheck : null
+  const cnic = check.cnic_no || branchPurchase?.seller?.cnic || seller?.cnic || null
   // Wait for uploads and for the CNIC to be read, or the check would be saved without them.
-  const isOnItsWay = [useIsMutating(uploadsOf(unit.id)) > 0, useIsReadingCnic() && !cnic].includes(true)
+  const isInputPending = [
+    useIsMutating(uploadMutationKey(unit.id)) > 0,
+    useIsReadingCnic() && !cnic,
+  ].includes(true)
   const write = useShopMutation('PUT', () => `/api/v1/devices/${unit.id}/verification`)
-  const drawn = useRef<() => Promise<string>>(null)
+  const uploadRef = useRef<() => Promise<string>>(null)
   const save = async () => {
     // If the upload fails, the signature pad shows the error and keeps the drawing.
-    const signature = await drawn.current?.().catch(() => null)
-    if (signature === null) return
-    const whole = {
+    const signaturePath = await uploadRef.current?.().catch(() => null)
+    if (signaturePath === null) return
+    const completeCheck = {
       ...check,
-      ...(signature && { declaration_path: signature, declaration_signed: true }),
+      ...(signaturePath && { declaration_path: signaturePath, declaration_signed: true }),
       cnic_no: cnic,
       egadget_ref: check.egadget_ref || null,
       pta_result: check.pta_checked ? (check.pta_result ?? unit.pta_status) : null,
       physical_notes: check.physical_notes || null,
-      check_token: seen === undefined ? token : seen,
+      check_token: seenToken === undefined ? token : seenToken,
     }
-    const forget = () => {
+    const deleteDrafts = () => {
       clearDrafts()
-      forgetSaved(whole)
+      deletePhotosOfCheck(completeCheck)
     }
     write
-      .mutateAsync(whole, {
+      .mutateAsync(completeCheck, {
         // Somebody else has changed the check: load it again, and keep the changes made here.
         onError(error) {
           if (!isPreviewStale(error)) return
-          goOnFromNow()
+          clearSeenToken()
           void refreshShopData()
         },
         onSuccess: onSaved,
       })
       // Clear the drafts even if the user has left the page.
-      .then(forget, () => {})
+      .then(deleteDrafts, () => {})
   }
 
-  const card = { unit, check, set }
+  const cardProps = { unit, check, changeCheck }
   return (
     <Columns>
       <Column>
         <UnitRow unit={unit} />
-        <SellerCard {...card} saved={before} seller={seller} onSeller={chooseSeller} soldTo={soldTo} />
+        <SellerCard
+          {...cardProps}
+          savedCheck={initialCheck}
+          seller={seller}
+          onSellerChange={chooseSeller}
+          branchPurchase={branchPurchase}
+        />
       </Column>
       <Column>
-        <StolenPhoneCard {...card} />
-        {takesImei(unit) && <PtaCard {...card} />}
-        <DeclarationCard {...card} drawn={drawn} draft={`${draft}.signature`} />
-        {saved && <SavedResult saved={saved} />}
-        <SaveButton write={write} loading={write.isPending || isOnItsWay} onClick={save} />
+        <StolenPhoneCard {...cardProps} />
+        {takesImei(unit) && <PtaCard {...cardProps} />}
+        <DeclarationCard {...cardProps} uploadRef={uploadRef} draftName={`${draftName}.signature`} />
+        {savedCheck && <SavedResult savedResult={savedCheck} />}
+        <SaveButton write={write} loading={write.isPending || isInputPending} onClick={save} />
         {mayOverride && (
           <WithHelp help="stock.verify.override">
             <Button
@@ -194,7 +209,7 @@ function CheckForm({ unit, saved, onSaved }: Props) {
               text="verify.override"
               onClick={() => {
                 // Skipping the check changes its state token. Use the new token, or the next save would be refused.
-                goOnFromNow()
+                clearSeenToken()
                 setOverriding(true)
               }}
             />
@@ -215,27 +230,32 @@ const UnitRow = ({ unit }: { unit: Device }) => (
       right={
         <Badge
           text={`stock.verification.${unit.verification_status}`}
-          tone={toneOf(unit.verification_status)}
+          tone={checkStatusTone(unit.verification_status)}
         />
       }
     />
   </CardList>
 )
 
-function OverrideSheet({ unit, onSaved, onClose }: Omit<Props, 'saved'> & { onClose: () => void }) {
-  const { reason, isMissing, field } = useReason(minOverrideReasonLength)
-  const override = useShopMutation('POST', () => `/api/v1/devices/${unit.id}/verification/override`)
+function OverrideSheet({ unit, onSaved, onClose }: Omit<Props, 'savedCheck'> & { onClose: () => void }) {
+  const { reason, isMissing: isReasonMissing, field: reasonField } = useReason(minOverrideReasonLength)
+  const overrideMutation = useShopMutation('POST', () => `/api/v1/devices/${unit.id}/verification/override`)
   return (
     <BottomSheet open onClose={onClose} title="verify.override">
-      <Form onSubmit={() => override.mutate({ reason }, { onSuccess: (answer) => onSaved(answer) })}>
+      <Form onSubmit={() => overrideMutation.mutate({ reason }, { onSuccess: (result) => onSaved(result) })}>
         <TextField
-          {...field}
+          {...reasonField}
           label="verify.overrideReason"
           help="stock.verify.overrideReason"
           autoFocus
           maxLength={500}
         />
-        <SaveButton write={override} variant="danger" text="common.confirm" disabled={isMissing} />
+        <SaveButton
+          write={overrideMutation}
+          variant="danger"
+          text="common.confirm"
+          disabled={isReasonMissing}
+        />
       </Form>
     </BottomSheet>
   )

@@ -12,9 +12,9 @@ import { useSession } from '../../foundation/connection/session.ts'
  */
 
 /** The mutation key for the uploads of a phone's check. The check can't be saved while one of them is running. */
-export const uploadsOf = (unit: string) => ({ mutationKey: ['id-check-upload', unit] })
+export const uploadMutationKey = (unitId: string) => ({ mutationKey: ['id-check-upload', unitId] })
 
-interface Taken {
+interface StoredPhoto {
   /** Identifies the user, the phone, the seller and the field. */
   id: string
   at: number
@@ -24,69 +24,70 @@ interface Taken {
   path?: string
 }
 
-const place = 'check-photos'
+const storageKey = 'check-photos'
 /**
  * Pictures are deleted from this device after this many milliseconds (six days), because the server deletes unused ones after a
  * week.
  */
-const longestRest = 6 * 24 * 3_600_000
-const taken = new Map<string, Taken>()
-const underWay = new Map<Taken, Promise<string>>()
+const maxAgeMs = 6 * 24 * 3_600_000
+const storedPhotos = new Map<string, StoredPhoto>()
+const runningUploads = new Map<StoredPhoto, Promise<string>>()
 /** The latest photo chosen for each field, to ignore an older one whose resizing takes longer. */
-const chosen = new Map<string, object>()
+const latestChoices = new Map<string, object>()
 
-function keep(one: Taken) {
-  taken.set(one.id, one)
-  writeToIndexedDb(place, [[one.id, one]])
+function storePhoto(storedPhoto: StoredPhoto) {
+  storedPhotos.set(storedPhoto.id, storedPhoto)
+  writeToIndexedDb(storageKey, [[storedPhoto.id, storedPhoto]])
 }
 
-function forget(isOver: (one: Taken) => unknown) {
-  const over = [...taken.values()].filter(isOver)
-  for (const { id } of over) taken.delete(id)
-  if (over.length)
+function deletePhotos(isObsolete: (storedPhoto: StoredPhoto) => unknown) {
+  const obsoletePhotos = [...storedPhotos.values()].filter(isObsolete)
+  for (const { id } of obsoletePhotos) storedPhotos.delete(id)
+  if (obsoletePhotos.length)
     writeToIndexedDb(
-      place,
-      over.map(({ id }) => [id, null]),
+      storageKey,
+      obsoletePhotos.map(({ id }) => [id, null]),
     )
 }
 
 /** Deletes old pictures, and those of other users, so that nobody finds photos of identity cards on this device. */
-function forgetOthers() {
+function deleteObsoletePhotos() {
   const { me } = useSession.getState()
-  forget(({ id, at }) => at < Date.now() - longestRest || (me && !id.startsWith(me.user.id)))
+  deletePhotos(({ id, at }) => at < Date.now() - maxAgeMs || (me && !id.startsWith(me.user.id)))
 }
-const joined = readFromIndexedDb<Taken>(place).then((kept) => {
-  for (const one of kept) if (!taken.has(one.id)) taken.set(one.id, one)
-  forgetOthers()
+const photosLoaded = readFromIndexedDb<StoredPhoto>(storageKey).then((loadedPhotos) => {
+  for (const storedPhoto of loadedPhotos)
+    if (!storedPhotos.has(storedPhoto.id)) storedPhotos.set(storedPhoto.id, storedPhoto)
+  deleteObsoletePhotos()
 })
-useSession.subscribe(forgetOthers)
+useSession.subscribe(deleteObsoletePhotos)
 
 /** After a check was saved, deletes the copies of its pictures on this device. */
-export function forgetSaved(check: Verification) {
-  const named = Object.values(check).flat()
-  forget(({ path }) => path && named.includes(path))
+export function deletePhotosOfCheck(check: Verification) {
+  const savedPaths = Object.values(check).flat()
+  deletePhotos(({ path }) => path && savedPaths.includes(path))
 }
 
 /** Resizes and uploads a photo. Returns `undefined` if a newer photo has replaced it. */
-async function store(
+async function uploadPhoto(
   id: string,
   photo: File,
   purpose: UploadPurpose,
-  instead: string | undefined,
+  replacedPath: string | undefined,
 ): Promise<string | undefined> {
-  const turn = {}
-  chosen.set(id, turn)
-  let one = taken.get(id)
-  if (!one || one.photo !== photo) {
-    one = { id, at: Date.now(), instead, photo: await shrinkPhoto(photo) }
-    if (chosen.get(id) !== turn) return
-    keep(one)
+  const choice = {}
+  latestChoices.set(id, choice)
+  let storedPhoto = storedPhotos.get(id)
+  if (!storedPhoto || storedPhoto.photo !== photo) {
+    storedPhoto = { id, at: Date.now(), instead: replacedPath, photo: await shrinkPhoto(photo) }
+    if (latestChoices.get(id) !== choice) return
+    storePhoto(storedPhoto)
   }
-  const answer = underWay.get(one) ?? uploadFile(one.photo!, purpose)
-  underWay.set(one, answer)
-  const path = await answer.finally(() => underWay.delete(one))
-  if (taken.get(id) !== one) return
-  keep(Object.assign(one, { photo: undefined, path }))
+  const upload = runningUploads.get(storedPhoto) ?? uploadFile(storedPhoto.photo!, purpose)
+  runningUploads.set(storedPhoto, upload)
+  const path = await upload.finally(() => runningUploads.delete(storedPhoto))
+  if (storedPhotos.get(id) !== storedPhoto) return
+  storePhoto(Object.assign(storedPhoto, { photo: undefined, path }))
   return path
 }
 
@@ -94,33 +95,33 @@ export type PhotoUpload = ReturnType<typeof usePhotoUpload>
 
 /** Uploads the photo for one field of the check. Restores a photo that was taken for this field before and isn't saved yet. */
 export function usePhotoUpload(
-  { id: unit, source_party_id }: Device,
+  { id: unitId, source_party_id }: Device,
   purpose: UploadPurpose,
   field: keyof Verification,
-  saved: Verification,
+  savedCheck: Verification,
   onStored: (path: string) => void,
 ) {
-  const user = useSession(({ me }) => me?.user.id)
-  const id = [user, unit, source_party_id, field].join('/')
-  const stands = [saved[field]].flat()[0]?.toString()
+  const userId = useSession(({ me }) => me?.user.id)
+  const id = [userId, unitId, source_party_id, field].join('/')
+  const savedPath = [savedCheck[field]].flat()[0]?.toString()
   const upload = useMutation({
-    ...uploadsOf(unit),
-    mutationFn: (photo: File) => store(id, photo, purpose, stands),
+    ...uploadMutationKey(unitId),
+    mutationFn: (photo: File) => uploadPhoto(id, photo, purpose, savedPath),
     onSuccess: (path) => path && onStored(path),
   })
-  const findAgain = useEffectEvent(({ instead, path, photo }: Taken) => {
-    if (instead !== stands) return
+  const restorePhoto = useEffectEvent(({ instead: replacedPath, path, photo }: StoredPhoto) => {
+    if (replacedPath !== savedPath) return
     if (path) onStored(path)
     else if (photo) upload.mutate(photo)
   })
   useEffect(() => {
-    let isOpen = true
-    void joined.then(() => {
-      const one = taken.get(id)
-      if (isOpen && one) findAgain(one)
+    let isMounted = true
+    void photosLoaded.then(() => {
+      const storedPhoto = storedPhotos.get(id)
+      if (isMounted && storedPhoto) restorePhoto(storedPhoto)
     })
     return () => {
-      isOpen = false
+      isMounted = false
     }
   }, [id])
   return upload

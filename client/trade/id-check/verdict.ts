@@ -1,7 +1,7 @@
 import type { VerificationResult } from '../../../contract/stock/id-check.ts'
 import { buildTextKey, currentTranslator } from '../../foundation/text/translator.ts'
 
-const papers: Record<string, string> = {
+const missingPartKeys: Record<string, string> = {
   cnic_no: 'cnic',
   cnic_front_path: 'cnicFront',
   cnic_back_path: 'cnicBack',
@@ -9,11 +9,14 @@ const papers: Record<string, string> = {
 }
 
 /** Lists the missing parts of a check in words. */
-export const missingText = ({ missing }: VerificationResult) =>
-  missing.map((code) => currentTranslator()(buildTextKey('verify.', papers[code] ?? code))).join(', ')
+export const formatMissingParts = ({ missing }: VerificationResult) =>
+  missing
+    .map((code) => currentTranslator()(buildTextKey('verify.', missingPartKeys[code] ?? code)))
+    .join(', ')
 
 /** A pending phone may be sold if somebody has skipped its check, but a flagged one may not. */
 export const verdictOf = ({ result, override_reason }: VerificationResult) =>
   result === 'pending' && override_reason ? 'clear' : result
 
-export const toneOf = (status: string) => (status === 'flagged' ? 'bad' : status === 'clear' ? 'ok' : 'gold')
+export const checkStatusTone = (status: string) =>
+  status === 'flagged' ? 'bad' : status === 'clear' ? 'ok' : 'gold'

@@ -40,32 +40,33 @@ export function OpeningStockPage() {
 
 function OpeningStock() {
   const navigate = useNavigate()
-  const [entered, setLines] = useDraftState<DeviceFormLine[]>('opening.devices', [])
-  const lines = entered.filter(({ key }) => !savedLines.has(key))
-  const [editing, setEditing] = useDraftState<DeviceFormLine | null>('opening.editing', null)
-  const [justAdded, setJustAdded] = useState(false)
-  const drop = ({ key }: DeviceFormLine) => setLines((lines) => lines.filter((line) => line.key !== key))
-  const { save, isSaving, sent } = useSendUnits(drop)
+  const [draftLines, setDraftLines] = useDraftState<DeviceFormLine[]>('opening.devices', [])
+  const lines = draftLines.filter(({ key }) => !savedLineKeys.has(key))
+  const [editedLine, setEditedLine] = useDraftState<DeviceFormLine | null>('opening.editing', null)
+  const [wasJustAdded, setWasJustAdded] = useState(false)
+  const removeLine = ({ key }: DeviceFormLine) =>
+    setDraftLines((lines) => lines.filter((line) => line.key !== key))
+  const { save, isSaving, sentCount } = useSendUnits(removeLine)
 
-  function addLine() {
-    setJustAdded(false)
-    setEditing(blankDeviceLine('', 'walk_in'))
+  function startNewLine() {
+    setWasJustAdded(false)
+    setEditedLine(blankDeviceLine('', 'walk_in'))
   }
-  function takeLine(line: DeviceFormLine) {
-    setLines(upsertDeviceLine(lines, line))
-    setEditing(null)
-    setJustAdded(true)
+  function saveLine(line: DeviceFormLine) {
+    setDraftLines(upsertDeviceLine(lines, line))
+    setEditedLine(null)
+    setWasJustAdded(true)
   }
-  function send() {
-    setJustAdded(false)
+  function saveAllLines() {
+    setWasJustAdded(false)
     save.mutate(lines)
   }
 
   return (
     <div className="space-y-4">
       <PageHeader title="opening.kind" help="opening" />
-      {sent > 0 && !isSaving && (
-        <DonePanel title="opening.saved" figure={formatNumber(sent)} tone={save.isError ? 'gold' : 'ok'}>
+      {sentCount > 0 && !isSaving && (
+        <DonePanel title="opening.saved" figure={formatNumber(sentCount)} tone={save.isError ? 'gold' : 'ok'}>
           {!lines.length && (
             <Button full variant="secondary" text="nav.stock" onClick={() => navigate('/stock')} />
           )}
@@ -86,22 +87,22 @@ function OpeningStock() {
                     <Badge text={`stock.condition.${line.condition}`} />
                   </span>
                 }
-                onClick={isSaving ? undefined : () => setEditing(line)}
+                onClick={isSaving ? undefined : () => setEditedLine(line)}
                 actions={
                   <IconButton
                     icon={<Trash2 size={18} />}
                     label="purchase.remove"
                     disabled={isSaving}
-                    onClick={() => drop(line)}
+                    onClick={() => removeLine(line)}
                   />
                 }
               />
             ))}
           </CardList>
-          {justAdded && <Alert kind="success" text="stock.addedOk" />}
+          {wasJustAdded && <Alert kind="success" text="stock.addedOk" />}
         </>
       ) : (
-        !sent && <EmptyNote icon={<Archive />} text="opening.hint" />
+        !sentCount && <EmptyNote icon={<Archive />} text="opening.hint" />
       )}
       <Button
         full
@@ -109,7 +110,7 @@ function OpeningStock() {
         icon={<Plus size={20} />}
         text={lines.length ? 'stock.addAnother' : 'purchase.addDevice'}
         disabled={isSaving}
-        onClick={addLine}
+        onClick={startNewLine}
       />
       {lines.length > 0 && (
         <>
@@ -121,21 +122,21 @@ function OpeningStock() {
           <BottomBar>
             <div className="w-full space-y-2">
               <ErrorNote error={save.error} />
-              <Button full text="common.save" loading={isSaving} onClick={send} />
+              <Button full text="common.save" loading={isSaving} onClick={saveAllLines} />
             </div>
           </BottomBar>
         </>
       )}
-      {editing && (
-        <BottomSheet open onClose={() => setEditing(null)} title="purchase.addDevice">
+      {editedLine && (
+        <BottomSheet open onClose={() => setEditedLine(null)} title="purchase.addDevice">
           <DeviceForm
-            key={editing.key}
-            initial={editing}
-            others={lines.filter(({ key }) => key !== editing.key)}
+            key={editedLine.key}
+            initial={editedLine}
+            otherLines={lines.filter(({ key }) => key !== editedLine.key)}
             draftKey="opening-line"
-            many
-            owned
-            onSave={takeLine}
+            allowsManyPieces
+            isAlreadyOwned
+            onSave={saveLine}
           />
         </BottomSheet>
       )}
@@ -144,32 +145,32 @@ function OpeningStock() {
 }
 
 /** The keys of the saved lines. The draft may still contain these lines if the user leaves the page while they are saved. */
-const savedLines = new Set<string>()
-const sending = { mutationKey: ['opening-stock'] }
+const savedLineKeys = new Set<string>()
+const mutationOptions = { mutationKey: ['opening-stock'] }
 
 /** Saves the units one by one and stops at the first that is refused. */
 function useSendUnits(onSent: (line: DeviceFormLine) => void) {
-  const [sent, setSent] = useState(0)
-  const isSaving = useIsMutating(sending) > 0
+  const [sentCount, setSentCount] = useState(0)
+  const isSaving = useIsMutating(mutationOptions) > 0
   const save = useMutation({
-    ...sending,
+    ...mutationOptions,
     async mutationFn(lines: DeviceFormLine[]) {
       const shopId = activeShopKey()
-      setSent(0)
+      setSentCount(0)
       for (const line of lines) {
-        const { device, cost, ...rest } = deviceLinePayload(line)
+        const { device, cost, ...otherFields } = deviceLinePayload(line)
         // Without the idempotency key, a laptop without a serial number could be saved twice.
         await apiPost(
           '/api/v1/devices/opening-stock',
-          { ...device, ...rest, cost_price: cost },
+          { ...device, ...otherFields, cost_price: cost },
           { shopId, idempotencyKey: line.key, skipRefresh: true },
         )
-        savedLines.add(line.key)
+        savedLineKeys.add(line.key)
         onSent(line)
-        setSent((count) => count + 1)
+        setSentCount((count) => count + 1)
       }
     },
     onSettled: () => refreshShopData(),
   })
-  return { save, isSaving, sent }
+  return { save, isSaving, sentCount }
 }

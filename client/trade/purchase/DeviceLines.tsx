@@ -45,7 +45,7 @@ export function DeviceLines({ draft, changeDraft }: DraftProps) {
           ...line,
           storage_name: storages?.find(({ id }) => id === line.storage_id)?.name,
         })}
-        onSet={(groupLines, cost) =>
+        onSetPrice={(groupLines, cost) =>
           changeDraft({
             devices: devices.map((line) => (groupLines.includes(line) ? { ...line, cost } : line)),
           })
@@ -140,8 +140,8 @@ function DeviceLineSheet({ line, draft, changeDraft }: DraftProps & { line: Devi
   const isExistingLine = draft.devices.some(({ key }) => key === line.key)
   const formProps = {
     initial: line,
-    again: isExistingLine,
-    others: draft.devices.filter(({ key }) => key !== line.key),
+    isExistingLine,
+    otherLines: draft.devices.filter(({ key }) => key !== line.key),
     onSave: (savedLine: DeviceFormLine) =>
       changeDraft({ devices: upsertDeviceLine(draft.devices, savedLine), editing: null }),
   }
@@ -151,7 +151,7 @@ function DeviceLineSheet({ line, draft, changeDraft }: DraftProps & { line: Devi
       {line.lock_type ? (
         <LockedPhoneForm {...formProps} />
       ) : (
-        <DeviceForm {...formProps} draftKey="purchase-line" many />
+        <DeviceForm {...formProps} draftKey="purchase-line" allowsManyPieces />
       )}
     </BottomSheet>
   )

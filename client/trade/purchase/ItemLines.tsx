@@ -62,7 +62,7 @@ export function ItemLines({ draft, changeDraft, initialCode, isReviewing, isLock
   // Scanned codes are added to the bill one by one, and not while a form is open.
   useBarcodeScan(
     (code) => (isLocked() ? beep('error') : changeDraft(({ scanned }) => ({ scanned: [...scanned, code] }))),
-    { untyped: true, underSheet: isReviewing },
+    { restoresField: true, underSheet: isReviewing },
   )
   const [isLookingUp, setLookingUp] = useState(false)
   const canTakeScan = !isLookingUp && !draft.editing && !itemPicker
@@ -130,7 +130,7 @@ export function ItemLines({ draft, changeDraft, initialCode, isReviewing, isLock
         onClose={() => setItemPicker(undefined)}
         title="items.buyTitle"
       >
-        <ItemPicker mode="buy" code={itemPicker?.code} onPick={addItem} />
+        <ItemPicker mode="buy" scannedCode={itemPicker?.code} onPick={addItem} />
       </BottomSheet>
     </>
   )

@@ -79,7 +79,7 @@ function Wizard({ onNext }: { onNext: () => void }) {
     beep('ok')
     changeDraft(({ scanned }) => ({ scanned: [...scanned, code] }))
   }
-  useBarcodeScan(savedPurchase || draft.step !== 0 ? undefined : addEarlyScan, { untyped: true })
+  useBarcodeScan(savedPurchase || draft.step !== 0 ? undefined : addEarlyScan, { restoresField: true })
 
   function openGoodsStep() {
     if (!draft.devices.length && (imei || code) && devices)
@@ -213,7 +213,7 @@ function GoodsStep({ initialCode, entry, onSaved, ...draftProps }: GoodsProps) {
   return (
     <Columns>
       <Column>
-        {removedGoods && <EditConflictNotice gone={removedGoods} />}
+        {removedGoods && <EditConflictNotice removedGoods={removedGoods} />}
         <DeviceLines {...draftProps} />
         <ItemLines
           {...draftProps}

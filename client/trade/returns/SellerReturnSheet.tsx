@@ -28,7 +28,7 @@ import { nonPhoneText } from '../../foundation/text/otherGoods.ts'
 import { currentTranslator, fillIn, nameOf } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { ScrollableLines } from '../ScrollableLines.tsx'
-import { type SellerReturnMoney, sellerReturnMoney } from './money.ts'
+import { calculateSellerReturnMoney, type SellerReturnMoney } from './money.ts'
 import { ConfirmReturnPreview, SelectableLine } from './pieces.tsx'
 import { addToSelection, MissedScanNote, SelectAllLines, useLineScans } from './scannedLines.tsx'
 
@@ -42,60 +42,64 @@ interface Props {
 
 /** Returns bought goods to their seller. Loads the bill again, because the seller may have been paid since. */
 export function SellerReturnSheet({ open, purchase, ...props }: Props) {
-  const now = useUncachedQuery({ url: open ? `/api/v1/purchases/${purchase.id}` : null })
+  const purchaseQuery = useUncachedQuery({ url: open ? `/api/v1/purchases/${purchase.id}` : null })
   return (
     <BottomSheet open={open} onClose={props.onClose} title="pret.title">
-      {now.data ? (
-        <SellerReturn purchase={now.data} {...props} />
+      {purchaseQuery.data ? (
+        <SellerReturnForm purchase={purchaseQuery.data} {...props} />
       ) : (
-        <LoadState error={now.error} retry={now.again} />
+        <LoadState error={purchaseQuery.error} retry={purchaseQuery.refetch} />
       )}
     </BottomSheet>
   )
 }
 
 const reasonCodes = { faulty: 'fault', notWanted: 'not_selling', other: 'other' } as const
-type Why = keyof typeof reasonCodes
+type ReasonKey = keyof typeof reasonCodes
 
-function SellerReturn({ purchase, lineIds, onClose }: Omit<Props, 'open'>) {
+function SellerReturnForm({ purchase, lineIds, onClose }: Omit<Props, 'open'>) {
   const { pick } = useUiLanguage()
   const mayAgreeCut = useIsOwnerOrManager()
   const accounts = useCashAccountsQuery()
   // Show the preselected phone first, even on a long bill.
-  const place = ({ id }: { id: string }) => (lineIds?.includes(id) ? 0 : 1)
-  const openLines = purchase.lines
+  const sortPriority = ({ id }: { id: string }) => (lineIds?.includes(id) ? 0 : 1)
+  const unreturnedLines = purchase.lines
     .filter((line) => !line.returned_at)
-    .sort((one, other) => place(one) - place(other))
-  const [picked, setPicked] = useState<string[] | null>(lineIds?.length ? lineIds : null)
-  const ticked = picked ?? openLines.map((line) => line.id)
-  const [why, setWhy] = useState<Why>('faulty')
+    .sort((a, b) => sortPriority(a) - sortPriority(b))
+  const [chosenIds, setChosenIds] = useState<string[] | null>(lineIds?.length ? lineIds : null)
+  const selectedIds = chosenIds ?? unreturnedLines.map((line) => line.id)
+  const [reasonKey, setReasonKey] = useState<ReasonKey>('faulty')
   const [note, setNote] = useState('')
   const [cut, setCut] = useState('')
   const [received, setReceived] = useState<string | null>(null)
-  const [tapped, setTapped] = useState<string>()
-  const [checking, setChecking] = useState<PurchaseReturnRequest>()
+  const [tappedAccountId, setTappedAccountId] = useState<string>()
+  const [previewedRequest, setPreviewedRequest] = useState<PurchaseReturnRequest>()
   const isMounted = useIsMounted()
   const write = useShopMutation('POST', () => '/api/v1/returns/purchase')
   const preview = useUncachedQuery({
     method: 'POST',
-    url: checking ? '/api/v1/returns/purchase/preview' : null,
-    body: checking,
+    url: previewedRequest ? '/api/v1/returns/purchase/preview' : null,
+    body: previewedRequest,
   })
 
   // The typed amount was meant for other goods, so clear it.
-  function choose(change: (last: string[] | null) => string[]) {
-    setPicked(change)
+  function changeSelection(change: (previousIds: string[] | null) => string[]) {
+    setChosenIds(change)
     setReceived(null)
   }
-  const { missed, isLooking } = useLineScans(openLines, (id) => choose((last) => addToSelection(last, id)), {
-    isLocked: Boolean(checking),
-  })
+  const { missed: missedScan, isLookingUp } = useLineScans(
+    unreturnedLines,
+    (id) => changeSelection((previousIds) => addToSelection(previousIds, id)),
+    {
+      isLocked: Boolean(previewedRequest),
+    },
+  )
 
-  if (checking) {
-    const reason = [currentTranslator()(`pret.why.${why}`), note.trim()].filter(Boolean).join(' — ')
+  if (previewedRequest) {
+    const reason = [currentTranslator()(`pret.why.${reasonKey}`), note.trim()].filter(Boolean).join(' — ')
     const save = (preview_token?: string) =>
       write
-        .mutateAsync({ ...checking, reason, reason_code: reasonCodes[why], preview_token })
+        .mutateAsync({ ...previewedRequest, reason, reason_code: reasonCodes[reasonKey], preview_token })
         .then(() => isMounted.current && onClose())
     return (
       <ConfirmReturnPreview
@@ -103,60 +107,67 @@ function SellerReturn({ purchase, lineIds, onClose }: Omit<Props, 'open'>) {
         preview={preview}
         write={write}
         save={save}
-        onBack={() => setChecking(undefined)}
+        onBack={() => setPreviewedRequest(undefined)}
       />
     )
   }
 
-  const chosen = openLines.filter((line) => ticked.includes(line.id))
+  const selectedLines = unreturnedLines.filter((line) => selectedIds.includes(line.id))
   // A salesman may not see the prices of other users' purchases. The whole value then goes on the seller's khata.
-  const knowsPrices = openLines.every((line) => line.net_cost !== undefined)
-  const money = sellerReturnMoney({
-    lines: chosen.map((line) => line.net_cost ?? 0),
+  const knowsPrices = unreturnedLines.every((line) => line.net_cost !== undefined)
+  const money = calculateSellerReturnMoney({
+    lines: selectedLines.map((line) => line.net_cost ?? 0),
     due: purchase.balance_due,
     cut,
     received,
   })
   // Only an owner or manager may leave the money on the khata of a seller who isn't a dealer.
-  const mayOwe = mayAgreeCut || dealerKinds.includes(purchase.kind)
-  const account = tapped ?? findDefaultAccount(accounts.data)?.id
-  const ofUnits = openLines.some((line) => line.device_id)
-  function check() {
+  const mayLeaveOnKhata = mayAgreeCut || dealerKinds.includes(purchase.kind)
+  const accountId = tappedAccountId ?? findDefaultAccount(accounts.data)?.id
+  const includesUnits = unreturnedLines.some((line) => line.device_id)
+  function openPreview() {
     write.reset()
-    setChecking({
+    setPreviewedRequest({
       purchase_id: purchase.id,
-      line_ids: chosen.map((line) => line.id),
+      line_ids: selectedLines.map((line) => line.id),
       refund_amount: money.refund,
       cut_amount: money.cut,
-      ...(money.refund > 0 && { cash_account_id: account }),
+      ...(money.refund > 0 && { cash_account_id: accountId }),
     })
   }
   return (
-    <Form onSubmit={check} focus={false}>
-      <Text text={ofUnits ? 'pret.goesBack' : nonPhoneText('pret.goesBack')} size="sm" tone="muted" />
+    <Form onSubmit={openPreview} focus={false}>
+      <Text text={includesUnits ? 'pret.goesBack' : nonPhoneText('pret.goesBack')} size="sm" tone="muted" />
       <div data-part="lines" className="space-y-2">
-        <SelectAllLines lines={openLines} ticked={ticked} onChange={(all) => choose(() => all)} />
-        <MissedScanNote missed={missed} />
+        <SelectAllLines
+          lines={unreturnedLines}
+          selectedIds={selectedIds}
+          onChange={(all) => changeSelection(() => all)}
+        />
+        <MissedScanNote missed={missedScan} />
         <ScrollableLines>
           <CardList>
-            {openLines.map((line) => (
+            {unreturnedLines.map((line) => (
               <SelectableLine
                 key={line.id}
                 title={line.device_label ?? line.description}
                 sub={<span className="number">{line.imei1 ?? `× ${line.pieces}`}</span>}
                 right={knowsPrices && <MoneyAmount value={line.net_cost} tone="ink" />}
-                ticked={ticked.includes(line.id)}
-                onToggle={() => choose(() => toggleValue(ticked, line.id))}
+                isSelected={selectedIds.includes(line.id)}
+                onToggle={() => changeSelection(() => toggleValue(selectedIds, line.id))}
               />
             ))}
           </CardList>
         </ScrollableLines>
       </div>
-      <ChoiceChips<Why>
+      <ChoiceChips<ReasonKey>
         label="pret.why.title"
-        options={(Object.keys(reasonCodes) as Why[]).map((value) => ({ value, text: `pret.why.${value}` }))}
-        value={why}
-        onChange={setWhy}
+        options={(Object.keys(reasonCodes) as ReasonKey[]).map((value) => ({
+          value,
+          text: `pret.why.${value}`,
+        }))}
+        value={reasonKey}
+        onChange={setReasonKey}
       />
       <TextField label="pret.note" maxLength={200} value={note} onChange={setNote} />
       {knowsPrices ? (
@@ -168,23 +179,23 @@ function SellerReturn({ purchase, lineIds, onClose }: Omit<Props, 'open'>) {
               help="pret.cut"
               value={cut}
               maxValue={money.value}
-              onChange={(typed) => {
-                setCut(typed)
+              onChange={(typedCut) => {
+                setCut(typedCut)
                 setReceived(null)
               }}
             />
           )}
-          <Summary money={money} />
+          <SellerReturnTotals money={money} />
         </>
       ) : (
-        <Notice tone="plain">{pick(mayOwe ? 'pret.allToKhata' : 'pret.unpaid')}</Notice>
+        <Notice tone="plain">{pick(mayLeaveOnKhata ? 'pret.allToKhata' : 'pret.unpaid')}</Notice>
       )}
-      {money.back > 0 && (
+      {money.dueBack > 0 && (
         <AmountField
           label="pret.gotNow"
           help="pret.gotNow"
-          value={received ?? String(money.back)}
-          maxValue={money.back}
+          value={received ?? String(money.dueBack)}
+          maxValue={money.dueBack}
           onChange={setReceived}
         />
       )}
@@ -194,17 +205,19 @@ function SellerReturn({ purchase, lineIds, onClose }: Omit<Props, 'open'>) {
       {money.refund > 0 && accounts.data && accounts.data.length > 1 && (
         <ChoiceChips
           help="common.account"
-          options={accounts.data.map((one) => ({ value: one.id, text: nameOf(one) }))}
-          value={account}
-          onChange={setTapped}
+          options={accounts.data.map((account) => ({ value: account.id, text: nameOf(account) }))}
+          value={accountId}
+          onChange={setTappedAccountId}
         />
       )}
-      {money.later > 0 && (
+      {money.dueLater > 0 && (
         <Notice tone="receivable">
-          {mayOwe ? fillIn(pick('pret.restToKhata'), { n: formatWhole(money.later) }) : pick('pret.unpaid')}
+          {mayLeaveOnKhata
+            ? fillIn(pick('pret.restToKhata'), { n: formatWhole(money.dueLater) })
+            : pick('pret.unpaid')}
         </Notice>
       )}
-      {knowsPrices && chosen.length > 0 && money.later === 0 && money.stillOwed === 0 && (
+      {knowsPrices && selectedLines.length > 0 && money.dueLater === 0 && money.unpaid === 0 && (
         <Notice tone="ok">{pick('pret.settled')}</Notice>
       )}
       <BottomBar>
@@ -212,27 +225,25 @@ function SellerReturn({ purchase, lineIds, onClose }: Omit<Props, 'open'>) {
           type="submit"
           full
           text="pret.confirm"
-          missing={chosen.length ? undefined : 'lines'}
-          loading={isLooking}
+          missing={selectedLines.length ? undefined : 'lines'}
+          loading={isLookingUp}
         />
       </BottomBar>
     </Form>
   )
 }
 
-const muted = (amount: number, sign = '') => (
+const renderMuted = (amount: number, sign = '') => (
   <span className="number text-muted">{sign + formatMoney(amount)}</span>
 )
 
-const Summary = ({ money }: { money: SellerReturnMoney }) => (
+const SellerReturnTotals = ({ money }: { money: SellerReturnMoney }) => (
   <div data-testid="seller-return-sums" className="card px-4 py-2">
     <KeyValueRow k="pret.value" v={formatMoney(money.value)} />
-    {money.cut > 0 && <KeyValueRow k="pret.cutLine" v={muted(money.cut, '− ')} />}
-    <KeyValueRow k="pret.owedBefore" help="pret.owed" v={muted(money.due)} />
-    {money.cancelled > 0 && <KeyValueRow k="pret.cancelled" v={formatMoney(money.cancelled)} />}
-    {money.stillOwed > 0 && (
-      <KeyValueRow k="pret.stillOwedOnBill" v={<MoneyAmount value={-money.stillOwed} />} />
-    )}
-    <KeyValueRow k="pret.back" v={<MoneyAmount value={money.back} size="lg" />} />
+    {money.cut > 0 && <KeyValueRow k="pret.cutLine" v={renderMuted(money.cut, '− ')} />}
+    <KeyValueRow k="pret.owedBefore" help="pret.owed" v={renderMuted(money.due)} />
+    {money.cancelledDebt > 0 && <KeyValueRow k="pret.cancelled" v={formatMoney(money.cancelledDebt)} />}
+    {money.unpaid > 0 && <KeyValueRow k="pret.stillOwedOnBill" v={<MoneyAmount value={-money.unpaid} />} />}
+    <KeyValueRow k="pret.back" v={<MoneyAmount value={money.dueBack} size="lg" />} />
   </div>
 )

@@ -3,46 +3,46 @@ import { toNumber } from '../../foundation/format/index.ts'
 
 /* Calculates the money of a return for the forms. `null`: the field wasn't changed. */
 
-type Typed = string | null
+type TypedAmount = string | null
 
 /** Calculate in paisa like the server, because a taxed line isn't a whole number of rupees. */
-const upTo = (most: number, typed: Typed) =>
-  typed === null ? most : Math.min(most, Math.max(0, toPaisa(toNumber(typed))))
+const clampTyped = (max: number, typedAmount: TypedAmount) =>
+  typedAmount === null ? max : Math.min(max, Math.max(0, toPaisa(toNumber(typedAmount))))
 
-const inRupees = <Name extends string>(amounts: Record<Name, number>) =>
+const convertToRupees = <Name extends string>(amounts: Record<Name, number>) =>
   Object.fromEntries(
     Object.entries<number>(amounts).map(([name, paisa]) => [name, toRupees(paisa)]),
   ) as Record<Name, Rupees>
 
-interface FromCustomer {
+interface CustomerReturnTerms {
   /** The price of each returned line. */
   lines: Rupees[]
   /** What the customer still owes on the bill. */
   due: Rupees
-  credit: Typed
-  refund: Typed
+  credit: TypedAmount
+  refund: TypedAmount
   /** What happens with the part of his money that isn't paid out: the shop keeps it, or it is credited to his khata. */
-  rest: 'cut' | 'khata'
+  remainderTo: 'cut' | 'khata'
 }
 
-export function customerReturnMoney(terms: FromCustomer) {
+export function calculateCustomerReturnMoney(terms: CustomerReturnTerms) {
   const value = sumOf(terms.lines, toPaisa)
   const due = toPaisa(terms.due)
-  const credit = upTo(value, terms.credit)
-  const paid = Math.max(0, credit - due)
+  const credit = clampTyped(value, terms.credit)
+  const dueBack = Math.max(0, credit - due)
   // Cash is paid in whole rupees. The shop keeps a rest of less than a rupee.
-  const refund = upTo(toPaisa(roundDownRupees(toRupees(paid))), terms.refund)
-  const rest = refund > 0 && paid - refund < 100 ? 0 : paid - refund
-  const owedToHim = terms.rest === 'khata' ? rest : 0
-  return inRupees({
+  const refund = clampTyped(toPaisa(roundDownRupees(toRupees(dueBack))), terms.refund)
+  const remainder = refund > 0 && dueBack - refund < 100 ? 0 : dueBack - refund
+  const creditedToKhata = terms.remainderTo === 'khata' ? remainder : 0
+  return convertToRupees({
     value,
     credit,
-    paid,
+    dueBack,
     refund,
-    rest,
-    kept: value - credit + paid - refund - owedToHim,
+    remainder,
+    kept: value - credit + dueBack - refund - creditedToKhata,
     /** The bill's balance after the return. Positive: the customer owes the shop. */
-    balance: Math.max(0, due - credit) - owedToHim,
+    balance: Math.max(0, due - credit) - creditedToKhata,
   })
 }
 
@@ -50,22 +50,27 @@ export function customerReturnMoney(terms: FromCustomer) {
  * Calculates the money of a return to the seller. The shop first owes him less on the bill. He pays back the rest, or owes it on
  * his khata.
  */
-export function sellerReturnMoney(terms: { lines: Rupees[]; due: Rupees; cut: string; received: Typed }) {
+export function calculateSellerReturnMoney(terms: {
+  lines: Rupees[]
+  due: Rupees
+  cut: string
+  received: TypedAmount
+}) {
   const value = sumOf(terms.lines, toPaisa)
   const due = toPaisa(terms.due)
-  const cut = upTo(value, terms.cut)
-  const cancelled = Math.min(due, value - cut)
-  const back = value - cut - cancelled
-  const refund = upTo(back, terms.received)
-  return inRupees({
+  const cut = clampTyped(value, terms.cut)
+  const cancelledDebt = Math.min(due, value - cut)
+  const dueBack = value - cut - cancelledDebt
+  const refund = clampTyped(dueBack, terms.received)
+  return convertToRupees({
     value,
     due,
     cut,
-    cancelled,
-    stillOwed: due - cancelled,
-    back,
+    cancelledDebt,
+    unpaid: due - cancelledDebt,
+    dueBack,
     refund,
-    later: back - refund,
+    dueLater: dueBack - refund,
   })
 }
-export type SellerReturnMoney = ReturnType<typeof sellerReturnMoney>
+export type SellerReturnMoney = ReturnType<typeof calculateSellerReturnMoney>

@@ -26,18 +26,20 @@ interface LineProps {
   title: ReactNode
   sub: ReactNode
   right: ReactNode
-  ticked: boolean
+  isSelected: boolean
   /** `undefined`: the line was returned before and can't be selected. */
   onToggle?: (() => void) | undefined
 }
 
-export const SelectableLine = ({ ticked, onToggle, ...row }: LineProps) => (
+export const SelectableLine = ({ isSelected, onToggle, ...rowProps }: LineProps) => (
   <ListRow
     wrap
-    {...row}
-    {...(onToggle ? { onClick: onToggle, pressed: ticked } : { voided: true })}
-    icon={ticked ? <SquareCheck size={26} /> : <Square size={26} className={onToggle ? '' : 'invisible'} />}
-    iconTone={ticked ? 'text-emerald-deep' : 'text-muted'}
+    {...rowProps}
+    {...(onToggle ? { onClick: onToggle, pressed: isSelected } : { voided: true })}
+    icon={
+      isSelected ? <SquareCheck size={26} /> : <Square size={26} className={onToggle ? '' : 'invisible'} />
+    }
+    iconTone={isSelected ? 'text-emerald-deep' : 'text-muted'}
   />
 )
 
@@ -47,7 +49,7 @@ interface ReasonProps<Code> {
   codes: readonly Code[]
   value: Code | null
   /** Whether the goods include units, not only items. */
-  ofUnits: boolean
+  includesUnits: boolean
   onChange: (code: Code | null) => void
 }
 
@@ -55,21 +57,21 @@ interface ReasonProps<Code> {
 export const ReturnReasonChips = <Code extends ReturnReason>({
   codes,
   value,
-  ofUnits,
+  includesUnits,
   onChange,
-  ...chips
+  ...chipsProps
 }: ReasonProps<Code>) => (
   <ChoiceChips<Code>
-    {...chips}
-    options={codes.map((code) => ({ value: code, text: returnReasonText(code, ofUnits) }))}
+    {...chipsProps}
+    options={codes.map((code) => ({ value: code, text: returnReasonText(code, includesUnits) }))}
     value={value ?? undefined}
     onChange={(code) => onChange(code === value ? null : code)}
   />
 )
 
-export function returnReasonText(code: ReturnReason | null, ofUnits = true): TextValue {
+export function returnReasonText(code: ReturnReason | null, includesUnits = true): TextValue {
   const key = `ret.reason.${code ?? 'none'}` as const
-  return ofUnits ? key : nonPhoneText(key)
+  return includesUnits ? key : nonPhoneText(key)
 }
 
 /**
@@ -96,7 +98,7 @@ export function RefundAmounts({ refund, kept }: { refund: number; kept: number }
 }
 
 interface CheckProps {
-  preview: { data?: ChangePreview; error?: unknown; loading: boolean; again: () => void }
+  preview: { data?: ChangePreview; error?: unknown; loading: boolean; refetch: () => void }
   write: MutationState
   /** Saves with the token of the preview that the user sees. */
   save: (token: string | undefined) => Promise<unknown>
@@ -107,8 +109,8 @@ interface CheckProps {
 
 /** Shows the server's preview of a return. If the records change in the meantime, shows a new preview instead of saving. */
 export function ConfirmReturnPreview({ preview, write, save, onBack, onlyWhenPossible }: CheckProps) {
-  const [changed, setChanged] = useState(false)
-  const { data, error, loading, again } = preview
+  const [hasChanged, setHasChanged] = useState(false)
+  const { data, error, loading, refetch } = preview
   // If the preview fails, the bill may have been deleted. Reload the shop's data, so that the page under this sheet shows that.
   useEffect(() => {
     if (error) void refreshShopData()
@@ -116,8 +118,8 @@ export function ConfirmReturnPreview({ preview, write, save, onBack, onlyWhenPos
   const confirm = () =>
     save(data?.token).catch((failure) => {
       if (!isPreviewStale(failure)) return
-      setChanged(true)
-      again()
+      setHasChanged(true)
+      refetch()
       void refreshShopData()
     })
   return (
@@ -125,9 +127,9 @@ export function ConfirmReturnPreview({ preview, write, save, onBack, onlyWhenPos
     <IgnoreEarlyTaps key={data?.token}>
       <div className="space-y-3">
         {error ? (
-          <LoadState error={error} retry={again} />
+          <LoadState error={error} retry={refetch} />
         ) : (
-          <ChangePreviewPanel pv={data} loading={loading} changed={changed} />
+          <ChangePreviewPanel preview={data} loading={loading} hasChanged={hasChanged} />
         )}
         <BottomBar>
           <div className="w-full space-y-2">

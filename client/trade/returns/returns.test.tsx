@@ -21,7 +21,7 @@ import {
   returnRequest,
 } from './customer/draft.ts'
 import { ReturnWizard } from './customer/ReturnWizard.tsx'
-import { sellerReturnMoney } from './money.ts'
+import { calculateSellerReturnMoney } from './money.ts'
 import { ReturnsPage } from './report/ReturnsPage.tsx'
 import { SellerReturnSheet } from './SellerReturnSheet.tsx'
 
@@ -100,7 +100,7 @@ test.each<{
   },
   {
     rule: 'owes the rest',
-    draft: { refund: '8000', rest: 'khata' },
+    draft: { refund: '8000', remainderTo: 'khata' },
     sent: ['refund', 8000, 0],
     balance: -2000,
   },
@@ -114,7 +114,7 @@ test.each<{
   {
     rule: 'has no khata for a walk-in',
     sale: { party_id: null },
-    draft: { source: 'khata', rest: 'khata', credit: '1', refund: '9000' },
+    draft: { source: 'khata', remainderTo: 'khata', credit: '1', refund: '9000' },
     sent: ['refund', 9000, 1000],
     balance: 0,
   },
@@ -127,7 +127,7 @@ test.each<{
   },
   {
     rule: 'is corrected from the bill as it stood without it',
-    draft: { correcting: cableBack, ticked: ['cable'] },
+    draft: { correctedReturn: cableBack, selectedIds: ['cable'] },
     // Of 300.10 that he had paid: nobody hands out paisa.
     sent: ['refund', 300, 0.1],
     balance: 0,
@@ -179,13 +179,13 @@ test.each([
 })
 
 test.each([
-  { due: 60_000, cut: '', received: null, falls: { cancelled: 40_000, stillOwed: 20_000, back: 0 } },
-  { due: 60_000, cut: '5000', received: null, falls: { cancelled: 35_000, stillOwed: 25_000, refund: 0 } },
-  { due: 10_000, cut: '', received: '10000', falls: { back: 30_000, refund: 10_000, later: 20_000 } },
-  { due: 10_000, cut: '', received: '99999', falls: { refund: 30_000, later: 0 } },
-  { due: 10_000, cut: '50000', received: null, falls: { cut: 40_000, cancelled: 0, back: 0 } },
+  { due: 60_000, cut: '', received: null, falls: { cancelledDebt: 40_000, unpaid: 20_000, dueBack: 0 } },
+  { due: 60_000, cut: '5000', received: null, falls: { cancelledDebt: 35_000, unpaid: 25_000, refund: 0 } },
+  { due: 10_000, cut: '', received: '10000', falls: { dueBack: 30_000, refund: 10_000, dueLater: 20_000 } },
+  { due: 10_000, cut: '', received: '99999', falls: { refund: 30_000, dueLater: 0 } },
+  { due: 10_000, cut: '50000', received: null, falls: { cut: 40_000, cancelledDebt: 0, dueBack: 0 } },
 ])('a phone of 40,000 goes back to its seller: $falls', ({ falls, ...terms }) => {
-  expect(sellerReturnMoney({ lines: [40_000], ...terms })).toMatchObject(falls)
+  expect(calculateSellerReturnMoney({ lines: [40_000], ...terms })).toMatchObject(falls)
 })
 
 test('a lost answer is tried again under its key, and so is what was saved from an old preview', async () => {

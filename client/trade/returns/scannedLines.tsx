@@ -11,38 +11,44 @@ interface Line {
   imei1: string | null
 }
 
-type Missed = { code: string } | { error: unknown }
+type MissedScan = { code: string } | { error: unknown }
 
-/** Calls `tick` with the id of each scanned line. The return must not be saved while `isLooking` is true. */
-export function useLineScans(lines: Line[], tick: (id: string) => void, { isLocked = false } = {}) {
-  const [missed, setMissed] = useState<Missed>()
-  const [awaited, setAwaited] = useState(0)
+/** Calls `selectLine` with the id of each scanned line. The return must not be saved while `isLookingUp` is true. */
+export function useLineScans(lines: Line[], selectLine: (id: string) => void, { isLocked = false } = {}) {
+  const [missedScan, setMissedScan] = useState<MissedScan>()
+  const [pendingCount, setPendingCount] = useState(0)
   useBarcodeScan(
     async (code) => {
       // The return is being saved, so don't change its goods.
       if (isLocked) return beep('error')
-      const before = missed
-      setAwaited((count) => count + 1)
-      const found = await findLine(lines, code).catch((error: unknown) => ({ error }))
-      setAwaited((count) => count - 1)
-      const line = found && 'id' in found ? found : undefined
+      const previousMiss = missedScan
+      setPendingCount((count) => count + 1)
+      const result = await findLine(lines, code).catch((error: unknown) => ({ error }))
+      setPendingCount((count) => count - 1)
+      const line = result && 'id' in result ? result : undefined
       beep(line ? 'ok' : 'error')
-      setMissed((now) =>
-        line ? (now === before ? undefined : now) : found && 'error' in found ? found : { code },
+      setMissedScan((latestMiss) =>
+        line
+          ? latestMiss === previousMiss
+            ? undefined
+            : latestMiss
+          : result && 'error' in result
+            ? result
+            : { code },
       )
-      if (line) tick(line.id)
+      if (line) selectLine(line.id)
     },
-    { untyped: true },
+    { restoresField: true },
   )
-  return { missed, isLooking: awaited > 0 }
+  return { missed: missedScan, isLookingUp: pendingCount > 0 }
 }
 
 /** Adds a line to the selection. `null`: nothing was selected yet. */
-export const addToSelection = (chosen: string[] | null, id: string) => [...new Set(chosen).add(id)]
+export const addToSelection = (selectedIds: string[] | null, id: string) => [...new Set(selectedIds).add(id)]
 
 async function findLine(lines: Line[], code: string): Promise<Line | undefined> {
-  const known = lines.find(({ imei1 }) => imei1 === code)
-  if (known) return known
+  const lineWithImei = lines.find(({ imei1 }) => imei1 === code)
+  if (lineWithImei) return lineWithImei
   // Look the code up on the server, because it may be the phone's second IMEI or the shop's own barcode.
   const { device, item } = await lookupBarcode(code, shortTimeout)
   return lines.find(
@@ -50,13 +56,13 @@ async function findLine(lines: Line[], code: string): Promise<Line | undefined> 
   )
 }
 
-export function MissedScanNote({ missed }: { missed: Missed | undefined }) {
-  const note = useRef<HTMLDivElement>(null)
+export function MissedScanNote({ missed }: { missed: MissedScan | undefined }) {
+  const noteRef = useRef<HTMLDivElement>(null)
   // biome-ignore lint/correctness/useExhaustiveDependencies: each miss comes into sight, however long the bill is
-  useEffect(() => void note.current?.scrollIntoView({ block: 'center' }), [missed])
+  useEffect(() => void noteRef.current?.scrollIntoView({ block: 'center' }), [missed])
   if (!missed) return null
   return (
-    <div ref={note} role="alert">
+    <div ref={noteRef} role="alert">
       {'error' in missed ? (
         <ErrorNote error={missed.error} />
       ) : (
@@ -68,20 +74,20 @@ export function MissedScanNote({ missed }: { missed: Missed | undefined }) {
   )
 }
 
-interface TickAllProps {
+interface SelectAllProps {
   lines: { id: string }[]
-  ticked: string[]
-  onChange: (ticked: string[]) => void
+  selectedIds: string[]
+  onChange: (selectedIds: string[]) => void
 }
 
 /** Selects or deselects all lines at once, and shows how many are selected. */
-export const SelectAllLines = ({ lines, ticked, onChange }: TickAllProps) =>
+export const SelectAllLines = ({ lines, selectedIds, onChange }: SelectAllProps) =>
   lines.length > 1 && (
     <div className="flex items-center justify-end gap-2">
-      <span className="number text-sm text-muted">{`${ticked.length} / ${lines.length}`}</span>
+      <span className="number text-sm text-muted">{`${selectedIds.length} / ${lines.length}`}</span>
       <ChipButton
-        text={ticked.length ? 'ret.untickAll' : 'label.selectAll'}
-        onClick={() => onChange(ticked.length ? [] : lines.map(({ id }) => id))}
+        text={selectedIds.length ? 'ret.untickAll' : 'label.selectAll'}
+        onClick={() => onChange(selectedIds.length ? [] : lines.map(({ id }) => id))}
       />
     </div>
   )

@@ -274,7 +274,7 @@ function SaleForm() {
       )}
       {/* Show the blockers before the user starts to edit. */}
       {editedSale && <DeleteBlockers toEdit kind="sale" id={editedSale.id} />}
-      {notice.removedGoods && <EditConflictNotice gone={notice.removedGoods} />}
+      {notice.removedGoods && <EditConflictNotice removedGoods={notice.removedGoods} />}
       {notice.isHeld && <Alert kind="success" text="hold.done" />}
       <PendingScans codes={scans.awaited} />
       {scans.missed && <MissedScanNote missed={scans.missed} />}

@@ -7,7 +7,7 @@ import { newUuid } from '../../foundation/connection/keys.ts'
 import { useDraftFields } from '../../foundation/drafts.ts'
 import { newPaymentDraft, type PaymentDraft } from '../../parties/payments/paymentDraft.ts'
 import type { AccessoryChoices } from '../../stock/units/AccessoriesWithDevice.tsx'
-import { withoutUsedMoney } from '../customer.ts'
+import { hideUncertainFreeMoney } from '../customer.ts'
 
 /** A unit on the bill. */
 export interface CartLine {
@@ -174,7 +174,7 @@ function resetStaleFields(draft: SaleDraft, previousDraft: SaleDraft): SaleDraft
       draft.fromKhata === previousDraft.fromKhata && { fromKhata: null }),
     // Hide free money of the customer that may be used up already. Check this only when he is chosen or loaded, because the bill
     // keeps his balance of that time.
-    ...(draft.party && draft.party !== previousDraft.party && { party: withoutUsedMoney(draft.party) }),
+    ...(draft.party && draft.party !== previousDraft.party && { party: hideUncertainFreeMoney(draft.party) }),
     // Installments are only possible for units, so switch them off after the last unit is removed.
     ...(draft.inst.on && !draft.lines.length && { inst: { ...draft.inst, on: false } }),
   }

@@ -14,7 +14,7 @@ import { mergeFields, mergeRows, restoreRowKeys } from '../../foundation/mergeCh
 import { newPaymentDraft, paymentDraftFromDetails } from '../../parties/payments/paymentDraft.ts'
 import { deviceTitle } from '../../stock/units/labels.ts'
 import { readBillUnits } from '../billUnits.ts'
-import { withoutUsedMoney } from '../customer.ts'
+import { hideUncertainFreeMoney } from '../customer.ts'
 import {
   amountText,
   type CartItemLine,
@@ -37,7 +37,7 @@ export async function loadSaleForEdit(id: string): Promise<SaleDraft> {
     Promise.all(liveLines.filter((line) => line.device_id).map(loadUnitLine)),
     Promise.all(liveLines.filter((line) => !line.device_id).map(loadItemLine)),
     // The bill hides used money. Hide it in `loaded`, too: otherwise the customer would seem to be changed by the user.
-    sale.party_id ? apiGet(`/api/v1/parties/${sale.party_id}`).then(withoutUsedMoney) : null,
+    sale.party_id ? apiGet(`/api/v1/parties/${sale.party_id}`).then(hideUncertainFreeMoney) : null,
   ])
   const netValue = sumOf(liveLines, (line) => toPaisa(line.net_total))
   const savedPayment = paymentDraftFromDetails(sale.payment)

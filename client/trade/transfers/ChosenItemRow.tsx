@@ -21,13 +21,13 @@ interface Props extends ChosenItem {
 /** The quantity of an item: at least one, and at most what is in stock. */
 export function ChosenItemRow({ item, qty, onChange, onRemove }: Props) {
   const { pick } = useUiLanguage()
-  const typed = useTypedText(String(qty))
-  const fitting = (wanted: number) => Math.min(Math.max(1, wanted), availableQty(item))
-  const set = (wanted: number) => onChange(fitting(wanted))
-  const type = (field: HTMLInputElement) => {
-    const wanted = fitting(parseAmount(field.value, 0) ?? qty)
-    typed.keep(field, String(wanted))
-    onChange(wanted)
+  const typedQty = useTypedText(String(qty))
+  const clampQty = (wantedQty: number) => Math.min(Math.max(1, wantedQty), availableQty(item))
+  const changeQty = (wantedQty: number) => onChange(clampQty(wantedQty))
+  const changeTypedQty = (input: HTMLInputElement) => {
+    const wantedQty = clampQty(parseAmount(input.value, 0) ?? qty)
+    typedQty.keep(input, String(wantedQty))
+    onChange(wantedQty)
   }
   return (
     <div className="flex items-center gap-1 py-2 ps-4 pe-1">
@@ -42,22 +42,22 @@ export function ChosenItemRow({ item, qty, onChange, onRemove }: Props) {
           icon={<Minus size={18} />}
           label={{ en: '−' }}
           disabled={qty <= 1}
-          onClick={() => set(qty - 1)}
+          onClick={() => changeQty(qty - 1)}
         />
         <input
           aria-label={pick('transfer.qty')}
           inputMode="numeric"
-          value={typed.text ?? qty}
+          value={typedQty.text ?? qty}
           onFocus={({ target }) => target.select()}
-          onChange={({ target }) => type(target)}
-          onBlur={typed.end}
+          onChange={({ target }) => changeTypedQty(target)}
+          onBlur={typedQty.end}
           className="number h-11 w-14 rounded-control border border-muted bg-surface text-center font-bold"
         />
         <IconButton
           icon={<Plus size={18} />}
           label={{ en: '+' }}
           disabled={qty >= availableQty(item)}
-          onClick={() => set(qty + 1)}
+          onClick={() => changeQty(qty + 1)}
         />
       </div>
       <IconButton icon={<X size={18} />} label="transfer.remove" onClick={onRemove} />

@@ -32,26 +32,28 @@ import {
 import { DeviceRow } from '../../stock/list/DeviceRow.tsx'
 import { InStockSearch } from '../../stock/list/InStockSearch.tsx'
 import { type ChosenItem, ChosenItemRow } from './ChosenItemRow.tsx'
-import { MissedScan, useGoodsScans } from './scanning.tsx'
+import { MissedScanNote, useGoodsScans } from './scanning.tsx'
 
 /** Sends goods to another branch. If the page was opened from a unit or an item, that one is already chosen. */
 export function TransferNewPage() {
-  const [address] = useSearchParams()
-  const [unitId, itemId] = [address.get('device'), address.get('item')]
+  const [params] = useSearchParams()
+  const [unitId, itemId] = [params.get('device'), params.get('item')]
   const isOwner = useSession(({ me }) => me?.user.role === 'owner')
   const branches = useShopQuery('/api/v1/transfers/branches')
   const unit = useDeviceQuery(unitId)
   const item = useItemQuery(itemId)
-  const missing = [branches, ...(unitId ? [unit] : []), ...(itemId ? [item] : [])].find(({ data }) => !data)
+  const unloadedQuery = [branches, ...(unitId ? [unit] : []), ...(itemId ? [item] : [])].find(
+    ({ data }) => !data,
+  )
   return (
     <div className="space-y-4">
       <PageHeader title="transfer.new" help="transfer.page" />
-      {missing && <LoadState error={missing.error} retry={missing.refetch} />}
-      {!missing && !branches.data?.length && (
+      {unloadedQuery && <LoadState error={unloadedQuery.error} retry={unloadedQuery.refetch} />}
+      {!unloadedQuery && !branches.data?.length && (
         <EmptyNote text={isOwner ? 'transfer.noBranch' : 'transfer.askOwner'} />
       )}
-      {!missing && !!branches.data?.length && (
-        <TransferForm branches={branches.data} firstUnit={unit.data} firstItem={item.data} />
+      {!unloadedQuery && !!branches.data?.length && (
+        <TransferForm branches={branches.data} initialUnit={unit.data} initialItem={item.data} />
       )}
     </div>
   )
@@ -59,47 +61,48 @@ export function TransferNewPage() {
 
 interface Props {
   branches: Branch[]
-  firstUnit: Device | undefined
-  firstItem: ItemRow | undefined
+  initialUnit: Device | undefined
+  initialItem: ItemRow | undefined
 }
 
-const withItem = (chosen: ChosenItem[], item: ItemRow | undefined) =>
-  item && availableQty(item) > 0 && !chosen.some((other) => other.item.id === item.id)
-    ? [...chosen, { item, qty: 1 }]
-    : chosen
+const addItem = (items: ChosenItem[], item: ItemRow | undefined) =>
+  item && availableQty(item) > 0 && !items.some((other) => other.item.id === item.id)
+    ? [...items, { item, qty: 1 }]
+    : items
 
 /** Adds one more piece of the item to the transfer, but never more than are in stock. */
-const withPiece = (chosen: ChosenItem[], item: ItemRow) =>
-  chosen.some((line) => line.item.id === item.id)
-    ? chosen.map((line) =>
-        line.item.id === item.id ? { item, qty: Math.min(line.qty + 1, item.qty) } : line,
-      )
-    : withItem(chosen, item)
+const addPiece = (items: ChosenItem[], item: ItemRow) =>
+  items.some((line) => line.item.id === item.id)
+    ? items.map((line) => (line.item.id === item.id ? { item, qty: Math.min(line.qty + 1, item.qty) } : line))
+    : addItem(items, item)
 
-function TransferForm({ branches, firstUnit, firstItem }: Props) {
+function TransferForm({ branches, initialUnit, initialItem }: Props) {
   const navigate = useNavigate()
   const [branch, setBranch] = useState(branches.length > 1 ? undefined : branches[0]!.id)
-  const [units, setUnits] = useState(firstUnit ? [firstUnit] : [])
-  const [items, setItems] = useState(() => withItem([], firstItem))
+  const [units, setUnits] = useState(initialUnit ? [initialUnit] : [])
+  const [items, setItems] = useState(() => addItem([], initialItem))
   const [note, setNote] = useState('')
   const [picker, setPicker] = useState<'units' | 'items' | null>(null)
-  const sending = useShopMutation('POST', () => '/api/v1/transfers')
+  const sendMutation = useShopMutation('POST', () => '/api/v1/transfers')
   const maySeeCost = useIsOwnerOrManager()
   // A shop that sells only accessories has just one list.
-  const showsUnits = useTradeLines().devices || firstUnit !== undefined
-  const firstList = showsUnits ? 'transfer.phones' : 'transfer.items'
+  const showsUnits = useTradeLines().devices || initialUnit !== undefined
+  const firstListTitle = showsUnits ? 'transfer.phones' : 'transfer.items'
 
   // Handle scans here, or the app would open the page of the scanned goods.
-  const { missed, isLooking } = useGoodsScans(
-    (unit) => setUnits((chosen) => (chosen.some(({ id }) => id === unit.id) ? chosen : [...chosen, unit])),
-    (item) => setItems((chosen) => withPiece(chosen, item)),
-    { isLocked: sending.isPending },
+  const { missed: missedScan, isLookingUp } = useGoodsScans(
+    (unit) =>
+      setUnits((chosenGoods) =>
+        chosenGoods.some(({ id }) => id === unit.id) ? chosenGoods : [...chosenGoods, unit],
+      ),
+    (item) => setItems((chosenGoods) => addPiece(chosenGoods, item)),
+    { isLocked: sendMutation.isPending },
   )
 
-  const cost =
+  const totalCost =
     sumOf(units, (unit) => unit.cost_price ?? 0) + sumOf(items, ({ item, qty }) => (item.avg_cost ?? 0) * qty)
   const send = () =>
-    sending.mutate(
+    sendMutation.mutate(
       {
         to_shop_id: branch!,
         devices: units.map(({ id }) => id),
@@ -112,7 +115,7 @@ function TransferForm({ branches, firstUnit, firstItem }: Props) {
     <Columns>
       <Column>
         {/* Disable the form while the transfer is being sent, because changes would no longer be included. */}
-        <fieldset disabled={sending.isPending} className="min-w-0 space-y-2.5 @3xl:space-y-4">
+        <fieldset disabled={sendMutation.isPending} className="min-w-0 space-y-2.5 @3xl:space-y-4">
           <ChoiceCards
             label="transfer.to"
             help="transfer.to"
@@ -124,7 +127,7 @@ function TransferForm({ branches, firstUnit, firstItem }: Props) {
             value={branch}
             onChange={setBranch}
           />
-          {missed && <MissedScan missed={missed} />}
+          {missedScan && <MissedScanNote missed={missedScan} />}
           {showsUnits && (
             <Section
               title="transfer.phones"
@@ -142,7 +145,7 @@ function TransferForm({ branches, firstUnit, firstItem }: Props) {
                 <CardList>
                   {units.map((unit) => (
                     <div key={unit.id} className="grid grid-cols-[minmax(0,1fr)_auto] items-center pe-1">
-                      <DeviceRow d={unit} />
+                      <DeviceRow unit={unit} />
                       <IconButton
                         icon={<X size={18} />}
                         label="transfer.remove"
@@ -191,21 +194,21 @@ function TransferForm({ branches, firstUnit, firstItem }: Props) {
             tone="stock"
             label="transfer.cost"
             help="transfer.cost"
-            value={withCurrency(formatWhole(cost))}
+            value={withCurrency(formatWhole(totalCost))}
           />
         )}
         <SaveButton
-          write={{ ...sending, isPending: sending.isPending || isLooking }}
+          write={{ ...sendMutation, isPending: sendMutation.isPending || isLookingUp }}
           icon={<Send size={20} />}
           text="transfer.send"
-          missing={!branch ? 'transfer.to' : units.length + items.length ? undefined : firstList}
+          missing={!branch ? 'transfer.to' : units.length + items.length ? undefined : firstListTitle}
           onClick={send}
         />
         <BottomSheet open={picker === 'units'} onClose={() => setPicker(null)} title="transfer.addPhone">
           <InStockSearch
             maxRows={30}
             withFaulty
-            without={units.map(({ id }) => id)}
+            excludedIds={units.map(({ id }) => id)}
             onPick={(unit) => {
               setUnits([...units, unit])
               setPicker(null)
@@ -216,7 +219,7 @@ function TransferForm({ branches, firstUnit, firstItem }: Props) {
           <ItemPicker
             mode="sell"
             onPick={(item) => {
-              setItems((chosen) => withItem(chosen, item))
+              setItems((chosenGoods) => addItem(chosenGoods, item))
               setPicker(null)
             }}
           />

@@ -45,7 +45,7 @@ export function TransfersPage() {
   )
 }
 
-function useWay() {
+function useDescribeDirection() {
   const { pick } = useUiLanguage()
   return ({ direction, other_shop }: BranchTransfer) =>
     fillIn(pick(direction === 'out' ? 'transfer.sentTo' : 'transfer.cameFrom'), { shop: other_shop || '—' })
@@ -54,7 +54,7 @@ function useWay() {
 function TransferRow({ transfer }: { transfer: BranchTransfer }) {
   const { pick } = useUiLanguage()
   const navigate = useNavigate()
-  const maySendBack = useMaySendBack(transfer)
+  const mayUndo = useMayUndoTransfer(transfer)
   return (
     <ListRow
       wrap
@@ -73,25 +73,25 @@ function TransferRow({ transfer }: { transfer: BranchTransfer }) {
       }
       right={transfer.total_cost !== undefined && <MoneyAmount value={transfer.total_cost} tone="ink" />}
       onClick={() => navigate(`/transfers/${transfer.id}`)}
-      actions={maySendBack && <SendBack transfer={transfer} />}
+      actions={mayUndo && <UndoTransferAction transfer={transfer} />}
     />
   )
 }
 
 /** Only the sending shop can take a transfer back, and only once. */
-const useMaySendBack = (transfer: BranchTransfer | undefined) =>
+const useMayUndoTransfer = (transfer: BranchTransfer | undefined) =>
   useIsOwnerOrManager() && transfer?.direction === 'out' && !transfer.undone_by
 
-function SendBack({ transfer }: { transfer: BranchTransfer }) {
-  const sendingBack = useShopMutation('POST', () => `/api/v1/transfers/${transfer.id}/undo`)
+function UndoTransferAction({ transfer }: { transfer: BranchTransfer }) {
+  const undoMutation = useShopMutation('POST', () => `/api/v1/transfers/${transfer.id}/undo`)
   return (
     <RowActions
       canDelete
-      reason
+      asksReason
       title="del.undoBranch"
-      warn="branchTransfer"
+      warningKind="branchTransfer"
       name={`${transfer.no} · ${transfer.other_shop}`}
-      onDelete={(reason) => sendingBack.mutateAsync({ reason })}
+      onDelete={(reason) => undoMutation.mutateAsync({ reason })}
     />
   )
 }
@@ -100,15 +100,15 @@ export function TransferDetailPage() {
   const { pick } = useUiLanguage()
   const { id = '' } = useParams()
   const navigate = useNavigate()
-  const sayWay = useWay()
+  const describeDirection = useDescribeDirection()
   const { data: transfer, error, refetch } = useShopQuery(`/api/v1/transfers/${id}`)
-  const maySendBack = useMaySendBack(transfer)
+  const mayUndo = useMayUndoTransfer(transfer)
   return (
     <div className="space-y-4">
       <PageHeader
         title={transfer ? { en: transfer.no } : 'transfer.title'}
         help="transfer.page"
-        right={transfer && maySendBack && <SendBack transfer={transfer} />}
+        right={transfer && mayUndo && <UndoTransferAction transfer={transfer} />}
       />
       {!transfer && <LoadState error={error} retry={refetch} />}
       {transfer && (
@@ -116,7 +116,7 @@ export function TransferDetailPage() {
           <Figure
             main
             tone={transfer.direction === 'out' ? 'stock' : 'ok'}
-            label={{ en: sayWay(transfer) }}
+            label={{ en: describeDirection(transfer) }}
             value={
               transfer.total_cost === undefined
                 ? fillIn(pick('transfer.lines'), { n: transfer.lines.length })
@@ -134,7 +134,7 @@ export function TransferDetailPage() {
               <bdi>{transfer.note}</bdi>
             </p>
           )}
-          <VirtualRows rows={transfer.lines} keyOf={(_, at) => at}>
+          <VirtualRows rows={transfer.lines} keyOf={(_, index) => index}>
             {({ kind, label, qty, cost, device_id, item_id }) => (
               <ListRow
                 wrap

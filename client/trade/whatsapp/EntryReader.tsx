@@ -6,12 +6,12 @@ import { useTradeLines } from '../../foundation/connection/session.ts'
 import { Alert, ChipButton, Column, Columns, Section, Text, TextArea } from '../../foundation/kit/index.ts'
 import { decodeImageFile } from '../../foundation/scan/decode.ts'
 import { currentTranslator } from '../../foundation/text/translator.ts'
-import { EnterEntry } from './EnterEntry.tsx'
+import { EntryFields, EntryPhones } from './EntryDetails.tsx'
 import { DirectionChoice, KindChoice } from './KindChoice.tsx'
 import { useNamedUnits } from './lookups.ts'
 import { type EntryKind, type EntryValues, isTrade } from './message.ts'
+import { OpenEntryForm } from './OpenEntryForm.tsx'
 import { parseEntryMessage } from './parse.ts'
-import { ReadFields, ReadPhones } from './WhatWasRead.tsx'
 
 /** Reads a pasted message, shows the result, and opens the matching form with these values. */
 export function EntryReader() {
@@ -21,12 +21,12 @@ export function EntryReader() {
   const [chosenKind, setChosenKind] = useState<EntryKind>()
   const [chosenDir, setChosenDir] = useState<EntryValues['lendDir']>()
   /** The message whose payment was saved. */
-  const [saved, setSaved] = useState<string>()
-  const camera = useRef<HTMLInputElement>(null)
-  const photo = useMutation({
+  const [savedText, setSavedText] = useState<string>()
+  const photoInputRef = useRef<HTMLInputElement>(null)
+  const photoMutation = useMutation({
     networkMode: 'always',
     mutationFn: readImeis,
-    onSuccess: (imeis) => setPhotoImeis((before) => [...before, ...imeis]),
+    onSuccess: (imeis) => setPhotoImeis((previousImeis) => [...previousImeis, ...imeis]),
   })
 
   const parsed = parseEntryMessage(text, chosenKind)
@@ -38,16 +38,16 @@ export function EntryReader() {
   const units = useNamedUnits(entry.imeis)
   const hasEntry = text.trim() !== '' || photoImeis.length > 0
 
-  const changeText = (changed: string) => {
-    setText(changed)
+  const changeText = (newText: string) => {
+    setText(newText)
     setChosenKind(undefined)
     setChosenDir(undefined)
-    setSaved(undefined)
+    setSavedText(undefined)
   }
   const clear = () => {
     changeText('')
     setPhotoImeis([])
-    photo.reset()
+    photoMutation.reset()
   }
   // Reading the clipboard needs HTTPS and the user's permission. Without them, he can still paste into the text field.
   const paste = () => navigator.clipboard?.readText().then(changeText, () => {})
@@ -70,24 +70,24 @@ export function EntryReader() {
             <ChipButton
               icon={<Camera size={18} />}
               text="wa.photoImei"
-              disabled={photo.isPending}
-              onClick={() => camera.current!.click()}
+              disabled={photoMutation.isPending}
+              onClick={() => photoInputRef.current!.click()}
             />
           )}
           {(text || hasEntry) && <ChipButton icon={<X size={18} />} text="wa.clear" onClick={clear} />}
           <input
-            ref={camera}
+            ref={photoInputRef}
             hidden
             type="file"
             accept="image/*"
             onChange={({ target }) => {
-              if (target.files?.[0]) photo.mutate(target.files[0])
+              if (target.files?.[0]) photoMutation.mutate(target.files[0])
               // Clear the field, so that the same photo can be chosen again.
               target.value = ''
             }}
           />
         </div>
-        {photo.data?.length === 0 && <Alert text="wa.photoNone" />}
+        {photoMutation.data?.length === 0 && <Alert text="wa.photoNone" />}
       </Column>
       {hasEntry && (
         <Column>
@@ -101,16 +101,16 @@ export function EntryReader() {
             {(!entry.kind || (entry.kind === 'lending' && !entry.lendDir)) && (
               <Text text="wa.noKind" size="sm" bold />
             )}
-            <ReadFields entry={entry} units={units} />
+            <EntryFields entry={entry} units={units} />
           </Section>
-          {isTrade(entry.kind) && <ReadPhones entry={entry} units={units} />}
+          {isTrade(entry.kind) && <EntryPhones entry={entry} units={units} />}
           {/* The `key` keeps the person whom the user has chosen, until the message names somebody else. */}
-          <EnterEntry
+          <OpenEntryForm
             key={`${entry.phone} ${entry.person}`}
             entry={entry}
             units={units}
-            isSaved={saved === text}
-            onSaved={() => setSaved(text)}
+            isSaved={savedText === text}
+            onSaved={() => setSavedText(text)}
           />
         </Column>
       )}

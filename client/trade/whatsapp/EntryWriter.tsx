@@ -19,20 +19,20 @@ import {
 import { ScanButton } from '../../foundation/scan/index.ts'
 import { DirectionChoice, KindChoice, personLabel } from './KindChoice.tsx'
 import {
-  baseOf,
   buildEntryMessage,
+  calculateUnpaid,
   conditionWords,
   type EntryKind,
   type EntryMethod,
   type EntryValues,
   entryMethods,
+  getAgreedAmount,
   isTrade,
   ptaWords,
-  restOf,
 } from './message.ts'
 
 /** All kinds of entries share one form, so that typed values stay when the kind changes. */
-const blankForm = {
+const emptyForm = {
   mobile: '',
   imei: '',
   person: '',
@@ -50,45 +50,48 @@ const blankForm = {
   due: '',
   note: '',
 }
-type Form = typeof blankForm
+type Form = typeof emptyForm
 
-function valuesOf(kind: EntryKind, { imei, ...form }: Form, by: string): EntryValues {
-  const number = (typed: string) => (typed && !Number.isNaN(Number(typed)) ? Number(typed) : undefined)
+function toEntryValues(kind: EntryKind, { imei, ...form }: Form, by: string): EntryValues {
+  const parseNumber = (typed: string) => (typed && !Number.isNaN(Number(typed)) ? Number(typed) : undefined)
   const values: EntryValues = {
     ...form,
     by,
     imeis: imei.split(/[\s,]+/).filter(Boolean),
-    price: number(form.price),
-    paid: number(form.paid),
-    cost: number(form.cost),
-    asking: number(form.asking),
-    battery: number(form.battery),
-    amount: number(form.amount),
+    price: parseNumber(form.price),
+    paid: parseNumber(form.paid),
+    cost: parseNumber(form.cost),
+    asking: parseNumber(form.asking),
+    battery: parseNumber(form.battery),
+    amount: parseNumber(form.amount),
     method: form.method || undefined,
     condition: form.condition || undefined,
     pta: form.pta || undefined,
   }
-  return { ...values, udhaar: restOf(baseOf(kind, values), values.paid) }
+  return { ...values, udhaar: calculateUnpaid(getAgreedAmount(kind, values), values.paid) }
 }
 
 const keysOf = <Key extends string>(words: Record<Key, string>) => Object.keys(words) as Key[]
-const conditions = keysOf(conditionWords).map((value) => ({ value, text: `wa.cond.${value}` as const }))
-const statuses = keysOf(ptaWords).map((value) => ({ value, text: `wa.pta.${value}` as const }))
-const methods = entryMethods.map((value) => ({ value, text: `wa.method.${value}` as const }))
+const conditionOptions = keysOf(conditionWords).map((value) => ({ value, text: `wa.cond.${value}` as const }))
+const ptaOptions = keysOf(ptaWords).map((value) => ({ value, text: `wa.pta.${value}` as const }))
+const methodOptions = entryMethods.map((value) => ({ value, text: `wa.method.${value}` as const }))
 
 /** Writes an entry as a message that `EntryReader` can read, and offers blank forms to post in WhatsApp groups. */
 export function EntryWriter() {
   const by = useSession((session) => session.me?.user.name ?? '')
   const { mobiles } = useTradeLines()
   const [kind, setKind] = useState<EntryKind>('sale')
-  const [form, setForm] = useState(blankForm)
-  const field = <Name extends keyof Form>(name: Name) => ({
+  const [form, setForm] = useState(emptyForm)
+  const fieldProps = <Name extends keyof Form>(name: Name) => ({
     value: form[name],
-    onChange: (value: Form[Name]) => setForm((before) => ({ ...before, [name]: value })),
+    onChange: (value: Form[Name]) => setForm((previousForm) => ({ ...previousForm, [name]: value })),
   })
   const addImei = (imei: string) =>
-    setForm((before) => ({ ...before, imei: [before.imei.trim(), imei].filter(Boolean).join(', ') }))
-  const message = buildEntryMessage(kind, valuesOf(kind, form, by))
+    setForm((previousForm) => ({
+      ...previousForm,
+      imei: [previousForm.imei.trim(), imei].filter(Boolean).join(', '),
+    }))
+  const message = buildEntryMessage(kind, toEntryValues(kind, form, by))
   const isPurchase = kind === 'purchase'
   return (
     <Columns>
@@ -96,7 +99,7 @@ export function EntryWriter() {
         <KindChoice value={kind} onChange={setKind} />
         {isTrade(kind) && (
           <>
-            <TextField label="wa.f.mobile" placeholder="iPhone 13 128GB" {...field('mobile')} />
+            <TextField label="wa.f.mobile" placeholder="iPhone 13 128GB" {...fieldProps('mobile')} />
             <div className="flex items-end gap-2">
               <div className="min-w-0 flex-1">
                 <TextField
@@ -104,7 +107,7 @@ export function EntryWriter() {
                   dir="ltr"
                   inputMode="numeric"
                   autoComplete="off"
-                  {...field('imei')}
+                  {...fieldProps('imei')}
                 />
               </div>
               {mobiles && <ScanButton size="sm" onImei={addImei} />}
@@ -113,29 +116,29 @@ export function EntryWriter() {
         )}
         {isPurchase && (
           <div className="grid grid-cols-2 gap-3">
-            <LabelledSelect label="wa.f.condition" options={conditions} {...field('condition')} />
-            <LabelledSelect label="wa.f.pta" options={statuses} {...field('pta')} />
-            <NumberField label="wa.f.battery" suffix="%" decimals={0} {...field('battery')} />
+            <LabelledSelect label="wa.f.condition" options={conditionOptions} {...fieldProps('condition')} />
+            <LabelledSelect label="wa.f.pta" options={ptaOptions} {...fieldProps('pta')} />
+            <NumberField label="wa.f.battery" suffix="%" decimals={0} {...fieldProps('battery')} />
           </div>
         )}
-        <TextField label={personLabel(kind)} autoComplete="off" {...field('person')} />
-        <TextField label="wa.f.phone" type="tel" dir="ltr" autoComplete="off" {...field('phone')} />
-        {kind === 'sale' && <AmountField compact label="wa.f.price" {...field('price')} />}
+        <TextField label={personLabel(kind)} autoComplete="off" {...fieldProps('person')} />
+        <TextField label="wa.f.phone" type="tel" dir="ltr" autoComplete="off" {...fieldProps('phone')} />
+        {kind === 'sale' && <AmountField compact label="wa.f.price" {...fieldProps('price')} />}
         {isPurchase && (
           <div className="grid grid-cols-2 items-end gap-3">
-            <AmountField compact label="wa.f.cost" {...field('cost')} />
-            <AmountField compact label="wa.f.asking" {...field('asking')} />
+            <AmountField compact label="wa.f.cost" {...fieldProps('cost')} />
+            <AmountField compact label="wa.f.asking" {...fieldProps('asking')} />
           </div>
         )}
         {isTrade(kind) ? (
-          <AmountField compact label="wa.f.paid" hint="wa.f.paidHint" {...field('paid')} />
+          <AmountField compact label="wa.f.paid" hint="wa.f.paidHint" {...fieldProps('paid')} />
         ) : (
-          <AmountField compact label="wa.f.amount" {...field('amount')} />
+          <AmountField compact label="wa.f.amount" {...fieldProps('amount')} />
         )}
-        {kind === 'lending' && <DirectionChoice {...field('lendDir')} />}
-        <LabelledSelect label="wa.f.method" options={methods} none={null} {...field('method')} />
-        {kind === 'lending' && <DateField label="wa.f.due" {...field('due')} />}
-        <TextField label="wa.f.note" autoComplete="off" {...field('note')} />
+        {kind === 'lending' && <DirectionChoice {...fieldProps('lendDir')} />}
+        <LabelledSelect label="wa.f.method" options={methodOptions} none={null} {...fieldProps('method')} />
+        {kind === 'lending' && <DateField label="wa.f.due" {...fieldProps('due')} />}
+        <TextField label="wa.f.note" autoComplete="off" {...fieldProps('note')} />
       </Column>
       <Column stays>
         <Section title="wa.preview" help="wa.format">
@@ -167,8 +170,8 @@ function CopyButton({ label, text }: { label: 'wa.copy' | 'wa.copyBlank'; text: 
   const [isCopied, setCopied] = useState(false)
   useEffect(() => {
     if (!isCopied) return
-    const end = setTimeout(() => setCopied(false), 2_000)
-    return () => clearTimeout(end)
+    const timer = setTimeout(() => setCopied(false), 2_000)
+    return () => clearTimeout(timer)
   }, [isCopied])
   return (
     <Button

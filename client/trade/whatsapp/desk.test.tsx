@@ -5,8 +5,8 @@ import { aRecord } from '../../testing/blank.ts'
 import { aParty } from '../../testing/records.ts'
 import { isDisabled, openScreen, tap, typeText } from '../../testing/screen.tsx'
 import { type MockRequest, mockServer, refusal } from '../../testing/server.ts'
-import { purchaseDrafts, saleDrafts } from './handOver.ts'
-import { theOnlyOne, unitsInStock } from './lookups.ts'
+import { purchaseDrafts, saleDrafts } from './formDrafts.ts'
+import { findOnlyMatch, unitsInStock } from './lookups.ts'
 import { parseEntryMessage } from './parse.ts'
 import { WhatsAppPage } from './WhatsAppPage.tsx'
 
@@ -50,7 +50,7 @@ test.each([
   ['a name that is saved in other letters alone', [{ ...ali, name: 'Mohammad Ali' }], undefined, null],
   ['the name alone, and nobody else has all of it', [ali, namesake], undefined, 'ali'],
 ])('a message with %s means %s', (_, people, phone, meant) => {
-  expect(theOnlyOne(people, 'muhammad ali.', phone)?.id ?? null).toBe(meant)
+  expect(findOnlyMatch(people, 'muhammad ali.', phone)?.id ?? null).toBe(meant)
 })
 
 test('the person is found by his own name, also in Urdu, and one picked by hand stays until another is named', async () => {

@@ -3,59 +3,63 @@ import type { DeviceCondition, PtaStatus } from '../../../contract/stock/values.
 /* Finds out what a message says about the phone: its condition, PTA status and memory. */
 
 /** Returns the first value whose pattern matches. */
-const firstOf =
+const createDetector =
   <Value extends string>(patterns: Record<Value, RegExp>) =>
   (text: string) =>
     (Object.keys(patterns) as Value[]).find((value) => patterns[value].test(text))
 
-const findCondition = firstOf<DeviceCondition>({
+const findCondition = createDetector<DeviceCondition>({
   open_box: /open ?box|box (pack )?open|unbox/i,
   patched: /patch/i,
   used: /\b(like|as|almost) new|\bused?\b|purana|second|refurb|پران[ایے]|استعمال شدہ/i,
   box_pack: /(box|seal|pin|dabba) ?pack|\bsealed|\bnew\b|\bnaya|سیل پیک|ڈبہ پیک|نی[او]/i,
 })
-const part = '(?:battery|panel|body|glass|lcd|screen|display|housing|back|charger|cable|cover)'
+const partNames = '(?:battery|panel|body|glass|lcd|screen|display|housing|back|charger|cable|cover)'
 /** Phrases that seem to name the phone's condition but don't: "not used", "new battery", "PTA patch". */
-const ofNoCondition = new RegExp(
-  `\\b(?:not? |un(?!box))\\w+|\\w+ nahi|${part} (?:new|naya)|(?:new|naya) ${part}|pta patch\\w*|patch\\w* pta`,
+const notConditionPattern = new RegExp(
+  `\\b(?:not? |un(?!box))\\w+|\\w+ nahi|${partNames} (?:new|naya)|(?:new|naya) ${partNames}|pta patch\\w*|patch\\w* pta`,
   'gi',
 )
-export const detectCondition = (text: string) => findCondition(text.replace(ofNoCondition, ''))
+export const detectCondition = (text: string) => findCondition(text.replace(notConditionPattern, ''))
 
-const no = 'na?hi?n?|not?|non|pending|due|baqi|block(?:ed)?|❌|نہیں|پینڈنگ'
-const approved = '(?: tax| approved| منظور)*'
+const negations = 'na?hi?n?|not?|non|pending|due|baqi|block(?:ed)?|❌|نہیں|پینڈنگ'
+const approvalWords = '(?: tax| approved| منظور)*'
 /** Words after "PTA" with which a phone doesn't count as approved: "PTA pending", "PTA 2 months". */
-const unsure = String.raw`${no}|tax|patch\p{L}*|b[au]nd|expired?|ho|kar\p{L}*|time|\d+ (?:day|month|din|mah)\p{L}*`
-export const detectPtaStatus = firstOf<Exclude<PtaStatus, 'unknown'>>({
+const unapprovedWords = String.raw`${negations}|tax|patch\p{L}*|b[au]nd|expired?|ho|kar\p{L}*|time|\d+ (?:day|month|din|mah)\p{L}*`
+export const detectPtaStatus = createDetector<Exclude<PtaStatus, 'unknown'>>({
   non_pta: new RegExp(
-    String.raw`(?:^|[^\p{L}])(?:non?|not|n|without|bina|نان|بغیر)[ .-]*pta|pta${approved} (?:${no}|k bina)(?: approved| hai)*(?=$|[,;،)])|\bnon$`,
+    String.raw`(?:^|[^\p{L}])(?:non?|not|n|without|bina|نان|بغیر)[ .-]*pta|pta${approvalWords} (?:${negations}|k bina)(?: approved| hai)*(?=$|[,;،)])|\bnon$`,
     'iu',
   ),
   jv: /^(?!.*\bno[nt]? jv).*\bjv\b/i,
   cpid: /cp ?-?id/i,
-  pta_approved: new RegExp(String.raw`pta(?!${approved}(?: (?:${unsure})(?!\p{L})| ?\?))`, 'iu'),
+  pta_approved: new RegExp(
+    String.raw`pta(?!${approvalWords}(?: (?:${unapprovedWords})(?!\p{L})| ?\?))`,
+    'iu',
+  ),
 })
 
-const maker = '(?:iphone|samsung|galaxy|redmi|xiaomi|poco|vivo|oppo|realme|infinix|tecno|itel|nokia)'
-const several = [
+const brandNames = '(?:iphone|samsung|galaxy|redmi|xiaomi|poco|vivo|oppo|realme|infinix|tecno|itel|nokia)'
+const severalPhonesPatterns = [
   String.raw`(?:\d|x[rs]).* x ?(?:[2-9]|[1-4]\d)$`,
-  String.raw`^\d+ ?(?:x |${maker})`,
+  String.raw`^\d+ ?(?:x |${brandNames})`,
   String.raw`\d ?(?:pcs|pieces?|sets?|adad|عدد)(?!\p{L})`,
-  String.raw`(?:\+|&|,| and| aur| اور) ?(?:[a-z]\d{2}|${maker})`,
+  String.raw`(?:\+|&|,| and| aur| اور) ?(?:[a-z]\d{2}|${brandNames})`,
   'exchange',
 ].map((pattern) => new RegExp(pattern, 'iu'))
 /**
  * Whether a text names several phones: "A15 x 5", "5 Samsung", "A15 2 pcs", "A15 aur Redmi 13C". Its price may then be for one or
  * for all of them.
  */
-export const saysSeveral = (text: string) => several.some((pattern) => pattern.test(text))
+export const namesSeveralPhones = (text: string) =>
+  severalPhonesPatterns.some((pattern) => pattern.test(text))
 
 /** "8/128" gives RAM and storage, "128 GB" only the storage. "10/10" is a grade for the phone's looks. */
 export function readRamStorage(text: string): { ram?: number; storage?: string } {
-  const both = text.match(/\b(\d{1,2})\s*\/\s*(8|16|32|64|128|256|512|1024)\b/)
-  if (both) return { ram: Number(both[1]), storage: `${both[2]}GB` }
+  const match = text.match(/\b(\d{1,2})\s*\/\s*(8|16|32|64|128|256|512|1024)\b/)
+  if (match) return { ram: Number(match[1]), storage: `${match[2]}GB` }
   // In "12GB 256GB", the smaller size is the RAM.
   const sizes = [...text.toUpperCase().matchAll(/(\d{2,4})\s*(GB|TB)\b/g)]
-  const [, size, unit] = sizes.sort((one, other) => Number(other[1]) - Number(one[1]))[0] ?? []
+  const [, size, unit] = sizes.sort((a, b) => Number(b[1]) - Number(a[1]))[0] ?? []
   return size ? { storage: size + unit } : {}
 }

@@ -5,11 +5,11 @@ import { findImeis } from '../../../contract/typed/imeis.ts'
 import { isLandline } from '../../../contract/typed/phones.ts'
 import { isValidPhone, localDate, phoneForApi } from '../../foundation/format/index.ts'
 import { newPartyFromSearch } from '../../parties/newParty.ts'
-import { detectCondition, detectPtaStatus, readRamStorage, saysSeveral } from './device.ts'
+import { detectCondition, detectPtaStatus, namesSeveralPhones, readRamStorage } from './device.ts'
 import { type EntryField, fieldInEntry } from './labels.ts'
 import type { Line } from './lines.ts'
 import { type EntryKind, type EntryMethod, type EntryValues, isTrade } from './message.ts'
-import { has, hasOnly, type Meaning, speaksOfMoney, type Word } from './words.ts'
+import { has, hasOnly, isAboutMoney, type Meaning, type Word } from './words.ts'
 
 /*
  * Reads the facts in a single line. A line is read completely or not at all, because a single word can reverse its meaning:
@@ -25,55 +25,57 @@ export type Facts = { [Name in Exclude<keyof EntryValues, 'imeis'>]?: EntryValue
 }
 
 /** Returns the facts in a line, for an entry of this kind. `undefined`: the line wasn't understood. */
-export function factsOf({ text, field, value, words }: Line, kind: EntryKind | null): Facts | undefined {
-  const meant = field && fieldInEntry(kind, field)
-  if (meant === null) return
+export function readFacts({ text, field, value, words }: Line, kind: EntryKind | null): Facts | undefined {
+  const entryField = field && fieldInEntry(kind, field)
+  if (entryField === null) return
   // A payment may really be 300 rupees, but a phone for "300" costs 300,000.
   const isPayment = kind !== null && !isTrade(kind)
-  const said = words.map((word) =>
-    isPayment && word.means === 'few' && word.amount! >= 100 ? { ...word, means: 'sum' as const } : word,
+  const adjustedWords = words.map((word) =>
+    isPayment && word.meaning === 'few' && word.amount! >= 100 ? { ...word, meaning: 'sum' as const } : word,
   )
-  if (meant && meant in moneyRows) return readRow(moneyRows[meant as keyof typeof moneyRows], said)
-  if (meant) return textRows[meant as keyof typeof textRows](value, words)
+  if (entryField && entryField in moneyRules)
+    return applyMoneyRule(moneyRules[entryField as keyof typeof moneyRules], adjustedWords)
+  if (entryField) return textReaders[entryField as keyof typeof textReaders](value, words)
   if (isValidPhone(text)) return { phone: phoneForApi(text) }
-  return readSentence(said, kind)
+  return readSentence(adjustedWords, kind)
 }
 
 // ---- Money
 
 /** The facts that were found in a line about money. */
-interface Said {
+interface MoneyDetails {
   sum: number | undefined
   method: EntryMethod | undefined
   due: string | undefined
   says: (...meanings: Meaning[]) => boolean
 }
-interface MoneyRow {
+interface MoneyRule {
   /** The meanings that the words of this kind of line can have. A line that contains a word with another meaning isn't read. */
-  takes: Meaning[]
-  tells: (said: Said) => Facts | undefined
+  allowedMeanings: Meaning[]
+  toFacts: (details: MoneyDetails) => Facts | undefined
 }
 
-const sumOf = (name: 'price' | 'cost' | 'asking' | 'amount'): MoneyRow => ({
-  takes: ['sum', 'method'],
-  tells: ({ sum, method }) => (sum ? { [name]: sum, method } : undefined),
+const createAmountRule = (name: 'price' | 'cost' | 'asking' | 'amount'): MoneyRule => ({
+  allowedMeanings: ['sum', 'method'],
+  toFacts: ({ sum, method }) => (sum ? { [name]: sum, method } : undefined),
 })
 export const laterMeanings: Meaning[] = ['later', 'promised', 'period', 'day']
 const movedMeanings: Meaning[] = ['paid', 'received', 'gave', 'took']
 
-const moneyRows = {
-  price: sumOf('price'),
-  cost: sumOf('cost'),
-  asking: sumOf('asking'),
-  amount: sumOf('amount'),
+const moneyRules = {
+  price: createAmountRule('price'),
+  cost: createAmountRule('cost'),
+  asking: createAmountRule('asking'),
+  amount: createAmountRule('amount'),
   /** Lines about money that was paid: "Paid: 20,000 cash", "Paise mil gaye" (money received), "Cash". */
   paid: {
-    takes: ['sum', 'method', 'money', 'part', 'all', 'clear', 'done', 'not', ...movedMeanings],
-    tells({ sum, method, says }) {
+    allowedMeanings: ['sum', 'method', 'money', 'part', 'all', 'clear', 'done', 'not', ...movedMeanings],
+    toFacts({ sum, method, says }) {
       const isPayment = says('money', 'part', ...movedMeanings)
       // "Full nahi diya" (hasn't given all) and "cash nahi diya" (hasn't given cash) don't say that nothing was paid.
-      const isNothing = isPayment && (sum === 0 || (!sum && !method && !says('part', 'all', 'clear', 'done')))
-      if (says('not')) return isNothing ? { paid: 0, hasPaid: false, method } : undefined
+      const isNothingPaid =
+        isPayment && (sum === 0 || (!sum && !method && !says('part', 'all', 'clear', 'done')))
+      if (says('not')) return isNothingPaid ? { paid: 0, hasPaid: false, method } : undefined
       // "41,000" alone may be the price, and "advance" alone doesn't say how much was paid.
       if (sum ? !isPayment && !method : says('part')) return
       return { paid: sum, hasPaid: true, method, owes: says('all', 'clear') ? false : undefined }
@@ -81,14 +83,14 @@ const moneyRows = {
   },
   /** Payments that are still to come: "Paise kal" (money tomorrow), "Payment 15 jan ko" (on 15 January). */
   coming: {
-    takes: ['money', 'paid', ...laterMeanings],
-    tells: ({ due, says }) =>
+    allowedMeanings: ['money', 'paid', ...laterMeanings],
+    toFacts: ({ due, says }) =>
       says('money', 'paid') && says(...laterMeanings) ? { hasPaid: false, owes: true, due } : undefined,
   },
   /** Words next to "baqi" (remaining): "30,000", "5 jan ko" (on 5 January), "nil". */
   rest: {
-    takes: ['sum', 'money', 'all', 'clear', 'not', ...laterMeanings],
-    tells({ sum, due, says }) {
+    allowedMeanings: ['sum', 'money', 'all', 'clear', 'not', ...laterMeanings],
+    toFacts({ sum, due, says }) {
       const isLater = says(...laterMeanings)
       // "Baqi kal" (the rest tomorrow) implies that something was paid. Another line must say how much.
       if (!says('not', 'clear'))
@@ -98,16 +100,16 @@ const moneyRows = {
       return sum || isLater || (says('not') && says('all', 'clear')) ? undefined : { owes: false }
     },
   },
-} satisfies Record<string, MoneyRow>
+} satisfies Record<string, MoneyRule>
 
-function readRow({ takes, tells }: MoneyRow, words: Word[]): Facts | undefined {
+function applyMoneyRule({ allowedMeanings, toFacts }: MoneyRule, words: Word[]): Facts | undefined {
   const sums = words.flatMap(({ amount }) => amount ?? [])
   const methods = new Set(words.flatMap(({ method }) => method ?? []))
   // "Cheque HBL" names one payment method, not two.
   if (methods.has('cheque')) methods.delete('online')
   // Read a line only if all of its words are known, and if it contains at most one amount and one payment method.
-  if (!hasOnly(words, ...takes, 'by', 'to', 'from') || sums.length > 1 || methods.size > 1) return
-  return tells({
+  if (!hasOnly(words, ...allowedMeanings, 'by', 'to', 'from') || sums.length > 1 || methods.size > 1) return
+  return toFacts({
     sum: sums[0],
     method: [...methods][0],
     due: words.find(({ day }) => day)?.day,
@@ -117,21 +119,24 @@ function readRow({ takes, tells }: MoneyRow, words: Word[]): Facts | undefined {
 
 /** Reads a payment. Words before "baqi" (remaining) say what was paid, words after it what is left: "20,000 cash baqi kal". */
 function readPayment(words: Word[]): Facts | undefined {
-  const at = words.findIndex(({ means }) => means === 'rest')
-  if (at < 0) return readRow(moneyRows.paid, words) ?? readRow(moneyRows.coming, words)
-  const before = words.slice(0, at)
-  const behind = words.slice(at).filter(({ means }) => means !== 'rest')
+  const restIndex = words.findIndex(({ meaning }) => meaning === 'rest')
+  if (restIndex < 0) return applyMoneyRule(moneyRules.paid, words) ?? applyMoneyRule(moneyRules.coming, words)
+  const wordsBefore = words.slice(0, restIndex)
+  const wordsAfter = words.slice(restIndex).filter(({ meaning }) => meaning !== 'rest')
   // In "20,000 cash 30,000 baqi" (30,000 remaining), the last amount belongs to "baqi".
-  if (!behind.length && before.at(-1)?.means === 'sum') behind.push(before.pop()!)
+  if (!wordsAfter.length && wordsBefore.at(-1)?.meaning === 'sum') wordsAfter.push(wordsBefore.pop()!)
   // The line only says what is left, such as "30,000 baqi" or "no udhaar".
-  if (!has(before, 'method', 'part', 'clear', 'done', ...movedMeanings))
-    return readRow(moneyRows.rest, [...before, ...behind])
+  if (!has(wordsBefore, 'method', 'part', 'clear', 'done', ...movedMeanings))
+    return applyMoneyRule(moneyRules.rest, [...wordsBefore, ...wordsAfter])
   // "Paid: udhaar" only says that something is left to pay.
-  if (!behind.length && hasOnly(before, 'paid')) return { owes: true }
+  if (!wordsAfter.length && hasOnly(wordsBefore, 'paid')) return { owes: true }
   // "Cash baqi kal" doesn't say how much was paid, and "5,000 cash baqi" doesn't say whether 5,000 were paid or are left.
-  const isClear = has(before, 'sum') && (behind.length > 0 || has(before, ...movedMeanings))
-  const [paid, rest] = [readRow(moneyRows.paid, before), readRow(moneyRows.rest, behind)]
-  return isClear && paid && rest ? { ...paid, ...rest } : undefined
+  const isClear = has(wordsBefore, 'sum') && (wordsAfter.length > 0 || has(wordsBefore, ...movedMeanings))
+  const [paidFacts, restFacts] = [
+    applyMoneyRule(moneyRules.paid, wordsBefore),
+    applyMoneyRule(moneyRules.rest, wordsAfter),
+  ]
+  return isClear && paidFacts && restFacts ? { ...paidFacts, ...restFacts } : undefined
 }
 
 /** Reads a sentence about money. */
@@ -139,11 +144,11 @@ function readSentence(words: Word[], kind: EntryKind | null): Facts | undefined 
   // If the shop pays, a sentence with "received" must be about another payment, so it isn't read.
   if ((kind === 'purchase' || kind === 'paid') && has(words, 'received', 'took', 'promised')) return
   // In "SALE cash", the word "sale" is only the heading.
-  const said = has(words, 'sum') ? words : words.filter(({ means }) => means !== kind)
-  if (!said.length) return {}
-  if (!kind || isTrade(kind)) return readPayment(said)
+  const sentenceWords = has(words, 'sum') ? words : words.filter(({ meaning }) => meaning !== kind)
+  if (!sentenceWords.length) return {}
+  if (!kind || isTrade(kind)) return readPayment(sentenceWords)
 
-  const payment = readPayment([{ means: 'money' }, ...said])
+  const payment = readPayment([{ meaning: 'money' }, ...sentenceWords])
   if (!payment) return
   const { paid, udhaar, method, due, owes } = payment
   if (kind !== 'lending') return owes || paid === 0 ? undefined : { amount: paid, method }
@@ -158,31 +163,34 @@ function readSentence(words: Word[], kind: EntryKind | null): Facts | undefined 
 
 // ---- Fields that aren't about money
 
-const found = (facts: Facts) =>
+const undefinedIfEmpty = (facts: Facts) =>
   Object.values(facts).some((value) => value !== undefined) ? facts : undefined
 
-const textRows: Record<
-  Exclude<EntryField, keyof typeof moneyRows>,
+const textReaders: Record<
+  Exclude<EntryField, keyof typeof moneyRules>,
   (value: string, words: Word[]) => Facts | undefined
 > = {
   mobile(value, words) {
     const pta = detectPtaStatus(value)
-    const isUnclear = saysSeveral(value) || speaksOfMoney(words) || has(words, 'number')
+    const isUnclear = namesSeveralPhones(value) || isAboutMoney(words) || has(words, 'number')
     if (isUnclear || (/pta/i.test(value) && !pta)) return
     return { mobile: value, ...readRamStorage(value), condition: detectCondition(value), pta }
   },
   person(value, words) {
     if (/^walk[ -]?in( customer)?$/i.test(value)) return {}
-    const { name, phone, notWhole, cnic } = newPartyFromSearch(value)
+    const { name, phone, incompleteNumber, cnic } = newPartyFromSearch(value)
     // "Ali (dost Kashif 0321 7654321)" (Ali, friend of Kashif): the number may belong to either of them.
-    const isOfTwo = /[(,،&+/][^)]*\p{L}[^)]*\d{4}/u.test(foldDigits(value)) || /\d{4}/.test(name ?? '')
-    return notWhole || isOfTwo || speaksOfMoney(words.slice(1)) ? undefined : { person: name, phone, cnic }
+    const mayNameTwoPeople =
+      /[(,،&+/][^)]*\p{L}[^)]*\d{4}/u.test(foldDigits(value)) || /\d{4}/.test(name ?? '')
+    return incompleteNumber || mayNameTwoPeople || isAboutMoney(words.slice(1))
+      ? undefined
+      : { person: name, phone, cnic }
   },
   phone(value) {
     const phone = phoneForApi(value)
     return isValidPhone(phone) || isLandline(phone) ? { phone } : undefined
   },
-  cnic: (value) => found({ cnic: foldDigits(value).replace(/[^\d-]/g, '') || undefined }),
+  cnic: (value) => undefinedIfEmpty({ cnic: foldDigits(value).replace(/[^\d-]/g, '') || undefined }),
   imeis: (value, words) => (findImeis(value).length && hasOnly(words, 'chatter') ? {} : undefined),
   condition(value) {
     const condition = detectCondition(value)
@@ -191,10 +199,10 @@ const textRows: Record<
   pta(value) {
     const pta = detectPtaStatus(value) ?? detectPtaStatus(`pta ${value}`)
     const isClear = pta !== 'pta_approved' || /pta|approv|yes|haa?n|ok|paid|✅/i.test(value)
-    return isClear ? found({ pta }) : undefined
+    return isClear ? undefinedIfEmpty({ pta }) : undefined
   },
-  battery: (value) => found({ battery: parseAmount(value.replace('%', ''), 0) }),
-  ram: (value) => found({ ram: parseAmount(value.replace(/gb$/i, ''), 0) }),
+  battery: (value) => undefinedIfEmpty({ battery: parseAmount(value.replace('%', ''), 0) }),
+  ram: (value) => undefinedIfEmpty({ ram: parseAmount(value.replace(/gb$/i, ''), 0) }),
   storage: (value) => ({
     storage: readRamStorage(value).storage ?? (/^\d+$/.test(value) ? `${value}GB` : value),
   }),
@@ -204,7 +212,7 @@ const textRows: Record<
     // old one.
     if (day && (day >= localDate() || day === value)) return { due: day, owes: true }
     // "Due: 30,000" names an amount, not a day.
-    const rest = readPayment([{ means: 'rest' }, ...words])
+    const rest = readPayment([{ meaning: 'rest' }, ...words])
     return rest?.udhaar ? rest : undefined
   },
   date(value) {
@@ -219,6 +227,6 @@ const textRows: Record<
     return days.some((day) => parseDay(day, { until: localDate() }) === localDate()) ? {} : undefined
   },
   // "By: easypaisa" names a payment method, not a person.
-  by: (value, words) => (speaksOfMoney(words) ? readPayment(words) : { by: value }),
+  by: (value, words) => (isAboutMoney(words) ? readPayment(words) : { by: value }),
   note: (value) => ({ note: value }),
 }

@@ -15,9 +15,9 @@ const patterns: Record<EntryKind, RegExp> = {
 }
 
 export function detectEntryKind(words: Word[]): EntryKind | null {
-  const [kind, another] = entryKinds.filter((kind) => has(words, kind))
+  const [kind, anotherKind] = entryKinds.filter((kind) => has(words, kind))
   // "Ali ne becha" (Ali has sold): a sale by Ali, not by the shop.
-  const isOfAnother = has(words, 'by') && has(words, 'unknown')
-  if (!kind || another || isOfAnother || has(words, 'not', 'doubtful')) return null
-  return patterns[kind].test(words.map(({ means }) => means).join(' ')) ? kind : null
+  const isByOther = has(words, 'by') && has(words, 'unknown')
+  if (!kind || anotherKind || isByOther || has(words, 'not', 'doubtful')) return null
+  return patterns[kind].test(words.map(({ meaning }) => meaning).join(' ')) ? kind : null
 }

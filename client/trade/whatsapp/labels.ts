@@ -5,7 +5,7 @@ import type { EntryKind } from './message.ts'
  */
 
 /** All labels except those of payments, in the form that `normaliseKey` returns. */
-const labels = {
+const labelsByField = {
   mobile: 'mobile model set device handset mobilemodel phonemodel mob موبائل ماڈل',
   imeis: 'imei imei1 imei2 imeino imeinumber imeis آئیایمایآئی',
   person:
@@ -35,25 +35,27 @@ const labels = {
  * The fields that can be read from a WhatsApp message. `sent` is the date that WhatsApp adds to each message when several are
  * copied.
  */
-export type Field = keyof typeof labels | 'sent'
+export type Field = keyof typeof labelsByField | 'sent'
 
-const fieldOfKey = new Map(
-  Object.entries(labels).flatMap(([field, keys]) => keys.split(' ').map((key) => [key, field as Field])),
+const fieldByLabel = new Map(
+  Object.entries(labelsByField).flatMap(([field, keys]) =>
+    keys.split(' ').map((key) => [key, field as Field]),
+  ),
 )
-export const fieldOfLabel = (label: string) => fieldOfKey.get(normaliseKey(label))
+export const fieldOfLabel = (label: string) => fieldByLabel.get(normaliseKey(label))
 
 /** Keeps only letters and digits: "Phone No." becomes "phoneno". */
 export const normaliseKey = (text: string) => text.toLowerCase().replace(/[^a-z0-9\u0600-\u06ff]/g, '')
 
 /** Only a purchase has a cost and an asking price. */
-const notPurchase = { total: 'price', salePrice: null, cost: null, asking: null } as const
+const nonPurchaseFields = { total: 'price', salePrice: null, cost: null, asking: null } as const
 /** Labels whose field depends on the kind of entry. `null`: an entry of this kind has no such field. */
 const fieldsByKind: Record<EntryKind | 'unknown', FieldsOfKind> = {
-  sale: { ...notPurchase, from: 'by', to: 'person', salePrice: 'price', amount: 'price' },
+  sale: { ...nonPurchaseFields, from: 'by', to: 'person', salePrice: 'price', amount: 'price' },
   purchase: { from: 'person', to: 'by', total: 'cost', price: 'cost', amount: 'cost', salePrice: 'asking' },
-  received: { ...notPurchase, from: 'person', to: 'by' },
-  paid: { ...notPurchase, from: 'by', to: 'person' },
-  lending: { ...notPurchase, from: 'person', to: 'person', mobile: null, imeis: null },
+  received: { ...nonPurchaseFields, from: 'person', to: 'by' },
+  paid: { ...nonPurchaseFields, from: 'by', to: 'person' },
+  lending: { ...nonPurchaseFields, from: 'person', to: 'person', mobile: null, imeis: null },
   unknown: { from: 'person', to: 'person', total: 'price', salePrice: 'asking' },
 }
 
@@ -62,6 +64,6 @@ export type EntryField = Exclude<Field, KindDependentField>
 type FieldsOfKind = Partial<Record<Field, EntryField | null>> & Record<KindDependentField, EntryField | null>
 
 export function fieldInEntry(kind: EntryKind | null, field: Field): EntryField | null {
-  const meant = fieldsByKind[kind ?? 'unknown'][field]
-  return meant === undefined ? (field as EntryField) : meant
+  const mappedField = fieldsByKind[kind ?? 'unknown'][field]
+  return mappedField === undefined ? (field as EntryField) : mappedField
 }

@@ -13,8 +13,8 @@ import type { ParsedEntry } from './parse.ts'
  * choose them by hand.
  */
 
-const forThisMessage = { gcTime: 0, networkMode: 'always', meta: { isTransient: true } } as const
-const nothing = () => null
+const messageQueryOptions = { gcTime: 0, networkMode: 'always', meta: { isTransient: true } } as const
+const returnNull = () => null
 
 /** `null`: nobody was found. `undefined`: the search is still running. */
 export function useNamedParty({ phone, person }: ParsedEntry): Party | null | undefined {
@@ -22,27 +22,31 @@ export function useNamedParty({ phone, person }: ParsedEntry): Party | null | un
   return useQuery({
     queryKey: [shop, 'message-party', phone, person],
     queryFn: () => findParty(phone, person),
-    ...forThisMessage,
+    ...messageQueryOptions,
   }).data
 }
 
 async function findParty(phone?: string, name?: string) {
-  const owner = (phone && (await apiGet(`/api/v1/parties/by-phone/${phone}`).catch(nothing))) || null
-  if (!name || (owner && (soundsLike(owner, name) || matchesName(owner, name)))) return owner
-  const found = (await apiGet(`/api/v1/parties${queryString({ q: name.slice(0, 60) })}`).catch(nothing)) ?? []
-  if (!owner) return theOnlyOne(found, name, phone)
+  const phoneOwner = (phone && (await apiGet(`/api/v1/parties/by-phone/${phone}`).catch(returnNull))) || null
+  if (!name || (phoneOwner && (soundsLike(phoneOwner, name) || matchesName(phoneOwner, name))))
+    return phoneOwner
+  const matches =
+    (await apiGet(`/api/v1/parties${queryString({ q: name.slice(0, 60) })}`).catch(returnNull)) ?? []
+  if (!phoneOwner) return findOnlyMatch(matches, name, phone)
   // If the phone number belongs to one party and the name to another, return nobody, so that the user chooses. Brothers, for
   // example, may share a number.
-  return found.some((party) => soundsLike(party, name)) ? null : owner
+  return matches.some((party) => soundsLike(party, name)) ? null : phoneOwner
 }
 
 /** Finds a person by name. Returns `null` in case of doubt, so that the money isn't booked on the wrong khata. */
-export function theOnlyOne(people: Party[], name: string, phone?: string): Party | null {
-  const alike = people.filter((party) => soundsLike(party, name))
-  const [one, another] = alike.length ? alike : people.filter((party) => matchesName(party, name))
-  if (!one || another || !matchesName(one, name)) return null
-  const own = [one.phone, one.whatsapp].flatMap((number) => (number ? phoneForApi(number) : []))
-  return !phone || !own.length || own.includes(phoneForApi(phone)) ? one : null
+export function findOnlyMatch(people: Party[], name: string, phone?: string): Party | null {
+  const namesakes = people.filter((party) => soundsLike(party, name))
+  const [match, secondMatch] = namesakes.length
+    ? namesakes
+    : people.filter((party) => matchesName(party, name))
+  if (!match || secondMatch || !matchesName(match, name)) return null
+  const ownNumbers = [match.phone, match.whatsapp].flatMap((number) => (number ? phoneForApi(number) : []))
+  return !phone || !ownNumbers.length || ownNumbers.includes(phoneForApi(phone)) ? match : null
 }
 
 /** Returns the unit of each IMEI, in the same order. `null`: there is none. `undefined`: the search is still running. */
@@ -51,15 +55,15 @@ export function useNamedUnits(imeis: string[]): (Device | null | undefined)[] {
   const queries = imeis.map((imei) => ({
     queryKey: [shop, 'message-unit', imei],
     queryFn: () => findUnit(imei),
-    ...forThisMessage,
+    ...messageQueryOptions,
   }))
   return useQueries({ queries }).map(({ data }) => data)
 }
 
 async function findUnit(imei: string) {
-  const found = (await apiGet(`/api/v1/devices?q=${imei}`).catch(nothing)) ?? []
-  const own = found.filter(({ imei1, imei2 }) => imei1 === imei || imei2 === imei)
-  return own.find(isInStock) ?? own[0] ?? null
+  const units = (await apiGet(`/api/v1/devices?q=${imei}`).catch(returnNull)) ?? []
+  const exactMatches = units.filter(({ imei1, imei2 }) => imei1 === imei || imei2 === imei)
+  return exactMatches.find(isInStock) ?? exactMatches[0] ?? null
 }
 
 export const isInStock = ({ status }: Device) => status === 'in_stock' || status === 'faulty'

@@ -13,7 +13,7 @@ import { aParty } from '../../testing/records.ts'
 import { type MockRequest, mockServer } from '../../testing/server.ts'
 import { aUnit } from '../sale/testing.ts'
 import { findInCatalogue, matchBrand, matchModel } from './catalogueMatch.ts'
-import { purchaseDrafts, saleDrafts } from './handOver.ts'
+import { purchaseDrafts, saleDrafts } from './formDrafts.ts'
 import { buildEntryMessage, type EntryKind, type EntryValues, entryKinds } from './message.ts'
 import { parseEntryMessage } from './parse.ts'
 

@@ -38,12 +38,12 @@ export interface EntryValues {
 export const isTrade = (kind: EntryKind | null) => kind === 'sale' || kind === 'purchase'
 
 /** The amount that was agreed for the phone: the cost in a purchase, otherwise the price. */
-export const baseOf = (kind: EntryKind | null, { cost, price }: EntryValues) =>
+export const getAgreedAmount = (kind: EntryKind | null, { cost, price }: EntryValues) =>
   kind === 'purchase' ? cost : price
 
 /** The unpaid rest. `undefined`: there is none, or an amount is missing. */
-export const restOf = (base?: number, paid?: number) =>
-  base !== undefined && paid !== undefined && paid < base ? base - paid : undefined
+export const calculateUnpaid = (agreedAmount?: number, paid?: number) =>
+  agreedAmount !== undefined && paid !== undefined && paid < agreedAmount ? agreedAmount - paid : undefined
 
 export const conditionWords = { box_pack: 'Box pack', open_box: 'Open box', used: 'Used', patched: 'Patched' }
 export const ptaWords = { pta_approved: 'PTA', non_pta: 'Non-PTA', jv: 'JV', cpid: 'CP ID' }
@@ -56,35 +56,35 @@ const headings = {
   lending: 'LEN DEN',
 }
 
-type Lines = Record<string, keyof EntryValues>
-const payment: Lines = { Name: 'person', Phone: 'phone', Amount: 'amount', Method: 'method' }
+type FieldsByLabel = Record<string, keyof EntryValues>
+const paymentFields: FieldsByLabel = { Name: 'person', Phone: 'phone', Amount: 'amount', Method: 'method' }
 
 /** The labels of each kind in their order, with their fields. Every message ends with its author and a note. */
 // biome-ignore format: a kind reads best as one table
-const layouts: Record<EntryKind, Lines> = {
+const layouts: Record<EntryKind, FieldsByLabel> = {
   sale: { Mobile: 'mobile', IMEI: 'imeis', Customer: 'person', Phone: 'phone', Price: 'price', Paid: 'paid', Udhaar: 'udhaar' },
   purchase: {
     Mobile: 'mobile', IMEI: 'imeis', Condition: 'condition', PTA: 'pta', Battery: 'battery', From: 'person', Phone: 'phone',
     CNIC: 'cnic', Cost: 'cost', Asking: 'asking', Paid: 'paid', Udhaar: 'udhaar',
   },
-  received: payment,
-  paid: payment,
+  received: paymentFields,
+  paid: paymentFields,
   lending: { Name: 'person', Phone: 'phone', Diya: 'amount', Liya: 'amount', Method: 'method', Wapsi: 'due' },
 }
 
-/** Writes an entry as a message. `blank`: writes the empty form instead. */
-export function buildEntryMessage(kind: EntryKind, values: EntryValues, blank = false): string {
-  const otherWay = values.lendDir === 'in' ? 'Diya' : 'Liya'
-  const fields: Lines = { ...layouts[kind], By: 'by', Note: 'note' }
+/** Writes an entry as a message. `isBlank`: writes the empty form instead. */
+export function buildEntryMessage(kind: EntryKind, values: EntryValues, isBlank = false): string {
+  const unusedLabel = values.lendDir === 'in' ? 'Diya' : 'Liya'
+  const fields: FieldsByLabel = { ...layouts[kind], By: 'by', Note: 'note' }
   const lines = Object.entries(fields).flatMap(([label, field]) => {
-    if (blank) return `${label}: `
-    const value = label !== otherWay && write(field, values)
+    if (isBlank) return `${label}: `
+    const value = label !== unusedLabel && formatField(field, values)
     return value ? `${label}: ${value}` : []
   })
   return [`*${headings[kind]}*`, ...lines].join('\n')
 }
 
-function write(field: keyof EntryValues, values: EntryValues): string | undefined {
+function formatField(field: keyof EntryValues, values: EntryValues): string | undefined {
   const { [field]: value, condition, pta, method } = values
   if (field === 'condition') return condition && conditionWords[condition]
   if (field === 'pta') return pta && ptaWords[pta]

@@ -91,64 +91,64 @@ const vocabulary = {
 /** What a word in a message can mean. `few` is an amount below 500, by which dealers may mean thousands. */
 export type Meaning = keyof typeof vocabulary | 'method' | 'few'
 export interface Word {
-  means: Meaning
+  meaning: Meaning
   method?: EntryMethod
   amount?: number
   day?: Day
 }
 
-const names = Object.keys(vocabulary) as (keyof typeof vocabulary)[]
-const anyWord = new RegExp(
-  names.map((name) => `(?<${name}>(?:${vocabulary[name]})(?![\\p{L}\\p{N}]))`).join('|'),
+const meanings = Object.keys(vocabulary) as (keyof typeof vocabulary)[]
+const wordPattern = new RegExp(
+  meanings.map((name) => `(?<${name}>(?:${vocabulary[name]})(?![\\p{L}\\p{N}]))`).join('|'),
   'gu',
 )
 
-const beforeDay = new RegExp(` (?=${vocabulary.day})`, 'g')
+const spaceBeforeDay = new RegExp(` (?=${vocabulary.day})`, 'g')
 
 /** Splits a text into words with their meanings. IMEIs are left out. */
-export function wordsOf(text: string): Word[] {
-  const plain = foldDigits(text.toLowerCase())
+export function parseWords(text: string): Word[] {
+  const normalizedText = foldDigits(text.toLowerCase())
     .replace(/\s+/g, ' ')
     .replace(/(\d)[٬،](?=\d)/g, '$1,')
     // "20,000 15 jan" contains an amount and a date, not one number.
-    .replace(beforeDay, ' ; ')
-  const withoutImeis = findImeis(plain).reduce(
-    (rest, imei) => rest.replace(new RegExp([...imei].join('[\\s-]*')), ';'),
-    plain,
+    .replace(spaceBeforeDay, ' ; ')
+  const withoutImeis = findImeis(normalizedText).reduce(
+    (remainingText, imei) => remainingText.replace(new RegExp([...imei].join('[\\s-]*')), ';'),
+    normalizedText,
   )
-  return [...withoutImeis.matchAll(anyWord)].flatMap(({ 0: said, groups }): Word[] => {
-    const means = names.find((name) => groups![name] !== undefined)!
-    if (means === 'filler') return []
-    if (means === 'sum') return [wordOfSum(said)]
-    if (means === 'day') return wordOfDay(said)
-    return means === 'cash' || means === 'online' || means === 'cheque'
-      ? [{ means: 'method', method: means }]
-      : [{ means }]
+  return [...withoutImeis.matchAll(wordPattern)].flatMap(({ 0: matchedText, groups }): Word[] => {
+    const meaning = meanings.find((name) => groups![name] !== undefined)!
+    if (meaning === 'filler') return []
+    if (meaning === 'sum') return [parseAmountWord(matchedText)]
+    if (meaning === 'day') return parseDayWord(matchedText)
+    return meaning === 'cash' || meaning === 'online' || meaning === 'cheque'
+      ? [{ meaning: 'method', method: meaning }]
+      : [{ meaning }]
   })
 }
 
-function wordOfSum(said: string): Word {
-  const amount = parseAmount(said)
+function parseAmountWord(matchedText: string): Word {
+  const amount = parseAmount(matchedText)
   // "150,00" is a typing error.
-  if (amount === undefined || /,00$/.test(said)) return { means: 'doubtful' }
-  if (amount === 0) return { means: 'not', amount }
-  return { means: amount < 500 ? 'few' : 'sum', amount: Math.round(amount) }
+  if (amount === undefined || /,00$/.test(matchedText)) return { meaning: 'doubtful' }
+  if (amount === 0) return { meaning: 'not', amount }
+  return { meaning: amount < 500 ? 'few' : 'sum', amount: Math.round(amount) }
 }
 
 /** Reads the day on which somebody will pay. Today is ignored, and a past day counts as an unknown word. */
-function wordOfDay(said: string): Word[] {
+function parseDayWord(matchedText: string): Word[] {
   const today = localDate()
-  const day = parseDay(said, { from: today })
+  const day = parseDay(matchedText, { from: today })
   if (day === today) return []
-  return [day && day > today ? { means: 'day', day } : { means: 'unknown' }]
+  return [day && day > today ? { meaning: 'day', day } : { meaning: 'unknown' }]
 }
 
 export const has = (words: Word[], ...meanings: Meaning[]) =>
-  words.some(({ means }) => meanings.includes(means))
+  words.some(({ meaning }) => meanings.includes(meaning))
 export const hasOnly = (words: Word[], ...meanings: Meaning[]) =>
-  words.every(({ means }) => meanings.includes(means))
+  words.every(({ meaning }) => meanings.includes(meaning))
 
 /** Whether a text is about money. "Charger diya" (gave a charger) isn't, "nahi diye" (hasn't given) is. */
-export const speaksOfMoney = (words: Word[]) =>
+export const isAboutMoney = (words: Word[]) =>
   has(words, 'sum', 'method', 'rest', 'later', 'promised', 'part', 'money', 'paid', 'received', 'doubtful') ||
   (has(words, 'gave', 'took') && has(words, 'not'))

@@ -6,19 +6,19 @@ import type { Device } from '../../../contract/stock/devices.ts'
 import type { Purchase, PurchaseRequest } from '../../../contract/trade/purchases.ts'
 import { ensureCash } from '../accounts.ts'
 import type { ShopDay } from '../days.ts'
-import type { Counter } from './counter.ts'
+import type { TradeContext } from './trade-context.ts'
 import { listPhones, phonesPerModel } from './wares.ts'
 
 /** Buys missing phones and accessories from the dealer, and pays the rest of his older bills. */
-export async function restock({ manager, wares, dealer, random }: Counter, day: ShopDay) {
+export async function restock({ manager, wares, dealer, random }: TradeContext, day: ShopDay) {
   const inStock = await manager.get<Device[]>('/devices?status=in_stock')
   const devices = wares.models.flatMap((model) => {
     const missing = phonesPerModel - inStock.filter(({ model_id }) => model_id === model.model.id).length
     return Array.from({ length: missing }, () => wares.newPhone(model))
   })
-  const low = await manager.get<ItemRow[]>('/accessories?low_only=true')
+  const lowItems = await manager.get<ItemRow[]>('/accessories?low_only=true')
   const misc = wares.items
-    .filter((item) => low.some(({ id }) => id === item.id))
+    .filter((item) => lowItems.some(({ id }) => id === item.id))
     .map(({ id, name, cost }) => ({
       description: name,
       accessory_id: id,
@@ -29,10 +29,10 @@ export async function restock({ manager, wares, dealer, random }: Counter, day: 
   const total = sumOf(devices, (line) => line.cost) + sumOf(misc, (line) => line.qty * line.unit_cost)
   if (!total) return
 
-  const owed = Math.max(0, -(await manager.get<Party>(`/parties/${dealer.id}`)).balance)
+  const unpaid = Math.max(0, -(await manager.get<Party>(`/parties/${dealer.id}`)).balance)
   const paid = random.chance(0.35) ? random.round(total * 0.6, total * 0.9, 100) : total
-  await ensureCash(manager, paid + owed)
-  if (owed) await manager.post('/payments', { party_id: dealer.id, direction: 'out', amount: owed })
+  await ensureCash(manager, paid + unpaid)
+  if (unpaid) await manager.post('/payments', { party_id: dealer.id, direction: 'out', amount: unpaid })
   const bill = await manager.post<Purchase>('/purchases', {
     kind: 'supplier',
     party_id: dealer.id,
@@ -42,17 +42,17 @@ export async function restock({ manager, wares, dealer, random }: Counter, day: 
     supplier_invoice_no: `ST-${4100 + day.number}`,
     due_date: paid < total ? addDays(day.date, 14) : null,
   } satisfies PurchaseRequest)
-  for (const [at, { device }] of devices.entries())
+  for (const [index, { device }] of devices.entries())
     if (device.condition === 'used')
-      await manager.post(`/devices/${bill.lines[at]!.device_id}/verification/override`, {
+      await manager.post(`/devices/${bill.lines[index]!.device_id}/verification/override`, {
         reason: 'Dealer ka maal hai',
       })
 }
 
 /** Buys a used phone from a customer. The demo has no photos for the ID check, so the check is skipped, or stays pending. */
-export async function buyFromHand({ manager, salesmen, wares, regulars, random }: Counter) {
+export async function buyFromCustomer({ manager, salesmen, wares, regulars, random }: TradeContext) {
   const [salesman, seller] = [random.pick(salesmen), random.pick(regulars)]
-  const line = wares.newPhone(random.pick(wares.models.slice(0, -1)), { fromHand: true })
+  const line = wares.newPhone(random.pick(wares.models.slice(0, -1)), { fromCustomer: true })
   await ensureCash(manager, line.cost)
   const bill = await salesman.post<Purchase>('/purchases', {
     kind: 'walk_in',
@@ -60,17 +60,17 @@ export async function buyFromHand({ manager, salesmen, wares, regulars, random }
     devices: [line],
     paid: line.cost,
   } satisfies PurchaseRequest)
-  const check = `/devices/${bill.lines[0]!.device_id}/verification`
-  await salesman.put(check, {
+  const idCheckPath = `/devices/${bill.lines[0]!.device_id}/verification`
+  await salesman.put(idCheckPath, {
     seller_party_id: seller.id,
     cnic_no: `35202-${random.round(1_000_000, 9_999_999)}-1`,
     egadget_result: 'clear',
   })
-  if (random.chance(0.9)) await salesman.post(`${check}/override`, { reason: 'Purana gahak hai' })
+  if (random.chance(0.9)) await salesman.post(`${idCheckPath}/override`, { reason: 'Purana gahak hai' })
 }
 
 /** Gives a faulty new phone back to the dealer. */
-export async function returnToDealer({ manager, dealer }: Counter) {
+export async function returnToDealer({ manager, dealer }: TradeContext) {
   const phone = (await listPhones(manager, `&supplier_id=${dealer.id}`)).at(-1)
   if (!phone) return
   const history = await manager.get<{ type: string; document_id: string }[]>(`/devices/${phone.id}/history`)

@@ -4,11 +4,11 @@ import type { Device } from '../../../contract/stock/devices.ts'
 import type { Loan } from '../../../contract/stock/loans.ts'
 import type { SaleRequest } from '../../../contract/trade/sales.ts'
 import type { ShopDay } from '../days.ts'
-import type { Counter } from './counter.ts'
-import { lineOf } from './selling.ts'
+import { unitLine } from './selling.ts'
+import type { TradeContext } from './trade-context.ts'
 import { listPhones } from './wares.ts'
 
-export async function giveAmanat({ manager, wares, neighbour }: Counter, day: ShopDay) {
+export async function giveAmanat({ manager, wares, neighbour }: TradeContext, day: ShopDay) {
   const { id } = await wares.pickPhone()
   await manager.post('/loans', {
     device_id: id,
@@ -18,7 +18,7 @@ export async function giveAmanat({ manager, wares, neighbour }: Counter, day: Sh
 }
 
 /** Ends the loans of overdue phones: the other shop returns a phone, or has sold it and pays. */
-export async function bringBackAmanat({ manager, random }: Counter) {
+export async function endOverdueAmanat({ manager, random }: TradeContext) {
   for (const { id, device_id, overdue } of await manager.get<Loan[]>('/loans?status=out')) {
     if (!overdue) continue
     const price = (await manager.get<Device>(`/devices/${device_id}`)).asking_price! - 1_000
@@ -29,18 +29,18 @@ export async function bringBackAmanat({ manager, random }: Counter) {
 }
 
 /** Reserves a phone. The previous reservation is cancelled, because that customer didn't come. */
-export async function reserve({ manager, wares, regulars, random }: Counter, day: ShopDay) {
+export async function reservePhone({ manager, wares, regulars, random }: TradeContext, day: ShopDay) {
   for (const { id } of await manager.get<Device[]>('/devices?reserved=true'))
     await manager.post(`/devices/${id}/release`, {})
-  const wish = {
+  const reservation = {
     party_id: random.pick(regulars).id,
     until: addDays(day.date, 14),
     note: 'Tankhwah par le jayega',
   }
-  await manager.post(`/devices/${(await wares.pickPhone()).id}/reserve`, wish)
+  await manager.post(`/devices/${(await wares.pickPhone()).id}/reserve`, reservation)
 }
 
-export async function markFaulty({ manager, wares, random }: Counter) {
+export async function markFaulty({ manager, wares, random }: TradeContext) {
   const faults = [random.pick(['speaker', 'lines', 'charging'])]
   await manager.post(`/devices/${(await wares.pickPhone()).id}/events`, {
     type: 'marked_faulty',
@@ -48,25 +48,30 @@ export async function markFaulty({ manager, wares, random }: Counter) {
   })
 }
 
-export async function writeOffPiece({ manager }: Counter) {
+export async function writeOffPiece({ manager }: TradeContext) {
   const [glass] = await manager.get<ItemRow[]>('/accessories?category=glass')
   if (glass?.qty)
     await manager.post(`/accessories/${glass.id}/adjust`, { qty_delta: -1, note: 'Lagate hue toot gaya' })
 }
 
-export async function supplyBranch({ owner, branch, wares }: Counter) {
+export async function supplyBranch({ owner, branch, wares }: TradeContext) {
   const devices = new Set([
     (await wares.pickPhone()).id,
     (await wares.pickPhone()).id,
     (await wares.pickPhone()).id,
   ])
-  const plenty = (await owner.get<ItemRow[]>('/accessories?sale_only=true')).filter(({ qty }) => qty > 20)
-  const items = plenty.slice(0, 2).map(({ id }) => ({ id, qty: 3 }))
+  const wellStocked = (await owner.get<ItemRow[]>('/accessories?sale_only=true')).filter(
+    ({ qty }) => qty > 20,
+  )
+  const items = wellStocked.slice(0, 2).map(({ id }) => ({ id, qty: 3 }))
   await owner.post('/transfers', { to_shop_id: branch.id, devices: [...devices], items })
 }
 
-export async function sellInBranch({ branch: { owner } }: Counter) {
+export async function sellInBranch({ branch: { owner } }: TradeContext) {
   const [phone] = await listPhones(owner)
   if (phone)
-    await owner.post('/sales', { devices: [lineOf(phone)], paid: phone.asking_price! } satisfies SaleRequest)
+    await owner.post('/sales', {
+      devices: [unitLine(phone)],
+      paid: phone.asking_price!,
+    } satisfies SaleRequest)
 }

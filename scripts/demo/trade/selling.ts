@@ -8,9 +8,9 @@ import type { SaleRequest, SavedSale } from '../../../contract/trade/sales.ts'
 import { ensureCash } from '../accounts.ts'
 import type { ShopDay } from '../days.ts'
 import { choosePaymentDetails } from '../payment-ways.ts'
-import type { Counter } from './counter.ts'
+import type { TradeContext } from './trade-context.ts'
 
-export const lineOf = ({ id, asking_price, accessories }: Device, price = asking_price!) => ({
+export const unitLine = ({ id, asking_price, accessories }: Device, price = asking_price!) => ({
   device_id: id,
   price,
   warranty_days: 7,
@@ -18,42 +18,44 @@ export const lineOf = ({ id, asking_price, accessories }: Device, price = asking
 })
 
 /** Sells a phone with accessories, or only accessories. Customers who bargain are served by the manager, who may lower prices. */
-export async function sell(counter: Counter, day: ShopDay, withPhone: boolean) {
-  const { manager, salesmen, wares, regulars, random } = counter
-  const onShelf = (await manager.get<ItemRow[]>('/accessories?sale_only=true')).filter(({ qty }) => qty > 0)
+export async function sell(context: TradeContext, day: ShopDay, withPhone: boolean) {
+  const { manager, salesmen, wares, regulars, random } = context
+  const itemsInStock = (await manager.get<ItemRow[]>('/accessories?sale_only=true')).filter(
+    ({ qty }) => qty > 0,
+  )
   const misc = random
-    .shuffle(onShelf)
+    .shuffle(itemsInStock)
     .slice(0, random.round(1, 2))
     .map(({ id, name, price }) => ({ description: name, accessory_id: id, qty: 1, unit_price: price }))
   const phone = withPhone ? await wares.pickPhone() : undefined
-  const bargained = phone && random.chance(0.25) ? 500 : 0
-  const devices = phone ? [lineOf(phone, phone.asking_price! - bargained)] : []
+  const discount = phone && random.chance(0.25) ? 500 : 0
+  const devices = phone ? [unitLine(phone, phone.asking_price! - discount)] : []
   const total = sumOf(devices, (line) => line.price) + sumOf(misc, (line) => line.unit_price)
   if (!total) return
 
   const customer = phone && random.chance(0.5) ? random.pick(regulars) : undefined
   const udhaar = customer && random.chance(0.3) ? random.round(2_000, 12_000, 500) : 0
   const paid = total - udhaar
-  const way = random.chance(0.3)
+  const paymentDetails = random.chance(0.3)
     ? choosePaymentDetails(random, { amount: paid, direction: 'in', day: day.date })
     : undefined
-  const sale = await (bargained ? manager : random.pick(salesmen)).post<SavedSale>('/sales', {
+  const sale = await (discount ? manager : random.pick(salesmen)).post<SavedSale>('/sales', {
     party_id: customer?.id ?? null,
     devices,
     misc,
     paid,
-    payment: way?.method === 'online' ? way : null,
+    payment: paymentDetails?.method === 'online' ? paymentDetails : null,
     due_date: udhaar ? addDays(day.date, 10) : null,
   } satisfies SaleRequest)
-  if (phone && !udhaar) counter.sales.push(sale)
+  if (phone && !udhaar) context.sales.push(sale)
 }
 
-export async function sellOnInstallments({ manager, wares, regulars, random }: Counter) {
+export async function sellOnInstallments({ manager, wares, regulars, random }: TradeContext) {
   const phone = await wares.pickPhone()
   const price = random.round(phone.asking_price! * 1.15, phone.asking_price! * 1.2, 500)
   await manager.post('/sales', {
     party_id: random.pick(regulars.slice(0, 4)).id,
-    devices: [lineOf(phone, price)],
+    devices: [unitLine(phone, price)],
     paid: random.round(price * 0.25, price * 0.35, 1_000),
     installments: {
       months: random.pick([3, 6, 6, 12]),
@@ -65,7 +67,7 @@ export async function sellOnInstallments({ manager, wares, regulars, random }: C
 }
 
 /** Customers pay some of the installments that are due, and one customer settles his udhaar. */
-export async function collectDues({ salesmen, regulars, random }: Counter) {
+export async function collectDues({ salesmen, regulars, random }: TradeContext) {
   const salesman = random.pick(salesmen)
   for (const plan of await salesman.get<InstallmentRow[]>('/installments?view=today'))
     if (random.chance(0.5))
@@ -74,22 +76,22 @@ export async function collectDues({ salesmen, regulars, random }: Counter) {
   if (balance > 0) await salesman.post('/payments', { party_id: id, direction: 'in', amount: balance })
 }
 
-export async function exchange({ manager, wares, regulars, random }: Counter) {
+export async function exchange({ manager, wares, regulars, random }: TradeContext) {
   const phone = await wares.pickPhone()
-  const old = wares.newPhone(wares.models[0]!, { fromHand: true })
-  const difference = phone.asking_price! - old.cost
+  const oldPhone = wares.newPhone(wares.models[0]!, { fromCustomer: true })
+  const difference = phone.asking_price! - oldPhone.cost
   await manager.post('/exchanges', {
     party_id: random.pick(regulars).id,
-    trade_in: [old],
+    trade_in: [oldPhone],
     devices: [{ device_id: phone.id, price: phone.asking_price }],
     ...(difference > 0 ? { paid: difference } : { refund: -difference }),
   })
-  const [tradedIn] = await manager.get<Device[]>(`/devices?q=${old.device.imei1}`)
+  const [tradedIn] = await manager.get<Device[]>(`/devices?q=${oldPhone.device.imei1}`)
   await manager.post(`/devices/${tradedIn!.id}/verification/override`, { reason: 'Purana gahak hai' })
 }
 
 /** A customer returns one of the phones that were sold last. If he only changed his mind, the shop keeps a part of the price. */
-export async function takeBack({ manager, sales, random }: Counter) {
+export async function acceptReturn({ manager, sales, random }: TradeContext) {
   const [sale] = sales.splice(Math.max(0, sales.length - 3), 1)
   if (!sale) return
   const line = sale.lines[0]!
@@ -107,10 +109,10 @@ export async function takeBack({ manager, sales, random }: Counter) {
   })
 }
 
-export async function deleteMistake({ manager, salesmen }: Counter) {
+export async function correctWrongSale({ manager, salesmen }: TradeContext) {
   const misc = [{ description: 'Software aur data transfer', qty: 1, unit_price: 5_000 }]
-  const wrong = await salesmen[0]!.post<SavedSale>('/sales', { misc, paid: 5_000 } satisfies SaleRequest)
-  await manager.post(`/sales/${wrong.id}/void`, { reason: 'Ek sifar zyada lag gaya' })
+  const wrongSale = await salesmen[0]!.post<SavedSale>('/sales', { misc, paid: 5_000 } satisfies SaleRequest)
+  await manager.post(`/sales/${wrongSale.id}/void`, { reason: 'Ek sifar zyada lag gaya' })
   await salesmen[0]!.post('/sales', {
     misc: [{ ...misc[0]!, unit_price: 500 }],
     paid: 500,

@@ -1,37 +1,37 @@
 import type { Party, PartyKind } from '../../../contract/parties.ts'
 import type { ShopDay, Subject } from '../days.ts'
 import { createSeededRandom } from '../seeded-random.ts'
-import { buyFromHand, restock, returnToDealer } from './buying.ts'
-import type { Counter } from './counter.ts'
+import { buyFromCustomer, restock, returnToDealer } from './buying.ts'
 import {
-  bringBackAmanat,
+  endOverdueAmanat,
   giveAmanat,
   markFaulty,
-  reserve,
+  reservePhone,
   sellInBranch,
   supplyBranch,
   writeOffPiece,
 } from './keeping.ts'
-import { collectDues, deleteMistake, exchange, sell, sellOnInstallments, takeBack } from './selling.ts'
+import { acceptReturn, collectDues, correctWrongSale, exchange, sell, sellOnInstallments } from './selling.ts'
+import type { TradeContext } from './trade-context.ts'
 import { enterWares } from './wares.ts'
 
 /** Events that don't happen every day. `every`: the number of days between two of them. `first`: the day of the first one. */
 const events: [
-  what: (counter: Counter, day: ShopDay) => Promise<unknown>,
+  action: (context: TradeContext, day: ShopDay) => Promise<unknown>,
   hour: number,
   every: number,
   first: number,
 ][] = [
-  [buyFromHand, 14.2, 4, 1],
+  [buyFromCustomer, 14.2, 4, 1],
   [returnToDealer, 13.1, 23, 4],
   [sellOnInstallments, 18.3, 16, 0],
   [collectDues, 16.6, 3, 2],
   [exchange, 17.4, 8, 1],
-  [takeBack, 19.6, 11, 2],
-  [deleteMistake, 15.3, 29, 3],
+  [acceptReturn, 19.6, 11, 2],
+  [correctWrongSale, 15.3, 29, 3],
   [giveAmanat, 13.5, 10, 1],
-  [bringBackAmanat, 19.2, 5, 4],
-  [reserve, 18.8, 13, 2],
+  [endOverdueAmanat, 19.2, 5, 4],
+  [reservePhone, 18.8, 13, 2],
   [markFaulty, 12.5, 45, 3],
   [writeOffPiece, 20.2, 31, 5],
   [supplyBranch, 12.4, 12, 1],
@@ -44,9 +44,9 @@ export const trade: Subject = async (staff) => {
   const addParty = (name: string, phone: string, kind: PartyKind) =>
     staff.manager.post<Party>('/parties', { name, phone, kinds: [kind], city: 'Lahore' })
   const regulars: Party[] = []
-  for (const [at, name] of customers.entries())
-    regulars.push(await addParty(name, `0321440${String(510 + at * 37).padStart(4, '0')}`, 'customer'))
-  const counter: Counter = {
+  for (const [index, name] of customers.entries())
+    regulars.push(await addParty(name, `0321440${String(510 + index * 37).padStart(4, '0')}`, 'customer'))
+  const context: TradeContext = {
     ...staff,
     random,
     regulars,
@@ -57,13 +57,13 @@ export const trade: Subject = async (staff) => {
   }
 
   return (day) => {
-    if (day.weekday === 'Tue' || day.weekday === 'Fri') day.at(12.2, () => restock(counter, day))
-    for (let sales = random.round(4, 7); sales > 0; sales--) {
-      const withPhone = sales <= (day.weekday === 'Sat' ? 3 : 2)
-      day.at(random.between(12.7, 20), () => sell(counter, day, withPhone))
+    if (day.weekday === 'Tue' || day.weekday === 'Fri') day.planAt(12.2, () => restock(context, day))
+    for (let remainingSales = random.round(4, 7); remainingSales > 0; remainingSales--) {
+      const withPhone = remainingSales <= (day.weekday === 'Sat' ? 3 : 2)
+      day.planAt(random.between(12.7, 20), () => sell(context, day, withPhone))
     }
-    for (const [what, hour, every, first] of events)
-      if (day.recurs(first, every)) day.at(hour, () => what(counter, day))
+    for (const [action, hour, every, first] of events)
+      if (day.recurs(first, every)) day.planAt(hour, () => action(context, day))
   }
 }
 

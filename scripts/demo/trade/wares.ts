@@ -22,7 +22,7 @@ const phones: [model: string, storage: string, cost: number][] = [
   ['iPhone 15 Pro Max', '256GB', 285_000],
 ]
 
-const shelf: [name: string, kind: string, brand: string, cost: number, price: number][] = [
+const accessories: [name: string, kind: string, brand: string, cost: number, price: number][] = [
   ['25W Type-C charger', 'charger', 'Samsung', 1_450, 2_200],
   ['20W PD charger', 'charger', 'Anker', 2_300, 3_200],
   ['Type-C cable 1m', 'cable', 'Ronin', 220, 450],
@@ -43,8 +43,8 @@ export type Wares = Awaited<ReturnType<typeof enterWares>>
  */
 export async function listPhones(colleague: Colleague, filter = ''): Promise<Device[]> {
   const phones = await colleague.get<Device[]>(`/devices?sellable=true${filter}`)
-  const place = ({ first_seen_at, imei1 }: Device) => `${first_seen_at} ${imei1}`
-  return phones.sort((a, b) => (place(a) < place(b) ? -1 : 1))
+  const sortKey = ({ first_seen_at, imei1 }: Device) => `${first_seen_at} ${imei1}`
+  return phones.sort((a, b) => (sortKey(a) < sortKey(b) ? -1 : 1))
 }
 
 export const phonesPerModel = 3
@@ -55,26 +55,26 @@ export async function enterWares(manager: Colleague, random: SeededRandom) {
   const colours = (await manager.get<CatalogueRow[]>('/catalogue/colours')).slice(0, 5)
   const models: { model: CatalogueModel; storage_id: string; cost: number }[] = []
   for (const [name, storage, cost] of phones) {
-    const found = await manager.get<CatalogueModel[]>(`/catalogue/models?q=${encodeURIComponent(name)}`)
+    const matches = await manager.get<CatalogueModel[]>(`/catalogue/models?q=${encodeURIComponent(name)}`)
     models.push({
-      model: found.find((model) => model.name === name)!,
+      model: matches.find((model) => model.name === name)!,
       storage_id: storages.find((row) => row.name === storage)!.id,
       cost,
     })
   }
 
   const newImei = () => {
-    const start = `35${random.round(100_000, 999_999)}${random.round(100_000, 999_999)}`
-    return [...'0123456789'].map((digit) => start + digit).find(luhnValid)!
+    const firstDigits = `35${random.round(100_000, 999_999)}${random.round(100_000, 999_999)}`
+    return [...'0123456789'].map((digit) => firstDigits + digit).find(luhnValid)!
   }
-  const newPhone = ({ model, storage_id, cost }: (typeof models)[number], { fromHand = false } = {}) => {
-    const isUsed = fromHand || model.name.startsWith('iPhone')
-    const worth = fromHand ? cost * 0.7 : cost
-    const price = isUsed ? random.round(worth * 0.93, worth * 1.05, 500) : cost
-    const state = isUsed
+  const newPhone = ({ model, storage_id, cost }: (typeof models)[number], { fromCustomer = false } = {}) => {
+    const isUsed = fromCustomer || model.name.startsWith('iPhone')
+    const usualCost = fromCustomer ? cost * 0.7 : cost
+    const price = isUsed ? random.round(usualCost * 0.93, usualCost * 1.05, 500) : cost
+    const conditionFields = isUsed
       ? ({ condition: 'used', grade: 'a', battery_health: random.round(78, 96), lock_checked: true } as const)
       : ({ condition: 'box_pack', imei2: newImei(), warranty_months: 12, warranty_by: 'brand' } as const)
-    const names = {
+    const modelFields = {
       brand_id: model.brand_id,
       model_id: model.id,
       storage_id,
@@ -82,8 +82,8 @@ export async function enterWares(manager: Colleague, random: SeededRandom) {
     }
     return {
       device: {
-        ...names,
-        ...state,
+        ...modelFields,
+        ...conditionFields,
         imei1: newImei(),
         pta_status: isUsed && random.chance(0.3) ? 'non_pta' : 'pta_approved',
       },
@@ -101,7 +101,7 @@ export async function enterWares(manager: Colleague, random: SeededRandom) {
     await manager.post('/devices/opening-stock', { ...device, ...rest, cost_price: cost })
   }
   const items: (AccessoryItem & { cost: number })[] = []
-  for (const [name, category, brand, cost, price] of shelf) {
+  for (const [name, category, brand, cost, price] of accessories) {
     const request = { name, category, brand, price, opening_qty: cost > 1_000 ? 8 : 36, opening_cost: cost }
     items.push({
       ...(await manager.post<AccessoryItem>('/accessories', request satisfies NewItemRequest)),
@@ -115,9 +115,9 @@ export async function enterWares(manager: Colleague, random: SeededRandom) {
     newPhone,
     /** Picks the cheaper one of two random phones, so that some expensive phones stay unsold for long. */
     async pickPhone(): Promise<Device> {
-      const ready = await listPhones(manager)
-      const [one, other] = [random.pick(ready), random.pick(ready)]
-      return one.asking_price! < other.asking_price! ? one : other
+      const sellablePhones = await listPhones(manager)
+      const [phone, otherPhone] = [random.pick(sellablePhones), random.pick(sellablePhones)]
+      return phone.asking_price! < otherPhone.asking_price! ? phone : otherPhone
     },
   }
 }

@@ -38,11 +38,11 @@ async function readExcel() {
     if (/worksheets\//.test(name)) checkCellCount(strFromU8(part))
   const sheets = await readWorkbook(new Blob([zipSync(parts, { level: 0 })]))
   const merged = mergedCells(parts)
-  return sheets.map(({ sheet, data }, at) => ({
+  return sheets.map(({ sheet, data }, index) => ({
     name: sheet,
     rows: data,
-    merged: merged[at],
-    isPlain: false,
+    merged: merged[index],
+    canHaveLostLetters: false,
   }))
 }
 
@@ -75,8 +75,8 @@ const columnNo = (letters) => [...letters].reduce((sum, letter) => sum * 26 + le
 /** Refuses a sheet with too many cells. The library reserves memory for every cell up to the last one, even if they are empty. */
 function checkCellCount(xml) {
   let [rows, columns] = [0, 0]
-  for (const [, place] of xml.matchAll(/\sr\s*=\s*["']([^"']*)["']/g)) {
-    const [, letters, number] = /^([A-Z]{0,3})(\d{0,7})$/.exec(place) ?? []
+  for (const [, cellReference] of xml.matchAll(/\sr\s*=\s*["']([^"']*)["']/g)) {
+    const [, letters, number] = /^([A-Z]{0,3})(\d{0,7})$/.exec(cellReference) ?? []
     if (number === undefined) throw new TooLarge()
     rows = Math.max(rows, number)
     columns = Math.max(columns, columnNo(letters))
@@ -85,32 +85,38 @@ function checkCellCount(xml) {
 }
 
 function readCsv() {
-  const { text, isPlain } = decode()
+  const { text, canHaveLostLetters } = decode()
   if (text.includes('\0')) throw new Error('Not a text')
   // Find the separator of the columns in the headings: the rows below may have commas in their amounts.
-  const [, said, body] = /^(?:sep=(.)\r?\n)?(.*)$/s.exec(text)
+  const [, declaredSeparator, body] = /^(?:sep=(.)\r?\n)?(.*)$/s.exec(text)
   const headings = body.trimStart().split(/[\r\n]/, 1)[0]
-  const [likely] = [',', ';', '\t'].sort((a, b) => headings.split(b).length - headings.split(a).length)
-  const { data, errors } = Papa.parse(body, { delimiter: said ?? likely })
+  const [likelySeparator] = [',', ';', '\t'].sort(
+    (a, b) => headings.split(b).length - headings.split(a).length,
+  )
+  const { data, errors } = Papa.parse(body, { delimiter: declaredSeparator ?? likelySeparator })
   // A quotation mark that is never closed would swallow all rows after it.
   if (errors.some(({ code }) => code === 'MissingQuotes')) throw new Error('Open quote')
   // Remove the apostrophe that our own exports put before a text that looks like a formula.
   const rows = data.map((cells) => cells.map((cell) => cell.replace(/^'(?=[=+\-@])/, '')))
-  return [{ name: '', rows, isPlain }]
+  return [{ name: '', rows, canHaveLostLetters }]
 }
 
 /**
  * Decodes the file. Excel's "Unicode text" is UTF-16, and its ordinary CSV uses a Windows code page. In the Urdu code page,
- * several letters in a row are above ASCII. `isPlain`: letters that the code page lacks may have been saved as question marks.
+ * several letters in a row are above ASCII. `canHaveLostLetters`: letters that the code page lacks may have been saved as
+ * question marks.
  */
 function decode() {
   const [first, second] = bytes
-  const read = (code, isPlain = false) => ({ text: new TextDecoder(code).decode(bytes), isPlain })
+  const read = (code, canHaveLostLetters = false) => ({
+    text: new TextDecoder(code).decode(bytes),
+    canHaveLostLetters,
+  })
   if ((first === 0xff && second === 0xfe) || (first && second === 0)) return read('utf-16le')
   if ((first === 0xfe && second === 0xff) || (first === 0 && second)) return read('utf-16be')
   try {
     const text = new TextDecoder('utf-8', { fatal: true }).decode(bytes)
-    return { text, isPlain: text.length === bytes.length }
+    return { text, canHaveLostLetters: text.length === bytes.length }
   } catch {
     const isUrdu = /[\x80-\xff]{3}/.test(Buffer.from(bytes).toString('latin1'))
     return read(isUrdu ? 'windows-1256' : 'windows-1252', true)
@@ -126,36 +132,42 @@ function toText(cell) {
 }
 
 /**
- * Returns the rows that aren't empty, each with its row number, and with the columns (`shared`) in which its cell is merged with
- * other rows.
+ * Returns the rows that aren't empty, each with its row number, and with the columns (`mergedIndexes`) in which its cell is
+ * merged with other rows.
  */
 function toLines(rows, merged = []) {
   const lines = []
-  const filled = merged.filter(({ top, left }) => toText(rows[top - 1]?.[left - 1]))
-  for (let at = 0; at < rows.length && lines.length < maxLines; at++) {
-    const cells = rows[at].slice(0, maxColumns).map(toText)
+  const mergesWithText = merged.filter(({ top, left }) => toText(rows[top - 1]?.[left - 1]))
+  for (let index = 0; index < rows.length && lines.length < maxLines; index++) {
+    const cells = rows[index].slice(0, maxColumns).map(toText)
     if (!cells.some(Boolean)) continue
-    const shared = filled.filter(({ top, bottom }) => top <= at + 1 && at + 1 <= bottom)
-    const isShared = (_, column) =>
-      shared.some(({ left, right }) => left <= column + 1 && column + 1 <= right)
-    lines.push({ no: at + 1, cells, shared: cells.flatMap((cell, at) => (isShared(cell, at) ? at : [])) })
+    const mergesOfRow = mergesWithText.filter(({ top, bottom }) => top <= index + 1 && index + 1 <= bottom)
+    const isMerged = (_, column) =>
+      mergesOfRow.some(({ left, right }) => left <= column + 1 && column + 1 <= right)
+    lines.push({
+      rowNumber: index + 1,
+      cells,
+      mergedIndexes: cells.flatMap((cell, index) => (isMerged(cell, index) ? index : [])),
+    })
   }
   return lines
 }
 
-async function readPages() {
+async function readTabs() {
   const isArchive = bytes[0] === 0x50 && bytes[1] === 0x4b && bytes[2] === 3
-  const pages = (isArchive ? await readExcel() : readCsv()).map(({ name, rows, merged, isPlain }) => ({
-    name,
-    isPlain,
-    lines: toLines(rows, merged),
-  }))
+  const tabs = (isArchive ? await readExcel() : readCsv()).map(
+    ({ name, rows, merged, canHaveLostLetters }) => ({
+      name,
+      canHaveLostLetters,
+      lines: toLines(rows, merged),
+    }),
+  )
   // Count the text of every cell: a workbook stores a text only once, however many cells show it.
   let letters = 0
-  for (const { cells } of pages.flatMap(({ lines }) => lines))
+  for (const { cells } of tabs.flatMap(({ lines }) => lines))
     for (const { length } of cells) letters += lettersPerCell + length
   if (letters > maxLetters) throw new TooLarge()
-  return pages
+  return tabs
 }
 
-answer(await readPages().catch((error) => (error instanceof TooLarge ? 'bulk_too_large' : 'bulk_unreadable')))
+answer(await readTabs().catch((error) => (error instanceof TooLarge ? 'bulk_too_large' : 'bulk_unreadable')))

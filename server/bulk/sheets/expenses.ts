@@ -12,9 +12,9 @@ import {
   bilingual,
   dateHelp,
   listHelp,
-  optional,
+  optionalColumn,
   optionalHelp,
-  required,
+  requiredColumn,
   sampleRowText,
   toChoice,
 } from '../columns.ts'
@@ -30,16 +30,16 @@ const registerWords: Record<string, string[]> = {
   mobile: ['Internet', 'Phone bill', 'انٹرنیٹ'],
 }
 
-const drawer = bilingual('Cash (galla)', 'گلہ')
+const drawerName = bilingual('Cash (galla)', 'گلہ')
 
 export const expenses: Sheet = {
   title: bilingual('Expenses', 'خرچے'),
   columns: [
-    optional('date', 'day', bilingual('Date', 'تاریخ'), dateHelp),
-    required('category', 'text', bilingual('Category', 'کیٹیگری'), listHelp),
-    required('amount', 'number', bilingual('Amount', 'رقم'), bilingual('In rupees.', 'روپوں میں۔')),
-    optional('description', 'text', bilingual('Details', 'تفصیل'), optionalHelp),
-    optional(
+    optionalColumn('date', 'day', bilingual('Date', 'تاریخ'), dateHelp),
+    requiredColumn('category', 'text', bilingual('Category', 'کیٹیگری'), listHelp),
+    requiredColumn('amount', 'number', bilingual('Amount', 'رقم'), bilingual('In rupees.', 'روپوں میں۔')),
+    optionalColumn('description', 'text', bilingual('Details', 'تفصیل'), optionalHelp),
+    optionalColumn(
       'account',
       'text',
       bilingual('Account', 'اکاؤنٹ'),
@@ -48,31 +48,31 @@ export const expenses: Sheet = {
   ],
   samples: [
     ['2025-03-01', bilingual('Shop rent', 'دکان کا کرایہ'), 15_000, sampleRowText, bilingual('Bank', 'بینک')],
-    ['2025-03-10', bilingual('Electricity and bills', 'بجلی اور بل'), 8200, sampleRowText, drawer],
+    ['2025-03-10', bilingual('Electricity and bills', 'بجلی اور بل'), 8200, sampleRowText, drawerName],
     ['2025-03-25', bilingual('Tea and food', 'چائے اور کھانا'), 350, sampleRowText, null],
   ],
   listChoices: async (tx, shop) => ({
     category: (await listCategories(tx, shop)).map((category) => ({
       ...toChoice(category),
-      also: registerWords[category.key],
+      aliases: registerWords[category.key],
     })),
     account: (await listCashAccounts(tx, shop)).map((account) => ({
       ...toChoice(account),
-      also: account.is_default ? ['Cash', 'Galla', 'Drawer', 'کیش', 'نقد'] : [],
+      aliases: account.is_default ? ['Cash', 'Galla', 'Drawer', 'کیش', 'نقد'] : [],
     })),
   }),
 
-  async plan(work, rows) {
-    const { day: today } = work.asker
-    const uploaded = await listUploaded(work)
+  async planSteps(context, rows) {
+    const { day: today } = context.asker
+    const importedKeys = await listImportedKeys(context)
     return mapInTimeSlices(rows, (row) => {
       const day = row.day('date', today) ?? today
       const category_id = row.choice('category')!
       const amount = row.money('amount', 0.01)!
       const description = row.text('description', 300)
-      const account = row.choice('account') ?? undefined
-      return singleRowStep(row, async ({ tx, asker, created, made }) => {
-        if (uploaded.has(keyOf({ day, category_id, amount, description })))
+      const accountId = row.choice('account') ?? undefined
+      return singleRowStep(row, async ({ tx, asker, created, createdRecords }) => {
+        if (importedKeys.has(expenseKey({ day, category_id, amount, description })))
           row.note(
             'An earlier upload brought the same expense. This row makes it twice.',
             'یہی خرچہ پہلے کی اپ لوڈ سے موجود ہے۔ اس قطار سے یہ دو بار ہو جائے گا۔',
@@ -82,10 +82,10 @@ export const expenses: Sheet = {
           tx,
           { ...asker, day, at: timestampOn(asker, day) },
           { category_id, amount, description },
-          account,
+          accountId,
         )
         created.expenses++
-        made.add({ kind: 'expense', id })
+        createdRecords.add({ kind: 'expense', id })
         if (!(await isDayOpen(tx, asker.shop, day)))
           row.note(
             'This day is closed, or before the shop began here: its money leaves the account today.',
@@ -95,7 +95,7 @@ export const expenses: Sheet = {
     })
   },
 
-  listExported: (tx, shop) =>
+  listExportRecords: (tx, shop) =>
     listInChunks(
       tx,
       sql`select id from expense where shop_id = ${shop} and voided_at is null order by day, no`,
@@ -111,24 +111,24 @@ export const expenses: Sheet = {
     ),
 }
 
-interface Written {
+interface ExpenseFields {
   day: Day
   category_id: string
   amount: number
   description: string | null
 }
 
-const keyOf = ({ day, category_id, amount, description }: Written) =>
+const expenseKey = ({ day, category_id, amount, description }: ExpenseFields) =>
   [day, category_id, amount, description ?? ''].join(' ')
 
 /** Lists the expenses of earlier uploads, to skip them: people correct a sheet and upload it again with all its rows. */
-async function listUploaded({ database, asker, continues }: ImportContext) {
-  const expenses = await database.transaction((tx) =>
-    tx.list<Written>(sql`
+async function listImportedKeys({ database, asker, continuedImportId }: ImportContext) {
+  const rows = await database.transaction((tx) =>
+    tx.list<ExpenseFields>(sql`
       select day, category_id, rupees(amount_paisa) as amount, description
       from bulk_import_record record join expense on expense.shop_id = record.shop_id and expense.id = record_id
       where record.shop_id = ${asker.shop} and kind = 'expense' and voided_at is null
-        and import_id is distinct from ${continues}::uuid`),
+        and import_id is distinct from ${continuedImportId}::uuid`),
   )
-  return new Set(expenses.map(keyOf))
+  return new Set(rows.map(expenseKey))
 }

@@ -9,7 +9,7 @@ import { stock } from './stock.ts'
 
 const sheets: Record<BulkKind, Sheet> = { stock, people, items, sales, expenses }
 
-export function readSheet(kind: string): Sheet {
+export function sheetOfKind(kind: string): Sheet {
   const { data } = BulkKind.safeParse(kind)
   if (!data) throw new Refusal('not_found')
   return sheets[data]

@@ -8,10 +8,17 @@ import { listViaJson, sql } from '../../core/database/database.ts'
 import type { BilingualText } from '../../core/documents/paper.ts'
 import { mapInTimeSlices } from '../../core/time-slices.ts'
 import { singleRowStep } from '../chunks.ts'
-import { bilingual, notesColumn, optional, optionalHelp, required, sampleRowText } from '../columns.ts'
+import {
+  bilingual,
+  notesColumn,
+  optionalColumn,
+  optionalHelp,
+  requiredColumn,
+  sampleRowText,
+} from '../columns.ts'
 import type { Sheet } from '../sheet.ts'
 
-const kinds = {
+const kindNames = {
   watch: bilingual('Watch', 'گھڑی'),
   charger: bilingual('Charger', 'چارجر'),
   cable: bilingual('Cable', 'تار'),
@@ -30,16 +37,16 @@ const kinds = {
   part: bilingual('Repair part', 'مرمت کا پرزہ'),
 } satisfies Record<(typeof builtInItemKinds)[number], BilingualText>
 
-type Named = Record<'name' | 'brand' | 'compatible', string | null>
+type IdentityFields = Record<'name' | 'brand' | 'compatible', string | null>
 
 /** The key for finding an item that already exists. Two covers with the same name, but for different phones, are two items. */
-const identityOf = ({ name, brand, compatible }: Named) =>
+const identityOf = ({ name, brand, compatible }: IdentityFields) =>
   JSON.stringify([name, brand, compatible]).toLowerCase().replace(/\s/g, '')
 
 export const items: Sheet = {
   title: bilingual('Accessories', 'ایکسیسریز'),
   columns: [
-    required(
+    requiredColumn(
       'name',
       'text',
       bilingual('Name', 'نام'),
@@ -48,13 +55,13 @@ export const items: Sheet = {
         'جو آئٹم دکان میں پہلے سے ہے وہ دوبارہ درج نہیں ہوتا۔',
       ),
     ),
-    required(
+    requiredColumn(
       'category',
       'text',
       bilingual('Category', 'کیٹیگری'),
       bilingual('From the list, or a word of your own.', 'فہرست میں سے، یا آپ کا اپنا لفظ۔'),
     ),
-    optional(
+    optionalColumn(
       'qty',
       'number',
       bilingual('Quantity', 'تعداد'),
@@ -63,36 +70,36 @@ export const items: Sheet = {
         'جتنے موجود ہیں۔ یہ پرانے اسٹاک کے طور پر آتے ہیں: نقدی پر اثر نہیں پڑتا۔',
       ),
     ),
-    optional(
+    optionalColumn(
       'cost',
       'number',
       bilingual('Unit cost', 'ایک کی لاگت'),
       bilingual('What one piece cost you.', 'ایک عدد آپ کو کتنے کا پڑا۔'),
     ),
-    required(
+    requiredColumn(
       'price',
       'number',
       bilingual('Sale price', 'قیمتِ فروخت'),
       bilingual('What one piece sells for.', 'ایک عدد کتنے کا بکتا ہے۔'),
     ),
-    optional('brand', 'text', bilingual('Brand', 'برانڈ'), optionalHelp),
-    optional('compatible', 'text', bilingual('Fits', 'کس موبائل کے لیے'), optionalHelp),
-    optional(
+    optionalColumn('brand', 'text', bilingual('Brand', 'برانڈ'), optionalHelp),
+    optionalColumn('compatible', 'text', bilingual('Fits', 'کس موبائل کے لیے'), optionalHelp),
+    optionalColumn(
       'reorder_level',
       'number',
       bilingual('Low stock at', 'کم اسٹاک کی حد'),
       bilingual('Empty means 3.', 'خالی ہو تو 3۔'),
     ),
-    optional('location', 'text', bilingual('Shelf', 'جگہ'), optionalHelp),
+    optionalColumn('location', 'text', bilingual('Shelf', 'جگہ'), optionalHelp),
     notesColumn,
   ],
   samples: [
-    ['Type-C cable', kinds.cable, 36, 150, 350, null, null, 10, null, sampleRowText],
-    ['25W charger', kinds.charger, 12, 900, 1500, 'Samsung', null, null, null, sampleRowText],
-    ['Silicone cover', kinds.cover, 20, 120, 400, null, 'iPhone 13', null, null, sampleRowText],
+    ['Type-C cable', kindNames.cable, 36, 150, 350, null, null, 10, null, sampleRowText],
+    ['25W charger', kindNames.charger, 12, 900, 1500, 'Samsung', null, null, null, sampleRowText],
+    ['Silicone cover', kindNames.cover, 20, 120, 400, null, 'iPhone 13', null, null, sampleRowText],
   ],
   async listChoices(tx, shop) {
-    const names = new Map<string, BilingualText>(Object.entries(kinds))
+    const names = new Map<string, BilingualText>(Object.entries(kindNames))
     return {
       category: (await listKinds(tx, shop)).map((value) => ({
         value,
@@ -101,16 +108,16 @@ export const items: Sheet = {
     }
   },
 
-  async plan({ database, asker }, rows) {
-    const known = await database.transaction((tx) =>
-      tx.list<Named>(sql`
+  async planSteps({ database, asker }, rows) {
+    const existingItems = await database.transaction((tx) =>
+      tx.list<IdentityFields>(sql`
         select ${itemLabelSql} as name, brand, compatible from item where shop_id = ${asker.shop} and ${isItemListedSql}`),
     )
-    const taken = new Set(known.map(identityOf))
+    const existingIdentities = new Set(existingItems.map(identityOf))
     return mapInTimeSlices(rows, (row) => {
       const item = {
         name: row.text('name', 150),
-        category: row.choice('category', { orOwn: true }),
+        category: row.choice('category', { allowOther: true }),
         price: row.money('price'),
         brand: row.text('brand', 80),
         compatible: row.text('compatible', 200),
@@ -121,18 +128,21 @@ export const items: Sheet = {
       const qty = row.count('qty', 0, maxPieces) ?? 0
       const cost = row.money('cost') ?? 0
       const identity = identityOf(item)
-      const refuseDuplicate = () =>
+      const failAsDuplicate = () =>
         row.fail(
           'name',
           'this item is in the shop already, or further up in the sheet.',
           'یہ آئٹم دکان میں یا شیٹ میں اوپر پہلے سے ہے۔',
         )
-      if (taken.has(identity)) refuseDuplicate()
-      return singleRowStep(row, async ({ tx, asker, created, known, made }) => {
-        if (known.has(identity)) return refuseDuplicate()
+      if (existingIdentities.has(identity)) failAsDuplicate()
+      return singleRowStep(row, async ({ tx, asker, created, seenInSheet, createdRecords }) => {
+        if (seenInSheet.has(identity)) return failAsDuplicate()
         const opening = { qty, cost_paisa: toPaisa(cost) }
-        made.add({ kind: 'item', id: await addItem(tx, asker, ItemRequest.parse(item), { opening }) })
-        known.set(identity, item)
+        createdRecords.add({
+          kind: 'item',
+          id: await addItem(tx, asker, ItemRequest.parse(item), { opening }),
+        })
+        seenInSheet.set(identity, item)
         created.items++
         if (qty && !cost)
           row.note(
@@ -144,7 +154,7 @@ export const items: Sheet = {
     })
   },
 
-  listExported: (tx, shop) =>
+  listExportRecords: (tx, shop) =>
     listViaJson(
       tx,
       sql`

@@ -10,9 +10,9 @@ import { type Chunk, singleRowStep } from '../chunks.ts'
 import {
   bilingual,
   notesColumn,
-  optional,
+  optionalColumn,
   optionalHelp,
-  required,
+  requiredColumn,
   sampleRowText,
   toChoices,
 } from '../columns.ts'
@@ -20,14 +20,14 @@ import type { Row } from '../row.ts'
 import type { Sheet } from '../sheet.ts'
 import { type SheetPerson, skipRepeatedPeople } from './repeated-people.ts'
 
-const types = {
+const kindNames = {
   customer: bilingual('Customer', 'گاہک'),
   supplier: bilingual('Supplier', 'سپلائر'),
   shop: bilingual('Shopkeeper', 'دکاندار'),
   technician: bilingual('Technician', 'ٹیکنیشن'),
 } satisfies Record<PartyKind, unknown>
 
-const directions = {
+const directionNames = {
   receivable: bilingual('Owes me', 'مجھے لینے ہیں'),
   payable: bilingual('I owe', 'مجھے دینے ہیں'),
 }
@@ -47,13 +47,13 @@ const registerWords = {
 export const people: Sheet = {
   title: bilingual('People', 'لوگ'),
   columns: [
-    required(
+    requiredColumn(
       'name',
       'text',
       bilingual('Name', 'نام'),
       bilingual('As it stands in your khata.', 'جیسے آپ کے کھاتے میں لکھا ہے۔'),
     ),
-    optional(
+    optionalColumn(
       'phone',
       'code',
       bilingual('Phone', 'موبائل نمبر'),
@@ -62,7 +62,7 @@ export const people: Sheet = {
         'جیسے 03001234567۔ دو لوگوں کا ایک نمبر نہیں ہو سکتا۔',
       ),
     ),
-    required(
+    requiredColumn(
       'type',
       'text',
       bilingual('Type', 'قسم'),
@@ -71,7 +71,7 @@ export const people: Sheet = {
         'فہرست میں سے چنیں۔ ایک سے زیادہ ہوں تو کوما لگا کر لکھیں: گاہک، سپلائر۔',
       ),
     ),
-    optional(
+    optionalColumn(
       'opening',
       'number',
       bilingual('Opening balance', 'شروع کا بیلنس'),
@@ -80,7 +80,7 @@ export const people: Sheet = {
         'کاغذی کھاتے میں جو باقی ہے، روپوں میں، بغیر مائنس کے۔ نقدی پر اثر نہیں پڑتا۔',
       ),
     ),
-    optional(
+    optionalColumn(
       'direction',
       'text',
       bilingual('Who owes', 'کس نے دینے ہیں'),
@@ -89,11 +89,11 @@ export const people: Sheet = {
         'شروع کا بیلنس ہو تو ضروری ہے۔ فہرست میں سے چنیں۔',
       ),
     ),
-    optional('name_ur', 'text', bilingual('Name in Urdu', 'اردو میں نام'), optionalHelp),
-    optional('cnic', 'code', bilingual('CNIC', 'شناختی کارڈ'), optionalHelp),
-    optional('city', 'text', bilingual('City', 'شہر'), optionalHelp),
-    optional('address', 'text', bilingual('Address', 'پتہ'), optionalHelp),
-    optional(
+    optionalColumn('name_ur', 'text', bilingual('Name in Urdu', 'اردو میں نام'), optionalHelp),
+    optionalColumn('cnic', 'code', bilingual('CNIC', 'شناختی کارڈ'), optionalHelp),
+    optionalColumn('city', 'text', bilingual('City', 'شہر'), optionalHelp),
+    optionalColumn('address', 'text', bilingual('Address', 'پتہ'), optionalHelp),
+    optionalColumn(
       'wholesale',
       'text',
       bilingual('Wholesale', 'ہول سیل'),
@@ -105,9 +105,9 @@ export const people: Sheet = {
     [
       'Asif Ali',
       '03000000001',
-      types.customer,
+      kindNames.customer,
       12_000,
-      directions.receivable,
+      directionNames.receivable,
       'آصف علی',
       null,
       'Lahore',
@@ -118,9 +118,9 @@ export const people: Sheet = {
     [
       'Madina Traders',
       '03000000002',
-      types.supplier,
+      kindNames.supplier,
       85_000,
-      directions.payable,
+      directionNames.payable,
       null,
       null,
       'Karachi',
@@ -128,36 +128,36 @@ export const people: Sheet = {
       yesOrNo.yes,
       sampleRowText,
     ],
-    ['Usman', '03000000003', types.technician, null, null, null, null, null, null, null, sampleRowText],
+    ['Usman', '03000000003', kindNames.technician, null, null, null, null, null, null, null, sampleRowText],
   ],
   listChoices: async () => ({
-    type: toChoices(types, registerWords),
-    direction: toChoices(directions, registerWords),
+    type: toChoices(kindNames, registerWords),
+    direction: toChoices(directionNames, registerWords),
     wholesale: toChoices(yesOrNo),
   }),
 
-  async plan(work, rows) {
-    const { database, asker } = work
-    const known = await database.transaction((tx) =>
+  async planSteps(context, rows) {
+    const { database, asker } = context
+    const existingParties = await database.transaction((tx) =>
       tx.list<{ name: string }>(sql`
         select lower(name) as name from party where shop_id = ${asker.shop} and hidden_at is null`),
     )
-    const names = new Set(known.map(({ name }) => name))
-    const lines = await mapInTimeSlices(rows, readLine)
-    await skipRepeatedPeople(work, lines)
-    return lines.map(({ row, party, said, khata }) => {
-      const { opening_paisa } = said
+    const existingNames = new Set(existingParties.map(({ name }) => name))
+    const lines = await mapInTimeSlices(rows, readPersonLine)
+    await skipRepeatedPeople(context, lines)
+    return lines.map(({ row, party, said: sheetPerson, existingPartyId }) => {
+      const { opening_paisa } = sheetPerson
       return singleRowStep(row, async (chunk) => {
-        const { tx, asker, created, known, made } = chunk
-        if (khata) return changeParty(tx, asker, { id: khata, phone: said.phone })
+        const { tx, asker, created, seenInSheet, createdRecords } = chunk
+        if (existingPartyId) return changeParty(tx, asker, { id: existingPartyId, phone: sheetPerson.phone })
         const request = PartyRequest.parse(party)
         if (request.phone) await restorePeople(chunk, request)
-        const dealer = await findSamePerson(chunk, request)
-        const { id, name, phone } = dealer ?? (await addParty(tx, asker, request))
-        if (dealer) {
+        const samePerson = await findSamePerson(chunk, request)
+        const { id, name, phone } = samePerson ?? (await addParty(tx, asker, request))
+        if (samePerson) {
           await changeParty(tx, asker, {
             id,
-            kinds: [...dealer.kinds, ...request.kinds],
+            kinds: [...samePerson.kinds, ...request.kinds],
             ...(request.wholesale && { wholesale: true }),
           })
           row.note(
@@ -165,15 +165,15 @@ export const people: Sheet = {
             `یہ ${name} کے اسی کھاتے میں جائے گا جو پہلے سے ہے۔`,
           )
         } else created.parties++
-        made.add({ kind: dealer ? 'known_party' : 'party', id, said })
+        createdRecords.add({ kind: samePerson ? 'known_party' : 'party', id, said: sheetPerson })
         const nameKey = `called ${name.toLowerCase()}`
-        if (!phone && (names.has(name.toLowerCase()) || known.has(nameKey)))
+        if (!phone && (existingNames.has(name.toLowerCase()) || seenInSheet.has(nameKey)))
           row.note(
             `There is a ${name} already. This row makes a second khata.`,
             `${name} پہلے سے موجود ہے۔ اس قطار سے دوسرا کھاتہ بنے گا۔`,
           )
-        known.set(nameKey, name)
-        rememberPerson(chunk, request)
+        seenInSheet.set(nameKey, name)
+        cachePerson(chunk, request)
         if (!opening_paisa) return
         const opening = { party_owes: opening_paisa > 0, amount: toRupees(Math.abs(opening_paisa)) }
         const { group_id } = await addOpeningBalance(tx, asker, {
@@ -181,12 +181,12 @@ export const people: Sheet = {
           id,
         })
         created.opening_balances++
-        made.add({ kind: 'opening_balance', id: group_id })
+        createdRecords.add({ kind: 'opening_balance', id: group_id })
       })
     })
   },
 
-  listExported: (tx, shop) =>
+  listExportRecords: (tx, shop) =>
     listViaJson(
       tx,
       sql`
@@ -197,7 +197,7 @@ export const people: Sheet = {
     ),
 }
 
-function readLine(row: Row) {
+function readPersonLine(row: Row) {
   const party = {
     name: row.text('name', 120),
     phone: row.phone('phone'),
@@ -209,17 +209,17 @@ function readLine(row: Row) {
     address: row.text('address', 300),
     notes: row.text('notes'),
   }
-  const amount = toPaisa(row.money('opening', 0, noMinus) ?? 0)
-  const direction = amount && !row.values.direction ? row.missing('direction') : row.choice('direction')
-  const said: SheetPerson = {
+  const amount = toPaisa(row.money('opening', 0, minusMessage) ?? 0)
+  const direction = amount && !row.values.direction ? row.failAsEmpty('direction') : row.choice('direction')
+  const sheetPerson: SheetPerson = {
     name: party.name ?? '',
     phone: party.phone,
     opening_paisa: direction === 'receivable' ? amount : -amount,
   }
-  return { row, party, said, khata: undefined as string | undefined }
+  return { row, party, said: sheetPerson, existingPartyId: undefined as string | undefined }
 }
 
-const noMinus = bilingual(
+const minusMessage = bilingual(
   'no minus: choose under "Who owes" who has to give.',
   'مائنس نہ لکھیں: "کس نے دینے ہیں" میں چنیں۔',
 )
@@ -232,38 +232,38 @@ export interface Person {
 
 type NewPerson = RequestTo<'POST /parties'>
 
-const keyOf = ({ name, phone }: Person) => `person ${phone ?? name}`
+const personKey = ({ name, phone }: Person) => `person ${phone ?? name}`
 
-function rememberPerson({ known, inChunk }: Chunk, person: NewPerson) {
-  if (!known.has(keyOf(person))) known.set(keyOf(person), person)
-  inChunk.set(keyOf(person), person)
+function cachePerson({ seenInSheet, chunkCache }: Chunk, person: NewPerson) {
+  if (!seenInSheet.has(personKey(person))) seenInSheet.set(personKey(person), person)
+  chunkCache.set(personKey(person), person)
 }
 
 /** Finds the khata of a customer who is also a supplier: such a person is in two registers, but has one khata. */
 async function findSamePerson({ tx, asker }: Chunk, { name, phone, kinds }: NewPerson) {
-  const him = phone
+  const match = phone
     ? await tx.find<NewPerson & { id: string; phone: string }>(sql`
         select id, name, phone, kinds from party where shop_id = ${asker.shop} and phone = ${phone} and hidden_at is null`)
     : null
-  return him &&
-    normalizeText(him.name) === normalizeText(name) &&
-    !kinds.some((kind) => him.kinds.includes(kind))
-    ? him
+  return match &&
+    normalizeText(match.name) === normalizeText(name) &&
+    !kinds.some((kind) => match.kinds.includes(kind))
+    ? match
     : null
 }
 
 /** Only for a check, which rolls back each chunk of rows: creates a person again if an earlier chunk had already created him. */
 async function restorePeople(chunk: Chunk, { name, phone }: Person) {
-  const { tx, asker, isCheck, known, inChunk } = chunk
+  const { tx, asker, isCheck, seenInSheet, chunkCache } = chunk
   if (!isCheck) return
-  const wanted = phone
-    ? [known.get(keyOf({ name, phone }))]
-    : [...known].flatMap(([key, person]) => (key.startsWith('person ') ? person : []))
-  for (const person of wanted as (NewPerson | undefined)[]) {
-    if (!person || inChunk.has(keyOf(person))) continue
+  const candidates = phone
+    ? [seenInSheet.get(personKey({ name, phone }))]
+    : [...seenInSheet].flatMap(([key, person]) => (key.startsWith('person ') ? person : []))
+  for (const person of candidates as (NewPerson | undefined)[]) {
+    if (!person || chunkCache.has(personKey(person))) continue
     if (!phone && normalizeText(person.name) !== normalizeText(name ?? '')) continue
     await addParty(tx, asker, person)
-    inChunk.set(keyOf(person), person)
+    chunkCache.set(personKey(person), person)
   }
 }
 
@@ -271,7 +271,7 @@ async function restorePeople(chunk: Chunk, { name, phone }: Person) {
  * SQL that is true for parties with exactly this name. Punctuation, capital letters and different codes of the same Urdu letter
  * don't matter.
  */
-const hasName = (name: string) =>
+const hasNameSql = (name: string) =>
   sql`strpos(party.names, ${normalizeText(name)}) > 0 and btrim(folded(name)) = ${normalizeText(name)}`
 
 /**
@@ -284,13 +284,13 @@ export async function findOrAddPerson(
   kind: 'supplier' | 'customer',
   { name, phone }: Person,
 ): Promise<Pick<Party, 'id' | 'name'> | null> {
-  const { tx, asker, created, made } = chunk
+  const { tx, asker, created, createdRecords } = chunk
   await restorePeople(chunk, { name, phone })
-  const found = await tx.list<{ id: string; name: string; is_dealer: boolean }>(sql`
+  const matches = await tx.list<{ id: string; name: string; is_dealer: boolean }>(sql`
     select id, name, kinds && '{supplier,shop}' as is_dealer from party where shop_id = ${asker.shop} and hidden_at is null
-      and ${phone ? sql`phone = ${phone}` : hasName(name ?? '')}`)
-  const dealers = found.filter(({ is_dealer }) => is_dealer)
-  const [known, namesake] = dealers.length ? dealers : found
+      and ${phone ? sql`phone = ${phone}` : hasNameSql(name ?? '')}`)
+  const dealers = matches.filter(({ is_dealer }) => is_dealer)
+  const [existingParty, namesake] = dealers.length ? dealers : matches
   if (namesake) {
     for (const row of rows)
       row.fail(
@@ -300,19 +300,19 @@ export async function findOrAddPerson(
       )
     return null
   }
-  if (known) {
-    if (name && normalizeText(name) !== normalizeText(known.name))
+  if (existingParty) {
+    if (name && normalizeText(name) !== normalizeText(existingParty.name))
       for (const row of rows)
         row.note(
-          `${phone} is the number of ${known.name}: it goes on that khata.`,
-          `${phone} ${known.name} کا نمبر ہے: اسی کھاتے میں جائے گا۔`,
+          `${phone} is the number of ${existingParty.name}: it goes on that khata.`,
+          `${phone} ${existingParty.name} کا نمبر ہے: اسی کھاتے میں جائے گا۔`,
         )
-    if (!phone && !known.is_dealer)
+    if (!phone && !existingParty.is_dealer)
       rows[0]!.note(
-        `${known.name} is a customer so far: it goes on that khata.`,
-        `${known.name} اب تک گاہک ہے: اسی کھاتے میں جائے گا۔`,
+        `${existingParty.name} is a customer so far: it goes on that khata.`,
+        `${existingParty.name} اب تک گاہک ہے: اسی کھاتے میں جائے گا۔`,
       )
-    return known
+    return existingParty
   }
   if (!name) {
     for (const row of rows)
@@ -325,9 +325,9 @@ export async function findOrAddPerson(
   }
   const person = PartyRequest.parse({ name, phone, kinds: [kind] })
   const party = await addParty(tx, asker, person)
-  rememberPerson(chunk, person)
+  cachePerson(chunk, person)
   created.parties++
-  made.add({ kind: 'party', id: party.id })
+  createdRecords.add({ kind: 'party', id: party.id })
   rows[0]!.note(`${name} is new and gets a khata.`, `${name} کا نیا کھاتہ بنے گا۔`)
   return party
 }

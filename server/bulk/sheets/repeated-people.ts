@@ -16,14 +16,14 @@ interface Line {
   row: Row
   said: SheetPerson
   /** The khata to which the row's phone number is added, if the person was already imported without one. */
-  khata?: string | undefined
+  existingPartyId?: string | undefined
 }
 
-interface Uploaded extends SheetPerson {
+interface ImportedPerson extends SheetPerson {
   id: string
   import_id: string
   /** The phone number that the person has now. */
-  number: string | null
+  latest_phone: string | null
 }
 
 /**
@@ -31,55 +31,63 @@ interface Uploaded extends SheetPerson {
  * row, so three people called Ali stay three.
  */
 export async function skipRepeatedPeople(
-  { database, asker, continues, money }: ImportContext,
+  { database, asker, continuedImportId, formatMoney }: ImportContext,
   lines: Line[],
 ) {
-  const uploaded = await database.transaction((tx) =>
-    tx.list<Uploaded>(sql`
-      select party.id, import_id, party.phone as number, said.*
+  const importedPeople = await database.transaction((tx) =>
+    tx.list<ImportedPerson>(sql`
+      select party.id, import_id, party.phone as latest_phone, said.*
       from bulk_import_record record
       join party on party.shop_id = record.shop_id and party.id = record_id and hidden_at is null
       cross join jsonb_to_record(record.said) as said (name text, phone text, opening_paisa bigint)
-      where record.shop_id = ${asker.shop} and record.said is not null and import_id is distinct from ${continues}::uuid
+      where record.shop_id = ${asker.shop} and record.said is not null and import_id is distinct from ${continuedImportId}::uuid
       order by position`),
   )
-  const namesakes = new Map<string, Uploaded[]>()
-  for (const him of uploaded)
-    if (!namesakes.get(normalizeText(him.name))?.push(him)) namesakes.set(normalizeText(him.name), [him])
-  const repeated = new Set<string>()
-  let rest = lines.filter(({ row }) => row.isSound)
+  const importedByName = new Map<string, ImportedPerson[]>()
+  for (const imported of importedPeople)
+    if (!importedByName.get(normalizeText(imported.name))?.push(imported))
+      importedByName.set(normalizeText(imported.name), [imported])
+  const repeatedImportIds = new Set<string>()
+  let remainingLines = lines.filter(({ row }) => row.isValid)
 
-  function match(
-    isHim: (said: SheetPerson, him: Uploaded) => boolean,
-    tell: (line: Line, him: Uploaded) => void,
+  function matchLines(
+    isSamePerson: (person: SheetPerson, imported: ImportedPerson) => boolean,
+    handleMatch: (line: Line, imported: ImportedPerson) => void,
   ) {
-    rest = rest.filter((line) => {
-      const all = namesakes.get(normalizeText(line.said.name)) ?? []
-      const at = all.findIndex((him) => isHim(line.said, him))
-      if (at < 0) return true
-      tell(line, all.splice(at, 1)[0]!)
+    remainingLines = remainingLines.filter((line) => {
+      const candidates = importedByName.get(normalizeText(line.said.name)) ?? []
+      const index = candidates.findIndex((imported) => isSamePerson(line.said, imported))
+      if (index < 0) return true
+      handleMatch(line, candidates.splice(index, 1)[0]!)
       return false
     })
   }
 
-  const owesTheSame = (said: SheetPerson, him: Uploaded) => said.opening_paisa === him.opening_paisa
-  const skipPerson = (line: Line, him: Uploaded) => {
-    repeated.add(him.import_id)
-    if (line.said.phone && !him.number) {
-      line.khata = him.id
+  const hasSameBalance = (person: SheetPerson, imported: ImportedPerson) =>
+    person.opening_paisa === imported.opening_paisa
+  const skipOrAddPhone = (line: Line, imported: ImportedPerson) => {
+    repeatedImportIds.add(imported.import_id)
+    if (line.said.phone && !imported.latest_phone) {
+      line.existingPartyId = imported.id
       line.row.note(
         'In already: only his number is added.',
         'یہ پہلے سے موجود ہے: صرف اس کا نمبر لکھا جائے گا۔',
       )
     } else line.row.skip('In already, by an earlier upload.', 'یہ پہلے کی اپ لوڈ سے موجود ہے۔')
   }
-  match((said, him) => owesTheSame(said, him) && said.phone === him.phone, skipPerson)
-  match((said, him) => owesTheSame(said, him) && mayHaveNumber(said, him), skipPerson)
+  matchLines(
+    (person, imported) => hasSameBalance(person, imported) && person.phone === imported.phone,
+    skipOrAddPhone,
+  )
+  matchLines(
+    (person, imported) => hasSameBalance(person, imported) && canBeSamePhone(person, imported),
+    skipOrAddPhone,
+  )
   // The user has corrected this person's balance in the sheet and uploaded it again. Tell him to correct it on the khata instead.
-  match(
-    (said, him) => repeated.has(him.import_id) && mayHaveNumber(said, him),
+  matchLines(
+    (person, imported) => repeatedImportIds.has(imported.import_id) && canBeSamePhone(person, imported),
     ({ row }, { name, opening_paisa }) => {
-      const opening = money(opening_paisa)
+      const opening = formatMoney(opening_paisa)
       row.fail(
         'opening',
         `${name} is in already, with ${opening}. Correct it on his khata.`,
@@ -88,15 +96,18 @@ export async function skipRepeatedPeople(
     },
   )
   // The same name and balance, but another phone number: only the user knows whether this is the same person.
-  match(
-    (said, him) => said.opening_paisa !== 0 && owesTheSame(said, him),
-    ({ row }, { name, phone, number }) =>
+  matchLines(
+    (person, imported) => person.opening_paisa !== 0 && hasSameBalance(person, imported),
+    ({ row }, { name, phone, latest_phone }) =>
       row.note(
-        `${name} is in already with this balance, under ${number ?? phone}. This row makes a second khata.`,
-        `${name} اسی بیلنس کے ساتھ ${number ?? phone} پر پہلے سے موجود ہے۔ اس قطار سے دوسرا کھاتہ بنے گا۔`,
+        `${name} is in already with this balance, under ${latest_phone ?? phone}. This row makes a second khata.`,
+        `${name} اسی بیلنس کے ساتھ ${latest_phone ?? phone} پر پہلے سے موجود ہے۔ اس قطار سے دوسرا کھاتہ بنے گا۔`,
       ),
   )
 }
 
-const mayHaveNumber = ({ phone }: SheetPerson, him: Uploaded) =>
-  !phone || (!him.phone && !him.number) || phone === him.phone || phone === him.number
+const canBeSamePhone = ({ phone }: SheetPerson, imported: ImportedPerson) =>
+  !phone ||
+  (!imported.phone && !imported.latest_phone) ||
+  phone === imported.phone ||
+  phone === imported.latest_phone

@@ -16,11 +16,11 @@ import { isStillSoldSql } from '../../trade/bill-sql.ts'
 import { bookSale } from '../../trade/sales/book.ts'
 import { listUnitDeals } from '../../trade/unit-deals.ts'
 import { type Step, singleRowStep } from '../chunks.ts'
-import { bilingual, type Cell, dateHelp, optional, required, toChoices } from '../columns.ts'
+import { bilingual, type Cell, dateHelp, optionalColumn, requiredColumn, toChoices } from '../columns.ts'
 import type { Row } from '../row.ts'
 import type { ImportContext, Sheet } from '../sheet.ts'
 import { findOrAddPerson } from './people.ts'
-import { findUnits } from './units.ts'
+import { listUnitsByNumbers } from './units.ts'
 
 /** The payment methods. Except for `cash`, the key is the bank of an online payment. */
 const paymentMethods = {
@@ -35,7 +35,7 @@ const sampleCustomer = bilingual('Sample customer', 'نمونے کا گاہک')
 export const sales: Sheet = {
   title: bilingual('Sales', 'فروخت'),
   columns: [
-    required(
+    requiredColumn(
       'imei1',
       'code',
       bilingual('IMEI', 'IMEI'),
@@ -44,7 +44,7 @@ export const sales: Sheet = {
         'اس موبائل کا جو یہاں اسٹاک میں ہے؛ IMEI نہ ہو تو سیریل نمبر۔ ہر قطار کا ایک بل بنتا ہے۔',
       ),
     ),
-    required(
+    requiredColumn(
       'price',
       'number',
       bilingual('Sale price', 'قیمتِ فروخت'),
@@ -53,7 +53,7 @@ export const sales: Sheet = {
         'روپوں میں، رعایت کے بعد۔ سیلز ٹیکس نہیں لگتا۔',
       ),
     ),
-    optional(
+    optionalColumn(
       'paid',
       'number',
       bilingual('Paid', 'وصول رقم'),
@@ -62,13 +62,13 @@ export const sales: Sheet = {
         'خالی ہو تو پوری رقم وصول، 0 ہو تو کچھ نہیں۔ باقی کھاتے میں جاتا ہے۔',
       ),
     ),
-    optional(
+    optionalColumn(
       'customer_name',
       'text',
       bilingual('Customer name', 'گاہک کا نام'),
       bilingual('Needed when his number is new to the shop.', 'نمبر دکان میں نیا ہو تو ضروری ہے۔'),
     ),
-    optional(
+    optionalColumn(
       'customer_phone',
       'code',
       bilingual('Customer phone', 'گاہک کا موبائل نمبر'),
@@ -77,20 +77,20 @@ export const sales: Sheet = {
         'کھاتے میں کچھ باقی رہے تو ضروری ہے۔ اس کے بغیر بل عام گاہک کا بنتا ہے۔',
       ),
     ),
-    optional('date', 'day', bilingual('Date', 'تاریخ'), dateHelp),
-    optional(
+    optionalColumn('date', 'day', bilingual('Date', 'تاریخ'), dateHelp),
+    optionalColumn(
       'method',
       'text',
       bilingual('Paid by', 'ادائیگی کا طریقہ'),
       bilingual('Empty means cash.', 'خالی ہو تو نقد۔'),
     ),
-    optional(
+    optionalColumn(
       'warranty_days',
       'number',
       bilingual('Warranty days', 'وارنٹی کے دن'),
       bilingual('Empty means none.', 'خالی ہو تو کوئی نہیں۔'),
     ),
-    optional(
+    optionalColumn(
       'reason',
       'text',
       bilingual('Why without ID check', 'شناختی چیک کے بغیر کیوں'),
@@ -127,34 +127,34 @@ export const sales: Sheet = {
   ],
   listChoices: async () => ({ method: toChoices(paymentMethods) }),
 
-  async plan(work, rows) {
+  async planSteps(context, rows) {
     const numbers = await mapInTimeSlices(rows, readNumber)
-    const found = await findUnits(
-      work,
+    const allUnits = await listUnitsByNumbers(
+      context,
       numbers.filter((number) => number !== null),
     )
-    const units = found.filter(({ status }) => status !== 'removed')
+    const units = allUnits.filter(({ status }) => status !== 'removed')
     // If two units have had the same number, the later one counts.
-    const byNumber = new Map(
+    const unitByNumber = new Map(
       units.flatMap((unit) => numbersOf(unit).map((number) => [number, unit] as const)),
     )
-    return mapInTimeSlices(rows, (row, at) => {
-      const number = numbers[at]
-      const unit = number ? byNumber.get(number) : undefined
+    return mapInTimeSlices(rows, (row, index) => {
+      const number = numbers[index]
+      const unit = number ? unitByNumber.get(number) : undefined
       if (number && !unit)
         row.fail('imei1', 'no phone with this number is in stock.', 'اس نمبر کا کوئی موبائل اسٹاک میں نہیں۔')
-      return planSale(work, row, unit)
+      return planSale(context, row, unit)
     })
   },
 
-  listExported: (tx, shop) =>
+  listExportRecords: (tx, shop) =>
     listInChunks(
       tx,
       sql`select id from sale where shop_id = ${shop} and voided_at is null order by day, no`,
       async (ids) => {
-        const isOneOf = sql`= any(${ids}::uuid[])`
-        const deals = await listUnitDeals(tx, shop, 'sale', sql`bill.id ${isOneOf}`)
-        const lines = await listViaJson<Line>(
+        const isOneOfSql = sql`= any(${ids}::uuid[])`
+        const deals = await listUnitDeals(tx, shop, 'sale', sql`bill.id ${isOneOfSql}`)
+        const lines = await listViaJson<ExportedLine>(
           tx,
           sql`
           select sale.id as sale_id, device_id, imei1, rupees(net_total_paisa) as price, party.name as customer_name,
@@ -166,15 +166,17 @@ export const sales: Sheet = {
           join device on device.shop_id = line.shop_id and device.id = device_id
           left join party on party.shop_id = sale.shop_id and party.id = sale.party_id
           left join cash_account account on account.shop_id = sale.shop_id and account.id = cash_account_id
-          where line.shop_id = ${shop} and ${isStillSoldSql} and sale.id ${isOneOf} order by sale.day, sale.no, position`,
+          where line.shop_id = ${shop} and ${isStillSoldSql} and sale.id ${isOneOfSql} order by sale.day, sale.no, position`,
         )
-        const paid = new Map(deals.map((deal) => [deal.bill.id + deal.device_id, toRupees(deal.paid_paisa)]))
-        return lines.map((line) => ({ ...line, paid: paid.get(line.sale_id + line.device_id) ?? null }))
+        const paidByLine = new Map(
+          deals.map((deal) => [deal.bill.id + deal.device_id, toRupees(deal.paid_paisa)]),
+        )
+        return lines.map((line) => ({ ...line, paid: paidByLine.get(line.sale_id + line.device_id) ?? null }))
       },
     ),
 }
 
-type Line = Record<string, Cell> & { sale_id: string; device_id: string }
+type ExportedLine = Record<string, Cell> & { sale_id: string; device_id: string }
 
 /**
  * Reads an IMEI or a serial number. A text with a letter is a serial number, unless it is an IMEI that Excel has shortened to
@@ -193,7 +195,7 @@ function planSale({ asker, options }: ImportContext, row: Row, unit: Unit | unde
   const method = row.choice('method') ?? 'cash'
   const warranty_days = row.count('warranty_days', 0, 3650) ?? 0
   const override_reason = row.text('reason', 500)
-  if (!unit || price === null || paid === null) return { rows: [row], book: async () => {} }
+  if (!unit || price === null || paid === null) return { rows: [row], processRows: async () => {} }
   if (paid < price && !row.values.customer_phone)
     row.fail(
       'customer_phone',
@@ -209,10 +211,11 @@ function planSale({ asker, options }: ImportContext, row: Row, unit: Unit | unde
     )
 
   return singleRowStep(row, async (chunk) => {
-    const { tx, asker, created, known, made } = chunk
-    if (known.has(unit.id)) throw new Refusal('not_sellable', describeUnitState({ ...unit, status: 'sold' }))
+    const { tx, asker, created, seenInSheet, createdRecords } = chunk
+    if (seenInSheet.has(unit.id))
+      throw new Refusal('not_sellable', describeUnitState({ ...unit, status: 'sold' }))
     const party = customer.phone ? await findOrAddPerson(chunk, [row], 'customer', customer) : null
-    if (!row.isSound) return
+    if (!row.isValid) return
     const day = dayOfSale(writtenDay, unit)
     const sale = SaleRequest.parse({
       party_id: party?.id,
@@ -223,8 +226,8 @@ function planSale({ asker, options }: ImportContext, row: Row, unit: Unit | unde
       below_cost_ok: options.allow_below_cost,
     })
     const { id } = await bookSale(tx, { ...asker, day, at: timestampOn(asker, day) }, sale)
-    made.add({ kind: 'sale', id })
-    known.set(unit.id, row.no)
+    createdRecords.add({ kind: 'sale', id })
+    seenInSheet.set(unit.id, row.rowNumber)
     created.invoices++
 
     if (isLoss) row.note('Sold under its cost: a loss.', 'لاگت سے کم پر بکا: نقصان۔')

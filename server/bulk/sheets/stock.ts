@@ -18,9 +18,9 @@ import {
   bilingual,
   listHelp,
   notesColumn,
-  optional,
+  optionalColumn,
   optionalHelp,
-  required,
+  requiredColumn,
   sampleRowText,
   toChoice,
   toChoices,
@@ -29,7 +29,7 @@ import type { Row } from '../row.ts'
 import type { ImportContext, Sheet } from '../sheet.ts'
 import { resolveCatalogueNames } from './catalogue-names.ts'
 import { findOrAddPerson } from './people.ts'
-import { findUnits } from './units.ts'
+import { listUnitsByNumbers } from './units.ts'
 
 const { used, box_pack } = conditionWords
 const { pta_approved, non_pta } = ptaWords
@@ -37,7 +37,7 @@ const { pta_approved, non_pta } = ptaWords
 export const stock: Sheet = {
   title: bilingual('Phones', 'موبائل'),
   columns: [
-    required(
+    requiredColumn(
       'imei1',
       'code',
       bilingual('IMEI', 'IMEI'),
@@ -46,13 +46,13 @@ export const stock: Sheet = {
         '15 ہندسے۔ لیپ ٹاپ، یا بغیر سم کے ٹیبلٹ اور گھڑی کا سیریل نمبر۔',
       ),
     ),
-    required(
+    requiredColumn(
       'brand',
       'text',
       bilingual('Brand', 'برانڈ'),
       bilingual('From the list, or a new one.', 'فہرست میں سے، یا نیا۔'),
     ),
-    required(
+    requiredColumn(
       'model',
       'text',
       bilingual('Model', 'ماڈل'),
@@ -61,21 +61,21 @@ export const stock: Sheet = {
         'برانڈ اور اسٹوریج کے بغیر: Galaxy A15، iPhone 13',
       ),
     ),
-    required('condition', 'text', bilingual('Condition', 'حالت'), listHelp),
-    optional(
+    requiredColumn('condition', 'text', bilingual('Condition', 'حالت'), listHelp),
+    optionalColumn(
       'pta',
       'text',
       bilingual('PTA', 'پی ٹی اے'),
       bilingual('From the list. Empty means unknown.', 'فہرست میں سے۔ خالی ہو تو معلوم نہیں۔'),
     ),
-    required(
+    requiredColumn(
       'cost',
       'number',
       bilingual('Cost', 'لاگت'),
       bilingual('What you paid for it, in rupees.', 'آپ نے کتنے میں خریدا، روپوں میں۔'),
     ),
-    optional('asking', 'number', bilingual('Asking price', 'مانگی قیمت'), optionalHelp),
-    optional(
+    optionalColumn('asking', 'number', bilingual('Asking price', 'مانگی قیمت'), optionalHelp),
+    optionalColumn(
       'supplier_name',
       'text',
       bilingual('Supplier name', 'سپلائر کا نام'),
@@ -84,38 +84,38 @@ export const stock: Sheet = {
         'خالی ہو تو آپ کا اپنا پرانا اسٹاک، اور رقم پر اثر نہیں پڑتا۔ ورنہ ہر سپلائر کی قطاروں کا ادھار بل اس کے کھاتے میں بنتا ہے، ایک بل میں زیادہ سے زیادہ 100 موبائل۔',
       ),
     ),
-    optional(
+    optionalColumn(
       'supplier_phone',
       'code',
       bilingual('Supplier phone', 'سپلائر کا موبائل نمبر'),
       bilingual('His khata is found by this number.', 'اس کا کھاتہ اسی نمبر سے ملتا ہے۔'),
     ),
-    optional(
+    optionalColumn(
       'storage',
       'text',
       bilingual('Storage', 'اسٹوریج'),
       bilingual('From the list, or such as 128GB.', 'فہرست میں سے، یا جیسے 128GB'),
     ),
-    optional(
+    optionalColumn(
       'colour',
       'text',
       bilingual('Colour', 'رنگ'),
       bilingual('From the list, or a new one.', 'فہرست میں سے، یا نیا۔'),
     ),
-    optional('imei2', 'code', bilingual('IMEI 2', 'IMEI 2'), optionalHelp),
-    optional(
+    optionalColumn('imei2', 'code', bilingual('IMEI 2', 'IMEI 2'), optionalHelp),
+    optionalColumn(
       'battery',
       'number',
       bilingual('Battery health', 'بیٹری ہیلتھ'),
       bilingual('1 to 100.', '1 سے 100 تک۔'),
     ),
-    optional(
+    optionalColumn(
       'category',
       'text',
       bilingual('Kind', 'قسم'),
       bilingual('Empty means a phone.', 'خالی ہو تو موبائل۔'),
     ),
-    optional('location', 'text', bilingual('Shelf', 'جگہ'), optionalHelp),
+    optionalColumn('location', 'text', bilingual('Shelf', 'جگہ'), optionalHelp),
     notesColumn,
   ],
   // biome-ignore format: a table
@@ -127,38 +127,41 @@ export const stock: Sheet = {
   async listChoices(tx, shop) {
     const { cpid_label } = (await readShopSettings(tx, shop)).device_prefs
     // Use names instead of ids as values, because the user may also type a name that isn't on the list yet.
-    const byName = (rows: { name: string; name_ur?: string | null }[]) =>
+    const choicesByName = (rows: { name: string; name_ur?: string | null }[]) =>
       rows.map((row) => toChoice({ ...row, id: row.name }))
     return {
-      brand: byName(await listBrands(tx, shop)),
+      brand: choicesByName(await listBrands(tx, shop)),
       condition: toChoices(conditionWords, { box_pack: ['New', 'نیا'], used: ['Kit', 'کٹ'] }),
       pta: toChoices(
         { ...ptaWords, ...(cpid_label && { cpid: bilingual(cpid_label, cpid_label) }) },
         { pta_approved: ['PTA', 'پی ٹی اے'] },
       ),
-      storage: byName(await listStorages(tx, shop)),
-      colour: byName(await listColours(tx, shop)),
+      storage: choicesByName(await listStorages(tx, shop)),
+      colour: choicesByName(await listColours(tx, shop)),
       category: toChoices(categoryWords),
     }
   },
 
   /** Plans to book many phones together: to book two thousand one by one would take a minute. */
-  async plan(work, rows) {
-    const lines = await mapInTimeSlices(rows, readLine)
-    await refuseKnownNumbers(work, lines)
-    return groupBySupplier(lines.filter(({ row }) => row.isSound)).flatMap((group) =>
+  async planSteps(context, rows) {
+    const lines = await mapInTimeSlices(rows, readUnitLine)
+    await failDuplicateUnits(context, lines)
+    return groupBySupplier(lines.filter(({ row }) => row.isValid)).flatMap((group) =>
       splitIntoChunks(group, maxUnitsPerBill).map(
-        (part): Step => ({ rows: part.map(({ row }) => row), book: (chunk) => bookUnits(work, chunk, part) }),
+        (billLines): Step => ({
+          rows: billLines.map(({ row }) => row),
+          processRows: (chunk) => bookUnits(context, chunk, billLines),
+        }),
       ),
     )
   },
 
-  listExported: (tx, shop) =>
+  listExportRecords: (tx, shop) =>
     listInChunks(
       tx,
       sql`
     select device.id from device join brand on brand.id = brand_id join model on model.id = model_id
-    where device.shop_id = ${shop} and ${isOwnedByShopSql} order by ${inOrder}`,
+    where device.shop_id = ${shop} and ${isOwnedByShopSql} order by ${orderSql}`,
       (ids) =>
         listViaJson(
           tx,
@@ -172,30 +175,30 @@ export const stock: Sheet = {
     left join storage on storage.id = storage_id
     left join colour on colour.id = colour_id
     left join party on party.shop_id = device.shop_id and party.id = source_party_id
-    where device.shop_id = ${shop} and device.id = any(${ids}::uuid[]) order by ${inOrder}`,
+    where device.shop_id = ${shop} and device.id = any(${ids}::uuid[]) order by ${orderSql}`,
         ),
     ),
 }
 
-const inOrder = sql`brand.name, model.name, imei1, device.id`
+const orderSql = sql`brand.name, model.name, imei1, device.id`
 
 const maxUnitsPerBill = 100
 
-type Line = ReturnType<typeof readLine>
+type Line = ReturnType<typeof readUnitLine>
 
-async function bookUnits(work: ImportContext, chunk: Chunk, group: Line[]) {
+async function bookUnits(context: ImportContext, chunk: Chunk, group: Line[]) {
   await resolveCatalogueNames(chunk, group)
-  const lines = group.filter(({ row }) => row.isSound)
+  const lines = group.filter(({ row }) => row.isValid)
   await chunk.save(
     lines.map(({ row }) => row),
     () => {
       const { name, phone } = lines[0]!.supplier
-      return name || phone ? bookSupplierBill(work, chunk, lines) : bookOldStock(chunk, lines)
+      return name || phone ? bookSupplierBill(context, chunk, lines) : bookOldStock(chunk, lines)
     },
   )
 }
 
-function readLine(row: Row) {
+function readUnitLine(row: Row) {
   const category = (row.choice('category') ?? 'phone') as DeviceCategory
   const hasImei =
     category === 'phone' || (category !== 'laptop' && /^[\d\s-]{14,}$/.test(row.values.imei1 ?? ''))
@@ -212,10 +215,10 @@ function readLine(row: Row) {
   const line = {
     row,
     names: {
-      brand: row.choice('brand', { orOwn: true }),
+      brand: row.choice('brand', { allowOther: true }),
       model: row.text('model', 80),
-      storage: row.choice('storage', { orOwn: true }),
-      colour: row.choice('colour', { orOwn: true }),
+      storage: row.choice('storage', { allowOther: true }),
+      colour: row.choice('colour', { allowOther: true }),
     },
     device: {
       category,
@@ -244,29 +247,33 @@ function readLine(row: Row) {
 }
 
 /** Adds an error to each row whose phone is already in stock, or twice in the sheet. */
-async function refuseKnownNumbers(work: ImportContext, lines: Line[]) {
-  const ownNumbers = ({ device: { imei1, imei2, serial } }: Line) =>
+async function failDuplicateUnits(context: ImportContext, lines: Line[]) {
+  const unitNumbers = ({ device: { imei1, imei2, serial } }: Line) =>
     [imei1, imei2, serial && serialKey(serial)].filter((number) => number !== null)
-  const units = await findUnits(work, lines.flatMap(ownNumbers))
-  const isHeld = ({ status }: (typeof units)[number]) => status !== 'removed' && holdsItsNumber(status)
-  const known = new Map(
+  const units = await listUnitsByNumbers(context, lines.flatMap(unitNumbers))
+  const holdsNumber = ({ status }: (typeof units)[number]) => status !== 'removed' && holdsItsNumber(status)
+  const existingByNumber = new Map(
     units
-      .sort((a, b) => Number(isHeld(a)) - Number(isHeld(b)))
+      .sort((a, b) => Number(holdsNumber(a)) - Number(holdsNumber(b)))
       .flatMap((unit) => numbersOf(unit).map((number) => [number, unit] as const)),
   )
   const firstRows = new Map<string, Row>()
   for (const line of lines) {
     const { row } = line
-    for (const number of ownNumbers(line)) {
-      const unit = known.get(number)
+    for (const number of unitNumbers(line)) {
+      const unit = existingByNumber.get(number)
       // If the shop had the phone before, use the id of the unit, so that its two IMEIs count as one phone.
       const phoneKey = unit?.id ?? number
-      const first = firstRows.get(phoneKey) ?? row
-      firstRows.set(phoneKey, first)
-      if (unit && isHeld(unit))
-        row.refuse(new Refusal('duplicate_imei', { number, ...describeUnitState(unit) }))
-      else if (first !== row)
-        row.fail('imei1', `the same phone is in ${first.where.en}.`, `یہی موبائل ${first.where.ur} میں ہے۔`)
+      const firstRow = firstRows.get(phoneKey) ?? row
+      firstRows.set(phoneKey, firstRow)
+      if (unit && holdsNumber(unit))
+        row.failWith(new Refusal('duplicate_imei', { number, ...describeUnitState(unit) }))
+      else if (firstRow !== row)
+        row.fail(
+          'imei1',
+          `the same phone is in ${firstRow.positionText.en}.`,
+          `یہی موبائل ${firstRow.positionText.ur} میں ہے۔`,
+        )
       else continue
       break
     }
@@ -275,30 +282,31 @@ async function refuseKnownNumbers(work: ImportContext, lines: Line[]) {
 
 /** Groups the rows by supplier. People write a supplier's number once, and only his name in the rows below. */
 function groupBySupplier(lines: Line[]): Line[][] {
-  const numbers = new Map<string | undefined, Set<string>>()
+  const phonesByName = new Map<string | undefined, Set<string>>()
   for (const { name, phone } of lines.map(({ supplier }) => supplier))
-    if (name && phone) numbers.set(name.toLowerCase(), new Set(numbers.get(name.toLowerCase())).add(phone))
+    if (name && phone)
+      phonesByName.set(name.toLowerCase(), new Set(phonesByName.get(name.toLowerCase())).add(phone))
   const groups = new Map<string, Line[]>()
   for (const line of lines) {
     const name = line.supplier.name?.toLowerCase()
-    const [only, another] = numbers.get(name) ?? []
-    if (only && !another) line.supplier.phone ??= only
+    const [onlyPhone, otherPhone] = phonesByName.get(name) ?? []
+    if (onlyPhone && !otherPhone) line.supplier.phone ??= onlyPhone
     const key = line.supplier.phone ?? name ?? ''
     if (!groups.get(key)?.push(line)) groups.set(key, [line])
   }
   return [...groups.values()]
 }
 
-async function bookOldStock({ tx, asker, created, made }: Chunk, lines: Line[]) {
+async function bookOldStock({ tx, asker, created, createdRecords }: Chunk, lines: Line[]) {
   const units = lines.map(({ device, cost, asking_price }) =>
     OpeningStockRequest.parse({ ...device, cost_price: cost, asking_price }),
   )
   const devices = await bookOpeningStock(tx, asker, units)
-  for (const { id } of devices) made.add({ kind: 'device', id })
+  for (const { id } of devices) createdRecords.add({ kind: 'device', id })
   created.devices += devices.length
 }
 
-async function bookSupplierBill({ money }: ImportContext, chunk: Chunk, lines: Line[]) {
+async function bookSupplierBill({ formatMoney }: ImportContext, chunk: Chunk, lines: Line[]) {
   const { supplier } = lines.find(({ supplier }) => supplier.name) ?? lines[0]!
   const party = await findOrAddPerson(
     chunk,
@@ -312,13 +320,13 @@ async function bookSupplierBill({ money }: ImportContext, chunk: Chunk, lines: L
     chunk.asker,
     PurchaseRequest.parse({ kind: 'supplier', party_id: party.id, devices: lines, paid: 0 }),
   )
-  chunk.made.add({ kind: 'purchase', id })
+  chunk.createdRecords.add({ kind: 'purchase', id })
   const [{ row }] = lines as [Line]
   row.unpaid_paisa = total_paisa
   if (total_paisa)
     row.note(
-      `Unpaid bill of ${money(total_paisa)} on the khata of ${party.name}. Old stock? Leave the supplier empty.`,
-      `${party.name} کے کھاتے میں ${money(total_paisa)} کا ادھار بل بنے گا۔ پرانا اسٹاک ہے؟ تو سپلائر خالی چھوڑیں۔`,
+      `Unpaid bill of ${formatMoney(total_paisa)} on the khata of ${party.name}. Old stock? Leave the supplier empty.`,
+      `${party.name} کے کھاتے میں ${formatMoney(total_paisa)} کا ادھار بل بنے گا۔ پرانا اسٹاک ہے؟ تو سپلائر خالی چھوڑیں۔`,
     )
   chunk.created.purchases++
   chunk.created.devices += lines.length

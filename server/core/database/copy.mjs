@@ -14,7 +14,7 @@ import { PGlite } from '@electric-sql/pglite'
 import { NodeFS } from '@electric-sql/pglite/nodefs'
 import { answer, given } from '../child-process.mjs'
 
-const { data, backups, before, draft, whole, reserve } = given
+const { data, backups, before, draft, finishedFolder, reserve } = given
 process.once('disconnect', () => process.exit())
 setPriority(constants.priority.PRIORITY_LOW)
 
@@ -27,7 +27,7 @@ try {
   // Only now: each picture that the copied records name is there.
   await copyOthers()
   await flush(draft)
-  await rename(draft, whole)
+  await rename(draft, finishedFolder)
   await flushFolder(backups)
   answer({ rows })
 } catch (error) {

@@ -1,4 +1,4 @@
-import { setImmediate as letOthersCome, setTimeout as wait } from 'node:timers/promises'
+import { setTimeout as wait, setImmediate as yieldToEventLoop } from 'node:timers/promises'
 import pg from 'pg'
 import sql, { join as joinSql, raw as rawSql, type Sql } from 'sql-template-tag'
 import { Refusal } from '../http/refusal.ts'
@@ -33,9 +33,9 @@ export interface Database {
    * On the embedded database, a long read pauses so that tills can save. If they do, `work` runs again from the beginning. So it
    * must not write anything before its last step.
    *
-   * With `overMoments`, `work` isn't run again, and its figures can belong to different moments.
+   * With `toleratesChanges`, `work` isn't run again, and its figures can belong to different moments.
    */
-  snapshot<Result>(work: (tx: Transaction) => Promise<Result>, overMoments?: boolean): Promise<Result>
+  snapshot<Result>(work: (tx: Transaction) => Promise<Result>, toleratesChanges?: boolean): Promise<Result>
   /** Prevents checkpoints during the work, so that the database files can be copied. Missing on a PostgreSQL server. */
   withoutCheckpoints?<Result>(work: () => Promise<Result>): Promise<Result>
   close(): Promise<void>
@@ -51,7 +51,7 @@ setTypeParser(builtins.INT8, (text) => {
 })
 setTypeParser(builtins.NUMERIC, Number)
 
-const worthRepeating = new Set([
+const retryableCodes = new Set([
   // Two transactions changed the same row, or a distributed database asks for a retry.
   '40001',
   '40P01',
@@ -63,35 +63,35 @@ const worthRepeating = new Set([
 // different statements.
 const statementNames = new Map<string, string>()
 function nameStatement(text: string): string | undefined {
-  const known = statementNames.get(text)
-  if (known || statementNames.size >= 1000) return known
+  const existingName = statementNames.get(text)
+  if (existingName || statementNames.size >= 1000) return existingName
   const name = `q${statementNames.size}`
   statementNames.set(text, name)
   return name
 }
 
 /** The connection broke before the commit, so nothing was saved and the work can be retried. */
-class WentAway extends Error {}
+class ConnectionLost extends Error {}
 
 /** Identifies the present state of the database: the value changes when something is saved. */
-const readMoment = async (client: pg.PoolClient) =>
+const readSnapshotId = async (client: pg.PoolClient) =>
   (await client.query<{ moment: string }>('select pg_current_snapshot()::text as moment')).rows[0]!.moment
 
 /** Something was saved while a long read paused, so the read must start again. */
-class HasMoved extends Error {}
+class DataChanged extends Error {}
 
 /** How long a read can block the embedded database while others wait, in milliseconds. */
-const longestTurn = 50
+const maxSliceMs = 50
 /** The maximum number of times that a read starts again because something was saved meanwhile. */
-const mostMoves = 2
+const maxRestarts = 2
 /**
  * How long the last try of a read may block other requests before its first pause, in milliseconds. If something is saved during
  * a pause, this try continues instead of starting again.
  */
-const lastTryTurn = 120
+const lastTrySliceMs = 120
 
 // How long to wait for a database that restarts. After ten seconds the user gets an error.
-const longestAbsence = 10_000
+const maxReconnectMs = 10_000
 
 const ignore = () => {}
 
@@ -101,152 +101,152 @@ const ignore = () => {}
  */
 export const pauseForRequests = () => wait(2)
 
-export function wrapPool(pool: pg.Pool, report: (error: unknown) => void): Database {
+export function wrapPool(pool: pg.Pool, reportError: (error: unknown) => void): Database {
   // Without this listener, the error of an idle connection would end the whole process, for example when the database restarts.
-  pool.on('error', ({ message }) => report(`A connection to the database broke: ${message}`))
+  pool.on('error', ({ message }) => reportError(`A connection to the database broke: ${message}`))
 
   // True for the embedded database, which has a single connection.
-  const isShared = pool.options.max === 1
+  const hasOneConnection = pool.options.max === 1
 
   /** Let only one long read continue at a time. Otherwise a till would have to wait for each of them. */
   let lastLongRead: Promise<void> = Promise.resolve()
-  async function waitForPlace(): Promise<() => void> {
-    const before = lastLongRead
-    let leave = ignore
+  async function waitForTurn(): Promise<() => void> {
+    const previousRead = lastLongRead
+    let endTurn = ignore
     lastLongRead = new Promise((resolve) => {
-      leave = resolve
+      endTurn = resolve
     })
-    await before
-    return leave
+    await previousRead
+    return endTurn
   }
 
   async function connect() {
     const client = await pool.connect().catch((cause) => {
-      throw new WentAway('', { cause })
+      throw new ConnectionLost('', { cause })
     })
     // Without a listener, an error of the connection would end the whole process. The next statement fails anyway and reports the
     // problem.
     client.on('error', ignore)
     // Let the server read new requests first. The embedded database runs in the same thread, so busy tills would otherwise
     // prevent that.
-    await letOthersCome()
+    await yieldToEventLoop()
     return client
   }
 
-  function release(client: pg.PoolClient, broken?: Error) {
+  function release(client: pg.PoolClient, rollbackError?: Error) {
     client.off('error', ignore)
     // A connection that can't roll back is closed, so that no other request gets it.
-    client.release(broken)
+    client.release(rollbackError)
   }
 
-  async function attempt<Result>(
-    begin: string,
+  async function tryTransaction<Result>(
+    beginStatement: string,
     work: (tx: Transaction) => Promise<Result>,
-    { mayMove, firstTurn }: { mayMove: boolean; firstTurn: number },
-    takePlace?: () => Promise<void>,
+    { toleratesChanges, firstSliceMs }: { toleratesChanges: boolean; firstSliceMs: number },
+    takeTurn?: () => Promise<void>,
   ): Promise<Result> {
     let client = await connect()
-    let since = performance.now()
-    let turn = firstTurn
+    let sliceStart = performance.now()
+    let sliceMs = firstSliceMs
 
     /**
      * Pauses a long read between two statements. The embedded database has only one connection, so the read ends its transaction
      * while other requests run. If they save something, the read starts again.
      */
-    async function letOthersIn() {
+    async function pauseForOthers() {
       await pauseForRequests()
       if (pool.waitingCount) {
         await client.query('commit')
-        const moment = await readMoment(client)
+        const snapshotId = await readSnapshotId(client)
         release(client)
         // Give the waiting requests some time. A sale needs two or three transactions, and this read should not continue between
         // them.
-        const until = performance.now() + longestTurn
+        const until = performance.now() + maxSliceMs
         do await wait(2)
         while (!pool.idleCount && performance.now() < until)
-        await takePlace?.()
+        await takeTurn?.()
         client = await connect()
-        await client.query(begin)
-        if ((await readMoment(client)) !== moment && !mayMove) throw new HasMoved()
+        await client.query(beginStatement)
+        if ((await readSnapshotId(client)) !== snapshotId && !toleratesChanges) throw new DataChanged()
       }
-      since = performance.now()
-      turn = longestTurn
+      sliceStart = performance.now()
+      sliceMs = maxSliceMs
     }
 
-    const ask = async (query: Sql) => {
-      if (takePlace && performance.now() - since > turn) await letOthersIn()
+    const runQuery = async (query: Sql) => {
+      if (takeTurn && performance.now() - sliceStart > sliceMs) await pauseForOthers()
       const text = query.text
       return client.query({ name: nameStatement(text), text, values: query.values })
     }
     const tx: Transaction = {
-      list: async <Row>(query: Sql) => (await ask(query)).rows as Row[],
-      find: async <Row>(query: Sql) => (await ask(query)).rows[0] as Row | undefined,
-      read: async <Row>(query: Sql) => firstOrNotFound((await ask(query)).rows as Row[]),
+      list: async <Row>(query: Sql) => (await runQuery(query)).rows as Row[],
+      find: async <Row>(query: Sql) => (await runQuery(query)).rows[0] as Row | undefined,
+      read: async <Row>(query: Sql) => firstOrNotFound((await runQuery(query)).rows as Row[]),
       one: async <Row>(query: Sql) => {
-        const { rows } = await ask(query)
+        const { rows } = await runQuery(query)
         if (rows.length !== 1) throw new Error(`Expected one row, got ${rows.length}: ${query.text}`)
         return rows[0] as Row
       },
-      run: async (query) => (await ask(query)).rowCount ?? 0,
+      run: async (query) => (await runQuery(query)).rowCount ?? 0,
       script: async (text) => void (await client.query(text)),
     }
-    let broken: Error | undefined
-    let isDecided = false
+    let rollbackError: Error | undefined
+    let isWorkDone = false
     try {
-      await client.query(begin)
+      await client.query(beginStatement)
       const result = await work(tx)
-      isDecided = true
+      isWorkDone = true
       await client.query('commit')
       return result
     } catch (error) {
       await client.query('rollback').catch((failure) => {
-        broken = failure
+        rollbackError = failure
       })
-      throw broken && !isDecided ? new WentAway('', { cause: error }) : error
+      throw rollbackError && !isWorkDone ? new ConnectionLost('', { cause: error }) : error
     } finally {
-      release(client, broken)
+      release(client, rollbackError)
     }
   }
 
-  async function transact<Result>(
-    begin: string,
+  async function runTransaction<Result>(
+    beginStatement: string,
     work: (tx: Transaction) => Promise<Result>,
-    letsOthersIn = false,
-    overMoments = false,
+    pausesForOthers = false,
+    toleratesChanges = false,
   ): Promise<Result> {
     const start = Date.now()
-    let moves = 0
+    let restarts = 0
     // A read that starts again doesn't go back to the end of the queue.
-    let leave: (() => void) | undefined
-    const takePlace = async () => {
-      leave ??= await waitForPlace()
+    let endTurn: (() => void) | undefined
+    const takeTurn = async () => {
+      endTurn ??= await waitForTurn()
     }
     try {
       for (let tries = 1; ; tries++) {
         try {
-          const isLastTry = moves >= mostMoves
-          const way = {
-            mayMove: isLastTry || overMoments,
-            firstTurn: isLastTry ? lastTryTurn : longestTurn,
+          const isLastTry = restarts >= maxRestarts
+          const options = {
+            toleratesChanges: isLastTry || toleratesChanges,
+            firstSliceMs: isLastTry ? lastTrySliceMs : maxSliceMs,
           }
-          return await attempt(begin, work, way, letsOthersIn ? takePlace : undefined)
+          return await tryTransaction(beginStatement, work, options, pausesForOthers ? takeTurn : undefined)
         } catch (error) {
-          if (error instanceof HasMoved) moves++
-          else if (error instanceof WentAway) {
-            if (Date.now() - start > longestAbsence) throw error.cause
+          if (error instanceof DataChanged) restarts++
+          else if (error instanceof ConnectionLost) {
+            if (Date.now() - start > maxReconnectMs) throw error.cause
             await wait(250)
-          } else if (tries >= 3 || !worthRepeating.has((error as { code?: string }).code ?? '')) throw error
+          } else if (tries >= 3 || !retryableCodes.has((error as { code?: string }).code ?? '')) throw error
         }
       }
     } finally {
-      leave?.()
+      endTurn?.()
     }
   }
 
   return {
-    transaction: (work) => transact('begin', work),
-    snapshot: (work, overMoments) =>
-      transact('begin isolation level repeatable read', work, isShared, overMoments),
+    transaction: (work) => runTransaction('begin', work),
+    snapshot: (work, toleratesChanges) =>
+      runTransaction('begin isolation level repeatable read', work, hasOneConnection, toleratesChanges),
     close: () => pool.end(),
   }
 }
@@ -265,10 +265,10 @@ export async function listViaJson<Row extends object>(tx: Transaction, query: Sq
  * need much memory.
  */
 export async function listJsonChunks(tx: Transaction, query: Sql): Promise<string[]> {
-  const lists = await tx.list<{ text: string }>(sql`
+  const chunks = await tx.list<{ text: string }>(sql`
     select array_to_json(rows[first : first + 249])::text as text
     from (select array_agg(row) as rows from (${query}) row) whole, generate_series(1, cardinality(rows), 250) first`)
-  return lists.map(({ text }) => text)
+  return chunks.map(({ text }) => text)
 }
 
 /** Returns the first row of a list that was read for a single record. Throws `not_found` (404) if the list is empty. */

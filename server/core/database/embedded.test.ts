@@ -4,9 +4,9 @@ import { syncBuiltinESMExports } from 'node:module'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { copyRows } from './copy-rows.ts'
 import { sql, type Transaction, wrapPool } from './database.ts'
-import { openEmbedded } from './embedded.ts'
-import { copyRows } from './move.ts'
+import { openEmbeddedDatabase } from './embedded.ts'
 import { runUpkeep } from './upkeep.ts'
 
 let folder: string
@@ -18,7 +18,7 @@ afterEach(() => rm(folder, { recursive: true }))
 test('a commit is answered only when it is on the disk, out of reach of other accounts', async () => {
   const flushes = vi.spyOn(fs, 'fdatasyncSync')
   syncBuiltinESMExports()
-  const { pool, close } = await openEmbedded(folder)
+  const { pool, close } = await openEmbeddedDatabase(folder)
   // Nobody else on this machine reads it.
   expect((await stat(join(folder, 'database'))).mode & 0o777).toBe(0o700)
   await pool.query('create table sale (no int)')
@@ -39,22 +39,22 @@ test.each([
 ])('data of version %s is left alone, and called %s', async (version, sentence) => {
   await mkdir(join(folder, 'database'))
   await writeFile(join(folder, 'database/PG_VERSION'), `${version}\n`)
-  await expect(openEmbedded(folder)).rejects.toThrow(sentence)
+  await expect(openEmbeddedDatabase(folder)).rejects.toThrow(sentence)
 })
 
 test('a start on a full disk says so, and speaks of no backup', async () => {
-  await (await openEmbedded(folder)).close()
+  await (await openEmbeddedDatabase(folder)).close()
   const write = vi.spyOn(fs, 'writeSync').mockImplementation(() => {
     throw Object.assign(new Error('No room'), { code: 'ENOSPC' })
   })
   syncBuiltinESMExports()
-  await expect(openEmbedded(folder)).rejects.toThrow('The disk is full')
+  await expect(openEmbeddedDatabase(folder)).rejects.toThrow('The disk is full')
   write.mockRestore()
   syncBuiltinESMExports()
 })
 
 test('upkeep counts the rows for the plans and cuts off the log of changes', async () => {
-  const { pool, close } = await openEmbedded(folder)
+  const { pool, close } = await openEmbeddedDatabase(folder)
   await pool.query('create table sale (no int)')
   // Each switch leaves the rest of a log file of 16 MB empty.
   for (let file = 0; file < 3; file++) {
@@ -77,7 +77,7 @@ test('upkeep counts the rows for the plans and cuts off the log of changes', asy
 })
 
 test('a long read lets the tills in between its statements, and still sees one moment', async () => {
-  const { pool, close } = await openEmbedded(folder)
+  const { pool, close } = await openEmbeddedDatabase(folder)
   const database = wrapPool(pool, console.error)
   await database.transaction((tx) => tx.script('create table sale (no int); insert into sale values (1)'))
   const sell = () => database.transaction((tx) => tx.run(sql`insert into sale values (1)`))
@@ -123,8 +123,8 @@ test('a long read lets the tills in between its statements, and still sees one m
 
 test('upkeep that falls due while the shops move to another database waits until they are there', async () => {
   const [shops, server] = [
-    await openEmbedded(join(folder, 'shops')),
-    await openEmbedded(join(folder, 'server')),
+    await openEmbeddedDatabase(join(folder, 'shops')),
+    await openEmbeddedDatabase(join(folder, 'server')),
   ]
   const [from, to] = [wrapPool(shops.pool, console.error), wrapPool(server.pool, console.error)]
   for (const { pool } of [shops, server]) await pool.query('create table sale (no int)')

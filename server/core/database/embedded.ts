@@ -5,7 +5,7 @@ import { PGlite } from '@electric-sql/pglite'
 import { createPgConfig } from '@electric-sql/pglite/node-postgres'
 import { NodeFS } from '@electric-sql/pglite/nodefs'
 import pg from 'pg'
-import { diskFullAtStart, isDiskFull } from '../disk.ts'
+import { diskFullAtStartMessage, isDiskFull } from '../disk.ts'
 import { StartRefusal } from '../environment.ts'
 import { lockFolder, unwritableFolderRefusal } from './folder-lock.ts'
 import { startUpkeep } from './upkeep.ts'
@@ -14,40 +14,40 @@ import { startUpkeep } from './upkeep.ts'
  * Opens the database inside this process, with its files in `folder`. A commit is confirmed only when it is on the disk, because
  * shops have power cuts. `docs/embedded-database.md` explains the settings.
  */
-export async function openEmbedded(folder: string) {
-  const files = join(folder, 'database')
-  await refuseForeignFiles(files)
+export async function openEmbeddedDatabase(folder: string) {
+  const databasePath = join(folder, 'database')
+  await refuseForeignData(databasePath)
   await mkdir(folder, { recursive: true, mode: 0o700 }).catch((error) => {
     throw unwritableFolderRefusal(folder, error)
   })
   // Lock the folder: two servers in one folder would destroy its data, and the embedded PostgreSQL doesn't notice.
-  const unlock = await lockFolder(folder)
+  const unlockFolder = await lockFolder(folder)
   try {
-    if (!(await exists(files))) await makeDatabase(files)
+    if (!(await exists(databasePath))) await createDatabaseFiles(databasePath)
     // Let only this user read the files, because they contain password hashes. Ignore disks without file permissions.
-    await chmod(files, 0o700).catch(() => {})
-    const database = await openFiles(files)
+    await chmod(databasePath, 0o700).catch(() => {})
+    const database = await openPglite(databasePath)
     const pool = new pg.Pool({ ...(createPgConfig(database) as object), max: 1 })
-    let endUpkeep = startUpkeep(pool)
+    let stopUpkeep = startUpkeep(pool)
     return {
       pool,
       async withoutCheckpoints<Result>(work: () => Promise<Result>) {
-        await endUpkeep()
+        await stopUpkeep()
         try {
           return await work()
         } finally {
-          endUpkeep = startUpkeep(pool)
+          stopUpkeep = startUpkeep(pool)
         }
       },
       async close() {
-        void endUpkeep()
+        void stopUpkeep()
         await pool.end()
         await database.close()
-        await unlock()
+        await unlockFolder()
       },
     }
   } catch (error) {
-    await unlock()
+    await unlockFolder()
     throw error
   }
 }
@@ -61,18 +61,18 @@ const exists = (path: string) =>
 // The PostgreSQL version of this release, as in its file PG_VERSION. Before you raise it, read `docs/embedded-database.md`.
 const postgresVersion = 19
 
-async function refuseForeignFiles(files: string) {
-  if (!(await exists(files))) return
-  const version = Number(await readFile(join(files, 'PG_VERSION'), 'utf8').catch(() => ''))
+async function refuseForeignData(databasePath: string) {
+  if (!(await exists(databasePath))) return
+  const version = Number(await readFile(join(databasePath, 'PG_VERSION'), 'utf8').catch(() => ''))
   if (version === postgresVersion) return
   if (version > postgresVersion)
     throw new StartRefusal(
-      `The data in ${files} was written by a newer Veltora. Update this one. Nothing was changed.`,
+      `The data in ${databasePath} was written by a newer Veltora. Update this one. Nothing was changed.`,
     )
   throw new StartRefusal(
     version > 0
-      ? `The data in ${files} was written by an older Veltora, in a form that this one doesn't read. Nothing was changed: the older one still opens it. Whoever gave you Veltora can move the data over.`
-      : `${files} holds something that is no database of this Veltora. Nothing was changed. Set DATA_DIR to another folder.`,
+      ? `The data in ${databasePath} was written by an older Veltora, in a form that this one doesn't read. Nothing was changed: the older one still opens it. Whoever gave you Veltora can move the data over.`
+      : `${databasePath} holds something that is no database of this Veltora. Nothing was changed. Set DATA_DIR to another folder.`,
   )
 }
 
@@ -80,37 +80,38 @@ async function refuseForeignFiles(files: string) {
  * Creates the database in a temporary folder, and moves it to its place when it is complete. So an interrupted start leaves no
  * half-made database.
  */
-async function makeDatabase(files: string) {
-  const draft = `${files}.new`
-  await rm(draft, { recursive: true, force: true })
+async function createDatabaseFiles(databasePath: string) {
+  const temporaryPath = `${databasePath}.new`
+  await rm(temporaryPath, { recursive: true, force: true })
   // Tell the user what happens, because this can take a minute on a slow disk.
   console.log('Making the database …')
   try {
-    const database = await openFiles(draft)
+    const database = await openPglite(temporaryPath)
     await database.close()
-    await flush(draft)
-    await rename(draft, files)
-    await flushFolder(join(files, '..'))
+    await flushRecursively(temporaryPath)
+    await rename(temporaryPath, databasePath)
+    await flushFolder(join(databasePath, '..'))
   } catch (error) {
     // Delete the incomplete files, because the disk may be full.
-    await rm(draft, { recursive: true, force: true })
+    await rm(temporaryPath, { recursive: true, force: true })
     throw error
   }
 }
 
-async function flush(folder: string) {
+async function flushRecursively(folder: string) {
   for (const entry of await readdir(folder, { withFileTypes: true })) {
     const path = join(folder, entry.name)
-    await (entry.isDirectory() ? flush(path) : flushOne(path))
+    await (entry.isDirectory() ? flushRecursively(path) : flushPath(path))
   }
   await flushFolder(folder)
 }
 
 // Flushes a folder to the disk. Does nothing on Windows, which can only flush files that are open for writing.
-const flushFolder = (path: string) => (process.platform === 'win32' ? Promise.resolve() : flushOne(path, 'r'))
+const flushFolder = (path: string) =>
+  process.platform === 'win32' ? Promise.resolve() : flushPath(path, 'r')
 
-async function flushOne(path: string, how = 'r+') {
-  const file = await open(path, how)
+async function flushPath(path: string, openFlags = 'r+') {
+  const file = await open(path, openFlags)
   try {
     await file.sync()
   } finally {
@@ -118,10 +119,10 @@ async function flushOne(path: string, how = 'r+') {
   }
 }
 
-async function openFiles(files: string): Promise<PGlite> {
-  const disk = new DurableFiles(files)
+async function openPglite(databasePath: string): Promise<PGlite> {
+  const fileSystem = new DurableFiles(databasePath)
   const database = await PGlite.create({
-    fs: disk,
+    fs: fileSystem,
     startParams: [
       ...PGlite.defaultStartParams.filter((flag) => flag !== '-F'),
       // Use fsync: PGlite ignores all other sync methods, so commits would never reach the disk.
@@ -135,18 +136,18 @@ async function openFiles(files: string): Promise<PGlite> {
     ],
   }).catch((error) => {
     if (isDiskFull(error)) throw error
-    throw new StartRefusal(cannotOpen(files, disk.lastWords || error.message))
+    throw new StartRefusal(describeOpenFailure(databasePath, fileSystem.fatalError || error.message))
   })
-  disk.isOpen = true
+  fileSystem.isOpen = true
   // PGlite calls this function four times per statement, but needs it only in browsers.
   database.syncToFs = async () => {}
   return database
 }
 
-const cannotOpen = (files: string, reason: string) =>
+const describeOpenFailure = (databasePath: string, reason: string) =>
   /No space left|Quota exceeded/.test(reason)
-    ? diskFullAtStart
-    : `The database in ${files} can't be opened: ${reason}\nMend that and start again, or put a backup of the folder in its place.`
+    ? diskFullAtStartMessage
+    : `The database in ${databasePath} can't be opened: ${reason}\nMend that and start again, or put a backup of the folder in its place.`
 
 type PostgresMod = Parameters<NodeFS['init']>[1]
 const inputOutputError = 29
@@ -154,33 +155,33 @@ const inputOutputError = 29
 // Writes the database to the disk when PostgreSQL asks for it (fsync). PGlite's own file system ignores these requests.
 class DurableFiles extends NodeFS {
   isOpen = false
-  lastWords = ''
+  fatalError = ''
 
   override async init(database: PGlite, options: PostgresMod) {
-    const ready = await super.init(database, options)
-    const passFsyncOn = (postgres: PostgresMod) => {
-      const files = (postgres as unknown as { NODEFS: { stream_ops: object } }).NODEFS
-      Object.assign(files.stream_ops, { fsync: ({ nfd }: { nfd: number }) => toDisk(nfd) })
+    const initialized = await super.init(database, options)
+    const enableFsync = (postgres: PostgresMod) => {
+      const fileSystem = (postgres as unknown as { NODEFS: { stream_ops: object } }).NODEFS
+      Object.assign(fileSystem.stream_ops, { fsync: ({ nfd }: { nfd: number }) => flushToDisk(nfd) })
     }
-    Object.assign(ready.emscriptenOpts, {
-      preRun: [ready.emscriptenOpts.preRun ?? [], passFsyncOn].flat(),
+    Object.assign(initialized.emscriptenOpts, {
+      preRun: [initialized.emscriptenOpts.preRun ?? [], enableFsync].flat(),
       printErr: (line: string) => {
-        this.lastWords = /(?:PANIC|FATAL): +(.*)/.exec(line)?.[1] ?? this.lastWords
+        this.fatalError = /(?:PANIC|FATAL): +(.*)/.exec(line)?.[1] ?? this.fatalError
       },
-      onAbort: () => this.giveUp(),
+      onAbort: () => this.endServer(),
     })
-    return ready
+    return initialized
   }
 
   /**
    * Ends the server when PostgreSQL gives up because the disk is full or broken. PGlite would continue, and hang at the next
    * query.
    */
-  private giveUp() {
+  private endServer() {
     console.error(
       this.isOpen
-        ? `The database stopped: ${this.lastWords}\nEverything that was answered is saved. Look after the disk, then start again.`
-        : cannotOpen(this.rootDir, this.lastWords),
+        ? `The database stopped: ${this.fatalError}\nEverything that was answered is saved. Look after the disk, then start again.`
+        : describeOpenFailure(this.rootDir, this.fatalError),
     )
     process.exit(1)
   }
@@ -188,7 +189,7 @@ class DurableFiles extends NodeFS {
 
 // Writes a file to the disk. Returns an error number instead of throwing: PGlite ignores exceptions, and would confirm a commit
 // that isn't saved.
-function toDisk(file: number): number {
+function flushToDisk(file: number): number {
   try {
     fdatasyncSync(file)
     return 0

@@ -17,14 +17,14 @@ export async function lockFolder(folder: string): Promise<() => Promise<void>> {
   // On Windows, the lock is a named pipe, which disappears when its process ends.
   if (process.platform === 'win32') {
     const name = createHash('sha256').update(folder.toLowerCase()).digest('hex')
-    return listen(`\\\\.\\pipe\\veltora-${name}`).catch((error) => {
-      throw error.code === 'EADDRINUSE' ? folderInUse(folder) : unwritableFolderRefusal(folder, error)
+    return createLock(`\\\\.\\pipe\\veltora-${name}`).catch((error) => {
+      throw error.code === 'EADDRINUSE' ? folderInUseRefusal(folder) : unwritableFolderRefusal(folder, error)
     })
   }
   // Refuse long paths: the system would silently cut them off after about a hundred characters.
-  const beside = relative(process.cwd(), folder) || '.'
-  const place = beside.length < folder.length ? beside : folder
-  if (Buffer.byteLength(place) > 85) {
+  const relativePath = relative(process.cwd(), folder) || '.'
+  const shorterPath = relativePath.length < folder.length ? relativePath : folder
+  if (Buffer.byteLength(shorterPath) > 85) {
     throw new StartRefusal(
       `The path of the data folder is too long: ${folder}. Set DATA_DIR to a shorter one.`,
     )
@@ -32,21 +32,21 @@ export async function lockFolder(folder: string): Promise<() => Promise<void>> {
   for (let tries = 1; ; tries++) {
     // Create the lock first, then look for other locks. If two servers start at the same time, at least one of them sees the
     // other.
-    const mine = `lock-${randomBytes(4).toString('hex')}`
-    const unlock = await listen(join(place, mine)).catch((error) => {
+    const ownLock = `lock-${randomBytes(4).toString('hex')}`
+    const unlock = await createLock(join(shorterPath, ownLock)).catch((error) => {
       throw unwritableFolderRefusal(folder, error)
     })
-    const others = (await readdir(folder)).filter((name) => name.startsWith('lock-') && name !== mine)
-    const living = await Promise.all(others.map((name) => isAnswered(join(place, name))))
-    if (!living.includes(true)) return unlock
+    const otherLocks = (await readdir(folder)).filter((name) => name.startsWith('lock-') && name !== ownLock)
+    const areInUse = await Promise.all(otherLocks.map((name) => isLockInUse(join(shorterPath, name))))
+    if (!areInUse.includes(true)) return unlock
     await unlock()
     // If two servers started at the same time, both may give up. So try again after a random time.
-    if (tries === 3) throw folderInUse(folder)
+    if (tries === 3) throw folderInUseRefusal(folder)
     await wait(Math.random() * 200)
   }
 }
 
-const folderInUse = (folder: string) =>
+const folderInUseRefusal = (folder: string) =>
   new StartRefusal(
     `Another Veltora already works with the data in ${folder}. Stop it first, or set DATA_DIR to another folder.`,
   )
@@ -54,29 +54,29 @@ const folderInUse = (folder: string) =>
 export const unwritableFolderRefusal = (folder: string, { code }: NodeJS.ErrnoException) =>
   new StartRefusal(`The data folder ${folder} can't be written (${code}). Set DATA_DIR to another one.`)
 
-async function listen(address: string): Promise<() => Promise<void>> {
-  const lock = createServer((visitor) => visitor.destroy())
-  lock.listen(address).unref()
-  await once(lock, 'listening')
-  const remove = () => rmSync(address, { force: true })
-  process.once('exit', remove)
+async function createLock(socketPath: string): Promise<() => Promise<void>> {
+  const server = createServer((socket) => socket.destroy())
+  server.listen(socketPath).unref()
+  await once(server, 'listening')
+  const removeLockFile = () => rmSync(socketPath, { force: true })
+  process.once('exit', removeLockFile)
   return async () => {
-    process.off('exit', remove)
-    await new Promise((done) => lock.close(done))
+    process.off('exit', removeLockFile)
+    await new Promise((done) => server.close(done))
   }
 }
 
 /** Whether a living process has this lock. Deletes the lock of a dead one. */
-async function isAnswered(address: string): Promise<boolean> {
-  const visitor = connect(address)
+async function isLockInUse(socketPath: string): Promise<boolean> {
+  const socket = connect(socketPath)
   try {
-    await once(visitor, 'connect')
+    await once(socket, 'connect')
     return true
   } catch (error) {
     const { code } = error as NodeJS.ErrnoException
-    if (code === 'ECONNREFUSED') await rm(address, { force: true })
+    if (code === 'ECONNREFUSED') await rm(socketPath, { force: true })
     return code !== 'ECONNREFUSED' && code !== 'ENOENT'
   } finally {
-    visitor.destroy()
+    socket.destroy()
   }
 }

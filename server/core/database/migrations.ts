@@ -12,62 +12,62 @@ const folder = new URL('../../migrations/', import.meta.url)
  *
  * `docs/server.md` has the rules for migrations.
  */
-export async function migrate(database: Database, beforeChange?: (step: string) => Promise<void>) {
-  const [first, hasData] = await database.transaction(async (tx) => {
+export async function migrate(database: Database, beforeChange?: (firstMigration: string) => Promise<void>) {
+  const [firstMissing, hasData] = await database.transaction(async (tx) => {
     await waitForOtherStarts(tx)
     await tx.script(
       'create table if not exists migration (name text primary key, ran_at timestamptz not null default now())',
     )
-    const { missing, ran } = await listSteps(tx)
+    const { missing, ran } = await listMigrations(tx)
     return [missing[0], ran.size > 0]
   })
-  if (!first) return
+  if (!firstMissing) return
   if (hasData) {
-    await beforeChange?.(first.replace(/_.*/, ''))
+    await beforeChange?.(firstMissing.replace(/_.*/, ''))
     console.log('The data is being made ready for this release. With years of trade this takes a while …')
   }
-  const takeSteps = async (tx: Transaction) => {
+  const runMigrations = async (tx: Transaction) => {
     await waitForOtherStarts(tx)
-    const { missing } = await listSteps(tx)
+    const { missing } = await listMigrations(tx)
     if (!missing.length) return
-    await takeTables(tx)
-    let toldAt = Date.now()
-    for (const [at, name] of missing.entries()) {
-      if (Date.now() - toldAt > 5_000) {
-        console.log(`… ${at} of ${missing.length} steps are done.`)
-        toldAt = Date.now()
+    await lockTables(tx)
+    let loggedAt = Date.now()
+    for (const [doneCount, name] of missing.entries()) {
+      if (Date.now() - loggedAt > 5_000) {
+        console.log(`… ${doneCount} of ${missing.length} steps are done.`)
+        loggedAt = Date.now()
       }
-      await takeStep(tx, name)
+      await runMigration(tx, name)
     }
-    if (hasData) await sendOthersAway(tx)
+    if (hasData) await disconnectOtherServers(tx)
   }
   for (;;) {
     try {
-      return await database.transaction(takeSteps)
+      return await database.transaction(runMigrations)
     } catch (error) {
-      if (!isHeldUp(error as Failure)) throw error
-      await waitForLongest(database)
+      if (!isLockFailure(error as Failure)) throw error
+      await waitForTransactions(database)
     }
   }
 }
 
-async function listSteps(tx: Transaction) {
+async function listMigrations(tx: Transaction) {
   const files = (await readdir(folder)).filter((name) => name.endsWith('.sql')).sort()
   const ran = new Set(
     (await tx.list<{ name: string }>(sql`select name from migration`)).map(({ name }) => name),
   )
-  const unknown = [...ran].find((name) => !files.includes(name))
-  if (unknown) {
+  const unknownMigration = [...ran].find((name) => !files.includes(name))
+  if (unknownMigration) {
     throw new StartRefusal(
-      `This data was written by a newer Veltora (it knows ${unknown}). Update this one. Nothing was changed.`,
+      `This data was written by a newer Veltora (it knows ${unknownMigration}). Update this one. Nothing was changed.`,
     )
   }
   return { ran, missing: files.filter((name) => !ran.has(name)) }
 }
 
-async function takeStep(tx: Transaction, name: string) {
+async function runMigration(tx: Transaction, name: string) {
   await tx.script(await readFile(new URL(name, folder), 'utf8')).catch((error) => {
-    if (isDiskFull(error) || isHeldUp(error)) throw error
+    if (isDiskFull(error) || isLockFailure(error)) throw error
     throw new StartRefusal(
       `The data could not be made ready for this release: ${name} failed (${error.message}). Nothing was changed: the release before still opens it. Whoever gave you Veltora can mend this.`,
     )
@@ -78,7 +78,7 @@ async function takeStep(tx: Transaction, name: string) {
 }
 
 /** The application's own tables. */
-const ours = sql`pg_class where relkind = 'r' and relnamespace = current_schema()::regnamespace`
+const ownTablesSql = sql`pg_class where relkind = 'r' and relnamespace = current_schema()::regnamespace`
 
 /**
  * Locks all tables before the first change, so that a migration and a till can never wait for each other.
@@ -87,9 +87,9 @@ const ours = sql`pg_class where relkind = 'r' and relnamespace = current_schema(
  *
  * Gives up after five seconds. The caller then waits for long transactions, and tries again.
  */
-async function takeTables(tx: Transaction) {
+async function lockTables(tx: Transaction) {
   const tables = await tx.list<{ name: string }>(
-    sql`select oid::regclass::text as name from ${ours} order by relname <> 'sign_in_token', relname`,
+    sql`select oid::regclass::text as name from ${ownTablesSql} order by relname <> 'sign_in_token', relname`,
   )
   await tx.script(`
     set local lock_timeout = 5000;
@@ -100,30 +100,30 @@ async function takeTables(tx: Transaction) {
 type Failure = Error & { code?: string }
 
 /** Whether the error is a lock timeout or a deadlock. */
-const isHeldUp = ({ code }: Failure) => code === '55P03' || code === '40P01'
+const isLockFailure = ({ code }: Failure) => code === '55P03' || code === '40P01'
 
 /**
  * Waits until the transactions that are now using the tables have ended. This can take minutes, for example if somebody is making
  * a dump of the database.
  */
-async function waitForLongest(database: Database) {
-  const list = () =>
+async function waitForTransactions(database: Database) {
+  const listTransactions = () =>
     database.transaction((tx) =>
       tx.list<{ work: string; pid: number; program: string }>(sql`
         select distinct virtualtransaction as work, pid, application_name as program
         from pg_locks join pg_stat_activity using (pid)
-        where granted and relation in (select oid from ${ours}) and database = datid and pid <> pg_backend_pid()`),
+        where granted and relation in (select oid from ${ownTablesSql}) and database = datid and pid <> pg_backend_pid()`),
     )
-  let left = await list()
-  for (let looks = 1; left.length; looks++) {
-    const { program, pid } = left[0]!
-    if (looks === 5)
+  let remaining = await listTransactions()
+  for (let checks = 1; remaining.length; checks++) {
+    const { program, pid } = remaining[0]!
+    if (checks === 5)
       console.log(
         `${program || 'A long request of another server'} (process ${pid} of the database) works with the shops' data. This start waits until it has ended; the shops go on selling.`,
       )
     await wait(500)
-    const now = new Set((await list()).map(({ work }) => work))
-    left = left.filter(({ work }) => now.has(work))
+    const stillRunning = new Set((await listTransactions()).map(({ work }) => work))
+    remaining = remaining.filter(({ work }) => stillRunning.has(work))
   }
 }
 
@@ -131,7 +131,7 @@ async function waitForLongest(database: Database) {
  * Ends the connections of other servers that wait for a locked table. Their transactions began before the migration, and could
  * see the changed tables as empty. These servers then connect again and retry.
  */
-async function sendOthersAway(tx: Transaction) {
+async function disconnectOtherServers(tx: Transaction) {
   await tx.run(sql`
     select pg_terminate_backend(pid) from pg_stat_activity
     where datname = current_database() and usename = current_user and pid <> pg_backend_pid()

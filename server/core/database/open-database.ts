@@ -2,25 +2,25 @@ import pg from 'pg'
 import { copyBeforeUpdate } from '../backups.ts'
 import { type Environment, StartRefusal } from '../environment.ts'
 import { type Database, wrapPool } from './database.ts'
-import { openEmbedded } from './embedded.ts'
+import { openEmbeddedDatabase } from './embedded.ts'
 import { migrate } from './migrations.ts'
 
 /** Opens the shops' database and runs missing migrations: the embedded database, or the server in DATABASE_URL. */
 export async function openDatabase(
   environment: Pick<Environment, 'DATA_DIR'> & Partial<Environment>,
-  report: (error: unknown) => void = console.error,
+  reportError: (error: unknown) => void = console.error,
 ): Promise<Database> {
-  const { pool, ...means } = environment.DATABASE_URL
+  const { pool, ...methods } = environment.DATABASE_URL
     ? await connect(environment.DATABASE_URL)
-    : await openEmbedded(environment.DATA_DIR)
-  const database: Database = { ...wrapPool(pool, report), ...means }
+    : await openEmbeddedDatabase(environment.DATA_DIR)
+  const database: Database = { ...wrapPool(pool, reportError), ...methods }
   try {
-    await migrate(database, async (step) => {
-      if (!environment.UPDATE_WITHOUT_COPY) await copyBeforeUpdate(database, environment, step)
+    await migrate(database, async (firstMigration) => {
+      if (!environment.UPDATE_WITHOUT_COPY) await copyBeforeUpdate(database, environment, firstMigration)
     })
     return database
   } catch (error) {
-    await means.close()
+    await methods.close()
     throw error
   }
 }

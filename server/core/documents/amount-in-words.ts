@@ -3,23 +3,23 @@ import type { Paisa } from '../../../contract/money.ts'
 
 /** Writes an amount in words as on a Pakistani cheque: in thousands, lakhs and crores. */
 export function amountInWords(paisa: Paisa, lang: DocumentLanguage): string {
-  const [rupees, rest] = [Math.floor(Math.abs(paisa) / 100), Math.abs(paisa) % 100]
+  const [rupees, remainingPaisa] = [Math.floor(Math.abs(paisa) / 100), Math.abs(paisa) % 100]
   const words = languages[lang]
   const spell = (number: number): string => {
-    const step = steps.findIndex((size) => number >= size)
-    const size = steps[step]
+    const stepIndex = stepSizes.findIndex((size) => number >= size)
+    const size = stepSizes[stepIndex]
     if (!size) return words.belowHundred(number)
-    const many = `${spell(Math.floor(number / size))} ${words.steps[step]}`
-    return number % size ? `${many} ${spell(number % size)}` : many
+    const multiple = `${spell(Math.floor(number / size))} ${words.steps[stepIndex]}`
+    return number % size ? `${multiple} ${spell(number % size)}` : multiple
   }
   const parts = [
-    (rupees || !rest) && `${spell(rupees)} ${words.rupees[rupees === 1 ? 0 : 1]}`,
-    rest && `${spell(rest)} ${words.paisa[rest === 1 ? 0 : 1]}`,
+    (rupees || !remainingPaisa) && `${spell(rupees)} ${words.rupees[rupees === 1 ? 0 : 1]}`,
+    remainingPaisa && `${spell(remainingPaisa)} ${words.paisa[remainingPaisa === 1 ? 0 : 1]}`,
   ]
   return words.sentence(`${paisa < 0 ? `${words.minus} ` : ''}${parts.filter(Boolean).join(words.and)}`)
 }
 
-const steps = [10_000_000, 100_000, 1000, 100]
+const stepSizes = [10_000_000, 100_000, 1000, 100]
 
 const ones =
   `zero one two three four five six seven eight nine ten eleven twelve thirteen fourteen fifteen sixteen
@@ -27,7 +27,7 @@ const ones =
 const tens = 'twenty thirty forty fifty sixty seventy eighty ninety'.split(' ')
 
 // Urdu has a separate word for every number below 100.
-const urdu = `صفر ایک دو تین چار پانچ چھ سات آٹھ نو
+const urduNumbers = `صفر ایک دو تین چار پانچ چھ سات آٹھ نو
   دس گیارہ بارہ تیرہ چودہ پندرہ سولہ سترہ اٹھارہ انیس
   بیس اکیس بائیس تئیس چوبیس پچیس چھبیس ستائیس اٹھائیس انتیس
   تیس اکتیس بتیس تینتیس چونتیس پینتیس چھتیس سینتیس اڑتیس انتالیس
@@ -50,7 +50,7 @@ const languages = {
     sentence: (amount: string) => `${amount.charAt(0).toUpperCase()}${amount.slice(1)} only`,
   },
   ur: {
-    belowHundred: (number: number) => urdu[number]!,
+    belowHundred: (number: number) => urduNumbers[number]!,
     steps: ['کروڑ', 'لاکھ', 'ہزار', 'سو'],
     rupees: ['روپیہ', 'روپے'],
     paisa: ['پیسہ', 'پیسے'],

@@ -11,25 +11,25 @@ export function qrCode(text: string): Html {
 const dotMm = 25.4 / 203
 const dotPixels = 96 / 203
 /** The white margin that a scanner needs on both sides, in widths of the narrowest bar. */
-const quiet = 8
+const quietZone = 8
 
 /** The type of code that the shop chose. A text that doesn't fit the type, such as an IMEI in an EAN-13, becomes a Code 128. */
 export type CodeSymbol = 'code128' | 'ean13' | 'qr'
 
 const isEan13 = (text: string) =>
   /^\d{13}$/.test(text) &&
-  [...text].reduce((sum, digit, at) => sum + Number(digit) * (at % 2 ? 3 : 1), 0) % 10 === 0
+  [...text].reduce((sum, digit, index) => sum + Number(digit) * (index % 2 ? 3 : 1), 0) % 10 === 0
 
 /** Draws a QR code in whole printer dots, with a white margin. Returns undefined if its squares would be too small to scan. */
-function squareCode(text: string, roomMm: number): Html | undefined {
+function drawQrCode(text: string, maxSizeMm: number): Html | undefined {
   const { pixs, pixx: side } = bwip.raw('qrcode', text, {})[0] as { pixs: number[]; pixx: number }
-  const dots = Math.floor(roomMm / dotMm / (side + 4))
-  if (dots < 2) return
-  const squares = pixs.map((isBlack, at) =>
-    isBlack ? `M${(at % side) + 2} ${Math.floor(at / side) + 2}h1v1h-1z` : '',
+  const dotsPerSquare = Math.floor(maxSizeMm / dotMm / (side + 4))
+  if (dotsPerSquare < 2) return
+  const squares = pixs.map((isBlack, index) =>
+    isBlack ? `M${(index % side) + 2} ${Math.floor(index / side) + 2}h1v1h-1z` : '',
   )
-  const size = Math.ceil((side + 4) * dots * dotPixels)
-  return html`<svg xmlns="http://www.w3.org/2000/svg" class="bars" width="${size}" height="${size}"><path shape-rendering="crispEdges" transform="scale(${(dots * dotPixels).toFixed(6)})" d="${squares.join('')}"/></svg>`
+  const size = Math.ceil((side + 4) * dotsPerSquare * dotPixels)
+  return html`<svg xmlns="http://www.w3.org/2000/svg" class="bars" width="${size}" height="${size}"><path shape-rendering="crispEdges" transform="scale(${(dotsPerSquare * dotPixels).toFixed(6)})" d="${squares.join('')}"/></svg>`
 }
 
 /**
@@ -41,20 +41,20 @@ export function barcode(
   text: string,
   { widthMm = 70, heightMm = 12, symbol = 'code128' as CodeSymbol } = {},
 ): Html {
-  const square = symbol === 'qr' && squareCode(text, Math.min(widthMm, heightMm))
-  if (square) return square
+  const qrSvg = symbol === 'qr' && drawQrCode(text, Math.min(widthMm, heightMm))
+  if (qrSvg) return qrSvg
   const kind = symbol === 'ean13' && isEan13(text) ? symbol : 'code128'
   const widths = /^[ -~]{1,80}$/.test(text) ? (bwip.raw(kind, text, {})[0] as { sbs: number[] }).sbs : []
-  const length = widths.reduce((sum, width) => sum + width, 0)
-  const dots = Math.min(3, Math.floor(widthMm / dotMm / (length + 2 * quiet)))
-  if (!length || !dots) return html`<p class="no-bars" dir="auto">${text}</p>`
-  let left = 0
+  const totalWidth = widths.reduce((sum, width) => sum + width, 0)
+  const dotsPerBar = Math.min(3, Math.floor(widthMm / dotMm / (totalWidth + 2 * quietZone)))
+  if (!totalWidth || !dotsPerBar) return html`<p class="no-bars" dir="auto">${text}</p>`
+  let x = 0
   let bars = ''
-  for (const [at, width] of widths.entries()) {
-    if (at % 2 === 0) bars += `M${left} 0h${width}v1h-${width}z`
-    left += width
+  for (const [index, width] of widths.entries()) {
+    if (index % 2 === 0) bars += `M${x} 0h${width}v1h-${width}z`
+    x += width
   }
   // Don't use a viewBox: browsers would stretch the bars to whole pixels.
-  const [unit, height] = [dots * dotPixels, (heightMm / dotMm) * dotPixels]
-  return html`<svg xmlns="http://www.w3.org/2000/svg" class="bars" width="${Math.ceil(length * unit) + 1}" height="${Math.floor(height)}"><path shape-rendering="crispEdges" transform="translate(0.3) scale(${unit.toFixed(6)} ${Math.ceil(height)})" d="${bars}"/></svg>`
+  const [unit, height] = [dotsPerBar * dotPixels, (heightMm / dotMm) * dotPixels]
+  return html`<svg xmlns="http://www.w3.org/2000/svg" class="bars" width="${Math.ceil(totalWidth * unit) + 1}" height="${Math.floor(height)}"><path shape-rendering="crispEdges" transform="translate(0.3) scale(${unit.toFixed(6)} ${Math.ceil(height)})" d="${bars}"/></svg>`
 }

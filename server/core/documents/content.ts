@@ -30,17 +30,17 @@ export type Kind = Exclude<keyof Values, 'rupees'>
 export type Cell = Values[Kind] | undefined
 type ValueOf<K extends keyof Values> = Values[K] | null | undefined
 
-const kindOf = (kind: keyof Values): Kind => (kind === 'rupees' ? 'money' : kind)
-const cellOf = <K extends keyof Values>(kind: K, value: ValueOf<K>): Cell =>
+const toCellKind = (kind: keyof Values): Kind => (kind === 'rupees' ? 'money' : kind)
+const toCell = <K extends keyof Values>(kind: K, value: ValueOf<K>): Cell =>
   kind === 'rupees' && value != null ? toPaisa(value as Rupees) : value
 
-export interface Marks extends Secrecy {
+export interface FigureMarks extends Secrecy {
   /** The figure is a number of phones. A shop that sells only accessories doesn't see it if it is 0. */
-  ofPhones?: boolean
+  isPhoneCount?: boolean
 }
-export const asPhoneCount = { ofPhones: true } as const
+export const asPhoneCount = { isPhoneCount: true } as const
 
-export interface Heading extends Marks {
+export interface Heading extends FigureMarks {
   kind: Kind
   name: BilingualText
 }
@@ -56,13 +56,13 @@ export const column = <Row, K extends keyof Values>(
   en: string,
   ur: string,
   cell: (row: Row) => ValueOf<K>,
-  { total, ...more }: Marks & { total?: 'sum' | ((rows: Row[]) => ValueOf<K>) } = {},
+  { total, ...options }: FigureMarks & { total?: 'sum' | ((rows: Row[]) => ValueOf<K>) } = {},
 ): Column<Row> => ({
-  kind: kindOf(kind),
+  kind: toCellKind(kind),
   name: { en, ur },
-  cell: (row) => cellOf(kind, cell(row)),
-  ...(total && { total: total === 'sum' ? total : (rows) => cellOf(kind, total(rows)) }),
-  ...more,
+  cell: (row) => toCell(kind, cell(row)),
+  ...(total && { total: total === 'sum' ? total : (rows) => toCell(kind, total(rows)) }),
+  ...options,
 })
 
 export interface Figure extends Heading {
@@ -78,18 +78,18 @@ export const figure = <K extends keyof Values>(
   en: string,
   ur: string,
   value: ValueOf<K>,
-  more: Marks & { strong?: boolean; part?: boolean } = {},
-): Figure => ({ kind: kindOf(kind), name: { en, ur }, value: cellOf(kind, value), ...more })
+  options: FigureMarks & { strong?: boolean; part?: boolean } = {},
+): Figure => ({ kind: toCellKind(kind), name: { en, ur }, value: toCell(kind, value), ...options })
 
 /**
  * `gone`: the record was voided or cancelled, so its row is struck through. A cell must also say so, because a CSV file has no
  * formatting.
  */
-type RowLook = 'gone' | 'strong'
+type RowStyle = 'gone' | 'strong'
 
 export interface Line {
   /** `above`: the first of two printed lines that belong to one row. */
-  look?: RowLook | 'above' | 'group' | 'subtotal' | 'total' | undefined
+  style?: RowStyle | 'above' | 'group' | 'subtotal' | 'total' | undefined
   /** The name of a group or total, printed in the empty cells at the beginning of the line. */
   label?: Text
   cells: Cell[]
@@ -107,7 +107,7 @@ interface TableOptions<Row> extends Secrecy {
   title?: BilingualText
   /** Groups the rows by this name, with a subtotal for each group. The groups are in the order of their first rows. */
   groupBy?: (row: Row) => Text
-  look?: (row: Row) => RowLook | false | undefined
+  rowStyle?: (row: Row) => RowStyle | false | undefined
   /** The total lines, each for some of the rows. Default: one line "Total" for all rows. */
   totals?: { name: BilingualText; rows: Row[] }[]
 }
@@ -116,38 +116,40 @@ const total: BilingualText = { en: 'Total', ur: 'کل' }
 
 export function table<Row>(
   rows: Row[],
-  wanted: (Column<NoInfer<Row>> | false)[],
-  { groupBy, look, totals = [{ name: total, rows }], ...more }: TableOptions<NoInfer<Row>> = {},
+  columnsOrFalse: (Column<NoInfer<Row>> | false)[],
+  { groupBy, rowStyle, totals = [{ name: total, rows }], ...options }: TableOptions<NoInfer<Row>> = {},
 ): Table {
-  const columns = wanted.filter((one) => one !== false)
+  const columns = columnsOrFalse.filter((one) => one !== false)
   const toLine = (row: Row): Line => ({
-    look: look?.(row) || undefined,
+    style: rowStyle?.(row) || undefined,
     cells: columns.map(({ cell }) => cell(row)),
   })
-  const addUp = (look: Line['look'], label: Text, some: Row[]): Line => ({
-    look,
+  const sumRows = (style: Line['style'], label: Text, summedRows: Row[]): Line => ({
+    style,
     label,
     cells: columns.map(({ cell, total }) =>
-      total === 'sum' ? some.reduce((sum, row) => sum + Number(cell(row) ?? 0), 0) : total?.(some),
+      total === 'sum'
+        ? summedRows.reduce((sum, row) => sum + Number(cell(row) ?? 0), 0)
+        : total?.(summedRows),
     ),
   })
-  function* listLines(): Generator<Line> {
+  function* generateLines(): Generator<Line> {
     if (groupBy)
-      for (const { name, members } of group(rows, groupBy)) {
-        yield { look: 'group', label: name, cells: columns.map(() => null) }
+      for (const { name, members } of groupRows(rows, groupBy)) {
+        yield { style: 'group', label: name, cells: columns.map(() => null) }
         for (const row of members) yield toLine(row)
-        yield addUp('subtotal', { en: `${total.en}: ${name.en}`, ur: `${total.ur}: ${name.ur}` }, members)
+        yield sumRows('subtotal', { en: `${total.en}: ${name.en}`, ur: `${total.ur}: ${name.ur}` }, members)
       }
     else for (const row of rows) yield toLine(row)
-    if (rows.length) for (const { name, rows } of totals) yield addUp('total', name, rows)
+    if (rows.length) for (const { name, rows } of totals) yield sumRows('total', name, rows)
   }
-  return { is: 'table', columns, lines: { [Symbol.iterator]: listLines }, ...more }
+  return { is: 'table', columns, lines: { [Symbol.iterator]: generateLines }, ...options }
 }
 
-function group<Row>(rows: Row[], nameOf: (row: Row) => Text) {
+function groupRows<Row>(rows: Row[], getGroupName: (row: Row) => Text) {
   const groups = new Map<string, { name: BilingualText; members: Row[] }>()
   for (const row of rows) {
-    const text = nameOf(row)
+    const text = getGroupName(row)
     const name = typeof text === 'string' ? { en: text, ur: text } : text
     if (!groups.has(name.en)) groups.set(name.en, { name, members: [] })
     groups.get(name.en)?.members.push(row)
@@ -164,11 +166,11 @@ export interface Figures extends Secrecy {
 /** Describes the key figures, which are printed large and side by side. */
 export const figures = (
   all: (Figure | false)[],
-  more: Secrecy & { title?: BilingualText } = {},
+  options: Secrecy & { title?: BilingualText } = {},
 ): Figures => ({
   is: 'figures',
   figures: all.filter((one) => one !== false),
-  ...more,
+  ...options,
 })
 
 export interface Notes extends Secrecy {
@@ -177,10 +179,10 @@ export interface Notes extends Secrecy {
   notes: Text[]
 }
 
-export const notes = (all: Text[], more: Secrecy & { title?: BilingualText } = {}): Notes => ({
+export const notes = (all: Text[], options: Secrecy & { title?: BilingualText } = {}): Notes => ({
   is: 'notes',
   notes: all,
-  ...more,
+  ...options,
 })
 
 export type Block = Table | Figures | Notes
@@ -192,39 +194,46 @@ export interface Section extends Secrecy {
 }
 
 /** Describes a chapter of a long report, which is also a sheet of its workbook. */
-export const section = (title: BilingualText, blocks: (Block | false)[], more: Secrecy = {}): Section => ({
+export const section = (title: BilingualText, blocks: (Block | false)[], options: Secrecy = {}): Section => ({
   is: 'section',
   title,
   blocks: blocks.filter((one) => one !== false),
-  ...more,
+  ...options,
 })
 
 /** Removes everything that the reader may not see. All content must pass through this function before it is written. */
 export function filterVisible<Part extends Block | Section>(
   paper: Paper,
   parts: Part[],
-  within?: Secrecy,
+  outerSecrecy?: Secrecy,
 ): Part[] {
   return parts.flatMap((part) => {
-    const marks = inherit(within, part)
-    if (!canShow(paper, part.title, marks)) return []
-    const shows = (heading: Heading) => canShow(paper, heading.name, inherit(marks, heading))
-    const named = { ...part, ...(part.title && { title: adaptToGoods(part.title, paper.goods) }) } as Part
-    if (named.is === 'section') return { ...named, blocks: filterVisible(paper, named.blocks, marks) }
-    if (named.is === 'table') {
-      const isOfPhones = named.columns.map((one) => countsFormerPhones(paper, one))
-      const counted = isOfPhones.includes(true) && [...named.lines]
-      if (counted && !counted.length) return []
-      const isShown = (one: Heading, at: number) =>
-        shows(one) && !(counted && isOfPhones[at] && counted.every(({ cells }) => !cells[at]))
-      const { columns, lines } = filterColumns(named, named.columns.map(isShown))
-      return { ...named, columns: columns.map((one) => inShopsWords(paper, one)), lines }
+    const secrecy = inheritSecrecy(outerSecrecy, part)
+    if (!canShow(paper, part.title, secrecy)) return []
+    const isVisible = (heading: Heading) => canShow(paper, heading.name, inheritSecrecy(secrecy, heading))
+    const adaptedPart = {
+      ...part,
+      ...(part.title && { title: adaptToGoods(part.title, paper.goods) }),
+    } as Part
+    if (adaptedPart.is === 'section')
+      return { ...adaptedPart, blocks: filterVisible(paper, adaptedPart.blocks, secrecy) }
+    if (adaptedPart.is === 'table') {
+      const areFormerPhoneCounts = adaptedPart.columns.map((heading) => isFormerPhoneCount(paper, heading))
+      const countedLines = areFormerPhoneCounts.includes(true) && [...adaptedPart.lines]
+      if (countedLines && !countedLines.length) return []
+      const isColumnVisible = (heading: Heading, index: number) =>
+        isVisible(heading) &&
+        !(countedLines && areFormerPhoneCounts[index] && countedLines.every(({ cells }) => !cells[index]))
+      const { columns, lines } = filterColumns(adaptedPart, adaptedPart.columns.map(isColumnVisible))
+      return { ...adaptedPart, columns: columns.map((heading) => adaptHeading(paper, heading)), lines }
     }
-    if (named.is === 'notes') return named.notes.length ? named : []
-    const shown = named.figures.filter(
-      (one) => shows(one) && !isEmpty(one.value) && !(countsFormerPhones(paper, one) && !one.value),
+    if (adaptedPart.is === 'notes') return adaptedPart.notes.length ? adaptedPart : []
+    const visibleFigures = adaptedPart.figures.filter(
+      (item) => isVisible(item) && !isEmpty(item.value) && !(isFormerPhoneCount(paper, item) && !item.value),
     )
-    return shown.length ? { ...named, figures: shown.map((one) => inShopsWords(paper, one)) } : []
+    return visibleFigures.length
+      ? { ...adaptedPart, figures: visibleFigures.map((heading) => adaptHeading(paper, heading)) }
+      : []
   })
 }
 
@@ -232,34 +241,37 @@ export function filterVisible<Part extends Block | Section>(
  * In a shop that sells no phones, replaces the word "phone" in a heading. It stays if it means a phone number, or phones that the
  * shop sold in the past.
  */
-const inShopsWords = <One extends Heading>(paper: Paper, one: One): One =>
-  one.kind === 'call' || countsFormerPhones(paper, one)
-    ? one
-    : { ...one, name: adaptToGoods(one.name, paper.goods) }
+const adaptHeading = <One extends Heading>(paper: Paper, heading: One): One =>
+  heading.kind === 'call' || isFormerPhoneCount(paper, heading)
+    ? heading
+    : { ...heading, name: adaptToGoods(heading.name, paper.goods) }
 
-const countsFormerPhones = ({ goods }: Paper, one: Heading) => goods === 'items' && !!one.ofPhones
+const isFormerPhoneCount = ({ goods }: Paper, heading: Heading) => goods === 'items' && !!heading.isPhoneCount
 
-export const isNumber = (kind: Kind) => kind === 'money' || kind === 'count' || kind === 'percent'
+export const isNumericKind = (kind: Kind) => kind === 'money' || kind === 'count' || kind === 'percent'
 
 /** Everything inside a secret part is also secret. */
-const inherit = (outer: Secrecy | undefined, own: Secrecy): Secrecy => (outer?.secret ? outer : own)
+const inheritSecrecy = (outer: Secrecy | undefined, own: Secrecy): Secrecy => (outer?.secret ? outer : own)
 
 export const isEmpty = (cell: Cell) => cell === null || cell === undefined || cell === ''
 
-export const isTotal = ({ look }: Line) => look === 'total' || look === 'subtotal'
+export const isTotal = ({ style }: Line) => style === 'total' || style === 'subtotal'
 
-export function filterColumns({ columns, lines }: Table, kept: boolean[]): Pick<Table, 'columns' | 'lines'> {
-  const keep = <One>(all: One[]) => all.filter((_, at) => kept[at])
-  function* keepLines(): Generator<Line> {
+export function filterColumns(
+  { columns, lines }: Table,
+  isKept: boolean[],
+): Pick<Table, 'columns' | 'lines'> {
+  const filterKept = <Item>(items: Item[]) => items.filter((_, index) => isKept[index])
+  function* filterLines(): Generator<Line> {
     for (const { cells, ...line } of lines) {
-      const shown = { ...line, cells: keep(cells) }
+      const filteredLine = { ...line, cells: filterKept(cells) }
       // Leave out a total line that is empty now, because the columns with its totals were removed.
-      if (!isTotal(shown) || !shown.cells.every(isEmpty)) yield shown
+      if (!isTotal(filteredLine) || !filteredLine.cells.every(isEmpty)) yield filteredLine
     }
   }
-  return { columns: keep(columns), lines: { [Symbol.iterator]: keepLines } }
+  return { columns: filterKept(columns), lines: { [Symbol.iterator]: filterLines } }
 }
 
 /** Returns a column's heading, with the currency if the column contains money. */
-export const headingText = ({ say, settings }: Paper, { kind, name }: Heading) =>
-  kind === 'money' ? `${say(name)} (${settings.currency.symbol})` : say(name)
+export const headingText = ({ localize, settings }: Paper, { kind, name }: Heading) =>
+  kind === 'money' ? `${localize(name)} (${settings.currency.symbol})` : localize(name)

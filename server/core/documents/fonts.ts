@@ -7,10 +7,14 @@ import { anonymous, defineRoutes } from '../http/requests.ts'
 
 /** Serves the fonts of printed pages. They don't come from another server, so that a shop can print without internet. */
 export const documentFonts = defineRoutes((on) => {
-  const door = { who: anonymous, ownTransactions: true } as const
-  on.get('/documents/fonts.css', door, async () => new FileAnswer('text/css; charset=utf-8', fontFaces))
-  on.get('/documents/fonts/:name', door, async (_, __, { name }) => {
-    const font = fonts.find((known) => known.name === name)
+  const routeOptions = { who: anonymous, ownTransactions: true } as const
+  on.get(
+    '/documents/fonts.css',
+    routeOptions,
+    async () => new FileAnswer('text/css; charset=utf-8', fontFaces),
+  )
+  on.get('/documents/fonts/:name', routeOptions, async (_, __, { name }) => {
+    const font = fonts.find((candidate) => candidate.name === name)
     if (!font) throw new Refusal('unknown_address')
     return new FileAnswer('font/woff2', await readFile(font.file))
   })
@@ -26,8 +30,8 @@ const inter = packageFile('@fontsource-variable/inter', 'inter-latin-wght-normal
 const nastaliq = (weight: number) =>
   packageFile('@fontsource/noto-nastaliq-urdu', `noto-nastaliq-urdu-arabic-${weight}-normal.woff2`)
 // The line heights. Nastaliq stacks its letters, and needs much more height than English text.
-const latinFace = { family: 'Inter', above: 105, below: 30, signs: latin }
-const urduFace = { family: 'Noto Nastaliq Urdu', above: 150, below: 60, signs: arabic }
+const latinFace = { family: 'Inter', ascent: 105, descent: 30, unicodeRange: latin }
+const urduFace = { family: 'Noto Nastaliq Urdu', ascent: 150, descent: 60, unicodeRange: arabic }
 const fonts = [
   { ...latinFace, name: 'inter.woff2', weight: '100 900', file: inter },
   { ...urduFace, name: 'nastaliq-400.woff2', weight: '400', file: nastaliq(400) },
@@ -35,10 +39,10 @@ const fonts = [
 ]
 const fontFaces = fonts
   .map(
-    ({ name, family, weight, above, below, signs }) => `@font-face {
+    ({ name, family, weight, ascent, descent, unicodeRange }) => `@font-face {
   font-family: '${family}'; font-weight: ${weight}; font-display: swap;
-  src: url(fonts/${name}) format('woff2'); unicode-range: ${signs};
-  ascent-override: ${above}%; descent-override: ${below}%; line-gap-override: 0%;
+  src: url(fonts/${name}) format('woff2'); unicode-range: ${unicodeRange};
+  ascent-override: ${ascent}%; descent-override: ${descent}%; line-gap-override: 0%;
 }`,
   )
   .join('\n')

@@ -1,10 +1,10 @@
 import { type Day, shopClock, shopDay } from '../../../contract/days.ts'
 import { withSign } from '../../../contract/money.ts'
 
-const fine = new Intl.NumberFormat('en-US', { maximumFractionDigits: 6 })
+const numberFormat = new Intl.NumberFormat('en-US', { maximumFractionDigits: 6 })
 
 /** Formats counts, rates and foreign currencies. Up to three decimals, because a dinar has three. */
-export const formatNumber = (value: number) => withSign(value < 0, fine.format(Math.abs(value)))
+export const formatNumber = (value: number) => withSign(value < 0, numberFormat.format(Math.abs(value)))
 
 /** Formats a day as in Pakistan: 31-01-2026. */
 export const formatDay = (day: Day) => day.split('-').reverse().join('-')

@@ -15,29 +15,35 @@ export class Html {
 
 type Value = string | number | null | undefined | false | Html | Value[]
 
-const signs: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;', "'": '&#39;' }
+const entities: Record<string, string> = {
+  '&': '&amp;',
+  '<': '&lt;',
+  '>': '&gt;',
+  '"': '&quot;',
+  "'": '&#39;',
+}
 
 /** Escapes text for HTML and XML, also inside attributes. */
-export const escapeHtml = (text: string) => text.replace(/[&<>"']/g, (sign) => signs[sign]!)
+export const escapeHtml = (text: string) => text.replace(/[&<>"']/g, (character) => entities[character]!)
 
 /** Template tag for HTML. It escapes every text value, because a customer's name could contain a script. */
 export function html(parts: TemplateStringsArray, ...values: Value[]): Html {
   const pieces: string[] = []
   let text = ''
-  const write = (value: Value) => {
-    if (Array.isArray(value)) for (const one of value) write(one)
+  const append = (value: Value) => {
+    if (Array.isArray(value)) for (const item of value) append(item)
     else if (value instanceof Html) {
-      const [first = '', ...others] = value.pieces
-      text += first
-      if (!others.length) return
-      pieces.push(text, ...others)
+      const [firstPiece = '', ...otherPieces] = value.pieces
+      text += firstPiece
+      if (!otherPieces.length) return
+      pieces.push(text, ...otherPieces)
       text = ''
     } else if (value !== null && value !== undefined && value !== false)
       text += escapeHtml(splitLongWord(String(value)))
   }
-  for (const [at, part] of parts.entries()) {
+  for (const [index, part] of parts.entries()) {
     text += part
-    write(values[at])
+    append(values[index])
   }
   return new Html(...pieces, text)
 }

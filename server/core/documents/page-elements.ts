@@ -15,64 +15,69 @@ export interface Person {
 }
 
 /** The person to whom the paper is addressed, or whom it is about. */
-export const person = ({ say }: Paper, { name, details = [] }: Person) =>
-  html`<div class="person"><b><bdi>${say(name)}</bdi></b>${details.map((one) => one && html` <bdi>${one}</bdi>`)}</div>`
+export const person = ({ localize }: Paper, { name, details = [] }: Person) =>
+  html`<div class="person"><b><bdi>${localize(name)}</bdi></b>${details.map((one) => one && html` <bdi>${one}</bdi>`)}</div>`
 
-export const heading = ({ say }: Paper, text: Text) => html`<h3>${say(text)}</h3>`
+export const heading = ({ localize }: Paper, text: Text) => html`<h3>${localize(text)}</h3>`
 
-export const paragraph = ({ say }: Paper, text: Text) => html`<p class="text" dir="auto">${say(text)}</p>`
+export const paragraph = ({ localize }: Paper, text: Text) =>
+  html`<p class="text" dir="auto">${localize(text)}</p>`
 
 /** A text that nobody may overlook: "Deleted", "Sold as faulty". */
-export const stamp = ({ say }: Paper, text: Text) => html`<p class="stamp">${say(text)}</p>`
+export const stamp = ({ localize }: Paper, text: Text) => html`<p class="stamp">${localize(text)}</p>`
 
 /** The sentence at the end of a page that sums it up, for example who owes whom. */
-export const result = ({ say }: Paper, text: Text) => html`<p class="result">${say(text)}</p>`
+export const result = ({ localize }: Paper, text: Text) => html`<p class="result">${localize(text)}</p>`
 
 /** The main amount of the paper, in figures and in words. */
 export const largeAmount = (paper: Paper, paisa: Paisa, { gone = false } = {}) =>
-  html`<div class="amount${gone && ' gone'}"><b>${ltr(paper.money(paisa))}</b><p>${amountInWords(paisa, paper.lang)}</p></div>`
+  html`<div class="amount${gone && ' gone'}"><b>${ltr(paper.formatPaisa(paisa))}</b><p>${amountInWords(paisa, paper.lang)}</p></div>`
 
 /** Names with their values, on A4 in two columns. */
-export const facts = (paper: Paper, all: (Figure | false)[]) => listShown(paper, 'facts', all)
+export const facts = (paper: Paper, all: (Figure | false)[]) => renderVisibleFigures(paper, 'facts', all)
 
 /** The sums of a bill or receipt. Mark the most important one as `strong`. */
-export const totals = (paper: Paper, all: (Figure | false)[]) => listShown(paper, 'totals', all)
+export const totals = (paper: Paper, all: (Figure | false)[]) => renderVisibleFigures(paper, 'totals', all)
 
-const listShown = (paper: Paper, look: string, all: (Figure | false)[]) =>
-  html`${filterVisible(paper, [figures(all)]).map((shown) => renderFigures(paper, look, shown.figures))}`
+const renderVisibleFigures = (paper: Paper, listClass: string, all: (Figure | false)[]) =>
+  html`${filterVisible(paper, [figures(all)]).map((visiblePart) => renderFigures(paper, listClass, visiblePart.figures))}`
 
-export function renderFigures(paper: Paper, look: string, shown: Figure[]): Html {
-  const write = ({ kind, name, value, strong, part }: Figure) => {
-    const text = kind === 'money' ? paper.money(value as Paisa) : cellText(paper, kind, value)
-    return html`<div class="${strong ? 'strong' : part && 'part'}"><dt>${paper.say(name)}</dt><dd>${renderValue(kind, text)}</dd></div>\n`
+export function renderFigures(paper: Paper, listClass: string, visibleFigures: Figure[]): Html {
+  const renderFigure = ({ kind, name, value, strong, part }: Figure) => {
+    const text = kind === 'money' ? paper.formatPaisa(value as Paisa) : cellText(paper, kind, value)
+    return html`<div class="${strong ? 'strong' : part && 'part'}"><dt>${paper.localize(name)}</dt><dd>${renderValue(kind, text)}</dd></div>\n`
   }
-  return html`<dl class="${look}">${shown.map(write)}</dl>`
+  return html`<dl class="${listClass}">${visibleFigures.map(renderFigure)}</dl>`
 }
 
 /** The lines of a bill. If the columns don't fit on a roll, the first one is printed above the others. */
-export function lineTable(paper: Paper, wanted: Table): Html {
-  const [shown] = filterVisible(paper, [wanted])
-  if (!shown) return html``
+export function lineTable(paper: Paper, table: Table): Html {
+  const [visibleTable] = filterVisible(paper, [table])
+  if (!visibleTable) return html``
   const isRoll = paper.format === 'thermal'
-  const whole = runWithoutPause(measureTable(paper, shown))
-  const title = shown.title && heading(paper, shown.title)
-  if (!isRoll || whole.wanted * 12 <= pageWidths.thermal || shown.columns[0]?.kind !== 'text')
-    return html`${title}${runWithoutPause(renderTable(paper, whole, isRoll ? pageWidths.thermal : pageWidths.a4, 12))}`
+  const measuredTable = runWithoutPause(measureTable(paper, visibleTable))
+  const title = visibleTable.title && heading(paper, visibleTable.title)
+  if (
+    !isRoll ||
+    measuredTable.idealWidth * 12 <= pageWidths.thermal ||
+    visibleTable.columns[0]?.kind !== 'text'
+  )
+    return html`${title}${runWithoutPause(renderTable(paper, measuredTable, isRoll ? pageWidths.thermal : pageWidths.a4, 12))}`
   const stacked: Table = {
-    ...shown,
+    ...visibleTable,
     // The first column has no values now. A `text` column without values is left out, but a `code` column stays.
-    columns: shown.columns.map((column, at) => (at ? column : { ...column, kind: 'code' })),
-    lines: [...shown.lines].flatMap((line): Line[] => {
-      const [first, ...rest] = line.cells
-      if (line.label || !first) return [line]
+    columns: visibleTable.columns.map((column, index) => (index ? column : { ...column, kind: 'code' })),
+    lines: [...visibleTable.lines].flatMap((line): Line[] => {
+      const [firstCell, ...otherCells] = line.cells
+      if (line.label || !firstCell) return [line]
       return [
-        { look: 'above', label: first as Text, cells: line.cells.map(() => null) },
-        { ...line, cells: [null, ...rest] },
+        { style: 'above', label: firstCell as Text, cells: line.cells.map(() => null) },
+        { ...line, cells: [null, ...otherCells] },
       ]
     }),
   }
-  const measured = runWithoutPause(measureTable(paper, stacked))
-  return html`${title}${runWithoutPause(renderTable(paper, measured, pageWidths.thermal, 12))}`
+  const measuredStack = runWithoutPause(measureTable(paper, stacked))
+  return html`${title}${runWithoutPause(renderTable(paper, measuredStack, pageWidths.thermal, 12))}`
 }
 
 /** A placeholder for a stored picture, which `printPage` inserts later. */
@@ -87,8 +92,8 @@ export interface Signature {
   thumb?: boolean
 }
 
-export const signatures = ({ say }: Paper, all: Signature[]) =>
+export const signatures = ({ localize }: Paper, all: Signature[]) =>
   html`<div class="signatures">${all.map(
     ({ name, picture, thumb }) =>
-      html`<div><div class="${thumb ? 'thumb' : 'signed'}">${storedPicture(picture, thumb ? 24 : 16)}</div>${say(name)}</div>`,
+      html`<div><div class="${thumb ? 'thumb' : 'signed'}">${storedPicture(picture, thumb ? 24 : 16)}</div>${localize(name)}</div>`,
   )}</div>`

@@ -26,7 +26,7 @@ export interface Page {
   /** Leaves out the shop's name or the print date, if the user doesn't want them. */
   without?: { shop: boolean; date: boolean }
   /** Printed below the QR code: why somebody should scan it. */
-  qrSays?: Text | undefined
+  qrCaption?: Text | undefined
 }
 
 /** Returns a page with the shop's heading: a roll of 80 mm for the format `thermal`, otherwise A4. */
@@ -36,39 +36,39 @@ export const printPage = (paper: Paper, page: Page) =>
 export async function renderPage(paper: Paper, page: Page, files: FileStore): Promise<FileAnswer> {
   const size = paper.format === 'thermal' ? 'thermal' : page.landscape ? 'landscape' : 'a4'
   // The customer signs only the last page. So print the bill's number and the page count on each one.
-  const whose = page.forCustomer && size === 'a4' && joined([shopName(paper), page.subtitle])
-  const sheet = {
+  const footerText = page.forCustomer && size === 'a4' && joinFilled([shopName(paper), page.subtitle])
+  const pageSizeCss = {
     thermal: 'margin: 0',
     a4: 'size: A4; margin: 10mm',
     landscape: 'size: A4 landscape; margin: 10mm',
   }
   const body = html`<main class="${size}">
-${writeHeading(paper, page)}
+${renderHeading(paper, page)}
 ${page.body}
-${page.forCustomer && writeFoot(paper, page)}
+${page.forCustomer && renderFooter(paper, page)}
 </main>`
   return renderDocument(paper, {
-    title: [paper.say(page.title), page.subtitle].filter(Boolean).join(' '),
+    title: [paper.localize(page.title), page.subtitle].filter(Boolean).join(' '),
     size,
-    style: `@page { ${sheet[size]}${page.numbered || whose ? `; ${pageNumber}` : ''}${whose ? `; ${pageName(whose)}` : ''} }${pageStyle}`,
-    whose,
+    style: `@page { ${pageSizeCss[size]}${page.numbered || footerText ? `; ${pageNumberCss}` : ''}${footerText ? `; ${footerTextCss(footerText)}` : ''} }${pageStyle}`,
+    footerText,
     body: await embedPictures(body, [paper.shop, ...(page.branches ?? [])], files),
   })
 }
 
-const inTheMargin = `font: 10px Inter, 'Noto Nastaliq Urdu', sans-serif; color: #555`
-const pageNumber = `@bottom-center { content: counter(page) ' / ' counter(pages); direction: ltr; ${inTheMargin} }`
+const marginTextCss = `font: 10px Inter, 'Noto Nastaliq Urdu', sans-serif; color: #555`
+const pageNumberCss = `@bottom-center { content: counter(page) ' / ' counter(pages); direction: ltr; ${marginTextCss} }`
 
 /**
  * Returns the CSS that prints a text at the foot of each page. Users typed the text, so escape everything that could end the CSS
  * string.
  */
-const pageName = (text: string) =>
-  `@bottom-left { content: '${text.replace(/[^\p{L}\p{M}\d .·-]/gu, (sign) => `\\${sign.codePointAt(0)!.toString(16)} `)}'; ${inTheMargin} }`
+const footerTextCss = (text: string) =>
+  `@bottom-left { content: '${text.replace(/[^\p{L}\p{M}\d .·-]/gu, (character) => `\\${character.codePointAt(0)!.toString(16)} `)}'; ${marginTextCss} }`
 
 /**
  * Builds the complete HTML page. `body` must contain its pictures as data, because a device that makes a PDF of the page loads
- * only the fonts. `whose`: the text at the foot of each page.
+ * only the fonts. `footerText`: the text at the foot of each page.
  */
 export const renderDocument = (
   { lang }: Paper,
@@ -76,9 +76,9 @@ export const renderDocument = (
     title,
     size,
     style,
-    whose,
+    footerText,
     body,
-  }: { title: string; size: string; style: string; whose?: string | false | undefined; body: Html },
+  }: { title: string; size: string; style: string; footerText?: string | false | undefined; body: Html },
 ) =>
   new FileAnswer(
     'text/html; charset=utf-8',
@@ -86,19 +86,19 @@ export const renderDocument = (
 <html lang="${lang}" dir="${lang === 'ur' ? 'rtl' : 'ltr'}">
 <head>
 <meta charset="utf-8">
-<meta http-equiv="content-security-policy" content="${policy}">
+<meta http-equiv="content-security-policy" content="${contentSecurityPolicy}">
 <meta name="viewport" content="width=device-width">
 <title>${title}</title>
 <link rel="stylesheet" href="/api/v1/documents/fonts.css">
 <style>${new Html(style)}</style>
 </head>
-<body data-paper="${size}"${whose && html` data-whose="${whose}"`}>
+<body data-paper="${size}"${footerText && html` data-whose="${footerText}"`}>
 ${body}
 </body>
 </html>`.pieces,
   )
 
-const policy = [
+const contentSecurityPolicy = [
   "default-src 'none'",
   "style-src 'self' 'unsafe-inline'",
   "font-src 'self' data:",
@@ -109,22 +109,24 @@ const policy = [
 ].join('; ')
 
 // Finds the placeholders of `storedPicture`. Users can't type this tag, because brackets in their texts are escaped.
-const stored = /<img data-stored="([^"]*)"([^>]*)>/g
+const storedPicturePattern = /<img data-stored="([^"]*)"([^>]*)>/g
 
 async function embedPictures({ pieces }: Html, shops: string[], files: FileStore): Promise<Html> {
-  const found = await mapInTimeSlices(pieces, (piece) =>
-    Array.from(piece.matchAll(stored), ([, path]) => path!),
+  const pathsByPiece = await mapInTimeSlices(pieces, (piece) =>
+    Array.from(piece.matchAll(storedPicturePattern), ([, path]) => path!),
   )
-  const paths = new Set(found.flat())
+  const paths = new Set(pathsByPiece.flat())
   if (!paths.size) return new Html(...pieces)
   const pictures = new Map<string, string>()
   for (const path of paths) {
     const picture = await files.find(shops, path)
     if (picture) pictures.set(path, `data:${picture.type};base64,${picture.bytes.toString('base64')}`)
   }
-  const embed = (_: string, path: string, rest: string) =>
-    pictures.has(path) ? `<img src="${pictures.get(path)}"${rest}>` : ''
-  return new Html(...(await mapInTimeSlices(pieces, (piece) => piece.replace(stored, embed))))
+  const embedPicture = (_: string, path: string, otherAttributes: string) =>
+    pictures.has(path) ? `<img src="${pictures.get(path)}"${otherAttributes}>` : ''
+  return new Html(
+    ...(await mapInTimeSlices(pieces, (piece) => piece.replace(storedPicturePattern, embedPicture))),
+  )
 }
 
 /** Returns the text in the page's language, or in the other one if the shop has filled in only that. */
@@ -135,11 +137,11 @@ export const shopName = (paper: Paper) => pick(paper, paper.settings.name, paper
 
 export const printedWord = { en: 'Printed', ur: 'پرنٹ' }
 
-const joined = (parts: unknown[], by = ' · ') => parts.filter(Boolean).join(by)
+const joinFilled = (parts: unknown[], separator = ' · ') => parts.filter(Boolean).join(separator)
 
-function writeHeading(paper: Paper, { title, subtitle, without }: Page) {
-  const { settings: shop, printed, say } = paper
-  const show = shop.print_prefs
+function renderHeading(paper: Paper, { title, subtitle, without }: Page) {
+  const { settings: shop, printed, localize } = paper
+  const printOptions = shop.print_prefs
   const taxNumbers = [
     shop.ntn && `NTN ${shop.ntn}`,
     shop.owner_cnic && `CNIC ${shop.owner_cnic}`,
@@ -148,23 +150,23 @@ function writeHeading(paper: Paper, { title, subtitle, without }: Page) {
   ].filter(Boolean)
   const lines = [
     shop.legal_name !== shop.name && shop.legal_name,
-    show.tagline && pick(paper, shop.tagline, shop.tagline_ur),
-    joined([shop.address, shop.city], ', '),
-    ltr(joined([...new Set([shop.phone, shop.whatsapp])])),
-    show.owner && shop.owner_name,
-    show.ntn &&
+    printOptions.tagline && pick(paper, shop.tagline, shop.tagline_ur),
+    joinFilled([shop.address, shop.city], ', '),
+    ltr(joinFilled([...new Set([shop.phone, shop.whatsapp])])),
+    printOptions.owner && shop.owner_name,
+    printOptions.ntn &&
       taxNumbers.length > 0 &&
-      html`<bdi dir="ltr">${taxNumbers.map((no, at) => html`${at > 0 && ' · '}<span class="no">${no}</span>`)}</bdi>`,
+      html`<bdi dir="ltr">${taxNumbers.map((no, index) => html`${index > 0 && ' · '}<span class="no">${no}</span>`)}</bdi>`,
   ]
-  const whose = html`${show.logo && storedPicture(shop.logo_path, 16)}
+  const shopHeading = html`${printOptions.logo && storedPicture(shop.logo_path, 16)}
 <div class="shop"><h1><bdi>${shopName(paper)}</bdi></h1>
 ${lines.map((line) => line && html`<p><bdi>${line}</bdi></p>`)}</div>`
-  const when = html`<p class="printed">${say(printedWord)} ${ltr(formatTimestamp(printed.at))} · <bdi>${printed.by}</bdi></p>`
+  const printDate = html`<p class="printed">${localize(printedWord)} ${ltr(formatTimestamp(printed.at))} · <bdi>${printed.by}</bdi></p>`
   return html`<header>
-${!without?.shop && whose}
-<div class="what"><h2>${say(title)}</h2>
+${!without?.shop && shopHeading}
+<div class="what"><h2>${localize(title)}</h2>
 ${subtitle && html`<p class="subtitle"><bdi>${subtitle}</bdi></p>`}
-${!without?.date && when}</div>
+${!without?.date && printDate}</div>
 </header>`
 }
 
@@ -177,32 +179,32 @@ const businessTypes = {
 }
 
 /** Business details that are printed whenever they are filled in. */
-function aboutTheShop({ settings: shop, say }: Paper) {
+function listShopDetails({ settings: shop, localize }: Paper) {
   const { business_type: type, registration_no: no, established_year: year } = shop
   return [
     shop.opening_hours,
-    joined([shop.email, shop.website]),
-    joined([
-      type && say(businessTypes[type]),
-      no && say({ en: `Reg. no. ${no}`, ur: `رجسٹریشن نمبر \u2066${no}\u2069` }),
-      year && say({ en: `Since ${year}`, ur: `قائم شدہ ${year}` }),
+    joinFilled([shop.email, shop.website]),
+    joinFilled([
+      type && localize(businessTypes[type]),
+      no && localize({ en: `Reg. no. ${no}`, ur: `رجسٹریشن نمبر \u2066${no}\u2069` }),
+      year && localize({ en: `Since ${year}`, ur: `قائم شدہ ${year}` }),
     ]),
   ]
 }
 
-function writeFoot(paper: Paper, { qr, qrSays }: Page) {
+function renderFooter(paper: Paper, { qr, qrCaption }: Page) {
   const shop = paper.settings
-  const show = shop.print_prefs
+  const printOptions = shop.print_prefs
   const { bank, title, account, iban, wallet } = shop.bank_details
   const lines = [
-    show.terms && pick(paper, shop.terms, shop.terms_ur),
-    show.bank && joined([bank, title, account, iban, wallet]),
-    ...aboutTheShop(paper),
-    show.social && joined(Object.values(shop.social)),
+    printOptions.terms && pick(paper, shop.terms, shop.terms_ur),
+    printOptions.bank && joinFilled([bank, title, account, iban, wallet]),
+    ...listShopDetails(paper),
+    printOptions.social && joinFilled(Object.values(shop.social)),
     pick(paper, shop.receipt_footer, shop.receipt_footer_ur),
   ]
-  const code = show.qr && qr ? [qrCode(qr), qrSays && paper.say(qrSays)] : []
-  const blocks = [lines, code].filter((block) => block.some(Boolean))
+  const qrLines = printOptions.qr && qr ? [qrCode(qr), qrCaption && paper.localize(qrCaption)] : []
+  const blocks = [lines, qrLines].filter((block) => block.some(Boolean))
   return (
     blocks.length > 0 &&
     html`<footer>${blocks.map((block) => html`<div>${block.map((line) => line && html`<p dir="auto">${line}</p>`)}</div>`)}</footer>`

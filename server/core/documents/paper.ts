@@ -24,11 +24,11 @@ export interface Paper {
   showsSecrets: boolean
   /** What the shop sells, if it sells no phones. */
   goods?: NonPhoneGoods | undefined
-  say(text: Text): string
+  localize(text: Text): string
   /** Formats an amount with its currency, for sentences. In tables, the heading has the currency. */
-  money(paisa: Paisa): string
-  /** Like `money`, but for an amount in rupees. */
-  rupees(amount: Rupees): string
+  formatPaisa(paisa: Paisa): string
+  /** Like `formatPaisa`, but for an amount in rupees. */
+  formatRupees(amount: Rupees): string
 }
 
 export async function createPaper(
@@ -37,7 +37,7 @@ export async function createPaper(
   { lang, format = 'a4' }: { lang: DocumentLanguage; format?: DocumentFormat },
 ): Promise<Paper> {
   const settings = await readShopSettings(tx, asker.shop)
-  const money = (paisa: Paisa) => formatMoney(paisa, settings.currency).replaceAll(' ', '\u00a0')
+  const formatPaisa = (paisa: Paisa) => formatMoney(paisa, settings.currency).replaceAll(' ', '\u00a0')
   return {
     shop: asker.shop,
     settings,
@@ -46,9 +46,9 @@ export async function createPaper(
     printed: { at: asker.at, by: asker.user.name },
     showsSecrets: canManage(asker),
     goods: asker.goods,
-    say: (text) => (typeof text === 'string' ? text : text[lang]),
-    money,
-    rupees: (amount) => money(toPaisa(amount)),
+    localize: (text) => (typeof text === 'string' ? text : text[lang]),
+    formatPaisa,
+    formatRupees: (amount) => formatPaisa(toPaisa(amount)),
   }
 }
 
@@ -65,14 +65,14 @@ export interface Secrecy {
   noSecret?: string
 }
 
-const soundsSecret = /\b(cost|profit|margin|cogs|stock value)/i
+const secretNamePattern = /\b(cost|profit|margin|cogs|stock value)/i
 
 /**
  * Whether the reader may see a part. Throws an error if its name sounds like cost or profit, but the part is neither marked as
  * `secret` nor as `noSecret`.
  */
 export function canShow(paper: Paper, name: Text | undefined, { secret, noSecret }: Secrecy): boolean {
-  if (secret === undefined && !noSecret && typeof name === 'object' && soundsSecret.test(name.en))
+  if (secret === undefined && !noSecret && typeof name === 'object' && secretNamePattern.test(name.en))
     throw new Error(`"${name.en}" on a document must say who may see it: secret, or noSecret`)
   return !secret || paper.showsSecrets
 }

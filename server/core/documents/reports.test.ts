@@ -124,10 +124,10 @@ test.each([
 ])('a sticker says $rule', async ({ asked, said, isSalesman }) => {
   const query = StickerQuery.parse({ ids: id, ...asked })
   const stickers = printStickers(aPaper({ showsSecrets: !isSalesman }), query, [{ id }], {
-    shop: { look: 'line', text: () => 'Shop' },
-    name: { look: 'title', text: () => 'Name', essential: true },
-    code: { look: 'small', text: () => 'Code', secret },
-    lock: { look: 'small', text: () => 'Locked', always: true },
+    shop: { style: 'line', text: () => 'Shop' },
+    name: { style: 'title', text: () => 'Name', essential: true },
+    code: { style: 'small', text: () => 'Code', secret },
+    lock: { style: 'small', text: () => 'Locked', always: true },
   })
   expect(String(await contentOf(stickers)).match(/(?<=<bdi>)\w+/g)).toEqual(said)
 })

@@ -29,30 +29,34 @@ export interface Report extends Secrecy {
 /** Returns the report in the paper's format, without the parts that the reader may not see. */
 export function exportReport(paper: Paper, report: Report): DeferredAnswer {
   if (!canShow(paper, report.title, report)) throw new Refusal('forbidden')
-  const wanted = report.content.filter((part) => part !== false)
-  const shown: Shown = {
-    title: paper.say(report.title),
-    period: report.period && paper.say(periodWords(report.period)),
-    about: (report.about ?? []).flatMap((text) => (text ? paper.say(text) : [])),
-    parts: filterVisible(paper, wanted, report),
-    result: report.result && canShow(paper, undefined, report.result) ? paper.say(report.result) : undefined,
+  const parts = report.content.filter((part) => part !== false)
+  const visibleReport: VisibleReport = {
+    title: paper.localize(report.title),
+    period: report.period && paper.localize(describePeriod(report.period)),
+    about: (report.about ?? []).flatMap((text) => (text ? paper.localize(text) : [])),
+    parts: filterVisible(paper, parts, report),
+    result:
+      report.result && canShow(paper, undefined, report.result) ? paper.localize(report.result) : undefined,
   }
   return new DeferredAnswer(async (files) => {
     if (paper.format === 'csv')
       return new FileAnswer(
         'text/csv; charset=utf-8',
-        await renderCsv(paper, shown.parts),
+        await renderCsv(paper, visibleReport.parts),
         `${report.file}.csv`,
       )
     if (paper.format === 'xlsx') {
-      const workbook = await renderWorkbook(paper, { ...shown, head: listHeadLines(paper, report, shown) })
+      const workbook = await renderWorkbook(paper, {
+        ...visibleReport,
+        headLines: listHeadLines(paper, report, visibleReport),
+      })
       return new FileAnswer(excelType, workbook, `${report.file}.xlsx`)
     }
-    return renderPage(paper, await layOut(paper, report, shown), files)
+    return renderPage(paper, await createPage(paper, report, visibleReport), files)
   })
 }
 
-interface Shown {
+interface VisibleReport {
   title: string
   period: string | undefined
   about: string[]
@@ -62,7 +66,7 @@ interface Shown {
 
 const excelType = 'application/vnd.openxmlformats-officedocument.spreadsheetml.sheet'
 
-function periodWords(period: NonNullable<Report['period']>): Text {
+function describePeriod(period: NonNullable<Report['period']>): Text {
   if ('as_of' in period)
     return { en: `As on ${formatDay(period.as_of)}`, ur: `${formatDay(period.as_of)} تک` }
   const [from, to] = [period.date_from, period.date_to].map((day) => day && formatDay(day))
@@ -74,42 +78,44 @@ function periodWords(period: NonNullable<Report['period']>): Text {
 }
 
 /** Returns the heading of a page as text, for the top of a workbook's sheets. */
-function listHeadLines(paper: Paper, { person }: Report, { title, period, about }: Shown): string[] {
+function listHeadLines(paper: Paper, { person }: Report, { title, period, about }: VisibleReport): string[] {
   const lines = [
     [shopName(paper), title],
-    person ? [paper.say(person.name), ...(person.details ?? [])] : [],
+    person ? [paper.localize(person.name), ...(person.details ?? [])] : [],
     [period, ...about],
-    [`${paper.say(printedWord)} ${formatTimestamp(paper.printed.at)}`, paper.printed.by],
+    [`${paper.localize(printedWord)} ${formatTimestamp(paper.printed.at)}`, paper.printed.by],
   ]
   return lines.map((line) => line.filter(Boolean).join(' · ')).filter(Boolean)
 }
 
-async function layOut(paper: Paper, report: Report, shown: Shown): Promise<Page> {
+async function createPage(paper: Paper, report: Report, visibleReport: VisibleReport): Promise<Page> {
   const tables = new Map<Block, MeasuredTable>()
-  for (const block of shown.parts.flatMap((part) => (part.is === 'section' ? part.blocks : part)))
+  for (const block of visibleReport.parts.flatMap((part) => (part.is === 'section' ? part.blocks : part)))
     if (block.is === 'table') tables.set(block, await runInTimeSlices(measureTable(paper, block)))
   // A landscape page has a third fewer lines. So use it only if many lines would wrap otherwise.
-  const landscape = [...tables.values()].some(({ wanted }) => wanted * tableFontSize > pageWidths.a4 * 1.15)
+  const landscape = [...tables.values()].some(
+    ({ idealWidth }) => idealWidth * tableFontSize > pageWidths.a4 * 1.15,
+  )
 
-  const write = async (part: Block | Section): Promise<Html> => {
+  const renderPart = async (part: Block | Section): Promise<Html> => {
     if (part.is === 'section')
-      return html`<h3 class="section">${paper.say(part.title)}</h3>${await writeAll(part.blocks)}`
-    const title = part.title && html`<h4>${paper.say(part.title)}</h4>`
+      return html`<h3 class="section">${paper.localize(part.title)}</h3>${await renderParts(part.blocks)}`
+    const title = part.title && html`<h4>${paper.localize(part.title)}</h4>`
     if (part.is === 'figures') return html`${title}${renderFigures(paper, 'figures', part.figures)}`
     if (part.is === 'notes')
-      return html`${title}${part.notes.map((note) => html`<p class="text">${paper.say(note)}</p>`)}`
+      return html`${title}${part.notes.map((note) => html`<p class="text">${paper.localize(note)}</p>`)}`
     const rows = renderTable(paper, tables.get(part)!, landscape ? pageWidths.landscape : pageWidths.a4)
     return html`${title}${await runInTimeSlices(rows)}`
   }
-  const writeAll = async (parts: (Block | Section)[]) => {
-    const written: Html[] = []
-    for (const part of parts) written.push(await write(part))
-    return written
+  const renderParts = async (parts: (Block | Section)[]) => {
+    const renderedParts: Html[] = []
+    for (const part of parts) renderedParts.push(await renderPart(part))
+    return renderedParts
   }
   const body = html`${report.person && person(paper, report.person)}
-${shown.about.map((line) => html`<p class="note"><bdi>${line}</bdi></p>`)}
-${await writeAll(shown.parts)}
-${shown.result && result(paper, shown.result)}
+${visibleReport.about.map((line) => html`<p class="note"><bdi>${line}</bdi></p>`)}
+${await renderParts(visibleReport.parts)}
+${visibleReport.result && result(paper, visibleReport.result)}
 ${report.signatures && signatures(paper, report.signatures)}`
-  return { title: shown.title, subtitle: shown.period, landscape, numbered: true, body }
+  return { title: visibleReport.title, subtitle: visibleReport.period, landscape, numbered: true, body }
 }

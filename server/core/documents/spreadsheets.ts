@@ -6,7 +6,7 @@ import {
   type Cell,
   headingText,
   isEmpty,
-  isNumber,
+  isNumericKind,
   type Kind,
   type Line,
   type Section,
@@ -22,59 +22,63 @@ import {
 
 /** A row of a workbook or CSV file. Numbers stay numbers, money is in rupees, and days and timestamps are in ISO format. */
 interface Row {
-  look?: Line['look'] | 'title' | 'head' | 'sentence'
+  style?: Line['style'] | 'title' | 'head' | 'sentence'
   values: (string | number | null)[]
   kinds?: Kind[]
 }
 
-function toValue({ say }: Paper, kind: Kind, cell: Cell): string | number | null {
+function toValue({ localize }: Paper, kind: Kind, cell: Cell): string | number | null {
   if (isEmpty(cell)) return null
   if (kind === 'money') return toRupees(cell as number)
   if (kind === 'moment') return `${shopDay(new Date(cell as string))} ${shopClock(new Date(cell as string))}`
-  return typeof cell === 'number' ? cell : say(cell as Text)
+  return typeof cell === 'number' ? cell : localize(cell as Text)
 }
 
-const gap: Row = { values: [] }
-const sentence = (text: string): Row => ({ look: 'sentence', values: [text] })
+const emptyRow: Row = { values: [] }
+const sentenceRow = (text: string): Row => ({ style: 'sentence', values: [text] })
 
 /** Generates the rows one by one, so that the server can handle other requests in between. */
 function* toRows(paper: Paper, part: Block | Section): Generator<Row> {
-  if (part.title) yield { look: 'title', values: [paper.say(part.title)] }
-  if (part.is === 'section') return yield* stack(paper, part.blocks)
-  if (part.is === 'notes') return yield* part.notes.map((note) => sentence(paper.say(note)))
+  if (part.title) yield { style: 'title', values: [paper.localize(part.title)] }
+  if (part.is === 'section') return yield* stackParts(paper, part.blocks)
+  if (part.is === 'notes') return yield* part.notes.map((note) => sentenceRow(paper.localize(note)))
   if (part.is === 'figures')
-    return yield* part.figures.map((one) => ({
-      values: [headingText(paper, one), toValue(paper, one.kind, one.value)],
-      kinds: ['text' as const, one.kind],
+    return yield* part.figures.map((item) => ({
+      values: [headingText(paper, item), toValue(paper, item.kind, item.value)],
+      kinds: ['text' as const, item.kind],
     }))
   const kinds = part.columns.map(({ kind }) => kind)
-  yield { look: 'head', values: part.columns.map((one) => headingText(paper, one)), kinds }
-  for (const { look, label, cells } of part.lines) {
-    const values = cells.map((cell, at) => toValue(paper, kinds[at]!, cell))
-    if (!label || values[0] !== null) yield { look, values, kinds }
-    else yield { look, values: [paper.say(label), ...values.slice(1)], kinds: ['text', ...kinds.slice(1)] }
+  yield { style: 'head', values: part.columns.map((item) => headingText(paper, item)), kinds }
+  for (const { style, label, cells } of part.lines) {
+    const values = cells.map((cell, index) => toValue(paper, kinds[index]!, cell))
+    if (!label || values[0] !== null) yield { style, values, kinds }
+    else
+      yield { style, values: [paper.localize(label), ...values.slice(1)], kinds: ['text', ...kinds.slice(1)] }
   }
 }
 
 /** Puts several parts below each other, with an empty row between them. */
-function* stack(paper: Paper, parts: (Block | Section)[]): Generator<Row> {
-  for (const [at, part] of parts.entries()) {
-    if (at) yield gap
+function* stackParts(paper: Paper, parts: (Block | Section)[]): Generator<Row> {
+  for (const [index, part] of parts.entries()) {
+    if (index) yield emptyRow
     yield* toRows(paper, part)
   }
 }
 
-const standsAlone = ({ is }: Block | Section) => is === 'table' || is === 'section'
+const needsSheet = ({ is }: Block | Section) => is === 'table' || is === 'section'
 
 /**
  * Creates a CSV file. It begins with the list's column names, so that other programs can read it. Everything else is below the
  * list.
  */
 export async function renderCsv(paper: Paper, parts: (Block | Section)[]): Promise<string> {
-  const [list, second] = parts.filter(standsAlone)
-  const isList = list?.is === 'table' && !second
-  const rows = stack(paper, isList ? [list, ...parts.filter((part) => part !== list)] : parts)
-  const write = (value: Row['values'][number]) => {
+  const [firstTable, second] = parts.filter(needsSheet)
+  const isList = firstTable?.is === 'table' && !second
+  const rows = stackParts(
+    paper,
+    isList ? [firstTable, ...parts.filter((part) => part !== firstTable)] : parts,
+  )
+  const formatCell = (value: Row['values'][number]) => {
     if (typeof value === 'number') return String(value)
     // Put an apostrophe before a text that begins like a formula: a spreadsheet would execute it.
     const text = (value ?? '').replace(/^(?=[=+\-@\t\r])/, "'")
@@ -85,7 +89,7 @@ export async function renderCsv(paper: Paper, parts: (Block | Section)[]): Promi
   let isFirst = true
   for await (const { values } of inTimeSlices(rows)) {
     // Skip the list's title, which isn't a column name.
-    if (!(isFirst && isList && list.title)) text += `${values.map(write).join(',')}\r\n`
+    if (!(isFirst && isList && firstTable.title)) text += `${values.map(formatCell).join(',')}\r\n`
     isFirst = false
   }
   return text
@@ -94,7 +98,7 @@ export async function renderCsv(paper: Paper, parts: (Block | Section)[]): Promi
 interface Workbook {
   title: string
   /** The first lines of every sheet. */
-  head: string[]
+  headLines: string[]
   parts: (Block | Section)[]
   result: string | undefined
 }
@@ -107,34 +111,37 @@ const summary = { en: 'Summary', ur: 'خلاصہ' }
  */
 export async function renderWorkbook(
   paper: Paper,
-  { title, head, parts, result }: Workbook,
+  { title, headLines, parts, result }: Workbook,
 ): Promise<Buffer> {
-  const own = parts.filter(standsAlone)
-  const loose = parts.filter((part) => !standsAlone(part))
-  const contents =
-    own.length > 1
+  const partsWithSheet = parts.filter(needsSheet)
+  const otherParts = parts.filter((part) => !needsSheet(part))
+  const sheetContents =
+    partsWithSheet.length > 1
       ? [
-          ...(loose.length ? [{ name: paper.say(summary), parts: loose }] : []),
-          ...own.map((part) => ({ name: part.title ? paper.say(part.title) : title, parts: [part] })),
+          ...(otherParts.length ? [{ name: paper.localize(summary), parts: otherParts }] : []),
+          ...partsWithSheet.map((part) => ({
+            name: part.title ? paper.localize(part.title) : title,
+            parts: [part],
+          })),
         ]
       : [{ name: title, parts }]
-  const names = new Set<string>()
+  const usedNames = new Set<string>()
   const sheets: WorkbookSheet[] = []
-  for (const [at, { name, parts }] of contents.entries()) {
+  for (const [index, { name, parts }] of sheetContents.entries()) {
     const rows = function* () {
-      for (const [at, line] of head.entries())
-        yield at ? sentence(line) : { look: 'title' as const, values: [line] }
-      yield gap
-      yield* stack(paper, parts)
-      if (result && at === 0) yield* [gap, { look: 'title' as const, values: [result] }]
+      for (const [lineIndex, line] of headLines.entries())
+        yield lineIndex ? sentenceRow(line) : { style: 'title' as const, values: [line] }
+      yield emptyRow
+      yield* stackParts(paper, parts)
+      if (result && index === 0) yield* [emptyRow, { style: 'title' as const, values: [result] }]
     }
-    const { widths, heads } = await measure(rows())
+    const { widths, headRows } = await measureColumns(rows())
     sheets.push({
-      name: nameSheet(name, names),
+      name: createSheetName(name, usedNames),
       rows: toCells(rows(), paper.settings.currency.decimals),
       widths,
       // Keep the column names visible when scrolling, unless the rows above them would fill the window.
-      frozenRows: heads.length === 1 && heads[0]! <= 10 ? heads[0] : undefined,
+      frozenRows: headRows.length === 1 && headRows[0]! <= 10 ? headRows[0] : undefined,
     })
   }
   return writeSheets(sheets, paper.lang === 'ur')
@@ -144,33 +151,34 @@ export async function renderWorkbook(
  * Finds the rows with column names, and the width of each column. Titles and sentences can be wider, because the cells beside
  * them are empty.
  */
-async function measure(rows: Iterable<Row>) {
+async function measureColumns(rows: Iterable<Row>) {
   const widths: number[] = []
-  const heads: number[] = []
-  let no = 0
-  for await (const { look, values, kinds } of inTimeSlices(rows)) {
-    no++
-    if (look === 'head') heads.push(no)
+  const headRows: number[] = []
+  let rowNumber = 0
+  for await (const { style, values, kinds } of inTimeSlices(rows)) {
+    rowNumber++
+    if (style === 'head') headRows.push(rowNumber)
     if (!kinds) continue
-    for (const [at, value] of values.entries()) {
-      const letters = typeof value === 'number' ? value.toFixed(2).length * 1.25 : (value?.length ?? 0)
-      widths[at] = Math.max(widths[at] ?? 8, Math.min(letters + 3, 48))
+    for (const [index, value] of values.entries()) {
+      const characters = typeof value === 'number' ? value.toFixed(2).length * 1.25 : (value?.length ?? 0)
+      widths[index] = Math.max(widths[index] ?? 8, Math.min(characters + 3, 48))
     }
   }
-  return { widths, heads }
+  return { widths, headRows }
 }
 
 /** Makes a valid sheet name: Excel refuses a workbook with long or duplicate names, or with certain characters. */
-function nameSheet(wanted: string, taken: Set<string>) {
-  const plain = wanted.replace(/[[\]/\\:*?'\s]+/g, ' ').trim()
+function createSheetName(title: string, usedNames: Set<string>) {
+  const plain = title.replace(/[[\]/\\:*?'\s]+/g, ' ').trim()
   let name = plain.slice(0, 31)
-  for (let copy = 2; !name || taken.has(name.toLowerCase()); copy++) name = `${plain.slice(0, 27)} ${copy}`
-  taken.add(name.toLowerCase())
+  for (let copy = 2; !name || usedNames.has(name.toLowerCase()); copy++)
+    name = `${plain.slice(0, 27)} ${copy}`
+  usedNames.add(name.toLowerCase())
   return name
 }
 
 const bold = { bold: true }
-const looks: Record<NonNullable<Row['look']>, CellStyle> = {
+const rowStyles: Record<NonNullable<Row['style']>, CellStyle> = {
   title: { bold: true, size: 13 },
   head: { bold: true, fill: 'EEEEEE', line: 'bottom' },
   group: bold,
@@ -184,28 +192,31 @@ const looks: Record<NonNullable<Row['look']>, CellStyle> = {
 
 function* toCells(rows: Iterable<Row>, decimals: number): Generator<SheetCell[]> {
   // Cells with equal formats share one object: a workbook has only a few dozen formats.
-  const known = new Map<string, CellStyle>()
-  const lookOf = (look: Row['look'], more: CellStyle) => {
-    const key = JSON.stringify([look, more])
-    if (!known.has(key)) known.set(key, { ...(look && looks[look]), ...more })
-    return known.get(key)
+  const sharedStyles = new Map<string, CellStyle>()
+  const combineStyles = (style: Row['style'], cellStyle: CellStyle) => {
+    const key = JSON.stringify([style, cellStyle])
+    if (!sharedStyles.has(key)) sharedStyles.set(key, { ...(style && rowStyles[style]), ...cellStyle })
+    return sharedStyles.get(key)
   }
-  for (const { look, values, kinds } of rows)
-    yield values.map((value, at): SheetCell => {
-      const kind = kinds?.[at]
-      if (value === null) return look === 'total' ? { value, look: lookOf(look, {}) } : null
-      if (look === 'head')
-        return { value, look: lookOf(look, { align: kind && isNumber(kind) ? 'right' : undefined }) }
+  for (const { style, values, kinds } of rows)
+    yield values.map((value, index): SheetCell => {
+      const kind = kinds?.[index]
+      if (value === null) return style === 'total' ? { value, style: combineStyles(style, {}) } : null
+      if (style === 'head')
+        return {
+          value,
+          style: combineStyles(style, { align: kind && isNumericKind(kind) ? 'right' : undefined }),
+        }
       if (kind === 'percent')
-        return { value: (value as number) / 100, look: lookOf(look, { format: '0.0%' }) }
+        return { value: (value as number) / 100, style: combineStyles(style, { format: '0.0%' }) }
       if (typeof value === 'number') {
-        const isExact = !Number.isInteger(value) || (kind === 'money' && decimals === 2)
-        return { value, look: lookOf(look, { format: isExact ? '#,##0.00' : '#,##0' }) }
+        const hasDecimals = !Number.isInteger(value) || (kind === 'money' && decimals === 2)
+        return { value, style: combineStyles(style, { format: hasDecimals ? '#,##0.00' : '#,##0' }) }
       }
       if (kind === 'day' || kind === 'moment') {
         const format = kind === 'day' ? 'dd-mm-yyyy' : 'dd-mm-yyyy hh:mm'
-        return { value: toWorkbookDate(value), look: lookOf(look, { format, align: 'left' }) }
+        return { value: toWorkbookDate(value), style: combineStyles(style, { format, align: 'left' }) }
       }
-      return { value, look: lookOf(look, value.includes('\n') ? { wrap: true } : {}) }
+      return { value, style: combineStyles(style, value.includes('\n') ? { wrap: true } : {}) }
     })
 }

@@ -16,7 +16,7 @@ export interface WorkbookSheet {
 }
 
 /** The value of a cell. A text never becomes a formula, even if it begins with "=". */
-export type SheetCell = { value: string | number | null; look?: CellStyle | undefined } | null
+export type SheetCell = { value: string | number | null; style?: CellStyle | undefined } | null
 
 export interface CellStyle {
   bold?: boolean
@@ -42,22 +42,25 @@ interface DropDown {
 export const toWorkbookDate = (iso: string) => Date.parse(`${iso.replace(' ', 'T')}Z`) / 86_400_000 + 25_569
 
 /** Returns the name of a column: `A`, `Z`, `AA`. */
-export const columnLetters = (at: number): string =>
-  (at < 26 ? '' : columnLetters(Math.floor(at / 26) - 1)) + String.fromCharCode(65 + (at % 26))
+export const columnLetters = (index: number): string =>
+  (index < 26 ? '' : columnLetters(Math.floor(index / 26) - 1)) + String.fromCharCode(65 + (index % 26))
 
 /** Writes the workbook in pieces, with pauses for other requests. It can have half a million cells. */
 export async function writeWorkbook(sheets: WorkbookSheet[], isUrdu: boolean): Promise<Buffer> {
-  const looks: CellStyle[] = [{}]
+  const cellStyles: CellStyle[] = [{}]
   function* entries(): Generator<ZipEntry> {
-    yield { path: '[Content_Types].xml', pieces: [contentTypes(sheets)] }
-    yield { path: '_rels/.rels', pieces: [relations(['officeDocument', 'xl/workbook.xml'])] }
-    yield { path: 'xl/workbook.xml', pieces: [workbook(sheets)] }
-    const parts = sheets.map((_, at): Relation => ['worksheet', `worksheets/sheet${at + 1}.xml`])
-    yield { path: 'xl/_rels/workbook.xml.rels', pieces: [relations(...parts, ['styles', 'styles.xml'])] }
-    for (const [at, sheet] of sheets.entries())
-      yield { path: `xl/worksheets/sheet${at + 1}.xml`, pieces: writeSheet(sheet, isUrdu, looks) }
+    yield { path: '[Content_Types].xml', pieces: [renderContentTypes(sheets)] }
+    yield { path: '_rels/.rels', pieces: [renderRelations(['officeDocument', 'xl/workbook.xml'])] }
+    yield { path: 'xl/workbook.xml', pieces: [renderSheetList(sheets)] }
+    const parts = sheets.map((_, index): Relation => ['worksheet', `worksheets/sheet${index + 1}.xml`])
+    yield {
+      path: 'xl/_rels/workbook.xml.rels',
+      pieces: [renderRelations(...parts, ['styles', 'styles.xml'])],
+    }
+    for (const [index, sheet] of sheets.entries())
+      yield { path: `xl/worksheets/sheet${index + 1}.xml`, pieces: writeSheet(sheet, isUrdu, cellStyles) }
     // Write the styles last, because only then all formats are known.
-    yield { path: 'xl/styles.xml', pieces: [styles(looks)] }
+    yield { path: 'xl/styles.xml', pieces: [renderStyles(cellStyles)] }
   }
   return buffer(zip(entries()))
 }
@@ -65,33 +68,33 @@ export async function writeWorkbook(sheets: WorkbookSheet[], isUrdu: boolean): P
 async function* writeSheet(
   { rows, widths, frozenRows, dropDowns = [] }: WorkbookSheet,
   isUrdu: boolean,
-  looks: CellStyle[],
+  cellStyles: CellStyle[],
 ) {
-  const numbers = new Map(looks.map((look, at) => [look, at]))
-  const numberOf = (look: CellStyle) => {
-    if (!numbers.has(look)) numbers.set(look, looks.push(look) - 1)
-    return numbers.get(look)
+  const styleIndexes = new Map(cellStyles.map((style, index) => [style, index]))
+  const findOrAddStyle = (style: CellStyle) => {
+    if (!styleIndexes.has(style)) styleIndexes.set(style, cellStyles.push(style) - 1)
+    return styleIndexes.get(style)
   }
   const pane = frozenRows
     ? `<pane ySplit="${frozenRows}" topLeftCell="A${frozenRows + 1}" activePane="bottomLeft" state="frozen"/>`
     : ''
   const columns = widths.map(
-    (width, at) => `<col min="${at + 1}" max="${at + 1}" width="${width}" customWidth="1"/>`,
+    (width, index) => `<col min="${index + 1}" max="${index + 1}" width="${width}" customWidth="1"/>`,
   )
-  let text = `${head}<worksheet xmlns="${main}"><sheetViews><sheetView${isUrdu ? ' rightToLeft="1"' : ''} workbookViewId="0">${pane}</sheetView></sheetViews>${columns.length ? `<cols>${columns.join('')}</cols>` : ''}<sheetData>`
-  let no = 0
+  let text = `${xmlDeclaration}<worksheet xmlns="${spreadsheetNamespace}"><sheetViews><sheetView${isUrdu ? ' rightToLeft="1"' : ''} workbookViewId="0">${pane}</sheetView></sheetViews>${columns.length ? `<cols>${columns.join('')}</cols>` : ''}<sheetData>`
+  let rowNumber = 0
   for await (const cells of inTimeSlices(rows)) {
-    no++
-    text += `<row r="${no}">`
-    for (const [at, cell] of cells.entries()) {
+    rowNumber++
+    text += `<row r="${rowNumber}">`
+    for (const [index, cell] of cells.entries()) {
       if (!cell) continue
-      const { value, look } = cell
-      const place = `r="${columnLetters(at)}${no}"${look ? ` s="${numberOf(look)}"` : ''}`
-      if (value === null || value === '') text += `<c ${place}/>`
-      else if (typeof value === 'number') text += `<c ${place}><v>${value}</v></c>`
+      const { value, style } = cell
+      const attributes = `r="${columnLetters(index)}${rowNumber}"${style ? ` s="${findOrAddStyle(style)}"` : ''}`
+      if (value === null || value === '') text += `<c ${attributes}/>`
+      else if (typeof value === 'number') text += `<c ${attributes}><v>${value}</v></c>`
       // Cut the text off: a cell can't contain more characters.
       else
-        text += `<c ${place} t="inlineStr"><is><t xml:space="preserve">${escapeHtml(value.slice(0, 32_000))}</t></is></c>`
+        text += `<c ${attributes} t="inlineStr"><is><t xml:space="preserve">${escapeHtml(value.slice(0, 32_000))}</t></is></c>`
     }
     text += '</row>'
     if (text.length < 100_000) continue
@@ -99,70 +102,74 @@ async function* writeSheet(
     text = ''
   }
   text += '</sheetData>'
-  const lists = dropDowns.map(
+  const validations = dropDowns.map(
     ({ cells, source }) =>
       `<dataValidation type="list" allowBlank="1" sqref="${cells}"><formula1>${escapeHtml(source)}</formula1></dataValidation>`,
   )
-  if (lists.length) text += `<dataValidations count="${lists.length}">${lists.join('')}</dataValidations>`
+  if (validations.length)
+    text += `<dataValidations count="${validations.length}">${validations.join('')}</dataValidations>`
   yield `${text}</worksheet>`
 }
 
-const head = '<?xml version="1.0" encoding="UTF-8" standalone="yes"?>\n'
-const formats = 'http://schemas.openxmlformats.org'
-const main = `${formats}/spreadsheetml/2006/main`
-const documents = `${formats}/officeDocument/2006/relationships`
+const xmlDeclaration = '<?xml version="1.0" encoding="UTF-8" standalone="yes"?>\n'
+const schemasUrl = 'http://schemas.openxmlformats.org'
+const spreadsheetNamespace = `${schemasUrl}/spreadsheetml/2006/main`
+const relationshipsNamespace = `${schemasUrl}/officeDocument/2006/relationships`
 
 type Relation = [type: string, target: string]
-const relations = (...all: Relation[]) =>
-  `${head}<Relationships xmlns="${formats}/package/2006/relationships">${all
+const renderRelations = (...all: Relation[]) =>
+  `${xmlDeclaration}<Relationships xmlns="${schemasUrl}/package/2006/relationships">${all
     .map(
-      ([type, target], at) =>
-        `<Relationship Id="rId${at + 1}" Type="${documents}/${type}" Target="${target}"/>`,
+      ([type, target], index) =>
+        `<Relationship Id="rId${index + 1}" Type="${relationshipsNamespace}/${type}" Target="${target}"/>`,
     )
     .join('')}</Relationships>`
 
-function contentTypes(sheets: WorkbookSheet[]) {
+function renderContentTypes(sheets: WorkbookSheet[]) {
   const kind = 'application/vnd.openxmlformats-officedocument.spreadsheetml'
   const parts = [
     ['workbook.xml', 'sheet.main'],
     ['styles.xml', 'styles'],
-    ...sheets.map((_, at) => [`worksheets/sheet${at + 1}.xml`, 'worksheet']),
+    ...sheets.map((_, index) => [`worksheets/sheet${index + 1}.xml`, 'worksheet']),
   ]
-  return `${head}<Types xmlns="${formats}/package/2006/content-types"><Default Extension="rels" ContentType="application/vnd.openxmlformats-package.relationships+xml"/>${parts
+  return `${xmlDeclaration}<Types xmlns="${schemasUrl}/package/2006/content-types"><Default Extension="rels" ContentType="application/vnd.openxmlformats-package.relationships+xml"/>${parts
     .map(([path, type]) => `<Override PartName="/xl/${path}" ContentType="${kind}.${type}+xml"/>`)
     .join('')}</Types>`
 }
 
-const workbook = (sheets: WorkbookSheet[]) =>
-  `${head}<workbook xmlns="${main}" xmlns:r="${documents}"><sheets>${sheets
-    .map(({ name }, at) => `<sheet name="${escapeHtml(name)}" sheetId="${at + 1}" r:id="rId${at + 1}"/>`)
+const renderSheetList = (sheets: WorkbookSheet[]) =>
+  `${xmlDeclaration}<workbook xmlns="${spreadsheetNamespace}" xmlns:r="${relationshipsNamespace}"><sheets>${sheets
+    .map(
+      ({ name }, index) =>
+        `<sheet name="${escapeHtml(name)}" sheetId="${index + 1}" r:id="rId${index + 1}"/>`,
+    )
     .join('')}</sheets></workbook>`
 
 /**
  * Writes the styles. Each format has its own font, fill, border and number format, with the same index. Excel needs the first two
  * fills for itself.
  */
-function styles(looks: CellStyle[]) {
+function renderStyles(cellStyles: CellStyle[]) {
   const list = (name: string, all: string[]) => `<${name} count="${all.length}">${all.join('')}</${name}>`
-  const side = (name: string, isDrawn: boolean) =>
+  const renderBorder = (name: string, isDrawn: boolean) =>
     isDrawn ? `<${name} style="thin"><color auto="1"/></${name}>` : `<${name}/>`
-  return `${head}<styleSheet xmlns="${main}">${[
+  return `${xmlDeclaration}<styleSheet xmlns="${spreadsheetNamespace}">${[
     list(
       'numFmts',
-      looks.flatMap(({ format }, at) =>
-        format ? `<numFmt numFmtId="${164 + at}" formatCode="${escapeHtml(format)}"/>` : [],
+      cellStyles.flatMap(({ format }, index) =>
+        format ? `<numFmt numFmtId="${164 + index}" formatCode="${escapeHtml(format)}"/>` : [],
       ),
     ),
     list(
       'fonts',
-      looks.map(
+      cellStyles.map(
         ({ bold, struck, size = 11 }) =>
           `<font>${bold ? '<b/>' : ''}${struck ? '<strike/>' : ''}<sz val="${size}"/><name val="Calibri"/></font>`,
       ),
     ),
     list('fills', [
       ...['none', 'gray125'].map((type) => `<fill><patternFill patternType="${type}"/></fill>`),
-      ...looks.map(({ fill }) =>
+      ...cellStyles.map(({ fill }) =>
         fill
           ? `<fill><patternFill patternType="solid"><fgColor rgb="FF${fill}"/></patternFill></fill>`
           : '<fill><patternFill patternType="none"/></fill>',
@@ -170,17 +177,17 @@ function styles(looks: CellStyle[]) {
     ]),
     list(
       'borders',
-      looks.map(
+      cellStyles.map(
         ({ line }) =>
-          `<border><left/><right/>${side('top', line === 'top')}${side('bottom', line === 'bottom')}<diagonal/></border>`,
+          `<border><left/><right/>${renderBorder('top', line === 'top')}${renderBorder('bottom', line === 'bottom')}<diagonal/></border>`,
       ),
     ),
     '<cellStyleXfs count="1"><xf numFmtId="0" fontId="0" fillId="0" borderId="0"/></cellStyleXfs>',
     list(
       'cellXfs',
-      looks.map(({ format, align, atTop, wrap }, at) => {
+      cellStyles.map(({ format, align, atTop, wrap }, index) => {
         const alignment = `${align ? ` horizontal="${align}"` : ''}${atTop ? ' vertical="top"' : ''}${wrap ? ' wrapText="1"' : ''}`
-        return `<xf numFmtId="${format ? 164 + at : 0}" fontId="${at}" fillId="${at + 2}" borderId="${at}" xfId="0" applyNumberFormat="1" applyFont="1" applyFill="1" applyBorder="1" applyAlignment="1">${alignment && `<alignment${alignment}/>`}</xf>`
+        return `<xf numFmtId="${format ? 164 + index : 0}" fontId="${index}" fillId="${index + 2}" borderId="${index}" xfId="0" applyNumberFormat="1" applyFont="1" applyFill="1" applyBorder="1" applyAlignment="1">${alignment && `<alignment${alignment}/>`}</xf>`
       }),
     ),
   ].join('')}</styleSheet>`

@@ -40,12 +40,12 @@ export class JsonAnswer {
 
   /** Joins the lists of `listJsonChunks`. */
   constructor(lists: string[], before = '', after = '') {
-    const rows = lists.map((list, at) => `${at ? ',' : ''}${list.slice(1, -1)}`)
+    const rows = lists.map((list, index) => `${index ? ',' : ''}${list.slice(1, -1)}`)
     this.pieces = [`${before}[`, ...rows, `]${after}`]
   }
 
   /** Creates the object `{ [field]: rows, ...others }`. `lists` are the rows, as `listJsonChunks` returns them. */
-  static beside(others: object, field: string, lists: string[]) {
+  static inObject(others: object, field: string, lists: string[]) {
     return new JsonAnswer(lists, `{${JSON.stringify(field)}:`, `,${JSON.stringify(others).slice(1)}`)
   }
 
@@ -55,30 +55,30 @@ export class JsonAnswer {
 }
 
 /** Sends a long text piece by piece, which needs much less memory. Other requests are handled between the pieces. */
-function inPieces(pieces: string[]) {
+function streamIfLong(pieces: string[]) {
   const isLong = pieces.length > 1 && sumOf(pieces, ({ length }) => length) > 200_000
   return isLong ? Readable.from(inTimeSlices(pieces), { objectMode: false }) : pieces.join('')
 }
 
 /**
- * Sends an answer. Browsers must not cache it, because several people use the same till. `isForAll`: every role may read the
+ * Sends an answer. Browsers must not cache it, because several people use the same till. `isCacheable`: every role may read the
  * answer, so a long one may be cached.
  */
-export function sendAnswer(reply: FastifyReply, result: unknown, isForAll: boolean) {
+export function sendAnswer(reply: FastifyReply, result: unknown, isCacheable: boolean) {
   reply.header('cache-control', 'no-store')
   if (result instanceof Refusal) return sendRefusal(reply, result)
   if (result instanceof FileAnswer) return sendFile(reply, result)
   if (result === undefined) return reply.code(204).send()
   const pieces = result instanceof JsonAnswer ? result.pieces : [JSON.stringify(result)]
-  if (isForAll && isKnown(reply, pieces)) return reply.code(304).send()
-  return reply.type('application/json; charset=utf-8').send(inPieces(pieces))
+  if (isCacheable && isCachedByBrowser(reply, pieces)) return reply.code(304).send()
+  return reply.type('application/json; charset=utf-8').send(streamIfLong(pieces))
 }
 
 /**
  * Checks whether the browser already has this answer in its cache (ETag). The client requests long lists each time it is opened,
  * and they seldom change.
  */
-function isKnown(reply: FastifyReply, pieces: string[]) {
+function isCachedByBrowser(reply: FastifyReply, pieces: string[]) {
   const { request } = reply
   const length = sumOf(pieces, (piece) => piece.length)
   if (request.method !== 'GET' || !isWorthCompressing(request, length)) return false
@@ -95,19 +95,21 @@ function isKnown(reply: FastifyReply, pieces: string[]) {
 export const printOnLoadScript = "addEventListener('load', () => print())"
 
 function sendFile(reply: FastifyReply, { type, content, name }: FileAnswer) {
-  if (name) reply.header('content-disposition', `attachment; filename="${plainFileName(name)}"`)
+  if (name) reply.header('content-disposition', `attachment; filename="${toSafeFileName(name)}"`)
   reply.header('x-content-type-options', 'nosniff').type(type)
   // Let browsers cache the fonts of printed pages: they are large, and the same for everybody.
   if (type.startsWith('font/')) reply.header('cache-control', 'public, max-age=2592000')
   if (!Array.isArray(content)) return reply.send(content)
   // Printed pages have a content security policy of their own. It allows only the script that starts printing.
   reply.raw.removeHeader('content-security-policy')
-  const printsItself = (reply.request.query as { autoprint?: string }).autoprint === '1'
-  return reply.send(inPieces(printsItself ? [...content, `<script>${printOnLoadScript}</script>`] : content))
+  const printsOnLoad = (reply.request.query as { autoprint?: string }).autoprint === '1'
+  return reply.send(
+    streamIfLong(printsOnLoad ? [...content, `<script>${printOnLoadScript}</script>`] : content),
+  )
 }
 
 /** Makes a file name that is valid in an HTTP header and on every file system. Names of people can be part of it. */
-const plainFileName = (name: string) =>
+const toSafeFileName = (name: string) =>
   name
     .normalize('NFKD')
     .replace(/[^\w.-]+/g, '-')
@@ -131,7 +133,7 @@ type Failure = Error & { code?: string; statusCode?: number }
 
 /** Sends refusals as answers. Any other error is a bug: it is logged under a number, and the user gets only that number. */
 export function handleError(error: Failure, request: FastifyRequest, reply: FastifyReply) {
-  const refusal = error instanceof Refusal ? error : findOutsideRefusal(error)
+  const refusal = error instanceof Refusal ? error : findRefusalForError(error)
   if (refusal) return sendRefusal(reply, refusal)
   const number = randomInt(100_000, 1_000_000)
   // Never log the request's content or the database's detail line: they can contain a PIN or a customer's data.
@@ -158,11 +160,11 @@ const databaseRefusals: Record<string, 'in_progress' | 'conflict'> = {
   '23505': 'conflict',
 }
 
-function findOutsideRefusal(error: Failure): Refusal | undefined {
+function findRefusalForError(error: Failure): Refusal | undefined {
   const { code = '', statusCode = 500 } = error
   if (isDiskFull(error)) return diskFullRefusal()
-  const known = databaseRefusals[code]
-  if (known) return new Refusal(known)
+  const refusalCode = databaseRefusals[code]
+  if (refusalCode) return new Refusal(refusalCode)
   if (statusCode >= 400 && statusCode < 500)
     return new Refusal(statusCode === 413 ? 'too_large' : 'unreadable')
 }

@@ -4,7 +4,7 @@ import { constants, createBrotliCompress, createGzip } from 'node:zlib'
 import type { FastifyInstance, FastifyRequest } from 'fastify'
 
 // Use the fastest level: a shop's own network is so fast that better compression would take longer than it saves.
-const packers: Record<string, () => Transform> = {
+const compressors: Record<string, () => Transform> = {
   br: () => createBrotliCompress({ params: { [constants.BROTLI_PARAM_QUALITY]: 1 } }),
   gzip: () => createGzip({ level: 1 }),
 }
@@ -16,18 +16,18 @@ export const isWorthCompressing = ({ ip }: Pick<FastifyRequest, 'ip'>, length: n
 /** Compresses long answers. A list of ten thousand people shrinks to a sixth of its size. */
 export function registerCompression(server: FastifyInstance) {
   server.addHook('onSend', async (request, reply, answer) => {
-    const comesInPieces =
+    const isStream =
       answer instanceof Readable &&
       /^(application\/json|text\/html)/.test(String(reply.getHeader('content-type')))
-    const length = typeof answer === 'string' ? answer.length : comesInPieces ? Infinity : 0
+    const length = typeof answer === 'string' ? answer.length : isStream ? Infinity : 0
     if (!isWorthCompressing(request, length)) return answer
     const accepted = String(request.headers['accept-encoding'] ?? '').split(/[\s,;]+/)
-    const way = Object.keys(packers).find((known) => accepted.includes(known))
-    if (!way) return answer
+    const encoding = Object.keys(compressors).find((name) => accepted.includes(name))
+    if (!encoding) return answer
     const vary = [reply.getHeader('vary'), 'accept-encoding'].flat().filter(Boolean).join(', ')
-    reply.header('content-encoding', way).header('vary', vary)
-    const packer = packers[way]!()
+    reply.header('content-encoding', encoding).header('vary', vary)
+    const compressor = compressors[encoding]!()
     // If the stream fails, the compressor and the answer end, too.
-    return comesInPieces ? pipeline(answer, packer, () => {}) : buffer(packer.end(answer))
+    return isStream ? pipeline(answer, compressor, () => {}) : buffer(compressor.end(answer))
   })
 }

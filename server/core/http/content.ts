@@ -6,25 +6,25 @@ import type { Upload } from './requests.ts'
 import { validationRefusal } from './validation-refusal.ts'
 
 /** Reads and validates everything that a request contains. If something is invalid, the refusal names the field. */
-export function readContent(
+export function readRequestContent(
   request: FastifyRequest,
-  address: RouteContract,
+  contract: RouteContract,
   upload: Upload | undefined,
 ): object {
-  const values = cleanTexts(request.params) as Record<string, string>
-  for (const [name, value] of Object.entries(values)) {
+  const pathValues = cleanTexts(request.params) as Record<string, string>
+  for (const [name, value] of Object.entries(pathValues)) {
     if (!/(^|_)id$/.test(name)) continue
     if (!isId(value)) throw new Refusal('not_found')
-    values[name] = value.toLowerCase()
+    pathValues[name] = value.toLowerCase()
   }
-  const read = (schema: RouteContract['body'], sent: unknown) =>
-    schema ? (validate(schema, cleanTexts(sent ?? {})) as object) : {}
+  const validatePart = (schema: RouteContract['body'], input: unknown) =>
+    schema ? (validate(schema, cleanTexts(input ?? {})) as object) : {}
   // Values from the path come last. Otherwise a body with the field `id` could change another record.
   return {
-    ...read(address.query, request.query),
-    ...read(address.body, upload ? upload.fields : request.body),
+    ...validatePart(contract.query, request.query),
+    ...validatePart(contract.body, upload ? upload.fields : request.body),
     ...(upload && { file: upload }),
-    ...values,
+    ...pathValues,
   }
 }
 
@@ -40,17 +40,17 @@ export const isId = (text: string) => /^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12
 // Characters to remove: PostgreSQL refuses NUL and incomplete emojis, and other control characters break receipts and
 // spreadsheets.
 // biome-ignore lint/suspicious/noControlCharactersInRegex: this pattern removes control characters
-const unwritable = /[\u0000-\u0008\u000B\u000C\u000E-\u001F\u007F\p{Surrogate}]/gu
+const unwritableCharacters = /[\u0000-\u0008\u000B\u000C\u000E-\u001F\u007F\p{Surrogate}]/gu
 
-export function cleanTexts(sent: unknown, depth = 0): unknown {
-  if (typeof sent === 'string') return sent.replace(unwritable, '')
-  if (!sent || typeof sent !== 'object') return sent
+export function cleanTexts(input: unknown, depth = 0): unknown {
+  if (typeof input === 'string') return input.replace(unwritableCharacters, '')
+  if (!input || typeof input !== 'object') return input
   // No form is nested that deeply. Much deeper content would cause a stack overflow.
   if (depth > 20) throw new Refusal('unreadable')
-  if (Array.isArray(sent)) return sent.map((value) => cleanTexts(value, depth + 1))
+  if (Array.isArray(input)) return input.map((value) => cleanTexts(value, depth + 1))
   // Clean field names as well, because some forms are saved exactly as they were sent.
   return Object.fromEntries(
-    Object.entries(sent).map(([name, value]) => [cleanTexts(name), cleanTexts(value, depth + 1)]),
+    Object.entries(input).map(([name, value]) => [cleanTexts(name), cleanTexts(value, depth + 1)]),
   )
 }
 

@@ -8,7 +8,7 @@ import { type Database, dryRun, sql, type Transaction } from '../database/databa
 import type { FileStore } from '../files.ts'
 import type { CheckMachine } from '../machine.ts'
 import { DeferredAnswer, FileAnswer, JsonAnswer, sendAnswer } from './answers.ts'
-import { isId, readContent, readUpload } from './content.ts'
+import { isId, readRequestContent, readUpload } from './content.ts'
 import { createQueue } from './export-queue.ts'
 import { findSavedAnswer, readIdempotencyKey, runOnce, saveAnswer } from './idempotency.ts'
 import { Refusal } from './refusal.ts'
@@ -23,11 +23,11 @@ import {
 } from './requests.ts'
 import { countUpload } from './uploads.ts'
 
-/** The credentials of a request. `opens`: the only URL that the token of a link allows. `null` for an access token. */
-interface Pass {
+/** The credentials of a request. `linkedUrl`: the only URL that the token of a link allows. `null` for an access token. */
+interface Credentials {
   token: string
   shop: string | null
-  opens: string | null
+  linkedUrl: string | null
 }
 
 /**
@@ -36,13 +36,13 @@ interface Pass {
  */
 export type Identify = (
   tx: Transaction,
-  pass: Pass,
+  credentials: Credentials,
 ) => Promise<
   (Pick<SignedIn, 'user' | 'signInId'> & Partial<Pick<Asker, 'shop' | 'business' | 'goods'>>) | null
 >
 
 /** What the server passes to the gate. The gate may not import the folders that contain these functions. */
-interface House {
+interface Services {
   database: Database
   files: FileStore
   identify: Identify
@@ -60,35 +60,35 @@ interface House {
  * request already answered? Then the route's function (its *rule*) runs in one transaction, and the secrets are removed from its
  * answer.
  */
-export function registerEndpoints(server: FastifyInstance, house: House, endpoints: Endpoint[]) {
-  const inTurn = createQueue()
+export function registerEndpoints(server: FastifyInstance, services: Services, endpoints: Endpoint[]) {
+  const runInTurn = createQueue()
   for (const endpoint of endpoints) {
-    const { method, path, address, route } = endpoint
+    const { method, path, contract, route } = endpoint
     if (route.ownTransactions && (route.late || route.preview))
       throw new Error(`${method} ${path}: the gate can do that only in a transaction of its own`)
-    const schema = address.answer === file ? undefined : (address.answer ?? z.undefined())
-    const keepSecrets = schema && createSecretRemover(schema)
+    const answerSchema = contract.answer === file ? undefined : (contract.answer ?? z.undefined())
+    const removeSecrets = answerSchema && createSecretRemover(answerSchema)
 
-    const isHeavy = route.heavy || offersWorkbook(address.query)
-    const isForAll = route.who.needs === 'shop' && !route.who.roles
+    const isHeavy = route.heavy || offersWorkbook(contract.query)
+    const isCacheable = route.who.needs === 'shop' && !route.who.roles
 
-    const make = async (request: FastifyRequest) => {
-      const { asker, result } = await serve(house, endpoint, request)
-      return { asker, result: result instanceof DeferredAnswer ? await result.write(house.files) : result }
+    const answerRequest = async (request: FastifyRequest) => {
+      const { asker, result } = await runRoute(services, endpoint, request)
+      return { asker, result: result instanceof DeferredAnswer ? await result.write(services.files) : result }
     }
-    const letIn = (request: FastifyRequest) => {
-      const pass = readPass(request)
-      const visitor = readVisitor(request, pass)
-      return house.database.snapshot((tx) => admit(tx, house.identify, route, visitor, pass))
+    const authorizeRequest = (request: FastifyRequest) => {
+      const credentials = readCredentials(request)
+      const visitor = readVisitor(request, credentials)
+      return services.database.snapshot((tx) => authorize(tx, services.identify, route, visitor, credentials))
     }
-    const makeInTurn = async (request: FastifyRequest) => {
+    const answerInTurn = async (request: FastifyRequest) => {
       // Check the user first, so that anonymous requests don't get a place in the queue.
-      const { business } = await letIn(request)
-      return inTurn(business ?? '', () => make(request))
+      const { business } = await authorizeRequest(request)
+      return runInTurn(business ?? '', () => answerRequest(request))
     }
     const onRequest = async (request: FastifyRequest) => {
       if (!isLong(request)) return
-      await letIn(request).catch(async (refusal) => {
+      await authorizeRequest(request).catch(async (refusal) => {
         // Read the rest of the request before refusing it. Otherwise the connection would break before the client gets the
         // refusal.
         await finished(request.raw.resume()).catch(() => {})
@@ -98,14 +98,14 @@ export function registerEndpoints(server: FastifyInstance, house: House, endpoin
 
     const handler = async (request: FastifyRequest, reply: FastifyReply) => {
       if (route.endsSession) reply.header('clear-site-data', '"cache"')
-      const { asker, result } = await (isHeavy ? makeInTurn(request) : make(request))
-      if (!schema || result instanceof Refusal) return sendAnswer(reply, result, isForAll)
-      if (house.checksAnswers) checkAnswer(endpoint, schema, result)
-      if (!keepSecrets || (asker.user && canManage(asker))) return sendAnswer(reply, result, isForAll)
-      return sendAnswer(reply, keepSecrets(asSent(result), asker.user?.id), isForAll)
+      const { asker, result } = await (isHeavy ? answerInTurn(request) : answerRequest(request))
+      if (!answerSchema || result instanceof Refusal) return sendAnswer(reply, result, isCacheable)
+      if (services.checksAnswers) checkAnswer(endpoint, answerSchema, result)
+      if (!removeSecrets || (asker.user && canManage(asker))) return sendAnswer(reply, result, isCacheable)
+      return sendAnswer(reply, removeSecrets(toClientJson(result), asker.user?.id), isCacheable)
     }
-    const takesLong = route.who.needs !== 'nothing' && { bodyLimit: 2 * 1024 * 1024, onRequest }
-    server.route({ method, url: `/api/v1${path}`, ...takesLong, handler })
+    const longRequestOptions = route.who.needs !== 'nothing' && { bodyLimit: 2 * 1024 * 1024, onRequest }
+    server.route({ method, url: `/api/v1${path}`, ...longRequestOptions, handler })
   }
 }
 
@@ -121,91 +121,96 @@ const isLong = ({ headers }: FastifyRequest) =>
 const offersWorkbook = (query: z.ZodType | undefined): boolean =>
   query instanceof z.ZodObject && query.shape.format?.safeParse('xlsx').success === true
 
-async function serve(
-  house: House,
-  { method, path, address, route, rule }: Endpoint,
+async function runRoute(
+  services: Services,
+  { method, path, contract, route, rule }: Endpoint,
   request: FastifyRequest,
 ) {
-  const { database } = house
-  const pass = readPass(request)
-  const writes = method !== 'GET' || route.preview === true
+  const { database } = services
+  const credentials = readCredentials(request)
+  const isWrite = method !== 'GET' || route.preview === true
   // All queries of a read see the data of the same moment. Otherwise cash and khatas in one answer might not agree.
-  const open: Database['transaction'] = writes
+  const openTransaction: Database['transaction'] = isWrite
     ? database.transaction
     : (work) => database.snapshot(work, route.ofYears)
-  const findAsker = (tx: Transaction) => admit(tx, house.identify, route, readVisitor(request, pass), pass)
+  const findAsker = (tx: Transaction) =>
+    authorize(tx, services.identify, route, readVisitor(request, credentials), credentials)
 
   // Check the user and the free disk space before receiving a file. The database needs some free space.
-  const admitSender = async (tx: Transaction) => {
+  const authorizeUpload = async (tx: Transaction) => {
     const asker = await findAsker(tx)
-    await house.checkMachine(tx, asker.business)
+    await services.checkMachine(tx, asker.business)
     return asker
   }
-  const sender = route.uploadMegabytes ? await open(admitSender) : undefined
+  const sender = route.uploadMegabytes ? await openTransaction(authorizeUpload) : undefined
   const upload = route.uploadMegabytes ? await readUpload(request, route.uploadMegabytes) : undefined
   if (upload && sender?.shop)
     await database.transaction((tx) => countUpload(tx, sender.shop, upload.bytes.length))
 
-  const enter = async (tx: Transaction) => {
+  const parseRequest = async (tx: Transaction) => {
     const asker = await findAsker(tx)
-    if (route.late) await nameMaker(tx, house, asker, request)
-    const content = readContent(request, address, upload)
+    if (route.late) await assignToMaker(tx, services, asker, request)
+    const content = readRequestContent(request, contract, upload)
     return { asker, content, key: route.once && readIdempotencyKey(request, asker.shop, upload) }
   }
 
-  const enterOnce = () =>
-    open(async (tx) => {
-      const entered = await enter(tx)
-      return { ...entered, first: entered.key && (await findSavedAnswer(tx, entered.key)) }
+  const parseAndFindAnswer = () =>
+    openTransaction(async (tx) => {
+      const parsed = await parseRequest(tx)
+      return { ...parsed, savedAnswer: parsed.key && (await findSavedAnswer(tx, parsed.key)) }
     })
 
   let prepared: unknown
   if (route.before) {
-    const { asker, content, first } = await enterOnce()
-    if (first) return { asker, result: first.answer }
+    const { asker, content, savedAnswer } = await parseAndFindAnswer()
+    if (savedAnswer) return { asker, result: savedAnswer.answer }
     prepared = await route.before(database, asker, content)
   }
 
-  let leaveActivity: (() => Promise<void>) | undefined
-  const run = async (work: Transaction | Database, asker: Asker, content: object) => {
-    const asked = rule(work as never, asker as never, content as never, prepared as never)
-    const result = await asked.catch((error) => {
+  let saveRefusalActivity: (() => Promise<void>) | undefined
+  const runRule = async (work: Transaction | Database, asker: Asker, content: object) => {
+    const pendingResult = rule(work as never, asker as never, content as never, prepared as never)
+    const result = await pendingResult.catch((error) => {
       if (!(error instanceof Refusal)) throw error
       const { activity } = error
-      if (activity) leaveActivity = () => database.transaction((tx) => logActivity(tx, asker, activity))
-      error.speakOf(asker.goods)
+      if (activity) saveRefusalActivity = () => database.transaction((tx) => logActivity(tx, asker, activity))
+      error.adaptToGoods(asker.goods)
       throw error
     })
     const isDocument = result instanceof FileAnswer || result instanceof DeferredAnswer
-    if (pass?.opens && !isDocument) return new Refusal('link_over')
-    const mustLog = writes && !route.quiet && !route.preview && !(result instanceof Refusal)
+    if (credentials?.linkedUrl && !isDocument) return new Refusal('link_over')
+    const mustLog = isWrite && !route.quiet && !route.preview && !(result instanceof Refusal)
     if (mustLog && !asker.hasLogged) throw new Error(`${method} ${path} left no activity entry`)
     return result
   }
 
   if (route.ownTransactions) {
-    const { asker, content, key, first } = await enterOnce()
-    if (first) return { asker, result: first.answer }
-    if (key) asker.keepAnswer = (tx, answer) => saveAnswer(tx, key, answer)
+    const { asker, content, key, savedAnswer } = await parseAndFindAnswer()
+    if (savedAnswer) return { asker, result: savedAnswer.answer }
+    if (key) asker.saveAnswer = (tx, answer) => saveAnswer(tx, key, answer)
     const transaction: Database['transaction'] = (work) =>
-      open(async (tx) => {
-        if (writes) await takeTurn(tx, house, route, asker)
+      openTransaction(async (tx) => {
+        if (isWrite) await prepareWrite(tx, services, route, asker)
         return work(tx)
       })
-    return { asker, result: await run({ ...database, transaction }, asker, content) }
+    return { asker, result: await runRule({ ...database, transaction }, asker, content) }
   }
 
-  const served = open(async (tx) => {
-    const { asker, content, key } = await enter(tx)
-    if (writes) await takeTurn(tx, house, route, asker)
+  const pendingAnswer = openTransaction(async (tx) => {
+    const { asker, content, key } = await parseRequest(tx)
+    if (isWrite) await prepareWrite(tx, services, route, asker)
     const madeAt = route.late && readMadeAt(request)
     if (madeAt)
-      Object.assign(asker, { madeAt }, momentOf(await house.findLateWriteTimestamp(tx, asker, madeAt)))
-    const work = () => run(tx, asker, content)
+      Object.assign(
+        asker,
+        { madeAt },
+        timestampAndDay(await services.findLateWriteTimestamp(tx, asker, madeAt)),
+      )
+    const work = () => runRule(tx, asker, content)
     return { asker, result: await (route.preview ? dryRun(tx, work) : key ? runOnce(tx, key, work) : work()) }
   })
-  return served.catch(async (error) => {
-    await leaveActivity?.()
+  return pendingAnswer.catch(async (error) => {
+    await saveRefusalActivity?.()
     throw error
   })
 }
@@ -217,9 +222,9 @@ async function serve(
 export const lockBusiness = (tx: Transaction, business: string) =>
   tx.run(sql`select from business where id = ${business} for no key update`)
 
-async function takeTurn(
+async function prepareWrite(
   tx: Transaction,
-  { checkMachine }: House,
+  { checkMachine }: Services,
   { who, onAnyClock }: AnyRoute,
   asker: Asker,
 ) {
@@ -227,52 +232,54 @@ async function takeTurn(
   if (!onAnyClock) await checkMachine(tx, asker.business)
   await lockBusiness(tx, asker.business)
   // The request may have waited for the lock. Update its timestamp, so that it is later than that of the previous write.
-  Object.assign(asker, momentOf(new Date()))
+  Object.assign(asker, timestampAndDay(new Date()))
 }
 
 /** Returns the user if he may use the route, and refuses him otherwise. On an anonymous route there is no user. */
-async function admit(
+async function authorize(
   tx: Transaction,
   identify: Identify,
   { who: { needs, roles } }: AnyRoute,
   visitor: Visitor,
-  pass: Pass | null,
+  credentials: Credentials | null,
 ): Promise<Asker> {
   if (needs === 'nothing') return visitor as Asker
-  const known = pass && (await identify(tx, pass))
-  if (!known) throw new Refusal(pass?.opens ? 'link_over' : 'signed_out')
-  if (needs === 'provider' && !known.user.is_superuser) throw new Refusal('provider_only')
+  const identity = credentials && (await identify(tx, credentials))
+  if (!identity) throw new Refusal(credentials?.linkedUrl ? 'link_over' : 'signed_out')
+  if (needs === 'provider' && !identity.user.is_superuser) throw new Refusal('provider_only')
   if (needs === 'shop') {
-    if (!known.shop)
-      throw new Refusal(!pass.shop ? 'no_shop' : known.user.is_superuser ? 'visit_over' : 'forbidden')
-    if (roles && !roles.includes(known.user.role)) throw new Refusal('forbidden')
+    if (!identity.shop)
+      throw new Refusal(
+        !credentials.shop ? 'no_shop' : identity.user.is_superuser ? 'visit_over' : 'forbidden',
+      )
+    if (roles && !roles.includes(identity.user.role)) throw new Refusal('forbidden')
   }
-  return { ...visitor, ...known } as Asker
+  return { ...visitor, ...identity } as Asker
 }
 
 /** Returns a copy of the answer as the client will read it. */
-const asSent = (result: unknown): unknown =>
+const toClientJson = (result: unknown): unknown =>
   result === undefined
     ? result
     : JSON.parse(result instanceof JsonAnswer ? result.text : JSON.stringify(result))
 
 function checkAnswer({ method, path }: Endpoint, schema: z.ZodType, result: unknown) {
-  const { error } = schema.safeParse(asSent(result))
+  const { error } = schema.safeParse(toClientJson(result))
   if (error)
     throw new Error(
       `${method} ${path} does not answer as declared:\n${z.prettifyError(error).slice(0, 1000)}`,
     )
 }
 
-function readPass({ method, url, headers }: FastifyRequest): Pass | null {
+function readCredentials({ method, url, headers }: FastifyRequest): Credentials | null {
   const [, token] = /^Bearer (.+)$/.exec(headers.authorization ?? '') ?? []
   const shop = headers['x-shop-id']
-  if (token) return { token, shop: typeof shop === 'string' && isId(shop) ? shop : null, opens: null }
-  const [, opens, link] = (method === 'GET' && /^(.+)[?&]link=([\w-]+)$/.exec(url)) || []
-  return opens && link ? { token: link, shop: null, opens } : null
+  if (token) return { token, shop: typeof shop === 'string' && isId(shop) ? shop : null, linkedUrl: null }
+  const [, linkedUrl, linkToken] = (method === 'GET' && /^(.+)[?&]link=([\w-]+)$/.exec(url)) || []
+  return linkedUrl && linkToken ? { token: linkToken, shop: null, linkedUrl } : null
 }
 
-function readVisitor({ headers, ip, host }: FastifyRequest, pass: Pass | null): Visitor {
+function readVisitor({ headers, ip, host }: FastifyRequest, credentials: Credentials | null): Visitor {
   const key = headers['x-device-key']
   return {
     browser: {
@@ -281,18 +288,23 @@ function readVisitor({ headers, ip, host }: FastifyRequest, pass: Pass | null): 
       ip,
     },
     host,
-    token: pass?.token ?? null,
-    ...momentOf(new Date()),
+    token: credentials?.token ?? null,
+    ...timestampAndDay(new Date()),
   }
 }
 
-const momentOf = (at: Date) => ({ at, day: shopDay(at) })
+const timestampAndDay = (at: Date) => ({ at, day: shopDay(at) })
 
 /**
  * Assigns a late write to its maker, with his rights. Only owners and managers may send the writes of others, and only an owner
  * may send those of an owner.
  */
-async function nameMaker(tx: Transaction, { findStaff }: House, asker: Asker, { headers }: FastifyRequest) {
+async function assignToMaker(
+  tx: Transaction,
+  { findStaff }: Services,
+  asker: Asker,
+  { headers }: FastifyRequest,
+) {
   const id = headers['x-made-by']
   if (id === undefined || id === asker.user.id) return
   const maker =
@@ -303,11 +315,11 @@ async function nameMaker(tx: Transaction, { findStaff }: House, asker: Asker, { 
   Object.assign(asker, { user: maker, sender: asker.user })
 }
 
-const longestWait = 60 * 86_400_000
+const maxLateWriteAge = 60 * 86_400_000
 
 /** Reads when a late write was made. Ignores a time that is obviously wrong. */
 function readMadeAt({ headers }: FastifyRequest): Date | undefined {
-  const made = new Date(String(headers['x-made-at'] ?? ''))
-  const age = Date.now() - made.getTime()
-  return age >= 0 && age <= longestWait ? made : undefined
+  const madeAt = new Date(String(headers['x-made-at'] ?? ''))
+  const age = Date.now() - madeAt.getTime()
+  return age >= 0 && age <= maxLateWriteAge ? madeAt : undefined
 }

@@ -1,5 +1,5 @@
 import type { Socket } from 'node:net'
-import { setImmediate as nextTurn } from 'node:timers/promises'
+import { setImmediate as yieldToEventLoop } from 'node:timers/promises'
 import type { FastifyInstance } from 'fastify'
 
 /** Call this function before the server listens. It returns a function that stops the server after all requests were answered. */
@@ -12,42 +12,42 @@ export function prepareShutdown(app: FastifyInstance): () => Promise<unknown> {
   })
 
   // Connections without a request. Browsers keep them open for a minute after the last answer.
-  const idle = new Set<Socket>()
-  server.on('request', ({ socket }, answer) => {
-    idle.delete(socket)
-    answer.once('close', () => {
+  const idleSockets = new Set<Socket>()
+  server.on('request', ({ socket }, response) => {
+    idleSockets.delete(socket)
+    response.once('close', () => {
       if (isClosing) socket.end()
-      else if (!socket.destroyed) idle.add(socket)
+      else if (!socket.destroyed) idleSockets.add(socket)
     })
   })
-  server.on('connection', (socket) => socket.once('close', () => idle.delete(socket)))
+  server.on('connection', (socket) => socket.once('close', () => idleSockets.delete(socket)))
   // Node's own function also closes connections on which an answer is still on its way.
   server.closeIdleConnections = () => {
-    for (const socket of idle) socket.destroy()
+    for (const socket of idleSockets) socket.destroy()
   }
 
   return async () => {
     isClosing = true
-    await takeWaiting(app)
+    await acceptWaitingConnections(app)
     // Don't wait longer than this, even if somebody is uploading a photo very slowly.
-    setTimeout(() => server.closeAllConnections(), longestAnswer).unref()
+    setTimeout(() => server.closeAllConnections(), maxAnswerMs).unref()
     await app.close()
   }
 }
 
-const longestAnswer = 20_000
-const longestTaking = 5_000
+const maxAnswerMs = 20_000
+const maxAcceptingMs = 5_000
 
 /** Accepts the connections that are already waiting. If the server were closed first, their requests would be lost. */
-async function takeWaiting({ server }: FastifyInstance) {
-  let hasTaken = true
+async function acceptWaitingConnections({ server }: FastifyInstance) {
+  let hasNewConnection = true
   server.on('connection', () => {
-    hasTaken = true
+    hasNewConnection = true
   })
-  const end = performance.now() + longestTaking
-  await nextTurn()
-  while (hasTaken && performance.now() < end) {
-    hasTaken = false
-    await nextTurn()
+  const deadline = performance.now() + maxAcceptingMs
+  await yieldToEventLoop()
+  while (hasNewConnection && performance.now() < deadline) {
+    hasNewConnection = false
+    await yieldToEventLoop()
   }
 }

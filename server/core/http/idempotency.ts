@@ -11,7 +11,7 @@ export interface IdempotencyKey {
   key: string
   fingerprint: string
   /** The user has filled in the form again without seeing the result of the first request. */
-  isTypedAnew: boolean
+  isEnteredAgain: boolean
 }
 
 export function readIdempotencyKey(
@@ -21,13 +21,13 @@ export function readIdempotencyKey(
 ): IdempotencyKey | undefined {
   const key = headers['idempotency-key']
   if (!key) return undefined
-  const hash = createHash('sha256').update(inOneOrder([method, url, upload?.fields ?? cleanTexts(body)]))
+  const hash = createHash('sha256').update(serializeSorted([method, url, upload?.fields ?? cleanTexts(body)]))
   if (upload) hash.update(upload.bytes)
   return {
     shop,
     key: String(key).slice(0, 100),
     fingerprint: hash.digest('hex'),
-    isTypedAnew: headers['x-typed-anew'] === 'yes',
+    isEnteredAgain: headers['x-typed-anew'] === 'yes',
   }
 }
 
@@ -37,8 +37,8 @@ export async function runOnce(
   key: IdempotencyKey,
   rule: () => Promise<unknown>,
 ): Promise<unknown> {
-  const first = await findSavedAnswer(tx, key)
-  if (first) return first.answer
+  const savedAnswer = await findSavedAnswer(tx, key)
+  if (savedAnswer) return savedAnswer.answer
   const answer = await rule()
   // Don't save a refusal: the user corrects the form and sends it again with the same key.
   if (answer instanceof Refusal) return answer
@@ -53,18 +53,19 @@ export const saveAnswer = (tx: Transaction, { shop, key, fingerprint }: Idempote
 
 export async function findSavedAnswer(
   tx: Transaction,
-  { shop, key, fingerprint, isTypedAnew }: IdempotencyKey,
+  { shop, key, fingerprint, isEnteredAgain }: IdempotencyKey,
 ) {
-  const first = await tx.find<{ fingerprint: string; answer: unknown }>(sql`
+  const savedAnswer = await tx.find<{ fingerprint: string; answer: unknown }>(sql`
     select fingerprint, answer from answered_request where shop_id = ${shop} and key = ${key}`)
-  if (first && first.fingerprint !== fingerprint) throw new Refusal('key_reused', {}, nameOf(first.answer))
+  if (savedAnswer && savedAnswer.fingerprint !== fingerprint)
+    throw new Refusal('key_reused', {}, idAndNumber(savedAnswer.answer))
   // The user has entered the same record again after it was saved. Ask him whether he wants a second one.
-  if (first && isTypedAnew) throw new Refusal('saved_before', {}, nameOf(first.answer))
-  return first && { answer: first.answer ?? undefined }
+  if (savedAnswer && isEnteredAgain) throw new Refusal('saved_before', {}, idAndNumber(savedAnswer.answer))
+  return savedAnswer && { answer: savedAnswer.answer ?? undefined }
 }
 
 /** The whole answer can contain something that this user may not see. The form needs only these fields. */
-function nameOf(answer: unknown) {
+function idAndNumber(answer: unknown) {
   const { id, no } = (answer ?? {}) as { id?: unknown; no?: unknown }
   return { id, no }
 }
@@ -74,22 +75,22 @@ function nameOf(answer: unknown) {
  * tills can work in between.
  */
 export async function deleteOldAnswers(database: Database) {
-  const forget = () =>
+  const deleteChunk = () =>
     database.transaction((tx) =>
       tx.run(sql`
         delete from answered_request where ctid = any(array(
           select ctid from answered_request where at < now() - interval '4 months' limit 1000))`),
     )
-  while (await forget());
+  while (await deleteChunk());
 }
 
 /** Leave these fields out of the fingerprint. It is a fast hash, from which somebody could find a short PIN. */
-const secrets = ['approval_pin', 'pin', 'password']
+const secretFields = ['approval_pin', 'pin', 'password']
 
 /** Serializes the content with sorted fields: equal content then has an equal text. */
-const inOneOrder = (content: unknown) =>
+const serializeSorted = (content: unknown) =>
   JSON.stringify(content, (name, value) => {
-    if (secrets.includes(name)) return undefined
+    if (secretFields.includes(name)) return undefined
     return value && typeof value === 'object' && !Array.isArray(value)
       ? Object.fromEntries(Object.entries(value).sort(([a], [b]) => (a < b ? -1 : 1)))
       : value

@@ -6,7 +6,7 @@ import { sql } from '../database/database.ts'
 import { createQueue } from './export-queue.ts'
 
 test('businesses take turns at a few places, and a failed export frees its own', async () => {
-  const inTurn = createQueue({ places: 2 })
+  const inTurn = createQueue({ maxRunning: 2 })
   const begun: string[] = []
   let [running, most] = [0, 0]
   const ask = (business: string) =>

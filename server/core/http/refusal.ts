@@ -1,14 +1,19 @@
 import type { Activity } from '../../../contract/activity.ts'
-import { type RefusalBody, type RefusalCode, refusals, refusalsOfGoods } from '../../../contract/refusals.ts'
+import {
+  type RefusalBody,
+  type RefusalCode,
+  refusals,
+  refusalsAboutPhones,
+} from '../../../contract/refusals.ts'
 import { adaptToGoods, type NonPhoneGoods } from '../../../contract/words/other-goods.ts'
 
 /** The placeholders in a sentence: `{{name}}`. */
-type NamesIn<Sentence extends string> = Sentence extends `${string}{{${infer Name}}}${infer Rest}`
-  ? Name | NamesIn<Rest>
+type PlaceholdersIn<Sentence extends string> = Sentence extends `${string}{{${infer Name}}}${infer Rest}`
+  ? Name | PlaceholdersIn<Rest>
   : never
 /** The values that the sentences of a refusal need. If one is missing, the type check reports it. */
-type ValuesOf<Code extends RefusalCode> = Record<
-  NamesIn<(typeof refusals)[Code]['en' | 'ur']>,
+type PlaceholderValues<Code extends RefusalCode> = Record<
+  PlaceholdersIn<(typeof refusals)[Code]['en' | 'ur']>,
   string | number
 >
 
@@ -25,17 +30,18 @@ export class Refusal<Code extends RefusalCode = RefusalCode> extends Error {
 
   constructor(
     code: Code,
-    ...[values, details]: [keyof ValuesOf<Code>] extends [never]
+    ...[values, details]: [keyof PlaceholderValues<Code>] extends [never]
       ? [values?: Record<string, never>, details?: unknown]
-      : [values: ValuesOf<Code>, details?: unknown]
+      : [values: PlaceholderValues<Code>, details?: unknown]
   ) {
     const { status, en, ur } = refusals[code]
-    const known: Record<string, string | number> = { ...values }
-    const fill = (text: string) => text.replace(/\{\{(\w+)\}\}/g, (_, name) => String(known[name]))
+    const placeholderValues: Record<string, string | number> = { ...values }
+    const fill = (text: string) =>
+      text.replace(/\{\{(\w+)\}\}/g, (_, name) => String(placeholderValues[name]))
     // Isolate dates with direction marks. Otherwise they would be reversed between Urdu words.
     const fillUrdu = (text: string) =>
-      text.replace(/\{\{(\w+)\}\}/g, (whole) =>
-        fill(whole).replace(/^\d[\d :-]*-[\d :-]*\d$/, '\u2068$&\u2069'),
+      text.replace(/\{\{(\w+)\}\}/g, (placeholder) =>
+        fill(placeholder).replace(/^\d[\d :-]*-[\d :-]*\d$/, '\u2068$&\u2069'),
       )
     super(fill(en))
     this.#fill = { en: fill, ur: fillUrdu }
@@ -49,13 +55,13 @@ export class Refusal<Code extends RefusalCode = RefusalCode> extends Error {
   }
 
   /** Adapts the message to a shop that sells no phones. Inserted values stay unchanged. */
-  speakOf(goods: NonPhoneGoods | undefined) {
-    if (!goods || !(this.body.code in refusalsOfGoods)) return
+  adaptToGoods(goods: NonPhoneGoods | undefined) {
+    if (!goods || !(this.body.code in refusalsAboutPhones)) return
     const { en, ur } = adaptToGoods(refusals[this.body.code], goods)
     Object.assign(this.body, { message_en: this.#fill.en(en), message_ur: this.#fill.ur(ur) })
   }
 
-  leaving(activity: Activity): this {
+  withActivity(activity: Activity): this {
     this.activity = activity
     return this
   }

@@ -2,57 +2,58 @@ import { z } from 'zod'
 import { childSchemas, findSecretMark, schemaMarks } from '../../../contract/answers.ts'
 
 /** Removes the secrets from a value, in place. */
-type Keeper = (value: unknown, userId: string | undefined) => void
+type SecretRemover = (value: unknown, userId: string | undefined) => void
 type Fields = Record<string, unknown>
 
 /** Creates a function that removes every field marked `secret` from an answer. Returns undefined if the schema has no secrets. */
 export function createSecretRemover(schema: z.ZodType) {
-  const keep = keeperOf(schema)
+  const removeSecrets = createRemover(schema)
   return (
-    keep &&
+    removeSecrets &&
     ((answer: unknown, userId: string | undefined) => {
-      keep(answer, userId)
+      removeSecrets(answer, userId)
       return answer
     })
   )
 }
 
-function keeperOf(schema: z.core.$ZodType): Keeper | undefined {
-  const keepers = schema instanceof z.ZodObject ? fieldKeepers(schema) : innerKeepers(schema)
-  if (!keepers.length) return undefined
-  const openWhen = schemaMarks.get(schema)?.openWhen
+function createRemover(schema: z.core.$ZodType): SecretRemover | undefined {
+  const removers = schema instanceof z.ZodObject ? createFieldRemovers(schema) : createChildRemovers(schema)
+  if (!removers.length) return undefined
+  const openWhen = schemaMarks.get(schema)?.revealWhen
   return (value, userId) => {
     if (!value || typeof value !== 'object' || (userId && openWhen?.(value, userId))) return
-    for (const keep of keepers) keep(value, userId)
+    for (const removeSecrets of removers) removeSecrets(value, userId)
   }
 }
 
-function fieldKeepers({ shape }: z.ZodObject): Keeper[] {
-  return Object.entries(shape).flatMap(([name, field]): Keeper[] => {
+function createFieldRemovers({ shape }: z.ZodObject): SecretRemover[] {
+  return Object.entries(shape).flatMap(([name, field]): SecretRemover[] => {
     const secretWhen = findSecretMark(field)
-    const keepInside = keeperOf(field)
-    const hidden = secretWhen && z.safeParse(field, null).success ? null : undefined
-    if (!secretWhen && !keepInside) return []
+    const removeInside = createRemover(field)
+    const hiddenValue = secretWhen && z.safeParse(field, null).success ? null : undefined
+    if (!secretWhen && !removeInside) return []
     return [
       (value, userId) => {
         const fields = value as Fields
-        if (secretWhen?.(fields) && fields[name] !== undefined) fields[name] = hidden
-        else keepInside?.(fields[name], userId)
+        if (secretWhen?.(fields) && fields[name] !== undefined) fields[name] = hiddenValue
+        else removeInside?.(fields[name], userId)
       },
     ]
   })
 }
 
-function innerKeepers(schema: z.core.$ZodType): Keeper[] {
-  const holdsMany = schema instanceof z.ZodArray || schema instanceof z.ZodRecord
-  return childSchemas(schema).flatMap((part): Keeper[] => {
-    if (holdsMany && findSecretMark(part)) throw new Error('Only a field of a record can be a secret')
-    const keep = keeperOf(part)
-    if (!keep) return []
-    if (!holdsMany) return [keep]
+function createChildRemovers(schema: z.core.$ZodType): SecretRemover[] {
+  const isCollection = schema instanceof z.ZodArray || schema instanceof z.ZodRecord
+  return childSchemas(schema).flatMap((childSchema): SecretRemover[] => {
+    if (isCollection && findSecretMark(childSchema))
+      throw new Error('Only a field of a record can be a secret')
+    const removeSecrets = createRemover(childSchema)
+    if (!removeSecrets) return []
+    if (!isCollection) return [removeSecrets]
     return [
       (value, userId) => {
-        for (const one of Object.values(value as Fields)) keep(one, userId)
+        for (const element of Object.values(value as Fields)) removeSecrets(element, userId)
       },
     ]
   })

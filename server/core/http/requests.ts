@@ -16,14 +16,14 @@ import type { Refusal } from './refusal.ts'
  */
 export function defineRoutes(declare: (on: Routes) => void): Endpoint[] {
   const endpoints: Endpoint[] = []
-  const add = (method: Method) => (path: string, route: AnyRoute, rule: Endpoint['rule']) =>
-    void endpoints.push({ method, path, address: api[`${method} ${path}` as keyof Api], route, rule })
+  const register = (method: Method) => (path: string, route: AnyRoute, rule: Endpoint['rule']) =>
+    void endpoints.push({ method, path, contract: api[`${method} ${path}` as keyof Api], route, rule })
   const routes = {
-    get: add('GET'),
-    post: add('POST'),
-    put: add('PUT'),
-    patch: add('PATCH'),
-    delete: add('DELETE'),
+    get: register('GET'),
+    post: register('POST'),
+    put: register('PUT'),
+    patch: register('PATCH'),
+    delete: register('DELETE'),
   }
   declare(routes as Routes)
   return endpoints
@@ -33,7 +33,7 @@ interface Route<A extends Visitor, Request> {
   who: AccessRule<A>
   /**
    * Supports the idempotency key: a repeated request has one effect, and gets the first answer again. With `ownTransactions`, the
-   * route's function must call `asker.keepAnswer` in its last transaction.
+   * route's function must call `asker.saveAnswer` in its last transaction.
    */
   once?: true
   /** A write without an activity entry. All other writes must call `logActivity`, or they fail. */
@@ -116,11 +116,11 @@ export interface Asker extends SignedIn {
   /** Only for a late write: when the record was made, according to the device. */
   madeAt?: Date
   /** Old bills are being imported from a spreadsheet, so write no messages. */
-  tellsNobody?: true
+  skipsMessages?: true
   /** True once `logActivity` was called. The gate refuses a write without it, unless the route is `quiet`. */
   hasLogged?: true
   /** Saves the answer, so that a repeated request gets it again. Call it in the last transaction of the request. */
-  keepAnswer?: (tx: Transaction, answer: unknown) => Promise<unknown>
+  saveAnswer?: (tx: Transaction, answer: unknown) => Promise<unknown>
 }
 
 /** An uploaded file. `fields` are the texts that were sent with it. */
@@ -143,9 +143,9 @@ type Rule<Name extends keyof Api, R> = (
   prepared: R extends { before: (...given: never) => Promise<infer Prepared> } ? Prepared : undefined,
 ) => Promise<Result<Api[Name]> | Refusal>
 
-type Result<At> = At extends { answer: typeof file }
+type Result<Contract> = Contract extends { answer: typeof file }
   ? FileAnswer | DeferredAnswer
-  : At extends { answer: infer Answer extends z.ZodType }
+  : Contract extends { answer: infer Answer extends z.ZodType }
     ? z.output<Answer> | JsonAnswer
     : // biome-ignore lint/suspicious/noConfusingVoidType: a rule that returns nothing
       void
@@ -179,7 +179,7 @@ type Routes = { [M in Method as Lowercase<M>]: Declare<M> }
 export interface Endpoint {
   method: Method
   path: string
-  address: RouteContract
+  contract: RouteContract
   route: AnyRoute
   rule: (work: never, asker: never, request: never, prepared: never) => Promise<unknown>
 }

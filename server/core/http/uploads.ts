@@ -2,7 +2,7 @@ import { sql, type Transaction } from '../database/database.ts'
 import { Refusal } from './refusal.ts'
 
 // What a shop can upload in an hour. That is enough for more than a hundred ID checks.
-const hourly = { files: 1000, bytes: 250 * 1024 * 1024 }
+const hourlyLimits = { files: 1000, bytes: 250 * 1024 * 1024 }
 
 /** Counts an upload, and refuses it if the shop has reached its hourly limit. All shops share one disk, and none may fill it. */
 export async function countUpload(tx: Transaction, shop: string, size: number) {
@@ -11,5 +11,6 @@ export async function countUpload(tx: Transaction, shop: string, size: number) {
     insert into upload_tally as tally (shop_id, since, files, bytes) values (${shop}, now(), 1, ${size})
     on conflict (shop_id) do update set files = tally.files + 1, bytes = tally.bytes + excluded.bytes
     returning files, bytes, greatest(1, ceil(60 - extract(epoch from now() - since) / 60))::int as minutes`)
-  if (files > hourly.files || bytes > hourly.bytes) throw new Refusal('too_many_uploads', { minutes })
+  if (files > hourlyLimits.files || bytes > hourlyLimits.bytes)
+    throw new Refusal('too_many_uploads', { minutes })
 }

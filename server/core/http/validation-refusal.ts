@@ -7,8 +7,8 @@ type Issue = z.core.$ZodIssue
 export function validationRefusal(error: z.ZodError): Refusal {
   const issue = error.issues[0] as Issue
   const field = String(issue.path.findLast((step) => typeof step === 'string') ?? '')
-  const [name, nameUr] = fields[field] ?? [field.replaceAll('_', ' '), field.replaceAll('_', ' ')]
-  const [problem, problemUr] = sayProblem(issue)
+  const [name, nameUr] = fieldNames[field] ?? [field.replaceAll('_', ' '), field.replaceAll('_', ' ')]
+  const [problem, problemUr] = describeProblem(issue)
   const label = name && `${name[0]?.toUpperCase()}${name.slice(1)}: `
   return new Refusal(
     'validation',
@@ -18,7 +18,7 @@ export function validationRefusal(error: z.ZodError): Refusal {
 }
 
 /** The names of fields on the screens, in English and Urdu. If a field is missing here, its technical name is shown. */
-const fields: Record<string, [string, string]> = {
+const fieldNames: Record<string, [string, string]> = {
   account_no: ['Account number', 'اکاؤنٹ نمبر'],
   address: ['Address', 'پتہ'],
   advance: ['Advance', 'ایڈوانس'],
@@ -145,7 +145,7 @@ const fields: Record<string, [string, string]> = {
 }
 
 /** The messages that schemas refer to by key: `refine(…, 'future')`. */
-const named: Record<string, [string, string]> = {
+const schemaMessages: Record<string, [string, string]> = {
   day: ['this is no date.', 'یہ تاریخ درست نہیں۔'],
   tooEarly: ['no shop is that old: look at the year.', 'اتنی پرانی کوئی دکان نہیں: سال دیکھ لیں۔'],
   future: ['a date after today is not possible.', 'آج کے بعد کی تاریخ نہیں ہو سکتی۔'],
@@ -158,24 +158,24 @@ const named: Record<string, [string, string]> = {
 }
 
 /** Describes what is wrong with a field: by the schema's own message, or by the general ones. */
-function sayProblem(issue: Issue): [string, string] {
-  const known = named[issue.message]
-  if (known) return known
+function describeProblem(issue: Issue): [string, string] {
+  const schemaMessage = schemaMessages[issue.message]
+  if (schemaMessage) return schemaMessage
   if ((issue.code === 'invalid_type' || issue.code === 'invalid_union') && issue.input == null)
     return ['fill this in.', 'یہ خانہ بھریں۔']
   if (issue.code === 'too_small') {
-    const least = String(issue.minimum)
-    if (issue.origin === 'string' && least === '1') return ['fill this in.', 'یہ خانہ بھریں۔']
-    if (issue.origin === 'string') return [`at least ${least} characters.`, `کم از کم ${least} حروف لکھیں۔`]
-    if (issue.origin === 'array') return [`choose at least ${least}.`, `کم از کم ${least} چنیں۔`]
+    const min = String(issue.minimum)
+    if (issue.origin === 'string' && min === '1') return ['fill this in.', 'یہ خانہ بھریں۔']
+    if (issue.origin === 'string') return [`at least ${min} characters.`, `کم از کم ${min} حروف لکھیں۔`]
+    if (issue.origin === 'array') return [`choose at least ${min}.`, `کم از کم ${min} چنیں۔`]
     return issue.inclusive
-      ? [`at least ${least}.`, `کم از کم ${least}۔`]
-      : [`more than ${least}.`, `${least} سے زیادہ۔`]
+      ? [`at least ${min}.`, `کم از کم ${min}۔`]
+      : [`more than ${min}.`, `${min} سے زیادہ۔`]
   }
   if (issue.code === 'too_big') {
-    const most = String(issue.maximum)
-    if (issue.origin === 'string') return [`at most ${most} characters.`, `زیادہ سے زیادہ ${most} حروف۔`]
-    return [`at most ${most}.`, `زیادہ سے زیادہ ${most}۔`]
+    const max = String(issue.maximum)
+    if (issue.origin === 'string') return [`at most ${max} characters.`, `زیادہ سے زیادہ ${max} حروف۔`]
+    return [`at most ${max}.`, `زیادہ سے زیادہ ${max}۔`]
   }
   return ['this value is not possible here.', 'یہ یہاں درست نہیں۔']
 }

@@ -17,20 +17,20 @@ export const assistant = (environment: Environment) =>
     const limit = environment.AI_DAILY_LIMIT
     const service = limit > 0 ? createService(environment) : null
     // Answer one question at a time, and let businesses take turns. Many questions together would block all tills.
-    const takeTurns = createQueue({ places: 1 })
+    const takeTurns = createQueue({ maxRunning: 1 })
     // An AI service takes seconds to answer. So no transaction is open meanwhile, and no till has to wait.
     const routeOptions = { who: shopStaff, quiet: true, ownTransactions: true } as const
 
     on.get('/ai/status', { who: shopStaff }, async (tx, asker) => ({
       configured: limit > 0,
       reads_photos: service !== null,
-      used_today: await countUsed(tx, asker),
+      used_today: await countQuestionsToday(tx, asker),
       limit,
     }))
 
     on.post('/ai/chat', routeOptions, (database, asker, question) => {
       if (!limit) throw new Refusal('assistant_off')
-      return countQuestion(database, asker, limit, () =>
+      return answerWithinLimit(database, asker, limit, () =>
         service
           ? answerWithService(service(asker.shop), database, asker, question)
           : takeTurns(asker.business, () => answerWithoutService(database, asker, question)),
@@ -39,22 +39,22 @@ export const assistant = (environment: Environment) =>
 
     on.post('/ai/read-photo', { ...routeOptions, uploadMegabytes: 8 }, (database, asker, { kind, file }) => {
       if (!service) throw new Refusal('no_photo_reader')
-      return countQuestion(database, asker, limit, () => readPhoto(service(asker.shop), kind, file.bytes))
+      return answerWithinLimit(database, asker, limit, () => readPhoto(service(asker.shop), kind, file.bytes))
     })
   })
 
-async function countUsed(tx: Transaction, { shop, day }: Asker) {
-  const today = await tx.find<{ used: number }>(
+async function countQuestionsToday(tx: Transaction, { shop, day }: Asker) {
+  const row = await tx.find<{ used: number }>(
     sql`select used from assistant_use where shop_id = ${shop} and day = ${day}`,
   )
-  return today?.used ?? 0
+  return row?.used ?? 0
 }
 
 /**
  * Counts the question before it is answered, so that parallel questions can't exceed the limit. If answering fails, the question
  * isn't counted.
  */
-async function countQuestion<Answer>(
+async function answerWithinLimit<Answer>(
   database: Database,
   { shop, day }: Asker,
   limit: number,

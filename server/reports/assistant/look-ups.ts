@@ -29,19 +29,19 @@ import { isLiveBillInPeriodSql, sumBills, unreturnedPaisaSql } from '../figures/
 import { readProfit } from '../figures/by-book.ts'
 import { sumMoneyOn } from '../figures/money.ts'
 import { dayInPeriodSql, oneDay, type Period } from '../figures/periods.ts'
-import type { Named } from './names.ts'
+import type { NamedRecord } from './names.ts'
 
 /** What a look-up is about. Each look-up uses only the fields that it needs. */
-export interface About {
+export interface LookUpFilter {
   period: Period
   /** The name of a person, model or item, or an IMEI. */
   text: string
   /** True if the question is about phones, laptops or the like. Accessories are then left out, unless no unit matches. */
-  ofUnits?: boolean
+  prefersUnits?: boolean
   /** Include only what these users sold. */
-  staff?: Named[]
+  staff?: NamedRecord[]
   /** Include only the balances of these money accounts. */
-  accounts?: Named[]
+  accounts?: NamedRecord[]
 }
 
 export type Facts<Name extends LookUpName> = Awaited<ReturnType<(typeof lookUps)[Name]>>
@@ -50,11 +50,11 @@ export type Facts<Name extends LookUpName> = Awaited<ReturnType<(typeof lookUps)
 export async function lookUp<Name extends LookUpName>(
   tx: Transaction,
   asker: Asker,
-  name: Name,
-  about: About,
+  lookUpName: Name,
+  filter: LookUpFilter,
 ) {
-  const period = canManage(asker) ? about.period : oneDay(asker.day)
-  const facts = (await lookUps[name](tx, asker, { ...about, period })) as Facts<Name>
+  const period = canManage(asker) ? filter.period : oneDay(asker.day)
+  const facts = (await lookUps[lookUpName](tx, asker, { ...filter, period })) as Facts<Name>
   if (!canManage(asker)) Object.assign(facts, { for_managers: undefined })
   return facts
 }
@@ -62,16 +62,16 @@ export async function lookUp<Name extends LookUpName>(
 const forManagers = <Figures>(figures: Figures) => ({ for_managers: figures as Figures | undefined })
 
 const lookUps = {
-  hisaab,
-  khata,
-  phone_by_imei: phoneByImei,
-  stock,
-  best_sellers: bestSellers,
-  today_overview: todayOverview,
-  rate,
-} satisfies Record<LookUpName, (tx: Transaction, asker: Asker, about: About) => Promise<object>>
+  hisaab: readHisaab,
+  khata: readKhatas,
+  phone_by_imei: findPhones,
+  stock: readStock,
+  best_sellers: listBestSellers,
+  today_overview: readTodayOverview,
+  rate: readRates,
+} satisfies Record<LookUpName, (tx: Transaction, asker: Asker, filter: LookUpFilter) => Promise<object>>
 
-async function hisaab(tx: Transaction, { shop }: Asker, { period, staff }: About) {
+async function readHisaab(tx: Transaction, { shop }: Asker, { period, staff }: LookUpFilter) {
   const sales = await sumBills(tx, 'sale', shop, period)
   const purchases = await sumBills(tx, 'purchase', shop, period)
   const profit = await readProfit(tx, shop, period)
@@ -91,7 +91,7 @@ async function hisaab(tx: Transaction, { shop }: Asker, { period, staff }: About
 }
 
 /** Lists what each user sold, the highest amount first. */
-const listSoldBy = (tx: Transaction, shop: string, period: Period, staff: Named[]) =>
+const listSoldBy = (tx: Transaction, shop: string, period: Period, staff: NamedRecord[]) =>
   tx.list<{ name: string; sales_total: Rupees; bills: number; phones_sold: number }>(sql`
     select name, rupees(coalesce(sum(${unreturnedPaisaSql.sale}), 0)) as sales_total, count(sale.id) as bills,
       coalesce(sum((
@@ -103,25 +103,26 @@ const listSoldBy = (tx: Transaction, shop: string, period: Period, staff: Named[
     group by app_user.id order by coalesce(sum(${unreturnedPaisaSql.sale}), 0) desc, name`)
 
 /** Answers a question about khatas. A positive balance is owed to the shop. */
-async function khata(tx: Transaction, { shop }: Asker, { text }: About) {
-  const people = (which: Sql, order: Sql) =>
+async function readKhatas(tx: Transaction, { shop }: Asker, { text }: LookUpFilter) {
+  const listPeople = (filter: Sql, order: Sql) =>
     tx.list<{ name: string; known_by: string | null; balance: Rupees; in_all: number }>(sql`
       select name, ${partyKnownBySql} as known_by, rupees(balance_paisa) as balance, count(*) over () as in_all from party
-      where shop_id = ${shop} and ${isPartyListedSql} and ${which} order by ${order}, name, id limit 5`)
-  const largest = sql`abs(balance_paisa) desc`
+      where shop_id = ${shop} and ${isPartyListedSql} and ${filter} order by ${order}, name, id limit 5`)
+  const largestFirst = sql`abs(balance_paisa) desc`
   // Search for whole names first. "Ali" finds Khalid and Malik only if nobody is called Ali.
-  const calledExactly = text ? await people(partyNameMatchesSql(text, true), largest) : []
-  const named =
-    text && !calledExactly.length ? await people(partySoundsLikeSql(text), largest) : calledExactly
+  const exactMatches = text ? await listPeople(partyNameMatchesSql(text, true), largestFirst) : []
+  const matches =
+    text && !exactMatches.length ? await listPeople(partySoundsLikeSql(text), largestFirst) : exactMatches
   const sums = await sumKhatas(tx, shop)
-  const rows = (found: Awaited<ReturnType<typeof people>>) => found.map(({ in_all, ...person }) => person)
+  const withoutCount = (people: Awaited<ReturnType<typeof listPeople>>) =>
+    people.map(({ in_all, ...person }) => person)
   return {
     to_get: toRupees(sums.receivable_paisa),
     to_give: toRupees(sums.payable_paisa),
-    named: rows(named),
-    named_in_all: named[0]?.in_all ?? 0,
-    owe_most: rows(await people(sql`balance_paisa > 0`, sql`balance_paisa desc`)),
-    are_owed_most: rows(await people(sql`balance_paisa < 0`, sql`balance_paisa`)),
+    named: withoutCount(matches),
+    named_in_all: matches[0]?.in_all ?? 0,
+    owe_most: withoutCount(await listPeople(sql`balance_paisa > 0`, sql`balance_paisa desc`)),
+    are_owed_most: withoutCount(await listPeople(sql`balance_paisa < 0`, sql`balance_paisa`)),
   }
 }
 
@@ -139,24 +140,24 @@ interface FoundPhone {
 }
 
 /** Finds phones by a whole IMEI or serial number, or by the last digits of an IMEI. */
-async function phoneByImei(tx: Transaction, { shop }: Asker, { text }: About) {
+async function findPhones(tx: Transaction, { shop }: Asker, { text }: LookUpFilter) {
   const number = serialKey(text)
-  const isEnd = /^\d{4,14}$/.test(number)
-  const found = await tx.list<FoundPhone & { cost: Rupees; seller: string | null }>(sql`
+  const isImeiEnd = /^\d{4,14}$/.test(number)
+  const rows = await tx.list<FoundPhone & { cost: Rupees; seller: string | null }>(sql`
     select ${unitLabelSql} as label, imei1 as imei, ${displayStatusSql} as status, ${cameInOnSql} as came_in_on,
       ${partyNameSql('current_party_id')} as holder,
       rupees(asking_paisa) as asking_price, rupees(cost_paisa) as cost, ${partyNameSql('source_party_id')} as seller
     from device
     where shop_id = ${shop} and ${isNotRemovedSql}
-      and ${isEnd ? sql`(imei1 like ${`%${number}`} or imei2 like ${`%${number}`})` : matchesNumbersSql(shop, [number])}
+      and ${isImeiEnd ? sql`(imei1 like ${`%${number}`} or imei2 like ${`%${number}`})` : matchesNumbersSql(shop, [number])}
     order by last_event_at desc limit 3`)
   return {
-    phones: found.map(({ cost, seller, ...phone }) => phone),
-    ...forManagers(found.map(({ imei, cost, seller }) => ({ imei, cost, seller }))),
+    phones: rows.map(({ cost, seller, ...phone }) => phone),
+    ...forManagers(rows.map(({ imei, cost, seller }) => ({ imei, cost, seller }))),
   }
 }
 
-interface OnShelf {
+interface ShelfRow {
   label: string
   count: number
   lowest_price: Rupees | null
@@ -165,63 +166,71 @@ interface OnShelf {
 }
 
 /** The number of pieces in all matching rows, including rows that the lists leave out. */
-const inAll = (...lists: { in_all: number }[][]) => sumOf(lists, ([first]) => first?.in_all ?? 0)
+const countAllPieces = (...lists: { in_all: number }[][]) =>
+  sumOf(lists, ([firstRow]) => firstRow?.in_all ?? 0)
 
 /** Lists the units (by model) and items that match the text. Without a text, lists the models with the most units. */
-async function listOnShelf(tx: Transaction, asker: Asker, { text, ofUnits }: About) {
-  const units = await tx.list<OnShelf>(sql`
+async function listOnShelf(tx: Transaction, asker: Asker, { text, prefersUnits }: LookUpFilter) {
+  const units = await tx.list<ShelfRow>(sql`
     select ${unitLabelSql} as label, count(*) as count, sum(count(*)) over () as in_all,
       rupees(min(asking_paisa)) as lowest_price, rupees(max(asking_paisa)) as highest_price
     from device where shop_id = ${asker.shop} and ${isOnShelfSql} ${text ? sql`and ${matchesGoodsSearchSql(text, { words: sql`device.words` })}` : emptySql}
     group by brand_id, model_id, storage_id order by count desc, label limit ${text ? 20 : 5}`)
   const items =
-    !text || (ofUnits && units.length)
+    !text || (prefersUnits && units.length)
       ? []
-      : await tx.list<OnShelf>(sql`
+      : await tx.list<ShelfRow>(sql`
     select ${itemLabelSql} as label, qty as count, sum(greatest(qty, 0)) over () as in_all,
       rupees(price_paisa) as lowest_price, rupees(price_paisa) as highest_price
     from item where shop_id = ${asker.shop} and ${isItemListedSql} and ${matchesGoodsSearchSql(text, itemTexts)} order by qty desc, name limit 5`)
-  return { in_all: inAll(units, items), on_shelf: [...units, ...items].map(({ in_all, ...row }) => row) }
+  return {
+    in_all: countAllPieces(units, items),
+    on_shelf: [...units, ...items].map(({ in_all, ...row }) => row),
+  }
 }
 
-async function stock(tx: Transaction, asker: Asker, about: About) {
+async function readStock(tx: Transaction, asker: Asker, filter: LookUpFilter) {
   const { units, items, value_cost } = await countStock(tx, asker)
   // Count the stock as the home screen and the reports do: without units that are in repair or out on amanat.
-  const [shelf] = await tx.list<{ devices: number; phones: number }>(sql`
+  const [shelfCounts] = await tx.list<{ devices: number; phones: number }>(sql`
     select count(*) as devices, count(*) filter (where category = 'phone') as phones
     from device where shop_id = ${asker.shop} and ${isOnShelfSql}`)
   return {
-    devices: shelf!.devices,
-    of_them_phones: shelf!.phones,
+    devices: shelfCounts!.devices,
+    of_them_phones: shelfCounts!.phones,
     ready_to_sell: units.available,
     item_pieces: items.on_hand,
     items_running_low: items.low,
-    ...(await listOnShelf(tx, asker, about)),
+    ...(await listOnShelf(tx, asker, filter)),
     ...forManagers({ stock_value: value_cost ?? 0 }),
   }
 }
 
-async function rate(tx: Transaction, asker: Asker, about: About) {
-  const { text } = about
+async function readRates(tx: Transaction, asker: Asker, filter: LookUpFilter) {
+  const { text } = filter
   const last_sold = await tx.list<{ label: string; day: Day; price: Rupees }>(sql`
     select label, day, rupees(unit_price_paisa) as price from sale_line line
     where shop_id = ${asker.shop} and day > ${asker.day}::date - 183 and ${isStillSoldSql} and device_id is not null
-      ${text ? sql`and ${soldGoodsMatch('device', text)}` : emptySql}
+      ${text ? sql`and ${soldGoodsMatchSql('device', text)}` : emptySql}
     order by day desc, id limit 1`)
-  const { on_shelf } = await listOnShelf(tx, asker, about)
+  const { on_shelf } = await listOnShelf(tx, asker, filter)
   return { on_shelf, last_sold }
 }
 
 /** Whether a sale line named `line` contains goods that match the text. */
-const soldGoodsMatch = (goods: 'device' | 'item', text: string) => sql`${rawSql(goods)}_id in (
+const soldGoodsMatchSql = (goods: 'device' | 'item', text: string) => sql`${rawSql(goods)}_id in (
   select id from ${rawSql(goods)} where shop_id = line.shop_id and ${matchesGoodsSearchSql(text, { words: sql`words` })})`
 
 /** Lists what sold most. With a text, only the goods that match it are counted. */
-async function bestSellers(tx: Transaction, { shop }: Asker, { period, text, ofUnits, staff }: About) {
-  const byStaff = sql`and sale_id in (
+async function listBestSellers(
+  tx: Transaction,
+  { shop }: Asker,
+  { period, text, prefersUnits, staff }: LookUpFilter,
+) {
+  const soldByStaffSql = sql`and sale_id in (
     select id from sale where shop_id = ${shop} and ${dayInPeriodSql(period)} and user_id = any(${staff?.map(({ id }) => id)})
   )`
-  const best = (goods: 'device' | 'item') =>
+  const listBest = (goods: 'device' | 'item') =>
     tx.list<{
       label: string
       sold: number
@@ -233,26 +242,26 @@ async function bestSellers(tx: Transaction, { shop }: Asker, { period, text, ofU
         rupees(sum(sum(net_total_paisa)) over ()) as amount_in_all
       from sale_line line
       where shop_id = ${shop} and ${dayInPeriodSql(period)} and ${isStillSoldSql} and ${rawSql(goods)}_id is not null
-        ${text ? sql`and ${soldGoodsMatch(goods, text)}` : emptySql} ${staff ? byStaff : emptySql}
+        ${text ? sql`and ${soldGoodsMatchSql(goods, text)}` : emptySql} ${staff ? soldByStaffSql : emptySql}
       group by label order by sold desc, amount desc, label limit ${text ? 20 : 5}`)
-  const devices = await best('device')
-  const items = ofUnits && devices.length ? [] : await best('item')
-  const rows = (best: typeof devices) => best.map(({ in_all, amount_in_all, ...row }) => row)
+  const devices = await listBest('device')
+  const items = prefersUnits && devices.length ? [] : await listBest('item')
+  const withoutTotals = (goods: typeof devices) => goods.map(({ in_all, amount_in_all, ...row }) => row)
   return {
     ...period,
-    in_all: inAll(devices, items),
-    amount_in_all: sumOf([devices, items], ([first]) => first?.amount_in_all ?? 0),
-    devices: rows(devices),
-    items: rows(items),
+    in_all: countAllPieces(devices, items),
+    amount_in_all: sumOf([devices, items], ([firstRow]) => firstRow?.amount_in_all ?? 0),
+    devices: withoutTotals(devices),
+    items: withoutTotals(items),
   }
 }
 
-async function todayOverview(tx: Transaction, asker: Asker, about: About) {
+async function readTodayOverview(tx: Transaction, asker: Asker, filter: LookUpFilter) {
   const { shop, day } = asker
-  const ids = about.accounts?.map(({ id }) => id)
-  const { for_managers, ...today } = await hisaab(tx, asker, { ...about, period: oneDay(day) })
+  const accountIds = filter.accounts?.map(({ id }) => id)
+  const { for_managers, ...today } = await readHisaab(tx, asker, { ...filter, period: oneDay(day) })
   const khatas = await sumKhatas(tx, shop)
-  const held = await sumMoneyOn(tx, shop, day)
+  const money = await sumMoneyOn(tx, shop, day)
   return {
     ...today,
     to_get: toRupees(khatas.receivable_paisa),
@@ -260,12 +269,12 @@ async function todayOverview(tx: Transaction, asker: Asker, about: About) {
     ...(await countDueInstallments(tx, shop, day)),
     ...forManagers({
       ...for_managers!,
-      cash_in_drawer: toRupees(held.in_drawers),
-      in_bank_and_wallets: toRupees(held.in_banks),
-      cheques_and_money_on_its_way: toRupees(held.on_its_way),
-      ...(ids && {
+      cash_in_drawer: toRupees(money.in_drawers),
+      in_bank_and_wallets: toRupees(money.in_banks),
+      cheques_and_money_on_its_way: toRupees(money.on_its_way),
+      ...(accountIds && {
         accounts: await tx.list<{ name: string; balance: Rupees }>(sql`
-          select name, rupees(balance_paisa) as balance from cash_account where shop_id = ${shop} and id = any(${ids}) order by name`),
+          select name, rupees(balance_paisa) as balance from cash_account where shop_id = ${shop} and id = any(${accountIds}) order by name`),
       }),
     }),
   }

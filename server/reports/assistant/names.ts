@@ -12,16 +12,16 @@ import type { Asker } from '../../core/http/requests.ts'
 import { isPartyListedSql } from '../../parties/parties.ts'
 import { isAccessValidSql } from '../../users/me.ts'
 import { isStaffOfShopSql } from '../../users/staff.ts'
-import { cueOf, knownWords } from './words.ts'
+import { findCue, knownWords } from './words.ts'
 
 /** The people, shops, accounts and goods that a question can name. */
 export interface Names {
-  shop: Named
+  shop: NamedRecord
   /** The other shops of the business in which the user may work. */
-  branches: Named[]
-  staff: Named[]
+  branches: NamedRecord[]
+  staff: NamedRecord[]
   /** The shop's money accounts. */
-  accounts: Named[]
+  accounts: NamedRecord[]
   isGoods: (word: string) => boolean
   isColour: (word: string) => boolean
   isPerson: (word: string) => boolean
@@ -31,45 +31,45 @@ export interface Names {
    */
   correctSpelling: (word: string) => string
 }
-export interface Named {
+export interface NamedRecord {
   id: string
   name: string
   name_ur?: string | null
 }
 
 /** Whether a word is part of a name, in either script: حمزہ is part of "Hamza Ali". */
-export function isWordOf(named: Named, word: string): boolean {
+export function isPartOfName(record: NamedRecord, word: string): boolean {
   const sound = soundOfName(word)
-  return readWords(named).some((his) => his.text === word || (!!sound && sound === his.sound))
+  return readNameWords(record).some((part) => part.text === word || (!!sound && sound === part.sound))
 }
 
 /** Calculates the words of a name and their sounds only once, because each word of a question is compared with all names. */
-function readWords(named: Named) {
-  let words = wordsOfNames.get(named)
+function readNameWords(record: NamedRecord) {
+  let words = nameWordsCache.get(record)
   if (!words) {
-    words = normalizeText(`${named.name} ${named.name_ur ?? ''}`)
+    words = normalizeText(`${record.name} ${record.name_ur ?? ''}`)
       .split(' ')
-      .map((text) => ({ text, sound: cueOf(text) ? undefined : searchSound(text) }))
-    wordsOfNames.set(named, words)
+      .map((text) => ({ text, sound: findCue(text) ? undefined : searchSound(text) }))
+    nameWordsCache.set(record, words)
   }
   return words
 }
-const wordsOfNames = new WeakMap<Named, { text: string; sound: string | undefined }[]>()
+const nameWordsCache = new WeakMap<NamedRecord, { text: string; sound: string | undefined }[]>()
 
 /** Removes a possessive "s", because "Hamzas sale" means Hamza's sale. */
 const removePossessive = (word: string) => word.replace(/(?<=[a-z]{3})s$/, '')
 
-const conditions = `${[...deviceConditions, ...ptaStatuses].join(' ').replaceAll('_', ' ')} new naya naye`
+const conditionWords = `${[...deviceConditions, ...ptaStatuses].join(' ').replaceAll('_', ' ')} new naya naye`
 
-export async function findNames(tx: Transaction, asker: Asker, asked: string[]): Promise<Names> {
-  const words = [...new Set(asked.flatMap((word) => [word, removePossessive(word)]))]
+export async function findNames(tx: Transaction, asker: Asker, questionWords: string[]): Promise<Names> {
+  const words = [...new Set(questionWords.flatMap((word) => [word, removePossessive(word)]))]
   const { shop, business, user } = asker
-  const shops = await tx.list<Named>(sql`
+  const shops = await tx.list<NamedRecord>(sql`
     select id, name, name_ur from shop where business_id = ${business}
       and id in (select shop_id from shop_member where user_id = ${user.id} and ${isAccessValidSql})`)
   const branches = shops.filter(({ id }) => id !== shop)
-  const text = sql`concat_ws(' ', '', names, digits, '')`
-  const people = await tx.list<{ word: string; lives_there: boolean }>(sql`
+  const searchTextSql = sql`concat_ws(' ', '', names, digits, '')`
+  const partyMatches = await tx.list<{ word: string; lives_there: boolean }>(sql`
     with asked as (
       select word, sound, ' ' || word || repeat(' ', (length(word) < 4)::int) as begun
       from unnest(${words}::text[], ${words.map(soundOfName)}::text[]) asked (word, sound)
@@ -77,10 +77,10 @@ export async function findNames(tx: Transaction, asker: Asker, asked: string[]):
       select names, places, digits, sounds from party where shop_id = ${shop} and ${isPartyListedSql}
     )
     select word, not is_name as lives_there from asked
-    cross join lateral (select exists (select from khata where strpos(${text}, begun) > 0 or strpos(sounds, sound) > 0) as is_name) named
+    cross join lateral (select exists (select from khata where strpos(${searchTextSql}, begun) > 0 or strpos(sounds, sound) > 0) as is_name) named
     where is_name or exists (select from khata where strpos(concat(' ', places, ' '), begun) > 0)`)
   // Include the names of goods that this shop never had. Otherwise the assistant couldn't answer "Is there a Nokia?" with no.
-  const goods = await tx.one<{ words: string; colours: string }>(sql`
+  const goodsNames = await tx.one<{ words: string; colours: string }>(sql`
     with its as (select ${shop}::uuid as shop)
     select lower(string_agg(distinct name, ', ')) as words, lower(string_agg(name, ' ') filter (where is_colour)) as colours from (
       select concat_ws(' ', name, name_ur), false from its, brand where shop_id is null or shop_id = shop
@@ -90,63 +90,69 @@ export async function findNames(tx: Transaction, asker: Asker, asked: string[]):
       union all select concat_ws(' ', brand, name, name_ur, variant, compatible, replace(category, '_', ' ')), false from its, item where shop_id = shop
     ) known (name, is_colour)`)
   // Ignore single letters: the "b" in "samsung b hai" (is there a Samsung, too?) names nothing.
-  const wordsOf = (text: string) => {
+  const splitIntoWords = (text: string) => {
     const words = text
       .replace(/(\p{L}{2,})[ -](\p{L})(?![\p{L}\p{N}])/gu, '$1 $1$2')
       .match(/[\p{L}\p{N}+]{2,}|\d/gu)
     // Remove duplicates before the slow step: hundreds of names contain "Galaxy".
     return new Set([...new Set(words)].map(singular))
   }
-  const ofGoods = wordsOf(`${goods.words} ${conditions}`)
-  const colours = wordsOf(goods.colours)
+  const goodsWords = splitIntoWords(`${goodsNames.words} ${conditionWords}`)
+  const colourWords = splitIntoWords(goodsNames.colours)
   // If a word is both a branch's name and a part of somebody's address, such as Township, it means the branch.
-  const ofPeople = new Set(
-    people
-      .filter(({ word, lives_there }) => !lives_there || !branches.some((branch) => isWordOf(branch, word)))
+  const personWords = new Set(
+    partyMatches
+      .filter(
+        ({ word, lives_there }) => !lives_there || !branches.some((branch) => isPartOfName(branch, word)),
+      )
       .map(({ word }) => word),
   )
-  const staff = await tx.list<Named>(
+  const staff = await tx.list<NamedRecord>(
     sql`select id, name from app_user where ${isStaffOfShopSql(shop)} order by name`,
   )
-  const accounts = await tx.list<Named>(sql`
+  const accounts = await tx.list<NamedRecord>(sql`
     select id, name, name_ur from cash_account where shop_id = ${shop} and hidden_at is null`)
-  const isAmong = (known: Set<string>, word: string) =>
+  const isAmong = (wordSet: Set<string>, word: string) =>
     [singular(word), word.replace(/ies$/, 'y'), ...findSynonyms(word)].some(
       (name) =>
-        known.has(name.replaceAll(' ', '')) || name.split(' ').every((part) => known.has(singular(part))),
+        wordSet.has(name.replaceAll(' ', '')) || name.split(' ').every((part) => wordSet.has(singular(part))),
     )
-  const isGoods = (word: string) => isAmong(ofGoods, word)
-  const isPerson = (word: string) => ofPeople.has(word)
-  const isNamed = (word: string) =>
-    isGoods(word) || isPerson(word) || [...branches, ...staff, ...accounts].some((one) => isWordOf(one, word))
-  let alike: ReturnType<typeof createSoundalikeFinder> | undefined
+  const isGoods = (word: string) => isAmong(goodsWords, word)
+  const isPerson = (word: string) => personWords.has(word)
+  const isKnownName = (word: string) =>
+    isGoods(word) ||
+    isPerson(word) ||
+    [...branches, ...staff, ...accounts].some((record) => isPartOfName(record, word))
+  let findSoundalikes: ReturnType<typeof createSoundalikeFinder> | undefined
   return {
     shop: shops.find(({ id }) => id === shop)!,
     branches,
     staff,
     accounts,
     isGoods,
-    isColour: (word) => isAmong(colours, word),
+    isColour: (word) => isAmong(colourWords, word),
     isPerson,
     correctSpelling(word) {
-      if (cueOf(word) || parseMonth(word) || isNamed(word)) return word
-      if (isNamed(removePossessive(word))) return removePossessive(word)
+      if (findCue(word) || parseMonth(word) || isKnownName(word)) return word
+      if (isKnownName(removePossessive(word))) return removePossessive(word)
       if (!isLongSound(searchSound(word))) return word
-      alike ??= createSoundalikeFinder([...knownWords, ...[...ofGoods].filter((name) => name.length > 3)])
-      return alike(word).find((known) => isMisspelling(word, known)) ?? word
+      findSoundalikes ??= createSoundalikeFinder([
+        ...knownWords,
+        ...[...goodsWords].filter((name) => name.length > 3),
+      ])
+      return findSoundalikes(word).find((knownWord) => isMisspelling(word, knownWord)) ?? word
     },
   }
 }
 
 /** Whether two words that sound alike differ by only one letter. "Acha" (good), for example, isn't a misspelt Aqua. */
-function isMisspelling(word: string, known: string): boolean {
+function isMisspelling(word: string, knownWord: string): boolean {
   if (/[\u0600-\u06ff]/.test(word)) return searchSound(word)!.length > 5
-  const same = [...word].findIndex((letter, at) => letter !== known[at])
-  const [rest, other] = [word, known].map((text) => text.slice(same < 0 ? word.length : same)) as [
-    string,
-    string,
-  ]
-  return [rest.slice(1), rest].includes(other.slice(1)) || rest.slice(1) === other
+  const firstDifference = [...word].findIndex((letter, index) => letter !== knownWord[index])
+  const [wordEnd, knownEnd] = [word, knownWord].map((text) =>
+    text.slice(firstDifference < 0 ? word.length : firstDifference),
+  ) as [string, string]
+  return [wordEnd.slice(1), wordEnd].includes(knownEnd.slice(1)) || wordEnd.slice(1) === knownEnd
 }
 
 /** A short sound matches too many names. The length includes the space on each side of the sound. */

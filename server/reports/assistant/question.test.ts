@@ -21,14 +21,14 @@ const names: Names = {
 }
 
 /** Describes in one line what was understood: the look-up, its days, the names that it uses, and the words that are left over. */
-function tell(meant: ReturnType<typeof parseQuestion>) {
-  if (typeof meant !== 'object') return meant
-  const { name, about, branch, unread } = meant
-  const { date_from, date_to } = about.period
+function summarize(parsed: ReturnType<typeof parseQuestion>) {
+  if (typeof parsed !== 'object') return parsed
+  const { lookUpName, filter, branch, ignoredWords } = parsed
+  const { date_from, date_to } = filter.period
   const days = (date_from === date_to ? date_from : `${date_from}/${date_to}`).replaceAll('2026-', '')
-  const staff = [about.staff, about.accounts].flatMap((named) => named?.map(({ id }) => id) ?? []).join('+')
-  const left = unread.length && `not: ${unread.join(' ')}`
-  return [name, days, about.text, staff, branch?.id, left].filter(Boolean).join(' ')
+  const staff = [filter.staff, filter.accounts].flatMap((named) => named?.map(({ id }) => id) ?? []).join('+')
+  const ignored = ignoredWords.length && `not: ${ignoredWords.join(' ')}`
+  return [lookUpName, days, filter.text, staff, branch?.id, ignored].filter(Boolean).join(' ')
 }
 
 test.each<[questions: string[], meant: string | undefined]>([
@@ -190,7 +190,7 @@ test.each<[questions: string[], meant: string | undefined]>([
 ])('%j: %s', (questions, meant) => {
   const plural = /(?<=iphone|laptop)s/
   expect(
-    questions.map((question) => tell(parseQuestion(question, today, names))?.replace(plural, '')),
+    questions.map((question) => summarize(parseQuestion(question, today, names))?.replace(plural, '')),
   ).toEqual(questions.map(() => meant))
 })
 
@@ -204,7 +204,7 @@ test.each([
   ['how many phones are in stock', 'And yesterday?', undefined],
   ['sales today', 'Will it rain?', undefined],
 ])('after %j, %j goes on with it', (first, next, meant) => {
-  expect(tell(parseQuestion(next, today, names, parseQuestion(first, today, names) as ParsedQuestion))).toBe(
-    meant,
-  )
+  expect(
+    summarize(parseQuestion(next, today, names, parseQuestion(first, today, names) as ParsedQuestion)),
+  ).toBe(meant)
 })

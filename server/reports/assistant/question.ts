@@ -4,17 +4,17 @@ import { isImei } from '../../../contract/stock/values.ts'
 import { parseMonth } from '../../../contract/typed/days.ts'
 import { monthUpTo, oneDay, type Period } from '../figures/periods.ts'
 import { readAskedDays } from './asked-days.ts'
-import type { About } from './look-ups.ts'
-import { isWordOf, type Named, type Names } from './names.ts'
-import { answersCue, type Cue, cueOf, isTopic, normalizeQuestion } from './words.ts'
+import type { LookUpFilter } from './look-ups.ts'
+import { isPartOfName, type NamedRecord, type Names } from './names.ts'
+import { type Cue, canAnswerCue, findCue, isTopic, normalizeQuestion } from './words.ts'
 
 export interface ParsedQuestion {
-  name: LookUpName
-  about: About
+  lookUpName: LookUpName
+  filter: LookUpFilter
   /** The other shop of the business that the question names. */
-  branch?: Named | undefined
+  branch?: NamedRecord | undefined
   /** Words that the answer ignores, such as an expense category. The answer mentions them. */
-  unread: string[]
+  ignoredWords: string[]
 }
 
 /** Chooses the look-up for a question by its words. "And yesterday?" continues the previous question. */
@@ -22,74 +22,94 @@ export function parseQuestion(
   question: string,
   today: Day,
   names: Names,
-  before?: ParsedQuestion,
+  previousQuestion?: ParsedQuestion,
 ): ParseResult {
   const text = normalizeQuestion(question)
-  const asWritten = read(text, today, names, before)
-  if (asWritten === 'unclear_days' || asWritten?.unread.length === 0) return asWritten
-  const asCorrected = read(text.split(' ').map(names.correctSpelling).join(' '), today, names, before)
-  if (typeof asCorrected !== 'object' || (asWritten && asWritten.unread.length <= asCorrected.unread.length))
+  const asWritten = parseText(text, today, names, previousQuestion)
+  if (asWritten === 'unclear_days' || asWritten?.ignoredWords.length === 0) return asWritten
+  const asCorrected = parseText(
+    text.split(' ').map(names.correctSpelling).join(' '),
+    today,
+    names,
+    previousQuestion,
+  )
+  if (
+    typeof asCorrected !== 'object' ||
+    (asWritten && asWritten.ignoredWords.length <= asCorrected.ignoredWords.length)
+  )
     return asWritten
   return asCorrected
 }
 
 type ParseResult = ParsedQuestion | 'unclear_days' | undefined
 
-function read(text: string, today: Day, names: Names, before?: ParsedQuestion): ParseResult {
-  const { period, isUnclear, rest } = readAskedDays(protectNames(joinNames(text, names), names), today)
-  const words = rest.split(/[ ~]/).filter((word) => word && cueOf(word) !== 'nothing')
-  const asked = new Set(words.map(cueOf))
+function parseText(text: string, today: Day, names: Names, previousQuestion?: ParsedQuestion): ParseResult {
+  const { period, isUnclear, remainingText } = readAskedDays(
+    protectNames(joinNames(text, names), names),
+    today,
+  )
+  const words = remainingText.split(/[ ~]/).filter((word) => word && findCue(word) !== 'nothing')
+  const askedCues = new Set(words.map(findCue))
 
   // An IMEI is often written in groups of digits.
   const digits = words.filter((word) => /^\d{3,}$/.test(word)).join('')
-  const number =
+  const imeiOrSerial =
     words.find(isImei) ??
     /\d{14,15}/.exec(text.replaceAll(' ', ''))?.[0] ??
-    (asked.has('imei')
+    (askedCues.has('imei')
       ? words.find((word) => /\p{L}/u.test(word) && /\d{4}/.test(word)) || digits
       : undefined)
-  if (number) return { name: 'phone_by_imei', about: { period: oneDay(today), text: number }, unread: [] }
-  const asksForIt = [...asked].some(isTopic)
-  if (isUnclear) return asksForIt ? 'unclear_days' : undefined
-  if (before && !words.length) return period && repeatForDays(before, period)
+  if (imeiOrSerial)
+    return {
+      lookUpName: 'phone_by_imei',
+      filter: { period: oneDay(today), text: imeiOrSerial },
+      ignoredWords: [],
+    }
+  const hasTopic = [...askedCues].some(isTopic)
+  if (isUnclear) return hasTopic ? 'unclear_days' : undefined
+  if (previousQuestion && !words.length) return period && repeatForDays(previousQuestion, period)
 
   // "Who sold the most?" asks for the sales of each user.
-  if (asked.has('sold') && asked.has('who')) asked.add('staff')
-  // In "charger aur cable" (charger and cable), only the first one is looked up. The other one stays `unread`.
-  const parts = rest.split(/ (?:and|aur|or|ya|اور|یا) /).map((part) => part.split(/[ ~]/))
-  const first = parts.find((part) => part.some((word) => word && !cueOf(word))) ?? []
-  const named = readNames(words, first, names, asked)
-  const continues = before && !asksForIt && /(^| )(and|aur|اور) /.test(text)
-  const name = continues ? before.name : chooseLookUp(asked, named, period)
-  if (!name) return
+  if (askedCues.has('sold') && askedCues.has('who')) askedCues.add('staff')
+  // In "charger aur cable" (charger and cable), only the first one is looked up. The other one stays `ignoredWords`.
+  const parts = remainingText.split(/ (?:and|aur|or|ya|اور|یا) /).map((part) => part.split(/[ ~]/))
+  const firstPart = parts.find((part) => part.some((word) => word && !findCue(word))) ?? []
+  const questionNames = readNames(words, firstPart, names, askedCues)
+  const continuesPrevious = previousQuestion && !hasTopic && /(^| )(and|aur|اور) /.test(text)
+  const lookUpName = continuesPrevious
+    ? previousQuestion.lookUpName
+    : chooseLookUp(askedCues, questionNames, period)
+  if (!lookUpName) return
 
-  const used = selectNames(name, named)
-  const isRead = (word: string) => {
-    const cue = cueOf(word)
-    return cue ? isAnswered(cue, name, asked, used) : used.words.includes(word)
+  const usedNames = selectNames(lookUpName, questionNames)
+  const isUsedWord = (word: string) => {
+    const cue = findCue(word)
+    return cue ? isAnswered(cue, lookUpName, askedCues, usedNames) : usedNames.words.includes(word)
   }
-  const unread = words.filter((word) => !isRead(word))
+  const ignoredWords = words.filter((word) => !isUsedWord(word))
   // If the question names no topic, the look-up is only a guess. Reject it if it ignores more words of the question than it uses.
-  const isBoldGuess = continues || name === 'khata' || used.staff.length > 0
-  if (!asksForIt && unread.length + Number(isBoldGuess) > used.words.length) return
-  const isOfTrade = name === 'hisaab' || name === 'best_sellers'
+  const isBoldGuess = continuesPrevious || lookUpName === 'khata' || usedNames.staff.length > 0
+  if (!hasTopic && ignoredWords.length + Number(isBoldGuess) > usedNames.words.length) return
+  const isAboutTrade = lookUpName === 'hisaab' || lookUpName === 'best_sellers'
   // Without a day, "کل سیل" can mean yesterday's sales or total sales.
-  if (isOfTrade && !period && !continues && / کل /.test(` ${rest} `)) return 'unclear_days'
+  if (isAboutTrade && !period && !continuesPrevious && / کل /.test(` ${remainingText} `))
+    return 'unclear_days'
   // Ask for the days if a number wasn't understood: it may belong to a date, as in "between 10 and 15 December".
-  if (name === 'hisaab' && unread.some((word) => /^\d/.test(word))) return 'unclear_days'
+  if (lookUpName === 'hisaab' && ignoredWords.some((word) => /^\d/.test(word))) return 'unclear_days'
 
-  const usual = name === 'best_sellers' && asked.has('best') ? monthUpTo(today) : oneDay(today)
+  const defaultPeriod =
+    lookUpName === 'best_sellers' && askedCues.has('best') ? monthUpTo(today) : oneDay(today)
   return {
-    name,
-    about: {
-      period: period ?? (continues ? before.about.period : usual),
-      text: used.text.join(' '),
-      ofUnits: asked.has('phones') || used.text.some(isKind),
-      ...(used.staff.length && { staff: used.staff }),
-      ...(used.accounts.length && { accounts: used.accounts }),
+    lookUpName,
+    filter: {
+      period: period ?? (continuesPrevious ? previousQuestion.filter.period : defaultPeriod),
+      text: usedNames.text.join(' '),
+      prefersUnits: askedCues.has('phones') || usedNames.text.some(isUnitCategory),
+      ...(usedNames.staff.length && { staff: usedNames.staff }),
+      ...(usedNames.accounts.length && { accounts: usedNames.accounts }),
     },
-    branch: used.branch,
-    unread,
+    branch: usedNames.branch,
+    ignoredWords,
   }
 }
 
@@ -97,29 +117,31 @@ function read(text: string, today: Day, names: Names, before?: ParsedQuestion): 
  * Repeats the previous question for another period, if it was about sales or profit. Stock and khatas are always shown as they
  * are now.
  */
-function repeatForDays(before: ParsedQuestion, period: Period): ParsedQuestion | undefined {
-  const about = { ...before.about, period }
-  if (before.name === 'best_sellers' || before.name === 'hisaab') return { ...before, about }
-  if (before.name === 'today_overview') return { ...before, name: 'hisaab', about }
+function repeatForDays(previousQuestion: ParsedQuestion, period: Period): ParsedQuestion | undefined {
+  const filter = { ...previousQuestion.filter, period }
+  if (previousQuestion.lookUpName === 'best_sellers' || previousQuestion.lookUpName === 'hisaab')
+    return { ...previousQuestion, filter }
+  if (previousQuestion.lookUpName === 'today_overview')
+    return { ...previousQuestion, lookUpName: 'hisaab', filter }
 }
 
-interface NamedIn {
+interface QuestionNames {
   /** The words of the question that can be names. */
   words: string[]
   goods: string[]
   people: string[]
-  staff: Named[]
-  accounts: Named[]
-  branch: Named | undefined
+  staff: NamedRecord[]
+  accounts: NamedRecord[]
+  branch: NamedRecord | undefined
 }
-type Asked = Set<Cue | undefined>
+type AskedCues = Set<Cue | undefined>
 
 function chooseLookUp(
-  asked: Asked,
-  { words, goods, people, staff, accounts, branch }: NamedIn,
+  askedCues: AskedCues,
+  { words, goods, people, staff, accounts, branch }: QuestionNames,
   period: Period | undefined,
 ): LookUpName | undefined {
-  const has = (...cues: Cue[]) => cues.some((cue) => asked.has(cue))
+  const has = (...cues: Cue[]) => cues.some((cue) => askedCues.has(cue))
   if (has('best') && has('sold', 'phones', 'items') && !has('owe', 'udhaar', 'stock', 'rate', 'books'))
     return has('staff') ? 'hisaab' : 'best_sellers'
   // "What is the price of the stock?" asks for the value of the whole stock.
@@ -137,8 +159,8 @@ function chooseLookUp(
   if (has('hisaab')) return people.length && !period ? 'khata' : 'hisaab'
   if (has('summary')) return period || staff.length ? 'hisaab' : 'today_overview'
   // "Which phones were sold?" asks for a list of goods, not for the total sales.
-  const isOfGoods = goods.length > 0 || (has('which') && has('phones', 'items'))
-  if (has('sold')) return isOfGoods && !has('staff') ? 'best_sellers' : 'hisaab'
+  const isAboutGoods = goods.length > 0 || (has('which') && has('phones', 'items'))
+  if (has('sold')) return isAboutGoods && !has('staff') ? 'best_sellers' : 'hisaab'
 
   // No word such as "sold" or "udhaar" names the topic, so choose by what else the question mentions: people, goods or days.
   // Examples: "Gulf Used Phones", "iPhone 13 hai?" (is there one?), "How is today going?"
@@ -151,78 +173,93 @@ function chooseLookUp(
 }
 
 /** Selects the names that a look-up can use. */
-function selectNames(name: LookUpName, { words, goods, people, ...named }: NamedIn) {
-  const isOfTrade = name === 'hisaab' || name === 'best_sellers'
-  const text = name === 'khata' ? people : name === 'hisaab' || name === 'today_overview' ? [] : goods
-  const staff = isOfTrade ? named.staff : []
+function selectNames(lookUpName: LookUpName, { words, goods, people, ...otherNames }: QuestionNames) {
+  const isAboutTrade = lookUpName === 'hisaab' || lookUpName === 'best_sellers'
+  const text =
+    lookUpName === 'khata' ? people : lookUpName === 'hisaab' || lookUpName === 'today_overview' ? [] : goods
+  const staff = isAboutTrade ? otherNames.staff : []
   // "Karachi Mobiles" can be both a customer and a branch. A question about khatas means the customer.
-  const branch = name === 'khata' && people.length ? undefined : named.branch
-  const accounts = name === 'today_overview' && !branch ? named.accounts : []
-  const isOne = (word: string) =>
-    [...staff, ...accounts, ...(branch ? [branch] : [])].some((one) => isWordOf(one, word))
-  return { text, staff, accounts, branch, words: words.filter((word) => text.includes(word) || isOne(word)) }
+  const branch = lookUpName === 'khata' && people.length ? undefined : otherNames.branch
+  const accounts = lookUpName === 'today_overview' && !branch ? otherNames.accounts : []
+  const isSelectedName = (word: string) =>
+    [...staff, ...accounts, ...(branch ? [branch] : [])].some((record) => isPartOfName(record, word))
+  return {
+    text,
+    staff,
+    accounts,
+    branch,
+    words: words.filter((word) => text.includes(word) || isSelectedName(word)),
+  }
 }
 
 /** Whether the look-up can answer what `cue` asks for. A cue stands for a word of the question, such as "who" or "branch". */
-function isAnswered(cue: Cue, name: LookUpName, asked: Asked, used: ReturnType<typeof selectNames>): boolean {
-  if (cue === 'branch') return !!used.branch
+function isAnswered(
+  cue: Cue,
+  lookUpName: LookUpName,
+  askedCues: AskedCues,
+  usedNames: ReturnType<typeof selectNames>,
+): boolean {
+  if (cue === 'branch') return !!usedNames.branch
   // The assistant can answer "How much udhaar was given?", but not "How much has Ali paid?".
-  if (cue === 'given') return asked.has('udhaar')
-  if (name === 'hisaab') {
-    if (cue === 'staff' || cue === 'who' || cue === 'best') return used.staff.length > 0
+  if (cue === 'given') return askedCues.has('udhaar')
+  if (lookUpName === 'hisaab') {
+    if (cue === 'staff' || cue === 'who' || cue === 'best') return usedNames.staff.length > 0
     // The hisaab says how many phones were sold, but not for how much. So it only answers "how many phones".
-    if (cue === 'phones') return asked.has('howMany') && !asked.has('books')
+    if (cue === 'phones') return askedCues.has('howMany') && !askedCues.has('books')
   }
-  if (name === 'stock' && cue === 'phones')
-    return used.text.length > 0 || !(asked.has('worth') || asked.has('rate'))
-  return answersCue(name, cue)
+  if (lookUpName === 'stock' && cue === 'phones')
+    return usedNames.text.length > 0 || !(askedCues.has('worth') || askedCues.has('rate'))
+  return canAnswerCue(lookUpName, cue)
 }
 
 /** Whether a word is a category of units. These are searched by their category, not by a name. */
-const isKind = (word: string) => /^(laptop|tablet|watch|watche)s?$/.test(word)
+const isUnitCategory = (word: string) => /^(laptop|tablet|watch|watche)s?$/.test(word)
 
-function readNames(words: string[], first: string[], names: Names, asked: Asked): NamedIn {
-  const left = words.filter((word) => !cueOf(word))
-  const isGoods = (word: string) => isKind(word) || names.isGoods(word)
+function readNames(words: string[], firstPart: string[], names: Names, askedCues: AskedCues): QuestionNames {
+  const nameWords = words.filter((word) => !findCue(word))
+  const isGoods = (word: string) => isUnitCategory(word) || names.isGoods(word)
   // Read "13" as a model and "gold" as a colour only if another word of the question shows that it is about goods.
-  const isName = (word: string) => isGoods(word) && !/^(\d+|\p{L})$/u.test(word)
-  const isModel = left.some((word) => isName(word) && !names.isColour(word))
-  const people = left.filter((word) => first.includes(word) && names.isPerson(word))
+  const isGoodsName = (word: string) => isGoods(word) && !/^(\d+|\p{L})$/u.test(word)
+  const mentionsModel = nameWords.some((word) => isGoodsName(word) && !names.isColour(word))
+  const people = nameWords.filter((word) => firstPart.includes(word) && names.isPerson(word))
   // "Usman Hussain" is a customer, even if there is a salesman called Usman.
-  const firstNames = { id: '', name: names.staff.map(({ name }) => name.split(' ')[0]).join(' ') }
-  const sells = (one: Named) =>
-    left.some((word) => isWordOf(one, word)) &&
-    people.every((word) => isWordOf(one, word) || isWordOf(firstNames, word) || isGoods(word))
+  const staffFirstNames = { id: '', name: names.staff.map(({ name }) => name.split(' ')[0]).join(' ') }
+  const isNamedSeller = (record: NamedRecord) =>
+    nameWords.some((word) => isPartOfName(record, word)) &&
+    people.every((word) => isPartOfName(record, word) || isPartOfName(staffFirstNames, word) || isGoods(word))
   return {
-    words: left,
-    goods: left.filter(
+    words: nameWords,
+    goods: nameWords.filter(
       (word) =>
-        first.includes(word) &&
-        (isModel ? isGoods(word) || /^\d/.test(word) : asked.has('phones') && isName(word)),
+        firstPart.includes(word) &&
+        (mentionsModel ? isGoods(word) || /^\d/.test(word) : askedCues.has('phones') && isGoodsName(word)),
     ),
     people,
     // Purchases, expenses, profit and udhaar are answered only for the whole shop.
     staff:
-      asked.has('books') || asked.has('udhaar')
+      askedCues.has('books') || askedCues.has('udhaar')
         ? []
-        : asked.has('staff')
+        : askedCues.has('staff')
           ? names.staff
-          : names.staff.filter(sells),
+          : names.staff.filter(isNamedSeller),
     accounts: names.accounts.filter(
-      (one) => left.some((word) => isWordOf(one, word)) && people.every((word) => isWordOf(one, word)),
+      (record) =>
+        nameWords.some((word) => isPartOfName(record, word)) &&
+        people.every((word) => isPartOfName(record, word)),
     ),
-    branch: names.branches.find((one) =>
-      left.some((word) => isWordOf(one, word) && !isWordOf(names.shop, word)),
+    branch: names.branches.find((record) =>
+      nameWords.some((word) => isPartOfName(record, word) && !isPartOfName(names.shop, word)),
     ),
   }
 }
 
 /** Joins a name that was written as two words, such as "Town ship", if the shop has a product or branch with the joined name. */
 const joinNames = (text: string, { isGoods, branches }: Names) =>
-  text.replace(/(?<!\S)(\p{L}+) (?=(\p{L}+)(?!\S))/gu, (all, first, next) =>
-    !cueOf(first) && (isGoods(first + next) || branches.some((one) => isWordOf(one, first + next)))
-      ? first
-      : all,
+  text.replace(/(?<!\S)(\p{L}+) (?=(\p{L}+)(?!\S))/gu, (match, firstWord, nextWord) =>
+    !findCue(firstWord) &&
+    (isGoods(firstWord + nextWord) || branches.some((branch) => isPartOfName(branch, firstWord + nextWord)))
+      ? firstWord
+      : match,
   )
 
 /**
@@ -231,12 +268,12 @@ const joinNames = (text: string, { isGoods, branches }: Names) =>
  */
 const protectNames = (text: string, { isGoods, isPerson }: Names) =>
   text
-    .replace(/(?<!\S)(\p{L}+) (?:mobiles?|phones?|accessories)(?!\S)/gu, (all, first) =>
-      isPerson(first) && !isGoods(first) ? first : all,
+    .replace(/(?<!\S)(\p{L}+) (?:mobiles?|phones?|accessories)(?!\S)/gu, (match, firstWord) =>
+      isPerson(firstWord) && !isGoods(firstWord) ? firstWord : match,
     )
-    .replace(/(?<!\S)(\p{L}+) (\d\d?) (?=(\p{L}+)(?! ko| کو))/gu, (all, first, number, next) =>
-      parseMonth(next) && !cueOf(first) && isGoods(first) ? `${first}~${number} ` : all,
+    .replace(/(?<!\S)(\p{L}+) (\d\d?) (?=(\p{L}+)(?! ko| کو))/gu, (match, firstWord, number, nextWord) =>
+      parseMonth(nextWord) && !findCue(firstWord) && isGoods(firstWord) ? `${firstWord}~${number} ` : match,
     )
-    .replace(/(?<!\S)(jan|juma|jumma|peer|mangal) (\p{L}+)/gu, (all, first, next) =>
-      cueOf(next) ? all : `${first}~${next}`,
+    .replace(/(?<!\S)(jan|juma|jumma|peer|mangal) (\p{L}+)/gu, (match, firstWord, nextWord) =>
+      findCue(nextWord) ? match : `${firstWord}~${nextWord}`,
     )

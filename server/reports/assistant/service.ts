@@ -23,20 +23,20 @@ export function createService({ AI_URL, AI_KEY, AI_MODEL }: Environment): ((shop
   if (!AI_URL) return null
   return (shop) => async (request) => {
     const reply = await postJson(AI_URL, AI_KEY, { model: AI_MODEL, ...request }, AbortSignal.timeout(40_000))
-    const fail = (cause: string) => {
+    const loggedRefusal = (cause: string) => {
       logServiceFailure("The assistant's service", shop, cause)
       return new Refusal('ai_failed')
     }
-    if (reply.is !== 'answered') throw fail(reply.cause)
-    if (reply.status < 200 || reply.status > 299) throw fail(`It answered ${reply.status}`)
-    const completion = Completion.safeParse(readJson(reply.body))
-    if (!completion.success) throw fail('Its answer is no completion')
+    if (reply.is !== 'answered') throw loggedRefusal(reply.cause)
+    if (reply.status < 200 || reply.status > 299) throw loggedRefusal(`It answered ${reply.status}`)
+    const completion = Completion.safeParse(extractJson(reply.body))
+    if (!completion.success) throw loggedRefusal('Its answer is no completion')
     return completion.data.choices[0].message
   }
 }
 
 /** Parses the JSON in an AI service's answer. Returns an empty object if the answer contains none. */
-export function readJson(text: string | null | undefined): unknown {
+export function extractJson(text: string | null | undefined): unknown {
   try {
     return JSON.parse(/\{.*\}/s.exec(text ?? '')?.[0] ?? '{}')
   } catch {

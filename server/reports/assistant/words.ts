@@ -64,7 +64,7 @@ const normalizeSpelling = (word: string) =>
         .replace(/ee/g, 'i')
         .replace(/[ae]?y$/, 'e')
 
-const meanings = new Map(
+const cueByWord = new Map(
   Object.entries(cues).flatMap(([cue, words]) =>
     words.split(/\s+/).map((word) => [normalizeSpelling(word), cue as Cue]),
   ),
@@ -78,10 +78,10 @@ export const knownWords = `${Object.values(cues).join(' ')}
   .filter((word) => word.length > 3)
 
 /** Returns the group to which a word of a question belongs, such as `sold` or `stock`. `undefined`: the word may be a name. */
-export const cueOf = (word: string) => meanings.get(normalizeSpelling(word))
+export const findCue = (word: string) => cueByWord.get(normalizeSpelling(word))
 
 /** Words of these groups name the topic of a question. The other groups only add details. */
-const topics: Cue[] = [
+const topicCues: Cue[] = [
   'best',
   'sold',
   'owe',
@@ -94,9 +94,9 @@ const topics: Cue[] = [
   'books',
   'hisaab',
 ]
-export const isTopic = (cue: Cue | undefined) => !!cue && topics.includes(cue)
+export const isTopic = (cue: Cue | undefined) => !!cue && topicCues.includes(cue)
 
-const answered: Record<LookUpName, Cue[]> = {
+const answerableCues: Record<LookUpName, Cue[]> = {
   hisaab: ['sold', 'udhaar', 'books', 'hisaab', 'summary', 'goods', 'stock', 'day', 'bills', 'people'],
   khata: ['owe', 'udhaar', 'left', 'hisaab', 'best', 'who', 'whom', 'people'],
   stock: ['stock', 'left', 'worth', 'rate', 'goods', 'items'],
@@ -107,14 +107,14 @@ const answered: Record<LookUpName, Cue[]> = {
 }
 
 /**
- * Whether the look-up `name` can answer a question with a word of the group `cue`. Every look-up can answer "which", "how much"
- * and "how many".
+ * Whether the look-up `lookUpName` can answer a question with a word of the group `cue`. Every look-up can answer "which", "how
+ * much" and "how many".
  */
-export const answersCue = (name: LookUpName, cue: Cue) =>
-  ['which', 'howMuch', 'howMany', 'money'].includes(cue) || answered[name].includes(cue)
+export const canAnswerCue = (lookUpName: LookUpName, cue: Cue) =>
+  ['which', 'howMuch', 'howMany', 'money'].includes(cue) || answerableCues[lookUpName].includes(cue)
 
 /** Different spellings of a word, and the one that replaces them. */
-const goodsInLatin: [RegExp, string][] = [
+const spellingReplacements: [RegExp, string][] = [
   [/آئی ?فون|\b[ia]i? ?(?:ph|f)one?\b/g, 'iphone'],
   [/sales m[ae]n|سیلز مین/g, 'salesman'],
   [/smart ?phone/g, 'phone'],
@@ -130,15 +130,15 @@ const goodsInLatin: [RegExp, string][] = [
 ]
 
 /** Short forms of ke, hai and mein (of, is, in). Before a number, such a letter belongs to a model's name. */
-const shortened = /(?<=\s)[khm](?=\s+\D|\s*$)/gi
+const shortFormPattern = /(?<=\s)[khm](?=\s+\D|\s*$)/gi
 
 /** Returns the words of a question with single spaces between them. Punctuation stays only in dates and numbers. */
 export const normalizeQuestion = (question: string) =>
-  goodsInLatin
+  spellingReplacements
     .reduce(
-      (text, [urdu, latin]) => text.replace(urdu, latin),
+      (text, [pattern, replacement]) => text.replace(pattern, replacement),
       // Normalize numbers, phone numbers, and letters that Arabic keyboards write differently from Urdu ones.
-      joinNumbers(question.replace(shortened, '').replace(/ (?:n|vs|versus) /gi, ' and '))
+      joinNumbers(question.replace(shortFormPattern, '').replace(/ (?:n|vs|versus) /gi, ' and '))
         .replace(/\p{Cf}/gu, '')
         .replace(/(?<![\d+])(?:\+?92[ -]?|0)3\d\d[ -]?\d{3}[ -]?\d{4}(?!\d)/g, phoneForApi)
         .replaceAll('ي', 'ی')

@@ -7,7 +7,7 @@ import {
   type AuditUdhaar,
   type UdhaarMovement,
 } from '../../../contract/reports/audit-people.ts'
-import { addParty, buy, enterPhone, expectOk, phoneLine, sell, unitAt } from '../../testing/goods.ts'
+import { addParty, buy, enterPhone, expectOk, phoneLine, sell, unitLine } from '../../testing/goods.ts'
 import { startShop, type TestUser } from '../../testing/shop.ts'
 import { days, startWorkedExample, travelTo } from '../../testing/worked-example.ts'
 import { movementSigns } from '../figures/khatas.ts'
@@ -227,7 +227,7 @@ test('who paid a part at the counter has paid, whichever side he stands on', asy
     [ali, 30_000],
     [zain, 0],
   ] as const)
-    await sell(owner, { party_id: party.id, devices: [unitAt(await enterPhone(owner), 45_000)], paid })
+    await sell(owner, { party_id: party.id, devices: [unitLine(await enterPhone(owner), 45_000)], paid })
   const usman = await addParty(owner, 'Usman')
   const repair = await expectOk<{ id: string }>(
     owner.post('/repairs', { party_id: usman.id, device_desc: 'Vivo', fault_text: 'dead' }),
@@ -253,7 +253,7 @@ test('a salesman learns no cost or profit: not from a figure, an order, an alert
   await buy(owner, { party_id: dear.id, devices: [await phoneLine(77_777, {}, { asking_price: 78_000 })] })
   for (const cost of [11_111, 22_222])
     await buy(owner, { party_id: cheap.id, devices: [await phoneLine(cost)], paid: cost })
-  await sell(owner, { devices: [unitAt(await enterPhone(owner, { cost_price: 33_333 }), 45_000)] })
+  await sell(owner, { devices: [unitLine(await enterPhone(owner, { cost_price: 33_333 }), 45_000)] })
   const salesman = await shop.hire('salesman')
 
   const paths = ['udhaar', 'inventory', 'inventory/ageing', 'verification', 'products', 'invoices']

@@ -8,7 +8,7 @@ import type {
 } from '../../../contract/reports/audit-finance.ts'
 import type { AuditRepairs } from '../../../contract/reports/audit-repairs.ts'
 import type { AuditPurchases, AuditSales } from '../../../contract/reports/audit-trade.ts'
-import { addParty, buy, enterPhone, expectOk, phoneLine, sell, unitAt } from '../../testing/goods.ts'
+import { addParty, buy, enterPhone, expectOk, phoneLine, sell, unitLine } from '../../testing/goods.ts'
 import { startShop, type TestUser } from '../../testing/shop.ts'
 import { days, startWorkedExample, travelTo } from '../../testing/worked-example.ts'
 
@@ -20,7 +20,7 @@ const print = async (user: TestUser, sections: string, period = on(first, third)
   String((await user.get(`/shop-audit/report?${period}&sections=${sections}&mode=detail&format=csv`)).body)
 const sections = 'summary,insights,sales,purchases,pnl,cash,expenses,tax,repairs,checks'
 
-async function threeDays() {
+async function tradeThreeDays() {
   const example = await startWorkedExample()
   await example.secondDay()
   await example.thirdDay()
@@ -28,7 +28,7 @@ async function threeDays() {
 }
 
 test('profit, expenses and tax are those of the worked example, also after a bill is deleted', async () => {
-  const { owner, fourthDay } = await threeDays()
+  const { owner, fourthDay } = await tradeThreeDays()
   expect(await read(owner, 'pnl', on(third))).toMatchObject({
     current: {
       net_sales: -48_000,
@@ -74,7 +74,7 @@ test('profit, expenses and tax are those of the worked example, also after a bil
 })
 
 test('start + in − out = end, for each account and for all', async () => {
-  const { owner, fourthDay } = await threeDays()
+  const { owner, fourthDay } = await tradeThreeDays()
   await fourthDay()
   for (const [period, figures] of [
     [on(first), [0, 100_000, 51_500, 48_500]],
@@ -101,7 +101,7 @@ test('start + in − out = end, for each account and for all', async () => {
 })
 
 test('the bills add up whichever way they are listed, and a filter leaves its own choices standing', async () => {
-  const { owner, fourthDay } = await threeDays()
+  const { owner, fourthDay } = await tradeThreeDays()
   const sales = await read<AuditSales>(owner, 'sales')
   expect(sales.totals).toMatchObject({
     billed: 144_190,
@@ -233,9 +233,9 @@ test('who has only a return to his name on a day stands among the employees, and
   await travelTo(first)
   const { owner, hire } = await startShop()
   const [seller, taker] = [await hire('salesman'), await hire('manager')]
-  const bill = await sell(seller, { devices: [unitAt(await enterPhone(owner), 45_000)] })
+  const bill = await sell(seller, { devices: [unitLine(await enterPhone(owner), 45_000)] })
   await travelTo(second)
-  await sell(owner, { devices: [unitAt(await enterPhone(owner), 46_000)] })
+  await sell(owner, { devices: [unitLine(await enterPhone(owner), 46_000)] })
   const back = { invoice_id: bill.id, line_ids: [bill.lines[0]!.id], settlement: 'refund' }
   await expectOk(taker.post('/returns/sale', back))
   const { by_user, totals } = await read<AuditSales>(owner, 'sales', on(second))
@@ -248,7 +248,7 @@ test('who has only a return to his name on a day stands among the employees, and
 })
 
 test('repair profit is income less parts and labs, and what is late is listed', async () => {
-  const { owner, people } = await threeDays()
+  const { owner, people } = await tradeThreeDays()
   const before = await read<AuditRepairs>(owner, 'repairs')
   expect(before.money).toMatchObject({
     income: 1_900,
@@ -301,7 +301,7 @@ test('money from abroad counts once, also where part of it became an advance', a
   } as const
   await sell(owner, {
     party_id,
-    devices: [unitAt(await enterPhone(owner), 45_000)],
+    devices: [unitLine(await enterPhone(owner), 45_000)],
     payment: { ...payment, foreign_amount: 700, fee: 500 },
   })
   const [advance] = (await owner.get('/payments')).body

@@ -9,7 +9,7 @@ import { countDueInstallments } from '../../trade/installments/plans.ts'
 import { sumBills, sumReturns } from '../figures/by-bill.ts'
 import { readProfit } from '../figures/by-book.ts'
 import { type KhataSums, sumKhatasOn } from '../figures/khatas.ts'
-import { listMoneyOn, type MoneyFlows, readMoneyFlows } from '../figures/money.ts'
+import { listMoneyAccountsOn, type MoneyFlows, readMoneyFlows } from '../figures/money.ts'
 import {
   type AuditPeriod,
   type BalanceDay,
@@ -35,12 +35,12 @@ export async function readAuditOverview(
   const { shop } = asker
   const days = balanceDays(period, asker.day)
   const profit = inRupees(await readProfit(tx, shop, period, asker))
-  const before = inRupees(await readProfit(tx, shop, period.previous, asker))
+  const previousProfit = inRupees(await readProfit(tx, shop, period.previous, asker))
   const flows = await readMoneyFlows(tx, shop, period)
-  const flowsBefore = inRupees(await readMoneyFlows(tx, shop, period.previous))
+  const previousFlows = inRupees(await readMoneyFlows(tx, shop, period.previous))
   const sales = await sumBills(tx, 'sale', shop, period)
   const purchases = await sumBills(tx, 'purchase', shop, period)
-  const sentBack = await sumReturns(tx, 'purchase', shop, period)
+  const purchaseReturns = await sumReturns(tx, 'purchase', shop, period)
   const stock = await sumStockOn(tx, asker, days)
   const khatas = await sumKhatasOn(tx, shop, days)
   return {
@@ -59,33 +59,35 @@ export async function readAuditOverview(
       operating_expenses: profit.total_expenses,
     },
     previous: {
-      net_sales: before.net_sales,
-      net_profit: before.net_profit,
-      total_expenses: before.total_expenses,
-      inflows: flowsBefore.inflows,
-      outflows: flowsBefore.outflows,
+      net_sales: previousProfit.net_sales,
+      net_profit: previousProfit.net_profit,
+      total_expenses: previousProfit.total_expenses,
+      inflows: previousFlows.inflows,
+      outflows: previousFlows.outflows,
     },
     attention: await readAttention(tx, asker),
     purchases: {
-      purchases_net: toRupees(purchases.billed_paisa - sentBack.amount_paisa + sentBack.kept_paisa),
-      sent_back: toRupees(sentBack.amount_paisa - sentBack.kept_paisa),
+      purchases_net: toRupees(
+        purchases.billed_paisa - purchaseReturns.amount_paisa + purchaseReturns.kept_paisa,
+      ),
+      sent_back: toRupees(purchaseReturns.amount_paisa - purchaseReturns.kept_paisa),
       purchases: purchases.bills,
       phones_bought: purchases.phones,
     },
     expenses: { total: profit.total_expenses },
     money: await readMoney(tx, asker, period, flows),
-    stock: onFourDays((day) => inRupees(stock[day])),
+    stock: onBalanceDays((day) => inRupees(stock[day])),
     debt: {
       receivable: khataSide(khatas, 'receivable'),
       payable: khataSide(khatas, 'payable'),
-      received_in_period: toRupees(flows.live('udhaar_received')),
-      paid_in_period: toRupees(flows.live('paid_to_people')),
+      received_in_period: toRupees(flows.liveAmount('udhaar_received')),
+      paid_in_period: toRupees(flows.liveAmount('paid_to_people')),
     },
     coverage: { first_day: await findFirstDay(tx, shop) },
   }
 }
 
-const onFourDays = <Figure>(figureOf: (day: BalanceDay) => Figure) => ({
+const onBalanceDays = <Figure>(figureOf: (day: BalanceDay) => Figure) => ({
   opening: figureOf('opening'),
   closing: figureOf('closing'),
   as_of: figureOf('as_of'),
@@ -96,7 +98,7 @@ export const khataSide = (
   khatas: Record<BalanceDay, KhataSums>,
   side: 'receivable' | 'payable',
 ): KhataSide => ({
-  ...onFourDays((day) => toRupees(khatas[day][`${side}_paisa`])),
+  ...onBalanceDays((day) => toRupees(khatas[day][`${side}_paisa`])),
   parties: khatas.as_of[`${side}_parties`],
 })
 
@@ -106,15 +108,18 @@ async function readMoney(
   period: AuditPeriod,
   flows: MoneyFlows,
 ): Promise<AuditOverview['money']> {
-  const all = await listMoneyOn(tx, asker.shop, balanceDays(period, asker.day))
-  const shown = all.filter(({ is_hidden, paisa }) => !is_hidden || paisa.closing || paisa.as_of)
-  const held = (accounts: typeof all, day: BalanceDay) => toRupees(sumOf(accounts, ({ paisa }) => paisa[day]))
+  const allAccounts = await listMoneyAccountsOn(tx, asker.shop, balanceDays(period, asker.day))
+  const visibleAccounts = allAccounts.filter(
+    ({ is_hidden, paisa }) => !is_hidden || paisa.closing || paisa.as_of,
+  )
+  const sumBalances = (accounts: typeof allAccounts, day: BalanceDay) =>
+    toRupees(sumOf(accounts, ({ paisa }) => paisa[day]))
   return {
     inflows: toRupees(flows.inflows_paisa),
     outflows: toRupees(flows.outflows_paisa),
     transfers: toRupees(flows.in_paisa - flows.inflows_paisa),
-    ...onFourDays((day) => held(all, day)),
-    accounts: shown.map(({ cash_account_id, name, name_ur, paisa }) => ({
+    ...onBalanceDays((day) => sumBalances(allAccounts, day)),
+    accounts: visibleAccounts.map(({ cash_account_id, name, name_ur, paisa }) => ({
       cash_account_id,
       name,
       name_ur,
@@ -122,10 +127,10 @@ async function readMoney(
       as_of: toRupees(paisa.as_of),
     })),
     by_kind: Object.fromEntries(
-      shown.map(({ kind }) => [
+      visibleAccounts.map(({ kind }) => [
         kind,
-        held(
-          shown.filter((account) => account.kind === kind),
+        sumBalances(
+          visibleAccounts.filter((account) => account.kind === kind),
           'closing',
         ),
       ]),
@@ -137,7 +142,7 @@ async function readAttention(tx: Transaction, asker: Asker): Promise<AuditOvervi
   const { shop, day } = asker
   const { audit_prefs } = await readShopSettings(tx, shop)
   const counts = Object.entries(stockAlertConditions(audit_prefs, day, canManage(asker))).map(
-    ([kind, test]) => sql`count(*) filter (where ${test}) as ${rawSql(kind)}`,
+    ([kind, condition]) => sql`count(*) filter (where ${condition}) as ${rawSql(kind)}`,
   )
   const alerts = await tx.one<Record<string, number>>(
     sql`select ${joinSql(counts)} from device where shop_id = ${shop} and ${isOnShelfSql}`,

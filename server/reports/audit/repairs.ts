@@ -27,16 +27,16 @@ type Counts = AuditRepairs['counts']
 
 async function readAuditRepairs(tx: Transaction, asker: Asker, period: Period): Promise<AuditRepairs> {
   const { shop, day } = asker
-  const takenIn = sql`shop_id = ${shop} and ${dayInPeriodSql(period)} and voided_at is null`
+  const isTakenInSql = sql`shop_id = ${shop} and ${dayInPeriodSql(period)} and voided_at is null`
   const series = await tx.list<{ bucket: Day; came: number; given: number }>(sql`
     select bucket, sum(came) as came, sum(given) as given from (
-      select ${bucketSql(period)} as bucket, 1 as came, 0 as given from repair_job where ${takenIn}
+      select ${bucketSql(period)} as bucket, 1 as came, 0 as given from repair_job where ${isTakenInSql}
       union all
       select ${bucketSql(period, 'closed_on')}, 0, 1 from repair_job
       where shop_id = ${shop} and ${dayInPeriodSql(period, 'closed_on')} and status = 'delivered'
     ) job group by bucket`)
-  const closed = await sumClosedRepairs(tx, shop, period)
-  const { lab_waiting, lab_stock, ...now } = await tx.one<
+  const closedRepairs = await sumClosedRepairs(tx, shop, period)
+  const { lab_waiting, lab_stock, ...currentCounts } = await tx.one<
     Pick<Counts, 'open_now' | 'ready_now' | 'at_lab_now'> & Record<'lab_waiting' | 'lab_stock', number>
   >(sql`
     select count(*) as open_now, count(party_id) filter (where status in ('repaired', 'unclaimed')) as ready_now,
@@ -60,27 +60,27 @@ async function readAuditRepairs(tx: Transaction, asker: Asker, period: Period): 
     where repair_job.shop_id = ${shop} and closed_on is null and ${isOverdueSql(day)} order by promised_at, no`,
   )
   const faults = await tx.list<{ code: string; count: number }>(sql`
-    select code, count(*) as count from repair_job, unnest(fault_codes) code where ${takenIn}
+    select code, count(*) as count from repair_job, unnest(fault_codes) code where ${isTakenInSql}
     group by code order by count desc, code limit 10`)
   const labs = await listLabs(tx, asker, period)
   const given = sumOf(series, (row) => row.given)
   return {
     counts: {
-      ...now,
+      ...currentCounts,
       came: sumOf(series, (row) => row.came),
       given,
-      not_fixed: closed.not_fixed,
+      not_fixed: closedRepairs.not_fixed,
       late_now: late_jobs.length,
       late_at_lab: late_at_lab.length,
     },
     money: {
-      income: toRupees(closed.income),
-      parts: toRupees(closed.parts),
-      lab_customer: toRupees(closed.labs),
+      income: toRupees(closedRepairs.income),
+      parts: toRupees(closedRepairs.parts),
+      lab_customer: toRupees(closedRepairs.labs),
       profit: toRupees((await readProfit(tx, shop, period)).repair_income_paisa),
       lab_stock,
       lab_waiting,
-      avg_bill: closed.bills && toRupees(Math.round(closed.income / closed.bills)),
+      avg_bill: closedRepairs.bills && toRupees(Math.round(closedRepairs.income / closedRepairs.bills)),
     },
     series: fillBuckets(period, series, { came: 0, given: 0 }),
     granularity: chooseGranularity(period),
@@ -105,7 +105,7 @@ async function readAuditRepairs(tx: Transaction, asker: Asker, period: Period): 
 
 export const repairsSection: AuditSection = async (tx, asker, period, { paper, maxRows }) => {
   const { counts, money, labs, late_at_lab, late_jobs, faults } = await readAuditRepairs(tx, asker, period)
-  const device = column('text', 'Phone', 'موبائل', (row: { device_desc: string }) => row.device_desc)
+  const deviceColumn = column('text', 'Phone', 'موبائل', (row: { device_desc: string }) => row.device_desc)
   return section({ en: 'Repairs', ur: 'مرمت' }, [
     figures([
       figure('rupees', 'Repair income', 'مرمت کی آمدنی', money.income, { strong: true }),
@@ -170,7 +170,7 @@ export const repairsSection: AuditSection = async (tx, asker, period, { paper, m
         late_at_lab.slice(0, maxRows),
         [
           column('code', 'No.', 'نمبر', (row) => row.job_no),
-          device,
+          deviceColumn,
           column('text', 'Lab', 'لیب', (row) => row.lab_name),
           column('day', 'Expected back', 'واپسی کی تاریخ', (row) => row.expected_back),
           column('count', 'Days at the lab', 'لیب میں دن', (row) => row.days),
@@ -182,7 +182,7 @@ export const repairsSection: AuditSection = async (tx, asker, period, { paper, m
         late_jobs.slice(0, maxRows),
         [
           column('code', 'No.', 'نمبر', (row) => row.no),
-          device,
+          deviceColumn,
           column('text', 'Customer', 'گاہک', (row) => row.customer ?? ownDeviceWords(paper)),
           column('count', 'Days late', 'دن لیٹ', (row) => row.days_late),
         ],

@@ -21,12 +21,12 @@ async function exportAudit(tx: Transaction, asker: Asker, query: RequestTo<'GET 
   const paper = await createPaper(tx, asker, query)
   const firstDay = await findFirstDay(tx, asker.shop)
   const maxRows = rowLimits[query.mode]
-  const written: Section[] = []
+  const sections: Section[] = []
   for (const name of new Set(query.sections ?? AuditSectionName.options)) {
-    const one = await auditSections[name](tx, asker, period, { paper, maxRows })
-    if (one) written.push(...filterVisible(paper, [one]))
+    const auditSection = await auditSections[name](tx, asker, period, { paper, maxRows })
+    if (auditSection) sections.push(...filterVisible(paper, [auditSection]))
   }
-  if (!written.length) throw new Refusal('forbidden')
+  if (!sections.length) throw new Refusal('forbidden')
 
   const { date_from, date_to } = period
   return exportReport(paper, {
@@ -35,8 +35,8 @@ async function exportAudit(tx: Transaction, asker: Asker, query: RequestTo<'GET 
     period: { date_from, date_to },
     about: [headLine(paper, period)],
     content: [
-      ...written,
-      section({ en: 'About this report', ur: 'اس رپورٹ کے بارے میں' }, basis(maxRows, firstDay)),
+      ...sections,
+      section({ en: 'About this report', ur: 'اس رپورٹ کے بارے میں' }, reportNotes(maxRows, firstDay)),
     ],
   })
 }
@@ -47,7 +47,7 @@ const headLine = ({ settings: { currency } }: Paper, { as_of }: AuditPeriod): Bi
 })
 
 /** Notes that an accountant needs before he relies on the report. */
-const basis = (maxRows: number, firstDay: string | null) => [
+const reportNotes = (maxRows: number, firstDay: string | null) => [
   notes(
     [
       firstDay

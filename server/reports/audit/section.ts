@@ -11,17 +11,19 @@ export type AuditSection = (
   tx: Transaction,
   asker: Asker,
   period: AuditPeriod,
-  form: SectionForm,
+  options: SectionOptions,
 ) => Promise<Section | false>
 
-interface SectionForm {
+interface SectionOptions {
   paper: Paper
   maxRows: number
 }
 
 /** The title of a list. If the list is cut off, the title says how many rows are shown. */
-export const listTitle = (en: string, ur: string, maxRows: number, all: number): BilingualText =>
-  all > maxRows ? { en: `${en} (${maxRows} of ${all})`, ur: `${ur} (${all} میں سے ${maxRows})` } : { en, ur }
+export const listTitle = (en: string, ur: string, maxRows: number, rowCount: number): BilingualText =>
+  rowCount > maxRows
+    ? { en: `${en} (${maxRows} of ${rowCount})`, ur: `${ur} (${rowCount} میں سے ${maxRows})` }
+    : { en, ur }
 
 export const withTotal = { total: 'sum' } as const
 

@@ -17,7 +17,7 @@ export const summarySection: AuditSection = async (tx, asker, period, { paper })
     asker,
     period,
   )
-  const balance = (en: string, ur: string, on: (day: BalanceDay) => Rupees | undefined) => ({
+  const balanceRow = (en: string, ur: string, on: (day: BalanceDay) => Rupees | undefined) => ({
     name: adaptDeviceCount({ en, ur }, paper.goods),
     on,
   })
@@ -51,21 +51,27 @@ export const summarySection: AuditSection = async (tx, asker, period, { paper })
     ]),
     table(
       [
-        balance('Cash & bank', 'نقد اور بینک', (day) => money[day]),
+        balanceRow('Cash & bank', 'نقد اور بینک', (day) => money[day]),
         ...(paper.showsSecrets && hasPhones
-          ? [balance('Phones in stock, at cost', 'اسٹاک کے موبائل، لاگت پر', (day) => stock[day].cost_value)]
+          ? [
+              balanceRow(
+                'Phones in stock, at cost',
+                'اسٹاک کے موبائل، لاگت پر',
+                (day) => stock[day].cost_value,
+              ),
+            ]
           : []),
         ...(hasPhones
           ? [
-              balance(
+              balanceRow(
                 'Phones in stock, at asking',
                 'اسٹاک کے موبائل، مانگی قیمت پر',
                 (day) => stock[day].asking_value,
               ),
             ]
           : []),
-        balance('People owe us', 'لوگوں پر باقی', (day) => debt.receivable[day]),
-        balance('We owe people', 'ہم نے دینے ہیں', (day) => debt.payable[day]),
+        balanceRow('People owe us', 'لوگوں پر باقی', (day) => debt.receivable[day]),
+        balanceRow('We owe people', 'ہم نے دینے ہیں', (day) => debt.payable[day]),
       ],
       [
         column('text', 'Balance', 'بیلنس', (row) => row.name),
@@ -107,52 +113,79 @@ function listInsights(
   { sales, profit, previous, expenses, money, debt, attention }: AuditOverview,
   paper: Paper,
 ) {
-  const all: Insight[] = []
-  const say = (mark: Insight['mark'], en: string, ur: string) => all.push({ mark, en, ur })
-  const rs = (amount: Rupees) => paper.rupees(Math.abs(amount))
+  const insights: Insight[] = []
+  const addInsight = (mark: Insight['mark'], en: string, ur: string) => insights.push({ mark, en, ur })
+  const rupees = (amount: Rupees) => paper.formatRupees(Math.abs(amount))
   /** Adds a sentence that compares a figure with the previous period, if the previous period has one. */
-  const compare = (en: string, ur: string, now: Rupees, before: Rupees, goodWay: 1 | -1) => {
-    const pct = changePct(now, before)
+  const addComparison = (
+    en: string,
+    ur: string,
+    amount: Rupees,
+    previousAmount: Rupees,
+    goodDirection: 1 | -1,
+  ) => {
+    const pct = changePct(amount, previousAmount)
     if (!pct) return
-    const [way, wayUr] = pct > 0 ? ['above', 'اضافہ ہوا'] : ['below', 'کمی ہوئی']
-    say(
-      pct * goodWay > 0 ? 'good' : 'watch',
-      `${en} are ${Math.abs(pct)}% ${way} the period before.`,
-      `${ur} میں پچھلے عرصے سے ${Math.abs(pct)} فیصد ${wayUr}۔`,
+    const [direction, directionUr] = pct > 0 ? ['above', 'اضافہ ہوا'] : ['below', 'کمی ہوئی']
+    addInsight(
+      pct * goodDirection > 0 ? 'good' : 'watch',
+      `${en} are ${Math.abs(pct)}% ${direction} the period before.`,
+      `${ur} میں پچھلے عرصے سے ${Math.abs(pct)} فیصد ${directionUr}۔`,
     )
   }
 
-  if (!sales.invoices) say('info', 'Nothing was sold in this period.', 'اس عرصے میں کچھ نہیں بکا۔')
-  compare('Net sales', 'خالص فروخت', sales.net_sales, previous.net_sales, 1)
-  const net = paper.showsSecrets ? (profit?.net_profit ?? 0) : 0
-  if (net > 0)
-    say(
+  if (!sales.invoices) addInsight('info', 'Nothing was sold in this period.', 'اس عرصے میں کچھ نہیں بکا۔')
+  addComparison('Net sales', 'خالص فروخت', sales.net_sales, previous.net_sales, 1)
+  const netProfit = paper.showsSecrets ? (profit?.net_profit ?? 0) : 0
+  if (netProfit > 0)
+    addInsight(
       'good',
-      `After all expenses the shop earned ${rs(net)}.`,
-      `تمام خرچوں کے بعد ${rs(net)} کا منافع ہوا۔`,
+      `After all expenses the shop earned ${rupees(netProfit)}.`,
+      `تمام خرچوں کے بعد ${rupees(netProfit)} کا منافع ہوا۔`,
     )
-  if (net < 0)
-    say('watch', `After all expenses the shop lost ${rs(net)}.`, `تمام خرچوں کے بعد ${rs(net)} کا نقصان ہوا۔`)
-  compare('Expenses', 'خرچوں', expenses.total, previous.total_expenses, -1)
+  if (netProfit < 0)
+    addInsight(
+      'watch',
+      `After all expenses the shop lost ${rupees(netProfit)}.`,
+      `تمام خرچوں کے بعد ${rupees(netProfit)} کا نقصان ہوا۔`,
+    )
+  addComparison('Expenses', 'خرچوں', expenses.total, previous.total_expenses, -1)
   if (sales.sales_returns > 0)
-    say(
+    addInsight(
       'info',
-      `Customers returned goods for ${rs(sales.sales_returns)}.`,
-      `گاہکوں نے ${rs(sales.sales_returns)} کا مال واپس کیا۔`,
+      `Customers returned goods for ${rupees(sales.sales_returns)}.`,
+      `گاہکوں نے ${rupees(sales.sales_returns)} کا مال واپس کیا۔`,
     )
 
-  const cash = money.closing - money.opening
-  if (cash > 0)
-    say('good', `Cash and bank grew by ${rs(cash)}.`, `نقد اور بینک میں ${rs(cash)} کا اضافہ ہوا۔`)
-  if (cash < 0) say('info', `Cash and bank fell by ${rs(cash)}.`, `نقد اور بینک میں ${rs(cash)} کی کمی ہوئی۔`)
-  const owed = debt.receivable.closing - debt.receivable.opening
-  if (owed > 0)
-    say('watch', `People owe ${rs(owed)} more than at the start.`, `لوگوں پر باقی رقم ${rs(owed)} بڑھ گئی۔`)
-  if (owed < 0)
-    say('good', `People owe ${rs(owed)} less than at the start.`, `لوگوں پر باقی رقم ${rs(owed)} کم ہو گئی۔`)
+  const cashChange = money.closing - money.opening
+  if (cashChange > 0)
+    addInsight(
+      'good',
+      `Cash and bank grew by ${rupees(cashChange)}.`,
+      `نقد اور بینک میں ${rupees(cashChange)} کا اضافہ ہوا۔`,
+    )
+  if (cashChange < 0)
+    addInsight(
+      'info',
+      `Cash and bank fell by ${rupees(cashChange)}.`,
+      `نقد اور بینک میں ${rupees(cashChange)} کی کمی ہوئی۔`,
+    )
+  const owedChange = debt.receivable.closing - debt.receivable.opening
+  if (owedChange > 0)
+    addInsight(
+      'watch',
+      `People owe ${rupees(owedChange)} more than at the start.`,
+      `لوگوں پر باقی رقم ${rupees(owedChange)} بڑھ گئی۔`,
+    )
+  if (owedChange < 0)
+    addInsight(
+      'good',
+      `People owe ${rupees(owedChange)} less than at the start.`,
+      `لوگوں پر باقی رقم ${rupees(owedChange)} کم ہو گئی۔`,
+    )
 
-  const lateInstallments = rs(attention.installments_late_amount)
-  const now: [count: number | undefined, en: string, ur: string][] = [
+  const lateInstallments = rupees(attention.installments_late_amount)
+  const warnings: [count: number | undefined, en: string, ur: string][] = [
     [
       attention.verification_flagged,
       'Phones in stock flagged by their ID check',
@@ -171,15 +204,15 @@ function listInsights(
     ],
     [
       attention.lending_late,
-      `People late with len-den (${rs(attention.lending_late_amount)})`,
-      `لین دین میں دیر کرنے والے لوگ (${rs(attention.lending_late_amount)})`,
+      `People late with len-den (${rupees(attention.lending_late_amount)})`,
+      `لین دین میں دیر کرنے والے لوگ (${rupees(attention.lending_late_amount)})`,
     ],
   ]
-  for (const [count, ...words] of now) {
+  for (const [count, ...words] of warnings) {
     const { en, ur } = adaptDeviceCount({ en: words[0], ur: words[1] }, paper.goods)
-    if (count) say('watch', `${en}: ${count}.`, `${ur}: ${count}۔`)
+    if (count) addInsight('watch', `${en}: ${count}.`, `${ur}: ${count}۔`)
   }
-  return all
+  return insights
 }
 
 const checkWords: Record<BooksCheck['key'], BilingualText> = {

@@ -16,12 +16,12 @@ export interface Account {
   key: string
   kind: AccountKind
   /** The name that the shop gave the account. Absent: a built-in account. */
-  named?: { name: string; name_ur: string | null }
+  customName?: { name: string; name_ur: string | null }
   /** Hides the account while its balance is 0. Set for deleted money accounts and for expense categories. */
   hideWhenZero?: boolean
 }
 
-const builtIn: Record<string, [AccountKind, en: string, ur: string]> = {
+const builtInAccounts: Record<string, [AccountKind, en: string, ur: string]> = {
   receivable: ['asset', "People's khatas (everyone)", 'لوگوں کے کھاتے (سب)'],
   inventory: ['asset', 'Stock at cost', 'اسٹاک، قیمتِ خرید پر'],
   payable: ['liability', "People's khatas (everyone)", 'لوگوں کے کھاتے (سب)'],
@@ -39,9 +39,9 @@ const builtIn: Record<string, [AccountKind, en: string, ur: string]> = {
   branch_transfer: ['other', 'Moved to / from branches', 'برانچوں کو گیا / سے آیا'],
 }
 
-export function accountWords({ key, named }: Account): BilingualText {
-  const [, en = key, ur = key] = builtIn[key] ?? []
-  return named ? bilingualName(named.name, named.name_ur) : { en, ur }
+export function accountWords({ key, customName }: Account): BilingualText {
+  const [, en = key, ur = key] = builtInAccounts[key] ?? []
+  return customName ? bilingualName(customName.name, customName.name_ur) : { en, ur }
 }
 
 /** The sign that turns debits minus credits into the account's balance: -1 for liabilities, equity and income, otherwise 1. */
@@ -49,21 +49,26 @@ export const balanceSign = ({ kind }: Account) => (['liability', 'equity', 'inco
 
 /** Lists money accounts first and expense categories last. */
 export async function listLedgerAccounts(tx: Transaction, shop: string): Promise<Account[]> {
-  type Row = { key: string; hide_when_zero: boolean } & NonNullable<Account['named']>
-  const money = await tx.list<Row>(sql`
+  type Row = { key: string; hide_when_zero: boolean } & NonNullable<Account['customName']>
+  const moneyAccounts = await tx.list<Row>(sql`
     select 'cash:' || id as key, name, name_ur, hidden_at is not null as hide_when_zero from cash_account where shop_id = ${shop}
     order by is_default desc, kind in ('cheque', 'remittance'), created_at, id`)
-  const expenses = await tx.list<Row>(sql`
+  const expenseAccounts = await tx.list<Row>(sql`
     select 'expense:' || key as key, name, name_ur, true as hide_when_zero from expense_category
     where (shop_id = ${shop} or shop_id is null) and key <> all(${nonExpenseCategories}) order by position, name`)
-  const ofKind = (kind: AccountKind, rows: Row[]) =>
+  const toAccounts = (kind: AccountKind, rows: Row[]) =>
     rows.map(
-      ({ key, hide_when_zero, ...named }): Account => ({ key, kind, named, hideWhenZero: hide_when_zero }),
+      ({ key, hide_when_zero, ...customName }): Account => ({
+        key,
+        kind,
+        customName,
+        hideWhenZero: hide_when_zero,
+      }),
     )
   return [
-    ...ofKind('asset', money),
-    ...Object.entries(builtIn).map(([key, [kind]]) => ({ key, kind })),
-    ...ofKind('expense', expenses),
+    ...toAccounts('asset', moneyAccounts),
+    ...Object.entries(builtInAccounts).map(([key, [kind]]) => ({ key, kind })),
+    ...toAccounts('expense', expenseAccounts),
   ]
 }
 
@@ -80,26 +85,26 @@ export interface Balance extends Account {
  */
 export async function listAccountsOn(tx: Transaction, shop: string, day: Day): Promise<Balance[]> {
   const balances = new Map(
-    (await listAccountBalances(tx, shop, day)).map((one) => [one.key, one.balance_paisa]),
+    (await listAccountBalances(tx, shop, day)).map((balance) => [balance.key, balance.balance_paisa]),
   )
   const { khatas } = await sumKhatasOn(tx, shop, { khatas: day })
-  const people: Record<string, Pick<Balance, 'paisa' | 'count'>> = {
+  const khataBalances: Record<string, Pick<Balance, 'paisa' | 'count'>> = {
     receivable: { paisa: khatas.receivable_paisa, count: khatas.receivable_parties },
     payable: { paisa: 0 - khatas.payable_paisa, count: khatas.payable_parties },
   }
-  const known = await listLedgerAccounts(tx, shop)
+  const accounts = await listLedgerAccounts(tx, shop)
   // On a past day, the ledger may contain expenses of a category that was deleted later.
-  const gone = [...balances.keys()]
-    .filter((key) => key.startsWith('expense:') && !known.some((account) => account.key === key))
+  const deletedAccounts = [...balances.keys()]
+    .filter((key) => key.startsWith('expense:') && !accounts.some((account) => account.key === key))
     .map(deletedExpenseAccount)
-  return [...known, ...gone]
-    .map((account) => ({ ...account, paisa: balances.get(account.key) ?? 0, ...people[account.key] }))
+  return [...accounts, ...deletedAccounts]
+    .map((account) => ({ ...account, paisa: balances.get(account.key) ?? 0, ...khataBalances[account.key] }))
     .filter((account) => !account.hideWhenZero || account.paisa !== 0)
 }
 
 export const deletedExpenseAccount = (key: string): Account => ({
   key,
   kind: 'expense',
-  named: { name: 'A deleted kind of expense', name_ur: 'خرچے کی ڈیلیٹ شدہ قسم' },
+  customName: { name: 'A deleted kind of expense', name_ur: 'خرچے کی ڈیلیٹ شدہ قسم' },
   hideWhenZero: true,
 })

@@ -8,78 +8,79 @@ import { type Balance, balanceSign, listAccountsOn } from './accounts.ts'
 /** Three reports on the same balances: balance sheet, trial balance and chart of accounts. */
 export const bookBalances = defineRoutes((on) => {
   on.get('/reports/balance-sheet', { who: ownerOrManager }, async (tx, asker, { as_of }) =>
-    balanceSheetOf(await listAccountsOn(tx, asker.shop, allowedAsOfDay(asker, as_of))),
+    toBalanceSheet(await listAccountsOn(tx, asker.shop, allowedAsOfDay(asker, as_of))),
   )
   on.get('/reports/trial-balance', { who: ownerOrManager }, async (tx, asker, { as_of }) =>
-    trialBalanceOf(await listAccountsOn(tx, asker.shop, allowedAsOfDay(asker, as_of))),
+    toTrialBalance(await listAccountsOn(tx, asker.shop, allowedAsOfDay(asker, as_of))),
   )
   on.get('/reports/chart-of-accounts', { who: ownerOrManager }, async (tx, asker) =>
-    chartOf(await listAccountsOn(tx, asker.shop, asker.day)),
+    toChartOfAccounts(await listAccountsOn(tx, asker.shop, asker.day)),
   )
 })
 
-type Line = Pick<Balance, 'key' | 'named' | 'paisa' | 'count'>
+type Line = Pick<Balance, 'key' | 'customName' | 'paisa' | 'count'>
 
-const total = (lines: Line[]): Paisa => sumOf(lines, (line) => line.paisa)
+const sumLines = (lines: Line[]): Paisa => sumOf(lines, (line) => line.paisa)
 const alwaysShown = ['receivable', 'payable', 'inventory', 'capital', 'profit']
 
-function balanceSheetOf(accounts: Balance[]): BalanceSheet {
-  const ofKind = (...kinds: AccountKind[]) => accounts.filter((account) => kinds.includes(account.kind))
-  const credited = (key: string, lines: Line[]): Line => ({ key, paisa: 0 - total(lines) })
+function toBalanceSheet(accounts: Balance[]): BalanceSheet {
+  const accountsOfKind = (...kinds: AccountKind[]) =>
+    accounts.filter((account) => kinds.includes(account.kind))
+  const creditLine = (key: string, lines: Line[]): Line => ({ key, paisa: 0 - sumLines(lines) })
   const isDrawing = (line: Line) => line.key === 'owner_drawing'
 
-  const assets = ofKind('asset')
-  const liabilities = ofKind('liability').map((account) => ({ ...account, paisa: 0 - account.paisa }))
-  const owner = [
-    credited(
+  const assets = accountsOfKind('asset')
+  const liabilities = accountsOfKind('liability').map((account) => ({ ...account, paisa: 0 - account.paisa }))
+  const ownerLines = [
+    creditLine(
       'capital',
-      ofKind('equity').filter((line) => !isDrawing(line)),
+      accountsOfKind('equity').filter((line) => !isDrawing(line)),
     ),
     // Includes the profit of bills that were live on the day of the balance sheet and voided later.
-    credited('profit', ofKind('income', 'expense')),
-    credited('owner_drawing', accounts.filter(isDrawing)),
-    credited('branch_transfer', ofKind('other')),
+    creditLine('profit', accountsOfKind('income', 'expense')),
+    creditLine('owner_drawing', accounts.filter(isDrawing)),
+    creditLine('branch_transfer', accountsOfKind('other')),
   ]
-  const shown = (lines: Line[]) =>
+  const toAnswerLines = (lines: Line[]) =>
     lines
-      .filter((line) => line.paisa !== 0 || line.named || alwaysShown.includes(line.key))
-      .map(({ key, named, paisa, count }) => ({ key, ...named, amount: toRupees(paisa), count }))
+      .filter((line) => line.paisa !== 0 || line.customName || alwaysShown.includes(line.key))
+      .map(({ key, customName, paisa, count }) => ({ key, ...customName, amount: toRupees(paisa), count }))
   return {
-    assets: shown(assets),
-    total_assets: toRupees(total(assets)),
-    liabilities: shown(liabilities),
-    total_liabilities: toRupees(total(liabilities)),
-    owner: shown(owner),
-    total_owner: toRupees(total(owner)),
-    balanced: total(assets) === total(liabilities) + total(owner),
+    assets: toAnswerLines(assets),
+    total_assets: toRupees(sumLines(assets)),
+    liabilities: toAnswerLines(liabilities),
+    total_liabilities: toRupees(sumLines(liabilities)),
+    owner: toAnswerLines(ownerLines),
+    total_owner: toRupees(sumLines(ownerLines)),
+    balanced: sumLines(assets) === sumLines(liabilities) + sumLines(ownerLines),
   }
 }
 
-const byKind = (accounts: Balance[]) =>
+const sortByKind = (accounts: Balance[]) =>
   accountKinds.flatMap((kind) => accounts.filter((account) => account.kind === kind))
 
-function trialBalanceOf(accounts: Balance[]): TrialBalance {
+function toTrialBalance(accounts: Balance[]): TrialBalance {
   const debit = ({ paisa }: Line) => Math.max(paisa, 0)
   const credit = ({ paisa }: Line) => Math.max(-paisa, 0)
   return {
-    rows: byKind(accounts)
+    rows: sortByKind(accounts)
       .filter((account) => account.paisa !== 0)
       .map((line) => ({
         key: line.key,
-        ...line.named,
+        ...line.customName,
         debit: toRupees(debit(line)),
         credit: toRupees(credit(line)),
       })),
     debit: toRupees(sumOf(accounts, debit)),
     credit: toRupees(sumOf(accounts, credit)),
-    balanced: total(accounts) === 0,
+    balanced: sumLines(accounts) === 0,
   }
 }
 
-const chartOf = (accounts: Balance[]): LedgerAccount[] =>
-  byKind(accounts).map((account) => ({
+const toChartOfAccounts = (accounts: Balance[]): LedgerAccount[] =>
+  sortByKind(accounts).map((account) => ({
     key: account.key,
     kind: account.kind,
-    ...account.named,
+    ...account.customName,
     balance: toRupees(balanceSign(account) * account.paisa),
   }))

@@ -25,7 +25,7 @@ const ledgerOf = (user: TestUser, account: string, from: string, to: string, mor
     user.get(`/reports/general-ledger?account=${account}&date_from=${from}&date_to=${to}${more}`),
   )
 
-async function afterThreeDays() {
+async function tradeThreeDays() {
   const example = await startWorkedExample()
   await example.secondDay()
   await example.thirdDay()
@@ -33,7 +33,7 @@ async function afterThreeDays() {
 }
 
 test('the balance sheet of each day is the one worked out by hand, and stays so when a bill is deleted later', async () => {
-  const { owner, fourthDay } = await afterThreeDays()
+  const { owner, fourthDay } = await tradeThreeDays()
   const byHand = [
     {
       has: 175_000,
@@ -84,7 +84,7 @@ test('the balance sheet of each day is the one worked out by hand, and stays so 
 })
 
 test('the trial balance has each account on one side, and every account’s ledger leads to its balance', async () => {
-  const { owner, galla, fourthDay } = await afterThreeDays()
+  const { owner, galla, fourthDay } = await tradeThreeDays()
   await fourthDay()
   const trial = await expectOk<TrialBalance>(owner.get(`/reports/trial-balance?as_of=${days[2]}`))
   expect(trial).toMatchObject({ debit: 255_740, credit: 255_740, balanced: true })
@@ -155,7 +155,7 @@ test('a deleted account and a kind of expense are listed only while they hold so
 })
 
 test('sales tax that is paid over is no longer owed, and no expense; nor is what was once entered as one', async () => {
-  const { owner, payTax } = await afterThreeDays()
+  const { owner, payTax } = await tradeThreeDays()
   const read = async () => {
     const [sheet, pnl, day, audit] = [
       await sheetOn(owner, days[2]),

@@ -42,10 +42,10 @@ async function readLedgerPage(
     Math.min(query.limit, maxLedgerRows),
   )
   const { count } = await tx.one<{ count: number }>(
-    sql`select count(*) as count ${linesOf(asker.shop, account, period)}`,
+    sql`select count(*) as count ${fromJournalLinesSql(asker.shop, account, period)}`,
   )
   return {
-    account: { key: account.key, ...account.named },
+    account: { key: account.key, ...account.customName },
     ...inRupees(sums),
     rows: rows.map(inRupees),
     count,
@@ -68,14 +68,14 @@ async function exportLedger(tx: Transaction, asker: Asker, query: RequestTo<'GET
     rows: months.reverse().flatMap(({ rows }) => rows),
   }
   const name = accountWords(account)
-  const closing = paper.money(ledger.closing_paisa)
+  const closing = paper.formatPaisa(ledger.closing_paisa)
   return exportReport(paper, {
     file: `general-ledger-${account.key.split(':')[0]}`,
     title: { en: `General ledger: ${name.en}`, ur: `جنرل لیجر: ${name.ur}` },
     secret: true,
     period,
     about: [
-      isPeople(account) && {
+      isKhataAccount(account) && {
         en: 'Above zero people owe the shop, below zero the shop owes them.',
         ur: 'صفر سے اوپر لوگوں نے دکان کو دینا ہے، صفر سے نیچے دکان نے لوگوں کو۔',
       },
@@ -86,7 +86,7 @@ async function exportLedger(tx: Transaction, asker: Asker, query: RequestTo<'GET
 }
 
 function ledgerBlocks({ rows, ...sums }: Awaited<ReturnType<typeof readLedger>>): Block[] {
-  const typeOf = ({ type, reversed }: Row) => {
+  const describeType = ({ type, reversed }: Row) => {
     const { en, ur } = entryWords[type]
     return reversed && !type.endsWith('_void') ? { en: `${en} (deleted)`, ur: `${ur} (ڈیلیٹ)` } : { en, ur }
   }
@@ -99,7 +99,7 @@ function ledgerBlocks({ rows, ...sums }: Awaited<ReturnType<typeof readLedger>>)
     ]),
     table(rows, [
       column('day', 'Date', 'تاریخ', (row) => row.date),
-      column('text', 'Type', 'قسم', typeOf),
+      column('text', 'Type', 'قسم', describeType),
       column('code', 'No.', 'نمبر', (row) => row.no),
       column('text', 'Person', 'نام', (row) => row.party_name),
       column('text', 'Details', 'تفصیل', ({ memo, memo_ur }) => memo && { en: memo, ur: memo_ur ?? memo }),
@@ -111,7 +111,7 @@ function ledgerBlocks({ rows, ...sums }: Awaited<ReturnType<typeof readLedger>>)
 }
 
 async function readAccount(tx: Transaction, shop: string, key: string): Promise<Account> {
-  const account = (await listLedgerAccounts(tx, shop)).find((one) => one.key === key)
+  const account = (await listLedgerAccounts(tx, shop)).find((candidate) => candidate.key === key)
   if (account) return account
   const wasUsed =
     key.startsWith('expense:') &&
@@ -122,28 +122,28 @@ async function readAccount(tx: Transaction, shop: string, key: string): Promise<
   return deletedExpenseAccount(key)
 }
 
-const isPeople = ({ key }: Account) => key === 'receivable' || key === 'payable'
+const isKhataAccount = ({ key }: Account) => key === 'receivable' || key === 'payable'
 
 /** Condition for a row of `journal_line` or `ledger_day` that belongs to the account. */
-const belongsTo = (account: Account) =>
+const belongsToAccountSql = (account: Account) =>
   account.key.startsWith('cash:')
     ? sql`cash_account_id = ${account.key.slice('cash:'.length)}`
-    : sql`account = ${isPeople(account) ? 'people' : account.key} and cash_account_id is null`
+    : sql`account = ${isKhataAccount(account) ? 'people' : account.key} and cash_account_id is null`
 
 // The condition `party_id is null` is true for every account except khatas. PostgreSQL uses the index `journal_line_account` only
 // if the query contains it.
-const linesOf = (shop: string, account: Account, period: Period) => sql`
-  from journal_line where shop_id = ${shop} and ${dayInPeriodSql(period)} and ${belongsTo(account)}
-    and ${isPeople(account) ? sql`true` : sql`party_id is null`}`
+const fromJournalLinesSql = (shop: string, account: Account, period: Period) => sql`
+  from journal_line where shop_id = ${shop} and ${dayInPeriodSql(period)} and ${belongsToAccountSql(account)}
+    and ${isKhataAccount(account) ? sql`true` : sql`party_id is null`}`
 
 /** The balance before a day, as debits minus credits. */
-function balanceBefore(shop: string, account: Account, day: Day) {
-  const moved = (days: Sql) => sql`(
-    select coalesce(sum(debit_paisa - credit_paisa), 0) from ledger_day where shop_id = ${shop} and ${days} and ${belongsTo(account)}
+function balanceBeforeSql(shop: string, account: Account, day: Day) {
+  const movementSql = (days: Sql) => sql`(
+    select coalesce(sum(debit_paisa - credit_paisa), 0) from ledger_day where shop_id = ${shop} and ${days} and ${belongsToAccountSql(account)}
   )`
-  if (!isPeople(account)) return moved(sql`day < ${day}`)
-  const today = sql`(select coalesce(sum(balance_paisa), 0) from party where shop_id = ${shop} and balance_paisa <> 0)`
-  return sql`${today} - ${moved(sql`day >= ${day}`)}`
+  if (!isKhataAccount(account)) return movementSql(sql`day < ${day}`)
+  const todaysBalanceSql = sql`(select coalesce(sum(balance_paisa), 0) from party where shop_id = ${shop} and balance_paisa <> 0)`
+  return sql`${todaysBalanceSql} - ${movementSql(sql`day >= ${day}`)}`
 }
 
 type Row = Omit<LedgerRow, 'debit' | 'credit' | 'balance'> &
@@ -157,26 +157,26 @@ async function readLedger(
   period: Period,
   limit: number | null,
 ) {
-  const side = isPeople(account) ? 1 : balanceSign(account)
+  const sign = isKhataAccount(account) ? 1 : balanceSign(account)
   const sums = await tx.one<Record<`${'opening' | 'debit' | 'credit'}_paisa`, Paisa>>(sql`
-    select (${side}::int * (${balanceBefore(shop, account, period.date_from)}))::bigint as opening_paisa,
+    select (${sign}::int * (${balanceBeforeSql(shop, account, period.date_from)}))::bigint as opening_paisa,
       coalesce(sum(debit_paisa), 0)::bigint as debit_paisa, coalesce(sum(credit_paisa), 0)::bigint as credit_paisa
-    from ledger_day where shop_id = ${shop} and ${dayInPeriodSql(period)} and ${belongsTo(account)}`)
+    from ledger_day where shop_id = ${shop} and ${dayInPeriodSql(period)} and ${belongsToAccountSql(account)}`)
   const rows = await listViaJson<Omit<Row, 'memo_ur'> & { expense_ur: string | null }>(
     tx,
     sql`
     select entry.type, entry.document_no as no, line.day as date, entry.memo, ${urduExpenseMemoSql} as expense_ur, entry.reversed, debit_paisa, credit_paisa,
       (select name from party where shop_id = ${shop} and id = coalesce(line.party_id, ${entryPartySql})) as party_name,
-      (${sums.opening_paisa}::bigint + ${side}::int * sum(debit_paisa - credit_paisa) over (order by line.day, line.id))::bigint as balance_paisa
+      (${sums.opening_paisa}::bigint + ${sign}::int * sum(debit_paisa - credit_paisa) over (order by line.day, line.id))::bigint as balance_paisa
     from (
-      select entry_id, id, day, party_id, debit_paisa, credit_paisa ${linesOf(shop, account, period)} order by day, id limit ${limit}
+      select entry_id, id, day, party_id, debit_paisa, credit_paisa ${fromJournalLinesSql(shop, account, period)} order by day, id limit ${limit}
     ) line
     cross join lateral (select * from journal_entry where shop_id = ${shop} and id = line.entry_id offset 0) entry
     order by line.day, line.id`,
   )
   return {
     ...sums,
-    closing_paisa: sums.opening_paisa + side * (sums.debit_paisa - sums.credit_paisa),
+    closing_paisa: sums.opening_paisa + sign * (sums.debit_paisa - sums.credit_paisa),
     rows: rows.map(({ expense_ur, ...row }) => ({
       ...row,
       memo_ur: expense_ur ?? translateMemo(row.memo)?.ur ?? null,

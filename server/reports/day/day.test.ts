@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { addDays } from '../../../contract/days.ts'
 import { sql } from '../../core/database/database.ts'
-import { addParty, enterItem, enterPhone, piecesOf, sell, startStockedShop } from '../../testing/goods.ts'
+import { addParty, enterItem, enterPhone, itemLine, sell, startStockedShop } from '../../testing/goods.ts'
 import { startShop, type TestUser, testApp } from '../../testing/shop.ts'
 import { days, startWorkedExample, travelTo } from '../../testing/worked-example.ts'
 
@@ -123,7 +123,7 @@ test('a sale that the khata’s own money has paid is not shown as udhaar, but o
   const pay = (party_id: string, amount: number) =>
     owner.post('/payments', { party_id, direction: 'in', amount })
   const buyFor = (party_id: string, price: number, paid: number) =>
-    sell(owner, { party_id, misc: [piecesOf(cable, 1, price)], paid })
+    sell(owner, { party_id, misc: [itemLine(cable, 1, price)], paid })
   const naveed = await addParty(owner, 'Naveed')
   await pay(naveed.id, 500)
   await buyFor(naveed.id, 3_300, 2_800)

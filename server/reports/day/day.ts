@@ -8,7 +8,7 @@ import { JsonAnswer } from '../../core/http/answers.ts'
 import { type Asker, canManage, defineRoutes, shopStaff } from '../../core/http/requests.ts'
 import { listMonthByMonth, splitPeriod } from '../../core/periods.ts'
 import { isLiveBillInPeriodSql, sumBills, sumReturns, unpaidAtFirstPaisaSql } from '../figures/by-bill.ts'
-import { type Reader, readProfit } from '../figures/by-book.ts'
+import { readProfit, type Viewer } from '../figures/by-book.ts'
 import { groupReasons, readMoneyFlows } from '../figures/money.ts'
 import { dayInPeriodSql, oneDay, type Period, readPeriod } from '../figures/periods.ts'
 import { eachInRupees } from '../figures/rupees.ts'
@@ -19,16 +19,14 @@ export const dayReport = defineRoutes((on) => {
   on.get('/reports/day', { who: shopStaff }, async (tx, asker, query) => {
     const period = allowedPeriod(asker, query)
     const items = await listSoldLines(tx, asker.shop, period)
-    return JsonAnswer.beside(await readDayFigures(tx, asker.shop, period, asker), 'items', items)
+    return JsonAnswer.inObject(await readDayFigures(tx, asker.shop, period, asker), 'items', items)
   })
   on.get('/exports/day', { who: shopStaff, ofYears: true }, async (tx, asker, query) => {
     const { shop } = asker
     const period = allowedPeriod(asker, query)
     const paper = await createPaper(tx, asker, query)
     const figures = await readDayFigures(tx, shop, period, asker)
-    const items = await listMonthByMonth(period, (stretch) =>
-      listViaJson<DayItem>(tx, soldLines(shop, stretch)),
-    )
+    const items = await listMonthByMonth(period, (chunk) => listViaJson<DayItem>(tx, soldLines(shop, chunk)))
     return exportDay(paper, period, { ...figures, items })
   })
 })
@@ -44,11 +42,11 @@ export async function readDayFigures(
   tx: Transaction,
   shop: string,
   period: Period,
-  reader?: Reader,
+  viewer?: Viewer,
 ): Promise<Omit<DayReport, 'items'>> {
   const sales = await sumBills(tx, 'sale', shop, period)
   const flows = await readMoneyFlows(tx, shop, period)
-  const profit = await readProfit(tx, shop, period, reader)
+  const profit = await readProfit(tx, shop, period, viewer)
   const returns = await sumReturns(tx, 'sale', shop, period)
   return {
     phones_sold: sales.phones,
@@ -62,7 +60,7 @@ export async function readDayFigures(
     cash_net: toRupees(flows.in_paisa - flows.out_paisa),
     received: await sumReceived(tx, shop, period),
     udhaar_given: toRupees(sales.on_credit_paisa),
-    udhaar_received: toRupees(flows.live('udhaar_received')),
+    udhaar_received: toRupees(flows.liveAmount('udhaar_received')),
     expenses: toRupees(profit.total_expenses_paisa),
     expenses_in_goods: toRupees(profit.expenses_in_goods_paisa),
     returns_refunded: toRupees(returns.refund_paisa),
@@ -73,20 +71,21 @@ export async function readDayFigures(
 
 // A bill has no money account if a traded-in phone paid all of it.
 const withAccount = sql`left join cash_account account on account.shop_id = sale.shop_id and account.id = sale.cash_account_id`
-const paidInto = sql`coalesce(account.kind, 'cash')`
+const accountKindSql = sql`coalesce(account.kind, 'cash')`
 
 async function sumReceived(tx: Transaction, shop: string, period: Period): Promise<DayReport['received']> {
   const sums = await tx.list<{ kind: string; paisa: Paisa }>(sql`
-    select ${paidInto} as kind, sum(paid_paisa)::bigint as paisa
+    select ${accountKindSql} as kind, sum(paid_paisa)::bigint as paisa
     from sale ${withAccount} where ${isLiveBillInPeriodSql('sale', shop, period)} group by 1`)
-  const into = (kind: CashAccountKind) => toRupees(sumOf(sums, (sum) => (sum.kind === kind ? sum.paisa : 0)))
+  const sumReceivedIn = (kind: CashAccountKind) =>
+    toRupees(sumOf(sums, (sum) => (sum.kind === kind ? sum.paisa : 0)))
   return {
-    cash: into('cash'),
-    easypaisa: into('easypaisa'),
-    jazzcash: into('jazzcash'),
-    bank: into('bank'),
-    cheque: into('cheque'),
-    remittance: into('remittance'),
+    cash: sumReceivedIn('cash'),
+    easypaisa: sumReceivedIn('easypaisa'),
+    jazzcash: sumReceivedIn('jazzcash'),
+    bank: sumReceivedIn('bank'),
+    cheque: sumReceivedIn('cheque'),
+    remittance: sumReceivedIn('remittance'),
   }
 }
 
@@ -94,17 +93,17 @@ async function sumReceived(tx: Transaction, shop: string, period: Period): Promi
  * Reads three months at a time. Five years in one statement take 100 MB of memory, which the embedded database never releases.
  */
 async function listSoldLines(tx: Transaction, shop: string, period: Period) {
-  const lists: string[] = []
-  for (const stretch of splitPeriod(period, 92))
-    lists.push(...(await listJsonChunks(tx, soldLines(shop, stretch))))
-  return lists
+  const jsonChunks: string[] = []
+  for (const chunk of splitPeriod(period, 92))
+    jsonChunks.push(...(await listJsonChunks(tx, soldLines(shop, chunk))))
+  return jsonChunks
 }
 
 /**
  * What the customer still had to pay when the sale was made. What his khata held at that time, such as an advance or the credit
  * of a return, has paid the sale at once and isn't udhaar.
  */
-const leftOpenPaisa = sql`(${unpaidAtFirstPaisaSql.sale} - (
+const udhaarPaisaSql = sql`(${unpaidAtFirstPaisaSql.sale} - (
   select coalesce(sum(amount_paisa), 0) from (
     select part.amount_paisa from allocation part
     join payment on payment.shop_id = part.shop_id and payment.id = payment_id and payment.at <= sale.at and not is_lending
@@ -126,8 +125,8 @@ const soldLines = (shop: string, period: Period) => sql`
       (select name from party where shop_id = sale.shop_id and id = sale.party_id) as party_name, app_user.name as sold_by,
       case
         when nullif(set_off_paisa, 0) = sale.total_paisa then 'exchange'
-        when ${unpaidAtFirstPaisaSql.sale} = 0 then ${paidInto}
-        else case ${leftOpenPaisa} when 0 then 'advance' when sale.total_paisa then 'udhaar' else 'part' end
+        when ${unpaidAtFirstPaisaSql.sale} = 0 then ${accountKindSql}
+        else case ${udhaarPaisaSql} when 0 then 'advance' when sale.total_paisa then 'udhaar' else 'part' end
       end as how,
       rupees(sum(net_total_paisa)) as amount, return_id is not null as returned
     from sale ${withAccount}

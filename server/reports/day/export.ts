@@ -12,12 +12,12 @@ export function exportDay(paper: Paper, period: Period, day: DayReport) {
     en: string,
     ur: string,
     rupees: Rupees | null,
-    more: { secret?: true; strong?: true } = {},
-  ) => figure('rupees', en, ur, rupees ?? 0, more)
+    options: { secret?: true; strong?: true } = {},
+  ) => figure('rupees', en, ur, rupees ?? 0, options)
   const hasReturns = day.returns_refunded > 0 || day.returns_kept > 0
-  const [sold, net] = [day.sales_total, Math.abs(day.cash_net)].map(paper.rupees)
-  const kept = day.items.filter((item) => !item.returned)
-  const cameBack = day.items.filter((item) => item.returned)
+  const [soldText, netText] = [day.sales_total, Math.abs(day.cash_net)].map(paper.formatRupees)
+  const keptItems = day.items.filter((item) => !item.returned)
+  const returnedItems = day.items.filter((item) => item.returned)
   return exportReport(paper, {
     file: 'hisaab',
     title: isOneDay ? { en: "Day's hisaab", ur: 'دن کا حساب' } : { en: 'Hisaab', ur: 'حساب' },
@@ -46,13 +46,13 @@ export function exportDay(paper: Paper, period: Period, day: DayReport) {
         hasReturns && amount('Given back on returns', 'واپسی پر لوٹائے', day.returns_refunded),
         hasReturns && amount('Cut on returns', 'واپسی پر کٹوتی', day.returns_kept),
       ]),
-      amountsBy({ en: 'Came in', ur: 'پیسے آئے' }, why, day.came_in, cameIn),
-      amountsBy({ en: 'Went out', ur: 'پیسے گئے' }, why, day.went_out, wentOut),
-      amountsBy(
+      amountsTable({ en: 'Came in', ur: 'پیسے آئے' }, reasonHeading, day.came_in, cameIn),
+      amountsTable({ en: 'Went out', ur: 'پیسے گئے' }, reasonHeading, day.went_out, wentOut),
+      amountsTable(
         { en: 'Paid with the bills', ur: 'بل کے ساتھ ملے' },
         { en: 'How', ur: 'کیسے' },
         day.received,
-        ways,
+        paymentWords,
       ),
       table(
         day.items,
@@ -61,7 +61,7 @@ export function exportDay(paper: Paper, period: Period, day: DayReport) {
           column('text', 'Item', 'چیز', (item) => item.name),
           column('text', 'Buyer', 'خریدار', (item) => item.party_name ?? { en: 'Customer', ur: 'گاہک' }),
           column('text', 'Sold by', 'کس نے بیچا', (item) => item.sold_by),
-          column('text', 'How paid', 'ادائیگی', (item) => ways[item.how]),
+          column('text', 'How paid', 'ادائیگی', (item) => paymentWords[item.how]),
           column('rupees', 'Amount', 'رقم', (item) => item.amount, { total: 'sum' }),
           column('text', 'Returned', 'واپسی', (item) =>
             item.returned ? { en: 'Returned', ur: 'واپس آیا' } : null,
@@ -69,10 +69,12 @@ export function exportDay(paper: Paper, period: Period, day: DayReport) {
         ],
         {
           title: { en: 'What was sold', ur: 'کیا بکا' },
-          look: (item) => item.returned && 'gone',
+          rowStyle: (item) => item.returned && 'gone',
           totals: [
-            { name: { en: 'Total', ur: 'کل' }, rows: kept },
-            ...(cameBack.length ? [{ name: { en: 'Came back', ur: 'واپس آیا' }, rows: cameBack }] : []),
+            { name: { en: 'Total', ur: 'کل' }, rows: keptItems },
+            ...(returnedItems.length
+              ? [{ name: { en: 'Came back', ur: 'واپس آیا' }, rows: returnedItems }]
+              : []),
           ],
         },
       ),
@@ -80,18 +82,18 @@ export function exportDay(paper: Paper, period: Period, day: DayReport) {
     result:
       day.cash_net < 0
         ? {
-            en: `The shop sold for ${sold}. ${net} more went out than came in.`,
-            ur: `${sold} کی سیل ہوئی۔ جتنے پیسے آئے ان سے ${net} زیادہ گئے۔`,
+            en: `The shop sold for ${soldText}. ${netText} more went out than came in.`,
+            ur: `${soldText} کی سیل ہوئی۔ جتنے پیسے آئے ان سے ${netText} زیادہ گئے۔`,
           }
         : {
-            en: `The shop sold for ${sold}, and ${net} is left in hand.`,
-            ur: `${sold} کی سیل ہوئی، اور ${net} ہاتھ میں بچے۔`,
+            en: `The shop sold for ${soldText}, and ${netText} is left in hand.`,
+            ur: `${soldText} کی سیل ہوئی، اور ${netText} ہاتھ میں بچے۔`,
           },
   })
 }
 
 /** A table with one row for each amount. Returns `false` if all amounts are 0. */
-function amountsBy<Key extends string>(
+function amountsTable<Key extends string>(
   title: BilingualText,
   heading: BilingualText,
   amounts: Record<Key, Rupees>,
@@ -111,7 +113,7 @@ function amountsBy<Key extends string>(
   )
 }
 
-const why = { en: 'Why', ur: 'وجہ' }
+const reasonHeading = { en: 'Why', ur: 'وجہ' }
 const other = { en: 'Other', ur: 'دیگر' }
 const cameIn = {
   sales: { en: 'Sales', ur: 'سیل' },
@@ -130,7 +132,7 @@ const wentOut = {
   transfer: { en: 'Moved to own account', ur: 'اپنے اکاؤنٹ میں گئے' },
   other,
 }
-const ways: Record<DayItem['how'], BilingualText> = {
+const paymentWords: Record<DayItem['how'], BilingualText> = {
   ...paymentMethodWords,
   udhaar: { en: 'Udhaar', ur: 'ادھار' },
   part: { en: 'Part udhaar', ur: 'کچھ ادھار' },

@@ -15,12 +15,12 @@ export const readProfit = async (
   tx: Transaction,
   shop: string,
   period: Period,
-  reader?: Reader,
+  viewer?: Viewer,
 ): Promise<Profit> =>
   calculateProfit(
     await tx.list<AccountSum>(sql`
       select account, why, sum(live_paisa)::bigint as paisa from ledger_day
-      where shop_id = ${shop} and ${dayInPeriodSql(period)} and ${isProfitAccount(reader)} group by account, why`),
+      where shop_id = ${shop} and ${dayInPeriodSql(period)} and ${isProfitAccountSql(viewer)} group by account, why`),
   )
 
 /** SQL for the sale lines that customers returned in the period, even if the sales are older. */
@@ -34,12 +34,12 @@ export const returnedLines = (shop: string, period: Period) => sql`(
 )`
 
 /** Calculates the profit for each bucket of the period. */
-export async function listProfits(tx: Transaction, shop: string, period: Period, reader?: Reader) {
+export async function listProfits(tx: Transaction, shop: string, period: Period, viewer?: Viewer) {
   const sums = await listViaJson<AccountSum & { bucket: Day }>(
     tx,
     sql`
     select ${bucketSql(period)} as bucket, account, why, sum(live_paisa)::bigint as paisa from ledger_day
-    where shop_id = ${shop} and ${dayInPeriodSql(period)} and ${isProfitAccount(reader)} group by 1, 2, 3`,
+    where shop_id = ${shop} and ${dayInPeriodSql(period)} and ${isProfitAccountSql(viewer)} group by 1, 2, 3`,
   )
   return listBuckets(period).map((bucket) => ({
     bucket,
@@ -51,13 +51,13 @@ export async function listProfits(tx: Transaction, shop: string, period: Period,
  * The user for whom the figures are calculated. If no user is given, the figures include all expenses, even those that salesmen
  * and technicians may not see.
  */
-export type Reader = Pick<Asker, 'user'>
+export type Viewer = Pick<Asker, 'user'>
 
 /**
  * Leaves written-off goods out of the expenses that salesmen and technicians see: the amounts would reveal what the goods cost.
  */
-const isProfitAccount = (reader: Reader | undefined) => sql`account not in ('cash', 'people', 'inventory')
-  ${reader && !canManage(reader) ? sql`and (account <> 'expense:stock_loss' or why = 'expense')` : emptySql}`
+const isProfitAccountSql = (viewer: Viewer | undefined) => sql`account not in ('cash', 'people', 'inventory')
+  ${viewer && !canManage(viewer) ? sql`and (account <> 'expense:stock_loss' or why = 'expense')` : emptySql}`
 
 interface AccountSum {
   account: string
@@ -67,53 +67,55 @@ interface AccountSum {
 }
 
 function calculateProfit(sums: AccountSum[]) {
-  const returns = sums.filter((sum) => sum.why === 'sale_return')
-  const others = sums.filter((sum) => sum.why !== 'sale_return')
+  const returnSums = sums.filter((sum) => sum.why === 'sale_return')
+  const otherSums = sums.filter((sum) => sum.why !== 'sale_return')
   const taxPaid = sums.filter((sum) => sum.why === 'expense' && sum.account === 'tax_payable')
-  const debited = (account: string, among = sums): Paisa =>
+  const netDebit = (account: string, among = sums): Paisa =>
     sumOf(among, (sum) => (sum.account === account ? sum.paisa : 0))
-  const credited = (account: string, among = sums): Paisa => 0 - debited(account, among)
+  const netCredit = (account: string, among = sums): Paisa => 0 - netDebit(account, among)
 
-  const spent = [...new Set(sums.map((sum) => sum.account))]
+  const expenseSums = [...new Set(sums.map((sum) => sum.account))]
     .filter((account) => account === 'purchases' || account.startsWith('expense:'))
-    .map((account) => [account.replace('expense:', ''), debited(account)] as const)
+    .map((account) => [account.replace('expense:', ''), netDebit(account)] as const)
   // The accounts `purchases` and `expense:purchases` now have the same key. Add them up, because they are shown as one line.
-  const expenses = [...new Set(spent.map(([key]) => key))]
-    .map((key) => [key, sumOf(spent, ([its, paisa]) => (its === key ? paisa : 0))] as const)
+  const expenses = [...new Set(expenseSums.map(([key]) => key))]
+    .map(
+      (key) => [key, sumOf(expenseSums, ([expenseKey, paisa]) => (expenseKey === key ? paisa : 0))] as const,
+    )
     .filter(([, paisa]) => paisa !== 0)
     .sort((a, b) => b[1] - a[1] || a[0].localeCompare(b[0]))
 
-  const inGoods = sums.filter(
+  const goodsExpenses = sums.filter(
     ({ account, why }) => why !== 'expense' && (account === 'purchases' || account.startsWith('expense:')),
   )
 
-  const netSales: Paisa = credited('sales') - debited('discounts')
-  const grossProfit: Paisa = netSales - debited('cogs')
+  const netSales: Paisa = netCredit('sales') - netDebit('discounts')
+  const grossProfit: Paisa = netSales - netDebit('cogs')
   const totalExpenses: Paisa = sumOf(expenses, ([, paisa]) => paisa)
   const operatingProfit: Paisa = grossProfit - totalExpenses
-  const netProfit: Paisa = operatingProfit + credited('repair_income') + credited('other_income')
+  const netProfit: Paisa = operatingProfit + netCredit('repair_income') + netCredit('other_income')
   return {
-    gross_sales_paisa: credited('sales', others),
-    discounts_paisa: debited('discounts'),
-    sales_returns_paisa: debited('sales', returns),
+    gross_sales_paisa: netCredit('sales', otherSums),
+    discounts_paisa: netDebit('discounts'),
+    sales_returns_paisa: netDebit('sales', returnSums),
     net_sales_paisa: netSales,
-    cogs_paisa: debited('cogs'),
+    cogs_paisa: netDebit('cogs'),
     gross_profit_paisa: grossProfit,
     /** Amounts by the category's key, the largest first. Includes lost stock, but not what the owner took for himself. */
     expenses: Object.fromEntries(expenses) as Record<string, Paisa>,
     total_expenses_paisa: totalExpenses,
     /** The part of the expenses that has no entry in the list of expenses: lost stock and free-text purchase lines. */
-    expenses_in_goods_paisa: sumOf(inGoods, (sum) => sum.paisa),
+    expenses_in_goods_paisa: sumOf(goodsExpenses, (sum) => sum.paisa),
     operating_profit_paisa: operatingProfit,
-    repair_income_paisa: credited('repair_income'),
-    other_income_paisa: credited('other_income'),
+    repair_income_paisa: netCredit('repair_income'),
+    other_income_paisa: netCredit('other_income'),
     net_profit_paisa: netProfit,
     /** The tax on the period's bills. Tax that was refunded with returns is in `tax_returned_paisa`. */
-    tax_collected_paisa: credited('tax_payable', others) + sumOf(taxPaid, (sum) => sum.paisa),
-    tax_returned_paisa: debited('tax_payable', returns),
+    tax_collected_paisa: netCredit('tax_payable', otherSums) + sumOf(taxPaid, (sum) => sum.paisa),
+    tax_returned_paisa: netDebit('tax_payable', returnSums),
     /** Sales tax that the shop paid to the government. */
     tax_paid_paisa: sumOf(taxPaid, (sum) => sum.paisa),
-    owner_drawing_paisa: debited('owner_drawing'),
+    owner_drawing_paisa: netDebit('owner_drawing'),
   }
 }
 

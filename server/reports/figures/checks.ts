@@ -4,41 +4,40 @@ import { BooksCheck, type BooksChecks } from '../../../contract/reports/checks.t
 import { type Sql, sql, type Transaction } from '../../core/database/database.ts'
 import { isOnShelfSql } from '../../stock/unit-sql.ts'
 import { countDays, dayInPeriodSql, type Period, readInChunks } from './periods.ts'
-import { shelfMove } from './stock.ts'
+import { shelfMoveSql } from './stock.ts'
 
 /** Runs the six checks of the books, which compare stored figures with what the records add up to. */
 export async function checkTheBooks(tx: Transaction, shop: string, period: Period): Promise<BooksChecks> {
   const checks: BooksCheck[] = []
   for (const key of BooksCheck.shape.key.options) {
-    const compare = (days: Period, units?: Sql) => comparePairs(tx, comparisons(shop, days, units)[key])
-    const parts = checkableByDay.includes(key)
-      ? await readInChunks(period, (stretch) => compare(stretch))
-      : []
+    const compare = (days: Period, unitsSql?: Sql) =>
+      comparePairs(tx, comparisonQueries(shop, days, unitsSql)[key])
+    const parts = checksByDay.includes(key) ? await readInChunks(period, (chunk) => compare(chunk)) : []
     // Over years, nearly every unit changes. Check a sixteenth of the units at a time, so that no statement takes long.
     if (key === 'stock_units' && countDays(period) > 366)
-      for (const digit of '0123456789abcdef') parts.push(await compare(period, idBeginsWith(digit)))
+      for (const digit of '0123456789abcdef') parts.push(await compare(period, idBeginsWithSql(digit)))
     if (!parts.length) parts.push(await compare(period))
     const [left, right, diff] = (['left', 'right', 'diff'] as const).map((sum) =>
       sumOf(parts, (part) => part[sum]),
     )
     const { name } = parts.toSorted((a, b) => b.diff - a.diff)[0]!
-    const shown = ['cash', 'groups_balanced', 'party_balances'].includes(key) ? toRupees : Number
+    const convert = ['cash', 'groups_balanced', 'party_balances'].includes(key) ? toRupees : Number
     checks.push({
       key,
       ok: diff === 0,
-      left: shown(left!),
-      right: shown(right!),
-      ...(diff !== 0 && { diff: shown(diff!), ...(name && { name }) }),
+      left: convert(left!),
+      right: convert(right!),
+      ...(diff !== 0 && { diff: convert(diff!), ...(name && { name }) }),
     })
   }
   return { ok: checks.every((check) => check.ok), checks }
 }
 
-const idBeginsWith = (digit: string) =>
+const idBeginsWithSql = (digit: string) =>
   sql`id between ${`${digit}0000000-0000-0000-0000-000000000000`} and ${`${digit}fffffff-ffff-ffff-ffff-ffffffffffff`}`
 
 /** The checks that can read a long period in chunks, because each day is correct or wrong by itself. */
-const checkableByDay: BooksCheck['key'][] = ['groups_balanced', 'allocations']
+const checksByDay: BooksCheck['key'][] = ['groups_balanced', 'allocations']
 
 const comparePairs = (tx: Transaction, pairs: Sql) =>
   // Without `offset 0`, PostgreSQL calculates the two figures again for every sum that uses them.
@@ -52,10 +51,10 @@ const comparePairs = (tx: Transaction, pairs: Sql) =>
  * SQL for each check. Its rows have four columns: a name, two figures that must be equal, and whether the figures are included in
  * the sums that the report shows.
  */
-const comparisons = (
+const comparisonQueries = (
   shop: string,
   period: Period,
-  units = sql`id = any(array(
+  isCheckedUnitSql = sql`id = any(array(
     select id from device where shop_id = ${shop} and ${isOnShelfSql}
     union
     select device_id from device_event where shop_id = ${shop} and ${dayInPeriodSql(period)} and from_status <> to_status
@@ -104,8 +103,8 @@ const comparisons = (
   // now, otherwise 0.
   stock_units: sql`
     select imei1, (${isOnShelfSql})::int,
-      (select coalesce(sum(${shelfMove}), 0) from device_event where shop_id = device.shop_id and device_id = device.id), true
-    from device where shop_id = ${shop} and ${units}`,
+      (select coalesce(sum(${shelfMoveSql}), 0) from device_event where shop_id = device.shop_id and device_id = device.id), true
+    from device where shop_id = ${shop} and ${isCheckedUnitSql}`,
 
   // What payments have given must match what bills have got. A voided payment must have given nothing.
   allocations: sql`

@@ -1,13 +1,13 @@
 import { expect, test } from 'vitest'
 import { rawSql, sql, type Transaction } from '../../core/database/database.ts'
-import { aSale, expectOk, unitAt } from '../../testing/goods.ts'
+import { aSale, expectOk, unitLine } from '../../testing/goods.ts'
 import { startShop, testApp } from '../../testing/shop.ts'
 import { days, startWorkedExample, travelTo } from '../../testing/worked-example.ts'
 import { withDebt } from '../../trade/bill-sql.ts'
 import { listBillTotals, payStatusSql, sumBills } from './by-bill.ts'
 import { listAccountBalances, listProfits, readProfit } from './by-book.ts'
 import { khatasOn, readKhataMovements, sumKhatasOn } from './khatas.ts'
-import { listMoneyOn, readMoneyFlows } from './money.ts'
+import { listMoneyAccountsOn, readMoneyFlows } from './money.ts'
 import { listBuckets, oneDay } from './periods.ts'
 import { inRupees } from './rupees.ts'
 import { sumStockOn } from './stock.ts'
@@ -54,7 +54,7 @@ test('a bill deleted later leaves the profit of its day, and every balance of th
       { count: 0, cost_value: 0, asking_value: 0 },
       { count: 1, cost_value: 50_000, asking_value: 55_000 },
     ])
-    const [galla] = await listMoneyOn(tx, shop.id, ends)
+    const [galla] = await listMoneyAccountsOn(tx, shop.id, ends)
     expect(galla?.paisa).toEqual({ before: 0, first: 4_850_000, second: 10_909_000, fourth: 5_009_000 })
     expect((await readMoneyFlows(tx, shop.id, oneDay(fourth))).out).toEqual({
       reversal_of_sales_now: 5_900_000,
@@ -93,7 +93,7 @@ test('an edited bill counts once, on its own day', async () => {
   const { shop, owner, bills, people, units, secondDay } = await startWorkedExample()
   await secondDay()
   await travelTo(fourth)
-  const edited = aSale({ party_id: people.sana.id, devices: [unitAt(units.c, 62_000)] })
+  const edited = aSale({ party_id: people.sana.id, devices: [unitLine(units.c, 62_000)] })
   await expectOk(owner.post(`/sales/${bills.sana}/replace`, { ...edited, reason: 'Wrong price' }))
   await read(async (tx) => {
     expect((await readProfit(tx, shop.id, oneDay(second))).net_profit_paisa).toBe(1_665_000)

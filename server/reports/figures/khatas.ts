@@ -25,12 +25,12 @@ export async function sumKhatasOn<Name extends string>(
   shop: string,
   days: Record<Name, Day>,
 ): Promise<Record<Name, KhataSums>> {
-  const ends = [...new Set(Object.values<Day>(days))].sort()
+  const distinctDays = [...new Set(Object.values<Day>(days))].sort()
   // Begin with today's sums, and subtract what has changed after each given day.
-  const parts = await tx.list<KhataSums & { after: Day | null }>(sql`
+  const changes = await tx.list<KhataSums & { after: Day | null }>(sql`
     with moved as (
-      select party_id, width_bucket(day - 1, ${ends}::date[]) as step, sum(debit_paisa - credit_paisa)::bigint as paisa
-      from journal_line where shop_id = ${shop} and day > ${ends[0]} and account = 'people'
+      select party_id, width_bucket(day - 1, ${distinctDays}::date[]) as step, sum(debit_paisa - credit_paisa)::bigint as paisa
+      from journal_line where shop_id = ${shop} and day > ${distinctDays[0]} and account = 'people'
       group by 1, 2 having sum(debit_paisa - credit_paisa) <> 0
     ),
     stood as (
@@ -38,7 +38,7 @@ export async function sumKhatasOn<Name extends string>(
         - (sum(paisa) over (partition by party_id order by step desc))::bigint as before
       from moved
     )
-    select (${ends}::date[])[step] as after,
+    select (${distinctDays}::date[])[step] as after,
       sum(greatest(before, 0) - greatest(before + paisa, 0))::bigint as receivable_paisa,
       sum(greatest(-before, 0) - greatest(-before - paisa, 0))::bigint as payable_paisa,
       sum((before > 0)::int - (before + paisa > 0)::int) as receivable_parties,
@@ -50,7 +50,7 @@ export async function sumKhatasOn<Name extends string>(
     from party where shop_id = ${shop} and balance_paisa <> 0`)
   return mapDays(days, (day) => {
     const total = (name: keyof KhataSums) =>
-      sumOf(parts, (part) => (!part.after || part.after >= day ? part[name] : 0))
+      sumOf(changes, (change) => (!change.after || change.after >= day ? change[name] : 0))
     return {
       receivable_paisa: total('receivable_paisa'),
       payable_paisa: total('payable_paisa'),
@@ -96,24 +96,24 @@ export async function readKhataMovements(tx: Transaction, shop: string, period: 
     select why, sum(debit_paisa - credit_paisa)::bigint as paisa, sum(live_paisa)::bigint as live_paisa from ledger_day
     where shop_id = ${shop} and ${dayInPeriodSql(period)} and account = 'people' group by why`)
   // Read the udhaar from the bills: the ledger may have the correction of a purchase on a later day.
-  const unpaid = (bill: BillKind) => sql`(
+  const unpaidSql = (bill: BillKind) => sql`(
     select coalesce(sum(total_paisa - paid_paisa - set_off_paisa), 0)::bigint
     from ${rawSql(bill)} where ${isLiveBillInPeriodSql(bill, shop, period)}
   )`
   const udhaar = await tx.one<Record<'udhaar_given' | 'udhaar_taken', Paisa>>(
-    sql`select ${unpaid('sale')} as udhaar_given, ${unpaid('purchase')} as udhaar_taken`,
+    sql`select ${unpaidSql('sale')} as udhaar_given, ${unpaidSql('purchase')} as udhaar_taken`,
   )
   const signs = Object.entries(movementSigns) as [UdhaarMovement, 1 | -1][]
-  const live = Object.fromEntries(
+  const liveMovements = Object.fromEntries(
     signs.map(([movement, sign]) => [
       movement,
       sumOf(sums, ({ why, live_paisa }) => (why === movement ? sign * live_paisa : 0)),
     ]),
   ) as Record<UdhaarMovement, Paisa>
-  const standing = { ...live, ...udhaar }
+  const movements = { ...liveMovements, ...udhaar }
   const undone =
-    sumOf(sums, ({ paisa }) => paisa) - sumOf(signs, ([movement, sign]) => sign * standing[movement])
-  return { ...standing, undone }
+    sumOf(sums, ({ paisa }) => paisa) - sumOf(signs, ([movement, sign]) => sign * movements[movement])
+  return { ...movements, undone }
 }
 
 /**

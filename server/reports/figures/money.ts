@@ -2,7 +2,7 @@ import type { Day } from '../../../contract/days.ts'
 import type { CashAccountKind } from '../../../contract/ledger/accounts.ts'
 import { bankKinds, inTransitKinds, type MoneyReason } from '../../../contract/ledger/books.ts'
 import { type Paisa, sumOf } from '../../../contract/money.ts'
-import { moneyMoves } from '../../books/cash-accounts.ts'
+import { moneyMovesSql } from '../../books/cash-accounts.ts'
 import { sql, type Transaction } from '../../core/database/database.ts'
 import { mapDays, type Period } from './periods.ts'
 
@@ -37,11 +37,11 @@ export const moneyReasons = {
 
 type Side = 'in' | 'out'
 /** Amounts by reason, in the order of `moneyReasons`. `reversal_of_…`: money that moved back. */
-type ByReason = Record<string, Paisa>
+type AmountsByReason = Record<string, Paisa>
 
 export interface MoneyFlows {
-  in: ByReason
-  out: ByReason
+  in: AmountsByReason
+  out: AmountsByReason
   /** Transfers between the shop's own accounts are included on both sides. */
   in_paisa: Paisa
   out_paisa: Paisa
@@ -49,25 +49,25 @@ export interface MoneyFlows {
   inflows_paisa: Paisa
   outflows_paisa: Paisa
   /** Returns the amount for a reason, without voided and corrected records. */
-  live: (reason: MoneyReason) => Paisa
+  liveAmount: (reason: MoneyReason) => Paisa
 }
 
-/** Sums the money in and out of all money accounts together. `of(id)` returns the same sums for one account. */
+/** Sums the money in and out of all money accounts together. `forAccount(id)` returns the same sums for one account. */
 export async function readMoneyFlows(tx: Transaction, shop: string, period: Period) {
   const moves = await tx.list<Move>(sql`
     select cash_account_id, why, sum(in_paisa)::bigint as "in", sum(out_paisa)::bigint as out, sum(live_paisa)::bigint as live
-    from ${moneyMoves(shop, period)} move group by 1, 2`)
+    from ${moneyMovesSql(shop, period)} move group by 1, 2`)
   return {
-    ...flowsOf(moves),
-    of: (account: string) => flowsOf(moves.filter((move) => move.cash_account_id === account)),
+    ...sumFlows(moves),
+    forAccount: (account: string) => sumFlows(moves.filter((move) => move.cash_account_id === account)),
   }
 }
 
 type Move = { cash_account_id: string; why: string } & Record<Side | 'live', Paisa>
 
-function flowsOf(moves: Move[]): MoneyFlows {
-  const total = (side: Side | 'live', counts: (why: string) => boolean = () => true): Paisa =>
-    sumOf(moves, (move) => (counts(move.why) ? move[side] : 0))
+function sumFlows(moves: Move[]): MoneyFlows {
+  const total = (side: Side | 'live', includesReason: (why: string) => boolean = () => true): Paisa =>
+    sumOf(moves, (move) => (includesReason(move.why) ? move[side] : 0))
   const byReason = (side: Side) => {
     const reasons = Object.keys({ ...moneyReasons[side], ...moneyReasons.in, ...moneyReasons.out })
     return Object.fromEntries(
@@ -76,19 +76,19 @@ function flowsOf(moves: Move[]): MoneyFlows {
         .filter(([, paisa]) => paisa !== 0),
     )
   }
-  const isOutside = (why: string) => !why.includes('transfer_')
+  const isNoTransfer = (why: string) => !why.includes('transfer_')
   return {
     in: byReason('in'),
     out: byReason('out'),
     in_paisa: total('in'),
     out_paisa: total('out'),
-    inflows_paisa: total('in', isOutside),
-    outflows_paisa: total('out', isOutside),
-    live: (reason) => Math.abs(total('live', (why) => why.replace('reversal_of_', '') === reason)),
+    inflows_paisa: total('in', isNoTransfer),
+    outflows_paisa: total('out', isNoTransfer),
+    liveAmount: (reason) => Math.abs(total('live', (why) => why.replace('reversal_of_', '') === reason)),
   }
 }
 
-type Group<S extends Side> = (typeof moneyReasons)[S][keyof (typeof moneyReasons)[S]] & string
+type Heading<S extends Side> = (typeof moneyReasons)[S][keyof (typeof moneyReasons)[S]] & string
 
 /** Groups money in or out under the few headings of the day report. A heading without money has the amount 0. */
 export function groupReasons<S extends Side>(flows: MoneyFlows, side: S) {
@@ -99,18 +99,18 @@ export function groupReasons<S extends Side>(flows: MoneyFlows, side: S) {
       heading,
       sumOf(amounts, ([reason, paisa]) => ((headings[reason] ?? 'other') === heading ? paisa : 0)),
     ]),
-  ) as Record<Group<S>, Paisa>
+  ) as Record<Heading<S>, Paisa>
 }
 
 /** The shop's money at the end of a day: in cash drawers, in banks, and on its way (cheques and money from abroad). */
 export async function sumMoneyOn(tx: Transaction, shop: string, day: Day) {
-  const accounts = await listMoneyOn(tx, shop, { day })
-  const held = (...kinds: CashAccountKind[]) =>
+  const accounts = await listMoneyAccountsOn(tx, shop, { day })
+  const sumBalances = (...kinds: CashAccountKind[]) =>
     sumOf(accounts, ({ kind, paisa }) => (kinds.includes(kind) ? paisa.day : 0))
   return {
-    in_drawers: held('cash'),
-    in_banks: held(...bankKinds),
-    on_its_way: held(...inTransitKinds),
+    in_drawers: sumBalances('cash'),
+    in_banks: sumBalances(...bankKinds),
+    on_its_way: sumBalances(...inTransitKinds),
   }
 }
 
@@ -127,23 +127,24 @@ interface MoneyAccount<Name extends string> {
  * Lists the balance of each money account at the end of each given day, for example `{ opening: dayBefore(period), closing:
  * period.date_to }`. Includes deleted accounts, because they may have had money on that day.
  */
-export async function listMoneyOn<Name extends string>(
+export async function listMoneyAccountsOn<Name extends string>(
   tx: Transaction,
   shop: string,
   days: Record<Name, Day>,
 ): Promise<MoneyAccount<Name>[]> {
-  const ends = [...new Set(Object.values<Day>(days))].sort()
-  const since = await tx.list<{ cash_account_id: string; after: Day; paisa: Paisa }>(sql`
-    select cash_account_id, (${ends}::date[])[width_bucket(day - 1, ${ends}::date[])] as after,
+  const distinctDays = [...new Set(Object.values<Day>(days))].sort()
+  const laterMoves = await tx.list<{ cash_account_id: string; after: Day; paisa: Paisa }>(sql`
+    select cash_account_id, (${distinctDays}::date[])[width_bucket(day - 1, ${distinctDays}::date[])] as after,
       sum(debit_paisa - credit_paisa)::bigint as paisa
-    from ledger_day where shop_id = ${shop} and day > ${ends[0]} and account = 'cash' group by 1, 2`)
+    from ledger_day where shop_id = ${shop} and day > ${distinctDays[0]} and account = 'cash' group by 1, 2`)
   const accounts = await tx.list<Omit<MoneyAccount<Name>, 'paisa'> & { balance_paisa: Paisa }>(sql`
     select id as cash_account_id, name, name_ur, kind, hidden_at is not null as is_hidden, balance_paisa
     from cash_account where shop_id = ${shop}
     order by is_default desc, kind in ('cheque', 'remittance'), created_at, id`)
   return accounts.map(({ balance_paisa, ...account }) => {
-    const moves = since.filter((move) => move.cash_account_id === account.cash_account_id)
-    const on = (day: Day) => balance_paisa - sumOf(moves, (move) => (move.after >= day ? move.paisa : 0))
-    return { ...account, paisa: mapDays(days, on) }
+    const moves = laterMoves.filter((move) => move.cash_account_id === account.cash_account_id)
+    const balanceOn = (day: Day) =>
+      balance_paisa - sumOf(moves, (move) => (move.after >= day ? move.paisa : 0))
+    return { ...account, paisa: mapDays(days, balanceOn) }
   })
 }

@@ -31,8 +31,8 @@ export const timestampInPeriodSql = ({ date_from, date_to }: Period, column: str
   sql`${rawSql(column)} >= ${startOfDay(date_from)} and ${rawSql(column)} < ${startOfNextDay(date_to)}`
 
 /** The day on which a balance is calculated: never after today. Salesmen and technicians always get today's balance. */
-export const allowedAsOfDay = (asker: Pick<Asker, 'day' | 'user'>, asked: Day = asker.day) =>
-  asked < asker.day && canManage(asker) ? asked : asker.day
+export const allowedAsOfDay = (asker: Pick<Asker, 'day' | 'user'>, requestedDay: Day = asker.day) =>
+  requestedDay < asker.day && canManage(asker) ? requestedDay : asker.day
 
 export interface AuditPeriod extends Period {
   days: number
@@ -50,11 +50,15 @@ export async function readAuditPeriod(
   asker: Pick<Asker, 'shop' | 'day' | 'user'>,
   query: AuditQuery,
 ): Promise<AuditPeriod> {
-  const { preset = 'custom', as_of, ...asked }: AuditQuery = canManage(asker) ? query : { preset: 'today' }
+  const {
+    preset = 'custom',
+    as_of,
+    ...requestedPeriod
+  }: AuditQuery = canManage(asker) ? query : { preset: 'today' }
   const today = asker.day
   const period =
     preset === 'custom'
-      ? readPeriod(asker, asked)
+      ? readPeriod(asker, requestedPeriod)
       : preset === 'all_time'
         ? { date_from: (await findFirstDay(tx, asker.shop)) ?? today, date_to: today }
         : periodPresets[preset](today)
@@ -99,13 +103,13 @@ export const chooseGranularity = (period: Period): Granularity =>
  * never begins before the period.
  */
 export function listBuckets(period: Period): Day[] {
-  const startsOne = {
+  const startsBucket = {
     day: () => true,
     week: (day: Day) => day === mondayOf(day),
     month: (day: Day) => day.endsWith('-01'),
   }[chooseGranularity(period)]
   const days = Array.from({ length: countDays(period) }, (_, index) => addDays(period.date_from, index))
-  return days.filter((day, index) => index === 0 || startsOne(day))
+  return days.filter((day, index) => index === 0 || startsBucket(day))
 }
 
 /** SQL for the bucket to which a day belongs: `select ${bucketSql(period, 'sale.day')} as bucket, … group by 1`. */
@@ -114,14 +118,14 @@ export const bucketSql = (period: Period, column = 'day'): Sql =>
     ? rawSql(column)
     : sql`greatest(date_trunc(${chooseGranularity(period)}, ${rawSql(column)}::timestamp)::date, ${period.date_from}::date)`
 
-/** Returns one row for each bucket, the oldest first. Buckets without a row get the values of `blank`. */
+/** Returns one row for each bucket, the oldest first. Buckets without a row get the values of `emptyRow`. */
 export function fillBuckets<Row extends { bucket: Day }>(
   period: Period,
   rows: Row[],
-  blank: NoInfer<Omit<Row, 'bucket'>>,
+  emptyRow: NoInfer<Omit<Row, 'bucket'>>,
 ): Row[] {
-  const found = new Map(rows.map((row) => [row.bucket, row]))
-  return listBuckets(period).map((bucket) => found.get(bucket) ?? ({ bucket, ...blank } as Row))
+  const rowByBucket = new Map(rows.map((row) => [row.bucket, row]))
+  return listBuckets(period).map((bucket) => rowByBucket.get(bucket) ?? ({ bucket, ...emptyRow } as Row))
 }
 
 /** Calculates a figure for each named day: `{ opening: day, closing: day }` becomes `{ opening: figure, closing: figure }`. */

@@ -9,23 +9,25 @@ import { mapDays } from './periods.ts'
 
 /* A unit is in stock while it is on the shelf. The stock of a past day is today's stock without the moves since that day. */
 
-type At = Pick<Asker, 'shop' | 'day'>
+type ShopAndDay = Pick<Asker, 'shop' | 'day'>
 
-const shelf = `('${shelfStatuses.join("', '")}')`
+const shelfStatusesSql = `('${shelfStatuses.join("', '")}')`
 /** For a row of `device_event`: 1 if the unit came onto the shelf, -1 if it left the shelf, otherwise 0. */
-export const shelfMove = rawSql(`((to_status in ${shelf})::int - (from_status in ${shelf})::int)`)
+export const shelfMoveSql = rawSql(
+  `((to_status in ${shelfStatusesSql})::int - (from_status in ${shelfStatusesSql})::int)`,
+)
 
 /**
  * SQL for `from ${shelfOn(asker, day)} stood join device …`: the `id` of each unit that was in stock at the end of a day, with
  * the `cost_paisa`, `asking_paisa` and `came_in_on` that it had then.
  */
-export function shelfOn({ shop, day: today }: At, day: Day): Sql {
+export function shelfOn({ shop, day: today }: ShopAndDay, day: Day): Sql {
   if (day >= today)
     return sql`(
       select id, cost_paisa, asking_paisa, ${cameInOnSql} as came_in_on from device where shop_id = ${shop} and ${isOnShelfSql}
     )`
   // Take a unit's value on `day` from the first later event that changed it. Without such an event, today's value is right.
-  const stood = (column: 'asking_paisa' | 'came_in_at', type: string) => sql`(coalesce((
+  const valueOnDaySql = (column: 'asking_paisa' | 'came_in_at', type: string) => sql`(coalesce((
     select before -> '${rawSql(column)}' from device_event
     where shop_id = ${shop} and device_id = there.id and day > ${day} and before ? '${rawSql(column)}' order by seq limit 1
   ), (select to_jsonb(${rawSql(column)}) from device where shop_id = ${shop} and id = there.id)) #>> '{}')::${rawSql(type)}`
@@ -34,12 +36,12 @@ export function shelfOn({ shop, day: today }: At, day: Day): Sql {
       select id, (
         select coalesce(sum(debit_paisa - credit_paisa) filter (where day <= ${day}), 0)::bigint from journal_line
         where shop_id = ${shop} and device_id = there.id
-      ) as cost_paisa, ${stood('asking_paisa', 'bigint')} as asking_paisa, ${stood('came_in_at', 'timestamptz')} as came_in_at
+      ) as cost_paisa, ${valueOnDaySql('asking_paisa', 'bigint')} as asking_paisa, ${valueOnDaySql('came_in_at', 'timestamptz')} as came_in_at
       from (
         select id from (
           select id, 1 as move from device where shop_id = ${shop} and ${isOnShelfSql}
           union all
-          select device_id, -${shelfMove} from device_event where shop_id = ${shop} and day > ${day} and from_status <> to_status
+          select device_id, -${shelfMoveSql} from device_event where shop_id = ${shop} and day > ${day} and from_status <> to_status
         ) moves group by id having sum(move) > 0
       ) there
     ) device
@@ -53,7 +55,11 @@ interface StockSums {
 }
 
 /** Sums the units that were in stock at the end of each given day. */
-export async function sumStockOn<Name extends string>(tx: Transaction, asker: At, days: Record<Name, Day>) {
+export async function sumStockOn<Name extends string>(
+  tx: Transaction,
+  asker: ShopAndDay,
+  days: Record<Name, Day>,
+) {
   const sums = new Map<Day, StockSums>()
   for (const day of new Set(Object.values<Day>(days)))
     sums.set(
@@ -72,19 +78,19 @@ export function stockAlertConditions(
   today: Day,
   showCost: boolean,
 ): Record<string, Sql> {
-  const [, normal, , dead] = prefs.age_bands
-  const age = sql`(${today}::date - ${cameInOnSql})`
-  const ofCost = (alert: Record<string, Sql>) => (showCost ? alert : {})
+  const [, normalDays, , deadDays] = prefs.age_bands
+  const ageSql = sql`(${today}::date - ${cameInOnSql})`
+  const ifCostShown = (alert: Record<string, Sql>) => (showCost ? alert : {})
   return {
     verification_flagged: sql`device.verification_status = 'flagged'`,
-    dead_stock: sql`${age} > ${dead}`,
-    ...ofCost({
-      high_value_slow: sql`(device.cost_paisa >= ${toPaisa(prefs.high_value)} and ${age} > ${normal} and ${age} <= ${dead})`,
+    dead_stock: sql`${ageSql} > ${deadDays}`,
+    ...ifCostShown({
+      high_value_slow: sql`(device.cost_paisa >= ${toPaisa(prefs.high_value)} and ${ageSql} > ${normalDays} and ${ageSql} <= ${deadDays})`,
     }),
     verification_pending: sql`device.verification_status = 'pending'`,
-    ...ofCost({ missing_cost: sql`device.cost_paisa = 0` }),
+    ...ifCostShown({ missing_cost: sql`device.cost_paisa = 0` }),
     missing_asking: sql`device.asking_paisa is null`,
-    ...ofCost({
+    ...ifCostShown({
       low_margin: sql`(device.cost_paisa > 0
         and (device.asking_paisa - device.cost_paisa) * 100 < ${prefs.low_margin_pct}::numeric * device.cost_paisa)`,
     }),

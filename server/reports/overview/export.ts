@@ -2,9 +2,9 @@ import type { BusinessOverview, OverviewPerson } from '../../../contract/reports
 import {
   asPhoneCount,
   column,
+  type FigureMarks,
   figure,
   figures,
-  type Marks,
   type Section,
   section,
   table,
@@ -14,7 +14,8 @@ import type { Secrecy } from '../../core/documents/paper.ts'
 
 const secret = { secret: true }
 const titled = (en: string, ur: string, more: Secrecy = {}) => ({ title: { en, ur }, ...more })
-const count = (en: string, ur: string, value: number, more?: Marks) => figure('count', en, ur, value, more)
+const count = (en: string, ur: string, value: number, more?: FigureMarks) =>
+  figure('count', en, ur, value, more)
 const amount = (en: string, ur: string, rupees: number | null, more?: Secrecy) =>
   figure('rupees', en, ur, rupees, more)
 
@@ -26,7 +27,7 @@ export const overviewSections = (overview: BusinessOverview, withDevices: boolea
 ]
 
 function tradeSection({ sales, purchases, returns, month, top_sold }: BusinessOverview) {
-  const goods = <Row extends { name: string; qty: number; amount: number }>() => [
+  const goodsColumns = <Row extends { name: string; qty: number; amount: number }>() => [
     column('text', 'Name', 'نام', (row: Row) => row.name),
     column('count', 'Qty', 'تعداد', (row: Row) => row.qty),
     column('rupees', 'Amount', 'رقم', (row: Row) => row.amount),
@@ -106,18 +107,18 @@ function tradeSection({ sales, purchases, returns, month, top_sold }: BusinessOv
     table(
       top_sold,
       [
-        ...goods(),
+        ...goodsColumns(),
         top_sold.some((row) => row.tax) && column('rupees', 'Of it tax', 'اس میں ٹیکس', (row) => row.tax),
         column('rupees', 'Profit', 'منافع', (row) => row.profit ?? 0, secret),
       ],
       titled('Top sold', 'سب سے زیادہ بکے'),
     ),
-    table(purchases.top, goods(), titled('Top bought', 'سب سے زیادہ خریدے', secret)),
+    table(purchases.top, goodsColumns(), titled('Top bought', 'سب سے زیادہ خریدے', secret)),
   ])
 }
 
 function moneySection({ payments, dues, ...overview }: BusinessOverview) {
-  const people = (rows: OverviewPerson[], options: ReturnType<typeof titled>) =>
+  const peopleTable = (rows: OverviewPerson[], options: ReturnType<typeof titled>) =>
     table(
       rows,
       [
@@ -147,8 +148,8 @@ function moneySection({ payments, dues, ...overview }: BusinessOverview) {
       ],
       titled('Money in and out', 'رقم کی آمد اور خرچ'),
     ),
-    people(payments.in.people, titled('Most received from', 'سب سے زیادہ کس سے ملے')),
-    people(payments.out.people, titled('Most paid to', 'سب سے زیادہ کس کو دیے', secret)),
+    peopleTable(payments.in.people, titled('Most received from', 'سب سے زیادہ کس سے ملے')),
+    peopleTable(payments.out.people, titled('Most paid to', 'سب سے زیادہ کس کو دیے', secret)),
     figures(
       [
         amount('To get now', 'اب لینا ہے', dues.to_get),
@@ -160,8 +161,8 @@ function moneySection({ payments, dues, ...overview }: BusinessOverview) {
       ],
       titled('Customers and dealers', 'گاہک اور ڈیلر'),
     ),
-    people(dues.to_get_list, titled('Most to get from', 'سب سے زیادہ کس سے لینا ہے')),
-    people(dues.to_give_list, titled('Most to give to', 'سب سے زیادہ کس کو دینا ہے')),
+    peopleTable(dues.to_get_list, titled('Most to get from', 'سب سے زیادہ کس سے لینا ہے')),
+    peopleTable(dues.to_give_list, titled('Most to give to', 'سب سے زیادہ کس کو دینا ہے')),
   ])
 }
 

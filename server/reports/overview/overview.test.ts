@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { BusinessOverview } from '../../../contract/reports/overview.ts'
 import type { Purchase } from '../../../contract/trade/purchases.ts'
-import { addParty, buy, enterPhone, expectOk, phoneLine, sell, unitAt } from '../../testing/goods.ts'
+import { addParty, buy, enterPhone, expectOk, phoneLine, sell, unitLine } from '../../testing/goods.ts'
 import { startShop } from '../../testing/shop.ts'
 import { days, startWorkedExample, travelTo } from '../../testing/worked-example.ts'
 
@@ -91,15 +91,15 @@ test('the exported bills add up line by line, and to what the overview says', as
   await buyFor(10_000)
   await giveBack(await buyFor(7_000))
   const phone = await enterPhone(owner)
-  const sold = await sell(owner, { party_id, devices: [unitAt(phone, 45_000)] })
+  const sold = await sell(owner, { party_id, devices: [unitLine(phone, 45_000)] })
   const back = { invoice_id: sold.id, line_ids: [sold.lines[0]!.id], settlement: 'credit' }
   await expectOk(owner.post('/returns/sale', back))
-  await sell(owner, { party_id, devices: [unitAt(phone, 50_000)], paid: 0 })
+  await sell(owner, { party_id, devices: [unitLine(phone, 50_000)], paid: 0 })
   await expectOk(
     owner.post('/exchanges', {
       party_id,
       trade_in: [await phoneLine(20_000, { condition: 'used' })],
-      devices: [unitAt(await enterPhone(owner), 45_000)],
+      devices: [unitLine(await enterPhone(owner), 45_000)],
       paid: 5_000,
     }),
   )

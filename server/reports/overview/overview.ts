@@ -50,7 +50,7 @@ async function readOverview(tx: Transaction, asker: Asker, period: Period): Prom
   const sales = await sumBills(tx, 'sale', shop, period)
   const purchases = await sumBills(tx, 'purchase', shop, period)
   const profit = await readProfit(tx, shop, period, asker)
-  const sentBack = await sumReturns(tx, 'purchase', shop, period)
+  const purchaseReturns = await sumReturns(tx, 'purchase', shop, period)
   const payments = await readPayments(tx, shop, period)
   const listTop = async (bill: BillKind) =>
     (await listTopGoods(tx, bill, shop, period, { maxRows: maxGoods, modelsFirst: true })).map(inRupees)
@@ -81,11 +81,15 @@ async function readOverview(tx: Transaction, asker: Asker, period: Period): Prom
       out: show_cost ? payments.out : { ...payments.out, people: [] },
     },
     udhaar_given: toRupees(sales.on_credit_paisa),
-    udhaar_collected: toRupees((await readMoneyFlows(tx, shop, period)).live('udhaar_received')),
+    udhaar_collected: toRupees((await readMoneyFlows(tx, shop, period)).liveAmount('udhaar_received')),
     expenses: toRupees(profit.total_expenses_paisa),
     returns: {
       sale: inRupees(await sumReturns(tx, 'sale', shop, period)),
-      purchase: { count: sentBack.count, phones: sentBack.phones, amount: toRupees(sentBack.amount_paisa) },
+      purchase: {
+        count: purchaseReturns.count,
+        phones: purchaseReturns.phones,
+        amount: toRupees(purchaseReturns.amount_paisa),
+      },
     },
     month: await readMonth(tx, asker, monthUpTo(period.date_to)),
     repairs: await findRepairs(tx, shop, period, profit.repair_income_paisa),
@@ -108,16 +112,15 @@ async function sumProfitOnBills(tx: Transaction, shop: string, period: Period) {
 /** Sums how the period's bills were paid: with money, with the other phone of an exchange, or not yet (`credit`). */
 async function sumPaidAndDue(tx: Transaction, bill: BillKind, shop: string, period: Period) {
   const { byMoney, byPhone } = settledPaisaSql(bill)
-  const stretches = await readInChunks(period, (stretch) =>
+  const chunkSums = await readInChunks(period, (chunk) =>
     tx.one<{ paid: Paisa; exchanged: Paisa; credit: Paisa }>(sql`
       select coalesce(sum(paid), 0)::bigint as paid, coalesce(sum(exchanged), 0)::bigint as exchanged,
         coalesce(sum(kept - paid - exchanged), 0)::bigint as credit
-      from ${rawSql(bill)} ${withDebt(bill, stretch)}
+      from ${rawSql(bill)} ${withDebt(bill, chunk)}
       cross join lateral (select ${unreturnedPaisaSql[bill]} as kept, ${byMoney} as paid, ${byPhone} as exchanged) total
-      where ${isLiveBillInPeriodSql(bill, shop, stretch)}`),
+      where ${isLiveBillInPeriodSql(bill, shop, chunk)}`),
   )
-  const total = (part: 'paid' | 'exchanged' | 'credit') =>
-    toRupees(sumOf(stretches, (stretch) => stretch[part]))
+  const total = (part: 'paid' | 'exchanged' | 'credit') => toRupees(sumOf(chunkSums, (sums) => sums[part]))
   return { paid: total('paid'), exchanged: total('exchanged'), credit: total('credit') }
 }
 
@@ -133,7 +136,7 @@ async function readMonth(tx: Transaction, asker: Asker, month: Period) {
 }
 
 async function findRepairs(tx: Transaction, shop: string, period: Period, profit: Paisa) {
-  const jobs = await tx.find<Omit<NonNullable<BusinessOverview['repairs']>, 'profit'>>(sql`
+  const repairs = await tx.find<Omit<NonNullable<BusinessOverview['repairs']>, 'profit'>>(sql`
     select * from (
       select count(*) as came, count(party_id) as customer, count(device_id) as own
       from repair_job where shop_id = ${shop} and ${dayInPeriodSql(period)} and voided_at is null
@@ -144,7 +147,7 @@ async function findRepairs(tx: Transaction, shop: string, period: Period, profit
     (select count(*) as open from repair_job where shop_id = ${shop} and closed_on is null) waiting,
     (select count(*) as at_lab from lab_trip where shop_id = ${shop} and status = 'at_lab') away
     where exists (select from repair_job where shop_id = ${shop})`)
-  return jobs ? { ...jobs, profit: toRupees(profit) } : undefined
+  return repairs ? { ...repairs, profit: toRupees(profit) } : undefined
 }
 
 async function countAlerts(tx: Transaction, asker: Asker): Promise<BusinessOverview['alerts']> {
@@ -169,13 +172,13 @@ async function countAlerts(tx: Transaction, asker: Asker): Promise<BusinessOverv
 /** Counts the shop's documents. `transfers` are goods that were sent to or received from another branch. */
 function countDocuments(tx: Transaction, shop: string) {
   // Count all rows and subtract the voided ones. Indexes answer both counts, so no row is read.
-  const standing = (table: 'purchase' | 'payment') => sql`
+  const liveCountSql = (table: 'purchase' | 'payment') => sql`
     (select count(*) from ${rawSql(table)} where shop_id = ${shop})
     - (select count(*) from ${rawSql(table)} where shop_id = ${shop} and voided_at is not null)`
   return tx.one<BusinessOverview['counts']>(sql`
     select (select count(*) from sale where shop_id = ${shop} and ${isLiveBillSql('sale')}) as sales,
-      ${standing('purchase')} as purchases,
+      ${liveCountSql('purchase')} as purchases,
       (select count(*) from bill_return where shop_id = ${shop} and voided_at is null) as returns,
       (select count(*) from branch_transfer where ${shop} in (shop_id, to_shop_id)) as transfers,
-      ${standing('payment')} as payments`)
+      ${liveCountSql('payment')} as payments`)
 }

@@ -13,52 +13,54 @@ const maxListed = 5
 /** Sums the money that parties have paid or received. Transfers, opening balances, expenses and refunds are left out. */
 export async function readPayments(tx: Transaction, shop: string, period: Period) {
   // The seller of a purchase may have been corrected since, so read him from the purchase.
-  const booked = (stretch: Period) => sql`
+  const bookedPaymentsSql = (chunk: Period) => sql`
     select case type when 'purchase' then (select party_id from purchase where shop_id = ${shop} and id = document_id) else entry.party_id end,
       case money_reason when 'repairs' then 'in' else 'out' end,
       sum(case money_reason when 'repairs' then debit_paisa - credit_paisa else credit_paisa - debit_paisa end)::bigint as paisa
     from journal_entry entry
     join journal_line line on line.shop_id = entry.shop_id and line.entry_id = entry.id
       and (type, money_reason) in (('purchase', 'stock_now'), ('repair', 'repairs'), ('repair', 'repair_parts'))
-    where entry.shop_id = ${shop} and type in ('purchase', 'repair') and ${dayInPeriodSql(stretch, 'entry.day')} and not reversed
+    where entry.shop_id = ${shop} and type in ('purchase', 'repair') and ${dayInPeriodSql(chunk, 'entry.day')} and not reversed
       and entry.party_id is not null
     group by entry.id, type, document_id, entry.party_id, money_reason`
-  const stretches = await readInChunks(period, (stretch) =>
-    listViaJson<Moved>(
+  const chunkPayments = await readInChunks(period, (chunk) =>
+    listViaJson<PartyPayments>(
       tx,
       sql`
       select party_id, direction, count(*) filter (where paisa > 0) as count, sum(paisa) as paisa from (
         select party_id, direction, amount_paisa as paisa from payment
-        where shop_id = ${shop} and ${dayInPeriodSql(stretch)} and voided_at is null
+        where shop_id = ${shop} and ${dayInPeriodSql(chunk)} and voided_at is null
         union all
-        select party_id, 'in', paid_paisa from sale where ${isLiveBillInPeriodSql('sale', shop, stretch)} and paid_paisa > 0
+        select party_id, 'in', paid_paisa from sale where ${isLiveBillInPeriodSql('sale', shop, chunk)} and paid_paisa > 0
         union all
-        ${booked(stretch)}
+        ${bookedPaymentsSql(chunk)}
       ) moved group by party_id, direction`,
     ),
   )
-  const moved = new Map<string, Moved>()
-  for (const part of stretches.flat()) {
+  const paymentsByParty = new Map<string, PartyPayments>()
+  for (const part of chunkPayments.flat()) {
     const key = `${part.direction} ${part.party_id}`
-    const sum = moved.get(key)
-    if (!sum) moved.set(key, part)
+    const sum = paymentsByParty.get(key)
+    if (!sum) paymentsByParty.set(key, part)
     else {
       sum.count += part.count
       sum.paisa += part.paisa
     }
   }
-  const sumUp = async (direction: Moved['direction']) => {
-    const people = [...moved.values()].filter((one) => one.direction === direction && one.paisa !== 0)
+  const sumDirection = async (direction: PartyPayments['direction']) => {
+    const people = [...paymentsByParty.values()].filter(
+      (payment) => payment.direction === direction && payment.paisa !== 0,
+    )
     return {
       total: toRupees(sumOf(people, ({ paisa }) => paisa)),
       people_count: people.length,
       people: await nameLargest(tx, shop, people),
     }
   }
-  return { in: await sumUp('in'), out: await sumUp('out') }
+  return { in: await sumDirection('in'), out: await sumDirection('out') }
 }
 
-interface Moved {
+interface PartyPayments {
   /** `null`: a walk-in customer, who has no khata. */
   party_id: string | null
   direction: 'in' | 'out'
@@ -66,7 +68,11 @@ interface Moved {
   paisa: Paisa
 }
 
-async function nameLargest(tx: Transaction, shop: string, people: Moved[]): Promise<OverviewPerson[]> {
+async function nameLargest(
+  tx: Transaction,
+  shop: string,
+  people: PartyPayments[],
+): Promise<OverviewPerson[]> {
   const largest = people
     .sort((a, b) => b.paisa - a.paisa || (String(a.party_id) < String(b.party_id) ? -1 : 1))
     .slice(0, maxListed)
@@ -101,16 +107,16 @@ export async function countPeople(
 }
 
 export async function readDues(tx: Transaction, { shop, day }: Asker): Promise<BusinessOverview['dues']> {
-  const { now } = await sumKhatasOn(tx, shop, { now: day })
+  const { now: khatas } = await sumKhatasOn(tx, shop, { now: day })
   const listLargest = (side: '>' | '<') =>
     tx.list<OverviewPerson>(sql`
       select id as party_id, name, phone, 0 as count, rupees(abs(balance_paisa)) as amount
       from party where shop_id = ${shop} and balance_paisa ${rawSql(side)} 0 order by abs(balance_paisa) desc, id limit ${maxListed}`)
   return {
-    to_get: toRupees(now.receivable_paisa),
-    to_get_count: now.receivable_parties,
-    to_give: toRupees(now.payable_paisa),
-    to_give_count: now.payable_parties,
+    to_get: toRupees(khatas.receivable_paisa),
+    to_get_count: khatas.receivable_parties,
+    to_give: toRupees(khatas.payable_paisa),
+    to_give_count: khatas.payable_parties,
     to_get_list: await listLargest('>'),
     to_give_list: await listLargest('<'),
   }

@@ -13,7 +13,7 @@ export const openBalances = defineRoutes((on) => {
 })
 
 /** The kinds of party in each view. Another shop is in two views, because it both buys and sells. */
-const kindsOf: Record<Exclude<BalanceView, 'imei'>, PartyKind[]> = {
+const kindsByView: Record<Exclude<BalanceView, 'imei'>, PartyKind[]> = {
   customer: ['customer', 'shop'],
   dealer: ['supplier', 'shop'],
   technician: ['technician'],
@@ -25,19 +25,20 @@ async function readOpenBalances(
   { view, direction, q }: RequestTo<'GET /balances'>,
 ): Promise<OpenBalances> {
   const words = q && searchWords(q)
-  const shown = (await listOpenItems(tx, shop)).filter(
-    (open) =>
-      (view === 'imei' || kindsOf[view].some((kind) => open.party.kinds.includes(kind))) &&
-      (!direction || open.item.direction === direction) &&
-      (!words || matchesAll(open, words)),
+  const matchingItems = (await listOpenItems(tx, shop)).filter(
+    (openItem) =>
+      (view === 'imei' || kindsByView[view].some((kind) => openItem.party.kinds.includes(kind))) &&
+      (!direction || openItem.item.direction === direction) &&
+      (!words || matchesWords(openItem, words)),
   )
   const groups = new Map<string, Heading & { members: OpenItem[] }>()
-  for (const open of shown) {
-    const heading = view === 'imei' ? byPhone(open) : byParty(open)
-    groups.get(heading.key)?.members.push(open) ?? groups.set(heading.key, { ...heading, members: [open] })
+  for (const openItem of matchingItems) {
+    const heading = view === 'imei' ? phoneHeading(openItem) : partyHeading(openItem)
+    groups.get(heading.key)?.members.push(openItem) ??
+      groups.set(heading.key, { ...heading, members: [openItem] })
   }
   // Sort phones before parties, and large amounts before small ones.
-  const ordered = [...groups.values()]
+  const sortedGroups = [...groups.values()]
     .map(({ key, label, sub, members }) => ({
       key,
       label,
@@ -48,30 +49,34 @@ async function readOpenBalances(
     }))
     .sort(
       (a, b) =>
-        Number(isParty(a)) - Number(isParty(b)) ||
+        Number(isPartyGroup(a)) - Number(isPartyGroup(b)) ||
         b.get + b.give - (a.get + a.give) ||
         (a.key < b.key ? -1 : 1),
     )
-  return { totals: sumSides(shown), groups: ordered }
+  return { totals: sumSides(matchingItems), groups: sortedGroups }
 }
 
-function matchesAll({ party, units, item }: OpenItem, words: string[]) {
+function matchesWords({ party, units, item }: OpenItem, words: string[]) {
   // Skip items without a document number. Most open items have none, and preparing their text for the search takes time.
   const document = item.no && normalizeText([item.no, ...units.flat()].join(' '))
   return words.every((word) => party.called.includes(word) || document?.includes(word))
 }
 
-const isParty = ({ key, items }: BalanceGroup) => key === items[0]?.party_id
+const isPartyGroup = ({ key, items }: BalanceGroup) => key === items[0]?.party_id
 
 type Heading = Pick<BalanceGroup, 'key' | 'label' | 'sub'>
 
-const byParty = ({ party }: OpenItem): Heading => ({ key: party.id, label: party.name, sub: party.known_by })
+const partyHeading = ({ party }: OpenItem): Heading => ({
+  key: party.id,
+  label: party.name,
+  sub: party.known_by,
+})
 
 /** A bill with several phones is listed once, in the group `unallocated`, not under each of its phones. */
-function byPhone(open: OpenItem): Heading {
-  if (open.units.length > 1) return { key: 'unallocated', label: '', sub: null }
-  const [imei, , model = null] = open.units[0] ?? []
-  return imei ? { key: imei, label: imei, sub: model } : byParty(open)
+function phoneHeading(openItem: OpenItem): Heading {
+  if (openItem.units.length > 1) return { key: 'unallocated', label: '', sub: null }
+  const [imei, , model = null] = openItem.units[0] ?? []
+  return imei ? { key: imei, label: imei, sub: model } : partyHeading(openItem)
 }
 
 const sumSides = (items: OpenItem[]) => ({

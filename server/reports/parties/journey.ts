@@ -49,42 +49,47 @@ async function readJourney(
 async function readPartyHistory(tx: Transaction, shop: string, id: string, day: Day) {
   const party = await readKhata(tx, shop, id)
   const dealings = await listDealings(tx, shop, id, day)
-  const kept = await sumKeptLines(tx, shop, id, day)
+  const keptSums = await sumKeptLines(tx, shop, id, day)
   const { balance_paisa } = await tx.one<{ balance_paisa: Paisa }>(sql`
     select coalesce(sum(debit_paisa - credit_paisa), 0)::bigint as balance_paisa
     from journal_line where shop_id = ${shop} and party_id = ${id} and day <= ${day}`)
 
-  const all = (kind: Dealing['kind']) => dealings.filter((dealing) => dealing.kind === kind)
-  const total = (kind: Dealing['kind'], figure: 'amount_paisa' | 'money_paisa' = 'amount_paisa') =>
-    sumOf(all(kind), (dealing) => dealing[figure])
-  const traded = (kind: BillKind) => {
+  const dealingsOf = (kind: Dealing['kind']) => dealings.filter((dealing) => dealing.kind === kind)
+  const sumDealings = (kind: Dealing['kind'], figure: 'amount_paisa' | 'money_paisa' = 'amount_paisa') =>
+    sumOf(dealingsOf(kind), (dealing) => dealing[figure])
+  const sumTrade = (kind: BillKind) => {
     // Subtract only returns of his own bills. The party may also have brought back goods that a walk-in customer had bought.
-    const bills = new Set(all(kind).map((bill) => bill.id))
-    const back = sumOf(all(`${kind}_return`), (one) => (bills.has(one.ref_id!) ? one.off_bill_paisa : 0))
-    return { bills: bills.size, value_paisa: total(kind) - back }
+    const bills = new Set(dealingsOf(kind).map((bill) => bill.id))
+    const returnedPaisa = sumOf(dealingsOf(`${kind}_return`), (dealing) =>
+      bills.has(dealing.ref_id!) ? dealing.off_bill_paisa : 0,
+    )
+    return { bills: bills.size, value_paisa: sumDealings(kind) - returnedPaisa }
   }
-  const returned = (kind: Dealing['kind']) => ({ count: all(kind).length, amount_paisa: total(kind) })
+  const sumReturned = (kind: Dealing['kind']) => ({
+    count: dealingsOf(kind).length,
+    amount_paisa: sumDealings(kind),
+  })
   return {
     party,
     dealings,
     balance_paisa,
-    sold: { ...traded('sale'), phones: kept.sold, profit_paisa: kept.profit_paisa },
+    sold: { ...sumTrade('sale'), phones: keptSums.sold, profit_paisa: keptSums.profit_paisa },
     bought: {
-      ...traded('purchase'),
-      phones: kept.bought,
-      sourced_sold: kept.sourced_sold,
-      sourced_profit_paisa: kept.sourced_profit_paisa,
+      ...sumTrade('purchase'),
+      phones: keptSums.bought,
+      sourced_sold: keptSums.sourced_sold,
+      sourced_profit_paisa: keptSums.sourced_profit_paisa,
     },
     money: {
-      received_total_paisa: total('sale', 'money_paisa') + total('payment_in'),
-      received_at_counter_paisa: total('sale', 'money_paisa'),
-      received_later_paisa: total('payment_in'),
-      paid_total_paisa: total('purchase', 'money_paisa') + total('payment_out'),
-      paid_at_counter_paisa: total('purchase', 'money_paisa'),
-      paid_later_paisa: total('payment_out'),
-      refunded_to_them_paisa: total('sale_return', 'money_paisa'),
+      received_total_paisa: sumDealings('sale', 'money_paisa') + sumDealings('payment_in'),
+      received_at_counter_paisa: sumDealings('sale', 'money_paisa'),
+      received_later_paisa: sumDealings('payment_in'),
+      paid_total_paisa: sumDealings('purchase', 'money_paisa') + sumDealings('payment_out'),
+      paid_at_counter_paisa: sumDealings('purchase', 'money_paisa'),
+      paid_later_paisa: sumDealings('payment_out'),
+      refunded_to_them_paisa: sumDealings('sale_return', 'money_paisa'),
     },
-    returns: { sale: returned('sale_return'), purchase: returned('purchase_return') },
+    returns: { sale: sumReturned('sale_return'), purchase: sumReturned('purchase_return') },
   }
 }
 
@@ -99,31 +104,31 @@ interface Dealing extends Omit<JourneyEvent, 'devices' | 'amount'> {
 
 /** Lists the party's live bills, payments and returns, the newest first. */
 function listDealings(tx: Transaction, shop: string, party: string, day: Day) {
-  const his = sql`shop_id = ${shop} and party_id = ${party} and day <= ${day} and voided_at is null`
-  const phones = (bill: string, of: string, more = '') =>
+  const isOfPartySql = sql`shop_id = ${shop} and party_id = ${party} and day <= ${day} and voided_at is null`
+  const phoneLabelsSql = (bill: string, billId: string, condition = '') =>
     rawSql(`array(
       select case when count(*) > 1 then count(*) || ' × ' else '' end || label from ${bill}_line line
-      where line.shop_id = dealing.shop_id and line.${bill}_id = ${of} and device_id is not null ${more}
+      where line.shop_id = dealing.shop_id and line.${bill}_id = ${billId} and device_id is not null ${condition}
       group by label order by min(position)
     )`)
-  const bills = (bill: BillKind) => sql`
-    select ${bill}::text as kind, id, null::uuid as ref_id, no, day as date, at, ${phones(bill, 'dealing.id')} as labels,
+  const billsSql = (bill: BillKind) => sql`
+    select ${bill}::text as kind, id, null::uuid as ref_id, no, day as date, at, ${phoneLabelsSql(bill, 'dealing.id')} as labels,
       total_paisa as amount_paisa, paid_paisa as money_paisa, 0::bigint as off_bill_paisa
-    from ${rawSql(bill)} dealing where ${his}`
-  const itsLines = 'and return_id = dealing.id'
+    from ${rawSql(bill)} dealing where ${isOfPartySql}`
+  const onlyReturnedSql = 'and return_id = dealing.id'
   return listViaJson<Dealing>(
     tx,
     sql`
-    ${bills('sale')}
+    ${billsSql('sale')}
     union all
-    ${bills('purchase')}
+    ${billsSql('purchase')}
     union all
-    select 'payment_' || direction, id, null, no, day, at, '{}', amount_paisa, amount_paisa, 0 from payment where ${his}
+    select 'payment_' || direction, id, null, no, day, at, '{}', amount_paisa, amount_paisa, 0 from payment where ${isOfPartySql}
     union all
     select kind || '_return', id, coalesce(sale_id, purchase_id), no, day, at,
-      ${phones('sale', 'dealing.sale_id', itsLines)} || ${phones('purchase', 'dealing.purchase_id', itsLines)},
+      ${phoneLabelsSql('sale', 'dealing.sale_id', onlyReturnedSql)} || ${phoneLabelsSql('purchase', 'dealing.purchase_id', onlyReturnedSql)},
       amount_paisa, refund_paisa, amount_paisa - case kind when 'purchase' then kept_paisa else 0 end
-    from bill_return dealing where ${his}
+    from bill_return dealing where ${isOfPartySql}
     order by date desc, at desc, no desc`,
   )
 }
@@ -133,21 +138,21 @@ function listDealings(tx: Transaction, shop: string, party: string, day: Day) {
  * everything that was sold to him, including accessories.
  */
 function sumKeptLines(tx: Transaction, shop: string, party: string, day: Day) {
-  const wasKept = sql`not line.is_void and line.day <= ${day} and (
+  const wasKeptSql = sql`not line.is_void and line.day <= ${day} and (
     line.return_id is null or (select day from bill_return where shop_id = line.shop_id and id = line.return_id) > ${day}
   )`
-  const hisLines = (bill: BillKind) => sql`
+  const fromPartyLinesSql = (bill: BillKind) => sql`
     from ${rawSql(bill)} bill join ${rawSql(bill)}_line line on line.shop_id = bill.shop_id and line.${rawSql(bill)}_id = bill.id
-    where bill.shop_id = ${shop} and bill.party_id = ${party} and ${wasKept}`
+    where bill.shop_id = ${shop} and bill.party_id = ${party} and ${wasKeptSql}`
   return tx.one<
     Record<'sold' | 'profit_paisa' | 'bought' | 'sourced_sold' | 'sourced_profit_paisa', number>
   >(sql`
-    with sold as (select line.device_id, ${lineProfitPaisaSql} as profit ${hisLines('sale')}),
-    bought as (select line.device_id, line.round ${hisLines('purchase')} and line.device_id is not null),
+    with sold as (select line.device_id, ${lineProfitPaisaSql} as profit ${fromPartyLinesSql('sale')}),
+    bought as (select line.device_id, line.round ${fromPartyLinesSql('purchase')} and line.device_id is not null),
     sold_on as (
       select ${lineProfitPaisaSql} as profit
       from bought join sale_line line on line.shop_id = ${shop} and line.device_id = bought.device_id and line.round = bought.round
-      where ${wasKept}
+      where ${wasKeptSql}
     )
     select (select count(device_id) from sold) as sold, (select coalesce(sum(profit), 0)::bigint from sold) as profit_paisa,
       (select count(*) from bought) as bought, (select count(*) from sold_on) as sourced_sold,

@@ -26,12 +26,12 @@ async function exportLedger(
   const party = await readKhata(tx, asker.shop, id)
   const khata = await addKhataPayments(tx, asker.shop, await listKhata(tx, asker.shop, id))
   const rows = addContents(paper, khata, await readContents(tx, paper, id))
-  const before = rows.findLast((row) => row.day < date_from)
+  const rowBefore = rows.findLast((row) => row.day < date_from)
   const lines: KhataLine[] = rows.filter((row) => row.day >= date_from && row.day <= date_to)
-  if (before)
+  if (rowBefore)
     lines.unshift({
       what: { en: 'Balance before', ur: 'پہلے کا بقایا' },
-      balance_paisa: before.balance_paisa,
+      balance_paisa: rowBefore.balance_paisa,
     })
   return exportReport(paper, {
     file: `ledger-${party.name}`,
@@ -45,25 +45,29 @@ async function exportLedger(
 /** Adds the details of each document to its first row on the khata. */
 function addContents(paper: Paper, rows: KhataRow[], contents: Map<string, string[]>) {
   return rows.map((row) => {
-    const own = contents.get(row.document_id) ?? []
+    const documentLines = contents.get(row.document_id) ?? []
     contents.delete(row.document_id)
-    return { ...row, note: [...own, row.note && paper.say(row.note)].filter(Boolean).join('\n') }
+    return {
+      ...row,
+      note: [...documentLines, row.note && paper.localize(row.note)].filter(Boolean).join('\n'),
+    }
   })
 }
 
-const grouped = (rupees: number | string) => formatAmount(toPaisa(Number(rupees)), { decimals: 0 })
+const formatRupees = (rupees: number | string) => formatAmount(toPaisa(Number(rupees)), { decimals: 0 })
 
 /** Numbers come before the name. After an Urdu name on an English page, they would be shown in the wrong place. */
 const formatLine = (qty: number | string, rate: number | string | null, name: string) =>
-  rate === null ? `${qty} × ${name}` : `${qty} × ${grouped(rate)} · ${name}`
+  rate === null ? `${qty} × ${name}` : `${qty} × ${formatRupees(rate)} · ${name}`
 
 /** Describes the contents of each document of the party. The keys are the documents' ids. */
 async function readContents(tx: Transaction, paper: Paper, party: string) {
-  const his = sql`shop_id = ${paper.shop} and party_id = ${party}`
+  const isOfPartySql = sql`shop_id = ${paper.shop} and party_id = ${party}`
   const contents = new Map<string, string[]>()
-  const add = (id: string, ...lines: string[]) => contents.get(id)?.push(...lines) ?? contents.set(id, lines)
+  const addLines = (id: string, ...lines: string[]) =>
+    contents.get(id)?.push(...lines) ?? contents.set(id, lines)
   const addAmount = (id: string, paisa: Paisa | null, en: string, ur: string) =>
-    paisa && add(id, `${paper.say({ en, ur })}: ${grouped(paisa / 100)}`)
+    paisa && addLines(id, `${paper.localize({ en, ur })}: ${formatRupees(paisa / 100)}`)
 
   for (const bill of ['sale', 'purchase'] as const) {
     const showsPrices = bill === 'sale' || paper.showsSecrets
@@ -72,8 +76,8 @@ async function readContents(tx: Transaction, paper: Paper, party: string) {
         const { qty, price, label, return_id } = lot[0]!
         const numbers = lot.flatMap(({ number }) => number ?? []).join(', ')
         const name = [label, numbers].filter(Boolean).join(' · ')
-        add(id, formatLine(lot.length * qty, showsPrices ? price : null, name))
-        if (return_id) add(return_id, formatLine(lot.length * qty, null, name))
+        addLines(id, formatLine(lot.length * qty, showsPrices ? price : null, name))
+        if (return_id) addLines(return_id, formatLine(lot.length * qty, null, name))
       }
       if (!showsPrices) continue
       addAmount(id, discount, 'Discount', 'رعایت')
@@ -83,27 +87,27 @@ async function readContents(tx: Transaction, paper: Paper, party: string) {
   }
 
   const balances = await tx.list<OldBalance>(
-    sql`select id, party_owes, items, settled_paisa from opening_balance where ${his} and items is not null`,
+    sql`select id, party_owes, items, settled_paisa from opening_balance where ${isOfPartySql} and items is not null`,
   )
   for (const { id, party_owes, items, settled_paisa } of balances) {
     // If the shop owes this old balance, the prices are what the shop paid. Show them only to users who may see costs.
     const showsPrices = party_owes || paper.showsSecrets
-    add(
+    addLines(
       id,
       ...items.map(({ qty, rate, description }) => formatLine(qty, showsPrices ? rate : null, description)),
     )
     addAmount(id, settled_paisa, 'Already settled', 'پہلے ادا')
   }
 
-  const told = await listViaJson<{ id: string; words: string }>(
+  const details = await listViaJson<{ id: string; words: string }>(
     tx,
     sql`
     select id, concat_ws(' · ', details ->> 'bank', details ->> 'sender_name', details ->> 'reference') as words
-    from payment where ${his} and details is not null
+    from payment where ${isOfPartySql} and details is not null
     union all
-    select id, concat_ws(' · ', device_desc, imei) from repair_job where ${his}`,
+    select id, concat_ws(' · ', device_desc, imei) from repair_job where ${isOfPartySql}`,
   )
-  for (const { id, words } of told) add(id, words)
+  for (const { id, words } of details) addLines(id, words)
   return contents
 }
 
@@ -132,7 +136,7 @@ interface BillLine {
 }
 
 /** Units that differ only in their IMEI become one row. Two lines with the same item stay separate, as on the bill. */
-const lotKey = ({ number, ...line }: BillLine, at: number) => (number ? line : at)
+const lotKey = ({ number, ...line }: BillLine, index: number) => (number ? line : index)
 
 /** Lists voided bills, too: they stay on the khata, crossed out. */
 const listBills = (tx: Transaction, shop: string, party: string, bill: BillKind) =>

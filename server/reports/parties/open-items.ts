@@ -66,25 +66,35 @@ export async function listOpenItems(tx: Transaction, shop: string): Promise<Open
   )
 
   return people.flatMap((party) => {
-    const his = debts.get(party.id) ?? []
-    const items = his.flatMap((debt) =>
-      debt.type === 'opening_balance' ? [] : documentItem(party, debt, debt.type),
+    const partyDebts = debts.get(party.id) ?? []
+    const items = partyDebts.flatMap((debt) =>
+      debt.type === 'opening_balance' ? [] : createDocumentItem(party, debt, debt.type),
     )
     const [lending] = lendings.get(party.id) ?? []
     if (lending?.paisa)
-      items.push(openItem(party, lending.paisa, { other_kind: 'lending', date: lending.day }))
+      items.push(createOpenItem(party, lending.paisa, { other_kind: 'lending', date: lending.day }))
 
-    const rest = items.reduce((left, { paisa }) => left - paisa, party.balance_paisa)
-    const old = his.find(({ type, paisa }) => type === 'opening_balance' && paisa * rest > 0)
-    if (rest)
+    const remainingBalance = items.reduce((balance, { paisa }) => balance - paisa, party.balance_paisa)
+    const oldBalance = partyDebts.find(
+      ({ type, paisa }) => type === 'opening_balance' && paisa * remainingBalance > 0,
+    )
+    if (remainingBalance)
       items.push(
-        openItem(party, rest, { other_kind: old ? 'old_balance' : 'advance', date: old?.day ?? null }),
+        createOpenItem(party, remainingBalance, {
+          other_kind: oldBalance ? 'old_balance' : 'advance',
+          date: oldBalance?.day ?? null,
+        }),
       )
     return items
   })
 }
 
-const openItem = (party: Person, paisa: Paisa, more: Partial<BalanceItem>, units: Unit[] = []): OpenItem => ({
+const createOpenItem = (
+  party: Person,
+  paisa: Paisa,
+  fields: Partial<BalanceItem>,
+  units: Unit[] = [],
+): OpenItem => ({
   party,
   paisa,
   units,
@@ -101,12 +111,12 @@ const openItem = (party: Person, paisa: Paisa, more: Partial<BalanceItem>, units
     total: null,
     paid: null,
     payments: [],
-    ...more,
+    ...fields,
   },
 })
 
-const documentItem = (party: Person, { document, ...debt }: OpenDebt, source: BalanceSource) =>
-  openItem(
+const createDocumentItem = (party: Person, { document, ...debt }: OpenDebt, source: BalanceSource) =>
+  createOpenItem(
     party,
     debt.paisa,
     {
@@ -127,20 +137,20 @@ function groupByParty<Row extends { party_id: string }>(rows: Row[]) {
   return groups
 }
 
-const figuresOf = (table: string, total: string, paid: string) =>
+const documentFiguresSql = (table: string, total: string, paid: string) =>
   rawSql(
     `(select array[${total}, ${paid}] from ${table} where shop_id = debt.shop_id and id = debt.document_id)`,
   )
 
 /** The units that an open amount is about: the kept ones if money is due, the returned ones if there is a credit. */
-const unitsOf = (bill: BillKind) =>
+const unitsOfBillSql = (bill: BillKind) =>
   rawSql(`(
     select json_agg(array[device.imei1, device.imei2, line.label] order by line.position)
     from ${bill}_line line join device on device.shop_id = line.shop_id and device.id = line.device_id
     where line.shop_id = debt.shop_id and line.${bill}_id = debt.document_id and (line.return_id is null) = (debt.due_paisa > 0)
   )`)
 
-const repairedUnit = (job: string) =>
+const repairedUnitSql = (job: string) =>
   rawSql(`(
     select json_build_array(array[coalesce(device.imei1, job.imei), device.imei2, job.device_desc])
     from repair_job job left join device on device.shop_id = job.shop_id and device.id = job.device_id
@@ -156,16 +166,16 @@ const listOpenDebts = (tx: Transaction, shop: string) =>
       -- Count free money only if an amount is due. Otherwise it has paid back a credit, and not paid for the document.
       settled_paisa + case when due_paisa > 0 then covered_paisa else 0 end as later_paisa,
       case document_type
-        when 'invoice' then ${figuresOf('sale', 'total_paisa', 'paid_paisa + set_off_paisa')}
-        when 'purchase' then ${figuresOf('purchase', 'total_paisa', 'paid_paisa + set_off_paisa')}
-        when 'repair' then ${figuresOf('repair_job', 'total_paisa', 'advance_paisa + paid_paisa')}
-        when 'lab' then ${figuresOf('lab_trip', 'final_cost_paisa', 'paid_now_paisa')}
+        when 'invoice' then ${documentFiguresSql('sale', 'total_paisa', 'paid_paisa + set_off_paisa')}
+        when 'purchase' then ${documentFiguresSql('purchase', 'total_paisa', 'paid_paisa + set_off_paisa')}
+        when 'repair' then ${documentFiguresSql('repair_job', 'total_paisa', 'advance_paisa + paid_paisa')}
+        when 'lab' then ${documentFiguresSql('lab_trip', 'final_cost_paisa', 'paid_now_paisa')}
       end as document,
       case document_type
-        when 'invoice' then ${unitsOf('sale')}
-        when 'purchase' then ${unitsOf('purchase')}
-        when 'repair' then ${repairedUnit('debt.document_id')}
-        when 'lab' then ${repairedUnit('(select job_id from lab_trip where shop_id = debt.shop_id and id = debt.document_id)')}
+        when 'invoice' then ${unitsOfBillSql('sale')}
+        when 'purchase' then ${unitsOfBillSql('purchase')}
+        when 'repair' then ${repairedUnitSql('debt.document_id')}
+        when 'lab' then ${repairedUnitSql('(select job_id from lab_trip where shop_id = debt.shop_id and id = debt.document_id)')}
       end as units,
       case when settled_paisa + covered_paisa > 0 then (
         select json_agg(json_build_array(case when not is_cover then no end, day, paisa) order by day, no) from (

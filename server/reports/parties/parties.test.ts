@@ -13,11 +13,11 @@ import {
   enterItem,
   enterPhone,
   expectOk,
+  itemLine,
   newImei,
   phoneLine,
-  piecesOf,
   sell,
-  unitAt,
+  unitLine,
 } from '../../testing/goods.ts'
 import { startShop, type TestUser } from '../../testing/shop.ts'
 import { days, travelTo } from '../../testing/worked-example.ts'
@@ -26,13 +26,13 @@ type Named = { id: string }
 const balances = (user: TestUser, query = '') => expectOk<OpenBalances>(user.get(`/balances?${query}`))
 const pay = (user: TestUser, { id }: Named, direction: string, amount: number, more = {}) =>
   expectOk<Named & { no: string }>(user.post('/payments', { party_id: id, direction, amount, ...more }))
-const takeBack = (user: TestUser, bill: Named & { lines: Named[] }, settlement: string) =>
+const returnFirstLine = (user: TestUser, bill: Named & { lines: Named[] }, settlement: string) =>
   expectOk<Named>(
     user.post('/returns/sale', { invoice_id: bill.id, line_ids: [bill.lines[0]!.id], settlement }),
   )
 
 /** Returns what is open with a party. It must always add up to the balance of his khata. */
-async function openWith(user: TestUser, { id }: Named) {
+async function readOpenAmounts(user: TestUser, { id }: Named) {
   const items = (await balances(user)).groups
     .flatMap((group) => group.items)
     .filter((item) => item.party_id === id)
@@ -52,7 +52,7 @@ async function tradeBothWays() {
   const [imei, phones] = [newImei(), [await enterPhone(owner), await enterPhone(owner)]]
   const sale = await sell(owner, {
     party_id: ali.id,
-    devices: phones.map((phone) => unitAt(phone, 50_000)),
+    devices: phones.map((phone) => unitLine(phone, 50_000)),
     paid: 40_000,
   })
   const purchase = await buy(owner, {
@@ -156,30 +156,30 @@ test('repairs, labs, credits of returns, old balances and len-den are each settl
   )
   await pay(owner, zain, 'out', 3_800, { purpose: 'lending' })
   await pay(owner, zain, 'in', 200)
-  expect(await openWith(owner, zain)).toEqual({ repair: 800, lending: 3_800, old_balance: 5_200 })
+  expect(await readOpenAmounts(owner, zain)).toEqual({ repair: 800, lending: 3_800, old_balance: 5_200 })
 
   const phone = await enterPhone(owner)
-  await takeBack(
+  await returnFirstLine(
     owner,
-    await sell(owner, { party_id: zain.id, devices: [unitAt(phone, 45_000)], paid: 9_800 }),
+    await sell(owner, { party_id: zain.id, devices: [unitLine(phone, 45_000)], paid: 9_800 }),
     'credit',
   )
   // What Zain had paid for the phone now pays his repair and his old balance. His khata is 0, but two amounts are still open.
-  expect(await openWith(owner, zain)).toEqual({ invoice: -3_800, lending: 3_800 })
+  expect(await readOpenAmounts(owner, zain)).toEqual({ invoice: -3_800, lending: 3_800 })
   expect((await balances(owner, 'direction=give')).groups[0]?.key).toBe(phone.imei1)
 
   await pay(owner, zain, 'in', 3_800, { purpose: 'lending' })
   await pay(owner, zain, 'out', 3_800, { allocations: [] })
-  expect(await openWith(owner, zain)).toEqual({})
+  expect(await readOpenAmounts(owner, zain)).toEqual({})
   await pay(owner, lab, 'out', 500, { allocations: [] })
-  expect(await openWith(owner, lab)).toEqual({ advance: 100 })
+  expect(await readOpenAmounts(owner, lab)).toEqual({ advance: 100 })
 
   // Money for no bill that is more than an old balance is an advance beside it.
   const hina = await addParty(owner, 'Hina')
   const old = { party_owes: true, amount: 500 }
   await expectOk(owner.post(`/ledger/parties/${hina.id}/opening-balance`, old))
   await pay(owner, hina, 'in', 800, { allocations: [] })
-  expect(await openWith(owner, hina)).toEqual({ advance: -300 })
+  expect(await readOpenAmounts(owner, hina)).toEqual({ advance: -300 })
 })
 
 test('len-den that is set against a bill pays its phone, and holds the bill until it is cancelled', async () => {
@@ -190,12 +190,12 @@ test('len-den that is set against a bill pays its phone, and holds the bill unti
   const loan = await lend()
   const bill = await sell(owner, {
     party_id: ali.id,
-    devices: [unitAt(await enterPhone(owner), 48_000)],
+    devices: [unitLine(await enterPhone(owner), 48_000)],
     paid: 40_000,
   })
-  expect(await openWith(owner, ali)).toEqual({ invoice: 8_000, lending: -5_000 })
+  expect(await readOpenAmounts(owner, ali)).toEqual({ invoice: 8_000, lending: -5_000 })
   expect(await adjust()).toEqual({ total: 5_000 })
-  expect(await openWith(owner, ali)).toEqual({ invoice: 3_000 })
+  expect(await readOpenAmounts(owner, ali)).toEqual({ invoice: 3_000 })
   expect((await owner.get(`/parties/${ali.id}/units/rows`)).body).toMatchObject([
     { paid: 45_000, remaining: 3_000 },
   ])
@@ -204,16 +204,16 @@ test('len-den that is set against a bill pays its phone, and holds the bill unti
   ])
 
   await expectOk(owner.post(`/payments/${loan.id}/void`, { reason: 'a mistake' }))
-  expect(await openWith(owner, ali)).toEqual({ invoice: 8_000 })
+  expect(await readOpenAmounts(owner, ali)).toEqual({ invoice: 8_000 })
   await lend()
   await expectOk(owner.post(`/sales/${bill.id}/void`, { reason: 'a mistake' }))
-  expect(await openWith(owner, ali)).toEqual({ lending: -5_000 })
+  expect(await readOpenAmounts(owner, ali)).toEqual({ lending: -5_000 })
 })
 
 test("a party's phones split his khata, and a salesman learns no buying price from them or from the ledger", async () => {
   const { owner, hire, ali, imei, sale } = await tradeBothWays()
   await pay(owner, ali, 'out', 3_000, { purpose: 'lending' })
-  await takeBack(owner, sale, 'credit')
+  await returnFirstLine(owner, sale, 'credit')
   const units = (user: TestUser) => expectOk<PartyUnits>(user.get(`/parties/${ali.id}/units`))
   const rows = (user: TestUser) => expectOk<PartyUnitRow[]>(user.get(`/parties/${ali.id}/units/rows`))
   const { models, ...split } = await units(owner)
@@ -265,7 +265,7 @@ test('money for some phones of a party pays the oldest bill first, and names a p
   const ali = await addParty(owner)
   const sellTwo = async () => {
     const phones = [await enterPhone(owner), await enterPhone(owner)]
-    return sell(owner, { party_id: ali.id, devices: phones.map((phone) => unitAt(phone, 45_000)), paid: 0 })
+    return sell(owner, { party_id: ali.id, devices: phones.map((phone) => unitLine(phone, 45_000)), paid: 0 })
   }
   const [first, second] = [await sellTwo(), await sellTwo()]
   const due = (query = '') => expectOk(owner.get(`/parties/${ali.id}/units/due?role=sold_to${query}`))
@@ -303,7 +303,7 @@ test('of his money that the shop holds each phone says as much as its bill', asy
   const { owner } = await startShop()
   const ali = await addParty(owner)
   const sellPhones = async (...phones: Named[]) =>
-    sell(owner, { party_id: ali.id, devices: phones.map((phone) => unitAt(phone, 50_000)), paid: 0 })
+    sell(owner, { party_id: ali.id, devices: phones.map((phone) => unitLine(phone, 50_000)), paid: 0 })
   const bills = [
     await sellPhones(await enterPhone(owner)),
     await sellPhones(await enterPhone(owner)),
@@ -357,8 +357,8 @@ test('the journey tells how things stood on a day: a later return has not happen
   const mistake = await pay(owner, ali, 'out', 999)
   await expectOk(owner.post(`/payments/${mistake.id}/void`, { reason: 'a mistake' }))
   await travelTo(days[1], '10:00')
-  await takeBack(owner, sale, 'credit')
-  await sell(owner, { devices: [unitAt((await owner.get(`/devices/imei/${imei}`)).body.device, 35_111)] })
+  await returnFirstLine(owner, sale, 'credit')
+  await sell(owner, { devices: [unitLine((await owner.get(`/devices/imei/${imei}`)).body.device, 35_111)] })
 
   const path = `/parties/${ali.id}/journey`
   expect(await expectOk(owner.get(`/shop-audit${path}?as_of=${days[0]}`))).toMatchObject({
@@ -391,7 +391,7 @@ test('the profit on a person counts covers too, and his phones are counted alone
   const { owner } = await startShop()
   const cover = await enterItem(owner, { opening_cost: 200 })
   const ali = await addParty(owner)
-  await sell(owner, { party_id: ali.id, misc: [piecesOf(cover, 2, 500)] })
+  await sell(owner, { party_id: ali.id, misc: [itemLine(cover, 2, 500)] })
   expect(await expectOk(owner.get(`/shop-audit/parties/${ali.id}/journey`))).toMatchObject({
     sold: { phones: 0, bills: 1, value: 1_000, profit: 600 },
   })
@@ -403,9 +403,9 @@ test('for two phones of a bill of three no more is asked than is left on it', as
   const [a05] = (await owner.get('/catalogue/models?q=Galaxy%20A05')).body
   const [one, two] = [await enterPhone(owner), await enterPhone(owner)]
   const other = await enterPhone(owner, { model_id: a05.id, brand_id: a05.brand_id })
-  const devices = [one, two, other].map((phone) => unitAt(phone, 50_000))
+  const devices = [one, two, other].map((phone) => unitLine(phone, 50_000))
   await sell(owner, { party_id: ali.id, devices, paid: 0 })
-  await sell(owner, { party_id: ali.id, devices: [unitAt(await enterPhone(owner), 45_000)], paid: 0 })
+  await sell(owner, { party_id: ali.id, devices: [unitLine(await enterPhone(owner), 45_000)], paid: 0 })
   await pay(owner, ali, 'in', 100_000, { allocations: [] })
   const due = await expectOk<PartyUnitDue[]>(
     owner.get(`/parties/${ali.id}/units/due?role=sold_to&model_id=${one.model_id}`),

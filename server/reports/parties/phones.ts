@@ -25,8 +25,8 @@ export const partyPhones = defineRoutes((on) => {
   on.get('/parties/:id/units/due', { who: shopStaff }, listDue)
 })
 
-const roles = { purchase: 'bought_from', invoice: 'sold_to' } as const
-const sides = { bought_from: 'purchase', sold_to: 'sale' } as const
+const roleByBillType = { purchase: 'bought_from', invoice: 'sold_to' } as const
+const billKindByRole = { bought_from: 'purchase', sold_to: 'sale' } as const
 type Role = PartyUnitRow['role']
 
 async function readPartyUnits(
@@ -35,12 +35,12 @@ async function readPartyUnits(
   { id }: RequestTo<'GET /parties/:id/units'>,
 ): Promise<PartyUnits> {
   const { balance_paisa } = await readKhata(tx, shop, id)
-  const open = {
-    bought_from: await listOpen(tx, shop, id, 'bought_from'),
-    sold_to: await listOpen(tx, shop, id, 'sold_to'),
+  const openParts = {
+    bought_from: await listOpenParts(tx, shop, id, 'bought_from'),
+    sold_to: await listOpenParts(tx, shop, id, 'sold_to'),
   }
   const sumOpen = (role: Role, model?: string) =>
-    sumOf(open[role], (part) => (!model || part.model_id === model ? part.paisa : 0))
+    sumOf(openParts[role], (part) => (!model || part.model_id === model ? part.paisa : 0))
   const [receivable, payable] = [sumOpen('sold_to'), sumOpen('bought_from')]
   const models = await listModels(tx, shop, id)
   return {
@@ -70,18 +70,24 @@ interface OpenBill {
   models: { brand_id: string; model_id: string; agreed_paisa: Paisa; kept_paisa: Paisa }[]
 }
 
-type Choice = Omit<RequestTo<'GET /parties/:id/units/due'>, 'id' | 'role'>
-const isChosen = (choice: Choice) => (part: Choice) =>
-  (!choice.brand_id || part.brand_id === choice.brand_id) &&
-  (!choice.model_id || part.model_id === choice.model_id) &&
-  (!choice.line_id || part.line_id === choice.line_id)
+type UnitFilter = Omit<RequestTo<'GET /parties/:id/units/due'>, 'id' | 'role'>
+const matchesUnitFilter = (filter: UnitFilter) => (part: UnitFilter) =>
+  (!filter.brand_id || part.brand_id === filter.brand_id) &&
+  (!filter.model_id || part.model_id === filter.model_id) &&
+  (!filter.line_id || part.line_id === filter.line_id)
 
 /**
  * Lists what is still owed on phones, the oldest bill first. A dealer's bills can contain thousands of phones, so single phones
  * are read only if necessary.
  */
-async function listOpen(tx: Transaction, shop: string, party: string, role: Role, choice: Choice = {}) {
-  const side = rawSql(sides[role])
+async function listOpenParts(
+  tx: Transaction,
+  shop: string,
+  party: string,
+  role: Role,
+  filter: UnitFilter = {},
+) {
+  const side = rawSql(billKindByRole[role])
   const bills = await listViaJson<OpenBill>(
     tx,
     sql`
@@ -95,16 +101,16 @@ async function listOpen(tx: Transaction, shop: string, party: string, role: Role
     join bill_model lot on lot.shop_id = bill.shop_id and bill_id = bill.id
     join model on model.id = model_id
     where bill.shop_id = ${shop} and bill.party_id = ${party} and bill.voided_at is null
-      ${choice.line_id ? sql`and bill.id = (select ${side}_id from ${side}_line where shop_id = ${shop} and id = ${choice.line_id})` : emptySql}
+      ${filter.line_id ? sql`and bill.id = (select ${side}_id from ${side}_line where shop_id = ${shop} and id = ${filter.line_id})` : emptySql}
     group by bill.shop_id, bill.id, due_paisa order by bill.day, bill.created_at`,
   )
-  const isWhole = ({ models }: OpenBill) =>
-    !choice.line_id && (models.every(isChosen(choice)) || !models.some(isChosen(choice)))
-  const parts = bills.map((bill) => (isWhole(bill) ? splitByModel(bill) : undefined))
-  const apart = bills.filter((_, at) => !parts[at]).map(({ bill }) => bill.id)
-  const phones = apart.length ? await listOpenPhones(tx, shop, role, apart) : []
+  const canSplitByModel = ({ models }: OpenBill) =>
+    !filter.line_id && (models.every(matchesUnitFilter(filter)) || !models.some(matchesUnitFilter(filter)))
+  const modelParts = bills.map((bill) => (canSplitByModel(bill) ? splitByModel(bill) : undefined))
+  const detailedBillIds = bills.filter((_, index) => !modelParts[index]).map(({ bill }) => bill.id)
+  const phones = detailedBillIds.length ? await listOpenPhones(tx, shop, role, detailedBillIds) : []
   return bills
-    .flatMap(({ bill }, at) => parts[at] ?? phones.filter((phone) => phone.bill.id === bill.id))
+    .flatMap(({ bill }, index) => modelParts[index] ?? phones.filter((phone) => phone.bill.id === bill.id))
     .filter(({ paisa }) => paisa > 0)
 }
 
@@ -116,14 +122,14 @@ function splitByModel({
   has_return,
   models,
 }: OpenBill): OpenPart[] | undefined {
-  const part = ({ brand_id, model_id }: OpenBill['models'][number], paisa: Paisa) => [
+  const createPart = ({ brand_id, model_id }: OpenBill['models'][number], paisa: Paisa) => [
     { bill, brand_id, model_id, paisa },
   ]
   if (due_paisa === total_paisa && !has_return)
-    return models.flatMap((model) => part(model, model.agreed_paisa))
-  const [kept, ...others] = models.filter(({ kept_paisa }) => kept_paisa > 0)
+    return models.flatMap((model) => createPart(model, model.agreed_paisa))
+  const [keptModel, ...others] = models.filter(({ kept_paisa }) => kept_paisa > 0)
   const hasOnlyUnits = sumOf(models, ({ agreed_paisa }) => agreed_paisa) === total_paisa
-  return kept && !others.length && hasOnlyUnits ? part(kept, due_paisa) : undefined
+  return keptModel && !others.length && hasOnlyUnits ? createPart(keptModel, due_paisa) : undefined
 }
 
 async function listOpenPhones(
@@ -132,17 +138,17 @@ async function listOpenPhones(
   role: Role,
   bills: string[],
 ): Promise<OpenPart[]> {
-  const deals = await listUnitDeals(tx, shop, sides[role], sql`bill.id = any(${bills}::uuid[])`)
-  const open = deals.filter((deal) => deal.remaining_paisa > 0)
+  const deals = await listUnitDeals(tx, shop, billKindByRole[role], sql`bill.id = any(${bills}::uuid[])`)
+  const openParts = deals.filter((deal) => deal.remaining_paisa > 0)
   const units = await listViaJson<{ id: string; brand_id: string; model_id: string }>(
     tx,
     sql`
     select id, brand_id, model_id from device
-    where shop_id = ${shop} and id = any(${open.map((deal) => deal.device_id)}::uuid[])`,
+    where shop_id = ${shop} and id = any(${openParts.map((deal) => deal.device_id)}::uuid[])`,
   )
-  const byId = new Map(units.map(({ id, ...unit }) => [id, unit]))
-  return open.map(({ bill, line_id, device_id, remaining_paisa }) => ({
-    ...byId.get(device_id)!,
+  const unitById = new Map(units.map(({ id, ...unit }) => [id, unit]))
+  return openParts.map(({ bill, line_id, device_id, remaining_paisa }) => ({
+    ...unitById.get(device_id)!,
     ...{ bill, line_id, device_id, paisa: remaining_paisa },
   }))
 }
@@ -150,32 +156,34 @@ async function listOpenPhones(
 async function listDue(
   tx: Transaction,
   asker: Asker,
-  { id, role, ...choice }: RequestTo<'GET /parties/:id/units/due'>,
+  { id, role, ...filter }: RequestTo<'GET /parties/:id/units/due'>,
 ): Promise<PartyUnitDue[]> {
   if (role === 'bought_from' && !canManage(asker)) return []
-  const open = await listOpen(tx, asker.shop, id, role, choice)
-  const shared = new Set(open.filter((part) => !isChosen(choice)(part)).map(({ bill }) => bill.id))
+  const openParts = await listOpenParts(tx, asker.shop, id, role, filter)
+  const partlySelectedBills = new Set(
+    openParts.filter((part) => !matchesUnitFilter(filter)(part)).map(({ bill }) => bill.id),
+  )
   const dues = new Map<string, Omit<PartyUnitDue, 'remaining'> & { paisa: Paisa }>()
-  for (const { bill, device_id, paisa } of open.filter(isChosen(choice))) {
+  for (const { bill, device_id, paisa } of openParts.filter(matchesUnitFilter(filter))) {
     // If only some phones of the bill were selected, include the phone's id. Otherwise the payment would also pay for the other
     // phones.
-    const named = shared.has(bill.id) && { device_id }
-    const key = named ? `${bill.id} ${device_id}` : bill.id
+    const unitField = partlySelectedBills.has(bill.id) && { device_id }
+    const key = unitField ? `${bill.id} ${device_id}` : bill.id
     dues.set(key, {
       document_type: bill.type,
       document_id: bill.id,
       document_no: bill.no,
-      ...named,
+      ...unitField,
       paisa: (dues.get(key)?.paisa ?? 0) + paisa,
     })
   }
-  const khata = await listDueAfterFreeMoney(tx, asker.shop, id)
+  const dueByDocument = await listDueAfterFreeMoney(tx, asker.shop, id)
   return [...dues.values()].map(({ paisa, ...due }) => {
     // The party's free money may already cover a part of the bill. Don't ask for that part again.
-    const left = khata.get(due.document_id) ?? 0
-    const asked = Math.min(paisa, left)
-    khata.set(due.document_id, left - asked)
-    return { ...due, remaining: toRupees(paisa), held: toRupees(paisa - asked) }
+    const unpaid = dueByDocument.get(due.document_id) ?? 0
+    const amountToPay = Math.min(paisa, unpaid)
+    dueByDocument.set(due.document_id, unpaid - amountToPay)
+    return { ...due, remaining: toRupees(paisa), held: toRupees(paisa - amountToPay) }
   })
 }
 
@@ -187,47 +195,47 @@ async function listRows(
   const { shop } = asker
   // Purchases with an open amount come first only for owners and managers: the order alone would show a salesman what the shop
   // owes.
-  const isFirst = canManage(asker) ? sql`is_due` : sql`(is_due and role = 'sold_to')`
-  const billPlace = sql`${isFirst}, day, created_at, bill.id`
-  const place = sql`${billPlace}, -position, line.id`
-  const bills = sql`(${hisBills(shop, id)}) bill`
-  const last = (columns: Sql) =>
-    sql`select ${columns} from ${bills} join ${linesOfBill(shop)} where line.id = ${before}`
-  if (before && !(await tx.find(last(sql`line.id`)))) throw new Refusal('not_found')
+  const isFirstSql = canManage(asker) ? sql`is_due` : sql`(is_due and role = 'sold_to')`
+  const billOrderSql = sql`${isFirstSql}, day, created_at, bill.id`
+  const lineOrderSql = sql`${billOrderSql}, -position, line.id`
+  const billsSql = sql`(${partyBillsSql(shop, id)}) bill`
+  const lastLineSql = (columns: Sql) =>
+    sql`select ${columns} from ${billsSql} join ${linesOfBill(shop)} where line.id = ${before}`
+  if (before && !(await tx.find(lastLineSql(sql`line.id`)))) throw new Refusal('not_found')
   // Read one bill more than the page has lines, because the previous page may have shown a part of the first bill.
   const lines = await tx.list<{ id: string; bill_id: string }>(sql`
     select line.id, bill.id as bill_id from (
-      select * from ${bills}
+      select * from ${billsSql}
       where ${model_id ? sql`exists (select from bill_model where shop_id = ${shop} and bill_id = bill.id and model_id = ${model_id})` : sql`true`}
-        ${before ? sql`and (${billPlace}) <= (${last(billPlace)})` : emptySql}
-      order by ${isFirst} desc, day desc, created_at desc, id desc limit ${pageSize + 1}
+        ${before ? sql`and (${billOrderSql}) <= (${lastLineSql(billOrderSql)})` : emptySql}
+      order by ${isFirstSql} desc, day desc, created_at desc, id desc limit ${pageSize + 1}
     ) bill
     join ${linesOfBill(shop)}
     where true
       ${model_id ? sql`and (select model_id from device where shop_id = ${shop} and id = device_id) = ${model_id}` : emptySql}
-      ${before ? sql`and (${place}) < (${last(place)})` : emptySql}
-    order by ${isFirst} desc, day desc, created_at desc, bill.id desc, position, line.id desc limit ${pageSize}`)
-  const theirBills = sql`bill.id = any(${[...new Set(lines.map((line) => line.bill_id))]}::uuid[])`
+      ${before ? sql`and (${lineOrderSql}) < (${lastLineSql(lineOrderSql)})` : emptySql}
+    order by ${isFirstSql} desc, day desc, created_at desc, bill.id desc, position, line.id desc limit ${pageSize}`)
+  const isListedBillSql = sql`bill.id = any(${[...new Set(lines.map((line) => line.bill_id))]}::uuid[])`
   const deals = [
-    ...(await listUnitDeals(tx, shop, 'purchase', theirBills)),
-    ...(await listUnitDeals(tx, shop, 'sale', theirBills)),
+    ...(await listUnitDeals(tx, shop, 'purchase', isListedBillSql)),
+    ...(await listUnitDeals(tx, shop, 'sale', isListedBillSql)),
   ]
-  const byLine = new Map(deals.map((deal) => [deal.line_id, deal]))
-  return describe(
+  const dealByLine = new Map(deals.map((deal) => [deal.line_id, deal]))
+  return describeDeals(
     tx,
     shop,
-    lines.map((line) => byLine.get(line.id)!),
+    lines.map((line) => dealByLine.get(line.id)!),
   )
 }
 
 /** SQL for the party's live bills that contain units. */
-const hisBills = (shop: string, party: string) => {
-  const of = (role: Role) => sql`
+const partyBillsSql = (shop: string, party: string) => {
+  const billsInRoleSql = (role: Role) => sql`
     select ${role}::text as role, bill.id, bill.day, bill.created_at, coalesce(due_paisa, 0) > 0 as is_due
-    from ${rawSql(sides[role])} bill left join debt on debt.shop_id = bill.shop_id and document_id = bill.id
+    from ${rawSql(billKindByRole[role])} bill left join debt on debt.shop_id = bill.shop_id and document_id = bill.id
     where bill.shop_id = ${shop} and bill.party_id = ${party} and bill.voided_at is null
       and exists (select from bill_model where shop_id = bill.shop_id and bill_id = bill.id)`
-  return sql`${of('bought_from')} union all ${of('sold_to')}`
+  return sql`${billsInRoleSql('bought_from')} union all ${billsInRoleSql('sold_to')}`
 }
 
 /** SQL for a join: adds to each row named `bill` those of its lines that contain a unit. */
@@ -238,26 +246,26 @@ const linesOfBill = (shop: string) => sql`lateral (
 ) line on device_id is not null`
 
 function listModels(tx: Transaction, shop: string, party: string) {
-  const lotsOf = (role: Role) => sql`
-    select ${role}::text as role, lot.* from ${rawSql(sides[role])} bill
+  const lotsSql = (role: Role) => sql`
+    select ${role}::text as role, lot.* from ${rawSql(billKindByRole[role])} bill
     join bill_model lot on lot.shop_id = bill.shop_id and bill_id = bill.id
     where bill.shop_id = ${shop} and party_id = ${party} and voided_at is null`
   return tx.list<Omit<PartyModel, 'open'>>(sql`
     with model_of as materialized (
       select role, model_id, sum(count)::int as count, sum(returned)::int as returned, sum(agreed_paisa) as paisa
-      from (${lotsOf('bought_from')} union all ${lotsOf('sold_to')}) lot group by role, model_id
+      from (${lotsSql('bought_from')} union all ${lotsSql('sold_to')}) lot group by role, model_id
     )
     select role, brand_id, brand.name as brand_name, model_id, model.name as model_name, count, returned, rupees(paisa) as agreed
     from model_of join model on model.id = model_id join brand on brand.id = brand_id`)
 }
 
-type Described = Pick<
+type UnitNames = Pick<
   PartyUnitRow,
   'device_id' | 'label' | 'storage_name' | 'imei1' | 'brand_id' | 'brand_name' | 'model_id' | 'model_name'
 >
 
-async function describe(tx: Transaction, shop: string, deals: UnitDeal[]): Promise<PartyUnitRow[]> {
-  const units = await listViaJson<Described>(
+async function describeDeals(tx: Transaction, shop: string, deals: UnitDeal[]): Promise<PartyUnitRow[]> {
+  const units = await listViaJson<UnitNames>(
     tx,
     sql`
     select device.id as device_id, concat_ws(' ', brand.name, model.name) as label, storage.name as storage_name, device.imei1,
@@ -265,11 +273,11 @@ async function describe(tx: Transaction, shop: string, deals: UnitDeal[]): Promi
     from device ${withNames}
     where device.shop_id = ${shop} and device.id = any(${deals.map((deal) => deal.device_id)}::uuid[])`,
   )
-  const byId = new Map(units.map((unit) => [unit.device_id, unit]))
+  const unitById = new Map(units.map((unit) => [unit.device_id, unit]))
   return deals.map(({ bill, ...deal }) => ({
-    ...byId.get(deal.device_id)!,
+    ...unitById.get(deal.device_id)!,
     id: deal.line_id,
-    role: roles[bill.type],
+    role: roleByBillType[bill.type],
     doc_type: bill.type,
     doc_id: bill.id,
     no: bill.no,

@@ -42,53 +42,53 @@ async function checkCount(
   request: RequestTo<'POST /barcodes/count'>,
 ): Promise<StockCountResult> {
   const scans = request.codes
-    .map((code, place) => ({
+    .map((code, index) => ({
       code: code.trim(),
-      at: now.getTime() - (request.ages[place] ?? 0) * 1000,
+      at: now.getTime() - (request.ages[index] ?? 0) * 1000,
     }))
     .filter(({ code }) => code)
-  const moments = scans.length ? scans.map(({ at }) => at) : [now.getTime()]
-  const [begin, end] = [Math.min(...moments), Math.max(...moments)]
+  const timestamps = scans.length ? scans.map(({ at }) => at) : [now.getTime()]
+  const [begin, end] = [Math.min(...timestamps), Math.max(...timestamps)]
   const codes = scans.map(({ code }) => code)
-  const capitals = [...new Set(codes.map((code) => code.toUpperCase()))]
-  const units = await listCandidates(tx, shop, capitals, new Date(begin))
-  const shelf = units.filter(({ status }) => isOnShelf(status))
+  const upperCaseCodes = [...new Set(codes.map((code) => code.toUpperCase()))]
+  const units = await listCandidates(tx, shop, upperCaseCodes, new Date(begin))
+  const shelfUnits = units.filter(({ status }) => isOnShelf(status))
   const byNumber = indexBy(units, (unit) => [unit.imei1, unit.imei2, unit.serial_key])
   const byBarcode = indexBy(units, (unit) => [unit.barcode])
-  const byBox = indexBy(shelf, (unit) => [unit.manufacturer_code])
-  const itemsByCode = indexBy(await listItems(tx, shop, capitals), ({ code }) => [code])
+  const byBox = indexBy(shelfUnits, (unit) => [unit.manufacturer_code])
+  const itemsByCode = indexBy(await listItems(tx, shop, upperCaseCodes), ({ code }) => [code])
 
-  const seen = new Set<Unit>()
+  const foundUnits = new Set<Unit>()
   const unexpected = new Map<string, StockCountResult['unexpected'][number]>()
-  const items = new Map<string, Scans>()
+  const itemScans = new Map<string, Scans>()
   for (const { code, at } of scans) {
-    const [named] = byNumber.get(serialKey(code)) ?? byBarcode.get(code.toUpperCase()) ?? []
+    const [unitWithNumber] = byNumber.get(serialKey(code)) ?? byBarcode.get(code.toUpperCase()) ?? []
     const [item] = itemsByCode.get(code.toUpperCase()) ?? []
     // The manufacturer's barcode is the same on every box of a model. It identifies a unit only if no other unit on the shelf has
     // it.
-    const boxed = byBox.get(code) ?? []
-    const unit = named ?? (!item && boxed.length === 1 ? boxed[0] : undefined)
-    if (unit && isOnShelf(unit.status)) seen.add(unit)
+    const unitsWithBoxCode = byBox.get(code) ?? []
+    const unit = unitWithNumber ?? (!item && unitsWithBoxCode.length === 1 ? unitsWithBoxCode[0] : undefined)
+    if (unit && isOnShelf(unit.status)) foundUnits.add(unit)
     // The unit was sold after it had been scanned, so it is neither missing nor unexpected.
     else if (unit && hasMovedSince(unit, at)) continue
     else if (unit)
       unexpected.set(unit.id, { code, reason: unit.status, imei1: unit.imei1, device_id: unit.id })
     else if (!item) unexpected.set(code, { code, reason: 'not_found', imei1: null, device_id: null })
     else {
-      const { scanned = 0, last = at } = items.get(item.id) ?? {}
-      items.set(item.id, { scanned: scanned + 1, last: Math.max(last, at) })
+      const { scanned = 0, last = at } = itemScans.get(item.id) ?? {}
+      itemScans.set(item.id, { scanned: scanned + 1, last: Math.max(last, at) })
     }
   }
 
   // Leave out units that came onto the shelf after the last scan: nobody could have scanned them.
-  const counted = shelf.filter((unit) => seen.has(unit) || !hasMovedSince(unit, end))
-  const brief = ({ id, label, imei1, barcode }: Unit) => ({ id, label, imei1, barcode })
+  const expectedUnits = shelfUnits.filter((unit) => foundUnits.has(unit) || !hasMovedSince(unit, end))
+  const toBrief = ({ id, label, imei1, barcode }: Unit) => ({ id, label, imei1, barcode })
   return {
-    found_devices: [...seen].map(brief),
-    missing: counted.filter((unit) => !seen.has(unit)).map(brief),
+    found_devices: [...foundUnits].map(toBrief),
+    missing: expectedUnits.filter((unit) => !foundUnits.has(unit)).map(toBrief),
     unexpected: [...unexpected.values()],
-    found_items: items.size ? await countItems(tx, shop, items, [begin, end]) : [],
-    in_stock: counted.length,
+    found_items: itemScans.size ? await countItems(tx, shop, itemScans, [begin, end]) : [],
+    in_stock: expectedUnits.length,
   }
 }
 
@@ -100,7 +100,7 @@ interface Scans {
   last: number
 }
 
-const givenBack = repairStatuses.filter((status) => stageOf(status) === 'given')
+const givenBackStatuses = repairStatuses.filter((status) => stageOf(status) === 'given')
 
 /** Compares how often each item was scanned with its quantity in the books. Items that nobody scanned are included. */
 async function countItems(
@@ -133,7 +133,7 @@ async function countItems(
       select part.item_id as id, sum(part.qty)::int as qty
       from repair_job job join repair_part part on part.shop_id = job.shop_id and part.job_id = job.id join scan on scan.id = part.item_id
       where job.shop_id = ${shop} and (closed_on is null or closed_on >= ${since}) and (
-        select (array_agg(to_status order by seq desc))[1] <> all(${givenBack})
+        select (array_agg(to_status order by seq desc))[1] <> all(${givenBackStatuses})
           and (array_agg(to_status order by seq desc) filter (where to_status = 'repaired' or unfixed))[1] = 'repaired'
         from repair_log log where log.shop_id = job.shop_id and log.job_id = job.id and log.at <= last
       )

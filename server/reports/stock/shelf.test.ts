@@ -8,8 +8,8 @@ import {
   enterPhone,
   expectOk,
   findModel,
+  itemLine,
   newImei,
-  piecesOf,
   readLedger,
   sell,
 } from '../../testing/goods.ts'
@@ -180,7 +180,7 @@ test('a count lists the items that are gone whole, and takes no sale since the s
   await enterItem(owner, { name: 'Never had', opening_qty: 0 })
   await travelTo(days[1])
   await sellUnit(owner, phone)
-  await sell(owner, { misc: [piecesOf(cable, 1, 300)] })
+  await sell(owner, { misc: [itemLine(cable, 1, 300)] })
   const codes = [phone.imei1, ...Array(10).fill(cable.barcode)]
   const count = async (age: number) =>
     (await owner.post('/barcodes/count', { codes, ages: codes.map(() => age) })).body

@@ -77,7 +77,7 @@ async function exportTally(tx: Transaction, asker: Asker, query: RequestTo<'GET 
 const countShelf = (units: Device[]) => units.filter(({ status }) => isOnShelf(status)).length
 
 function countFigures(units: Device[], items: Item[]) {
-  const having = (status: Device['status']) => {
+  const statusFigure = (status: Device['status']) => {
     const { en, ur } = statusWords[status]
     return figure('count', en, ur, units.filter((unit) => unit.status === status).length)
   }
@@ -89,10 +89,10 @@ function countFigures(units: Device[], items: Item[]) {
       units.filter(({ status }) => status !== 'on_loan').length,
     ),
     figure('count', 'In the shop', 'دکان میں', countShelf(units), { strong: true }),
-    having('in_repair'),
-    having('with_customer_for_approval'),
-    having('on_loan'),
-    having('faulty'),
+    statusFigure('in_repair'),
+    statusFigure('with_customer_for_approval'),
+    statusFigure('on_loan'),
+    statusFigure('faulty'),
     figure(
       'count',
       'Reserved',
@@ -110,12 +110,12 @@ function countFigures(units: Device[], items: Item[]) {
 
 async function readMoneyFigures(tx: Transaction, { shop, day, user }: Asker, units: Device[], items: Item[]) {
   const khatas = await sumKhatas(tx, shop)
-  const [ofUnits, ofItems] = [sumOf(units, costOf), sumOf(items, (item) => item.value_paisa)]
+  const [unitsCost, itemsCost] = [sumOf(units, costOf), sumOf(items, (item) => item.value_paisa)]
   return figures(
     [
-      figure('money', ...withAmanat(units, 'Devices at cost', 'ڈیوائس، قیمتِ خرید پر'), ofUnits),
-      figure('money', 'Items at cost', 'اشیاء، قیمتِ خرید پر', ofItems),
-      figure('money', 'Stock value', 'اسٹاک کی مالیت', ofUnits + ofItems, { strong: true }),
+      figure('money', ...withAmanat(units, 'Devices at cost', 'ڈیوائس، قیمتِ خرید پر'), unitsCost),
+      figure('money', 'Items at cost', 'اشیاء، قیمتِ خرید پر', itemsCost),
+      figure('money', 'Stock value', 'اسٹاک کی مالیت', unitsCost + itemsCost, { strong: true }),
       figure('money', 'To get', 'لینے ہیں', khatas.receivable_paisa),
       figure('money', 'To give', 'دینے ہیں', khatas.payable_paisa),
       user.role === 'owner' &&
@@ -140,23 +140,28 @@ function modelTable(units: Device[]) {
   return table(
     [...models.values()],
     [
-      column('text', 'Model', 'ماڈل', (same) => same[0]!.model_name),
-      column('count', ...withAmanat(units, 'On hand', 'کل'), (same) => same.length, { total: 'sum' }),
+      column('text', 'Model', 'ماڈل', (modelUnits) => modelUnits[0]!.model_name),
+      column('count', ...withAmanat(units, 'On hand', 'کل'), (modelUnits) => modelUnits.length, {
+        total: 'sum',
+      }),
       column('count', 'In the shop', 'دکان میں', countShelf, { total: 'sum' }),
-      column('money', 'Cost', 'قیمتِ خرید', (same) => sumOf(same, costOf), { total: 'sum', ...secret }),
+      column('money', 'Cost', 'قیمتِ خرید', (modelUnits) => sumOf(modelUnits, costOf), {
+        total: 'sum',
+        ...secret,
+      }),
       column('blank', 'Counted', 'گنے گئے', () => null),
     ],
-    { groupBy: (same) => same[0]!.brand_name },
+    { groupBy: (modelUnits) => modelUnits[0]!.brand_name },
   )
 }
 
 function unitTable(paper: Paper, units: Device[]) {
-  const of = unitColumnsOn(paper)
+  const unitColumns = unitColumnsOn(paper)
   // Shows where a unit is if it isn't on the shelf, or that it is reserved.
   const whereabouts = column('text', 'Where', 'کہاں', (unit: Device) => {
-    const away = unit.status !== 'in_stock' && paper.say(statusWords[unit.status])
-    const kept = unit.reserved_party_id && paper.say({ en: 'Reserved', ur: 'ریزرو' })
-    return [away, kept, unit.location].filter(Boolean).join(' · ')
+    const statusText = unit.status !== 'in_stock' && paper.localize(statusWords[unit.status])
+    const reservedText = unit.reserved_party_id && paper.localize({ en: 'Reserved', ur: 'ریزرو' })
+    return [statusText, reservedText, unit.location].filter(Boolean).join(' · ')
   })
 
   /** In a PDF, the facts of a unit share one column, on two lines. In a workbook, each fact has its own column. */
@@ -166,21 +171,27 @@ function unitTable(paper: Paper, units: Device[]) {
     ...below: Column<Device>[]
   ): Column<Device>[] => {
     if (paper.format !== 'pdf') return [above, ...below]
-    const line = (unit: Device, facts: Column<Device>[]) =>
+    const joinFacts = (unit: Device, facts: Column<Device>[]) =>
       facts
         .map((fact) => cellText(paper, fact.kind, fact.cell(unit)))
         .filter((text) => !isEmpty(text))
         .join(' · ')
-    return [{ kind, name: above.name, cell: (unit) => `${line(unit, [above])}\n${line(unit, below)}`.trim() }]
+    return [
+      {
+        kind,
+        name: above.name,
+        cell: (unit) => `${joinFacts(unit, [above])}\n${joinFacts(unit, below)}`.trim(),
+      },
+    ]
   }
   return table(units, [
-    ...twoLines('text', of.name, of.storage, of.colour),
-    ...twoLines('code', of.imei, of.barcode),
-    ...twoLines('text', of.condition, of.pta),
+    ...twoLines('text', unitColumns.name, unitColumns.storage, unitColumns.colour),
+    ...twoLines('code', unitColumns.imei, unitColumns.barcode),
+    ...twoLines('text', unitColumns.condition, unitColumns.pta),
     whereabouts,
-    { ...of.source, ...secret },
-    of.cost,
-    { ...of.asking, ...secret },
+    { ...unitColumns.source, ...secret },
+    unitColumns.cost,
+    { ...unitColumns.asking, ...secret },
     column('tick', 'Seen', 'ملا', () => null),
   ])
 }

@@ -33,39 +33,45 @@ const listModels = (tx: Transaction, asker: Asker) =>
     from worth join brand on brand.id = worth.brand_id join model on model.id = worth.model_id
     order by sum(paisa) over (partition by worth.brand_id) desc, brand.name, paisa desc, model.name`)
 
-const paisaOf = (models: ModelWorth[]) => sumOf(models, ({ paisa }) => paisa)
-const addUp = (models: ModelWorth[]) => ({
+const sumPaisa = (models: ModelWorth[]) => sumOf(models, ({ paisa }) => paisa)
+const sumModels = (models: ModelWorth[]) => ({
   count: sumOf(models, ({ count }) => count),
-  value: toRupees(paisaOf(models)),
+  value: toRupees(sumPaisa(models)),
 })
 
 async function readWorth(tx: Transaction, asker: Asker): Promise<StockWorth> {
-  const all = await listModels(tx, asker)
-  const brands = [...new Map(all.map((model) => [model.brand_id, model.brand]))].map(([brand_id, name]) => {
-    const own = all.filter((model) => model.brand_id === brand_id)
-    return {
-      brand_id,
-      name,
-      ...addUp(own),
-      models: own.map((model) => ({ model_id: model.model_id, name: model.name, ...addUp([model]) })),
-    }
-  })
-  return { basis: canManage(asker) ? 'cost' : 'asking', ...addUp(all), brands }
+  const models = await listModels(tx, asker)
+  const brands = [...new Map(models.map((model) => [model.brand_id, model.brand]))].map(
+    ([brand_id, name]) => {
+      const brandModels = models.filter((model) => model.brand_id === brand_id)
+      return {
+        brand_id,
+        name,
+        ...sumModels(brandModels),
+        models: brandModels.map((model) => ({
+          model_id: model.model_id,
+          name: model.name,
+          ...sumModels([model]),
+        })),
+      }
+    },
+  )
+  return { basis: canManage(asker) ? 'cost' : 'asking', ...sumModels(models), brands }
 }
 
 async function exportWorth(tx: Transaction, asker: Asker, query: RequestTo<'GET /exports/stock-summary'>) {
   const paper = await createPaper(tx, asker, query)
   const models = await listModels(tx, asker)
   const [en, ur] = canManage(asker) ? ['buying price', 'قیمتِ خرید'] : ['selling price', 'قیمتِ فروخت']
-  const worth = paper.money(paisaOf(models))
+  const worthText = paper.formatPaisa(sumPaisa(models))
   return exportReport(paper, {
     file: 'stock-worth',
     title: { en: 'Stock worth', ur: 'اسٹاک کی مالیت' },
     period: { as_of: asker.day },
     content: [
       figures([
-        figure('count', 'Devices in the shop', 'دکان میں ڈیوائس', addUp(models).count),
-        figure('money', `At ${en}`, `${ur} پر`, paisaOf(models), { strong: true }),
+        figure('count', 'Devices in the shop', 'دکان میں ڈیوائس', sumModels(models).count),
+        figure('money', `At ${en}`, `${ur} پر`, sumPaisa(models), { strong: true }),
       ]),
       table(
         models,
@@ -78,8 +84,8 @@ async function exportWorth(tx: Transaction, asker: Asker, query: RequestTo<'GET 
       ),
     ],
     result: {
-      en: `The devices in the shop are worth ${worth} at ${en}.`,
-      ur: `دکان میں موجود ڈیوائسز ${ur} پر ${worth} کی ہیں۔`,
+      en: `The devices in the shop are worth ${worthText} at ${en}.`,
+      ur: `دکان میں موجود ڈیوائسز ${ur} پر ${worthText} کی ہیں۔`,
     },
   })
 }

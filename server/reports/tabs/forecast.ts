@@ -10,7 +10,7 @@ import { isOnShelfSql } from '../../stock/unit-sql.ts'
 import { isStillSoldSql } from '../../trade/bill-sql.ts'
 import { listBillTotals } from '../figures/by-bill.ts'
 import { countDays, dayInPeriodSql, lastDays, type Period } from '../figures/periods.ts'
-import { modelNameSql, modelOrLabel } from './top-sellers.ts'
+import { modelNameSql, modelOrLabelSql } from './top-sellers.ts'
 
 /** Estimates the sales of the next seven days from the last four weeks, and shows which models will run out. */
 export const forecast = defineRoutes((on) => {
@@ -26,29 +26,29 @@ export const forecast = defineRoutes((on) => {
 })
 
 async function readForecast(tx: Transaction, asker: Asker): Promise<Forecast> {
-  const trade = await findTradingDays(tx, asker)
-  const past = await listBillTotals(tx, 'sale', asker.shop, lastDays(28, asker.day))
-  const sold = (days: typeof past): Paisa => sumOf(days, (day) => day.total_paisa)
-  const known = await listBillTotals(
+  const tradingPeriod = await findTradingDays(tx, asker)
+  const recentDays = await listBillTotals(tx, 'sale', asker.shop, lastDays(28, asker.day))
+  const sumSales = (days: typeof recentDays): Paisa => sumOf(days, (day) => day.total_paisa)
+  const tradingDays = await listBillTotals(
     tx,
     'sale',
     asker.shop,
-    lastDays(Math.min(28, countDays(trade)), trade.date_to),
+    lastDays(Math.min(28, countDays(tradingPeriod)), tradingPeriod.date_to),
   )
-  const next = Array.from({ length: 7 }, (_, index) => {
+  const nextDays = Array.from({ length: 7 }, (_, index) => {
     const date = addDays(asker.day, index + 1)
-    const alike = known.filter(({ bucket }) => daysBetween(bucket, date) % 7 === 0)
+    const sameWeekdays = tradingDays.filter(({ bucket }) => daysBetween(bucket, date) % 7 === 0)
     // A shop that has traded for only three days has no sales for some weekdays. Use the average of all its days for them.
-    const days = alike.length ? alike : known
+    const days = sameWeekdays.length ? sameWeekdays : tradingDays
     // Round to whole rupees, so that the days add up to the total on the screen.
-    return { date, expected: Math.round(toRupees(sold(days)) / days.length) }
+    return { date, expected: Math.round(toRupees(sumSales(days)) / days.length) }
   })
   return {
-    next_7_total: sumOf(next, (day) => day.expected),
-    last_7_days: toRupees(sold(past.slice(-7))),
-    previous_7_days: toRupees(sold(past.slice(-14, -7))),
-    next_7_days: next,
-    models: await listModels(tx, asker, Math.min(30, countDays(trade))),
+    next_7_total: sumOf(nextDays, (day) => day.expected),
+    last_7_days: toRupees(sumSales(recentDays.slice(-7))),
+    previous_7_days: toRupees(sumSales(recentDays.slice(-14, -7))),
+    next_7_days: nextDays,
+    models: await listModels(tx, asker, Math.min(30, countDays(tradingPeriod))),
   }
 }
 
@@ -67,7 +67,7 @@ const listModels = (tx: Transaction, { shop, day }: Asker, days: number) =>
     with counted as (
       select model_id, count(*) filter (where is_sold) as sold_30_days, count(*) filter (where not is_sold) as in_stock from (
         select model_id, true as is_sold from (
-          select ${modelOrLabel} from sale_line line
+          select ${modelOrLabelSql} from sale_line line
           where shop_id = ${shop} and ${dayInPeriodSql(lastDays(30, day))} and ${isStillSoldSql} and device_id is not null
         ) sold
         union all
@@ -85,23 +85,23 @@ const adviceWords = {
 }
 
 function weekdayOf(day: string) {
-  const named = (locale: string) =>
+  const formatWeekday = (locale: string) =>
     new Date(day).toLocaleDateString(locale, { weekday: 'long', timeZone: 'UTC' })
-  return { en: named('en-GB'), ur: named('ur-PK') }
+  return { en: formatWeekday('en-GB'), ur: formatWeekday('ur-PK') }
 }
 
 async function forecastBlocks(tx: Transaction, asker: Asker): Promise<Block[]> {
-  const guess = await readForecast(tx, asker)
+  const estimate = await readForecast(tx, asker)
   return [
     figures([
-      figure('rupees', 'Next 7 days (estimate)', 'اگلے 7 دن (اندازہ)', guess.next_7_total, {
+      figure('rupees', 'Next 7 days (estimate)', 'اگلے 7 دن (اندازہ)', estimate.next_7_total, {
         strong: true,
       }),
-      figure('rupees', 'Last 7 days', 'پچھلے 7 دن', guess.last_7_days),
-      figure('rupees', '7 days before', 'اس سے پہلے 7 دن', guess.previous_7_days),
+      figure('rupees', 'Last 7 days', 'پچھلے 7 دن', estimate.last_7_days),
+      figure('rupees', '7 days before', 'اس سے پہلے 7 دن', estimate.previous_7_days),
     ]),
     table(
-      guess.next_7_days,
+      estimate.next_7_days,
       [
         column('day', 'Date', 'تاریخ', (day) => day.date),
         column('text', 'Day', 'دن', (day) => weekdayOf(day.date)),
@@ -116,10 +116,10 @@ async function forecastBlocks(tx: Transaction, asker: Asker): Promise<Block[]> {
       },
     ]),
     // Leave the table out if there are no models: the shop sells only accessories.
-    ...(guess.models.length
+    ...(estimate.models.length
       ? [
           table(
-            guess.models,
+            estimate.models,
             [
               column('text', 'Model', 'ماڈل', (model) => model.name),
               column('count', 'Sold in 30 days', '30 دن میں بکے', (model) => model.sold_30_days, {

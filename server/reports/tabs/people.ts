@@ -24,7 +24,7 @@ export const peopleList = defineRoutes((on) => {
   })
 })
 
-const addedOn = shopDaySql(sql`party.created_at`)
+const addedOnSql = shopDaySql(sql`party.created_at`)
 
 const kindWords: Record<PartyKind, BilingualText> = {
   customer: { en: 'Customer', ur: 'گاہک' },
@@ -47,10 +47,10 @@ async function peopleBlocks(tx: Transaction, shop: string): Promise<Block[]> {
   const people = await listViaJson<Person>(
     tx,
     sql`
-    select name, name_ur, phone, kinds, city, balance_paisa, ${addedOn} as since
+    select name, name_ur, phone, kinds, city, balance_paisa, ${addedOnSql} as since
     from party where shop_id = ${shop} and ${isPartyListedSql} order by lower(name), id`,
   )
-  const kindsOf = ({ kinds }: Person) => ({
+  const describeKinds = ({ kinds }: Person) => ({
     en: kinds.map((kind) => kindWords[kind].en).join(', '),
     ur: kinds.map((kind) => kindWords[kind].ur).join('، '),
   })
@@ -58,7 +58,7 @@ async function peopleBlocks(tx: Transaction, shop: string): Promise<Block[]> {
     table(people, [
       column('text', 'Name', 'نام', (person) => bilingualName(person.name, person.name_ur)),
       column('call', 'Phone', 'فون', (person) => person.phone),
-      column('text', 'Kind', 'قسم', kindsOf),
+      column('text', 'Kind', 'قسم', describeKinds),
       column('text', 'City', 'شہر', (person) => person.city),
       column('money', 'To get', 'لینے ہیں', (person) => Math.max(person.balance_paisa, 0) || null, {
         total: 'sum',

@@ -25,7 +25,7 @@ async function exportProfitLoss(tx: Transaction, asker: Asker, query: RequestTo<
   const period = readPeriod(asker, query)
   const paper = await createPaper(tx, asker, query)
   const { net_profit_paisa: net } = await readProfit(tx, asker.shop, period)
-  const sum = paper.money(Math.abs(net))
+  const amountText = paper.formatPaisa(Math.abs(net))
   return exportReport(paper, {
     file: 'profit-loss',
     title: { en: 'Profit and loss', ur: 'نفع اور نقصان' },
@@ -35,12 +35,12 @@ async function exportProfitLoss(tx: Transaction, asker: Asker, query: RequestTo<
     result:
       net < 0
         ? {
-            en: `After all expenses the shop lost ${sum}.`,
-            ur: `تمام خرچوں کے بعد دکان کو ${sum} کا نقصان ہوا۔`,
+            en: `After all expenses the shop lost ${amountText}.`,
+            ur: `تمام خرچوں کے بعد دکان کو ${amountText} کا نقصان ہوا۔`,
           }
         : {
-            en: `After all expenses the shop earned ${sum}.`,
-            ur: `تمام خرچوں کے بعد دکان کو ${sum} کا منافع ہوا۔`,
+            en: `After all expenses the shop earned ${amountText}.`,
+            ur: `تمام خرچوں کے بعد دکان کو ${amountText} کا منافع ہوا۔`,
           },
   })
 }
@@ -55,29 +55,29 @@ async function profitLossBlocks(tx: Transaction, shop: string, period: Period): 
   const expenseName = (key: string) =>
     accountWords(accounts.find((account) => account.key === `expense:${key}`) ?? deletedExpenseAccount(key))
   const line = (name: BilingualText, paisa: Paisa) => ({ name, paisa, isSum: false })
-  const ifAny = (name: BilingualText, paisa: Paisa) => (paisa === 0 ? [] : [line(name, paisa)])
-  const sum = (name: BilingualText, paisa: Paisa) => ({ name, paisa, isSum: true })
+  const lineIfNonZero = (name: BilingualText, paisa: Paisa) => (paisa === 0 ? [] : [line(name, paisa)])
+  const sumLine = (name: BilingualText, paisa: Paisa) => ({ name, paisa, isSum: true })
 
   const lines = [
     line(words.gross_sales, profit.gross_sales_paisa),
-    ...ifAny(words.discounts, -profit.discounts_paisa),
-    ...ifAny(words.sales_returns, -profit.sales_returns_paisa),
-    sum(words.net_sales, profit.net_sales_paisa),
+    ...lineIfNonZero(words.discounts, -profit.discounts_paisa),
+    ...lineIfNonZero(words.sales_returns, -profit.sales_returns_paisa),
+    sumLine(words.net_sales, profit.net_sales_paisa),
     line(words.cogs, 0 - profit.cogs_paisa),
-    sum(words.gross_profit, profit.gross_profit_paisa),
+    sumLine(words.gross_profit, profit.gross_profit_paisa),
     ...Object.entries(profit.expenses).map(([key, paisa]) => line(expenseName(key), -paisa)),
-    ...(profit.total_expenses_paisa ? [sum(words.operating_profit, profit.operating_profit_paisa)] : []),
-    ...ifAny(words.repair_income, profit.repair_income_paisa),
-    ...ifAny(words.other_income, profit.other_income_paisa),
+    ...(profit.total_expenses_paisa ? [sumLine(words.operating_profit, profit.operating_profit_paisa)] : []),
+    ...lineIfNonZero(words.repair_income, profit.repair_income_paisa),
+    ...lineIfNonZero(words.other_income, profit.other_income_paisa),
     profit.net_profit_paisa < 0
-      ? sum({ en: 'Loss (after expenses)', ur: 'نقصان (خرچوں کے بعد)' }, profit.net_profit_paisa)
-      : sum(words.net_profit, profit.net_profit_paisa),
+      ? sumLine({ en: 'Loss (after expenses)', ur: 'نقصان (خرچوں کے بعد)' }, profit.net_profit_paisa)
+      : sumLine(words.net_profit, profit.net_profit_paisa),
   ]
   return [
     table(
       lines,
       [column('text', 'Line', 'مد', (row) => row.name), column('money', 'Amount', 'رقم', (row) => row.paisa)],
-      { look: (row) => row.isSum && 'strong', secret: true },
+      { rowStyle: (row) => row.isSum && 'strong', secret: true },
     ),
     figures(
       [

@@ -33,17 +33,17 @@ export const stockTabs = defineRoutes((on) => {
   on.get('/reports/stock-by-type', { who: shopStaff }, readStockByType)
 })
 
-const ageOn = (today: Day) => sql`(${today}::date - ${cameInOnSql})`
-export const isOlderThan60DaysSql = (today: Day) => sql`${ageOn(today)} > 60`
+const ageSql = (today: Day) => sql`(${today}::date - ${cameInOnSql})`
+export const isOlderThan60DaysSql = (today: Day) => sql`${ageSql(today)} > 60`
 
 const buckets = ['0-15', '16-30', '31-60', '60+'] satisfies AgeBucket['bucket'][]
 
 async function listAgeBuckets(tx: Transaction, { shop, day }: Asker) {
   const sums = await tx.list<{ index: number; count: number; paisa: Paisa }>(sql`
-    select width_bucket(${ageOn(day)}, array[16, 31, 61]) as index, count(*) as count, sum(cost_paisa)::bigint as paisa
+    select width_bucket(${ageSql(day)}, array[16, 31, 61]) as index, count(*) as count, sum(cost_paisa)::bigint as paisa
     from device where shop_id = ${shop} and ${isOnShelfSql} group by 1`)
   return buckets.map((bucket, index) => {
-    const sum = sums.find((one) => one.index === index)
+    const sum = sums.find((row) => row.index === index)
     return { bucket, count: sum?.count ?? 0, value_paisa: sum?.paisa ?? 0 }
   })
 }
@@ -60,7 +60,7 @@ async function oldStockBlocks(tx: Transaction, asker: Asker): Promise<Block[]> {
   const units = await listViaJson<OldUnit>(
     tx,
     sql`
-    select ${joinedUnitLabelSql} as label, imei1, ${ageOn(asker.day)} as days, cost_paisa, asking_paisa
+    select ${joinedUnitLabelSql} as label, imei1, ${ageSql(asker.day)} as days, cost_paisa, asking_paisa
     from device ${withNames} where device.shop_id = ${asker.shop} and ${isOnShelfSql} order by days desc, label, imei1`,
   )
   return [

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { addDays } from '../../../contract/days.ts'
-import { enterPhone, expectOk, findModel, sell, unitAt } from '../../testing/goods.ts'
+import { enterPhone, expectOk, findModel, sell, unitLine } from '../../testing/goods.ts'
 import { startShop } from '../../testing/shop.ts'
 import { days, startWorkedExample, travelTo } from '../../testing/worked-example.ts'
 
@@ -67,7 +67,7 @@ test('the estimate of a day is the mean of that weekday in four weeks, and tells
     [0, 60_000],
   ] as const) {
     await travelTo(addDays(today, -ago))
-    await sell(owner, { devices: [unitAt(await enterPhone(owner, { asking_price: price }), price)] })
+    await sell(owner, { devices: [unitLine(await enterPhone(owner, { asking_price: price }), price)] })
   }
   await enterPhone(owner)
   await enterPhone(owner, await findModel('iPhone 13'))
@@ -90,7 +90,7 @@ test('in a young shop the estimate goes by the days since its first sale, and th
   const { owner } = await startShop()
   for (const ago of [3, 2, 1]) {
     await travelTo(addDays(today, -ago), '20:00')
-    await sell(owner, { devices: [unitAt(await enterPhone(owner, { asking_price: 50_000 }), 50_000)] })
+    await sell(owner, { devices: [unitLine(await enterPhone(owner, { asking_price: 50_000 }), 50_000)] })
   }
   for (let left = 3; left > 0; left--) await enterPhone(owner)
   const guess = async (clock: string) => {
@@ -131,7 +131,7 @@ test("a discount on the bill takes a phone under its asking price too, by the ph
     await enterPhone(owner, { asking_price: 50_000 }),
     await enterPhone(owner, { asking_price: 50_000 }),
   ]
-  await sell(owner, { devices: phones.map((phone) => unitAt(phone, 50_000)), discount: 2_000 })
+  await sell(owner, { devices: phones.map((phone) => unitLine(phone, 50_000)), discount: 2_000 })
   const { by_user, rows } = (await owner.get('/reports/price-changes')).body
   expect(by_user).toMatchObject([{ below_asking: 2, under_by: 2_000 }])
   expect(rows).toMatchObject([{ sold_price: 49_000 }, { sold_price: 49_000 }])
@@ -141,7 +141,7 @@ test('price changes name who lowered a price and who sold under it, on a bill th
   const { owner } = await startShop()
   const phone = await enterPhone(owner, { cost_price: 40_000, asking_price: 50_000 })
   await expectOk(owner.patch(`/devices/${phone.id}`, { asking_price: 48_000, asking_reason: 'Slow' }))
-  const bill = await sell(owner, { devices: [{ ...unitAt(phone, 45_500), new_asking_price: 47_000 }] })
+  const bill = await sell(owner, { devices: [{ ...unitLine(phone, 45_500), new_asking_price: 47_000 }] })
   expect((await owner.get('/reports/price-changes')).body).toMatchObject({
     by_user: [{ asking_changed: 2, below_asking: 1, under_by: 1_500 }],
     rows: [

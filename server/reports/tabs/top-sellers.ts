@@ -39,11 +39,11 @@ export const modelNameSql = sql`(
 )`
 
 /** The columns by which bill lines named `line` are grouped: units by their model, other goods by their name. */
-export const modelOrLabel = sql`
+export const modelOrLabelSql = sql`
   case when line.device_id is not null then (select model_id from device where shop_id = line.shop_id and id = line.device_id) end as model_id,
   case when line.device_id is null then line.label end as label`
 
-const sums = {
+const sumColumns = {
   sale: sql`sum(qty) as qty, sum(net_total_paisa) as amount_paisa, sum(tax_paisa) as tax_paisa, sum(${lineProfitPaisaSql}) as profit_paisa`,
   purchase: sql`sum(pieces) as qty, sum(landed_cost_paisa) as amount_paisa, 0 as tax_paisa, 0 as profit_paisa`,
 }
@@ -59,31 +59,31 @@ export async function listTopGoods(
   period: Period,
   { maxRows = 50, modelsFirst = false } = {},
 ): Promise<Goods[]> {
-  const stretches = await readInChunks(period, (stretch) =>
+  const chunkGoods = await readInChunks(period, (chunk) =>
     listViaJson<Goods & { key: string }>(
       tx,
       sql`
       select coalesce(model_id::text, label) as key, case when model_id is null then 'item' else 'device' end as kind,
         coalesce(label, ${modelNameSql}) as name, qty, amount_paisa, tax_paisa, profit_paisa
       from (
-        select ${modelOrLabel}, ${sums[bill]}
-        from ${rawSql(`${bill}_line`)} line where shop_id = ${shop} and ${dayInPeriodSql(stretch)} and ${isStillSoldSql} group by 1, 2
+        select ${modelOrLabelSql}, ${sumColumns[bill]}
+        from ${rawSql(`${bill}_line`)} line where shop_id = ${shop} and ${dayInPeriodSql(chunk)} and ${isStillSoldSql} group by 1, 2
       ) moved`,
     ),
   )
   const goods = new Map<string, Goods>()
-  for (const { key, ...part } of stretches.flat()) {
+  for (const { key, ...part } of chunkGoods.flat()) {
     const sum = goods.get(key)
     if (!sum) goods.set(key, part)
     else
       for (const figure of ['qty', 'amount_paisa', 'tax_paisa', 'profit_paisa'] as const)
         sum[figure] += part[figure]
   }
-  const isLater = ({ kind }: Goods) => Number(modelsFirst && kind === 'item')
+  const sortRank = ({ kind }: Goods) => Number(modelsFirst && kind === 'item')
   return [...goods.values()]
     .sort(
       (a, b) =>
-        isLater(a) - isLater(b) ||
+        sortRank(a) - sortRank(b) ||
         b.qty - a.qty ||
         b.amount_paisa - a.amount_paisa ||
         a.name.localeCompare(b.name),
@@ -91,7 +91,7 @@ export async function listTopGoods(
     .slice(0, maxRows)
 }
 
-const kinds = { device: { en: 'Device', ur: 'ڈیوائس' }, item: { en: 'Other goods', ur: 'دیگر سامان' } }
+const kindWords = { device: { en: 'Device', ur: 'ڈیوائس' }, item: { en: 'Other goods', ur: 'دیگر سامان' } }
 
 async function topSellerBlocks(tx: Transaction, shop: string, period: Period): Promise<Block[]> {
   const sellers = (await listTopGoods(tx, 'sale', shop, period)).map((row, index) => ({
@@ -104,7 +104,7 @@ async function topSellerBlocks(tx: Transaction, shop: string, period: Period): P
       [
         column('count', 'Place', 'نمبر', (row) => row.place),
         column('text', 'Name', 'نام', (row) => row.name),
-        column('text', 'Kind', 'قسم', (row) => kinds[row.kind]),
+        column('text', 'Kind', 'قسم', (row) => kindWords[row.kind]),
         column('count', 'Sold', 'بکے', (row) => row.qty, { total: 'sum' }),
         column('money', 'Amount', 'رقم', (row) => row.amount_paisa, { total: 'sum' }),
         sellers.some((row) => row.tax_paisa) &&

@@ -25,8 +25,8 @@ async function exportHistory(
   const unit = await readUnit(tx, asker.shop, id)
   const { timeline } = await readUnitMoney(tx, asker.shop, unit)
   const amountOf = ({ amount }: UnitTimelineEntry) => amount
-  const { status: place, lock_type } = unit
-  const status = place === 'removed' ? undefined : unitStatusWords({ status: place, lock_type })
+  const { status: storedStatus, lock_type } = unit
+  const status = storedStatus === 'removed' ? undefined : unitStatusWords({ status: storedStatus, lock_type })
   return exportReport(paper, {
     file: `history-${id.slice(0, 8)}`,
     title: { en: 'History of a device', ur: 'ڈیوائس کی ہسٹری' },
@@ -38,7 +38,9 @@ async function exportHistory(
         [
           column('day', 'Date', 'تاریخ', (entry) => entry.date ?? shopDay(new Date(entry.at))),
           column('text', 'What happened', 'کیا ہوا', ({ kind, event, data }) =>
-            event === 'used_for_parts' && !data?.parts ? missing : titles[kind === 'event' ? event! : kind],
+            event === 'used_for_parts' && !data?.parts
+              ? writtenOffText
+              : eventWords[kind === 'event' ? event! : kind],
           ),
           column('code', 'No.', 'نمبر', (entry) => entry.no),
           column('text', 'With', 'کس کے ساتھ', (entry) => entry.party_name),
@@ -56,30 +58,30 @@ async function exportHistory(
   })
 }
 
-const missing: BilingualText = { en: 'Missing: written off', ur: 'گم: اسٹاک سے نکالا' }
+const writtenOffText: BilingualText = { en: 'Missing: written off', ur: 'گم: اسٹاک سے نکالا' }
 
 function formatDetails(
-  { say, rupees, showsSecrets }: Paper,
+  { localize, formatRupees, showsSecrets }: Paper,
   { event, reason, data = {} }: UnitTimelineEntry,
 ): string {
   const { field = '', from, to } = data
-  const written = (side: typeof from) => (typeof side === 'number' ? rupees(side) : (side ?? '—'))
-  const change = say({
-    en: `from ${written(from)} to ${written(to)}`,
-    ur: `پہلے ${written(from)}، اب ${written(to)}`,
+  const formatValue = (side: typeof from) => (typeof side === 'number' ? formatRupees(side) : (side ?? '—'))
+  const change = localize({
+    en: `from ${formatValue(from)} to ${formatValue(to)}`,
+    ur: `پہلے ${formatValue(from)}، اب ${formatValue(to)}`,
   })
   const isHidden = (field === 'cost' || field === 'paid') && !showsSecrets
-  const list = (value: unknown) => (Array.isArray(value) ? value.map(String) : [])
+  const toStrings = (value: unknown) => (Array.isArray(value) ? value.map(String) : [])
   return [
     event === 'price_changed' && change,
-    event === 'corrected' && `${say(correctedFields[field] ?? field)}${isHidden ? '' : `: ${change}`}`,
-    data.override && say(idCheckSkippedWords),
-    data.result && say(checkResultText(data.result)),
-    data.lock_removed && say({ en: 'The lock was removed', ur: 'لاک ہٹ گیا' }),
+    event === 'corrected' && `${localize(correctedFields[field] ?? field)}${isHidden ? '' : `: ${change}`}`,
+    data.override && localize(idCheckSkippedWords),
+    data.result && localize(checkResultText(data.result)),
+    data.lock_removed && localize({ en: 'The lock was removed', ur: 'لاک ہٹ گیا' }),
     data.to_shop ?? data.from_shop,
-    ...list(data.faults).map((fault) => say(faultText(fault))),
-    ...list(data.parts),
-    ...[data.note, reason ?? data.reason].map((text) => text && say(translateUnitNote(text))),
+    ...toStrings(data.faults).map((fault) => localize(faultText(fault))),
+    ...toStrings(data.parts),
+    ...[data.note, reason ?? data.reason].map((text) => text && localize(translateUnitNote(text))),
   ]
     .filter(Boolean)
     .join(' · ')
@@ -95,7 +97,7 @@ const correctedFields: Record<string, BilingualText> = {
   paid: { en: 'Paid at purchase', ur: 'خریداری پر دیا' },
 }
 
-const titles: Record<DeviceEventType | Exclude<UnitTimelineEntry['kind'], 'event'>, BilingualText> = {
+const eventWords: Record<DeviceEventType | Exclude<UnitTimelineEntry['kind'], 'event'>, BilingualText> = {
   purchase: { en: 'Bought', ur: 'خریدا' },
   sale: { en: 'Sold', ur: 'بیچا' },
   payment_out: { en: 'Paid', ur: 'پیسے دیے' },

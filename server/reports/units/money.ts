@@ -17,52 +17,62 @@ export const unitMoney = defineRoutes((on) => {
 })
 
 export async function readUnitMoney(tx: Transaction, shop: string, unit: Unit): Promise<UnitMoney> {
-  const purchases = await listDealsOf(tx, shop, 'purchase', unit.id)
-  const sales = await listDealsOf(tx, shop, 'sale', unit.id)
+  const purchases = await listDealsOfUnit(tx, shop, 'purchase', unit.id)
+  const sales = await listDealsOfUnit(tx, shop, 'sale', unit.id)
   const purchase = purchases.findLast(({ round }) => round === unit.round)
   const soldThisRound = sales.filter(({ round }) => round === unit.round)
   const sale = soldThisRound.find(({ returned }) => !returned)
-  const shown = sale ?? soldThisRound.at(-1)
-  const line =
-    shown &&
+  const shownSale = sale ?? soldThisRound.at(-1)
+  const saleLine =
+    shownSale &&
     (await tx.one<{ price_paisa: Paisa; cost_paisa: Paisa; asking_paisa: Paisa | null }>(sql`
       select net_total_paisa - tax_paisa as price_paisa, cost_paisa, asking_paisa
-      from sale_line where shop_id = ${shop} and id = ${shown.line_id}`))
-  const sold = sale && line
+      from sale_line where shop_id = ${shop} and id = ${shownSale.line_id}`))
+  const soldLine = sale && saleLine
   return {
     summary: {
       source: unit.source_type === 'branch_transfer' ? 'branch' : unit.source_type,
-      asking_price: orNull(unit.asking_paisa),
-      original_asking: orNull(unit.first_asking_paisa),
+      asking_price: rupeesOrNull(unit.asking_paisa),
+      original_asking: rupeesOrNull(unit.first_asking_paisa),
       cost: toRupees(unit.cost_paisa),
-      payable: orNull(purchase?.remaining_paisa),
-      sold_for: orNull(sold?.price_paisa),
-      receivable: orNull(sale?.remaining_paisa),
-      margin: orNull(sold && sold.price_paisa - sold.cost_paisa),
+      payable: rupeesOrNull(purchase?.remaining_paisa),
+      sold_for: rupeesOrNull(soldLine?.price_paisa),
+      receivable: rupeesOrNull(sale?.remaining_paisa),
+      margin: rupeesOrNull(soldLine && soldLine.price_paisa - soldLine.cost_paisa),
     },
-    purchase: purchase ? { ...toSide(purchase), held: await readHeld(tx, shop, purchase) } : null,
-    sale: shown ? { ...toSide(shown, line?.asking_paisa), held: await readHeld(tx, shop, shown) } : null,
+    purchase: purchase
+      ? { ...toDealSide(purchase), held: await readCoveredAmount(tx, shop, purchase) }
+      : null,
+    sale: shownSale
+      ? {
+          ...toDealSide(shownSale, saleLine?.asking_paisa),
+          held: await readCoveredAmount(tx, shop, shownSale),
+        }
+      : null,
     timeline: mergePayments(unit.id, await listHistory(tx, shop, unit.id), [...purchases, ...sales]),
   }
 }
 
-async function listDealsOf(tx: Transaction, shop: string, side: BillKind, unit: string) {
-  const itsBills = sql`bill.id = any(array(
-    select ${rawSql(side)}_id from ${rawSql(side)}_line where shop_id = ${shop} and device_id = ${unit}
+async function listDealsOfUnit(tx: Transaction, shop: string, kind: BillKind, unit: string) {
+  const containsUnitSql = sql`bill.id = any(array(
+    select ${rawSql(kind)}_id from ${rawSql(kind)}_line where shop_id = ${shop} and device_id = ${unit}
   ))`
-  return (await listUnitDeals(tx, shop, side, itsBills)).filter((deal) => deal.device_id === unit)
+  return (await listUnitDeals(tx, shop, kind, containsUnitSql)).filter((deal) => deal.device_id === unit)
 }
 
-const orNull = (paisa: Paisa | null | undefined) => (paisa == null ? null : toRupees(paisa))
+const rupeesOrNull = (paisa: Paisa | null | undefined) => (paisa == null ? null : toRupees(paisa))
 
 /** Returns the part of a phone's unpaid price that the party's free money covers. The party isn't asked to pay this part. */
-async function readHeld(tx: Transaction, shop: string, { bill, remaining_paisa }: UnitDeal) {
+async function readCoveredAmount(tx: Transaction, shop: string, { bill, remaining_paisa }: UnitDeal) {
   if (!remaining_paisa) return 0
-  const khata = await listDueAfterFreeMoney(tx, shop, bill.party_id!)
-  return toRupees(Math.max(0, remaining_paisa - (khata.get(bill.id) ?? 0)))
+  const dueByDocument = await listDueAfterFreeMoney(tx, shop, bill.party_id!)
+  return toRupees(Math.max(0, remaining_paisa - (dueByDocument.get(bill.id) ?? 0)))
 }
 
-const toSide = ({ bill, ...deal }: UnitDeal, asking_paisa?: Paisa | null): Omit<UnitDealSide, 'held'> => ({
+const toDealSide = (
+  { bill, ...deal }: UnitDeal,
+  asking_paisa?: Paisa | null,
+): Omit<UnitDealSide, 'held'> => ({
   party_id: bill.party_id,
   party_name: bill.party_name,
   party_phone: bill.party_phone,
@@ -72,7 +82,7 @@ const toSide = ({ bill, ...deal }: UnitDeal, asking_paisa?: Paisa | null): Omit<
   doc_id: bill.id,
   shared_bill: bill.is_shared,
   doc_total: toRupees(bill.total_paisa),
-  asking_at_sale: orNull(asking_paisa),
+  asking_at_sale: rupeesOrNull(asking_paisa),
   returned_at: deal.returned?.day ?? null,
   line_total: toRupees(deal.agreed_paisa),
   upfront: toRupees(deal.upfront_paisa),
@@ -94,24 +104,28 @@ function mergePayments(
   deals: UnitDeal[],
 ): UnitTimelineEntry[] {
   const timeline: UnitTimelineEntry[] = []
-  let waiting: UnitTimelineEntry[] = []
+  let pendingPayments: UnitTimelineEntry[] = []
   for (const event of history) {
-    timeline.push(...waiting.filter((payment) => payment.at < event.at))
-    waiting = waiting.filter((payment) => payment.at >= event.at)
-    const [entry, ...payments] = toTimeline(device_id, event, deals)
+    timeline.push(...pendingPayments.filter((payment) => payment.at < event.at))
+    pendingPayments = pendingPayments.filter((payment) => payment.at >= event.at)
+    const [entry, ...payments] = toTimelineEntries(device_id, event, deals)
     timeline.push(entry!)
-    waiting.push(...payments)
+    pendingPayments.push(...payments)
   }
-  return [...timeline, ...waiting]
+  return [...timeline, ...pendingPayments]
 }
 
-const kinds = {
+const entryNames = {
   purchase: { bill: 'purchase', payment: 'payment_out', back: 'return_purchase', left: 'payable_after' },
   invoice: { bill: 'sale', payment: 'payment_in', back: 'return_sale', left: 'receivable_after' },
 } as const
 
 /** Converts an event into a timeline entry. The payments of a bill follow its entry. */
-function toTimeline(device_id: string, event: DeviceHistoryEntry, deals: UnitDeal[]): UnitTimelineEntry[] {
+function toTimelineEntries(
+  device_id: string,
+  event: DeviceHistoryEntry,
+  deals: UnitDeal[],
+): UnitTimelineEntry[] {
   const { type, at, user_name, document_id } = event
   const isBill = type === 'purchased' || type === 'sold'
   const isReturn = type === 'sale_returned' || type === 'returned_to_supplier'
@@ -127,11 +141,11 @@ function toTimeline(device_id: string, event: DeviceHistoryEntry, deals: UnitDea
     ...(event.has_check && { check: event.seq }),
   }
   if (!deal) {
-    const about = { doc_type: event.document_type, doc_id: document_id, data: event.data, user_name }
+    const details = { doc_type: event.document_type, doc_id: document_id, data: event.data, user_name }
     return [
       {
         ...common,
-        ...about,
+        ...details,
         kind: 'event',
         event: type,
         ...(event.amount !== null && { amount: event.amount }),
@@ -141,8 +155,8 @@ function toTimeline(device_id: string, event: DeviceHistoryEntry, deals: UnitDea
 
   // Use the party that the bill names now, because it may have been corrected after the event.
   const { bill, returned } = deal
-  const kind = kinds[bill.type]
-  const ofBill = {
+  const names = entryNames[bill.type]
+  const billFields = {
     ...common,
     party_id: bill.party_id,
     party_name: bill.party_name,
@@ -152,23 +166,23 @@ function toTimeline(device_id: string, event: DeviceHistoryEntry, deals: UnitDea
   if (isReturn && returned) {
     const figures = { amount: toRupees(returned.amount_paisa), refund: toRupees(returned.refund_paisa) }
     return [
-      { ...ofBill, ...figures, kind: kind.back, date: returned.day, reason: returned.reason, user_name },
+      { ...billFields, ...figures, kind: names.back, date: returned.day, reason: returned.reason, user_name },
     ]
   }
-  let left = deal.agreed_paisa - deal.upfront_paisa
+  let unpaid = deal.agreed_paisa - deal.upfront_paisa
   const figures = {
     amount: toRupees(deal.agreed_paisa),
     upfront: toRupees(deal.upfront_paisa),
-    [kind.left]: toRupees(left),
+    [names.left]: toRupees(unpaid),
   }
   return [
     // If the phone was sold before its ID check, the `data` of the sale contain the reason.
-    { ...ofBill, ...figures, kind: kind.bill, date: bill.day, data: event.data, user_name },
+    { ...billFields, ...figures, kind: names.bill, date: bill.day, data: event.data, user_name },
     ...deal.payments.map(({ payment_id, no, day, at, method, amount_paisa }) => {
-      left -= amount_paisa
-      const figures = { amount: toRupees(amount_paisa), [kind.left]: toRupees(left) }
+      unpaid -= amount_paisa
+      const figures = { amount: toRupees(amount_paisa), [names.left]: toRupees(unpaid) }
       const receipt = method !== 'other' && { payment_id }
-      return { ...ofBill, ...figures, ...receipt, kind: kind.payment, no, date: day, at }
+      return { ...billFields, ...figures, ...receipt, kind: names.payment, no, date: day, at }
     }),
   ]
 }

@@ -28,7 +28,7 @@ export const unitSheet = defineRoutes((on) => {
   on.get('/devices/sheet-options', { who: shopStaff }, async (tx, asker) => {
     const hasMobiles = !(await readNonPhoneGoods(tx, asker.shop))
     return {
-      fields: offeredTo(asker).filter((field) => hasMobiles || !ofMobiles.includes(field)),
+      fields: allowedFields(asker).filter((field) => hasMobiles || !mobileOnlyFields.includes(field)),
       default_fields: defaultFields,
     }
   })
@@ -58,12 +58,12 @@ const allFields = [
 type Field = (typeof allFields)[number]
 
 /** Only for shops that sell mobiles. The "IMEI" of a laptop is its serial number, which has a field of its own. */
-const ofMobiles: Field[] = ['imei', 'imei2', 'pta']
+const mobileOnlyFields: Field[] = ['imei', 'imei2', 'pta']
 
 /** The fields that a customer may see. */
 const defaultFields = allFields.filter((field) => !['status', 'seller', 'cost', 'notes'].includes(field))
 
-const offeredTo = (asker: Asker) =>
+const allowedFields = (asker: Asker) =>
   allFields.filter((field) => canManage(asker) || (field !== 'seller' && field !== 'cost'))
 
 async function printSheet(
@@ -73,42 +73,42 @@ async function printSheet(
 ) {
   const paper = await createPaper(tx, asker, query)
   const unit = await readDevice(tx, asker.shop, id)
-  const asked: string[] = fields?.split(',') ?? defaultFields
-  const chosen = offeredTo(asker).filter((field) => asked.includes(field))
-  const has = (field: Field) => chosen.includes(field)
-  const lines = describe(paper, unit)
+  const requestedFields: string[] = fields?.split(',') ?? defaultFields
+  const shownFields = allowedFields(asker).filter((field) => requestedFields.includes(field))
+  const showsField = (field: Field) => shownFields.includes(field)
+  const factsByField = describeFields(paper, unit)
 
-  const pieces = [
+  const pageParts = [
     person(paper, { name: modelText(unit) }),
-    has('condition') && unit.lock_type && stamp(paper, lockWords[unit.lock_type]),
-    has('price') && unit.asking_price !== null && largeAmount(paper, toPaisa(unit.asking_price)),
+    showsField('condition') && unit.lock_type && stamp(paper, lockWords[unit.lock_type]),
+    showsField('price') && unit.asking_price !== null && largeAmount(paper, toPaisa(unit.asking_price)),
     facts(
       paper,
-      chosen.flatMap((field) => lines[field] ?? []),
+      shownFields.flatMap((field) => factsByField[field] ?? []),
     ),
-    has('barcode') && html`${barcode(unit.barcode)}<p class="no-bars">${ltr(unit.barcode)}</p>`,
+    showsField('barcode') && html`${barcode(unit.barcode)}<p class="no-bars">${ltr(unit.barcode)}</p>`,
   ]
   return printPage(paper, {
     title: { en: 'Device details', ur: 'ڈیوائس کی تفصیل' },
-    body: html`${pieces}`,
-    without: { shop: !has('shop'), date: !has('date') },
+    body: html`${pageParts}`,
+    without: { shop: !showsField('shop'), date: !showsField('date') },
   })
 }
 
-const givers = {
+const giverWords = {
   shop: { en: 'from the shop', ur: 'دکان کی طرف سے' },
   supplier: { en: 'from the supplier', ur: 'سپلائر کی طرف سے' },
   brand: { en: 'from the company', ur: 'کمپنی کی طرف سے' },
 }
 
 /** Returns the printed lines for each field that the user can choose. Lines without a value aren't printed. */
-function describe(paper: Paper, unit: Device): Partial<Record<Field, Figure[]>> {
-  const { say } = paper
-  const join = (parts: unknown[], between = ' · ') => parts.filter(Boolean).join(between)
-  const comma = say({ en: ', ', ur: '، ' })
+function describeFields(paper: Paper, unit: Device): Partial<Record<Field, Figure[]>> {
+  const { localize } = paper
+  const join = (parts: unknown[], separator = ' · ') => parts.filter(Boolean).join(separator)
+  const comma = localize({ en: ', ', ur: '، ' })
   const { warranty_months: months, warranty_by: giver } = unit
   const gradeSaysUsed = unit.condition === 'used' && (unit.grade === 'a' || unit.grade === 'b')
-  const inTheBox = unit.accessories.filter(({ came_with }) => came_with)
+  const boxItems = unit.accessories.filter(({ came_with }) => came_with)
   return {
     status: [figure('text', 'Status', 'اسٹیٹس', unitStatusWords(unit))],
     // If a phone was locked when it was bought, its IMEI field may contain the shop's own barcode.
@@ -125,8 +125,8 @@ function describe(paper: Paper, unit: Device): Partial<Record<Field, Figure[]>> 
         'Condition',
         'حالت',
         join([
-          !gradeSaysUsed && say(conditionWords[unit.condition]),
-          unit.grade && say(gradeText(unit.grade)),
+          !gradeSaysUsed && localize(conditionWords[unit.condition]),
+          unit.grade && localize(gradeText(unit.grade)),
           unit.patch_details,
         ]),
       ),
@@ -135,7 +135,7 @@ function describe(paper: Paper, unit: Device): Partial<Record<Field, Figure[]>> 
         'Faults',
         'خرابیاں',
         join(
-          unit.faults.map((fault) => say(faultText(fault))),
+          unit.faults.map((fault) => localize(faultText(fault))),
           comma,
         ),
       ),
@@ -159,8 +159,8 @@ function describe(paper: Paper, unit: Device): Partial<Record<Field, Figure[]>> 
         'وارنٹی',
         join(
           [
-            months && say({ en: months === 1 ? '1 month' : `${months} months`, ur: `${months} ماہ` }),
-            months && giver && say(givers[giver]),
+            months && localize({ en: months === 1 ? '1 month' : `${months} months`, ur: `${months} ماہ` }),
+            months && giver && localize(giverWords[giver]),
           ],
           comma,
         ),
@@ -172,7 +172,7 @@ function describe(paper: Paper, unit: Device): Partial<Record<Field, Figure[]>> 
         'Comes with',
         'ساتھ میں',
         join(
-          inTheBox.map(({ kind, label }) => label || say(boxItemWords[kind])),
+          boxItems.map(({ kind, label }) => label || localize(boxItemWords[kind])),
           comma,
         ),
       ),

@@ -1,6 +1,15 @@
 import { expect, test } from 'vitest'
 import type { UnitMoney } from '../../../contract/stock/unit-page.ts'
-import { addParty, buy, enterPhone, expectOk, newImei, phoneLine, sell, unitAt } from '../../testing/goods.ts'
+import {
+  addParty,
+  buy,
+  enterPhone,
+  expectOk,
+  newImei,
+  phoneLine,
+  sell,
+  unitLine,
+} from '../../testing/goods.ts'
 import { startShop, type TestUser } from '../../testing/shop.ts'
 
 const moneyOf = (user: TestUser, { id }: { id: string }) =>
@@ -16,7 +25,7 @@ test('each phone of a shared bill owes its part, and money for one phone lowers 
   const ali = await addParty(owner)
   const bill = await sell(owner, {
     party_id: ali.id,
-    devices: [unitAt(dear, 66_000), unitAt(cheap, 22_000)],
+    devices: [unitLine(dear, 66_000), unitLine(cheap, 22_000)],
     discount: 8_000,
     paid: 20_000,
   })
@@ -68,9 +77,9 @@ test('a phone that is bought again shows its present round, and a deleted sale c
   const imei1 = newImei()
   await buy(owner, { devices: [await phoneLine(40_000, { imei1 })], paid: 40_000 })
   const unit = await unitOf(owner, imei1)
-  await sell(owner, { devices: [unitAt(unit, 45_000)] })
+  await sell(owner, { devices: [unitLine(unit, 45_000)] })
   await buy(owner, { devices: [await phoneLine(30_000, { imei1 })], paid: 10_000 })
-  const { id } = await sell(owner, { devices: [unitAt(unit, 36_000)] })
+  const { id } = await sell(owner, { devices: [unitLine(unit, 36_000)] })
   await expectOk(owner.post(`/sales/${id}/void`, { reason: 'Mistake' }))
 
   const { summary, purchase, sale, timeline } = await moneyOf(owner, unit)
@@ -99,7 +108,7 @@ test('no road shows a salesman what a unit cost', async () => {
   await expectOk(
     owner.post('/purchases/cost', { device_id: bought.id, cost: 37_779, mode: 'khata', reason: 'Typo' }),
   )
-  await sell(owner, { devices: [unitAt(bought, 50_000)] })
+  await sell(owner, { devices: [unitLine(bought, 50_000)] })
   const apart = await enterPhone(owner, { cost_price: 37_771, condition: 'used', lock_type: 'google' })
   await expectOk(owner.post(`/devices/${apart.id}/use-for-parts`, { parts: [] }))
 

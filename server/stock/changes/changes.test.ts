@@ -10,7 +10,7 @@ import {
   phoneLine,
   readLedger,
   sell,
-  unitAt,
+  unitLine,
 } from '../../testing/goods.ts'
 import { givePin, staffPin, startShop, type TestUser } from '../../testing/shop.ts'
 
@@ -87,7 +87,7 @@ test('what cannot be changed is refused and changes nothing', async () => {
   const sold = await enterPhone(owner)
   const computer = await enterPhone(owner, laptop)
   const locked = await enterPhone(owner, lockedPhone)
-  await sell(owner, { devices: [unitAt(sold, 45_000)] })
+  await sell(owner, { devices: [unitLine(sold, 45_000)] })
   const { model_id: anotherBrands } = await findModel('iPhone 13')
   const reason = 'Typo'
   const cases: [string, TestUser, Device, string, object][] = [
@@ -220,6 +220,6 @@ test('a locked phone is taken apart once, at a loss of its cost; a freed one can
 
   const freed = await enterPhone(owner, { ...lockedPhone, lock_checks: { activation: 'not_cleared' } })
   expect(await expectOk(owner.patch(at(freed), { lock_type: null }))).toMatchObject({ lock_type: null })
-  await sell(owner, { devices: [unitAt(freed, 45_000)] })
+  await sell(owner, { devices: [unitLine(freed, 45_000)] })
   await checkBooks(id)
 })

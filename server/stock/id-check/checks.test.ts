@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { Purchase } from '../../../contract/trade/purchases.ts'
-import { addParty, aSale, buy, enterPhone, expectOk, phoneLine, sell, unitAt } from '../../testing/goods.ts'
+import { addParty, aSale, buy, enterPhone, expectOk, phoneLine, sell, unitLine } from '../../testing/goods.ts'
 import { createUploadForm, startShop, type TestUser } from '../../testing/shop.ts'
 
 const complete = {
@@ -127,7 +127,7 @@ test.each([
       await expectOk(salesman.patch(unit, { condition }))
       await expectOk(salesman.put(check, { physical_notes: 'Fine' }))
     }
-    const sale = aSale({ devices: [unitAt({ id }, 36_000)] })
+    const sale = aSale({ devices: [unitLine({ id }, 36_000)] })
     expect((await salesman.post('/sales', sale)).code).toBe('not_sellable')
 
     // Nor is it enough that its check was whole for a moment.
@@ -150,7 +150,7 @@ test('nor does one that a customer has opened and brought back, when the salesma
   const { owner, hire } = await startShop()
   const salesman = await hire('salesman')
   const id = (await buy(owner, { devices: [await phoneLine()] })).lines[0]!.device_id!
-  const sale = { devices: [unitAt({ id }, 45_000)] }
+  const sale = { devices: [unitLine({ id }, 45_000)] }
   const { id: invoice_id, lines } = await sell(salesman, sale)
   const line_ids = lines.map((line) => line.id)
   await expectOk(salesman.post('/returns/sale', { invoice_id, line_ids, settlement: 'refund' }))
@@ -206,7 +206,7 @@ test('the papers of a phone that was sold are completed, but not taken away', as
   const { id, check } = await buyUsed(salesman)
   await expectOk(salesman.put(check, { ...complete, thumb_path: 'wrong.jpg', declaration_signed: false }))
   await expectOk(salesman.put(check, { ...complete, device_photos: ['a.jpg'] }))
-  await sell(salesman, { devices: [unitAt({ id }, 36_000)] })
+  await sell(salesman, { devices: [unitLine({ id }, 36_000)] })
   for (const emptied of [{}, { ...complete, cnic_front_path: null }, complete])
     expect((await salesman.put(check, emptied)).code).toBe('papers_stay')
   await expectOk(salesman.put(check, { ...complete, device_photos: ['a.jpg'], thumb_path: 'thumb.jpg' }))

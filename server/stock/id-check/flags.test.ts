@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises'
 import { expect, test } from 'vitest'
 import { sql } from '../../core/database/database.ts'
-import { addParty, aSale, buy, enterPhone, expectOk, phoneLine, sell, unitAt } from '../../testing/goods.ts'
+import { addParty, aSale, buy, enterPhone, expectOk, phoneLine, sell, unitLine } from '../../testing/goods.ts'
 import { startShop, type TestUser, testApp } from '../../testing/shop.ts'
 
 const reason = 'A mistake'
@@ -28,7 +28,7 @@ async function usedPhone() {
   const remove = ({ id }: { id: string }, user = owner) =>
     expectOk(user.post(`/purchases/${id}/void`, { reason }))
   const sellIt = (phone: string) =>
-    sell(owner, { devices: [unitAt({ id: phone }, 36_000)], override_reason: 'I know him' })
+    sell(owner, { devices: [unitLine({ id: phone }, 36_000)], override_reason: 'I know him' })
   return { shop, owner, branch, imei1: line.device.imei1!, take, giveBack, remove, sellIt }
 }
 type Shop = Awaited<ReturnType<typeof usedPhone>>
@@ -90,7 +90,7 @@ test.each<{ way: string; comeIn: (shop: Shop) => Promise<string> }>([
   const { owner, shop, branch, remove } = setup
   const phone = await comeIn(setup)
   const salesman = await shop.hire('salesman')
-  const sale = aSale({ devices: [unitAt({ id: phone }, 36_000)], override_reason: 'I know him' })
+  const sale = aSale({ devices: [unitLine({ id: phone }, 36_000)], override_reason: 'I know him' })
   expect((await salesman.post('/sales', sale)).code).toBe('device_flagged')
   expect((await salesman.put(`/devices/${phone}/verification`, {})).code).toBe('flag_needs_owner')
   expect((await owner.get(`/devices/${phone}/verification`)).body).toMatchObject({ result: 'flagged' })
@@ -130,7 +130,7 @@ test.each<{ way: string; becomes: string; comeIn: (shop: Shop) => Promise<string
     comeIn: async ({ branch, take }) => {
       const there = await take(branch.owner)
       await say(branch.owner, there.phone, 'flagged')
-      const devices = [unitAt({ id: there.phone }, 36_000)]
+      const devices = [unitLine({ id: there.phone }, 36_000)]
       await sell(branch.owner, { devices, override_reason: 'I know him' })
       return (await take()).phone
     },

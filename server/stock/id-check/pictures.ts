@@ -58,6 +58,6 @@ export async function deleteUnusedPictures(database: Database, files: FileStore)
       )
     })
     const usedPaths = new Set(usedPictures.map(({ path }) => path))
-    await files.removeOthers(id, usedPaths, Date.now() - idCheckRetentionDays * 24 * hour)
+    await files.removeUnused(id, usedPaths, Date.now() - idCheckRetentionDays * 24 * hour)
   }
 }

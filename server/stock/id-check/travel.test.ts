@@ -4,7 +4,7 @@ import type { Verification } from '../../../contract/stock/id-check.ts'
 import type { UnitTimelineEntry } from '../../../contract/stock/unit-page.ts'
 import type { Purchase } from '../../../contract/trade/purchases.ts'
 import { sql } from '../../core/database/database.ts'
-import { addParty, aSale, buy, expectOk, newImei, phoneLine, sell, unitAt } from '../../testing/goods.ts'
+import { addParty, aSale, buy, expectOk, newImei, phoneLine, sell, unitLine } from '../../testing/goods.ts'
 import { createUploadForm, startShop, type TestUser, testApp } from '../../testing/shop.ts'
 
 const kashifsCard = '35202-7654321-3'
@@ -91,7 +91,7 @@ test('a phone that one shop flags is suspect in both at once, and stays so whate
   const { check_token } = (await branch.owner.get(`${there.phone}/verification`)).body
   await expectOk(salesman.put(`${phone}/verification`, { ...papers, ...flagged }))
   expect(await statusOf(branch.owner, there.phone)).toBe('flagged')
-  const sale = aSale({ devices: [unitAt({ id: there.there }, 36_000)], override_reason: 'I know him' })
+  const sale = aSale({ devices: [unitLine({ id: there.there }, 36_000)], override_reason: 'I know him' })
   const { database } = await testApp()
   await database.transaction((tx) =>
     tx.run(sql`insert into shop_member (shop_id, user_id) values (${branch.id}, ${salesman.id})`),
@@ -161,7 +161,7 @@ test('a branch completes the papers of the man on the card, and leaves them alon
 
   await expectOk(branch.owner.post('/transfers', { to_shop_id: shop.id, devices: [there.there] }))
   expect((await branch.owner.get(`${there.phone}/verification`)).body.is_past).toBe(false)
-  await sell(owner, { devices: [unitAt({ id: bill.lines[0]!.device_id! }, 36_000)] })
+  await sell(owner, { devices: [unitLine({ id: bill.lines[0]!.device_id! }, 36_000)] })
   const nasir = await addParty(owner, 'Nasir')
   await buy(owner, { kind: 'walk_in', party_id: nasir.id, devices: [line] })
 
@@ -191,7 +191,7 @@ test('the shop that has bought a phone first leaves his papers alone, too, while
   // The branch alone puts the number right.
   const imei1 = newImei()
   await expectOk(branch.owner.post(`${there.phone}/correct-imei`, { imei1, reason: 'One digit' }))
-  await sell(branch.owner, { devices: [unitAt({ id: there.there }, 36_000)] })
+  await sell(branch.owner, { devices: [unitLine({ id: there.there }, 36_000)] })
   const write = () => owner.put(`${phone}/verification`, { ...papers, cnic_front_path: 'nasir.jpg' })
   await expectOk(owner.put(`${phone}/verification`, { ...papers, physical_notes: 'Scratched' }))
 
@@ -229,7 +229,7 @@ async function papersInHistory(user: TestUser, phone: string) {
 test('everybody who ever sold a phone to the shop is found with his own papers', async () => {
   const { shop, branch, owner, phone, imei1, send } = await boughtFromKashif()
   const there = await send()
-  await sell(branch.owner, { devices: [unitAt({ id: there.there }, 36_000)] })
+  await sell(branch.owner, { devices: [unitLine({ id: there.there }, 36_000)] })
   const nasir = await addParty(branch.owner, 'Nasir')
   const line = await phoneLine(28_000, { condition: 'used', imei1 })
   const bill = await buy(branch.owner, { kind: 'walk_in', party_id: nasir.id, devices: [line] })

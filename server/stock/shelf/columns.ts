@@ -45,7 +45,7 @@ export const unitColumnsOn = (paper: Paper): Record<ColumnKey, Column<Device>> =
   // Show the lock, or a locked phone would look normal in a price list.
   condition: column('text', 'Condition', 'حالت', ({ condition, lock_type }) =>
     lock_type
-      ? [conditionWords[condition], lockWords[lock_type]].map(paper.say).join(' · ')
+      ? [conditionWords[condition], lockWords[lock_type]].map(paper.localize).join(' · ')
       : conditionWords[condition],
   ),
   pta: column('text', 'PTA', 'پی ٹی اے', (unit) =>
@@ -61,7 +61,7 @@ export const unitColumnsOn = (paper: Paper): Record<ColumnKey, Column<Device>> =
     'SIM lock',
     'سم لاک',
     ({ sim_lock, sim_lock_carrier }) =>
-      sim_lock && [paper.say(simLockWords[sim_lock]), sim_lock_carrier].filter(Boolean).join(' · '),
+      sim_lock && [paper.localize(simLockWords[sim_lock]), sim_lock_carrier].filter(Boolean).join(' · '),
   ),
   grade: column('text', 'Grade', 'گریڈ', (unit) => gradeText(unit.grade)),
   ram: column('code', 'RAM', 'ریم', (unit) => (unit.ram_gb ? `${unit.ram_gb} GB` : null)),

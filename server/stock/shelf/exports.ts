@@ -68,7 +68,7 @@ function sortUnits(paper: Paper, units: Device[], { sort, desc }: Pick<Request, 
   const sortValueOf = (unit: Device) => {
     const cell = sortColumn.cell(unit)
     return typeof cell === 'object' && cell && 'en' in cell
-      ? paper.say(cell)
+      ? paper.localize(cell)
       : (cell as string | number | null)
   }
   return sortRowsBy(units, sortValueOf, !desc)

@@ -31,40 +31,40 @@ async function printUnitStickers(tx: Transaction, asker: Asker, query: RequestTo
     units,
     {
       shop: shopField(paper),
-      name: { look: 'title', text: modelText, essential: true },
-      locked: { look: 'title', text: ({ lock_type }) => lock_type && lockWords[lock_type], always: true },
+      name: { style: 'title', text: modelText, essential: true },
+      locked: { style: 'title', text: ({ lock_type }) => lock_type && lockWords[lock_type], always: true },
       specs: {
-        look: 'small',
+        style: 'small',
         text: (unit) => [unit.specs?.cpu, memoryText(unit), unit.colour_name].filter(Boolean).join('\n'),
       },
-      ram: { look: 'small', text: ({ ram_gb }) => Boolean(ram_gb) && `${ram_gb}GB RAM` },
+      ram: { style: 'small', text: ({ ram_gb }) => Boolean(ram_gb) && `${ram_gb}GB RAM` },
       battery: {
-        look: 'small',
+        style: 'small',
         text: ({ battery_health: n }) => n !== null && { en: `Battery ${n}%`, ur: `بیٹری \u200e${n}%` },
       },
       cycles: {
-        look: 'small',
+        style: 'small',
         text: ({ battery_cycles: n }) => n !== null && { en: `${n} cycles`, ur: `${n} سائیکل` },
       },
-      condition: { look: 'small', text: (unit) => conditionWords[unit.condition] },
+      condition: { style: 'small', text: (unit) => conditionWords[unit.condition] },
       pta: {
-        look: 'small',
+        style: 'small',
         text: (unit) => takesImei(unit) && unit.pta_status !== 'unknown' && ptaText(paper, unit.pta_status),
       },
       price: priceField(paper, askingPriceOf),
       barcode: {
-        look: 'barcode',
+        style: 'barcode',
         text: (unit) => (query.bar === 'imei' && isImei(unit.imei1) ? unit.imei1 : unit.barcode),
         essential: true,
       },
-      imei: { look: 'line', text: (unit) => unit.imei1, essential: true },
+      imei: { style: 'line', text: (unit) => unit.imei1, essential: true },
       // If a unit has no IMEI, the line for the IMEI already shows its serial number.
       serial: {
-        look: 'small',
+        style: 'small',
         text: ({ serial, imei1 }) => serial && !(showsImei && serial === imei1) && `S/N ${serial}`,
       },
-      last4: { look: 'small', text: (unit) => `#${unit.imei1.slice(-4)}` },
-      date: { look: 'small', text: (unit) => formatDay(shopDay(new Date(unit.first_seen_at))) },
+      last4: { style: 'small', text: (unit) => `#${unit.imei1.slice(-4)}` },
+      date: { style: 'small', text: (unit) => formatDay(shopDay(new Date(unit.first_seen_at))) },
       code: codedPriceField(paper, costOf),
       pcode: codedPriceField(paper, askingPriceOf),
     },
@@ -89,7 +89,7 @@ async function printItemStickers(tx: Transaction, asker: Asker, query: RequestTo
     from item where shop_id = ${asker.shop} and id = any(${query.ids}::uuid[])`)
   refuseMissing(query.ids, items)
   const formatItemName = ({ name, name_ur, variant }: Item) =>
-    [paper.say(bilingualName(name, name_ur)), variant].filter(Boolean).join('\n')
+    [paper.localize(bilingualName(name, name_ur)), variant].filter(Boolean).join('\n')
   const { type: symbol } = await readBarcodeSettings(tx, asker.shop)
   return printStickers(
     paper,
@@ -97,12 +97,12 @@ async function printItemStickers(tx: Transaction, asker: Asker, query: RequestTo
     items,
     {
       shop: shopField(paper),
-      name: { look: 'title', text: formatItemName, essential: true },
+      name: { style: 'title', text: formatItemName, essential: true },
       price: priceField(paper, (item: Item) => item.price_paisa),
-      barcode: { look: 'barcode', text: (item) => item.barcode, essential: true },
+      barcode: { style: 'barcode', text: (item) => item.barcode, essential: true },
       // An item has no IMEI. This field prints the number under its barcode.
-      imei: { look: 'line', text: (item) => item.barcode, essential: true },
-      date: { look: 'small', text: () => formatDay(asker.day) },
+      imei: { style: 'line', text: (item) => item.barcode, essential: true },
+      date: { style: 'small', text: () => formatDay(asker.day) },
       code: codedPriceField(paper, (item: Item) => item.avg_cost_paisa),
       pcode: codedPriceField(paper, (item: Item) => item.price_paisa),
     },
@@ -116,14 +116,14 @@ function refuseMissing(ids: string[], rows: unknown[]) {
 }
 
 const shopField = ({ settings }: Paper): StickerField<unknown> => ({
-  look: 'line',
+  style: 'line',
   text: () => bilingualName(settings.name, settings.name_ur),
 })
 
 const priceField = <Row>(paper: Paper, priceOf: (row: Row) => Paisa | null): StickerField<Row> => ({
-  look: 'large',
+  style: 'large',
   essential: true,
-  text: (row) => Boolean(priceOf(row)) && paper.money(priceOf(row)!),
+  text: (row) => Boolean(priceOf(row)) && paper.formatPaisa(priceOf(row)!),
 })
 
 /**
@@ -131,7 +131,7 @@ const priceField = <Row>(paper: Paper, priceOf: (row: Row) => Paisa | null): Sti
  * price in digits, the code would reveal its letters.
  */
 const codedPriceField = <Row>(paper: Paper, priceOf: (row: Row) => Paisa | null): StickerField<Row> => ({
-  look: 'small',
+  style: 'small',
   secret: true,
   text: (row) => Boolean(priceOf(row)) && encodePrice(toRupees(priceOf(row)!), paper.settings),
 })

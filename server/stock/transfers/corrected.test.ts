@@ -3,7 +3,7 @@ import type { ItemTimelineEntry } from '../../../contract/accessories/changes.ts
 import type { AccessoryItem } from '../../../contract/accessories/items.ts'
 import { sql } from '../../core/database/database.ts'
 import { checkBooks } from '../../testing/books.ts'
-import { buy, enterItem, expectOk, piecesOf, readLedger, sell } from '../../testing/goods.ts'
+import { buy, enterItem, expectOk, itemLine, readLedger, sell } from '../../testing/goods.ts'
 import { startShop, type TestUser, testApp } from '../../testing/shop.ts'
 
 /*
@@ -22,14 +22,14 @@ async function startWithWrongPrice(valuation: string) {
   const cable = await enterItem(home.owner, { opening_cost: 100 })
   const reason = 'Typed wrong'
   const cableOf = async (user: TestUser): Promise<AccessoryItem> => (await user.get('/accessories')).body[0]
-  let bill = await buy(home.owner, { misc: [piecesOf(cable, 10, 1600)] })
+  let bill = await buy(home.owner, { misc: [itemLine(cable, 10, 1600)] })
   const sent: { id: string; by: TestUser }[] = []
   return {
     shops,
     cableOf,
     async price(price: number) {
       const { party_id } = bill
-      const misc = [piecesOf(cable, 10, price)]
+      const misc = [itemLine(cable, 10, price)]
       const corrected = { kind: 'supplier', party_id, misc, paid: 0, reason, total: 10 * price }
       bill = await expectOk(home.owner.post(`/purchases/${bill.id}/replace`, corrected))
     },
@@ -64,7 +64,7 @@ async function startWithWrongPrice(valuation: string) {
     },
     sell: async (qty: number, at: keyof typeof shops = 'branch') =>
       sell(shops[at].owner, {
-        misc: [piecesOf(await cableOf(shops[at].owner), qty, 300)],
+        misc: [itemLine(await cableOf(shops[at].owner), qty, 300)],
         below_cost_ok: true,
       }),
   }
@@ -86,7 +86,7 @@ const stories: Record<
       await send(5)
       await price(160)
       const { owner } = shops.branch
-      await sell(owner, { misc: [piecesOf(await cableOf(owner), 1, 300)] })
+      await sell(owner, { misc: [itemLine(await cableOf(owner), 1, 300)] })
     },
     stock: [1950, 520],
     cost: [0, 130],

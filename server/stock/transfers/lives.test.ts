@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { sumOf, toPaisa } from '../../../contract/money.ts'
 import { checkBooks } from '../../testing/books.ts'
-import { addParty, enterItem, expectOk, piecesOf, readLedger } from '../../testing/goods.ts'
+import { addParty, enterItem, expectOk, itemLine, readLedger } from '../../testing/goods.ts'
 import { createSeededRandom } from '../../testing/random.ts'
 import { startShop } from '../../testing/shop.ts'
 
@@ -119,7 +119,7 @@ test.each([8, 11, 12])(
           ? { to_shop_id: shops[to]!.id, items: lines.map((pieces) => ({ id: item.id, qty: pieces })) }
           : {
               ...(kind === 'sale' ? { below_cost_ok: true } : { kind: 'supplier' }),
-              ...{ party_id, paid: 0, misc: [piecesOf(item, qty, price)] },
+              ...{ party_id, paid: 0, misc: [itemLine(item, qty, price)] },
             }
       const asked: Record<string, () => ReturnType<typeof owner.post>> = {
         edit: () => owner.post(`/${kind}s/${old!.id}/replace`, { ...paper, reason, total: qty * price }),

@@ -9,7 +9,7 @@ import { credit, debit, postEntry } from '../../books/ledger.ts'
 import { findOrCreateCatalogueIds } from '../../catalogue/catalogue.ts'
 import { logActivity } from '../../core/activity.ts'
 import { sql, type Transaction } from '../../core/database/database.ts'
-import { nextNumber } from '../../core/document-numbers.ts'
+import { allocateDocumentNumber } from '../../core/document-numbers.ts'
 import { Refusal } from '../../core/http/refusal.ts'
 import type { Asker, RequestTo } from '../../core/http/requests.ts'
 import { copyDeliveriesToHome, listBoxItems, listBoxItemsOwedBySellers } from '../box-items.ts'
@@ -310,7 +310,7 @@ async function createTransfer(tx: Transaction, from: Asker, to: Asker, note: str
   const document = {
     type: 'branch_transfer',
     id: randomUUID(),
-    no: await nextNumber(tx, first, 'branch_transfer', 'BT'),
+    no: await allocateDocumentNumber(tx, first, 'branch_transfer', 'BT'),
   } as const
   await tx.run(sql`
     insert into branch_transfer (shop_id, id, no, to_shop_id, day, at, note, user_id)

@@ -11,12 +11,12 @@ import {
   enterItem,
   enterPhone,
   expectOk,
+  itemLine,
   newImei,
   phoneLine,
-  piecesOf,
   readLedger,
   sell,
-  unitAt,
+  unitLine,
 } from '../../testing/goods.ts'
 import { startShop, type TestUser, testApp } from '../../testing/shop.ts'
 
@@ -36,7 +36,7 @@ async function stockedShops(valuation = 'avg') {
     { brand_id: brand.id, model_id: model.id },
     { asking_price: 45_000, accessories: [{ kind: 'charger', came_with: true }] },
   )
-  const bought = await buy(owner, { devices: [line], misc: [piecesOf(cable, 10, 250)] })
+  const bought = await buy(owner, { devices: [line], misc: [itemLine(cable, 10, 250)] })
   const phone = (await owner.get(`/devices/${bought.lines[0]!.device_id}`)).body
   const send = (more = {}) =>
     owner.post('/transfers', {
@@ -152,7 +152,7 @@ test('a phone that comes back from a branch is in the round that it left, and go
   const { shop, branch, owner, phone, bought } = await stockedShops()
   const there = await unitThere(branch.owner, await sendTo(owner, branch.id, phone.id))
   // What happens to it in the branch keeps it the same phone of the same seller.
-  const sale = await sell(branch.owner, { devices: [unitAt({ id: there }, 45_000)] })
+  const sale = await sell(branch.owner, { devices: [unitLine({ id: there }, 45_000)] })
   await expectOk(
     branch.owner.post('/returns/sale', {
       invoice_id: sale.id,
@@ -219,7 +219,7 @@ test('a phone whose fault shows in the branch goes home with it, and back to its
 
 test('a phone that a customer brought back damaged is faulty in the branch too, and at home again', async () => {
   const { branch, owner, phone } = await stockedShops()
-  const { id, lines } = await sell(owner, { devices: [unitAt(phone, 45_000)], paid: 45_000 })
+  const { id, lines } = await sell(owner, { devices: [unitLine(phone, 45_000)], paid: 45_000 })
   const back = { invoice_id: id, line_ids: [lines[0]!.id], settlement: 'refund', item_condition: 'damaged' }
   await expectOk(owner.post('/returns/sale', back))
   const sent = await sendTo(owner, branch.id, phone.id)
@@ -247,7 +247,7 @@ test('what was done before a phone went to a branch and back can be undone in tu
   await expectOk(owner.post(`/repairs/${repair.id}/reopen`, { reason }))
   await expectOk(owner.post(`/repairs/${repair.id}/cancel`, { reason }))
 
-  const sale = await sell(owner, { devices: [unitAt(phone, 45_000)] })
+  const sale = await sell(owner, { devices: [unitLine(phone, 45_000)] })
   const again = await buy(owner, { devices: [await phoneLine(38_000, { imei1: phone.imei1 })] })
   await undo(await sendTo(owner, branch.id, phone.id))
   await expectOk(owner.post(`/purchases/${again.id}/void`, { reason }))
@@ -259,7 +259,7 @@ test('what was done before a phone went to a branch and back can be undone in tu
 test('a phone that the branch has sold can be returned there after it was bought and sent by mistake', async () => {
   const { shop, branch, owner, phone } = await stockedShops()
   const there = await unitThere(branch.owner, await sendTo(owner, branch.id, phone.id))
-  const sale = await sell(branch.owner, { devices: [unitAt({ id: there }, 45_000)] })
+  const sale = await sell(branch.owner, { devices: [unitLine({ id: there }, 45_000)] })
   const bought = await buy(owner, { devices: [await phoneLine(38_000, { imei1: phone.imei1 })] })
   const sent = await sendTo(owner, branch.id, phone.id)
   await expectOk(owner.post(`/transfers/${sent.id}/undo`, { reason: 'Wrong phone' }))
@@ -376,14 +376,14 @@ test('who looks up a number is told that it stands in the stock of another branc
   const { branch, owner, phone } = await stockedShops()
   const lookUp = async () => (await branch.owner.get(`/devices/imei/${phone.imei1}`)).body
   expect(await lookUp()).toMatchObject({ found: false, in_branch: 'Bilal Mobiles' })
-  await sell(owner, { devices: [unitAt(phone, 45_000)] })
+  await sell(owner, { devices: [unitLine(phone, 45_000)] })
   expect((await lookUp()).in_branch).toBeUndefined()
 })
 
 test('a missing or sold phone that another branch has bought since does not come back into a second stock', async () => {
   const { shop, branch, owner, phone } = await stockedShops()
   const sold = await enterPhone(owner)
-  let sale = await sell(owner, { devices: [unitAt(sold, 45_000)] })
+  let sale = await sell(owner, { devices: [unitLine(sold, 45_000)] })
   await expectOk(
     owner.post(`/devices/${phone.id}/use-for-parts`, { parts: [], note: 'Not on the shelf', missing: true }),
   )
@@ -400,7 +400,7 @@ test('a missing or sold phone that another branch has bought since does not come
   const refused = await comeBack()
   expect(refused.map(({ code }) => code)).toEqual(['stands_in_branch', 'stands_in_branch'])
   expect(refused[0]!.body.error.message_en).toContain('in the stock of Bilal Mobiles Township')
-  const corrected = { devices: [unitAt(sold, 44_000)], paid: 44_000, reason: 'Wrong price' }
+  const corrected = { devices: [unitLine(sold, 44_000)], paid: 44_000, reason: 'Wrong price' }
   sale = await expectOk(owner.post(`/sales/${sale.id}/replace`, corrected))
 
   await expectOk(branch.owner.post(`/purchases/${bought.id}/void`, { reason: 'Not ours' }))
@@ -413,7 +413,7 @@ test('a sale of a phone that both branches have on their lists can be deleted', 
   await sendTo(owner, branch.id, phone.id)
   // It is here after all.
   await buy(owner, { devices: [await phoneLine(39_000, { imei1: phone.imei1 })] })
-  const sale = await sell(owner, { devices: [unitAt(phone, 45_000)] })
+  const sale = await sell(owner, { devices: [unitLine(phone, 45_000)] })
   await expectOk(owner.post(`/sales/${sale.id}/void`, { reason: 'Typed twice' }))
   expect((await owner.get(`/devices/${phone.id}`)).body.status).toBe('in_stock')
 })
@@ -421,7 +421,7 @@ test('a sale of a phone that both branches have on their lists can be deleted', 
 test('a phone that the branch sold and bought again has another seller when it comes', async () => {
   const { shop, branch, owner, phone, bought } = await stockedShops()
   const there = await unitThere(branch.owner, await sendTo(owner, branch.id, phone.id))
-  await sell(branch.owner, { devices: [unitAt({ id: there }, 45_000)] })
+  await sell(branch.owner, { devices: [unitLine({ id: there }, 45_000)] })
   await buy(branch.owner, { devices: [await phoneLine(38_000, { imei1: phone.imei1 })] })
   await sendTo(branch.owner, shop.id, there)
   expect((await owner.get(`/devices/${phone.id}`)).body).toMatchObject({
@@ -649,8 +649,8 @@ test.each(['phone', 'cable'])('once the branch has sold a %s of it, a transfer s
   await sell(
     branch.owner,
     sold === 'phone'
-      ? { devices: [unitAt({ id: lines[0].device_id }, 45_000)] }
-      : { misc: [piecesOf({ id: lines[1].item_id, name: 'Cable' }, 1, 300)] },
+      ? { devices: [unitLine({ id: lines[0].device_id }, 45_000)] }
+      : { misc: [itemLine({ id: lines[1].item_id, name: 'Cable' }, 1, 300)] },
   )
   expect((await owner.post(`/transfers/${id}/undo`, { reason: 'Wrong branch' })).code).toBe(
     'moved_on_in_branch',

@@ -36,21 +36,21 @@ export async function checkBranches(branches: Branch[], since: Day, today: Day) 
 export async function checkClosedDays(shop: string) {
   const { database } = await testApp()
   await database.snapshot(async (tx) => {
-    const counted = await tx.list<Record<'day' | 'opening' | 'in' | 'out' | 'before', never>>(sql`
+    const closedDays = await tx.list<Record<'day' | 'opening' | 'in' | 'out' | 'before', never>>(sql`
       select day, opening_paisa as opening, in_paisa as in, out_paisa as out, (
         select coalesce(sum(debit_paisa - credit_paisa), 0)::bigint from journal_line line
         join cash_account on cash_account.shop_id = line.shop_id and cash_account.id = cash_account_id and kind = 'cash'
         where line.shop_id = day_close.shop_id and line.day < day_close.day
       ) as before
       from day_close where shop_id = ${shop} order by day`)
-    for (const { day, before, ...then } of counted) {
+    for (const { day, before, ...countedCash } of closedDays) {
       const drawers = (await sumMoneyByAccountKind(tx, shop, day)).find(({ kind }) => kind === 'cash')
-      expect({ opening: before, in: drawers?.in_paisa, out: drawers?.out_paisa }, day).toEqual(then)
+      expect({ opening: before, in: drawers?.in_paisa, out: drawers?.out_paisa }, day).toEqual(countedCash)
     }
   })
 }
 
-const listsOfCards = {
+const queryByCard = {
   on_hand: 'statuses=in_stock,faulty,in_repair,with_customer_for_approval',
   available: 'sellable=true',
   reserved: 'reserved=true',
@@ -62,13 +62,13 @@ const listsOfCards = {
   locked: 'locked=true',
 }
 
-async function checkStock(owner: TestUser, inTheBooks: number) {
+async function checkStock(owner: TestUser, ledgerValue: number) {
   const status = await expectOk<StockStatus>(owner.get('/devices/stock-status'))
-  expect(status.value_cost).toBe(inTheBooks)
-  const lengths: Record<string, number> = {}
-  for (const [card, query] of Object.entries(listsOfCards))
-    lengths[card] = (await expectOk<unknown[]>(owner.get(`/devices?${query}&limit=1000`))).length
-  expect(status.units).toEqual(lengths)
+  expect(status.value_cost).toBe(ledgerValue)
+  const unitCounts: Record<string, number> = {}
+  for (const [card, query] of Object.entries(queryByCard))
+    unitCounts[card] = (await expectOk<unknown[]>(owner.get(`/devices?${query}&limit=1000`))).length
+  expect(status.units).toEqual(unitCounts)
   const items = await expectOk<{ qty: number; fitted: number }[]>(owner.get('/accessories'))
   expect(status.items.out).toBe(items.filter(({ qty, fitted }) => qty <= fitted).length)
   expect(status.items.low).toBe((await expectOk<unknown[]>(owner.get('/accessories?low_only=true'))).length)
@@ -77,32 +77,37 @@ async function checkStock(owner: TestUser, inTheBooks: number) {
 async function checkKhatas(owner: TestUser) {
   const items = (await expectOk<OpenBalances>(owner.get('/balances'))).groups.flatMap((group) => group.items)
   for (const { id, name, balance } of await expectOk<Party[]>(owner.get('/parties'))) {
-    const his = items.filter(({ party_id }) => party_id === id)
-    const open = sumOf(his, ({ amount, direction }) => toPaisa(amount) * (direction === 'get' ? 1 : -1))
-    expect(open, name).toBe(toPaisa(balance))
-    await checkUnitsOf(owner, id)
+    const partyItems = items.filter(({ party_id }) => party_id === id)
+    const openBalance = sumOf(
+      partyItems,
+      ({ amount, direction }) => toPaisa(amount) * (direction === 'get' ? 1 : -1),
+    )
+    expect(openBalance, name).toBe(toPaisa(balance))
+    await checkPartyUnits(owner, id)
   }
 }
 
 /** Checks that the totals of each model match the single units. */
-async function checkUnitsOf(owner: TestUser, id: string) {
-  const { models } = await expectOk<PartyUnits>(owner.get(`/parties/${id}/units`))
+async function checkPartyUnits(owner: TestUser, partyId: string) {
+  const { models } = await expectOk<PartyUnits>(owner.get(`/parties/${partyId}/units`))
   const rows: PartyUnitRow[] = []
-  for (let next = ['']; next.length; ) {
-    const more = await expectOk<PartyUnitRow[]>(owner.get(`/parties/${id}/units/rows${next[0]}`))
-    rows.push(...more)
-    next = more.length === pageSize ? [`?before=${more.at(-1)!.id}`] : []
+  for (let nextQueries = ['']; nextQueries.length; ) {
+    const nextRows = await expectOk<PartyUnitRow[]>(
+      owner.get(`/parties/${partyId}/units/rows${nextQueries[0]}`),
+    )
+    rows.push(...nextRows)
+    nextQueries = nextRows.length === pageSize ? [`?before=${nextRows.at(-1)!.id}`] : []
   }
-  const sums = models.map(({ role, model_id, count, returned, agreed, open }) => {
-    const his = rows.filter((row) => row.role === role && row.model_id === model_id)
-    expect([count, returned]).toEqual([his.length, his.filter((row) => row.returned_at).length])
+  const modelCounts = models.map(({ role, model_id, count, returned, agreed, open }) => {
+    const modelRows = rows.filter((row) => row.role === role && row.model_id === model_id)
+    expect([count, returned]).toEqual([modelRows.length, modelRows.filter((row) => row.returned_at).length])
     expect([agreed, open].map((amount) => toPaisa(amount!))).toEqual([
-      sumOf(his, (row) => toPaisa(row.agreed!)),
-      sumOf(his, (row) => toPaisa(row.remaining!)),
+      sumOf(modelRows, (row) => toPaisa(row.agreed!)),
+      sumOf(modelRows, (row) => toPaisa(row.remaining!)),
     ])
     return count
   })
-  expect(sumOf(sums, Number)).toBe(rows.length)
+  expect(sumOf(modelCounts, Number)).toBe(rows.length)
 }
 
 /**

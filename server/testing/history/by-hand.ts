@@ -15,85 +15,93 @@ const tables = [
 /**
  * Calculates a shop's figures from its documents, as a clerk would do on paper. It uses no SQL of the reports and no stored sums.
  */
-export async function readByHand(shop: string) {
+export async function calculateByHand(shop: string) {
   const { database } = await testApp()
-  const all = {} as Record<(typeof tables)[number], Row[]>
+  const rowsByTable = {} as Record<(typeof tables)[number], Row[]>
   const categories = await database.snapshot(async (tx) => {
     for (const table of tables)
-      all[table as 'sale'] = await tx.list(sql`select * from ${rawSql(table)} where shop_id = ${shop}`)
+      rowsByTable[table as 'sale'] = await tx.list(
+        sql`select * from ${rawSql(table)} where shop_id = ${shop}`,
+      )
     return tx.list<Row>(sql`select id, key from expense_category`)
   })
-  const find = (rows: Row[], id: string) => rows.find((row) => row.id === id)!
-  const total = (rows: Row[], field: string) => sumOf(rows, (row) => row[`${field}_paisa`])
-  const net = (lines: Row[]) => total(lines, 'debit') - total(lines, 'credit')
-  const withoutTax = (lines: Row[]) => total(lines, 'net_total') - total(lines, 'tax')
+  const findRow = (rows: Row[], id: string) => rows.find((row) => row.id === id)!
+  const sumField = (rows: Row[], field: string) => sumOf(rows, (row) => row[`${field}_paisa`])
+  const sumDebits = (lines: Row[]) => sumField(lines, 'debit') - sumField(lines, 'credit')
+  const withoutTax = (lines: Row[]) => sumField(lines, 'net_total') - sumField(lines, 'tax')
   const linesOf = (bills: Row[], bill: 'sale' | 'purchase') =>
-    all[`${bill}_line`]!.filter((line) => bills.some(({ id }) => id === line[`${bill}_id`]))
-  const entries = new Map(all.journal_entry!.map((entry) => [entry.id, entry]))
-  const ledger = all.journal_line!.map((line): Row => ({ ...entries.get(line.entry_id), ...line }))
+    rowsByTable[`${bill}_line`]!.filter((line) => bills.some(({ id }) => id === line[`${bill}_id`]))
+  const entries = new Map(rowsByTable.journal_entry!.map((entry) => [entry.id, entry]))
+  const ledger = rowsByTable.journal_line!.map((line): Row => ({ ...entries.get(line.entry_id), ...line }))
 
   function figuresOf({ date_from, date_to }: Period) {
-    const live = (rows: Row[] | undefined, day = 'day') =>
+    const listLive = (rows: Row[] | undefined, day = 'day') =>
       rows!.filter((row) => !row.voided_at && row[day] >= date_from && row[day] <= date_to)
-    const booked = (account: string, ...notBy: string[]) =>
-      net(
-        live(ledger).filter(
-          (line) => line.account === account && !line.reversed && !notBy.includes(line.type),
+    const sumBooked = (account: string, ...excludedTypes: string[]) =>
+      sumDebits(
+        listLive(ledger).filter(
+          (line) => line.account === account && !line.reversed && !excludedTypes.includes(line.type),
         ),
       )
 
-    const [sales, purchases] = [live(all.sale), live(all.purchase)]
-    const [sold, bought] = [linesOf(sales, 'sale'), linesOf(purchases, 'purchase')]
-    const returns = live(all.bill_return).filter(({ kind }) => kind === 'sale')
-    const cameBack = all
+    const [sales, purchases] = [listLive(rowsByTable.sale), listLive(rowsByTable.purchase)]
+    const [soldLines, boughtLines] = [linesOf(sales, 'sale'), linesOf(purchases, 'purchase')]
+    const returns = listLive(rowsByTable.bill_return).filter(({ kind }) => kind === 'sale')
+    const returnedLines = rowsByTable
       .bill_return_line!.filter((line) => returns.some(({ id }) => id === line.return_id))
-      .map((line) => find(all.sale_line!, line.sale_line_id))
-    const everBack = all.bill_return!.filter(({ voided_at }) => !voided_at)
-    const kept = sold.filter(
+      .map((line) => findRow(rowsByTable.sale_line!, line.sale_line_id))
+    const allLiveReturns = rowsByTable.bill_return!.filter(({ voided_at }) => !voided_at)
+    const unreturnedLines = soldLines.filter(
       ({ id }) =>
-        !all.bill_return_line!.some((line) => line.sale_line_id === id && find(everBack, line.return_id)),
+        !rowsByTable.bill_return_line!.some(
+          (line) => line.sale_line_id === id && findRow(allLiveReturns, line.return_id),
+        ),
     )
-    const sentBack = everBack.filter(({ purchase_id }) => find(purchases, purchase_id))
-    const spent = live(all.expense)
-    const ofKind = (kind: string) =>
-      spent.filter(({ category_id }) => find(categories, category_id).key === kind)
-    const [drawn, taxPaid] = [ofKind('owner_drawing'), ofKind('tax_payable')]
-    const jobs = live(all.repair_job, 'closed_on').filter(({ party_id }) => party_id)
-    const repairBills = total(
-      jobs.filter(({ status }) => status === 'delivered'),
+    const purchaseReturns = allLiveReturns.filter(({ purchase_id }) => findRow(purchases, purchase_id))
+    const expenseRows = listLive(rowsByTable.expense)
+    const expensesOfKind = (kind: string) =>
+      expenseRows.filter(({ category_id }) => findRow(categories, category_id).key === kind)
+    const [drawings, taxPayments] = [expensesOfKind('owner_drawing'), expensesOfKind('tax_payable')]
+    const closedRepairs = listLive(rowsByTable.repair_job, 'closed_on').filter(({ party_id }) => party_id)
+    const repairBills = sumField(
+      closedRepairs.filter(({ status }) => status === 'delivered'),
       'total',
     )
-    const trips = all.lab_trip!.filter(({ job_id }) => find(jobs, job_id))
-    const paid = (direction: string, isLending: boolean) =>
-      total(
-        live(all.payment).filter((one) => one.direction === direction && one.is_lending === isLending),
+    const labTrips = rowsByTable.lab_trip!.filter(({ job_id }) => findRow(closedRepairs, job_id))
+    const sumPayments = (direction: string, isLending: boolean) =>
+      sumField(
+        listLive(rowsByTable.payment).filter(
+          (payment) => payment.direction === direction && payment.is_lending === isLending,
+        ),
         'amount',
       )
     // A record that was entered and voided within these days has moved no money.
-    const moved = live(ledger).filter(({ account }) => account === 'cash')
-    const within = new Set(moved.map(({ entry_id }) => entry_id))
+    const cashLines = listLive(ledger).filter(({ account }) => account === 'cash')
+    const entryIdsInPeriod = new Set(cashLines.map(({ entry_id }) => entry_id))
     // Find the journal entries for the owner's drawings and for sales tax, which aren't expenses. Search all days, because a
     // correction can be booked later.
-    const noExpenses = ledger.flatMap(({ type, account, entry_id }) =>
+    const nonExpenseEntryIds = ledger.flatMap(({ type, account, entry_id }) =>
       type === 'expense' && ['owner_drawing', 'tax_payable'].includes(account) ? [entry_id as string] : [],
     )
-    const cash = moved.filter(
+    const countedCashLines = cashLines.filter(
       ({ cause, reverses_id, reversed_by_id }) =>
-        !(cause === 'void' && within.has(reverses_id)) &&
-        !(within.has(reversed_by_id) && entries.get(reversed_by_id)?.cause === 'void'),
+        !(cause === 'void' && entryIdsInPeriod.has(reverses_id)) &&
+        !(entryIdsInPeriod.has(reversed_by_id) && entries.get(reversed_by_id)?.cause === 'void'),
     )
 
-    const net_sales = withoutTax(sold) - withoutTax(cameBack)
+    const net_sales = withoutTax(soldLines) - withoutTax(returnedLines)
     // Pieces can be sold before they are bought. Their real cost is booked after the purchase, and is added here.
-    const cogs = total(sold, 'cost') - total(returns, 'cost') + booked('cogs', 'invoice', 'sale_return')
+    const cogs =
+      sumField(soldLines, 'cost') - sumField(returns, 'cost') + sumBooked('cogs', 'invoice', 'sale_return')
     const expenses =
-      total(spent, 'amount') -
-      total(drawn, 'amount') -
-      total(taxPaid, 'amount') +
-      booked('purchases', 'expense') +
-      booked('expense:stock_loss', 'expense')
-    const repair_income = repairBills - total(jobs, 'parts_cost') - total(trips, 'final_cost')
-    const other_income = total(returns, 'kept') - booked('other_income', 'sale_return')
+      sumField(expenseRows, 'amount') -
+      sumField(drawings, 'amount') -
+      sumField(taxPayments, 'amount') +
+      sumBooked('purchases', 'expense') +
+      sumBooked('expense:stock_loss', 'expense')
+    const repair_income =
+      repairBills - sumField(closedRepairs, 'parts_cost') - sumField(labTrips, 'final_cost')
+    const other_income = sumField(returns, 'kept') - sumBooked('other_income', 'sale_return')
     const paisa = {
       net_sales,
       cogs,
@@ -101,39 +109,43 @@ export async function readByHand(shop: string) {
       repair_income,
       other_income,
       net_profit: net_sales - cogs - expenses + repair_income + other_income,
-      sales_returns: withoutTax(cameBack),
-      tax: total(sold, 'tax'),
-      tax_net: total(sold, 'tax') - total(cameBack, 'tax'),
-      drawings: total(drawn, 'amount'),
-      tax_paid: total(taxPaid, 'amount'),
-      billed: total(sold, 'net_total'),
-      sales_total: total(kept, 'net_total'),
-      sold_to_named: total(
-        kept.filter(({ sale_id }) => find(sales, sale_id).party_id),
+      sales_returns: withoutTax(returnedLines),
+      tax: sumField(soldLines, 'tax'),
+      tax_net: sumField(soldLines, 'tax') - sumField(returnedLines, 'tax'),
+      drawings: sumField(drawings, 'amount'),
+      tax_paid: sumField(taxPayments, 'amount'),
+      billed: sumField(soldLines, 'net_total'),
+      sales_total: sumField(unreturnedLines, 'net_total'),
+      sold_to_named: sumField(
+        unreturnedLines.filter(({ sale_id }) => findRow(sales, sale_id).party_id),
         'net_total',
       ),
-      taken_for_repairs: net(
-        cash.filter(({ money_reason, reversed }) => money_reason === 'repairs' && !reversed),
+      taken_for_repairs: sumDebits(
+        countedCashLines.filter(({ money_reason, reversed }) => money_reason === 'repairs' && !reversed),
       ),
-      profit_on_bills: withoutTax(kept) - total(kept, 'cost'),
+      profit_on_bills: withoutTax(unreturnedLines) - sumField(unreturnedLines, 'cost'),
       profit_on_sales: net_sales - cogs,
       // Cost that was booked after the sale, because the pieces had been sold before they were bought. It belongs to no bill.
-      costs_found_later: booked('cogs', 'invoice', 'sale_return'),
-      paid_with_bills: total(sales, 'paid'),
-      exchanged: total(sales, 'set_off'),
-      udhaar_given: total(sold, 'net_total') - total(sales, 'paid') - total(sales, 'set_off'),
-      udhaar_taken: total(bought, 'landed_cost') - total(purchases, 'paid') - total(purchases, 'set_off'),
-      udhaar_received: paid('in', false),
-      paid_to_people: paid('out', false),
-      lent: paid('out', true),
-      borrowed: paid('in', true),
-      bought: total(bought, 'landed_cost'),
-      purchases: total(bought, 'landed_cost') - total(sentBack, 'amount') + total(sentBack, 'kept'),
-      returned: total(cameBack, 'net_total'),
-      refunded: total(returns, 'refund'),
-      cuts: total(returns, 'kept'),
+      costs_found_later: sumBooked('cogs', 'invoice', 'sale_return'),
+      paid_with_bills: sumField(sales, 'paid'),
+      exchanged: sumField(sales, 'set_off'),
+      udhaar_given: sumField(soldLines, 'net_total') - sumField(sales, 'paid') - sumField(sales, 'set_off'),
+      udhaar_taken:
+        sumField(boughtLines, 'landed_cost') - sumField(purchases, 'paid') - sumField(purchases, 'set_off'),
+      udhaar_received: sumPayments('in', false),
+      paid_to_people: sumPayments('out', false),
+      lent: sumPayments('out', true),
+      borrowed: sumPayments('in', true),
+      bought: sumField(boughtLines, 'landed_cost'),
+      purchases:
+        sumField(boughtLines, 'landed_cost') -
+        sumField(purchaseReturns, 'amount') +
+        sumField(purchaseReturns, 'kept'),
+      returned: sumField(returnedLines, 'net_total'),
+      refunded: sumField(returns, 'refund'),
+      cuts: sumField(returns, 'kept'),
       repair_bills: repairBills,
-      ...movesOf(cash, new Set(noExpenses)),
+      ...sumCashMoves(countedCashLines, new Set(nonExpenseEntryIds)),
     }
     const phones = (lines: Row[]) => lines.filter(({ device_id }) => device_id).length
     return {
@@ -141,18 +153,18 @@ export async function readByHand(shop: string) {
         Object.entries(paisa).map(([name, amount]) => [name, toRupees(amount)]),
       ) as typeof paisa),
       bills: sales.length,
-      phones_sold: phones(sold),
-      phones_bought: phones(bought),
-      phones_returned: phones(cameBack),
+      phones_sold: phones(soldLines),
+      phones_bought: phones(boughtLines),
+      phones_returned: phones(returnedLines),
     }
   }
 
   /** Adds up the money that came in and went out. If an amount was corrected, only the new amount counts. */
-  function movesOf(cash: Row[], noExpenses: Set<string>) {
+  function sumCashMoves(cashLines: Row[], nonExpenseEntryIds: Set<string>) {
     const sums: Record<string, number> = {}
-    for (const { entry_id, cash_account_id, money_reason, cause, debit_paisa, credit_paisa } of cash) {
+    for (const { entry_id, cash_account_id, money_reason, cause, debit_paisa, credit_paisa } of cashLines) {
       const reason = cause === 'correction' ? money_reason.replace('reversal_of_', '') : money_reason
-      const key = `${cash_account_id} ${reason} ${noExpenses.has(entry_id)}`
+      const key = `${cash_account_id} ${reason} ${nonExpenseEntryIds.has(entry_id)}`
       sums[key] = (sums[key] ?? 0) + debit_paisa - credit_paisa
     }
     return {
@@ -162,14 +174,15 @@ export async function readByHand(shop: string) {
   }
 
   function balancesOn(day: Day) {
-    const of = (account: string) => ledger.filter((line) => line.account === account && line.day <= day)
-    const people = of('people')
+    const linesOfAccount = (account: string) =>
+      ledger.filter((line) => line.account === account && line.day <= day)
+    const people = linesOfAccount('people')
     const khatas = [...new Set(people.map(({ party_id }) => party_id))].map((id) =>
-      net(people.filter(({ party_id }) => party_id === id)),
+      sumDebits(people.filter(({ party_id }) => party_id === id)),
     )
     return {
-      money: toRupees(net(of('cash'))),
-      inventory: toRupees(net(of('inventory'))),
+      money: toRupees(sumDebits(linesOfAccount('cash'))),
+      inventory: toRupees(sumDebits(linesOfAccount('inventory'))),
       to_get: toRupees(sumOf(khatas, (paisa) => Math.max(paisa, 0))),
       to_give: toRupees(sumOf(khatas, (paisa) => Math.max(-paisa, 0))),
     }
@@ -177,4 +190,4 @@ export async function readByHand(shop: string) {
 
   return { figuresOf, balancesOn }
 }
-export type ByHand = Awaited<ReturnType<typeof readByHand>>
+export type ByHand = Awaited<ReturnType<typeof calculateByHand>>

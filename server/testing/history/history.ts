@@ -2,9 +2,9 @@ import { expect, vi } from 'vitest'
 import { addDays, type Day, shopDay } from '../../../contract/days.ts'
 import { heldPiecesSql } from '../../accessories/item-sql.ts'
 import { sql } from '../../core/database/database.ts'
-import { addParty, enterItem, expectOk, piecesOf } from '../goods.ts'
+import { addParty, enterItem, expectOk, itemLine } from '../goods.ts'
 import { createSeededRandom } from '../random.ts'
-import { expectSame, readReports } from '../reports.ts'
+import { expectSameReports, readReports } from '../reports.ts'
 import { startShop, type TestUser, testApp } from '../shop.ts'
 import { travelTo } from '../worked-example.ts'
 import { itemDeeds } from './items.ts'
@@ -36,7 +36,7 @@ const firstDay = '2025-03-28'
 interface Options {
   seed: number
   days?: number
-  deedsADay?: number
+  deedsPerDay?: number
   /** Called at the end of each day, while the clock still shows that day. */
   eachEvening?: (day: Day, branches: Branch[]) => Promise<void>
 }
@@ -45,103 +45,112 @@ interface Options {
  * Simulates some days of a business with two branches. Users of every role do random deeds through the real routes. On the last
  * day, they continue until each deed has succeeded at least once.
  */
-export async function simulateHistory({ seed, days = 5, deedsADay = 120, eachEvening }: Options) {
-  const chance = createSeededRandom(seed)
+export async function simulateHistory({ seed, days = 5, deedsPerDay = 120, eachEvening }: Options) {
+  const seededRandom = createSeededRandom(seed)
   await travelTo(addDays(firstDay, -7))
   const branches = await openBranches()
-  const tills = [openTill(branches[0], branches[1], chance), openTill(branches[1], branches[0], chance)]
-  const done: Record<string, number> = Object.fromEntries(Object.keys(deeds).map((name) => [name, 0]))
-  const undoable = new Set<string>()
-  const missing = () => Object.keys(done).filter((name) => !done[name])
+  const tills = [
+    openTill(branches[0], branches[1], seededRandom),
+    openTill(branches[1], branches[0], seededRandom),
+  ]
+  const successCounts: Record<string, number> = Object.fromEntries(
+    Object.keys(deeds).map((name) => [name, 0]),
+  )
+  const undoableNames = new Set<string>()
+  const listMissingDeeds = () => Object.keys(successCounts).filter((name) => !successCounts[name])
 
   const doDeed = async (name: string) => {
     // Advance the clock, so that no two deeds have the same timestamp. Otherwise the same seed could pick other rows.
     vi.setSystemTime(Date.now() + 1000)
-    const till = tills[chance.random() < 0.75 ? 0 : 1]!
-    const before = till.chance(0.2) && (await readState(branches))
+    const till = tills[seededRandom.random() < 0.75 ? 0 : 1]!
+    const previousState = till.chance(0.2) && (await readState(branches))
     const answer = await deeds[name]![1](till)
     if (!answer) return
     if (answer.status >= 400) {
-      if (before)
-        expect((await readState(branches)).without([]), `${name}, refused`).toEqual(before.without([]))
+      if (previousState)
+        expect((await readState(branches)).linesWithout([]), `${name}, refused`).toEqual(
+          previousState.linesWithout([]),
+        )
       return
     }
-    done[name]!++
-    if (answer.undo) undoable.add(name)
-    if (!before || !answer.undo) return
-    const undone = await answer.undo()
+    successCounts[name]!++
+    if (answer.undo) undoableNames.add(name)
+    if (!previousState || !answer.undo) return
+    const undoAnswer = await answer.undo()
     // Some pieces may have been sold before they were bought. Pieces that a deed adds then count as sold or reserved at once, so
     // the deed can't be undone.
     if (
-      before.short.length &&
+      previousState.oversoldItemIds.length &&
       /not_in_shop|reserved|fitted|pieces_gone|moved_on_in_branch|moved_after_return/.test(
-        JSON.stringify(undone.body),
+        JSON.stringify(undoAnswer.body),
       )
     )
       return
-    if (isInOtherBranch(answer, undone)) return
-    expect(undone.status, `${name}, undone at once: ${JSON.stringify(undone.body)}`).toBeLessThan(300)
+    if (isBlockedByBranch(answer, undoAnswer)) return
+    expect(undoAnswer.status, `${name}, undone at once: ${JSON.stringify(undoAnswer.body)}`).toBeLessThan(300)
     // Don't compare items that were sold before they were bought. A purchase corrects their cost, and voiding the purchase
     // doesn't restore the old cost.
-    const after = await readState(branches)
-    expect(after.without(before.short), `${name}, undone at once`).toEqual(before.without(before.short))
+    const latestState = await readState(branches)
+    expect(latestState.linesWithout(previousState.oversoldItemIds), `${name}, undone at once`).toEqual(
+      previousState.linesWithout(previousState.oversoldItemIds),
+    )
   }
 
   /** Does random deeds and undoes them immediately. Checks that every report is then the same as before. */
   const checkUndoing = async (days: Day[]) => {
     // First buy the pieces that the shop has sold without having them. Otherwise a random purchase would change their cost, and
     // undoing it wouldn't restore the old one.
-    for (const till of tills) await makeUpForShortages(till)
-    const readAll = async () => [
+    for (const till of tills) await buyMissingPieces(till)
+    const readAllReports = async () => [
       await readReports(branches[0].owner, days),
       await readReports(branches[1].owner, days),
     ]
-    let before = await readAll()
-    const undone: string[] = []
-    while (undone.length < 8) {
+    let previousReports = await readAllReports()
+    const undoneNames: string[] = []
+    while (undoneNames.length < 8) {
       vi.setSystemTime(Date.now() + 1000)
-      const name = chance.pick([...undoable])
-      const answer = await deeds[name]![1](chance.pick(tills))
+      const name = seededRandom.pick([...undoableNames])
+      const answer = await deeds[name]![1](seededRandom.pick(tills))
       if (!answer || answer.status >= 400) continue
-      const back = await answer.undo?.()
-      if (back && !isInOtherBranch(answer, back)) {
-        expect(back.status, name).toBeLessThan(300)
-        undone.push(name)
-      } else before = await readAll()
+      const undoAnswer = await answer.undo?.()
+      if (undoAnswer && !isBlockedByBranch(answer, undoAnswer)) {
+        expect(undoAnswer.status, name).toBeLessThan(300)
+        undoneNames.push(name)
+      } else previousReports = await readAllReports()
     }
-    for (const [branch, now] of (await readAll()).entries())
-      expectSame(now, before[branch]!, undone.join(', '))
+    for (const [branch, latestReports] of (await readAllReports()).entries())
+      expectSameReports(latestReports, previousReports[branch]!, undoneNames.join(', '))
   }
 
   const simulatedDays = Array.from({ length: days }, (_, index) => addDays(firstDay, index))
   for (const day of simulatedDays) {
     await travelTo(day)
-    for (let count = 0; count < deedsADay; count++) await doDeed(chance.pick(weightedNames))
+    for (let count = 0; count < deedsPerDay; count++) await doDeed(seededRandom.pick(weightedNames))
     if (day === simulatedDays.at(-1)) {
-      for (let more = 0; more < 3000 && missing().length; more++)
-        await doDeed(chance.pick(more % 2 ? weightedNames : missing()))
-      expect(missing(), 'never succeeded').toEqual([])
+      for (let attempt = 0; attempt < 3000 && listMissingDeeds().length; attempt++)
+        await doDeed(seededRandom.pick(attempt % 2 ? weightedNames : listMissingDeeds()))
+      expect(listMissingDeeds(), 'never succeeded').toEqual([])
     }
     if (eachEvening) {
-      await checkUndoing([day, addDays(day, -chance.pick([1, 2, 3]))])
+      await checkUndoing([day, addDays(day, -seededRandom.pick([1, 2, 3]))])
       await eachEvening(day, branches)
     }
     for (const { salesman } of branches)
-      if (day === firstDay || chance.random() < 0.4)
+      if (day === firstDay || seededRandom.random() < 0.4)
         await expectOk(salesman.post('/expenses/day-close', { counted: 50_000 }))
   }
-  return { branches, days: simulatedDays, done }
+  return { branches, days: simulatedDays, successCounts }
 }
 
 /** A sale on an earlier day can't be undone if the phone has been in another branch since. */
-const isInOtherBranch = (made: Answer, undone: Answer) =>
-  /^(stands_in|sold_by)_branch$/.test(undone.code ?? '') && made.body.date < shopDay(new Date())
+const isBlockedByBranch = (answer: Answer, undoAnswer: Answer) =>
+  /^(stands_in|sold_by)_branch$/.test(undoAnswer.code ?? '') && answer.body.date < shopDay(new Date())
 
-async function makeUpForShortages(till: Till) {
-  const short = await till.list<{ id: string; name: string; missing: number }>(sql`
-    select id, name, ${heldPiecesSql()} - qty as missing from item where ${till.here} and qty < ${heldPiecesSql()} order by name, sku`)
-  const misc = short.map((item) => piecesOf(item, item.missing, 100))
-  const bill = { kind: 'supplier', party_id: await till.party(), misc, paid: 0 }
+async function buyMissingPieces(till: Till) {
+  const shortages = await till.list<{ id: string; name: string; missing: number }>(sql`
+    select id, name, ${heldPiecesSql()} - qty as missing from item where ${till.inBranchSql} and qty < ${heldPiecesSql()} order by name, sku`)
+  const misc = shortages.map((item) => itemLine(item, item.missing, 100))
+  const bill = { kind: 'supplier', party_id: await till.pickParty(), misc, paid: 0 }
   if (misc.length) await expectOk(till.owner.post('/purchases', bill))
 }
 
@@ -151,7 +160,7 @@ async function makeUpForShortages(till: Till) {
  */
 export async function openBranches(): Promise<[Branch, Branch]> {
   const shop = await startShop()
-  const second = await shop.openBranch()
+  const secondShop = await shop.openBranch()
   const staff = {
     manager: await shop.hire('manager'),
     salesman: await shop.hire('salesman'),
@@ -160,48 +169,48 @@ export async function openBranches(): Promise<[Branch, Branch]> {
   const { database } = await testApp()
   for (const { id } of Object.values(staff))
     await database.transaction((tx) =>
-      tx.run(sql`insert into shop_member (shop_id, user_id) values (${second.id}, ${id})`),
+      tx.run(sql`insert into shop_member (shop_id, user_id) values (${secondShop.id}, ${id})`),
     )
-  await expectOk(second.owner.patch('/shops/current', { item_prefs: { valuation: 'fifo' } }))
-  for (const { owner } of [shop, second]) {
+  await expectOk(secondShop.owner.patch('/shops/current', { item_prefs: { valuation: 'fifo' } }))
+  for (const { owner } of [shop, secondShop]) {
     for (const name of ['Ali', 'Hamza', 'Sana', 'Zain'])
       await addParty(owner, name, { kinds: ['customer', 'supplier', 'technician'] })
     // A payment can create a money account, which stays when the payment is undone. Create these accounts now, because the test
     // compares the books before a payment with those after its undo.
-    const waysToPay = [
+    const payments = [
       { method: 'online', bank: 'Easypaisa' },
       { method: 'online', bank: 'JazzCash' },
       { method: 'cheque', bank: 'UBL' },
       fromAbroad(1),
     ]
     const { id: party_id } = await addParty(owner, 'Noor')
-    for (const payment of waysToPay)
+    for (const payment of payments)
       await expectOk(owner.post('/payments', { party_id, direction: 'in', amount: 1, payment }))
     // Enter a repair now, because reports leave out the figures on repairs until there is one.
     await expectOk(owner.post('/repairs', { party_id, device_desc: 'Redmi 12', fault_text: 'dead' }))
     await enterItem(owner)
     await enterItem(owner, { name: 'Watch', category: 'watch', opening_qty: 3, opening_cost: 333.33 })
   }
-  const there = (user: TestUser) => workingIn(second.id, user)
+  const inSecondShop = (user: TestUser) => userInShop(secondShop.id, user)
   return [
     { id: shop.id, owner: shop.owner, ...staff },
     {
-      ...second,
-      manager: there(staff.manager),
-      salesman: there(staff.salesman),
-      technician: there(staff.technician),
+      ...secondShop,
+      manager: inSecondShop(staff.manager),
+      salesman: inSecondShop(staff.salesman),
+      technician: inSecondShop(staff.technician),
     },
   ]
 }
 
-function workingIn(shop: string, user: TestUser): TestUser {
-  const there = (headers?: object) => ({ 'x-shop-id': shop, ...headers })
+function userInShop(shop: string, user: TestUser): TestUser {
+  const withShopId = (headers?: object) => ({ 'x-shop-id': shop, ...headers })
   return {
     ...user,
-    get: (path, headers) => user.get(path, there(headers)),
-    delete: (path, headers) => user.delete(path, there(headers)),
-    post: (path, body, headers) => user.post(path, body, there(headers)),
-    put: (path, body, headers) => user.put(path, body, there(headers)),
-    patch: (path, body, headers) => user.patch(path, body, there(headers)),
+    get: (path, headers) => user.get(path, withShopId(headers)),
+    delete: (path, headers) => user.delete(path, withShopId(headers)),
+    post: (path, body, headers) => user.post(path, body, withShopId(headers)),
+    put: (path, body, headers) => user.put(path, body, withShopId(headers)),
+    patch: (path, body, headers) => user.patch(path, body, withShopId(headers)),
   }
 }

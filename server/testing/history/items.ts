@@ -1,12 +1,12 @@
 import { bulkPriceFields, variantAttributes } from '../../../contract/accessories/values.ts'
 import { isManualAdjustmentSql } from '../../accessories/adjustments.ts'
 import { sql } from '../../core/database/database.ts'
-import { piecesOf } from '../goods.ts'
+import { itemLine } from '../goods.ts'
 import { type Deeds, reason, type Till } from './till.ts'
-import { somePhone } from './units.ts'
+import { randomPhone } from './units.ts'
 
-const lastAdjustments = (till: Till) => sql`
-  select item_id as id, id as movement_id from item_movement movement where ${till.here} and ${isManualAdjustmentSql} order by seq`
+const adjustmentsSql = (till: Till) => sql`
+  select item_id as id, id as movement_id from item_movement movement where ${till.inBranchSql} and ${isManualAdjustmentSql} order by seq`
 
 export const itemDeeds: Deeds = {
   'new item': [
@@ -41,18 +41,18 @@ export const itemDeeds: Deeds = {
     2,
     async (till) => {
       await till.owner.patch('/shops/current', { item_prefs: { allow_negative_stock: true } })
-      const [item, party_id] = [await till.item(), await till.party()]
-      const misc = [piecesOf(item, Math.max(0, item.qty) + till.integer(3), 2000)]
-      const sold = await till.byManager('POST /sales', { party_id, misc, paid: 0, below_cost_ok: true })
-      if (sold.status >= 400) return
-      const bought = [piecesOf(item, till.integer(6), till.amount(400))]
-      return till.byManager('POST /purchases', { kind: 'supplier', party_id, misc: bought, paid: 0 })
+      const [item, party_id] = [await till.pickItem(), await till.pickParty()]
+      const misc = [itemLine(item, Math.max(0, item.qty) + till.integer(3), 2000)]
+      const saleAnswer = await till.byManager('POST /sales', { party_id, misc, paid: 0, below_cost_ok: true })
+      if (saleAnswer.status >= 400) return
+      const purchaseLines = [itemLine(item, till.integer(6), till.amount(400))]
+      return till.byManager('POST /purchases', { kind: 'supplier', party_id, misc: purchaseLines, paid: 0 })
     },
   ],
   'item edited': [
     1,
     async (till) => {
-      const { id, name } = await till.item()
+      const { id, name } = await till.pickItem()
       const category = name === 'Watch' ? 'watch' : 'cable'
       const terms = { tax_rate: till.pick([null, 5]), warranty_days: till.pick([0, 30]) }
       return till.byManager('PATCH /accessories/:id', {
@@ -66,20 +66,20 @@ export const itemDeeds: Deeds = {
   ],
   'item deleted': [
     1,
-    async (till) => till.byManager('DELETE /accessories/:id', { id: (await till.item()).id }),
+    async (till) => till.byManager('DELETE /accessories/:id', { id: (await till.pickItem()).id }),
   ],
   'count adjusted': [
     4,
     async (till) => {
       const answer = await till.byManager('POST /accessories/:id/adjust', {
-        id: (await till.item()).id,
+        id: (await till.pickItem()).id,
         qty_delta: till.integer(5) * till.pick([1, -1]),
         unit_cost: till.pick([null, 0, till.amount(400)]),
         note: 'counted',
       })
       const undo = async () =>
         till.byManager('POST /accessories/:id/movements/:movement_id/undo', {
-          ...(await till.list(lastAdjustments(till))).at(-1),
+          ...(await till.list(adjustmentsSql(till))).at(-1),
           reason,
         })
       return { ...answer, undo }
@@ -88,17 +88,20 @@ export const itemDeeds: Deeds = {
   'adjustment undone': [
     2,
     async (till) => {
-      const made = await till.one(lastAdjustments(till))
-      return made && till.byManager('POST /accessories/:id/movements/:movement_id/undo', { ...made, reason })
+      const adjustment = await till.pickRow(adjustmentsSql(till))
+      return (
+        adjustment &&
+        till.byManager('POST /accessories/:id/movements/:movement_id/undo', { ...adjustment, reason })
+      )
     },
   ],
   'piece made a unit': [
     1,
     async (till) => {
-      const item = await till.one(
-        sql`select id from item where ${till.here} and category = 'watch' order by name`,
+      const item = await till.pickRow(
+        sql`select id from item where ${till.inBranchSql} and category = 'watch' order by name`,
       )
-      const identity = { ...(await somePhone(till)), cost_price: 0 }
+      const identity = { ...(await randomPhone(till)), cost_price: 0 }
       const cost = till.pick([null, till.amount(900)])
       return item && till.byManager('POST /devices/from-item/:id', { id: item.id, identity, cost })
     },
@@ -107,18 +110,18 @@ export const itemDeeds: Deeds = {
     3,
     async (till) =>
       till.byAnybody('POST /accessories/:id/reserve', {
-        id: (await till.item()).id,
-        party_id: await till.party(),
+        id: (await till.pickItem()).id,
+        party_id: await till.pickParty(),
         qty: till.integer(3),
       }),
   ],
   'pieces released': [
     1,
     async (till) => {
-      const held = await till.one(
-        sql`select id from item_reservation where ${till.here} and status = 'open' order by created_at`,
+      const reservation = await till.pickRow(
+        sql`select id from item_reservation where ${till.inBranchSql} and status = 'open' order by created_at`,
       )
-      return held && till.byAnybody('POST /accessories/reservations/:id/release', held)
+      return reservation && till.byAnybody('POST /accessories/reservations/:id/release', reservation)
     },
   ],
   'valuation changed': [

@@ -5,7 +5,7 @@ import { checkBooks } from '../books.ts'
 import { createSeededRandom } from '../random.ts'
 import { startShop, type TestUser } from '../shop.ts'
 
-const events = 1500
+const eventCount = 1500
 
 /** Two users do random things with a shop's money at the same time. Afterwards, the books must be correct. */
 test('a random history leaves every balance equal to what happened', { timeout: 180_000 }, async () => {
@@ -34,9 +34,9 @@ test('a random history leaves every balance equal to what happened', { timeout: 
   const payments: Paid[] = []
   const oldBalances: { id: string; party: string; amount: number }[] = []
   const expenses: { id: string; amount: number }[] = []
-  const moves: string[] = []
-  const count = (party: string, change: number) => khatas.set(party, khatas.get(party)! + change)
-  const drop = <Item>(items: Item[], item: Item) => void items.splice(items.indexOf(item), 1)
+  const transferIds: string[] = []
+  const addToKhata = (party: string, change: number) => khatas.set(party, khatas.get(party)! + change)
+  const removeFrom = <Item>(items: Item[], item: Item) => void items.splice(items.indexOf(item), 1)
 
   const pay = async (user: TestUser, lending: boolean) => {
     const party = pick(people)
@@ -48,7 +48,7 @@ test('a random history leaves every balance equal to what happened', { timeout: 
       { method: 'online', bank: pick(['HBL', 'JazzCash']) },
       { method: 'cheque', bank: 'UBL' },
     ])
-    const meantFor = pick([
+    const allocations = pick([
       undefined,
       undefined,
       [],
@@ -58,7 +58,7 @@ test('a random history leaves every balance equal to what happened', { timeout: 
     ])
     const purpose = lending
       ? { purpose: 'lending', due_date: pick([null, today, addDays(today, 9)]) }
-      : { allocations: meantFor }
+      : { allocations }
     const madeAt = new Date(Date.now() - Math.floor(random() * 5) * 86_400_000).toISOString()
     const answer = await user.post(
       '/payments',
@@ -67,7 +67,7 @@ test('a random history leaves every balance equal to what happened', { timeout: 
     )
     expect(answer.status).toBe(200)
     payments.push({ id: answer.body.id, party, amount: sum, out })
-    count(party, out ? sum : -sum)
+    addToKhata(party, out ? sum : -sum)
     money += out ? -sum : sum
   }
 
@@ -86,8 +86,8 @@ test('a random history leaves every balance equal to what happened', { timeout: 
         const payment = pick(payments)
         if (!payment || !hasChanged(await user.post(`/payments/${payment.id}/void`, { reason: 'a mistake' })))
           return
-        drop(payments, payment)
-        count(payment.party, payment.out ? -payment.amount : payment.amount)
+        removeFrom(payments, payment)
+        addToKhata(payment.party, payment.out ? -payment.amount : payment.amount)
         money += payment.out ? payment.amount : -payment.amount
       },
     ],
@@ -105,9 +105,9 @@ test('a random history leaves every balance equal to what happened', { timeout: 
         })
         if (!hasChanged(answer)) return
         const more = payment.out ? sum - payment.amount : payment.amount - sum
-        drop(payments, payment)
+        removeFrom(payments, payment)
         payments.push({ ...payment, id: answer.body.id, amount: sum })
-        count(payment.party, more)
+        addToKhata(payment.party, more)
         money -= more
       },
     ],
@@ -115,28 +115,28 @@ test('a random history leaves every balance equal to what happened', { timeout: 
       8,
       async (user) => {
         const party = pick(people)
-        const owes = random() < 0.5
+        const partyOwes = random() < 0.5
         const sum = amount()
         const answer = await user.post(`/ledger/parties/${party}/opening-balance`, {
-          party_owes: owes,
+          party_owes: partyOwes,
           amount: sum,
           as_of: someDay(),
         })
-        oldBalances.push({ id: answer.body.group_id, party, amount: owes ? sum : -sum })
-        count(party, owes ? sum : -sum)
+        oldBalances.push({ id: answer.body.group_id, party, amount: partyOwes ? sum : -sum })
+        addToKhata(party, partyOwes ? sum : -sum)
       },
     ],
     [
       4,
       async (user) => {
-        const old = pick(oldBalances)
+        const oldBalance = pick(oldBalances)
         if (
-          !old ||
-          !hasChanged(await user.post(`/ledger/opening-balances/${old.id}/undo`, { reason: 'twice' }))
+          !oldBalance ||
+          !hasChanged(await user.post(`/ledger/opening-balances/${oldBalance.id}/undo`, { reason: 'twice' }))
         )
           return
-        drop(oldBalances, old)
-        count(old.party, -old.amount)
+        removeFrom(oldBalances, oldBalance)
+        addToKhata(oldBalance.party, -oldBalance.amount)
       },
     ],
     [
@@ -162,7 +162,7 @@ test('a random history leaves every balance equal to what happened', { timeout: 
         if (!expense) return
         if (random() < 0.5) {
           if (!hasChanged(await user.post(`/expenses/${expense.id}/void`, { reason: 'not ours' }))) return
-          drop(expenses, expense)
+          removeFrom(expenses, expense)
           money += expense.amount
         } else {
           const sum = amount()
@@ -190,21 +190,25 @@ test('a random history leaves every balance equal to what happened', { timeout: 
           amount: amount(),
         })
         if (from === to) expect(answer.code).toBe('same_account')
-        else moves.push(answer.body.id)
+        else transferIds.push(answer.body.id)
       },
     ],
     [
       2,
       async (user) => {
-        const move = pick(moves)
-        if (move && hasChanged(await user.post(`/ledger/groups/${move}/reverse`, { reason: 'wrong way' })))
-          drop(moves, move)
+        const transferId = pick(transferIds)
+        if (
+          transferId &&
+          hasChanged(await user.post(`/ledger/groups/${transferId}/reverse`, { reason: 'wrong way' }))
+        )
+          removeFrom(transferIds, transferId)
       },
     ],
   ]
-  const bag = actions.flatMap(([weight, act]) => Array.from({ length: weight }, () => act))
+  const weightedActions = actions.flatMap(([weight, act]) => Array.from({ length: weight }, () => act))
 
-  for (let event = 0; event < events; event += 2) await Promise.all(users.map((user) => pick(bag)(user)))
+  for (let event = 0; event < eventCount; event += 2)
+    await Promise.all(users.map((user) => pick(weightedActions)(user)))
 
   await checkBooks(shop.id)
   const round = (rupees: number) => Math.round(rupees * 100) / 100

@@ -5,40 +5,40 @@ import { expectOk } from '../goods.ts'
 import { csv, uploadSheet } from '../sheets.ts'
 import { type Deed, type Deeds, reason, type Till, type Write } from './till.ts'
 
-async function pay(till: Till, payment: object) {
+async function pay(till: Till, paymentFields: object) {
   const amount = till.amount(20_000)
-  const money = {
-    party_id: await till.party(),
+  const defaults = {
+    party_id: await till.pickParty(),
     direction: till.pick(['in', 'out']),
     amount,
     payment: till.chance(0.1) ? till.fromAbroad(amount) : till.payment(),
   }
-  const answer = await till.byAnybody('POST /payments', { ...money, ...payment }, { late: true })
+  const answer = await till.byAnybody('POST /payments', { ...defaults, ...paymentFields }, { late: true })
   return { ...answer, undo: () => till.byManager('POST /payments/:id/void', { id: answer.body.id, reason }) }
 }
 
-const someExpense = async (till: Till) => ({
+const randomExpense = async (till: Till) => ({
   category_id: till.pick(await till.read<ExpenseCategory[]>('/expenses/categories')).id,
   amount: till.amount(3000),
 })
 
 /** Creates a deed that sends the given request for a random live payment or expense. */
 const forLiveRecord =
-  (table: 'payment' | 'expense', address: Write, content?: (till: Till) => object | Promise<object>): Deed =>
+  (table: 'payment' | 'expense', route: Write, createBody?: (till: Till) => object | Promise<object>): Deed =>
   async (till) => {
-    const row = await till.one(
-      sql`select id from ${rawSql(table)} where ${till.here} and voided_at is null order by no`,
+    const row = await till.pickRow(
+      sql`select id from ${rawSql(table)} where ${till.inBranchSql} and voided_at is null order by no`,
     )
-    return row && till.byManager(address, { id: row.id, reason, ...(await content?.(till)) })
+    return row && till.byManager(route, { id: row.id, reason, ...(await createBody?.(till)) })
   }
 
 /** Creates a deed that undoes an old balance or a transfer. These have no table of their own, only journal entries. */
 const undoEntry =
-  (type: 'opening_balance' | 'transfer', address: Write): Deed =>
+  (type: 'opening_balance' | 'transfer', route: Write): Deed =>
   async (till) => {
-    const entry = await till.one(sql`
-      select document_id as id from journal_entry where ${till.here} and type = ${type} and not reversed order by (select min(id) from journal_line where entry_id = journal_entry.id)`)
-    return entry && till.byManager(address, { id: entry.id, reason })
+    const entry = await till.pickRow(sql`
+      select document_id as id from journal_entry where ${till.inBranchSql} and type = ${type} and not reversed order by (select min(id) from journal_line where entry_id = journal_entry.id)`)
+    return entry && till.byManager(route, { id: entry.id, reason })
   }
 
 export const moneyDeeds: Deeds = {
@@ -46,21 +46,21 @@ export const moneyDeeds: Deeds = {
   'payment of one bill': [
     3,
     async (till) => {
-      const debt = await till.one<{ party_id: string; direction: string; due_paisa: number }>(sql`
+      const debt = await till.pickRow<{ party_id: string; direction: string; due_paisa: number }>(sql`
         select party_id, direction, due_paisa, document_type, document_id from debt
-        where ${till.here} and due_paisa > 0 and document_type in ('invoice', 'purchase') order by created_at, document_no`)
+        where ${till.inBranchSql} and due_paisa > 0 and document_type in ('invoice', 'purchase') order by created_at, document_no`)
       if (!debt) return
       const { party_id, direction, due_paisa, ...document } = debt
-      const amount = till.partOf(due_paisa) || till.amount(90_000)
+      const amount = till.randomPart(due_paisa) || till.amount(90_000)
       return pay(till, { party_id, direction, amount, allocations: [{ ...document, amount }] })
     },
   ],
   'advance paid back': [
     2,
     async (till) => {
-      const [party_id, advance] = [await till.party(), till.amount(2000)]
-      const job = { party_id, device_desc: 'Redmi 12', fault_text: 'dead', advance }
-      const { id } = await expectOk<{ id: string }>(till.owner.post('/repairs', job))
+      const [party_id, advance] = [await till.pickParty(), till.amount(2000)]
+      const repair = { party_id, device_desc: 'Redmi 12', fault_text: 'dead', advance }
+      const { id } = await expectOk<{ id: string }>(till.owner.post('/repairs', repair))
       await expectOk(till.owner.post(`/repairs/${id}/status`, { status: 'returned_unrepaired' }))
       // Pay the advance back one second later, so that this payment is clearly the newer one.
       vi.setSystemTime(Date.now() + 1000)
@@ -75,7 +75,7 @@ export const moneyDeeds: Deeds = {
   'len-den': [2, (till) => pay(till, { purpose: 'lending', due_date: till.dueDay() })],
   'free money adjusted': [
     2,
-    async (till) => till.byAnybody('POST /payments/settle/:party_id', { party_id: await till.party() }),
+    async (till) => till.byAnybody('POST /payments/settle/:party_id', { party_id: await till.pickParty() }),
   ],
   'payment edited': [
     2,
@@ -89,7 +89,7 @@ export const moneyDeeds: Deeds = {
     1,
     async (till) =>
       till.byManager('POST /ledger/parties/:id/opening-balance', {
-        id: await till.party(),
+        id: await till.pickParty(),
         party_owes: till.chance(0.5),
         amount: till.amount(9000),
         as_of: till.pastDay(),
@@ -99,7 +99,7 @@ export const moneyDeeds: Deeds = {
   expense: [
     2,
     async (till) => {
-      const answer = await till.byAnybody('POST /expenses', await someExpense(till), { late: true })
+      const answer = await till.byAnybody('POST /expenses', await randomExpense(till), { late: true })
       return {
         ...answer,
         undo: () => till.byManager('POST /expenses/:id/void', { id: answer.body.id, reason }),
@@ -109,7 +109,7 @@ export const moneyDeeds: Deeds = {
   'expense edited': [
     2,
     forLiveRecord('expense', 'PUT /expenses/:id', async (till) => ({
-      ...(await someExpense(till)),
+      ...(await randomExpense(till)),
       date: till.pick([undefined, till.pastDay()]),
     })),
   ],
@@ -117,18 +117,18 @@ export const moneyDeeds: Deeds = {
     2,
     async (till) => {
       // Skip phones that another branch has had: the server may refuse to undo their sale.
-      const onlyHere = sql`status = 'in_stock' and not exists (
+      const isOnlyHereSql = sql`status = 'in_stock' and not exists (
         select from device other where other.shop_id <> device.shop_id and other.imei1 = device.imei1
       )`
-      const unit = till.chance(0.6) && (await till.unit(onlyHere))
+      const unit = till.chance(0.6) && (await till.pickUnit(isOnlyHereSql))
       const [kind, file] = unit
         ? ['sales', csv('IMEI,Sale price,Paid,Date', `${unit.imei1},70000,70000,${till.pastDay()}`)]
         : ['expenses', csv('Date,Category,Amount', `${till.pastDay()},Tea and food,${till.amount(900)}`)]
       const answer = await uploadSheet(till, `import/${kind}`, file, { allow_below_cost: true })
-      const [made] = await till.list(
-        sql`select id from bulk_import where ${till.here} order by at desc limit 1`,
+      const [bulkImport] = await till.list(
+        sql`select id from bulk_import where ${till.inBranchSql} order by at desc limit 1`,
       )
-      return { ...answer, undo: () => till.byManager('POST /bulk/imports/:id/undo', { id: made!.id }) }
+      return { ...answer, undo: () => till.byManager('POST /bulk/imports/:id/undo', { id: bulkImport!.id }) }
     },
   ],
   'expense deleted': [1, forLiveRecord('expense', 'POST /expenses/:id/void')],
@@ -136,7 +136,7 @@ export const moneyDeeds: Deeds = {
     1,
     async (till) =>
       till.byManager('PATCH /ledger/accounts/:id', {
-        id: await till.account(),
+        id: await till.pickAccount(),
         opening_balance: till.amount(9000),
       }),
   ],
@@ -148,8 +148,8 @@ export const moneyDeeds: Deeds = {
     2,
     async (till) =>
       till.byManager('POST /ledger/transfers', {
-        from_account_id: await till.account(),
-        to_account_id: await till.account(),
+        from_account_id: await till.pickAccount(),
+        to_account_id: await till.pickAccount(),
         amount: till.amount(30_000),
       }),
   ],

@@ -26,17 +26,18 @@ export async function checkPapers({ id: shop, owner }: Branch) {
         ) khata) as khatas`),
   )
   const read = (path: string) => expectOk<string>(owner.get(path))
-  const asked = new Map<string | null, Paisa>()
+  const unpaidByParty = new Map<string | null, Paisa>()
   for (const { id, token, party } of bills) {
-    const check = await readPublicBill(token)
-    checkBill(await read(`/sales/${id}/receipt`), check)
-    asked.set(party, (asked.get(party) ?? 0) + toPaisa(check.due))
+    const publicBill = await readPublicBill(token)
+    checkBill(await read(`/sales/${id}/receipt`), publicBill)
+    unpaidByParty.set(party, (unpaidByParty.get(party) ?? 0) + toPaisa(publicBill.due))
   }
-  for (const { party, owes } of khatas) expect(asked.get(party) ?? 0).toBeLessThanOrEqual(Math.max(0, owes))
+  for (const { party, owes } of khatas)
+    expect(unpaidByParty.get(party) ?? 0).toBeLessThanOrEqual(Math.max(0, owes))
   for (const id of payments) checkReceipt(await read(`/payments/${id}/receipt`))
   for (const { party, day } of khatas)
-    for (const khata of ['statement?', `ledger?date_from=${day}&`, `ledger?date_to=${day}&`])
-      checkKhata(await read(`/exports/parties/${party}/${khata}format=pdf`))
+    for (const khataPath of ['statement?', `ledger?date_from=${day}&`, `ledger?date_to=${day}&`])
+      checkKhata(await read(`/exports/parties/${party}/${khataPath}format=pdf`))
 }
 
 const readPublicBill = async (token: string) =>
@@ -44,19 +45,23 @@ const readPublicBill = async (token: string) =>
   (await sendRequest(`/public/bill/${token}`, undefined, { method: 'GET', address: token }))
     .body as PublicBill
 
-function checkBill(page: string, check: PublicBill) {
-  const sums = new Map(
+function checkBill(page: string, publicBill: PublicBill) {
+  const amountTexts = new Map(
     Array.from(page.matchAll(/<dt>([^<]*)<\/dt><dd>(.*?)<\/dd>/g), ([, name, text]) => [name!, text!]),
   )
-  const sum = (...names: string[]) => sumOf(names, (name) => paisaOf(sums.get(name)))
+  const sumAmounts = (...names: string[]) => sumOf(names, (name) => parsePaisa(amountTexts.get(name)))
   const [goods] = /<table class="goods">.*?<\/table>/s.exec(page)!
-  const lines = rowsOf(goods).filter(({ cells }) => cells.length === 4)
-  const said = { total: sum('Total'), returned: sum('Goods returned'), due: sum('Left to pay') }
-  const fromKhata = [...sums.keys()].filter((name) => name.startsWith('From '))
-  const paid = sum('Old phone in exchange', 'Paid', ...fromKhata, 'Paid later')
-  const held = sum('Your money with the shop')
-  const offTheRest = sum('Taken off what was left to pay')
-  const gone = sum(
+  const lines = parseRows(goods).filter(({ cells }) => cells.length === 4)
+  const printedTotals = {
+    total: sumAmounts('Total'),
+    returned: sumAmounts('Goods returned'),
+    due: sumAmounts('Left to pay'),
+  }
+  const fromKhata = [...amountTexts.keys()].filter((name) => name.startsWith('From '))
+  const paid = sumAmounts('Old phone in exchange', 'Paid', ...fromKhata, 'Paid later')
+  const freeMoney = sumAmounts('Your money with the shop')
+  const takenOffUnpaid = sumAmounts('Taken off what was left to pay')
+  const settledOtherwise = sumAmounts(
     'Money handed back',
     'Kept by the shop',
     'Set against your other bills',
@@ -64,65 +69,71 @@ function checkBill(page: string, check: PublicBill) {
   )
   expect(
     {
-      lines: sumOf(lines, ({ cells }) => paisaOf(cells[3])),
-      ...said,
-      total: paid + offTheRest + held + said.due,
-      returned: offTheRest + gone,
+      lines: sumOf(lines, ({ cells }) => parsePaisa(cells[3])),
+      ...printedTotals,
+      total: paid + takenOffUnpaid + freeMoney + printedTotals.due,
+      returned: takenOffUnpaid + settledOtherwise,
     },
     page,
-  ).toEqual({ lines: sum('Subtotal') || sum('Total without tax') || said.total, ...said })
-  expect([check.total, check.paid, check.returned, check.held, check.due].map(toPaisa), check.no).toEqual([
-    said.total,
-    paid,
-    said.returned,
-    held,
-    said.due,
-  ])
-  const parts = (of: { amount: number }[]) => sumOf(of, ({ amount }) => toPaisa(amount))
-  expect(parts(check.refund)).toBe(said.returned)
-  if (check.paid_in.length) expect(parts(check.paid_in), check.no).toBe(paid)
-  if (check.installments.length)
+  ).toEqual({
+    lines: sumAmounts('Subtotal') || sumAmounts('Total without tax') || printedTotals.total,
+    ...printedTotals,
+  })
+  expect(
+    [publicBill.total, publicBill.paid, publicBill.returned, publicBill.held, publicBill.due].map(toPaisa),
+    publicBill.no,
+  ).toEqual([printedTotals.total, paid, printedTotals.returned, freeMoney, printedTotals.due])
+  const sumParts = (parts: { amount: number }[]) => sumOf(parts, ({ amount }) => toPaisa(amount))
+  expect(sumParts(publicBill.refund)).toBe(printedTotals.returned)
+  if (publicBill.paid_in.length) expect(sumParts(publicBill.paid_in), publicBill.no).toBe(paid)
+  if (publicBill.installments.length)
     expect([
-      sumOf(check.installments, (due) => toPaisa(due.left)),
-      parts(check.installments) - sumOf(check.installments, (due) => toPaisa(due.paid)),
-    ]).toEqual([said.due, held + said.due])
+      sumOf(publicBill.installments, (due) => toPaisa(due.left)),
+      sumParts(publicBill.installments) - sumOf(publicBill.installments, (due) => toPaisa(due.paid)),
+    ]).toEqual([printedTotals.due, freeMoney + printedTotals.due])
 }
 
 function checkReceipt(page: string) {
-  const parts = rowsOf(page).filter((row) => !row.isTotal)
+  const parts = parseRows(page).filter((row) => !row.isTotal)
   const [, amount] = /class="amount"><b>(.*?)<\/b>/.exec(page)!
   if (parts.length)
     expect(
-      sumOf(parts, ({ cells }) => paisaOf(cells[1])),
+      sumOf(parts, ({ cells }) => parsePaisa(cells[1])),
       page,
-    ).toBe(paisaOf(amount))
+    ).toBe(parsePaisa(amount))
 }
 
 function checkKhata(page: string) {
-  const rows = rowsOf(page)
+  const rows = parseRows(page)
   const total = rows.pop()
   if (!total) return
-  const names = Array.from(page.matchAll(/<th\b[^>]*>(.*?)<\/th>/gs), ([, name]) => name!)
-  const amount = (row: Row, name: string) =>
-    paisaOf(row.cells.at(names.findIndex((one) => one.startsWith(name)) - names.length))
-  const sides = (row: Row) => [amount(row, 'Taken from the shop'), amount(row, 'Given to the shop')] as const
-  const left = (row: Row) => amount(row, 'Left to pay') - amount(row, 'Owed by the shop')
-  const [taken, given] = sides(total)
-  const counted = rows.filter((row) => !row.isGone).map(sides)
-  expect([sumOf(counted, ([side]) => side), sumOf(counted, ([, side]) => side)], page).toEqual([taken, given])
-  const before = page.includes('Balance before') ? left(rows[0]!) : 0
-  expect(before + taken - given, page).toBe(left(total))
+  const columnNames = Array.from(page.matchAll(/<th\b[^>]*>(.*?)<\/th>/gs), ([, name]) => name!)
+  const readAmount = (row: Row, name: string) =>
+    parsePaisa(
+      row.cells.at(columnNames.findIndex((columnName) => columnName.startsWith(name)) - columnNames.length),
+    )
+  const readTakenAndGiven = (row: Row) =>
+    [readAmount(row, 'Taken from the shop'), readAmount(row, 'Given to the shop')] as const
+  const readBalance = (row: Row) => readAmount(row, 'Left to pay') - readAmount(row, 'Owed by the shop')
+  const [taken, given] = readTakenAndGiven(total)
+  const liveAmounts = rows.filter((row) => !row.isStruckThrough).map(readTakenAndGiven)
+  expect([sumOf(liveAmounts, ([side]) => side), sumOf(liveAmounts, ([, side]) => side)], page).toEqual([
+    taken,
+    given,
+  ])
+  const openingBalance = page.includes('Balance before') ? readBalance(rows[0]!) : 0
+  expect(openingBalance + taken - given, page).toBe(readBalance(total))
 }
 
-type Row = ReturnType<typeof rowsOf>[number]
+type Row = ReturnType<typeof parseRows>[number]
 
-const rowsOf = (page: string) =>
-  Array.from(page.matchAll(/<tr([^>]*)>(.*?)<\/tr>/gs), ([, look, row]) => ({
-    isGone: look!.includes('gone'),
-    isTotal: look!.includes('total'),
+const parseRows = (page: string) =>
+  Array.from(page.matchAll(/<tr([^>]*)>(.*?)<\/tr>/gs), ([, rowAttributes, row]) => ({
+    isStruckThrough: rowAttributes!.includes('gone'),
+    isTotal: rowAttributes!.includes('total'),
     cells: Array.from(row!.matchAll(/<td[^>]*>(.*?)<\/td>/gs), ([, cell]) => cell!),
   })).filter(({ cells }) => cells.length)
 
 /** Parses an amount as it is printed, such as "− Rs. 10,000.50". */
-const paisaOf = (written = ''): Paisa =>
-  toPaisa(Number(written.replace(/<[^>]*>|Rs\.|[\s,]/g, '').replace('−', '-')))
+const parsePaisa = (printedAmount = ''): Paisa =>
+  toPaisa(Number(printedAmount.replace(/<[^>]*>|Rs\.|[\s,]/g, '').replace('−', '-')))

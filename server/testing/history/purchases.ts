@@ -4,17 +4,18 @@ import type { Purchase, PurchaseLine } from '../../../contract/trade/purchases.t
 import { type Sql, sql } from '../../core/database/database.ts'
 import { aPhone } from '../goods.ts'
 import { type Deeds, readBalances, reason, type Till } from './till.ts'
-import { somePhone } from './units.ts'
+import { randomPhone } from './units.ts'
 
 /** A random purchase: phones with these IMEIs, sometimes new phones, and items. */
-async function somePurchase(till: Till, imeis: string[] = []) {
+async function randomPurchase(till: Till, imeis: string[] = []) {
   const phones = await Promise.all(imeis.map((imei1) => aPhone({ imei1 })))
-  for (let more = till.pick([0, 1, 1, 2]); more > 0; more--) phones.push(await somePhone(till))
+  for (let remaining = till.pick([0, 1, 1, 2]); remaining > 0; remaining--)
+    phones.push(await randomPhone(till))
   const devices = phones.map((device) => ({ device, cost: till.amount(60_000) }))
   const misc = []
-  for (let more = till.pick([0, 1, 2]) || Number(!devices.length); more > 0; more--)
+  for (let remaining = till.pick([0, 1, 2]) || Number(!devices.length); remaining > 0; remaining--)
     misc.push({
-      accessory_id: till.chance(0.85) ? (await till.item()).id : null,
+      accessory_id: till.chance(0.85) ? (await till.pickItem()).id : null,
       description: 'Goods',
       qty: till.integer(7),
       unit: till.pick(['piece', 'piece', 'piece', 'piece', 'dozen', 'box']),
@@ -30,23 +31,23 @@ async function somePurchase(till: Till, imeis: string[] = []) {
     discount: toRupees(discount),
     extra_costs: toRupees(freight),
     kind: till.pick(['supplier', 'supplier', 'supplier', 'walk_in', 'shop']),
-    party_id: await till.party(),
-    paid: till.partOf(subtotal - discount + freight),
+    party_id: await till.pickParty(),
+    paid: till.randomPart(subtotal - discount + freight),
     payment: till.payment(),
     due_date: till.dueDay(),
     purchased_at: till.chance(0.15) ? `${till.pastDay()}T12:00:00+05:00` : null,
   }
 }
 
-export const livePurchase = (till: Till, which: Sql = sql`true`) =>
-  till.one<{ id: string; total_paisa: number }>(sql`
-    select id, total_paisa from purchase where ${till.here} and voided_at is null and ${which} order by no`)
+export const pickLivePurchase = (till: Till, filter: Sql = sql`true`) =>
+  till.pickRow<{ id: string; total_paisa: number }>(sql`
+    select id, total_paisa from purchase where ${till.inBranchSql} and voided_at is null and ${filter} order by no`)
 
 export const purchaseDeeds: Deeds = {
   purchase: [
     16,
     async (till) => {
-      const answer = await till.byAnybody('POST /purchases', await somePurchase(till), { late: true })
+      const answer = await till.byAnybody('POST /purchases', await randomPurchase(till), { late: true })
       return {
         ...answer,
         undo: () => till.byManager('POST /purchases/:id/void', { id: answer.body.id, reason }),
@@ -56,13 +57,13 @@ export const purchaseDeeds: Deeds = {
   'purchase edited': [
     5,
     async (till) => {
-      const id = (await livePurchase(till))?.id
+      const id = (await pickLivePurchase(till))?.id
       if (!id) return
       const units = await till.list<{ imei1: string }>(sql`
         select imei1 from purchase_line join device on device.id = device_id where purchase_id = ${id} order by position`)
-      const bill = await somePurchase(
+      const bill = await randomPurchase(
         till,
-        till.some(units).map(({ imei1 }) => imei1),
+        till.pickSome(units).map(({ imei1 }) => imei1),
       )
       return till.byManager('POST /purchases/:id/replace', { id, ...bill, reason })
     },
@@ -70,72 +71,86 @@ export const purchaseDeeds: Deeds = {
   'purchase saved again': [
     4,
     async (till) => {
-      const id = (await livePurchase(till, sql`exchange_id is null`))?.id
+      const id = (await pickLivePurchase(till, sql`exchange_id is null`))?.id
       if (!id) return
-      const look = async (id: string) => {
+      const readFigures = async (id: string) => {
         const { total, balance_due } = await till.read<Purchase>(`/purchases/${id}`)
         return { total, balance_due, balances: await readBalances(till) }
       }
-      const before = await look(id)
-      const { lines, paid_for_rest: paid, ...old } = await till.read<Purchase>(`/purchases/${id}`)
-      const left = lines.filter((line) => !line.returned_at)
-      const rupees = (rupeesOf: (line: PurchaseLine) => number) =>
-        toRupees(sumOf(left, (line) => toPaisa(rupeesOf(line))))
-      const units = left.filter((line) => line.device_id)
+      const previousFigures = await readFigures(id)
+      const {
+        lines,
+        paid_for_rest: paid,
+        ...previousPurchase
+      } = await till.read<Purchase>(`/purchases/${id}`)
+      const unreturnedLines = lines.filter((line) => !line.returned_at)
+      const sumLines = (amountOf: (line: PurchaseLine) => number) =>
+        toRupees(sumOf(unreturnedLines, (line) => toPaisa(amountOf(line))))
+      const units = unreturnedLines.filter((line) => line.device_id)
       const bill = {
-        ...{ id, reason, kind: old.kind, party_id: old.party_id, payment: old.payment, paid: paid! },
+        ...{
+          id,
+          reason,
+          kind: previousPurchase.kind,
+          party_id: previousPurchase.party_id,
+          payment: previousPurchase.payment,
+          paid: paid!,
+        },
         devices: await Promise.all(
           units.map(async (line) => ({ device: await aPhone({ imei1: line.imei1 }), cost: line.unit_cost! })),
         ),
-        misc: left.flatMap((line) => (line.device_id ? [] : { ...line, unit_cost: line.unit_cost! })),
-        discount: rupees((line) => line.qty * line.unit_cost! - line.net_cost!),
-        extra_costs: rupees((line) => line.landed_cost! - line.net_cost!),
+        misc: unreturnedLines.flatMap((line) =>
+          line.device_id ? [] : { ...line, unit_cost: line.unit_cost! },
+        ),
+        discount: sumLines((line) => line.qty * line.unit_cost! - line.net_cost!),
+        extra_costs: sumLines((line) => line.landed_cost! - line.net_cost!),
       }
       const answer = await till.byManager('POST /purchases/:id/replace', bill)
       expect(answer.code).not.toBe('paid_above_total')
-      if (answer.status < 400) expect(await look(answer.body.id), JSON.stringify(bill)).toEqual(before)
+      if (answer.status < 400)
+        expect(await readFigures(answer.body.id), JSON.stringify(bill)).toEqual(previousFigures)
       return answer
     },
   ],
   'purchase edited after a return': [
     4,
     async (till) => {
-      const id = (await livePurchase(till, sql`returned_paisa > 0 and exchange_id is null`))?.id
+      const id = (await pickLivePurchase(till, sql`returned_paisa > 0 and exchange_id is null`))?.id
       if (!id) return
       const { lines, party_id } = await till.read<Purchase>(`/purchases/${id}`)
       const imeis = lines.flatMap((line) => (line.returned_at ? [] : (line.imei1 ?? [])))
-      const bill = { ...(await somePurchase(till, imeis)), party_id, purchased_at: null }
+      const bill = { ...(await randomPurchase(till, imeis)), party_id, purchased_at: null }
       return till.byManager('POST /purchases/:id/replace', { id, ...bill, reason })
     },
   ],
   'purchase deleted': [
     3,
     async (till) => {
-      const bill = await livePurchase(till)
+      const bill = await pickLivePurchase(till)
       return bill && till.byManager('POST /purchases/:id/void', { id: bill.id, reason })
     },
   ],
   'seller corrected': [
     3,
     async (till) => {
-      const bill = await livePurchase(till)
-      const party_id = await till.party()
+      const bill = await pickLivePurchase(till)
+      const party_id = await till.pickParty()
       return bill && till.byManager('POST /purchases/:id/party', { id: bill.id, party_id, reason })
     },
   ],
   'paid amount corrected': [
     5,
     async (till) => {
-      const bill = await livePurchase(till)
+      const bill = await pickLivePurchase(till)
       if (!bill) return
-      const correction = { paid_now: till.partOf(bill.total_paisa), payment: till.payment(), reason }
+      const correction = { paid_now: till.randomPart(bill.total_paisa), payment: till.payment(), reason }
       return till.byManager('POST /purchases/:id/paid', { id: bill.id, ...correction })
     },
   ],
   'purchase price corrected': [
     5,
     async (till) => {
-      const unit = await till.unit(
+      const unit = await till.pickUnit(
         sql`source_type = 'purchase' and status in ('in_stock', 'on_loan', 'in_repair')`,
       )
       const correction = { cost: till.amount(60_000), mode: till.pick(['paid', 'khata']), reason }

@@ -8,36 +8,37 @@ import { testApp } from '../shop.ts'
  * be the same.
  */
 export async function readState(branches: { id: string }[]) {
-  const here = sql`shop_id = any(${branches.map(({ id }) => id)}::uuid[])`
+  const inBranchesSql = sql`shop_id = any(${branches.map(({ id }) => id)}::uuid[])`
   const { database } = await testApp()
   const rows = await database.snapshot((tx) =>
     tx.list<{ line: string; item: string | null; is_short: boolean }>(sql`
       with state (id, line, item, is_short) as (
         select id, concat_ws(' ', imei1, status, cost_paisa, current_party_id, reserved_party_id, round), null::uuid, false
-        from device where ${here} and (${isOwnedByShopSql} or status = 'sold')
+        from device where ${inBranchesSql} and (${isOwnedByShopSql} or status = 'sold')
         union all
-        select id, concat_ws(' ', name, qty, 'pieces'), null, false from item where ${here} and qty <> 0
+        select id, concat_ws(' ', name, qty, 'pieces'), null, false from item where ${inBranchesSql} and qty <> 0
         union all
-        select id, concat_ws(' ', name, 'worth', value_paisa), id, qty < ${heldPiecesSql()} from item where ${here} and (qty <> 0 or ${heldPiecesSql()} > 0)
+        select id, concat_ws(' ', name, 'worth', value_paisa), id, qty < ${heldPiecesSql()} from item where ${inBranchesSql} and (qty <> 0 or ${heldPiecesSql()} > 0)
         union all
-        select id, concat_ws(' ', 'batch', source, qty_left), item_id, false from item_batch where ${here} and qty_left > 0
+        select id, concat_ws(' ', 'batch', source, qty_left), item_id, false from item_batch where ${inBranchesSql} and qty_left > 0
         union all
-        select id, concat_ws(' ', 'kept', qty_left), null, false from item_reservation where ${here} and status = 'open'
+        select id, concat_ws(' ', 'kept', qty_left), null, false from item_reservation where ${inBranchesSql} and status = 'open'
         union all
-        select id, 'amanat', null, false from loan where ${here} and status = 'out'
+        select id, 'amanat', null, false from loan where ${inBranchesSql} and status = 'out'
         union all
-        select id, concat_ws(' ', name, balance_paisa), null, false from cash_account where ${here} and balance_paisa <> 0
+        select id, concat_ws(' ', name, balance_paisa), null, false from cash_account where ${inBranchesSql} and balance_paisa <> 0
         union all
-        select id, concat_ws(' ', name, balance_paisa), null, false from party where ${here}
+        select id, concat_ws(' ', name, balance_paisa), null, false from party where ${inBranchesSql}
         union all
-        select document_id, concat_ws(' ', document_no, amount_paisa, settled_paisa, covered_paisa), null, false from debt where ${here}
+        select document_id, concat_ws(' ', document_no, amount_paisa, settled_paisa, covered_paisa), null, false from debt where ${inBranchesSql}
       )
       select line, item, is_short from state order by id, line`),
   )
   return {
     /** The items of which more pieces were sold or reserved than exist. */
-    short: rows.flatMap(({ item, is_short }) => (is_short ? item! : [])),
+    oversoldItemIds: rows.flatMap(({ item, is_short }) => (is_short ? item! : [])),
     /** Returns everything except the value and the batches of these items. */
-    without: (items: string[]) => rows.filter(({ item }) => !items.includes(item!)).map(({ line }) => line),
+    linesWithout: (items: string[]) =>
+      rows.filter(({ item }) => !items.includes(item!)).map(({ line }) => line),
   }
 }

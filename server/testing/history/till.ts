@@ -45,28 +45,28 @@ export function openTill(
   const list = async <Row extends object = { id: string }>(query: Sql) =>
     (await testApp()).database.snapshot((tx) => tx.list<Row>(query))
   /** Picks a random row, usually one of the last three, so that several deeds affect the same record. */
-  const one = async <Row extends object = { id: string }>(query: Sql): Promise<Row | undefined> => {
+  const pickRow = async <Row extends object = { id: string }>(query: Sql): Promise<Row | undefined> => {
     const rows = await list<Row>(query)
     return pick(chance(0.7) ? rows.slice(-3) : rows)
   }
-  const here = sql`shop_id = ${branch.id}`
+  const inBranchSql = sql`shop_id = ${branch.id}`
 
   const till = {
     ...branch,
     other,
-    here,
+    inBranchSql,
     pick,
     chance,
     integer,
     list,
-    one,
+    pickRow,
     /** A random amount of up to this many rupees, often with paisa. */
     amount: (max: number) => toRupees(integer(max) * 100 + pick([0, 0, 50, 33, 1])),
     /** Nothing, all, or a random part of an amount. */
-    partOf: (paisa: number) => toRupees(pick([0, paisa, paisa, Math.floor(paisa * random())])),
-    some: <Item>(items: Item[]) => {
-      const sure = pick(items)
-      return items.filter((item) => item === sure || chance(0.4))
+    randomPart: (paisa: number) => toRupees(pick([0, paisa, paisa, Math.floor(paisa * random())])),
+    pickSome: <Item>(items: Item[]) => {
+      const firstChoice = pick(items)
+      return items.filter((item) => item === firstChoice || chance(0.4))
     },
     pastDay: () => addDays(shopDay(new Date()), -integer(4)),
     dueDay: () => (chance(0.3) ? addDays(shopDay(new Date()), integer(9)) : null),
@@ -77,32 +77,33 @@ export function openTill(
         { method: 'cheque', bank: 'UBL' },
       ]),
     fromAbroad,
-    party: async () => pick(await list(sql`select id from party where ${here} order by name`)).id,
-    account: async () => pick(await list(sql`select id from cash_account where ${here} order by name`)).id,
+    pickParty: async () => pick(await list(sql`select id from party where ${inBranchSql} order by name`)).id,
+    pickAccount: async () =>
+      pick(await list(sql`select id from cash_account where ${inBranchSql} order by name`)).id,
     /** A random unit that matches the condition. Sometimes it doesn't match, to try requests that the server must refuse. */
-    unit: (which: Sql = sql`status = 'in_stock'`) =>
-      one<{ id: string; imei1: string; cost_paisa: number; reserved_party_id: string | null }>(sql`
+    pickUnit: (filter: Sql = sql`status = 'in_stock'`) =>
+      pickRow<{ id: string; imei1: string; cost_paisa: number; reserved_party_id: string | null }>(sql`
         select id, imei1, cost_paisa, reserved_party_id from device
-        where ${here} and ${chance(0.1) ? sql`true` : which} order by imei1, status`),
-    item: async () =>
+        where ${inBranchSql} and ${chance(0.1) ? sql`true` : filter} order by imei1, status`),
+    pickItem: async () =>
       pick(
         await list<{ id: string; name: string; qty: number; avg_cost_paisa: number }>(sql`
-          select id, name, qty, avg_cost_paisa from item where ${here} order by name, sku`),
+          select id, name, qty, avg_cost_paisa from item where ${inBranchSql} order by name, sku`),
       ),
 
     /** Sends a request as a random user. `late`: sometimes as a late write that was made up to three days ago. */
-    byAnybody: (address: Write, content: object = {}, { late = false } = {}) =>
+    byAnybody: (route: Write, content: object = {}, { late = false } = {}) =>
       send(
         pick([branch.owner, branch.manager, branch.salesman, branch.salesman, branch.technician]),
-        address,
+        route,
         content,
         {
           ...(late &&
             chance(0.2) && { 'x-made-at': new Date(Date.now() - integer(3) * 86_400_000).toISOString() }),
         },
       ),
-    byManager: (address: Write, content: object = {}) =>
-      send(pick([branch.owner, branch.manager]), address, content),
+    byManager: (route: Write, content: object = {}) =>
+      send(pick([branch.owner, branch.manager]), route, content),
     read: <Body>(path: string) => expectOk<Body>(branch.owner.get(path)),
   }
 
@@ -110,16 +111,21 @@ export function openTill(
    * Sends a request and checks the answer. The server must never fail with 500, a refusal must have a text in both languages, and
    * a repeated request must get the same answer.
    */
-  async function send(user: TestUser, address: Write, content: object, more: object = {}): Promise<Answer> {
-    const headers = { 'idempotency-key': randomUUID(), ...more }
-    const answer = await ask(user, address, content, headers)
-    const story = `${address} ${JSON.stringify(content)}\n${JSON.stringify(answer.body)}`
-    expect(answer.status, story).toBeLessThan(500)
+  async function send(
+    user: TestUser,
+    route: Write,
+    content: object,
+    extraHeaders: object = {},
+  ): Promise<Answer> {
+    const headers = { 'idempotency-key': randomUUID(), ...extraHeaders }
+    const answer = await ask(user, route, content, headers)
+    const requestAndAnswer = `${route} ${JSON.stringify(content)}\n${JSON.stringify(answer.body)}`
+    expect(answer.status, requestAndAnswer).toBeLessThan(500)
     if (answer.status >= 400) {
-      expect(answer.body.error.message_en, story).toMatch(/^[^{}]+$/)
-      expect(answer.body.error.message_ur, story).toMatch(/^[^{}]*\p{Script=Arabic}[^{}]*$/u)
-    } else if (address.startsWith('POST') && chance(0.1))
-      expect((await ask(user, address, content, headers)).body, story).toEqual(answer.body)
+      expect(answer.body.error.message_en, requestAndAnswer).toMatch(/^[^{}]+$/)
+      expect(answer.body.error.message_ur, requestAndAnswer).toMatch(/^[^{}]*\p{Script=Arabic}[^{}]*$/u)
+    } else if (route.startsWith('POST') && chance(0.1))
+      expect((await ask(user, route, content, headers)).body, requestAndAnswer).toEqual(answer.body)
     return answer
   }
 
@@ -130,14 +136,14 @@ export type Till = ReturnType<typeof openTill>
 /** The keys are names of parties and accounts. */
 export async function readBalances(till: Till) {
   const rows = await till.list<{ name: string; paisa: number }>(sql`
-    select name, balance_paisa as paisa from cash_account where ${till.here}
-    union all select name, balance_paisa from party where ${till.here}`)
+    select name, balance_paisa as paisa from cash_account where ${till.inBranchSql}
+    union all select name, balance_paisa from party where ${till.inBranchSql}`)
   return new Map(rows.map(({ name, paisa }) => [name, paisa]))
 }
 
 /** Sends a request. Values from `content` fill the placeholders in the URL, and the rest is the body. */
-export function ask(user: TestUser, address: Write, content: object, headers: Record<string, string> = {}) {
-  const [method, pattern] = address.split(' ') as [string, string]
+export function ask(user: TestUser, route: Write, content: object, headers: Record<string, string> = {}) {
+  const [method, pattern] = route.split(' ') as [string, string]
   const body: Record<string, unknown> = { ...content }
   const path = pattern.replace(/:(\w+)/g, (_, name) => {
     const value = String(body[name])

@@ -5,7 +5,7 @@ import type { CashAccount } from '../../../contract/ledger/accounts.ts'
 import { sumOf } from '../../../contract/money.ts'
 import { sql } from '../../core/database/database.ts'
 import { checkBooks } from '../../testing/books.ts'
-import { addParty, enterPhone, expectOk, sell, unitAt } from '../../testing/goods.ts'
+import { addParty, enterPhone, expectOk, sell, unitLine } from '../../testing/goods.ts'
 import { startShop, testApp } from '../../testing/shop.ts'
 import { calculatePlanStatus } from './dues.ts'
 import { countDueInstallments, notYetDuePaisaSql } from './plans.ts'
@@ -111,7 +111,7 @@ async function sellOnPlan(first_due = shopDay(new Date())) {
   await sell(owner, { party_id: ali.id, misc: [{ description: 'Cover', qty: 1, unit_price: 500 }], paid: 0 })
   const sale = await sell(owner, {
     party_id: ali.id,
-    devices: [unitAt(await enterPhone(owner), 60_000)],
+    devices: [unitLine(await enterPhone(owner), 60_000)],
     paid: 10_000,
     installments: { months: 6, first_due, guarantor_name: 'Kashif' },
   })
@@ -155,7 +155,7 @@ test('the paisa that tax leaves on a plan are paid with a whole rupee', async ()
   const { owner } = await startShop()
   const sale = await sell(owner, {
     party_id: (await addParty(owner)).id,
-    devices: [unitAt(await enterPhone(owner), 45_001)],
+    devices: [unitLine(await enterPhone(owner), 45_001)],
     tax_rate: 1,
     paid: 451,
     installments: { months: 3 },
@@ -174,7 +174,7 @@ test('who paid ahead is asked for no more than his khata holds', async () => {
   await pay(10_000)
   const sale = await sell(owner, {
     party_id,
-    devices: [unitAt(await enterPhone(owner), 60_000)],
+    devices: [unitLine(await enterPhone(owner), 60_000)],
     paid: 12_000,
     installments: { months: 3, first_due: '2027-01-31' },
   })
@@ -221,7 +221,7 @@ test('change that is kept goes to the old phone, also when both are on installme
   await expectOk(owner.post('/payments', { party_id, direction: 'in', amount: 500 }))
   await sell(owner, {
     party_id,
-    devices: [unitAt(await enterPhone(owner), 60_000)],
+    devices: [unitLine(await enterPhone(owner), 60_000)],
     paid: 10_000,
     cash_tendered: 12_000,
     khata_adjust: 2_000,
@@ -252,7 +252,7 @@ test('what came in stays paid when the credit of a return goes on to another bil
   const [kept, returned] = [await enterPhone(owner), await enterPhone(owner)]
   const both = await sell(owner, {
     party_id,
-    devices: [unitAt(kept, 41_000), unitAt(returned, 60_000)],
+    devices: [unitLine(kept, 41_000), unitLine(returned, 60_000)],
     paid: 60_000,
     installments: { months: 6 },
   })

@@ -12,7 +12,7 @@ import {
   shopStaff,
 } from '../../core/http/requests.ts'
 import { cancelOutdatedMessages, queueMessage } from '../../core/messages.ts'
-import { type MessageLocale, readMessageLocale } from '../../money/letters.ts'
+import { type MessageLocale, readMessageLocale } from '../../money/customer-messages.ts'
 import { bookPayment } from '../../money/payments.ts'
 import { partySoundsLikeSql } from '../../parties/parties.ts'
 import { formatRupees } from '../bills.ts'

@@ -12,11 +12,11 @@ import {
   enterItem,
   enterPhone,
   expectOk,
+  itemLine,
   phoneLine,
-  piecesOf,
   readLedger,
   sell,
-  unitAt,
+  unitLine,
 } from '../../testing/goods.ts'
 import { sendRequest, startShop, type TestUser, testApp } from '../../testing/shop.ts'
 import { travelTo } from '../../testing/worked-example.ts'
@@ -40,13 +40,13 @@ test.each(['thermal', 'a4'])(
       party_id: (await addParty(owner)).id,
       devices: [
         {
-          ...unitAt(phone, 50_000),
+          ...unitLine(phone, 50_000),
           warranty_days: 7,
           accessories_given: ['box'],
           accessories_pending: [{ kind: 'charger', promised_at: '2099-01-31' }],
         },
       ],
-      misc: [piecesOf(item, 1, 1000), cable],
+      misc: [itemLine(item, 1, 1000), cable],
       tax_rate: 18,
       paid: 20_000,
       cash_tendered: 25_000,
@@ -77,7 +77,7 @@ test('phones alike are one line of the bill and of the account ledger, each with
   const party_id = (await addParty(owner)).id
   const { id, lines } = await sell(owner, {
     party_id,
-    devices: phones.map((phone, at) => unitAt(phone, at === 3 ? 49_000 : 50_000)),
+    devices: phones.map((phone, at) => unitLine(phone, at === 3 ? 49_000 : 50_000)),
     misc: [cable, cable],
   })
   await expectOk(
@@ -134,7 +134,7 @@ test.each([
   async ({ way, paid, where }) => {
     const { owner } = await startShop()
     const party_id = (await addParty(owner)).id
-    const line = { ...unitAt(await enterPhone(owner), 45_000), warranty_days: 30 }
+    const line = { ...unitLine(await enterPhone(owner), 45_000), warranty_days: 30 }
     const misc = [{ description: 'Cover', qty: 1, unit_price: 5_000 }]
     const { id, lines } = await sell(owner, { party_id, devices: [line], misc, paid })
     await expectOk(owner.post('/returns/sale', { invoice_id: id, line_ids: [lines[0]!.id], ...way }))
@@ -185,7 +185,7 @@ test('the page behind the code says how the bill was paid, and by when the rest 
     ['Paid later', 100],
   ])
   const installments = { months: 3, first_due: '2099-02-01' }
-  const devices = [unitAt(await enterPhone(owner), 45_000)]
+  const devices = [unitLine(await enterPhone(owner), 45_000)]
   const plan = await sell(owner, { party_id, devices, paid: 15_000, installments })
   await expectOk(owner.post(`/installments/${plan.installment_plan_id}/collect`, { amount: 12_500 }))
   expect((await checkOf(plan.id)).installments).toEqual([
@@ -202,7 +202,7 @@ test('paper, code, message and the shop’s own page ask for no more than he owe
   await expectOk(owner.post('/payments', { party_id: ali.id, direction: 'in', amount: 10_000 }))
   const plan = await sell(owner, {
     party_id: ali.id,
-    devices: [unitAt(await enterPhone(owner), 45_000)],
+    devices: [unitLine(await enterPhone(owner), 45_000)],
     paid: 15_000,
     installments: { months: 3, first_due: '2099-02-01' },
   })
@@ -270,7 +270,7 @@ test('a phone that came back takes its installments along, until the return is d
   const { owner } = await startShop()
   const sale = {
     party_id: (await addParty(owner)).id,
-    devices: [unitAt(await enterPhone(owner), 45_000)],
+    devices: [unitLine(await enterPhone(owner), 45_000)],
     misc: [cable],
     paid: 16_000,
     installments: { months: 3, first_due: '2099-02-01' },
@@ -295,8 +295,8 @@ test('a phone that came back takes its installments along, until the return is d
 test("the code on a corrected bill's paper leads to the bill as it is now, with the terms of its goods", async () => {
   const { owner } = await startShop()
   const item = await enterItem(owner, { warranty_days: 90, warranty_terms: 'Bring the box.' })
-  const old = await sell(owner, { misc: [piecesOf(item, 1, 1000)] })
-  const corrected = { ...aSale({ misc: [piecesOf(item, 1, 900)] }), reason: 'Wrong price' }
+  const old = await sell(owner, { misc: [itemLine(item, 1, 1000)] })
+  const corrected = { ...aSale({ misc: [itemLine(item, 1, 900)] }), reason: 'Wrong price' }
   const { id, no } = await expectOk<{ id: string; no: string }>(
     owner.post(`/sales/${old.id}/replace`, corrected),
   )
@@ -318,7 +318,7 @@ test('the public check shows the bill without its customer or a whole IMEI, and 
   const phone = await enterPhone(owner)
   const { id } = await sell(owner, {
     party_id: (await addParty(owner, 'Usman')).id,
-    devices: [unitAt(phone, 45_000)],
+    devices: [unitLine(phone, 45_000)],
     paid: 5000,
   })
   const { database } = await testApp()
@@ -357,7 +357,7 @@ test.each([
     const empty = await readLedger(shop)
     const { id } = await sell(owner, {
       party_id: was === 'Ali' ? ali.id : null,
-      devices: [unitAt(phone, 45_000)],
+      devices: [unitLine(phone, 45_000)],
       paid,
     })
     const sold = await readLedger(shop)
@@ -390,8 +390,8 @@ test('the history of an item and the cash book name whom a bill belongs to now',
     await addParty(owner, 'Usman'),
     await enterItem(owner, { opening_qty: 0 }),
   ]
-  const bought = await buy(owner, { party_id: ali.id, misc: [piecesOf(item, 2, 100)], paid: 200 })
-  const sale = await sell(owner, { party_id: ali.id, misc: [piecesOf(item, 1, 300)] })
+  const bought = await buy(owner, { party_id: ali.id, misc: [itemLine(item, 2, 100)], paid: 200 })
+  const sale = await sell(owner, { party_id: ali.id, misc: [itemLine(item, 1, 300)] })
   await expectOk(owner.post(`/sales/${sale.id}/customer`, { party_id: usman.id, reason: 'ok' }))
   await expectOk(owner.post(`/purchases/${bought.id}/party`, { party_id: usman.id, reason: 'ok' }))
   const [cash] = (await owner.get('/ledger/accounts')).body
@@ -426,7 +426,7 @@ test('all bills: kinds, states and searches, sums beyond the limit, and no purch
   const [line] = (await buy(owner, { devices: [await phoneLine()] })).lines
   const sale = await sell(owner, {
     party_id: ali.id,
-    devices: [unitAt({ id: line!.device_id! }, 45_000)],
+    devices: [unitLine({ id: line!.device_id! }, 45_000)],
     paid: 5000,
   })
   const small = await sell(owner, { misc: [cable] })

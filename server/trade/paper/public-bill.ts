@@ -17,7 +17,7 @@ export const publicBills = defineRoutes((on) => {
 // Allow many requests, because all customers of a mobile network in a bazaar may share one IP address.
 function limitRequests(database: Database, { browser }: Visitor) {
   return countOrRefuseAttempt(database, [
-    { of: `bill checks from ${browser.ip}`, free: 120, hours: 1, longestWait: 5 },
+    { key: `bill checks from ${browser.ip}`, freeAttempts: 120, hours: 1, maxWaitMinutes: 5 },
   ])
 }
 

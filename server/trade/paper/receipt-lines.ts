@@ -12,7 +12,7 @@ import type { IssuedBill, IssuedLine } from './bill.ts'
  * Renders the goods of a bill with their warranty and accessories. Identical phones share one row with a list of their numbers.
  */
 export function renderLines(paper: Paper, { lines }: IssuedBill): Html {
-  const { say, settings } = paper
+  const { localize, settings } = paper
   const hasPaisa = lines.some((line) => line.unit_price_paisa % 100)
   const formatPrice = (paisa: Paisa) =>
     ltr(formatAmount(paisa, hasPaisa ? { decimals: 2 } : settings.currency))
@@ -37,7 +37,7 @@ export function renderLines(paper: Paper, { lines }: IssuedBill): Html {
     )}`
   }
   return html`<table class="goods">
-<thead><tr><th>${say({ en: 'Item', ur: 'چیز' })}</th><th class="end">${say({ en: 'Qty', ur: 'تعداد' })}</th><th class="end">${say({ en: 'Price', ur: 'قیمت' })}</th><th class="end">${say({ en: 'Amount', ur: 'رقم' })}${currency}</th></tr></thead>
+<thead><tr><th>${localize({ en: 'Item', ur: 'چیز' })}</th><th class="end">${localize({ en: 'Qty', ur: 'تعداد' })}</th><th class="end">${localize({ en: 'Price', ur: 'قیمت' })}</th><th class="end">${localize({ en: 'Amount', ur: 'رقم' })}${currency}</th></tr></thead>
 <tbody>${groupIntoLots(lines, lotKey).map(renderLot)}</tbody>
 </table>`
 }
@@ -68,17 +68,17 @@ const listNumbers = ({ unit }: IssuedLine) => [
   unit?.imei2 && ltr(`IMEI 2 ${unit.imei2}`),
 ]
 
-function listRemarks({ say, lang }: Paper, line: IssuedLine) {
+function listRemarks({ localize, lang }: Paper, line: IssuedLine) {
   const { unit, warranty_days: days, warranty_terms: terms, lock_type: lock } = line
   const { given = [], pending = [] } = line.accessories ?? {}
   const comma = lang === 'ur' ? '، ' : ', '
-  const bold = (words: BilingualText) => html`<b>${say(words)}</b>`
+  const bold = (words: BilingualText) => html`<b>${localize(words)}</b>`
   // Returned goods have no warranty or accessories anymore.
   if (line.is_returned) return [unit?.cpu && ltr(unit.cpu), bold({ en: 'Returned', ur: 'واپس ہو گیا' })]
   const warrantyEnd = line.warranty_until && ltr(formatDay(line.warranty_until))
   const owedAccessories = pending.map(
     ({ kind, promised_at: promisedDay }, index) =>
-      html`${index > 0 && comma}${say(boxItemWords[kind])}${promisedDay && html` (${ltr(formatDay(promisedDay))})`}`,
+      html`${index > 0 && comma}${localize(boxItemWords[kind])}${promisedDay && html` (${ltr(formatDay(promisedDay))})`}`,
   )
   return [
     unit?.cpu && ltr(unit.cpu),
@@ -88,9 +88,9 @@ function listRemarks({ say, lang }: Paper, line: IssuedLine) {
         : html`Warranty ${days} days, until ${warrantyEnd}`),
     warrantyEnd && terms && html`<bdi>${terms}</bdi>`,
     given.length > 0 &&
-      `${say({ en: 'Given with it', ur: 'ساتھ دیا' })}: ${given.map((kind) => say(boxItemWords[kind])).join(comma)}`,
+      `${localize({ en: 'Given with it', ur: 'ساتھ دیا' })}: ${given.map((kind) => localize(boxItemWords[kind])).join(comma)}`,
     owedAccessories.length > 0 &&
-      html`${say({ en: 'Still to be given', ur: 'ابھی دینا باقی' })}: ${owedAccessories}`,
+      html`${localize({ en: 'Still to be given', ur: 'ابھی دینا باقی' })}: ${owedAccessories}`,
     line.is_faulty && bold({ en: 'Sold as faulty', ur: 'خراب حالت میں بیچا گیا' }),
     lock &&
       bold({

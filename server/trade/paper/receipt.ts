@@ -2,7 +2,7 @@ import { roundDownRupees, sumOf, toPaisa, toRupees } from '../../../contract/mon
 import { paymentMethodWords } from '../../books/entry-words.ts'
 import { amountInWords } from '../../core/documents/amount-in-words.ts'
 import { qrCode } from '../../core/documents/codes.ts'
-import { asPhoneCount, column, figure, type Marks, table } from '../../core/documents/content.ts'
+import { asPhoneCount, column, type FigureMarks, figure, table } from '../../core/documents/content.ts'
 import { html, ltr } from '../../core/documents/html.ts'
 import { printPage } from '../../core/documents/page.ts'
 import {
@@ -40,7 +40,7 @@ export const saleReceipts = ({ PUBLIC_URL }: Environment) =>
         body: renderBill(paper, bill, plan),
         forCustomer: true,
         qr: receiptCode({ id, ...bill }, PUBLIC_URL),
-        qrSays: PUBLIC_URL && { en: 'Scan to check this bill', ur: 'بل کی تصدیق کے لیے اسکین کریں' },
+        qrCaption: PUBLIC_URL && { en: 'Scan to check this bill', ur: 'بل کی تصدیق کے لیے اسکین کریں' },
       })
     })
   })
@@ -121,13 +121,13 @@ function renderTotals(paper: Paper, bill: IssuedBill) {
     ),
     figure('money', 'Total', 'کل رقم', total, { strong: true }),
   ])
-  return html`<div class="sums">${totalsTable}<div>${remarks.map((remark) => remark && html`<p class="note">${paper.say(remark)}</p>`)}</div></div>`
+  return html`<div class="sums">${totalsTable}<div>${remarks.map((remark) => remark && html`<p class="note">${paper.localize(remark)}</p>`)}</div></div>`
 }
 
 /** Lists the payments: with the bill, and since then. */
 function renderPayments(paper: Paper, bill: IssuedBill) {
   const { tendered_paisa: tendered, at_counter_paisa: paid, kept_paisa: keptChange, due_paisa: due } = bill
-  const figureIfPositive = (en: string, ur: string, paisa: number, marks?: Marks) =>
+  const figureIfPositive = (en: string, ur: string, paisa: number, marks?: FigureMarks) =>
     paisa > 0 && figure('money', en, ur, paisa, marks)
   const change = tendered ? toPaisa(roundDownRupees(toRupees(tendered - paid - keptChange))) : 0
   return totals(paper, [
@@ -155,7 +155,7 @@ function describeStatus(paper: Paper, { status, due_paisa, held_paisa, plan_id }
     return held_paisa
       ? { en: 'Nothing is left to pay. Thank you!', ur: 'کچھ ادا کرنا باقی نہیں۔ شکریہ!' }
       : { en: 'Paid in full. Thank you!', ur: 'پوری رقم ادا ہو گئی۔ شکریہ!' }
-  const due = paper.money(due_paisa)
+  const due = paper.formatPaisa(due_paisa)
   return plan_id
     ? { en: `${due} is to be paid in installments.`, ur: `${due} قسطوں میں ادا ہوں گے۔` }
     : { en: `${due} is left to pay.`, ur: `${due} ادا کرنا باقی ہیں۔` }
@@ -196,6 +196,7 @@ function renderAuthoritySeal(paper: Paper, { fbr, status }: IssuedBill) {
   if (!fbr.no)
     return html`<div class="seal">${paragraph(paper, { en: 'FBR: waiting to be sent', ur: 'ایف بی آر: بھیجنا باقی ہے' })}</div>`
   const testNote =
-    fbr.is_test && html`<p>${paper.say({ en: 'Test only (sandbox)', ur: 'صرف آزمائشی (سینڈ باکس)' })}</p>`
+    fbr.is_test &&
+    html`<p>${paper.localize({ en: 'Test only (sandbox)', ur: 'صرف آزمائشی (سینڈ باکس)' })}</p>`
   return html`<div class="seal"><p><b>FBR Digital Invoicing System</b></p><p>${ltr(fbr.no)}</p>${testNote}${qrCode(fbr.no)}</div>`
 }

@@ -70,8 +70,8 @@ async function exportSales(tx: Transaction, asker: Asker, query: RequestTo<'GET 
     })
   // Subtract returned goods from the sales, as the day report does.
   const [soldText, dueText] = [
-    paper.money(sumLive('total') - sumLive('returned')),
-    paper.money(sumLive('due')),
+    paper.formatPaisa(sumLive('total') - sumLive('returned')),
+    paper.formatPaisa(sumLive('due')),
   ]
   const [introEnglish, introUrdu] = sumLive('returned')
     ? ['After returns the', 'واپسی نکال کر ']
@@ -106,7 +106,7 @@ async function exportSales(tx: Transaction, asker: Asker, query: RequestTo<'GET 
           moneyColumn('Due', 'باقی', 'due'),
           moneyColumn('Profit', 'منافع', 'profit', true),
         ],
-        { look: (bill) => bill.status === 'void' && 'gone' },
+        { rowStyle: (bill) => bill.status === 'void' && 'gone' },
       ),
     ],
     result: {

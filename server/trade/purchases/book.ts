@@ -13,7 +13,7 @@ import { readKhata } from '../../books/khata.ts'
 import { debit, postEntry } from '../../books/ledger.ts'
 import { makerColumns } from '../../core/activity.ts'
 import { sql, type Transaction } from '../../core/database/database.ts'
-import { nextNumber } from '../../core/document-numbers.ts'
+import { allocateDocumentNumber } from '../../core/document-numbers.ts'
 import { Refusal } from '../../core/http/refusal.ts'
 import type { Asker } from '../../core/http/requests.ts'
 import { readShopSettings } from '../../core/shop-settings.ts'
@@ -41,7 +41,8 @@ import { planAccountPayments } from './money.ts'
 
 type NewPurchase = Omit<z.output<typeof PurchaseRequest>, 'kind'> & { kind: PurchaseKind }
 
-export const nextPurchaseNumber = (tx: Transaction, shop: string) => nextNumber(tx, shop, 'purchase', 'PUR')
+export const nextPurchaseNumber = (tx: Transaction, shop: string) =>
+  allocateDocumentNumber(tx, shop, 'purchase', 'PUR')
 
 /** Books a purchase with its goods, its money and the supplier's khata. Every purchase is booked here. */
 export async function bookPurchase(

@@ -9,11 +9,11 @@ import {
   enterItem,
   enterPhone,
   expectOk,
+  itemLine,
   phoneLine,
-  piecesOf,
   readLedger,
   sell,
-  unitAt,
+  unitLine,
 } from '../../testing/goods.ts'
 import { startShop, type TestUser } from '../../testing/shop.ts'
 
@@ -33,7 +33,7 @@ test('an edit keeps the units, their checks, the size of a box and the notes tha
   const { id, owner } = await startShop()
   const cable = await enterItem(owner, { opening_qty: 0, pack_units: { box: 20 } })
   const [kept, dropped] = [await phoneLine(40_000, { condition: 'used' }), await phoneLine(10_000)]
-  const misc = [{ ...piecesOf(cable, 2, 1000), unit: 'box' as const }]
+  const misc = [{ ...itemLine(cable, 2, 1000), unit: 'box' as const }]
   const notes = { reference: 'Lot 7', supplier_invoice_no: 'H-12', due_date: addDays(today(), 9) }
   const purchased_at = `${addDays(today(), -3)}T06:30:15.000Z`
   const old = await buy(owner, {
@@ -178,7 +178,7 @@ test('the bill moves to the right seller with what was paid, and deleting it cle
   const cable = await enterItem(owner, { opening_qty: 0 })
   const bill = await buy(owner, {
     devices: [await phoneLine(40_000)],
-    misc: [piecesOf(cable, 5, 100)],
+    misc: [itemLine(cable, 5, 100)],
     paid: 10_500,
   })
   const ali = await addParty(owner, 'Ali')
@@ -208,7 +208,7 @@ test('what was paid is corrected after the sale, beside later payments, and goes
   const { id, owner } = await startShop()
   const bill = await buy(owner, { devices: [await phoneLine(100_000)], paid: 50_000 })
   const path = `/purchases/${bill.id}/paid`
-  await sell(owner, { devices: [unitAt({ id: bill.lines[0]!.device_id! }, 110_000)] })
+  await sell(owner, { devices: [unitLine({ id: bill.lines[0]!.device_id! }, 110_000)] })
   await payLater(owner, bill, 10_000)
   expect((await owner.get(path)).body).toEqual({
     paid_at_purchase: 50_000,
@@ -286,7 +286,7 @@ test('a price is not corrected where the books could not follow', async () => {
   const [unit, sold] = (await buy(owner, { devices, discount: 2000, paid: 500 })).lines.map(
     (line) => line.device_id!,
   )
-  await sell(owner, { devices: [unitAt({ id: sold! }, 45_000)] })
+  await sell(owner, { devices: [unitLine({ id: sold! }, 45_000)] })
   for (const [device_id, cost, code] of [
     [unit, 40_000, 'nothing_to_correct'],
     [unit, 999, 'price_below_discount'],

@@ -297,7 +297,13 @@ async function bookCorrection(
     units.map((event) => ({ ...event, type: 'corrected', document, data, day })),
   )
   await rewriteBillMessages(tx, asker, 'purchase', bill.id)
-  await logActivity(tx, asker, { action: 'update', entity: 'purchase', paper: bill.id, ref: bill.no, ...log })
+  await logActivity(tx, asker, {
+    action: 'update',
+    entity: 'purchase',
+    documentId: bill.id,
+    ref: bill.no,
+    ...log,
+  })
 }
 
 interface Bill extends LiveBill {

@@ -64,8 +64,8 @@ async function exportPurchases(tx: Transaction, asker: Asker, query: RequestTo<'
       ),
   )
   const liveBills = bills.filter((bill) => !bill.is_void)
-  const boughtText = paper.money(sumOf(liveBills, (bill) => bill.total_paisa - bill.returned_paisa))
-  const owedText = paper.money(sumOf(liveBills, (bill) => bill.due_paisa))
+  const boughtText = paper.formatPaisa(sumOf(liveBills, (bill) => bill.total_paisa - bill.returned_paisa))
+  const owedText = paper.formatPaisa(sumOf(liveBills, (bill) => bill.due_paisa))
   // A deleted bill keeps its row, but without amounts: the columns must add up to the right total.
   const moneyColumn = (en: string, ur: string, field: keyof Row & `${string}_paisa`, hasTotal = true) =>
     column(

@@ -8,11 +8,11 @@ import {
   buy,
   enterItem,
   expectOk,
+  itemLine,
   phoneLine,
-  piecesOf,
   readLedger,
   sell,
-  unitAt,
+  unitLine,
 } from '../../testing/goods.ts'
 import { startShop } from '../../testing/shop.ts'
 
@@ -29,7 +29,7 @@ test('discount and freight go into the cost, packs count as pieces, and a delete
     markup_pct: 40,
   })
   const misc = [
-    { ...piecesOf(cable, 2, 4000), unit: 'box' as const },
+    { ...itemLine(cable, 2, 4000), unit: 'box' as const },
     { description: 'Bags', qty: 1, unit_cost: 2000 },
   ]
   const line = await phoneLine(40_000)
@@ -54,8 +54,8 @@ test('discount and freight go into the cost, packs count as pieces, and a delete
   expect(await readLedger(id)).toEqual({ cash: -6000, people: -40_000, inventory: 44_160, purchases: 1840 })
 
   const sale = await sell(owner, {
-    devices: [unitAt({ id: unit! }, 45_000)],
-    misc: [piecesOf(cable, 1, 300)],
+    devices: [unitLine({ id: unit! }, 45_000)],
+    misc: [itemLine(cable, 1, 300)],
   })
   expect((await owner.get(`/delete-check/purchase/${purchase.id}`)).body.blockers).toMatchObject([
     { code: 'sold', ref: sale.no, to: `/sales/${sale.id}` },
@@ -122,7 +122,7 @@ test.each<WayOut>([
   },
   {
     code: 'sold',
-    leave: ['/sales', ({ phone }) => aSale({ devices: [unitAt({ id: phone }, 45_000)] })],
+    leave: ['/sales', ({ phone }) => aSale({ devices: [unitLine({ id: phone }, 45_000)] })],
     back: ({ id, lines }) => [
       '/returns/sale',
       { invoice_id: id, line_ids: [lines![0]!.id], settlement: 'refund' },
@@ -158,7 +158,7 @@ test('a phone bought again is the same record, the old profit stays, and deletin
   const line = await phoneLine(40_000)
   const unit = { id: (await buy(owner, { devices: [line] })).lines[0]!.device_id! }
   const ali = await addParty(owner)
-  const sale = await sell(owner, { party_id: ali.id, devices: [unitAt(unit, 45_000)] })
+  const sale = await sell(owner, { party_id: ali.id, devices: [unitLine(unit, 45_000)] })
   const sold = (await owner.get(`/devices/${unit.id}`)).body
 
   const again = await buy(owner, {
@@ -252,8 +252,8 @@ test.each([
   const item = await enterItem(owner, none)
   for (const step of steps) {
     if (typeof step === 'string') await expectOk(owner.patch('/shops/current', itemPrefs(step)))
-    else if (typeof step === 'number') await sell(owner, { misc: [piecesOf(item, step, 900)] })
-    else await buy(owner, { misc: [piecesOf(item, step[0]!, step[1]!)] })
+    else if (typeof step === 'number') await sell(owner, { misc: [itemLine(item, step, 900)] })
+    else await buy(owner, { misc: [itemLine(item, step[0]!, step[1]!)] })
   }
   expect((await owner.get(`/accessories/${item.id}`)).body).toMatchObject({ qty, stock_value })
   expect((await readLedger(id)).cogs).toBe(cogs)
@@ -271,7 +271,7 @@ test('after any history of odd prices, deletes and changes of method the books h
   const units = new Set<string>()
   const bills: string[] = []
   const lines = () =>
-    [1, 2].map(() => piecesOf(luck.pick(items), luck.round(1, 7), luck.round(1000, 90_000) / 100))
+    [1, 2].map(() => itemLine(luck.pick(items), luck.round(1, 7), luck.round(1000, 90_000) / 100))
   const make = async (path: string, body: object) => {
     const answer = await owner.post(path, body)
     expect([undefined, 'duplicate_imei', 'not_sellable'], JSON.stringify(answer.body)).toContain(answer.code)
@@ -295,7 +295,7 @@ test('after any history of odd prices, deletes and changes of method the books h
       })
     else if (luck.chance(0.55) || !bills.length) {
       const known = (await owner.get('/devices')).body
-      const devices = withPhone && known.length ? [unitAt(luck.pick<{ id: string }>(known), 12_000)] : []
+      const devices = withPhone && known.length ? [unitLine(luck.pick<{ id: string }>(known), 12_000)] : []
       await make('/sales', aSale({ party_id, misc: lines(), devices, discount: 0.11, tax_rate: 17, paid: 2 }))
     } else {
       const { code } = await owner.post(`${luck.pick(bills.slice(-5))}/void`, reason)

@@ -52,7 +52,7 @@ export async function voidPurchase(
   await logActivity(tx, asker, {
     action: 'void',
     entity: 'purchase',
-    paper: id,
+    documentId: id,
     ref: no,
     amount_paisa: total_paisa,
   })

@@ -9,11 +9,11 @@ import {
   enterItem,
   enterPhone,
   expectOk,
+  itemLine,
   phoneLine,
-  piecesOf,
   sell,
   startStockedShop,
-  unitAt,
+  unitLine,
 } from '../../testing/goods.ts'
 import { startShop } from '../../testing/shop.ts'
 import { readFigures, readTradeState } from '../../testing/trade-state.ts'
@@ -37,12 +37,12 @@ test.each<[rule: string, bill: Partial<SaleRequest>, terms: Partial<SaleReturnRe
     const shop = await startStockedShop()
     const { owner, ali, phone: first, cable } = shop
     const second = await enterPhone(owner)
-    const rest = { ...bill, party_id: ali.id, misc: [piecesOf(cable, 2, 300)] }
-    const sale = await sell(owner, { ...rest, devices: [unitAt(first, 45_000), unitAt(second, 60_000)] })
+    const rest = { ...bill, party_id: ali.id, misc: [itemLine(cable, 2, 300)] }
+    const sale = await sell(owner, { ...rest, devices: [unitLine(first, 45_000), unitLine(second, 60_000)] })
     const [returned] = sale.lines
     const back = { invoice_id: sale.id, line_ids: [returned!.id], ...terms }
     const { id } = await expectOk<{ id: string }>(owner.post('/returns/sale', back))
-    const resold = await sell(owner, { devices: [unitAt(first, 47_000)] })
+    const resold = await sell(owner, { devices: [unitLine(first, 47_000)] })
     const before = await readFigures(shop, 'sale', sale.id)
 
     expect((await owner.get(`/delete-check/sale/${sale.id}?to_edit=true`)).body).toMatchObject({ ok: true })
@@ -52,7 +52,7 @@ test.each<[rule: string, bill: Partial<SaleRequest>, terms: Partial<SaleReturnRe
       owner.post(`/sales/${which}/replace`, {
         ...rest,
         ...edit,
-        devices: [unitAt(second, price)],
+        devices: [unitLine(second, price)],
         paid: price > 60_000 ? paid + more : paid,
         discount: Number(bill.discount ?? 0) - returned!.discount,
         ...other,
@@ -96,7 +96,7 @@ test.each<[string, Partial<PurchaseRequest>, Partial<PurchaseReturnRequest>, pai
     const { owner } = shop
     const cable = await enterItem(owner, { opening_qty: 0 })
     const [first, second] = [await phoneLine(40_000), await phoneLine(20_000)]
-    const rest = { ...bill, misc: [piecesOf(cable, 10, 100)] }
+    const rest = { ...bill, misc: [itemLine(cable, 10, 100)] }
     const purchase = await buy(owner, { ...rest, devices: [first, second] })
     const [returned, ...kept] = purchase.lines
     const back = { purchase_id: purchase.id, line_ids: [returned!.id], ...terms }
@@ -149,7 +149,7 @@ test('a phone that came back and was put on its bill once more can be taken off 
   expect(await status(wrong!.device_id!)).toBe('returned_to_supplier')
 
   const phones = [await enterPhone(owner), await enterPhone(owner)]
-  const devices = phones.map((phone) => unitAt(phone, 45_000))
+  const devices = phones.map((phone) => unitLine(phone, 45_000))
   const sold = await sell(owner, { party_id: ali.id, devices })
   const back = { invoice_id: sold.id, line_ids: [sold.lines[1]!.id], settlement: 'credit' }
   await expectOk(owner.post('/returns/sale', back))

@@ -10,12 +10,12 @@ import {
   buy,
   enterPhone,
   expectOk,
+  itemLine,
   phoneLine,
-  piecesOf,
   readLedger,
   sell,
   startStockedShop,
-  unitAt,
+  unitLine,
 } from '../../testing/goods.ts'
 import { startShop } from '../../testing/shop.ts'
 import { readTradeState } from '../../testing/trade-state.ts'
@@ -25,7 +25,7 @@ async function startWithSale(more: Partial<SaleRequest> = {}) {
   const shop = await startStockedShop()
   const { owner, ali, phone, cable } = shop
   const line = {
-    ...unitAt(phone, 48_000),
+    ...unitLine(phone, 48_000),
     warranty_days: 7,
     accessories_given: ['box' as const],
     accessories_pending: [{ kind: 'charger' as const }],
@@ -33,7 +33,7 @@ async function startWithSale(more: Partial<SaleRequest> = {}) {
   const sale = await sell(owner, {
     party_id: ali.id,
     devices: [line],
-    misc: [piecesOf(cable, 2, 300)],
+    misc: [itemLine(cable, 2, 300)],
     ...more,
   })
   const back = (terms: Partial<SaleReturnRequest> = {}, lines = [0]) => linesBack(sale, lines, terms)
@@ -275,7 +275,7 @@ test('a correction undoes the old return and saves the new one, both or neither'
 test('a correction starts from a bill without its return, also when what that left has paid another bill', async () => {
   const { shop, owner, ali, take, get } = await startWithSale()
   const { id } = await take({ settlement: 'credit' })
-  await sell(owner, { party_id: ali.id, devices: [unitAt(await enterPhone(owner), 60_000)], paid: 0 })
+  await sell(owner, { party_id: ali.id, devices: [unitLine(await enterPhone(owner), 60_000)], paid: 0 })
   expect(await get(`/returns/${id}`)).toMatchObject({ to_khata: 48_000, due_without: 0 })
   await checkBooks(shop.id)
 })
@@ -283,7 +283,7 @@ test('a correction starts from a bill without its return, also when what that le
 test('a return is not undone once its goods have moved on, and a phone that was bought back is not returned', async () => {
   const { shop, owner, phone, cable, take, back, get } = await startWithSale()
   const made = await take({}, [0, 1])
-  const again = await sell(owner, { devices: [unitAt(phone, 46_000)], misc: [piecesOf(cable, 9, 300)] })
+  const again = await sell(owner, { devices: [unitLine(phone, 46_000)], misc: [itemLine(cable, 9, 300)] })
   const blockers = [
     { code: 'sold', ref: again.no },
     { code: 'moved_after_return', phone: 'Cable' },
@@ -319,9 +319,12 @@ test('the report tells what came back and what became of it, and a salesman lear
   const shown = await expectOk(salesman.post('/returns/sale/preview', terms))
   const { id } = await expectOk<SavedReturn>(salesman.post('/returns/sale', terms))
   const sana = await addParty(owner, 'Sana')
-  await sell(owner, { party_id: sana.id, devices: [unitAt(await enterPhone(owner), 49_000)] })
-  const another = await sell(owner, { party_id: ali.id, devices: [unitAt(await enterPhone(owner), 50_000)] })
-  await sell(owner, { devices: [unitAt(phone, 47_000)] })
+  await sell(owner, { party_id: sana.id, devices: [unitLine(await enterPhone(owner), 49_000)] })
+  const another = await sell(owner, {
+    party_id: ali.id,
+    devices: [unitLine(await enterPhone(owner), 50_000)],
+  })
+  await sell(owner, { devices: [unitLine(phone, 47_000)] })
   await expectOk(owner.patch(`/returns/${id}`, { reason_code: 'price' }))
 
   const report = await get('/returns/report')

@@ -6,7 +6,7 @@ import { moveItems, movesByLine } from '../../accessories/moves.ts'
 import { readKhata } from '../../books/khata.ts'
 import { postEntry } from '../../books/ledger.ts'
 import { sql, type Transaction } from '../../core/database/database.ts'
-import { nextNumber } from '../../core/document-numbers.ts'
+import { allocateDocumentNumber } from '../../core/document-numbers.ts'
 import { Refusal } from '../../core/http/refusal.ts'
 import type { Asker, RequestTo } from '../../core/http/requests.ts'
 import { listBoxItemHandovers, undoBoxItems } from '../../stock/box-items.ts'
@@ -32,7 +32,7 @@ export async function bookSaleReturn(
   const { shop } = asker
   const checkedReturn = await checkReturn(tx, asker, request, replaces)
   const { bill, lines, day, party, refund, kept: keptAmount } = checkedReturn
-  const no = await nextNumber(tx, shop, 'sale_return', 'SR')
+  const no = await allocateDocumentNumber(tx, shop, 'sale_return', 'SR')
   const cause = { document: { type: 'sale_return', id: randomUUID(), no }, day, party } as const
 
   const { returnedLines, goods } = await returnGoodsToStock(tx, asker, checkedReturn, cause, replaces?.id)

@@ -102,7 +102,7 @@ async function voidChange(tx: Transaction, asker: Asker, id: string, reason: str
     await logActivity(tx, asker, {
       action: 'void',
       entity: billKinds[kind].document,
-      paper: bill_id,
+      documentId: bill_id,
       ref: no,
       amount_paisa,
     })
@@ -124,7 +124,7 @@ async function correctReason(
   await logActivity(tx, asker, {
     action: 'update',
     entity: billKinds[kind].document,
-    paper: bill_id,
+    documentId: bill_id,
     ref: no,
   })
   return readReturnRecord(tx, asker.shop, id)

@@ -158,7 +158,7 @@ export async function saveReturn(
   await logActivity(tx, asker, {
     action: 'return',
     entity: billKinds[kind].document,
-    paper: bill.id,
+    documentId: bill.id,
     ref: no,
     amount_paisa,
   })

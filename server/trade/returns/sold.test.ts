@@ -6,11 +6,11 @@ import {
   aSale,
   buy,
   expectOk,
+  itemLine,
   phoneLine,
-  piecesOf,
   sell,
   startStockedShop,
-  unitAt,
+  unitLine,
 } from '../../testing/goods.ts'
 import { testApp } from '../../testing/shop.ts'
 import { receiptCode } from '../paper/codes.ts'
@@ -19,9 +19,9 @@ test('what a customer brings back is found by him, the end of its IMEI, or the r
   const { owner, ali, phone, cable } = await startStockedShop()
   const seller = await addParty(owner, 'Ali the dealer')
   const [bought] = (await buy(owner, { party_id: seller.id, devices: [await phoneLine()] })).lines
-  const his = await sell(owner, { party_id: ali.id, devices: [unitAt(phone, 45_000)] })
-  const other = await sell(owner, { devices: [unitAt({ id: bought!.device_id! }, 45_000)] })
-  const cables = await sell(owner, { party_id: ali.id, misc: [piecesOf(cable, 2, 300)] })
+  const his = await sell(owner, { party_id: ali.id, devices: [unitLine(phone, 45_000)] })
+  const other = await sell(owner, { devices: [unitLine({ id: bought!.device_id! }, 45_000)] })
+  const cables = await sell(owner, { party_id: ali.id, misc: [itemLine(cable, 2, 300)] })
   const { database } = await testApp()
   const { public_token } = await database.transaction((tx) =>
     tx.one<{ public_token: string }>(sql`select public_token from sale where id = ${other.id}`),
@@ -58,14 +58,14 @@ test('what a customer brings back is found by him, the end of its IMEI, or the r
 
   // A repair's number, however it is typed: no r of a name and a 12 of somebody's mobile number.
   const rana = await addParty(owner, 'Rana', { phone: '03211212345' })
-  const ofRana = await sell(owner, { party_id: rana.id, misc: [piecesOf(cable, 1, 300)] })
+  const ofRana = await sell(owner, { party_id: rana.id, misc: [itemLine(cable, 1, 300)] })
   const typed = ['rana', 'R 12', 'R-12', 'r12']
   expect(await Promise.all(typed.map(find))).toEqual([[ofRana.no], [], [], []])
 
   // The customer holds the paper of before the edit.
   const edited = await expectOk<{ id: string; no: string }>(
     owner.post(`/sales/${cables.id}/replace`, {
-      ...aSale({ party_id: ali.id, misc: [piecesOf(cable, 2, 250)] }),
+      ...aSale({ party_id: ali.id, misc: [itemLine(cable, 2, 250)] }),
       reason: 'Wrong price',
     }),
   )
@@ -79,8 +79,8 @@ test('what a customer brings back is found by him, the end of its IMEI, or the r
   const [another] = (await buy(owner, { devices: [await phoneLine()] })).lines
   const both = await sell(owner, {
     party_id: ali.id,
-    devices: [unitAt({ id: another!.device_id! }, 45_000)],
-    misc: [piecesOf(cable, 1, 300)],
+    devices: [unitLine({ id: another!.device_id! }, 45_000)],
+    misc: [itemLine(cable, 1, 300)],
   })
   await expectOk(
     owner.post('/returns/sale', { invoice_id: both.id, line_ids: [both.lines[0]!.id], settlement: 'refund' }),

@@ -3,7 +3,7 @@ import type { ChangePreview } from '../../../contract/corrections.ts'
 import type { PurchaseRequest } from '../../../contract/trade/purchases.ts'
 import type { PurchaseReturnRequest, SavedReturn } from '../../../contract/trade/returns.ts'
 import { checkBooks } from '../../testing/books.ts'
-import { buy, enterItem, expectOk, phoneLine, piecesOf, sell, unitAt } from '../../testing/goods.ts'
+import { buy, enterItem, expectOk, itemLine, phoneLine, sell, unitLine } from '../../testing/goods.ts'
 import { startShop, type TestUser } from '../../testing/shop.ts'
 import { readTradeState } from '../../testing/trade-state.ts'
 
@@ -12,7 +12,7 @@ async function startWithPurchase(more: Partial<PurchaseRequest> = {}) {
   const shop = await startShop()
   const { owner } = shop
   const cable = await enterItem(owner, { opening_qty: 0 })
-  const misc = [piecesOf(cable, 100, 190), { description: 'Bags', qty: 1, unit_cost: 1000 }]
+  const misc = [itemLine(cable, 100, 190), { description: 'Bags', qty: 1, unit_cost: 1000 }]
   const bill = await buy(owner, { devices: [await phoneLine(40_000)], misc, ...more })
   const back = (terms: Partial<PurchaseReturnRequest> = {}, lines = [0]) => ({
     purchase_id: bill.id,
@@ -94,7 +94,7 @@ test.each([
 
 test('sold goods cannot go back until the customer has brought them, nor is the return undone once they are bought again', async () => {
   const { shop, owner, phone, cable, bill, back, get } = await startWithPurchase()
-  const sale = await sell(owner, { devices: [unitAt(phone, 45_000)], misc: [piecesOf(cable, 1, 300)] })
+  const sale = await sell(owner, { devices: [unitLine(phone, 45_000)], misc: [itemLine(cable, 1, 300)] })
   expect((await owner.post('/returns/purchase/preview', back({}, [0, 1]))).body).toMatchObject({
     ok: false,
     blockers: [
@@ -119,7 +119,7 @@ test('sold goods cannot go back until the customer has brought them, nor is the 
 
 test('a phone that was sold and bought again goes back on its later purchase alone', async () => {
   const { owner, phone, bill, back } = await startWithPurchase()
-  await sell(owner, { devices: [unitAt(phone, 45_000)] })
+  await sell(owner, { devices: [unitLine(phone, 45_000)] })
   await buy(owner, { devices: [await phoneLine(35_000, { imei1: bill.lines[0]!.imei1 })] })
   expect((await owner.post('/returns/purchase/preview', back())).body).toMatchObject({
     ok: false,

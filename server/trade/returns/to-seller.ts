@@ -6,7 +6,7 @@ import { dealerKinds } from '../../../contract/trade/values.ts'
 import { listItemBlockers, moveItems, movesByLine } from '../../accessories/moves.ts'
 import { postEntry } from '../../books/ledger.ts'
 import { sql, type Transaction } from '../../core/database/database.ts'
-import { nextNumber } from '../../core/document-numbers.ts'
+import { allocateDocumentNumber } from '../../core/document-numbers.ts'
 import { Refusal } from '../../core/http/refusal.ts'
 import { type Asker, canManage, type RequestTo } from '../../core/http/requests.ts'
 import { findDebt } from '../../money/debts.ts'
@@ -28,7 +28,7 @@ export async function bookPurchaseReturn(tx: Transaction, asker: Asker, request:
   const checkedReturn = await checkReturn(tx, asker, request)
   const { bill, lines, value, refund, cut } = checkedReturn
   const party = bill.party_id!
-  const no = await nextNumber(tx, shop, 'purchase_return', 'PR')
+  const no = await allocateDocumentNumber(tx, shop, 'purchase_return', 'PR')
   const cause = { document: { type: 'purchase_return', id: randomUUID(), no }, party } as const
 
   const { returnedLines, goods } = await removeGoodsFromStock(tx, asker, request, lines, cause)

@@ -5,13 +5,13 @@ import type { SavedSale } from '../../../contract/trade/sales.ts'
 import { checkBooks } from '../../testing/books.ts'
 import {
   addParty,
-  asOpened,
   buy,
   enterPhone,
   expectOk,
   phoneLine,
   sell,
-  unitAt,
+  unchangedEdit,
+  unitLine,
 } from '../../testing/goods.ts'
 import { startShop, type TestUser } from '../../testing/shop.ts'
 
@@ -40,11 +40,11 @@ const drawerOf = async (user: TestUser) => (await user.get('/ledger/accounts')).
 test('what a customer has with the shop pays his new bill, through its edit, and is his again when the bill is deleted', async () => {
   const { shop, owner, ali, sana, phone } = await startWithAdvances()
   const salesman = await shop.hire('salesman')
-  const sale = await sell(salesman, { party_id: ali.id, devices: [unitAt(phone, 4_500)], paid: 1_500 })
+  const sale = await sell(salesman, { party_id: ali.id, devices: [unitLine(phone, 4_500)], paid: 1_500 })
   expect(sale).toMatchObject({ status: 'paid', balance_due: 0, held: 0, party_balance_after: 0 })
   expect(await drawerOf(owner)).toBe(3_000 + 800 + 1_500)
 
-  const edit = { ...asOpened(sale), devices: [unitAt(phone, 4_900)], total: 4_900 }
+  const edit = { ...unchangedEdit(sale), devices: [unitLine(phone, 4_900)], total: 4_900 }
   const edited = await expectOk<SavedSale>(owner.post(`/sales/${sale.id}/replace`, edit))
   expect(edited).toMatchObject({ balance_due: 400, held: 0, party_balance_after: 400 })
   await checkBooks(shop.id)
@@ -57,8 +57,8 @@ test('what a customer has with the shop pays his new bill, through its edit, and
 
 test('a bill that an edit gives to its real customer is paid with his money, and the other one has his own again', async () => {
   const { shop, owner, ali, sana, phone } = await startWithAdvances()
-  const sale = await sell(owner, { party_id: ali.id, devices: [unitAt(phone, 4_500)], paid: 1_500 })
-  const edit = { ...asOpened(sale), party_id: sana.id }
+  const sale = await sell(owner, { party_id: ali.id, devices: [unitLine(phone, 4_500)], paid: 1_500 })
+  const edit = { ...unchangedEdit(sale), party_id: sana.id }
   const edited = await expectOk<SavedSale>(owner.post(`/sales/${sale.id}/replace`, edit))
   expect(edited).toMatchObject({ balance_due: 2_200, held: 0, party_balance_after: 2_200 })
   expect(await balanceOf(owner, ali)).toBe(-3_000)
@@ -72,8 +72,8 @@ test.each([
   '$change: what the bill no longer needs of his money is free again',
   async ({ price, paid, fromKhata }) => {
     const { shop, owner, ali, phone } = await startWithAdvances()
-    const sale = await sell(owner, { party_id: ali.id, devices: [unitAt(phone, 4_500)], paid: 1_500 })
-    const edit = { ...asOpened(sale), devices: [unitAt(phone, price)], total: price, paid }
+    const sale = await sell(owner, { party_id: ali.id, devices: [unitLine(phone, 4_500)], paid: 1_500 })
+    const edit = { ...unchangedEdit(sale), devices: [unitLine(phone, price)], total: price, paid }
     const { id } = await expectOk<SavedSale>(owner.post(`/sales/${sale.id}/replace`, edit))
     const page = (await owner.get(`/sales/${id}/receipt`)).body
     expect(page).toMatch(
@@ -141,7 +141,7 @@ test.each([
       owner.post('/exchanges', {
         party_id,
         trade_in: [await phoneLine(7_000, { condition: 'used' })],
-        devices: [unitAt(await enterPhone(owner, { cost_price: 3_000 }), 4_000)],
+        devices: [unitLine(await enterPhone(owner, { cost_price: 3_000 }), 4_000)],
       }),
   },
 ])('$owed pays his new bill, and is owed again when the bill is deleted', async ({ owe, bill, khata }) => {
@@ -178,7 +178,7 @@ test('a sale that counts on money which another sale has used is refused, unless
   const exchange = {
     party_id: ali.id,
     trade_in: [await phoneLine(1_000, { condition: 'used' })],
-    devices: [unitAt(phone, 4_500)],
+    devices: [unitLine(phone, 4_500)],
     paid: 500,
     from_khata: 3_000,
   }
@@ -233,7 +233,7 @@ test('his money pays the bill that is moved to his khata, and the one that loses
   const reason = 'Typed wrong'
   const wrong = await sell(owner, { party_id: ali.id, misc, paid: 0, due_date: '2099-02-01' })
   expect(wrong.balance_due).toBe(800)
-  const edit = { ...asOpened(wrong), due_date: null, from_khata: 800 }
+  const edit = { ...unchangedEdit(wrong), due_date: null, from_khata: 800 }
   const due = await expectOk<SavedSale>(owner.post(`/sales/${wrong.id}/replace`, edit))
   expect(due).toMatchObject({ status: 'paid', party_balance_after: -2_200 })
   await expectOk(owner.post(`/sales/${due.id}/customer`, { party_id: sana.id, reason }))
@@ -247,7 +247,7 @@ test('an exchange takes only the rest of the difference, and its bill is paid', 
     owner.post('/exchanges', {
       party_id: ali.id,
       trade_in: [await phoneLine(1_000, { condition: 'used' })],
-      devices: [unitAt(phone, 4_500)],
+      devices: [unitLine(phone, 4_500)],
       paid: 500,
     }),
   )

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import type { Loan } from '../../../contract/stock/loans.ts'
 import { sql } from '../../core/database/database.ts'
 import { checkBooks } from '../../testing/books.ts'
-import { addParty, aSale, enterPhone, expectOk, readLedger, unitAt } from '../../testing/goods.ts'
+import { addParty, aSale, enterPhone, expectOk, readLedger, unitLine } from '../../testing/goods.ts'
 import { startShop, testApp } from '../../testing/shop.ts'
 
 async function lend() {
@@ -35,7 +35,7 @@ test('a phone on amanat stays in the books, goes to nobody else, and comes back 
   expect(loan).toMatchObject({ status: 'out', overdue: true, party_name: 'Ali' })
   expect((await readLedger(shop.id)).inventory).toBe(70_000)
   expect((await give()).code).toBe('unit_not_free')
-  expect((await salesman.post('/sales', aSale({ devices: [unitAt(phone, 45_000)] }))).code).toBe(
+  expect((await salesman.post('/sales', aSale({ devices: [unitLine(phone, 45_000)] }))).code).toBe(
     'not_sellable',
   )
 

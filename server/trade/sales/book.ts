@@ -3,7 +3,7 @@ import { toRupeesOrNull } from '../../../contract/money.ts'
 import { savePlannedMoves } from '../../accessories/moves.ts'
 import { type JournalLine, postEntry } from '../../books/ledger.ts'
 import type { Transaction } from '../../core/database/database.ts'
-import { nextNumber } from '../../core/document-numbers.ts'
+import { allocateDocumentNumber } from '../../core/document-numbers.ts'
 import type { Asker } from '../../core/http/requests.ts'
 import { readShopSettings } from '../../core/shop-settings.ts'
 import { handOverBoxItems } from '../../stock/box-items.ts'
@@ -18,7 +18,7 @@ import { isIdCheckSkipped, saveSale, splitBoxItems } from './save.ts'
 
 export async function nextSaleNumber(tx: Transaction, shop: string) {
   const { invoice_prefix } = await readShopSettings(tx, shop)
-  return nextNumber(tx, shop, 'invoice', invoice_prefix.toUpperCase() || 'INV')
+  return allocateDocumentNumber(tx, shop, 'invoice', invoice_prefix.toUpperCase() || 'INV')
 }
 
 /** Books a sale with its goods, its money and the customer's khata. Every sale is booked here. */

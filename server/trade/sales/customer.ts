@@ -75,7 +75,7 @@ async function changeCustomer(
   await logActivity(tx, asker, {
     action: 'update',
     entity: 'invoice',
-    paper: id,
+    documentId: id,
     ref: sale.no,
     amount_paisa: unpaid || sale.total_paisa,
     // Log the names of the two customers only if udhaar has moved from one khata to the other.

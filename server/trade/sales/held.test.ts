@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { enterPhone, expectOk, sell, unitAt } from '../../testing/goods.ts'
+import { enterPhone, expectOk, sell, unitLine } from '../../testing/goods.ts'
 import { startShop } from '../../testing/shop.ts'
 
 test('a held cart is there for every till of its shop, holds no goods, and tells a salesman no cost', async () => {
@@ -32,7 +32,7 @@ test('a held cart is there for every till of its shop, holds no goods, and tells
   expect((await salesman.get('/sales/held')).body[0].cart.lines).toEqual([
     { device: withoutCost, price: '44000' },
   ])
-  await sell(salesman, { devices: [unitAt(phone, 45_000)] })
+  await sell(salesman, { devices: [unitLine(phone, 45_000)] })
 
   expect((await stranger.get('/sales/held')).body).toEqual([])
   expect((await stranger.delete(`/sales/held/${id}`)).status).toBe(404)

@@ -3,14 +3,14 @@ import type { Expense } from '../../../contract/ledger/expenses.ts'
 import type { AuditSecurity, AuditStaff, SecurityEvent } from '../../../contract/reports/audit-staff.ts'
 import type { Purchase } from '../../../contract/trade/purchases.ts'
 import type { Sale } from '../../../contract/trade/sales.ts'
-import { addParty, aSale, buy, enterPhone, expectOk, phoneLine, sell, unitAt } from '../../testing/goods.ts'
+import { addParty, aSale, buy, enterPhone, expectOk, phoneLine, sell, unitLine } from '../../testing/goods.ts'
 import { givePin, staffPin, startShop } from '../../testing/shop.ts'
 
 test('a sale that the owner sends for his salesman is judged and booked as the salesman’s', async () => {
   const { owner, hire } = await startShop()
   const salesman = await hire('salesman')
   await givePin(owner, '4321')
-  const sale = aSale({ devices: [unitAt(await enterPhone(owner), 44_000)] })
+  const sale = aSale({ devices: [unitLine(await enterPhone(owner), 44_000)] })
   const made = { 'idempotency-key': 'a', 'x-made-by': salesman.id, 'x-made-at': new Date().toISOString() }
   const send = (pin?: string) => owner.post('/sales', { ...sale, ...(pin && { approval_pin: pin }) }, made)
 
@@ -96,9 +96,9 @@ test('what the owner edits stays his salesman’s, and says who edited it', asyn
   const { owner, hire } = await startShop()
   const salesman = await hire('salesman')
   const [phone, ali] = [await enterPhone(owner), await addParty(owner)]
-  const ofAli = { party_id: ali.id, devices: [unitAt(phone, 45_000)], paid: 45_000 }
+  const ofAli = { party_id: ali.id, devices: [unitLine(phone, 45_000)], paid: 45_000 }
   const sale = await sell(salesman, ofAli)
-  const lower = { ...aSale(ofAli), devices: [unitAt(phone, 44_000)], paid: 44_000, reason: 'Agreed less' }
+  const lower = { ...aSale(ofAli), devices: [unitLine(phone, 44_000)], paid: 44_000, reason: 'Agreed less' }
   const once = await expectOk<Sale>(owner.post(`/sales/${sale.id}/replace`, lower))
   const edited = await expectOk<Sale>(owner.post(`/sales/${once.id}/replace`, lower))
   const names = { created_by_name: 'salesman', edited_by_name: 'Bilal' }

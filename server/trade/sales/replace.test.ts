@@ -2,14 +2,22 @@ import { randomUUID } from 'node:crypto'
 import { expect, test } from 'vitest'
 import type { SavedSale } from '../../../contract/trade/sales.ts'
 import { checkBooks } from '../../testing/books.ts'
-import { aSale, expectOk, piecesOf, readLedger, sell, startStockedShop, unitAt } from '../../testing/goods.ts'
+import {
+  aSale,
+  expectOk,
+  itemLine,
+  readLedger,
+  sell,
+  startStockedShop,
+  unitLine,
+} from '../../testing/goods.ts'
 import { startShop } from '../../testing/shop.ts'
 
 /** A phone and all ten cables, 8,000 of it on udhaar. */
 async function startWithSale() {
   const shop = await startStockedShop()
   const { owner, ali, phone, cable } = shop
-  const goods = { party_id: ali.id, devices: [unitAt(phone, 45_000)], misc: [piecesOf(cable, 10, 300)] }
+  const goods = { party_id: ali.id, devices: [unitLine(phone, 45_000)], misc: [itemLine(cable, 10, 300)] }
   const sale = await sell(owner, { ...goods, paid: 40_000 })
   const edit = { ...aSale({ ...goods, discount: 1_000 }), paid: 42_000, reason: 'A discount was forgotten' }
   return { shop, owner, phone, cable, ali, sale, edit, path: `/sales/${sale.id}/replace` }
@@ -49,10 +57,10 @@ test('an asking price that a sale has set outlives its edit, and neither its del
       ({ old_asking, new_asking }: Record<string, number>) => [old_asking, new_asking],
     )
   const revised = {
-    devices: [{ ...unitAt(phone, 52_000), new_asking_price: 52_000, asking_reason: 'Dear now' }],
+    devices: [{ ...unitLine(phone, 52_000), new_asking_price: 52_000, asking_reason: 'Dear now' }],
   }
-  const dearer = { ...aSale({ devices: [unitAt(phone, 53_000)] }), reason: 'Typed wrong' }
-  const other = { ...aSale({ misc: [piecesOf(cable, 1, 300)] }), reason: 'Another thing' }
+  const dearer = { ...aSale({ devices: [unitLine(phone, 53_000)] }), reason: 'Typed wrong' }
+  const other = { ...aSale({ misc: [itemLine(cable, 1, 300)] }), reason: 'Another thing' }
 
   const first = await sell(owner, revised)
   const edited = await expectOk<SavedSale>(owner.post(`/sales/${first.id}/replace`, dearer))
@@ -74,7 +82,7 @@ test('an edit that is refused, early or halfway, leaves the old bill whole and u
   for (const wrong of [
     { reason: ' a ' },
     { paid: 50_000 },
-    { misc: [piecesOf(cable, 11, 300)] },
+    { misc: [itemLine(cable, 11, 300)] },
     { party_id: null },
   ]) {
     const { status } = await owner.post(path, { ...edit, ...wrong })
@@ -115,7 +123,7 @@ test('an edit is refused once the bill has changed since it was opened, and goes
   expect(await readLedger(shop.id)).toEqual(before)
   expect((await owner.get(`/devices/${phone.id}`)).body.status).toBe('in_stock')
 
-  const misc = [piecesOf(cable, 10, 250)]
+  const misc = [itemLine(cable, 10, 250)]
   await expectOk(
     owner.post(path, { ...edit, devices: [], misc, discount: 0, paid: 0, bill_token: await seen() }),
   )

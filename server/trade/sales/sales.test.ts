@@ -10,12 +10,12 @@ import {
   enterItem,
   enterPhone,
   expectOk,
+  itemLine,
   phoneLine,
-  piecesOf,
   readLedger,
   sell,
   startStockedShop,
-  unitAt,
+  unitLine,
 } from '../../testing/goods.ts'
 import { givePin, startProvider, startShop, testApp } from '../../testing/shop.ts'
 
@@ -32,10 +32,10 @@ test('a sale moves stock, money and khata, and deleting it leaves all as before'
     accessories_given: ['box' as const],
     accessories_pending: [{ kind: 'charger' as const }],
   }
-  const misc = [piecesOf(cable, 2, 300), { description: 'Setting up', qty: 1, unit_price: 400 }]
+  const misc = [itemLine(cable, 2, 300), { description: 'Setting up', qty: 1, unit_price: 400 }]
   const sale = await sell(owner, {
     party_id: ali.id,
-    devices: [{ ...unitAt(phone, 48_000), ...boxItems }],
+    devices: [{ ...unitLine(phone, 48_000), ...boxItems }],
     misc,
     discount: 1000,
     tax_rate: 10,
@@ -99,7 +99,7 @@ test('what can never be a sale is refused and changes nothing', async () => {
   const [unchecked] = (await buy(owner, { devices: [await phoneLine(100, { condition: 'used' })] })).lines
   const foreign = await enterPhone((await startShop()).owner)
   const before = await readLedger(id)
-  const devices = [unitAt(phone, 45_000)]
+  const devices = [unitLine(phone, 45_000)]
   const payment = {
     method: 'remittance',
     currency: 'SAR',
@@ -112,17 +112,17 @@ test('what can never be a sale is refused and changes nothing', async () => {
     ['empty_bill', {}],
     ['empty_bill', { devices, discount: 50_000, paid: 0 }],
     ['unit_twice', { devices: [...devices, ...devices] }],
-    ['not_found', { devices: [unitAt(foreign, 45_000)] }],
-    ['not_sellable', { devices: [unitAt(locked, 45_000)] }],
-    ['not_sellable', { devices: [unitAt({ id: unchecked!.device_id! }, 45_000)] }],
+    ['not_found', { devices: [unitLine(foreign, 45_000)] }],
+    ['not_sellable', { devices: [unitLine(locked, 45_000)] }],
+    ['not_sellable', { devices: [unitLine({ id: unchecked!.device_id! }, 45_000)] }],
     ['paid_above_total', { devices, paid: 45_001 }],
     ['udhaar_needs_customer', { devices, paid: 44_999 }],
     ['advance_needs_customer', { devices, payment }],
     ['not_as_sent', { party_id, devices, payment: { ...payment, foreign_amount: 200 }, paid: 0 }],
     ['not_as_sent', { party_id, devices, payment: { ...payment, foreign_amount: 200 } }],
     ['change_too_small', { party_id, devices, cash_tendered: 45_500, khata_adjust: 600 }],
-    ['no_stock', { devices, misc: [piecesOf(cable, 6, 300), piecesOf(cable, 5, 300)] }],
-    ['below_cost', { devices: [unitAt(phone, 39_999)], misc: [piecesOf(cable, 1, 300)] }],
+    ['no_stock', { devices, misc: [itemLine(cable, 6, 300), itemLine(cable, 5, 300)] }],
+    ['below_cost', { devices: [unitLine(phone, 39_999)], misc: [itemLine(cable, 1, 300)] }],
     ['below_cost', { devices, discount: 5_001 }],
     ['bad_plan', { party_id, devices, paid: 0, installments: { months: 6, monthly: 9000 } }],
     [
@@ -138,7 +138,7 @@ test('what can never be a sale is refused and changes nothing', async () => {
 
 test('of two tills one gets the phone, and a repeated request is one sale, on the day it was made', async () => {
   const { id, owner } = await startShop()
-  const sale = aSale({ devices: [unitAt(await enterPhone(owner), 45_000)] })
+  const sale = aSale({ devices: [unitLine(await enterPhone(owner), 45_000)] })
   const made = new Date(Date.now() - 86_400_000)
   const send = (key: string) =>
     owner.post('/sales', sale, { 'idempotency-key': key, 'x-made-at': made.toISOString() })
@@ -156,7 +156,7 @@ test("a salesman goes under the asking price as the shop's rule says, and never 
   const phone = await enterPhone(owner)
   const cable = await enterItem(owner, { min_price: 250 })
   const offer = async (price: number, more = {}) =>
-    (await salesman.post('/sales', aSale({ devices: [unitAt(phone, price)], ...more }))).code
+    (await salesman.post('/sales', aSale({ devices: [unitLine(phone, price)], ...more }))).code
   expect(await offer(44_000)).toBe('approval_required')
   await expectOk(
     owner.patch('/shops/current', { sale_rules: { below_asking: 'pin', asking_change: 'manager' } }),
@@ -173,21 +173,21 @@ test("a salesman goes under the asking price as the shop's rule says, and never 
   await givePin(owner, '4321')
 
   expect(await offer(44_000)).toBe('pin_required')
-  expect(await offer(45_000, { misc: [piecesOf(cable, 1, 200)] })).toBe('pin_required')
-  expect(await offer(45_000, { misc: [piecesOf(cable, 1, 100)], approval_pin: '4321' })).toBe(
+  expect(await offer(45_000, { misc: [itemLine(cable, 1, 200)] })).toBe('pin_required')
+  expect(await offer(45_000, { misc: [itemLine(cable, 1, 100)], approval_pin: '4321' })).toBe(
     'approval_required',
   )
   expect(
-    await offer(0, { devices: [], misc: [piecesOf(cable, 2, 250)], paid: 500 }),
+    await offer(0, { devices: [], misc: [itemLine(cable, 2, 250)], paid: 500 }),
     'a fair price',
   ).toBeUndefined()
   expect(await offer(39_000, { approval_pin: '4321', below_cost_ok: true })).toBe('approval_required')
-  expect(await offer(0, { devices: [{ ...unitAt(phone, 44_000), new_asking_price: 44_000 }] })).toBe(
+  expect(await offer(0, { devices: [{ ...unitLine(phone, 44_000), new_asking_price: 44_000 }] })).toBe(
     'approval_required',
   )
   expect(await offer(45_000, { discount: 1 }), 'under the asking price by a discount').toBe('pin_required')
   expect(
-    await offer(0, { devices: [], misc: [piecesOf(cable, 2, 300)], discount: 101 }),
+    await offer(0, { devices: [], misc: [itemLine(cable, 2, 300)], discount: 101 }),
     'under the lowest price by a discount',
   ).toBe('pin_required')
   expect(await offer(45_000, { approval_pin: '4321', discount: 5_001 }), 'under cost by a discount').toBe(
@@ -208,7 +208,7 @@ test('a salesman who tries prices is not told by which goods he is refused, and 
   const salesman = await hire('salesman')
   const [phone, other] = [await enterPhone(owner), await enterPhone(owner, { asking_price: null })]
   const offer = (price: number, otherPrice: number) =>
-    salesman.post('/sales', aSale({ devices: [unitAt(phone, price), unitAt(other, otherPrice)] }))
+    salesman.post('/sales', aSale({ devices: [unitLine(phone, price), unitLine(other, otherPrice)] }))
   const setRule = (below_asking: string) =>
     expectOk(owner.patch('/shops/current', { sale_rules: { below_asking, asking_change: 'manager' } }))
 
@@ -240,12 +240,12 @@ test('a flagged phone leaves only with the owner and a reason, and what is reser
   })
   const sale = aSale({
     party_id: ali.id,
-    devices: [unitAt(phone, 45_000)],
-    misc: [piecesOf(cable, 5, 300)],
+    devices: [unitLine(phone, 45_000)],
+    misc: [itemLine(cable, 5, 300)],
     override_reason: 'Police cleared it',
   })
   expect((await owner.post('/sales', { ...sale, party_id: null })).code).toBe('not_sellable')
-  expect((await owner.post('/sales', aSale({ misc: [piecesOf(cable, 3, 300)] }))).code).toBe('no_stock')
+  expect((await owner.post('/sales', aSale({ misc: [itemLine(cable, 3, 300)] }))).code).toBe('no_stock')
   const manager = await hire('manager')
   expect((await manager.post('/sales', sale)).code).toBe('device_flagged')
   const asOwner = await manager.post('/sales', sale, { 'x-made-by': owner.id })
@@ -268,7 +268,7 @@ test('kept change pays old udhaar, too much from abroad stays as an advance, and
   const party_id = (await addParty(owner)).id
   const old = await sell(owner, {
     party_id,
-    devices: [unitAt(await enterPhone(owner), 60_000)],
+    devices: [unitLine(await enterPhone(owner), 60_000)],
     paid: 10_000,
     installments: { months: 6 },
   })

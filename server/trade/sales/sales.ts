@@ -63,7 +63,7 @@ export async function voidSale(
   await logActivity(tx, asker, {
     action: 'void',
     entity: 'invoice',
-    paper: id,
+    documentId: id,
     ref: no,
     amount_paisa: total_paisa,
   })

@@ -10,7 +10,7 @@ import type { Sale } from '../../../contract/trade/sales.ts'
 import { buildApp } from '../../app.ts'
 import { sql } from '../../core/database/database.ts'
 import { readEnvironment } from '../../core/environment.ts'
-import { aSale, enterItem, enterPhone, expectOk, piecesOf, sell, unitAt } from '../../testing/goods.ts'
+import { aSale, enterItem, enterPhone, expectOk, itemLine, sell, unitLine } from '../../testing/goods.ts'
 import { sendRequest, startShop, testApp } from '../../testing/shop.ts'
 
 const token = 'a-very-secret-token'
@@ -79,7 +79,7 @@ async function startFiling(reply: Reply = accepts) {
 test('an accepted bill goes in the wire format, once, and prints its number', async () => {
   const { owner, jobs, received, ask, stateOf } = await startFiling()
   const sale = await sell(owner, {
-    devices: [unitAt(await enterPhone(owner), 49_000)],
+    devices: [unitLine(await enterPhone(owner), 49_000)],
     misc: [{ description: 'Cable', qty: 2, unit_price: 500 }],
     discount: 1000,
     tax_rate: 18,
@@ -287,7 +287,7 @@ test('a bill that was filed while a part of it was back owes the tax of that par
 test('a taxed phone that came back is to be put right also where as much is sold without tax', async () => {
   const { owner, jobs, stateOf } = await startFiling()
   const untaxed = await enterItem(owner, { tax_rate: 0 })
-  const misc = [{ description: 'Phone', qty: 1, unit_price: 10_000 }, piecesOf(untaxed, 1, 11_800)]
+  const misc = [{ description: 'Phone', qty: 1, unit_price: 10_000 }, itemLine(untaxed, 1, 11_800)]
   const sale = await sell(owner, { misc, tax_rate: 18, paid: 23_600 })
   const takeBack = ({ id }: Sale['lines'][number]) =>
     expectOk<{ id: string }>(

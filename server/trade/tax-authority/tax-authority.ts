@@ -208,7 +208,7 @@ async function requeueBill(tx: Transaction, asker: Asker, id: string) {
   await logActivity(tx, asker, {
     action: 'report',
     entity: 'invoice',
-    paper: submission.invoice_id,
+    documentId: submission.invoice_id,
     ref: submission.invoice_no,
   })
   return submission
@@ -227,7 +227,12 @@ async function markCorrected(
       update fbr_submission submission set corrected_at = now(), corrected_by = ${user.id}, (corrected_paisa, corrected_tax_paisa) = (
         select coalesce(sum(net_total_paisa), 0), coalesce(sum(tax_paisa), 0) from ${keptLines}
       ) where shop_id = ${shop} and id = ${id}`)
-    await logActivity(tx, asker, { action: 'correct', entity: 'invoice', paper: invoice_id, ref: invoice_no })
+    await logActivity(tx, asker, {
+      action: 'correct',
+      entity: 'invoice',
+      documentId: invoice_id,
+      ref: invoice_no,
+    })
   }
   return readSubmission(tx, shop, id)
 }

@@ -35,23 +35,26 @@ import {
   useWithAuditDays,
 } from '../frame/index.ts'
 
-/** `list`: the page that lists these documents. `bills`: the path to which the id of a single document is added. */
-const kinds: Record<AuditDocKind, { help: HelpTerm; list: string; bills?: string; forManagers?: true }> = {
-  sale: { help: 'audit.bills.k.sale', list: '/invoices?kind=sale', bills: '/sales' },
+/** `listPath`: the page that lists these documents. `billsPath`: the path to which the id of a single document is added. */
+const documentKinds: Record<
+  AuditDocKind,
+  { help: HelpTerm; listPath: string; billsPath?: string; managersOnly?: true }
+> = {
+  sale: { help: 'audit.bills.k.sale', listPath: '/invoices?kind=sale', billsPath: '/sales' },
   purchase: {
     help: 'audit.bills.k.purchase',
-    list: '/invoices?kind=purchase',
-    bills: '/purchases',
-    forManagers: true,
+    listPath: '/invoices?kind=purchase',
+    billsPath: '/purchases',
+    managersOnly: true,
   },
-  payment_in: { help: 'audit.bills.k.paymentIn', list: '/payments' },
-  payment_out: { help: 'audit.bills.k.paymentOut', list: '/payments', forManagers: true },
-  sale_return: { help: 'audit.bills.k.saleReturn', list: '/invoices?kind=return', bills: '/sales' },
+  payment_in: { help: 'audit.bills.k.paymentIn', listPath: '/payments' },
+  payment_out: { help: 'audit.bills.k.paymentOut', listPath: '/payments', managersOnly: true },
+  sale_return: { help: 'audit.bills.k.saleReturn', listPath: '/invoices?kind=return', billsPath: '/sales' },
   purchase_return: {
     help: 'audit.bills.k.purchaseReturn',
-    list: '/invoices?kind=return',
-    bills: '/purchases',
-    forManagers: true,
+    listPath: '/invoices?kind=return',
+    billsPath: '/purchases',
+    managersOnly: true,
   },
 }
 
@@ -78,7 +81,7 @@ export function AuditInvoicePage() {
             help="audit.bills"
             value={formatReportNumber(data.totals.documents)}
           />
-          <Kinds {...data} />
+          <KindTiles {...data} />
           <Columns>
             <Statuses {...data} />
             <Employees {...data} />
@@ -92,30 +95,30 @@ export function AuditInvoicePage() {
   )
 }
 
-const Voided = ({ count }: { count: number }) => (
+const VoidedCount = ({ count }: { count: number }) => (
   <span className="text-payable">
-    <NumberWithNoun k="audit.doc.voided" v={count} />
+    <NumberWithNoun label="audit.doc.voided" value={count} />
   </span>
 )
 
-function Kinds({ by_kind }: AuditInvoices) {
+function KindTiles({ by_kind }: AuditInvoices) {
   const mayManage = useIsOwnerOrManager()
   const withDays = useWithAuditDays()
   return (
     <Figures columns={3}>
       {by_kind
-        .filter(({ kind }) => mayManage || !kinds[kind].forManagers)
+        .filter(({ kind }) => mayManage || !documentKinds[kind].managersOnly)
         .map(({ kind, count, amount, voided }) => (
           <AuditFigureTile
             key={kind}
             label={`audit.doc.k.${kind}`}
-            help={kinds[kind].help}
+            help={documentKinds[kind].help}
             value={formatReportNumber(count)}
-            to={withDays(kinds[kind].list)}
+            to={withDays(documentKinds[kind].listPath)}
           >
             <FactLines>
               {amount !== null && <Num>{formatReportMoney(amount)}</Num>}
-              {voided > 0 && <Voided count={voided} />}
+              {voided > 0 && <VoidedCount count={voided} />}
             </FactLines>
           </AuditFigureTile>
         ))}
@@ -138,7 +141,7 @@ function Statuses({ by_status }: AuditInvoices) {
                 <FactLines>
                   <Num>{count}</Num>
                   <Num>{formatReportMoney(amount)}</Num>
-                  {due !== 0 && <LabelledNumber k="audit.doc.due" v={due} />}
+                  {due !== 0 && <LabelledNumber label="audit.doc.due" value={due} />}
                 </FactLines>
               }
             />
@@ -164,11 +167,11 @@ function Employees({ by_user }: AuditInvoices) {
               title={user.user_name}
               sub={
                 <FactLines>
-                  <NumberWithNoun k="audit.doc.sales" v={user.sales} />
+                  <NumberWithNoun label="audit.doc.sales" value={user.sales} />
                   <Num>{formatReportMoney(user.sales_amount)}</Num>
-                  {mayManage && <NumberWithNoun k="audit.doc.purchases" v={user.purchases} />}
-                  <NumberWithNoun k="audit.doc.payments" v={user.payments} />
-                  {user.voids > 0 && <Voided count={user.voids} />}
+                  {mayManage && <NumberWithNoun label="audit.doc.purchases" value={user.purchases} />}
+                  <NumberWithNoun label="audit.doc.payments" value={user.payments} />
+                  {user.voids > 0 && <VoidedCount count={user.voids} />}
                 </FactLines>
               }
             />
@@ -185,9 +188,9 @@ function VoidedList({ totals, voided }: AuditInvoices) {
   const { pick } = useUiLanguage()
   const navigate = useNavigate()
   const withDays = useWithAuditDays()
-  const open = ({ kind, id, bill_id }: AuditInvoices['voided'][number]) => {
-    const { bills, list } = kinds[kind]
-    navigate(bills ? `${bills}/${bill_id ?? id}` : withDays(list))
+  const openDocument = ({ kind, id, bill_id }: AuditInvoices['voided'][number]) => {
+    const { billsPath, listPath } = documentKinds[kind]
+    navigate(billsPath ? `${billsPath}/${bill_id ?? id}` : withDays(listPath))
   }
   return (
     <section className="space-y-2">
@@ -210,7 +213,7 @@ function VoidedList({ totals, voided }: AuditInvoices) {
               </FactLines>
             }
             right={<Num className="font-bold text-muted line-through">{row.amount}</Num>}
-            onClick={() => open(row)}
+            onClick={() => openDocument(row)}
           />
         )}
       </VirtualRows>

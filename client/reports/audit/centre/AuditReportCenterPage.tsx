@@ -27,7 +27,7 @@ import {
   useAuditPeriodState,
   useAuditReport,
 } from '../frame/index.ts'
-import { auditReportSections, individualExports } from './offered.ts'
+import { auditReportSections, individualExports } from './availableReports.ts'
 
 /** Offers documents for the accountant: the full audit as one report, and each report separately. */
 export const AuditReportCenterPage = () => (
@@ -45,29 +45,29 @@ export const AuditReportCenterPage = () => (
 
 function FullReport() {
   const { pick } = useUiLanguage()
-  const isOffered = useVisibilityFilter()
-  const offered = (Object.keys(auditReportSections) as AuditSectionName[]).filter((name) =>
-    isOffered(auditReportSections[name]),
+  const isVisible = useVisibilityFilter()
+  const visibleSections = (Object.keys(auditReportSections) as AuditSectionName[]).filter((name) =>
+    isVisible(auditReportSections[name]),
   )
-  const [chosen, choose] = useState<AuditSectionName[]>(offered)
+  const [chosenSections, setChosenSections] = useState<AuditSectionName[]>(visibleSections)
   const [mode, setMode] = useState<'summary' | 'detail'>('summary')
-  const { start, busy, failed } = useAuditReport(chosen, mode, 'shop-audit')
-  const hasAll = offered.every((name) => chosen.includes(name))
+  const { exportReport, busyFormat, failure } = useAuditReport(chosenSections, mode, 'shop-audit')
+  const hasAll = visibleSections.every((name) => chosenSections.includes(name))
   return (
     <Card testid="full-report" icon={<FileText />} title="audit.rep.full" help="audit.reports.full">
       <AuditLine>{pick('audit.rep.fullHint')}</AuditLine>
       <ChoiceChips
-        options={offered.map((name) => ({
+        options={visibleSections.map((name) => ({
           value: name,
           text: `audit.rep.s.${name}` as const,
           help: `audit.reports.s.${name}`,
         }))}
-        value={chosen}
-        onChange={(name) => choose(toggleValue(chosen, name))}
+        value={chosenSections}
+        onChange={(name) => setChosenSections(toggleValue(chosenSections, name))}
       >
         <InlineButton
           text={hasAll ? 'audit.rep.onlySummary' : 'common.all'}
-          onClick={() => choose(hasAll ? ['summary'] : offered)}
+          onClick={() => setChosenSections(hasAll ? ['summary'] : visibleSections)}
         />
       </ChoiceChips>
       <WithHelp help="audit.reports.mode">
@@ -86,9 +86,9 @@ function FullReport() {
           size="md"
           text="audit.rep.pdf"
           icon={<Printer size={20} />}
-          disabled={!chosen.length}
-          loading={busy === 'pdf'}
-          onClick={() => start('pdf')}
+          disabled={!chosenSections.length}
+          loading={busyFormat === 'pdf'}
+          onClick={() => exportReport('pdf')}
         />
         <Button
           type="button"
@@ -96,12 +96,14 @@ function FullReport() {
           variant="secondary"
           text="audit.rep.xlsx"
           icon={<FileSpreadsheet size={20} />}
-          disabled={!chosen.length}
-          loading={busy === 'xlsx'}
-          onClick={() => start('xlsx')}
+          disabled={!chosenSections.length}
+          loading={busyFormat === 'xlsx'}
+          onClick={() => exportReport('xlsx')}
         />
       </div>
-      {failed && chosen.length > 0 && <LoadState error={failed.error} retry={() => start(failed.format)} />}
+      {failure && chosenSections.length > 0 && (
+        <LoadState error={failure.error} retry={() => exportReport(failure.format)} />
+      )}
       <AuditLine>{pick('audit.rep.whatItStates')}</AuditLine>
     </Card>
   )
@@ -109,18 +111,18 @@ function FullReport() {
 
 function IndividualReports() {
   const { pick } = useUiLanguage()
-  const offered = individualExports.filter(useVisibilityFilter())
+  const visibleExports = individualExports.filter(useVisibilityFilter())
   const { period } = useAuditPeriodState()
   const { data } = useAuditDaysQuery()
-  const asked = period.preset === 'custom' ? period : undefined
-  const days = data ? { from: data.date_from, to: data.date_to } : asked
-  if (!offered.length) return null
+  const customPeriod = period.preset === 'custom' ? period : undefined
+  const days = data ? { from: data.date_from, to: data.date_to } : customPeriod
+  if (!visibleExports.length) return null
   return (
     <Section title="audit.rep.individual" help="audit.reports.individual">
       <AuditLine>{pick('audit.rep.individualHint')}</AuditLine>
       <div data-testid="individual-reports">
         <CardList>
-          {offered.map((report) => (
+          {visibleExports.map((report) => (
             <ListRow
               key={report.key}
               wrap

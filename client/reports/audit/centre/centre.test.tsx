@@ -4,7 +4,7 @@ import { AuditSectionName } from '../../../../contract/reports/audit-report.ts'
 import { openScreen, tap } from '../../../testing/screen.tsx'
 import { mockServer, refusal } from '../../../testing/server.ts'
 import { AuditReportCenterPage } from './AuditReportCenterPage.tsx'
-import { auditReportSections } from './offered.ts'
+import { auditReportSections } from './availableReports.ts'
 
 test('every section of the server is offered, in its order', () => {
   expect(Object.keys(auditReportSections)).toEqual(AuditSectionName.options)

@@ -29,19 +29,19 @@ import {
   Num,
   useAuditPeriodState,
 } from '../frame/index.ts'
-import { FromAbroad } from './FromAbroad.tsx'
+import { Remittances } from './Remittances.tsx'
 import { AuditReasonList, reasonLabel } from './reasons.tsx'
 
 /** Shows how much money came in and went out in the period: in total, for each account, and for each payment method. */
 export function CashTab() {
   const { period, query } = useAuditPeriodState()
   const { data: cash, error, refetch } = useShopQuery(`/api/v1/shop-audit/cash?${query}`)
-  const { data: abroad } = useShopQuery(`/api/v1/shop-audit/international?${query}`)
+  const { data: remittances } = useShopQuery(`/api/v1/shop-audit/international?${query}`)
   if (!cash) return <LoadState error={error} retry={refetch} />
   // Transfers between the shop's own accounts are subtracted from the totals: the shop has neither received nor spent this money.
-  const moved = (field: 'transfers_in' | 'transfers_out') =>
+  const sumTransfers = (field: 'transfers_in' | 'transfers_out') =>
     cash.accounts.reduce((sum, account) => sum + account[field], 0)
-  const ownMoves = { in: moved('transfers_in'), out: moved('transfers_out') }
+  const ownTransfers = { in: sumTransfers('transfers_in'), out: sumTransfers('transfers_out') }
   return (
     <>
       <Figures>
@@ -57,14 +57,14 @@ export function CashTab() {
           help="audit.finance.cashIn"
           tone="ok"
           icon={<ArrowDownLeft />}
-          value={formatReportNumber(cash.in_total - ownMoves.in)}
+          value={formatReportNumber(cash.in_total - ownTransfers.in)}
         />
         <AuditFigureTile
           label="audit.moneyOut"
           help="audit.finance.cashOut"
           tone="payable"
           icon={<ArrowUpRight />}
-          value={formatReportNumber(cash.out_total - ownMoves.out)}
+          value={formatReportNumber(cash.out_total - ownTransfers.out)}
         />
         <AuditFigureTile
           label={period.asOf ? 'audit.asOf' : 'audit.closing'}
@@ -73,12 +73,12 @@ export function CashTab() {
           icon={<Landmark />}
           value={formatReportNumber(period.asOf ? cash.as_of : cash.closing)}
         >
-          <LabelledNumber k="audit.now" v={cash.current} />
+          <LabelledNumber label="audit.now" value={cash.current} />
         </AuditFigureTile>
       </Figures>
-      {ownMoves.in !== 0 && (
+      {ownTransfers.in !== 0 && (
         <AuditLine help="audit.overview.transfers">
-          <LabelledNumber k="audit.transfersNote" v={formatReportMoney(ownMoves.in)} />
+          <LabelledNumber label="audit.transfersNote" value={formatReportMoney(ownTransfers.in)} />
         </AuditLine>
       )}
       <Columns>
@@ -107,7 +107,7 @@ export function CashTab() {
         </Columns>
       </Section>
       <Channels cash={cash} />
-      {abroad && abroad.rows.length > 0 && <FromAbroad abroad={abroad} />}
+      {remittances && remittances.rows.length > 0 && <Remittances remittances={remittances} />}
       <AuditNotes notes={cash.notes} />
     </>
   )
@@ -115,16 +115,18 @@ export function CashTab() {
 
 function AccountCard({ account }: { account: AuditCash['accounts'][number] }) {
   const { pick, cls } = useUiLanguage()
-  const chips = (['in', 'out'] as const).flatMap((side) =>
-    Object.entries(account[side])
+  const reasonChips = (['in', 'out'] as const).flatMap((direction) =>
+    Object.entries(account[direction])
       .filter(([, amount]) => amount !== 0)
       .map(([reason, amount]) => (
         <span
-          key={`${side} ${reason}`}
-          className={`rounded-control px-2 py-0.5 ${tints[side === 'in' ? 'ok' : 'payable']}`}
+          key={`${direction} ${reason}`}
+          className={`rounded-control px-2 py-0.5 ${tints[direction === 'in' ? 'ok' : 'payable']}`}
         >
           {reasonLabel(reason, pick)}{' '}
-          <Num className="font-bold">{side === 'in' ? formatAddition(amount) : formatDeduction(amount)}</Num>
+          <Num className="font-bold">
+            {direction === 'in' ? formatAddition(amount) : formatDeduction(amount)}
+          </Num>
         </span>
       )),
   )
@@ -147,12 +149,12 @@ function AccountCard({ account }: { account: AuditCash['accounts'][number] }) {
       {(account.transfers_in !== 0 || account.transfers_out !== 0) && (
         <span className="block text-muted">
           <LabelledNumber
-            k="audit.fin.ofWhichTransfers"
-            v={`+${formatReportNumber(account.transfers_in)} / −${formatReportNumber(account.transfers_out)}`}
+            label="audit.fin.ofWhichTransfers"
+            value={`+${formatReportNumber(account.transfers_in)} / −${formatReportNumber(account.transfers_out)}`}
           />
         </span>
       )}
-      {chips.length > 0 && <span className="flex flex-wrap gap-1">{chips}</span>}
+      {reasonChips.length > 0 && <span className="flex flex-wrap gap-1">{reasonChips}</span>}
     </Link>
   )
 }
@@ -181,7 +183,7 @@ function Channels({ cash: { by_kind, payments_by_method } }: { cash: AuditCash }
                 <Num className="text-emerald-deep">{formatAddition(row.in)}</Num> ·{' '}
                 <Num className="text-payable">{formatDeduction(row.out)}</Num> ·{' '}
                 <bdi className="font-bold">
-                  <LabelledNumber k="audit.closing" v={row.closing} />
+                  <LabelledNumber label="audit.closing" value={row.closing} />
                 </bdi>
               </span>
             </div>
@@ -194,8 +196,8 @@ function Channels({ cash: { by_kind, payments_by_method } }: { cash: AuditCash }
                   {payments_by_method.map((row) => (
                     <LabelledNumber
                       key={row.method}
-                      k={`pay.${row.method}`}
-                      v={`+${formatReportNumber(row.in)} / −${formatReportNumber(row.out)} (${row.count})`}
+                      label={`pay.${row.method}`}
+                      value={`+${formatReportNumber(row.in)} / −${formatReportNumber(row.out)} (${row.count})`}
                     />
                   ))}
                 </Facts>

@@ -38,9 +38,9 @@ export function ExpensesTab() {
   const { pick } = useUiLanguage()
   const navigate = useNavigate()
   const { query } = useAuditPeriodState()
-  const list = useWithAuditDays()('/expenses')
-  const { data: spent, error, refetch } = useShopQuery(`/api/v1/shop-audit/expenses?${query}`)
-  if (!spent) return <LoadState error={error} retry={refetch} />
+  const expensesPath = useWithAuditDays()('/expenses')
+  const { data: expenses, error, refetch } = useShopQuery(`/api/v1/shop-audit/expenses?${query}`)
+  if (!expenses) return <LoadState error={error} retry={refetch} />
   return (
     <Columns>
       <Column>
@@ -48,87 +48,89 @@ export function ExpensesTab() {
           tone="expense"
           label="audit.expenses"
           help="audit.finance.expTotal"
-          right={<PercentChange now={spent.total} before={spent.previous_total} />}
-          value={formatReportMoney(spent.total)}
+          right={<PercentChange current={expenses.total} previous={expenses.previous_total} />}
+          value={formatReportMoney(expenses.total)}
         >
           <Facts>
-            <NumberWithNoun v={spent.count} k="audit.fin.entries" />
-            <LabelledNumber k="audit.vsPrevious" v={spent.previous_total} />
-            {spent.owner_drawing !== 0 && <LabelledNumber k="counter.ownerTook" v={spent.owner_drawing} />}
-            {spent.tax_paid !== 0 && <LabelledNumber k="counter.taxPaid" v={spent.tax_paid} />}
+            <NumberWithNoun value={expenses.count} label="audit.fin.entries" />
+            <LabelledNumber label="audit.vsPrevious" value={expenses.previous_total} />
+            {expenses.owner_drawing !== 0 && (
+              <LabelledNumber label="counter.ownerTook" value={expenses.owner_drawing} />
+            )}
+            {expenses.tax_paid !== 0 && <LabelledNumber label="counter.taxPaid" value={expenses.tax_paid} />}
           </Facts>
         </AuditHero>
-        <AuditPanel help="audit.finance.expSeries" shows={`audit.gran.${spent.granularity}`}>
+        <AuditPanel help="audit.finance.expSeries" helpSubject={`audit.gran.${expenses.granularity}`}>
           <BarChart
             tone="var(--payable)"
             empty="audit.noData"
-            data={spent.series.map(({ bucket, amount }) => ({
+            data={expenses.series.map(({ bucket, amount }) => ({
               key: bucket,
-              label: bucketLabel(bucket, spent.granularity),
+              label: bucketLabel(bucket, expenses.granularity),
               value: amount,
             }))}
           />
         </AuditPanel>
-        <Categories spent={spent} to={list} />
+        <Categories expenses={expenses} to={expensesPath} />
       </Column>
       <Column>
-        {spent.largest.length > 0 && (
+        {expenses.largest.length > 0 && (
           <Section title="audit.fin.largest" help="audit.finance.largest">
             <CardList>
-              {spent.largest.map((entry) => (
+              {expenses.largest.map((expense) => (
                 <ListRow
-                  key={entry.id}
+                  key={expense.id}
                   wrap
                   title={
                     <Facts>
-                      {pick({ en: entry.category_name, ur: entry.category_name_ur })}
-                      {entry.description}
+                      {pick({ en: expense.category_name, ur: expense.category_name_ur })}
+                      {expense.description}
                     </Facts>
                   }
                   sub={
                     <Facts>
-                      <Num>{formatDate(entry.date)}</Num>
-                      <Num>{entry.no}</Num>
-                      {entry.user_name}
-                      {entry.account && pick(translateAccountName(entry.account))}
+                      <Num>{formatDate(expense.date)}</Num>
+                      <Num>{expense.no}</Num>
+                      {expense.user_name}
+                      {expense.account && pick(translateAccountName(expense.account))}
                     </Facts>
                   }
-                  right={<Num className="font-bold">{entry.amount}</Num>}
-                  onClick={() => navigate(list)}
+                  right={<Num className="font-bold">{expense.amount}</Num>}
+                  onClick={() => navigate(expensesPath)}
                 />
               ))}
             </CardList>
           </Section>
         )}
-        {spent.by_user.length > 0 && (
+        {expenses.by_user.length > 0 && (
           <AuditLine help="audit.finance.expByWho">
             <Facts>
-              {spent.by_user.map(
+              {expenses.by_user.map(
                 ({ user_name, amount, count }) =>
                   `${user_name ?? '—'}: ${formatReportNumber(amount)} (${count})`,
               )}
-              {spent.by_account.map(
+              {expenses.by_account.map(
                 ({ name, kind, amount }) =>
                   `${pick(translateAccountName(name || kind))}: ${formatReportNumber(amount)}`,
               )}
             </Facts>
           </AuditLine>
         )}
-        <AuditNotes notes={spent.notes} />
+        <AuditNotes notes={expenses.notes} />
       </Column>
     </Columns>
   )
 }
 
-function Categories({ spent, to }: { spent: AuditExpenses; to: string }) {
+function Categories({ expenses, to }: { expenses: AuditExpenses; to: string }) {
   const { cls } = useUiLanguage()
-  if (!spent.by_category.length) return <EmptyNote text="audit.noData" />
-  // `spent.total` contains neither taxes nor money that the owner took out, but the list does.
-  const all = spent.total && spent.total + spent.owner_drawing + spent.tax_paid
+  if (!expenses.by_category.length) return <EmptyNote text="audit.noData" />
+  // `expenses.total` contains neither taxes nor money that the owner took out, but the list does.
+  const listTotal = expenses.total && expenses.total + expenses.owner_drawing + expenses.tax_paid
   return (
-    <AuditPanel help="audit.finance.expCats" shows="crud.categories">
-      {spent.by_category.map((category) => {
-        const before = spent.previous_by_category.find(({ key }) => key === category.key)
+    <AuditPanel help="audit.finance.expCats" helpSubject="crud.categories">
+      {expenses.by_category.map((category) => {
+        const previousCategory = expenses.previous_by_category.find(({ key }) => key === category.key)
         return (
           <Link
             key={category.key}
@@ -142,11 +144,14 @@ function Categories({ spent, to }: { spent: AuditExpenses; to: string }) {
                 <Num className="font-bold">{category.amount}</Num>
               </span>
             </span>
-            <ShareBar tone="payable" share={all && Math.round((category.amount / all) * 100) / 100} />
-            {before && (
+            <ShareBar
+              tone="payable"
+              share={listTotal && Math.round((category.amount / listTotal) * 100) / 100}
+            />
+            {previousCategory && (
               <span className={`block text-muted ${cls('sm')}`}>
-                <LabelledNumber k="audit.vsPrevious" v={before.amount} />{' '}
-                <PercentChange now={category.amount} before={before.amount} />
+                <LabelledNumber label="audit.vsPrevious" value={previousCategory.amount} />{' '}
+                <PercentChange current={category.amount} previous={previousCategory.amount} />
               </span>
             )}
           </Link>

@@ -30,31 +30,31 @@ export function ProfitTab() {
   if (!pnl) return <LoadState error={error} retry={refetch} />
 
   const { current, previous, series, granularity } = pnl
-  const figure = mayManage ? 'net_profit' : 'net_sales'
-  const labelOf = ({ bucket }: { bucket: string }) => bucketLabel(bucket, granularity)
+  const mainField = mayManage ? 'net_profit' : 'net_sales'
+  const rowLabel = ({ bucket }: { bucket: string }) => bucketLabel(bucket, granularity)
   return (
     <Columns>
       <Column>
         <AuditHero
           testid="pnl-hero"
-          tone={(current[figure] ?? 0) < 0 ? 'expense' : 'sell'}
+          tone={(current[mainField] ?? 0) < 0 ? 'expense' : 'sell'}
           label={mayManage ? 'counter.netProfit' : 'audit.netSales'}
           help={mayManage ? 'audit.overview.realProfit' : 'audit.overview.netSales'}
-          right={<PercentChange now={current[figure]} before={previous[figure]} />}
-          value={formatReportMoney(current[figure])}
+          right={<PercentChange current={current[mainField]} previous={previous[mainField]} />}
+          value={formatReportMoney(current[mainField])}
         >
           <Facts>
-            <LabelledNumber k="audit.vsPrevious" v={formatReportMoney(previous[figure])} />
+            <LabelledNumber label="audit.vsPrevious" value={formatReportMoney(previous[mainField])} />
             {pick(`audit.gran.${granularity}`)}
           </Facts>
         </AuditHero>
-        <AuditPanel help="audit.finance.series" shows={`audit.gran.${granularity}`}>
+        <AuditPanel help="audit.finance.series" helpSubject={`audit.gran.${granularity}`}>
           <BarChart
             empty="audit.noData"
             data={series.map((row) => ({
               key: row.bucket,
-              label: labelOf(row),
-              value: row[figure] ?? 0,
+              label: rowLabel(row),
+              value: row[mainField] ?? 0,
               ...(mayManage && { hint: `${pick('audit.netSales')} ${formatReportNumber(row.net_sales)}` }),
             }))}
           />
@@ -64,7 +64,7 @@ export function ProfitTab() {
             <AuditPanel>
               <LineChart
                 empty="audit.noData"
-                labels={series.map(labelOf)}
+                labels={series.map(rowLabel)}
                 series={[
                   {
                     label: pick('audit.netSales'),
@@ -96,104 +96,114 @@ export function ProfitTab() {
 
 type Statement = AuditPnl['current']
 
-interface Line {
+interface StatementLine {
   label: TextKey
   help: HelpTerm
-  of: (statement: Statement) => number | null
-  write?: typeof formatReportNumber
-  look?: 'strong' | 'muted'
+  amountOf: (statement: Statement) => number | null
+  format?: typeof formatReportNumber
+  emphasis?: 'strong' | 'muted'
 }
 
-function statementLines({ current, previous }: AuditPnl, mayManage: boolean): Line[] {
-  const inEither = (...fields: (keyof Statement)[]) =>
+function statementLines({ current, previous }: AuditPnl, mayManage: boolean): StatementLine[] {
+  const hasValue = (...fields: (keyof Statement)[]) =>
     fields.some((field) => current[field] || previous[field])
-  const less = { write: formatDeduction, look: 'muted' } as const
-  const lines: (Line | false)[] = [
-    { label: 'counter.grossSales', help: 'audit.finance.grossSales', of: (it) => it.gross_sales },
-    inEither('discounts') && {
+  const deductionStyle = { format: formatDeduction, emphasis: 'muted' } as const
+  const lines: (StatementLine | false)[] = [
+    { label: 'counter.grossSales', help: 'audit.finance.grossSales', amountOf: (it) => it.gross_sales },
+    hasValue('discounts') && {
       label: 'counter.discounts',
       help: 'audit.finance.discounts',
-      of: (it) => it.discounts,
-      ...less,
+      amountOf: (it) => it.discounts,
+      ...deductionStyle,
     },
-    inEither('sales_returns') && {
+    hasValue('sales_returns') && {
       label: 'counter.salesReturns',
       help: 'audit.finance.salesReturns',
-      of: (it) => it.sales_returns,
-      ...less,
+      amountOf: (it) => it.sales_returns,
+      ...deductionStyle,
     },
-    { label: 'counter.netSales', help: 'audit.overview.netSales', of: (it) => it.net_sales, look: 'strong' },
-    mayManage && { label: 'counter.cogs', help: 'audit.finance.cogs', of: (it) => it.cogs, ...less },
+    {
+      label: 'counter.netSales',
+      help: 'audit.overview.netSales',
+      amountOf: (it) => it.net_sales,
+      emphasis: 'strong',
+    },
+    mayManage && {
+      label: 'counter.cogs',
+      help: 'audit.finance.cogs',
+      amountOf: (it) => it.cogs,
+      ...deductionStyle,
+    },
     mayManage && {
       label: 'counter.grossProfit',
       help: 'audit.finance.grossProfit',
-      of: (it) => it.gross_profit,
-      look: 'strong',
+      amountOf: (it) => it.gross_profit,
+      emphasis: 'strong',
     },
     mayManage && {
       label: 'audit.expenses',
       help: 'audit.finance.opExpenses',
-      of: (it) => it.operating_expenses,
-      ...less,
+      amountOf: (it) => it.operating_expenses,
+      ...deductionStyle,
     },
     mayManage && {
       label: 'counter.operatingProfit',
       help: 'audit.finance.operatingProfit',
-      of: (it) => it.operating_profit,
+      amountOf: (it) => it.operating_profit,
     },
     mayManage &&
-      inEither('repair_income', 'other_income') && {
+      hasValue('repair_income', 'other_income') && {
         label: 'counter.otherIncome',
         help: 'audit.finance.otherIncome',
-        of: (it) => (it.repair_income ?? 0) + (it.other_income ?? 0),
-        write: formatAddition,
+        amountOf: (it) => (it.repair_income ?? 0) + (it.other_income ?? 0),
+        format: formatAddition,
       },
     mayManage && {
       label: 'counter.netProfit',
       help: 'audit.overview.realProfit',
-      of: (it) => it.net_profit,
-      look: 'strong',
+      amountOf: (it) => it.net_profit,
+      emphasis: 'strong',
     },
     {
       label: 'counter.taxCollected',
       help: 'audit.finance.taxCollected',
-      of: (it) => it.tax_collected,
-      look: 'muted',
+      amountOf: (it) => it.tax_collected,
+      emphasis: 'muted',
     },
-    inEither('tax_returned') && {
+    hasValue('tax_returned') && {
       label: 'counter.taxReturned',
       help: 'report.taxReturned',
-      of: (it) => it.tax_returned,
-      look: 'muted',
+      amountOf: (it) => it.tax_returned,
+      emphasis: 'muted',
     },
-    inEither('tax_paid') && {
+    hasValue('tax_paid') && {
       label: 'counter.taxPaid',
       help: 'report.taxPaid',
-      of: (it) => it.tax_paid,
-      look: 'muted',
+      amountOf: (it) => it.tax_paid,
+      emphasis: 'muted',
     },
     mayManage &&
       Boolean(current.owner_drawing) && {
         label: 'counter.ownerTook',
         help: 'audit.finance.ownerTook',
-        of: (it) => it.owner_drawing,
-        look: 'muted',
+        amountOf: (it) => it.owner_drawing,
+        emphasis: 'muted',
       },
   ]
   return lines.filter((line) => line !== false)
 }
 
 const AuditStatementRow = ({
-  line: { label, help, of, write = formatReportNumber, look },
+  line: { label, help, amountOf, format = formatReportNumber, emphasis },
   current,
   previous,
-}: { line: Line } & Pick<AuditPnl, 'current' | 'previous'>) => (
+}: { line: StatementLine } & Pick<AuditPnl, 'current' | 'previous'>) => (
   <FigureRow
     label={label}
     help={help}
-    figure={write(of(current))}
-    before={formatReportNumber(of(previous))}
-    strong={look === 'strong'}
-    muted={look === 'muted'}
+    figure={format(amountOf(current))}
+    previousFigure={formatReportNumber(amountOf(previous))}
+    strong={emphasis === 'strong'}
+    muted={emphasis === 'muted'}
   />
 )

@@ -70,7 +70,7 @@ export function TaxTab() {
                     {pick(bill.tax_inclusive ? 'audit.fin.inclusive' : 'audit.fin.exclusive')}
                   </span>
                   {bill.returned_total !== 0 && (
-                    <LabelledNumber k="counter.salesReturns" v={bill.returned_total} />
+                    <LabelledNumber label="counter.salesReturns" value={bill.returned_total} />
                   )}
                 </Facts>
               }

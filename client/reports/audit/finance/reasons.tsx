@@ -8,28 +8,28 @@ import { Num } from '../frame/index.ts'
 /** Why money came in or went out, such as `sales_now`. The reversal of such an entry has the reason `reversal_of_sales_now`. */
 type CashReason = string
 
-const undoing = 'reversal_of_'
+const reversalPrefix = 'reversal_of_'
 
 /**
  * Special labels for lists that contain only money. The usual labels of these reasons also include what cost no money, such as
  * spare parts from the shop's own stock.
  */
-const onlyMoney: Record<CashReason, TextValue> = {
+const moneyOnlyLabels: Record<CashReason, TextValue> = {
   repair_parts: 'audit.moneyFor.repair_parts',
   expenses: 'audit.moneyFor.expenses',
 }
 
 export const reasonLabel = (reason: CashReason, pick: (text: TextValue) => string): string =>
-  reason.startsWith(undoing)
-    ? `${pick('audit.reason.reversal')}: ${reasonLabel(reason.slice(undoing.length), pick)}`
-    : pick(onlyMoney[reason] ?? buildTextKey('audit.reason.', reason))
+  reason.startsWith(reversalPrefix)
+    ? `${pick('audit.reason.reversal')}: ${reasonLabel(reason.slice(reversalPrefix.length), pick)}`
+    : pick(moneyOnlyLabels[reason] ?? buildTextKey('audit.reason.', reason))
 
-type Named<Key = TextKey> = Key extends `audit.reason.${infer Reason}` ? Reason : never
-const isKnown = (reason: string): reason is Named => translator.has(`audit.reason.${reason}`)
+type KnownReason<Key = TextKey> = Key extends `audit.reason.${infer Reason}` ? Reason : never
+const isKnownReason = (reason: string): reason is KnownReason => translator.has(`audit.reason.${reason}`)
 
-function helpOf(reason: CashReason) {
-  const own = reason.startsWith(undoing) ? 'reversal' : reason
-  return isKnown(own) && (`audit.finance.reason.${own}` as const)
+function reasonHelp(reason: CashReason) {
+  const baseReason = reason.startsWith(reversalPrefix) ? 'reversal' : reason
+  return isKnownReason(baseReason) && (`audit.finance.reason.${baseReason}` as const)
 }
 
 interface Props {
@@ -60,7 +60,7 @@ export function AuditReasonList({ title, help, order, amounts, total, tone }: Pr
       {reasons.length > 0 && (
         <ul className="space-y-2">
           {reasons.map((reason) => {
-            const term = helpOf(reason)
+            const term = reasonHelp(reason)
             return (
               <li key={reason}>
                 <div className={`flex min-h-8 items-center gap-1 ${cls('sm')}`}>

@@ -58,19 +58,19 @@ function SectionTabs() {
     <nav aria-label={pick('audit.title')}>
       <ChipLine chosen={pathname}>
         {auditSections.filter(useVisibilityFilter()).map(({ path, text }) => (
-          <SmallChip key={path} to={`${path}${search}`} current={path === pathname} text={pick(text)} />
+          <SectionChip key={path} to={`${path}${search}`} isCurrent={path === pathname} text={pick(text)} />
         ))}
       </ChipLine>
     </nav>
   )
 }
 
-function SmallChip({ to, current, text }: { to: string; current: boolean; text: string }) {
+function SectionChip({ to, isCurrent, text }: { to: string; isCurrent: boolean; text: string }) {
   const { ur, cls } = useUiLanguage()
   return (
     <Link
       to={to}
-      aria-current={current ? 'page' : undefined}
+      aria-current={isCurrent ? 'page' : undefined}
       className={`choice inline-flex min-h-9 items-center rounded-full px-3 font-semibold hover:shade ${ur ? cls('sm') : 'text-[0.8125rem]'}`}
     >
       {text}
@@ -81,34 +81,34 @@ function SmallChip({ to, current, text }: { to: string; current: boolean; text: 
 function PeriodCard() {
   const { pick, cls } = useUiLanguage()
   const today = useToday()
-  const { period, set } = useAuditPeriodState()
-  const { data: days } = useAuditDaysQuery()
+  const { period, changePeriod } = useAuditPeriodState()
+  const { data: dates } = useAuditDaysQuery()
   const mayManage = useIsOwnerOrManager()
-  const [isOpened, setOpened] = useState(period.asOf !== null)
-  const showsAsOf = isOpened || period.asOf !== null
+  const [isAsOfOpen, setAsOfOpen] = useState(period.asOf !== null)
+  const showsAsOf = isAsOfOpen || period.asOf !== null
   const toggleAsOf = () => {
-    setOpened(!showsAsOf)
-    if (period.asOf) set({ asOf: null })
+    setAsOfOpen(!showsAsOf)
+    if (period.asOf) changePeriod({ asOf: null })
   }
-  const line = (
+  const periodLine = (
     <span
       data-testid="audit-period-line"
       className={`me-auto text-muted max-wide:leading-[1.3] ${cls('sm')}`}
     >
-      {days && (
+      {dates && (
         <>
           <span className="number text-[0.6875rem] wide:text-[1em]">
-            {formatPeriod(days.date_from, days.date_to)}
+            {formatPeriod(dates.date_from, dates.date_to)}
           </span>{' '}
           <br className="wide:hidden" />
           <span className="hidden wide:inline">· </span>
-          <span className="number">{days.days}</span> {pick('audit.days', days.days)}
+          <span className="number">{dates.days}</span> {pick('audit.days', dates.days)}
         </>
       )}
     </span>
   )
   // Staff can't choose a period, because the server always sends them the figures of today.
-  if (!mayManage) return <div className="card px-4 py-2.5">{line}</div>
+  if (!mayManage) return <div className="card px-4 py-2.5">{periodLine}</div>
   return (
     <div
       data-testid="audit-period"
@@ -118,11 +118,11 @@ function PeriodCard() {
         help="common.period"
         options={auditPresets.map((value) => ({ value, text: `audit.preset.${value}` as const }))}
         value={period.preset}
-        onChange={(preset) => set({ preset })}
+        onChange={(preset) => changePeriod({ preset })}
       />
-      {period.preset === 'custom' && <PeriodDateFields value={period} onChange={set} />}
+      {period.preset === 'custom' && <PeriodDateFields value={period} onChange={changePeriod} />}
       <div className="flex flex-wrap items-center gap-x-1">
-        {line}
+        {periodLine}
         <span className="flex shrink-0 items-center gap-1">
           <button
             type="button"
@@ -132,10 +132,10 @@ function PeriodCard() {
           >
             <CalendarClock size={16} className="hidden wide:block" />
             {pick('audit.asOf')}
-            {period.asOf && days && (
+            {period.asOf && dates && (
               <>
                 {' · '}
-                <span className="number">{formatDate(days.as_of)}</span>
+                <span className="number">{formatDate(dates.as_of)}</span>
               </>
             )}
           </button>
@@ -149,7 +149,7 @@ function PeriodCard() {
             label="as of"
             value={period.asOf ?? period.to}
             max={today}
-            onPick={(asOf) => set({ asOf })}
+            onPick={(asOf) => changePeriod({ asOf })}
           />
         </div>
       )}

@@ -20,46 +20,46 @@ export function useAuditReport(
 ) {
   const { ur } = useUiLanguage()
   const { query } = useAuditPeriodState()
-  const [busy, setBusy] = useState<Format>()
-  const [failed, setFailed] = useState<{ format: Format; error: unknown }>()
-  const start = async (format: Format) => {
+  const [busyFormat, setBusyFormat] = useState<Format>()
+  const [failure, setFailure] = useState<{ format: Format; error: unknown }>()
+  const exportReport = async (format: Format) => {
     const path =
       `/api/v1/shop-audit/report?${query}&sections=${sections.join(',')}&mode=${mode}&format=${format}${ur ? '&lang=ur' : ''}` as const
-    setFailed(undefined)
-    setBusy(format)
+    setFailure(undefined)
+    setBusyFormat(format)
     try {
       await (format === 'pdf'
         ? printDocument(path)
         : downloadFile(withDocumentLanguage(path), `${name}.xlsx`))
     } catch (error) {
-      setFailed({ format, error })
+      setFailure({ format, error })
     }
-    setBusy(undefined)
+    setBusyFormat(undefined)
   }
-  return { start, busy, failed, dismiss: () => setFailed(undefined) }
+  return { exportReport, busyFormat, failure, dismiss: () => setFailure(undefined) }
 }
 
 /** The buttons that print the sections of a page, or download them as a workbook. */
 export function SectionDownload({ sections, name }: { sections: readonly AuditSectionName[]; name: string }) {
-  const { start, busy, failed, dismiss } = useAuditReport(sections, 'detail', name)
+  const { exportReport, busyFormat, failure, dismiss } = useAuditReport(sections, 'detail', name)
   return (
     <div className="no-print flex items-center gap-1.5">
       <DocumentButton
-        does="print"
+        action="print"
         label="audit.rep.pdf"
-        disabled={busy === 'pdf'}
-        onClick={() => start('pdf')}
+        disabled={busyFormat === 'pdf'}
+        onClick={() => exportReport('pdf')}
       />
       <DocumentButton
-        does="excel"
+        action="excel"
         label="audit.rep.xlsx"
-        disabled={busy === 'xlsx'}
-        onClick={() => start('xlsx')}
+        disabled={busyFormat === 'xlsx'}
+        onClick={() => exportReport('xlsx')}
       />
       <HelpButton term="common.download" size="sm" />
-      {failed && (
-        <BottomSheet open onClose={dismiss} title={`audit.rep.${failed.format}`}>
-          <LoadState error={failed.error} retry={() => start(failed.format)} />
+      {failure && (
+        <BottomSheet open onClose={dismiss} title={`audit.rep.${failure.format}`}>
+          <LoadState error={failure.error} retry={() => exportReport(failure.format)} />
         </BottomSheet>
       )}
     </div>

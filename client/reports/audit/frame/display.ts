@@ -4,14 +4,14 @@ import { formatWhole, isNegativeAfterRounding } from '../../../foundation/format
 
 export { formatReportMoney, formatReportNumber } from '../../../foundation/format/index.ts'
 
-type Maybe = number | null | undefined
+type MaybeNumber = number | null | undefined
 
 /** Formats an amount that is subtracted: − 1,235. A negative amount raises the result, so it gets a plus sign. */
-export const formatDeduction = (value: Maybe) =>
+export const formatDeduction = (value: MaybeNumber) =>
   value == null ? '—' : `${isNegativeAfterRounding(value) ? '+' : '−'} ${formatWhole(value)}`
 
 /** Formats an amount that is added: + 1,235. A negative amount, such as a loss, gets a minus sign. */
-export const formatAddition = (value: Maybe) =>
+export const formatAddition = (value: MaybeNumber) =>
   value == null ? '—' : `${isNegativeAfterRounding(value) ? '−' : '+'} ${formatWhole(value)}`
 
 /** Returns a short label: 31-12 for a day, 12-2026 for a month. */

@@ -9,19 +9,19 @@ interface Props<Row> {
   keyOf: (row: Row, index: number) => string | number
   empty?: ReactNode
   /** The number of rows that are shown until the user opens the complete list. */
-  atFirst?: number
+  initialCount?: number
   children: (row: Row) => ReactNode
 }
 
 /** Shows the first rows of a list, and a button for all others. */
-export function ShortList<Row>({ rows, empty = <NoRows />, atFirst = 15, ...list }: Props<Row>) {
+export function ShortList<Row>({ rows, empty = <NoRows />, initialCount = 15, ...listProps }: Props<Row>) {
   const [showsAll, setShowsAll] = useState(false)
   if (!rows.length) return empty
-  const isCut = !showsAll && rows.length > atFirst
+  const isShortened = !showsAll && rows.length > initialCount
   return (
     <div className="space-y-2">
-      <VirtualRows rows={isCut ? rows.slice(0, atFirst) : rows} {...list} />
-      {isCut && (
+      <VirtualRows rows={isShortened ? rows.slice(0, initialCount) : rows} {...listProps} />
+      {isShortened && (
         <Button
           type="button"
           text="stock.modelClear"

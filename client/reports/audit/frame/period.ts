@@ -18,14 +18,14 @@ export interface AuditPeriod {
  * audit.
  */
 export function useAuditPeriodState() {
-  const [address, write] = useAuditSearchParams()
-  const [from, to] = [address.get('from'), address.get('to')]
+  const [params, changeParams] = useAuditSearchParams()
+  const [from, to] = [params.get('from'), params.get('to')]
   const month = rangeOfPreset('month')
   const period: AuditPeriod = {
-    preset: findChoice(auditPresets, address.get('preset')) ?? (from || to ? 'custom' : 'this_month'),
+    preset: findChoice(auditPresets, params.get('preset')) ?? (from || to ? 'custom' : 'this_month'),
     from: from || month.from,
     to: to || month.to,
-    asOf: address.get('as_of') || null,
+    asOf: params.get('as_of') || null,
   }
   const query = new URLSearchParams({
     preset: period.preset,
@@ -33,12 +33,12 @@ export function useAuditPeriodState() {
     ...(period.asOf && { as_of: period.asOf }),
   }).toString() as `preset=${string}`
 
-  const set = (changes: Partial<AuditPeriod>) => {
+  const changePeriod = (changes: Partial<AuditPeriod>) => {
     const { preset, from, to, asOf } = { ...period, ...changes }
     const isCustom = preset === 'custom'
-    write({ preset, from: isCustom ? from : null, to: isCustom ? to : null, as_of: asOf })
+    changeParams({ preset, from: isCustom ? from : null, to: isCustom ? to : null, as_of: asOf })
   }
-  return { period, query, set }
+  return { period, query, changePeriod }
 }
 
 /** Returns the first and last day of the period, as the server has determined them. */
@@ -48,9 +48,9 @@ export function useAuditDaysQuery() {
 }
 
 /** Returns a function that adds the first and last day of the audit's period to a link. */
-export function useWithAuditDays(answered?: { date_from: Day; date_to: Day }) {
+export function useWithAuditDays(fallbackDays?: { date_from: Day; date_to: Day }) {
   const { period } = useAuditPeriodState()
-  const { data = answered } = useAuditDaysQuery()
+  const { data = fallbackDays } = useAuditDaysQuery()
   const days = period.preset === 'custom' ? period : data && { from: data.date_from, to: data.date_to }
   return (path: string) => (days ? withPeriod(path, days) : path)
 }
@@ -60,16 +60,16 @@ export function useWithAuditDays(answered?: { date_from: Day; date_to: Day }) {
  * to the browser's history, so "back" leaves the audit.
  */
 export function useAuditSearchParams() {
-  const [address, setAddress] = useSearchParams()
-  const write = (changes: Record<string, string | null | undefined>) => {
-    const next = new URLSearchParams(address)
+  const [params, setParams] = useSearchParams()
+  const changeParams = (changes: Record<string, string | null | undefined>) => {
+    const nextParams = new URLSearchParams(params)
     for (const [name, value] of Object.entries(changes)) {
-      if (value) next.set(name, value)
-      else next.delete(name)
+      if (value) nextParams.set(name, value)
+      else nextParams.delete(name)
     }
-    setAddress(next, { replace: true })
+    setParams(nextParams, { replace: true })
   }
-  return [address, write] as const
+  return [params, changeParams] as const
 }
 
 /** Returns the chosen tab or metric from the URL. Default: the first of `choices`. */
@@ -77,10 +77,10 @@ export function useChoiceFromUrl<const Choice extends string>(
   name: string,
   choices: readonly [Choice, ...Choice[]],
 ) {
-  const [address, write] = useAuditSearchParams()
-  const choose = (choice: Choice) => write({ [name]: choice })
-  return [findChoice(choices, address.get(name)) ?? choices[0], choose] as const
+  const [params, changeParams] = useAuditSearchParams()
+  const choose = (choice: Choice) => changeParams({ [name]: choice })
+  return [findChoice(choices, params.get(name)) ?? choices[0], choose] as const
 }
 
-export const findChoice = <Choice extends string>(choices: readonly Choice[], asked: string | null) =>
-  choices.find((choice) => choice === asked)
+export const findChoice = <Choice extends string>(choices: readonly Choice[], value: string | null) =>
+  choices.find((choice) => choice === value)

@@ -10,37 +10,38 @@ import { formatReportNumber } from './display.ts'
 
 /* Components for the sections of the audit, in addition to those of the kit. */
 
-type Maybe = number | null | undefined
+type MaybeNumber = number | null | undefined
 
 /** A number within a line of text. It is rounded, and written from left to right in every language. */
-export const Num = ({ children, className = '' }: { children: Maybe | string; className?: string }) => (
+export const Num = ({ children, className = '' }: { children: MaybeNumber | string; className?: string }) => (
   <span className={`number whitespace-nowrap ${className}`}>
     {typeof children === 'string' ? children : formatReportNumber(children)}
   </span>
 )
 
 interface FactProps {
-  k: TextValue
-  v: Maybe | string
+  label: TextValue
+  value: MaybeNumber | string
 }
 
 /** A label and its figure for a line of `Facts`, such as "Before 1,200". */
-export const LabelledNumber = ({ k, v }: FactProps) => (
+export const LabelledNumber = ({ label, value }: FactProps) => (
   <>
-    {useUiLanguage().pick(k)}&nbsp;<Num>{v}</Num>
+    {useUiLanguage().pick(label)}&nbsp;<Num>{value}</Num>
   </>
 )
 
 /** A number with its noun, such as "12 bills". */
-export const NumberWithNoun = ({ k, v }: FactProps) => (
+export const NumberWithNoun = ({ label, value }: FactProps) => (
   <>
-    <Num>{v}</Num>&nbsp;{useUiLanguage().pick(k, v)}
+    <Num>{value}</Num>&nbsp;{useUiLanguage().pick(label, value)}
   </>
 )
 
 /** Shows the change from the previous period in percent. Without an earlier figure, nothing is shown. */
-export function PercentChange(props: { pct: Maybe } | { now: Maybe; before: Maybe }) {
-  const pct = 'pct' in props ? props.pct : props.now == null ? null : changePct(props.now, props.before ?? 0)
+export function PercentChange(props: { pct: MaybeNumber } | { current: MaybeNumber; previous: MaybeNumber }) {
+  const pct =
+    'pct' in props ? props.pct : props.current == null ? null : changePct(props.current, props.previous ?? 0)
   if (pct == null) return null
   return (
     <span
@@ -52,7 +53,7 @@ export function PercentChange(props: { pct: Maybe } | { now: Maybe; before: Mayb
 }
 
 export type AuditTone = Tone | 'dark'
-const groundOf = (tone: AuditTone) => (tone === 'dark' ? 'bg-night text-white' : tints[tone])
+const toneClass = (tone: AuditTone) => (tone === 'dark' ? 'bg-night text-white' : tints[tone])
 
 interface FigureProps {
   label: TextValue
@@ -71,14 +72,14 @@ interface FigureProps {
 }
 
 /** The most important figure of a section. */
-export function AuditHero({ value, tone = 'sell', children, testid, ...head }: FigureProps) {
+export function AuditHero({ value, tone = 'sell', children, testid, ...headProps }: FigureProps) {
   const { cls } = useUiLanguage()
   return (
     <div
       data-testid={testid}
-      className={`relative min-w-0 space-y-1.5 rounded-card p-4 ${groundOf(tone)} ${head.to ? 'hover:shade' : ''}`}
+      className={`relative min-w-0 space-y-1.5 rounded-card p-4 ${toneClass(tone)} ${headProps.to ? 'hover:shade' : ''}`}
     >
-      <FigureHead {...head} size="md" tone="inherit" />
+      <FigureHead {...headProps} size="md" tone="inherit" />
       <ShrinkToFitNumber className="text-4xl">{value}</ShrinkToFitNumber>
       {children && <div className={cls('sm')}>{children}</div>}
     </div>
@@ -101,22 +102,22 @@ export function AuditFigureTile({
   icon,
   children,
   testid,
-  ...head
+  ...headProps
 }: TileProps) {
   const { cls } = useUiLanguage()
   return (
     <div
       data-testid={testid}
-      className={`card relative min-w-0 space-y-1 px-3.5 py-3 max-wide:in-[.three-across]:ps-2 max-wide:in-[.three-across]:pe-0.5 ${head.to ? 'hover:shade' : ''}`}
+      className={`card relative min-w-0 space-y-1 px-3.5 py-3 max-wide:in-[.three-across]:ps-2 max-wide:in-[.three-across]:pe-0.5 ${headProps.to ? 'hover:shade' : ''}`}
     >
       <FigureHead
-        {...head}
+        {...headProps}
         size="sm"
         tone="muted"
         icon={
           icon && (
             <span
-              className={`me-1 grid size-8 shrink-0 place-items-center rounded-control *:size-4.5 ${groundOf(tone)}`}
+              className={`me-1 grid size-8 shrink-0 place-items-center rounded-control *:size-4.5 ${toneClass(tone)}`}
             >
               {icon}
             </span>
@@ -138,16 +139,16 @@ type HeadProps = Pick<FigureProps, 'label' | 'help' | 'icon' | 'to' | 'right'> &
 
 /** The label of a figure. Its link covers the whole card, because a link around the card would contain the help button. */
 function FigureHead({ label, help, icon, to, right, size, tone }: HeadProps) {
-  const name = <Text text={label} size={size} tone={tone} bold className="min-w-0" />
+  const labelText = <Text text={label} size={size} tone={tone} bold className="min-w-0" />
   return (
     <div className="flex min-h-8 items-center gap-1 max-wide:in-[.three-across]:gap-0">
       {icon}
       {to ? (
         <Link to={to} className="min-w-0 after:absolute after:inset-0 after:z-1">
-          {name}
+          {labelText}
         </Link>
       ) : (
-        name
+        labelText
       )}
       {help && (
         <span className="relative z-2 flex [&>button]:text-inherit">
@@ -162,22 +163,22 @@ function FigureHead({ label, help, icon, to, right, size, tone }: HeadProps) {
 /** A card without a title, for a chart or a list. Its help button is at the top. */
 export const AuditPanel = ({
   help,
-  shows,
+  helpSubject,
   children,
   testid,
 }: {
   help?: HelpTerm
   /** For screen readers: what the help button explains. Only shown together with `help`. */
-  shows?: TextKey
+  helpSubject?: TextKey
   children: ReactNode
   testid?: string
 }) => (
   <div data-testid={testid} className={`card min-w-0 px-4 pb-3 ${help ? 'pt-1' : 'pt-3'}`}>
     {help && (
       <div className="-me-2.5 flex justify-end">
-        {shows && (
+        {helpSubject && (
           <span className="sr-only">
-            <Text text={shows} />
+            <Text text={helpSubject} />
           </span>
         )}
         <HelpButton term={help} size="sm" />

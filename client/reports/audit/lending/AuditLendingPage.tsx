@@ -54,14 +54,19 @@ const sides = [
 function Lending(lending: AuditLending) {
   const { pick } = useUiLanguage()
   const { totals, series, granularity, by_method } = lending
-  const open = lending.as_of ?? lending
+  const balances = lending.as_of ?? lending
   return (
     <>
       <AuditLine help="audit.lending.what">{pick('audit.lend.hint')}</AuditLine>
       <div className="grid grid-cols-1 gap-2.5 min-[22rem]:two-across">
         {sides.map(({ key, ...side }) => (
-          <AuditHero key={key} testid={`lend-${key}`} value={formatReportMoney(open[key].amount)} {...side}>
-            <NumberWithNoun k="audit.people" v={open[key].people} />
+          <AuditHero
+            key={key}
+            testid={`lend-${key}`}
+            value={formatReportMoney(balances[key].amount)}
+            {...side}
+          >
+            <NumberWithNoun label="audit.people" value={balances[key].people} />
           </AuditHero>
         ))}
       </div>
@@ -91,8 +96,8 @@ function Lending(lending: AuditLending) {
                     k={`pay.${method}`}
                     v={
                       <FactLines>
-                        <LabelledNumber k="lending.lent" v={lent} />
-                        <LabelledNumber k="lending.borrowed" v={borrowed} />
+                        <LabelledNumber label="lending.lent" value={lent} />
+                        <LabelledNumber label="lending.borrowed" value={borrowed} />
                       </FactLines>
                     }
                   />
@@ -114,16 +119,16 @@ function Lending(lending: AuditLending) {
 const Totals = (totals: AuditLending['totals']) => (
   <div data-testid="lend-totals">
     <Figures>
-      {(['lent', 'borrowed'] as const).map((way) => (
+      {(['lent', 'borrowed'] as const).map((direction) => (
         <AuditFigureTile
-          key={way}
-          label={`audit.lend.${way}`}
-          help={`audit.lending.${way}`}
-          value={formatReportNumber(totals[way])}
+          key={direction}
+          label={`audit.lend.${direction}`}
+          help={`audit.lending.${direction}`}
+          value={formatReportNumber(totals[direction])}
         >
           <Facts>
-            <Num>{totals[`${way}_count`]}</Num>
-            <LabelledNumber k="audit.lend.prev" v={totals[`previous_${way}`]} />
+            <Num>{totals[`${direction}_count`]}</Num>
+            <LabelledNumber label="audit.lend.prev" value={totals[`previous_${direction}`]} />
           </Facts>
         </AuditFigureTile>
       ))}

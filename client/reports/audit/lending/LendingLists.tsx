@@ -52,21 +52,21 @@ export function DueList({ due }: AuditLending) {
 export const PeopleList = ({ people }: AuditLending) => (
   <Section title="audit.lend.people" help="audit.lending.people">
     <PartyRows testid="lend-people" rows={people}>
-      {({ name, lent, borrowed, khata, last_date, open }) => {
-        const side = sides[open > 0 ? 'they_owe' : open < 0 ? 'we_owe' : 'clear']
+      {({ name, lent, borrowed, khata, last_date, open: balance }) => {
+        const side = sides[balance > 0 ? 'they_owe' : balance < 0 ? 'we_owe' : 'clear']
         return {
           title: <bdi>{name || '—'}</bdi>,
           sub: (
             <Facts>
-              <LabelledNumber k="lending.lent" v={lent} />
-              <LabelledNumber k="lending.borrowed" v={borrowed} />
-              <LabelledNumber k="audit.lend.khata" v={khata} />
+              <LabelledNumber label="lending.lent" value={lent} />
+              <LabelledNumber label="lending.borrowed" value={borrowed} />
+              <LabelledNumber label="audit.lend.khata" value={khata} />
               {last_date && <Num>{formatDate(last_date)}</Num>}
             </Facts>
           ),
           right: (
             <span className={`flex max-w-28 flex-col items-end ${side.colour}`}>
-              <Num className="font-bold">{Math.abs(open)}</Num>
+              <Num className="font-bold">{Math.abs(balance)}</Num>
               <Text text={side.text} size="sm" tone="inherit" align="end" />
             </span>
           ),

@@ -9,35 +9,41 @@ import type { HelpTerm } from '../../../help/terms.ts'
 import { formatReportMoney, LabelledNumber, Num, useWithAuditDays } from '../frame/index.ts'
 
 /** Lists what needs attention today, whatever period the user has chosen. */
-export function Attention({ audit: { attention: now, period } }: { audit: AuditOverview }) {
-  const lending = useWithAuditDays(period)('/audit/lending')
-  const idChecks = now.verification_pending + now.verification_flagged
-  const due = [
+export function Attention({ audit: { attention, period } }: { audit: AuditOverview }) {
+  const lendingPath = useWithAuditDays(period)('/audit/lending')
+  const idChecks = attention.verification_pending + attention.verification_flagged
+  const reminders = [
     {
       name: 'lateInstallments',
-      count: now.installments_overdue,
-      amount: now.installments_late_amount,
+      count: attention.installments_overdue,
+      amount: attention.installments_late_amount,
       to: '/installments',
       tone: 'payable',
     },
     {
       name: 'lendingLate',
-      count: now.lending_late,
-      amount: now.lending_late_amount,
-      to: lending,
+      count: attention.lending_late,
+      amount: attention.lending_late_amount,
+      to: lendingPath,
       tone: 'payable',
     },
     {
       name: 'lendingWeOwe',
-      count: now.lending_we_owe_due,
-      amount: now.lending_we_owe_amount,
-      to: lending,
+      count: attention.lending_we_owe_due,
+      amount: attention.lending_we_owe_amount,
+      to: lendingPath,
       tone: 'plain',
     },
-    { name: 'dueToday', count: now.installments_due_today, amount: null, to: '/installments', tone: 'plain' },
+    {
+      name: 'dueToday',
+      count: attention.installments_due_today,
+      amount: null,
+      to: '/installments',
+      tone: 'plain',
+    },
   ] as const
-  const shown = due.filter(({ count }) => count > 0)
-  if (!idChecks && !now.alerts_total && !shown.length) return null
+  const shownReminders = reminders.filter(({ count }) => count > 0)
+  if (!idChecks && !attention.alerts_total && !shownReminders.length) return null
   return (
     <Card
       testid="audit-attention"
@@ -51,24 +57,24 @@ export function Attention({ audit: { attention: now, period } }: { audit: AuditO
           <Chip
             to="/audit/stock?tab=verification"
             help="audit.overview.att.idChecks"
-            tone={now.verification_flagged ? 'payable' : 'plain'}
+            tone={attention.verification_flagged ? 'payable' : 'plain'}
           >
-            <LabelledNumber k="audit.att.idChecks" v={idChecks} />
-            {now.verification_flagged > 0 && (
-              <LabelledNumber k="stock.verification.flagged" v={now.verification_flagged} />
+            <LabelledNumber label="audit.att.idChecks" value={idChecks} />
+            {attention.verification_flagged > 0 && (
+              <LabelledNumber label="stock.verification.flagged" value={attention.verification_flagged} />
             )}
           </Chip>
         )}
-        {(Object.entries(now.alerts) as [AuditAlertKind, number][]).map(([kind, count]) => (
+        {(Object.entries(attention.alerts) as [AuditAlertKind, number][]).map(([kind, count]) => (
           <Chip key={kind} to="/audit/stock?tab=ageing" help={`audit.overview.alert.${kind}`}>
-            <LabelledNumber k={`audit.alert.${kind}`} v={count} />
+            <LabelledNumber label={`audit.alert.${kind}`} value={count} />
           </Chip>
         ))}
-        {shown.map(({ name, count, amount, to, tone }) => (
+        {shownReminders.map(({ name, count, amount, to, tone }) => (
           <Chip key={name} to={to} tone={tone} help={`audit.overview.att.${name}`}>
             <LabelledNumber
-              k={name === 'lateInstallments' ? 'audit.att.latePlans' : `audit.att.${name}`}
-              v={count}
+              label={name === 'lateInstallments' ? 'audit.att.latePlans' : `audit.att.${name}`}
+              value={count}
             />
             {amount !== null && <Num>{formatReportMoney(amount)}</Num>}
           </Chip>

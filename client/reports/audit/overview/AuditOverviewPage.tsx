@@ -50,9 +50,10 @@ export function AuditOverviewPage() {
   const { data: days } = useAuditDaysQuery()
   // Send the first and the last day instead of a preset such as "this month", because the name of the exported file contains
   // these days.
-  const dated = days && queryString({ date_from: days.date_from, date_to: days.date_to, as_of: period.asOf })
+  const datedQuery =
+    days && queryString({ date_from: days.date_from, date_to: days.date_to, as_of: period.asOf })
   const { data: audit, error, refetch } = useShopQuery(`/api/v1/shop-audit/overview?${query}`)
-  const { data: reconcile } = useShopQuery(`/api/v1/shop-audit/reconcile?${query}`)
+  const { data: reconciliation } = useShopQuery(`/api/v1/shop-audit/reconcile?${query}`)
   return (
     <AuditLayout right={<SectionDownload sections={['summary', 'insights']} name="overview" />}>
       <Card
@@ -64,7 +65,7 @@ export function AuditOverviewPage() {
         <div className="-mt-3 flex items-center justify-between gap-3">
           <AuditLine>{pick('audit.fullReportHint')}</AuditLine>
           <ExportButtons
-            path={`/api/v1/shop-audit/report${dated || (`?${query}` as const)}&mode=detail`}
+            path={`/api/v1/shop-audit/report${datedQuery || (`?${query}` as const)}&mode=detail`}
             name="shop-audit"
             formats={['pdf', 'xlsx']}
           />
@@ -74,11 +75,11 @@ export function AuditOverviewPage() {
         <>
           <Headlines audit={audit} />
           <Attention audit={audit} />
-          <InPeriod audit={audit} />
+          <PeriodFigures audit={audit} />
           <Balances audit={audit} />
           <Columns>
             <MoneyByKind amounts={audit.money.by_kind} />
-            {reconcile && <Checks {...reconcile} />}
+            {reconciliation && <Checks {...reconciliation} />}
           </Columns>
           <Coverage firstDay={audit.coverage.first_day} />
         </>
@@ -100,14 +101,18 @@ function Headlines({ audit: { period, sales, profit, previous } }: { audit: Audi
         label="audit.netSales"
         help="audit.overview.netSales"
         to={withDays('/invoices?kind=sale')}
-        right={<PercentChange now={sales.net_sales} before={previous.net_sales} />}
+        right={<PercentChange current={sales.net_sales} previous={previous.net_sales} />}
         value={formatReportMoney(sales.net_sales)}
       >
         <Facts>
-          <NumberWithNoun v={sales.invoices} k="audit.bills" />
-          {showsPhones(sales.phones_sold) && <NumberWithNoun v={sales.phones_sold} k="audit.phones" />}
-          {sales.discounts !== 0 && <LabelledNumber k="counter.discounts" v={sales.discounts} />}
-          {sales.sales_returns !== 0 && <LabelledNumber k="counter.salesReturns" v={sales.sales_returns} />}
+          <NumberWithNoun value={sales.invoices} label="audit.bills" />
+          {showsPhones(sales.phones_sold) && (
+            <NumberWithNoun value={sales.phones_sold} label="audit.phones" />
+          )}
+          {sales.discounts !== 0 && <LabelledNumber label="counter.discounts" value={sales.discounts} />}
+          {sales.sales_returns !== 0 && (
+            <LabelledNumber label="counter.salesReturns" value={sales.sales_returns} />
+          )}
         </Facts>
       </AuditHero>
       {mayManage && profit && (
@@ -117,13 +122,13 @@ function Headlines({ audit: { period, sales, profit, previous } }: { audit: Audi
           label={profit.net_profit < 0 ? 'counter.netLoss' : 'counter.netProfit'}
           help="audit.overview.realProfit"
           to={withDays('/reports?tab=profit')}
-          right={<PercentChange now={profit.net_profit} before={previous.net_profit} />}
+          right={<PercentChange current={profit.net_profit} previous={previous.net_profit} />}
           value={formatReportMoney(profit.net_profit)}
         >
           <Facts>
-            <LabelledNumber k="counter.grossProfit" v={profit.gross_profit} />
-            <LabelledNumber k="counter.cogs" v={profit.cogs} />
-            <LabelledNumber k="audit.expenses" v={profit.operating_expenses} />
+            <LabelledNumber label="counter.grossProfit" value={profit.gross_profit} />
+            <LabelledNumber label="counter.cogs" value={profit.cogs} />
+            <LabelledNumber label="audit.expenses" value={profit.operating_expenses} />
           </Facts>
         </AuditHero>
       )}
@@ -139,11 +144,15 @@ const AuditTile = ({
   <AuditFigureTile {...tile} value={formatReportNumber(amount)} />
 )
 
-function InPeriod({ audit: { period, purchases, expenses, money, previous } }: { audit: AuditOverview }) {
+function PeriodFigures({
+  audit: { period, purchases, expenses, money, previous },
+}: {
+  audit: AuditOverview
+}) {
   const { pick } = useUiLanguage()
   const withDays = useWithAuditDays(period)
   const showsPhones = useShowsPhones()
-  const before = (amount: number) => (
+  const renderPrevious = (amount: number) => (
     <>
       {pick('audit.vsPrevious')}: <Num>{amount}</Num>
     </>
@@ -160,12 +169,12 @@ function InPeriod({ audit: { period, purchases, expenses, money, previous } }: {
           to={withDays('/invoices?kind=purchase')}
         >
           <Facts>
-            <NumberWithNoun v={purchases.purchases} k="audit.bills" />
+            <NumberWithNoun value={purchases.purchases} label="audit.bills" />
             {showsPhones(purchases.phones_bought) && (
-              <NumberWithNoun v={purchases.phones_bought} k="audit.phones" />
+              <NumberWithNoun value={purchases.phones_bought} label="audit.phones" />
             )}
             {purchases.sent_back !== 0 && (
-              <LabelledNumber k="audit.allowedForReturns" v={purchases.sent_back} />
+              <LabelledNumber label="audit.allowedForReturns" value={purchases.sent_back} />
             )}
           </Facts>
         </AuditTile>
@@ -178,9 +187,9 @@ function InPeriod({ audit: { period, purchases, expenses, money, previous } }: {
           to={withDays('/expenses')}
         >
           {changePct(expenses.total, previous.total_expenses) === null ? (
-            before(previous.total_expenses)
+            renderPrevious(previous.total_expenses)
           ) : (
-            <PercentChange now={expenses.total} before={previous.total_expenses} />
+            <PercentChange current={expenses.total} previous={previous.total_expenses} />
           )}
         </AuditTile>
         <AuditTile
@@ -191,7 +200,7 @@ function InPeriod({ audit: { period, purchases, expenses, money, previous } }: {
           amount={money.inflows}
           to="/more/cash"
         >
-          {before(previous.inflows)}
+          {renderPrevious(previous.inflows)}
         </AuditTile>
         <AuditTile
           label="audit.moneyOut"
@@ -201,12 +210,12 @@ function InPeriod({ audit: { period, purchases, expenses, money, previous } }: {
           amount={money.outflows}
           to="/more/cash"
         >
-          {before(previous.outflows)}
+          {renderPrevious(previous.outflows)}
         </AuditTile>
       </Figures>
       {money.transfers !== 0 && (
         <AuditLine help="audit.overview.transfers">
-          <LabelledNumber k="audit.transfersNote" v={formatReportMoney(money.transfers)} />
+          <LabelledNumber label="audit.transfersNote" value={formatReportMoney(money.transfers)} />
         </AuditLine>
       )}
     </Section>
@@ -277,7 +286,11 @@ function Coverage({ firstDay }: { firstDay: string | null }) {
   return (
     <div>
       <AuditLine>
-        {firstDay ? <LabelledNumber k="audit.coverage" v={formatDate(firstDay)} /> : pick('audit.noRecords')}
+        {firstDay ? (
+          <LabelledNumber label="audit.coverage" value={formatDate(firstDay)} />
+        ) : (
+          pick('audit.noRecords')
+        )}
       </AuditLine>
       <AuditLine help="audit.overview.limitations">{pick('audit.limitations')}</AuditLine>
     </div>

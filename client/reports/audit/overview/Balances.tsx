@@ -19,7 +19,7 @@ export function Balances({ audit: { money, stock, debt } }: { audit: AuditOvervi
   const mayManage = useIsOwnerOrManager()
   const { asOf } = useAuditPeriodState().period
   const showsPhones = useShowsPhones()
-  const day = asOf ? 'as_of' : 'closing'
+  const balanceField = asOf ? 'as_of' : 'closing'
   const { opening, closing, as_of, current } = stock
   return (
     <Section title={asOf ? 'audit.balancesAsOf' : 'audit.balances'} help="audit.overview.balances">
@@ -33,7 +33,11 @@ export function Balances({ audit: { money, stock, debt } }: { audit: AuditOvervi
           balances={money}
         >
           {money.accounts.map((account) => (
-            <LabelledNumber key={account.cash_account_id} k={nameOf(account)} v={account[day]} />
+            <LabelledNumber
+              key={account.cash_account_id}
+              label={nameOf(account)}
+              value={account[balanceField]}
+            />
           ))}
         </AuditBalanceCard>
         {showsPhones(opening.count, closing.count, as_of.count, current.count) && (
@@ -52,9 +56,9 @@ export function Balances({ audit: { money, stock, debt } }: { audit: AuditOvervi
             }}
           >
             {mayManage && current.cost_value != null && (
-              <LabelledNumber k="audit.atCost" v={stock[day].cost_value} />
+              <LabelledNumber label="audit.atCost" value={stock[balanceField].cost_value} />
             )}
-            <LabelledNumber k="audit.atAsking" v={stock[day].asking_value} />
+            <LabelledNumber label="audit.atAsking" value={stock[balanceField].asking_value} />
           </AuditBalanceCard>
         )}
         <AuditBalanceCard
@@ -65,8 +69,8 @@ export function Balances({ audit: { money, stock, debt } }: { audit: AuditOvervi
           to="/khata?f=get"
           balances={debt.receivable}
         >
-          <NumberWithNoun v={debt.receivable.parties} k="audit.peopleOwing" />
-          <LabelledNumber k="audit.udhaarReceived" v={debt.received_in_period} />
+          <NumberWithNoun value={debt.receivable.parties} label="audit.peopleOwing" />
+          <LabelledNumber label="audit.udhaarReceived" value={debt.received_in_period} />
         </AuditBalanceCard>
         <AuditBalanceCard
           label="audit.payable"
@@ -76,8 +80,8 @@ export function Balances({ audit: { money, stock, debt } }: { audit: AuditOvervi
           to="/khata?f=give"
           balances={debt.payable}
         >
-          <NumberWithNoun v={debt.payable.parties} k="audit.peopleToPay" />
-          <LabelledNumber k="audit.udhaarPaid" v={debt.paid_in_period} />
+          <NumberWithNoun value={debt.payable.parties} label="audit.peopleToPay" />
+          <LabelledNumber label="audit.udhaarPaid" value={debt.paid_in_period} />
         </AuditBalanceCard>
       </div>
     </Section>
@@ -93,19 +97,19 @@ interface Props extends Omit<ComponentProps<typeof AuditFigureTile>, 'value' | '
 function AuditBalanceCard({ balances, unit, children, ...tile }: Props) {
   const { pick } = useUiLanguage()
   const { asOf } = useAuditPeriodState().period
-  const main = asOf ? balances.as_of : balances.closing
+  const mainBalance = asOf ? balances.as_of : balances.closing
   return (
     <AuditFigureTile
       {...tile}
-      value={unit ? formatReportNumber(main) : formatReportMoney(main)}
+      value={unit ? formatReportNumber(mainBalance) : formatReportMoney(mainBalance)}
       unit={unit && pick(unit)}
       right={<Badge text={asOf ? 'audit.asOf' : 'audit.closing'} />}
     >
       <p>
         <Facts>
-          <LabelledNumber k="audit.opening" v={balances.opening} />
-          {asOf && <LabelledNumber k="audit.closing" v={balances.closing} />}
-          <LabelledNumber k="audit.now" v={balances.current} />
+          <LabelledNumber label="audit.opening" value={balances.opening} />
+          {asOf && <LabelledNumber label="audit.closing" value={balances.closing} />}
+          <LabelledNumber label="audit.now" value={balances.current} />
         </Facts>
       </p>
       <p className="mt-1.5 border-t border-line pt-1.5">

@@ -47,11 +47,11 @@ const metrics: Record<AuditPeopleMetric, Visibility & { help: HelpTerm; isCount?
   payable: { help: 'audit.people.m.payable' },
 }
 
-const valueText = (metric: AuditPeopleMetric, value: number | null) =>
+const formatValue = (metric: AuditPeopleMetric, value: number | null) =>
   metrics[metric].isCount ? formatReportNumber(value) : formatReportMoney(value)
 
 /** Labels for the totals of these metrics. All other totals have the label of their metric. */
-const sumLabels: Partial<Record<AuditPeopleMetric, TextKey>> = {
+const totalLabels: Partial<Record<AuditPeopleMetric, TextKey>> = {
   receivable: 'audit.receivable',
   payable: 'audit.payable',
 }
@@ -61,9 +61,14 @@ export function AuditPartiesPage() {
   const { pick } = useUiLanguage()
   const mayManage = useIsOwnerOrManager()
   const { query } = useAuditPeriodState()
-  const isOffered = useVisibilityFilter()
-  const offered = (Object.keys(metrics) as AuditPeopleMetric[]).filter((one) => isOffered(metrics[one]))
-  const [metric, choose] = useChoiceFromUrl<AuditPeopleMetric>('metric', ['customers_sales', ...offered])
+  const isVisible = useVisibilityFilter()
+  const visibleMetrics = (Object.keys(metrics) as AuditPeopleMetric[]).filter((key) =>
+    isVisible(metrics[key]),
+  )
+  const [metric, chooseMetric] = useChoiceFromUrl<AuditPeopleMetric>('metric', [
+    'customers_sales',
+    ...visibleMetrics,
+  ])
   const { data, error, refetch } = useShopQuery(
     `/api/v1/shop-audit/rankings?${query}&metric=${metric}&limit=20`,
   )
@@ -74,9 +79,9 @@ export function AuditPartiesPage() {
       </AuditLine>
       <Tabs
         help="audit.people.metric"
-        options={offered.map((value) => ({ value, text: `audit.metric.${value}` as const }))}
+        options={visibleMetrics.map((value) => ({ value, text: `audit.metric.${value}` as const }))}
         value={metric}
-        onChange={choose}
+        onChange={chooseMetric}
       />
       {data ? <Rankings {...data} /> : <LoadState error={error} retry={refetch} />}
     </AuditLayout>
@@ -98,20 +103,20 @@ function Rankings({ metric, counts, parties, total, rows }: AuditRankings) {
               to={`/parties?kind=${kind}`}
             >
               <FactLines>
-                <LabelledNumber k="audit.cnt.new" v={counts[kind].new} />
-                {kind !== 'shop' && <LabelledNumber k="audit.rank.dealt" v={counts[kind].active} />}
+                <LabelledNumber label="audit.cnt.new" value={counts[kind].new} />
+                {kind !== 'shop' && <LabelledNumber label="audit.rank.dealt" value={counts[kind].active} />}
               </FactLines>
             </AuditFigureTile>
           ))}
         </div>
         <AuditHero
           tone="dark"
-          label={sumLabels[metric] ?? `audit.metric.${metric}`}
+          label={totalLabels[metric] ?? `audit.metric.${metric}`}
           help={metrics[metric].help}
-          value={valueText(metric, total)}
+          value={formatValue(metric, total)}
         >
           <FactLines>
-            <NumberWithNoun k="audit.people" v={parties} />
+            <NumberWithNoun label="audit.people" value={parties} />
             {pick('audit.rank.metricNote')}
           </FactLines>
         </AuditHero>
@@ -149,12 +154,15 @@ function RankedRow({ metric, row }: { metric: AuditPeopleMetric; row: AuditRanki
             {phone && <Num>{phone}</Num>}
             {isMoney && share !== null && <Num>{`${share}%`}</Num>}
             {isMoney && count > 0 && (
-              <NumberWithNoun k={metric === 'suppliers_profit' ? 'audit.phones' : 'audit.bills'} v={count} />
+              <NumberWithNoun
+                label={metric === 'suppliers_profit' ? 'audit.phones' : 'audit.bills'}
+                value={count}
+              />
             )}
           </FactLines>
         </>
       }
-      right={<Num className="font-bold">{valueText(metric, row.value)}</Num>}
+      right={<Num className="font-bold">{formatValue(metric, row.value)}</Num>}
       onClick={() => navigate(`/parties/${row.party_id}`)}
     />
   )

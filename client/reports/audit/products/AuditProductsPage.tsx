@@ -35,7 +35,7 @@ import {
   useChoiceFromUrl,
 } from '../frame/index.ts'
 
-const groups = [
+const groupOptions = [
   { value: 'model', text: 'audit.prod.byModel' },
   { value: 'brand', text: 'audit.prod.byBrand' },
   { value: 'category', text: 'audit.prod.byType' },
@@ -47,13 +47,13 @@ const classes = Object.keys(classTones) as ProductClass[]
 /** Shows what was sold in the period, and what wasn't. */
 export function AuditProductsPage() {
   const { query } = useAuditPeriodState()
-  const [group, choose] = useChoiceFromUrl('group', ['model', 'brand', 'category'])
+  const [group, chooseGroup] = useChoiceFromUrl('group', ['model', 'brand', 'category'])
   const { data, error, refetch } = useShopQuery(`/api/v1/shop-audit/products?${query}&group=${group}`)
   const { pick } = useUiLanguage()
   return (
     <AuditLayout right={<SectionDownload sections={['products']} name="products" />}>
       <WithHelp help="audit.products">
-        <SegmentedChoice options={groups} value={group} onChange={choose} />
+        <SegmentedChoice options={groupOptions} value={group} onChange={chooseGroup} />
       </WithHelp>
       {data ? (
         <>
@@ -98,8 +98,10 @@ function Totals({ total_units, total_revenue, total_profit, classes: counts }: A
         help="audit.products.classes"
         // Numbers run from left to right in Urdu too, but their labels don't. Reverse them, so that each number is above its
         // label.
-        value={(ur ? [...classes].reverse() : classes).map((one) => counts[one]).join(' · ')}
-        note={classes.map((one) => pick(`audit.prod.${one}`)).join(' · ')}
+        value={(ur ? [...classes].reverse() : classes)
+          .map((productClass) => counts[productClass])
+          .join(' · ')}
+        note={classes.map((productClass) => pick(`audit.prod.${productClass}`)).join(' · ')}
       />
     </Figures>
   )
@@ -140,22 +142,22 @@ function SoldAndBought({ series, granularity }: AuditProducts) {
 function Products({ rows, thresholds, group }: AuditProducts & { group: ProductGroup }) {
   const { pick, cls } = useUiLanguage()
   const isOwner = useSession((session) => session.me?.user.role === 'owner')
-  const [shown, show] = useChoiceFromUrl('class', ['all', ...classes])
+  const [chosenClass, chooseClass] = useChoiceFromUrl('class', ['all', ...classes])
   return (
     <>
       <div className="flex flex-wrap items-center gap-x-2 gap-y-1.5">
         <HelpButton term="audit.products.classFilter" size="sm" />
-        <FilterChipWithHelp pressed={shown === 'all'} onClick={() => show('all')}>
+        <FilterChipWithHelp pressed={chosenClass === 'all'} onClick={() => chooseClass('all')}>
           {pick('common.all')}
         </FilterChipWithHelp>
-        {classes.map((one) => (
+        {classes.map((productClass) => (
           <FilterChipWithHelp
-            key={one}
-            help={`audit.products.${one}`}
-            pressed={shown === one}
-            onClick={() => show(one)}
+            key={productClass}
+            help={`audit.products.${productClass}`}
+            pressed={chosenClass === productClass}
+            onClick={() => chooseClass(productClass)}
           >
-            {pick(`audit.prod.${one}`)}
+            {pick(`audit.prod.${productClass}`)}
           </FilterChipWithHelp>
         ))}
         <span className={`flex items-center gap-1 text-muted ${cls('sm')}`}>
@@ -175,7 +177,7 @@ function Products({ rows, thresholds, group }: AuditProducts & { group: ProductG
         </span>
       </div>
       <VirtualRows
-        rows={rows.filter(({ performance }) => shown === 'all' || shown === performance)}
+        rows={rows.filter(({ performance }) => chosenClass === 'all' || chosenClass === performance)}
         keyOf={(row) => row.key}
         empty="audit.noData"
       >
@@ -188,10 +190,10 @@ function Products({ rows, thresholds, group }: AuditProducts & { group: ProductG
 type Row = AuditProducts['rows'][number]
 
 /** Returns the path of the list with the remaining stock of this product. */
-function stockOf({ kind, key, model_id, label }: Row, group: ProductGroup) {
+function stockListPath({ kind, key, model_id, label }: Row, group: ProductGroup) {
   if (kind !== 'device') return '/accessories'
-  const filter = { model: { model_id, model: label }, brand: { brand_id: key }, category: { category: key } }
-  return `/stock${queryString(filter[group])}`
+  const filters = { model: { model_id, model: label }, brand: { brand_id: key }, category: { category: key } }
+  return `/stock${queryString(filters[group])}`
 }
 
 function ProductRow({ row, group }: { row: Row; group: ProductGroup }) {
@@ -211,22 +213,24 @@ function ProductRow({ row, group }: { row: Row; group: ProductGroup }) {
         <>
           <RowShareBar percent={row.share} />
           <FactLines>
-            <NumberWithNoun k="audit.prod.ofUnits" v={`${row.share}%`} />
+            <NumberWithNoun label="audit.prod.ofUnits" value={`${row.share}%`} />
             {profit !== null && (
               <LabelledNumber
-                k="confirm.profit"
-                v={`${formatReportNumber(profit)}${margin_pct === null ? '' : ` (${margin_pct}%)`}`}
+                label="confirm.profit"
+                value={`${formatReportNumber(profit)}${margin_pct === null ? '' : ` (${margin_pct}%)`}`}
               />
             )}
-            {row.avg_price !== 0 && <LabelledNumber k="audit.prod.avgPrice" v={row.avg_price} />}
-            {avg_holding_days !== null && <LabelledNumber k="audit.prod.avgDays" v={avg_holding_days} />}
+            {row.avg_price !== 0 && <LabelledNumber label="audit.prod.avgPrice" value={row.avg_price} />}
+            {avg_holding_days !== null && (
+              <LabelledNumber label="audit.prod.avgDays" value={avg_holding_days} />
+            )}
             {row.returns > 0 && (
               <span className="text-payable">
-                <LabelledNumber k="audit.prod.returns" v={row.returns} />
+                <LabelledNumber label="audit.prod.returns" value={row.returns} />
               </span>
             )}
             {row.kind === 'device' && group === 'model' && (
-              <LabelledNumber k="audit.prod.inStock" v={row.in_stock} />
+              <LabelledNumber label="audit.prod.inStock" value={row.in_stock} />
             )}
           </FactLines>
         </>
@@ -238,7 +242,7 @@ function ProductRow({ row, group }: { row: Row; group: ProductGroup }) {
           <Num className="text-sm">{formatReportMoney(row.revenue)}</Num>
         </span>
       }
-      onClick={() => navigate(stockOf(row, group))}
+      onClick={() => navigate(stockListPath(row, group))}
     />
   )
 }

@@ -41,8 +41,8 @@ export function AuditRepairsPage() {
     <AuditLayout right={<SectionDownload sections={['repairs']} name="repairs" />}>
       {repairs ? (
         <>
-          <Sums {...repairs} />
-          <Details {...repairs} />
+          <RepairFigures {...repairs} />
+          <ChartsAndLists {...repairs} />
         </>
       ) : (
         <LoadState error={error} retry={refetch} />
@@ -72,7 +72,7 @@ const moneyTiles = [
   ['avg_bill', 'avgBill'],
 ] as const
 
-function Sums({ counts, money }: AuditRepairs) {
+function RepairFigures({ counts, money }: AuditRepairs) {
   const { pick } = useUiLanguage()
   return (
     <>
@@ -82,7 +82,7 @@ function Sums({ counts, money }: AuditRepairs) {
         help="audit.repairs.income"
         value={formatReportMoney(money.income)}
       >
-        <LabelledNumber v={counts.given} k="audit.repairs.givenBackRepaired" />
+        <LabelledNumber value={counts.given} label="audit.repairs.givenBackRepaired" />
       </AuditHero>
       <Figures>
         {countTiles.map(([field, name]) => (
@@ -119,7 +119,7 @@ const seriesTitles = {
   month: 'audit.repairs.takenIn.month',
 } as const
 
-function Details(repairs: AuditRepairs) {
+function ChartsAndLists(repairs: AuditRepairs) {
   const { pick } = useUiLanguage()
   const { series, granularity, labs, late_at_lab, late_jobs, faults } = repairs
   return (
@@ -146,7 +146,7 @@ function Details(repairs: AuditRepairs) {
         </Section>
       </Column>
       <Column>
-        {late_at_lab.length + late_jobs.length > 0 && <Late {...repairs} />}
+        {late_at_lab.length + late_jobs.length > 0 && <LateRepairs {...repairs} />}
         {faults.length > 0 && (
           <Section title="audit.repairs.faults" help="audit.repairs.faults">
             <AuditPanel>
@@ -179,11 +179,11 @@ function Labs({ labs }: Pick<AuditRepairs, 'labs'>) {
           title={lab.name}
           sub={
             <Facts>
-              <LabelledNumber k="rlab.sent" v={lab.sent} />
-              <LabelledNumber k="rlab.o.fixed" v={lab.fixed} />
-              <LabelledNumber k="rlab.o.not_fixed" v={lab.not_fixed} />
-              {lab.avg_days !== null && <LabelledNumber k="rlab.avgDays" v={String(lab.avg_days)} />}
-              {lab.at_lab > 0 && <LabelledNumber k="rlab.atLabShort" v={lab.at_lab} />}
+              <LabelledNumber label="rlab.sent" value={lab.sent} />
+              <LabelledNumber label="rlab.o.fixed" value={lab.fixed} />
+              <LabelledNumber label="rlab.o.not_fixed" value={lab.not_fixed} />
+              {lab.avg_days !== null && <LabelledNumber label="rlab.avgDays" value={String(lab.avg_days)} />}
+              {lab.at_lab > 0 && <LabelledNumber label="rlab.atLabShort" value={lab.at_lab} />}
             </Facts>
           }
           right={
@@ -199,18 +199,18 @@ function Labs({ labs }: Pick<AuditRepairs, 'labs'>) {
   )
 }
 
-function Late({ late_at_lab, late_jobs }: AuditRepairs) {
+function LateRepairs({ late_at_lab, late_jobs }: AuditRepairs) {
   const { pick, cls } = useUiLanguage()
   const navigate = useNavigate()
-  const lateRow = (job: string, days: number) => ({
-    whole: true,
+  const lateRowProps = (repairId: string, days: number) => ({
+    wrap: true,
     iconTone: tints.payable,
     right: (
       <span className={`font-bold text-payable ${cls('sm')}`}>
-        <NumberWithNoun v={days} k="audit.days" />
+        <NumberWithNoun value={days} label="audit.days" />
       </span>
     ),
-    onClick: () => navigate(`/repairs/${job}`),
+    onClick: () => navigate(`/repairs/${repairId}`),
   })
   return (
     <Section title="audit.repairs.needsLook" help="audit.repairs.needsLook">
@@ -218,7 +218,7 @@ function Late({ late_at_lab, late_jobs }: AuditRepairs) {
         {late_at_lab.map((trip) => (
           <ListRow
             key={trip.id}
-            {...lateRow(trip.job_id, trip.days)}
+            {...lateRowProps(trip.job_id, trip.days)}
             icon={<FlaskConical size={20} />}
             title={trip.device_desc}
             sub={
@@ -226,22 +226,22 @@ function Late({ late_at_lab, late_jobs }: AuditRepairs) {
                 {`${pick('rlab.atLabShort')}: ${trip.lab_name}`}
                 <Num>{trip.job_no}</Num>
                 {trip.expected_back && (
-                  <LabelledNumber k="rlab.expected" v={formatDate(trip.expected_back)} />
+                  <LabelledNumber label="rlab.expected" value={formatDate(trip.expected_back)} />
                 )}
               </Facts>
             }
           />
         ))}
-        {late_jobs.map((job) => (
+        {late_jobs.map((repair) => (
           <ListRow
-            key={job.id}
-            {...lateRow(job.id, job.days_late)}
+            key={repair.id}
+            {...lateRowProps(repair.id, repair.days_late)}
             icon={<Clock size={20} />}
-            title={job.device_desc}
+            title={repair.device_desc}
             sub={
               <Facts>
-                {job.customer ?? '—'}
-                <Num>{job.no}</Num>
+                {repair.customer ?? '—'}
+                <Num>{repair.no}</Num>
               </Facts>
             }
           />

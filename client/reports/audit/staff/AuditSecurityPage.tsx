@@ -44,8 +44,8 @@ export function AuditSecurityPage() {
 function Security() {
   const { pick } = useUiLanguage()
   const { query } = useAuditPeriodState()
-  const [address, write] = useAuditSearchParams()
-  const kind = address.get('kind') || null
+  const [params, changeParams] = useAuditSearchParams()
+  const kind = params.get('kind') || null
   const { data, error, refetch } = useShopQuery(
     `/api/v1/shop-audit/security?${query}${kind ? `&kind=${encodeURIComponent(kind)}` : ''}`,
   )
@@ -67,16 +67,16 @@ function Security() {
           options={[
             { value: '', text: 'common.all', count: data.total, help: 'audit.security.kinds' },
             ...data.kinds
-              .filter((one) => counts[one])
-              .map((one) => ({
-                value: one,
-                text: securityKindLabel(one),
-                count: counts[one]!,
-                help: securityKinds[one]?.help,
+              .filter((eventKind) => counts[eventKind])
+              .map((eventKind) => ({
+                value: eventKind,
+                text: securityKindLabel(eventKind),
+                count: counts[eventKind]!,
+                help: securityKinds[eventKind]?.help,
               })),
           ]}
           value={kind ?? ''}
-          onChange={(tapped) => write({ kind: tapped === kind ? null : tapped })}
+          onChange={(tapped) => changeParams({ kind: tapped === kind ? null : tapped })}
         />
       </div>
       <ByEmployee {...data} />
@@ -125,7 +125,7 @@ function ByEmployee({ by_user, flag_at }: AuditSecurity) {
   )
 }
 
-const screens: Partial<Record<string, (id: string) => string>> = {
+const recordPaths: Partial<Record<string, (id: string) => string>> = {
   device: (id) => `/stock/${id}`,
   invoice: (id) => `/sales/${id}`,
   purchase: (id) => `/purchases/${id}`,
@@ -135,7 +135,7 @@ const screens: Partial<Record<string, (id: string) => string>> = {
   repair: (id) => `/repairs/${id}`,
 }
 
-function Change({ before, after }: Pick<SecurityEvent, 'before' | 'after'>) {
+function ValueChange({ before, after }: Pick<SecurityEvent, 'before' | 'after'>) {
   if (typeof before !== 'string' && typeof after !== 'string')
     return <Num>{`${formatReportNumber(before)} → ${formatReportNumber(after)}`}</Num>
   // Isolate both values. Otherwise two Urdu names would change places, and the arrow would point the wrong way.
@@ -150,11 +150,11 @@ function EventRow({ row }: { row: SecurityEvent }) {
   const { pick } = useUiLanguage()
   const navigate = useNavigate()
   const { kind, label, ref, before, after, amount, link, logged } = row
-  const screen = link && screens[link.type]?.(link.id)
+  const recordPath = link && recordPaths[link.type]?.(link.id)
   return (
     <ListRow
       wrap
-      {...(screen && { onClick: () => navigate(screen) })}
+      {...(recordPath && { onClick: () => navigate(recordPath) })}
       title={
         <>
           <Badge text={securityKindLabel(kind)} tone={securityKinds[kind]?.tone ?? 'muted'} />
@@ -170,7 +170,7 @@ function EventRow({ row }: { row: SecurityEvent }) {
         <Facts>
           {row.user_name ?? '—'}
           <Num>{formatDateTime(row.at)}</Num>
-          {(before ?? after) !== null && <Change before={before} after={after} />}
+          {(before ?? after) !== null && <ValueChange before={before} after={after} />}
           {row.reason && pick(translateUnitNote(row.reason))}
           {row.approved_by && `${pick('unit.approved')}: ${row.approved_by}`}
         </Facts>

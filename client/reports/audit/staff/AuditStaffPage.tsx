@@ -47,8 +47,8 @@ function Team({ totals, security_shown, rows }: AuditStaff) {
         value={formatReportMoney(totals.sales_billed)}
       >
         <Facts>
-          <NumberWithNoun k="audit.people" v={totals.people} />
-          <LabelledNumber k="counter.discounts" v={totals.discount} />
+          <NumberWithNoun label="audit.people" value={totals.people} />
+          <LabelledNumber label="counter.discounts" value={totals.discount} />
         </Facts>
       </AuditHero>
       <AuditLine help="audit.staff">
@@ -99,7 +99,7 @@ function PersonCard({ row, forOwner }: { row: AuditStaffRow; forOwner: boolean }
         {purchases && (
           <AuditLine help="audit.staff.purchases">
             <Facts>
-              <LabelledNumber k="audit.trade.purchases" v={purchases.bills} />
+              <LabelledNumber label="audit.trade.purchases" value={purchases.bills} />
               <Num>{purchases.total}</Num>
             </Facts>
           </AuditLine>
@@ -112,7 +112,7 @@ function PersonCard({ row, forOwner }: { row: AuditStaffRow; forOwner: boolean }
         {expenses && (
           <AuditLine help="audit.staff.expenses">
             <Facts>
-              <LabelledNumber k="audit.expenses" v={expenses.count} />
+              <LabelledNumber label="audit.expenses" value={expenses.count} />
               <Num>{expenses.amount}</Num>
             </Facts>
           </AuditLine>
@@ -142,12 +142,12 @@ function PersonCard({ row, forOwner }: { row: AuditStaffRow; forOwner: boolean }
 
 function SalesBox({ user_id, user_name, sales }: AuditStaffRow) {
   const { pick, cls } = useUiLanguage()
-  const bills = new URLSearchParams(useLocation().search)
+  const billsParams = new URLSearchParams(useLocation().search)
   if (!sales) return null
-  bills.set('user', user_id ?? '')
+  billsParams.set('user', user_id ?? '')
   // Remove the filters of other sections. With them, the link would show only some of the employee's bills.
-  for (const left of ['tab', 'status', 'q']) bills.delete(left)
-  const shown = (label: TextValue, help: HelpTerm, value: string) => (
+  for (const otherFilter of ['tab', 'status', 'q']) billsParams.delete(otherFilter)
+  const renderFigure = (label: TextValue, help: HelpTerm, value: string) => (
     <div className="min-w-0">
       <div className={`flex items-center text-muted ${cls('sm')}`}>
         {pick(label)}
@@ -162,17 +162,17 @@ function SalesBox({ user_id, user_name, sales }: AuditStaffRow) {
     <div className="grid grid-cols-[repeat(auto-fit,minmax(7.5rem,1fr))] items-end gap-x-3 gap-y-2 rounded-control bg-ground p-3 hover:shade">
       {/* The link covers the whole card. The card itself can't be the link, because a link may not contain the help buttons. */}
       <Link
-        to={`/audit/sales?${bills}`}
+        to={`/audit/sales?${billsParams}`}
         aria-label={`${pick('audit.staff.sold')}: ${user_name}`}
         className="absolute inset-0 z-1 rounded-card"
       />
-      {shown('audit.staff.sold', 'audit.staff.sold', formatReportMoney(sales.billed))}
-      {shown('audit.bills', 'audit.staff.bills', String(sales.bills))}
-      {shown('counter.discounts', 'audit.staff.discount', formatReportNumber(sales.discount))}
+      {renderFigure('audit.staff.sold', 'audit.staff.sold', formatReportMoney(sales.billed))}
+      {renderFigure('audit.bills', 'audit.staff.bills', String(sales.bills))}
+      {renderFigure('counter.discounts', 'audit.staff.discount', formatReportNumber(sales.discount))}
       {sales.profit !== null &&
-        shown('counter.grossProfit', 'audit.staff.profit', formatReportNumber(sales.profit))}
-      {shown('audit.trade.onCredit', 'audit.staff.onCredit', formatReportNumber(sales.on_credit))}
-      {shown('audit.trade.returns', 'audit.staff.returns', String(sales.returns))}
+        renderFigure('counter.grossProfit', 'audit.staff.profit', formatReportNumber(sales.profit))}
+      {renderFigure('audit.trade.onCredit', 'audit.staff.onCredit', formatReportNumber(sales.on_credit))}
+      {renderFigure('audit.trade.returns', 'audit.staff.returns', String(sales.returns))}
     </div>
   )
 }

@@ -24,7 +24,7 @@ export const KindCounts = ({ flags, kinds }: SecurityCounts) => (
   <Facts>
     {Object.entries(kinds).map(([kind, count]) => (
       <span key={kind} className={flags.some((flag) => flag === kind) ? 'font-semibold text-payable' : ''}>
-        <LabelledNumber k={securityKindLabel(kind)} v={count} />
+        <LabelledNumber label={securityKindLabel(kind)} value={count} />
       </span>
     ))}
   </Facts>

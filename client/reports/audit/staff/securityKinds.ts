@@ -3,13 +3,13 @@ import type { BadgeTone } from '../../../foundation/kit/index.ts'
 import { buildTextKey } from '../../../foundation/text/translator.ts'
 import type { HelpTerm } from '../../../help/terms.ts'
 
-type Look = { help: HelpTerm; tone: BadgeTone }
+type KindDisplay = { help: HelpTerm; tone: BadgeTone }
 
 /**
  * The help text and colour of each kind of event. A newer server may send a kind that is missing here: it gets a neutral colour
  * and no help.
  */
-export const securityKinds: Partial<Record<string, Look>> = {
+export const securityKinds: Partial<Record<string, KindDisplay>> = {
   asking_changed: { help: 'audit.security.k.askingChanged', tone: 'warn' },
   below_asking: { help: 'audit.security.k.belowAsking', tone: 'bad' },
   below_cost: { help: 'audit.security.k.belowCost', tone: 'bad' },
@@ -28,6 +28,6 @@ export const securityKinds: Partial<Record<string, Look>> = {
   security: { help: 'audit.security.k.admin', tone: 'ink' },
   transfer: { help: 'audit.security.k.transfer', tone: 'muted' },
   drawer: { help: 'audit.security.k.drawer', tone: 'bad' },
-} satisfies Record<SecurityKind, Look>
+} satisfies Record<SecurityKind, KindDisplay>
 
 export const securityKindLabel = (kind: string) => buildTextKey('audit.sec.k.', kind)

@@ -27,17 +27,17 @@ import {
 interface Props {
   /** The selected age group. The list shows only its units. `undefined`: all units. */
   band: StockAgeBand | undefined
-  onBand: (tapped: StockAgeBand) => void
+  onBandTap: (tapped: StockAgeBand) => void
 }
 
-export function AgeingTab({ band, onBand }: Props) {
+export function AgeingTab({ band, onBandTap }: Props) {
   const { pick } = useUiLanguage()
   const { data, error, refetch } = useShopQuery('/api/v1/shop-audit/inventory/ageing')
   if (!data) return <LoadState error={error} retry={refetch} />
   return (
     <>
       <AuditLine>{pick('audit.inv.ageHint')}</AuditLine>
-      <Bands {...data} band={band} onBand={onBand} />
+      <Bands {...data} band={band} onBandTap={onBandTap} />
       {data.alerts.length > 0 && <Alerts alerts={data.alerts} />}
       <VirtualRows
         rows={band ? data.rows.filter((unit) => unit.band === band) : data.rows}
@@ -50,7 +50,7 @@ export function AgeingTab({ band, onBand }: Props) {
   )
 }
 
-function Bands({ bands, band_edges, band: chosen, onBand }: AuditAgeing & Props) {
+function Bands({ bands, band_edges, band: chosenBand, onBandTap }: AuditAgeing & Props) {
   const { pick, cls } = useUiLanguage()
   const isOwner = useSession((session) => session.me?.user.role === 'owner')
   const bars = bands.map(({ band, count, cost, asking }, index) => {
@@ -66,14 +66,14 @@ function Bands({ bands, band_edges, band: chosen, onBand }: AuditAgeing & Props)
   })
   return (
     <Card title="audit.inv.ageing" help="audit.stock.bands">
-      <BarChart data={bars} empty="common.nothingFound" onTap={({ key }) => onBand(key)} />
+      <BarChart data={bars} empty="common.nothingFound" onTap={({ key }) => onBandTap(key)} />
       <div className="flex flex-wrap items-center gap-x-2 gap-y-1.5">
         {bars.map(({ key, name, range, value }) => (
           <FilterChipWithHelp
             key={key}
             help={`audit.stock.band.${key}`}
-            pressed={key === chosen}
-            onClick={() => onBand(key)}
+            pressed={key === chosenBand}
+            onClick={() => onBandTap(key)}
           >
             {name} <Num>{range}</Num> · <Num>{value}</Num>
           </FilterChipWithHelp>
@@ -116,7 +116,7 @@ function Alerts({ alerts }: Pick<AuditAgeing, 'alerts'>) {
         count={alerts.length}
         help="audit.stock.alerts"
       />
-      <ShortList rows={alerts} atFirst={30} keyOf={({ kind, device_id }) => `${kind} ${device_id}`}>
+      <ShortList rows={alerts} initialCount={30} keyOf={({ kind, device_id }) => `${kind} ${device_id}`}>
         {({ kind, device_id, label, imei1, days, cost, margin_pct, times, supplier }) => (
           <ListRow
             wrap
@@ -131,8 +131,8 @@ function Alerts({ alerts }: Pick<AuditAgeing, 'alerts'>) {
             }
             sub={
               <FactLines>
-                <NumberWithNoun k="audit.days" v={days} />
-                {cost !== null && <LabelledNumber k="audit.atCost" v={cost} />}
+                <NumberWithNoun label="audit.days" value={days} />
+                {cost !== null && <LabelledNumber label="audit.atCost" value={cost} />}
                 {margin_pct !== null && <Num>{`${margin_pct}%`}</Num>}
                 {times > 0 && <Num>{`×${times}`}</Num>}
                 {supplier}
@@ -150,7 +150,7 @@ function Alerts({ alerts }: Pick<AuditAgeing, 'alerts'>) {
 function AgedUnit({ unit }: { unit: AuditAgeing['rows'][number] }) {
   const { pick, cls } = useUiLanguage()
   const navigate = useNavigate()
-  const { cost, margin_pct, verification_status: check } = unit
+  const { cost, margin_pct, verification_status: idCheck } = unit
   return (
     <ListRow
       wrap
@@ -161,13 +161,13 @@ function AgedUnit({ unit }: { unit: AuditAgeing['rows'][number] }) {
           {pick(`stock.pta.${unit.pta_status}`)}
           {unit.supplier}
           <Num>{formatDate(unit.intake_date)}</Num>
-          {(check === 'pending' || check === 'flagged') && pick(`stock.verification.${check}`)}
+          {(idCheck === 'pending' || idCheck === 'flagged') && pick(`stock.verification.${idCheck}`)}
         </FactLines>
       }
       right={
         <span className="flex max-w-28 flex-col items-end text-end @xl/list:max-w-none">
           <b className={cls('sm')}>
-            <NumberWithNoun k="audit.days" v={unit.days} />
+            <NumberWithNoun label="audit.days" value={unit.days} />
           </b>
           <span className="number text-xs text-muted">
             {cost !== null && `${formatReportNumber(cost)} → `}

@@ -31,7 +31,7 @@ export function AuditInventoryPage() {
       </WithHelp>
       {tab === 'summary' && <SummaryTab />}
       {tab === 'ageing' && (
-        <AgeingTab band={band} onBand={(tapped) => setBand(tapped === band ? undefined : tapped)} />
+        <AgeingTab band={band} onBandTap={(tapped) => setBand(tapped === band ? undefined : tapped)} />
       )}
       {tab === 'verification' && <IdChecksTab />}
     </AuditLayout>

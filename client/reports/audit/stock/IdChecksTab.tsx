@@ -43,16 +43,16 @@ export function IdChecksTab() {
   return (
     <>
       <Figures>
-        {statuses.map(({ status, ...look }) => (
+        {statuses.map(({ status, ...figureProps }) => (
           <Figure
             key={status}
-            {...look}
+            {...figureProps}
             label={`stock.verification.${status}`}
             value={formatReportNumber(data.in_stock[status] ?? 0)}
             note={
               <FactLines>
                 {pick('audit.inv.inStock')}
-                <LabelledNumber k="audit.inv.allTime" v={data.all_devices[status] ?? 0} />
+                <LabelledNumber label="audit.inv.allTime" value={data.all_devices[status] ?? 0} />
               </FactLines>
             }
             onClick={() => navigate(`/stock?verification=${status}`)}
@@ -63,7 +63,7 @@ export function IdChecksTab() {
         {pick('audit.inv.checksInPeriod')}:
         <FactLines>
           {Object.entries(data.checks_in_period).map(([status, count]) => (
-            <LabelledNumber key={status} k={buildTextKey('stock.verification.', status)} v={count} />
+            <LabelledNumber key={status} label={buildTextKey('stock.verification.', status)} value={count} />
           ))}
         </FactLines>
       </AuditLine>
@@ -78,7 +78,7 @@ export function IdChecksTab() {
         {data.by_user.length ? (
           <CardList>
             {data.by_user.map((user, index) => (
-              <Skipper key={index} {...user} />
+              <UserWhoSkipped key={index} {...user} />
             ))}
           </CardList>
         ) : (
@@ -86,20 +86,20 @@ export function IdChecksTab() {
         )}
       </section>
       <VirtualRows rows={data.rows} keyOf={(_, index) => index} empty="audit.inv.noBypass">
-        {(skip) => (
+        {(skippedCheck) => (
           <ListRow
             wrap
-            title={<NameWithNumber name={skip.label} no={skip.imei1} />}
+            title={<NameWithNumber name={skippedCheck.label} no={skippedCheck.imei1} />}
             sub={
               <FactLines>
-                {skip.user_name}
-                <Num>{formatDateTime(skip.at)}</Num>
-                {skip.party_name}
-                {skip.reason}
-                {`${pick('audit.inv.was')} ${pick(`stock.verification.${skip.previous}`)}`}
+                {skippedCheck.user_name}
+                <Num>{formatDateTime(skippedCheck.at)}</Num>
+                {skippedCheck.party_name}
+                {skippedCheck.reason}
+                {`${pick('audit.inv.was')} ${pick(`stock.verification.${skippedCheck.previous}`)}`}
               </FactLines>
             }
-            onClick={() => navigate(`/stock/${skip.device_id}`)}
+            onClick={() => navigate(`/stock/${skippedCheck.device_id}`)}
           />
         )}
       </VirtualRows>
@@ -107,7 +107,7 @@ export function IdChecksTab() {
   )
 }
 
-const Skipper = (user: AuditVerification['by_user'][number]) => (
+const UserWhoSkipped = (user: AuditVerification['by_user'][number]) => (
   <ListRow
     wrap
     title={
@@ -117,13 +117,13 @@ const Skipper = (user: AuditVerification['by_user'][number]) => (
     }
     sub={
       <FactLines>
-        <NumberWithNoun k="audit.inv.skipped" v={user.bypasses} />
+        <NumberWithNoun label="audit.inv.skipped" value={user.bypasses} />
         {user.flagged_bypassed > 0 && (
           <b className="text-payable">
-            <NumberWithNoun k="audit.inv.flagged" v={user.flagged_bypassed} />
+            <NumberWithNoun label="audit.inv.flagged" value={user.flagged_bypassed} />
           </b>
         )}
-        <NumberWithNoun k="unit.boughtWord" v={user.intakes} />
+        <NumberWithNoun label="unit.boughtWord" value={user.intakes} />
         {user.share !== null && <Num>{`${user.share}%`}</Num>}
       </FactLines>
     }

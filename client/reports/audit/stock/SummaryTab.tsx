@@ -29,15 +29,15 @@ import {
 
 /** `filter` is the name of the parameter in the URL of the stock page. */
 const dimensions = {
-  condition: { labels: 'stock.condition.', filter: 'condition' },
-  pta: { labels: 'stock.pta.', filter: 'pta_status' },
-  verification: { labels: 'stock.verification.', filter: 'verification' },
-  category: { labels: 'devcat.', filter: 'category' },
+  condition: { labelPrefix: 'stock.condition.', filter: 'condition' },
+  pta: { labelPrefix: 'stock.pta.', filter: 'pta_status' },
+  verification: { labelPrefix: 'stock.verification.', filter: 'verification' },
+  category: { labelPrefix: 'devcat.', filter: 'category' },
 }
 type Dimension = keyof typeof dimensions
-type Stock = { stock: AuditInventory }
+type StockProps = { stock: AuditInventory }
 
-const listOf = (dimension: Dimension, key: string) => `/stock?${dimensions[dimension].filter}=${key}`
+const stockListPath = (dimension: Dimension, key: string) => `/stock?${dimensions[dimension].filter}=${key}`
 
 /** Shows today's stock, or the stock on the day that the user has chosen. */
 export function SummaryTab() {
@@ -49,10 +49,10 @@ export function SummaryTab() {
   if (!stock) return <LoadState error={error} retry={refetch} />
   return (
     <>
-      <Worth stock={stock} isPast={asOf !== null} />
+      <StockFigures stock={stock} isPast={asOf !== null} />
       <Columns>
-        <Ring stock={stock} dimension="condition" name="byCondition" />
-        <Ring stock={stock} dimension="verification" name="byVerification" />
+        <DimensionChart stock={stock} dimension="condition" name="byCondition" />
+        <DimensionChart stock={stock} dimension="verification" name="byVerification" />
       </Columns>
       <AuditLine>
         {pick('audit.inv.dimsHint')} {asOf && pick('audit.inv.listsAreOfToday')}
@@ -61,7 +61,7 @@ export function SummaryTab() {
         {(Object.keys(dimensions) as Dimension[])
           .filter((dimension) => mobiles || dimension !== 'pta')
           .map((dimension) => (
-            <Split key={dimension} stock={stock} dimension={dimension} />
+            <DimensionList key={dimension} stock={stock} dimension={dimension} />
           ))}
       </Columns>
       {stock.by_brand.length > 0 && <Brands stock={stock} />}
@@ -81,27 +81,27 @@ export function SummaryTab() {
         </AuditLine>
       )}
       <Columns>
-        <FiveUnits
+        <RankedUnits
           name="topCost"
           units={stock.most_expensive_cost}
-          valueText={(unit) => formatReportNumber(unit.cost)}
+          formatValue={(unit) => formatReportNumber(unit.cost)}
         />
-        <FiveUnits
+        <RankedUnits
           name="topAsking"
           units={stock.most_expensive_asking}
-          valueText={(unit) => formatReportNumber(unit.asking)}
+          formatValue={(unit) => formatReportNumber(unit.asking)}
         />
-        <FiveUnits name="topMargin" units={stock.highest_margin} valueText={marginText} />
-        <FiveUnits name="lowMargin" units={stock.lowest_margin} valueText={marginText} />
+        <RankedUnits name="topMargin" units={stock.highest_margin} formatValue={formatMargin} />
+        <RankedUnits name="lowMargin" units={stock.lowest_margin} formatValue={formatMargin} />
       </Columns>
     </>
   )
 }
 
-function Worth({ stock, isPast }: Stock & { isPast: boolean }) {
+function StockFigures({ stock, isPast }: StockProps & { isPast: boolean }) {
   const { pick } = useUiLanguage()
   const seesCost = useIsOwnerOrManager()
-  const { unpriced, expected_margin_pct: percent } = stock
+  const { unpriced, expected_margin_pct: marginPercent } = stock
   // `stock.count` includes faulty units, so show how many they are.
   const faulty = stock.status_counts.faulty ?? 0
   return (
@@ -114,8 +114,8 @@ function Worth({ stock, isPast }: Stock & { isPast: boolean }) {
         note={
           <FactLines>
             {pick('audit.phones', stock.count)}
-            {!isPast && faulty > 0 && <LabelledNumber k="stock.status.faulty" v={faulty} />}
-            {unpriced > 0 && <NumberWithNoun k="audit.inv.unpriced" v={unpriced} />}
+            {!isPast && faulty > 0 && <LabelledNumber label="stock.status.faulty" value={faulty} />}
+            {unpriced > 0 && <NumberWithNoun label="audit.inv.unpriced" value={unpriced} />}
           </FactLines>
         }
       />
@@ -139,7 +139,7 @@ function Worth({ stock, isPast }: Stock & { isPast: boolean }) {
           help="audit.stock.expectedMargin"
           tone="ok"
           value={formatReportMoney(stock.expected_margin)}
-          note={percent !== null && <Num>{`${percent}%`}</Num>}
+          note={marginPercent !== null && <Num>{`${marginPercent}%`}</Num>}
         />
       )}
     </Figures>
@@ -147,18 +147,18 @@ function Worth({ stock, isPast }: Stock & { isPast: boolean }) {
 }
 
 /** Red marks units that must not be sold. */
-const checkColours: Record<string, string> = {
+const idCheckColours: Record<string, string> = {
   clear: 'var(--accent)',
   pending: 'var(--gold)',
   flagged: 'var(--payable)',
   not_required: 'var(--muted)',
 }
 
-function Ring({
+function DimensionChart({
   stock,
   dimension,
   name,
-}: Stock & { dimension: Dimension; name: 'byCondition' | 'byVerification' }) {
+}: StockProps & { dimension: Dimension; name: 'byCondition' | 'byVerification' }) {
   const { pick } = useUiLanguage()
   const navigate = useNavigate()
   return (
@@ -167,20 +167,20 @@ function Ring({
         <DonutChart
           data={stock[`by_${dimension}`].map(({ key, count }) => ({
             key,
-            label: pick(buildTextKey(dimensions[dimension].labels, key)),
+            label: pick(buildTextKey(dimensions[dimension].labelPrefix, key)),
             value: count,
-            color: dimension === 'verification' ? checkColours[key] : undefined,
+            color: dimension === 'verification' ? idCheckColours[key] : undefined,
           }))}
           unit={pick('audit.phones', stock.count)}
           empty="common.nothingFound"
-          onTap={({ key }) => navigate(listOf(dimension, key))}
+          onTap={({ key }) => navigate(stockListPath(dimension, key))}
         />
       </AuditPanel>
     </Section>
   )
 }
 
-function Split({ stock, dimension }: Stock & { dimension: Dimension }) {
+function DimensionList({ stock, dimension }: StockProps & { dimension: Dimension }) {
   const { pick, cls } = useUiLanguage()
   const entries = stock[`by_${dimension}`].filter(({ count }) => count > 0)
   return (
@@ -190,10 +190,10 @@ function Split({ stock, dimension }: Stock & { dimension: Dimension }) {
           {entries.map(({ key, count, cost, asking }) => (
             <Link
               key={key}
-              to={listOf(dimension, key)}
+              to={stockListPath(dimension, key)}
               className={`flex min-h-11 flex-wrap items-center justify-between gap-x-3 px-4 py-2 -outline-offset-2 hover:bg-ground ${cls('sm')}`}
             >
-              <b className="font-semibold">{pick(buildTextKey(dimensions[dimension].labels, key))}</b>
+              <b className="font-semibold">{pick(buildTextKey(dimensions[dimension].labelPrefix, key))}</b>
               <Num className="text-muted">
                 {(cost === null ? [count, asking] : [count, cost, asking])
                   .map(formatReportNumber)
@@ -209,7 +209,7 @@ function Split({ stock, dimension }: Stock & { dimension: Dimension }) {
   )
 }
 
-const Brands = ({ stock }: Stock) => (
+const Brands = ({ stock }: StockProps) => (
   <Section title="audit.inv.byBrand" help="audit.stock.byBrand">
     <AuditPanel>
       <BarChart
@@ -224,7 +224,7 @@ const Brands = ({ stock }: Stock) => (
   </Section>
 )
 
-function Suppliers({ stock }: Stock) {
+function Suppliers({ stock }: StockProps) {
   const { pick } = useUiLanguage()
   const navigate = useNavigate()
   return (
@@ -237,8 +237,8 @@ function Suppliers({ stock }: Stock) {
             title={name ?? pick('audit.inv.withoutSupplier')}
             sub={
               <FactLines>
-                <NumberWithNoun k="audit.phones" v={count} />
-                {cost !== null && <LabelledNumber k="audit.atCost" v={cost} />}
+                <NumberWithNoun label="audit.phones" value={count} />
+                {cost !== null && <LabelledNumber label="audit.atCost" value={cost} />}
               </FactLines>
             }
             onClick={() => navigate(party_id ? `/parties/${party_id}` : '/stock')}
@@ -251,16 +251,16 @@ function Suppliers({ stock }: Stock) {
 
 type Unit = AuditInventory['most_expensive_asking'][number]
 
-const marginText = ({ margin, margin_pct }: Unit) => `${formatReportNumber(margin)} (${margin_pct}%)`
+const formatMargin = ({ margin, margin_pct }: Unit) => `${formatReportNumber(margin)} (${margin_pct}%)`
 
-interface FiveProps {
+interface RankedUnitsProps {
   name: 'topCost' | 'topAsking' | 'topMargin' | 'lowMargin'
   /** `undefined`: the user may not see the cost. */
   units: Unit[] | undefined
-  valueText: (unit: Unit) => string
+  formatValue: (unit: Unit) => string
 }
 
-function FiveUnits({ name, units, valueText }: FiveProps) {
+function RankedUnits({ name, units, formatValue }: RankedUnitsProps) {
   const { pick } = useUiLanguage()
   const navigate = useNavigate()
   if (!units) return null
@@ -278,7 +278,7 @@ function FiveUnits({ name, units, valueText }: FiveProps) {
                   <Num>{unit.imei1}</Num> · <Num>{unit.days}</Num> {pick('audit.days', unit.days)}
                 </>
               }
-              right={<Num className="text-sm font-bold">{valueText(unit)}</Num>}
+              right={<Num className="text-sm font-bold">{formatValue(unit)}</Num>}
               onClick={() => navigate(`/stock/${unit.device_id}`)}
             />
           ))}

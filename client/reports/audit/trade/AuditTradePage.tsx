@@ -9,8 +9,8 @@ const tabs = ['sales', 'purchases'] as const
 /** Lists the sales or purchases of the period. Only owners and managers can see purchases. */
 export function AuditTradePage() {
   const mayManage = useIsOwnerOrManager()
-  const [asked, setTab] = useChoiceFromUrl('tab', tabs)
-  const tab = mayManage ? asked : 'sales'
+  const [chosenTab, setTab] = useChoiceFromUrl('tab', tabs)
+  const tab = mayManage ? chosenTab : 'sales'
   return (
     <AuditLayout
       right={<SectionDownload sections={[tab]} name={tab === 'sales' ? 'sales-report' : 'purchase-report'} />}

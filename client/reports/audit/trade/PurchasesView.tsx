@@ -29,34 +29,34 @@ export function PurchasesView() {
   const { pick } = useUiLanguage()
   const { query } = useAuditPeriodState()
   const showsPhones = useShowsPhones()
-  const { part } = useTradeFilters()
+  const { filterQuery } = useTradeFilters()
   const {
-    data: bought,
+    data: purchases,
     error,
     refetch,
-  } = useShopQuery(`/api/v1/shop-audit/purchases?${query}${part}`, {
+  } = useShopQuery(`/api/v1/shop-audit/purchases?${query}${filterQuery}`, {
     search: true,
   })
-  if (!bought) return <LoadState error={error} retry={refetch} />
+  if (!purchases) return <LoadState error={error} retry={refetch} />
   return (
     <>
-      <Totals totals={bought.totals} />
-      <StatusCards rows={bought.by_status.filter(({ status }) => status !== 'returned')} />
-      <AuditPanel help="audit.trade.purchaseSeries" shows={`audit.gran.${bought.granularity}`}>
+      <Totals totals={purchases.totals} />
+      <StatusCards rows={purchases.by_status.filter(({ status }) => status !== 'returned')} />
+      <AuditPanel help="audit.trade.purchaseSeries" helpSubject={`audit.gran.${purchases.granularity}`}>
         <BarChart
           testid="trade-series"
           tone="var(--payable)"
           empty="audit.noData"
-          data={bought.series.map(({ bucket, total, phones }) => ({
+          data={purchases.series.map(({ bucket, total, phones }) => ({
             key: bucket,
-            label: bucketLabel(bucket, bought.granularity),
+            label: bucketLabel(bucket, purchases.granularity),
             value: total,
             hint: showsPhones(phones) ? `${phones} ${pick('audit.phones', phones)}` : undefined,
           }))}
         />
       </AuditPanel>
-      <SearchAndUsers placeholder="audit.trade.searchPurchases" users={bought.by_user} />
-      <Lists bought={bought} />
+      <SearchAndUsers placeholder="audit.trade.searchPurchases" users={purchases.by_user} />
+      <Lists purchases={purchases} />
     </>
   )
 }
@@ -75,27 +75,29 @@ function Totals({ totals }: Pick<AuditPurchases, 'totals'>) {
         >
           <BillsAndPhones
             {...totals}
-            more={totals.items !== 0 && <NumberWithNoun v={totals.items} k="audit.trade.items" />}
+            extraFact={
+              totals.items !== 0 && <NumberWithNoun value={totals.items} label="audit.trade.items" />
+            }
           />
         </AuditHero>
         <PaidAndCredit
           totals={totals}
-          paid={{ label: 'audit.trade.paidNow', help: 'audit.trade.paidNow', tone: 'buy' }}
-          credit={{
+          paidTile={{ label: 'audit.trade.paidNow', help: 'audit.trade.paidNow', tone: 'buy' }}
+          creditTile={{
             help: 'audit.trade.purchaseCredit',
             tone: 'payable',
             icon: <Send />,
             to: '/khata?f=give',
             valueClass: 'text-payable',
           }}
-          open={<LabelledNumber k="audit.trade.owed" v={totals.owed} />}
+          unpaid={<LabelledNumber label="audit.trade.owed" value={totals.owed} />}
         />
       </Columns>
       {totals.returns > 0 && (
         <AuditLine help="audit.trade.returnedToSupplier">
           <LabelledNumber
-            k="audit.trade.returnedToSupplier"
-            v={`${totals.returns} · ${formatReportMoney(totals.returns_amount)}`}
+            label="audit.trade.returnedToSupplier"
+            value={`${totals.returns} · ${formatReportMoney(totals.returns_amount)}`}
           />
         </AuditLine>
       )}
@@ -103,28 +105,36 @@ function Totals({ totals }: Pick<AuditPurchases, 'totals'>) {
   )
 }
 
-const BillsAndPhones = ({ bills, phones, more }: { bills: number; phones: number; more?: ReactNode }) => (
+const BillsAndPhones = ({
+  bills,
+  phones,
+  extraFact,
+}: {
+  bills: number
+  phones: number
+  extraFact?: ReactNode
+}) => (
   <FactLines>
-    <NumberWithNoun v={bills} k="audit.bills" />
-    {useShowsPhones()(phones) && <NumberWithNoun v={phones} k="audit.phones" />}
-    {more}
+    <NumberWithNoun value={bills} label="audit.bills" />
+    {useShowsPhones()(phones) && <NumberWithNoun value={phones} label="audit.phones" />}
+    {extraFact}
   </FactLines>
 )
 
-const stillOwed = (owed: number) => owed !== 0 && <LabelledNumber k="audit.trade.owed" v={owed} />
+const renderOwed = (owed: number) => owed !== 0 && <LabelledNumber label="audit.trade.owed" value={owed} />
 
-function Lists({ bought }: { bought: AuditPurchases }) {
+function Lists({ purchases }: { purchases: AuditPurchases }) {
   const navigate = useNavigate()
   const withDays = useWithAuditDays()
   return (
     <Columns>
       <Column>
-        <TradeList name="bySupplier" testid="trade-by-party" rows={bought.by_party}>
+        <TradeList name="bySupplier" testid="trade-by-party" rows={purchases.by_party}>
           {(row) => (
             <ListRow
               wrap
               title={row.name ?? '—'}
-              sub={<BillsAndPhones {...row} more={stillOwed(row.owed)} />}
+              sub={<BillsAndPhones {...row} extraFact={renderOwed(row.owed)} />}
               right={<Num className="font-bold">{formatReportMoney(row.total)}</Num>}
               onClick={() =>
                 navigate(row.party_id ? `/parties/${row.party_id}` : withDays('/invoices?kind=purchase'))
@@ -132,7 +142,7 @@ function Lists({ bought }: { bought: AuditPurchases }) {
             />
           )}
         </TradeList>
-        <TradeList name="byUser" testid="trade-by-user" rows={bought.by_user}>
+        <TradeList name="byUser" testid="trade-by-user" rows={purchases.by_user}>
           {(row) => (
             <ListRow
               title={row.user_name ?? '—'}
@@ -142,14 +152,14 @@ function Lists({ bought }: { bought: AuditPurchases }) {
           )}
         </TradeList>
       </Column>
-      <TradeList name="bills" testid="trade-rows" rows={bought.rows} total={bought.rows_total}>
+      <TradeList name="bills" testid="trade-rows" rows={purchases.rows} total={purchases.rows_total}>
         {(bill) => (
           <BillRow
             bill={bill}
             party={bill.party_name ?? '—'}
             reference={bill.supplier_invoice_no}
             amount={bill.total}
-            open={stillOwed(bill.owed)}
+            unpaid={renderOwed(bill.owed)}
             to={`/purchases/${bill.id}`}
           />
         )}

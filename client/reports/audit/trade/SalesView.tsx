@@ -27,19 +27,19 @@ import { TradeList } from './TradeList.tsx'
 export function SalesView() {
   const { pick } = useUiLanguage()
   const { query } = useAuditPeriodState()
-  const { part } = useTradeFilters()
+  const { filterQuery } = useTradeFilters()
   // Keep the last answer while a filter changes. Otherwise the search field would disappear while the user types.
   const {
     data: sales,
     error,
     refetch,
-  } = useShopQuery(`/api/v1/shop-audit/sales?${query}${part}`, { search: true })
+  } = useShopQuery(`/api/v1/shop-audit/sales?${query}${filterQuery}`, { search: true })
   if (!sales) return <LoadState error={error} retry={refetch} />
   return (
     <>
       <Totals totals={sales.totals} />
       <StatusCards rows={sales.by_status} />
-      <AuditPanel help="audit.trade.salesSeries" shows={`audit.gran.${sales.granularity}`}>
+      <AuditPanel help="audit.trade.salesSeries" helpSubject={`audit.gran.${sales.granularity}`}>
         <BarChart
           testid="trade-series"
           empty="audit.noData"
@@ -59,7 +59,7 @@ export function SalesView() {
 
 function Totals({ totals }: Pick<AuditSales, 'totals'>) {
   const mayManage = useIsOwnerOrManager()
-  const margin = totals.margin_pct === null ? '' : ` (${totals.margin_pct}%)`
+  const marginText = totals.margin_pct === null ? '' : ` (${totals.margin_pct}%)`
   return (
     <div className="space-y-2">
       <Columns>
@@ -71,37 +71,40 @@ function Totals({ totals }: Pick<AuditSales, 'totals'>) {
           value={formatReportMoney(totals.billed)}
         >
           <Facts>
-            <NumberWithNoun v={totals.bills} k="audit.bills" />
-            <NumberWithNoun v={totals.units} k="audit.trade.units" />
+            <NumberWithNoun value={totals.bills} label="audit.bills" />
+            <NumberWithNoun value={totals.units} label="audit.trade.units" />
             {mayManage && totals.profit !== null && (
-              <LabelledNumber k="counter.grossProfit" v={`${formatReportNumber(totals.profit)}${margin}`} />
+              <LabelledNumber
+                label="counter.grossProfit"
+                value={`${formatReportNumber(totals.profit)}${marginText}`}
+              />
             )}
           </Facts>
         </AuditHero>
         <PaidAndCredit
           totals={totals}
-          paid={{ label: 'audit.trade.atCounter', help: 'audit.trade.atCounter', tone: 'ok' }}
-          credit={{
+          paidTile={{ label: 'audit.trade.atCounter', help: 'audit.trade.atCounter', tone: 'ok' }}
+          creditTile={{
             help: 'audit.trade.onCredit',
             tone: 'receivable',
             icon: <HandCoins />,
             valueClass: 'text-receivable',
           }}
-          open={<LabelledNumber k="audit.doc.due" v={totals.due} />}
+          unpaid={<LabelledNumber label="audit.doc.due" value={totals.due} />}
         />
       </Columns>
       <div className="flex flex-wrap gap-x-4">
         <AuditLine help="audit.trade.discounts">
-          <LabelledNumber k="counter.discounts" v={totals.discount} />
+          <LabelledNumber label="counter.discounts" value={totals.discount} />
         </AuditLine>
         <AuditLine help="common.tax">
-          <LabelledNumber k="audit.trade.tax" v={totals.tax} />
+          <LabelledNumber label="audit.trade.tax" value={totals.tax} />
         </AuditLine>
         <AuditLine help="audit.trade.returned">
-          <LabelledNumber k="counter.salesReturns" v={totals.returned} />
+          <LabelledNumber label="counter.salesReturns" value={totals.returned} />
         </AuditLine>
         <AuditLine help="audit.trade.avgBill">
-          <LabelledNumber k="audit.trade.avgBill" v={totals.avg_bill} />
+          <LabelledNumber label="audit.trade.avgBill" value={totals.avg_bill} />
         </AuditLine>
       </div>
     </div>
@@ -113,7 +116,7 @@ function Lists({ sales }: { sales: AuditSales }) {
   const navigate = useNavigate()
   const withDays = useWithAuditDays()
   const mayManage = useIsOwnerOrManager()
-  const { user, set } = useTradeFilters()
+  const { user, changeFilters } = useTradeFilters()
   return (
     <Columns>
       <Column>
@@ -124,18 +127,20 @@ function Lists({ sales }: { sales: AuditSales }) {
               title={row.user_name ?? '—'}
               sub={
                 <Facts>
-                  <NumberWithNoun v={row.bills} k="audit.bills" />
-                  <LabelledNumber k="counter.discounts" v={row.discount} />
-                  {row.on_credit !== 0 && <LabelledNumber k="audit.trade.onCredit" v={row.on_credit} />}
-                  {row.returns > 0 && <NumberWithNoun v={row.returns} k="audit.trade.returns" />}
+                  <NumberWithNoun value={row.bills} label="audit.bills" />
+                  <LabelledNumber label="counter.discounts" value={row.discount} />
+                  {row.on_credit !== 0 && (
+                    <LabelledNumber label="audit.trade.onCredit" value={row.on_credit} />
+                  )}
+                  {row.returns > 0 && <NumberWithNoun value={row.returns} label="audit.trade.returns" />}
                   {mayManage && row.profit !== null && (
-                    <LabelledNumber k="counter.grossProfit" v={row.profit} />
+                    <LabelledNumber label="counter.grossProfit" value={row.profit} />
                   )}
                 </Facts>
               }
               right={<Num className="font-bold">{formatReportMoney(row.billed)}</Num>}
               pressed={row.user_id === user}
-              onClick={() => set({ user: row.user_id === user ? null : row.user_id })}
+              onClick={() => changeFilters({ user: row.user_id === user ? null : row.user_id })}
             />
           )}
         </TradeList>
@@ -145,8 +150,8 @@ function Lists({ sales }: { sales: AuditSales }) {
               title={row.name ?? pick('audit.trade.walkIn')}
               sub={
                 <Facts>
-                  <NumberWithNoun v={row.bills} k="audit.bills" />
-                  {row.due !== 0 && <LabelledNumber k="audit.doc.due" v={row.due} />}
+                  <NumberWithNoun value={row.bills} label="audit.bills" />
+                  {row.due !== 0 && <LabelledNumber label="audit.doc.due" value={row.due} />}
                 </Facts>
               }
               right={<Num className="font-bold">{formatReportMoney(row.billed)}</Num>}
@@ -163,7 +168,7 @@ function Lists({ sales }: { sales: AuditSales }) {
             bill={bill}
             party={bill.party_name ?? pick('audit.trade.walkIn')}
             amount={bill.billed}
-            open={bill.due !== 0 && <LabelledNumber k="audit.doc.due" v={bill.due} />}
+            unpaid={bill.due !== 0 && <LabelledNumber label="audit.doc.due" value={bill.due} />}
             to={`/sales/${bill.id}`}
           />
         )}

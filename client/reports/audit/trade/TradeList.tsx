@@ -12,11 +12,11 @@ interface Props<Row> {
   children: (row: Row) => ReactNode
 }
 
-const atFirst = 10
+const initialCount = 10
 
 /** Shows the first ten rows, and a button for all others. */
 export function TradeList<Row>({ name, rows, total, testid, children }: Props<Row>) {
-  const [isWhole, setWhole] = useState(total !== undefined)
+  const [showsAll, setShowsAll] = useState(total !== undefined)
   return (
     <Section
       labelsButtons
@@ -28,19 +28,19 @@ export function TradeList<Row>({ name, rows, total, testid, children }: Props<Ro
     >
       <div data-testid={testid} className="space-y-2">
         <VirtualRows
-          rows={isWhole ? rows : rows.slice(0, atFirst)}
+          rows={showsAll ? rows : rows.slice(0, initialCount)}
           empty="audit.noData"
           keyOf={(_, index) => index}
         >
           {children}
         </VirtualRows>
-        {!isWhole && rows.length > atFirst && (
+        {!showsAll && rows.length > initialCount && (
           <Button
             type="button"
             variant="secondary"
             size="sm"
             text={withValues('audit.showAll', { n: rows.length })}
-            onClick={() => setWhole(true)}
+            onClick={() => setShowsAll(true)}
           />
         )}
       </div>

@@ -17,37 +17,41 @@ import { StatusLabel } from './filters.tsx'
 
 /* Components that the lists of sales and purchases share. */
 
-type Look = Omit<ComponentProps<typeof AuditFigureTile>, 'value' | 'children'>
+type TileProps = Omit<ComponentProps<typeof AuditFigureTile>, 'value' | 'children'>
 
 interface PaidProps {
   totals: Record<'at_counter' | 'exchanged' | 'cash_bills' | 'on_credit' | 'credit_bills', number> & {
     to_exchangers?: number
   }
-  paid: Look
-  credit: Omit<Look, 'label'>
+  paidTile: TileProps
+  creditTile: Omit<TileProps, 'label'>
   /** How much of the udhaar is still unpaid. */
-  open: ReactNode
+  unpaid: ReactNode
 }
 
 /** Shows how much was paid immediately, and how much was left on udhaar. */
-export function PaidAndCredit({ totals, paid, credit, open }: PaidProps) {
+export function PaidAndCredit({ totals, paidTile, creditTile, unpaid }: PaidProps) {
   const { pick } = useUiLanguage()
   return (
     <div data-testid="trade-counter">
       <Figures columns={2}>
-        <AuditFigureTile {...paid} icon={<Banknote />} value={formatReportMoney(totals.at_counter)}>
+        <AuditFigureTile {...paidTile} icon={<Banknote />} value={formatReportMoney(totals.at_counter)}>
           <Facts>
-            <NumberWithNoun v={totals.cash_bills} k="audit.bills" />
+            <NumberWithNoun value={totals.cash_bills} label="audit.bills" />
             {totals.exchanged !== 0 &&
               fillIn(pick('ov.exchangedOfIt'), { n: formatReportNumber(totals.exchanged) })}
             {!!totals.to_exchangers &&
               fillIn(pick('ov.toExchangersOfIt'), { n: formatReportNumber(totals.to_exchangers) })}
           </Facts>
         </AuditFigureTile>
-        <AuditFigureTile {...credit} label="audit.trade.onCredit" value={formatReportMoney(totals.on_credit)}>
+        <AuditFigureTile
+          {...creditTile}
+          label="audit.trade.onCredit"
+          value={formatReportMoney(totals.on_credit)}
+        >
           <Facts>
-            <NumberWithNoun v={totals.credit_bills} k="audit.bills" />
-            {open}
+            <NumberWithNoun value={totals.credit_bills} label="audit.bills" />
+            {unpaid}
           </Facts>
         </AuditFigureTile>
       </Figures>
@@ -61,11 +65,11 @@ interface BillProps {
   /** The number that the seller has given the bill. */
   reference?: string | null
   amount: number
-  open: ReactNode
+  unpaid: ReactNode
   to: string
 }
 
-export function BillRow({ bill, party, reference, amount, open, to }: BillProps) {
+export function BillRow({ bill, party, reference, amount, unpaid, to }: BillProps) {
   const navigate = useNavigate()
   return (
     <ListRow
@@ -82,7 +86,7 @@ export function BillRow({ bill, party, reference, amount, open, to }: BillProps)
           {reference}
           {bill.user_name}
           <StatusLabel status={bill.pay_status} />
-          {open}
+          {unpaid}
         </Facts>
       }
       right={<Num className="font-bold">{amount}</Num>}

@@ -12,35 +12,36 @@ import {
   useAuditSearchParams,
 } from '../frame/index.ts'
 
-const looks: Record<AuditPayStatus, { tone: Tone; text: string }> = {
-  paid: { tone: 'ok', text: 'text-emerald-deep' },
-  partial: { tone: 'receivable', text: 'text-receivable' },
-  unpaid: { tone: 'payable', text: 'text-payable' },
-  returned: { tone: 'plain', text: 'text-muted' },
+const statusColours: Record<AuditPayStatus, { tone: Tone; textClass: string }> = {
+  paid: { tone: 'ok', textClass: 'text-emerald-deep' },
+  partial: { tone: 'receivable', textClass: 'text-receivable' },
+  unpaid: { tone: 'payable', textClass: 'text-payable' },
+  returned: { tone: 'plain', textClass: 'text-muted' },
 }
-const statuses = Object.keys(looks) as AuditPayStatus[]
+const statuses = Object.keys(statusColours) as AuditPayStatus[]
 
 /**
- * Returns the filters for the bills, which are stored in the URL. `part` is appended to the query of a request, after the period.
+ * Returns the filters for the bills, which are stored in the URL. `filterQuery` is appended to the query of a request, after the
+ * period.
  */
 export function useTradeFilters() {
-  const [address, set] = useAuditSearchParams()
-  const status = findChoice(statuses, address.get('status'))
-  const [user, q] = [address.get('user') ?? '', address.get('q') ?? '']
-  const part = Object.entries({ status, user_id: user, q })
+  const [params, changeFilters] = useAuditSearchParams()
+  const status = findChoice(statuses, params.get('status'))
+  const [user, q] = [params.get('user') ?? '', params.get('q') ?? '']
+  const filterQuery = Object.entries({ status, user_id: user, q })
     .map(([name, value]) => (value ? `&${name}=${encodeURIComponent(value)}` : ''))
     .join('')
-  return { status, user, q, part, set }
+  return { status, user, q, filterQuery, changeFilters }
 }
 
 export const StatusLabel = ({ status }: { status: AuditPayStatus }) => (
-  <span className={`font-semibold ${looks[status].text}`}>
+  <span className={`font-semibold ${statusColours[status].textClass}`}>
     {useUiLanguage().pick(`audit.trade.st.${status}`)}
   </span>
 )
 
 export function StatusCards({ rows }: { rows: AuditSales['by_status'] }) {
-  const { status: chosen, set } = useTradeFilters()
+  const { status: chosenStatus, changeFilters } = useTradeFilters()
   return (
     <div data-testid="trade-status">
       <Figures>
@@ -49,16 +50,16 @@ export function StatusCards({ rows }: { rows: AuditSales['by_status'] }) {
             key={status}
             label={`audit.trade.st.${status}`}
             help={`audit.trade.st.${status}`}
-            {...(status !== 'returned' && { tone: looks[status].tone })}
+            {...(status !== 'returned' && { tone: statusColours[status].tone })}
             value={formatReportNumber(count)}
             note={
               <Facts>
                 <Num>{formatReportMoney(amount)}</Num>
-                {due !== 0 && <LabelledNumber k="audit.doc.due" v={due} />}
+                {due !== 0 && <LabelledNumber label="audit.doc.due" value={due} />}
               </Facts>
             }
-            pressed={status === chosen}
-            onClick={() => set({ status: status === chosen ? null : status })}
+            pressed={status === chosenStatus}
+            onClick={() => changeFilters({ status: status === chosenStatus ? null : status })}
           />
         ))}
       </Figures>
@@ -72,17 +73,22 @@ interface Props {
 }
 
 export function SearchAndUsers({ placeholder, users }: Props) {
-  const { user, q, set } = useTradeFilters()
+  const { user, q, changeFilters } = useTradeFilters()
   // The typed text, until the URL contains it, too.
-  const [typing, setTyping] = useState<string>()
-  useEffect(() => setTyping((typed) => (typed === q ? undefined : typed)), [q])
-  const search = (text: string) => {
-    setTyping(text === q ? undefined : text)
-    set({ q: text })
+  const [typedText, setTypedText] = useState<string>()
+  useEffect(() => setTypedText((previousText) => (previousText === q ? undefined : previousText)), [q])
+  const changeSearch = (text: string) => {
+    setTypedText(text === q ? undefined : text)
+    changeFilters({ q: text })
   }
   return (
     <div className="space-y-2">
-      <SearchBox value={typing ?? q} onChange={search} placeholder={placeholder} help="common.search" />
+      <SearchBox
+        value={typedText ?? q}
+        onChange={changeSearch}
+        placeholder={placeholder}
+        help="common.search"
+      />
       {(users.length > 1 || user) && (
         <div data-testid="trade-users">
           <ChoiceChips
@@ -94,7 +100,7 @@ export function SearchAndUsers({ placeholder, users }: Props) {
               ),
             ]}
             value={user}
-            onChange={(user) => set({ user })}
+            onChange={(user) => changeFilters({ user })}
           />
         </div>
       )}

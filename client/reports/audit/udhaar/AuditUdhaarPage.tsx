@@ -28,10 +28,10 @@ import {
   SectionDownload,
   useAuditPeriodState,
 } from '../frame/index.ts'
-import { Debtors, Installments, UnpaidPhones } from './lists.tsx'
+import { Installments, LargestBalances, UnpaidPhones } from './lists.tsx'
 
 /** The reasons why khatas change, in the order in which they are listed. */
-const movements: Record<UdhaarMovement, TextKey> = {
+const movementLabels: Record<UdhaarMovement, TextKey> = {
   udhaar_given: 'audit.udhaar.m.udhaar_given',
   received: 'audit.udhaar.m.received',
   sale_returns: 'audit.udhaar.m.sale_returns',
@@ -59,21 +59,21 @@ export function AuditUdhaarPage() {
 function Udhaar({ udhaar }: { udhaar: AuditUdhaar }) {
   const { pick } = useUiLanguage()
   const { payable, payable_rows, movement, installments } = udhaar
-  const lateness = { get: udhaar.receivable_overdue_bands, give: udhaar.payable_overdue_bands }
-  const hasPromises = [...lateness.get, ...(lateness.give ?? [])].some(
+  const overdueBands = { receivable: udhaar.receivable_overdue_bands, payable: udhaar.payable_overdue_bands }
+  const hasDueDates = [...overdueBands.receivable, ...(overdueBands.payable ?? [])].some(
     ({ band, parties }) => band !== 'no_due_date' && parties,
   )
   return (
     <>
       <Columns>
-        <Balance side="receivable" sums={udhaar.receivable} overdue={udhaar.receivable_overdue} />
-        {payable && <Balance side="payable" sums={payable} />}
+        <Balance side="receivable" balances={udhaar.receivable} overdue={udhaar.receivable_overdue} />
+        {payable && <Balance side="payable" balances={payable} />}
       </Columns>
       <LendingPart {...udhaar.lending} />
       <Section title="audit.udhaar.movement" help="audit.udhaar.movement">
         <div className="@container">
           <div className="card gap-x-14 px-4 py-2 *:break-inside-avoid @3xl:columns-2">
-            {(Object.entries(movements) as [UdhaarMovement, TextKey][]).map(
+            {(Object.entries(movementLabels) as [UdhaarMovement, TextKey][]).map(
               ([name, text]) =>
                 movement[name] != null && (
                   <KeyValueRow
@@ -87,21 +87,25 @@ function Udhaar({ udhaar }: { udhaar: AuditUdhaar }) {
           </div>
         </div>
       </Section>
-      {hasPromises && (
+      {hasDueDates && (
         <Section title="audit.udhaar.overdueTitle" help="audit.udhaar.overdue">
           <AuditLine>{pick('audit.udhaar.overdueHint')}</AuditLine>
-          <BandCharts {...lateness} getTone="var(--payable)" />
+          <BandCharts {...overdueBands} receivableColour="var(--payable)" />
         </Section>
       )}
       <Section title="audit.udhaar.age" help="audit.udhaar.age">
         <AuditLine>{pick('audit.udhaar.ageHint')}</AuditLine>
-        <BandCharts get={udhaar.receivable_bands} give={udhaar.payable_bands} getTone="var(--receivable)" />
+        <BandCharts
+          receivable={udhaar.receivable_bands}
+          payable={udhaar.payable_bands}
+          receivableColour="var(--receivable)"
+        />
       </Section>
       <Columns>
         <Column>
-          <Debtors side="receivable" rows={udhaar.receivable_rows} />
+          <LargestBalances side="receivable" rows={udhaar.receivable_rows} />
         </Column>
-        <Column>{payable_rows && <Debtors side="payable" rows={payable_rows} />}</Column>
+        <Column>{payable_rows && <LargestBalances side="payable" rows={payable_rows} />}</Column>
       </Columns>
       <UnpaidPhones phones={udhaar.phones} />
       {installments.open > 0 && <Installments {...installments} />}
@@ -111,11 +115,11 @@ function Udhaar({ udhaar }: { udhaar: AuditUdhaar }) {
 
 function Balance({
   side,
-  sums,
+  balances,
   overdue,
 }: {
   side: 'receivable' | 'payable'
-  sums: KhataSide
+  balances: KhataSide
   overdue?: number
 }) {
   const { asOf } = useAuditPeriodState().period
@@ -125,16 +129,16 @@ function Balance({
       tone={side}
       label={`audit.${side}`}
       help={`audit.overview.${side}`}
-      value={formatReportMoney(asOf ? sums.as_of : sums.closing)}
+      value={formatReportMoney(asOf ? balances.as_of : balances.closing)}
       to={`/khata?f=${side === 'receivable' ? 'get' : 'give'}`}
     >
       <FactLines>
-        <LabelledNumber k="audit.opening" v={sums.opening} />
-        <LabelledNumber k="audit.now" v={sums.current} />
-        <NumberWithNoun k="audit.people" v={sums.parties} />
+        <LabelledNumber label="audit.opening" value={balances.opening} />
+        <LabelledNumber label="audit.now" value={balances.current} />
+        <NumberWithNoun label="audit.people" value={balances.parties} />
         {!!overdue && (
           <b>
-            <LabelledNumber k="audit.udhaar.late" v={overdue} />
+            <LabelledNumber label="audit.udhaar.late" value={overdue} />
           </b>
         )}
       </FactLines>
@@ -157,11 +161,11 @@ function LendingPart({ receivable, payable }: AuditUdhaar['lending']) {
         <HelpButton term="audit.udhaar.ofLending" size="sm" />
       </span>
       <span className="font-semibold text-receivable">
-        <LabelledNumber k="audit.lend.owedToShop" v={receivable} />
+        <LabelledNumber label="audit.lend.owedToShop" value={receivable} />
       </span>
       {payable !== undefined && (
         <span className="font-semibold text-payable">
-          <LabelledNumber k="audit.lend.shopOwes" v={payable} />
+          <LabelledNumber label="audit.lend.shopOwes" value={payable} />
         </span>
       )}
     </div>
@@ -170,17 +174,25 @@ function LendingPart({ receivable, payable }: AuditUdhaar['lending']) {
 
 type Bands = AuditUdhaar['receivable_bands']
 
-const namedBands: Record<string, TextKey> = {
+const specialBandLabels: Record<string, TextKey> = {
   no_bill: 'audit.udhaar.noBill',
   no_due_date: 'audit.udhaar.noDueDate',
   not_due: 'audit.udhaar.notDue',
 }
 
-function BandCharts({ get, give, getTone }: { get: Bands; give: Bands | undefined; getTone: string }) {
+function BandCharts({
+  receivable,
+  payable,
+  receivableColour,
+}: {
+  receivable: Bands
+  payable: Bands | undefined
+  receivableColour: string
+}) {
   const { pick } = useUiLanguage()
-  const labelOf = (band: string) =>
-    namedBands[band] ? pick(namedBands[band]) : `${isolateLtr(band)} ${pick('audit.days')}`
-  const chart = (title: TextKey, bands: Bands, tone: string) => (
+  const bandLabel = (band: string) =>
+    specialBandLabels[band] ? pick(specialBandLabels[band]) : `${isolateLtr(band)} ${pick('audit.days')}`
+  const renderChart = (title: TextKey, bands: Bands, tone: string) => (
     <AuditPanel>
       <Text text={title} size="sm" bold />
       <BarChart
@@ -188,7 +200,7 @@ function BandCharts({ get, give, getTone }: { get: Bands; give: Bands | undefine
         empty="common.nothingFound"
         data={bands.map(({ band, amount, parties }) => ({
           key: band,
-          label: labelOf(band),
+          label: bandLabel(band),
           value: amount,
           hint: `${parties} ${pick('audit.people', parties)}`,
         }))}
@@ -197,8 +209,8 @@ function BandCharts({ get, give, getTone }: { get: Bands; give: Bands | undefine
   )
   return (
     <Columns>
-      {chart('audit.receivable', get, getTone)}
-      {give && chart('audit.payable', give, 'var(--payable)')}
+      {renderChart('audit.receivable', receivable, receivableColour)}
+      {payable && renderChart('audit.payable', payable, 'var(--payable)')}
     </Columns>
   )
 }

@@ -17,19 +17,27 @@ import {
   ShortList,
 } from '../frame/index.ts'
 
-const tones = { receivable: 'text-receivable', payable: 'text-payable' }
+const amountClasses = { receivable: 'text-receivable', payable: 'text-payable' }
 
 const Overdue = ({ days }: { days: number }) => (
   <b className="text-payable">{fillIn(useUiLanguage().pick('audit.udhaar.lateBy'), { n: days })}</b>
 )
-const DueOn = ({ day }: { day: string }) => <LabelledNumber k="audit.udhaar.dueOn" v={formatDate(day)} />
+const DueDate = ({ day }: { day: string }) => (
+  <LabelledNumber label="audit.udhaar.dueOn" value={formatDate(day)} />
+)
 
 /** Shows by how many days the debt is overdue. If it isn't, shows when it is due. */
-const promiseOf = ({ overdue_days, due_date }: { overdue_days: number; due_date: string | null }) =>
-  overdue_days > 0 ? <Overdue days={overdue_days} /> : due_date && <DueOn day={due_date} />
+const renderDueStatus = ({ overdue_days, due_date }: { overdue_days: number; due_date: string | null }) =>
+  overdue_days > 0 ? <Overdue days={overdue_days} /> : due_date && <DueDate day={due_date} />
 
 /** Lists the parties with the largest balances today, whatever period the user has chosen. */
-export function Debtors({ side, rows }: { side: keyof typeof tones; rows: AuditUdhaar['receivable_rows'] }) {
+export function LargestBalances({
+  side,
+  rows,
+}: {
+  side: keyof typeof amountClasses
+  rows: AuditUdhaar['receivable_rows']
+}) {
   const { pick } = useUiLanguage()
   const navigate = useNavigate()
   const title = side === 'receivable' ? 'audit.udhaar.owesUs' : 'audit.udhaar.weOwe'
@@ -42,20 +50,20 @@ export function Debtors({ side, rows }: { side: keyof typeof tones; rows: AuditU
             title={pick(nameOf(row))}
             sub={
               <FactLines>
-                {promiseOf(row)}
+                {renderDueStatus(row)}
                 {row.age_days === null ? (
                   pick('audit.udhaar.noBill')
                 ) : (
-                  <NumberWithNoun k="audit.days" v={row.age_days} />
+                  <NumberWithNoun label="audit.days" value={row.age_days} />
                 )}
                 {row.last_payment ? (
-                  <LabelledNumber k="audit.udhaar.lastPaid" v={formatDate(row.last_payment)} />
+                  <LabelledNumber label="audit.udhaar.lastPaid" value={formatDate(row.last_payment)} />
                 ) : (
                   pick('audit.udhaar.neverPaid')
                 )}
               </FactLines>
             }
-            right={<Num className={`font-bold ${tones[side]}`}>{row.amount}</Num>}
+            right={<Num className={`font-bold ${amountClasses[side]}`}>{row.amount}</Num>}
             onClick={() => navigate(`/parties/${row.party_id}`)}
           />
         )}
@@ -85,12 +93,12 @@ export function UnpaidPhones({ phones }: Pick<AuditUdhaar, 'phones'>) {
                 {row.party_name}
                 <Num>{row.no}</Num>
                 <Num>{formatDate(row.date)}</Num>
-                <NumberWithNoun k="audit.days" v={row.age_days} />
-                {promiseOf(row)}
+                <NumberWithNoun label="audit.days" value={row.age_days} />
+                {renderDueStatus(row)}
               </FactLines>
             }
             right={
-              <span className={`text-end ${tones[row.side]}`}>
+              <span className={`text-end ${amountClasses[row.side]}`}>
                 <Num className="font-bold">{row.doc_remaining}</Num>
                 <Text
                   text={row.side === 'receivable' ? 'audit.udhaar.theyOwe' : 'audit.udhaar.weOweShort'}
@@ -116,7 +124,7 @@ export function UnpaidPhones({ phones }: Pick<AuditUdhaar, 'phones'>) {
 }
 
 export function Installments({
-  open,
+  open: openCount,
   remaining,
   late_plans,
   late_amount,
@@ -125,7 +133,7 @@ export function Installments({
   const { pick } = useUiLanguage()
   const navigate = useNavigate()
   const figures = [
-    { label: 'audit.udhaar.plansOpen', value: formatReportNumber(open) },
+    { label: 'audit.udhaar.plansOpen', value: formatReportNumber(openCount) },
     { label: 'audit.udhaar.plansLeft', value: formatReportMoney(remaining) },
     { label: 'audit.udhaar.plansLate', value: formatReportNumber(late_plans), tone: 'payable' },
     { label: 'audit.udhaar.plansLateAmount', value: formatReportMoney(late_amount), tone: 'payable' },
@@ -150,7 +158,7 @@ export function Installments({
             sub={
               <FactLines>
                 {plan.item}
-                {plan.next_due && <DueOn day={plan.next_due} />}
+                {plan.next_due && <DueDate day={plan.next_due} />}
                 {plan.overdue_count > 0 && <Overdue days={plan.days_late} />}
               </FactLines>
             }

@@ -20,7 +20,7 @@ export function PricesTab({ range }: { range: DateRange }) {
   const { pick } = useUiLanguage()
   const { data, error, refetch } = useShopQuery(`/api/v1/reports/price-changes?${rangeQuery(range)}`)
   if (!data) return <LoadState error={error} retry={refetch} />
-  const all = sumOf(data.by_user, (user) => user.asking_changed + user.below_asking)
+  const totalChanges = sumOf(data.by_user, (user) => user.asking_changed + user.below_asking)
   return (
     <>
       <WithHelp help="report.priceRows">
@@ -48,11 +48,13 @@ export function PricesTab({ range }: { range: DateRange }) {
         </CardList>
       )}
       <VirtualRows rows={data.rows} keyOf={(_, index) => index} empty="ov.nothing">
-        {(change) => <ChangeRow change={change} />}
+        {(change) => <PriceChangeRow change={change} />}
       </VirtualRows>
-      {all > data.rows.length && (
+      {totalChanges > data.rows.length && (
         <Text
-          text={{ en: `${fillIn(pick('gl.rows'), { n: data.rows.length, t: all })} · ${pick('gl.tooMany')}` }}
+          text={{
+            en: `${fillIn(pick('gl.rows'), { n: data.rows.length, t: totalChanges })} · ${pick('gl.tooMany')}`,
+          }}
           tone="muted"
         />
       )}
@@ -60,9 +62,9 @@ export function PricesTab({ range }: { range: DateRange }) {
   )
 }
 
-const price = (rupees: number | null) => (rupees === null ? '—' : formatWhole(rupees))
+const formatPrice = (rupees: number | null) => (rupees === null ? '—' : formatWhole(rupees))
 
-function ChangeRow({ change }: { change: PriceChange }) {
+function PriceChangeRow({ change }: { change: PriceChange }) {
   const { pick, cls } = useUiLanguage()
   const { kind, diff, profit } = change
   return (
@@ -98,11 +100,11 @@ function ChangeRow({ change }: { change: PriceChange }) {
       </div>
       <div className={`flex flex-wrap items-baseline gap-x-3 ${cls('md')}`}>
         {kind === 'asking_changed' ? (
-          <Digits>{`${price(change.old_asking)} → ${price(change.new_asking)}`}</Digits>
+          <Digits>{`${formatPrice(change.old_asking)} → ${formatPrice(change.new_asking)}`}</Digits>
         ) : (
           <span>
-            {pick('stock.col.asking')} <Digits>{price(change.old_asking)}</Digits> · {pick('unit.soldFor')}{' '}
-            <Digits>{price(change.sold_price)}</Digits>
+            {pick('stock.col.asking')} <Digits>{formatPrice(change.old_asking)}</Digits> ·{' '}
+            {pick('unit.soldFor')} <Digits>{formatPrice(change.sold_price)}</Digits>
           </span>
         )}
         {!!diff && (

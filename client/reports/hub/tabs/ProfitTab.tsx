@@ -8,26 +8,27 @@ import { nameOf } from '../../../foundation/text/translator.ts'
 import { FigureRow } from '../../books/figures.tsx'
 import { downloads, exportButtonProps } from '../downloads.ts'
 
-const resultOf = (net: number) => (net < 0 ? 'counter.netLoss' : 'counter.netProfit')
+const netResultLabel = (netProfit: number) => (netProfit < 0 ? 'counter.netLoss' : 'counter.netProfit')
 
 /** Formats an amount with a plus or minus sign. */
-const effect = (amount: number) => (amount >= 0.5 ? `+ ${formatWhole(amount)}` : formatReportNumber(amount))
+const formatSigned = (amount: number) =>
+  amount >= 0.5 ? `+ ${formatWhole(amount)}` : formatReportNumber(amount)
 
 export function ProfitTab({ range }: { range: DateRange }) {
   const { data, error, refetch } = useShopQuery(`/api/v1/reports/profit-loss?${rangeQuery(range)}`)
   if (!data) return <LoadState error={error} retry={refetch} />
-  const net = data.net_profit ?? 0
+  const netProfit = data.net_profit ?? 0
   return (
     <Columns>
       <Column>
         <Figure
           main
-          tone={net < 0 ? 'expense' : 'sell'}
-          label={resultOf(net)}
+          tone={netProfit < 0 ? 'expense' : 'sell'}
+          label={netResultLabel(netProfit)}
           help="profit"
-          value={withCurrency(formatWhole(net))}
+          value={withCurrency(formatWhole(netProfit))}
         />
-        <Statement profit={data} />
+        <ProfitStatement profitLoss={data} />
       </Column>
       <Column>
         <CardList>
@@ -78,7 +79,7 @@ export function ProfitTab({ range }: { range: DateRange }) {
   )
 }
 
-function Statement({ profit }: { profit: ProfitLoss }) {
+function ProfitStatement({ profitLoss }: { profitLoss: ProfitLoss }) {
   const categories = useShopQuery('/api/v1/expenses/categories').data
   const {
     discounts,
@@ -87,8 +88,8 @@ function Statement({ profit }: { profit: ProfitLoss }) {
     gross_profit = 0,
     operating_profit = 0,
     net_profit = 0,
-  } = profit
-  const otherIncome = profit.repair_income + profit.other_income
+  } = profitLoss
+  const otherIncome = profitLoss.repair_income + profitLoss.other_income
   return (
     <CardList>
       {discounts || sales_returns ? (
@@ -96,17 +97,22 @@ function Statement({ profit }: { profit: ProfitLoss }) {
           <FigureRow
             label="counter.grossSales"
             help="report.grossSales"
-            figure={formatWhole(profit.gross_sales)}
+            figure={formatWhole(profitLoss.gross_sales)}
           />
           {discounts !== 0 && (
-            <FigureRow muted label="counter.discounts" help="report.discounts" figure={effect(-discounts)} />
+            <FigureRow
+              muted
+              label="counter.discounts"
+              help="report.discounts"
+              figure={formatSigned(-discounts)}
+            />
           )}
           {sales_returns !== 0 && (
             <FigureRow
               muted
               label="counter.salesReturns"
               help="report.salesReturns"
-              figure={effect(-sales_returns)}
+              figure={formatSigned(-sales_returns)}
             />
           )}
         </>
@@ -114,24 +120,24 @@ function Statement({ profit }: { profit: ProfitLoss }) {
       <FigureRow
         label="counter.netSales"
         help="report.netSales"
-        figure={formatReportNumber(profit.net_sales)}
+        figure={formatReportNumber(profitLoss.net_sales)}
       />
-      <FigureRow muted label="counter.cogs" help="report.cogs" figure={effect(-cogs)} />
+      <FigureRow muted label="counter.cogs" help="report.cogs" figure={formatSigned(-cogs)} />
       <FigureRow
         strong
         label="counter.grossProfit"
         help="report.grossProfit"
         figure={formatReportNumber(gross_profit)}
       />
-      {Object.entries(profit.expenses).map(([key, amount]) => (
+      {Object.entries(profitLoss.expenses).map(([key, amount]) => (
         <FigureRow
           key={key}
           muted
           label={nameOf(categories?.find((category) => category.key === key) ?? { name: key })}
-          figure={effect(-amount)}
+          figure={formatSigned(-amount)}
         />
       ))}
-      {profit.total_expenses !== 0 && (
+      {profitLoss.total_expenses !== 0 && (
         <FigureRow
           label="counter.operatingProfit"
           help="report.operatingProfit"
@@ -139,11 +145,11 @@ function Statement({ profit }: { profit: ProfitLoss }) {
         />
       )}
       {otherIncome !== 0 && (
-        <FigureRow label="counter.otherIncome" help="report.otherIncome" figure={effect(otherIncome)} />
+        <FigureRow label="counter.otherIncome" help="report.otherIncome" figure={formatSigned(otherIncome)} />
       )}
       <FigureRow
         strong
-        label={resultOf(net_profit)}
+        label={netResultLabel(net_profit)}
         help="report.netProfit"
         figure={formatWhole(net_profit)}
       />

@@ -26,18 +26,18 @@ import { Digits, FigureRow, RowFigure } from '../../books/figures.tsx'
 export function TopSellersTab({ range }: { range: DateRange }) {
   const { pick } = useUiLanguage()
   const { data, error, refetch } = useShopQuery(`/api/v1/reports/top-sellers?${rangeQuery(range)}`)
-  const sellers = data?.map((seller, index) => ({ ...seller, place: index + 1 }))
+  const rankedProducts = data?.map((product, index) => ({ ...product, rank: index + 1 }))
   return (
     <VirtualRows
-      rows={sellers}
-      keyOf={({ place }) => place}
+      rows={rankedProducts}
+      keyOf={({ rank }) => rank}
       error={error}
       retry={refetch}
       empty="counter.noData"
     >
-      {({ place, kind, name, qty, amount, tax, profit }) => (
+      {({ rank, kind, name, qty, amount, tax, profit }) => (
         <ListRow
-          icon={<RowFigure>{place}</RowFigure>}
+          icon={<RowFigure>{rank}</RowFigure>}
           iconTone={kind === 'device' ? tints.stock : tints.sell}
           title={name}
           sub={

@@ -57,7 +57,7 @@ function TypeCard({ type }: { type: StockByType['types'][number] }) {
   const { ur, pick } = useUiLanguage()
   // The units whose locks weren't checked, and those that are locked, shown as "3 / 1". In Urdu, the order is reversed to match
   // the label.
-  const locks = [type.lock_unchecked, type.lock_failed]
+  const lockCounts = [type.lock_unchecked, type.lock_failed]
   return (
     <Card
       title={`devcat.${type.category}`}
@@ -75,8 +75,8 @@ function TypeCard({ type }: { type: StockByType['types'][number] }) {
         <Figure
           label={{ en: `${pick('devx.types.lockUnchecked')} / ${pick('devx.types.lockFailed')}` }}
           help="report.typeLock"
-          tone={locks.some(Boolean) ? 'payable' : undefined}
-          value={(ur ? [...locks].reverse() : locks).join(' / ')}
+          tone={lockCounts.some(Boolean) ? 'payable' : undefined}
+          value={(ur ? [...lockCounts].reverse() : lockCounts).join(' / ')}
         />
         <Figure label="devx.types.slow" help="report.typeSlow" value={formatWhole(type.slow_60d)} />
       </Figures>

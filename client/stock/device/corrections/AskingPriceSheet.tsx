@@ -14,13 +14,13 @@ import { PriceHintCard } from '../../units/PriceHintCard.tsx'
 import type { DeviceSheetProps } from '../actions.ts'
 
 /** Changes the asking price. If the server asks for the owner's PIN, a field for the PIN appears. */
-export function AskingPriceSheet({ d, onClose }: DeviceSheetProps) {
-  const [price, setPrice] = useState(String(d.asking_price ?? ''))
+export function AskingPriceSheet({ unit, onClose }: DeviceSheetProps) {
+  const [price, setPrice] = useState(String(unit.asking_price ?? ''))
   const [reason, setReason] = useState('')
-  const change = useShopMutation('PATCH', () => `/api/v1/devices/${d.id}`)
+  const change = useShopMutation('PATCH', () => `/api/v1/devices/${unit.id}`)
   const { approval, field: pinField, write } = useOwnerPin(change, 'price.ownerPin')
 
-  const isBelowCost = price !== '' && Number(price) < (d.cost_price ?? 0)
+  const isBelowCost = price !== '' && Number(price) < (unit.cost_price ?? 0)
   const save = () =>
     change.mutate(
       {
@@ -42,10 +42,10 @@ export function AskingPriceSheet({ d, onClose }: DeviceSheetProps) {
           {...(isBelowCost && { error: 'field.askingBelowCost' })}
         />
         <PriceHintCard
-          modelId={d.model_id}
-          storageId={d.storage_id}
-          condition={d.condition}
-          excludeDeviceId={d.id}
+          modelId={unit.model_id}
+          storageId={unit.storage_id}
+          condition={unit.condition}
+          excludeDeviceId={unit.id}
           onUse={(suggested) => setPrice(String(suggested))}
         />
         <TextField

@@ -9,14 +9,16 @@ import { DeviceForm } from '../../form/DeviceForm.tsx'
 import { type DeviceFormLine, deviceLineFromUnit, deviceLinePayload } from '../../form/line.ts'
 import type { DeviceSheetProps } from '../actions.ts'
 
-export function EditSheet({ d, onClose }: DeviceSheetProps) {
-  const [line] = useState(() => deviceToFormLine(d))
-  const change = useShopMutation('PATCH', () => `/api/v1/devices/${d.id}`)
+export function EditSheet({ unit, onClose }: DeviceSheetProps) {
+  const [initialLine] = useState(() => deviceToFormLine(unit))
+  const change = useShopMutation('PATCH', () => `/api/v1/devices/${unit.id}`)
   const saveDeviceEdit = (edited: DeviceFormLine) =>
-    change.mutate(changedFields(editBody(edited), editBody(line)), { onSuccess: onClose })
+    change.mutate(changedFields(editableDetails(edited), editableDetails(initialLine)), {
+      onSuccess: onClose,
+    })
   return (
     <BottomSheet open onClose={onClose} title="crud.editDetails">
-      <DeviceForm edit initial={line} write={change} onSave={saveDeviceEdit} />
+      <DeviceForm isStockEdit initial={initialLine} write={change} onSave={saveDeviceEdit} />
     </BottomSheet>
   )
 }
@@ -25,15 +27,15 @@ export function EditSheet({ d, onClose }: DeviceSheetProps) {
  * Converts a unit into the values of the form. `imei1` stays as it is stored: for a locked phone without an IMEI, it is the
  * barcode.
  */
-const deviceToFormLine = (d: Device): DeviceFormLine => ({
-  ...deviceLineFromUnit(d),
-  imei1: takesImei(d) ? d.imei1 : '',
+const deviceToFormLine = (unit: Device): DeviceFormLine => ({
+  ...deviceLineFromUnit(unit),
+  imei1: takesImei(unit) ? unit.imei1 : '',
 })
 
 /**
  * Returns the details that this form changes. The category, first IMEI, faults, lock checks and prices have sheets of their own.
  */
-function editBody(line: DeviceFormLine): DeviceChanges {
+function editableDetails(line: DeviceFormLine): DeviceChanges {
   const {
     category,
     cellular,

@@ -14,22 +14,22 @@ import {
 } from '../../../foundation/kit/index.ts'
 import type { DeviceSheetProps } from '../actions.ts'
 
-export function ImeiSheet({ d, onClose }: DeviceSheetProps) {
+export function ImeiSheet({ unit, onClose }: DeviceSheetProps) {
   // Begin with an empty field if the phone was bought locked and has a barcode instead of an IMEI.
-  const [imei1, setImei1] = useState(isImei(d.imei1) ? d.imei1 : '')
-  const [imei2, setImei2] = useState(d.imei2 ?? '')
-  const [clear2, setClear2] = useState(false)
-  const { reason, isMissing, field } = useReason(minCorrectionReasonLength)
-  const correct = useShopMutation('POST', () => `/api/v1/devices/${d.id}/correct-imei`)
+  const [imei1, setImei1] = useState(isImei(unit.imei1) ? unit.imei1 : '')
+  const [imei2, setImei2] = useState(unit.imei2 ?? '')
+  const [clearsImei2, setClearsImei2] = useState(false)
+  const { reason, isMissing: isReasonMissing, field: reasonField } = useReason(minCorrectionReasonLength)
+  const correct = useShopMutation('POST', () => `/api/v1/devices/${unit.id}/correct-imei`)
 
-  const second = clear2 ? '' : imei2
-  const isComplete = isImei(imei1) && (!second || isImei(second)) && !isMissing
+  const newImei2 = clearsImei2 ? '' : imei2
+  const isComplete = isImei(imei1) && (!newImei2 || isImei(newImei2)) && !isReasonMissing
   const save = () =>
     correct.mutate(
       {
-        ...(imei1 !== d.imei1 && { imei1 }),
-        ...(second && second !== d.imei2 && { imei2: second }),
-        clear_imei2: clear2,
+        ...(imei1 !== unit.imei1 && { imei1 }),
+        ...(newImei2 && newImei2 !== unit.imei2 && { imei2: newImei2 }),
+        clear_imei2: clearsImei2,
         reason,
       },
       { onSuccess: onClose },
@@ -41,11 +41,11 @@ export function ImeiSheet({ d, onClose }: DeviceSheetProps) {
         <ImeiField
           label="stock.imei"
           help="stock.fixImei"
-          exclude={second}
+          exclude={newImei2}
           value={imei1}
           onChange={setImei1}
         />
-        {!clear2 && (d.category === 'phone' || d.imei2) && (
+        {!clearsImei2 && (unit.category === 'phone' || unit.imei2) && (
           <ImeiField
             label="stock.imei2"
             help="device.imei2"
@@ -55,8 +55,8 @@ export function ImeiSheet({ d, onClose }: DeviceSheetProps) {
             onChange={setImei2}
           />
         )}
-        {d.imei2 && <Checkbox text="stock.fixImei.clear2" value={clear2} onChange={setClear2} />}
-        <TextField {...field} help="stock.fixImeiReason" />
+        {unit.imei2 && <Checkbox text="stock.fixImei.clear2" value={clearsImei2} onChange={setClearsImei2} />}
+        <TextField {...reasonField} help="stock.fixImeiReason" />
         <SaveButton write={correct} disabled={!isComplete} />
       </Form>
     </BottomSheet>

@@ -5,18 +5,18 @@ import { applicableLockChecks, deviceLineFromUnit } from '../../form/line.ts'
 import { LockCheckFields, lockCheckHint } from '../../units/LockCheckFields.tsx'
 import type { DeviceSheetProps } from '../actions.ts'
 
-export function LockCheckSheet({ d, onClose }: DeviceSheetProps) {
-  const [checks, setChecks] = useState(() => applicableLockChecks(deviceLineFromUnit(d)))
+export function LockCheckSheet({ unit, onClose }: DeviceSheetProps) {
+  const [checks, setChecks] = useState(() => applicableLockChecks(deviceLineFromUnit(unit)))
   const [note, setNote] = useState('')
-  const check = useShopMutation('POST', () => `/api/v1/devices/${d.id}/lock-check`)
+  const saveMutation = useShopMutation('POST', () => `/api/v1/devices/${unit.id}/lock-check`)
   return (
     <BottomSheet open onClose={onClose} title="devx.lock.title">
       <Form
         focus={false}
-        onSubmit={() => check.mutate({ checks, note: note.trim() || null }, { onSuccess: onClose })}
+        onSubmit={() => saveMutation.mutate({ checks, note: note.trim() || null }, { onSuccess: onClose })}
       >
-        <Text text={lockCheckHint(d.category)} tone="muted" />
-        <LockCheckFields category={d.category} value={checks} onChange={setChecks} />
+        <Text text={lockCheckHint(unit.category)} tone="muted" />
+        <LockCheckFields category={unit.category} value={checks} onChange={setChecks} />
         <TextField
           label="devx.lock.note"
           help="common.notes"
@@ -24,7 +24,7 @@ export function LockCheckSheet({ d, onClose }: DeviceSheetProps) {
           value={note}
           onChange={setNote}
         />
-        <SaveButton write={check} disabled={!Object.keys(checks).length} />
+        <SaveButton write={saveMutation} disabled={!Object.keys(checks).length} />
       </Form>
     </BottomSheet>
   )

@@ -27,28 +27,34 @@ import type { DeviceSheetProps } from '../actions.ts'
 const modes = ['paid', 'khata'] as const
 type Mode = (typeof modes)[number]
 
-const hints = {
+const modeHints = {
   paid: 'purchase.costFix.mode.paidHint',
   khata: 'purchase.costFix.toKhata',
 } as const
 
-/** `now`: the price on the bill. The unit's cost can differ from it, because it includes a share of discounts and freight. */
-export function PurchasePriceSheet({ d, now: current, onClose }: DeviceSheetProps & { now: number }) {
-  // Keep the old price while the sheet is open: `current` already changes when the correction is saved.
-  const [now] = useState(current)
-  const [price, setPrice] = useState(String(now))
+/**
+ * `billPrice`: the price on the bill. The unit's cost can differ from it, because it includes a share of discounts and freight.
+ */
+export function PurchasePriceSheet({
+  unit,
+  billPrice: latestPrice,
+  onClose,
+}: DeviceSheetProps & { billPrice: number }) {
+  // Keep the old price while the sheet is open: `latestPrice` already changes when the correction is saved.
+  const [billPrice] = useState(latestPrice)
+  const [price, setPrice] = useState(String(billPrice))
   const [mode, setMode] = useState<Mode>()
-  const { reason, isMissing, field } = useReason(minCorrectionReasonLength)
+  const { reason, isMissing: isReasonMissing, field: reasonField } = useReason(minCorrectionReasonLength)
   const correct = useShopMutation('POST', () => '/api/v1/purchases/cost')
 
-  const difference = price === '' ? 0 : toRupees(toPaisa(Number(price)) - toPaisa(now))
+  const difference = price === '' ? 0 : toRupees(toPaisa(Number(price)) - toPaisa(billPrice))
   const save = () =>
-    mode && correct.mutate({ device_id: d.id, cost: Number(price), reason, mode }, { onSuccess: onClose })
+    mode && correct.mutate({ device_id: unit.id, cost: Number(price), reason, mode }, { onSuccess: onClose })
   return (
     <BottomSheet open onClose={onClose} title="purchase.costFix.title">
       <Form onSubmit={save}>
         <Text text="purchase.costFix.about" tone="muted" />
-        <KeyValueRow k="purchase.costFix.now" v={<MoneyAmount value={now} tone="ink" />} />
+        <KeyValueRow k="purchase.costFix.now" v={<MoneyAmount value={billPrice} tone="ink" />} />
         <AmountField
           label="purchase.costFix.new"
           help="purchase.costFix"
@@ -63,33 +69,36 @@ export function PurchasePriceSheet({ d, now: current, onClose }: DeviceSheetProp
             options={modes.map((mode) => ({
               value: mode,
               text: `purchase.costFix.mode.${mode}` as const,
-              hint: hints[mode],
+              hint: modeHints[mode],
             }))}
             value={mode}
             onChange={setMode}
           />
         )}
         {difference !== 0 && mode && (
-          <Effect mode={mode} difference={difference} who={d.source_party_name ?? ''} />
+          <CorrectionEffect mode={mode} difference={difference} who={unit.source_party_name ?? ''} />
         )}
-        <TextField {...field} help="stock.fixImeiReason" />
-        <SaveButton write={correct} disabled={!difference || !mode || isMissing} />
+        <TextField {...reasonField} help="stock.fixImeiReason" />
+        <SaveButton write={correct} disabled={!difference || !mode || isReasonMissing} />
       </Form>
     </BottomSheet>
   )
 }
 
-function Effect({ mode, difference, who }: { mode: Mode; difference: number; who: string }) {
+function CorrectionEffect({ mode, difference, who }: { mode: Mode; difference: number; who: string }) {
   const { pick } = useUiLanguage()
-  const way = difference > 0 ? 'more' : 'less'
+  const direction = difference > 0 ? 'more' : 'less'
   // The texts about cash already contain "Rs.", so `n` must not.
   const n = (mode === 'khata' ? formatMoney : formatNumber)(Math.abs(difference))
   return (
     <Notice tone={difference > 0 ? 'payable' : 'ok'}>
-      {fillIn(pick(mode === 'khata' ? `purchase.costFix.${way}` : `purchase.costFix.ofMoney.${way}`), {
-        n,
-        who,
-      })}
+      {fillIn(
+        pick(mode === 'khata' ? `purchase.costFix.${direction}` : `purchase.costFix.ofMoney.${direction}`),
+        {
+          n,
+          who,
+        },
+      )}
     </Notice>
   )
 }

@@ -21,7 +21,7 @@ import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import type { HelpTerm } from '../../../help/terms.ts'
 import { PaymentForm } from '../../../parties/payments/PaymentForm.tsx'
 
-const roles = {
+const dealConfigs = {
   purchase: {
     heading: 'unit.boughtFrom',
     owing: 'unit.weOwe',
@@ -53,14 +53,14 @@ const roles = {
 interface Props {
   side: UnitDealSide
   deviceId: string
-  onPrint: (payment: string) => void
+  onPrint: (paymentId: string) => void
 }
 
 /** Shows the purchase or the sale of a unit, with a button to pay or collect what is still open. */
 export function UnitDealCard({ side, deviceId, onPrint }: Props) {
   const { pick, cls } = useUiLanguage()
   const [isSettling, setSettling] = useState(false)
-  const role = roles[side.doc_type]
+  const config = dealConfigs[side.doc_type]
   const showsFigures = useIsOwnerOrManager() || side.doc_type === 'invoice'
   const isOwed = !side.returned_at && (side.remaining ?? 0) > 0
   return (
@@ -69,9 +69,9 @@ export function UnitDealCard({ side, deviceId, onPrint }: Props) {
         <div className="min-w-0">
           <div className="flex items-center gap-1">
             <h3>
-              <Text text={role.heading} size="sm" tone="muted" />
+              <Text text={config.heading} size="sm" tone="muted" />
             </h3>
-            <HelpButton term={role.help} size="sm" />
+            <HelpButton term={config.help} size="sm" />
           </div>
           <p className={`font-bold text-ink ${cls('lg')}`}>
             {side.party_id ? (
@@ -90,7 +90,9 @@ export function UnitDealCard({ side, deviceId, onPrint }: Props) {
           <Badge text="unit.returned" tone="bad" />
         ) : (
           // Salesmen and technicians must not see whether the shop has paid for a unit.
-          showsFigures && <Badge text={isOwed ? role.owing : 'unit.settled'} tone={isOwed ? 'gold' : 'ok'} />
+          showsFigures && (
+            <Badge text={isOwed ? config.owing : 'unit.settled'} tone={isOwed ? 'gold' : 'ok'} />
+          )
         )}
       </div>
       <p className={`text-muted ${cls('sm')}`}>
@@ -106,23 +108,23 @@ export function UnitDealCard({ side, deviceId, onPrint }: Props) {
       {showsFigures ? (
         <>
           <dl className="grid grid-cols-3 gap-2 rounded-control bg-ground p-3">
-            <Sum label="unit.agreed" help="stock.unit.agreed" value={side.line_total} />
-            <Sum label={role.paid} help={role.paidHelp} value={side.paid} />
-            <Sum
-              label={role.remaining}
-              help={role.remainingHelp}
+            <DealAmount label="unit.agreed" help="stock.unit.agreed" value={side.line_total} />
+            <DealAmount label={config.paid} help={config.paidHelp} value={side.paid} />
+            <DealAmount
+              label={config.remaining}
+              help={config.remainingHelp}
               value={side.remaining}
-              colour={isOwed ? role.colour : undefined}
+              colour={isOwed ? config.colour : undefined}
             />
           </dl>
           <ul>
-            <Paid amount={side.upfront}>
-              {pick(role.upfront)}
+            <PaymentRow amount={side.upfront}>
+              {pick(config.upfront)}
               {formatDate(side.date)}
               <HelpButton term="stock.unit.upfront" size="sm" />
-            </Paid>
+            </PaymentRow>
             {side.payments?.map(({ payment_id, no, date, method, amount }) => (
-              <Paid
+              <PaymentRow
                 key={payment_id}
                 amount={amount}
                 {...(method !== 'other' && { onPrint: () => onPrint(payment_id) })}
@@ -130,7 +132,7 @@ export function UnitDealCard({ side, deviceId, onPrint }: Props) {
                 {no}
                 {formatDate(date)}
                 {method !== 'cash' && pick(`pay.m.${method}`)}
-              </Paid>
+              </PaymentRow>
             ))}
           </ul>
           {isOwed && side.party_id && (
@@ -139,7 +141,7 @@ export function UnitDealCard({ side, deviceId, onPrint }: Props) {
               full
               size="md"
               variant="ghost"
-              text={role.settle}
+              text={config.settle}
               onClick={() => setSettling(true)}
             />
           )}
@@ -152,9 +154,9 @@ export function UnitDealCard({ side, deviceId, onPrint }: Props) {
   )
 }
 
-const written = (rupees: number | null) => (rupees === null ? '—' : formatWhole(rupees))
+const formatAmount = (rupees: number | null) => (rupees === null ? '—' : formatWhole(rupees))
 
-const Sum = ({
+const DealAmount = ({
   label,
   help,
   value,
@@ -171,12 +173,12 @@ const Sum = ({
       <HelpButton term={help} size="sm" />
     </dt>
     <dd>
-      <span className={`number text-lg font-extrabold ${colour}`}>{written(value)}</span>
+      <span className={`number text-lg font-extrabold ${colour}`}>{formatAmount(value)}</span>
     </dd>
   </div>
 )
 
-function Paid({
+function PaymentRow({
   amount,
   onPrint,
   children,
@@ -186,15 +188,15 @@ function Paid({
   children: ReactNode
 }) {
   const { cls } = useUiLanguage()
-  const name = useId()
+  const labelId = useId()
   return (
     <li className="flex min-h-10 items-center gap-2">
-      <span id={name} className={`min-w-0 flex-1 text-muted ${cls('sm')}`}>
+      <span id={labelId} className={`min-w-0 flex-1 text-muted ${cls('sm')}`}>
         <Facts>{children}</Facts>
       </span>
-      <span className="number text-sm font-semibold text-ink">{written(amount)}</span>
+      <span className="number text-sm font-semibold text-ink">{formatAmount(amount)}</span>
       {onPrint ? (
-        <LabelledByContext value={name}>
+        <LabelledByContext value={labelId}>
           <IconButton icon={<Printer size={18} />} label="unit.printReceipt" onClick={onPrint} />
         </LabelledByContext>
       ) : (
@@ -207,7 +209,7 @@ function Paid({
 /** The payment form for one unit. If its bill has several units, the money pays this one first. */
 function SettleSheet({ side, deviceId, onClose }: Omit<Props, 'onPrint'> & { onClose: () => void }) {
   const { party, error, refetch } = useFreshParty(side.party_id)
-  const { settle, direction } = roles[side.doc_type]
+  const { settle, direction } = dealConfigs[side.doc_type]
   const bill = { document_type: side.doc_type, document_id: side.doc_id, document_no: side.no }
   return (
     <BottomSheet open onClose={onClose} title={settle}>

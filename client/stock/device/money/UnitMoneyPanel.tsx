@@ -10,7 +10,7 @@ export function UnitMoneyPanel({ deviceId }: { deviceId: string }) {
   const print = usePrinting()
   if (!data) return <LoadState error={error} retry={refetch} />
   const { summary, purchase, sale, timeline } = data
-  const onPrint = (payment: string) => print.start(receiptPath(payment))
+  const onPrint = (paymentId: string) => print.start(receiptPath(paymentId))
   return (
     <Columns>
       <Column>
@@ -40,7 +40,7 @@ export function UnitMoneyPanel({ deviceId }: { deviceId: string }) {
         >
           <ol className="card divide-y divide-line overflow-hidden">
             {timeline
-              .map((entry, at) => <UnitTimelineRow key={at} entry={entry} onPrint={onPrint} />)
+              .map((entry, index) => <UnitTimelineRow key={index} entry={entry} onPrint={onPrint} />)
               .reverse()}
           </ol>
         </Section>

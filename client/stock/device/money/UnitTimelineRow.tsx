@@ -9,7 +9,7 @@ import { buildTextKey, fillIn, type TextValue } from '../../../foundation/text/t
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import { faultList } from '../../units/labels.ts'
 
-const looks = {
+const iconsByKind = {
   purchase: [PackagePlus, tints.buy],
   sale: [ShoppingBag, tints.sell],
   payment_out: [ArrowUpRight, tints.payable],
@@ -25,15 +25,15 @@ export function UnitTimelineRow({
   onPrint,
 }: {
   entry: UnitTimelineEntry
-  onPrint: (payment: string) => void
+  onPrint: (paymentId: string) => void
 }) {
   const { pick, cls } = useUiLanguage()
-  const name = useId()
+  const titleId = useId()
   const { kind, event, party_id, payment_id, amount } = entry
-  const [Icon, tint] = looks[kind]
-  const to = destinationOf(entry)
+  const [Icon, tint] = iconsByKind[kind]
+  const destination = findDestination(entry)
   const isMissing = event === 'used_for_parts' && !entry.data?.parts
-  const what =
+  const eventLabel =
     event === 'purchased'
       ? 'unit.cameIn'
       : event
@@ -41,23 +41,23 @@ export function UnitTimelineRow({
         : buildTextKey('unit.k.', kind)
   const title = (
     <Facts>
-      {pick(isMissing ? 'stock.status.written_off' : what)}
+      {pick(isMissing ? 'stock.status.written_off' : eventLabel)}
       {entry.no && <span className="whitespace-nowrap">{entry.no}</span>}
     </Facts>
   )
   return (
-    <li className={`relative flex gap-3 px-4 py-3 ${to ? 'transition-colors hover:bg-ground' : ''}`}>
+    <li className={`relative flex gap-3 px-4 py-3 ${destination ? 'transition-colors hover:bg-ground' : ''}`}>
       <span className={`grid size-10 shrink-0 place-items-center rounded-control ${tint}`}>
         <Icon size={18} />
       </span>
       <div className={`min-w-0 flex-1 space-y-0.5 self-center break-words text-muted ${cls('sm')}`}>
-        <div id={name} className="flex items-baseline justify-between gap-3">
+        <div id={titleId} className="flex items-baseline justify-between gap-3">
           <span className={`font-semibold text-ink ${cls('md')}`}>
             {/*
              * This link covers the whole row. The party's name and the print button lie above it, so that they can be tapped.
              */}
-            {to ? (
-              <Link to={to} className="after:absolute after:inset-0">
+            {destination ? (
+              <Link to={destination} className="after:absolute after:inset-0">
                 {title}
               </Link>
             ) : (
@@ -79,11 +79,11 @@ export function UnitTimelineRow({
             <p>
               <Facts>
                 <span className="number text-sm font-bold text-ink">{formatMoney(amount)}</span>
-                {figuresOf(entry, pick)}
+                {listFigures(entry, pick)}
               </Facts>
             </p>
             {payment_id && (
-              <LabelledByContext value={name}>
+              <LabelledByContext value={titleId}>
                 <IconButton
                   icon={<Printer size={18} />}
                   label="unit.printReceipt"
@@ -96,14 +96,14 @@ export function UnitTimelineRow({
         )}
         {entry.check && event !== 'verified' && (
           <Link
-            to={checkOf(entry)}
+            to={idCheckPath(entry)}
             className="relative flex min-h-6 items-center font-semibold text-emerald-deep hover:underline"
           >
             {pick('stock.verify')}
           </Link>
         )}
-        {detailsOf(entry, pick).map((facts, at) => (
-          <p key={at} className="empty:hidden">
+        {listDetails(entry, pick).map((facts, index) => (
+          <p key={index} className="empty:hidden">
             <Facts>{facts}</Facts>
           </p>
         ))}
@@ -112,7 +112,7 @@ export function UnitTimelineRow({
   )
 }
 
-function destinationOf(entry: UnitTimelineEntry) {
+function findDestination(entry: UnitTimelineEntry) {
   const { payment_id, party_id, doc_type, doc_id, event } = entry
   if (payment_id) return party_id ? `/parties/${party_id}` : '/payments'
   if (doc_type === 'loan') return '/loans'
@@ -123,33 +123,36 @@ function destinationOf(entry: UnitTimelineEntry) {
     branch_transfer: 'transfers',
   }
   if (doc_type && doc_id && pages[doc_type]) return `/${pages[doc_type]}/${doc_id}`
-  return event === 'verified' ? checkOf(entry) : null
+  return event === 'verified' ? idCheckPath(entry) : null
 }
 
-const checkOf = ({ device_id, check }: UnitTimelineEntry) => `/stock/${device_id}/verify?at=${check}`
+const idCheckPath = ({ device_id, check }: UnitTimelineEntry) => `/stock/${device_id}/verify?at=${check}`
 
-type Pick = (text: TextValue) => string
+type TextLookup = (text: TextValue) => string
 
-function figuresOf({ kind, upfront = 0, payable_after, receivable_after }: UnitTimelineEntry, pick: Pick) {
-  const figure = (label: TextValue, rupees?: number) =>
+function listFigures(
+  { kind, upfront = 0, payable_after, receivable_after }: UnitTimelineEntry,
+  pick: TextLookup,
+) {
+  const renderFigure = (label: TextValue, rupees?: number) =>
     rupees !== undefined && (
       <span className="whitespace-nowrap">{`${pick(label)} ${formatNumber(rupees)}`}</span>
     )
   return [
-    kind === 'purchase' && figure('unit.upfrontPaid', upfront),
-    kind === 'sale' && figure('unit.upfrontReceived', upfront),
-    figure('unit.leftToPay', payable_after),
-    figure('unit.leftToGet', receivable_after),
+    kind === 'purchase' && renderFigure('unit.upfrontPaid', upfront),
+    kind === 'sale' && renderFigure('unit.upfrontReceived', upfront),
+    renderFigure('unit.leftToPay', payable_after),
+    renderFigure('unit.leftToGet', receivable_after),
   ]
 }
 
 /** Returns the lines below the title of an event. Each line is a list of facts. */
-function detailsOf(
+function listDetails(
   { kind, event, amount, refund = 0, reason, data = {}, user_name }: UnitTimelineEntry,
-  pick: Pick,
+  pick: TextLookup,
 ): ReactNode[][] {
-  const words = (value: unknown) => (typeof value === 'string' ? value : null)
-  const list = (value: unknown) => (Array.isArray(value) ? value.map(String) : [])
+  const textOrNull = (value: unknown) => (typeof value === 'string' ? value : null)
+  const toTexts = (value: unknown) => (Array.isArray(value) ? value.map(String) : [])
   const lines: ReactNode[][] = []
   if (event === 'price_changed')
     lines.push([
@@ -168,32 +171,39 @@ function detailsOf(
   if (kind.startsWith('return_'))
     lines.push([amount !== undefined && `${pick('unit.refund')} ${formatNumber(refund)}`, reason])
   if (event === 'transferred_out' || event === 'transferred_in') {
-    const shop = words(data.to_shop) ?? words(data.from_shop) ?? '—'
+    const shop = textOrNull(data.to_shop) ?? textOrNull(data.from_shop) ?? '—'
     lines.push([
       fillIn(pick(event === 'transferred_out' ? 'transfer.sentTo' : 'transfer.cameFrom'), { shop }),
     ])
   }
-  if (event === 'marked_faulty') lines.push([faultList(list(data.faults))])
+  if (event === 'marked_faulty') lines.push([faultList(toTexts(data.faults))])
   if (event === 'verified')
     lines.push([
       pick(data.override ? 'audit.sec.k.bypass' : buildTextKey('stock.verification.', `${data.result}`)),
     ])
-  if (event === 'pta_checked' && words(data.result))
+  if (event === 'pta_checked' && textOrNull(data.result))
     lines.push([pick(buildTextKey('ptachk.r.', `${data.result}`))])
-  if (event === 'used_for_parts') lines.push(list(data.parts))
+  if (event === 'used_for_parts') lines.push(toTexts(data.parts))
   if (data.lock_removed) lines.push([pick('locked.opened')])
-  const said = (text?: string | null) => text && pick(translateUnitNote(text))
-  return [...lines, [said(data.note)], [event !== 'price_changed' && said(data.reason)], [user_name]]
+  const translateNote = (text?: string | null) => text && pick(translateUnitNote(text))
+  return [
+    ...lines,
+    [translateNote(data.note)],
+    [event !== 'price_changed' && translateNote(data.reason)],
+    [user_name],
+  ]
 }
 
-type Side = string | number | null | undefined
+type ChangedValue = string | number | null | undefined
 
 /** Written from left to right in Urdu too, so that the arrow points to the new value. */
-function Change({ from, to }: { from: Side; to: Side }) {
-  const written = (side: Side) => <bdi>{typeof side === 'number' ? formatNumber(side) : (side ?? '—')}</bdi>
+function Change({ from, to }: { from: ChangedValue; to: ChangedValue }) {
+  const renderValue = (value: ChangedValue) => (
+    <bdi>{typeof value === 'number' ? formatNumber(value) : (value ?? '—')}</bdi>
+  )
   return (
     <bdi dir="ltr" className="font-semibold text-ink">
-      {written(from)} → {written(to)}
+      {renderValue(from)} → {renderValue(to)}
     </bdi>
   )
 }

@@ -55,11 +55,11 @@ export function PurchaseDetailPage() {
             <PurchaseFacts purchase={purchase} />
             <LotRows
               lines={purchase.lines}
-              likeness={likeness}
+              lotKeyOf={likeness}
               titleOf={lineName}
               priceOf={(line) => line.net_cost}
               isVoided={(line) => line.returned_at !== null}
-              sumOf={(lot) =>
+              renderTotals={(lot) =>
                 lot[0]!.net_cost !== undefined && (
                   <MoneyAmount value={sumRupees(lot.map((line) => line.net_cost ?? 0))} tone="ink" />
                 )
@@ -168,7 +168,7 @@ function PurchaseTotals({ purchase }: Props) {
         />
       )}
       <KeyValueRow k="common.due" help="more.purchaseDue" v={<MoneyAmount value={-balance_due} />} />
-      <CoveredAmountNotice direction="out" due={balance_due} held={purchase.held} />
+      <CoveredAmountNotice direction="out" unpaid={balance_due} covered={purchase.held} />
       {balance_due > 0 && due_date && <KeyValueRow k="purchase.payBy" v={formatDate(due_date)} />}
     </div>
   )
@@ -248,7 +248,7 @@ function Corrections({ purchase }: Props) {
       )}
       {sheet === 'delete' && (
         <DeleteDocumentSheet
-          onItsPage
+          isOnOwnPage
           kind="purchase"
           id={purchase.id}
           no={purchase.no}

@@ -26,93 +26,99 @@ import { withValues } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 
 interface Props {
-  onUnit: (id: string) => void
-  onBill: (id: string) => void
+  onPickUnit: (id: string) => void
+  onPickBill: (id: string) => void
 }
 
 /** Finds the bill by its sold phone, by a scan or a search, or among the latest sales. */
-export function FindBill({ onUnit, onBill }: Props) {
+export function FindBill({ onPickUnit, onPickBill }: Props) {
   const { pick } = useUiLanguage()
-  const [typed, setTyped] = useState('')
+  const [search, setSearch] = useState('')
   /** The last scanned code that can't be returned here, and the name of the branch to which it belongs. */
-  const [missed, setMissed] = useState<{ code: string; branch: string | undefined }>()
-  const q = useDebouncedText(typed.trim())
-  const sold = useShopQuery(`/api/v1/returns/sold${queryString({ q })}`, {
+  const [missedScan, setMissedScan] = useState<{ code: string; branch: string | undefined }>()
+  const q = useDebouncedText(search.trim())
+  const soldQuery = useShopQuery(`/api/v1/returns/sold${queryString({ q })}`, {
     search: q !== '',
   })
   const sales = usePaginatedList('/api/v1/sales')
   const { devices } = useTradeLines()
   // A shop that sells only accessories now may have sold phones in the past.
-  const seeksUnits = devices || typed || sold.error || sold.data?.length
-  const recent = sales.rows?.filter(({ status }) => status !== 'void' && status !== 'returned').slice(0, 15)
+  const showsUnitSearch = devices || search || soldQuery.error || soldQuery.data?.length
+  const recentSales = sales.rows
+    ?.filter(({ status }) => status !== 'void' && status !== 'returned')
+    .slice(0, 15)
 
   // Counts scans and taps. If the user has chosen something else in the meantime, the answer to a scan is ignored.
-  const choices = useRef(0)
-  const choose = (open: (id: string) => void, id: string) => {
-    choices.current++
+  const choiceCount = useRef(0)
+  const openChoice = (open: (id: string) => void, id: string) => {
+    choiceCount.current++
     open(id)
   }
-  const take = ({ device_id, bill_id }: SoldGoods) =>
-    device_id ? choose(onUnit, device_id) : choose(onBill, bill_id)
+  const pickGoods = ({ device_id, bill_id }: SoldGoods) =>
+    device_id ? openChoice(onPickUnit, device_id) : openChoice(onPickBill, bill_id)
   // Accept a scan of the returned phone, or of the receipt.
   useBarcodeScan(async (code) => {
-    const mine = ++choices.current
+    const choiceNumber = ++choiceCount.current
     const {
-      device: unit,
+      device: scannedUnit,
       sale,
       sellable,
       in_branch,
     } = (await lookupBarcode(code).catch(() => undefined)) ?? {}
-    if (mine !== choices.current) return
+    if (choiceNumber !== choiceCount.current) return
     // A phone that is in stock can't be returned. Search for its code, so that the user sees that it wasn't sold.
-    const device = !sellable && unit
-    beep(device || sale ? 'ok' : 'error')
-    setTyped(device || sale ? '' : code)
-    setMissed({ code, branch: in_branch })
-    if (device) onUnit(device.id)
-    else if (sale) onBill(sale.id)
+    const soldUnit = !sellable && scannedUnit
+    beep(soldUnit || sale ? 'ok' : 'error')
+    setSearch(soldUnit || sale ? '' : code)
+    setMissedScan({ code, branch: in_branch })
+    if (soldUnit) onPickUnit(soldUnit.id)
+    else if (sale) onPickBill(sale.id)
   })
-  const takeOnly = useOnlyMatch({
-    typed,
-    rows: sold.data,
-    isSettled: q === typed.trim() && !sold.isPlaceholderData,
-    onTake: take,
+  const takeOnlyMatch = useOnlyMatch({
+    search,
+    rows: soldQuery.data,
+    isSettled: q === search.trim() && !soldQuery.isPlaceholderData,
+    onTake: pickGoods,
   })
   return (
     <Columns>
-      {seeksUnits && (
+      {showsUnitSearch && (
         <Column>
           <SearchBox
             scan
             placeholder="counter.searchSold"
             help="sale.returnSearch"
-            value={typed}
-            onChange={setTyped}
-            onTake={takeOnly}
+            value={search}
+            onChange={setSearch}
+            onTake={takeOnlyMatch}
           />
           {/* Limit the height, or thirty units would push the sales off a phone's screen. */}
-          <div className={typed ? '' : 'max-h-[45vh] overflow-y-auto rounded-card @3xl:max-h-none'}>
-            {!sold.data ? (
-              <LoadState error={sold.error} retry={sold.refetch} />
-            ) : sold.data.length ? (
+          <div className={search ? '' : 'max-h-[45vh] overflow-y-auto rounded-card @3xl:max-h-none'}>
+            {!soldQuery.data ? (
+              <LoadState error={soldQuery.error} retry={soldQuery.refetch} />
+            ) : soldQuery.data.length ? (
               <CardList>
-                {sold.data.map((goods) => (
-                  <SoldRow key={goods.device_id ?? goods.bill_id} goods={goods} onClick={() => take(goods)} />
+                {soldQuery.data.map((goods) => (
+                  <SoldRow
+                    key={goods.device_id ?? goods.bill_id}
+                    goods={goods}
+                    onClick={() => pickGoods(goods)}
+                  />
                 ))}
               </CardList>
             ) : (
               q && (
                 <EmptyNote
                   text={
-                    missed?.branch && missed.code === typed
-                      ? codeNotFoundText(missed.branch)
+                    missedScan?.branch && missedScan.code === search
+                      ? codeNotFoundText(missedScan.branch)
                       : 'common.nothingFound'
                   }
                 />
               )
             )}
           </div>
-          {q && sold.data?.length === maxSoldResults && (
+          {q && soldQuery.data?.length === maxSoldResults && (
             <Text text={withValues('ret.newestOnly', { n: maxSoldResults })} size="sm" tone="muted" />
           )}
         </Column>
@@ -120,7 +126,7 @@ export function FindBill({ onUnit, onBill }: Props) {
       <Column>
         <Section title="counter.orPickSale" help="sale.recentSales">
           <VirtualRows
-            rows={recent}
+            rows={recentSales}
             error={sales.error}
             retry={sales.retry}
             keyOf={(sale) => sale.id}
@@ -139,7 +145,7 @@ export function FindBill({ onUnit, onBill }: Props) {
                   </Facts>
                 }
                 right={<span className="number font-bold">{formatWhole(sale.total)}</span>}
-                onClick={() => choose(onBill, sale.id)}
+                onClick={() => openChoice(onPickBill, sale.id)}
               />
             )}
           </VirtualRows>

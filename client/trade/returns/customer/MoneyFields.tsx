@@ -11,18 +11,23 @@ import {
   onEnter,
 } from '../../../foundation/kit/index.ts'
 import { nameOf } from '../../../foundation/text/translator.ts'
-import { BalanceAfter } from '../../BalanceAfter.tsx'
+import { NewBalanceNotice } from '../../NewBalanceNotice.tsx'
 import type { CalculatedReturn, DraftProps } from './draft.ts'
 
 interface Props extends DraftProps {
-  back: CalculatedReturn
+  calculation: CalculatedReturn
   accounts: CashAccount[]
 }
 
 /** The amount credited to the customer, the part that is paid out, and what happens with the rest. */
-export function MoneyFields({ draft, set, back: { money, hasKhata, source }, accounts }: Props) {
+export function MoneyFields({
+  draft,
+  changeDraft,
+  calculation: { money, hasKhata, source },
+  accounts,
+}: Props) {
   const drawer = findDefaultAccount(accounts)
-  const sources = [
+  const sourceOptions = [
     ...accounts.map((account) => ({
       value: account.id,
       text: account === drawer ? ('counter.cash' as const) : nameOf(account),
@@ -39,37 +44,37 @@ export function MoneyFields({ draft, set, back: { money, hasKhata, source }, acc
           help="sale.returnCredit"
           value={draft.credit ?? String(money.value)}
           maxValue={money.value}
-          onChange={(credit) => set({ credit })}
+          onChange={(credit) => changeDraft({ credit })}
           onKeyDown={onEnter(clickMainButton)}
         />
       )}
-      {money.paid === 0 ? (
+      {money.dueBack === 0 ? (
         <Notice tone="plain" title="ret.nothingBack" help="sale.onUdhaarOnly" />
       ) : (
         <div className="card space-y-4 px-4 pt-2 pb-4">
           <KeyValueRow
             k="ret.dueBack"
             help="sale.paidForIt"
-            v={<span className="number text-lg">{formatNumber(money.paid)}</span>}
+            v={<span className="number text-lg">{formatNumber(money.dueBack)}</span>}
           />
           <ChoiceChips
             label="counter.giveFrom"
             help="sale.giveFrom"
-            options={sources}
+            options={sourceOptions}
             value={source}
-            onChange={(source) => set({ source })}
+            onChange={(source) => changeDraft({ source })}
           />
           {source !== 'khata' && (
             <AmountField
               label="counter.giveBack"
               help="sale.giveBack"
               value={draft.refund ?? String(money.refund)}
-              maxValue={roundDownRupees(money.paid)}
-              onChange={(refund) => set({ refund })}
+              maxValue={roundDownRupees(money.dueBack)}
+              onChange={(refund) => changeDraft({ refund })}
               onKeyDown={onEnter(clickMainButton)}
             />
           )}
-          {source !== 'khata' && hasKhata && money.rest > 0 && (
+          {source !== 'khata' && hasKhata && money.remainder > 0 && (
             <ChoiceChips
               label="counter.restGoes"
               help="sale.restGoes"
@@ -79,8 +84,8 @@ export function MoneyFields({ draft, set, back: { money, hasKhata, source }, acc
                   { value: 'cut', text: 'counter.restCut' },
                 ] as const
               }
-              value={draft.rest}
-              onChange={(rest) => set({ rest })}
+              value={draft.remainderTo}
+              onChange={(remainderTo) => changeDraft({ remainderTo })}
             />
           )}
         </div>
@@ -94,7 +99,7 @@ export function MoneyFields({ draft, set, back: { money, hasKhata, source }, acc
           />
         </div>
       )}
-      {hasKhata && <BalanceAfter ofBill balance={money.balance} format={formatWhole} />}
+      {hasKhata && <NewBalanceNotice isBillBalance balance={money.balance} format={formatWhole} />}
     </>
   )
 }

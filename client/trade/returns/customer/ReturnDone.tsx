@@ -7,42 +7,45 @@ import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import { RefundAmounts } from '../pieces.tsx'
 
 export interface DoneReturn {
-  saved: SavedReturn
+  savedReturn: SavedReturn
   /** The return that this one replaces. Its money was paid out already. */
-  corrected?: ReturnRecord | undefined
+  correctedReturn?: ReturnRecord | undefined
   partyId: string | undefined
   /** The first returned unit. */
   unitId: string | null | undefined
-  hasFault: boolean
+  isReturnedForFault: boolean
   /** The returned unit now has the status "faulty", and not "in stock". */
-  isFaulty: boolean
+  isMarkedFaulty: boolean
 }
 
 export function ReturnDone({
-  saved,
-  corrected,
+  savedReturn,
+  correctedReturn,
   partyId,
   unitId,
-  hasFault,
-  isFaulty,
-  onAnother,
-}: DoneReturn & { onAnother: () => void }) {
+  isReturnedForFault,
+  isMarkedFaulty,
+  onNewReturn,
+}: DoneReturn & { onNewReturn: () => void }) {
   const navigate = useNavigate()
   const { pick } = useUiLanguage()
-  const lesser = { full: true, size: 'md', variant: 'secondary' } as const
+  const buttonProps = { full: true, size: 'md', variant: 'secondary' } as const
   return (
     <DonePanel
       title="counter.returnDone"
       note={
         <>
           <RefundAmounts
-            {...(corrected
-              ? { refund: toRupees(toPaisa(saved.refund_amount) - toPaisa(corrected.refund ?? 0)), kept: 0 }
-              : { refund: saved.refund_amount, kept: saved.kept_amount })}
+            {...(correctedReturn
+              ? {
+                  refund: toRupees(toPaisa(savedReturn.refund_amount) - toPaisa(correctedReturn.refund ?? 0)),
+                  kept: 0,
+                }
+              : { refund: savedReturn.refund_amount, kept: savedReturn.kept_amount })}
           />
-          <span className="number block">{saved.no}</span>
+          <span className="number block">{savedReturn.no}</span>
           {unitId && (
-            <span className="block">{pick(isFaulty ? 'ret.cond.damaged' : 'counter.backInStock')}</span>
+            <span className="block">{pick(isMarkedFaulty ? 'ret.cond.damaged' : 'counter.backInStock')}</span>
           )}
         </>
       }
@@ -54,13 +57,13 @@ export function ReturnDone({
           onClick={() => navigate(`/sale/new?party=${partyId}`)}
         />
       )}
-      {hasFault && unitId && (
-        <Button {...lesser} text="ret.markFaulty" onClick={() => navigate(`/stock/${unitId}`)} />
+      {isReturnedForFault && unitId && (
+        <Button {...buttonProps} text="ret.markFaulty" onClick={() => navigate(`/stock/${unitId}`)} />
       )}
-      <Button {...lesser} text="counter.newReturn" onClick={onAnother} />
+      <Button {...buttonProps} text="counter.newReturn" onClick={onNewReturn} />
       <div className="grid grid-cols-2 gap-2">
-        <Button {...lesser} variant="ghost" text="ret.seeAll" onClick={() => navigate('/returns')} />
-        <Button {...lesser} variant="ghost" text="nav.home" onClick={() => navigate('/')} />
+        <Button {...buttonProps} variant="ghost" text="ret.seeAll" onClick={() => navigate('/returns')} />
+        <Button {...buttonProps} variant="ghost" text="nav.home" onClick={() => navigate('/')} />
       </div>
     </DonePanel>
   )

@@ -42,16 +42,22 @@ import { VoidedNotice } from '../../bills/VoidedNotice.tsx'
 import { ScrollableLines } from '../../ScrollableLines.tsx'
 import { ConfirmReturnPreview, ReturnReasonChips, SelectableLine } from '../pieces.tsx'
 import { addToSelection, MissedScanNote, SelectAllLines, useLineScans } from '../scannedLines.tsx'
-import { type CalculatedReturn, calculateReturn, type DraftProps, returnRequest, withTicks } from './draft.ts'
+import {
+  type CalculatedReturn,
+  calculateReturn,
+  type DraftProps,
+  fieldsForSelection,
+  returnRequest,
+} from './draft.ts'
 import { MoneyFields } from './MoneyFields.tsx'
 import type { DoneReturn } from './ReturnDone.tsx'
 
 interface Props extends DraftProps {
   /** The id of a deleted return that the user is entering again. */
-  standsFor: string | null
+  replacedId: string | null
   /** Called if the bill was edited in the meantime, with the bill that has replaced it. */
-  onReplaced: (bill: string) => void
-  onSaved: (made: DoneReturn) => void
+  onReplaced: (billId: string) => void
+  onSaved: (doneReturn: DoneReturn) => void
 }
 
 /** Chooses the returned goods and what happens with the money. */
@@ -63,64 +69,68 @@ export function ReturnForm(props: Props) {
     const void_reason = [sale.no, sale.void_reason].filter(Boolean).join(' · ')
     return <VoidedNotice bill={{ ...sale, void_reason }} onOpen={props.onReplaced} />
   }
-  return <Fields {...props} sale={sale} />
+  return <ReturnFields {...props} sale={sale} />
 }
 
-function Fields({ sale, standsFor, onSaved, ...form }: Props & { sale: Sale }) {
-  const { draft, set } = form
-  const { correcting } = draft
+function ReturnFields({ sale, replacedId, onSaved, ...draftProps }: Props & { sale: Sale }) {
+  const { draft, changeDraft } = draftProps
+  const { correctedReturn } = draft
   const accounts = useCashAccountsQuery()
-  const broughtBefore = usePartyQuery(
-    correcting?.document_id === sale.id && !sale.party_id ? correcting.party_id : null,
+  const savedPartyQuery = usePartyQuery(
+    correctedReturn?.document_id === sale.id && !sale.party_id ? correctedReturn.party_id : null,
   )
   const buyer = usePartyQuery(sale.party_id).data
-  const bringer = draft.party === undefined ? broughtBefore.data : draft.party
-  const back = calculateReturn(draft, sale, findDefaultAccount(accounts.data)?.id)
-  const partyId = sale.party_id ?? bringer?.id
-  const missing =
-    correcting && draft.correction.trim().length < minCorrectionReasonLength
+  const returningParty = draft.party === undefined ? savedPartyQuery.data : draft.party
+  const calculation = calculateReturn(draft, sale, findDefaultAccount(accounts.data)?.id)
+  const partyId = sale.party_id ?? returningParty?.id
+  const missingPart =
+    correctedReturn && draft.correctionReason.trim().length < minCorrectionReasonLength
       ? 'ret.fix.why'
-      : !back.lines.length
+      : !calculation.lines.length
         ? 'counter.whatBack'
         : !partyId
           ? 'counter.whoReturned'
           : undefined
 
   // The request whose preview is open. It must not change while it is being saved.
-  const [checking, setChecking] = useState<SaleReturnRequest>()
-  const saving = useSave(form, checking)
+  const [previewedRequest, setPreviewedRequest] = useState<SaleReturnRequest>()
+  const saveState = useSaveReturn(draftProps, previewedRequest)
   // The lines that are selected before the user selects any himself: the phone that he scanned to find the bill.
-  const untouched = draft.unitId ? back.lines.map(({ id }) => id) : null
-  const scans = useLineScans(
-    sale.lines.filter(back.isOpen),
-    (id) => set((last) => withTicks(addToSelection(last.ticked ?? untouched, id))),
-    { isLocked: Boolean(checking) },
+  const initialIds = draft.unitId ? calculation.lines.map(({ id }) => id) : null
+  const lineScans = useLineScans(
+    sale.lines.filter(calculation.isReturnable),
+    (id) =>
+      changeDraft((latestDraft) =>
+        fieldsForSelection(addToSelection(latestDraft.selectedIds ?? initialIds, id)),
+      ),
+    { isLocked: Boolean(previewedRequest) },
   )
-  function check() {
-    saving.write.reset()
-    setChecking({
-      ...returnRequest(draft, back),
+  function openPreview() {
+    saveState.write.reset()
+    setPreviewedRequest({
+      ...returnRequest(draft, calculation),
       ...(!sale.party_id && { party_id: partyId }),
-      ...(standsFor && !correcting && { replaces_id: standsFor }),
+      ...(replacedId && !correctedReturn && { replaces_id: replacedId }),
     })
   }
   const save = async (token?: string) =>
     onSaved({
-      saved: await saving.save(token),
-      corrected: correcting,
+      savedReturn: await saveState.save(token),
+      correctedReturn,
       partyId,
-      unitId: back.unitId,
-      hasFault: draft.reasonCode === 'fault',
-      isFaulty:
-        saving.preview.data?.devices?.find((unit) => unit.device_id === back.unitId)?.after === 'faulty',
+      unitId: calculation.unitId,
+      isReturnedForFault: draft.reasonCode === 'fault',
+      isMarkedFaulty:
+        saveState.preview.data?.devices?.find((unit) => unit.device_id === calculation.unitId)?.after ===
+        'faulty',
     })
-  const close = () => saving.write.isPending || setChecking(undefined)
+  const closePreview = () => saveState.write.isPending || setPreviewedRequest(undefined)
 
   return (
     <Columns>
       <Column>
-        {correcting && <CorrectionBox {...form} no={correcting.no} />}
-        <Lines {...form} back={back} missed={scans.missed} />
+        {correctedReturn && <CorrectionReason {...draftProps} no={correctedReturn.no} />}
+        <ReturnLines {...draftProps} calculation={calculation} missed={lineScans.missed} />
         {sale.party_id ? (
           <div className="card px-4 py-2">
             <KeyValueRow
@@ -132,14 +142,16 @@ function Fields({ sale, standsFor, onSaved, ...form }: Props & { sale: Sale }) {
           <PartyPicker
             kind="customer"
             label="counter.whoReturned"
-            value={bringer}
-            onChange={(party) => set({ party })}
+            value={returningParty}
+            onChange={(party) => changeDraft({ party })}
           />
         )}
       </Column>
       <Column>
         {accounts.data ? (
-          back.money.value > 0 && <MoneyFields {...form} back={back} accounts={accounts.data} />
+          calculation.money.value > 0 && (
+            <MoneyFields {...draftProps} calculation={calculation} accounts={accounts.data} />
+          )
         ) : (
           <LoadState error={accounts.error} retry={accounts.refetch} />
         )}
@@ -148,18 +160,18 @@ function Fields({ sale, standsFor, onSaved, ...form }: Props & { sale: Sale }) {
           help="ret.why"
           codes={returnReasons.sale}
           value={draft.reasonCode}
-          ofUnits={!back.lines.length || Boolean(back.unitId)}
-          onChange={(reasonCode) => set({ reasonCode })}
+          includesUnits={!calculation.lines.length || Boolean(calculation.unitId)}
+          onChange={(reasonCode) => changeDraft({ reasonCode })}
         />
         <TextField
           label="counter.reasonOpt"
           help="sale.returnReason"
           maxLength={300}
           value={draft.reason}
-          onChange={(reason) => set({ reason })}
+          onChange={(reason) => changeDraft({ reason })}
           onKeyDown={onEnter(clickMainButton)}
         />
-        {back.unitId && (
+        {calculation.unitId && (
           <ChoiceChips
             label="ret.cond.title"
             options={(['ok', 'damaged'] as const).map((value) => ({
@@ -167,59 +179,64 @@ function Fields({ sale, standsFor, onSaved, ...form }: Props & { sale: Sale }) {
               text: `ret.cond.${value}` as const,
             }))}
             value={draft.condition}
-            onChange={(condition) => set({ condition })}
+            onChange={(condition) => changeDraft({ condition })}
           />
         )}
         <BottomBar>
           <div className="w-full space-y-2">
-            {!checking && !isPreviewStale(saving.write.error) && <ErrorNote error={saving.write.error} />}
+            {!previewedRequest && !isPreviewStale(saveState.write.error) && (
+              <ErrorNote error={saveState.write.error} />
+            )}
             <Button
               full
               data-main
               text="counter.returnBtn"
-              missing={missing}
-              disabled={!back.source}
-              loading={scans.isLooking}
-              onClick={check}
+              missing={missingPart}
+              disabled={!calculation.source}
+              loading={lineScans.isLookingUp}
+              onClick={openPreview}
             />
           </div>
         </BottomBar>
       </Column>
-      <BottomSheet open={Boolean(checking)} onClose={close} title="ret.cf.title">
-        <ConfirmReturnPreview {...saving} save={save} onBack={close} />
+      <BottomSheet open={Boolean(previewedRequest)} onClose={closePreview} title="ret.cf.title">
+        <ConfirmReturnPreview {...saveState} save={save} onBack={closePreview} />
       </BottomSheet>
     </Columns>
   )
 }
 
 /** Previews and saves a new return or a correction. Only the URL differs. */
-function useSave({ draft }: DraftProps, sale: SaleReturnRequest | undefined) {
+function useSaveReturn({ draft }: DraftProps, request: SaleReturnRequest | undefined) {
   const entry = useEntry()
-  const old = draft.correcting?.id
-  const reason = draft.correction.trim()
-  const create = useShopMutation('POST', () => '/api/v1/returns/sale', { entry, hasReceipt: true })
-  const replace = useShopMutation('POST', () => `/api/v1/returns/${old}/replace`, { entry, hasReceipt: true })
-  const ofNew = useUncachedQuery({
-    method: 'POST',
-    url: sale && !old ? '/api/v1/returns/sale/preview' : null,
-    body: sale,
+  const correctedId = draft.correctedReturn?.id
+  const reason = draft.correctionReason.trim()
+  const createMutation = useShopMutation('POST', () => '/api/v1/returns/sale', { entry, hasReceipt: true })
+  const replaceMutation = useShopMutation('POST', () => `/api/v1/returns/${correctedId}/replace`, {
+    entry,
+    hasReceipt: true,
   })
-  const ofCorrection = useUncachedQuery({
+  const newReturnPreview = useUncachedQuery({
     method: 'POST',
-    url: sale && old ? `/api/v1/returns/${old}/replace/preview` : null,
-    body: sale && { reason, sale },
+    url: request && !correctedId ? '/api/v1/returns/sale/preview' : null,
+    body: request,
+  })
+  const correctionPreview = useUncachedQuery({
+    method: 'POST',
+    url: request && correctedId ? `/api/v1/returns/${correctedId}/replace/preview` : null,
+    body: request && { reason, sale: request },
   })
   return {
-    preview: old ? ofCorrection : ofNew,
-    write: old ? replace : create,
+    preview: correctedId ? correctionPreview : newReturnPreview,
+    write: correctedId ? replaceMutation : createMutation,
     save: (preview_token?: string): Promise<SavedReturn> =>
-      old
-        ? replace.mutateAsync({ reason, preview_token, sale: sale! })
-        : create.mutateAsync({ ...sale!, preview_token }),
+      correctedId
+        ? replaceMutation.mutateAsync({ reason, preview_token, sale: request! })
+        : createMutation.mutateAsync({ ...request!, preview_token }),
   }
 }
 
-function CorrectionBox({ draft, set, no }: DraftProps & { no: string }) {
+function CorrectionReason({ draft, changeDraft, no }: DraftProps & { no: string }) {
   return (
     <Notice icon={<Pencil size={18} />} title={withValues('ret.fix.title', { no })}>
       <Text text="ret.fix.hint" size="sm" tone="inherit" />
@@ -227,28 +244,28 @@ function CorrectionBox({ draft, set, no }: DraftProps & { no: string }) {
         label="ret.fix.why"
         minLength={minCorrectionReasonLength}
         maxLength={300}
-        value={draft.correction}
-        onChange={(correction) => set({ correction })}
+        value={draft.correctionReason}
+        onChange={(correctionReason) => changeDraft({ correctionReason })}
       />
     </Notice>
   )
 }
 
-interface LinesProps extends DraftProps {
-  back: CalculatedReturn
+interface ReturnLinesProps extends DraftProps {
+  calculation: CalculatedReturn
   missed: ReturnType<typeof useLineScans>['missed']
 }
 
-function Lines({ set, back, missed }: LinesProps) {
-  const { sale, lines, isOpen } = back
-  const ticked = lines.map((line) => line.id)
-  const open = sale.lines.filter(isOpen)
-  const choose = (ids: string[]) => set(withTicks(ids))
+function ReturnLines({ changeDraft, calculation, missed }: ReturnLinesProps) {
+  const { sale, lines, isReturnable } = calculation
+  const selectedIds = lines.map((line) => line.id)
+  const unreturnedLines = sale.lines.filter(isReturnable)
+  const selectLines = (ids: string[]) => changeDraft(fieldsForSelection(ids))
   return (
     <Section
       title="counter.whatBack"
       help="sale.returnLines"
-      right={<SelectAllLines lines={open} ticked={ticked} onChange={choose} />}
+      right={<SelectAllLines lines={unreturnedLines} selectedIds={selectedIds} onChange={selectLines} />}
     >
       <MissedScanNote missed={missed} />
       <ScrollableLines>
@@ -264,14 +281,14 @@ function Lines({ set, back, missed }: LinesProps) {
                 </Facts>
               }
               right={
-                isOpen(line) ? (
+                isReturnable(line) ? (
                   <span className="number font-bold">{formatWhole(line.net_total)}</span>
                 ) : (
                   <Badge text="counter.returned" />
                 )
               }
-              ticked={ticked.includes(line.id)}
-              onToggle={isOpen(line) ? () => choose(toggleValue(ticked, line.id)) : undefined}
+              isSelected={selectedIds.includes(line.id)}
+              onToggle={isReturnable(line) ? () => selectLines(toggleValue(selectedIds, line.id)) : undefined}
             />
           ))}
         </CardList>

@@ -9,65 +9,68 @@ import { findSaleEvent } from '../../../stock/units/history.ts'
 import {
   type DraftProps,
   emptyReturnDraft,
+  fieldsForBill,
   type ReturnDraft,
   returnDraftFromSaved,
-  withBill,
 } from './draft.ts'
 import { FindBill } from './FindBill.tsx'
 import { type DoneReturn, ReturnDone } from './ReturnDone.tsx'
 import { ReturnForm } from './ReturnForm.tsx'
 
-const done = 2
+const doneStepIndex = 2
 
 /**
  * Takes back sold goods: finds the bill, chooses the goods and settles the money. With `?replace=`, it corrects a saved return.
  */
 export function ReturnWizard() {
-  const [returns, setReturns] = useState(0)
-  return <Wizard key={returns} onNext={() => setReturns(returns + 1)} />
+  const [returnCount, setReturnCount] = useState(0)
+  return <Wizard key={returnCount} onNewReturn={() => setReturnCount(returnCount + 1)} />
 }
 
-function Wizard({ onNext }: { onNext: () => void }) {
+function Wizard({ onNewReturn }: { onNewReturn: () => void }) {
   const [params] = useSearchParams()
-  const [address] = useState(params)
+  const [initialParams] = useState(params)
   const mayCorrect = useIsOwnerOrManager()
   const [step, setStep] = useState(0)
   const [draft, setDraft] = useState(emptyReturnDraft)
-  const [saved, setSaved] = useState<DoneReturn>()
-  const set: DraftProps['set'] = (changes) =>
-    setDraft((last) => ({ ...last, ...(typeof changes === 'function' ? changes(last) : changes) }))
-  const { go, back, finish } = useWizardStep(step, setStep, done)
+  const [doneReturn, setDoneReturn] = useState<DoneReturn>()
+  const changeDraft: DraftProps['changeDraft'] = (changes) =>
+    setDraft((previousDraft) => ({
+      ...previousDraft,
+      ...(typeof changes === 'function' ? changes(previousDraft) : changes),
+    }))
+  const { go, back, finish } = useWizardStep(step, setStep, doneStepIndex)
 
   // If the user searches again before the answer has arrived, only the latest search calls `onSuccess`.
-  const lookUp = useMutation({ mutationFn: findBill })
-  const open = (wanted: Wanted) =>
-    lookUp.mutate(wanted, {
-      onSuccess(found) {
-        if (!found) return
-        set(found)
+  const searchMutation = useMutation({ mutationFn: findBill })
+  const openBill = (search: BillSearch) =>
+    searchMutation.mutate(search, {
+      onSuccess(draftFields) {
+        if (!draftFields) return
+        changeDraft(draftFields)
         go(1)
         window.scrollTo(0, 0)
       },
     })
   // Opens the new version of a bill that was edited. If the user came from a phone or a return, repeating that search finds the
   // new version.
-  const goOnWith = (bill: string) => {
-    const { by, id } = lookUp.variables!
-    open({ by, id: by === 'invoice' ? bill : id })
+  const openReplacement = (billId: string) => {
+    const { by, id } = searchMutation.variables!
+    openBill({ by, id: by === 'invoice' ? billId : id })
   }
   // biome-ignore lint/correctness/useExhaustiveDependencies: once, when the screen opens
   useEffect(() => {
     const by = (['replace', 'device', 'invoice'] as const).find(
-      (name) => address.get(name) && (name !== 'replace' || mayCorrect),
+      (name) => initialParams.get(name) && (name !== 'replace' || mayCorrect),
     )
-    if (by) open({ by, id: address.get(by)! })
+    if (by) openBill({ by, id: initialParams.get(by)! })
   }, [])
 
-  useRestartOnNewVisit(Boolean(saved), onNext)
+  useRestartOnNewVisit(Boolean(doneReturn), onNewReturn)
 
-  function showSaved(made: DoneReturn) {
-    setSaved(made)
-    finish(done)
+  function showSaved(newReturn: DoneReturn) {
+    setDoneReturn(newReturn)
+    finish(doneStepIndex)
     window.scrollTo(0, 0)
   }
   return (
@@ -76,24 +79,26 @@ function Wizard({ onNext }: { onNext: () => void }) {
       <StepsBar
         steps={['counter.whatBack', 'counter.backHow', 'counter.doneTitle']}
         current={step}
-        onStep={saved ? undefined : go}
+        onStep={doneReturn ? undefined : go}
       />
-      {saved ? (
-        <ReturnDone {...saved} onAnother={onNext} />
+      {doneReturn ? (
+        <ReturnDone {...doneReturn} onNewReturn={onNewReturn} />
       ) : step === 1 ? (
         <ReturnForm
           draft={draft}
-          set={set}
-          standsFor={address.get('corrects')}
-          onReplaced={goOnWith}
+          changeDraft={changeDraft}
+          replacedId={initialParams.get('corrects')}
+          onReplaced={openReplacement}
           onSaved={showSaved}
         />
       ) : (
         <>
-          {lookUp.error && <LoadState error={lookUp.error} retry={() => open(lookUp.variables!)} />}
+          {searchMutation.error && (
+            <LoadState error={searchMutation.error} retry={() => openBill(searchMutation.variables!)} />
+          )}
           <FindBill
-            onUnit={(id) => open({ by: 'device', id })}
-            onBill={(id) => open({ by: 'invoice', id })}
+            onPickUnit={(id) => openBill({ by: 'device', id })}
+            onPickBill={(id) => openBill({ by: 'invoice', id })}
           />
         </>
       )}
@@ -101,17 +106,17 @@ function Wizard({ onNext }: { onNext: () => void }) {
   )
 }
 
-interface Wanted {
+interface BillSearch {
   by: 'replace' | 'device' | 'invoice'
   id: string
 }
 
-async function findBill({ by, id }: Wanted): Promise<Partial<ReturnDraft> | undefined> {
-  if (by === 'invoice') return withBill(id)
+async function findBill({ by, id }: BillSearch): Promise<Partial<ReturnDraft> | undefined> {
+  if (by === 'invoice') return fieldsForBill(id)
   if (by === 'replace') {
     const saved = await apiGet(`/api/v1/returns/${id}`)
     return saved.kind === 'sale' && saved.status !== 'voided' ? returnDraftFromSaved(saved) : undefined
   }
-  const sold = findSaleEvent(await apiGet(`/api/v1/devices/${id}/history`))
-  return sold && withBill(sold.document_id!, id)
+  const saleEvent = findSaleEvent(await apiGet(`/api/v1/devices/${id}/history`))
+  return saleEvent && fieldsForBill(saleEvent.document_id!, id)
 }

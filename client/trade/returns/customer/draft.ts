@@ -2,100 +2,104 @@ import { toPaisa, toRupees } from '../../../../contract/money.ts'
 import type { Party } from '../../../../contract/parties.ts'
 import type { ReturnRecord, SaleReturnRequest } from '../../../../contract/trade/returns.ts'
 import type { Sale, SaleLine } from '../../../../contract/trade/sales.ts'
-import { customerReturnMoney } from '../money.ts'
+import { calculateCustomerReturnMoney } from '../money.ts'
 
 /** A return that is being entered. A field that is `null` or absent has the value that the bill suggests. */
 export interface ReturnDraft {
   billId?: string | undefined
   /** The unit by which the bill was found. Only its line is selected at first. */
   unitId?: string | undefined
-  ticked: string[] | null
+  selectedIds: string[] | null
   /** Who returns goods from a bill without a customer. */
   party?: Party | null | undefined
   credit: string | null
   /** From where the customer gets his money: the id of a cash account, or `khata`. */
   source?: string
   refund: string | null
-  rest: 'cut' | 'khata'
+  remainderTo: 'cut' | 'khata'
   reason: string
   reasonCode: NonNullable<SaleReturnRequest['reason_code']> | null
   condition: 'ok' | 'damaged'
-  /** `correcting`: the saved return that this one corrects. `correction`: the reason. */
-  correcting?: ReturnRecord
-  correction: string
+  /** `correctedReturn`: the saved return that this one corrects. `correctionReason`: the reason. */
+  correctedReturn?: ReturnRecord
+  correctionReason: string
 }
 
 export interface DraftProps {
   draft: ReturnDraft
   /** Changes some fields of the draft. Pass a function to calculate the changes from the latest draft. */
-  set: (changes: Partial<ReturnDraft> | ((last: ReturnDraft) => Partial<ReturnDraft>)) => void
+  changeDraft: (changes: Partial<ReturnDraft> | ((latestDraft: ReturnDraft) => Partial<ReturnDraft>)) => void
 }
 
 export const emptyReturnDraft: ReturnDraft = {
-  ticked: null,
+  selectedIds: null,
   credit: null,
   refund: null,
-  rest: 'cut',
+  remainderTo: 'cut',
   reason: '',
   reasonCode: null,
   condition: 'ok',
-  correction: '',
+  correctionReason: '',
 }
 
 /** Selects lines, and clears amounts that were typed for other goods. */
-export const withTicks = (ticked: string[] | null) => ({ ticked, credit: null, refund: null })
+export const fieldsForSelection = (selectedIds: string[] | null) => ({
+  selectedIds,
+  credit: null,
+  refund: null,
+})
 
-export const withBill = (billId: string, unitId?: string) => ({
+export const fieldsForBill = (billId: string, unitId?: string) => ({
   billId,
   unitId,
   party: undefined,
-  ...withTicks(null),
+  ...fieldsForSelection(null),
 })
 
 /** Fills the draft from a saved return, so that saving it unchanged moves no money. */
 export const returnDraftFromSaved = (saved: ReturnRecord): Partial<ReturnDraft> => ({
-  ...withBill(saved.document_id),
-  ticked: saved.lines.map((line) => line.invoice_line_id),
-  ...settledAs(saved),
+  ...fieldsForBill(saved.document_id),
+  selectedIds: saved.lines.map((line) => line.invoice_line_id),
+  ...typedAmountsFromSaved(saved),
   reason: saved.reason ?? '',
   reasonCode: saved.reason_code === 'not_selling' ? null : saved.reason_code,
   condition: saved.item_condition ?? 'ok',
-  correcting: saved,
+  correctedReturn: saved,
 })
 
 /** Converts the saved amounts into those that the user has typed. */
-function settledAs(saved: ReturnRecord): Partial<ReturnDraft> {
+function typedAmountsFromSaved(saved: ReturnRecord): Partial<ReturnDraft> {
   const { amount = 0, refund = 0, kept = 0, to_khata = 0, due_without = 0, refund_account_id } = saved
-  const cleared = Math.min(amount, due_without)
-  const isOwed = to_khata > cleared
+  const paidDebt = Math.min(amount, due_without)
+  const isCreditedToKhata = to_khata > paidDebt
   return {
-    credit: to_khata === cleared ? null : String(toRupees(toPaisa(amount) - toPaisa(kept))),
+    credit: to_khata === paidDebt ? null : String(toRupees(toPaisa(amount) - toPaisa(kept))),
     refund: String(refund),
-    rest: isOwed ? 'khata' : 'cut',
-    ...(refund_account_id ? { source: refund_account_id } : isOwed && { source: 'khata' }),
+    remainderTo: isCreditedToKhata ? 'khata' : 'cut',
+    ...(refund_account_id ? { source: refund_account_id } : isCreditedToKhata && { source: 'khata' }),
   }
 }
 
 /** Calculates the lines and amounts of the return from the draft and its bill. */
-export function calculateReturn(draft: ReturnDraft, sale: Sale, mainAccount: string | undefined) {
-  const own = draft.correcting?.document_id === sale.id ? draft.correcting : undefined
-  const isOpen = (line: SaleLine) =>
-    !line.returned_at || Boolean(own?.lines.some(({ invoice_line_id: id }) => id === line.id))
-  const isTicked = (line: SaleLine) =>
-    draft.ticked?.includes(line.id) ?? (!draft.unitId || line.device_id === draft.unitId)
-  const lines = sale.lines.filter((line) => isOpen(line) && isTicked(line))
+export function calculateReturn(draft: ReturnDraft, sale: Sale, mainAccountId: string | undefined) {
+  const correctedReturn = draft.correctedReturn?.document_id === sale.id ? draft.correctedReturn : undefined
+  const isReturnable = (line: SaleLine) =>
+    !line.returned_at || Boolean(correctedReturn?.lines.some(({ invoice_line_id: id }) => id === line.id))
+  const isSelected = (line: SaleLine) =>
+    draft.selectedIds?.includes(line.id) ?? (!draft.unitId || line.device_id === draft.unitId)
+  const lines = sale.lines.filter((line) => isReturnable(line) && isSelected(line))
   const hasKhata = sale.party_id !== null
-  const source = (draft.source === 'khata' && !hasKhata ? undefined : draft.source) ?? mainAccount
-  const money = customerReturnMoney({
+  const source = (draft.source === 'khata' && !hasKhata ? undefined : draft.source) ?? mainAccountId
+  const money = calculateCustomerReturnMoney({
     lines: lines.map((line) => line.net_total),
-    due: own?.due_without ?? sale.balance_due,
+    due: correctedReturn?.due_without ?? sale.balance_due,
     credit: hasKhata ? draft.credit : null,
     refund: source === 'khata' ? '0' : draft.refund,
-    rest: !hasKhata ? 'cut' : source === 'khata' ? 'khata' : draft.rest,
+    remainderTo: !hasKhata ? 'cut' : source === 'khata' ? 'khata' : draft.remainderTo,
   })
   return {
     sale,
-    isOpen,
+    isReturnable,
     lines,
     hasKhata,
     source,

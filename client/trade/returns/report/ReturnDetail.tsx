@@ -22,7 +22,7 @@ import { nonPhoneText } from '../../../foundation/text/otherGoods.ts'
 import { fillIn } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import { ReturnReasonChips, returnReasonText } from '../pieces.tsx'
-import { hasUnits, returnTexts } from './words.ts'
+import { hasUnits, returnTexts } from './returnTexts.ts'
 
 interface Props {
   record: ReturnRecord
@@ -34,19 +34,19 @@ interface Props {
 /** One return: its date and reason, what happened to the goods, and how the money was settled. */
 export function ReturnDetail({ record, showsCost, onSaved }: Props) {
   const mayCorrect = useIsOwnerOrManager()
-  const another = record.another_bill
+  const anotherBill = record.another_bill
   return (
     <div className="space-y-3">
-      <About record={record} />
-      {record.items.map((item, at) => (
-        <Item key={at} item={item} showsCost={showsCost} />
+      <ReturnFacts record={record} />
+      {record.items.map((item, index) => (
+        <ReturnedItem key={index} item={item} showsCost={showsCost} />
       ))}
-      <Money record={record} showsCost={showsCost} />
+      <ReturnMoney record={record} showsCost={showsCost} />
       {mayCorrect && <Corrections record={record} onSaved={onSaved} />}
-      {another && (
+      {anotherBill && (
         <Notice tone="ok" title="ret.t.another">
-          <LinkTo to={`/sales/${another.id}`}>
-            <span className="number">{`${another.no} · ${formatReportMoney(another.total)}`}</span>
+          <LinkTo to={`/sales/${anotherBill.id}`}>
+            <span className="number">{`${anotherBill.no} · ${formatReportMoney(anotherBill.total)}`}</span>
           </LinkTo>
         </Notice>
       )}
@@ -60,9 +60,9 @@ const LinkTo = ({ to, children }: { to: string; children: ReactNode }) => (
   </Link>
 )
 
-const day = (date: string) => <span className="number whitespace-nowrap">{formatDate(date)}</span>
+const renderDate = (date: string) => <span className="number whitespace-nowrap">{formatDate(date)}</span>
 
-function About({ record }: Pick<Props, 'record'>) {
+function ReturnFacts({ record }: Pick<Props, 'record'>) {
   const { pick } = useUiLanguage()
   const { kind, days_after: n, item_condition: condition } = record
   return (
@@ -71,7 +71,7 @@ function About({ record }: Pick<Props, 'record'>) {
         k="ret.d.when"
         v={
           <Facts>
-            {day(record.date)}
+            {renderDate(record.date)}
             {n !== null && (n === 0 ? pick('ret.d.sameDay') : fillIn(pick('ret.d.days'), { n }))}
           </Facts>
         }
@@ -81,7 +81,7 @@ function About({ record }: Pick<Props, 'record'>) {
         v={
           <LinkTo to={`${returnTexts[kind].bills}/${record.bill_id}`}>
             <span className="number whitespace-nowrap">{record.bill_no}</span>
-            {day(record.bill_date)}
+            {renderDate(record.bill_date)}
           </LinkTo>
         }
       />
@@ -113,9 +113,9 @@ function About({ record }: Pick<Props, 'record'>) {
   )
 }
 
-function Item({ item, showsCost }: { item: ReturnRecord['items'][number]; showsCost: boolean }) {
+function ReturnedItem({ item, showsCost }: { item: ReturnRecord['items'][number]; showsCost: boolean }) {
   const { pick, cls } = useUiLanguage()
-  const { status_now: status, sold_again: again } = item
+  const { status_now: status, sold_again: laterSale } = item
   return (
     <div className="card px-4 py-2">
       <div className="flex items-center justify-between gap-3 py-1">
@@ -146,27 +146,30 @@ function Item({ item, showsCost }: { item: ReturnRecord['items'][number]; showsC
           }
         />
       )}
-      {again && (
-        <KeyValueRow k="ret.d.again" v={`${formatReportMoney(again.price)} · ${formatDate(again.date)}`} />
+      {laterSale && (
+        <KeyValueRow
+          k="ret.d.again"
+          v={`${formatReportMoney(laterSale.price)} · ${formatDate(laterSale.date)}`}
+        />
       )}
-      {again?.profit != null && (
-        <KeyValueRow k="ret.d.againProfit" v={<MoneyAmount signed value={again.profit} size="sm" />} />
+      {laterSale?.profit != null && (
+        <KeyValueRow k="ret.d.againProfit" v={<MoneyAmount signed value={laterSale.profit} size="sm" />} />
       )}
     </div>
   )
 }
 
-function Money({ record, showsCost }: Omit<Props, 'onSaved'>) {
+function ReturnMoney({ record, showsCost }: Omit<Props, 'onSaved'>) {
   const { pick } = useUiLanguage()
-  const { kind, refund, refund_account: account } = record
+  const { kind, refund, refund_account: accountName } = record
   return (
     <div className="card px-4 py-2">
       <KeyValueRow k={returnTexts[kind].amount} v={formatReportMoney(record.amount)} />
       <KeyValueRow
         k={returnTexts[kind].refund}
         v={
-          refund && account
-            ? `${formatReportMoney(refund)} · ${pick(translateAccountName(account))}`
+          refund && accountName
+            ? `${formatReportMoney(refund)} · ${pick(translateAccountName(accountName))}`
             : formatReportMoney(refund)
         }
       />
@@ -185,16 +188,17 @@ function Money({ record, showsCost }: Omit<Props, 'onSaved'>) {
 function Corrections({ record, onSaved }: Omit<Props, 'showsCost'>) {
   const navigate = useNavigate()
   const [isEditing, setEditing] = useState(false)
-  const [code, setCode] = useState(record.reason_code)
+  const [reasonCode, setReasonCode] = useState(record.reason_code)
   const [note, setNote] = useState(record.reason ?? '')
   const write = useShopMutation('PATCH', () => `/api/v1/returns/${record.id}`)
-  const save = () => write.mutate({ reason: note.trim() || null, reason_code: code }, { onSuccess: onSaved })
-  const button = { full: true, size: 'md', variant: 'secondary' } as const
+  const save = () =>
+    write.mutate({ reason: note.trim() || null, reason_code: reasonCode }, { onSuccess: onSaved })
+  const buttonProps = { full: true, size: 'md', variant: 'secondary' } as const
   return (
     <>
       {record.kind === 'sale' ? (
         <Button
-          {...button}
+          {...buttonProps}
           text={hasUnits(record) ? 'ret.x.edit' : nonPhoneText('ret.x.edit')}
           onClick={() => navigate(`/return/new?replace=${record.id}`)}
         />
@@ -206,15 +210,15 @@ function Corrections({ record, onSaved }: Omit<Props, 'showsCost'>) {
           <ReturnReasonChips<ReturnReason>
             label="ret.d.reason"
             codes={returnReasons[record.kind]}
-            value={code}
-            ofUnits={hasUnits(record)}
-            onChange={setCode}
+            value={reasonCode}
+            includesUnits={hasUnits(record)}
+            onChange={setReasonCode}
           />
           <TextField label="ret.d.note" maxLength={300} value={note} onChange={setNote} />
           <SaveButton write={write} text="ret.x.saveReason" />
         </Form>
       ) : (
-        <Button {...button} text="ret.x.editReason" onClick={() => setEditing(true)} />
+        <Button {...buttonProps} text="ret.x.editReason" onClick={() => setEditing(true)} />
       )}
     </>
   )

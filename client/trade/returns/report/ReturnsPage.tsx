@@ -8,22 +8,22 @@ import { ReturnRows, ReturnsReportView } from './ReturnsReportView.tsx'
 
 /** The returns of a period, or with `?id=` a single return. */
 export function ReturnsPage() {
-  const [address, setAddress] = useSearchParams()
-  const id = address.get('id')
+  const [params, setParams] = useSearchParams()
+  const id = params.get('id')
   return (
     <div className="space-y-4">
       <PageHeader title="more.returns" help="ret.page" />
-      {id ? <OneReturn id={id} onAll={() => setAddress({}, { replace: true })} /> : <ReturnsOfPeriod />}
+      {id ? <SingleReturn id={id} onShowAll={() => setParams({}, { replace: true })} /> : <ReturnsOfPeriod />}
     </div>
   )
 }
 
-function OneReturn({ id, onAll }: { id: string; onAll: () => void }) {
+function SingleReturn({ id, onShowAll }: { id: string; onShowAll: () => void }) {
   const { data: record, error, refetch } = useShopQuery(`/api/v1/returns/${id}`)
   if (!record) return <LoadState error={error} retry={refetch} />
   return (
     <>
-      <FilterChip text={{ en: record.no }} onRemove={onAll} />
+      <FilterChip text={{ en: record.no }} onRemove={onShowAll} />
       <ReturnRows
         rows={record.status === 'voided' ? [] : [record]}
         empty="ret.deleted"

@@ -28,7 +28,7 @@ import { type TextValue, withValues } from '../../../foundation/text/translator.
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import { returnReasonText } from '../pieces.tsx'
 import { ReturnDetail } from './ReturnDetail.tsx'
-import { hasUnits, returnTexts } from './words.ts'
+import { hasUnits, returnTexts } from './returnTexts.ts'
 
 interface Props {
   path: `/api/v1/${'returns/report' | 'shop-audit/returns'}${'' | `?${string}`}`
@@ -51,17 +51,17 @@ export function ReturnsReportView({ path }: Props) {
         value={kind}
         onChange={setKind}
       />
-      <Tiles kind={kind} totals={totals} showsCost={report.show_cost} />
+      <ReturnFigures kind={kind} totals={totals} showsCost={report.show_cost} />
       {rows.length > 0 && (
         <Columns>
-          <Groups
+          <ReturnGroups
             title={returnTexts[kind].why}
             groups={by_reason.map((group) => {
-              const ofUnits = rows.every((row) => row.reason_code !== group.key || hasUnits(row))
-              return { ...group, text: returnReasonText(group.key, ofUnits) }
+              const includesUnits = rows.every((row) => row.reason_code !== group.key || hasUnits(row))
+              return { ...group, text: returnReasonText(group.key, includesUnits) }
             })}
           />
-          <Groups
+          <ReturnGroups
             title={returnTexts[kind].who}
             groups={by_user.map((group) => ({ ...group, text: { en: group.name || '—' } }))}
           />
@@ -82,41 +82,43 @@ interface RowsProps {
 export function ReturnRows({ rows, showsCost, empty = 'ret.none' }: RowsProps) {
   const [openId, setOpenId] = useState<string>()
   const [undoneId, setUndoneId] = useState<string>()
-  const opened = rows.find((row) => row.id === openId)
-  const close = () => setOpenId(undefined)
+  const openedReturn = rows.find((row) => row.id === openId)
+  const closeSheet = () => setOpenId(undefined)
   return (
     <>
-      {undoneId && <AfterUndo id={undoneId} />}
+      {undoneId && <UndoneNotice id={undoneId} />}
       {rows.length > 0 ? (
         <Section title="ret.list" help="ret.page">
           <VirtualRows rows={rows} keyOf={(row) => row.id}>
-            {(row) => <Row row={row} onOpen={() => setOpenId(row.id)} onUndone={() => setUndoneId(row.id)} />}
+            {(row) => (
+              <ReturnRow row={row} onOpen={() => setOpenId(row.id)} onUndone={() => setUndoneId(row.id)} />
+            )}
           </VirtualRows>
         </Section>
       ) : (
         <EmptyNote text={empty} />
       )}
-      {opened && (
-        <BottomSheet open onClose={close} title={{ en: opened.no }}>
-          <ReturnDetail record={opened} showsCost={showsCost} onSaved={close} />
+      {openedReturn && (
+        <BottomSheet open onClose={closeSheet} title={{ en: openedReturn.no }}>
+          <ReturnDetail record={openedReturn} showsCost={showsCost} onSaved={closeSheet} />
         </BottomSheet>
       )}
     </>
   )
 }
 
-interface TilesProps {
+interface ReturnFiguresProps {
   kind: ReturnKind
   totals: ReturnsReport[ReturnKind]['totals']
   showsCost: boolean
 }
 
-function Tiles({ kind, totals, showsCost }: TilesProps) {
+function ReturnFigures({ kind, totals, showsCost }: ReturnFiguresProps) {
   const { pick } = useUiLanguage()
   const isSale = kind === 'sale'
   const showsPhones = useShowsPhones()
   const { net = 0 } = totals
-  const rate = { sold: totals.phones_sold, n: totals.phones, pct: totals.rate_pct ?? 0 }
+  const rateValues = { sold: totals.phones_sold, n: totals.phones, pct: totals.rate_pct ?? 0 }
   return (
     <>
       <Figures columns={5}>
@@ -154,7 +156,7 @@ function Tiles({ kind, totals, showsCost }: TilesProps) {
         {totals.voided > 0 && <Figure label="ret.t.voided" value={String(totals.voided)} />}
       </Figures>
       {isSale && totals.phones_sold > 0 && (
-        <Text text={withValues('ret.t.soldAndReturned', rate)} tone="muted" />
+        <Text text={withValues('ret.t.soldAndReturned', rateValues)} tone="muted" />
       )}
     </>
   )
@@ -167,7 +169,7 @@ interface Group {
   amount?: number | undefined
 }
 
-const Groups = ({ title, groups }: { title: TextValue; groups: Group[] }) => (
+const ReturnGroups = ({ title, groups }: { title: TextValue; groups: Group[] }) => (
   <Column>
     <Section title={title}>
       <div className="card px-4 py-2">
@@ -183,7 +185,15 @@ const Groups = ({ title, groups }: { title: TextValue; groups: Group[] }) => (
   </Column>
 )
 
-function Row({ row, onOpen, onUndone }: { row: ReturnRecord; onOpen: () => void; onUndone: () => void }) {
+function ReturnRow({
+  row,
+  onOpen,
+  onUndone,
+}: {
+  row: ReturnRecord
+  onOpen: () => void
+  onUndone: () => void
+}) {
   const { pick, dir, cls } = useUiLanguage()
   const mayUndo = useIsOwnerOrManager()
   return (
@@ -234,7 +244,7 @@ function Row({ row, onOpen, onUndone }: { row: ReturnRecord; onOpen: () => void;
   )
 }
 
-function AfterUndo({ id }: { id: string }) {
+function UndoneNotice({ id }: { id: string }) {
   const navigate = useNavigate()
   return (
     <Notice tone="ok" title="ret.after.undone">

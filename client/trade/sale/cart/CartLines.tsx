@@ -44,7 +44,7 @@ export function CartLines({
         tone="bg-sell-tint"
         lines={draft.lines}
         unitOf={({ device }) => device}
-        onSet={(groupLines, price) => changeDraft(changeLines(groupLines, { price }))}
+        onSetPrice={(groupLines, price) => changeDraft(changeLines(groupLines, { price }))}
       />
       {draft.lines.map((line, index) => (
         <UnitLineCard

@@ -113,7 +113,7 @@ export function StockList({ search, excludedIds = [], selectedIds, onPick, fallb
               </span>
             )}
             <div className="min-w-0 flex-1">
-              <DeviceRow d={unit} onClick={() => onPick(unit)} />
+              <DeviceRow unit={unit} onClick={() => onPick(unit)} />
             </div>
           </div>
         ))}

@@ -69,8 +69,8 @@ export function useCartScans(cart: Cart, { isEnabled, underSheet, isLocked, allo
     if ('item' in result) cart.addItemLine(result.item)
   }
 
-  // `untyped` removes the scanned code from the focused field, which is usually a price.
-  useBarcodeScan(isEnabled ? addScanned : undefined, { untyped: true, underSheet })
+  // `restoresField` removes the scanned code from the focused field, which is usually a price.
+  useBarcodeScan(isEnabled ? addScanned : undefined, { restoresField: true, underSheet })
   return { missed: missedScan, awaited: pendingCodes, forget: () => setMissedScan(undefined) }
 }
 

@@ -35,20 +35,20 @@ export async function readBillsCheck(tx: Transaction, shop: string, period: Peri
     from ${documentsOf(shop, period)} document where voided_at is not null order by day desc, voided_at desc, no desc`,
   )
   const byUser = [...new Set(counts.map(({ user_id }) => user_id))].map((id) => {
-    const his = counts.filter(({ user_id }) => user_id === id)
-    const sales = addUp(his, ['sale'])
+    const userCounts = counts.filter(({ user_id }) => user_id === id)
+    const sales = sumCounts(userCounts, ['sale'])
     return {
-      user_name: his[0]!.user_name,
+      user_name: userCounts[0]!.user_name,
       sales: sales.count,
       sales_amount: sales.amount,
-      purchases: addUp(his, ['purchase']).count,
-      payments: addUp(his, ['payment_in', 'payment_out']).count,
-      voids: addUp(his).voided,
+      purchases: sumCounts(userCounts, ['purchase']).count,
+      payments: sumCounts(userCounts, ['payment_in', 'payment_out']).count,
+      voids: sumCounts(userCounts).voided,
     }
   })
   return {
-    totals: { documents: addUp(counts).count, voided: voided.length },
-    by_kind: AuditDocKind.options.map((kind) => ({ kind, ...addUp(counts, [kind]) })),
+    totals: { documents: sumCounts(counts).count, voided: voided.length },
+    by_kind: AuditDocKind.options.map((kind) => ({ kind, ...sumCounts(counts, [kind]) })),
     by_status: await listStatuses(tx, shop, period),
     by_user: byUser.sort((a, b) => b.sales_amount - a.sales_amount),
     voided,
@@ -56,30 +56,30 @@ export async function readBillsCheck(tx: Transaction, shop: string, period: Peri
 }
 
 function documentsOf(shop: string, period: Period) {
-  const alike = sql`id, no, day, user_id, voided_at, voided_by, void_reason`
-  const dated = sql`shop_id = ${shop} and ${dayInPeriodSql(period)}`
+  const sharedColumns = sql`id, no, day, user_id, voided_at, voided_by, void_reason`
+  const inPeriodSql = sql`shop_id = ${shop} and ${dayInPeriodSql(period)}`
   return sql`(
-    select 'sale' as kind, total_paisa as paisa, null::uuid as bill_id, ${alike} from sale where ${dated}
-    union all select 'purchase', total_paisa, null, ${alike} from purchase where ${dated}
-    union all select 'payment_' || direction, amount_paisa, null, ${alike} from payment where ${dated}
-    union all select kind || '_return', amount_paisa, coalesce(sale_id, purchase_id), ${alike} from bill_return where ${dated}
+    select 'sale' as kind, total_paisa as paisa, null::uuid as bill_id, ${sharedColumns} from sale where ${inPeriodSql}
+    union all select 'purchase', total_paisa, null, ${sharedColumns} from purchase where ${inPeriodSql}
+    union all select 'payment_' || direction, amount_paisa, null, ${sharedColumns} from payment where ${inPeriodSql}
+    union all select kind || '_return', amount_paisa, coalesce(sale_id, purchase_id), ${sharedColumns} from bill_return where ${inPeriodSql}
   )`
 }
 
-function addUp(counts: DocumentCount[], kinds: AuditDocKind[] = AuditDocKind.options) {
-  const those = counts.filter(({ kind }) => kinds.includes(kind))
+function sumCounts(counts: DocumentCount[], kinds: AuditDocKind[] = AuditDocKind.options) {
+  const selectedCounts = counts.filter(({ kind }) => kinds.includes(kind))
   return {
-    count: sumOf(those, ({ is_void, count }) => (is_void ? 0 : count)),
-    amount: toRupees(sumOf(those, ({ is_void, paisa }) => (is_void ? 0 : paisa))),
-    voided: sumOf(those, ({ is_void, count }) => (is_void ? count : 0)),
+    count: sumOf(selectedCounts, ({ is_void, count }) => (is_void ? 0 : count)),
+    amount: toRupees(sumOf(selectedCounts, ({ is_void, paisa }) => (is_void ? 0 : paisa))),
+    voided: sumOf(selectedCounts, ({ is_void, count }) => (is_void ? count : 0)),
   }
 }
 
-const statuses = AuditInvoices.shape.by_status.element.shape.status.options
+const statusOrder = AuditInvoices.shape.by_status.element.shape.status.options
 
 async function listStatuses(tx: Transaction, shop: string, period: Period) {
-  const found = await tx.list<AuditInvoices['by_status'][number]>(sql`
+  const rows = await tx.list<AuditInvoices['by_status'][number]>(sql`
     select ${billStatusSql.sale} as status, count(*) as count, rupees(sum(total_paisa)::bigint) as amount, rupees(sum(${duePaisaSql})::bigint) as due
     from sale ${withDebt('sale')} where sale.shop_id = ${shop} and ${dayInPeriodSql(period, 'sale.day')} group by 1`)
-  return statuses.flatMap((status) => found.filter((row) => row.status === status))
+  return statusOrder.flatMap((status) => rows.filter((row) => row.status === status))
 }

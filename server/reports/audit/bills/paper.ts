@@ -5,7 +5,7 @@ import { saleStatusWords } from '../../../trade/paper/sales-export.ts'
 import { type AuditSection, listTitle } from '../section.ts'
 import { readBillsCheck } from './bills.ts'
 
-const kinds: Record<AuditDocKind, BilingualText & { secret?: true }> = {
+const kindWords: Record<AuditDocKind, BilingualText & { secret?: true }> = {
   sale: { en: 'Sale bills', ur: 'سیل کے بل' },
   purchase: { en: 'Purchase bills', ur: 'خریداری کے بل', secret: true },
   payment_in: { en: 'Payments received', ur: 'وصول ادائیگیاں' },
@@ -14,34 +14,34 @@ const kinds: Record<AuditDocKind, BilingualText & { secret?: true }> = {
   purchase_return: { en: 'Returns to suppliers', ur: 'سپلائر کو واپسی', secret: true },
 }
 
-const sum = { total: 'sum' } as const
+const withTotal = { total: 'sum' } as const
 
 export const invoicesSection: AuditSection = async (tx, { shop }, period, { paper, maxRows }) => {
   const { totals, by_kind, by_status, by_user, voided } = await readBillsCheck(tx, shop, period)
-  const amountOf = ({ kind, amount }: { kind: AuditDocKind; amount: number | null }) =>
-    kinds[kind].secret && !paper.showsSecrets ? null : amount
+  const visibleAmount = ({ kind, amount }: { kind: AuditDocKind; amount: number | null }) =>
+    kindWords[kind].secret && !paper.showsSecrets ? null : amount
   return section({ en: 'Bills check', ur: 'بلوں کی جانچ' }, [
     figures([
       figure('count', 'Documents in the period', 'اس عرصے کی دستاویزات', totals.documents),
       figure('count', 'Voided', 'منسوخ', totals.voided),
     ]),
     table(by_kind, [
-      column('text', 'Kind', 'قسم', ({ kind }) => kinds[kind]),
-      column('count', 'Documents', 'تعداد', (row) => row.count, sum),
-      column('count', 'Voided', 'منسوخ', (row) => row.voided, sum),
-      column('rupees', 'Amount', 'رقم', amountOf),
+      column('text', 'Kind', 'قسم', ({ kind }) => kindWords[kind]),
+      column('count', 'Documents', 'تعداد', (row) => row.count, withTotal),
+      column('count', 'Voided', 'منسوخ', (row) => row.voided, withTotal),
+      column('rupees', 'Amount', 'رقم', visibleAmount),
     ]),
     table(
       by_status,
       [
         column('text', 'Status today', 'آج کی حالت', ({ status }) => saleStatusWords[status]),
-        column('count', 'Bills', 'بل', (row) => row.count, sum),
-        column('rupees', 'Amount', 'رقم', (row) => row.amount, sum),
-        column('rupees', 'Due', 'باقی', (row) => row.due, sum),
+        column('count', 'Bills', 'بل', (row) => row.count, withTotal),
+        column('rupees', 'Amount', 'رقم', (row) => row.amount, withTotal),
+        column('rupees', 'Due', 'باقی', (row) => row.due, withTotal),
       ],
       {
         title: { en: 'Sale bills by status', ur: 'سیل بل، اسٹیٹس کے حساب سے' },
-        look: ({ status }) => status === 'void' && 'gone',
+        rowStyle: ({ status }) => status === 'void' && 'gone',
         totals: [
           {
             name: { en: 'Total, without deleted bills', ur: 'کل، ڈیلیٹ شدہ بلوں کے بغیر' },
@@ -54,11 +54,11 @@ export const invoicesSection: AuditSection = async (tx, { shop }, period, { pape
       by_user,
       [
         column('text', 'Employee', 'ملازم', (user) => user.user_name),
-        column('count', 'Sale bills', 'سیل کے بل', (user) => user.sales, sum),
-        column('rupees', 'Billed', 'بلوں کی رقم', (user) => user.sales_amount, sum),
-        column('count', 'Purchases', 'خریداری', (user) => user.purchases, { ...sum, secret: true }),
-        column('count', 'Payments', 'ادائیگیاں', (user) => user.payments, sum),
-        column('count', 'Voided', 'منسوخ', (user) => user.voids, sum),
+        column('count', 'Sale bills', 'سیل کے بل', (user) => user.sales, withTotal),
+        column('rupees', 'Billed', 'بلوں کی رقم', (user) => user.sales_amount, withTotal),
+        column('count', 'Purchases', 'خریداری', (user) => user.purchases, { ...withTotal, secret: true }),
+        column('count', 'Payments', 'ادائیگیاں', (user) => user.payments, withTotal),
+        column('count', 'Voided', 'منسوخ', (user) => user.voids, withTotal),
       ],
       { title: { en: 'By employee', ur: 'ملازم کے حساب سے' } },
     ),
@@ -67,11 +67,11 @@ export const invoicesSection: AuditSection = async (tx, { shop }, period, { pape
         voided.slice(0, maxRows),
         [
           column('code', 'No.', 'نمبر', (row) => row.no),
-          column('text', 'Kind', 'قسم', ({ kind }) => kinds[kind]),
+          column('text', 'Kind', 'قسم', ({ kind }) => kindWords[kind]),
           column('day', 'Date', 'تاریخ', (row) => row.date),
           column('text', 'Voided by', 'منسوخ کرنے والا', (row) => row.by),
           column('text', 'Reason', 'وجہ', (row) => row.reason),
-          column('rupees', 'Amount', 'رقم', amountOf),
+          column('rupees', 'Amount', 'رقم', visibleAmount),
         ],
         { title: listTitle('Voided documents', 'منسوخ دستاویزات', maxRows, voided.length), totals: [] },
       ),

@@ -5,14 +5,14 @@ import { sql, type Transaction } from '../../../core/database/database.ts'
 import { column, figure, figures, notes, section, table } from '../../../core/documents/content.ts'
 import { bilingualName } from '../../../core/documents/paper.ts'
 import type { Asker } from '../../../core/http/requests.ts'
-import { listMoneyOn, moneyReasons, readMoneyFlows } from '../../figures/money.ts'
+import { listMoneyAccountsOn, moneyReasons, readMoneyFlows } from '../../figures/money.ts'
 import { type AuditPeriod, type BalanceDay, balanceDays, dayInPeriodSql } from '../../figures/periods.ts'
 import { eachInRupees } from '../../figures/rupees.ts'
 import { type AuditSection, inEnglish, withTotal } from '../section.ts'
 import { internationalTable } from './international.ts'
 import { reasonWords } from './words.ts'
 
-const howToRead = [
+const explanations = [
   {
     en: "Money moved between the shop's own accounts is not part of money in and money out. It stands among the reasons and with each account.",
     ur: 'اپنے اکاؤنٹس کے درمیان منتقل رقم آئے اور گئے پیسے میں شامل نہیں۔ وہ وجوہات میں اور ہر اکاؤنٹ کے ساتھ لکھی ہے۔',
@@ -26,23 +26,24 @@ const howToRead = [
 /** Shows how the money changed in the period: start + in − out = end, for each account and for all together. */
 export async function readAuditCash(tx: Transaction, asker: Asker, period: AuditPeriod): Promise<AuditCash> {
   const flows = await readMoneyFlows(tx, asker.shop, period)
-  const all = await listMoneyOn(tx, asker.shop, balanceDays(period, asker.day))
-  const held = (day: BalanceDay, some = all) => toRupees(sumOf(some, ({ paisa }) => paisa[day]))
-  const shown = all
-    .map((account) => ({ ...account, moved: flows.of(account.cash_account_id) }))
+  const allAccounts = await listMoneyAccountsOn(tx, asker.shop, balanceDays(period, asker.day))
+  const sumBalances = (day: BalanceDay, accounts = allAccounts) =>
+    toRupees(sumOf(accounts, ({ paisa }) => paisa[day]))
+  const visibleAccounts = allAccounts
+    .map((account) => ({ ...account, moved: flows.forAccount(account.cash_account_id) }))
     .filter(({ is_hidden, paisa, moved }) => !is_hidden || paisa.opening || moved.in_paisa || moved.out_paisa)
   return {
-    opening: held('opening'),
+    opening: sumBalances('opening'),
     in_total: toRupees(flows.in_paisa),
     out_total: toRupees(flows.out_paisa),
     in_keys: Object.keys({ ...moneyReasons.in, ...flows.in }),
     out_keys: Object.keys({ ...moneyReasons.out, ...flows.out }),
     in: eachInRupees(flows.in),
     out: eachInRupees(flows.out),
-    closing: held('closing'),
-    as_of: held('as_of'),
-    current: held('current'),
-    accounts: shown.map(({ is_hidden: _, paisa, moved, ...account }) => ({
+    closing: sumBalances('closing'),
+    as_of: sumBalances('as_of'),
+    current: sumBalances('current'),
+    accounts: visibleAccounts.map(({ is_hidden: _, paisa, moved, ...account }) => ({
       ...account,
       opening: toRupees(paisa.opening),
       cash_in: toRupees(moved.in_paisa),
@@ -53,13 +54,13 @@ export async function readAuditCash(tx: Transaction, asker: Asker, period: Audit
       in: eachInRupees(moved.in),
       out: eachInRupees(moved.out),
     })),
-    by_kind: [...new Set(shown.map(({ kind }) => kind))].map((kind) => {
-      const ofKind = shown.filter((account) => account.kind === kind)
+    by_kind: [...new Set(visibleAccounts.map(({ kind }) => kind))].map((kind) => {
+      const accountsOfKind = visibleAccounts.filter((account) => account.kind === kind)
       return {
         kind,
-        in: toRupees(sumOf(ofKind, ({ moved }) => moved.inflows_paisa)),
-        out: toRupees(sumOf(ofKind, ({ moved }) => moved.outflows_paisa)),
-        closing: held('closing', ofKind),
+        in: toRupees(sumOf(accountsOfKind, ({ moved }) => moved.inflows_paisa)),
+        out: toRupees(sumOf(accountsOfKind, ({ moved }) => moved.outflows_paisa)),
+        closing: sumBalances('closing', accountsOfKind),
       }
     }),
     payments_by_method: await tx.list(sql`
@@ -68,16 +69,16 @@ export async function readAuditCash(tx: Transaction, asker: Asker, period: Audit
         rupees(coalesce(sum(amount_paisa) filter (where direction = 'out'), 0)) as out
       from payment where shop_id = ${asker.shop} and ${dayInPeriodSql(period)} and voided_at is null
       group by method order by count desc, method`),
-    notes: inEnglish(howToRead),
+    notes: inEnglish(explanations),
   }
 }
 
 export const cashSection: AuditSection = async (tx, asker, period, { maxRows }) => {
   const cash = await readAuditCash(tx, asker, period)
-  const moved = (field: 'transfers_in' | 'transfers_out') =>
+  const sumTransfers = (field: 'transfers_in' | 'transfers_out') =>
     sumRupees(cash.accounts.map((account) => account[field]))
-  const less = (all: number, part: number) => sumRupees([all, -part])
-  const reasons = (side: 'in' | 'out', en: string, ur: string) =>
+  const subtract = (total: number, part: number) => sumRupees([total, -part])
+  const reasonsTable = (side: 'in' | 'out', en: string, ur: string) =>
     table(
       Object.entries(cash[side]),
       [
@@ -86,22 +87,27 @@ export const cashSection: AuditSection = async (tx, asker, period, { maxRows }) 
       ],
       { title: { en, ur } },
     )
-  const inAndOut = <Row extends { in: number; out: number }>() => [
+  const inAndOutColumns = <Row extends { in: number; out: number }>() => [
     column('rupees', 'In', 'آئے', (row: Row) => row.in, withTotal),
     column('rupees', 'Out', 'گئے', (row: Row) => row.out, withTotal),
   ]
   return section({ en: 'Cash & bank', ur: 'نقد اور بینک' }, [
     figures([
       figure('rupees', 'Start', 'شروع', cash.opening),
-      figure('rupees', 'Money in', 'پیسہ آیا', less(cash.in_total, moved('transfers_in'))),
-      figure('rupees', 'Money out', 'پیسہ گیا', less(cash.out_total, moved('transfers_out'))),
-      figure('rupees', 'Moved between own accounts', 'اپنے اکاؤنٹس میں منتقل', moved('transfers_in') || null),
+      figure('rupees', 'Money in', 'پیسہ آیا', subtract(cash.in_total, sumTransfers('transfers_in'))),
+      figure('rupees', 'Money out', 'پیسہ گیا', subtract(cash.out_total, sumTransfers('transfers_out'))),
+      figure(
+        'rupees',
+        'Moved between own accounts',
+        'اپنے اکاؤنٹس میں منتقل',
+        sumTransfers('transfers_in') || null,
+      ),
       figure('rupees', 'End', 'آخر', cash.closing, { strong: true }),
       period.as_of !== period.date_to && figure('rupees', 'On the chosen day', 'چنے ہوئے دن', cash.as_of),
       figure('rupees', 'Now', 'ابھی', cash.current),
     ]),
-    reasons('in', 'Where money came from', 'رقم کہاں سے آئی'),
-    reasons('out', 'Where money went', 'رقم کہاں گئی'),
+    reasonsTable('in', 'Where money came from', 'رقم کہاں سے آئی'),
+    reasonsTable('out', 'Where money went', 'رقم کہاں گئی'),
     table(
       cash.accounts,
       [
@@ -117,7 +123,7 @@ export const cashSection: AuditSection = async (tx, asker, period, { maxRows }) 
       cash.by_kind,
       [
         column('text', 'Account type', 'اکاؤنٹ کی قسم', (row) => paymentMethodWords[row.kind]),
-        ...inAndOut(),
+        ...inAndOutColumns(),
         column('rupees', 'End', 'آخر', (row) => row.closing, withTotal),
       ],
       { title: { en: 'By channel', ur: 'اکاؤنٹ کی قسم کے حساب سے' } },
@@ -128,11 +134,11 @@ export const cashSection: AuditSection = async (tx, asker, period, { maxRows }) 
         [
           column('text', 'Method', 'طریقہ', (row) => paymentMethodWords[row.method]),
           column('count', 'Payments', 'ادائیگیاں', (row) => row.count, withTotal),
-          ...inAndOut(),
+          ...inAndOutColumns(),
         ],
         { title: { en: 'Khata payments by method', ur: 'کھاتے کی ادائیگیاں، طریقے کے حساب سے' } },
       ),
     await internationalTable(tx, asker, period, maxRows),
-    notes(howToRead),
+    notes(explanations),
   ])
 }

@@ -47,15 +47,15 @@ export async function readAuditInternational(
   return {
     rows,
     by_currency: [...new Set(rows.map(({ currency }) => currency))].sort().map((currency) => {
-      const own = rows.filter((row) => row.currency === currency)
-      const sum = (amountOf: (row: Remittance) => number) => sumRupees(own.map(amountOf))
+      const remittances = rows.filter((row) => row.currency === currency)
+      const sum = (amountOf: (row: Remittance) => number) => sumRupees(remittances.map(amountOf))
       return {
         currency,
         foreign_amount: sum((row) => signOf(row) * row.foreign_amount),
         pkr_amount: sum((row) => signOf(row) * row.pkr_amount),
         fees: sum((row) => row.fee ?? 0),
         net: sum((row) => signOf(row) * row.pkr_amount - (row.fee ?? 0)),
-        count: own.length,
+        count: remittances.length,
       }
     }),
     notes: [

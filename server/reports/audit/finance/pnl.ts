@@ -10,7 +10,7 @@ import { profitWords } from '../../figures/profit-words.ts'
 import { inRupees } from '../../figures/rupees.ts'
 import { type AuditSection, bucketColumn, inEnglish } from '../section.ts'
 
-const howToRead = [
+const explanations = [
   {
     en: 'A return counts on the day it came back. Deleted bills are left out.',
     ur: 'واپسی اسی دن شمار ہوتی ہے جس دن مال واپس آیا۔ ڈیلیٹ شدہ بل شامل نہیں۔',
@@ -24,34 +24,34 @@ const howToRead = [
 export async function readAuditPnl(tx: Transaction, { shop }: Asker, period: AuditPeriod): Promise<AuditPnl> {
   const series = await listProfits(tx, shop, period)
   return {
-    current: statementOf(await readProfit(tx, shop, period)),
-    previous: statementOf(await readProfit(tx, shop, period.previous)),
+    current: toStatement(await readProfit(tx, shop, period)),
+    previous: toStatement(await readProfit(tx, shop, period.previous)),
     series: series.map(({ bucket, net_sales_paisa, net_profit_paisa }) => ({
       bucket,
       net_sales: toRupees(net_sales_paisa),
       net_profit: toRupees(net_profit_paisa),
     })),
     granularity: chooseGranularity(period),
-    notes: inEnglish(howToRead),
+    notes: inEnglish(explanations),
   }
 }
 
 type Statement = AuditPnl['current']
 
-function statementOf(profit: Profit): Statement {
+function toStatement(profit: Profit): Statement {
   const { expenses: _, expenses_in_goods: __, total_expenses, ...lines } = inRupees(profit)
   return { ...lines, operating_expenses: total_expenses }
 }
 
-type Line = [field: keyof Statement, name: BilingualText, is?: 'less' | 'sum']
+type Line = [field: keyof Statement, name: BilingualText, lineKind?: 'less' | 'sum']
 
-const upToSales: Line[] = [
+const linesToNetSales: Line[] = [
   ['gross_sales', profitWords.gross_sales],
   ['discounts', profitWords.discounts, 'less'],
   ['sales_returns', profitWords.sales_returns, 'less'],
   ['net_sales', profitWords.net_sales, 'sum'],
 ]
-const downToProfit: Line[] = [
+const linesToNetProfit: Line[] = [
   ['cogs', profitWords.cogs, 'less'],
   ['gross_profit', profitWords.gross_profit, 'sum'],
   ['operating_expenses', profitWords.operating_expenses, 'less'],
@@ -60,25 +60,25 @@ const downToProfit: Line[] = [
   ['other_income', profitWords.other_income],
   ['net_profit', profitWords.net_profit, 'sum'],
 ]
-const tax: Line[] = [
+const taxLines: Line[] = [
   ['tax_collected', { en: 'Apart: tax collected', ur: 'الگ: وصول شدہ ٹیکس' }],
   ['tax_returned', { en: 'Apart: tax given back on returns', ur: 'الگ: واپسی پر لوٹایا ٹیکس' }],
   ['tax_paid', { en: 'Apart: sales tax paid to the government', ur: 'الگ: حکومت کو جمع کرایا سیلز ٹیکس' }],
 ]
-const drawings: Line = ['owner_drawing', { en: 'Apart: owner took out', ur: 'الگ: مالک نے نکالے' }]
+const drawingsLine: Line = ['owner_drawing', { en: 'Apart: owner took out', ur: 'الگ: مالک نے نکالے' }]
 
 /** The profit and loss statement. Subtracted amounts are negative, so each bold line is the sum of the lines above it. */
 export const pnlSection: AuditSection = async (tx, asker, period, { paper }) => {
   const pnl = await readAuditPnl(tx, asker, period)
   // Leave out secret rows here, because the mark `secret` hides only whole columns and tables.
   const lines = paper.showsSecrets
-    ? [...upToSales, ...downToProfit, ...tax, drawings]
-    : [...upToSales, ...tax]
+    ? [...linesToNetSales, ...linesToNetProfit, ...taxLines, drawingsLine]
+    : [...linesToNetSales, ...taxLines]
   const amountIn =
     (statement: Statement) =>
-    ([field, , is]: Line) =>
-      is === 'less' ? 0 - statement[field]! : statement[field]
-  const open = { noSecret: 'its lines of cost and profit are left out for who may not see them' }
+    ([field, , lineKind]: Line) =>
+      lineKind === 'less' ? 0 - statement[field]! : statement[field]
+  const secrecy = { noSecret: 'its lines of cost and profit are left out for who may not see them' }
   return section(
     { en: 'Profit & loss', ur: 'نفع و نقصان' },
     [
@@ -89,7 +89,7 @@ export const pnlSection: AuditSection = async (tx, asker, period, { paper }) => 
           column('rupees', 'This period', 'یہ عرصہ', amountIn(pnl.current)),
           column('rupees', 'Period before', 'پچھلا عرصہ', amountIn(pnl.previous)),
         ],
-        { look: ([, , is]) => is === 'sum' && 'strong' },
+        { rowStyle: ([, , lineKind]) => lineKind === 'sum' && 'strong' },
       ),
       table(
         pnl.series.filter((row) => row.net_sales || row.net_profit),
@@ -103,8 +103,8 @@ export const pnlSection: AuditSection = async (tx, asker, period, { paper }) => 
         ],
         { title: { en: 'Over the period', ur: 'عرصے کے دوران' } },
       ),
-      notes(howToRead),
+      notes(explanations),
     ],
-    open,
+    secrecy,
   )
 }

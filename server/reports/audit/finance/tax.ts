@@ -9,7 +9,7 @@ import { readProfit } from '../../figures/by-book.ts'
 import type { Period } from '../../figures/periods.ts'
 import { type AuditSection, inEnglish, listTitle, withTotal } from '../section.ts'
 
-const howToRead = [
+const explanations = [
   {
     en: 'Taxable sales are the taxed bills without their tax, with any goods on them that bear none.',
     ur: 'ٹیکس والی فروخت ٹیکس والے بلوں کی رقم ہے، ٹیکس کے بغیر۔ ان بلوں کی بغیر ٹیکس والی چیزیں بھی اس میں ہیں۔',
@@ -41,7 +41,7 @@ export async function readAuditTax(tx: Transaction, { shop }: Asker, period: Per
     tax_on_invoices: toRupees(tax_collected_paisa),
     tax_net_of_returns: toRupees(tax_collected_paisa - tax_returned_paisa),
     rows,
-    notes: inEnglish(howToRead),
+    notes: inEnglish(explanations),
   }
 }
 
@@ -69,6 +69,6 @@ export const taxSection: AuditSection = async (tx, asker, period, { maxRows }) =
         ],
         { title: listTitle('Taxed bills', 'ٹیکس والے بل', maxRows, tax.rows.length) },
       ),
-    notes(howToRead),
+    notes(explanations),
   ])
 }

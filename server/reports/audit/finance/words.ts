@@ -1,6 +1,6 @@
 import type { BilingualText } from '../../../core/documents/paper.ts'
 
-const reasons: Record<string, [en: string, ur: string]> = {
+const reasonTexts: Record<string, [en: string, ur: string]> = {
   sales_now: ['Sales paid at the counter', 'کاؤنٹر پر وصول بکری'],
   udhaar_received: ['Udhaar received', 'ادھار وصول'],
   borrowed: ['Len-den taken', 'لین دین میں لی'],
@@ -20,7 +20,7 @@ const reasons: Record<string, [en: string, ur: string]> = {
 }
 
 export function reasonWords(reason: string): BilingualText {
-  const own = reason.replace('reversal_of_', '')
-  const [en, ur] = reasons[own] ?? [own, own]
-  return own === reason ? { en, ur } : { en: `Reversal: ${en}`, ur: `منسوخی: ${ur}` }
+  const baseReason = reason.replace('reversal_of_', '')
+  const [en, ur] = reasonTexts[baseReason] ?? [baseReason, baseReason]
+  return baseReason === reason ? { en, ur } : { en: `Reversal: ${en}`, ur: `منسوخی: ${ur}` }
 }

@@ -12,7 +12,7 @@ import {
   type Period,
   readAuditPeriod,
 } from '../../figures/periods.ts'
-import { bothSides, openPaisa, sumOpenLendingOn, wasEdited } from './open.ts'
+import { openPaisaSql, sumBothSides, sumOpenLendingOn, wasEditedSql } from './open-lending.ts'
 
 export const auditLending = defineRoutes((on) => {
   on.get('/shop-audit/lending', { who: shopStaff }, async (tx, asker, query) => {
@@ -31,43 +31,43 @@ export async function readAuditLending(
   tx: Transaction,
   { shop, day: today }: Asker,
   period: AuditPeriod,
-  mostEntries = 500,
+  maxEntries = 500,
 ): Promise<AuditLending> {
-  const lending = sql`payment.shop_id = ${shop} and is_lending`
-  const live = sql`${lending} and voided_at is null`
-  const inPeriod = sql`${live} and ${dayInPeriodSql(period)}`
-  const name = sql`(select name from party where shop_id = ${shop} and id = party_id)`
-  const givenAndTaken = sql`${moved('out', period)} as lent, ${moved('in', period)} as borrowed`
+  const isLendingSql = sql`payment.shop_id = ${shop} and is_lending`
+  const isLiveSql = sql`${isLendingSql} and voided_at is null`
+  const isLiveInPeriodSql = sql`${isLiveSql} and ${dayInPeriodSql(period)}`
+  const partyNameSql = sql`(select name from party where shop_id = ${shop} and id = party_id)`
+  const lentAndBorrowedSql = sql`${sumMovedSql('out', period)} as lent, ${sumMovedSql('in', period)} as borrowed`
 
   const people = await tx.list<RowOf<'people'>>(sql`
-    select party_id, ${name} as name, ${givenAndTaken},
-      (select max(day) from payment where ${live} and party_id = entry.party_id) as last_date, rupees(${openPaisa}) as open,
+    select party_id, ${partyNameSql} as name, ${lentAndBorrowedSql},
+      (select max(day) from payment where ${isLiveSql} and party_id = entry.party_id) as last_date, rupees(${openPaisaSql}) as open,
       (select rupees(balance_paisa) from party where shop_id = ${shop} and id = party_id) as khata
-    from (select * from payment where ${live} and (open_paisa > 0 or ${dayInPeriodSql(period)})) entry
-    group by party_id having ${openPaisa} <> 0 or bool_or(${dayInPeriodSql(period)})
-    order by abs(${openPaisa}) desc, last_date desc, name, party_id`)
+    from (select * from payment where ${isLiveSql} and (open_paisa > 0 or ${dayInPeriodSql(period)})) entry
+    group by party_id having ${openPaisaSql} <> 0 or bool_or(${dayInPeriodSql(period)})
+    order by abs(${openPaisaSql}) desc, last_date desc, name, party_id`)
   const series = await tx.list<RowOf<'series'>>(
-    sql`select ${bucketSql(period)} as bucket, ${givenAndTaken} from payment where ${inPeriod} group by 1`,
+    sql`select ${bucketSql(period)} as bucket, ${lentAndBorrowedSql} from payment where ${isLiveInPeriodSql} group by 1`,
   )
   return {
-    ...bothSides(people.map(({ open }) => toPaisa(open))),
+    ...sumBothSides(people.map(({ open }) => toPaisa(open))),
     totals: await tx.one<AuditLending['totals']>(sql`
-      select ${givenAndTaken}, ${moved('out', period.previous)} as previous_lent, ${moved('in', period.previous)} as previous_borrowed,
+      select ${lentAndBorrowedSql}, ${sumMovedSql('out', period.previous)} as previous_lent, ${sumMovedSql('in', period.previous)} as previous_borrowed,
         count(*) filter (where direction = 'out' and ${dayInPeriodSql(period)}) as lent_count,
         count(*) filter (where direction = 'in' and ${dayInPeriodSql(period)}) as borrowed_count,
-        (select rupees(coalesce(sum(allocated_paisa), 0)) from payment where ${live} and allocated_paisa > 0) as adjusted_on_bills,
-        (select count(*) from payment where ${lending} and ${dayInPeriodSql(period)} and voided_at is not null and not ${wasEdited}) as voided
-      from payment where ${live} and (${dayInPeriodSql(period)} or ${dayInPeriodSql(period.previous)})`),
+        (select rupees(coalesce(sum(allocated_paisa), 0)) from payment where ${isLiveSql} and allocated_paisa > 0) as adjusted_on_bills,
+        (select count(*) from payment where ${isLendingSql} and ${dayInPeriodSql(period)} and voided_at is not null and not ${wasEditedSql}) as voided
+      from payment where ${isLiveSql} and (${dayInPeriodSql(period)} or ${dayInPeriodSql(period.previous)})`),
     series: fillBuckets(period, series, { lent: 0, borrowed: 0 }),
     granularity: chooseGranularity(period),
     by_method: await tx.list<RowOf<'by_method'>>(sql`
-      select (select kind from cash_account where shop_id = ${shop} and id = cash_account_id) as method, ${givenAndTaken}
-      from payment where ${inPeriod} group by 1 order by sum(amount_paisa) desc, 1`),
+      select (select kind from cash_account where shop_id = ${shop} and id = cash_account_id) as method, ${lentAndBorrowedSql}
+      from payment where ${isLiveInPeriodSql} group by 1 order by sum(amount_paisa) desc, 1`),
     due: await tx.list<RowOf<'due'>>(sql`
-      select party_id, name, ${dueStatus(today)} as status, case direction when 'in' then 'we_owe' else 'they_owe' end as side,
-        due_date, case when ${isLate(today)} then ${today}::date - due_date else 0 end as days_late, rupees(paisa) as amount
+      select party_id, name, ${dueStatusSql(today)} as status, case direction when 'in' then 'we_owe' else 'they_owe' end as side,
+        due_date, case when ${isLateSql(today)} then ${today}::date - due_date else 0 end as days_late, rupees(paisa) as amount
       from (
-        select *, case when direction = 'out' and ${isLate(today)} then least(open_paisa, balance_paisa - earlier_paisa) else open_paisa end as paisa
+        select *, case when direction = 'out' and ${isLateSql(today)} then least(open_paisa, balance_paisa - earlier_paisa) else open_paisa end as paisa
         from (
           select payment.*, name, balance_paisa,
             (sum(open_paisa) over (partition by party_id, direction order by due_date, no))::bigint - open_paisa as earlier_paisa
@@ -78,19 +78,19 @@ export async function readAuditLending(
       where paisa > 0 order by due_date, paisa desc, no`),
     people,
     entries: await tx.list<RowOf<'entries'>>(sql`
-      select id, party_id, ${name} as party_name, direction, no, day as date, (select name from app_user where id = user_id) as by,
+      select id, party_id, ${partyNameSql} as party_name, direction, no, day as date, (select name from app_user where id = user_id) as by,
         notes, rupees(amount_paisa) as amount
-      from payment where ${inPeriod} order by day desc, at desc, no desc limit ${mostEntries}`),
+      from payment where ${isLiveInPeriodSql} order by day desc, at desc, no desc limit ${maxEntries}`),
   }
 }
 
-const moved = (direction: 'in' | 'out', period: Period): Sql =>
+const sumMovedSql = (direction: 'in' | 'out', period: Period): Sql =>
   sql`rupees(coalesce(sum(amount_paisa) filter (where direction = ${direction} and ${dayInPeriodSql(period)}), 0))`
 
 /** Whether an entry is past its due date. A party isn't late if he owes the shop nothing on his khata as a whole. */
-const isLate = (today: Day) => sql`(due_date < ${today} and (direction = 'in' or balance_paisa > 0))`
+const isLateSql = (today: Day) => sql`(due_date < ${today} and (direction = 'in' or balance_paisa > 0))`
 
-const dueStatus = (today: Day) => sql`case
-  when ${isLate(today)} then 'late' when due_date = ${today} then 'today'
+const dueStatusSql = (today: Day) => sql`case
+  when ${isLateSql(today)} then 'late' when due_date = ${today} then 'today'
   when due_date between ${today} and ${today}::date + 3 then 'soon' else 'later'
 end`

@@ -4,32 +4,34 @@ import { column, figure, figures, notes, section, table } from '../../../core/do
 import { formatDay } from '../../../core/documents/format.ts'
 import { type AuditSection, listTitle, withTotal } from '../section.ts'
 import { readAuditLending } from './lending.ts'
-import { sumOpenLendingOn } from './open.ts'
+import { sumOpenLendingOn } from './open-lending.ts'
 
 type Row<List extends 'by_method' | 'due' | 'people' | 'entries'> = AuditLending[List][number]
 
-const givenAndTaken = [
+const lentAndBorrowedColumns = [
   column('rupees', 'Given', 'دے دیے', (row: { lent: number }) => row.lent, withTotal),
   column('rupees', 'Taken', 'لے لیے', (row: { borrowed: number }) => row.borrowed, withTotal),
 ]
-const person = column('text', 'Name', 'نام', (row: { name: string }) => row.name)
+const nameColumn = column('text', 'Name', 'نام', (row: { name: string }) => row.name)
 
 export const lendingSection: AuditSection = async (tx, asker, period, { maxRows }) => {
-  const { totals, by_method, due, people, entries, ...now } = await readAuditLending(
+  const { totals, by_method, due, people, entries, ...openNow } = await readAuditLending(
     tx,
     asker,
     period,
     maxRows,
   )
-  const then = period.as_of < asker.day && (await sumOpenLendingOn(tx, asker.shop, period.as_of))
+  const openOnDay = period.as_of < asker.day && (await sumOpenLendingOn(tx, asker.shop, period.as_of))
   const day = formatDay(period.as_of)
-  const entered = totals.lent_count + totals.borrowed_count
+  const entryCount = totals.lent_count + totals.borrowed_count
   return section({ en: 'Len-den', ur: 'لین دین' }, [
     figures([
-      figure('rupees', 'People owe us now', 'اب لینے ہیں', now.owed_to_shop.amount, { strong: true }),
-      figure('rupees', 'We owe people now', 'اب دینے ہیں', now.shop_owes.amount, { strong: true }),
-      then && figure('rupees', `People owed us on ${day}`, `${day} کو لینے تھے`, then.owed_to_shop.amount),
-      then && figure('rupees', `We owed people on ${day}`, `${day} کو دینے تھے`, then.shop_owes.amount),
+      figure('rupees', 'People owe us now', 'اب لینے ہیں', openNow.owed_to_shop.amount, { strong: true }),
+      figure('rupees', 'We owe people now', 'اب دینے ہیں', openNow.shop_owes.amount, { strong: true }),
+      openOnDay &&
+        figure('rupees', `People owed us on ${day}`, `${day} کو لینے تھے`, openOnDay.owed_to_shop.amount),
+      openOnDay &&
+        figure('rupees', `We owed people on ${day}`, `${day} کو دینے تھے`, openOnDay.shop_owes.amount),
       figure('rupees', 'Given in the period', 'اس عرصے میں دیے', totals.lent),
       figure('rupees', 'Taken in the period', 'اس عرصے میں لیے', totals.borrowed),
       figure('rupees', 'Adjusted against bills, all time', 'اب تک بلوں میں ایڈجسٹ', totals.adjusted_on_bills),
@@ -40,7 +42,7 @@ export const lendingSection: AuditSection = async (tx, asker, period, { maxRows 
         by_method,
         [
           column('text', 'Way', 'طریقہ', (row: Row<'by_method'>) => paymentMethodWords[row.method]),
-          ...givenAndTaken,
+          ...lentAndBorrowedColumns,
         ],
         { title: { en: 'How it moved', ur: 'رقم کیسے آئی گئی' } },
       ),
@@ -48,7 +50,7 @@ export const lendingSection: AuditSection = async (tx, asker, period, { maxRows 
       table(
         due.slice(0, maxRows),
         [
-          person,
+          nameColumn,
           column('day', 'Return date', 'واپسی کی تاریخ', (row: Row<'due'>) => row.due_date),
           column('count', 'Days late', 'دن کی دیر', (row: Row<'due'>) => row.days_late || null),
           column(
@@ -72,8 +74,8 @@ export const lendingSection: AuditSection = async (tx, asker, period, { maxRows 
       table(
         people.slice(0, maxRows),
         [
-          person,
-          ...givenAndTaken,
+          nameColumn,
+          ...lentAndBorrowedColumns,
           column(
             'rupees',
             'To get',
@@ -116,7 +118,7 @@ export const lendingSection: AuditSection = async (tx, asker, period, { maxRows 
             withTotal,
           ),
         ],
-        { title: listTitle('Entries', 'اندراج', maxRows, entered) },
+        { title: listTitle('Entries', 'اندراج', maxRows, entryCount) },
       ),
     notes([
       {

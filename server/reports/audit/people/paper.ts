@@ -2,13 +2,13 @@ import type { AuditPeopleMetric } from '../../../../contract/reports/audit-peopl
 import { asPhoneCount, column, figure, figures, section, table } from '../../../core/documents/content.ts'
 import { type BilingualText, bilingualName } from '../../../core/documents/paper.ts'
 import { type AuditSection, listTitle } from '../section.ts'
-import { countParties, isCounted, type Ranking, rankParties } from './rankings.ts'
+import { countParties, isCountMetric, type Ranking, rankParties } from './rankings.ts'
 
-interface List {
+interface RankingList {
   metric: AuditPeopleMetric
   title: BilingualText
   /** The label of the figure by which the parties are ranked. */
-  value: BilingualText
+  valueLabel: BilingualText
   secret?: boolean
 }
 
@@ -16,23 +16,23 @@ export const customersSection = peopleSection('customer', { en: 'Customers', ur:
   {
     metric: 'customers_sales',
     title: { en: 'Customers by sales', ur: 'گاہک، فروخت کے حساب سے' },
-    value: { en: 'Sales less returns', ur: 'بکری، واپسی نکال کر' },
+    valueLabel: { en: 'Sales less returns', ur: 'بکری، واپسی نکال کر' },
   },
   {
     metric: 'customers_bills',
     title: { en: 'Customers by bills', ur: 'گاہک، بل کے حساب سے' },
-    value: { en: 'Bills', ur: 'بل' },
+    valueLabel: { en: 'Bills', ur: 'بل' },
   },
   {
     metric: 'customers_profit',
     title: { en: 'Customers by profit', ur: 'گاہک، منافع کے حساب سے' },
-    value: { en: 'Profit', ur: 'منافع' },
+    valueLabel: { en: 'Profit', ur: 'منافع' },
     secret: true,
   },
   {
     metric: 'receivable',
     title: { en: 'Largest amounts owed to us', ur: 'جن سے سب سے زیادہ لینا ہے' },
-    value: { en: 'To get', ur: 'لینے ہیں' },
+    valueLabel: { en: 'To get', ur: 'لینے ہیں' },
   },
 ])
 
@@ -40,65 +40,76 @@ export const suppliersSection = peopleSection('supplier', { en: 'Suppliers', ur:
   {
     metric: 'suppliers_purchases',
     title: { en: 'Suppliers by purchases', ur: 'سپلائر، خریداری کے حساب سے' },
-    value: { en: 'Purchases less returns', ur: 'خریداری، واپسی نکال کر' },
+    valueLabel: { en: 'Purchases less returns', ur: 'خریداری، واپسی نکال کر' },
   },
   {
     metric: 'suppliers_devices',
     title: { en: 'Suppliers by phones', ur: 'سپلائر، موبائل کے حساب سے' },
-    value: { en: 'Phones less returns', ur: 'موبائل، واپسی نکال کر' },
+    valueLabel: { en: 'Phones less returns', ur: 'موبائل، واپسی نکال کر' },
   },
   {
     metric: 'suppliers_profit',
     title: { en: 'Suppliers by profit on their phones', ur: 'سپلائر، ان کے موبائل پر منافع' },
-    value: { en: 'Profit', ur: 'منافع' },
+    valueLabel: { en: 'Profit', ur: 'منافع' },
     secret: true,
   },
   {
     metric: 'payable',
     title: { en: 'Largest amounts we owe', ur: 'جنہیں سب سے زیادہ دینا ہے' },
-    value: { en: 'To give', ur: 'دینے ہیں' },
+    valueLabel: { en: 'To give', ur: 'دینے ہیں' },
   },
 ])
 
-function peopleSection(kind: 'customer' | 'supplier', title: BilingualText, lists: List[]): AuditSection {
+function peopleSection(
+  kind: 'customer' | 'supplier',
+  title: BilingualText,
+  lists: RankingList[],
+): AuditSection {
   return async (tx, asker, period, { paper, maxRows }) => {
     if (kind === 'supplier' && !paper.showsSecrets) return false
     const counts = (await countParties(tx, asker.shop, period))[kind]
-    const ranked: (List & Ranking)[] = []
+    const rankings: (RankingList & Ranking)[] = []
     for (const list of lists)
-      ranked.push({ ...list, ...(await rankParties(tx, asker, period, list.metric, maxRows)) })
+      rankings.push({ ...list, ...(await rankParties(tx, asker, period, list.metric, maxRows)) })
     return section(title, [
       figures([
         figure('count', title.en, title.ur, counts.total),
         figure('count', 'New in the period', 'اس عرصے میں نئے', counts.new),
         figure('count', 'Dealt with', 'جن سے لین دین ہوا', counts.active),
-        ...ranked.map(({ metric, value: { en, ur }, total, secret = false }) =>
-          isCounted(metric)
-            ? figure('count', en, ur, total, countOf(metric))
+        ...rankings.map(({ metric, valueLabel: { en, ur }, total, secret = false }) =>
+          isCountMetric(metric)
+            ? figure('count', en, ur, total, countOptions(metric))
             : figure('rupees', en, ur, total, { secret }),
         ),
       ]),
-      ...ranked.map(rankingTable),
+      ...rankings.map(rankingTable),
     ])
   }
 }
 
-const countOf = (metric: AuditPeopleMetric) => ({ ofPhones: metric === 'suppliers_devices' })
+const countOptions = (metric: AuditPeopleMetric) => ({ isPhoneCount: metric === 'suppliers_devices' })
 
-function rankingTable({ metric, title, value: { en, ur }, secret = false, rows, parties }: List & Ranking) {
+function rankingTable({
+  metric,
+  title,
+  valueLabel: { en, ur },
+  secret = false,
+  rows,
+  parties,
+}: RankingList & Ranking) {
   return table(
     rows,
     [
       column('count', 'Place', 'نمبر', (row) => row.rank),
       column('text', 'Name', 'نام', (row) => bilingualName(row.name, row.name_ur)),
       column('call', 'Phone', 'فون', (row) => row.phone),
-      !isCounted(metric) &&
+      !isCountMetric(metric) &&
         (metric === 'suppliers_profit'
           ? column('count', 'Phones', 'موبائل', (row) => row.count, asPhoneCount)
           : rows.some((row) => row.count) && column('count', 'Bills', 'بل', (row) => row.count || null)),
       column('percent', 'Share', 'حصہ', (row) => row.share),
-      isCounted(metric)
-        ? column('count', en, ur, (row) => row.value, { total: 'sum', ...countOf(metric) })
+      isCountMetric(metric)
+        ? column('count', en, ur, (row) => row.value, { total: 'sum', ...countOptions(metric) })
         : column('rupees', en, ur, (row) => row.value, { total: 'sum' }),
     ],
     { title: listTitle(title.en, title.ur, rows.length, parties), secret },

@@ -24,7 +24,7 @@ export const auditRankings = defineRoutes((on) => {
 
 export type Ranking = Omit<AuditRankings, 'counts'>
 
-export const isCounted = (metric: AuditPeopleMetric) =>
+export const isCountMetric = (metric: AuditPeopleMetric) =>
   metric === 'customers_bills' || metric === 'suppliers_devices'
 
 /** Ranks the parties by a figure, and returns the first `maxRows` of them. Parties with the value 0 are left out. */
@@ -36,38 +36,38 @@ export async function rankParties(
   maxRows: number,
 ): Promise<Ranking> {
   // Sort suppliers by the number of bills if the user may not see what was paid to them: an order by amount would reveal it.
-  const order = rawSql(metric === 'suppliers_purchases' && !canManage(asker) ? 'count' : 'value')
-  const found = await tx.list<
+  const orderColumn = rawSql(metric === 'suppliers_purchases' && !canManage(asker) ? 'count' : 'value')
+  const rows = await tx.list<
     Omit<Ranking['rows'][number], 'rank' | 'share'> & Record<'value' | 'parties' | 'total', number>
   >(sql`
     select party_id, name, name_ur, phone, value, count, parties, total from (
       select party_id, value::bigint, count::int, count(*) over () as parties, (sum(value) over ())::bigint as total
-      from (${valuesOf(metric, asker, period)}) party (party_id, value, count) where value <> 0
-      order by ${order} desc, count desc, party_id limit ${maxRows}
+      from (${rankedValuesSql(metric, asker, period)}) party (party_id, value, count) where value <> 0
+      order by ${orderColumn} desc, count desc, party_id limit ${maxRows}
     ) ranked join party on party.shop_id = ${asker.shop} and party.id = party_id
-    order by ${order} desc, count desc, party_id`)
-  const shown = (value: number) => (isCounted(metric) ? value : toRupees(value))
+    order by ${orderColumn} desc, count desc, party_id`)
+  const toDisplayValue = (value: number) => (isCountMetric(metric) ? value : toRupees(value))
   return {
     metric,
-    parties: found[0]?.parties ?? 0,
-    total: shown(found[0]?.total ?? 0),
-    rows: found.map(({ parties, total, value, ...party }, index) => ({
+    parties: rows[0]?.parties ?? 0,
+    total: toDisplayValue(rows[0]?.total ?? 0),
+    rows: rows.map(({ parties, total, value, ...party }, index) => ({
       ...party,
       rank: index + 1,
-      value: shown(value),
+      value: toDisplayValue(value),
       share: sharePct(value, total) ?? 0,
     })),
   }
 }
 
 /** SQL for the value by which each party is ranked, and the number of its bills or phones. */
-function valuesOf(metric: AuditPeopleMetric, { shop, day: today }: Asker, period: AuditPeriod): Sql {
-  const ofBills = (bill: BillKind, value: Sql, lines = sql``) => sql`
+function rankedValuesSql(metric: AuditPeopleMetric, { shop, day: today }: Asker, period: AuditPeriod): Sql {
+  const billValuesSql = (bill: BillKind, value: Sql, lines = sql``) => sql`
     select party_id, ${value}, count(*) from ${rawSql(bill)} ${lines}
     where ${isLiveBillInPeriodSql(bill, shop, period)} and party_id is not null group by party_id`
-  const keptLines = sql`line.shop_id = ${shop} and ${dayInPeriodSql(period, 'line.day')} and ${isStillSoldSql}`
+  const isKeptLineSql = sql`line.shop_id = ${shop} and ${dayInPeriodSql(period, 'line.day')} and ${isStillSoldSql}`
   // The number of unpaid bills is known only for today. On past days it is 0.
-  const ofKhatas = (sign: 1 | -1, direction: 'in' | 'out') => sql`
+  const khataValuesSql = (sign: 1 | -1, direction: 'in' | 'out') => sql`
     select party_id, balance_paisa * ${sign}, coalesce(bills, 0) from ${khatasOn(shop, period.as_of)} khata
     left join (
       select party_id, count(*) as bills from debt
@@ -77,25 +77,25 @@ function valuesOf(metric: AuditPeopleMetric, { shop, day: today }: Asker, period
 
   switch (metric) {
     case 'customers_sales':
-      return ofBills('sale', sql`sum(${unreturnedPaisaSql.sale})`)
+      return billValuesSql('sale', sql`sum(${unreturnedPaisaSql.sale})`)
     case 'customers_bills':
-      return ofBills('sale', sql`count(*)`)
+      return billValuesSql('sale', sql`count(*)`)
     case 'customers_profit':
-      return ofBills(
+      return billValuesSql(
         'sale',
         sql`sum(profit)`,
         sql`left join (
-          select sale_id, sum(${lineProfitPaisaSql}) as profit from sale_line line where ${keptLines} group by sale_id
+          select sale_id, sum(${lineProfitPaisaSql}) as profit from sale_line line where ${isKeptLineSql} group by sale_id
         ) kept on sale_id = sale.id`,
       )
     case 'suppliers_purchases':
-      return ofBills('purchase', sql`sum(${unreturnedPaisaSql.purchase})`)
+      return billValuesSql('purchase', sql`sum(${unreturnedPaisaSql.purchase})`)
     case 'suppliers_devices':
-      return ofBills(
+      return billValuesSql(
         'purchase',
         sql`sum(units)`,
         sql`join (
-          select purchase_id, count(*) as units from purchase_line line where ${keptLines} and device_id is not null group by purchase_id
+          select purchase_id, count(*) as units from purchase_line line where ${isKeptLineSql} and device_id is not null group by purchase_id
         ) kept on purchase_id = purchase.id`,
       )
     case 'suppliers_profit':
@@ -103,11 +103,11 @@ function valuesOf(metric: AuditPeopleMetric, { shop, day: today }: Asker, period
         select purchase.party_id, sum(${lineProfitPaisaSql}), count(*) from sale_line line
         join purchase_line bought on (bought.shop_id, bought.device_id, bought.round) = (line.shop_id, line.device_id, line.round)
         join purchase on purchase.shop_id = bought.shop_id and purchase.id = bought.purchase_id
-        where ${keptLines} group by purchase.party_id`
+        where ${isKeptLineSql} group by purchase.party_id`
     case 'receivable':
-      return ofKhatas(1, 'in')
+      return khataValuesSql(1, 'in')
     case 'payable':
-      return ofKhatas(-1, 'out')
+      return khataValuesSql(-1, 'out')
   }
 }
 
@@ -116,8 +116,8 @@ export async function countParties(
   shop: string,
   period: AuditPeriod,
 ): Promise<AuditRankings['counts']> {
-  const known = await countPartiesByKinds(tx, shop, period)
-  const active = await tx.list<{ kinds: string[]; bought: boolean; sold: boolean; people: number }>(sql`
+  const partyGroups = await countPartiesByKinds(tx, shop, period)
+  const activeGroups = await tx.list<{ kinds: string[]; bought: boolean; sold: boolean; people: number }>(sql`
     select kinds, bought, sold, count(*) as people from (
       select party_id, bool_or(is_sale) as bought, bool_or(not is_sale) as sold from (
         select party_id, true as is_sale from sale where ${isLiveBillInPeriodSql('sale', shop, period)}
@@ -126,17 +126,19 @@ export async function countParties(
       ) bill group by party_id
     ) dealt cross join lateral (select * from party where shop_id = ${shop} and id = party_id offset 0) party
     where hidden_at is null and created_at < ${periodEndSql(period)} group by 1, 2, 3`)
-  const ofKind = (kind: string, dealt: (group: (typeof active)[number]) => boolean) => {
-    const those = known.filter(({ kinds }) => kinds.includes(kind))
+  const countKind = (kind: string, isActive: (group: (typeof activeGroups)[number]) => boolean) => {
+    const groupsOfKind = partyGroups.filter(({ kinds }) => kinds.includes(kind))
     return {
-      total: sumOf(those, ({ by_then }) => by_then),
-      new: sumOf(those, ({ added }) => added),
-      active: sumOf(active, (group) => (group.kinds.includes(kind) && dealt(group) ? group.people : 0)),
+      total: sumOf(groupsOfKind, ({ by_then }) => by_then),
+      new: sumOf(groupsOfKind, ({ added }) => added),
+      active: sumOf(activeGroups, (group) =>
+        group.kinds.includes(kind) && isActive(group) ? group.people : 0,
+      ),
     }
   }
   return {
-    customer: ofKind('customer', ({ bought }) => bought),
-    supplier: ofKind('supplier', ({ sold }) => sold),
-    shop: ofKind('shop', ({ bought, sold }) => bought || sold),
+    customer: countKind('customer', ({ bought }) => bought),
+    supplier: countKind('supplier', ({ sold }) => sold),
+    shop: countKind('shop', ({ bought, sold }) => bought || sold),
   }
 }

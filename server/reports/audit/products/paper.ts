@@ -19,7 +19,12 @@ export const productsSection: AuditSection = async (tx, { shop }, period, { maxR
   const brands = await readProducts(tx, shop, period, 'brand')
   const types = await readProducts(tx, shop, period, 'category')
   const { top_share, low_units } = models.thresholds
-  const list = (en: string, ur: string, { rows }: Products, nameOf = (row: Row): Text => row.label) =>
+  const productsTable = (
+    en: string,
+    ur: string,
+    { rows }: Products,
+    nameOf = (row: Row): Text => row.label,
+  ) =>
     table(
       rows.slice(0, maxRows),
       [
@@ -41,9 +46,9 @@ export const productsSection: AuditSection = async (tx, { shop }, period, { maxR
       figure('rupees', 'Net sales', 'خالص بکری', models.total_revenue),
       figure('rupees', 'Profit on sales', 'فروخت کا منافع', models.total_profit, { secret: true }),
     ]),
-    list('By model', 'ماڈل کے حساب سے', models),
-    list('Devices by brand', 'ڈیوائسز، برانڈ کے حساب سے', brands),
-    list(
+    productsTable('By model', 'ماڈل کے حساب سے', models),
+    productsTable('Devices by brand', 'ڈیوائسز، برانڈ کے حساب سے', brands),
+    productsTable(
       'Devices by type',
       'ڈیوائسز، قسم کے حساب سے',
       types,

@@ -41,41 +41,42 @@ export async function readProducts(
   group: ProductGroup,
 ): Promise<Products> {
   const { top_share, low_units } = (await readShopSettings(tx, shop)).audit_prefs
-  const sold = await listSold(tx, shop, period, group)
+  const soldGoods = await listSoldGoods(tx, shop, period, group)
   // These totals cover all goods, even if the rows list only phones and other devices.
   const { net_sales_paisa, gross_profit_paisa } = await readProfit(tx, shop, period)
-  const allUnits = sumOf(sold, (row) => row.units)
-  const classOf = (units: number): ProductClass =>
+  const allUnits = sumOf(soldGoods, (row) => row.units)
+  const classify = (units: number): ProductClass =>
     units <= low_units ? 'low' : units * 100 >= top_share * allUnits ? 'top' : 'average'
-  const rows = sold.map((row) => ({
+  const rows = soldGoods.map((row) => ({
     ...inRupees(row),
     model_id: group === 'model' && row.kind === 'device' ? row.key : null,
-    performance: classOf(row.units),
+    performance: classify(row.units),
     share: sharePct(row.units, allUnits) ?? 0,
     margin_pct: marginPct(row.profit_paisa, row.revenue_paisa - row.profit_paisa),
     avg_price: toRupees(row.units && Math.round(row.revenue_paisa / row.units)),
   }))
-  const count = (one: ProductClass) => rows.filter(({ performance }) => performance === one).length
+  const countClass = (productClass: ProductClass) =>
+    rows.filter(({ performance }) => performance === productClass).length
   return {
     total_units: allUnits,
     total_revenue: toRupees(net_sales_paisa),
     total_profit: toRupees(gross_profit_paisa),
-    classes: { top: count('top'), average: count('average'), low: count('low') },
+    classes: { top: countClass('top'), average: countClass('average'), low: countClass('low') },
     thresholds: { top_share, low_units },
     rows,
   }
 }
 
-const revenuePaisa = sql`(line.net_total_paisa - line.tax_paisa)`
+const revenuePaisaSql = sql`(line.net_total_paisa - line.tax_paisa)`
 
 /** How units are grouped into rows: the column of `device` with the group's key, and SQL for the group's label. */
-const groups: Record<ProductGroup, { by: Sql; label: Sql }> = {
-  model: { by: sql`model_id`, label: modelNameSql },
-  brand: { by: sql`brand_id`, label: sql`(select name from brand where id = brand_id)` },
-  category: { by: sql`category`, label: sql`initcap(category)` },
+const groups: Record<ProductGroup, { groupColumn: Sql; label: Sql }> = {
+  model: { groupColumn: sql`model_id`, label: modelNameSql },
+  brand: { groupColumn: sql`brand_id`, label: sql`(select name from brand where id = brand_id)` },
+  category: { groupColumn: sql`category`, label: sql`initcap(category)` },
 }
 
-type Sold = Pick<
+type SoldGoods = Pick<
   Products['rows'][number],
   'key' | 'label' | 'kind' | 'units' | 'returns' | 'in_stock' | 'avg_holding_days'
 > &
@@ -86,7 +87,7 @@ type Sold = Pick<
  * period's net sales.
  */
 const soldLines = (shop: string, period: Period) => sql`(
-  select day, device_id, item_id, label, qty, 0 as returned, ${revenuePaisa} as revenue_paisa, ${lineProfitPaisaSql} as profit_paisa, days_in_stock
+  select day, device_id, item_id, label, qty, 0 as returned, ${revenuePaisaSql} as revenue_paisa, ${lineProfitPaisaSql} as profit_paisa, days_in_stock
   from sale_line line where shop_id = ${shop} and ${dayInPeriodSql(period)} and not is_void
   union all
   select day, device_id, item_id, label, -qty, qty, -revenue_paisa, -profit_paisa, null from ${returnedLines(shop, period)} line
@@ -96,7 +97,7 @@ const soldLines = (shop: string, period: Period) => sql`(
  * The figures of a row for one part of the period, because a long period is read in parts. `days`: the total time that the sold
  * units were in stock. `held`: the number of these units.
  */
-interface Part extends Omit<Sold, 'in_stock' | 'avg_holding_days'> {
+interface SoldPart extends Omit<SoldGoods, 'in_stock' | 'avg_holding_days'> {
   days: number | null
   held: number
   /**
@@ -107,31 +108,36 @@ interface Part extends Omit<Sold, 'in_stock' | 'avg_holding_days'> {
 }
 
 /** Lists sold goods, those with the most pieces first. Goods that were all returned keep their row, with 0 sold. */
-async function listSold(tx: Transaction, shop: string, period: Period, group: ProductGroup): Promise<Sold[]> {
-  const { by, label } = groups[group]
-  const sums = sql`sum(qty)::bigint as units, sum(revenue_paisa)::bigint as revenue_paisa, sum(profit_paisa)::bigint as profit_paisa,
+async function listSoldGoods(
+  tx: Transaction,
+  shop: string,
+  period: Period,
+  group: ProductGroup,
+): Promise<SoldGoods[]> {
+  const { groupColumn, label } = groups[group]
+  const sumColumns = sql`sum(qty)::bigint as units, sum(revenue_paisa)::bigint as revenue_paisa, sum(profit_paisa)::bigint as profit_paisa,
     sum(returned)::bigint as returns, sum(days_in_stock) as days, count(days_in_stock) as held`
-  const devices = (stretch: Period) => sql`
-    select ${by}::text as key, ${label} as label, 'device' as kind, null::uuid as item_id, units, revenue_paisa, profit_paisa, returns, days, held
+  const devicesSql = (chunk: Period) => sql`
+    select ${groupColumn}::text as key, ${label} as label, 'device' as kind, null::uuid as item_id, units, revenue_paisa, profit_paisa, returns, days, held
     from (
-      select ${by}, ${sums} from ${soldLines(shop, stretch)} line join device on device.shop_id = ${shop} and device.id = line.device_id
-      where device_id is not null group by ${by}
+      select ${groupColumn}, ${sumColumns} from ${soldLines(shop, chunk)} line join device on device.shop_id = ${shop} and device.id = line.device_id
+      where device_id is not null group by ${groupColumn}
     ) sold`
-  const otherGoods = (stretch: Period) => sql`
-    select 'item:' || label as key, label, 'item' as kind, item_id, ${sums}
-    from ${soldLines(shop, stretch)} line where device_id is null group by label, item_id`
-  const parts = await readInChunks(period, (stretch) =>
-    listViaJson<Part>(
+  const otherGoodsSql = (chunk: Period) => sql`
+    select 'item:' || label as key, label, 'item' as kind, item_id, ${sumColumns}
+    from ${soldLines(shop, chunk)} line where device_id is null group by label, item_id`
+  const parts = await readInChunks(period, (chunk) =>
+    listViaJson<SoldPart>(
       tx,
-      group === 'model' ? sql`${devices(stretch)} union all ${otherGoods(stretch)}` : devices(stretch),
+      group === 'model' ? sql`${devicesSql(chunk)} union all ${otherGoodsSql(chunk)}` : devicesSql(chunk),
     ),
   )
 
-  const sold = new Map<string, Omit<Part, 'item_id'> & { goods: Set<string> }>()
+  const soldByKey = new Map<string, Omit<SoldPart, 'item_id'> & { goods: Set<string> }>()
   for (const { item_id, ...part } of parts.flat()) {
     const goods = part.kind === 'device' ? part.key : item_id
-    const sum = sold.get(part.key)
-    if (!sum) sold.set(part.key, { ...part, goods: new Set(goods ? [goods] : []) })
+    const sum = soldByKey.get(part.key)
+    if (!sum) soldByKey.set(part.key, { ...part, goods: new Set(goods ? [goods] : []) })
     else {
       for (const figure of ['units', 'revenue_paisa', 'profit_paisa', 'returns', 'held'] as const)
         sum[figure] += part[figure]
@@ -139,8 +145,8 @@ async function listSold(tx: Transaction, shop: string, period: Period, group: Pr
       if (goods) sum.goods.add(goods)
     }
   }
-  const inStock = await countInStock(tx, shop, by)
-  return [...sold.values()]
+  const inStock = await countInStock(tx, shop, groupColumn)
+  return [...soldByKey.values()]
     .map(({ days, held, goods, ...row }) => ({
       ...row,
       avg_holding_days: held ? Math.round((days ?? 0) / held) : null,
@@ -149,29 +155,31 @@ async function listSold(tx: Transaction, shop: string, period: Period, group: Pr
     .sort((a, b) => b.units - a.units || b.revenue_paisa - a.revenue_paisa || a.label.localeCompare(b.label))
 }
 
-/** Counts the goods in stock. The keys of the result are the values of the column `by` for units, and the ids of items. */
-async function countInStock(tx: Transaction, shop: string, by: Sql) {
-  const found = await listViaJson<{ key: string; qty: number }>(
+/**
+ * Counts the goods in stock. The keys of the result are the values of the column `groupColumn` for units, and the ids of items.
+ */
+async function countInStock(tx: Transaction, shop: string, groupColumn: Sql) {
+  const rows = await listViaJson<{ key: string; qty: number }>(
     tx,
     sql`
-    select ${by}::text as key, count(*) as qty from device where shop_id = ${shop} and ${isOnShelfSql} group by ${by}
+    select ${groupColumn}::text as key, count(*) as qty from device where shop_id = ${shop} and ${isOnShelfSql} group by ${groupColumn}
     union all
     select id::text, qty from item where shop_id = ${shop} and qty <> 0`,
   )
-  return new Map(found.map(({ key, qty }) => [key, qty]))
+  return new Map(rows.map(({ key, qty }) => [key, qty]))
 }
 
 /** Sums sales and purchases for each bucket. Items are only included if the report is grouped by model. */
 async function listSoldAndBought(tx: Transaction, shop: string, period: Period, group: ProductGroup) {
-  const ofRows = group === 'model' ? sql`true` : sql`device_id is not null`
-  const found = await tx.list<{ bucket: Day; units: number; bought_units: number; revenue_paisa: Paisa }>(sql`
+  const isListedLineSql = group === 'model' ? sql`true` : sql`device_id is not null`
+  const rows = await tx.list<{ bucket: Day; units: number; bought_units: number; revenue_paisa: Paisa }>(sql`
     select ${bucketSql(period)} as bucket, sum(units)::bigint as units, sum(bought)::bigint as bought_units, sum(paisa)::bigint as revenue_paisa
     from (
       select day, sum(qty) as units, 0 as bought, sum(revenue_paisa) as paisa from ${soldLines(shop, period)} line
-      where ${ofRows} group by day
+      where ${isListedLineSql} group by day
       union all
       select day, 0, sum(pieces), 0 from purchase_line line
-      where shop_id = ${shop} and ${dayInPeriodSql(period)} and ${isStillSoldSql} and ${ofRows} group by day
+      where shop_id = ${shop} and ${dayInPeriodSql(period)} and ${isStillSoldSql} and ${isListedLineSql} group by day
     ) moved group by 1`)
-  return fillBuckets(period, found, { units: 0, bought_units: 0, revenue_paisa: 0 }).map(inRupees)
+  return fillBuckets(period, rows, { units: 0, bought_units: 0, revenue_paisa: 0 }).map(inRupees)
 }

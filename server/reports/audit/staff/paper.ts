@@ -15,7 +15,7 @@ import { type AuditSection, listTitle, withTotal } from '../section.ts'
 import { readSecurity } from './security.ts'
 import { readAuditStaff } from './staff.ts'
 
-const employee = column('text', 'Employee', 'ملازم', (row: { user_name: string }) => row.user_name)
+const employeeColumn = column('text', 'Employee', 'ملازم', (row: { user_name: string }) => row.user_name)
 
 export const staffSection: AuditSection = async (tx, asker, period, { paper }) => {
   const { totals, rows } = await readAuditStaff(tx, asker, period)
@@ -30,7 +30,7 @@ export const staffSection: AuditSection = async (tx, asker, period, { paper }) =
     table(
       rows.filter((row) => row.sales),
       [
-        employee,
+        employeeColumn,
         column('count', 'Bills', 'بل', (row: Row) => row.sales?.bills, withTotal),
         column('rupees', 'Sold', 'سیل', (row: Row) => row.sales?.billed, withTotal),
         column('rupees', 'Discounts', 'رعایت', (row: Row) => row.sales?.discount, withTotal),
@@ -43,7 +43,7 @@ export const staffSection: AuditSection = async (tx, asker, period, { paper }) =
     table(
       rows.filter((row) => row.purchases || row.payments || row.expenses),
       [
-        employee,
+        employeeColumn,
         column('count', 'Purchases', 'خریداریاں', (row: Row) => row.purchases?.bills, {
           ...withTotal,
           secret: true,
@@ -60,7 +60,7 @@ export const staffSection: AuditSection = async (tx, asker, period, { paper }) =
       { title: { en: 'What else each person entered', ur: 'کس نے اور کیا درج کیا' } },
     ),
     notes(
-      flagged.map((row) => `${row.user_name}: ${countsText(paper, row.security!, row.security!.flags)}`),
+      flagged.map((row) => `${row.user_name}: ${describeCounts(paper, row.security!, row.security!.flags)}`),
       { title: { en: 'Flagged', ur: 'نشان زد' } },
     ),
   ])
@@ -86,9 +86,11 @@ export const securitySection: AuditSection = async (tx, asker, period, { paper, 
       table(
         by_user,
         [
-          employee,
-          column('text', 'Records', 'ریکارڈ', (person: Person) => countsText(paper, person, kinds)),
-          column('text', 'Flagged', 'نشان زد', (person: Person) => countsText(paper, person, person.flags)),
+          employeeColumn,
+          column('text', 'Records', 'ریکارڈ', (person: Person) => describeCounts(paper, person, kinds)),
+          column('text', 'Flagged', 'نشان زد', (person: Person) =>
+            describeCounts(paper, person, person.flags),
+          ),
         ],
         { title: { en: 'By employee', ur: 'ملازم کے حساب سے' } },
       ),
@@ -99,7 +101,7 @@ export const securitySection: AuditSection = async (tx, asker, period, { paper, 
           column('moment', 'When', 'کب', (row: SecurityEvent) => row.at),
           column('text', 'Kind', 'قسم', (row: SecurityEvent) => kindWords[row.kind]),
           column('text', 'Who', 'کس نے', (row: SecurityEvent) => row.user_name),
-          column('text', 'What', 'کیا', (row: SecurityEvent) => describe(paper, row)),
+          column('text', 'What', 'کیا', (row: SecurityEvent) => describeEvent(paper, row)),
           column('rupees', 'Amount', 'رقم', (row: SecurityEvent) => row.amount),
         ],
         { title: listTitle('Newest records', 'تازہ ریکارڈ', maxRows, total) },
@@ -107,30 +109,32 @@ export const securitySection: AuditSection = async (tx, asker, period, { paper, 
   ])
 }
 
-const countsText = (paper: Paper, { kinds }: SecurityCounts, told: SecurityKind[]) =>
-  told.flatMap((kind) => (kinds[kind] ? `${paper.say(kindWords[kind])} ${kinds[kind]}` : [])).join(' · ')
+const describeCounts = (paper: Paper, { kinds }: SecurityCounts, listedKinds: SecurityKind[]) =>
+  listedKinds
+    .flatMap((kind) => (kinds[kind] ? `${paper.localize(kindWords[kind])} ${kinds[kind]}` : []))
+    .join(' · ')
 
-function describe({ say }: Paper, row: SecurityEvent) {
+function describeEvent({ localize }: Paper, row: SecurityEvent) {
   const [before, after] = [row.before, row.after].map((value) =>
-    typeof value === 'number' ? formatNumber(value) : value === null ? '—' : isolated(value),
+    typeof value === 'number' ? formatNumber(value) : value === null ? '—' : isolateDirection(value),
   )
-  const deed =
-    row.logged && (deedWords[row.logged.action] ?? deedWords[`${row.logged.action} ${row.logged.entity}`])
+  const actionText =
+    row.logged && (actionWords[row.logged.action] ?? actionWords[`${row.logged.action} ${row.logged.entity}`])
   return [
-    deed && say(deed),
-    say(translateSecurityLabel(row)),
+    actionText && localize(actionText),
+    localize(translateSecurityLabel(row)),
     row.ref !== row.label && row.ref,
     (row.before ?? row.after) !== null &&
-      say({ en: `${before} → ${after}`, ur: `\u2067${before} سے ${after}\u2069` }),
-    row.reason && say(translateUnitNote(row.reason)),
-    row.approved_by && say({ en: `approved by ${row.approved_by}`, ur: `منظوری: ${row.approved_by}` }),
+      localize({ en: `${before} → ${after}`, ur: `\u2067${before} سے ${after}\u2069` }),
+    row.reason && localize(translateUnitNote(row.reason)),
+    row.approved_by && localize({ en: `approved by ${row.approved_by}`, ur: `منظوری: ${row.approved_by}` }),
   ]
     .filter(Boolean)
     .join(' · ')
 }
 
 /** Isolates the writing direction of a name. Otherwise the names in "Ali → علی" could change places. */
-const isolated = (name: string) => `\u2068${name}\u2069`
+const isolateDirection = (name: string) => `\u2068${name}\u2069`
 
 const kindWords: Record<SecurityKind, BilingualText> = {
   asking_changed: { en: 'Asking changed', ur: 'مانگی قیمت بدلی' },
@@ -154,7 +158,7 @@ const kindWords: Record<SecurityKind, BilingualText> = {
 }
 
 /** Describes what was done, because the label "Admin action" alone doesn't say it. */
-const deedWords: Record<string, BilingualText> = {
+const actionWords: Record<string, BilingualText> = {
   send: { en: 'Sent in another’s name', ur: 'دوسرے کے نام سے بھیجا' },
   new_number: { en: 'Login number changed at the server', ur: 'سرور پر لاگ اِن نمبر بدلا گیا' },
   new_password: { en: 'New password', ur: 'نیا پاس ورڈ' },

@@ -25,24 +25,26 @@ export async function readSecurity(
   period: Period,
   { kind, maxRows = 500 }: { kind?: SecurityKind | undefined; maxRows?: number },
 ): Promise<AuditSecurity> {
-  const counted = await countSecurity(tx, shop, period)
-  const listed = kinds.filter((one) => counted.counts[one] && (!kind || one === kind))
-  if (!listed.length) return { ...counted, rows: [] }
+  const securityCounts = await countSecurity(tx, shop, period)
+  const listedKinds = kinds.filter(
+    (eventKind) => securityCounts.counts[eventKind] && (!kind || eventKind === kind),
+  )
+  if (!listedKinds.length) return { ...securityCounts, rows: [] }
 
   const sources = securityQueries(shop, period)
-  const found: SecurityEvent[] = []
+  const events: SecurityEvent[] = []
   // Read each kind of record with a statement of its own, so that other requests get their turn in between.
-  for (const one of listed)
-    found.push(
+  for (const eventKind of listedKinds)
+    events.push(
       ...(await tx.list<SecurityEvent>(sql`
-        select ${one}::text as kind, label, ref, (select name from app_user where id = user_id) as user_name, moment(at) as at,
+        select ${eventKind}::text as kind, label, ref, (select name from app_user where id = user_id) as user_name, moment(at) as at,
           coalesce(to_json(was), to_json(before)) as before, coalesce(to_json(becomes), to_json(after)) as after,
           reason, approved_by, rupees(amount_paisa) as amount, link, logged
-        from (select * from (${sources[one]}) source order by at desc limit ${maxRows}) event
+        from (select * from (${sources[eventKind]}) source order by at desc limit ${maxRows}) event
         order by event.at desc, ref, label`)),
     )
-  const rows = found.sort((a, b) => (a.at < b.at ? 1 : a.at > b.at ? -1 : 0)).slice(0, maxRows)
-  return { ...counted, rows }
+  const rows = events.sort((a, b) => (a.at < b.at ? 1 : a.at > b.at ? -1 : 0)).slice(0, maxRows)
+  return { ...securityCounts, rows }
 }
 
 /**
@@ -65,34 +67,36 @@ export async function countSecurity(
     pin_wrong: 3,
     price_refused: 5,
   }
-  const stretches = await readInChunks(period, (stretch) => {
-    const sources = securityQueries(shop, stretch)
-    const perUser = kinds.map(
+  const chunkCounts = await readInChunks(period, (chunk) => {
+    const sources = securityQueries(shop, chunk)
+    const countQueries = kinds.map(
       (kind) =>
         sql`select ${kind}::text as kind, user_id, count(*) from (${sources[kind]}) source group by user_id`,
     )
     return tx.list<{ kind: SecurityKind; user_id: string; user_name: string; count: number }>(sql`
       select kind, user_id, name as user_name, count
-      from (${joinSql(perUser, ' union all ')}) counted join app_user on app_user.id = user_id`)
+      from (${joinSql(countQueries, ' union all ')}) counted join app_user on app_user.id = user_id`)
   })
-  const found = stretches.flat().sort((a, b) => a.user_name.localeCompare(b.user_name))
+  const eventCounts = chunkCounts.flat().sort((a, b) => a.user_name.localeCompare(b.user_name))
 
-  const total = (rows: typeof found) => sumOf(rows, (row) => row.count)
-  const byKind = (rows: typeof found): AuditSecurity['counts'] =>
+  const sumCounts = (rows: typeof eventCounts) => sumOf(rows, (row) => row.count)
+  const countByKind = (rows: typeof eventCounts): AuditSecurity['counts'] =>
     Object.fromEntries(
       kinds
-        .map((kind) => [kind, total(rows.filter((row) => row.kind === kind))])
+        .map((kind) => [kind, sumCounts(rows.filter((row) => row.kind === kind))])
         .filter(([, count]) => count),
     )
-  const by_user = [...new Set(found.map((row) => row.user_id))]
-    .map((user) => found.filter((row) => row.user_id === user))
-    .sort((a, b) => total(b) - total(a))
+  const by_user = [...new Set(eventCounts.map((row) => row.user_id))]
+    .map((user) => eventCounts.filter((row) => row.user_id === user))
+    .sort((a, b) => sumCounts(b) - sumCounts(a))
     .map((rows) => {
       const { user_id, user_name } = rows[0]!
-      const his = byKind(rows)
-      const flags = kinds.filter((kind) => (his[kind] ?? -1) >= (flag_at[kind] ?? Number.POSITIVE_INFINITY))
-      return { user_id, user_name, flags, kinds: his }
+      const kindCounts = countByKind(rows)
+      const flags = kinds.filter(
+        (kind) => (kindCounts[kind] ?? -1) >= (flag_at[kind] ?? Number.POSITIVE_INFINITY),
+      )
+      return { user_id, user_name, flags, kinds: kindCounts }
     })
     .sort((a, b) => Math.sign(b.flags.length) - Math.sign(a.flags.length))
-  return { total: total(found), kinds, counts: byKind(found), by_user, flag_at }
+  return { total: sumCounts(eventCounts), kinds, counts: countByKind(eventCounts), by_user, flag_at }
 }

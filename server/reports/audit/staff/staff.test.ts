@@ -6,10 +6,10 @@ import {
   enterItem,
   enterPhone,
   expectOk,
+  itemLine,
   phoneLine,
-  piecesOf,
   sell,
-  unitAt,
+  unitLine,
 } from '../../../testing/goods.ts'
 import { startShop, type TestUser } from '../../../testing/shop.ts'
 import { setClock } from '../../../testing/worked-example.ts'
@@ -30,7 +30,7 @@ beforeAll(async () => {
 
   await setClock(earlier)
   const ali = await addParty(owner)
-  const old = await sell(salesman, { devices: [unitAt(await phone(), 45_000)] })
+  const old = await sell(salesman, { devices: [unitLine(await phone(), 45_000)] })
   const [category] = (await owner.get('/expenses/categories')).body
   const rent = await expectOk<{ id: string }>(
     manager.post('/expenses', { category_id: category.id, amount: 9_000 }),
@@ -38,20 +38,20 @@ beforeAll(async () => {
 
   await setClock(between)
   const charger = await enterItem(owner, { name: 'Charger', price: 2_000, min_price: 1_800 })
-  await sell(manager, { misc: [piecesOf(charger, 3, 1_500)] })
+  await sell(manager, { misc: [itemLine(charger, 3, 1_500)] })
 
   await setClock(day, '00:30')
   await expectOk(manager.post(`/sales/${old.id}/void`, { reason: 'Never sold' }))
   await expectOk(manager.put(`/expenses/${rent.id}`, { category_id: category.id, amount: 900 }))
   for (const price of [39_000, 38_000])
-    await sell(manager, { devices: [unitAt(await phone(), price)], below_cost_ok: true })
-  const back = await sell(manager, { devices: [unitAt(await phone(), 45_000)] })
+    await sell(manager, { devices: [unitLine(await phone(), price)], below_cost_ok: true })
+  const back = await sell(manager, { devices: [unitLine(await phone(), 45_000)] })
   const line_ids = back.lines.map((line) => line.id)
   const returned = await expectOk<{ id: string }>(
     manager.post('/returns/sale', { invoice_id: back.id, line_ids, settlement: 'refund' }),
   )
   await expectOk(manager.post(`/returns/${returned.id}/void`, { reason: 'Kept it' }))
-  const sale = { party_id: ali.id, devices: [unitAt(await phone(), 47_000)], discount: 1_000, paid: 30_000 }
+  const sale = { party_id: ali.id, devices: [unitLine(await phone(), 47_000)], discount: 1_000, paid: 30_000 }
   await sell(salesman, sale)
   await expectOk(salesman.post('/payments', { party_id: ali.id, direction: 'in', amount: 1_000 }))
   await buy(salesman, { party_id: ali.id, devices: [await phoneLine(20_000)] })

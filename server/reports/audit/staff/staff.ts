@@ -20,14 +20,14 @@ export const auditStaff = defineRoutes((on) => {
  */
 export async function readAuditStaff(tx: Transaction, asker: Asker, period: Period): Promise<AuditStaff> {
   const { shop } = asker
-  const live = sql`shop_id = ${shop} and ${dayInPeriodSql(period)} and voided_at is null`
-  const byUser = async <Part extends keyof AuditStaffRow>(query: Sql) => {
+  const isLiveInPeriodSql = sql`shop_id = ${shop} and ${dayInPeriodSql(period)} and voided_at is null`
+  const mapByUser = async <Part extends keyof AuditStaffRow>(query: Sql) => {
     const rows = await tx.list<{ user_id: string }>(query)
     return new Map(rows.map(({ user_id, ...part }) => [user_id, part as NonNullable<AuditStaffRow[Part]>]))
   }
 
   // The profit on returned goods is subtracted from the user who had sold them.
-  const sales = await byUser<'sales'>(sql`
+  const sales = await mapByUser<'sales'>(sql`
     select user_id, rupees(coalesce(billed, 0)) as billed, coalesce(bills, 0) as bills, rupees(coalesce(discount, 0)) as discount,
       rupees(coalesce(profit, 0) - coalesce(lost, 0)) as profit, rupees(coalesce(on_credit, 0)) as on_credit, coalesce(returns, 0) as returns
     from (
@@ -36,23 +36,23 @@ export async function readAuditStaff(tx: Transaction, asker: Asker, period: Peri
         sum(${saleProfitPaisaSql}) as profit
       from sale where ${isLiveBillInPeriodSql('sale', shop, period)} group by user_id
     ) sold
-    full join (select user_id, count(*) as returns from bill_return where ${live} and kind = 'sale' group by user_id) taken_back
+    full join (select user_id, count(*) as returns from bill_return where ${isLiveInPeriodSql} and kind = 'sale' group by user_id) taken_back
       using (user_id)
     full join (
       select user_id, sum(line.profit_paisa) as lost from ${returnedLines(shop, period)} line
       join sale on sale.shop_id = ${shop} and sale.id = line.sale_id group by user_id
     ) returned using (user_id)`)
-  const purchases = await byUser<'purchases'>(sql`
-    select user_id, count(*) as bills, rupees(sum(total_paisa)) as total from purchase where ${live} group by user_id`)
-  const payments = await byUser<'payments'>(sql`
+  const purchases = await mapByUser<'purchases'>(sql`
+    select user_id, count(*) as bills, rupees(sum(total_paisa)) as total from purchase where ${isLiveInPeriodSql} group by user_id`)
+  const payments = await mapByUser<'payments'>(sql`
     select user_id, count(*) filter (where direction = 'in') as in_count, count(*) filter (where direction = 'out') as out_count
-    from payment where ${live} group by user_id`)
-  const expenses = await byUser<'expenses'>(sql`
-    select user_id, count(*) as count, rupees(sum(amount_paisa)) as amount from expense where ${live} group by user_id`)
+    from payment where ${isLiveInPeriodSql} group by user_id`)
+  const expenses = await mapByUser<'expenses'>(sql`
+    select user_id, count(*) as count, rupees(sum(amount_paisa)) as amount from expense where ${isLiveInPeriodSql} group by user_id`)
 
   const isOwner = asker.user.role === 'owner'
-  const watched = isOwner ? (await countSecurity(tx, shop, period)).by_user : []
-  const security = new Map(watched.map(({ user_id, flags, kinds }) => [user_id, { flags, kinds }]))
+  const securityCounts = isOwner ? (await countSecurity(tx, shop, period)).by_user : []
+  const security = new Map(securityCounts.map(({ user_id, flags, kinds }) => [user_id, { flags, kinds }]))
 
   // Leave out purchases if the asker may not see them.
   const parts = Object.entries({

@@ -9,7 +9,7 @@ import { type Asker, canManage, defineRoutes, shopStaff } from '../../../core/ht
 import { readShopSettings } from '../../../core/shop-settings.ts'
 import { isOnShelfSql } from '../../../stock/unit-sql.ts'
 import { stockAlertConditions, timesReturnedSql } from '../../figures/stock.ts'
-import { describeUnit, listShelf, type ShelfUnit, worthOf } from './shelf.ts'
+import { describeUnit, listShelf, type ShelfUnit, sumWorth } from './shelf.ts'
 
 export const auditAgeing = defineRoutes((on) => {
   on.get('/shop-audit/inventory/ageing', { who: shopStaff }, readAgeing)
@@ -21,23 +21,23 @@ export async function readAgeing(tx: Transaction, asker: Asker): Promise<AuditAg
   const edges = audit_prefs.age_bands
   const bandOf = ({ days }: ShelfUnit) => StockAgeBand.options[edges.filter((edge) => days > edge).length]!
 
-  const tests = Object.entries(stockAlertConditions(audit_prefs, asker.day, canManage(asker))).map(
-    ([kind, test]) =>
-      sql`json_object_agg(id, ${kind === 'repeat_returns' ? timesReturnedSql : sql`0`}) filter (where ${test}) as ${rawSql(kind)}`,
+  const alertColumns = Object.entries(stockAlertConditions(audit_prefs, asker.day, canManage(asker))).map(
+    ([kind, condition]) =>
+      sql`json_object_agg(id, ${kind === 'repeat_returns' ? timesReturnedSql : sql`0`}) filter (where ${condition}) as ${rawSql(kind)}`,
   )
   // For each alert, read the ids of the units that match it. For `repeat_returns`, also read how often each unit was returned.
-  const met = await tx.one<Record<AuditAlertKind, Record<string, number> | null>>(
-    sql`select ${joinSql(tests)} from device where shop_id = ${asker.shop} and ${isOnShelfSql}`,
+  const unitsByAlert = await tx.one<Record<AuditAlertKind, Record<string, number> | null>>(
+    sql`select ${joinSql(alertColumns)} from device where shop_id = ${asker.shop} and ${isOnShelfSql}`,
   )
   return {
     band_edges: [...edges],
     bands: StockAgeBand.options.map((band) => ({
       band,
-      ...worthOf(units.filter((unit) => bandOf(unit) === band)),
+      ...sumWorth(units.filter((unit) => bandOf(unit) === band)),
     })),
-    alerts: (Object.keys(met) as AuditAlertKind[]).flatMap((kind) =>
+    alerts: (Object.keys(unitsByAlert) as AuditAlertKind[]).flatMap((kind) =>
       units.flatMap((unit) => {
-        const times = met[kind]?.[unit.device_id]
+        const times = unitsByAlert[kind]?.[unit.device_id]
         return times === undefined ? [] : { kind, ...describeUnit(unit), supplier: unit.supplier, times }
       }),
     ),

@@ -26,10 +26,10 @@ export async function readIdChecks(
   const inStock = await tx.list<Count>(sql`
     select verification_status as status, count(*) as units from device where shop_id = ${shop} and ${isOnShelfSql} group by 1`)
   // Count each status separately: the index makes this faster than grouping the units of all years.
-  const ever = await tx.list<Count>(sql`
+  const allUnits = await tx.list<Count>(sql`
     select asked as status, (select count(*) from device where shop_id = ${shop} and ${isNotRemovedSql} and verification_status = asked) as units
     from unnest(${checkStatuses}::text[]) asked`)
-  const checks = await tx.list<{ status: VerificationStatus; saved: number }>(sql`
+  const savedChecks = await tx.list<{ status: VerificationStatus; saved: number }>(sql`
     select result as status, count(*) as saved from id_check where shop_id = ${shop} and ${dayInPeriodSql(period)} group by 1`)
   const rows = await listViaJson<AuditVerification['rows'][number]>(
     tx,
@@ -40,14 +40,14 @@ export async function readIdChecks(
     from id_check_skip skip join device on device.shop_id = skip.shop_id and device.id = device_id ${withNames}
     where skip.shop_id = ${shop} and ${dayInPeriodSql(period)} order by skip.at desc, imei1`,
   )
-  const byStatus = <Row extends { status: string }>(found: Row[], name: keyof Row) =>
+  const valuesByStatus = <Row extends { status: string }>(rows: Row[], column: keyof Row) =>
     Object.fromEntries(
-      checkStatuses.map((status) => [status, found.find((row) => row.status === status)?.[name] ?? 0]),
+      checkStatuses.map((status) => [status, rows.find((row) => row.status === status)?.[column] ?? 0]),
     )
-  const { not_required, ...checks_in_period } = byStatus(checks, 'saved')
+  const { not_required, ...checks_in_period } = valuesByStatus(savedChecks, 'saved')
   return {
-    in_stock: byStatus(inStock, 'units'),
-    all_devices: byStatus(ever, 'units'),
+    in_stock: valuesByStatus(inStock, 'units'),
+    all_devices: valuesByStatus(allUnits, 'units'),
     checks_in_period,
     bypasses: rows.length,
     by_user: rows.length ? await listSkippers(tx, shop, period) : [],

@@ -13,7 +13,7 @@ import { type Asker, defineRoutes, shopStaff } from '../../../core/http/requests
 import { isWrittenOffSql } from '../../../stock/unit-sql.ts'
 import { allowedAsOfDay } from '../../figures/periods.ts'
 import { marginPct } from '../../figures/shares.ts'
-import { describeUnit, listShelf, marginOf, type ShelfUnit, worthOf } from './shelf.ts'
+import { describeUnit, listShelf, marginOf, type ShelfUnit, sumWorth } from './shelf.ts'
 
 export const auditInventory = defineRoutes((on) => {
   on.get('/shop-audit/inventory', { who: shopStaff }, (tx, asker, { as_of }) =>
@@ -23,11 +23,11 @@ export const auditInventory = defineRoutes((on) => {
 
 export async function readInventory(tx: Transaction, asker: Asker, day: Day) {
   const units = await listShelf(tx, asker, day)
-  const { count, cost, asking } = worthOf(units)
-  const priced = units.filter((unit) => marginOf(unit) !== null)
-  const margin = sumOf(priced, (unit) => marginOf(unit) ?? 0)
-  const split = <Name extends keyof ShelfUnit>(name: Name, keys: readonly ShelfUnit[Name][]) =>
-    keys.map((key) => ({ key, ...worthOf(units.filter((unit) => unit[name] === key)) }))
+  const { count, cost, asking } = sumWorth(units)
+  const pricedUnits = units.filter((unit) => marginOf(unit) !== null)
+  const margin = sumOf(pricedUnits, (unit) => marginOf(unit) ?? 0)
+  const sumWorthBy = <Name extends keyof ShelfUnit>(name: Name, keys: readonly ShelfUnit[Name][]) =>
+    keys.map((key) => ({ key, ...sumWorth(units.filter((unit) => unit[name] === key)) }))
   return {
     count,
     unpriced: units.filter((unit) => !unit.asking_paisa).length,
@@ -36,37 +36,37 @@ export async function readInventory(tx: Transaction, asker: Asker, day: Day) {
     expected_margin: toRupees(margin),
     expected_margin_pct: marginPct(
       margin,
-      sumOf(priced, (unit) => unit.cost_paisa),
+      sumOf(pricedUnits, (unit) => unit.cost_paisa),
     ),
-    by_condition: split('condition', deviceConditions),
-    by_pta: split('pta_status', ptaStatuses),
-    by_verification: split('verification_status', verificationStatuses),
-    by_category: split('category', deviceCategories),
-    by_brand: groupsOf(units, 'brand').map((those) => {
-      const { count, asking } = worthOf(those)
-      return { brand: those[0].brand, count, asking }
+    by_condition: sumWorthBy('condition', deviceConditions),
+    by_pta: sumWorthBy('pta_status', ptaStatuses),
+    by_verification: sumWorthBy('verification_status', verificationStatuses),
+    by_category: sumWorthBy('category', deviceCategories),
+    by_brand: groupUnits(units, 'brand').map((group) => {
+      const { count, asking } = sumWorth(group)
+      return { brand: group[0].brand, count, asking }
     }),
-    by_supplier: groupsOf(units, 'supplier_id').map((those) => {
-      const { count, cost } = worthOf(those)
-      return { party_id: those[0].supplier_id, name: those[0].supplier, count, cost }
+    by_supplier: groupUnits(units, 'supplier_id').map((group) => {
+      const { count, cost } = sumWorth(group)
+      return { party_id: group[0].supplier_id, name: group[0].supplier, count, cost }
     }),
     status_counts: await countStatuses(tx, asker.shop),
-    most_expensive_cost: firstFive(units, (unit) => unit.cost_paisa || null),
-    most_expensive_asking: firstFive(units, (unit) => unit.asking_paisa),
-    highest_margin: firstFive(priced, marginOf),
-    lowest_margin: firstFive(priced, (unit) => -marginOf(unit)!),
+    most_expensive_cost: topFive(units, (unit) => unit.cost_paisa || null),
+    most_expensive_asking: topFive(units, (unit) => unit.asking_paisa),
+    highest_margin: topFive(pricedUnits, marginOf),
+    lowest_margin: topFive(pricedUnits, (unit) => -marginOf(unit)!),
   } satisfies AuditInventory
 }
 
 /** Groups the units by brand or supplier, the largest group first. */
-function groupsOf(units: ShelfUnit[], name: 'brand' | 'supplier_id') {
+function groupUnits(units: ShelfUnit[], name: 'brand' | 'supplier_id') {
   const groups = new Map<string | null, [ShelfUnit, ...ShelfUnit[]]>()
   for (const unit of units) groups.get(unit[name])?.push(unit) ?? groups.set(unit[name], [unit])
   return [...groups.values()].sort((a, b) => b.length - a.length)
 }
 
 /** Returns the five units with the highest value of `measure`. Units for which it is `null` are left out. */
-const firstFive = (units: ShelfUnit[], measure: (unit: ShelfUnit) => number | null) =>
+const topFive = (units: ShelfUnit[], measure: (unit: ShelfUnit) => number | null) =>
   units
     .filter((unit) => measure(unit) !== null)
     .sort((a, b) => measure(b)! - measure(a)!)
@@ -78,11 +78,11 @@ const firstFive = (units: ShelfUnit[], measure: (unit: ShelfUnit) => number | nu
     }))
 
 async function countStatuses(tx: Transaction, shop: string): Promise<AuditInventory['status_counts']> {
-  const found = await tx.list<{ status: string; count: number }>(
+  const rows = await tx.list<{ status: string; count: number }>(
     sql`select status, count(*) as count from device where shop_id = ${shop} group by status`,
   )
   const counts = Object.fromEntries(
-    deviceStatuses.map((status) => [status, found.find((row) => row.status === status)?.count ?? 0]),
+    deviceStatuses.map((status) => [status, rows.find((row) => row.status === status)?.count ?? 0]),
   )
   const { written_off } = await tx.one<{ written_off: number }>(
     sql`select count(*) as written_off from device where shop_id = ${shop} and ${isWrittenOffSql}`,

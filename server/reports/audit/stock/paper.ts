@@ -36,7 +36,12 @@ export const inventorySection: AuditSection = async (tx, asker, period, { paper,
   const stock = await readInventory(tx, asker, day)
   // This section covers only phones and other devices. For a shop that sells only accessories, "In stock: 0" would be wrong.
   if (paper.goods === 'items' && !stock.count) return false
-  const split = <Key>(en: string, ur: string, rows: (Worth & { key: Key })[], nameOf: (key: Key) => Text) =>
+  const worthTable = <Key>(
+    en: string,
+    ur: string,
+    rows: (Worth & { key: Key })[],
+    nameOf: (key: Key) => Text,
+  ) =>
     table(
       rows.filter(({ count }) => count),
       [column('text', en, ur, ({ key }) => nameOf(key)), ...worthColumns],
@@ -54,10 +59,10 @@ export const inventorySection: AuditSection = async (tx, asker, period, { paper,
       figure('rupees', 'Expected margin', 'متوقع منافع', stock.expected_margin, { secret }),
       figure('percent', 'Margin on cost', 'لاگت پر منافع', stock.expected_margin_pct, { secret }),
     ]),
-    split('Condition', 'حالت', stock.by_condition, (key) => conditionWords[key]),
-    paper.goods !== 'laptops' && split('PTA', 'PTA', stock.by_pta, (key) => ptaText(paper, key)),
-    split('ID check', 'شناخت چیک', stock.by_verification, (key) => idCheckWords[key]),
-    split('Type', 'قسم', stock.by_category, (key) => categoryWords[key]),
+    worthTable('Condition', 'حالت', stock.by_condition, (key) => conditionWords[key]),
+    paper.goods !== 'laptops' && worthTable('PTA', 'PTA', stock.by_pta, (key) => ptaText(paper, key)),
+    worthTable('ID check', 'شناخت چیک', stock.by_verification, (key) => idCheckWords[key]),
+    worthTable('Type', 'قسم', stock.by_category, (key) => categoryWords[key]),
     table(
       brands.slice(0, maxRows),
       [column('text', 'Brand', 'برانڈ', (row) => row.brand), countColumn, askingColumn],
@@ -68,10 +73,10 @@ export const inventorySection: AuditSection = async (tx, asker, period, { paper,
       [column('text', 'Supplier', 'سپلائر', (row) => row.name ?? noSupplier), countColumn, costColumn],
       { title: listTitle('By supplier', 'سپلائر کے حساب سے', maxRows, suppliers.length) },
     ),
-    fiveUnits('Most expensive (cost)', 'سب سے مہنگے (لاگت)', stock.most_expensive_cost, secret),
-    fiveUnits('Most expensive (asking)', 'سب سے مہنگے (مانگی قیمت)', stock.most_expensive_asking, false),
-    fiveUnits('Highest expected profit', 'سب سے زیادہ متوقع منافع', stock.highest_margin, secret),
-    fiveUnits('Thinnest margin', 'سب سے کم منافع', stock.lowest_margin, secret),
+    unitsTable('Most expensive (cost)', 'سب سے مہنگے (لاگت)', stock.most_expensive_cost, secret),
+    unitsTable('Most expensive (asking)', 'سب سے مہنگے (مانگی قیمت)', stock.most_expensive_asking, false),
+    unitsTable('Highest expected profit', 'سب سے زیادہ متوقع منافع', stock.highest_margin, secret),
+    unitsTable('Thinnest margin', 'سب سے کم منافع', stock.lowest_margin, secret),
     figures(
       Object.entries({ ...statusWords, written_off: writtenOffWords }).map(([status, { en, ur }]) =>
         figure('count', en, ur, stock.status_counts[status as keyof typeof stock.status_counts] || null),
@@ -114,7 +119,12 @@ const unitColumns: Column<{ label: string; imei1: string }>[] = [
   column('code', 'IMEI', 'IMEI', (row) => row.imei1),
 ]
 
-const fiveUnits = (en: string, ur: string, units: AuditInventory['most_expensive_asking'], secret: boolean) =>
+const unitsTable = (
+  en: string,
+  ur: string,
+  units: AuditInventory['most_expensive_asking'],
+  secret: boolean,
+) =>
   table(units, [...unitColumns, daysColumn, costColumn, askingColumn, marginColumn], {
     title: { en, ur },
     totals: [],
@@ -181,20 +191,20 @@ export const ageingSection: AuditSection = async (tx, asker, _period, { paper, m
 
 export const verificationSection: AuditSection = async (tx, { shop }, period, { maxRows }) => {
   const checks = await readIdChecks(tx, shop, period)
-  const sum = { total: 'sum' } as const
+  const withTotal = { total: 'sum' } as const
   return section({ en: 'ID checks', ur: 'شناخت چیک' }, [
     table(
       [...checkStatuses],
       [
         column('text', 'ID check', 'شناخت چیک', (status) => idCheckWords[status]),
-        column('count', 'In stock now', 'اب اسٹاک میں', (status) => checks.in_stock[status], sum),
-        column('count', 'All time', 'اب تک', (status) => checks.all_devices[status], sum),
+        column('count', 'In stock now', 'اب اسٹاک میں', (status) => checks.in_stock[status], withTotal),
+        column('count', 'All time', 'اب تک', (status) => checks.all_devices[status], withTotal),
         column(
           'count',
           'Saved in the period',
           'اس عرصے میں محفوظ',
           (status) => checks.checks_in_period[status],
-          sum,
+          withTotal,
         ),
       ],
     ),
@@ -202,8 +212,8 @@ export const verificationSection: AuditSection = async (tx, { shop }, period, { 
       checks.by_user,
       [
         column('text', 'Employee', 'ملازم', (user) => user.user_name),
-        column('count', 'Skipped', 'چھوڑے', (user) => user.bypasses, sum),
-        column('count', 'Of them flagged', 'جن میں مشکوک', (user) => user.flagged_bypassed, sum),
+        column('count', 'Skipped', 'چھوڑے', (user) => user.bypasses, withTotal),
+        column('count', 'Of them flagged', 'جن میں مشکوک', (user) => user.flagged_bypassed, withTotal),
         column('count', 'Bought', 'خریدے', (user) => user.intakes),
         column('percent', 'Share', 'حصہ', (user) => user.share),
         column('text', 'Remark', 'نوٹ', (user) =>
@@ -212,7 +222,7 @@ export const verificationSection: AuditSection = async (tx, { shop }, period, { 
       ],
       {
         title: { en: 'Skipped checks by employee', ur: 'چھوڑے گئے چیک، ملازم کے حساب سے' },
-        look: (user) => user.unusual && 'strong',
+        rowStyle: (user) => user.unusual && 'strong',
       },
     ),
     checks.bypasses > 0 &&

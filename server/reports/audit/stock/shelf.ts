@@ -35,7 +35,7 @@ export interface ShelfUnit {
 export function listShelf(tx: Transaction, asker: Asker, day: Day) {
   const { shop } = asker
   // A unit may have been sold and bought again after `day`, so find its last purchase up to that day.
-  const purchase =
+  const purchaseIdSql =
     day >= asker.day
       ? sql`device.source_id`
       : sql`(
@@ -55,7 +55,7 @@ export function listShelf(tx: Transaction, asker: Asker, day: Day) {
     from ${shelfOn(asker, day)} stood
     join device on device.shop_id = ${shop} and device.id = stood.id
     ${withNames}
-    left join purchase on purchase.shop_id = ${shop} and purchase.id = ${purchase} and purchase.kind <> 'trade_in'
+    left join purchase on purchase.shop_id = ${shop} and purchase.id = ${purchaseIdSql} and purchase.kind <> 'trade_in'
     left join party on party.shop_id = ${shop} and party.id = purchase.party_id
     order by came_in_on, imei1`,
   )
@@ -78,7 +78,7 @@ export function describeUnit(unit: ShelfUnit) {
   }
 }
 
-export const worthOf = (units: ShelfUnit[]) => ({
+export const sumWorth = (units: ShelfUnit[]) => ({
   count: units.length,
   cost: toRupees(sumOf(units, (unit) => unit.cost_paisa)),
   asking: toRupees(sumOf(units, (unit) => unit.asking_paisa ?? 0)),

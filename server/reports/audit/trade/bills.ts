@@ -32,7 +32,7 @@ import { inRupees } from '../../figures/rupees.ts'
 
 /* Sums the sales or purchases of a period in all the ways that the audit shows them. The results are in rupees. */
 
-const nothing = {
+const emptySums = {
   bills: 0,
   credit_bills: 0,
   amount_paisa: 0,
@@ -48,12 +48,12 @@ const nothing = {
   tax_paisa: 0,
   profit_paisa: 0,
 }
-export const noBills = inRupees(nothing)
-const sums = Object.keys(nothing) as (keyof typeof nothing)[]
-type BillGroup = typeof nothing & { part: string; key: string | null; name: string | null }
+export const emptyBillTotals = inRupees(emptySums)
+const sumFields = Object.keys(emptySums) as (keyof typeof emptySums)[]
+type BillGroup = typeof emptySums & { part: string; key: string | null; name: string | null }
 
 /** The SQL in which sales and purchases differ. */
-const own = {
+const sqlByKind = {
   sale: {
     lines: sql`sum(qty) as pieces, sum(${lineProfitPaisaSql}) as profit`,
     tax: sql`sale.tax_paisa`,
@@ -74,17 +74,17 @@ export async function sumTrade(
   filters: TradeFilters,
 ) {
   const groups = await listGroups(tx, kind, shop, period, filters)
-  const by = (part: string) => groups.filter((group) => group.part === part)
-  const sumsOf = (part: string, key: string | null) =>
-    groups.find((one) => one.part === part && one.key === key) ?? noBills
-  const all = sumsOf('all', null)
-  const before = await tx.one<{ amount: number }>(sql`
+  const groupsByPart = (part: string) => groups.filter((group) => group.part === part)
+  const findGroup = (part: string, key: string | null) =>
+    groups.find((group) => group.part === part && group.key === key) ?? emptyBillTotals
+  const all = findGroup('all', null)
+  const previousSum = await tx.one<{ amount: number }>(sql`
     select rupees(coalesce(sum(total_paisa), 0)) as amount
-    from ${rawSql(kind)} ${withDebt(kind, period.previous)} where ${chosenBills(kind, shop, period.previous, filters)}`)
+    from ${rawSql(kind)} ${withDebt(kind, period.previous)} where ${matchingBillsSql(kind, shop, period.previous, filters)}`)
   return {
     all,
     paid: {
-      change_pct: changePct(all.amount, before.amount),
+      change_pct: changePct(all.amount, previousSum.amount),
       bills: all.bills,
       at_counter: all.at_counter,
       exchanged: all.exchanged,
@@ -93,12 +93,12 @@ export async function sumTrade(
       credit_bills: all.credit_bills,
     },
     by_status: AuditPayStatus.options.map((status) => {
-      const { bills, amount, due } = sumsOf('status', status)
+      const { bills, amount, due } = findGroup('status', status)
       return { status, count: bills, amount, due }
     }),
-    series: listBuckets(period).map((bucket) => ({ ...sumsOf('bucket', bucket), bucket })),
-    users: by('user'),
-    parties: by('party'),
+    series: listBuckets(period).map((bucket) => ({ ...findGroup('bucket', bucket), bucket })),
+    users: groupsByPart('user'),
+    parties: groupsByPart('party'),
   }
 }
 
@@ -112,71 +112,73 @@ async function listGroups(
 ) {
   const groups = new Map<string, BillGroup>()
   const bucket = bucketSql(period, `${kind}.day`)
-  const stretches = await readInChunks(period, (stretch) =>
-    listStretch(tx, kind, shop, stretch, filters, bucket),
+  const chunkGroups = await readInChunks(period, (chunk) =>
+    listChunkGroups(tx, kind, shop, chunk, filters, bucket),
   )
-  for (const row of stretches.flat()) {
-    const name = `${row.part} ${row.key}`
-    const group = groups.get(name)
-    if (group) for (const sum of sums) group[sum] += row[sum]
-    else groups.set(name, row)
+  for (const row of chunkGroups.flat()) {
+    const groupKey = `${row.part} ${row.key}`
+    const group = groups.get(groupKey)
+    if (group) for (const field of sumFields) group[field] += row[field]
+    else groups.set(groupKey, row)
   }
-  const inOrder = (a: string | null, b: string | null) => (a ?? '\uffff').localeCompare(b ?? '\uffff')
+  const compareNames = (a: string | null, b: string | null) => (a ?? '\uffff').localeCompare(b ?? '\uffff')
   return [...groups.values()]
-    .sort((a, b) => b.amount_paisa - a.amount_paisa || inOrder(a.name, b.name) || inOrder(a.key, b.key))
+    .sort(
+      (a, b) => b.amount_paisa - a.amount_paisa || compareNames(a.name, b.name) || compareNames(a.key, b.key),
+    )
     .map(inRupees)
 }
 
-function listStretch(
+function listChunkGroups(
   tx: Transaction,
   kind: BillKind,
   shop: string,
-  stretch: Period,
+  chunk: Period,
   { status, user_id, q }: TradeFilters,
   bucket: Sql,
 ) {
   const bill = rawSql(kind)
   const billId = rawSql(`${kind}_id`)
-  const hasStatus = status ? sql`status = ${status}` : sql`true`
-  const isOfUser = user_id ? sql`user_id = ${user_id}` : sql`true`
-  const both = sql`${hasStatus} and ${isOfUser}`
-  const sum = (part: string, key: Sql, name: Sql, from: Sql) => sql`
+  const hasStatusSql = status ? sql`status = ${status}` : sql`true`
+  const isByUserSql = user_id ? sql`user_id = ${user_id}` : sql`true`
+  const matchesBothSql = sql`${hasStatusSql} and ${isByUserSql}`
+  const sumGroupSql = (part: string, key: Sql, name: Sql, from: Sql) => sql`
     select ${part}::text as part, ${key}::text as key, ${name}::text as name, sum(bills) as bills, sum(credit_bills) as credit_bills,
       sum(amount) as amount_paisa, sum(paid + exchanged) as at_counter_paisa, sum(on_credit) as on_credit_paisa,
       sum(exchanged) as exchanged_paisa, coalesce(sum(paid) filter (where is_exchange), 0) as to_exchangers_paisa, sum(due) as due_paisa,
       sum(discount) as discount_paisa, sum(phones) as phones, sum(pieces) as pieces, sum(tax) as tax_paisa, sum(profit) as profit_paisa
     from ${from}`
   const parts = [
-    sum('all', sql`null`, sql`null`, sql`bill where ${both} having count(*) > 0`),
-    sum('status', sql`status`, sql`null`, sql`bill where ${isOfUser} group by status`),
-    sum('bucket', sql`bucket`, sql`null`, sql`bill where ${both} group by bucket`),
-    sum(
+    sumGroupSql('all', sql`null`, sql`null`, sql`bill where ${matchesBothSql} having count(*) > 0`),
+    sumGroupSql('status', sql`status`, sql`null`, sql`bill where ${isByUserSql} group by status`),
+    sumGroupSql('bucket', sql`bucket`, sql`null`, sql`bill where ${matchesBothSql} group by bucket`),
+    sumGroupSql(
       'user',
       sql`user_id`,
       sql`(select name from app_user where id = user_id)`,
-      sql`bill where ${hasStatus} group by user_id`,
+      sql`bill where ${hasStatusSql} group by user_id`,
     ),
-    sum(
+    sumGroupSql(
       'party',
       sql`party_id`,
       sql`(select name from party where shop_id = ${shop} and id = party_id)`,
-      sql`bill where ${both} group by party_id`,
+      sql`bill where ${matchesBothSql} group by party_id`,
     ),
   ]
   return listViaJson<BillGroup>(
     tx,
     sql`
     with goods as (
-      select ${billId} as id, count(device_id) as phones, ${own[kind].lines}
-      from ${bill}_line line where line.shop_id = ${shop} and ${dayInPeriodSql(stretch, 'line.day')} group by 1
+      select ${billId} as id, count(device_id) as phones, ${sqlByKind[kind].lines}
+      from ${bill}_line line where line.shop_id = ${shop} and ${dayInPeriodSql(chunk, 'line.day')} group by 1
     ),
     bill as materialized (
       select ${bucket} as bucket, ${bill}.party_id, ${bill}.user_id, ${payStatusSql(kind)} as status,
         1 as bills, (${unpaidAtFirstPaisaSql[kind]} > 0)::int as credit_bills, total_paisa as amount, ${unpaidAtFirstPaisaSql[kind]} as on_credit,
-        paid_paisa as paid, set_off_paisa as exchanged, exchange_id is not null as is_exchange, ${duePaisaSql} as due, discount_paisa as discount, ${own[kind].tax} as tax,
+        paid_paisa as paid, set_off_paisa as exchanged, exchange_id is not null as is_exchange, ${duePaisaSql} as due, discount_paisa as discount, ${sqlByKind[kind].tax} as tax,
         phones::int, pieces::int, coalesce(profit, 0)::bigint as profit
-      from ${bill} left join goods on goods.id = ${bill}.id ${withDebt(kind, stretch)}
-      where ${chosenBills(kind, shop, stretch, { q })}
+      from ${bill} left join goods on goods.id = ${bill}.id ${withDebt(kind, chunk)}
+      where ${matchingBillsSql(kind, shop, chunk, { q })}
     )
     ${joinSql(parts, ' union all ')}`,
   )
@@ -210,48 +212,58 @@ export const listNewestBills = (
       (select name from party where shop_id = ${shop} and id = ${bill}.party_id) as party_name,
       (select name from app_user where id = user_id) as user_name,
       ${rawSql(kind === 'purchase' ? '' : 'null as')} supplier_invoice_no
-    from ${bill} ${withDebt(kind)} where ${chosenBills(kind, shop, period, filters)}
+    from ${bill} ${withDebt(kind)} where ${matchingBillsSql(kind, shop, period, filters)}
     order by ${bill}.day desc, ${bill}.created_at desc, ${bill}.id desc limit 200`,
   )
 }
 
 /** Sums what was returned to suppliers in the period, even if the purchases are older. The filters apply to the purchases. */
-export const sumSentBack = (tx: Transaction, shop: string, period: Period, filters: TradeFilters) =>
+export const sumPurchaseReturns = (tx: Transaction, shop: string, period: Period, filters: TradeFilters) =>
   tx.one<{ returns: number; returns_amount: number }>(sql`
     select count(*) as returns, rupees(coalesce(sum(back.amount_paisa), 0)) as returns_amount
     from bill_return back
     where back.shop_id = ${shop} and ${dayInPeriodSql(period, 'back.day')} and back.voided_at is null and exists (
       select from purchase ${withDebt('purchase')}
-      where ${filterBills('purchase', shop, sql`purchase.shop_id = ${shop} and purchase.id = back.purchase_id`, filters)}
+      where ${billFilterSql('purchase', shop, sql`purchase.shop_id = ${shop} and purchase.id = back.purchase_id`, filters)}
     )`)
 
 /** Sums what customers returned in the period, by the user who had sold the goods. The filters apply to the sales. */
-export const listTakenBack = (tx: Transaction, shop: string, period: Period, filters: TradeFilters) =>
+export const listReturnsBySeller = (tx: Transaction, shop: string, period: Period, filters: TradeFilters) =>
   tx.list<{ user_id: string; user_name: string; returned: number; profit: number }>(sql`
     select user_id, (select name from app_user where id = user_id) as user_name, rupees(sum(revenue_paisa)) as returned,
       rupees(sum(profit_paisa)) as profit
     from sale ${withDebt('sale')} join ${returnedLines(shop, period)} line on line.sale_id = sale.id
-    where ${filterBills('sale', shop, sql`sale.shop_id = ${shop}`, filters)} group by user_id order by user_name`)
+    where ${billFilterSql('sale', shop, sql`sale.shop_id = ${shop}`, filters)} group by user_id order by user_name`)
 
 /** Counts what customers returned in the period, by the user who took the goods back. The filters apply to the sales. */
-export const countTakenBack = (tx: Transaction, shop: string, period: Period, filters: TradeFilters) =>
+export const countReturnsByReceiver = (
+  tx: Transaction,
+  shop: string,
+  period: Period,
+  filters: TradeFilters,
+) =>
   tx.list<{ user_id: string; user_name: string; returns: number }>(sql`
     select back.user_id, (select name from app_user where id = back.user_id) as user_name, count(*) as returns from bill_return back
     where back.shop_id = ${shop} and ${dayInPeriodSql(period, 'back.day')} and back.voided_at is null and exists (
       select from sale ${withDebt('sale')}
-      where ${filterBills('sale', shop, sql`sale.shop_id = ${shop} and sale.id = back.sale_id`, filters)}
+      where ${billFilterSql('sale', shop, sql`sale.shop_id = ${shop} and sale.id = back.sale_id`, filters)}
     ) group by 1`)
 
-const chosenBills = (kind: BillKind, shop: string, period: Period, filters: TradeFilters) =>
-  filterBills(kind, shop, isLiveBillInPeriodSql(kind, shop, period), filters)
+const matchingBillsSql = (kind: BillKind, shop: string, period: Period, filters: TradeFilters) =>
+  billFilterSql(kind, shop, isLiveBillInPeriodSql(kind, shop, period), filters)
 
-function filterBills(kind: BillKind, shop: string, bills: Sql, { status, user_id, q }: TradeFilters): Sql {
+function billFilterSql(
+  kind: BillKind,
+  shop: string,
+  baseSql: Sql,
+  { status, user_id, q }: TradeFilters,
+): Sql {
   const bill = rawSql(kind)
-  const tests = [bills]
-  if (status) tests.push(sql`${payStatusSql(kind)} = ${status}`)
-  if (user_id) tests.push(sql`${bill}.user_id = ${user_id}`)
+  const conditions = [baseSql]
+  if (status) conditions.push(sql`${payStatusSql(kind)} = ${status}`)
+  if (user_id) conditions.push(sql`${bill}.user_id = ${user_id}`)
   if (q)
-    tests.push(sql`(strpos(lower(${own[kind].numbers}), ${q.toLowerCase()}) > 0 or ${matchesDocumentNumberSql(sql`${bill}.no`, q)}
+    conditions.push(sql`(strpos(lower(${sqlByKind[kind].numbers}), ${q.toLowerCase()}) > 0 or ${matchesDocumentNumberSql(sql`${bill}.no`, q)}
       or ${bill}.party_id in (select id from party where shop_id = ${shop} and ${partyMatchesSql(q)}))`)
-  return joinSql(tests, ' and ')
+  return joinSql(conditions, ' and ')
 }

@@ -14,7 +14,7 @@ import { walkInWords } from '../../../trade/paper/receipt.ts'
 import { type AuditSection, listTitle, withTotal } from '../section.ts'
 import { readAuditPurchases, readAuditSales } from './trade.ts'
 
-const inExchange = ({ exchanged }: { exchanged: number }) =>
+const exchangedFigure = ({ exchanged }: { exchanged: number }) =>
   exchanged !== 0 && figure('rupees', 'Of it with exchanged goods', 'اس میں ایکسچینج کا مال', exchanged)
 
 export const salesSection: AuditSection = async (tx, asker, period, { maxRows }) => {
@@ -24,8 +24,14 @@ export const salesSection: AuditSection = async (tx, asker, period, { maxRows })
     period,
     {},
   )
-  const billed = column('rupees', 'Billed', 'بل کی رقم', (row: { billed: number }) => row.billed, withTotal)
-  const due = column('rupees', 'Due', 'باقی', (row: { due: number }) => row.due, withTotal)
+  const billedColumn = column(
+    'rupees',
+    'Billed',
+    'بل کی رقم',
+    (row: { billed: number }) => row.billed,
+    withTotal,
+  )
+  const dueColumn = column('rupees', 'Due', 'باقی', (row: { due: number }) => row.due, withTotal)
   return section({ en: 'Sales', ur: 'فروخت' }, [
     figures([
       figure('rupees', 'Billed', 'بل کی رقم', totals.billed, { strong: true }),
@@ -33,7 +39,7 @@ export const salesSection: AuditSection = async (tx, asker, period, { maxRows })
       figure('count', 'Items sold', 'بکی چیزیں', totals.units),
       figure('rupees', 'Profit on sales', 'فروخت پر منافع', totals.profit, { secret: true }),
       figure('rupees', 'Paid at the counter', 'کاؤنٹر پر وصول', totals.at_counter),
-      inExchange(totals),
+      exchangedFigure(totals),
       figure('rupees', 'On credit', 'ادھار پر', totals.on_credit),
       figure('rupees', 'Still due', 'ابھی باقی', totals.due),
       figure('rupees', 'Discounts given', 'دی گئی رعایت', totals.discount),
@@ -45,18 +51,23 @@ export const salesSection: AuditSection = async (tx, asker, period, { maxRows })
     table(
       by_user,
       [
-        employee,
-        bills,
-        billed,
+        employeeColumn,
+        billsColumn,
+        billedColumn,
         column('rupees', 'Discounts', 'رعایت', (row) => row.discount, withTotal),
         column('rupees', 'On credit', 'ادھار پر', (row) => row.on_credit, withTotal),
         column('rupees', 'Profit', 'منافع', (row) => row.profit, { ...withTotal, secret: true }),
       ],
-      { title: byEmployee },
+      { title: byEmployeeTitle },
     ),
     table(
       by_party.slice(0, maxRows),
-      [column('text', 'Customer', 'گاہک', (row) => row.name ?? walkInWords), bills, billed, due],
+      [
+        column('text', 'Customer', 'گاہک', (row) => row.name ?? walkInWords),
+        billsColumn,
+        billedColumn,
+        dueColumn,
+      ],
       {
         title: listTitle('By customer', 'گاہک کے حساب سے', maxRows, by_party.length),
       },
@@ -64,12 +75,12 @@ export const salesSection: AuditSection = async (tx, asker, period, { maxRows })
     table(
       rows.slice(0, maxRows),
       [
-        ...dayAndNumber,
+        ...dayAndNumberColumns,
         column('text', 'Customer', 'گاہک', (row) => row.party_name ?? walkInWords),
-        employee,
-        status,
-        billed,
-        due,
+        employeeColumn,
+        statusColumn,
+        billedColumn,
+        dueColumn,
       ],
       { title: listTitle('Latest bills', 'تازہ بل', maxRows, rows_total) },
     ),
@@ -84,9 +95,15 @@ export const purchasesSection: AuditSection = async (tx, asker, period, { maxRow
     period,
     {},
   )
-  const total = column('rupees', 'Bought', 'خرید', (row: { total: number }) => row.total, withTotal)
-  const owed = column('rupees', 'Still owed', 'ابھی دینے ہیں', (row: { owed: number }) => row.owed, withTotal)
-  const phones = column('count', 'Phones', 'موبائل', (row: { phones: number }) => row.phones, {
+  const totalColumn = column('rupees', 'Bought', 'خرید', (row: { total: number }) => row.total, withTotal)
+  const owedColumn = column(
+    'rupees',
+    'Still owed',
+    'ابھی دینے ہیں',
+    (row: { owed: number }) => row.owed,
+    withTotal,
+  )
+  const phonesColumn = column('count', 'Phones', 'موبائل', (row: { phones: number }) => row.phones, {
     ...withTotal,
     ...asPhoneCount,
   })
@@ -97,7 +114,7 @@ export const purchasesSection: AuditSection = async (tx, asker, period, { maxRow
       figure('count', 'Phones', 'موبائل', totals.phones, asPhoneCount),
       figure('count', 'Other items', 'دیگر چیزیں', totals.items),
       figure('rupees', 'Paid at purchase', 'خرید پر ادا', totals.at_counter),
-      inExchange(totals),
+      exchangedFigure(totals),
       totals.to_exchangers !== 0 &&
         figure(
           'rupees',
@@ -112,21 +129,27 @@ export const purchasesSection: AuditSection = async (tx, asker, period, { maxRow
     statusTable(by_status),
     table(
       by_party.slice(0, maxRows),
-      [column('text', 'Supplier', 'سپلائر', (row) => row.name), bills, phones, total, owed],
+      [
+        column('text', 'Supplier', 'سپلائر', (row) => row.name),
+        billsColumn,
+        phonesColumn,
+        totalColumn,
+        owedColumn,
+      ],
       {
         title: listTitle('By supplier', 'سپلائر کے حساب سے', maxRows, by_party.length),
       },
     ),
-    table(by_user, [employee, bills, phones, total], { title: byEmployee }),
+    table(by_user, [employeeColumn, billsColumn, phonesColumn, totalColumn], { title: byEmployeeTitle }),
     table(
       rows.slice(0, maxRows),
       [
-        ...dayAndNumber,
+        ...dayAndNumberColumns,
         column('text', 'Supplier', 'سپلائر', (row) => row.party_name),
         column('text', 'Their bill no.', 'ان کا بل نمبر', (row) => row.supplier_invoice_no),
-        status,
-        total,
-        owed,
+        statusColumn,
+        totalColumn,
+        owedColumn,
       ],
       { title: listTitle('Latest bills', 'تازہ بل', maxRows, rows_total) },
     ),
@@ -142,11 +165,16 @@ const statusWords: Record<AuditPayStatus, BilingualText> = {
 
 type Bill = Pick<AuditSales['rows'][number], 'date' | 'no' | 'pay_status'>
 
-const byEmployee = { en: 'By employee', ur: 'ملازم کے حساب سے' }
-const employee = column('text', 'Employee', 'ملازم', (row: { user_name: string | null }) => row.user_name)
-const bills = column('count', 'Bills', 'بل', (row: { bills: number }) => row.bills, withTotal)
-const status = column('text', 'Status', 'حالت', (row: Bill) => statusWords[row.pay_status])
-const dayAndNumber: Column<Bill>[] = [
+const byEmployeeTitle = { en: 'By employee', ur: 'ملازم کے حساب سے' }
+const employeeColumn = column(
+  'text',
+  'Employee',
+  'ملازم',
+  (row: { user_name: string | null }) => row.user_name,
+)
+const billsColumn = column('count', 'Bills', 'بل', (row: { bills: number }) => row.bills, withTotal)
+const statusColumn = column('text', 'Status', 'حالت', (row: Bill) => statusWords[row.pay_status])
+const dayAndNumberColumns: Column<Bill>[] = [
   column('day', 'Date', 'تاریخ', (row) => row.date),
   column('code', 'No.', 'نمبر', (row) => row.no),
 ]

@@ -5,7 +5,14 @@ import { type Asker, defineRoutes, ownerOrManager, shopStaff } from '../../../co
 import { readProfit } from '../../figures/by-book.ts'
 import { type AuditPeriod, chooseGranularity } from '../../figures/periods.ts'
 import { forAuditPeriod } from '../section.ts'
-import { countTakenBack, listNewestBills, listTakenBack, noBills, sumSentBack, sumTrade } from './bills.ts'
+import {
+  countReturnsByReceiver,
+  emptyBillTotals,
+  listNewestBills,
+  listReturnsBySeller,
+  sumPurchaseReturns,
+  sumTrade,
+} from './bills.ts'
 
 export const auditTrade = defineRoutes((on) => {
   on.get('/shop-audit/sales', { who: shopStaff }, forAuditPeriod(readAuditSales))
@@ -21,18 +28,19 @@ export async function readAuditSales(
   const { all, paid, by_status, series, users, parties } = await sumTrade(tx, 'sale', shop, period, filters)
   const rows = await listNewestBills(tx, 'sale', shop, period, filters)
   const { status, user_id, q } = filters
-  const takenBack = await listTakenBack(tx, shop, period, { status, q })
-  const takenBy = await countTakenBack(tx, shop, period, { status, q })
+  const returnsBySeller = await listReturnsBySeller(tx, shop, period, { status, q })
+  const returnsByReceiver = await countReturnsByReceiver(tx, shop, period, { status, q })
   // Users who have only returns come after those who sold something.
-  const others = [...takenBack, ...takenBy].filter(
-    ({ user_id }, at, all) =>
-      !users.some((user) => user.key === user_id) && all.findIndex((one) => one.user_id === user_id) === at,
+  const usersWithOnlyReturns = [...returnsBySeller, ...returnsByReceiver].filter(
+    ({ user_id }, index, returns) =>
+      !users.some((user) => user.key === user_id) &&
+      returns.findIndex((row) => row.user_id === user_id) === index,
   )
-  const chosen = takenBack.filter((one) => !user_id || one.user_id === user_id)
+  const selectedReturns = returnsBySeller.filter((row) => !user_id || row.user_id === user_id)
   // Without filters, use the profit from the books, which includes cost corrections.
   const profit =
     status || user_id || q
-      ? less(all.profit, ...chosen.map((one) => one.profit))
+      ? subtract(all.profit, ...selectedReturns.map((row) => row.profit))
       : toRupees((await readProfit(tx, shop, period)).gross_profit_paisa)
   return {
     totals: {
@@ -44,7 +52,7 @@ export async function readAuditSales(
       due: all.due,
       discount: all.discount,
       tax: all.tax,
-      returned: sumRupees(chosen.map((one) => one.returned)),
+      returned: sumRupees(selectedReturns.map((row) => row.returned)),
       avg_bill: all.bills && toRupees(Math.round(toPaisa(all.amount) / all.bills)),
     },
     by_status,
@@ -52,15 +60,19 @@ export async function readAuditSales(
     granularity: chooseGranularity(period),
     by_user: [
       ...users,
-      ...others.map(({ user_id, user_name }) => ({ ...noBills, key: user_id, name: user_name })),
+      ...usersWithOnlyReturns.map(({ user_id, user_name }) => ({
+        ...emptyBillTotals,
+        key: user_id,
+        name: user_name,
+      })),
     ].map(({ key, name, bills, discount, on_credit, profit, amount }) => ({
       user_id: key,
       user_name: name,
       bills,
       discount,
       on_credit,
-      returns: takenBy.find((one) => one.user_id === key)?.returns ?? 0,
-      profit: less(profit, takenBack.find((one) => one.user_id === key)?.profit ?? 0),
+      returns: returnsByReceiver.find((row) => row.user_id === key)?.returns ?? 0,
+      profit: subtract(profit, returnsBySeller.find((row) => row.user_id === key)?.profit ?? 0),
       billed: amount,
     })),
     by_party: parties.map(({ key, name, bills, due, amount }) => ({
@@ -75,7 +87,8 @@ export async function readAuditSales(
   }
 }
 
-const less = (rupees: number, ...taken: number[]) => sumRupees([rupees, ...taken.map((part) => -part)])
+const subtract = (rupees: number, ...amounts: number[]) =>
+  sumRupees([rupees, ...amounts.map((amount) => -amount)])
 
 export async function readAuditPurchases(
   tx: Transaction,
@@ -99,7 +112,7 @@ export async function readAuditPurchases(
       phones: all.phones,
       items: all.pieces - all.phones,
       owed: all.due,
-      ...(await sumSentBack(tx, shop, period, filters)),
+      ...(await sumPurchaseReturns(tx, shop, period, filters)),
     },
     by_status,
     series: series.map(({ bucket, amount, phones }) => ({ bucket, total: amount, phones })),

@@ -8,27 +8,27 @@ export interface OpenKhata {
   name_ur: string | null
   paisa: Paisa
   last_payment: Day | null
-  /** `later`: the part of `due` that is promised for a future day. */
-  bills: [day: Day, promised: Day | null, due: Paisa, document_id: string, later: Paisa][]
+  /** `notYetDue`: the part of `due` that is promised for a future day. */
+  bills: [day: Day, promised: Day | null, due: Paisa, document_id: string, notYetDue: Paisa][]
 }
 
-const ages = ['0-7', '8-30', '31-60', '61+', 'no_bill']
-const lateness = ['not_due', '1-7', '8-30', '31-60', '61+', 'no_due_date']
+const ageBands = ['0-7', '8-30', '31-60', '61+', 'no_bill']
+const latenessBands = ['not_due', '1-7', '8-30', '31-60', '61+', 'no_due_date']
 
-const bandOf = (days: number, first: string) =>
-  days <= 7 ? first : days <= 30 ? '8-30' : days <= 60 ? '31-60' : '61+'
+const bandOf = (days: number, firstBand: string) =>
+  days <= 7 ? firstBand : days <= 30 ? '8-30' : days <= 60 ? '31-60' : '61+'
 
 /** Calculates how old and how late these khatas are. A khata is as old as its oldest unpaid bill. */
 export function ageDebts(khatas: OpenKhata[], today: Day) {
   const daysSince = (day: Day) => Math.max(0, daysBetween(day, today))
-  const byAge: Share[] = []
-  const byLateness: Share[] = []
+  const byAge: BandAmount[] = []
+  const byLateness: BandAmount[] = []
   /** The part of each unpaid bill that the party really owes, after his advance was subtracted (`limitToBalance`). */
   const dues = new Map<string, Paisa>()
   const rows = khatas.map(({ bills, paisa, ...party }) => {
     const { party_id } = party
-    const unpaid = limitToBalance(bills, paisa)
-    for (const { promised, paisa, document_id } of unpaid) {
+    const unpaidBills = limitToBalance(bills, paisa)
+    for (const { promised, paisa, document_id } of unpaidBills) {
       dues.set(document_id, paisa)
       const band = !promised
         ? 'no_due_date'
@@ -37,10 +37,10 @@ export function ageDebts(khatas: OpenKhata[], today: Day) {
           : bandOf(daysSince(promised), '1-7')
       byLateness.push({ band, party_id, paisa })
     }
-    const [oldest] = unpaid.map(({ day }) => day).sort()
+    const [oldest] = unpaidBills.map(({ day }) => day).sort()
     const age_days = oldest ? daysSince(oldest) : null
     byAge.push({ band: age_days === null ? 'no_bill' : bandOf(age_days, '0-7'), party_id, paisa })
-    const [due_date = null] = unpaid.flatMap(({ promised }) => promised ?? []).sort()
+    const [due_date = null] = unpaidBills.flatMap(({ promised }) => promised ?? []).sort()
     return {
       ...party,
       amount: toRupees(paisa),
@@ -53,9 +53,9 @@ export function ageDebts(khatas: OpenKhata[], today: Day) {
   return {
     rows,
     dues,
-    byAge: addUp(ages, byAge),
-    byLateness: addUp(lateness, byLateness),
-    overdue: rupeesOf(late),
+    byAge: sumBands(ageBands, byAge),
+    byLateness: sumBands(latenessBands, byLateness),
+    overdue: sumAmounts(late),
   }
 }
 
@@ -63,30 +63,34 @@ export function ageDebts(khatas: OpenKhata[], today: Day) {
  * A party with an advance owes less than his unpaid bills. Reduces the bills, the oldest first, until they add up to what he
  * owes.
  */
-function limitToBalance(bills: OpenKhata['bills'], khata: Paisa) {
-  let left = khata
-  const take = (part: Paisa) => {
-    const paisa = Math.min(part, left)
-    left -= paisa
+function limitToBalance(bills: OpenKhata['bills'], balance: Paisa) {
+  let remainingBalance = balance
+  const takeFromBalance = (amount: Paisa) => {
+    const paisa = Math.min(amount, remainingBalance)
+    remainingBalance -= paisa
     return paisa
   }
-  const promises = bills.map(([, , , , later]) => take(later))
-  return bills.flatMap(([day, promised, due, document_id, later], at) => {
-    const paisa = promises[at]! + take(due - later)
+  const promisedAmounts = bills.map(([, , , , notYetDue]) => takeFromBalance(notYetDue))
+  return bills.flatMap(([day, promised, due, document_id, notYetDue], index) => {
+    const paisa = promisedAmounts[index]! + takeFromBalance(due - notYetDue)
     return paisa ? [{ day, promised, paisa, document_id }] : []
   })
 }
 
-interface Share {
+interface BandAmount {
   band: string
   party_id: string
   paisa: Paisa
 }
 
-const rupeesOf = (shares: Share[]) => toRupees(sumOf(shares, ({ paisa }) => paisa))
+const sumAmounts = (bandAmounts: BandAmount[]) => toRupees(sumOf(bandAmounts, ({ paisa }) => paisa))
 
-const addUp = (bands: string[], shares: Share[]) =>
+const sumBands = (bands: string[], bandAmounts: BandAmount[]) =>
   bands.map((band) => {
-    const those = shares.filter((share) => share.band === band)
-    return { band, amount: rupeesOf(those), parties: new Set(those.map(({ party_id }) => party_id)).size }
+    const amountsInBand = bandAmounts.filter((bandAmount) => bandAmount.band === band)
+    return {
+      band,
+      amount: sumAmounts(amountsInBand),
+      parties: new Set(amountsInBand.map(({ party_id }) => party_id)).size,
+    }
   })

@@ -6,7 +6,7 @@ import { movementSigns } from '../../figures/khatas.ts'
 import { type AuditSection, listTitle } from '../section.ts'
 import { readUdhaar } from './udhaar.ts'
 
-const movements: Record<UdhaarMovement, BilingualText> = {
+const movementWords: Record<UdhaarMovement, BilingualText> = {
   udhaar_given: { en: 'Udhaar given on sales', ur: 'بکری پر دیا ادھار' },
   received: { en: 'Received from people', ur: 'لوگوں سے وصول' },
   sale_returns: { en: 'Returns credited', ur: 'واپسی کریڈٹ' },
@@ -19,9 +19,9 @@ const movements: Record<UdhaarMovement, BilingualText> = {
   other: { en: 'Other / opening', ur: 'دیگر / ابتدائی' },
   undone: { en: 'Deleted or corrected on another day', ur: 'کسی اور دن ڈیلیٹ یا درست کیا' },
 }
-const ofPurchases = ['udhaar_taken', 'paid', 'purchase_returns', 'undone']
+const purchaseMovements = ['udhaar_taken', 'paid', 'purchase_returns', 'undone']
 
-const namedBands: Record<string, BilingualText> = {
+const bandWords: Record<string, BilingualText> = {
   no_bill: { en: 'No bill date', ur: 'بل کی تاریخ نہیں' },
   no_due_date: { en: 'No promise date', ur: 'وعدے کی تاریخ نہیں' },
   not_due: { en: 'Not yet due', ur: 'ابھی وقت نہیں آیا' },
@@ -30,7 +30,7 @@ const namedBands: Record<string, BilingualText> = {
 const toGet: BilingualText = { en: 'People owe us', ur: 'لینے ہیں' }
 const toGive: BilingualText = { en: 'We owe people', ur: 'دینے ہیں' }
 
-const howToRead: BilingualText = {
+const explanation: BilingualText = {
   en: "A bill with several phones shows the bill's remaining amount on each phone. Len-den and installments are inside the khatas, not on top of them.",
   ur: 'کئی موبائلوں والے بل کی باقی رقم ہر موبائل کے سامنے لکھی ہے۔ لین دین اور قسطیں کھاتوں میں شامل ہیں، ان کے علاوہ نہیں۔',
 }
@@ -41,8 +41,8 @@ export const udhaarSection: AuditSection = async (tx, asker, period, { paper, ma
   const { showsSecrets, goods } = paper
   const hasPhones = goods !== 'items' || udhaar.phones.length > 0
   const sides = [{ name: toGet, ...receivable }, ...(showsSecrets ? [{ name: toGive, ...payable }] : [])]
-  const moved = (Object.keys(movements) as UdhaarMovement[]).filter(
-    (name) => showsSecrets || !ofPurchases.includes(name),
+  const shownMovements = (Object.keys(movementWords) as UdhaarMovement[]).filter(
+    (name) => showsSecrets || !purchaseMovements.includes(name),
   )
   return section({ en: 'Udhaar', ur: 'ادھار' }, [
     table(
@@ -66,9 +66,9 @@ export const udhaarSection: AuditSection = async (tx, asker, period, { paper, ma
       }),
     ]),
     table(
-      moved,
+      shownMovements,
       [
-        column('text', 'What moved', 'تفصیل', (name) => movements[name]),
+        column('text', 'What moved', 'تفصیل', (name) => movementWords[name]),
         column('rupees', 'Amount', 'رقم', (name) => udhaar.movement[name]),
         column(
           'rupees',
@@ -95,7 +95,7 @@ export const udhaarSection: AuditSection = async (tx, asker, period, { paper, ma
       debtorsTable({ en: 'People we owe now', ur: 'جنہیں ہم نے دینا ہے' }, udhaar.payable_rows, maxRows),
     hasPhones && phonesTable(udhaar.phones, maxRows),
     ...(installments.open ? installmentBlocks(installments, maxRows) : []),
-    notes([adaptToGoods(howToRead, goods)]),
+    notes([adaptToGoods(explanation, goods)]),
   ])
 }
 
@@ -105,7 +105,7 @@ const bandsTable = (title: BilingualText, get: Bands, give: Bands) =>
   table(
     get.map((band, index) => ({ ...band, give: give[index]! })),
     [
-      column('text', 'Days', 'دن', ({ band }) => namedBands[band] ?? { en: band, ur: `\u200e${band}\u200e` }),
+      column('text', 'Days', 'دن', ({ band }) => bandWords[band] ?? { en: band, ur: `\u200e${band}\u200e` }),
       column('count', 'People who owe', 'مقروض لوگ', (row) => row.parties),
       column('rupees', toGet.en, toGet.ur, (row) => row.amount, { total: 'sum' }),
       column('count', 'People owed', 'قرض خواہ', (row) => row.give.parties, { secret: true }),

@@ -8,7 +8,7 @@ import { listRunningPlans, notYetDuePaisaSql, withPlan } from '../../../trade/in
 import { isUnpaidBillSql, readKhataMovements, sumKhatasOn } from '../../figures/khatas.ts'
 import { type AuditPeriod, balanceDays, readAuditPeriod } from '../../figures/periods.ts'
 import { eachInRupees } from '../../figures/rupees.ts'
-import { sumOpenLendingOn } from '../lending/open.ts'
+import { sumOpenLendingOn } from '../lending/open-lending.ts'
 import { khataSide } from '../overview.ts'
 import { ageDebts, type OpenKhata } from './ageing.ts'
 
@@ -82,7 +82,7 @@ const sumOpenLending = (tx: Transaction, shop: string) =>
 
 async function listUnpaidPhones(tx: Transaction, asker: Asker, dues: Map<string, Paisa>) {
   const { shop, day: today } = asker
-  const onBills = (bill: BillKind) => sql`
+  const unpaidPhonesSql = (bill: BillKind) => sql`
     select case when count(*) > 1 then count(*) || ' × ' else '' end || label as label,
       case count(*) when 1 then min(device_id::text) end as device_id, case count(*) when 1 then min(imei1) end as imei1,
       document_id as bill_id, party.name as party_name, document_no as no,
@@ -94,10 +94,12 @@ async function listUnpaidPhones(tx: Transaction, asker: Asker, dues: Map<string,
       and device_id is not null and return_id is null
     group by document_id, document_no, debt.day, due_date, party.name, label`
   // Leave out purchases if the user may not see costs: the amount due on a purchase reveals what its phones cost.
-  const bills = canManage(asker) ? [onBills('sale'), onBills('purchase')] : [onBills('sale')]
+  const queries = canManage(asker)
+    ? [unpaidPhonesSql('sale'), unpaidPhonesSql('purchase')]
+    : [unpaidPhonesSql('sale')]
   const phones = await listViaJson<Omit<AuditUdhaar['phones'][number], 'doc_remaining'>>(
     tx,
-    sql`${joinSql(bills, ' union all ')} order by date, no, label`,
+    sql`${joinSql(queries, ' union all ')} order by date, no, label`,
   )
   return phones.flatMap((phone) => {
     const due = dues.get(phone.bill_id)

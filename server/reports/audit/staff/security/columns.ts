@@ -23,8 +23,8 @@ const fieldTypes = {
 export type Fields = Partial<Record<keyof typeof fieldTypes, Sql>>
 
 /** Returns the same columns for every kind of record. Columns that aren't given are `null`, except for `user_id` and `at`. */
-export function columns(given: Fields): Sql {
-  const fields: Fields = { user_id: sql`user_id`, at: sql`at`, ...given }
+export function columns(givenFields: Fields): Sql {
+  const fields: Fields = { user_id: sql`user_id`, at: sql`at`, ...givenFields }
   return joinSql(
     Object.entries(fieldTypes).map(
       ([name, type]) =>
@@ -33,27 +33,27 @@ export function columns(given: Fields): Sql {
   )
 }
 
-export const dayFirst = (day: Sql) => sql`to_char(${day}, 'DD-MM-YYYY')`
+export const formatDaySql = (day: Sql) => sql`to_char(${day}, 'DD-MM-YYYY')`
 
 /** SQL for the record whose screen opens when the user taps the row. */
-export const link = (type: string, id: Sql) => sql`json_build_object('type', ${type}::text, 'id', ${id})`
+export const linkSql = (type: string, id: Sql) => sql`json_build_object('type', ${type}::text, 'id', ${id})`
 
 /** SQL for the name of a group: the name of its only record, or the first and the last name, such as "Cable … Charger". */
-export const firstAndLast = (name: Sql) =>
+export const firstAndLastSql = (name: Sql) =>
   sql`concat_ws(' … ', min(${name}), nullif(max(${name}), min(${name})))`
 
-export const partyName = (shop: string, id: Sql) =>
+export const partyNameSql = (shop: string, id: Sql) =>
   sql`(select name from party where shop_id = ${shop} and id = ${id})`
 
-export const ofUnit = (shop: string, id: Sql) => ({
+export const unitFields = (shop: string, id: Sql) => ({
   label: sql`(select ${unitLabelSql} from device where shop_id = ${shop} and id = ${id})`,
   ref: sql`(select imei1 from device where shop_id = ${shop} and id = ${id})`,
-  link: link('device', id),
+  link: linkSql('device', id),
 })
 
 /** SQL for a value that is calculated from the journal lines of a row named `entry`. */
-export const ofEntry = (what: Sql, where = sql`true`) => sql`(
-  select ${what} from journal_line line
+export const fromEntryLinesSql = (valueSql: Sql, where = sql`true`) => sql`(
+  select ${valueSql} from journal_line line
   where line.shop_id = entry.shop_id and line.entry_id = entry.id and ${where}
 )`
 
@@ -61,21 +61,21 @@ export const ofEntry = (what: Sql, where = sql`true`) => sql`(
  * The accounts between which money was moved, such as "Cash → Bank". The debited account comes last, because it received the
  * money.
  */
-export const accountsOfEntry = ofEntry(
+export const entryAccountsSql = fromEntryLinesSql(
   sql`string_agg((select name from cash_account where shop_id = line.shop_id and id = cash_account_id), ' → ' order by debit_paisa)`,
 )
 
-/** The record that a row of the activity log is about. `nameOfActivity` returns its name. */
-export const paperOfActivity = sql`case when paper_id is not null then json_build_object('type', entity, 'id', paper_id) end`
-export const nameOfActivity = (shop: string) => sql`coalesce((
+/** The record that a row of the activity log is about. `activityNameSql` returns its name. */
+export const activityLinkSql = sql`case when paper_id is not null then json_build_object('type', entity, 'id', paper_id) end`
+export const activityNameSql = (shop: string) => sql`coalesce((
   select concat_ws(' · ', (select name from expense_category where id = category_id), description) from expense
   where shop_id = ${shop} and id = paper_id
 ), (
-  select concat_ws(' · ', ${partyName(shop, sql`job.party_id`)}, device_desc) from repair_job job where job.shop_id = ${shop} and job.id = paper_id
+  select concat_ws(' · ', ${partyNameSql(shop, sql`job.party_id`)}, device_desc) from repair_job job where job.shop_id = ${shop} and job.id = paper_id
 ), ref)`
 
 /** SQL for those entries of the security list whose data comes only from the activity log. */
-export const logged = (shop: string, period: Period, where: Sql, fields: Fields = {}) => sql`
+export const activityEventsSql = (shop: string, period: Period, where: Sql, fields: Fields = {}) => sql`
   select ${columns({
     ...fields,
     label: sql`coalesce(ref, '')`,

@@ -3,7 +3,7 @@ import { isManualAdjustmentSql } from '../../../../accessories/adjustments.ts'
 import { itemLabelSql } from '../../../../accessories/item-sql.ts'
 import { type Sql, sql } from '../../../../core/database/database.ts'
 import { dayInPeriodSql, type Period, timestampInPeriodSql } from '../../../figures/periods.ts'
-import { columns, firstAndLast, ofUnit } from './columns.ts'
+import { columns, firstAndLastSql, unitFields } from './columns.ts'
 
 /** Goods that entered or left the stock without a bill, and phones that were sold before their ID check. */
 export function goodsSources(shop: string, period: Period) {
@@ -20,7 +20,7 @@ export function goodsSources(shop: string, period: Period) {
       from item_movement movement where shop_id = ${shop} and ${dayInPeriodSql(period)} and ${isManualAdjustmentSql}
       union all
       select ${columns({
-        ...ofUnit(shop, sql`event.device_id`),
+        ...unitFields(shop, sql`event.device_id`),
         before: sql`1`,
         after: sql`0`,
         reason: sql`data ->> 'note'`,
@@ -31,7 +31,7 @@ export function goodsSources(shop: string, period: Period) {
       union all
       select ${columns({
         at: sql`max(at)`,
-        label: firstAndLast(sql`name`),
+        label: firstAndLastSql(sql`name`),
         before: sql`0`,
         after: sql`sum(pieces)`,
         amount_paisa: sql`sum(paisa)`,
@@ -41,7 +41,7 @@ export function goodsSources(shop: string, period: Period) {
           value_paisa as paisa
         from item_movement where shop_id = ${shop} and ${dayInPeriodSql(period)} and document_type = 'opening_stock'
         union all
-        select user_id, at, ${ofUnit(shop, sql`event.device_id`).label}, 1, amount_paisa
+        select user_id, at, ${unitFields(shop, sql`event.device_id`).label}, 1, amount_paisa
         from device_event event
         where shop_id = ${shop} and ${dayInPeriodSql(period)} and from_status <> to_status and document_type = 'opening_stock'
           and type = 'purchased'
@@ -51,7 +51,7 @@ export function goodsSources(shop: string, period: Period) {
       union all
       -- Accessories that a user has turned into units, with another cost than before.
       select ${columns({
-        ...ofUnit(shop, sql`event.device_id`),
+        ...unitFields(shop, sql`event.device_id`),
         user_id: sql`event.user_id`,
         at: sql`event.at`,
         before: sql`rupees(-value_paisa)`,
@@ -67,7 +67,7 @@ export function goodsSources(shop: string, period: Period) {
       -- List a repair of the shop's own unit if the unit now costs more than its asking price: the shop would lose money on the
       -- sale.
       select ${columns({
-        ...ofUnit(shop, sql`repaired.device_id`),
+        ...unitFields(shop, sql`repaired.device_id`),
         before: sql`rupees(cost_paisa)`,
         after: sql`rupees(cost_paisa + amount_paisa)`,
         reason: sql`document_no`,
@@ -86,7 +86,7 @@ export function goodsSources(shop: string, period: Period) {
       where cost_paisa + amount_paisa > asking_paisa`,
 
     bypass: sql`
-      select ${columns({ ...ofUnit(shop, sql`skip.device_id`), at: sql`entered_at`, reason: sql`reason` })}
+      select ${columns({ ...unitFields(shop, sql`skip.device_id`), at: sql`entered_at`, reason: sql`reason` })}
       from id_check_skip skip where shop_id = ${shop} and ${timestampInPeriodSql(period, 'entered_at')}`,
   } satisfies Partial<Record<SecurityKind, Sql>>
 }

@@ -3,7 +3,7 @@ import type { SecurityKind } from '../../../../../contract/reports/audit-staff.t
 import { type Sql, sql } from '../../../../core/database/database.ts'
 import { drawerDifferencePaisaSql } from '../../../../money/day-close.ts'
 import { dayInPeriodSql, type Period, timestampInPeriodSql } from '../../../figures/periods.ts'
-import { accountsOfEntry, columns, link, ofEntry, partyName } from './columns.ts'
+import { columns, entryAccountsSql, fromEntryLinesSql, linkSql, partyNameSql } from './columns.ts'
 
 /**
  * Money that changed without a bill, payment or expense: opening balances, transfers between own accounts, and differences in the
@@ -14,33 +14,36 @@ export function moneySources(shop: string, period: Period) {
    * SQL for the opening balance of a money account before an entry (`<`) or after it (`<=`). Each entry books only a difference,
    * so the differences are added up.
    */
-  const openedWith = (until: Sql) => sql`(
+  const openingBalanceSql = (operatorSql: Sql) => sql`(
     select rupees(sum(debit_paisa - credit_paisa)) from journal_entry part
     join journal_line line on line.shop_id = part.shop_id and line.entry_id = part.id and account = 'cash'
-    where part.shop_id = entry.shop_id and part.document_id = entry.document_id and part.written_at ${until} entry.written_at
+    where part.shop_id = entry.shop_id and part.document_id = entry.document_id and part.written_at ${operatorSql} entry.written_at
   )`
 
   return {
     opening_balance: sql`
       select ${columns({
         at: sql`written_at`,
-        label: sql`coalesce(${partyName(shop, sql`entry.party_id`)}, ${accountsOfEntry}, '')`,
+        label: sql`coalesce(${partyNameSql(shop, sql`entry.party_id`)}, ${entryAccountsSql}, '')`,
         ref: sql`document_no`,
-        before: openedWith(sql`<`),
-        after: openedWith(sql`<=`),
+        before: openingBalanceSql(sql`<`),
+        after: openingBalanceSql(sql`<=`),
         reason: sql`memo`,
-        amount_paisa: ofEntry(sql`sum(debit_paisa - credit_paisa)`, sql`account in ('people', 'cash')`),
-        link: sql`case when party_id is not null then ${link('party', sql`party_id`)} end`,
+        amount_paisa: fromEntryLinesSql(
+          sql`sum(debit_paisa - credit_paisa)`,
+          sql`account in ('people', 'cash')`,
+        ),
+        link: sql`case when party_id is not null then ${linkSql('party', sql`party_id`)} end`,
       })}
       from journal_entry entry
       where shop_id = ${shop} and type = 'opening_balance' and ${timestampInPeriodSql(period, 'written_at')} and reverses_id is null`,
 
     transfer: sql`
       select ${columns({
-        label: accountsOfEntry,
+        label: entryAccountsSql,
         ref: sql`document_no`,
         reason: sql`memo`,
-        amount_paisa: ofEntry(sql`sum(debit_paisa)`),
+        amount_paisa: fromEntryLinesSql(sql`sum(debit_paisa)`),
       })}
       from journal_entry entry where shop_id = ${shop} and type = 'transfer' and ${dayInPeriodSql(period)} and reverses_id is null`,
 

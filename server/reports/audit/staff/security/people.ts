@@ -1,20 +1,24 @@
 import type { SecurityKind } from '../../../../../contract/reports/audit-staff.ts'
 import { type Sql, sql } from '../../../../core/database/database.ts'
 import { type Period, timestampInPeriodSql } from '../../../figures/periods.ts'
-import { columns, logged } from './columns.ts'
+import { activityEventsSql, columns } from './columns.ts'
 
 /** The entries of the security list about wrong PINs, deleted records, and changes to passwords and shops. */
 export function peopleSources(shop: string, period: Period) {
   return {
-    pin_wrong: logged(shop, period, sql`action = 'pin_wrong'`),
+    pin_wrong: activityEventsSql(shop, period, sql`action = 'pin_wrong'`),
 
     // Leave out held sales: a parked cart isn't a record.
-    delete: logged(shop, period, sql`action = 'delete' and entity not in ('held_sale', 'device', 'shop')`),
+    delete: activityEventsSql(
+      shop,
+      period,
+      sql`action = 'delete' and entity not in ('held_sale', 'device', 'shop')`,
+    ),
 
     // A user who resets his password with a code isn't signed in, so the activity log has no row for it. Read it from
     // `credential_event`.
     security: sql`
-      ${logged(
+      ${activityEventsSql(
         shop,
         period,
         sql`action in ('new_number', 'new_password', 'provider_password', 'provider_pin', 'provider_visit', 'import')

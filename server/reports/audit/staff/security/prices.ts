@@ -6,27 +6,27 @@ import { pricedBySql } from '../../../../trade/bill-sql.ts'
 import { lineProfitPaisaSql } from '../../../figures/by-bill.ts'
 import { dayInPeriodSql, type Period, timestampInPeriodSql } from '../../../figures/periods.ts'
 import {
+  activityEventsSql,
+  activityLinkSql,
+  activityNameSql,
   columns,
   type Fields,
-  firstAndLast,
-  link,
-  logged,
-  nameOfActivity,
-  ofUnit,
-  paperOfActivity,
-  partyName,
+  firstAndLastSql,
+  linkSql,
+  partyNameSql,
+  unitFields,
 } from './columns.ts'
 
 /** Prices that were changed, goods that were sold below a limit, and prices that were refused. */
 export function priceSources(shop: string, period: Period) {
-  const isDatedBack = sql`sale.day <> ${shopDaySql(sql`sale.created_at`)}`
-  const wasEntered = timestampInPeriodSql(period, 'created_at')
+  const isDatedBackSql = sql`sale.day <> ${shopDaySql(sql`sale.created_at`)}`
+  const wasEnteredInPeriodSql = timestampInPeriodSql(period, 'created_at')
   // The lines of all sales that were dated or entered in the period.
   const enteredLines = sql`(
     select * from sale_line where shop_id = ${shop} and ${dayInPeriodSql(period)}
     union all
     select line.* from sale join sale_line line on line.shop_id = sale.shop_id and line.sale_id = sale.id
-    where sale.shop_id = ${shop} and ${isDatedBack} and ${timestampInPeriodSql(period, 'sale.created_at')} and not (${dayInPeriodSql(period, 'sale.day')})
+    where sale.shop_id = ${shop} and ${isDatedBackSql} and ${timestampInPeriodSql(period, 'sale.created_at')} and not (${dayInPeriodSql(period, 'sale.day')})
   )`
   // Merge identical lines of a sale: fifty phones that were sold below the limit are one record.
   const soldLines = (fields: Fields, where: Sql) => sql`
@@ -42,7 +42,7 @@ export function priceSources(shop: string, period: Period) {
       label: sql`line.label`,
       ref: sql`sale.no`,
       approved_by: sql`(select name from app_user where id = sale.approved_by)`,
-      link: link('invoice', sql`line.sale_id`),
+      link: linkSql('invoice', sql`line.sale_id`),
       ...fields,
     })}
     from ${enteredLines} line
@@ -55,7 +55,7 @@ export function priceSources(shop: string, period: Period) {
   return {
     asking_changed: sql`
       select ${columns({
-        ...ofUnit(shop, sql`event.device_id`),
+        ...unitFields(shop, sql`event.device_id`),
         before: sql`data ->> 'from'`,
         after: sql`data ->> 'to'`,
         reason: sql`data ->> 'reason'`,
@@ -66,7 +66,7 @@ export function priceSources(shop: string, period: Period) {
       union all
       select ${columns({
         at: sql`max(at)`,
-        label: firstAndLast(sql`item.name`),
+        label: firstAndLastSql(sql`item.name`),
         ref: sql`case when count(*) = 1 then min(item.sku) end`,
         before: sql`case when count(*) = 1 then rupees(min(old_paisa)) end`,
         after: sql`case when count(*) = 1 then rupees(min(coalesce(new_paisa, 0))) end`,
@@ -90,14 +90,14 @@ export function priceSources(shop: string, period: Period) {
       )}
       union all
       select ${columns({
-        label: nameOfActivity(shop),
+        label: activityNameSql(shop),
         ref: sql`ref`,
         before: sql`rupees(before_paisa)`,
         after: sql`rupees(amount_paisa)`,
         user_id: sql`coalesce(of_user_id, user_id)`,
         approved_by: sql`case when of_user_id is not null then (select name from app_user where id = user_id) end`,
         amount_paisa: sql`amount_paisa - before_paisa`,
-        link: paperOfActivity,
+        link: activityLinkSql,
       })}
       from activity
       where shop_id = ${shop} and ${timestampInPeriodSql(period, 'at')} and action = 'approve' and before_paisa is not null`,
@@ -125,7 +125,7 @@ export function priceSources(shop: string, period: Period) {
           order by agreed.at desc limit 1
         )`,
         amount_paisa: sql`total_paisa - parts_cost_paisa`,
-        link: link('repair', sql`repair_job.id`),
+        link: linkSql('repair', sql`repair_job.id`),
       })}
       from repair_job cross join lateral (
         select log.user_id, log.at from repair_log log
@@ -137,20 +137,20 @@ export function priceSources(shop: string, period: Period) {
     discount: sql`
       select ${columns({
         user_id: pricedBySql,
-        label: sql`coalesce(${partyName(shop, sql`sale.party_id`)}, no)`,
+        label: sql`coalesce(${partyNameSql(shop, sql`sale.party_id`)}, no)`,
         ref: sql`no`,
         before: sql`rupees(subtotal_paisa)`,
         after: sql`rupees(subtotal_paisa - discount_paisa)`,
         approved_by: sql`(select name from app_user where id = sale.approved_by)`,
         amount_paisa: sql`-discount_paisa`,
-        link: link('invoice', sql`id`),
+        link: linkSql('invoice', sql`id`),
       })}
       from sale
-      where shop_id = ${shop} and (${dayInPeriodSql(period)} or (${isDatedBack} and ${wasEntered})) and ${wasEntered} and discount_paisa > 0`,
+      where shop_id = ${shop} and (${dayInPeriodSql(period)} or (${isDatedBackSql} and ${wasEnteredInPeriodSql})) and ${wasEnteredInPeriodSql} and discount_paisa > 0`,
 
     // Leave out a refused price if the repaired phone was later given back for exactly this price: the owner has then approved
     // it.
-    price_refused: logged(
+    price_refused: activityEventsSql(
       shop,
       period,
       sql`action = 'price_refused' and not exists (

@@ -1,9 +1,9 @@
 import type { SecurityKind } from '../../../../../contract/reports/audit-staff.ts'
 import type { Sql } from '../../../../core/database/database.ts'
 import type { Period } from '../../../figures/periods.ts'
+import { documentSources } from './documents.ts'
 import { goodsSources } from './goods.ts'
 import { moneySources } from './money.ts'
-import { paperSources } from './papers.ts'
 import { peopleSources } from './people.ts'
 import { priceSources } from './prices.ts'
 
@@ -13,7 +13,7 @@ import { priceSources } from './prices.ts'
  */
 export const securityQueries = (shop: string, period: Period): Record<SecurityKind, Sql> => ({
   ...priceSources(shop, period),
-  ...paperSources(shop, period),
+  ...documentSources(shop, period),
   ...goodsSources(shop, period),
   ...moneySources(shop, period),
   ...peopleSources(shop, period),

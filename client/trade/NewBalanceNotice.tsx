@@ -7,15 +7,15 @@ interface Props {
   format: (size: number) => string
   help?: HelpTerm
   /** The balance of one bill, not of the whole khata. */
-  ofBill?: boolean
+  isBillBalance?: boolean
 }
 
 /** Says who owes whom after a return or an exchange. */
-export function BalanceAfter({ balance, format, help, ofBill }: Props) {
+export function NewBalanceNotice({ balance, format, help, isBillBalance }: Props) {
   const [text, tone] = balance > 0 ? toGet : balance < 0 ? toGive : settled
   return (
     <Notice tone={tone} help={help} testid="balance-after">
-      {ofBill && <Text text="exchange.onThisBill" size="sm" tone="inherit" />}
+      {isBillBalance && <Text text="exchange.onThisBill" size="sm" tone="inherit" />}
       <div className="flex items-center justify-between gap-3">
         <Text text={text} tone="inherit" bold />
         {balance !== 0 && (

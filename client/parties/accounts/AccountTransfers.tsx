@@ -15,60 +15,60 @@ import {
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 
 /** Lists the latest transfers between the shop's own accounts. */
-export function MoneyMoved() {
-  const { data: moves } = useShopQuery('/api/v1/ledger/transfers?limit=20')
-  if (!moves?.length) return null
+export function AccountTransfers() {
+  const { data: transfers } = useShopQuery('/api/v1/ledger/transfers?limit=20')
+  if (!transfers?.length) return null
   return (
     <Section title="cash.transfers" help="accounts.transfers">
       <CardList>
-        {moves.map((move) => (
-          <MoveRow key={move.id} move={move} />
+        {transfers.map((transfer) => (
+          <TransferRow key={transfer.id} transfer={transfer} />
         ))}
       </CardList>
     </Section>
   )
 }
 
-function MoveRow({ move }: { move: AccountTransfer }) {
+function TransferRow({ transfer }: { transfer: AccountTransfer }) {
   const { ur, pick, dir } = useUiLanguage()
   const id = useId()
-  const undo = useShopMutation('POST', () => `/api/v1/ledger/groups/${move.id}/reverse`)
-  const names = (
+  const undo = useShopMutation('POST', () => `/api/v1/ledger/groups/${transfer.id}/reverse`)
+  const accountNames = (
     // Use the direction of the screen, whatever the language of the names. Otherwise the arrow would point to the wrong account.
     <span id={`${id}way`} dir={dir}>
-      <bdi>{pick({ en: move.from_name, ur: move.from_name_ur })}</bdi> {ur ? '←' : '→'}{' '}
-      <bdi>{pick({ en: move.to_name, ur: move.to_name_ur })}</bdi>
+      <bdi>{pick({ en: transfer.from_name, ur: transfer.from_name_ur })}</bdi> {ur ? '←' : '→'}{' '}
+      <bdi>{pick({ en: transfer.to_name, ur: transfer.to_name_ur })}</bdi>
     </span>
   )
   return (
     <ListRow
       wrap
-      voided={move.reversed && 'del.deleted'}
-      title={names}
+      voided={transfer.reversed && 'del.deleted'}
+      title={accountNames}
       sub={
         <Facts>
           <span id={`${id}day`} className="number">
-            {formatDate(move.at)}
+            {formatDate(transfer.at)}
           </span>
-          {move.posted_by_name}
-          {move.memo}
+          {transfer.posted_by_name}
+          {transfer.memo}
         </Facts>
       }
       right={
         <span id={`${id}amount`}>
-          <MoneyAmount value={move.amount} tone="ink" />
+          <MoneyAmount value={transfer.amount} tone="ink" />
         </span>
       }
       actions={
-        !move.reversed && (
+        !transfer.reversed && (
           // Money is often moved twice a day between the same accounts, so screen readers need the day and the amount, too.
           <LabelledByContext value={`${id}way ${id}day ${id}amount`}>
             <RowActions
               title="del.undoTransfer"
-              warn="cashTransfer"
-              reason
+              warningKind="cashTransfer"
+              asksReason
               canDelete
-              name={names}
+              name={accountNames}
               onDelete={(reason) => undo.mutateAsync({ reason })}
             />
           </LabelledByContext>

@@ -6,12 +6,12 @@ import type { BillTarget } from './billTargets.ts'
 interface Props {
   bills: BillTarget[]
   /** The total that is still owed on these bills. */
-  owed: number
+  unpaid: number
   direction: Direction
 }
 
 /** Shows which bills a payment is for. */
-export function BillBand({ bills, owed, direction }: Props) {
+export function BillsToPay({ bills, unpaid, direction }: Props) {
   const numbers = [...new Set(bills.map((bill) => bill.document_no))]
   return (
     <div className="flex items-center justify-between gap-3 rounded-card bg-khata-tint px-4 py-3 text-khata">
@@ -29,7 +29,7 @@ export function BillBand({ bills, owed, direction }: Props) {
           tone="muted"
           align="end"
         />
-        <p className="number ms-auto w-fit text-lg font-bold">{formatNumber(owed)}</p>
+        <p className="number ms-auto w-fit text-lg font-bold">{formatNumber(unpaid)}</p>
       </div>
     </div>
   )

@@ -8,17 +8,17 @@ import { TapCard, wholeCardLinkClass } from './TapCard.tsx'
 const boldColours = ['bg-emerald text-white', 'bg-night text-white']
 
 /** The two largest buttons: selling and buying. */
-export function MainJobs({
-  jobs,
+export function MainActions({
+  screens,
   layout,
 }: {
-  jobs: ShopJob[]
+  screens: ShopJob[]
   layout: AppearanceSettings['dashboardLayout']
 }) {
   const { pick, cls } = useUiLanguage()
   return (
     <div className="grid grid-cols-2 gap-3">
-      {jobs.map(({ id, to, label, hint, icon: Icon, colours }, index) => (
+      {screens.map(({ id, to, label, hint, icon: Icon, colours }, index) => (
         <TapCard
           key={id}
           tinted
@@ -41,21 +41,21 @@ export function MainJobs({
 
 /** The buttons for the other main screens: as a grid, a row of round icons, or pills. */
 export function FastActions({
-  jobs,
+  screens,
   layout,
 }: {
-  jobs: ShopJob[]
+  screens: ShopJob[]
   layout: AppearanceSettings['dashboardLayout']
 }) {
   const { pick, cls, ur } = useUiLanguage()
   const design = actionDesigns[layout] ?? pills
   return (
     <div className={design.list}>
-      {jobs.map(({ id, to, label, icon: Icon, colours }) => (
+      {screens.map(({ id, to, label, icon: Icon, colours }) => (
         <Link
           key={id}
           to={to}
-          className={`font-semibold transition hover:shade ${ur ? cls('sm') : 'text-[0.8125rem] leading-tight'} ${design.job(screenColours[colours])}`}
+          className={`font-semibold transition hover:shade ${ur ? cls('sm') : 'text-[0.8125rem] leading-tight'} ${design.link(screenColours[colours])}`}
         >
           <span className={design.icon(screenColours[colours])}>
             <Icon size={20} />
@@ -74,13 +74,13 @@ export function FastActions({
 
 interface ActionDesign {
   list: string
-  job: (colours: ScreenColours) => string
+  link: (colours: ScreenColours) => string
   icon: (colours: ScreenColours) => string
 }
 
 const pills: ActionDesign = {
   list: 'flex flex-wrap gap-1.5',
-  job: () => 'flex min-h-11 items-center gap-1.5 rounded-full bg-surface ps-1.5 pe-3 shadow-card',
+  link: () => 'flex min-h-11 items-center gap-1.5 rounded-full bg-surface ps-1.5 pe-3 shadow-card',
   icon: ({ tile }: ScreenColours) => `grid size-8 place-items-center rounded-full ${tile}`,
 }
 
@@ -89,14 +89,14 @@ const actionDesigns: Record<AppearanceSettings['dashboardLayout'], ActionDesign>
   simple: { ...pills, icon: ({ icon }) => `grid size-8 place-items-center rounded-full bg-ground ${icon}` },
   tiles: {
     list: 'grid three-across gap-2',
-    job: ({ tile }) =>
+    link: ({ tile }) =>
       `flex min-h-26 flex-col items-center justify-center gap-2.5 rounded-card p-2 text-center ${tile}`,
     icon: () => '',
   },
   bold: {
     list: '-mx-4 flex gap-1 overflow-x-auto px-4 pb-2',
     // The width shows half an icon at the edge of every phone, so that the user notices that the row can be scrolled.
-    job: () => 'flex w-[min(20vw,5rem)] shrink-0 flex-col items-center gap-2.5 text-center',
+    link: () => 'flex w-[min(20vw,5rem)] shrink-0 flex-col items-center gap-2.5 text-center',
     icon: ({ tile }) => `grid size-14 place-items-center rounded-full ${tile}`,
   },
 }

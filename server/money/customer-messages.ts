@@ -14,33 +14,33 @@ import { readNotificationSettings, readShopSettings } from '../core/shop-setting
 export async function writeReceiptMessage(
   tx: Transaction,
   shop: string,
-  party: string,
+  partyId: string,
   payment: { id: string; no: string; amount_paisa: Paisa },
 ) {
   if (!(await readNotificationSettings(tx, shop)).customer_on_payment_whatsapp) return
-  const { phone, balance_paisa, ...person } = await readKhata(tx, shop, party)
+  const { phone, balance_paisa, ...person } = await readKhata(tx, shop, partyId)
   if (!phone) return
-  const voice = await readMessageLocale(tx, shop)
-  const khata = describeBalance(voice, balance_paisa)
-  const body = voice.words.received(
-    voice.nameOf(person),
-    voice.money(payment.amount_paisa),
+  const locale = await readMessageLocale(tx, shop)
+  const balanceText = describeBalance(locale, balance_paisa)
+  const body = locale.words.received(
+    locale.nameOf(person),
+    locale.money(payment.amount_paisa),
     payment.no,
-    khata,
+    balanceText,
   )
   await queueMessage(tx, shop, {
     topic: 'payment_receipt',
     about: payment.id,
     recipient: phone,
     body,
-    party,
-    khata_words: ` ${khata}`,
+    party: partyId,
+    khata_words: ` ${balanceText}`,
   })
 }
 
 /** Deletes the unsent receipt message of a voided payment: the customer could use it as proof of money that he hasn't paid. */
-export const cancelReceiptMessage = (tx: Transaction, shop: string, payment: string) =>
-  cancelMessages(tx, shop, 'payment_receipt', payment)
+export const cancelReceiptMessage = (tx: Transaction, shop: string, paymentId: string) =>
+  cancelMessages(tx, shop, 'payment_receipt', paymentId)
 
 /** How the shop writes to its customers: the language, the phrases, and the formats of money, dates and names. */
 export async function readMessageLocale(tx: Transaction, shop: string) {
@@ -49,7 +49,7 @@ export async function readMessageLocale(tx: Transaction, shop: string) {
   return {
     language,
     shopName: (language === 'ur' && settings.name_ur) || settings.name,
-    words: language === 'ur' ? inUrdu(settings) : inEnglish(settings),
+    words: language === 'ur' ? createUrduPhrases(settings) : createEnglishPhrases(settings),
     money: (paisa: Paisa) => formatMoney(paisa, settings.currency),
     // The left-to-right mark keeps the parts of a date in order inside Urdu text.
     day: (day: Day) => (language === 'ur' ? '\u200e' : '') + formatDay(day),
@@ -61,55 +61,57 @@ export type MessageLocale = Awaited<ReturnType<typeof readMessageLocale>>
 
 /** A khata's balance as a sentence: the customer owes, the shop owes, or the khata is clear. */
 export const describeBalance = ({ words, money }: MessageLocale, balance: Paisa) =>
-  balance > 0 ? words.owes(money(balance)) : balance < 0 ? words.isOwed(money(-balance)) : words.clear
+  balance > 0 ? words.youOwe(money(balance)) : balance < 0 ? words.weOwe(money(-balance)) : words.clear
 
 /** The end of a message: thanks, and the shop's phone number for somebody who reads the message a month later. */
-const closingLines = (thanks: string, shop: string, { phone, whatsapp }: ShopSettings) =>
-  [thanks, (phone || whatsapp) && `${shop}: ${phone || whatsapp}`].filter(Boolean).join('\n')
+const closingLines = (thanks: string, shopName: string, { phone, whatsapp }: ShopSettings) =>
+  [thanks, (phone || whatsapp) && `${shopName}: ${phone || whatsapp}`].filter(Boolean).join('\n')
 
-function inEnglish(settings: ShopSettings) {
-  const shop = settings.name
-  const thanks = closingLines('Thank you.', shop, settings)
+function createEnglishPhrases(settings: ShopSettings) {
+  const shopName = settings.name
+  const thanks = closingLines('Thank you.', shopName, settings)
   return {
     thanks,
     letter: (name: string, ...lines: string[]) =>
       `Assalam o Alaikum ${name},\n${lines.join('\n')}\n${thanks}`,
-    khata: (amount: string) => `your khata at ${shop} stands at ${amount}. Please pay it when you can.`,
+    khata: (amount: string) => `your khata at ${shopName} stands at ${amount}. Please pay it when you can.`,
     /** Asks for the rest of the khata, in a reminder that already names installments or len-den. */
     restOfKhata: (amount: string) =>
-      `${amount} is open on your khata at ${shop}. Please pay it when you can.`,
+      `${amount} is open on your khata at ${shopName}. Please pay it when you can.`,
     lending: (amount: string) =>
-      `${amount} that you took from ${shop} has not come back yet. Please return it when you can.`,
+      `${amount} that you took from ${shopName} has not come back yet. Please return it when you can.`,
     lendingBy: (amount: string, day: string) =>
-      `${amount} that you took from ${shop} is to come back by ${day}.`,
-    received: (name: string, amount: string, no: string, khata: string) =>
-      `Assalam o Alaikum ${name},\n${shop} has received ${amount} from you (${no}). ${khata}\n${thanks}`,
-    owes: (amount: string) => `Your khata now stands at ${amount}.`,
-    isOwed: (amount: string) => `${shop} owes you ${amount}.`,
+      `${amount} that you took from ${shopName} is to come back by ${day}.`,
+    received: (name: string, amount: string, no: string, balanceText: string) =>
+      `Assalam o Alaikum ${name},\n${shopName} has received ${amount} from you (${no}). ${balanceText}\n${thanks}`,
+    youOwe: (amount: string) => `Your khata now stands at ${amount}.`,
+    weOwe: (amount: string) => `${shopName} owes you ${amount}.`,
     clear: 'Your khata is clear.',
-    plan: (bill: string, due: string, left: string) =>
-      `about your installments at ${shop} (${bill}): ${due} In all ${left} is left.`,
+    plan: (bill: string, due: string, unpaid: string) =>
+      `about your installments at ${shopName} (${bill}): ${due} In all ${unpaid} is left.`,
     installment: (amount: string, day: string) => `${amount} is due on ${day}.`,
     lateInstallment: (amount: string, day: string) => `${amount} is late, since ${day}.`,
   }
 }
 
-function inUrdu(settings: ShopSettings): ReturnType<typeof inEnglish> {
-  const shop = settings.name_ur ?? settings.name
-  const thanks = closingLines('شکریہ', shop, settings)
+function createUrduPhrases(settings: ShopSettings): ReturnType<typeof createEnglishPhrases> {
+  const shopName = settings.name_ur ?? settings.name
+  const thanks = closingLines('شکریہ', shopName, settings)
   return {
     thanks,
     letter: (name, ...lines) => `السلام علیکم ${name}،\n${lines.join('\n')}\n${thanks}`,
-    khata: (amount) => `${shop} میں آپ کے کھاتے کا بقایا ${amount} ہے۔ براہِ کرم سہولت سے ادا کر دیں۔`,
-    restOfKhata: (amount) => `${shop} میں آپ کے کھاتے پر ${amount} باقی ہیں۔ براہِ کرم سہولت سے ادا کر دیں۔`,
-    lending: (amount) => `${shop} سے لیے ہوئے ${amount} ابھی واپس نہیں آئے۔ براہِ کرم سہولت سے واپس کر دیں۔`,
-    lendingBy: (amount, day) => `${shop} سے لیے ہوئے ${amount} کی واپسی ${day} تک ہونی ہے۔`,
-    received: (name, amount, no, khata) =>
-      `السلام علیکم ${name}،\n${shop} کو آپ سے ${amount} مل گئے (${no})۔ ${khata}\n${thanks}`,
-    owes: (amount) => `اب آپ کے کھاتے کا بقایا ${amount} ہے۔`,
-    isOwed: (amount) => `${shop} نے آپ کو ${amount} دینے ہیں۔`,
+    khata: (amount) => `${shopName} میں آپ کے کھاتے کا بقایا ${amount} ہے۔ براہِ کرم سہولت سے ادا کر دیں۔`,
+    restOfKhata: (amount) =>
+      `${shopName} میں آپ کے کھاتے پر ${amount} باقی ہیں۔ براہِ کرم سہولت سے ادا کر دیں۔`,
+    lending: (amount) =>
+      `${shopName} سے لیے ہوئے ${amount} ابھی واپس نہیں آئے۔ براہِ کرم سہولت سے واپس کر دیں۔`,
+    lendingBy: (amount, day) => `${shopName} سے لیے ہوئے ${amount} کی واپسی ${day} تک ہونی ہے۔`,
+    received: (name, amount, no, balanceText) =>
+      `السلام علیکم ${name}،\n${shopName} کو آپ سے ${amount} مل گئے (${no})۔ ${balanceText}\n${thanks}`,
+    youOwe: (amount) => `اب آپ کے کھاتے کا بقایا ${amount} ہے۔`,
+    weOwe: (amount) => `${shopName} نے آپ کو ${amount} دینے ہیں۔`,
     clear: 'آپ کا کھاتہ صاف ہے۔',
-    plan: (bill, due, left) => `${shop} کی قسطوں کی یاد دہانی (${bill}): ${due} کل ${left} باقی ہیں۔`,
+    plan: (bill, due, unpaid) => `${shopName} کی قسطوں کی یاد دہانی (${bill}): ${due} کل ${unpaid} باقی ہیں۔`,
     installment: (amount, day) => `${amount} کی قسط ${day} کو ادا کرنی ہے۔`,
     lateInstallment: (amount, day) => `${amount} کی قسط ${day} سے باقی ہے۔`,
   }

@@ -5,43 +5,46 @@ import { shopDaySql } from '../../../../core/periods.ts'
 import { unitLabelSql } from '../../../../stock/unit-sql.ts'
 import { dayInPeriodSql, type Period, timestampInPeriodSql } from '../../../figures/periods.ts'
 import {
-  accountsOfEntry,
+  activityLinkSql,
+  activityNameSql,
   columns,
-  dayFirst,
-  firstAndLast,
-  link,
-  nameOfActivity,
-  ofEntry,
-  ofUnit,
-  paperOfActivity,
-  partyName,
+  entryAccountsSql,
+  firstAndLastSql,
+  formatDaySql,
+  fromEntryLinesSql,
+  linkSql,
+  partyNameSql,
+  unitFields,
 } from './columns.ts'
 
 /** Documents that were voided or reversed, and documents that were edited to another amount, name or day. */
-export function paperSources(shop: string, period: Period) {
+export function documentSources(shop: string, period: Period) {
   // For an edited document, show what has changed: the party, the day or the goods, otherwise the amount.
-  const voided = (table: Sql, type: string, total: Sql, paid = total) => {
-    const amount = (one: Sql) =>
-      sql`case when next.${total} = paper.${total} then ${one}.${paid} else ${one}.${total} end`
+  const voidedDocumentsSql = (table: Sql, type: string, total: Sql, paid = total) => {
+    const amountSql = (version: Sql) =>
+      sql`case when next.${total} = paper.${total} then ${version}.${paid} else ${version}.${total} end`
     const hasGoods = type !== 'payment'
-    const otherwise = (one: Sql, goods: Sql) => sql`case when next.id is not null then nullif(concat_ws(' · ',
-      case when next.party_id is distinct from paper.party_id then coalesce(${partyName(shop, sql`${one}.party_id`)}, '—') end,
-      case when next.day <> paper.day then ${dayFirst(sql`${one}.day`)} end,
+    const changedFieldsSql = (
+      version: Sql,
+      goods: Sql,
+    ) => sql`case when next.id is not null then nullif(concat_ws(' · ',
+      case when next.party_id is distinct from paper.party_id then coalesce(${partyNameSql(shop, sql`${version}.party_id`)}, '—') end,
+      case when next.day <> paper.day then ${formatDaySql(sql`${version}.day`)} end,
       ${hasGoods ? sql`case when coalesce(next.goods_before, next.goods_after) is not null then coalesce(${goods}, '—') end` : sql`null`}
     ), '') end`
     return sql`
       select ${columns({
         user_id: sql`paper.voided_by`,
         at: sql`paper.voided_at`,
-        label: sql`coalesce(${partyName(shop, sql`paper.party_id`)}, paper.no)`,
+        label: sql`coalesce(${partyNameSql(shop, sql`paper.party_id`)}, paper.no)`,
         ref: sql`paper.no`,
-        before: sql`case when next.id is not null then rupees(${amount(sql`paper`)}) end`,
-        after: sql`rupees(${amount(sql`next`)})`,
-        was: otherwise(sql`paper`, sql`next.goods_before`),
-        becomes: otherwise(sql`next`, sql`next.goods_after`),
+        before: sql`case when next.id is not null then rupees(${amountSql(sql`paper`)}) end`,
+        after: sql`rupees(${amountSql(sql`next`)})`,
+        was: changedFieldsSql(sql`paper`, sql`next.goods_before`),
+        becomes: changedFieldsSql(sql`next`, sql`next.goods_after`),
         reason: sql`paper.void_reason`,
-        amount_paisa: sql`coalesce(${amount(sql`next`)}, 0) - ${amount(sql`paper`)}`,
-        link: link(type, sql`paper.id`),
+        amount_paisa: sql`coalesce(${amountSql(sql`next`)}, 0) - ${amountSql(sql`paper`)}`,
+        link: linkSql(type, sql`paper.id`),
       })}
       from ${table} paper
       left join ${table} next on next.shop_id = paper.shop_id and next.replaces_id = paper.id
@@ -53,13 +56,13 @@ export function paperSources(shop: string, period: Period) {
       select ${columns({
         user_id: sql`back.user_id`,
         at: sql`back.at`,
-        label: partyName(shop, sql`back.party_id`),
+        label: partyNameSql(shop, sql`back.party_id`),
         ref: sql`back.no`,
         before: sql`rupees(back.amount_paisa)`,
         after: sql`rupees(back.amount_paisa - to_khata_paisa + cleared_paisa)`,
         reason: sql`back.reason`,
         amount_paisa: sql`cleared_paisa - to_khata_paisa`,
-        link: link('party', sql`back.party_id`),
+        link: linkSql('party', sql`back.party_id`),
       })}
       from bill_return back join purchase on purchase.shop_id = back.shop_id and purchase.id = purchase_id
       where back.shop_id = ${shop} and ${dayInPeriodSql(period, 'back.day')} and back.voided_at is null
@@ -73,39 +76,39 @@ export function paperSources(shop: string, period: Period) {
         )`,
 
     void: sql`
-      ${voided(sql`sale`, 'invoice', sql`total_paisa`, sql`paid_paisa`)}
-      union all ${voided(sql`purchase`, 'purchase', sql`total_paisa`, sql`paid_paisa`)}
-      union all ${voided(sql`payment`, 'payment', sql`amount_paisa`)}`,
+      ${voidedDocumentsSql(sql`sale`, 'invoice', sql`total_paisa`, sql`paid_paisa`)}
+      union all ${voidedDocumentsSql(sql`purchase`, 'purchase', sql`total_paisa`, sql`paid_paisa`)}
+      union all ${voidedDocumentsSql(sql`payment`, 'payment', sql`amount_paisa`)}`,
 
     // List corrected amounts, voided repairs and other reversed entries.
     reversal: sql`
       select ${columns({
-        label: nameOfActivity(shop),
+        label: activityNameSql(shop),
         ref: sql`ref`,
         before: sql`rupees(before_paisa)`,
         after: sql`rupees(amount_paisa)`,
         // Positive is good for the shop, for example a lower expense or a higher repair bill.
         amount_paisa: sql`(before_paisa - amount_paisa) * case entity when 'repair' then -1 else 1 end`,
-        link: paperOfActivity,
+        link: activityLinkSql,
       })}
       from activity where shop_id = ${shop} and ${timestampInPeriodSql(period, 'at')} and before_paisa <> amount_paisa and action <> 'approve'
       union all
       select ${columns({
         at: sql`written_at`,
-        label: sql`coalesce(${partyName(shop, sql`entry.party_id`)}, memo, document_no, ${accountsOfEntry}, (
-          select ${unitLabelSql} from device where shop_id = ${shop} and id = ${ofEntry(sql`min(device_id::text)::uuid`)}
+        label: sql`coalesce(${partyNameSql(shop, sql`entry.party_id`)}, memo, document_no, ${entryAccountsSql}, (
+          select ${unitLabelSql} from device where shop_id = ${shop} and id = ${fromEntryLinesSql(sql`min(device_id::text)::uuid`)}
         ), '')`,
         ref: sql`document_no`,
         before: sql`(select rupees(refund_paisa) from bill_return where shop_id = ${shop} and cause = 'correction' and id = document_id)`,
         after: sql`(select rupees(refund_paisa) from bill_return where shop_id = ${shop} and cause = 'correction' and replaces_id = document_id)`,
         reason: sql`reason`,
         amount_paisa: sql`coalesce((select amount_paisa from bill_return where shop_id = entry.shop_id and id = document_id), paisa)`,
-        link: sql`case when type = 'expense' then ${link('expense', sql`document_id`)}
-          when party_id is not null then ${link('party', sql`party_id`)} end`,
+        link: sql`case when type = 'expense' then ${linkSql('expense', sql`document_id`)}
+          when party_id is not null then ${linkSql('party', sql`party_id`)} end`,
       })}
       from (
         select distinct on (document_id, written_at) *,
-          sum(${ofEntry(sql`sum(debit_paisa)`, sql`day = entry.day`)}) over (partition by document_id, written_at) as paisa
+          sum(${fromEntryLinesSql(sql`sum(debit_paisa)`, sql`day = entry.day`)}) over (partition by document_id, written_at) as paisa
         from journal_entry entry
         where shop_id = ${shop} and ${timestampInPeriodSql(period, 'written_at')} and reverses_id is not null
           and type not in ('invoice_void', 'purchase_void', 'payment', 'lending') and (type, cause) <> ('expense', 'correction')
@@ -114,17 +117,17 @@ export function paperSources(shop: string, period: Period) {
 
     renamed: sql`
       select ${columns({
-        label: nameOfActivity(shop),
+        label: activityNameSql(shop),
         ref: sql`ref`,
         was: sql`was`,
         becomes: sql`becomes`,
         amount_paisa: sql`amount_paisa`,
-        link: paperOfActivity,
+        link: activityLinkSql,
       })}
       from activity where shop_id = ${shop} and ${timestampInPeriodSql(period, 'at')} and was is not null
       union all
       select ${columns({
-        ...ofUnit(shop, sql`event.device_id`),
+        ...unitFields(shop, sql`event.device_id`),
         was: sql`data ->> 'from'`,
         becomes: sql`coalesce(data ->> 'to', '—')`,
         reason: sql`data ->> 'reason'`,
@@ -141,13 +144,13 @@ export function paperSources(shop: string, period: Period) {
     dated_back: sql`
       select ${columns({
         label: sql`ref`,
-        was: dayFirst(sql`entered_on`),
-        becomes: dayFirst(sql`counts_on`),
+        was: formatDaySql(sql`entered_on`),
+        becomes: formatDaySql(sql`counts_on`),
         amount_paisa: sql`amount_paisa`,
-        link: paperOfActivity,
+        link: activityLinkSql,
       })}
       from (
-        select user_id, max(at) as at, entity, case when count(*) = 1 then min(paper_id::text)::uuid end as paper_id, ${firstAndLast(sql`ref`)} as ref, ${shopDaySql(sql`at`)} as entered_on, counts_on,
+        select user_id, max(at) as at, entity, case when count(*) = 1 then min(paper_id::text)::uuid end as paper_id, ${firstAndLastSql(sql`ref`)} as ref, ${shopDaySql(sql`at`)} as entered_on, counts_on,
           sum(amount_paisa) as amount_paisa
         from activity where shop_id = ${shop} and ${timestampInPeriodSql(period, 'at')} and counts_on is not null
         group by user_id, entity, ${shopDaySql(sql`at`)}, counts_on

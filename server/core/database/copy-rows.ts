@@ -9,7 +9,7 @@ export async function copyRows(from: Database, to: Database): Promise<number> {
   // `copyTable`.
   return from.transaction((source) =>
     to.transaction(async (target) => {
-      const giveKeysBack = await takeKeys(target)
+      const restoreForeignKeys = await dropForeignKeys(target)
       const tables = await listTables(source)
       let count = 0
       // Disable the triggers that add up totals. The copied rows already contain the totals.
@@ -17,7 +17,7 @@ export async function copyRows(from: Database, to: Database): Promise<number> {
         await target.script(`alter table ${name} disable trigger user; truncate ${name}`)
       for (const table of tables) count += await copyTable(source, target, table)
       for (const { name } of tables) await target.script(`alter table ${name} enable trigger user`)
-      await giveKeysBack()
+      await restoreForeignKeys()
       await target.script('analyze')
       return count
     }),
@@ -36,7 +36,7 @@ interface Table {
 
 // Don't copy the list of missed backups. The new server makes no such backups, so the owner would see the notice about them
 // forever.
-const leftOut = 'missing_backup'
+const excludedTable = 'missing_backup'
 
 const listTables = (tx: Transaction) =>
   tx.list<Table>(sql`
@@ -46,13 +46,13 @@ const listTables = (tx: Transaction) =>
     ) as columns, (
       select attname from pg_attribute where attrelid = pg_class.oid and attidentity <> ''
     ) as counter
-    from pg_class where relkind = 'r' and relnamespace = current_schema()::regnamespace and relname <> ${leftOut}`)
+    from pg_class where relkind = 'r' and relnamespace = current_schema()::regnamespace and relname <> ${excludedTable}`)
 
 async function copyTable(source: Transaction, target: Transaction, { name, columns, counter }: Table) {
   const table = rawSql(name)
-  const list = joinSql(columns.map((column) => rawSql(column)))
+  const columnList = joinSql(columns.map((column) => rawSql(column)))
   await source.run(
-    sql`declare copied cursor for select to_json(row)::text as row from (select ${list} from ${table}) row`,
+    sql`declare copied cursor for select to_json(row)::text as row from (select ${columnList} from ${table}) row`,
   )
   let count = 0
   for (;;) {
@@ -60,8 +60,8 @@ async function copyTable(source: Transaction, target: Transaction, { name, colum
     if (!rows.length) break
     const text = `[${rows.map(({ row }) => row).join()}]`
     count += await target.run(sql`
-      insert into ${table} (${list}) overriding system value
-      select ${list} from json_populate_recordset(null::${table}, ${text}::json)`)
+      insert into ${table} (${columnList}) overriding system value
+      select ${columnList} from json_populate_recordset(null::${table}, ${text}::json)`)
   }
   await source.run(sql`close copied`)
   if (counter) {
@@ -72,7 +72,7 @@ async function copyTable(source: Transaction, target: Transaction, { name, colum
 }
 
 /** Removes the foreign keys during the copy. Tables refer to each other in circles, so no order of copying would satisfy them. */
-async function takeKeys(tx: Transaction) {
+async function dropForeignKeys(tx: Transaction) {
   const keys = await tx.list<{ table: string; name: string; definition: string }>(sql`
     select conrelid::regclass::text as table, quote_ident(conname) as name, pg_get_constraintdef(oid) as definition
     from pg_constraint where contype = 'f' and connamespace = current_schema()::regnamespace`)

@@ -6,19 +6,19 @@ import { type OpenAmount, replayFreeMoney } from '../../../money/free-money.ts'
 import { readFreeMoney } from '../../../money/recount.ts'
 
 /** SQL for the open len-den in rows of `payment`. Positive: the party owes the shop. Negative: the shop owes the party. */
-export const openPaisa = sql`sum(case direction when 'out' then open_paisa else -open_paisa end)::bigint`
+export const openPaisaSql = sql`sum(case direction when 'out' then open_paisa else -open_paisa end)::bigint`
 
 /**
  * Calculates the open len-den at the end of a day. Only today's amounts are stored, so the free money of each khata is calculated
  * again up to that day.
  */
 export async function sumOpenLendingOn(tx: Transaction, shop: string, day: Day): Promise<OpenLending> {
-  const upToThen = sql`payment.shop_id = ${shop} and is_lending and payment.day <= ${day}`
+  const isLendingUpToDaySql = sql`payment.shop_id = ${shop} and is_lending and payment.day <= ${day}`
   // Len-den that was open at the end of `day`, but was voided or used for a bill later.
-  const gone = await tx.list<OpenAmount & { party_id: string; when: string }>(sql`
+  const closedLater = await tx.list<OpenAmount & { party_id: string; when: string }>(sql`
     select id || ' then' as id, party_id, 'lending' as kind, direction, paisa, day || ' ' || moment(at) as when from (
       select *, amount_paisa as paisa from payment
-      where ${upToThen} and voided_at is not null and exists (
+      where ${isLendingUpToDaySql} and voided_at is not null and exists (
         select from journal_entry undoing
         where undoing.shop_id = payment.shop_id and undoing.document_id = payment.id and reverses_id is not null and undoing.day > ${day}
       )
@@ -26,41 +26,46 @@ export async function sumOpenLendingOn(tx: Transaction, shop: string, day: Day):
       select *, (
         select sum(allocation.amount_paisa) from allocation join debt using (shop_id, document_id)
         where shop_id = ${shop} and payment_id = payment.id and debt.day > ${day}
-      )::bigint from payment where ${upToThen} and allocated_paisa > 0
+      )::bigint from payment where ${isLendingUpToDaySql} and allocated_paisa > 0
     ) entry where paisa > 0`)
   const people = await tx.list<{ party_id: string; paisa: Paisa; has_moved: boolean }>(sql`
-    select party_id, ${openPaisa} as paisa, exists (
+    select party_id, ${openPaisaSql} as paisa, exists (
       select from journal_line line where line.shop_id = ${shop} and line.party_id = payment.party_id and line.day > ${day}
     ) as has_moved
-    from payment where ${upToThen} group by party_id`)
+    from payment where ${isLendingUpToDaySql} group by party_id`)
 
-  const open: Paisa[] = []
+  const openAmounts: Paisa[] = []
   for (const { party_id, paisa, has_moved } of people) {
     if (!has_moved) {
-      open.push(paisa)
+      openAmounts.push(paisa)
       continue
     }
-    const { items } = await readFreeMoney(tx, shop, party_id)
-    const then = [...items, ...gone.filter((entry) => entry.party_id === party_id)]
+    const { khataAmounts } = await readFreeMoney(tx, shop, party_id)
+    const entriesUpToDay = [...khataAmounts, ...closedLater.filter((entry) => entry.party_id === party_id)]
       .filter(({ when }) => when.slice(0, 10) <= day)
       .sort((a, b) => Number(a.when > b.when) - Number(a.when < b.when))
-    const { lendings } = replayFreeMoney(then)
-    open.push(sumOf(then, ({ id, direction }) => (lendings.get(id) ?? 0) * (direction === 'out' ? 1 : -1)))
+    const { openLendings } = replayFreeMoney(entriesUpToDay)
+    openAmounts.push(
+      sumOf(
+        entriesUpToDay,
+        ({ id, direction }) => (openLendings.get(id) ?? 0) * (direction === 'out' ? 1 : -1),
+      ),
+    )
   }
-  return bothSides(open)
+  return sumBothSides(openAmounts)
 }
 
 /** Whether a voided row of `payment` was replaced by an edited one. */
-export const wasEdited = sql`exists (
+export const wasEditedSql = sql`exists (
   select from journal_entry undoing
   where undoing.shop_id = payment.shop_id and undoing.document_id = payment.id and undoing.cause = 'correction'
 )`
 
 /** Sums the open len-den of all parties, separately for what they owe the shop and what the shop owes them. */
-export function bothSides(open: Paisa[]): OpenLending {
-  const side = (sign: 1 | -1) => {
-    const his = open.filter((paisa) => Math.sign(paisa) === sign)
-    return { amount: toRupees(sumOf(his, Math.abs)), people: his.length }
+export function sumBothSides(openAmounts: Paisa[]): OpenLending {
+  const sumSide = (sign: 1 | -1) => {
+    const amounts = openAmounts.filter((paisa) => Math.sign(paisa) === sign)
+    return { amount: toRupees(sumOf(amounts, Math.abs)), people: amounts.length }
   }
-  return { owed_to_shop: side(1), shop_owes: side(-1) }
+  return { owed_to_shop: sumSide(1), shop_owes: sumSide(-1) }
 }

@@ -4,24 +4,24 @@ import { newPaymentDraft } from '../../parties/payments/paymentDraft.ts'
 import { blankDeviceLine, type DeviceFormLine } from '../../stock/form/line.ts'
 import type { PurchaseDraft } from '../purchase/draft.ts'
 import { type SaleDraft, saleLineOf } from '../sale/draft.ts'
-import { baseOf, restOf } from './message.ts'
+import { calculateUnpaid, getAgreedAmount } from './message.ts'
 import type { ParsedEntry } from './parse.ts'
 
 /* Turns a message into drafts for the form that opens. Nothing is saved until the user saves that form. */
 
 /** Returns what was paid and what is left as udhaar. If the message says nothing about the payment, everything was paid. */
-export function moneyOf(entry: ParsedEntry) {
-  const base = baseOf(entry.kind, entry)
-  const paid = entry.paid ?? base
-  return { paid, udhaar: restOf(base, paid) }
+export function calculatePaidAndUdhaar(entry: ParsedEntry) {
+  const agreedAmount = getAgreedAmount(entry.kind, entry)
+  const paid = entry.paid ?? agreedAmount
+  return { paid, udhaar: calculateUnpaid(agreedAmount, paid) }
 }
 
 /** Returns the drafts for the payment. If only a part was paid, the rest is udhaar. */
 function paymentDrafts({ paid, method, due = '' }: ParsedEntry, total: number | undefined) {
-  const draft = newPaymentDraft(method)
+  const paymentDraft = newPaymentDraft(method)
   return paid === undefined || paid === total
-    ? { payment: draft }
-    : { payment: newPaymentDraft('udhaar'), paidNow: String(paid), partPay: draft, dueDate: due }
+    ? { payment: paymentDraft }
+    : { payment: newPaymentDraft('udhaar'), paidNow: String(paid), partPay: paymentDraft, dueDate: due }
 }
 
 /**
@@ -44,15 +44,15 @@ export function saleDrafts(
 export function purchaseDrafts(
   entry: ParsedEntry,
   party: Party,
-  known: Partial<DeviceFormLine>,
+  catalogueFields: Partial<DeviceFormLine>,
 ): Partial<PurchaseDraft> {
   const kind = party.kinds.includes('supplier') ? 'supplier' : 'walk_in'
-  const blank = blankDeviceLine(entry.imeis[0], kind)
+  const emptyLine = blankDeviceLine(entry.imeis[0], kind)
   const editing: DeviceFormLine = {
-    ...blank,
-    ...known,
-    condition: entry.condition ?? blank.condition,
-    pta_status: entry.pta ?? blank.pta_status,
+    ...emptyLine,
+    ...catalogueFields,
+    condition: entry.condition ?? emptyLine.condition,
+    pta_status: entry.pta ?? emptyLine.pta_status,
     battery_health: String(entry.battery ?? ''),
     ram_gb: String(entry.ram ?? ''),
     cost: String(entry.cost ?? ''),

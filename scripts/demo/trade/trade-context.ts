@@ -5,7 +5,7 @@ import type { Staff } from '../staff.ts'
 import type { Wares } from './wares.ts'
 
 /** The people and goods that take part in the demo shop's trade. */
-export interface Counter extends Staff {
+export interface TradeContext extends Staff {
   random: SeededRandom
   wares: Wares
   dealer: Party

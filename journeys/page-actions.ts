@@ -2,12 +2,12 @@ import type { TextKey } from '../client/texts/index.ts'
 import { signUp, startingWith, type Visit } from './harness.ts'
 
 /** Creates a new shop in the browser, and returns actions with which tests buy and add goods there. */
-export async function openCounter(visit: Visit) {
+export async function createShop(visit: Visit) {
   const { page, server } = visit
   await signUp(visit)
-  const asked = page.waitForRequest((request) => 'x-shop-id' in request.headers())
+  const shopRequest = page.waitForRequest((request) => 'x-shop-id' in request.headers())
   await page.goto(`${server.address}/purchase/new`)
-  const headers = (await asked).headers()
+  const headers = (await shopRequest).headers()
   return {
     ...createPageActions(visit),
     async api(path: string, data?: object) {

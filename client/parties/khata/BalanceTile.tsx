@@ -13,8 +13,8 @@ const sides = {
 interface TileProps {
   side: BalanceSide
   total: number | undefined
-  people: number | undefined
-  chosen: BalanceSide | undefined
+  peopleCount: number | undefined
+  chosenSide: BalanceSide | undefined
   onChoose: (side?: BalanceSide) => void
 }
 
@@ -22,16 +22,16 @@ interface TileProps {
  * Shows the total that parties owe the shop, or the total that the shop owes them. A tap filters the list by these parties, and a
  * second tap removes the filter.
  */
-export function SideTile({ side, total, people, chosen, onChoose }: TileProps) {
+export function BalanceTile({ side, total, peopleCount, chosenSide, onChoose }: TileProps) {
   const { pick } = useUiLanguage()
   return (
     <Figure
       {...sides[side]}
       value={total === undefined ? undefined : formatNumber(total)}
       // Keep an empty line while a search hides the number of people, so that the tile doesn't shrink.
-      note={people === undefined ? '\u00a0' : `${people} ${pick('counter.people', people)}`}
-      pressed={side === chosen}
-      onClick={() => onChoose(side === chosen ? undefined : side)}
+      note={peopleCount === undefined ? '\u00a0' : `${peopleCount} ${pick('counter.people', peopleCount)}`}
+      pressed={side === chosenSide}
+      onClick={() => onChoose(side === chosenSide ? undefined : side)}
     />
   )
 }

@@ -9,7 +9,7 @@ import { Alert, BottomSheet, Button, LoadingRows, Notice, Text } from '../../fou
 import { PartyPicker } from '../../parties/PartyPicker.tsx'
 import { PaymentForm } from '../../parties/payments/PaymentForm.tsx'
 import { findInCatalogue } from './catalogueMatch.ts'
-import { purchaseDrafts, saleDrafts } from './handOver.ts'
+import { purchaseDrafts, saleDrafts } from './formDrafts.ts'
 import { personLabel } from './KindChoice.tsx'
 import { unitsInStock, useNamedParty } from './lookups.ts'
 import { isTrade } from './message.ts'
@@ -24,13 +24,13 @@ interface Props {
 }
 
 /** Shows the person of the entry, and opens the form for it. */
-export function EnterEntry({ entry, units, isSaved, onSaved }: Props) {
+export function OpenEntryForm({ entry, units, isSaved, onSaved }: Props) {
   const { kind, person, phone } = entry
-  const named = useNamedParty(entry)
+  const partyInMessage = useNamedParty(entry)
   // `null`: the user has removed the person who was found.
-  const [picked, setPicked] = useState<Party | null>()
-  const pickedAsHeIsNow = usePartyQuery(picked?.id).data ?? picked
-  const party = picked === undefined ? named : pickedAsHeIsNow
+  const [pickedParty, setPickedParty] = useState<Party | null>()
+  const latestPickedParty = usePartyQuery(pickedParty?.id).data ?? pickedParty
+  const party = pickedParty === undefined ? partyInMessage : latestPickedParty
   if (!kind) return null
   if (party === undefined) return <LoadingRows rows={1} />
   return (
@@ -39,14 +39,14 @@ export function EnterEntry({ entry, units, isSaved, onSaved }: Props) {
       <PartyPicker
         label={personLabel(kind)}
         {...(isTrade(kind) && { kind: kind === 'sale' ? 'customer' : 'supplier' })}
-        wanted={{ ...(person && { name: person }), ...(phone && { phone }) }}
+        suggestedParty={{ ...(person && { name: person }), ...(phone && { phone }) }}
         value={party}
-        onChange={setPicked}
+        onChange={setPickedParty}
       />
       {isSaved && <Alert kind="success" text="wa.saved" />}
-      {kind === 'sale' && <OpenSale entry={entry} party={party} units={units} />}
-      {kind === 'purchase' && <OpenPurchase entry={entry} party={party} />}
-      {!isTrade(kind) && <OpenPayment entry={entry} party={party} onSaved={onSaved} />}
+      {kind === 'sale' && <OpenSaleButton entry={entry} party={party} units={units} />}
+      {kind === 'purchase' && <OpenPurchaseButton entry={entry} party={party} />}
+      {!isTrade(kind) && <OpenPaymentButton entry={entry} party={party} onSaved={onSaved} />}
     </>
   )
 }
@@ -56,31 +56,31 @@ interface OpenProps {
   party: Party | null
 }
 
-function OpenSale({ entry, party, units }: OpenProps & Pick<Props, 'units'>) {
+function OpenSaleButton({ entry, party, units }: OpenProps & Pick<Props, 'units'>) {
   const navigate = useNavigate()
-  const inStock = unitsInStock(units)
-  const isLooking = units.includes(undefined)
-  const open = () => {
-    presetDrafts('sale.', saleDrafts(entry, inStock, party))
+  const stockUnits = unitsInStock(units)
+  const isSearching = units.includes(undefined)
+  const openSaleForm = () => {
+    presetDrafts('sale.', saleDrafts(entry, stockUnits, party))
     navigate('/sale/new?step=2')
   }
   return (
     <>
-      {units.length > 0 && !inStock.length && !isLooking && (
+      {units.length > 0 && !stockUnits.length && !isSearching && (
         <Text text="wa.saleNeedsStock" size="sm" tone="muted" />
       )}
-      <Button full text="wa.openSale" disabled={!inStock.length || isLooking} onClick={open} />
+      <Button full text="wa.openSale" disabled={!stockUnits.length || isSearching} onClick={openSaleForm} />
     </>
   )
 }
 
-function OpenPurchase({ entry, party }: OpenProps) {
+function OpenPurchaseButton({ entry, party }: OpenProps) {
   const navigate = useNavigate()
-  const matching = useMutation({ networkMode: 'always', mutationFn: findInCatalogue })
-  const open = (seller: Party) =>
-    matching.mutate(entry, {
-      onSuccess(known) {
-        presetDrafts('purchase.', purchaseDrafts(entry, seller, known))
+  const catalogueMutation = useMutation({ networkMode: 'always', mutationFn: findInCatalogue })
+  const openPurchaseForm = (seller: Party) =>
+    catalogueMutation.mutate(entry, {
+      onSuccess(catalogueFields) {
+        presetDrafts('purchase.', purchaseDrafts(entry, seller, catalogueFields))
         navigate('/purchase/new?step=2')
       },
     })
@@ -91,8 +91,8 @@ function OpenPurchase({ entry, party }: OpenProps) {
         full
         text="wa.openPurchase"
         missing={party ? undefined : personLabel(entry.kind!)}
-        loading={matching.isPending}
-        onClick={() => open(party!)}
+        loading={catalogueMutation.isPending}
+        onClick={() => openPurchaseForm(party!)}
       />
     </>
   )
@@ -101,28 +101,28 @@ function OpenPurchase({ entry, party }: OpenProps) {
 const khataTitles = { in: 'counter.gotMoney', out: 'counter.gaveMoney' } as const
 const lendingTitles = { in: 'lending.take', out: 'lending.give' } as const
 
-function OpenPayment({ entry, party, onSaved }: OpenProps & Pick<Props, 'onSaved'>) {
+function OpenPaymentButton({ entry, party, onSaved }: OpenProps & Pick<Props, 'onSaved'>) {
   const [isOpen, setOpen] = useState(false)
-  const lending = entry.kind === 'lending'
-  const direction = entry.kind === 'received' || (lending && entry.lendDir === 'in') ? 'in' : 'out'
+  const isLending = entry.kind === 'lending'
+  const direction = entry.kind === 'received' || (isLending && entry.lendDir === 'in') ? 'in' : 'out'
   return (
     <>
       <Button
         full
-        text={lending ? 'wa.openLending' : 'wa.openPayment'}
-        missing={lending && !entry.lendDir ? 'lendDir' : party ? undefined : personLabel(entry.kind!)}
+        text={isLending ? 'wa.openLending' : 'wa.openPayment'}
+        missing={isLending && !entry.lendDir ? 'lendDir' : party ? undefined : personLabel(entry.kind!)}
         onClick={() => setOpen(true)}
       />
       {isOpen && party && (
         <BottomSheet
           open
           onClose={() => setOpen(false)}
-          title={(lending ? lendingTitles : khataTitles)[direction]}
+          title={(isLending ? lendingTitles : khataTitles)[direction]}
         >
           <PaymentForm
             party={party}
             direction={direction}
-            lending={lending}
+            lending={isLending}
             amount={entry.amount}
             method={entry.method}
             dueDate={entry.due}

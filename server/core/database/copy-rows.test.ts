@@ -3,10 +3,10 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { buildApp } from '../../app.ts'
-import { createEmptySchema, newPhone, signInAsOwner } from '../../testing/shop.ts'
+import { createEmptySchema, newPhoneNumber, signInAsOwner } from '../../testing/shop.ts'
 import { type Environment, readEnvironment } from '../environment.ts'
+import { copyRows } from './copy-rows.ts'
 import { sql } from './database.ts'
-import { copyRows } from './move.ts'
 import { openDatabase } from './open-database.ts'
 
 test.runIf(process.env.TEST_DATABASE_URL)(
@@ -14,7 +14,7 @@ test.runIf(process.env.TEST_DATABASE_URL)(
   { timeout: 300_000 },
   async () => {
     const DATA_DIR = await mkdtemp(join(tmpdir(), 'veltora-move-'))
-    const phone = newPhone()
+    const phone = newPhoneNumber()
     const open = async (environment: Environment) => {
       const opened = await openDatabase(environment)
       const app = await buildApp(opened, environment)

@@ -1,8 +1,8 @@
 import { type Facts, laterMeanings } from './facts.ts'
 import type { Field } from './labels.ts'
 import type { Line } from './lines.ts'
-import { baseOf, type EntryKind, type EntryValues, isTrade, restOf } from './message.ts'
-import { has, hasOnly, type Meaning, speaksOfMoney, type Word } from './words.ts'
+import { calculateUnpaid, type EntryKind, type EntryValues, getAgreedAmount, isTrade } from './message.ts'
+import { has, hasOnly, isAboutMoney, type Meaning, type Word } from './words.ts'
 
 /*
  * Decides whether the screen warns of the lines that weren't understood: only if one of them may change the person, the amount or
@@ -17,22 +17,23 @@ const sideFields: Field[] = ['condition', 'battery', 'storage', 'ram', 'due', 'd
 
 /**
  * Whether a line of the message may change the person, the amount or the direction of the entry. The line is a note, or wasn't
- * understood. `told`: what the other lines say.
+ * understood. `facts`: what the other lines say.
  */
-export function mayChangeEntry({ field, words }: Line, kind: EntryKind | null, told: Facts): boolean {
+export function mayChangeEntry({ field, words }: Line, kind: EntryKind | null, facts: Facts): boolean {
   if (field && !sideFields.includes(field)) return true
-  const isPaymentTold = (told.amount ?? told.hasPaid ?? told.owes) !== undefined
-  const said: Word[] = field === 'due' ? [{ means: 'later' }, ...words] : words
+  const isPaymentStated = (facts.amount ?? facts.hasPaid ?? facts.owes) !== undefined
+  const effectiveWords: Word[] = field === 'due' ? [{ meaning: 'later' }, ...words] : words
   // In a line without a label, an unknown word may be the name of another person. After a label such as "Note:", unknown words
   // are normal.
-  const hasUnknown = !field && has(said, 'unknown')
-  if (speaksOfMoney(said) || has(said, 'number'))
-    return !isPaymentTold || hasUnknown || !isAboutRest(said, kind, told)
+  const hasUnknownWord = !field && has(effectiveWords, 'unknown')
+  if (isAboutMoney(effectiveWords) || has(effectiveWords, 'number'))
+    return !isPaymentStated || hasUnknownWord || !isOnlyAboutUnpaid(effectiveWords, kind, facts)
   if (field) return false
   // A sentence about the phone doesn't change the entry, unless a phone is a part of the payment: "purana phone liya" (took the
   // old phone).
-  const isAboutPhone = has(said, 'chatter') && !has(said, 'swap', kind === 'purchase' ? 'gave' : 'took')
-  return !isAboutPhone || (!isPaymentTold && hasUnknown)
+  const isAboutPhone =
+    has(effectiveWords, 'chatter') && !has(effectiveWords, 'swap', kind === 'purchase' ? 'gave' : 'took')
+  return !isAboutPhone || (!isPaymentStated && hasUnknownWord)
 }
 
 /** A line about money that is still owed may contain words with these meanings. */
@@ -42,15 +43,17 @@ const restMeanings: Meaning[] = ['rest', 'old', 'money', 'all', 'clear', 'to', '
  * Whether a line only says what is still owed, such as "10,000 baqi" (10,000 left), and doesn't contradict the other lines of the
  * message.
  */
-function isAboutRest(words: Word[], kind: EntryKind | null, told: Facts): boolean {
+function isOnlyAboutUnpaid(words: Word[], kind: EntryKind | null, facts: Facts): boolean {
   // "10,000 baqi" (10,000 left): in a message about a payment, this is what is left on the khata.
   if (kind === 'received' || kind === 'paid' || has(words, 'old'))
     return has(words, 'rest', 'old', 'clear') && hasOnly(words, ...restMeanings, 'sum')
   // If the shop owes the money, "kal dega" (he will give it tomorrow) can't be about the unpaid rest.
-  if ((kind === 'purchase' || told.lendDir === 'in') && has(words, 'promised')) return false
+  if ((kind === 'purchase' || facts.lendDir === 'in') && has(words, 'promised')) return false
   // Return true for a line such as "Baqi juma ko" (the rest on Friday), which only says when the rest will be paid.
-  const unpaid = restOf(baseOf(kind, told as EntryValues), told.paid) ?? told.udhaar
-  const rest = isTrade(kind) ? unpaid : told.amount
-  const others = words.filter(({ amount }) => !amount || amount !== rest)
-  return !!rest && has(words, ...laterMeanings) && hasOnly(others, ...restMeanings, ...laterMeanings)
+  const unpaid = calculateUnpaid(getAgreedAmount(kind, facts as EntryValues), facts.paid) ?? facts.udhaar
+  const expectedAmount = isTrade(kind) ? unpaid : facts.amount
+  const otherWords = words.filter(({ amount }) => !amount || amount !== expectedAmount)
+  return (
+    !!expectedAmount && has(words, ...laterMeanings) && hasOnly(otherWords, ...restMeanings, ...laterMeanings)
+  )
 }

@@ -18,13 +18,13 @@ interface Props {
 }
 
 /** Shows the steps of an import: download the template, fill it in, upload it. */
-export function Steps({ kind, lang, options, onOptions, upload }: Props) {
+export function ImportSteps({ kind, lang, options, onOptions, upload }: Props) {
   const { file, busy, check } = upload
-  const chooser = useRef<HTMLInputElement>(null)
-  const template = useDownload(() =>
+  const fileInput = useRef<HTMLInputElement>(null)
+  const downloadTemplate = useDownload(() =>
     downloadFile(`/api/v1/bulk/template/${kind}?lang=${lang}`, `${kind}-template.xlsx`),
   )
-  const switches = { options, onOptions }
+  const switchProps = { options, onOptions }
   return (
     <ol className="card divide-y divide-line px-4">
       <BulkStep no={1} hint="bulk.step1Hint">
@@ -32,15 +32,15 @@ export function Steps({ kind, lang, options, onOptions, upload }: Props) {
           text="bulk.downloadTemplate"
           variant="secondary"
           icon={<Download size={20} />}
-          loading={template.isPending}
-          onClick={() => template.mutate()}
+          loading={downloadTemplate.isPending}
+          onClick={() => downloadTemplate.mutate()}
         />
-        <ErrorNote error={template.error} />
+        <ErrorNote error={downloadTemplate.error} />
       </BulkStep>
       <BulkStep no={2} hint={kind === 'stock' ? 'bulk.rowPerPhone' : `bulk.step2Hint.${kind}`} />
       <BulkStep no={3} hint="bulk.step3Hint">
         <input
-          ref={chooser}
+          ref={fileInput}
           type="file"
           hidden
           data-testid="bulk-file"
@@ -57,13 +57,13 @@ export function Steps({ kind, lang, options, onOptions, upload }: Props) {
             variant={file ? 'secondary' : 'primary'}
             icon={<FileUp size={20} />}
             className="shrink-0"
-            onClick={() => chooser.current?.click()}
+            onClick={() => fileInput.current?.click()}
           />
           <bdi className="min-w-0 text-sm font-semibold break-words">{file?.name}</bdi>
         </div>
-        {kind === 'stock' && <BulkSwitch option="create_catalogue" name="optCatalogue" {...switches} />}
-        {kind === 'sales' && <BulkSwitch option="allow_below_cost" name="optBelowCost" {...switches} />}
-        <BulkSwitch option="skip_errors" name="optSkip" {...switches} />
+        {kind === 'stock' && <BulkSwitch option="create_catalogue" name="optCatalogue" {...switchProps} />}
+        {kind === 'sales' && <BulkSwitch option="allow_below_cost" name="optBelowCost" {...switchProps} />}
+        <BulkSwitch option="skip_errors" name="optSkip" {...switchProps} />
         <Button
           full
           text="bulk.check"
@@ -72,7 +72,7 @@ export function Steps({ kind, lang, options, onOptions, upload }: Props) {
           disabled={!file || !!busy}
           onClick={() => upload.send('preview', { kind, lang, options })}
         />
-        {busy === 'preview' && <Working step="preview" />}
+        {busy === 'preview' && <UploadProgress step="preview" />}
       </BulkStep>
     </ol>
   )
@@ -115,13 +115,13 @@ const BulkSwitch = ({ option, name, options, onOptions }: SwitchProps) => (
 )
 
 /** Shows the progress and the elapsed seconds of a long upload, so that the user sees that it is still running. */
-export function Working({ step }: { step: 'preview' | 'import' }) {
-  const watch = { pollWhile: () => true, pollSeconds: 1 }
-  const { data: progress } = useShopQuery('/api/v1/bulk/progress', watch)
+export function UploadProgress({ step }: { step: 'preview' | 'import' }) {
+  const polling = { pollWhile: () => true, pollSeconds: 1 }
+  const { data: progress } = useShopQuery('/api/v1/bulk/progress', polling)
   const [seconds, setSeconds] = useState(0)
   useEffect(() => {
-    const clock = setInterval(() => setSeconds((passed) => passed + 1), 1000)
-    return () => clearInterval(clock)
+    const timer = setInterval(() => setSeconds((passed) => passed + 1), 1000)
+    return () => clearInterval(timer)
   }, [])
   return (
     <div role="status" className="flex items-center justify-center gap-2 text-muted">

@@ -13,7 +13,11 @@ import {
   Num,
 } from '../frame/index.ts'
 
-export function FromAbroad({ abroad: { rows, by_currency, notes } }: { abroad: AuditInternational }) {
+export function Remittances({
+  remittances: { rows, by_currency, notes },
+}: {
+  remittances: AuditInternational
+}) {
   const { pick } = useUiLanguage()
   return (
     <Section
@@ -48,7 +52,7 @@ export function FromAbroad({ abroad: { rows, by_currency, notes } }: { abroad: A
 function RemittanceRow({ row }: { row: AuditInternational['rows'][number] }) {
   const { pick } = useUiLanguage()
   const navigate = useNavigate()
-  const isIn = row.direction === 'in'
+  const isIncoming = row.direction === 'in'
   return (
     <ListRow
       wrap
@@ -70,8 +74,8 @@ function RemittanceRow({ row }: { row: AuditInternational['rows'][number] }) {
           {row.reference}
           {row.fee !== null && (
             <LabelledNumber
-              k="paym.fee"
-              v={`${formatReportNumber(row.fee)} → ${formatReportNumber(row.net)}`}
+              label="paym.fee"
+              value={`${formatReportNumber(row.fee)} → ${formatReportNumber(row.net)}`}
             />
           )}
           {pick(`paym.st.${row.status}`)}
@@ -79,8 +83,8 @@ function RemittanceRow({ row }: { row: AuditInternational['rows'][number] }) {
       }
       right={
         <Num
-          className={`font-bold ${isIn ? 'text-emerald-deep' : 'text-payable'}`}
-        >{`${isIn ? '+' : '−'} ${formatReportMoney(row.pkr_amount)}`}</Num>
+          className={`font-bold ${isIncoming ? 'text-emerald-deep' : 'text-payable'}`}
+        >{`${isIncoming ? '+' : '−'} ${formatReportMoney(row.pkr_amount)}`}</Num>
       }
       onClick={() =>
         navigate(

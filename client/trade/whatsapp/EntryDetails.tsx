@@ -6,7 +6,7 @@ import { Badge, CardList, KeyValueRow, ListRow, Notice } from '../../foundation/
 import type { TextValue } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { deviceStatusLabel } from '../../stock/units/labels.ts'
-import { moneyOf } from './handOver.ts'
+import { calculatePaidAndUdhaar } from './formDrafts.ts'
 import { personLabel } from './KindChoice.tsx'
 import { isInStock, unitsInStock } from './lookups.ts'
 import { isTrade } from './message.ts'
@@ -17,30 +17,31 @@ interface Props {
   units: (Device | null | undefined)[]
 }
 
-export function ReadFields({ entry, units }: Props) {
+export function EntryFields({ entry, units }: Props) {
   const { pick, cls } = useUiLanguage()
   const { kind, method, condition, pta, battery } = entry
   // Values that the user must check himself, such as a note. The screen lists them with the lines that weren't read.
-  const isOfSeveral = kind === 'sale' && entry.price !== undefined && unitsInStock(units).length > 1
-  const unplaced = [
+  const isPriceForSeveral = kind === 'sale' && entry.price !== undefined && unitsInStock(units).length > 1
+  const unusedValues = [
     (isTrade(kind) || entry.isUnclear) && entry.note,
-    isOfSeveral && `${pick('wa.f.price')}: ${formatMoney(entry.price!)}`,
+    isPriceForSeveral && `${pick('wa.f.price')}: ${formatMoney(entry.price!)}`,
     ...(kind === 'purchase' ? entry.imeis.slice(1) : []),
   ]
-  const unknown = [...entry.unknown, ...unplaced.flatMap((text) => text || [])]
-  const { paid, udhaar } = moneyOf(entry)
-  const money = (applies: boolean, amount?: number) => applies && amount !== undefined && formatMoney(amount)
+  const unreadTexts = [...entry.unknown, ...unusedValues.flatMap((text) => text || [])]
+  const { paid, udhaar } = calculatePaidAndUdhaar(entry)
+  const formatAmountIf = (applies: boolean, amount?: number) =>
+    applies && amount !== undefined && formatMoney(amount)
   const fields: [TextValue, string | false | undefined][] = [
     ['wa.f.mobile', entry.mobile],
     ['wa.f.imei', entry.imeis.join(', ')],
     [personLabel(kind), entry.person],
     ['wa.f.phone', entry.phone],
-    ['wa.f.price', money(kind === 'sale', entry.price)],
-    ['wa.f.cost', money(kind === 'purchase', entry.cost)],
-    ['wa.f.asking', money(kind === 'purchase', entry.asking)],
-    ['wa.f.paid', money(isTrade(kind), paid)],
-    ['wa.f.udhaar', money(isTrade(kind), udhaar)],
-    ['wa.f.amount', money(!isTrade(kind), entry.amount)],
+    ['wa.f.price', formatAmountIf(kind === 'sale', entry.price)],
+    ['wa.f.cost', formatAmountIf(kind === 'purchase', entry.cost)],
+    ['wa.f.asking', formatAmountIf(kind === 'purchase', entry.asking)],
+    ['wa.f.paid', formatAmountIf(isTrade(kind), paid)],
+    ['wa.f.udhaar', formatAmountIf(isTrade(kind), udhaar)],
+    ['wa.f.amount', formatAmountIf(!isTrade(kind), entry.amount)],
     ['wa.f.method', method && pick(`wa.method.${method}`)],
     ['wa.f.condition', condition && pick(`wa.cond.${condition}`)],
     ['wa.f.pta', pta && pick(`wa.pta.${pta}`)],
@@ -54,14 +55,14 @@ export function ReadFields({ entry, units }: Props) {
       <div className="card divide-y divide-line px-4 py-1 empty:hidden">
         {fields.map(([label, value]) => value && <KeyValueRow key={String(label)} k={label} v={value} />)}
       </div>
-      {unknown.length > 0 &&
-        (entry.isUnclear || isOfSeveral ? (
+      {unreadTexts.length > 0 &&
+        (entry.isUnclear || isPriceForSeveral ? (
           <Notice title="wa.notRead">
-            <bdi className="block break-words">{unknown.join(' · ')}</bdi>
+            <bdi className="block break-words">{unreadTexts.join(' · ')}</bdi>
           </Notice>
         ) : (
           <p className={`break-words text-muted ${cls('sm')}`}>
-            {pick('wa.notRead')} <bdi>{unknown.join(' · ')}</bdi>
+            {pick('wa.notRead')} <bdi>{unreadTexts.join(' · ')}</bdi>
           </p>
         ))}
     </>
@@ -69,7 +70,7 @@ export function ReadFields({ entry, units }: Props) {
 }
 
 /** Shows for each phone in the message whether it can be sold or bought. */
-export function ReadPhones({ entry, units }: Props) {
+export function EntryPhones({ entry, units }: Props) {
   const { mobiles } = useTradeLines()
   if (!entry.imeis.length)
     return (
@@ -77,15 +78,19 @@ export function ReadPhones({ entry, units }: Props) {
     )
   return (
     <CardList>
-      {entry.imeis.map((imei, at) => {
-        const unit = units[at]
+      {entry.imeis.map((imei, index) => {
+        const unit = units[index]
         return (
           <ListRow
             key={imei}
             wrap
             title={<span className="number">{imei}</span>}
             sub={unit && `${unit.brand_name} ${unit.model_name}`}
-            right={unit !== undefined && <Badge {...(entry.kind === 'sale' ? toSell(unit) : toBuy(unit))} />}
+            right={
+              unit !== undefined && (
+                <Badge {...(entry.kind === 'sale' ? saleBadge(unit) : purchaseBadge(unit))} />
+              )
+            }
           />
         )
       })}
@@ -93,13 +98,13 @@ export function ReadPhones({ entry, units }: Props) {
   )
 }
 
-function toSell(unit: Device | null) {
+function saleBadge(unit: Device | null) {
   if (unit && isInStock(unit)) return { text: 'wa.inStock', tone: 'ok' } as const
   // The phone may belong to the shop but not be for sale, for example while it is being repaired.
   return { text: unit ? deviceStatusLabel(unit) : 'wa.notFound', tone: 'bad' } as const
 }
 
-function toBuy(unit: Device | null) {
+function purchaseBadge(unit: Device | null) {
   if (!unit || !holdsItsNumber(unit.status)) return { text: 'wa.newToStock', tone: 'ok' } as const
   // The shop already owns this phone, even if it is on amanat or at a lab.
   const text = isInStock(unit) ? 'wa.alreadyIn' : (`stock.status.${unit.status}` as const)

@@ -25,18 +25,18 @@ interface Props {
   onClose: () => void
 }
 
-export function CollectSheet({ plan, onDone, onClose }: Props) {
+export function CollectInstallmentSheet({ plan, onDone, onClose }: Props) {
   const { pick } = useUiLanguage()
-  const owed = plan.khata
-  const [typed, setTyped] = useState(
-    String(roundUpRupees(Math.min(plan.next_amount ?? plan.monthly, owed)) || ''),
+  const khataBalance = plan.khata
+  const [typedAmount, setTypedAmount] = useState(
+    String(roundUpRupees(Math.min(plan.next_amount ?? plan.monthly, khataBalance)) || ''),
   )
   const [draft, setDraft] = useState(newPaymentDraft())
   const collect = useShopMutation('POST', () => `/api/v1/installments/${plan.id}/collect`)
-  const amount = Number(typed)
+  const amount = Number(typedAmount)
   // Round up to whole rupees: because of taxes, the last installment can contain paisa, but the customer pays in whole rupees.
-  const most = roundUpRupees(plan.remaining)
-  const fits = amount >= Math.min(1, plan.remaining) && amount <= most
+  const maxAmount = roundUpRupees(plan.remaining)
+  const isAmountValid = amount >= Math.min(1, plan.remaining) && amount <= maxAmount
   const save = () =>
     collect.mutate(
       { amount, payment: paymentDetailsOf(draft) },
@@ -59,8 +59,8 @@ export function CollectSheet({ plan, onDone, onClose }: Props) {
           />
           <CoveredAmountNotice
             direction="in"
-            due={plan.remaining}
-            held={remainingRupees(plan.remaining, owed)}
+            unpaid={plan.remaining}
+            covered={remainingRupees(plan.remaining, khataBalance)}
           >
             <Link to={`/parties/${plan.party_id}`} className="font-semibold underline underline-offset-4">
               {pick('inst.toHisKhata')}
@@ -69,15 +69,15 @@ export function CollectSheet({ plan, onDone, onClose }: Props) {
           <AmountField
             label="inst.amount"
             help="inst.amount"
-            error={amount > most ? tooLargeMessage(formatNumber(most)) : undefined}
-            value={typed}
-            onChange={setTyped}
+            error={amount > maxAmount ? tooLargeMessage(formatNumber(maxAmount)) : undefined}
+            value={typedAmount}
+            onChange={setTypedAmount}
           />
-          <PaymentMethodPicker udhaar={false} value={draft} onChange={setDraft} />
+          <PaymentMethodPicker offersUdhaar={false} value={draft} onChange={setDraft} />
           <SaveButton
             write={collect}
             text="inst.collectNow"
-            disabled={!fits || !paymentDraftComplete(draft)}
+            disabled={!isAmountValid || !paymentDraftComplete(draft)}
           />
         </Form>
       </IgnoreEarlyTaps>

@@ -8,11 +8,11 @@ import type { GoodsDraft } from './oldGoods.ts'
 interface PickProps {
   category: string
   draft: GoodsDraft
-  set: (changes: Partial<GoodsDraft>) => void
+  changeDraft: (changes: Partial<GoodsDraft>) => void
 }
 
 /** Chooses a brand, and then one of its models. */
-export function CataloguePick({ category, draft: { brand, model, search }, set }: PickProps) {
+export function CataloguePicker({ category, draft: { brand, model, search }, changeDraft }: PickProps) {
   const brands = useBrandsQuery(category)
   return (
     <div className="space-y-4">
@@ -20,10 +20,10 @@ export function CataloguePick({ category, draft: { brand, model, search }, set }
       {brands.data && (
         <ChoiceChips
           label="stock.brand"
-          options={(brand ? [brand] : brands.data).map(chipOf)}
+          options={(brand ? [brand] : brands.data).map(toOption)}
           value={brand?.id}
           onChange={(id) =>
-            set({
+            changeDraft({
               brand: brand ? undefined : brands.data.find((row) => row.id === id),
               model: undefined,
               search: '',
@@ -32,24 +32,24 @@ export function CataloguePick({ category, draft: { brand, model, search }, set }
         />
       )}
       {brand && (
-        <ModelPick
+        <ModelPicker
           brand={brand}
           category={category}
           model={model}
           search={search}
-          onSearch={(text) => set({ search: text })}
-          onPick={(picked) => set({ model: picked })}
+          onSearch={(text) => changeDraft({ search: text })}
+          onPick={(picked) => changeDraft({ model: picked })}
         />
       )}
       <InlineButton
         text="old.notListed"
-        onClick={() => set({ typed: `${brand?.name ?? ''} ${search}`.trim(), model: undefined })}
+        onClick={() => changeDraft({ typedName: `${brand?.name ?? ''} ${search}`.trim(), model: undefined })}
       />
     </div>
   )
 }
 
-const chipOf = (row: CatalogueBrand | CatalogueModel) => ({ value: row.id, text: nameOf(row) })
+const toOption = (row: CatalogueBrand | CatalogueModel) => ({ value: row.id, text: nameOf(row) })
 
 interface ModelProps {
   brand: CatalogueBrand
@@ -60,13 +60,13 @@ interface ModelProps {
   onPick: (model: CatalogueModel | undefined) => void
 }
 
-function ModelPick({ brand, category, model, search, onSearch, onPick }: ModelProps) {
+function ModelPicker({ brand, category, model, search, onSearch, onPick }: ModelProps) {
   const models = useModelsQuery(brand.id, useDebouncedText(search.trim()), category)
   if (model) {
     return (
       <ChoiceChips
         label="stock.model"
-        options={[chipOf(model)]}
+        options={[toOption(model)]}
         value={model.id}
         onChange={() => onPick(undefined)}
       />
@@ -80,7 +80,7 @@ function ModelPick({ brand, category, model, search, onSearch, onPick }: ModelPr
       <div className="h-64 overflow-y-auto">
         {models.data ? (
           <ChoiceChips
-            options={models.data.map(chipOf)}
+            options={models.data.map(toOption)}
             value={undefined}
             onChange={(id) => onPick(models.data.find((row) => row.id === id))}
           />
