@@ -96,7 +96,7 @@ export function NewShopSheet({
           </div>
           <TradeLinePicker {...fieldProps('modules')} />
           <SaveButton
-            write={createShop}
+            mutation={createShop}
             text="admin.newShop"
             icon={<Store size={20} />}
             disabled={!isComplete}

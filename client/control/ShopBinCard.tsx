@@ -111,7 +111,7 @@ function InBin({ shop, onChanged }: Props) {
         </p>
       )}
       <SaveButton
-        write={restore}
+        mutation={restore}
         icon={<ArchiveRestore size={20} />}
         text="admin.bin.restore"
         data-testid="shop-restore"

@@ -99,7 +99,7 @@ function TradeLines({ shop, onChanged }: PartProps) {
   return (
     <Form focus={false} onSubmit={() => save.mutate({ modules }, { onSuccess: onChanged })}>
       <TradeLinePicker value={modules} onChange={setModules} />
-      <SaveButton write={save} variant="secondary" text="admin.saveModules" />
+      <SaveButton mutation={save} variant="secondary" text="admin.saveModules" />
     </Form>
   )
 }
@@ -120,7 +120,7 @@ function NewBranch({ shop, onChanged }: PartProps) {
         <TextField label="auth.shopName" help="admin.branchName" value={name} onChange={setName} />
         <TextField label="auth.city" help="admin.city" value={city} onChange={setCity} />
         <SaveButton
-          write={addBranch}
+          mutation={addBranch}
           variant="secondary"
           text="admin.addBranch"
           disabled={name.trim().length < 2}

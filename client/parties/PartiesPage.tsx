@@ -71,7 +71,7 @@ export function PartiesPage() {
         }
       />
       <Columns split="narrow-wide">
-        <Column stays>
+        <Column isSticky>
           <SearchBox
             value={search}
             onChange={setSearch}

@@ -142,7 +142,7 @@ export function NewRepairPage() {
               <Notice title={withValues('repair.savedNotSent', { no: savedRepair.no })} />
             )}
             <SaveButton
-              write={write}
+              mutation={write}
               text={unitId ? 'rwho.send' : 'counter.saveAndPrint'}
               icon={unitId ? <Wrench size={20} /> : <Printer size={20} />}
               missing={missingField}

@@ -65,7 +65,7 @@ export function RepairsPage() {
         }
       />
       <Columns split="narrow-wide">
-        <Column stays>
+        <Column isSticky>
           <div className="grid gap-x-2 gap-y-4 max-wide:grid-cols-2">
             <Button
               type="button"

@@ -71,7 +71,7 @@ export function AdjustSheet({ item, onClose }: Props) {
           help="items.reason"
           placeholder={pick('acc.reasonPh')}
         />
-        <SaveButton write={adjust} disabled={!qty_delta || isReasonMissing} />
+        <SaveButton mutation={adjust} disabled={!qty_delta || isReasonMissing} />
       </Form>
     </BottomSheet>
   )

@@ -92,7 +92,7 @@ function AddVariantsSheet({ item, existingLabels, onClose }: AddProps) {
           onChange={setChosenVariants}
           existingLabels={existingLabels}
         />
-        <SaveButton write={add} disabled={!chosenVariants.length} />
+        <SaveButton mutation={add} disabled={!chosenVariants.length} />
       </Form>
     </BottomSheet>
   )

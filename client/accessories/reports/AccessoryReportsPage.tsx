@@ -60,7 +60,7 @@ export function AccessoryReportsPage() {
         }
       />
       <Columns split="narrow-wide">
-        <Column stays>
+        <Column isSticky>
           <Tabs options={itemReportKinds} value={kind} onChange={setKind} help={`items.r.${kind}`} />
           {(kind === 'movers' || kind === 'profit' || kind === 'suppliers') && (
             <div className="grid grid-cols-2 gap-3">

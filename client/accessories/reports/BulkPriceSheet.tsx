@@ -80,7 +80,7 @@ export function BulkPriceSheet({ open, onClose }: { open: boolean; onClose: () =
           <Alert kind="success" text={{ en: `${pick('acc.bulkDone')}: ${change.data.updated}` }} />
         )}
         <SaveButton
-          write={change}
+          mutation={change}
           text="common.confirm"
           disabled={isAlreadyApplied || (!request.pct && !request.amount)}
         />

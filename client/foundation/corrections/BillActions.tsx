@@ -124,7 +124,7 @@ export function DeleteDocumentSheet({ kind, id, no, onDone, previewUrl, isOnOwnP
         <TextField {...field} help="void" placeholder={pick('bill.reasonPh')} autoFocus maxLength={300} />
         <Text text="bill.kept" size="sm" tone="muted" />
         <SaveButton
-          write={{
+          mutation={{
             isPending: deleteMutation.isPending,
             error: isPreviewStale(deleteMutation.error) ? null : deleteMutation.error,
           }}

@@ -43,7 +43,12 @@ function ConfirmSheet({
         </div>
         {warningKind ? <DeleteWarning kind={warningKind} /> : <Text text={hint} tone="muted" />}
         {asksReason && <TextField {...field} label="crud.reason" autoFocus maxLength={2000} />}
-        <SaveButton write={deleteMutation} variant="danger" text={title} disabled={asksReason && isMissing} />
+        <SaveButton
+          mutation={deleteMutation}
+          variant="danger"
+          text={title}
+          disabled={asksReason && isMissing}
+        />
       </Form>
     </BottomSheet>
   )

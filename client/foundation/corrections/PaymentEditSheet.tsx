@@ -88,7 +88,7 @@ function EditSheet({ payment, onClose, onDone }: Props & { payment: EditedPaymen
         <TextField label="common.notes" value={notes} onChange={(notes) => change({ notes })} />
         <TextField {...field} help="void" data-testid="pedit-reason" />
         <SaveButton
-          write={editMutation}
+          mutation={editMutation}
           data-testid="pedit-save"
           disabled={!(Number(amount) > 0) || isMissing}
         />

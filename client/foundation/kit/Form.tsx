@@ -51,21 +51,21 @@ export interface MutationState {
 }
 
 interface SaveProps extends Partial<ComponentProps<typeof Button>> {
-  write: MutationState
+  mutation: MutationState
 }
 
 /**
  * The save button of a form. With `onClick`, it calls that function instead of submitting the form. If saving fails, the error is
  * shown above the button.
  */
-export const SaveButton = ({ write, text = 'common.save', ...button }: SaveProps) => (
+export const SaveButton = ({ mutation, text = 'common.save', ...button }: SaveProps) => (
   <>
-    <ErrorNote error={write.error} />
+    <ErrorNote error={mutation.error} />
     <Button
       type={button.onClick ? 'button' : 'submit'}
       full
       text={text}
-      loading={write.isPending}
+      loading={mutation.isPending}
       {...button}
     />
   </>

@@ -24,12 +24,12 @@ export const Columns = ({
 )
 
 /**
- * A column of a page. With `stays`, it remains visible while the other column scrolls. On a phone, where the columns are below
+ * A column of a page. With `isSticky`, it remains visible while the other column scrolls. On a phone, where the columns are below
  * each other, only a search field in it remains visible.
  */
-export const Column = ({ stays = false, children }: { stays?: boolean; children: ReactNode }) => (
+export const Column = ({ isSticky = false, children }: { isSticky?: boolean; children: ReactNode }) => (
   <div
-    className={`min-w-0 @3xl:space-y-4 ${stays ? 'top-24 contents @3xl:sticky @3xl:block' : 'space-y-2.5'}`}
+    className={`min-w-0 @3xl:space-y-4 ${isSticky ? 'top-24 contents @3xl:sticky @3xl:block' : 'space-y-2.5'}`}
   >
     {children}
   </div>

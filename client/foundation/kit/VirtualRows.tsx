@@ -63,7 +63,7 @@ interface TilesProps<Row> extends RowsProps<Row> {
   /** The minimum width and usual height of a tile, in pixels. */
   width: number
   height: number
-  mostAcross: number
+  maxColumns: number
 }
 
 const gap = 8
@@ -75,20 +75,20 @@ const gap = 8
 const lastColumnCounts = new Map<number, number>()
 
 /** A grid of cards with as many columns as fit. Only those near the visible part of the page are rendered. */
-export function VirtualTiles<Row>({ rows, keyOf, children, width, height, mostAcross }: TilesProps<Row>) {
+export function VirtualTiles<Row>({ rows, keyOf, children, width, height, maxColumns }: TilesProps<Row>) {
   const container = useRef<HTMLDivElement>(null)
   const [columnCount, setColumnCount] = useState(lastColumnCounts.get(width) ?? 0)
   useEffect(() => void lastColumnCounts.set(width, columnCount), [width, columnCount])
   useLayoutEffect(() => {
     const measure = () =>
       setColumnCount(
-        Math.max(1, Math.min(mostAcross, Math.floor((container.current!.clientWidth + gap) / (width + gap)))),
+        Math.max(1, Math.min(maxColumns, Math.floor((container.current!.clientWidth + gap) / (width + gap)))),
       )
     measure()
     const controller = new AbortController()
     window.addEventListener('resize', measure, { signal: controller.signal })
     return () => controller.abort()
-  }, [width, mostAcross])
+  }, [width, maxColumns])
   const tileRows = useMemo(
     () =>
       Array.from({ length: columnCount && Math.ceil(rows.length / columnCount) }, (_, i) =>

@@ -86,7 +86,7 @@ export function AddAccountSheet({ values, onChange, onClose }: AddProps) {
           value={values.opening}
           onChange={(opening) => changeValues({ opening })}
         />
-        <SaveButton write={add} disabled={!name} />
+        <SaveButton mutation={add} disabled={!name} />
       </Form>
     </BottomSheet>
   )
@@ -116,7 +116,7 @@ export function EditAccountSheet({ account, onClose }: { account: CashAccount; o
           onChange={setTypedName}
         />
         <AmountField label="cash.opening" help="accounts.opening" value={opening} onChange={setOpening} />
-        <SaveButton write={change} disabled={!name} />
+        <SaveButton mutation={change} disabled={!name} />
       </Form>
     </BottomSheet>
   )

@@ -62,7 +62,11 @@ export function MoveMoneySheet({ accounts, onClose }: { accounts: CashAccount[];
           value={note}
           onChange={setNote}
         />
-        <SaveButton write={move} text="cash.moveNow" disabled={!fromId || !toId || !(Number(amount) > 0)} />
+        <SaveButton
+          mutation={move}
+          text="cash.moveNow"
+          disabled={!fromId || !toId || !(Number(amount) > 0)}
+        />
       </Form>
     </BottomSheet>
   )

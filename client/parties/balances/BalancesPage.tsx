@@ -50,7 +50,7 @@ export function BalancesPage() {
     <>
       <PageHeader title="bal.title" help="bal.page" />
       <Columns split="narrow-wide">
-        <Column stays>
+        <Column isSticky>
           <Figures columns={2}>
             {bothSides.map((side) => (
               <Figure

@@ -127,7 +127,7 @@ export function DayCloseSheet({ countedAmount, onCount, onClosed, onClose }: Pro
                   })}
                 />
               )}
-              <SaveButton write={closeDay} text="expense.dayClose" disabled={!countedAmount} />
+              <SaveButton mutation={closeDay} text="expense.dayClose" disabled={!countedAmount} />
             </>
           )}
         </Form>

@@ -96,7 +96,7 @@ function RenameCategory({ category, onClose }: { category: ExpenseCategory; onCl
           value={typedName}
           onChange={setTypedName}
         />
-        <SaveButton write={rename} disabled={!name} />
+        <SaveButton mutation={rename} disabled={!name} />
       </Form>
     </BottomSheet>
   )

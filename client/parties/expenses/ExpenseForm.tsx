@@ -124,7 +124,7 @@ export function ExpenseForm({
         <BottomBar>
           <div className="w-full space-y-2">
             <SaveButton
-              write={editedExpense ? correct : add}
+              mutation={editedExpense ? correct : add}
               missing={!category ? 'category' : values.amount ? undefined : 'expense.amount'}
             />
           </div>

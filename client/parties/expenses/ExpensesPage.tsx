@@ -71,7 +71,7 @@ export function ExpensesPage() {
         }
       />
       <Columns split="narrow-wide">
-        <Column stays>
+        <Column isSticky>
           <div className="grid grid-cols-2 gap-3">
             <BigButton
               hasInitialFocus

@@ -75,7 +75,7 @@ export function CollectInstallmentSheet({ plan, onDone, onClose }: Props) {
           />
           <PaymentMethodPicker offersUdhaar={false} value={draft} onChange={setDraft} />
           <SaveButton
-            write={collect}
+            mutation={collect}
             text="inst.collectNow"
             disabled={!isAmountValid || !paymentDraftComplete(draft)}
           />

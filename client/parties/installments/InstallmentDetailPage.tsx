@@ -53,7 +53,7 @@ export function InstallmentDetailPage() {
     <>
       <PageHeader title="inst.title" part={{ en: plan.party_name }} help="inst.plan" />
       <Columns>
-        <Column stays>
+        <Column isSticky>
           <PlanCard plan={plan} />
           {isRunning && (
             <>

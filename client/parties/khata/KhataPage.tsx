@@ -92,7 +92,7 @@ export function KhataPage() {
         }
       />
       <Columns split="narrow-wide">
-        <Column stays>
+        <Column isSticky>
           <Figures columns={2}>
             <BalanceTile
               side="get"

@@ -34,7 +34,7 @@ export function LendingDateSheet({
     <BottomSheet open onClose={onClose} title="lending.changeDate">
       <Form onSubmit={() => onSave(date)}>
         <DateField label="lending.dueDate" help="lending.dueDate" value={date} onChange={setDate} />
-        <SaveButton write={write} text="lending.saveDate" />
+        <SaveButton mutation={write} text="lending.saveDate" />
       </Form>
     </BottomSheet>
   )

@@ -244,7 +244,7 @@ function LastStep({ partyOwes, goodsValue, amount, value, onChange, write, onSav
         onChange={(notes) => changeFields({ notes })}
       />
       <SaveButton
-        write={write}
+        mutation={write}
         missing={unpaid > 0 ? undefined : partyOwes ? 'old.settledThey' : 'old.settledI'}
       />
     </Form>

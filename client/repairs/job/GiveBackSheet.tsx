@@ -90,7 +90,7 @@ export function GiveBackSheet({ repair, onClose }: { repair: RepairJob; onClose:
           />
           {pinField}
           {!isOwnPhone && repair.total === 0 && <Text text="repair.nothingBilled" tone="payable" bold />}
-          <SaveButton write={write} text={handOverText(repair)} />
+          <SaveButton mutation={write} text={handOverText(repair)} />
         </Form>
       </IgnoreEarlyTaps>
     </BottomSheet>

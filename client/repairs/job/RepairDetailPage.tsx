@@ -184,7 +184,7 @@ function Papers({ repair }: { repair: RepairJob }) {
       </WithHelp>
       {repair.party_id && <StatusLinkButton repair={repair} />}
       <SaveButton
-        write={print}
+        mutation={print}
         variant="secondary"
         size="md"
         icon={<Printer size={18} />}

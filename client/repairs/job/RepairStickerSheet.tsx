@@ -100,7 +100,12 @@ function StickerChoices({ ids }: Pick<Props, 'ids'>) {
         value={copies}
         onChange={(copies) => setPrefs({ ...prefs, copies })}
       />
-      <SaveButton write={print} text="label.print" icon={<Printer size={20} />} disabled={!fields.length} />
+      <SaveButton
+        mutation={print}
+        text="label.print"
+        icon={<Printer size={20} />}
+        disabled={!fields.length}
+      />
       {fields.length > 0 && (
         <SharePdfPanel
           path={path}

@@ -54,7 +54,7 @@ export function LabDetailPage() {
         }
       />
       <Columns>
-        <Column stays>
+        <Column isSticky>
           <Figure
             main
             tone="repair"

@@ -88,7 +88,7 @@ export function SendToLab({ repairId }: { repairId: string }) {
             value={notes}
             onChange={setNotes}
           />
-          <SaveButton write={send} text="rlab.sendNow" disabled={!lab} />
+          <SaveButton mutation={send} text="rlab.sendNow" disabled={!lab} />
         </Form>
       </BottomSheet>
     </>
@@ -154,7 +154,7 @@ export function BackFromLabSheet({ repairId, trip, onClose }: TripSheetProps) {
             onChange={setNote}
           />
           <SaveButton
-            write={takeBack}
+            mutation={takeBack}
             text="rlab.saveBack"
             missing={unpaid < 0 ? 'rlab.paidNow' : undefined}
           />
@@ -172,7 +172,7 @@ export function CancelTripSheet({ repairId, trip, onClose }: TripSheetProps) {
       <Form onSubmit={() => cancel.mutate({ reason }, { onSuccess: onClose })}>
         <DeleteWarning kind="labTrip" />
         <TextField {...field} label="rlab.reason" help="rlab.cancel" maxLength={300} />
-        <SaveButton write={cancel} variant="danger" text="rlab.cancel" disabled={isMissing} />
+        <SaveButton mutation={cancel} variant="danger" text="rlab.cancel" disabled={isMissing} />
       </Form>
     </BottomSheet>
   )

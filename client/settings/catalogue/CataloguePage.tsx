@@ -183,7 +183,7 @@ function RenameSheet({
           value={typedName}
           onChange={setTypedName}
         />
-        <SaveButton write={rename} disabled={!body} />
+        <SaveButton mutation={rename} disabled={!body} />
       </Form>
     </BottomSheet>
   )

@@ -65,7 +65,7 @@ function AllCards({ shop }: ShopProps) {
       {(isChanged || write.isPending || write.isError) && (
         <BottomBar>
           <div data-testid="save-bar" className="mx-auto w-full max-w-md space-y-1.5">
-            <SaveButton write={write} onClick={saveMainSettings} />
+            <SaveButton mutation={write} onClick={saveMainSettings} />
             <Text text="settings.unsaved" size="sm" tone="muted" align="center" />
           </div>
         </BottomBar>

@@ -41,7 +41,7 @@ export const CardFields = ({ form, disabled, testid, children }: PropsWithChildr
   <Form focus={false} onSubmit={form.save}>
     {children}
     <SaveButton
-      write={form.write}
+      mutation={form.write}
       variant="secondary"
       text={form.isSaved ? 'settings.saved' : 'common.save'}
       disabled={disabled}

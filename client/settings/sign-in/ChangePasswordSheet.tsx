@@ -57,7 +57,7 @@ function PasswordForm({ onDone }: { onDone: () => void }) {
         onChange={setRepeatedPassword}
       />
       <SaveButton
-        write={write}
+        mutation={write}
         data-testid="cp-save"
         disabled={!currentPassword || newPassword.length < minLength || repeatedPassword !== newPassword}
       />

@@ -40,7 +40,7 @@ export function SetPinSheet({ open, onClose }: { open: boolean; onClose: () => v
           value={pin}
           onChange={(typed) => setPin(typed.replace(/\D/g, '').slice(0, maxPinLength))}
         />
-        <SaveButton write={write} disabled={pin.length < minPinLength || !password} />
+        <SaveButton mutation={write} disabled={pin.length < minPinLength || !password} />
       </Form>
     </BottomSheet>
   )

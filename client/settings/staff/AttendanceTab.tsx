@@ -118,7 +118,7 @@ function AttendanceForm({ userId }: { userId: string }) {
         />
         {savedDays.error && <LoadState error={savedDays.error} retry={savedDays.refetch} />}
         <SaveButton
-          write={write}
+          mutation={write}
           text={write.isSuccess ? 'sec.saved' : 'common.save'}
           disabled={!savedDays.data}
         />

@@ -144,7 +144,7 @@ function NewUserSheet({
         />
         <SegmentedChoice {...roleFieldProps} value={role} onChange={setRole} />
         {hasBranches && <Text text="staff.oneLogin" size="sm" tone="muted" />}
-        <SaveButton write={add} disabled={!name.trim() || !phone || password.length < minPasswordLength} />
+        <SaveButton mutation={add} disabled={!name.trim() || !phone || password.length < minPasswordLength} />
       </Form>
     </BottomSheet>
   )

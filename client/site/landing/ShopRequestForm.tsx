@@ -72,7 +72,7 @@ export function ShopRequestForm() {
             />
             <PhoneField label="auth.phone" required value={phone} onChange={setPhone} />
             <TextField label="landing.note" dir="ltr" maxLength={500} value={note} onChange={setNote} />
-            <SaveButton text="landing.send" write={{ isPending: isSending, error }} disabled={!isReady} />
+            <SaveButton text="landing.send" mutation={{ isPending: isSending, error }} disabled={!isReady} />
           </Form>
         )}
       </div>

@@ -81,7 +81,7 @@ export function DeviceSheet({ deviceId, format, name, version, children }: Props
             onChange={toggleField}
           />
           <SaveButton
-            write={print}
+            mutation={print}
             text="label.print"
             icon={<Printer size={20} />}
             disabled={!path}

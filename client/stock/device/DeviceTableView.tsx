@@ -57,7 +57,7 @@ export function DeviceTableView({ unit, actions, canSeeCost, onPta, aside, extra
         <MoreActions actions={actions.filter(({ key }) => !placedKeys.includes(key))} />
         {extra}
       </Column>
-      <Column stays>{aside}</Column>
+      <Column isSticky>{aside}</Column>
     </Columns>
   )
 }

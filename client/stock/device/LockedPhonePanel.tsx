@@ -103,7 +103,7 @@ function PartsSheet({ unit, onClose }: DeviceSheetProps) {
           onChange={(part) => setParts(toggleValue(parts, part))}
         />
         <TextField label="locked.partsNote" maxLength={300} value={note} onChange={setNote} />
-        <SaveButton write={takeApart} variant="danger" text="locked.partsConfirm" />
+        <SaveButton mutation={takeApart} variant="danger" text="locked.partsConfirm" />
       </Form>
     </BottomSheet>
   )
@@ -115,7 +115,7 @@ function LockRemovedSheet({ unit, onClose }: DeviceSheetProps) {
     <BottomSheet open onClose={onClose} title="locked.opened">
       <Form onSubmit={() => removeLock.mutate({ lock_type: null }, { onSuccess: onClose })}>
         <Text text="locked.openedHint" tone="muted" />
-        <SaveButton write={removeLock} text="common.confirm" />
+        <SaveButton mutation={removeLock} text="common.confirm" />
       </Form>
     </BottomSheet>
   )

@@ -59,7 +59,7 @@ function NoteSheet({ unit, onClose }: DeviceSheetProps) {
           value={note}
           onChange={setNote}
         />
-        <SaveButton write={add} />
+        <SaveButton mutation={add} />
       </Form>
     </BottomSheet>
   )
@@ -94,7 +94,7 @@ function LoanSheet({ unit, onClose }: DeviceSheetProps) {
             onChange={setReturnDate}
           />
           <TextField label="common.notes" help="common.notes" value={notes} onChange={setNotes} />
-          <SaveButton write={lend} text="loan.new" disabled={!party} />
+          <SaveButton mutation={lend} text="loan.new" disabled={!party} />
         </Form>
       </div>
     </BottomSheet>
@@ -152,7 +152,7 @@ function TurnedUpSheet({ unit, onClose }: DeviceSheetProps) {
     <BottomSheet open onClose={onClose} title="stock.turnedUp">
       <Form onSubmit={() => returnToStock.mutate({}, { onSuccess: onClose })}>
         <Text text="stock.lossIsGone" tone="muted" />
-        <SaveButton write={returnToStock} text="common.confirm" />
+        <SaveButton mutation={returnToStock} text="common.confirm" />
       </Form>
     </BottomSheet>
   )

@@ -73,7 +73,7 @@ const ChosenView = memo(({ view, columnSort, onSort, ...list }: StockUnitsProps)
 const idOf = ({ id }: Device) => id
 
 const StockCardsView = ({ rows, selectedIds, ...controls }: ViewProps) => (
-  <VirtualTiles rows={rows} keyOf={idOf} width={360} height={210} mostAcross={2}>
+  <VirtualTiles rows={rows} keyOf={idOf} width={360} height={210} maxColumns={2}>
     {(unit) => <UnitCard unit={unit} isSelected={selectedIds?.includes(unit.id)} {...controls} />}
   </VirtualTiles>
 )
@@ -91,7 +91,7 @@ const UnitCard = memo(({ unit, isSelected, fields, onOpen, onSelect, onSell }: U
 ))
 
 const StockGridView = ({ rows, selectedIds, ...controls }: ViewProps) => (
-  <VirtualTiles rows={rows} keyOf={idOf} width={135} height={210} mostAcross={5}>
+  <VirtualTiles rows={rows} keyOf={idOf} width={135} height={210} maxColumns={5}>
     {(unit) => <UnitTile unit={unit} isSelected={selectedIds?.includes(unit.id)} {...controls} />}
   </VirtualTiles>
 )

@@ -71,7 +71,7 @@ export function GiveLoanDialog({ onClose, onDone }: { onClose: () => void; onDon
               onChange={setNotes}
             />
             <Text text="loan.whereToFind" size="sm" tone="muted" />
-            <SaveButton write={createMutation} text="loan.new" disabled={!holder} />
+            <SaveButton mutation={createMutation} text="loan.new" disabled={!holder} />
           </Form>
         )}
       </div>

@@ -44,7 +44,7 @@ export function LoanReturnSheet({ loan, onClose, onDone }: Props) {
       <Form onSubmit={() => returnMutation.mutate({}, { onSuccess: onDone })}>
         <LentUnit loan={loan} />
         <Text text="loan.confirmBack" />
-        <SaveButton write={returnMutation} text="loan.yesBack" />
+        <SaveButton mutation={returnMutation} text="loan.yesBack" />
       </Form>
     </BottomSheet>
   )
@@ -82,7 +82,7 @@ export function LoanSaleSheet({ loan, onClose, onDone }: Props) {
         />
         <IdCheckNotice unit={unit} reason={reason} onReason={setReason} />
         <SaveButton
-          write={sellMutation}
+          mutation={sellMutation}
           text="common.confirm"
           disabled={!price || sale.paid > sale.price}
           missing={mayPassIdCheck(unit, reason, role) ? undefined : 'check'}

@@ -44,7 +44,7 @@ export function LoansPage() {
     <div className="space-y-4">
       <PageHeader title="loan.title" help="loan.page" />
       <Columns>
-        <Column stays>
+        <Column isSticky>
           <OpenLoansCard />
           <Button type="button" full icon={<Plus size={20} />} text="loan.give" onClick={openGiveSheet} />
           {notice && <Alert kind="success" text={notice} />}

@@ -70,7 +70,7 @@ function ReserveSheet({ onClose, withQty = false, max, onSave }: Omit<Props, 'op
           onChange={setUntil}
         />
         <TextField label="reserve.note" maxLength={200} value={note} onChange={setNote} />
-        <SaveButton write={save} text="reserve.save" disabled={!customer || Number(qty) < 1} />
+        <SaveButton mutation={save} text="reserve.save" disabled={!customer || Number(qty) < 1} />
       </Form>
     </BottomSheet>
   )

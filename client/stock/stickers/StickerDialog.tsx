@@ -92,7 +92,7 @@ function StickerForm({ kind, ids }: Pick<Props, 'kind' | 'ids'>) {
         value={prefs.copies}
         onChange={(copies) => changePrefs({ copies })}
       />
-      <SaveButton write={print} text="label.print" icon={<Printer size={20} />} disabled={!isReady} />
+      <SaveButton mutation={print} text="label.print" icon={<Printer size={20} />} disabled={!isReady} />
       {isReady && (
         <SharePdfPanel
           path={path}

@@ -126,7 +126,7 @@ export function InvoicesPage() {
         onTake={takeOnlyMatch}
       />
       <Columns split="narrow-wide">
-        <Column stays>
+        <Column isSticky>
           {search.trim() ? (
             <Text text="inv.allDates" tone="muted" bold />
           ) : (

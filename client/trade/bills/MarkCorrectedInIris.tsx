@@ -27,7 +27,7 @@ export function MarkCorrectedInIris({ submission }: { submission: FbrSubmission 
             {[invoice_no, fbr_invoice_no].filter(Boolean).join(' · ')}
           </b>
           <Text text="fbr.iris.hint" tone="muted" />
-          <SaveButton write={markMutation} text="fbr.iris.done" />
+          <SaveButton mutation={markMutation} text="fbr.iris.done" />
         </Form>
       </BottomSheet>
     </>

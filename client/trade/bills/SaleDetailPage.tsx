@@ -71,7 +71,7 @@ function SaleBill({ sale }: { sale: Sale }) {
           <SaleLines lines={sale.lines} />
           <SaleTotals sale={sale} />
         </Column>
-        <Column stays>
+        <Column isSticky>
           <PrintBill id={id} no={no} />
           <div className="space-y-2">
             {hasSoldGoods && sale.party_id && (

@@ -57,7 +57,7 @@ export function ChangeCustomerSheet({ sale, onClose }: Props) {
           <TextField {...reasonField} help="sale.fixReason" />
           <RefusalBlockers error={changeMutation.error} />
           <SaveButton
-            write={changeMutation}
+            mutation={changeMutation}
             disabled={!newCustomer || newCustomer.id === sale.party_id || isReasonMissing}
           />
         </Form>
@@ -172,7 +172,7 @@ function QuickReturnForm({ sale, onClose }: Props) {
         onChange={setReason}
       />
       <SaveButton
-        write={returnMutation}
+        mutation={returnMutation}
         text="common.confirm"
         loading={returnMutation.isPending || isLookingUp}
         disabled={!selectedIds.length}

@@ -232,7 +232,7 @@ export function SettleStep({
            * payment, and the whole amount would go on udhaar.
            */}
           <SaveButton
-            write={write}
+            mutation={write}
             text="exchange.confirm"
             missing={isAboveMax ? 'common.paid' : isPaymentIncomplete ? 'payment' : undefined}
           />

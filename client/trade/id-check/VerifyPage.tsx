@@ -199,7 +199,7 @@ function CheckForm({ unit, savedCheck, onSaved }: Props) {
         {takesImei(unit) && <PtaCard {...cardProps} />}
         <DeclarationCard {...cardProps} uploadRef={uploadRef} draftName={`${draftName}.signature`} />
         {savedCheck && <SavedResult savedResult={savedCheck} />}
-        <SaveButton write={write} loading={write.isPending || isInputPending} onClick={save} />
+        <SaveButton mutation={write} loading={write.isPending || isInputPending} onClick={save} />
         {mayOverride && (
           <WithHelp help="stock.verify.override">
             <Button
@@ -251,7 +251,7 @@ function OverrideSheet({ unit, onSaved, onClose }: Omit<Props, 'savedCheck'> & {
           maxLength={500}
         />
         <SaveButton
-          write={overrideMutation}
+          mutation={overrideMutation}
           variant="danger"
           text="common.confirm"
           disabled={isReasonMissing}

@@ -107,7 +107,7 @@ export function ReviewSheet({ draft, changeDraft, write, onSave, onClose }: Prop
               />
             </div>
             <SaveButton
-              write={write}
+              mutation={write}
               text="counter.putInStock"
               missing={isChecked ? undefined : 'checked'}
               onClick={onSave}

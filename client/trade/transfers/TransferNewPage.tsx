@@ -186,7 +186,7 @@ function TransferForm({ branches, initialUnit, initialItem }: Props) {
           </Section>
         </fieldset>
       </Column>
-      <Column stays>
+      <Column isSticky>
         <TextField label="transfer.note" maxLength={500} value={note} onChange={setNote} />
         {maySeeCost && (
           <Figure
@@ -198,7 +198,7 @@ function TransferForm({ branches, initialUnit, initialItem }: Props) {
           />
         )}
         <SaveButton
-          write={{ ...sendMutation, isPending: sendMutation.isPending || isLookingUp }}
+          mutation={{ ...sendMutation, isPending: sendMutation.isPending || isLookingUp }}
           icon={<Send size={20} />}
           text="transfer.send"
           missing={!branch ? 'transfer.to' : units.length + items.length ? undefined : firstListTitle}

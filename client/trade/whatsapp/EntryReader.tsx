@@ -53,7 +53,7 @@ export function EntryReader() {
   const paste = () => navigator.clipboard?.readText().then(changeText, () => {})
   return (
     <Columns>
-      <Column stays>
+      <Column isSticky>
         <TextArea
           label="wa.pasteTitle"
           help="wa.enter"

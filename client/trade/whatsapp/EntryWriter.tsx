@@ -140,7 +140,7 @@ export function EntryWriter() {
         {kind === 'lending' && <DateField label="wa.f.due" {...fieldProps('due')} />}
         <TextField label="wa.f.note" autoComplete="off" {...fieldProps('note')} />
       </Column>
-      <Column stays>
+      <Column isSticky>
         <Section title="wa.preview" help="wa.format">
           <pre
             dir="ltr"

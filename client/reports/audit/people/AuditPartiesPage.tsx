@@ -92,7 +92,7 @@ function Rankings({ metric, counts, parties, total, rows }: AuditRankings) {
   const { pick } = useUiLanguage()
   return (
     <Columns>
-      <Column stays>
+      <Column isSticky>
         <div className="grid three-across gap-2">
           {(['customer', 'supplier', 'shop'] as const).map((kind) => (
             <AuditFigureTile

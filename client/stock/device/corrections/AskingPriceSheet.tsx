@@ -57,7 +57,7 @@ export function AskingPriceSheet({ unit, onClose }: DeviceSheetProps) {
         />
         {pinField}
         {isBlocked && <Alert text="stock.askingNotYours" />}
-        <SaveButton write={isBlocked ? { ...write, error: null } : write} disabled={isBelowCost} />
+        <SaveButton mutation={isBlocked ? { ...write, error: null } : write} disabled={isBelowCost} />
       </Form>
     </BottomSheet>
   )

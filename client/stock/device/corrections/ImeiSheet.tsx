@@ -57,7 +57,7 @@ export function ImeiSheet({ unit, onClose }: DeviceSheetProps) {
         )}
         {unit.imei2 && <Checkbox text="stock.fixImei.clear2" value={clearsImei2} onChange={setClearsImei2} />}
         <TextField {...reasonField} help="stock.fixImeiReason" />
-        <SaveButton write={correct} disabled={!isComplete} />
+        <SaveButton mutation={correct} disabled={!isComplete} />
       </Form>
     </BottomSheet>
   )

@@ -24,7 +24,7 @@ export function LockCheckSheet({ unit, onClose }: DeviceSheetProps) {
           value={note}
           onChange={setNote}
         />
-        <SaveButton write={saveMutation} disabled={!Object.keys(checks).length} />
+        <SaveButton mutation={saveMutation} disabled={!Object.keys(checks).length} />
       </Form>
     </BottomSheet>
   )

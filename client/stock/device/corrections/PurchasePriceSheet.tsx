@@ -79,7 +79,7 @@ export function PurchasePriceSheet({
           <CorrectionEffect mode={mode} difference={difference} who={unit.source_party_name ?? ''} />
         )}
         <TextField {...reasonField} help="stock.fixImeiReason" />
-        <SaveButton write={correct} disabled={!difference || !mode || isReasonMissing} />
+        <SaveButton mutation={correct} disabled={!difference || !mode || isReasonMissing} />
       </Form>
     </BottomSheet>
   )

@@ -31,7 +31,7 @@ export function ChangeSellerSheet({ purchase, onClose }: SheetProps) {
         <PartyPicker label="purchase.fix.partyNew" value={party} onChange={setParty} />
         <TextField {...field} help="purchase.fixReason" />
         <RefusalBlockers error={changeSeller.error} />
-        <SaveButton write={changeSeller} disabled={!isReady} />
+        <SaveButton mutation={changeSeller} disabled={!isReady} />
       </Form>
     </BottomSheet>
   )

@@ -122,7 +122,7 @@ function PaidForm({ purchase, figures, onClose }: SheetProps & { figures: Purcha
         />
       )}
       <TextField {...field} help="purchase.fixReason" />
-      <SaveButton write={write} disabled={!isReady} />
+      <SaveButton mutation={write} disabled={!isReady} />
     </Form>
   )
 }

@@ -68,7 +68,7 @@ export function PurchaseDetailPage() {
               {(line) => <PurchaseLineRow key={line.id} line={line} />}
             </LotRows>
           </Column>
-          <Column stays>
+          <Column isSticky>
             <PurchaseTotals purchase={purchase} />
             {purchase.status === 'posted' && (
               <ReturnToSeller key={`return ${purchase.id}`} purchase={purchase} />

@@ -215,7 +215,7 @@ function Corrections({ record, onSaved }: Omit<Props, 'showsCost'>) {
             onChange={setReasonCode}
           />
           <TextField label="ret.d.note" maxLength={300} value={note} onChange={setNote} />
-          <SaveButton write={write} text="ret.x.saveReason" />
+          <SaveButton mutation={write} text="ret.x.saveReason" />
         </Form>
       ) : (
         <Button {...buttonProps} text="ret.x.editReason" onClick={() => setEditing(true)} />

@@ -28,7 +28,7 @@ export function HoldSheet({ draft, total, onHeld, onClose }: Props) {
           value={name}
           onChange={setName}
         />
-        <SaveButton write={holdMutation} text="hold.save" />
+        <SaveButton mutation={holdMutation} text="hold.save" />
       </Form>
     </BottomSheet>
   )
