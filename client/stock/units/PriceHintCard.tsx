@@ -40,12 +40,11 @@ export function PriceHintCard({ modelId, storageId, condition, excludeDeviceId, 
     a: formatWhole(low),
     b: formatWhole(high),
   })
-  const soldInText =
-    lastSale?.days_to_sell == null ? '' : ` · ${fillIn(pick('hint.soldIn'), { n: lastSale.days_to_sell })}`
   const lines = [
-    lastSale &&
-      fillIn(pick('hint.last'), { p: formatWhole(lastSale.price), d: formatDate(lastSale.date) }) +
-        soldInText,
+    lastSale && [
+      fillIn(pick('hint.last'), { p: formatWhole(lastSale.price), d: formatDate(lastSale.date) }),
+      lastSale.days_to_sell !== null && fillIn(pick('hint.soldIn'), { n: lastSale.days_to_sell }),
+    ],
     hint.samples > 1 && fillIn(pick('hint.range'), rangeValues(hint.samples, hint.low, hint.high)),
     hint.cost_median && fillIn(pick('hint.cost'), { p: formatWhole(hint.cost_median) }),
     // The units in stock may have no asking price.
@@ -60,9 +59,9 @@ export function PriceHintCard({ modelId, storageId, condition, excludeDeviceId, 
   return (
     <Notice tone="stock" title={titleByBasis[hint.basis]} help="price.hint" testid="price-hint">
       <ul className="text-ink">
-        {lines.map((line) => (
-          <li key={String(line)} dir="auto">
-            <Facts>{String(line).split(' · ')}</Facts>
+        {lines.map((facts, index) => (
+          <li key={index}>
+            <Facts>{facts}</Facts>
           </li>
         ))}
       </ul>

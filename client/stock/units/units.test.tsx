@@ -102,6 +102,8 @@ test.each<{ hint: Partial<PriceHint>; lines: string[] }>([
   mockServer({ 'GET /devices/price-hint': aRecord(PriceHint, hint) })
   await openScreen(<PriceHintCard modelId="a15" onUse={() => {}} />)
   expect(screen.queryAllByRole('listitem').map((line) => line.textContent)).toEqual(lines)
+  // The lines run in the direction of the screen. `dir="auto"` would not see their text, and would turn Urdu round.
+  expect(document.querySelector('li[dir]')).toBeNull()
   expect(screen.queryByText(/^Use /)).toBeNull()
 })
 
