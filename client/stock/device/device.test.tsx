@@ -1,6 +1,6 @@
 import { act, screen, waitFor, within } from '@testing-library/react'
 import { Route, Routes } from 'react-router'
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { Device, DeviceHistoryEntry } from '../../../contract/stock/devices.ts'
 import { UnitDealSide, UnitMoney, UnitTimelineEntry } from '../../../contract/stock/unit-page.ts'
 import type { Role } from '../../../contract/users/users.ts'
@@ -460,4 +460,17 @@ test('each format of the sheet keeps its own lines, of those that the server off
     ['Shop name'],
     '["imei","colour"]',
   ])
+})
+
+test('on a phone the sticker choices are closed, and leave the way to the purchase and the sale short', async () => {
+  const deskWidth = window.innerWidth
+  window.innerWidth = 360
+  onTestFinished(() => {
+    window.innerWidth = deskWidth
+  })
+  await openPage()
+  const stickerCard = screen.getByRole('button', { name: 'Sticker', expanded: false })
+  expect(screen.queryByRole('checkbox', { name: 'Shop name' })).toBeNull()
+  await tap(stickerCard)
+  screen.getByRole('checkbox', { name: 'Shop name' })
 })

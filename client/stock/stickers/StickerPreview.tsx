@@ -1,7 +1,8 @@
 import { Printer, Tag } from 'lucide-react'
 import type { FilePath } from '../../../contract/paths.ts'
 import { usePagePreview, usePrinting } from '../../foundation/documents/index.ts'
-import { Button, Card, ErrorNote, Text } from '../../foundation/kit/index.ts'
+import { Button, Card, ErrorNote, Facts, Text } from '../../foundation/kit/index.ts'
+import { buildTextKey } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { canPrint, labelPath, useLabelPrefs, writeLabelPrefs } from './labelPrefs.ts'
 import { StickerFields } from './StickerFields.tsx'
@@ -19,11 +20,18 @@ export function StickerPreview({
   version?: string
   onOpenDialog: () => void
 }) {
+  const { pick } = useUiLanguage()
   const { prefs } = useLabelPrefs()
   const print = usePrinting()
   const singleStickerPath = labelPath('devices', [deviceId], { ...prefs, copies: 1 })
   return (
-    <Card title="dview.sticker" help="label.sheet" icon={<Tag size={22} />} tone="stock">
+    <Card
+      title="dview.sticker"
+      help="label.sheet"
+      icon={<Tag size={22} />}
+      tone="stock"
+      collapsedSummary={<Facts>{prefs.fields.map((field) => pick(buildTextKey('label.f.', field)))}</Facts>}
+    >
       <PreviewFrame path={`${singleStickerPath}&preview=1` as FilePath} version={version} />
       <Text text="dview.stickerFields" size="sm" tone="muted" />
       <StickerFields kind="devices" prefs={prefs} onChange={writeLabelPrefs} />
