@@ -47,15 +47,17 @@ export interface EmptyListAction {
   label: TextValue
 }
 
-/** Shown for an empty list. In a new shop, it links to the page that creates the first entry. */
+/** Shown for an empty list. In a new shop, it links to the pages that create the first entry. */
 export const EmptyNote = ({
   text,
   icon = <Inbox />,
   action,
+  secondAction,
 }: {
   text: TextValue
   icon?: ReactNode
   action?: EmptyListAction | false | undefined
+  secondAction?: EmptyListAction | false | undefined
 }) => {
   useAnnouncement(text)
   return (
@@ -63,13 +65,18 @@ export const EmptyNote = ({
       <span className="grid size-12 place-items-center rounded-full bg-line/60 text-muted">{icon}</span>
       <Text text={text} align="center" tone="muted" />
       {action && <ActionButton {...action} />}
+      {secondAction && <ActionButton {...secondAction} variant="ghost" />}
     </div>
   )
 }
 
-function ActionButton({ to, label }: EmptyListAction) {
+function ActionButton({
+  to,
+  label,
+  variant = 'primary',
+}: EmptyListAction & { variant?: 'primary' | 'ghost' }) {
   const navigate = useNavigate()
-  return <Button type="button" size="md" text={label} onClick={() => navigate(to)} />
+  return <Button type="button" size="md" variant={variant} text={label} onClick={() => navigate(to)} />
 }
 
 const isAppError = (error: unknown) => !(error instanceof ApiError)

@@ -3,8 +3,8 @@ import type { Device } from '../../../contract/stock/devices.ts'
 import { useDevicesQuery } from '../../foundation/connection/reads.ts'
 import { CardList, EmptyNote, LoadState, SearchBox } from '../../foundation/kit/index.ts'
 import { useBarcodeScan } from '../../foundation/scan/index.ts'
-import { emptyListAction } from '../../foundation/shell/jobs.ts'
 import { DeviceRow } from './DeviceRow.tsx'
+import { NoUnitsNote } from './NoUnitsNote.tsx'
 
 interface Props {
   /** The maximum number of units to show. */
@@ -21,7 +21,7 @@ export function InStockSearch({ maxRows, excludedIds = [], withFaulty, onPick }:
   // Handle scanned codes here. Otherwise the app would open the page of the scanned phone, and the user's input on this one would
   // be lost.
   useBarcodeScan(setQ)
-  const { data, error, refetch } = useDevicesQuery({
+  const { data, error, refetch, isFetching } = useDevicesQuery({
     status: 'in_stock',
     limit: 50,
     ...(withFaulty && { with_faulty: true }),
@@ -32,13 +32,12 @@ export function InStockSearch({ maxRows, excludedIds = [], withFaulty, onPick }:
     <div className="space-y-3">
       <SearchBox scan value={q} onChange={setQ} placeholder="stock.searchPlaceholder" />
       {!offeredUnits && <LoadState error={error} retry={refetch} />}
-      {offeredUnits?.length === 0 && (
-        <EmptyNote
-          {...(q || data?.length
-            ? { text: 'common.nothingFound' }
-            : { text: 'stock.noDevices', action: emptyListAction('addStock') })}
-        />
-      )}
+      {offeredUnits?.length === 0 &&
+        (q || data?.length ? (
+          <EmptyNote text="common.nothingFound" />
+        ) : (
+          <NoUnitsNote isFetching={isFetching} />
+        ))}
       {!!offeredUnits?.length && (
         <CardList>
           {offeredUnits.map((unit) => (

@@ -24,7 +24,6 @@ import {
 import { useIsWideScreen } from '../../foundation/look/wideScreen.ts'
 import { useOnlyMatch } from '../../foundation/onlyMatch.ts'
 import { useBarcodeScan, useOpenScannedCode } from '../../foundation/scan/index.ts'
-import { emptyListAction } from '../../foundation/shell/jobs.ts'
 import { fillIn, useLanguage } from '../../foundation/text/translator.ts'
 import { pickFrom, useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { type ColumnSort, sortByColumn, sumPrices } from './columns.ts'
@@ -38,6 +37,7 @@ import {
   useStockFilters,
 } from './filters.ts'
 import { ImeiLookupSheet } from './ImeiLookupSheet.tsx'
+import { NoUnitsNote } from './NoUnitsNote.tsx'
 import { MatchingPeople, OtherMatches, useMatchingPeople } from './OtherMatches.tsx'
 import { ReportsSheet } from './ReportsSheet.tsx'
 import { SelectionBar } from './SelectionBar.tsx'
@@ -70,7 +70,13 @@ function Stock({ searchParams }: { searchParams: URLSearchParams }) {
 
   const q = useDebouncedText(search)
   const listQuery = { ...filters, q, modelId, canSeeCost }
-  const { data: units, error, refetch, isPlaceholderData } = useDevicesQuery(deviceListFilter(listQuery))
+  const {
+    data: units,
+    error,
+    refetch,
+    isFetching,
+    isPlaceholderData,
+  } = useDevicesQuery(deviceListFilter(listQuery))
   const { sel: selection, sort, kind, mode } = filters
   const rows = useMemo(
     () =>
@@ -136,11 +142,7 @@ function Stock({ searchParams }: { searchParams: URLSearchParams }) {
     if (!rows.length) {
       if (q) return <OtherMatches q={q} pageGoods="units" />
       const isFiltered = kind || modelId || mode || countFilters(filters) > 0
-      return isFiltered ? (
-        <EmptyNote text="common.nothingFound" />
-      ) : (
-        <EmptyNote text="stock.noDevices" action={emptyListAction('addStock')} />
-      )
+      return isFiltered ? <EmptyNote text="common.nothingFound" /> : <NoUnitsNote isFetching={isFetching} />
     }
     return (
       <>

@@ -1,8 +1,9 @@
-import { act, cleanup, fireEvent, screen } from '@testing-library/react'
+import { act, cleanup, fireEvent, screen, waitFor } from '@testing-library/react'
 import { Route, Routes } from 'react-router'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { Party } from '../../../contract/parties.ts'
 import { Device } from '../../../contract/stock/devices.ts'
+import { refreshShopData } from '../../foundation/connection/queries.ts'
 import { useSession } from '../../foundation/connection/session.ts'
 import { aRecord } from '../../testing/blank.ts'
 import { CurrentUrl, openScreen, tap } from '../../testing/screen.tsx'
@@ -12,6 +13,7 @@ import { StickerFields } from '../stickers/StickerFields.tsx'
 import { sortByColumn, visibleTableColumns } from './columns.ts'
 import { DeviceRow } from './DeviceRow.tsx'
 import { deviceListFilter, filterAndSortUnits, readInitialFilters, stockExportPath } from './filters.ts'
+import { InStockSearch } from './InStockSearch.tsx'
 import { StockPage } from './StockPage.tsx'
 import { laptopSpecLine } from './specLine.ts'
 
@@ -229,4 +231,22 @@ test('a shop without tablets is not told that its stock is empty', async () => {
   screen.getByText(/^No devices/)
   await tap(screen.getByRole('button', { name: /^Tablets/ }))
   screen.getByText('Nothing found')
+})
+
+test('an empty stock leads the owner to his old stock, and is not called empty while it is read again', async () => {
+  let devices: Device[] | Promise<Device[]> = []
+  mockServer({ 'GET /devices': () => devices })
+  await openScreen(<InStockSearch maxRows={5} onPick={() => {}} />, 'salesman')
+  screen.getByText(/^No devices/)
+  expect(screen.queryByText(/^Old stock/)).toBeNull()
+  cleanup()
+
+  await openScreen(<InStockSearch maxRows={5} onPick={() => {}} />)
+  screen.getByText(/^Old stock/)
+  let answer = (_: Device[]) => {}
+  devices = new Promise((resolve) => (answer = resolve))
+  act(() => void refreshShopData())
+  await waitFor(() => expect(screen.queryByText(/^No devices/)).toBeNull())
+  await act(async () => answer([aRecord(Device, { id: 'u', model_name: 'Galaxy A15' })]))
+  await screen.findByText(/Galaxy A15/)
 })

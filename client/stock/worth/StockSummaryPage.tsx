@@ -21,9 +21,9 @@ import {
   Section,
   SquareButton,
 } from '../../foundation/kit/index.ts'
-import { emptyListAction } from '../../foundation/shell/jobs.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { BrandInitials } from '../list/DeviceRow.tsx'
+import { NoUnitsNote } from '../list/NoUnitsNote.tsx'
 import { ItemsStockCard } from '../list/StockStatusCards.tsx'
 import { TallyCard } from './TallyCard.tsx'
 
@@ -31,10 +31,10 @@ export function StockSummaryPage() {
   const navigate = useNavigate()
   const mayManage = useIsOwnerOrManager()
   const { data: worth, error, refetch } = useShopQuery('/api/v1/reports/stock-summary')
-  const { data: status } = useStockStatusQuery()
+  const { data: status, isFetching } = useStockStatusQuery()
   // If staff have asked for the tally sheet, show the page even without stock, because the owner answers them here.
   const hasTallyRequests = Boolean(useTallyAccessQuery().data?.requests?.length)
-  if (status?.units.on_hand === 0 && !hasTallyRequests) return <EmptyStockPage />
+  if (status?.units.on_hand === 0 && !hasTallyRequests) return <EmptyStockPage isFetching={isFetching} />
   return (
     <>
       <PageHeader
@@ -73,10 +73,10 @@ export function StockSummaryPage() {
   )
 }
 
-const EmptyStockPage = () => (
+const EmptyStockPage = ({ isFetching }: { isFetching: boolean }) => (
   <>
     <PageHeader title="counter.stockTitle" help="counter.stockPage" />
-    <EmptyNote text="stock.noDevices" action={emptyListAction('addStock')} />
+    <NoUnitsNote isFetching={isFetching} />
     <ItemsStockCard />
   </>
 )

@@ -12,8 +12,8 @@ import {
   LoadState,
   SearchBox,
 } from '../../../foundation/kit/index.ts'
-import { emptyListAction } from '../../../foundation/shell/jobs.ts'
 import { DeviceRow } from '../../../stock/list/DeviceRow.tsx'
+import { NoUnitsNote } from '../../../stock/list/NoUnitsNote.tsx'
 import { deviceTitle } from '../../../stock/units/labels.ts'
 import { queuedUnitIds, searchCachedUnits, unitsInStockFilter } from './cachedStock.ts'
 
@@ -42,6 +42,7 @@ export function useStockSearch() {
     units: units?.filter(({ id }) => !soldOfflineIds.has(id)),
     /** Whether the list matches the typed text. While a search runs, it still shows the previous result. */
     isSettled: q === text.trim() && !searchQuery.isPlaceholderData,
+    isFetching: searchQuery.isFetching,
     error: searchQuery.error,
     retry: searchQuery.refetch,
     clear() {
@@ -94,7 +95,7 @@ export function StockList({ search, excludedIds = [], selectedIds, onPick, fallb
     return isFiltered ? (
       <EmptyNote text="common.nothingFound" />
     ) : (
-      <EmptyNote text="stock.noDevices" action={emptyListAction('addStock')} />
+      <NoUnitsNote isFetching={search.isFetching} />
     )
   }
   return (
