@@ -30,4 +30,9 @@ export const controlRefusals = {
     en: 'Your request was not sent: this server has no software provider who would read it.',
     ur: 'آپ کی درخواست نہیں گئی: اس سرور پر اسے پڑھنے والا کوئی سافٹ ویئر والا نہیں۔',
   },
+  password_is_set_on_server: {
+    status: 409,
+    en: 'This server has no software provider who would set a new password. If Veltora runs on your own PC, set it there: the file docs/running.md says how, under "A lost password".',
+    ur: 'اس سرور پر نیا پاس ورڈ بنانے والا کوئی سافٹ ویئر والا نہیں۔ اگر ویلٹورا آپ کے اپنے کمپیوٹر پر چلتا ہے تو وہیں بنا لیں: طریقہ فائل \u2068docs/running.md\u2069 میں \u2068"A lost password"\u2069 کے نیچے لکھا ہے۔',
+  },
 } as const

@@ -38,7 +38,7 @@ const listLog = async (shop: string) =>
 // This test must be the first: the others add a provider to the database.
 test('a request needs somebody who reads it, arrives once from the website, and a flood is slowed down', async () => {
   const { phone } = (await (await startShop()).owner.get('/me')).body.user
-  expect((await sendRequest('/auth/forgot', { phone })).code).toBe('nobody_reads_requests')
+  expect((await sendRequest('/auth/forgot', { phone })).code).toBe('password_is_set_on_server')
   const form = { name: 'Rashid', shop_name: 'Madina Mobiles', phone: newPhoneNumber() }
   const send = () => sendRequest('/public/shop-requests', form, { address: '127.0.0.9' })
   expect((await send()).code).toBe('nobody_reads_requests')

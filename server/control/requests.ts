@@ -1,8 +1,9 @@
 import type { PasswordRequest, ShopRequest } from '../../contract/control.ts'
 import type { ShopRequestForm } from '../../contract/site/site.ts'
 import { emptySql, type Sql, sql, type Transaction } from '../core/database/database.ts'
+import { Refusal } from '../core/http/refusal.ts'
 import { defineRoutes } from '../core/http/requests.ts'
-import { refuseWithoutProvider } from '../users/credentials.ts'
+import { hasProvider } from '../users/credentials.ts'
 import { customerRowsSql, providerRoute } from './customers.ts'
 
 /**
@@ -42,7 +43,7 @@ export async function saveShopRequest(
   tx: Transaction,
   { shop_name, city, name, phone, note }: ShopRequestForm,
 ) {
-  await refuseWithoutProvider(tx)
+  if (!(await hasProvider(tx))) throw new Refusal('nobody_reads_requests')
   await tx.run(sql`
     insert into shop_request (shop_name, city, name, phone, note)
     select ${shop_name}, ${city}, ${name}, ${phone}, ${note}

@@ -61,11 +61,9 @@ export const credentials = defineRoutes((on) => {
   })
 })
 
-/** Refuses a request to the provider if this server has none: nobody would ever answer it. */
-export async function refuseWithoutProvider(tx: Transaction) {
-  if (!(await tx.find(sql`select id from app_user where is_superuser and is_active limit 1`)))
-    throw new Refusal('nobody_reads_requests')
-}
+/** Whether this server has a provider. Without one, nobody would ever answer a request to him. */
+export const hasProvider = async (tx: Transaction) =>
+  Boolean(await tx.find(sql`select id from app_user where is_superuser and is_active limit 1`))
 
 /** Requests a new password. Staff ask their owner, and an owner asks the provider. */
 async function requestPassword(tx: Transaction, phone: string): Promise<PasswordRequest> {
@@ -88,7 +86,7 @@ async function requestPassword(tx: Transaction, phone: string): Promise<Password
     order by owner.created_at, shop.created_at limit 1`)
   if (!user) return { to: 'none' }
   const to = user.role === 'owner' ? 'admin' : 'owner'
-  if (to === 'admin') await refuseWithoutProvider(tx)
+  if (to === 'admin' && !(await hasProvider(tx))) throw new Refusal('password_is_set_on_server')
   await tx.run(sql`
     insert into password_request (user_id, routed_to) values (${user.id}, ${to})
     on conflict (user_id) where done_at is null do nothing`)
