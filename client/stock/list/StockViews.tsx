@@ -50,7 +50,7 @@ interface UnitProps extends UnitControls {
   isSelected: boolean | undefined
 }
 
-type StockUnitsProps = TableProps & { view: StockView }
+export type StockUnitsProps = TableProps & { view: StockView }
 
 /** Shows the units. `useDeferredValue` lets the buttons react before the long list is rendered. */
 export function StockUnits({ view, rows, columnSort, ...rest }: StockUnitsProps) {

@@ -51,6 +51,8 @@ export function useViewChoices() {
   }
 }
 
+export type ViewChoices = ReturnType<typeof useViewChoices>
+
 interface ChoiceProps<Value> {
   value: Value
   onChange: (value: Value) => void

@@ -1,0 +1,61 @@
+import { useMemo, useState } from 'react'
+import { useDevicesQuery } from '../../foundation/connection/reads.ts'
+import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
+import { useDebouncedText } from '../../foundation/debouncedText.ts'
+import { useHistoryState } from '../../foundation/historyState.ts'
+import { useLanguage } from '../../foundation/text/translator.ts'
+import { pickFrom } from '../../foundation/text/uiLanguage.ts'
+import { type ColumnSort, sortByColumn } from './columns.ts'
+import { deviceListFilter, filterAndSortUnits, useStockFilters } from './filters.ts'
+
+/** What the user looks for in the stock list (search, model, filters, order), and the units that match it. */
+export function useMatchingUnits(searchParams: URLSearchParams) {
+  const language = useLanguage()
+  const canSeeCost = useIsOwnerOrManager()
+  const [search, setSearch] = useHistoryState('q', searchParams.get('q') ?? '')
+  const [modelId, setModelId] = useHistoryState('model', searchParams.get('model_id') || undefined)
+  const [filters, changeFilters] = useStockFilters(searchParams)
+  const [columnSort, setColumnSort] = useState<ColumnSort | null>(null)
+
+  const q = useDebouncedText(search)
+  const listQuery = { ...filters, q, modelId, canSeeCost }
+  const {
+    data: units,
+    error,
+    refetch,
+    isFetching,
+    isPlaceholderData,
+  } = useDevicesQuery(deviceListFilter(listQuery))
+  const { sel: selection, sort } = filters
+  const rows = useMemo(
+    () =>
+      units &&
+      sortByColumn(filterAndSortUnits(units, { sel: selection, sort, q }), columnSort, (text) =>
+        pickFrom(language, text),
+      ),
+    [units, selection, sort, q, columnSort, language],
+  )
+  return {
+    search,
+    setSearch,
+    /** The search text, as soon as the user pauses typing. */
+    q,
+    modelId,
+    showAllModels: () => setModelId(undefined),
+    filters,
+    changeFilters,
+    columnSort,
+    setColumnSort,
+    listQuery,
+    /** The server's answer. */
+    units,
+    /** The units that are shown, in their order. */
+    rows,
+    /** Whether the rows match the typed search. While a search runs, they are still those of the previous one. */
+    isSettled: q === search && !isPlaceholderData,
+    error,
+    refetch,
+    isFetching,
+  }
+}
+export type MatchingUnits = ReturnType<typeof useMatchingUnits>
