@@ -5,7 +5,6 @@ import { useClearDrafts, useDraftState } from '../../foundation/drafts.ts'
 import { digitsOnly } from '../../foundation/format/index.ts'
 import { Form, MarkSheetTouched, type MutationState } from '../../foundation/kit/index.ts'
 import { changedFields } from '../../foundation/mergeChanges.ts'
-import { useDeviceOptionsQuery } from '../reads.ts'
 import { PriceHintCard } from '../units/PriceHintCard.tsx'
 import { BrandAndModel } from './Catalogue.tsx'
 import { ConditionFields, LockCheckBlock, NetworkFields } from './Condition.tsx'
@@ -18,11 +17,12 @@ import {
   ShelfField,
   WarrantyField,
 } from './Details.tsx'
-import { BarcodeFields, CategoryFields, isNumberTaken, NumberFields, useNumberLookup } from './Identity.tsx'
-import { type DeviceFormLine, hasNumber, type LineProps } from './line.ts'
+import { BarcodeFields, CategoryFields, NumberFields } from './Identity.tsx'
+import type { DeviceFormLine, LineProps } from './line.ts'
+import { useLineChecks } from './lineChecks.ts'
 import { ManyPieces, useManyPieces } from './ManyPieces.tsx'
 import { useModelLibrary } from './modelLibrary.ts'
-import { changesForCategory, listInvalidFields, needsLockCheck } from './rules.ts'
+import { changesForCategory } from './rules.ts'
 import { useScannedCodes } from './scanned.ts'
 import { VariantFields } from './Variants.tsx'
 
@@ -75,20 +75,15 @@ export function DeviceForm({
 
   const offersManyPieces = allowsManyPieces && !isStockEdit && !isExistingLine
   const pieces = useManyPieces(lineProps, offersManyPieces, otherLines)
-  const lookup = useNumberLookup(line, !isStockEdit)
-  const isDuplicate = hasNumber(otherLines, takesImei(line) ? line.imei1 : line.serial)
   const isFilledFromLibrary = useModelLibrary(line, setLine, !isStockEdit)
-  const checksAllUsedUnits = useDeviceOptionsQuery().data?.require_lock_check
-  const asksLockCheck = !isStockEdit && needsLockCheck(line, checksAllUsedUnits)
+  const { lookup, isDuplicate, asksLockCheck, invalidFields } = useLineChecks(line, {
+    initial,
+    isStockEdit,
+    otherLines,
+    pieces,
+  })
   useScannedCodes(lineProps, pieces, isStockEdit)
 
-  const invalidFields = listInvalidFields(line, {
-    isStockEdit,
-    canLackImei: Boolean(initial.unit_id) && takesImei(initial) && !initial.imei1,
-    isNumberInUse: isNumberTaken(lookup) || isDuplicate,
-    arePiecesInvalid: pieces.areInvalid,
-    asksLockCheck,
-  })
   function save() {
     if (invalidFields.length) return
     clearDrafts()

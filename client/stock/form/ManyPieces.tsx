@@ -31,23 +31,15 @@ export function useManyPieces(
   const [isSwitchedOn, setSwitchedOn] = useState(numbers.length > 0)
   const [nextNumber, setNextNumber] = useState('')
   const [error, setError] = useState<TextKey>()
-  const [lookups, setLookups] = useState<Record<string, ImeiLookup>>({})
+  const { lookups, lookUp } = useImeiLookups()
   const hasImei = takesImei(line)
   const isOn = isOffered && isSwitchedOn
 
-  // Include the second IMEI. Both are printed on the box, and the scanner may read either of them.
-  const ownNumbers = (hasImei ? [line.imei1, line.imei2] : [line.serial]).map(serialKey)
-
-  /** Returns why an IMEI or serial number is invalid. */
-  function findNumberError(number: string): TextKey | undefined {
-    if (hasImei ? !isImei(number) : !isSerial(number)) return hasImei ? 'field.badImei' : 'devx.serialBad'
-    if (ownNumbers.includes(serialKey(number)) || hasNumber(otherLines, number)) return 'many.dup'
-  }
   /** Returns why a piece can't be saved: its number is invalid, or the shop already has this unit. */
   function findPieceError(number: string): TextKey | undefined {
     const { device } = lookups[number] ?? {}
     return (
-      findNumberError(number) ??
+      findNumberError(number, line, otherLines) ??
       (device && isNumberTaken(lookups[number]) ? `stock.status.${device.status}` : undefined)
     )
   }
@@ -57,17 +49,12 @@ export function useManyPieces(
     const number = hasImei ? cleanImeiInput(text) : text.trim().toUpperCase()
     if (!number) return false
     const isListed = numbers.some((listed) => serialKey(listed) === serialKey(number))
-    const numberError = findNumberError(number) ?? (isListed ? 'many.dup' : undefined)
+    const numberError = findNumberError(number, line, otherLines) ?? (isListed ? 'many.dup' : undefined)
     setError(numberError)
     if (numberError) return false
     setNextNumber('')
     changeLine({ extra_ids: [...numbers, number] })
-    if (!hasImei) return true
-    apiGet(`/api/v1/devices/imei/${number}`).then(
-      (lookup) => setLookups((previousLookups) => ({ ...previousLookups, [number]: lookup })),
-      // Ignore an error: the server checks the number again when the piece is saved.
-      () => {},
-    )
+    if (hasImei) lookUp(number)
     return true
   }
 
@@ -89,6 +76,32 @@ export function useManyPieces(
   }
 }
 export type Pieces = ReturnType<typeof useManyPieces>
+
+/** Returns why an IMEI or serial number can't belong to a further piece of this line. */
+function findNumberError(
+  number: string,
+  line: DeviceFormLine,
+  otherLines: DeviceFormLine[],
+): TextKey | undefined {
+  const hasImei = takesImei(line)
+  if (hasImei ? !isImei(number) : !isSerial(number)) return hasImei ? 'field.badImei' : 'devx.serialBad'
+  // Include the second IMEI. Both are printed on the box, and the scanner may read either of them.
+  const ownNumbers = (hasImei ? [line.imei1, line.imei2] : [line.serial]).map(serialKey)
+  if (ownNumbers.includes(serialKey(number)) || hasNumber(otherLines, number)) return 'many.dup'
+}
+
+/** What the server knows about the pieces' IMEIs. */
+function useImeiLookups() {
+  const [lookups, setLookups] = useState<Record<string, ImeiLookup>>({})
+  function lookUp(imei: string) {
+    apiGet(`/api/v1/devices/imei/${imei}`).then(
+      (lookup) => setLookups((previousLookups) => ({ ...previousLookups, [imei]: lookup })),
+      // Ignore an error: the server checks the number again when the piece is saved.
+      () => {},
+    )
+  }
+  return { lookups, lookUp }
+}
 
 export function ManyPieces({ line, pieces }: { line: LineProps['line']; pieces: Pieces }) {
   const hasImei = takesImei(line)
