@@ -116,22 +116,9 @@ export function IdentityRows({ unit, actions }: Props) {
   )
 }
 
-const lockColours = { ok: 'text-emerald-deep', bad: 'text-payable', none: 'text-gold' }
-const idCheckColours = { not_required: '', clear: '', pending: 'text-gold', flagged: 'text-payable' }
-
 export function DetailRows({ unit, actions, onPta }: Props & { onPta: (() => void) | undefined }) {
   const { pick } = useUiLanguage()
   const editAction = findActionAs(actions, 'edit', 'dview.edit')
-  const verifyAction = findAction(actions, 'verify')
-  const isUsed = unit.condition !== 'box_pack'
-  const lockState = lockCheckState(unit.lock_checks)
-  const condition = (
-    <span className="flex flex-wrap items-center gap-x-2 gap-y-1">
-      {pick(`stock.condition.${unit.condition}`)}
-      {unit.grade && <Badge text={{ en: gradeLabel(unit.grade) }} />}
-      <FaultChip faults={unit.faults} />
-    </span>
-  )
   const warranty =
     unit.warranty_months > 0 &&
     joinFacts([
@@ -141,24 +128,7 @@ export function DetailRows({ unit, actions, onPta }: Props & { onPta: (() => voi
   return (
     <>
       <DeviceRowGroup text="dview.g.details" />
-      {unit.category !== 'watch' && (
-        <>
-          <Row
-            icon={HardDrive}
-            label="stock.storage"
-            value={unit.storage_name}
-            action={editAction}
-            help="device.storage"
-          />
-          <Row
-            icon={MemoryStick}
-            label="devx.ram"
-            value={unit.ram_gb ? `${unit.ram_gb} GB` : null}
-            action={editAction}
-            help="device.ram"
-          />
-        </>
-      )}
+      {unit.category !== 'watch' && <MemoryRows unit={unit} editAction={editAction} />}
       <Row
         icon={Palette}
         label="dview.colour"
@@ -166,6 +136,63 @@ export function DetailRows({ unit, actions, onPta }: Props & { onPta: (() => voi
         action={editAction}
         help="device.colour"
       />
+      <ConditionRows unit={unit} actions={actions} editAction={editAction} />
+      {takesImei(unit) && <NetworkRows unit={unit} editAction={editAction} onPta={onPta} />}
+      <CheckRows unit={unit} actions={actions} />
+      <Row
+        icon={ShieldCheck}
+        label="stock.warranty"
+        value={warranty}
+        action={editAction}
+        help="device.warrantyMonths"
+      />
+      <Row icon={MapPin} label="stock.shelf" value={unit.location} action={editAction} help="stock.shelf" />
+      <Row
+        icon={CalendarDays}
+        label="dview.since"
+        value={fillIn(pick('dview.days'), { n: daysInStock(unit) })}
+      />
+    </>
+  )
+}
+
+interface EditableProps {
+  unit: Device
+  /** Opens the form with all details. Absent if the user may not edit them. */
+  editAction: ReturnType<typeof findActionAs>
+}
+
+const MemoryRows = ({ unit, editAction }: EditableProps) => (
+  <>
+    <Row
+      icon={HardDrive}
+      label="stock.storage"
+      value={unit.storage_name}
+      action={editAction}
+      help="device.storage"
+    />
+    <Row
+      icon={MemoryStick}
+      label="devx.ram"
+      value={unit.ram_gb ? `${unit.ram_gb} GB` : null}
+      action={editAction}
+      help="device.ram"
+    />
+  </>
+)
+
+function ConditionRows({ unit, actions, editAction }: Props & EditableProps) {
+  const { pick } = useUiLanguage()
+  const isUsed = unit.condition !== 'box_pack'
+  const condition = (
+    <span className="flex flex-wrap items-center gap-x-2 gap-y-1">
+      {pick(`stock.condition.${unit.condition}`)}
+      {unit.grade && <Badge text={{ en: gradeLabel(unit.grade) }} />}
+      <FaultChip faults={unit.faults} />
+    </span>
+  )
+  return (
+    <>
       <Row
         icon={Sparkles}
         label="stock.conditionShort"
@@ -191,36 +218,54 @@ export function DetailRows({ unit, actions, onPta }: Props & { onPta: (() => voi
           help="device.cycles"
         />
       )}
-      {takesImei(unit) && (
-        <>
-          <Row
-            icon={BadgeCheck}
-            label="stock.ptaShort"
-            value={pick(`stock.pta.${unit.pta_status}`)}
-            action={onPta && isImei(unit.imei1) ? { label: 'dview.ptaCheck', run: onPta } : editAction}
-            help="device.pta"
-          />
-          {Boolean(unit.sim_time_months) && (
-            <Row
-              icon={Timer}
-              label="stock.simTime"
-              value={unit.sim_time_months}
-              action={editAction}
-              help="device.simTime"
-            />
-          )}
-          <Row
-            icon={CardSim}
-            label="simlock.label"
-            value={renderColoured(
-              simLockLabel(unit),
-              unit.sim_lock === 'locked' ? 'text-gold' : 'text-emerald-deep',
-            )}
-            action={editAction}
-            help="device.simLock"
-          />
-        </>
+    </>
+  )
+}
+
+function NetworkRows({ unit, editAction, onPta }: EditableProps & { onPta: (() => void) | undefined }) {
+  const { pick } = useUiLanguage()
+  return (
+    <>
+      <Row
+        icon={BadgeCheck}
+        label="stock.ptaShort"
+        value={pick(`stock.pta.${unit.pta_status}`)}
+        action={onPta && isImei(unit.imei1) ? { label: 'dview.ptaCheck', run: onPta } : editAction}
+        help="device.pta"
+      />
+      {Boolean(unit.sim_time_months) && (
+        <Row
+          icon={Timer}
+          label="stock.simTime"
+          value={unit.sim_time_months}
+          action={editAction}
+          help="device.simTime"
+        />
       )}
+      <Row
+        icon={CardSim}
+        label="simlock.label"
+        value={renderColoured(
+          simLockLabel(unit),
+          unit.sim_lock === 'locked' ? 'text-gold' : 'text-emerald-deep',
+        )}
+        action={editAction}
+        help="device.simLock"
+      />
+    </>
+  )
+}
+
+const lockColours = { ok: 'text-emerald-deep', bad: 'text-payable', none: 'text-gold' }
+const idCheckColours = { not_required: '', clear: '', pending: 'text-gold', flagged: 'text-payable' }
+
+/** The lock check, and the ID check of the person who sold the unit. */
+function CheckRows({ unit, actions }: Props) {
+  const { pick } = useUiLanguage()
+  const lockState = lockCheckState(unit.lock_checks)
+  const verifyAction = findAction(actions, 'verify')
+  return (
+    <>
       {hasLockRow(unit) && (
         <Row
           icon={Lock}
@@ -242,19 +287,6 @@ export function DetailRows({ unit, actions, onPta }: Props & { onPta: (() => voi
           help="device.verification"
         />
       )}
-      <Row
-        icon={ShieldCheck}
-        label="stock.warranty"
-        value={warranty}
-        action={editAction}
-        help="device.warrantyMonths"
-      />
-      <Row icon={MapPin} label="stock.shelf" value={unit.location} action={editAction} help="stock.shelf" />
-      <Row
-        icon={CalendarDays}
-        label="dview.since"
-        value={fillIn(pick('dview.days'), { n: daysInStock(unit) })}
-      />
     </>
   )
 }

@@ -146,48 +146,49 @@ function listFigures(
   ]
 }
 
-/** Returns the lines below the title of an event. Each line is a list of facts. */
+type EventData = NonNullable<UnitTimelineEntry['data']>
+
+/** What a change or a step in the life of a unit tells about itself, beside its reason and its note. */
+const factsByEvent: {
+  [Event in NonNullable<UnitTimelineEntry['event']>]?: (data: EventData, pick: TextLookup) => ReactNode[]
+} = {
+  price_changed: ({ from, to, source, reason, approved_by }, pick) => [
+    <Change key="change" from={from ?? 0} to={to ?? 0} />,
+    source === 'checkout' && pick('unit.atCheckout'),
+    reason,
+    Boolean(approved_by) && pick('unit.approved'),
+  ],
+  corrected: ({ field, from, to }, pick) => [
+    field && (
+      <span key="change">
+        {pick(buildTextKey('stock.fixImei.field.', field))}: <Change from={from} to={to} />
+      </span>
+    ),
+  ],
+  transferred_out: (data, pick) => [fillIn(pick('transfer.sentTo'), { shop: otherShop(data) })],
+  transferred_in: (data, pick) => [fillIn(pick('transfer.cameFrom'), { shop: otherShop(data) })],
+  marked_faulty: ({ faults = [] }) => [faultList(faults)],
+  verified: ({ override, result }, pick) => [
+    pick(override ? 'audit.sec.k.bypass' : buildTextKey('stock.verification.', `${result}`)),
+  ],
+  pta_checked: ({ result }, pick) => [result && pick(buildTextKey('ptachk.r.', result))],
+  used_for_parts: ({ parts = [] }) => parts,
+}
+
+const otherShop = ({ to_shop, from_shop }: EventData) => to_shop ?? from_shop ?? '—'
+
+/** Returns the lines below the title of an event. Each line is a list of facts. A line without any is hidden. */
 function listDetails(
   { kind, event, amount, refund = 0, reason, data = {}, user_name }: UnitTimelineEntry,
   pick: TextLookup,
 ): ReactNode[][] {
-  const textOrNull = (value: unknown) => (typeof value === 'string' ? value : null)
-  const toTexts = (value: unknown) => (Array.isArray(value) ? value.map(String) : [])
-  const lines: ReactNode[][] = []
-  if (event === 'price_changed')
-    lines.push([
-      <Change key="change" from={data.from ?? 0} to={data.to ?? 0} />,
-      data.source === 'checkout' && pick('unit.atCheckout'),
-      data.reason,
-      Boolean(data.approved_by) && pick('unit.approved'),
-    ])
-  if (event === 'corrected' && data.field)
-    lines.push([
-      <span key="change">
-        {pick(buildTextKey('stock.fixImei.field.', data.field))}: <Change from={data.from} to={data.to} />
-      </span>,
-    ])
-  // Without an `amount`, the user may not see the refund. Don't show it as 0.
-  if (kind.startsWith('return_'))
-    lines.push([amount !== undefined && `${pick('unit.refund')} ${formatNumber(refund)}`, reason])
-  if (event === 'transferred_out' || event === 'transferred_in') {
-    const shop = textOrNull(data.to_shop) ?? textOrNull(data.from_shop) ?? '—'
-    lines.push([
-      fillIn(pick(event === 'transferred_out' ? 'transfer.sentTo' : 'transfer.cameFrom'), { shop }),
-    ])
-  }
-  if (event === 'marked_faulty') lines.push([faultList(toTexts(data.faults))])
-  if (event === 'verified')
-    lines.push([
-      pick(data.override ? 'audit.sec.k.bypass' : buildTextKey('stock.verification.', `${data.result}`)),
-    ])
-  if (event === 'pta_checked' && textOrNull(data.result))
-    lines.push([pick(buildTextKey('ptachk.r.', `${data.result}`))])
-  if (event === 'used_for_parts') lines.push(toTexts(data.parts))
-  if (data.lock_removed) lines.push([pick('locked.opened')])
   const translateNote = (text?: string | null) => text && pick(translateUnitNote(text))
+  const isReturn = kind === 'return_sale' || kind === 'return_purchase'
   return [
-    ...lines,
+    (event && factsByEvent[event]?.(data, pick)) ?? [],
+    // Without an `amount`, the user may not see the refund. Don't show it as 0.
+    isReturn ? [amount !== undefined && `${pick('unit.refund')} ${formatNumber(refund)}`, reason] : [],
+    [data.lock_removed && pick('locked.opened')],
     [translateNote(data.note)],
     [event !== 'price_changed' && translateNote(data.reason)],
     [user_name],
