@@ -168,7 +168,8 @@ function ItemList({ params, category, onClearCategory }: ListProps) {
       </Columns>
       <BottomSheet open={isAdding} onClose={() => setAdding(false)} title="acc.new">
         <ItemForm
-          onDone={(item, createdItems = []) => {
+          onDone={(createdItems) => {
+            const { item } = createdItems[0]!
             setAdding(false)
             if (createdItems.length < 2) return navigate(`/accessories/${item.id}`)
             setTab('stock')

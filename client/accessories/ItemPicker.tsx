@@ -1,6 +1,6 @@
 import { Plus, Watch } from 'lucide-react'
 import { useState } from 'react'
-import type { AccessoryItem, ItemRow } from '../../contract/accessories/items.ts'
+import type { ItemRow } from '../../contract/accessories/items.ts'
 import type { LibraryItem } from '../../contract/accessories/variants.ts'
 import { isOnline } from '../foundation/connection/online.ts'
 import { activeShopKey, queryString, useShopQuery } from '../foundation/connection/queries.ts'
@@ -24,8 +24,9 @@ import {
 import { useBarcodeScan } from '../foundation/scan/index.ts'
 import { emptyListAction } from '../foundation/shell/jobs.ts'
 import { useUiLanguage } from '../foundation/text/uiLanguage.ts'
-import { type BoughtInfo, ItemForm } from './form/ItemForm.tsx'
+import { ItemForm } from './form/ItemForm.tsx'
 import { ItemLibraryHits, useLibraryHits } from './form/NameHints.tsx'
+import type { SavedItem } from './form/saveItem.ts'
 import { ItemName, itemFacts } from './ItemLines.tsx'
 import { allItemsPath, availableQty, itemKindLabel, searchItems, useItemKinds } from './record.ts'
 
@@ -37,7 +38,7 @@ interface Props {
   /** A scanned code that no item has yet. The picker then opens with the form for a new item. */
   scannedCode?: string | undefined
   /** Called once for each chosen or created item. `bought`: the quantity and cost that the user typed while creating the item. */
-  onPick: (item: ItemRow, bought?: { qty: string | undefined; cost: string | undefined }) => void
+  onPick: (item: ItemRow, bought?: Omit<SavedItem, 'item'>) => void
 }
 
 const rowsPerPage = 40
@@ -56,22 +57,15 @@ export function ItemPicker({ mode, allowOutOfStock = false, scannedCode, onPick 
   const libraryHits = useLibraryHits(isBuying ? search : '')
   useBarcodeScan(setSearch)
 
-  function handleCreatedItems(
-    firstItem: AccessoryItem,
-    createdItems = [firstItem],
-    typedPurchase?: BoughtInfo,
-  ) {
-    const itemsWithQty = createdItems.filter(({ id }) => Number(typedPurchase?.qty[id]) > 0)
-    if (createdItems.length > 1 && !itemsWithQty.length) {
+  function handleCreatedItems(createdItems: SavedItem[]) {
+    const boughtItems = createdItems.filter(({ qty }) => qty)
+    // Several colours were created, but none with a quantity: show them, so that the user picks what he has bought.
+    if (createdItems.length > 1 && !boughtItems.length) {
       setNewItemForm(undefined)
       setKind('')
-      return setSearch(firstItem.name)
+      return setSearch(createdItems[0]!.item.name)
     }
-    for (const item of itemsWithQty.length ? itemsWithQty : createdItems)
-      onPick(item, {
-        qty: itemsWithQty.length ? typedPurchase?.qty[item.id] : undefined,
-        cost: typedPurchase?.cost || undefined,
-      })
+    for (const { item, ...bought } of boughtItems.length ? boughtItems : createdItems) onPick(item, bought)
   }
 
   if (newItemForm) {
