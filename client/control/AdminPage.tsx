@@ -25,14 +25,21 @@ import { PasswordRequests, ShopRequests } from './Requests.tsx'
 import { ShopName } from './ShopName.tsx'
 import { ShopSheet } from './ShopSheet.tsx'
 
-const useShops = (q: string) => useShopQuery(`/api/v1/admin/shops${queryString({ q })}`, { search: true })
+const useShops = (q: string, options = {}) =>
+  useShopQuery(`/api/v1/admin/shops${queryString({ q })}`, { search: true, ...options })
 
 /** Lists the shops of all customers, and the requests that wait for the provider. */
 export function AdminPage() {
   const { pick } = useUiLanguage()
   const navigate = useNavigate()
   const [newShop, setNewShop] = useState<{ request?: ShopRequest } | null>(null)
-  const { opened, openShop, closeShop } = useOpenedShop()
+  const [params] = useSearchParams()
+  // Read the URL only when the page opens. Otherwise a closed panel would open again.
+  const [shopToOpen, openShop] = useState<ShopToOpen | null>(
+    params.has('shop') ? { id: params.get('shop')! } : null,
+  )
+  // Look for the shop in a fresh list only: it may be newer than the cached one.
+  const { data: allShops, isFetchedAfterMount } = useShops('', { staleTime: 0 })
   return (
     <div className="space-y-4">
       <PageHeader
@@ -70,7 +77,9 @@ export function AdminPage() {
         </Column>
       </Columns>
       {newShop && <NewShopSheet request={newShop.request} onClose={() => setNewShop(null)} />}
-      {opened && <ShopSheet key={opened.shop.id} {...opened} onClose={closeShop} />}
+      {shopToOpen && (shopToOpen.shop || isFetchedAfterMount) && (
+        <OpenedShop key={shopToOpen.id} {...shopToOpen} allShops={allShops} onClose={() => openShop(null)} />
+      )}
     </div>
   )
 }
@@ -81,22 +90,18 @@ interface ShopToOpen {
   requester?: PasswordRequest
 }
 
-/** Returns the shop whose panel is open, and functions that open and close the panel. */
-function useOpenedShop() {
-  const [params] = useSearchParams()
-  // Read the URL only when the page opens. Otherwise a closed panel would open again.
-  const [shopToOpen, openShop] = useState<ShopToOpen | null>(
-    params.has('shop') ? { id: params.get('shop')! } : null,
-  )
-  const { data: allShops } = useShops('')
-  const shop = shopToOpen?.shop ?? allShops?.find(({ id }) => id === shopToOpen?.id)
-  // Store the shop here: if the provider moves it to the bin, it disappears from the list while its panel is still open.
-  if (shopToOpen && shop && !shopToOpen.shop) openShop({ ...shopToOpen, shop })
-  return {
-    opened: shop && { shop, requester: shopToOpen?.requester },
-    openShop,
-    closeShop: () => openShop(null),
-  }
+/**
+ * The panel of one shop. It keeps the record with which it opens: if the provider moves the shop to the bin, the list no longer
+ * contains it.
+ */
+function OpenedShop({
+  id,
+  shop: tappedShop,
+  allShops,
+  ...sheetProps
+}: ShopToOpen & { allShops: CustomerShop[] | undefined; onClose: () => void }) {
+  const [shop] = useState(() => tappedShop ?? allShops?.find((listedShop) => listedShop.id === id))
+  return shop && <ShopSheet shop={shop} {...sheetProps} />
 }
 
 function ShopList({ onOpen }: { onOpen: (shop: CustomerShop) => void }) {

@@ -26,7 +26,7 @@ import { TradeLinePicker } from './TradeLinePicker.tsx'
 interface Props {
   shop: CustomerShop
   /** The user who has asked for a new password, if the sheet was opened from his request. */
-  requester: PasswordRequest | undefined
+  requester?: PasswordRequest | undefined
   onClose: () => void
 }
 
