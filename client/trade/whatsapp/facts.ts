@@ -117,26 +117,31 @@ function applyMoneyRule({ allowedMeanings, toFacts }: MoneyRule, words: Word[]):
   })
 }
 
-/** Reads a payment. Words before "baqi" (remaining) say what was paid, words after it what is left: "20,000 cash baqi kal". */
+/** Reads a payment, such as "20,000 cash baqi kal" (the rest tomorrow). */
 function readPayment(words: Word[]): Facts | undefined {
-  const restIndex = words.findIndex(({ meaning }) => meaning === 'rest')
-  if (restIndex < 0) return applyMoneyRule(moneyRules.paid, words) ?? applyMoneyRule(moneyRules.coming, words)
-  const wordsBefore = words.slice(0, restIndex)
-  const wordsAfter = words.slice(restIndex).filter(({ meaning }) => meaning !== 'rest')
-  // In "20,000 cash 30,000 baqi" (30,000 remaining), the last amount belongs to "baqi".
-  if (!wordsAfter.length && wordsBefore.at(-1)?.meaning === 'sum') wordsAfter.push(wordsBefore.pop()!)
-  // The line only says what is left, such as "30,000 baqi" or "no udhaar".
-  if (!has(wordsBefore, 'method', 'part', 'clear', 'done', ...movedMeanings))
-    return applyMoneyRule(moneyRules.rest, [...wordsBefore, ...wordsAfter])
+  if (!has(words, 'rest'))
+    return applyMoneyRule(moneyRules.paid, words) ?? applyMoneyRule(moneyRules.coming, words)
+  const [paidWords, restWords] = splitAtRest(words)
+  if (!paidWords.length) return applyMoneyRule(moneyRules.rest, restWords)
   // "Paid: udhaar" only says that something is left to pay.
-  if (!wordsAfter.length && hasOnly(wordsBefore, 'paid')) return { owes: true }
+  if (!restWords.length && hasOnly(paidWords, 'paid')) return { owes: true }
   // "Cash baqi kal" doesn't say how much was paid, and "5,000 cash baqi" doesn't say whether 5,000 were paid or are left.
-  const isClear = has(wordsBefore, 'sum') && (wordsAfter.length > 0 || has(wordsBefore, ...movedMeanings))
-  const [paidFacts, restFacts] = [
-    applyMoneyRule(moneyRules.paid, wordsBefore),
-    applyMoneyRule(moneyRules.rest, wordsAfter),
-  ]
+  const isClear = has(paidWords, 'sum') && (restWords.length > 0 || has(paidWords, ...movedMeanings))
+  const paidFacts = applyMoneyRule(moneyRules.paid, paidWords)
+  const restFacts = applyMoneyRule(moneyRules.rest, restWords)
   return isClear && paidFacts && restFacts ? { ...paidFacts, ...restFacts } : undefined
+}
+
+/** Splits the words at "baqi" (remaining): those before it say what was paid, those after it what is left. */
+function splitAtRest(words: Word[]): [paidWords: Word[], restWords: Word[]] {
+  const restIndex = words.findIndex(({ meaning }) => meaning === 'rest')
+  const paidWords = words.slice(0, restIndex)
+  const restWords = words.slice(restIndex).filter(({ meaning }) => meaning !== 'rest')
+  // In "20,000 cash 30,000 baqi" (30,000 remaining), the last amount belongs to "baqi".
+  if (!restWords.length && paidWords.at(-1)?.meaning === 'sum') restWords.push(paidWords.pop()!)
+  // "30,000 baqi" and "no udhaar" only say what is left.
+  const saysWhatWasPaid = has(paidWords, 'method', 'part', 'clear', 'done', ...movedMeanings)
+  return saysWhatWasPaid ? [paidWords, restWords] : [[], [...paidWords, ...restWords]]
 }
 
 /** Reads a sentence about money. */

@@ -15,7 +15,7 @@ export interface ParsedEntry extends EntryValues {
   unknown: string[]
   /**
    * True if the note, or a line that wasn't understood, may change the person, the amount or the direction of the entry. The
-   * screen then shows a warning (`marks.ts`).
+   * screen then shows a warning (`warnings.ts`).
    */
   isUnclear?: true
   storage?: string
@@ -45,11 +45,11 @@ export function parseEntryMessage(text: string, chosenKind?: EntryKind): ParsedE
     linesWithFacts.filter(({ facts }) => !facts || !matchesEntry(facts, entry))
   // A note can say something about the payment, such as "baqi kal" (the rest tomorrow).
   const noteLines = lines.filter(({ field }) => field === 'note')
-  const entry = deriveMissingFacts(
-    statedFacts,
-    kind,
-    [...findUnreadLines(statedFacts), ...noteLines].some(mayConcernPayment),
-  )
+  const isPaymentUnclear = [...findUnreadLines(statedFacts), ...noteLines].some(mayConcernPayment)
+  const entry =
+    !kind || isTrade(kind)
+      ? deriveBillFacts(statedFacts, kind, isPaymentUnclear)
+      : derivePaymentFacts(statedFacts, isPaymentUnclear)
   // The entry leaves out impossible amounts, such as "Paid: 900" for a price of 500. Their lines count as not understood.
   const unreadLines = findUnreadLines(entry)
   const isUnclear = [...unreadLines, ...noteLines].some((line) => mayChangeEntry(line, kind, statedFacts))
@@ -123,15 +123,16 @@ function isOtherPersonsNumber(lines: Line[], index: number): boolean {
 }
 
 /**
- * Derives the values that no line of the message contains. For example, a bill was paid in full if no line is about the payment.
+ * Derives the amount of a payment or len-den. In such a message, "Total: 5,000" is the amount that was paid, unless a line that
+ * wasn't understood may contain that amount.
  */
-function deriveMissingFacts(facts: Facts, kind: EntryKind | null, isPaymentUnclear: boolean): Facts {
-  if (kind && !isTrade(kind)) {
-    // In a message about a payment, "Total: 5,000" is the amount that was paid, unless a line that wasn't understood may contain
-    // that amount.
-    const amount = facts.amount ?? (isPaymentUnclear ? undefined : facts.price)
-    return { ...facts, amount, price: facts.price && amount }
-  }
+function derivePaymentFacts(facts: Facts, isPaymentUnclear: boolean): Facts {
+  const amount = facts.amount ?? (isPaymentUnclear ? undefined : facts.price)
+  return { ...facts, amount, price: facts.price && amount }
+}
+
+/** Derives what was paid for a phone, and what is left. If no line is about the payment, everything was paid. */
+function deriveBillFacts(facts: Facts, kind: EntryKind | null, isPaymentUnclear: boolean): Facts {
   const agreedAmount = getAgreedAmount(kind, facts as EntryValues)
   const paidBesidesUdhaar =
     facts.udhaar === undefined ? undefined : Math.max(0, (agreedAmount ?? 0) - facts.udhaar)
