@@ -128,7 +128,7 @@ test.each([
 test.each([
   ['Shukriya', false],
   ['Vivo Y21 869247060123456', true],
-  ['iPhone 13 10/10', false],
+  ['Box pack 10/10', false],
   ['kaam 1/1/2026 ka', true],
   ['PTA: patch', true],
   ['Eid ke baad', true],

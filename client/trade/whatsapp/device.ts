@@ -1,6 +1,25 @@
 import type { DeviceCondition, PtaStatus } from '../../../contract/stock/values.ts'
 
-/* Finds out what a message says about the phone: its condition, PTA status and memory. */
+/* Finds out what a message says about the phone: its name, condition, PTA status and memory. */
+
+export const brandNames =
+  'apple|iphone|google|samsung|galaxy|redmi|xiaomi|poco|vivo|oppo|realme|infinix|tecno|itel|nokia|oneplus|pixel|huawei|motorola|آئی ?فون|سام ?سنگ'
+const memorySize = '(?:8|16|32|64|128|256|512)'
+/**
+ * The name of a model with its numbers, so that they aren't read as amounts: "Redmi 13". In "Redmi 13 hazar" (13 thousand) and
+ * "Redmi 13,500", the number is an amount.
+ */
+export const modelName =
+  String.raw`(?:(?!rs)[a-z]{1,2}\d+[a-z]*\+?|\d+[a-jm-z]|nokia [\d.]+|zero \d\d?|iphone se|` +
+  String.raw`(?:(?:${brandNames}|pro|max|plus|ultra|mini|lite|fold|flip|tab|edge|core|prime|play|neo|fe|hd|xr|xs)(?: ?1?\d)?|` +
+  String.raw`(?:note|hot|smart|spark|camon|pova|reno|narzo|honor|mate)(?: ?\d{1,3})?)` +
+  String.raw`[a-jm-z]?\+?(?![.,]?\d| (?:haz|la[ck]|thou|[ہه]زار|لاکھ)))(?: ${memorySize}| 20[12]\d)?`
+/** What is said of a phone besides its name: memory, looks, PTA status, colour. */
+export const phoneDetail = [
+  String.raw`\d\d?[ /]${memorySize}(?: ?gb)?|\d+ ?(?:gb|tb|mp|mah|%)|(?:[5-9]|10)/10|(?:battery|health|bh) \d\d`,
+  'pta(?: tax)?(?: (?:pending|baqi|not paid|paid))?|non|approved|jv|used|new|box|dabb[ae]|pack|sealed|سیل پیک',
+  'colou?r|black|white|blue|green|gold|silver|red|purple|pink|gr[ae]y',
+].join('|')
 
 /** Returns the first value whose pattern matches. */
 const createDetector =
@@ -38,21 +57,6 @@ export const detectPtaStatus = createDetector<Exclude<PtaStatus, 'unknown'>>({
     'iu',
   ),
 })
-
-const brandNames = '(?:iphone|samsung|galaxy|redmi|xiaomi|poco|vivo|oppo|realme|infinix|tecno|itel|nokia)'
-const severalPhonesPatterns = [
-  String.raw`(?:\d|x[rs]).* x ?(?:[2-9]|[1-4]\d)$`,
-  String.raw`^\d+ ?(?:x |${brandNames})`,
-  String.raw`\d ?(?:pcs|pieces?|sets?|adad|عدد)(?!\p{L})`,
-  String.raw`(?:\+|&|,| and| aur| اور) ?(?:[a-z]\d{2}|${brandNames})`,
-  'exchange',
-].map((pattern) => new RegExp(pattern, 'iu'))
-/**
- * Whether a text names several phones: "A15 x 5", "5 Samsung", "A15 2 pcs", "A15 aur Redmi 13C". Its price may then be for one or
- * for all of them.
- */
-export const namesSeveralPhones = (text: string) =>
-  severalPhonesPatterns.some((pattern) => pattern.test(text))
 
 /** "8/128" gives RAM and storage, "128 GB" only the storage. "10/10" is a grade for the phone's looks. */
 export function readRamStorage(text: string): { ram?: number; storage?: string } {

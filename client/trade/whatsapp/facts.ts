@@ -5,7 +5,7 @@ import { findImeis } from '../../../contract/typed/imeis.ts'
 import { isLandline } from '../../../contract/typed/phones.ts'
 import { isValidPhone, localDate, phoneForApi } from '../../foundation/format/index.ts'
 import { newPartyFromSearch } from '../../parties/newParty.ts'
-import { detectCondition, detectPtaStatus, namesSeveralPhones, readRamStorage } from './device.ts'
+import { detectCondition, detectPtaStatus, readRamStorage } from './device.ts'
 import { type EntryField, fieldInEntry } from './labels.ts'
 import type { Line } from './lines.ts'
 import { type EntryKind, type EntryMethod, type EntryValues, isTrade } from './message.ts'
@@ -177,7 +177,9 @@ const textReaders: Record<
 > = {
   mobile(value, words) {
     const pta = detectPtaStatus(value)
-    const isUnclear = namesSeveralPhones(value) || isAboutMoney(words) || has(words, 'number')
+    // In "iPhone 11 48", 48 may mean 48,000. In "Mate 60", the number belongs to the name.
+    const mayEndWithPrice = words.at(-1)?.meaning === 'few' && /(\d|\bx[rs]?\b).* \d\d+$/i.test(value)
+    const isUnclear = mayEndWithPrice || isAboutMoney(words) || has(words, 'number', 'phones')
     if (isUnclear || (/pta/i.test(value) && !pta)) return
     return { mobile: value, ...readRamStorage(value), condition: detectCondition(value), pta }
   },
@@ -196,15 +198,16 @@ const textReaders: Record<
     return isValidPhone(phone) || isLandline(phone) ? { phone } : undefined
   },
   cnic: (value) => undefinedIfEmpty({ cnic: foldDigits(value).replace(/[^\d-]/g, '') || undefined }),
-  imeis: (value, words) => (findImeis(value).length && hasOnly(words, 'chatter') ? {} : undefined),
+  imeis: (value, words) => (findImeis(value).length && hasOnly(words, 'phone', 'chatter') ? {} : undefined),
   condition(value) {
     const condition = detectCondition(value)
     return condition && { condition, pta: detectPtaStatus(value) }
   },
-  pta(value) {
+  pta(value, words) {
     const pta = detectPtaStatus(value) ?? detectPtaStatus(`pta ${value}`)
     const isClear = pta !== 'pta_approved' || /pta|approv|yes|haa?n|ok|paid|✅/i.test(value)
-    return isClear ? undefinedIfEmpty({ pta }) : undefined
+    // These are about money: "PTA tax: 2,000", "PTA check ke baad payment" (payment after the PTA check).
+    return isClear && !has(words, 'sum', 'money', 'later') ? undefinedIfEmpty({ pta }) : undefined
   },
   battery: (value) => undefinedIfEmpty({ battery: parseAmount(value.replace('%', ''), 0) }),
   ram: (value) => undefinedIfEmpty({ ram: parseAmount(value.replace(/gb$/i, ''), 0) }),

@@ -8,8 +8,8 @@ import { has, type Word } from './words.ts'
  */
 const patterns: Record<EntryKind, RegExp> = {
   lending: /lending/,
-  purchase: /^((sum|few|chatter) )*purchase(?! money)|purchase from/,
-  sale: /^((sum|few|chatter) )*sale(?! money)|sale to/,
+  purchase: /^((sum|few|phone|chatter) )*purchase(?! money)|purchase from/,
+  sale: /^((sum|few|phone|chatter) )*sale(?! money)|sale to/,
   received: /^(?!.*to)((money|sum|method) )*received|from .*received/,
   paid: /^money paid(?! sum)|to .*paid|paid .*to/,
 }

@@ -2,7 +2,7 @@ import { foldDigits } from '../../../contract/search.ts'
 import { isValidPhone } from '../../foundation/format/index.ts'
 import { detectEntryKind } from './kinds.ts'
 import { type Field, fieldOfLabel } from './labels.ts'
-import { has, hasOnly, isAboutMoney, parseWords, type Word } from './words.ts'
+import { has, hasOnly, isAboutMoney, isPhoneName, labelPrices, parseWords, type Word } from './words.ts'
 
 /* Splits a message into lines, and finds the field of each label. */
 
@@ -14,7 +14,6 @@ export interface Line {
    */
   field: Field | undefined
   value: string
-  /** Splits a message into lines. Leaves out fields without a value, such as "Paid:". */
   words: Word[]
 }
 
@@ -49,8 +48,7 @@ const moneyFields: Field[] = ['price', 'total', 'cost', 'asking', 'salePrice', '
 function splitFields(line: string): string[] {
   const firstField = fieldOfLabel(line.split(separatorPattern)[0]!)
   if (firstField === 'note') return [line]
-  const parts = line
-    .replace(/@(?= *\d)/, ' Price: ')
+  const parts = labelPrices(line)
     .replace(/(?:[^\s\d:=,،]+ ){0,2}[^\s\d:=,،]+(?= ?[:=])/g, (words) => {
       const endings = words.split(' ').map((_, index, allWords) => allWords.slice(index).join(' '))
       const label = endings.find(isLabel)
@@ -87,6 +85,7 @@ function parseLabel(text: string): [Field, value: string] | undefined {
   // "Mobile" can also be the label of a phone number.
   if (field) return [field === 'mobile' && isValidPhone(value) ? 'phone' : field, value]
   if (/^(no[nt]?[ -]*)?pta\b/i.test(text)) return ['pta', text]
+  if (isPhoneName(text)) return ['mobile', text]
   // "Price 85,000": the colon may be missing before a number.
   const [, textBeforeNumber = '', number = ''] = /^(?!rs)(\D+?)\s*((?:rs\.? *)?\p{Nd}.*)$/iu.exec(text) ?? []
   const labelledField = fieldOfLabel(textBeforeNumber)

@@ -1,3 +1,5 @@
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 
 import { CatalogueBrand } from '../../../contract/catalogue.ts'
@@ -326,6 +328,12 @@ test.each([
   ['Paid: 20,000 cash\nbaqi kal dega', '20000 cash, rest udhaar'],
   ['30,000 pending', '20000 cash, rest udhaar'],
   ['full payment nahi diya', nothing],
+  // A part of the payment, or one of several.
+  ['Qist: 8,000', nothing],
+  ['baqi qist 8,000', nothing],
+  ['kuch paise diye', nothing],
+  ['purana phone diya', nothing],
+  ['check ke liye le gaya', 'all cash'],
   ['baqi clear nahi', nothing],
   ['baqi kal clear karega', nothing],
 ])('of a sale at 50,000 that says %j the wizard takes as paid: %s', (said, money) => {
@@ -343,6 +351,18 @@ test.each([
   ['Paid: 50,000', 'Assalam o alaikum', undefined],
   ['Paid: 50,000', 'display change hai', undefined],
   ['Paid: 50,000', 'purana phone liya', true],
+  ['Paid: 20,000', 'Exchange: Vivo V21', true],
+  ['Paid: 20,000', 'Note: Vivo V21 badle mein', true],
+  ['Mobile: iPhone 13', 'Vivo V21', true],
+  ['Mobile: iPhone 13', 'box pack, 6 month warranty', undefined],
+  ['Paid: 12k cash', '8k bank', true],
+  ['Mobile: iPhone 13', 'purana Vivo aya', true],
+  ['Customer: Ali', 'check ke liye le gaya', true],
+  ['Customer: Ali', '1 week', true],
+  ['Customer: Ali', 'Note: cover 300', true],
+  ['Customer: Ali', 'Note: Kashif ke naam pe', true],
+  ['Customer: Ali', 'Note: charger sath', undefined],
+  ['Customer: Ali', 'Warranty: 7 days', undefined],
   ['Customer: Ali', 'bharose pe diya', true],
   ['Customer: Ali', 'baqi kal dega', true],
   ['Customer: Ali', 'paise kal dega', undefined],
@@ -379,6 +399,8 @@ test.each([
   ['*PAYMENT RECEIVED*\nAmount: 5,000', 'Note: purana khata, 10,000 baqi', undefined],
   ['*PAYMENT RECEIVED*\nAmount: 5,000', 'Note: panel ke paise usko de diye', true],
   ['*PAYMENT RECEIVED*\nAmount: 5,000', 'Kashif ke khate me', true],
+  ['*PAYMENT RECEIVED*\nAmount: 5,000', 'Note: A15 ki qist', undefined],
+  ['*PAYMENT RECEIVED*\nAmount: 5,000', 'Note: A15 diya', true],
   ['*PAYMENT PAID*\nAmount: 5,000', 'Wapsi: agle hafte', true],
   ['[27/12/26, 10:15] Bilal: *SALE*\nPrice: 50,000', 'Paid: 50,000', undefined],
 ])('in the message %j, %j is marked: %s', (message, line, isMarked) => {
@@ -482,7 +504,19 @@ test.each<[string, object, EntryKind?]>([
   ['*PURCHASE*\nMobile: 13 iphone\nCost: 59,000', { paid: 0, unknown: ['Mobile: 13 iphone'] }],
   ['*PURCHASE*\nMobile: iPhone XR x2\nCost: 160,000', { paid: 0, unknown: ['Mobile: iPhone XR x2'] }],
   ['*PURCHASE*\nMobile: 10 iPhone 13\nCost: 900,000', { paid: 0, unknown: ['Mobile: 10 iPhone 13'] }],
-  ['*SALE*\nMobile: Vivo Y20 Rs42k\nPrice: 45,000', { paid: 0, unknown: ['Mobile: Vivo Y20 Rs42k'] }],
+  ['*SALE*\nMobile: Vivo Y20 Rs42k\nPrice: 45,000', { price: 42_000, paid: 0, unknown: ['Price: 45,000'] }],
+  // The price behind a model's name, whose own numbers aren't prices.
+  ['*SALE*\niPhone 12 93000\nCash', { mobile: 'iPhone 12', price: 93_000, method: 'cash', unknown: [] }],
+  ['*SALE*\nMobile: Infinix Hot 30 29k\nFull payment', { mobile: 'Infinix Hot 30', price: 29_000, unknown: [] }],
+  ['*PURCHASE*\nRedmi 13C 4/128 used, 27,500 cash', { mobile: 'Redmi 13C 4/128 used', cost: 27_500, method: 'cash' }],
+  ['Sold Vivo 25 hazar', { kind: 'sale', price: 25_000 }],
+  ['*SALE*\nMobile: Oppo A5 2020\nPrice: 18,000', { mobile: 'Oppo A5 2020', price: 18_000, unknown: [] }],
+  ['*SALE*\nMobile: Nokia 3310\nPrice: 4,000', { mobile: 'Nokia 3310', price: 4_000, unknown: [] }],
+  ['*SALE*\nMobile: iPhone 11 48\nCash', { price: undefined, paid: 0, unknown: ['Mobile: iPhone 11 48', 'Cash'] }],
+  ['*SALE*\nMobile: Dcode Bold 3\nCash', { mobile: 'Dcode Bold 3', unknown: [] }],
+  ['*SALE*\niPhone 12\n93,000 mein di', { price: 93_000 }],
+  ['*PURCHASE*\nCost: 38,000\nPTA check ke baad payment', { pta: undefined, paid: 0 }],
+  ['*PURCHASE*\nCost: 38,000\nPTA tax: 2,000', { cost: 38_000, paid: 0, unknown: ['PTA tax: 2,000'] }],
   ['*PURCHASE*\nMobile: Redmi 13C x5\nCost: 59,000', { paid: 0, unknown: ['Mobile: Redmi 13C x5'] }],
   ['*PURCHASE*\nMobile: A15 2 عدد\nCost: 59,000', { paid: 0, unknown: ['Mobile: A15 2 عدد'] }],
   ['*PURCHASE*\nMobile: iPhone 13 پرانا، پی ٹی اے پینڈنگ', { condition: 'used', pta: 'non_pta' }],
@@ -543,6 +577,11 @@ test.each<[string, EntryKind | null]>([
   ['Customer: Ali\nPurchase price: 80,000\nSale price: 85,000', null],
   ['Purchase: iPhone 13\nCost 80,000\nSale price 85,000', 'purchase'],
   ['گاہک: علی\nادائیگی: 5,000', null],
+  ['Payment jama\nName: Kashif\nAmount: 5,000', 'received'],
+  ['Customer: Kashif\nAmount paid: 5,000\nRemaining: 10,000', null],
+  ['Payment paid\nCustomer: Kashif\nAmount: 5,000', null],
+  ['Payment ada\nName: Kashif\nAmount: 5,000', null],
+  ['Bank jama\nDealer: Kashif\nAmount: 5,000', null],
   ['Mobile: iPhone 13\nCustomer: Ali\nPrice: 85,000\nPaise mil gaye', null],
   ['Mobile: iPhone 13\nSeller: Ali\nPaid\nCost: 85,000', null],
   ['Paise mil gaye\nMobile: iPhone 13\nCustomer: Ali\nPrice: 85,000', null],
@@ -637,6 +676,24 @@ test('"10/10" is how good a phone looks, and no day on which it will be paid', (
   vi.setSystemTime('2026-08-01T07:00:00Z')
   expect(opens('*SALE*\nCustomer: Ali\nPrice: 50,000\niPhone 13 10/10')).toBe('all cash')
   expect(opens('*SALE*\nCustomer: Ali\nPrice: 50,000\ncash 10 oct ko')).toBe(nothing)
+})
+
+test('the numbers in the name of a phone are no prices, and the price behind it is never lost without a mark', () => {
+  const catalogue = readFileSync(
+    join(import.meta.dirname, '../../../server/catalogue/lists/phones.txt'),
+    'utf8',
+  )
+  const models = catalogue
+    .split('\n')
+    .flatMap((line) => (line.startsWith('  ') ? line.trim().split(/, */) : []))
+  expect(models).toContain('Redmi 13')
+  const lostModels = models.filter((model) => {
+    const labelled = parseEntryMessage(`*SALE*\nMobile: ${model}\nPrice: 45,000`)
+    const inOneLine = parseEntryMessage(`*SALE*\n${model} 45,000\nCash`)
+    return labelled.price !== 45_000 || (inOneLine.price !== 45_000 && !inOneLine.isUnclear)
+  })
+  // Nobody can tell this name from a price without its brand.
+  expect(lostModels).toEqual(['4G 6700'])
 })
 
 test.each([

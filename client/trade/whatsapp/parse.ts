@@ -101,7 +101,9 @@ function findKind(lines: Line[]): EntryKind | null {
     lines.filter(({ field }) => field === 'from' || field === 'to'),
   ]
   const [kind = null, anotherKind] = new Set(lineGroups.map(detectKinds).find(({ length }) => length))
-  return anotherKind ? null : kind
+  // A customer pays the shop: "Payment paid" may mean that he has paid, or that the shop has paid him back.
+  const isCustomerPaid = kind === 'paid' && lines.some(({ text }) => /^(cust|ga?ha?k|کسٹمر|گاہک)/i.test(text))
+  return anotherKind || isCustomerPaid ? null : kind
 }
 const billFields: Field[] = ['mobile', 'imeis', 'cost', 'price', 'salePrice']
 
@@ -116,7 +118,7 @@ function isOtherPersonsNumber(lines: Line[], index: number): boolean {
   const hasName = (words: Word[]) =>
     words.some(({ meaning, method }) => meaning === 'unknown' || method === 'online')
   const namesOtherPerson = ({ field, words }: Line) =>
-    field === 'by' || (!field && hasName(words) && hasOnly(words, 'unknown', 'chatter', 'method'))
+    field === 'by' || (!field && hasName(words) && hasOnly(words, 'unknown', 'phone', 'chatter', 'method'))
   const nameLines = lines.filter((line) => isCustomer(line) || namesOtherPerson(line))
   const nearestName = lines.slice(0, index).findLast((line) => nameLines.includes(line))
   return nameLines.length > 1 && !!nearestName && namesOtherPerson(nearestName)

@@ -23,21 +23,17 @@ export function mayChangeEntry({ field, words }: Line, kind: EntryKind | null, f
   if (field && !sideFields.includes(field)) return true
   const isPaymentStated = (facts.amount ?? facts.hasPaid ?? facts.owes) !== undefined
   const effectiveWords: Word[] = field === 'due' ? [{ meaning: 'later' }, ...words] : words
-  // In a line without a label, an unknown word may be the name of another person. After a label such as "Note:", unknown words
-  // are normal.
-  const hasUnknownWord = !field && has(effectiveWords, 'unknown')
-  if (isAboutMoney(effectiveWords) || has(effectiveWords, 'number'))
-    return !isPaymentStated || hasUnknownWord || !isOnlyAboutUnpaid(effectiveWords, kind, facts)
-  if (field) return false
-  // A sentence about the phone doesn't change the entry, unless a phone is a part of the payment: "purana phone liya" (took the
-  // old phone).
-  const isAboutPhone =
-    has(effectiveWords, 'chatter') && !has(effectiveWords, 'swap', kind === 'purchase' ? 'gave' : 'took')
-  return !isAboutPhone || (!isPaymentStated && hasUnknownWord)
+  // In a sentence, an unknown word may be the name of another person. It is normal in a note, but the form of a sale or purchase
+  // has no field for the note, so the user must read it here.
+  const hasUnknownWord = (!field || (field === 'note' && isTrade(kind))) && has(effectiveWords, 'unknown')
+  const isHarmless =
+    !isAboutMoney(effectiveWords) && !has(effectiveWords, 'number', 'few', 'phones', ...laterMeanings)
+  if (isHarmless && !hasUnknownWord) return false
+  return !isPaymentStated || hasUnknownWord || !isOnlyAboutUnpaid(effectiveWords, kind, facts)
 }
 
 /** A line about money that is still owed may contain words with these meanings. */
-const restMeanings: Meaning[] = ['rest', 'old', 'money', 'all', 'clear', 'to', 'chatter', 'unknown']
+const restMeanings: Meaning[] = ['rest', 'qist', 'old', 'money', 'all', 'clear', 'to', 'chatter', 'unknown']
 
 /**
  * Whether a line only says what is still owed, such as "10,000 baqi" (10,000 left), and doesn't contradict the other lines of the
@@ -46,7 +42,7 @@ const restMeanings: Meaning[] = ['rest', 'old', 'money', 'all', 'clear', 'to', '
 function isOnlyAboutUnpaid(words: Word[], kind: EntryKind | null, facts: Facts): boolean {
   // "10,000 baqi" (10,000 left): in a message about a payment, this is what is left on the khata.
   if (kind === 'received' || kind === 'paid' || has(words, 'old'))
-    return has(words, 'rest', 'old', 'clear') && hasOnly(words, ...restMeanings, 'sum')
+    return has(words, 'rest', 'qist', 'old', 'clear') && hasOnly(words, ...restMeanings, 'phone', 'sum')
   // If the shop owes the money, "kal dega" (he will give it tomorrow) can't be about the unpaid rest.
   if ((kind === 'purchase' || facts.lendDir === 'in') && has(words, 'promised')) return false
   // Return true for a line such as "Baqi juma ko" (the rest on Friday), which only says when the rest will be paid.
