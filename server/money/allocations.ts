@@ -1,6 +1,6 @@
 import type { Direction } from '../../contract/ledger/payments.ts'
 import { type Paisa, sumOf } from '../../contract/money.ts'
-import { rawSql, type Sql, sql, type Transaction } from '../core/database/database.ts'
+import { type Sql, sql, type Transaction } from '../core/database/database.ts'
 import { shopDaySql } from '../core/periods.ts'
 import type { CreditUse } from './free-money.ts'
 import { undoSetOffs } from './set-offs.ts'
@@ -176,8 +176,8 @@ async function reduceCreditUse(
 }
 
 /**
- * Call this after an edit has lowered a document's total by `reduction`. If credits and free money have now paid too much of it,
- * the excess is freed. Returns the part of `reduction` that wasn't freed.
+ * Call this after an edit has lowered a document's total by `reduction`. If the khata has now paid too much of it, the excess is
+ * freed. Returns the part of `reduction` that wasn't freed.
  */
 export async function undoOverpayment(
   tx: Transaction,
@@ -186,30 +186,44 @@ export async function undoOverpayment(
   reduction: Paisa,
 ): Promise<Paisa> {
   if (reduction <= 0) return reduction
-  const overpaidPaisaSql = (table: string) =>
-    sql`least(${rawSql(table)}.amount_paisa, settled_paisa - debt.amount_paisa, ${reduction}::bigint) as overpaid_paisa`
-  const isOverpaidSql = sql`debt.shop_id = ${shop} and debt.document_id = ${documentId} and settled_paisa > debt.amount_paisa`
+  const freed =
+    (await lowerOverpaidCreditUse(tx, shop, documentId, reduction)) ||
+    (await lowerOverpaidAllocation(tx, shop, documentId, reduction))
+  return freed ? undoOverpayment(tx, shop, documentId, reduction - freed) : reduction
+}
+
+/** SQL for how much `part` pays too much of its document. */
+const overpaidPaisaSql = (reduction: Paisa) =>
+  sql`least(part.amount_paisa, settled_paisa - debt.amount_paisa, ${reduction}::bigint) as overpaid_paisa`
+
+/** Lowers the latest credit use that pays too much of a document. Returns by how much, at most `reduction`. */
+async function lowerOverpaidCreditUse(tx: Transaction, shop: string, documentId: string, reduction: Paisa) {
   const latestUse = await tx.find<StoredCreditUse & { overpaid_paisa: Paisa }>(sql`
-    select use.id, credit_id, use.document_id, use.amount_paisa, ${overpaidPaisaSql('use')}
-    from debt join credit_use use on use.shop_id = debt.shop_id and use.document_id = debt.document_id
-    where ${isOverpaidSql} order by use.id desc limit 1`)
-  if (latestUse) {
-    const { overpaid_paisa, ...creditUse } = latestUse
-    await reduceCreditUse(tx, shop, creditUse, overpaid_paisa)
-    return undoOverpayment(tx, shop, documentId, reduction - overpaid_paisa)
-  }
+    select part.id, credit_id, part.document_id, part.amount_paisa, ${overpaidPaisaSql(reduction)}
+    from debt join credit_use part on part.shop_id = debt.shop_id and part.document_id = debt.document_id
+    where debt.shop_id = ${shop} and debt.document_id = ${documentId} and settled_paisa > debt.amount_paisa
+    order by part.id desc limit 1`)
+  if (!latestUse) return 0
+  const { overpaid_paisa, ...creditUse } = latestUse
+  await reduceCreditUse(tx, shop, creditUse, overpaid_paisa)
+  return overpaid_paisa
+}
+
+/** Lowers the latest allocation of free money that pays too much of a document. Returns by how much, at most `reduction`. */
+async function lowerOverpaidAllocation(tx: Transaction, shop: string, documentId: string, reduction: Paisa) {
   const latestAllocation = await tx.find<
     RequestedAllocation & { id: number; payment_id: string; overpaid_paisa: Paisa }
   >(sql`
-    select part.id, payment_id, part.document_id, device_id, part.amount_paisa, adjusted, ${overpaidPaisaSql('part')}
+    select part.id, payment_id, part.document_id, device_id, part.amount_paisa, adjusted, ${overpaidPaisaSql(reduction)}
     from debt join allocation part on part.shop_id = debt.shop_id and part.document_id = debt.document_id
-    where ${isOverpaidSql} and adjusted order by part.id desc limit 1`)
-  if (!latestAllocation) return reduction
+    where debt.shop_id = ${shop} and debt.document_id = ${documentId} and settled_paisa > debt.amount_paisa and adjusted
+    order by part.id desc limit 1`)
+  if (!latestAllocation) return 0
   const { id, payment_id, overpaid_paisa, ...allocation } = latestAllocation
   await deleteAllocations(tx, shop, sql`id = ${id}`)
   const amount_paisa = allocation.amount_paisa - overpaid_paisa
   if (amount_paisa > 0) await saveAllocations(tx, shop, payment_id, [{ ...allocation, amount_paisa }])
-  return undoOverpayment(tx, shop, documentId, reduction - overpaid_paisa)
+  return overpaid_paisa
 }
 
 /**
