@@ -3,7 +3,7 @@ import { type Paisa, sumOf } from '../../contract/money.ts'
 import { type Sql, sql, type Transaction } from '../core/database/database.ts'
 import { shopDaySql } from '../core/periods.ts'
 import type { CreditUse } from './free-money.ts'
-import { undoSetOffs } from './set-offs.ts'
+import { lowerOverpaidSetOff, undoSetOffs } from './set-offs.ts'
 
 /* Only this folder writes allocations, credit uses and set-offs. `recountKhata` runs after every change. */
 
@@ -187,6 +187,7 @@ export async function undoOverpayment(
 ): Promise<Paisa> {
   if (reduction <= 0) return reduction
   const freed =
+    (await lowerOverpaidSetOff(tx, shop, documentId, reduction)) ||
     (await lowerOverpaidCreditUse(tx, shop, documentId, reduction)) ||
     (await lowerOverpaidAllocation(tx, shop, documentId, reduction))
   return freed ? undoOverpayment(tx, shop, documentId, reduction - freed) : reduction

@@ -7,7 +7,6 @@ import type { Asker } from '../core/http/requests.ts'
 import { shopDaySql } from '../core/periods.ts'
 import { undoOverpayment, undoSettlements } from './allocations.ts'
 import { recountKhata } from './recount.ts'
-import { adjustSetOffs } from './set-offs.ts'
 
 /*
  * Debts: what is owed on each document. Whoever posts a document to a khata must also change its debt here, because a khata's
@@ -78,14 +77,7 @@ export async function replaceDebt(
     await tx.run(sql`
       update ${rawSql(table)} set ${rawSql(column)} = ${document.id} where shop_id = ${shop} and ${rawSql(column)} = ${oldDocumentId}`)
   await tx.run(sql`delete from debt where shop_id = ${shop} and document_id = ${oldDocumentId}`)
-  await adjustSetOffs(tx, shop, debt.party)
-  const freed = previousDebt.settled_paisa - (await findDebt(tx, shop, document.id))!.settled_paisa
-  const dueReduction = await undoOverpayment(
-    tx,
-    shop,
-    document.id,
-    previousDebt.amount_paisa - amount - freed,
-  )
+  const dueReduction = await undoOverpayment(tx, shop, document.id, previousDebt.amount_paisa - amount)
   if (amount || previousDebt.amount_paisa || previousDebt.settled_paisa)
     await recountKhata(tx, shop, debt.party)
   return previousDebt.due_paisa - dueReduction

@@ -35,6 +35,23 @@ const changeAmount = (tx: Transaction, shop: string, id: number, difference: Pai
     update debt set settled_paisa = settled_paisa + ${difference}
     from changed where shop_id = ${shop} and document_id in (receivable_id, payable_id)`)
 
+/** Lowers the latest set-off of a document of which too much was paid. Returns by how much, at most `reduction`. */
+export async function lowerOverpaidSetOff(
+  tx: Transaction,
+  shop: string,
+  documentId: string,
+  reduction: Paisa,
+) {
+  const setOff = await tx.find<{ id: number; overpaid_paisa: Paisa }>(sql`
+    select set_off.id, least(set_off.amount_paisa, settled_paisa - debt.amount_paisa, ${reduction}::bigint) as overpaid_paisa
+    from debt join set_off on set_off.shop_id = debt.shop_id and document_id in (receivable_id, payable_id)
+    where debt.shop_id = ${shop} and document_id = ${documentId} and settled_paisa > debt.amount_paisa and set_off.amount_paisa > 0
+    order by set_off.id desc limit 1`)
+  if (!setOff) return 0
+  await changeAmount(tx, shop, setOff.id, -setOff.overpaid_paisa)
+  return setOff.overpaid_paisa
+}
+
 /** Deletes a document's set-offs: it is owed again, and so are the documents on the other side. */
 export const undoSetOffs = (tx: Transaction, shop: string, documentId: string) =>
   tx.run(sql`
@@ -49,15 +66,17 @@ export const undoSetOffs = (tx: Transaction, shop: string, documentId: string) =
     where shop_id = ${shop} and document_id = per_debt.id`)
 
 /**
- * Adjusts a party's set-offs after one of their documents has changed. A set-off never pays more than either document owes: if
- * the shop returns a phone that had paid a bill, the bill is owed again. If that return is undone, the phone pays the bill again.
+ * Adjusts a party's set-offs after one of their documents has changed. A set-off never pays more than the shop owes: if the shop
+ * returns a phone that had paid a bill, the bill is owed again. If that return is undone, the phone pays the bill again.
+ *
+ * If instead the customer returns what he had bought, the set-off stays, and his bill has a credit, as if he had paid it in cash.
  */
 export async function adjustSetOffs(tx: Transaction, shop: string, party: string) {
   const changed = await tx.find<{ id: number; difference_paisa: Paisa }>(sql`
     select id, difference_paisa
     from (
       select set_off.id, least(agreed_paisa, greatest(0, set_off.amount_paisa + least(
-        receivable.amount_paisa - receivable.settled_paisa, payable.amount_paisa - payable.settled_paisa
+        greatest(receivable.amount_paisa - receivable.settled_paisa, 0), payable.amount_paisa - payable.settled_paisa
       ))) - set_off.amount_paisa as difference_paisa
       from set_off
       join debt receivable on receivable.shop_id = set_off.shop_id and receivable.document_id = receivable_id
