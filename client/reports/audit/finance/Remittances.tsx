@@ -1,7 +1,7 @@
 import { Globe } from 'lucide-react'
 import { useNavigate } from 'react-router'
 import type { AuditInternational } from '../../../../contract/reports/audit-finance.ts'
-import { formatDate } from '../../../foundation/format/index.ts'
+import { formatDate, formatNumber } from '../../../foundation/format/index.ts'
 import { Facts, ListRow, Section, VirtualRows } from '../../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import {
@@ -29,7 +29,7 @@ export function Remittances({
         <Facts>
           {by_currency.map(({ currency, foreign_amount, pkr_amount, fees, net, count }) => (
             <span key={currency} dir="ltr">
-              {currency} {formatReportNumber(foreign_amount)} → {formatReportMoney(pkr_amount)}
+              {currency} {formatNumber(foreign_amount)} → {formatReportMoney(pkr_amount)}
               {fees !== 0 && (
                 <>
                   {' − '}
@@ -65,9 +65,7 @@ function RemittanceRow({ row }: { row: AuditInternational['rows'][number] }) {
       sub={
         <Facts>
           <Num>{formatDate(row.date)}</Num>
-          {row.currency && (
-            <Num>{`${row.currency} ${formatReportNumber(row.foreign_amount)} @ ${row.rate}`}</Num>
-          )}
+          {row.currency && <Num>{`${row.currency} ${formatNumber(row.foreign_amount)} @ ${row.rate}`}</Num>}
           {row.service}
           {row.country}
           {row.party_name && row.sender_name}
