@@ -12,11 +12,10 @@ export const DayItem = strictObject({
   /** `null`: a walk-in customer. */
   party_name: z.string().nullable(),
   sold_by: z.string().nullable(),
-  /**
-   * How the bill was paid at the counter. `exchange`: only with an old phone. `advance`: at least partly from the customer's
-   * khata.
-   */
-  how: z.enum([...cashAccountKinds, 'udhaar', 'part', 'exchange', 'advance']),
+  /** How the bill was paid at the counter. `exchange`: only with an old phone. */
+  how: z.enum([...cashAccountKinds, 'udhaar', 'part', 'exchange']),
+  /** Whether the bill was paid, at least partly from the customer's khata, for example with his advance. */
+  paid_from_khata: z.boolean(),
   /** The price with tax, minus the line's share of the bill's discount. */
   amount: money,
   returned: z.boolean(),

@@ -234,7 +234,7 @@ function FigureTiles({ report }: { report: DayReport }) {
   )
 }
 
-const paymentMethodTones: Record<DayItem['how'], string> = {
+const paymentMethodTones: Record<DayItem['how'] | 'advance', string> = {
   cash: tints.sell,
   bank: tints.buy,
   easypaisa: tints.buy,
@@ -250,7 +250,8 @@ const paymentMethodTones: Record<DayItem['how'], string> = {
 function SoldItemRow({ item }: { item: DayItem }) {
   const { pick, ur } = useUiLanguage()
   const navigate = useNavigate()
-  const { qty, name, returned, how: paymentMethod } = item
+  const { qty, name, returned, how } = item
+  const paymentMethod = item.paid_from_khata ? 'advance' : how
   return (
     <ListRow
       onClick={() => navigate(`/sales/${item.invoice_id}`)}

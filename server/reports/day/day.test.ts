@@ -139,11 +139,11 @@ test('a sale that the khata’s own money has paid is not shown as udhaar, but o
   await buyFor(tariq.id, 750, 50)
 
   expect((await read(owner, '/reports/day')).items).toMatchObject([
-    { party_name: 'Tariq', amount: 750, how: 'advance' },
+    { party_name: 'Tariq', amount: 750, how: 'cash', paid_from_khata: true },
     { party_name: 'Tariq', amount: 700, returned: true },
     { party_name: 'Sana', how: 'part' },
     { party_name: 'Rashid', how: 'part' },
-    { party_name: 'Naveed', how: 'advance' },
+    { party_name: 'Naveed', how: 'cash', paid_from_khata: true },
   ])
 })
 

@@ -126,8 +126,8 @@ const soldLines = (shop: string, period: Period) => sql`
       case
         when nullif(set_off_paisa, 0) = sale.total_paisa then 'exchange'
         when ${unpaidAtFirstPaisaSql.sale} = 0 then ${accountKindSql}
-        else case ${udhaarPaisaSql} when 0 then 'advance' when sale.total_paisa then 'udhaar' else 'part' end
-      end as how,
+        else case ${udhaarPaisaSql} when 0 then ${accountKindSql} when sale.total_paisa then 'udhaar' else 'part' end
+      end as how, ${unpaidAtFirstPaisaSql.sale} > 0 and ${udhaarPaisaSql} = 0 as paid_from_khata,
       rupees(sum(net_total_paisa)) as amount, return_id is not null as returned
     from sale ${withAccount}
     join app_user on app_user.id = sale.user_id

@@ -61,7 +61,9 @@ export function exportDay(paper: Paper, period: Period, day: DayReport) {
           column('text', 'Item', 'چیز', (item) => item.name),
           column('text', 'Buyer', 'خریدار', (item) => item.party_name ?? { en: 'Customer', ur: 'گاہک' }),
           column('text', 'Sold by', 'کس نے بیچا', (item) => item.sold_by),
-          column('text', 'How paid', 'ادائیگی', (item) => paymentWords[item.how]),
+          column('text', 'How paid', 'ادائیگی', (item) =>
+            item.paid_from_khata ? advanceWords : paymentWords[item.how],
+          ),
           column('rupees', 'Amount', 'رقم', (item) => item.amount, { total: 'sum' }),
           column('text', 'Returned', 'واپسی', (item) =>
             item.returned ? { en: 'Returned', ur: 'واپس آیا' } : null,
@@ -132,10 +134,10 @@ const wentOut = {
   transfer: { en: 'Moved to own account', ur: 'اپنے اکاؤنٹ میں گئے' },
   other,
 }
+const advanceWords = { en: 'Advance', ur: 'ایڈوانس' }
 const paymentWords: Record<DayItem['how'], BilingualText> = {
   ...paymentMethodWords,
   udhaar: { en: 'Udhaar', ur: 'ادھار' },
   part: { en: 'Part udhaar', ur: 'کچھ ادھار' },
   exchange: { en: 'Exchange', ur: 'ایکسچینج' },
-  advance: { en: 'Advance', ur: 'ایڈوانس' },
 }
