@@ -39,7 +39,7 @@ type OldDifference = Pick<DayClose, 'old_difference' | 'corrected_difference'>
 async function readOldDifference(tx: Transaction, shop: string, day: Day): Promise<OldDifference> {
   const row = await tx.find<{ amount: number; since: Day; is_corrected: boolean }>(sql`
     with count as (
-      select day, at, paisa, lead(paisa) over by_day as next_paisa, lead(day, 1, ${day}::date) over by_day as next_day,
+      select shop_id, day, at, paisa, lead(paisa) over by_day as next_paisa, lead(day, 1, ${day}::date) over by_day as next_day,
         lead(at, 1, 'infinity') over by_day as next_at
       from day_close, lateral (select ${drawerDifferencePaisaSql} as paisa) difference
       where shop_id = ${shop} and day <= ${day} window by_day as (order by day)
@@ -47,19 +47,7 @@ async function readOldDifference(tx: Transaction, shop: string, day: Day): Promi
     last as (select day, paisa from count where day < ${day} order by day desc limit 1),
     compared as (
       select count.day, sign(count.paisa) = sign(last.paisa) and abs(count.paisa) >= abs(last.paisa) as is_as_large,
-        next_paisa is distinct from count.paisa and (exists (
-          select from journal_line line
-          join cash_account drawer on drawer.shop_id = line.shop_id and drawer.id = cash_account_id and kind = 'cash'
-          join journal_entry entry on entry.shop_id = line.shop_id and entry.id = entry_id
-          -- Include one more day: the cash may be counted after midnight.
-          where line.shop_id = ${shop} and line.day between count.day and next_day + 1 and written_at between count.at and next_at
-            and replace(money_reason, 'reversal_of_', '') in ('expenses', 'opening')
-          group by document_id having sum(debit_paisa - credit_paisa) = count.paisa
-        ) or exists (
-          select from sale join sale_line line on line.shop_id = sale.shop_id and line.sale_id = sale.id
-          where sale.shop_id = ${shop} and sale.day between count.day and next_day and sale.at between count.at and next_at
-            and sale.voided_at is null and payment is null and paid_paisa >= count.paisa and device_id is null and item_id is null and net_total_paisa = count.paisa
-        )) as is_corrected
+        next_paisa is distinct from count.paisa and (${isDifferenceBookedSql} or ${isDifferenceSoldSql}) as is_corrected
       from count, last where count.day < ${day} and last.paisa <> 0
     )
     select rupees(last.paisa) as amount, min(compared.day) as since, bool_or(is_corrected) as is_corrected
@@ -72,6 +60,27 @@ async function readOldDifference(tx: Transaction, shop: string, day: Day): Promi
     ? { old_difference: null, corrected_difference: difference }
     : { old_difference: difference, corrected_difference: null }
 }
+
+/**
+ * SQL: between this count and the next, an expense or an opening balance has moved exactly the difference. Includes one more day,
+ * because the cash may be counted after midnight.
+ */
+const isDifferenceBookedSql = sql`exists (
+  select from journal_line line
+  join cash_account drawer on drawer.shop_id = line.shop_id and drawer.id = cash_account_id and kind = 'cash'
+  join journal_entry entry on entry.shop_id = line.shop_id and entry.id = entry_id
+  where line.shop_id = count.shop_id and line.day between count.day and next_day + 1 and written_at between count.at and next_at
+    and replace(money_reason, 'reversal_of_', '') in ('expenses', 'opening')
+  group by document_id having sum(debit_paisa - credit_paisa) = count.paisa
+)`
+
+/** SQL: between this count and the next, a cash sale had a typed line of exactly the difference. */
+const isDifferenceSoldSql = sql`exists (
+  select from sale join sale_line line on line.shop_id = sale.shop_id and line.sale_id = sale.id
+  where sale.shop_id = count.shop_id and sale.day between count.day and next_day and sale.at between count.at and next_at
+    and sale.voided_at is null and payment is null and paid_paisa >= count.paisa and device_id is null and item_id is null
+    and net_total_paisa = count.paisa
+)`
 
 /**
  * Reads the cash drawers for the day that is being closed. Until 06:00, that is the day before.
