@@ -63,63 +63,12 @@ export function DayCloseSheet({ countedAmount, onCount, onClosed, onClose }: Pro
       {!figures && <LoadState error={error} retry={refetch} />}
       {figures && (
         <Form onSubmit={save}>
-          <div className="rounded-card border border-line bg-ground px-4 py-2">
-            {(
-              [
-                ['expense.opening', figures.opening],
-                ['expense.in', figures.cash_in],
-                ['expense.out', figures.cash_out],
-              ] as const
-            ).map(([text, amount]) => (
-              <KeyValueRow key={text} k={text} help={text} v={<MoneyAmount value={amount} tone="ink" />} />
-            ))}
-            {figures.since_midnight !== 0 && (
-              <KeyValueRow
-                k="expense.sinceMidnight"
-                v={<MoneyAmount value={figures.since_midnight} tone="ink" />}
-              />
-            )}
-            <div className="border-t border-line">
-              <KeyValueRow
-                k="expense.expected"
-                help="expense.expected"
-                v={<MoneyAmount value={figures.expected} tone="ink" size="lg" />}
-              />
-            </div>
-          </div>
+          <ExpectedCash figures={figures} />
           {drawer?.close ? (
-            <>
-              <Text text="expense.alreadyClosed" align="center" tone="emerald" bold className="py-2" />
-              <KeyValueRow
-                k="expense.counted"
-                v={<MoneyAmount value={drawer.close.counted} tone="ink" size="lg" />}
-              />
-              <KeyValueRow
-                k="expense.difference"
-                help="expense.difference"
-                v={<Difference value={drawer.close.difference} />}
-              />
-              <OldDifference day={drawer.close} difference={drawer.close.difference} />
-              <KeyValueRow k="expense.closedBy" v={<bdi>{drawer.close.user_name}</bdi>} />
-            </>
+            <ClosedDay day={drawer.close} />
           ) : (
             <>
-              <AmountField
-                label="expense.counted"
-                help="expense.counted"
-                autoFocus
-                value={countedAmount}
-                onChange={onCount}
-              />
-              {/* Reserve the space of the difference, so that the sheet doesn't grow when the first digit is typed. */}
-              <div className={countedAmount ? '' : 'invisible'}>
-                <KeyValueRow
-                  k="expense.difference"
-                  help="expense.difference"
-                  v={<Difference value={Number(countedAmount) - figures.expected} />}
-                />
-                <OldDifference day={figures} difference={Number(countedAmount) - figures.expected} />
-              </div>
+              <CountedCash figures={figures} countedAmount={countedAmount} onCount={onCount} />
               {cashMoved !== 0 && (
                 <Notice
                   title={withValues(cashMoved > 0 ? 'expense.cameIn' : 'expense.wentOut', {
@@ -133,6 +82,68 @@ export function DayCloseSheet({ countedAmount, onCount, onClosed, onClose }: Pro
         </Form>
       )}
     </BottomSheet>
+  )
+}
+
+type DrawerFigures = Omit<DayClose, 'counted' | 'difference' | 'user_name'>
+
+/** Shows how much cash must be in the drawer, and why. */
+const ExpectedCash = ({ figures }: { figures: DrawerFigures }) => (
+  <div className="rounded-card border border-line bg-ground px-4 py-2">
+    {(
+      [
+        ['expense.opening', figures.opening],
+        ['expense.in', figures.cash_in],
+        ['expense.out', figures.cash_out],
+      ] as const
+    ).map(([text, amount]) => (
+      <KeyValueRow key={text} k={text} help={text} v={<MoneyAmount value={amount} tone="ink" />} />
+    ))}
+    {figures.since_midnight !== 0 && (
+      <KeyValueRow k="expense.sinceMidnight" v={<MoneyAmount value={figures.since_midnight} tone="ink" />} />
+    )}
+    <div className="border-t border-line">
+      <KeyValueRow
+        k="expense.expected"
+        help="expense.expected"
+        v={<MoneyAmount value={figures.expected} tone="ink" size="lg" />}
+      />
+    </div>
+  </div>
+)
+
+const ClosedDay = ({ day }: { day: DayClose }) => (
+  <>
+    <Text text="expense.alreadyClosed" align="center" tone="emerald" bold className="py-2" />
+    <KeyValueRow k="expense.counted" v={<MoneyAmount value={day.counted} tone="ink" size="lg" />} />
+    <KeyValueRow k="expense.difference" help="expense.difference" v={<Difference value={day.difference} />} />
+    <OldDifference day={day} difference={day.difference} />
+    <KeyValueRow k="expense.closedBy" v={<bdi>{day.user_name}</bdi>} />
+  </>
+)
+
+/** The field for the counted cash. Below it stands the difference from the expected amount. */
+function CountedCash({
+  figures,
+  countedAmount,
+  onCount,
+}: Pick<Props, 'countedAmount' | 'onCount'> & { figures: DrawerFigures }) {
+  const difference = Number(countedAmount) - figures.expected
+  return (
+    <>
+      <AmountField
+        label="expense.counted"
+        help="expense.counted"
+        autoFocus
+        value={countedAmount}
+        onChange={onCount}
+      />
+      {/* Reserve the space of the difference, so that the sheet doesn't grow when the first digit is typed. */}
+      <div className={countedAmount ? '' : 'invisible'}>
+        <KeyValueRow k="expense.difference" help="expense.difference" v={<Difference value={difference} />} />
+        <OldDifference day={figures} difference={difference} />
+      </div>
+    </>
   )
 }
 
