@@ -92,6 +92,11 @@ const Drawer = strictObject({
   old_difference: CashDifference.nullable(),
   /** The old difference, if a later entry of exactly this amount has probably corrected it. `old_difference` is then `null`. */
   corrected_difference: CashDifference.nullable(),
+  /**
+   * Whether no earlier count was without the difference. Cash that is left over may then have been in the drawer before the shop's
+   * first day.
+   */
+  since_first_close: z.boolean(),
 })
 
 /** The cash count of a closed day. Later entries don't change it, and missing cash isn't booked as a loss. */

@@ -68,6 +68,7 @@ test('three days of money come out to the rupee, and earlier days stay as they s
     closed: false,
     close: null,
     old_difference: null,
+    since_first_close: true,
     corrected_difference: null,
   })
   const counted = { date: '2026-03-02', expected: 65_000, counted: 64_900, difference: -100 }
@@ -93,6 +94,7 @@ test('three days of money come out to the rupee, and earlier days stay as they s
     closed: false,
     close: null,
     old_difference: { amount: -100, since: '2026-03-02' },
+    since_first_close: true,
     corrected_difference: null,
   })
   expect((await figures()).lending_late).toBe(1)

@@ -326,11 +326,11 @@ test('a difference of the drawer is told again each evening, with its first day,
     (await expectOk<DayClosePreview>(owner.get('/expenses/day-close/preview'))).old_difference
   const count = (counted: number) => expectOk<DayClose>(owner.post('/expenses/day-close', { counted }))
   await expectOk(owner.post('/expenses', { category_id: other, amount: 300 }))
-  expect(await count(0)).toMatchObject({ difference: 300, old_difference: null })
+  expect(await count(0)).toMatchObject({ difference: 300, old_difference: null, since_first_close: true })
   await travelTo(days[1])
   const surplus = { amount: 300, since: days[0] }
   expect(await old()).toEqual(surplus)
-  expect(await count(0)).toMatchObject({ difference: 300, old_difference: surplus })
+  expect(await count(0)).toMatchObject({ difference: 300, old_difference: surplus, since_first_close: true })
   await travelTo(days[2])
   expect(await old()).toEqual(surplus)
   await sell(owner, { misc: [{ description: 'Found in the galla', qty: 1, unit_price: 300 }], paid: 300 })
@@ -343,7 +343,7 @@ test('a difference of the drawer is told again each evening, with its first day,
   expect(await old()).toEqual({ amount: -200, since: days[2] })
   await expectOk(owner.post('/expenses', { category_id: other, amount: 200 }))
   expect(await old()).toBeNull()
-  expect(await count(500)).toMatchObject({ difference: 0, old_difference: null })
+  expect(await count(500)).toMatchObject({ difference: 0, old_difference: null, since_first_close: false })
 })
 
 test.each([

@@ -30,7 +30,7 @@ export async function findDayClose(tx: Transaction, shop: string, day: Day): Pro
   return close && { ...close, ...(await readOldDifference(tx, shop, day)) }
 }
 
-type OldDifference = Pick<DayClose, 'old_difference' | 'corrected_difference'>
+type OldDifference = Pick<DayClose, 'old_difference' | 'corrected_difference' | 'since_first_close'>
 
 /**
  * Reads how much cash was missing or left over at the last count before `day`. If somebody has booked exactly this amount since,
@@ -54,11 +54,14 @@ async function readOldDifference(tx: Transaction, shop: string, day: Day): Promi
     from last join compared on compared.day > coalesce((
       select max(day) from compared where not is_as_large or is_corrected and day < last.day
     ), '-infinity') group by last.paisa`)
-  if (!row) return { old_difference: null, corrected_difference: null }
+  const { first_day } = await tx.one<{ first_day: Day | null }>(sql`
+    select min(day) as first_day from day_close where shop_id = ${shop} and day < ${day}`)
+  const since_first_close = first_day === (row?.since ?? null)
+  if (!row) return { old_difference: null, corrected_difference: null, since_first_close }
   const { is_corrected, ...difference } = row
   return is_corrected
-    ? { old_difference: null, corrected_difference: difference }
-    : { old_difference: difference, corrected_difference: null }
+    ? { old_difference: null, corrected_difference: difference, since_first_close }
+    : { old_difference: difference, corrected_difference: null, since_first_close }
 }
 
 /**

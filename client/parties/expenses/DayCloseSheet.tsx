@@ -1,13 +1,17 @@
 import { useEffect, useState } from 'react'
 import type { Day } from '../../../contract/days.ts'
+import type { CashAccount } from '../../../contract/ledger/accounts.ts'
 import type { DayClose } from '../../../contract/ledger/expenses.ts'
 import { refreshShopData, useShopQuery } from '../../foundation/connection/queries.ts'
+import { useCashAccountsQuery } from '../../foundation/connection/reads.ts'
+import { useSession } from '../../foundation/connection/session.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { isPreviewStale } from '../../foundation/corrections/index.ts'
 import { formatDate, formatMoney, localDate } from '../../foundation/format/index.ts'
 import {
   AmountField,
   BottomSheet,
+  Button,
   DonePanel,
   Form,
   KeyValueRow,
@@ -19,6 +23,7 @@ import {
 } from '../../foundation/kit/index.ts'
 import { withValues } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import { EditAccountSheet } from '../accounts/AccountForms.tsx'
 
 interface Props {
   /** The counted amount, as typed. */
@@ -117,7 +122,7 @@ const ClosedDay = ({ day }: { day: DayClose }) => (
     <Text text="expense.alreadyClosed" align="center" tone="emerald" bold className="py-2" />
     <KeyValueRow k="expense.counted" v={<MoneyAmount value={day.counted} tone="ink" size="lg" />} />
     <KeyValueRow k="expense.difference" help="expense.difference" v={<Difference value={day.difference} />} />
-    <OldDifference day={day} difference={day.difference} />
+    <DifferenceAdvice day={day} difference={day.difference} />
     <KeyValueRow k="expense.closedBy" v={<bdi>{day.user_name}</bdi>} />
   </>
 )
@@ -141,7 +146,7 @@ function CountedCash({
       {/* Reserve the space of the difference, so that the sheet doesn't grow when the first digit is typed. */}
       <div className={countedAmount ? '' : 'invisible'}>
         <KeyValueRow k="expense.difference" help="expense.difference" v={<Difference value={difference} />} />
-        <OldDifference day={figures} difference={difference} />
+        <DifferenceAdvice day={figures} difference={difference} />
       </div>
     </>
   )
@@ -173,25 +178,61 @@ function Difference({ value }: { value: number }) {
   )
 }
 
-/** If cash was already missing or left over at an earlier count, shows since which day. */
-function OldDifference({
-  day: { old_difference, corrected_difference: correctedDifference },
-  difference,
-}: {
-  day: Pick<DayClose, 'old_difference' | 'corrected_difference'>
+interface AdviceProps {
+  day: Pick<DayClose, 'old_difference' | 'corrected_difference' | 'since_first_close'>
   difference: number
-}) {
-  const oldDifference = correctedDifference?.amount === difference ? correctedDifference : old_difference
-  if (!oldDifference || !difference || oldDifference.amount < 0 !== difference < 0) return null
-  const textValues = {
-    amount: formatMoney(Math.min(Math.abs(oldDifference.amount), Math.abs(difference))),
-    day: formatDate(oldDifference.since),
-  }
+}
+
+/** Says since when cash has been missing or left over, and how the user puts it right. */
+function DifferenceAdvice({ day, difference }: AdviceProps) {
+  const { corrected_difference: correctedDifference, since_first_close } = day
+  const oldDifference = correctedDifference?.amount === difference ? correctedDifference : day.old_difference
+  const isOld = Boolean(oldDifference && difference && oldDifference.amount < 0 === difference < 0)
+  const drawer = useCashAccountsQuery().data?.find(({ kind }) => kind === 'cash')
+  const mayBeOpeningCash = difference > 0 && since_first_close && drawer?.opening_balance === 0
+  if (!isOld && !mayBeOpeningCash) return null
   return (
-    <div className="pb-2">
-      <Text text={withValues('expense.since', textValues)} size="sm" bold />
-      <Text text={difference < 0 ? 'expense.addShort' : 'expense.addOver'} size="sm" tone="muted" />
+    <div className="space-y-2 pb-2">
+      {isOld && (
+        <Text
+          text={withValues('expense.since', {
+            amount: formatMoney(Math.min(Math.abs(oldDifference!.amount), Math.abs(difference))),
+            day: formatDate(oldDifference!.since),
+          })}
+          size="sm"
+          bold
+        />
+      )}
+      {mayBeOpeningCash ? (
+        <OpeningCashAdvice drawer={drawer} />
+      ) : (
+        <Text text={difference < 0 ? 'expense.addShort' : 'expense.addOver'} size="sm" tone="muted" />
+      )}
     </div>
+  )
+}
+
+/** Cash that was in the drawer before the shop's first day is no sale. Opens the form for the drawer's opening balance. */
+function OpeningCashAdvice({ drawer }: { drawer: CashAccount }) {
+  const isOwner = useSession(({ me }) => me?.user.role === 'owner')
+  const [isFormOpen, setFormOpen] = useState(false)
+  return (
+    <>
+      <Text text="expense.addOpening" size="sm" tone="muted" />
+      {isOwner ? (
+        <Button
+          type="button"
+          variant="secondary"
+          size="md"
+          full
+          text="cash.setOpening"
+          onClick={() => setFormOpen(true)}
+        />
+      ) : (
+        <Text text="cash.ownerSets" size="sm" tone="muted" />
+      )}
+      {isFormOpen && <EditAccountSheet account={drawer} onClose={() => setFormOpen(false)} />}
+    </>
   )
 }
 
@@ -207,7 +248,7 @@ export function DayClosed({ day }: { day: DayClose }) {
       note={
         <>
           {pick('expense.difference')}: <Difference value={difference} />
-          <OldDifference day={day} difference={difference} />
+          <DifferenceAdvice day={day} difference={difference} />
         </>
       }
     />

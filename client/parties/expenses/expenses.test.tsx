@@ -1,5 +1,6 @@
 import { act, screen, within } from '@testing-library/react'
 import { beforeEach, expect, test } from 'vitest'
+import { CashAccount } from '../../../contract/ledger/accounts.ts'
 import {
   DayClose,
   DayClosePreview,
@@ -222,6 +223,35 @@ test('a shortage of the amount that an expense seemed to put right is an old one
   fill('Counted cash', '3800')
   expect(screen.queryByText(/of it since/)).toBeNull()
 })
+
+test.each([
+  { role: 'owner', opening_balance: 0, advice: 'Set the opening balance' },
+  { role: 'salesman', opening_balance: 0, advice: 'Only the owner can set it.' },
+  { role: 'owner', opening_balance: 5_000, advice: undefined },
+] as const)(
+  'cash that is over at the first closing is no sale for the $role of a drawer that began with $opening_balance',
+  async ({ role, opening_balance, advice }) => {
+    answers['GET /expenses/day-close/preview'] = aRecord(DayClosePreview, {
+      expected: 700,
+      since_first_close: true,
+    })
+    answers['GET /ledger/accounts'] = [
+      aRecord(CashAccount, { id: 'galla', kind: 'cash', name: 'Galla', opening_balance }),
+    ]
+    await openScreen(<ExpensesPage />, role)
+    await press('Close the day')
+    fill('Counted cash', '5700')
+    expect(Boolean(screen.queryByText(/before your first day/))).toBe(Boolean(advice))
+    if (advice) screen.getByText(advice)
+    if (advice !== 'Set the opening balance') return
+    await press(advice)
+    fill('Opening balance (purana hisaab)', '5000')
+    await press('Save')
+    expect(written()).toMatchObject([
+      { method: 'PATCH', path: '/api/v1/ledger/accounts/galla', body: { opening_balance: 5_000 } },
+    ])
+  },
+)
 
 test('that the day is closed is said until the next one has begun', async () => {
   const drawerOf = (date: string) => aRecord(DayClosePreview, { date, expected: 500 })
