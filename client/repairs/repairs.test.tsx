@@ -72,6 +72,7 @@ test('what was paid for a phone that was given back says that the advance is par
 test.each([
   { is: 'owed by the customer', job: { due: 500, credit: 0 }, says: 'Rs. 500 is still open' },
   { is: 'owed to the customer', job: { due: 0, credit: 700 }, says: 'owes the customer Rs. 700' },
+  { is: 'taken off his debts', job: { paid: 4_500 }, says: 'Rs. 1,500 that the customer paid is taken off' },
 ])(
   'what is $is after the phone was given back comes first, with the way to his khata',
   async ({ job, says }) => {
@@ -175,6 +176,12 @@ test.each([
     paid: 700,
     says: /rest goes to/,
   },
+  {
+    whose: 'a debtor whose advance is above the bill',
+    job: { total: 300, advance: 500, khata: -16_500 },
+    paid: 0,
+    says: /^Rs. 200 .* taken off what he owes/,
+  },
   { whose: 'somebody whose khata pays', job: { total: 300, khata: 500 }, paid: 0, says: /owes .* Rs. 200/ },
   { whose: 'the shop itself', job: { total: 3_000, party_id: null }, paid: 0, says: /outside technician/ },
 ])('giving back the phone of $whose', async ({ job, typed, paid, says }) => {
@@ -185,6 +192,15 @@ test.each([
   within(screen.getByRole('dialog')).getByText(says)
   await tap(button(giveBack))
   expect(writes(requests).map(({ body }) => body)).toMatchObject([{ paid }])
+})
+
+test.each([
+  { customer: 'has no debts', khata: 0, says: 'owes the customer Rs. 1,500' },
+  { customer: 'owes 16,500', khata: -16_500, says: 'Rs. 1,500 that the customer paid is taken off' },
+])('when a repair fails, it is told where the advance goes of a customer who $customer', async (repair) => {
+  await openJob({ status: 'in_progress', advance: 1_500, khata: repair.khata })
+  await tap(button('Could not fix'))
+  expect(screen.getByRole('dialog').textContent).toContain(repair.says)
 })
 
 test('a phone is back from its lab with what the lab charges, and what it was paid of that', async () => {

@@ -2,7 +2,7 @@ import { remainingRupees, sumOf } from '../../../contract/money.ts'
 import type { RepairJob } from '../../../contract/repairs/jobs.ts'
 import { repairAmount, stageOf } from '../../../contract/repairs/values.ts'
 import { formatMoney } from '../../foundation/format/index.ts'
-import { KeyValueRow, Section, Text } from '../../foundation/kit/index.ts'
+import { KeyValueRow, Notice, Section, Text } from '../../foundation/kit/index.ts'
 import { withValues } from '../../foundation/text/translator.ts'
 import type { TextKey } from '../../texts/index.ts'
 import { WholeNumber } from '../record.tsx'
@@ -101,6 +101,28 @@ export function CostNote({ repair: { party_id, parts, labour } }: CostNoteProps)
 export const LeftToTake = ({ amount }: { amount: number }) => (
   <KeyValueRow k="counter.leftToTake" help="repair.left" v={<WholeNumber strong value={amount} />} />
 )
+
+interface OverpaidProps {
+  /** The customer's money. `khata`: negative if he owes the shop money, as in `RepairJob`. */
+  repair: Pick<RepairJob, 'advance' | 'khata'>
+  paid?: number
+  total: number
+}
+
+/** Says where the money goes that the customer has paid above the total: it pays his debts, and the shop owes him the rest. */
+export function OverpaidNotices({ repair: { advance, khata }, paid = 0, total }: OverpaidProps) {
+  const owed = remainingRupees(advance + khata + paid, total)
+  const toKhata = remainingRupees(remainingRupees(advance + paid, total), owed)
+  return (
+    <>
+      {toKhata >= 1 && <Notice title={takenOffKhataText(toKhata)} />}
+      {owed >= 1 && <Notice title={owedToCustomerText(owed)} />}
+    </>
+  )
+}
+
+export const takenOffKhataText = (amount: number) =>
+  withValues('repair.takenOffKhata', { n: formatMoney(amount) })
 
 export const owedToCustomerText = (amount: number) =>
   withValues('repair.owedToCustomer', { n: formatMoney(amount) })

@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { remainingRupees, roundUpRupees } from '../../../contract/money.ts'
+import { roundUpRupees } from '../../../contract/money.ts'
 import type { RepairJob } from '../../../contract/repairs/jobs.ts'
 import { refreshShopData } from '../../foundation/connection/queries.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
@@ -9,13 +9,12 @@ import {
   BottomSheet,
   Form,
   IgnoreEarlyTaps,
-  Notice,
   NumberField,
   SaveButton,
   Text,
   useOwnerPin,
 } from '../../foundation/kit/index.ts'
-import { CostNote, LeftToTake, owedToCustomerText, TotalAndAdvance, unpaidAmount } from './BillCard.tsx'
+import { CostNote, LeftToTake, OverpaidNotices, TotalAndAdvance, unpaidAmount } from './BillCard.tsx'
 
 /** The shop's own phone isn't given to a customer, but returns to stock. */
 export const handOverText = ({ party_id }: RepairJob) =>
@@ -35,7 +34,6 @@ export function GiveBackSheet({ repair, onClose }: { repair: RepairJob; onClose:
   const deliver = useShopMutation('POST', () => `/api/v1/repairs/${repair.id}/deliver`)
   const { approval, field: pinField, write } = useOwnerPin(deliver, 'repair.ownerPin')
   const paid = isOwnPhone ? 0 : Number(payment)
-  const overpaid = remainingRupees(repair.advance + repair.khata + paid, repair.total)
   const giveBack = () =>
     deliver.mutate(
       {
@@ -71,7 +69,7 @@ export function GiveBackSheet({ repair, onClose }: { repair: RepairJob; onClose:
           {!isOwnPhone && paid < unpaid && (
             <Text text="counter.restToKhata" size="sm" tone="receivable" bold />
           )}
-          {overpaid >= 1 && <Notice title={owedToCustomerText(overpaid)} />}
+          <OverpaidNotices repair={repair} paid={paid} total={repair.total} />
           {isOwnPhone && !repair.trips.some(({ status }) => status === 'back') && (
             <AmountField
               label="counter.outsideCostOpt"
