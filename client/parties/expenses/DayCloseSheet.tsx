@@ -212,7 +212,7 @@ function DifferenceAdvice({ day, difference }: AdviceProps) {
   )
 }
 
-/** Cash that was in the drawer before the shop's first day is no sale. Opens the form for the drawer's opening balance. */
+/** Cash that was in the drawer before the shop used the app is no sale. Opens the form for the drawer's opening balance. */
 function OpeningCashAdvice({ drawer }: { drawer: CashAccount }) {
   const isOwner = useSession(({ me }) => me?.user.role === 'owner')
   const [isFormOpen, setFormOpen] = useState(false)

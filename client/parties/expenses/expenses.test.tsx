@@ -241,7 +241,7 @@ test.each([
     await openScreen(<ExpensesPage />, role)
     await press('Close the day')
     fill('Counted cash', '5700')
-    expect(Boolean(screen.queryByText(/before your first day/))).toBe(Boolean(advice))
+    expect(Boolean(screen.queryByText(/before you began/))).toBe(Boolean(advice))
     if (advice) screen.getByText(advice)
     if (advice !== 'Set the opening balance') return
     await press(advice)
