@@ -115,7 +115,7 @@ export async function bookPayment(
   }
 }
 
-/** Chooses the bills for a payment if the user chose none. `money.id`: only for a payment that is already saved. */
+/** Chooses the bills for a payment if the user chose none. `payment.id`: only for a payment that is already saved. */
 async function planAutomaticAllocations(
   tx: Transaction,
   { shop, day }: Asker,
@@ -234,21 +234,7 @@ async function correctPayment(
   })
 
   const amount = toPaisa(correction.amount)
-  const bills = await listOpenBills(tx, asker.shop, party.id, payment.direction)
-  const allocateAutomatically = async (paisa: Paisa) =>
-    capAllocations(paisa, await planAutomaticAllocations(tx, asker, party.id, { ...payment, paisa }), bills)
-  // If the old payment was allocated automatically, allocate the new amount automatically too. Otherwise keep the bills that the
-  // user chose.
-  const wasAutomatic =
-    !payment.is_lending &&
-    !payment.has_purpose &&
-    !previousAllocations.some(({ device_id, adjusted }) => device_id || adjusted) &&
-    isDeepStrictEqual(
-      sumByDocument(await allocateAutomatically(payment.amount_paisa)),
-      sumByDocument(previousAllocations),
-    )
-  const automaticAllocations = wasAutomatic ? await allocateAutomatically(amount) : []
-
+  const wasAutomatic = await wasAllocatedAutomatically(tx, asker, payment, previousAllocations)
   const correctedPayment = await saveAndPostPayment(
     tx,
     asker,
@@ -263,35 +249,13 @@ async function correctPayment(
     },
     { ...payment, replacedBooks },
   )
-  if (wasAutomatic) await saveAllocations(tx, asker.shop, correctedPayment.id, automaticAllocations)
+  const savedPayment = { ...payment, ...correctedPayment }
+  if (wasAutomatic) await allocateAutomatically(tx, asker, savedPayment)
   // A payment that paid no bill, for example money for a repair, pays none after its correction either.
   else if (previousAllocations.length) {
-    // If the amount was raised, the added money pays the same bills first, and then others.
+    // Len-den that was raised pays no more of the bills than before.
     const addedAmount = payment.is_lending ? 0 : Math.max(0, amount - payment.amount_paisa)
-    const requests = [
-      ...previousAllocations,
-      ...previousAllocations.map((part) => ({ ...part, amount_paisa: addedAmount })),
-    ]
-    const billsAmount = Math.min(
-      amount,
-      sumAmounts(capAllocations(amount, previousAllocations, bills)) + addedAmount,
-    )
-    const allocations = capAllocations(billsAmount, requests, bills)
-    await saveAllocations(tx, asker.shop, correctedPayment.id, allocations)
-    const remainingAmount = billsAmount - sumAmounts(allocations)
-    if (remainingAmount) {
-      const otherAllocations = await planAutomaticAllocations(tx, asker, party.id, {
-        ...payment,
-        id: correctedPayment.id,
-        paisa: remainingAmount,
-      })
-      await saveAllocations(
-        tx,
-        asker.shop,
-        correctedPayment.id,
-        capAllocations(remainingAmount, otherAllocations, bills),
-      )
-    }
+    await restoreAllocations(tx, asker, savedPayment, previousAllocations, addedAmount)
   }
   await recountKhata(tx, asker.shop, party.id)
   await logActivity(tx, asker, {
@@ -302,6 +266,57 @@ async function correctPayment(
   })
   if (payment.direction === 'in') await writeReceiptMessage(tx, asker.shop, party.id, correctedPayment)
   return readPayment(tx, asker.shop, correctedPayment.id)
+}
+
+/** Whether the server had chosen the bills of this payment, which is voided by now. Otherwise the user had chosen them. */
+async function wasAllocatedAutomatically(
+  tx: Transaction,
+  asker: Asker,
+  payment: StoredPayment,
+  allocations: Allocation[],
+) {
+  const { party_id, direction, amount_paisa: paisa } = payment
+  if (payment.is_lending || payment.has_purpose) return false
+  if (allocations.some(({ device_id, adjusted }) => device_id || adjusted)) return false
+  const automaticAllocations = await planAutomaticAllocations(tx, asker, party_id, { direction, paisa })
+  const bills = await listOpenBills(tx, asker.shop, party_id, direction)
+  return isDeepStrictEqual(
+    sumByDocument(capAllocations(paisa, automaticAllocations, bills)),
+    sumByDocument(allocations),
+  )
+}
+
+type SavedPayment = Pick<StoredPayment, 'id' | 'party_id' | 'direction' | 'amount_paisa'>
+
+/** Lets a saved payment, or `paisa` of it, pay the bills that are due first. */
+async function allocateAutomatically(
+  tx: Transaction,
+  asker: Asker,
+  { id, party_id, direction, amount_paisa }: SavedPayment,
+  paisa = amount_paisa,
+) {
+  const allocations = await planAutomaticAllocations(tx, asker, party_id, { id, direction, paisa })
+  const bills = await listOpenBills(tx, asker.shop, party_id, direction)
+  await saveAllocations(tx, asker.shop, id, capAllocations(paisa, allocations, bills))
+}
+
+/** Lets a corrected payment pay the same bills as before. `addedAmount` pays these bills first, and then others. */
+async function restoreAllocations(
+  tx: Transaction,
+  asker: Asker,
+  payment: SavedPayment,
+  previousAllocations: Allocation[],
+  addedAmount: Paisa,
+) {
+  const { id, party_id, direction, amount_paisa: amount } = payment
+  const bills = await listOpenBills(tx, asker.shop, party_id, direction)
+  const restoredAmount = sumAmounts(capAllocations(amount, previousAllocations, bills))
+  const billsAmount = Math.min(amount, restoredAmount + addedAmount)
+  const addedAllocations = previousAllocations.map((part) => ({ ...part, amount_paisa: addedAmount }))
+  const allocations = capAllocations(billsAmount, [...previousAllocations, ...addedAllocations], bills)
+  await saveAllocations(tx, asker.shop, id, allocations)
+  const remainingAmount = billsAmount - sumAmounts(allocations)
+  if (remainingAmount) await allocateAutomatically(tx, asker, payment, remainingAmount)
 }
 
 async function voidPayment(

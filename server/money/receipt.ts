@@ -92,37 +92,68 @@ function readPaymentRow(tx: Transaction, shop: string, id: string): Promise<Paym
     from payment where shop_id = ${shop} and id = ${id}`)
 }
 
+interface PaidDocument {
+  label: Text
+  paisa: Paisa
+}
+
 /** Everything that the payment paid when it was made. What its money paid later is left out. */
-async function listPaidDocuments(tx: Transaction, shop: string, id: string, payment: PaymentRow) {
+async function listPaidDocuments(
+  tx: Transaction,
+  shop: string,
+  id: string,
+  payment: PaymentRow,
+): Promise<PaidDocument[]> {
   if (payment.voided_at) return []
-  const { khataAmounts, covers, lendingRepayments } = await readFreeMoney(tx, shop, payment.party_id)
-  const positionOf = (itemId: string) => khataAmounts.findIndex((item) => item.id === itemId)
-  const coversBefore = covers.filter(
-    (part) => part.payment_id === id && positionOf(part.document_id) < positionOf(id),
-  )
-  const documentNumbers = await tx.list<{ id: string; no: string }>(sql`
-    select document_id as id, document_no as no from debt
-    where shop_id = ${shop} and document_id = any(${coversBefore.map((part) => part.document_id)}::uuid[])`)
-  const paidDocuments: { label: Text; paisa: Paisa }[] = [
-    ...sumByDocument((await listAllocations(tx, shop, id)).filter(({ adjusted }) => !adjusted)).map(
-      (part) => ({ label: part.document_no, paisa: toPaisa(part.amount) }),
-    ),
-    ...coversBefore.map((part) => ({
-      label: documentNumbers.find((document) => document.id === part.document_id)!.no,
-      paisa: part.amount_paisa,
-    })),
-    ...lendingRepayments
-      .filter((part) => part.payment_id === id)
-      .map((part) => {
-        const { no } = khataAmounts[positionOf(part.lending_id)]!
-        return { label: { en: `Len-den ${no}`, ur: `لین دین ${no}` }, paisa: part.amount_paisa }
-      }),
+  const freeMoney = await readFreeMoney(tx, shop, payment.party_id)
+  const paidDocuments = [
+    ...(await listPaidBills(tx, shop, id)),
+    ...(await listPaidCharges(tx, shop, id, freeMoney)),
+    ...listRepaidLendings(id, freeMoney),
   ]
   const remainingAmount = payment.amount_paisa - sumOf(paidDocuments, (part) => part.paisa)
   return paidDocuments.length && remainingAmount > 0
     ? [...paidDocuments, { label: { en: 'The khata', ur: 'کھاتہ' }, paisa: remainingAmount }]
     : paidDocuments
 }
+
+async function listPaidBills(tx: Transaction, shop: string, paymentId: string): Promise<PaidDocument[]> {
+  const allocations = (await listAllocations(tx, shop, paymentId)).filter(({ adjusted }) => !adjusted)
+  return sumByDocument(allocations).map((part) => ({ label: part.document_no, paisa: toPaisa(part.amount) }))
+}
+
+type FreeMoney = Awaited<ReturnType<typeof readFreeMoney>>
+
+/** Lists the repairs, labs' charges and credits that are older than the payment and that it has paid. */
+async function listPaidCharges(
+  tx: Transaction,
+  shop: string,
+  paymentId: string,
+  { khataAmounts, covers }: FreeMoney,
+): Promise<PaidDocument[]> {
+  const indexOf = (itemId: string) => khataAmounts.findIndex(({ id }) => id === itemId)
+  const earlierCovers = covers.filter(
+    (cover) => cover.payment_id === paymentId && indexOf(cover.document_id) < indexOf(paymentId),
+  )
+  const documentNumbers = await tx.list<{ id: string; no: string }>(sql`
+    select document_id as id, document_no as no from debt
+    where shop_id = ${shop} and document_id = any(${earlierCovers.map((cover) => cover.document_id)}::uuid[])`)
+  return earlierCovers.map((cover) => ({
+    label: documentNumbers.find((document) => document.id === cover.document_id)!.no,
+    paisa: cover.amount_paisa,
+  }))
+}
+
+const listRepaidLendings = (
+  paymentId: string,
+  { khataAmounts, lendingRepayments }: FreeMoney,
+): PaidDocument[] =>
+  lendingRepayments
+    .filter(({ payment_id }) => payment_id === paymentId)
+    .map(({ lending_id, amount_paisa }) => {
+      const { no } = khataAmounts.find(({ id }) => id === lending_id)!
+      return { label: { en: `Len-den ${no}`, ur: `لین دین ${no}` }, paisa: amount_paisa }
+    })
 
 /** The details of a payment that was not in cash, such as the bank and the reference. */
 export function describePaymentDetails(details: PaymentDetails | null): Figure[] {

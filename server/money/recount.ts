@@ -96,16 +96,7 @@ export async function recountKhata(
   )
   const earlierCovers =
     creditIds.size && !earlierStates.length ? await listCreditCovers(tx, shop, partyId) : covers
-  const changedLendings = khataAmounts.flatMap(({ id, kind, stored_paisa }) => {
-    const paisa = openLendings.get(id) ?? 0
-    return kind === 'lending' && paisa !== stored_paisa ? { id, paisa } : []
-  })
-  if (changedLendings.length) {
-    await tx.run(sql`
-      update payment set open_paisa = paisa
-      from jsonb_to_recordset(${JSON.stringify(changedLendings)}::jsonb) as counted (id uuid, paisa bigint)
-      where shop_id = ${shop} and payment.id = counted.id`)
-  }
+  await saveOpenLendings(tx, shop, khataAmounts, openLendings)
   if (covers.length || khataAmounts.some(({ kind, stored_paisa }) => kind !== 'lending' && stored_paisa > 0))
     await saveCovers(tx, shop, partyId, covers)
   const creditUses = planCreditUses(khataAmounts, covers, shopDay(new Date()), earlierCovers)
@@ -128,6 +119,24 @@ const listCreditCovers = (tx: Transaction, shop: string, partyId: string) =>
     from cover join debt using (shop_id, document_id)
     left join payment next on next.shop_id = cover.shop_id and next.replaces_id = payment_id
     where cover.shop_id = ${shop} and cover.party_id = ${partyId} and settled_paisa > debt.amount_paisa`)
+
+/** Saves how much of each len-den entry is still open. Writes only the entries that have changed. */
+async function saveOpenLendings(
+  tx: Transaction,
+  shop: string,
+  khataAmounts: OpenAmountRow[],
+  openLendings: Map<string, Paisa>,
+) {
+  const changedLendings = khataAmounts.flatMap(({ id, kind, stored_paisa }) => {
+    const paisa = openLendings.get(id) ?? 0
+    return kind === 'lending' && paisa !== stored_paisa ? { id, paisa } : []
+  })
+  if (!changedLendings.length) return
+  await tx.run(sql`
+    update payment set open_paisa = paisa
+    from jsonb_to_recordset(${JSON.stringify(changedLendings)}::jsonb) as counted (id uuid, paisa bigint)
+    where shop_id = ${shop} and payment.id = counted.id`)
+}
 
 /** Writes only the covers that have changed, because a lab can have years of them. */
 async function saveCovers(tx: Transaction, shop: string, partyId: string, covers: Cover[]) {
