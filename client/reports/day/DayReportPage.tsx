@@ -141,20 +141,49 @@ const pendingMethods = [
   ['remittance', 'paym.remittance'],
 ] as const
 
-function FigureTiles({ report }: { report: DayReport }) {
+const FigureTiles = ({ report }: { report: DayReport }) => (
+  <div className="grid three-across gap-2">
+    <ReceivedTiles received={report.received} />
+    <UdhaarTiles report={report} />
+    <ExpensesTile report={report} />
+    {(report.returns_refunded > 0 || report.returns_kept > 0) && (
+      <>
+        <DayTile
+          label="counter.returnsRefunded"
+          help="counter.day.refunded"
+          figure={formatWhole(report.returns_refunded)}
+          tileClass={tints.return}
+        />
+        <DayTile
+          label="counter.returnsKept"
+          help="cut"
+          figure={formatWhole(report.returns_kept)}
+          tileClass={tints.return}
+        />
+      </>
+    )}
+    {report.profit !== null && (
+      <DayTile
+        label="counter.profit"
+        help="counter.glance.profit"
+        figure={formatReportNumber(report.profit)}
+        tileClass={heroClass}
+      />
+    )}
+  </div>
+)
+
+/** Shows what was paid with the bills: in cash, into accounts, and what hasn't arrived yet. */
+function ReceivedTiles({ received }: Pick<DayReport, 'received'>) {
   const { pick } = useUiLanguage()
-  const { cash, bank, easypaisa, jazzcash } = report.received
+  const { cash, bank, easypaisa, jazzcash } = received
   const digitalLabels = [
     bank > 0 && ('counter.bank' as const),
     (easypaisa > 0 || bank + jazzcash === 0) && ('counter.easypaisa' as const),
     jazzcash > 0 && ('counter.how.jazzcash' as const),
   ].filter((method) => method !== false)
-  // If a figure was corrected on another day, returns a note with the money that really moved in this period.
-  const describeCorrection = (reportedAmount: number, movedAmount: number) =>
-    toPaisa(reportedAmount) !== toPaisa(movedAmount) &&
-    fillIn(pick('counter.correctedElsewhen'), { n: formatReportNumber(movedAmount) })
   return (
-    <div className="grid three-across gap-2">
+    <>
       <DayTile
         label="counter.cashIn"
         help="counter.day.cashIn"
@@ -170,67 +199,62 @@ function FigureTiles({ report }: { report: DayReport }) {
       />
       {pendingMethods.map(
         ([method, label]) =>
-          report.received[method] > 0 && (
+          received[method] > 0 && (
             <DayTile
               key={method}
               label={label}
               help={method}
-              figure={formatWhole(report.received[method])}
+              figure={formatWhole(received[method])}
               note={pick('counter.withBills')}
             />
           ),
       )}
-      <DayTile
-        label="counter.udhaarGiven"
-        help="counter.day.udhaarGiven"
-        figure={formatWhole(report.udhaar_given)}
-        tileClass={tints.khata}
-      />
-      <DayTile
-        label="counter.udhaarBack"
-        help="counter.day.udhaarBack"
-        figure={formatWhole(report.udhaar_received)}
-        note={describeCorrection(report.udhaar_received, report.came_in.udhaar_back)}
-        figureClass="text-emerald"
-      />
-      <DayTile
-        label="counter.expenses"
-        help="counter.glance.expenses"
-        figure={formatReportNumber(report.expenses)}
-        note={[
-          report.expenses_in_goods !== 0 &&
-            fillIn(pick('counter.ofItGoods'), { n: formatReportNumber(report.expenses_in_goods) }),
-          describeCorrection(report.expenses - report.expenses_in_goods, report.went_out.expenses),
-        ]
-          .filter(Boolean)
-          .join(' · ')}
-        figureClass="text-payable"
-      />
-      {(report.returns_refunded > 0 || report.returns_kept > 0) && (
-        <>
-          <DayTile
-            label="counter.returnsRefunded"
-            help="counter.day.refunded"
-            figure={formatWhole(report.returns_refunded)}
-            tileClass={tints.return}
-          />
-          <DayTile
-            label="counter.returnsKept"
-            help="cut"
-            figure={formatWhole(report.returns_kept)}
-            tileClass={tints.return}
-          />
-        </>
-      )}
-      {report.profit !== null && (
-        <DayTile
-          label="counter.profit"
-          help="counter.glance.profit"
-          figure={formatReportNumber(report.profit)}
-          tileClass={heroClass}
-        />
-      )}
-    </div>
+    </>
+  )
+}
+
+const UdhaarTiles = ({ report }: { report: DayReport }) => (
+  <>
+    <DayTile
+      label="counter.udhaarGiven"
+      help="counter.day.udhaarGiven"
+      figure={formatWhole(report.udhaar_given)}
+      tileClass={tints.khata}
+    />
+    <DayTile
+      label="counter.udhaarBack"
+      help="counter.day.udhaarBack"
+      figure={formatWhole(report.udhaar_received)}
+      note={useCorrectionNote(report.udhaar_received, report.came_in.udhaar_back)}
+      figureClass="text-emerald"
+    />
+  </>
+)
+
+function ExpensesTile({ report: { expenses, expenses_in_goods, went_out } }: { report: DayReport }) {
+  const { pick } = useUiLanguage()
+  const notes = [
+    expenses_in_goods !== 0 &&
+      fillIn(pick('counter.ofItGoods'), { n: formatReportNumber(expenses_in_goods) }),
+    useCorrectionNote(expenses - expenses_in_goods, went_out.expenses),
+  ]
+  return (
+    <DayTile
+      label="counter.expenses"
+      help="counter.glance.expenses"
+      figure={formatReportNumber(expenses)}
+      note={notes.filter(Boolean).join(' · ')}
+      figureClass="text-payable"
+    />
+  )
+}
+
+/** If a figure was corrected on another day, returns a note with the money that really moved in this period. */
+function useCorrectionNote(reportedAmount: number, movedAmount: number) {
+  const { pick } = useUiLanguage()
+  return (
+    toPaisa(reportedAmount) !== toPaisa(movedAmount) &&
+    fillIn(pick('counter.correctedElsewhen'), { n: formatReportNumber(movedAmount) })
   )
 }
 

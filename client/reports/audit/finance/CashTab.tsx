@@ -113,9 +113,51 @@ export function CashTab() {
   )
 }
 
-function AccountCard({ account }: { account: AuditCash['accounts'][number] }) {
-  const { pick, cls } = useUiLanguage()
-  const reasonChips = (['in', 'out'] as const).flatMap((direction) =>
+type Account = AuditCash['accounts'][number]
+
+function AccountCard({ account }: { account: Account }) {
+  const { cls } = useUiLanguage()
+  return (
+    <Link to="/more/cash" className={`card block h-full min-w-0 space-y-2 p-4 hover:shade ${cls('sm')}`}>
+      <span className="flex items-center justify-between gap-2">
+        <Text text={nameOf(account)} bold className="min-w-0 break-words" />
+        <Badge text={`pay.${account.kind}`} />
+      </span>
+      <BalanceSum account={account} />
+      {(account.transfers_in !== 0 || account.transfers_out !== 0) && (
+        <span className="block text-muted">
+          <LabelledNumber
+            label="audit.fin.ofWhichTransfers"
+            value={`+${formatReportNumber(account.transfers_in)} / −${formatReportNumber(account.transfers_out)}`}
+          />
+        </span>
+      )}
+      <ReasonChips account={account} />
+    </Link>
+  )
+}
+
+/** Shows how the balance came about: opening balance + money in − money out = closing balance. */
+function BalanceSum({ account: { opening, cash_in, cash_out, closing } }: { account: Account }) {
+  const { pick } = useUiLanguage()
+  return (
+    <span className="flex">
+      <span dir="ltr" className="flex flex-wrap items-baseline gap-x-2">
+        <span className="flex items-baseline gap-1 text-muted">
+          <bdi>{pick('audit.opening')}</bdi> <Num>{opening}</Num>
+        </span>
+        <Num className="text-emerald-deep">{formatAddition(cash_in)}</Num>
+        <Num className="text-payable">{formatDeduction(cash_out)}</Num>
+        <Num className="text-base font-bold">{`= ${formatReportNumber(closing)}`}</Num>
+      </span>
+    </span>
+  )
+}
+
+/** Shows why money came into an account and went out. */
+function ReasonChips({ account }: { account: Account }) {
+  const { pick } = useUiLanguage()
+  const chips = (['in', 'out'] as const).flatMap((direction) =>
     Object.entries(account[direction])
       .filter(([, amount]) => amount !== 0)
       .map(([reason, amount]) => (
@@ -130,33 +172,7 @@ function AccountCard({ account }: { account: AuditCash['accounts'][number] }) {
         </span>
       )),
   )
-  return (
-    <Link to="/more/cash" className={`card block h-full min-w-0 space-y-2 p-4 hover:shade ${cls('sm')}`}>
-      <span className="flex items-center justify-between gap-2">
-        <Text text={nameOf(account)} bold className="min-w-0 break-words" />
-        <Badge text={`pay.${account.kind}`} />
-      </span>
-      <span className="flex">
-        <span dir="ltr" className="flex flex-wrap items-baseline gap-x-2">
-          <span className="flex items-baseline gap-1 text-muted">
-            <bdi>{pick('audit.opening')}</bdi> <Num>{account.opening}</Num>
-          </span>
-          <Num className="text-emerald-deep">{formatAddition(account.cash_in)}</Num>
-          <Num className="text-payable">{formatDeduction(account.cash_out)}</Num>
-          <Num className="text-base font-bold">{`= ${formatReportNumber(account.closing)}`}</Num>
-        </span>
-      </span>
-      {(account.transfers_in !== 0 || account.transfers_out !== 0) && (
-        <span className="block text-muted">
-          <LabelledNumber
-            label="audit.fin.ofWhichTransfers"
-            value={`+${formatReportNumber(account.transfers_in)} / −${formatReportNumber(account.transfers_out)}`}
-          />
-        </span>
-      )}
-      {reasonChips.length > 0 && <span className="flex flex-wrap gap-1">{reasonChips}</span>}
-    </Link>
-  )
+  return chips.length > 0 && <span className="flex flex-wrap gap-1">{chips}</span>
 }
 
 function Channels({ cash: { by_kind, payments_by_method } }: { cash: AuditCash }) {

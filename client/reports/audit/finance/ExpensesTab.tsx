@@ -35,8 +35,6 @@ import {
 } from '../frame/index.ts'
 
 export function ExpensesTab() {
-  const { pick } = useUiLanguage()
-  const navigate = useNavigate()
   const { query } = useAuditPeriodState()
   const expensesPath = useWithAuditDays()('/expenses')
   const { data: expenses, error, refetch } = useShopQuery(`/api/v1/shop-audit/expenses?${query}`)
@@ -44,22 +42,7 @@ export function ExpensesTab() {
   return (
     <Columns>
       <Column>
-        <AuditHero
-          tone="expense"
-          label="audit.expenses"
-          help="audit.finance.expTotal"
-          right={<PercentChange current={expenses.total} previous={expenses.previous_total} />}
-          value={formatReportMoney(expenses.total)}
-        >
-          <Facts>
-            <NumberWithNoun value={expenses.count} label="audit.fin.entries" />
-            <LabelledNumber label="audit.vsPrevious" value={expenses.previous_total} />
-            {expenses.owner_drawing !== 0 && (
-              <LabelledNumber label="counter.ownerTook" value={expenses.owner_drawing} />
-            )}
-            {expenses.tax_paid !== 0 && <LabelledNumber label="counter.taxPaid" value={expenses.tax_paid} />}
-          </Facts>
-        </AuditHero>
+        <Totals expenses={expenses} />
         <AuditPanel help="audit.finance.expSeries" helpSubject={`audit.gran.${expenses.granularity}`}>
           <BarChart
             tone="var(--payable)"
@@ -74,55 +57,95 @@ export function ExpensesTab() {
         <Categories expenses={expenses} to={expensesPath} />
       </Column>
       <Column>
-        {expenses.largest.length > 0 && (
-          <Section title="audit.fin.largest" help="audit.finance.largest">
-            <CardList>
-              {expenses.largest.map((expense) => (
-                <ListRow
-                  key={expense.id}
-                  wrap
-                  title={
-                    <Facts>
-                      {pick({ en: expense.category_name, ur: expense.category_name_ur })}
-                      {expense.description}
-                    </Facts>
-                  }
-                  sub={
-                    <Facts>
-                      <Num>{formatDate(expense.date)}</Num>
-                      <Num>{expense.no}</Num>
-                      {expense.user_name}
-                      {expense.account && pick(translateAccountName(expense.account))}
-                    </Facts>
-                  }
-                  right={<Num className="font-bold">{expense.amount}</Num>}
-                  onClick={() => navigate(expensesPath)}
-                />
-              ))}
-            </CardList>
-          </Section>
-        )}
-        {expenses.by_user.length > 0 && (
-          <AuditLine help="audit.finance.expByWho">
-            <Facts>
-              {expenses.by_user.map(
-                ({ user_name, amount, count }) =>
-                  `${user_name ?? '—'}: ${formatReportNumber(amount)} (${count})`,
-              )}
-              {expenses.by_account.map(
-                ({ name, kind, amount }) =>
-                  `${pick(translateAccountName(name || kind))}: ${formatReportNumber(amount)}`,
-              )}
-            </Facts>
-          </AuditLine>
-        )}
+        <LargestExpenses expenses={expenses} to={expensesPath} />
+        <UsersAndAccounts expenses={expenses} />
         <AuditNotes notes={expenses.notes} />
       </Column>
     </Columns>
   )
 }
 
-function Categories({ expenses, to }: { expenses: AuditExpenses; to: string }) {
+interface Props {
+  expenses: AuditExpenses
+}
+interface ListProps extends Props {
+  /** The URL of the expenses of this period. */
+  to: string
+}
+
+const Totals = ({ expenses }: Props) => (
+  <AuditHero
+    tone="expense"
+    label="audit.expenses"
+    help="audit.finance.expTotal"
+    right={<PercentChange current={expenses.total} previous={expenses.previous_total} />}
+    value={formatReportMoney(expenses.total)}
+  >
+    <Facts>
+      <NumberWithNoun value={expenses.count} label="audit.fin.entries" />
+      <LabelledNumber label="audit.vsPrevious" value={expenses.previous_total} />
+      {expenses.owner_drawing !== 0 && (
+        <LabelledNumber label="counter.ownerTook" value={expenses.owner_drawing} />
+      )}
+      {expenses.tax_paid !== 0 && <LabelledNumber label="counter.taxPaid" value={expenses.tax_paid} />}
+    </Facts>
+  </AuditHero>
+)
+
+function LargestExpenses({ expenses: { largest }, to }: ListProps) {
+  const { pick } = useUiLanguage()
+  const navigate = useNavigate()
+  if (!largest.length) return null
+  return (
+    <Section title="audit.fin.largest" help="audit.finance.largest">
+      <CardList>
+        {largest.map((expense) => (
+          <ListRow
+            key={expense.id}
+            wrap
+            title={
+              <Facts>
+                {pick({ en: expense.category_name, ur: expense.category_name_ur })}
+                {expense.description}
+              </Facts>
+            }
+            sub={
+              <Facts>
+                <Num>{formatDate(expense.date)}</Num>
+                <Num>{expense.no}</Num>
+                {expense.user_name}
+                {expense.account && pick(translateAccountName(expense.account))}
+              </Facts>
+            }
+            right={<Num className="font-bold">{expense.amount}</Num>}
+            onClick={() => navigate(to)}
+          />
+        ))}
+      </CardList>
+    </Section>
+  )
+}
+
+/** Says who has entered the expenses, and from which accounts they were paid. */
+function UsersAndAccounts({ expenses: { by_user, by_account } }: Props) {
+  const { pick } = useUiLanguage()
+  if (!by_user.length) return null
+  return (
+    <AuditLine help="audit.finance.expByWho">
+      <Facts>
+        {by_user.map(
+          ({ user_name, amount, count }) => `${user_name ?? '—'}: ${formatReportNumber(amount)} (${count})`,
+        )}
+        {by_account.map(
+          ({ name, kind, amount }) =>
+            `${pick(translateAccountName(name || kind))}: ${formatReportNumber(amount)}`,
+        )}
+      </Facts>
+    </AuditLine>
+  )
+}
+
+function Categories({ expenses, to }: ListProps) {
   const { cls } = useUiLanguage()
   if (!expenses.by_category.length) return <EmptyNote text="audit.noData" />
   // `expenses.total` contains neither taxes nor money that the owner took out, but the list does.
