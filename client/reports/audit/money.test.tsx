@@ -1,7 +1,7 @@
 import { screen } from '@testing-library/react'
 import type { ReactNode } from 'react'
 import { expect, test } from 'vitest'
-import { AuditCash, AuditPnl } from '../../../contract/reports/audit-finance.ts'
+import { AuditCash, AuditInternational, AuditPnl } from '../../../contract/reports/audit-finance.ts'
 import { AuditLending } from '../../../contract/reports/audit-lending.ts'
 import { AuditOverview } from '../../../contract/reports/audit-overview.ts'
 import { AuditRepairs } from '../../../contract/reports/audit-repairs.ts'
@@ -146,6 +146,20 @@ test("money's reasons stand in the server's order, without those of nothing", as
   await open(<AuditFinancePage />, 'owner', '/audit/finance?tab=cash')
   const reasons = [...document.querySelectorAll('section li')].map((row) => row.textContent?.replace('?', ''))
   expect(reasons).toEqual(['Sales paid at the counter1,500', 'Reversal: Expenses paid500'])
+})
+
+test('money from abroad is shown with its decimals, so that the rate fits', async () => {
+  const money = { currency: 'SAR', foreign_amount: 13.48, pkr_amount: 1_000 }
+  const blank = aRecord(AuditInternational)
+  mockServer({
+    'GET /shop-audit/cash': aRecord(AuditCash),
+    'GET /shop-audit/international': {
+      ...blank,
+      rows: [{ ...aRecord(AuditInternational.shape.rows.element), ...money, rate: 74.2 }],
+    },
+  })
+  await open(<AuditFinancePage />, 'owner', '/audit/finance?tab=cash')
+  await screen.findByText('SAR 13.48 @ 74.2')
 })
 
 test('filters of the bills travel together, and a salesman never asks for purchases', async () => {
