@@ -31,16 +31,16 @@ import { type Asker, defineRoutes, type RequestTo, shopStaff } from '../core/htt
 import { readShopSettings } from '../core/shop-settings.ts'
 import {
   holdsNumberSql,
-  inspection,
   isHeldByShopSql,
+  isLockedOnShelfSql,
   isNotRemovedSql,
   isOwnedByShopSql,
+  isReservedSql,
+  isSellableSql,
   latestFirst,
   leftAtSql,
-  locked,
+  needsInspectionSql,
   partyNameSql,
-  reserved,
-  sellable,
   unitFilterSql,
 } from './unit-sql.ts'
 import { detailColumns, findBranchWithUnit, listUnits, matchesNumbersSql, readUnit } from './units.ts'
@@ -166,14 +166,14 @@ async function readDeviceOptions(tx: Transaction, { shop }: Asker): Promise<Devi
 /** The status cards of the stock page. */
 const cardFilters = {
   on_hand: isHeldByShopSql,
-  available: sellable,
-  reserved,
+  available: isSellableSql,
+  reserved: isReservedSql,
   approval: sql`status = 'with_customer_for_approval'`,
   on_loan: sql`status = 'on_loan'`,
-  inspection,
+  inspection: needsInspectionSql,
   in_repair: sql`status = 'in_repair'`,
   faulty: sql`status = 'faulty'`,
-  locked,
+  locked: isLockedOnShelfSql,
 }
 
 /** A JSON object with the number of rows for each filter. */

@@ -80,7 +80,10 @@ async function matchingBillsSql(tx: Transaction, shop: string, q: string): Promi
 const isReturnableBillSql = (shop: string) =>
   sql`sale.shop_id = ${shop} and ${isLiveBillSql('sale')} and not is_returned`
 
-/** The latest bills of the buyers that match the search. Bills with units are left out, because their units are listed one by one. */
+/**
+ * The latest bills of the buyers that match the search. Bills with units are left out, because their units are listed one by
+ * one.
+ */
 function latestBillsOfBuyersSql(shop: string, q: string): Sql {
   // If the search is a number that is too short for a phone number, find bills by their buyers only if no sold unit matches.
   const buyersSql = sql`select id from buyer ${canMatchPerson(q) ? emptySql : sql`where not exists (select from phone)`}`
