@@ -70,6 +70,8 @@ export const PurchaseLine = strictObject({
   /** `net_cost` with the line's share of the freight. */
   landed_cost: secret(money),
   returned_at: timestamp.nullable(),
+  /** Why the goods can't go back to the seller now. `null`: they can, or they are back already. */
+  return_blocker: z.enum(['sold', 'partly_sold', 'reserved', 'not_in_shop']).nullable(),
 })
 export type PurchaseLine = z.output<typeof PurchaseLine>
 

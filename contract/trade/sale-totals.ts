@@ -26,6 +26,7 @@ export interface SaleTotalsInput {
     unit_price: Rupees
     tax_rate?: number | null | undefined
     tax_inclusive?: boolean | null | undefined
+    sold_line_id?: string | null | undefined
   }[]
   discount: Rupees
   /** 0: no tax on the whole bill, even on items with their own rate. */
@@ -35,7 +36,8 @@ export interface SaleTotalsInput {
 }
 
 export type EditedSale = Pick<Sale, 'tax_rate'> & {
-  lines: (Goods & Pick<SaleLine, 'line_total' | 'discount' | 'tax_rate' | 'tax_inclusive' | 'net_total'>)[]
+  lines: (SoldGoods &
+    Pick<SaleLine, 'line_total' | 'discount' | 'tax_rate' | 'tax_inclusive' | 'net_total'>)[]
 }
 
 export type TaxSettings = Pick<ShopSettings, 'phones_tax_at_import' | 'tax_enabled' | 'tax_inclusive'>
@@ -158,11 +160,7 @@ const noTax: Tax = { rate: 0, inclusive: false }
 /** Finds the tax with which a line of the edited bill was sold. Today's tax settings apply only to new lines. */
 function findSavedTax({ misc, tax_rate, edited }: SaleTotalsInput, line: Goods): Tax | undefined {
   if (!edited) return
-  // The same item can be on several lines with different taxes. Match these lines by their order.
-  const sameGoods: Goods[] = misc.filter((other) => isSameGoods(other, line))
-  const savedMatches = edited.lines.filter((savedLine) => isSameGoods(line, savedLine))
-  const savedLine =
-    savedMatches[sameGoods.indexOf(line)] ?? savedMatches[0] ?? findRenamedLine(line, misc, edited)
+  const savedLine = findSavedLine(edited.lines, misc, line)
   // Today's tax settings apply to a new line, and to every line of a bill that was sold without tax.
   if (!savedLine || !(edited.tax_rate || savedLine.tax_rate)) return
   if (edited.tax_rate && !tax_rate) return noTax
@@ -171,22 +169,44 @@ function findSavedTax({ misc, tax_rate, edited }: SaleTotalsInput, line: Goods):
   return { rate, inclusive: savedLine.tax_inclusive }
 }
 
-type Goods = Partial<Pick<SaleLine, 'device_id' | 'accessory_id' | 'description'>>
+type Goods = Partial<Pick<SaleLine, 'device_id' | 'accessory_id' | 'description'>> & {
+  sold_line_id?: string | null | undefined
+}
+type SoldGoods = Omit<Goods, 'sold_line_id'> & { id?: string }
+
+/**
+ * Finds the line of the edited bill that a line continues. `misc`: the lines without units on the new bill. Screens of release
+ * 1.1.0 don't send `sold_line_id`: compare the goods of their lines.
+ */
+export function findSavedLine<Saved extends SoldGoods>(
+  savedLines: Saved[],
+  misc: Goods[],
+  line: Goods,
+): Saved | undefined {
+  const continuedLine = savedLines.find(({ id }) => id !== undefined && id === line.sold_line_id)
+  // A line must not take over the tax and the lowest price of another item.
+  if (continuedLine && isSameItem(line, continuedLine)) return continuedLine
+  // The same item can be on several lines with different taxes. Match these lines by their order.
+  const sameGoods = misc.filter((other) => isSameGoods(other, line))
+  const savedMatches = savedLines.filter((savedLine) => isSameGoods(line, savedLine))
+  return savedMatches[sameGoods.indexOf(line)] ?? savedMatches[0] ?? findRenamedLine(line, misc, savedLines)
+}
 
 const isOtherLine = (line: Goods) => !line.device_id
 const isTypedLine = (line: Goods) => isOtherLine(line) && !line.accessory_id
+/** Whether both lines have the same unit or item, or both are typed. */
+const isSameItem = (line: Goods, savedLine: Goods) =>
+  (line.device_id ?? line.accessory_id ?? null) === (savedLine.device_id ?? savedLine.accessory_id ?? null)
 const isSameGoods = (line: Goods, savedLine: Goods) =>
-  isTypedLine(line)
-    ? isTypedLine(savedLine) && line.description?.trim() === savedLine.description
-    : (line.device_id ?? line.accessory_id) === (savedLine.device_id ?? savedLine.accessory_id)
+  isSameItem(line, savedLine) && (!isTypedLine(line) || line.description?.trim() === savedLine.description)
 
 /** Finds the saved line whose description the user has changed. Changed lines are matched with saved ones by their order. */
-function findRenamedLine(line: Goods, misc: Goods[], { lines }: EditedSale) {
-  const unmatchedLines = lines.filter(isTypedLine)
+function findRenamedLine<Saved extends SoldGoods>(line: Goods, misc: Goods[], savedLines: Saved[]) {
+  const unmatchedLines = savedLines.filter(isTypedLine)
   const renamedLines = misc.filter(isTypedLine).filter((newLine) => {
     const index = unmatchedLines.findIndex((savedLine) => isSameGoods(newLine, savedLine))
     if (index >= 0) unmatchedLines.splice(index, 1)
-    return !lines.some((savedLine) => isSameGoods(newLine, savedLine))
+    return !savedLines.some((savedLine) => isSameGoods(newLine, savedLine))
   })
   return unmatchedLines[renamedLines.indexOf(line)]
 }

@@ -41,6 +41,8 @@ const SaleMiscLine = z.object({
   qty: pieces.min(1),
   unit_price: rupeesAboveZero,
   accessory_id: id.nullish(),
+  /** Only in an edit: the line of the saved bill that this line continues. It keeps the tax of that line. */
+  sold_line_id: id.nullish(),
 })
 
 export const InstallmentTerms = z.object({

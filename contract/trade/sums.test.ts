@@ -112,6 +112,16 @@ test.each<
     3180,
   ],
   [
+    'the untaxed one of two lines of one item stays untaxed when the taxed one is removed',
+    {
+      misc: [{ ...one(1000, cable), sold_line_id: 'untaxed' }],
+      ...wasTaxed(soldAt(18, false, cable), soldAt(0, false, { ...cable, id: 'untaxed' })),
+    },
+    {},
+    0,
+    1000,
+  ],
+  [
     'a phone that was taxed stays so, and one that was not, too',
     {
       units: [

@@ -99,16 +99,17 @@ function removePieces(
   const qtyFromOtherBatches = availableQty - sumOf(takings, (taking) => taking.qty)
   takings.push(...takeFromBatches(holding.batches, qtyFromOtherBatches))
   const costByBatches = holding.value - sumOf(holding.batches, (batch) => batch.value)
-  let value =
-    valuation === 'fifo' ? costByBatches : proportionalValue(holding.value, availableQty, holding.qty)
-  if (purchasedPieces) {
-    // Pieces go back to the supplier at their purchase cost, unless that would leave the remaining pieces without a value.
-    const canUsePurchaseCost =
-      holding.qty > qty &&
-      holding.value > purchasedPieces.value &&
-      (valuation === 'avg' || !qtyFromOtherBatches)
-    value = canUsePurchaseCost ? purchasedPieces.value : costByBatches
-  }
+  // Pieces go back to the supplier at their purchase cost, unless that would leave the remaining pieces without a value.
+  const usesPurchaseCost =
+    purchasedPieces &&
+    holding.qty > qty &&
+    holding.value > purchasedPieces.value &&
+    (valuation === 'avg' || !qtyFromOtherBatches)
+  const value = usesPurchaseCost
+    ? purchasedPieces.value
+    : purchasedPieces || valuation === 'fifo'
+      ? costByBatches
+      : proportionalValue(holding.value, availableQty, holding.qty)
   holding.qty -= qty
   holding.value -= value
   const sale = { value, takings }

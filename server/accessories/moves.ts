@@ -107,17 +107,17 @@ async function correctTransferCosts(
     await postEntries(
       tx,
       branchAsker,
-      branchLines.map((line) => createEntry(line, line.from_shop, line.there, -line.excess)),
+      branchLines.map((line) => createEntry(line, line.from_shop, line.branch_item, -line.excess)),
     )
     const { no, day } = branchLines[0]!
     // Give the corrected cost a document id of its own. With the transfer's id, undoing the transfer would also undo the
     // correction.
     const document = { type: 'branch_transfer', id: randomUUID(), no } as const
-    const moves = [...new Set(branchLines.map((line) => line.there))].map((item) => {
-      const lines = branchLines.filter((line) => line.there === item)
+    const moves = [...new Set(branchLines.map((line) => line.branch_item))].map((item) => {
+      const lines = branchLines.filter((line) => line.branch_item === item)
       return {
         item,
-        revalued: lines.map((line) => line.came),
+        revalued: lines.map((line) => line.received_id),
         value_paisa: 0 - sumOf(lines, (line) => line.excess),
       }
     })
@@ -127,7 +127,10 @@ async function correctTransferCosts(
 }
 
 interface CorrectedLine
-  extends Record<'item' | 'transfer' | 'no' | 'from_shop' | 'to_shop' | 'branch' | 'there' | 'came', string> {
+  extends Record<
+    'item' | 'transfer' | 'no' | 'from_shop' | 'to_shop' | 'branch' | 'branch_item' | 'received_id',
+    string
+  > {
   /** The day on which both shops book the corrected cost. It is never before the day of the transfer. */
   day: Day
   /** The cost in the transfer minus the real cost. */
@@ -142,19 +145,19 @@ const saveTransferCosts = (
   transferCosts: MovePlan['transferCosts'],
 ) =>
   tx.list<CorrectedLine>(sql`
-    with gone as (
+    with sent as (
       select movement.*, cost, -value_paisa - cost as excess, (
         select count(*) from item_movement earlier
         where earlier.shop_id = movement.shop_id and earlier.document_id = movement.document_id and earlier.seq < movement.seq
       ) as place
-      from jsonb_to_recordset(${JSON.stringify(transferCosts)}::jsonb) as sent (id uuid, cost bigint)
+      from jsonb_to_recordset(${JSON.stringify(transferCosts)}::jsonb) as corrected (id uuid, cost bigint)
       join item_movement movement using (id) where shop_id = ${shop}
     ),
     -- The first line of a transfer belongs to the first movement in each shop, the second line to the second, and so on.
     revalued as (
-      select gone.id, gone.item_id as item, cost, excess, transfer_id as transfer, document_no as no, position,
-        greatest(day, ${cause.day ?? day}) as day, to_shop_id as branch, to_item_id as there, came.id as came, batch
-      from gone
+      select sent.id, sent.item_id as item, cost, excess, transfer_id as transfer, document_no as no, position,
+        greatest(day, ${cause.day ?? day}) as day, to_shop_id as branch, to_item_id as branch_item, received.id as received_id, batch
+      from sent
       cross join lateral (
         select * from branch_transfer_line where shop_id = ${shop} and transfer_id = document_id and item_id is not null
         order by position offset place limit 1
@@ -162,15 +165,15 @@ const saveTransferCosts = (
       cross join lateral (
         select id, item_id, qty_delta, value_paisa, (takings -> 0 ->> 'batch')::uuid as batch from item_movement
         where shop_id = to_shop_id and document_id = transfer_id order by seq offset place limit 1
-      ) came
+      ) received
       where (line.item_id, to_item_id, qty, qty, cost_paisa, cost_paisa)
-        = (gone.item_id, came.item_id, -gone.qty_delta, came.qty_delta, -gone.value_paisa, came.value_paisa)
+        = (sent.item_id, received.item_id, -sent.qty_delta, received.qty_delta, -sent.value_paisa, received.value_paisa)
         -- Skip movements that were undone.
-        and not exists (select from item_movement back where back.shop_id = ${shop} and undoes_id = gone.id)
+        and not exists (select from item_movement back where back.shop_id = ${shop} and undoes_id = sent.id)
     ),
     movements as (
       update item_movement set value_paisa = sign(qty_delta) * cost, difference_paisa = difference_paisa - sign(qty_delta) * excess
-      from revalued where (shop_id, item_movement.id) in ((${shop}, revalued.id), (branch, came))
+      from revalued where (shop_id, item_movement.id) in ((${shop}, revalued.id), (branch, received_id))
     ),
     lines as (
       update branch_transfer_line line set cost_paisa = cost
@@ -285,20 +288,20 @@ export function listItemBlockers(
 ): Promise<DeleteBlocker[]> {
   return tx.list<DeleteBlocker>(sql`
     with brought as (
-      select movement.item_id, sum(qty_delta) as qty, sum(greatest(qty_delta - qty_left, 0)) as gone
+      select movement.item_id, sum(qty_delta) as qty, sum(greatest(qty_delta - qty_left, 0)) as gone_qty
       from item_movement movement
       join item_batch batch on batch.shop_id = movement.shop_id and batch.id = (takings -> 0 ->> 'batch')::uuid
       where ${isMoveOfDocumentSql(shop, documentId)} and qty_delta > 0 and undoes_id is null
         ${movementIds ? sql`and movement.id = any(${movementIds}::uuid[])` : emptySql}
       group by movement.item_id
     )
-    select case when gone > 0 then 'not_in_shop' when who is null then 'fitted' else 'reserved' end as code,
-      case when gone > 0 then gone || ' × ' else '' end || ${itemLabelSql} as phone, who, repair.no as ref,
-      case when gone > 0 or who is not null then '/accessories/' || item.id else '/repairs/' || repair.id end as "to"
+    select case when gone_qty > 0 then 'not_in_shop' when who is null then 'fitted' else 'reserved' end as code,
+      case when gone_qty > 0 then gone_qty || ' × ' else '' end || ${itemLabelSql} as phone, who, repair.no as ref,
+      case when gone_qty > 0 or who is not null then '/accessories/' || item.id else '/repairs/' || repair.id end as "to"
     from brought join item on item.shop_id = ${shop} and item.id = item_id
     cross join lateral (select ${reservingCustomersSql} as who) reserved
     left join lateral ${repairWithPieceSql} repair on true
-    where gone > 0 or item.qty - brought.qty < ${heldPiecesSql()}`)
+    where gone_qty > 0 or item.qty - brought.qty < ${heldPiecesSql()}`)
 }
 
 const isMoveOfDocumentSql = (shop: string, documentId: string): Sql =>

@@ -109,15 +109,7 @@ export async function planMoves(
     [...idsToUndo, ...revaluedIds],
     cause.replaces,
   )
-  const alreadyUndone = listUndoneIds(pastMovements)
-  const movementsToUndo = new Map(
-    pastMovements.flatMap((movementToUndo) =>
-      idsToUndo.includes(movementToUndo.id) && !alreadyUndone.has(movementToUndo.id)
-        ? [[movementToUndo.id, movementToUndo]]
-        : [],
-    ),
-  )
-  if (movementsToUndo.size < idsToUndo.length) throw new Refusal('already_voided')
+  const movementsToUndo = findMovementsToUndo(pastMovements, idsToUndo)
   const itemIdOf = (move: ItemMove) => ('undo' in move ? movementsToUndo.get(move.undo)!.item : move.item)
   // Include items that were removed from an edited bill: their count changes, too.
   const ids = [...moves.map(itemIdOf), ...pastMovements.map(({ item }) => item)]
@@ -133,30 +125,59 @@ export async function planMoves(
     // A lost piece can be written off even if it was reserved.
     canTakeReserved: cause.reason === 'adjust' && !cause.onlyOnHand,
   }
-  const plannedMoves = moves.map((move): PlannedMove => {
+  const plannedMoves = moves.map((move) => {
     const item = items.get(itemIdOf(move))!
-    const history = histories.get(item.id)!
     const movementToUndo = 'undo' in move ? movementsToUndo.get(move.undo)! : undefined
     if (movementToUndo) refuseGonePieces(item, movementToUndo, rules)
     if ('out' in move) refuseShortage(item, move.out, rules)
-
-    const id = randomUUID()
     // Returned goods were really sold or bought before, so keep that movement. Any other undone movement was a mistake: calculate
     // the cost as if it had never happened.
-    const isMistake = movementToUndo && cause.reason !== 'return'
-    if (isMistake) history.undoings.push({ id, undoes: movementToUndo.id })
-    const came_seq = isMistake ? null : addStep(history, id, move)
-    const { holding, costOf } = replayHistory(history)
-    // If all pieces went back to the supplier, restore the average cost from before their purchase.
-    if (movementToUndo && !isMistake && holding.qty <= 0)
-      holding.average = movementToUndo.average_before ?? holding.average
-    items.set(item.id, { ...holding, previousPrices: movementToUndo ?? history.previousPrices })
-    const value_paisa = movementToUndo
-      ? 0 - movementToUndo.value_paisa
-      : 'value_paisa' in move
-        ? move.value_paisa
-        : 0 - costOf(id)!
-    return {
+    const isMistake = cause.reason !== 'return'
+    const { itemAfter, plannedMove } = planMove(
+      item,
+      histories.get(item.id)!,
+      move,
+      movementToUndo,
+      isMistake,
+    )
+    items.set(item.id, itemAfter)
+    return plannedMove
+  })
+  const transferCosts = cause.isReplaced ? [] : listTransferCosts(pastMovements, histories, plannedMoves)
+  return { plannedMoves, items, itemsBefore, undoneMovements: [...movementsToUndo.values()], transferCosts }
+}
+
+function findMovementsToUndo(pastMovements: Movement[], ids: string[]) {
+  const alreadyUndone = listUndoneIds(pastMovements)
+  const movements = pastMovements.filter(({ id }) => ids.includes(id) && !alreadyUndone.has(id))
+  if (movements.length < ids.length) throw new Refusal('already_voided')
+  return new Map(movements.map((movement) => [movement.id, movement]))
+}
+
+/** Adds one movement to the item's history, and calculates its value and the item after it. */
+function planMove(
+  item: Item,
+  history: ItemHistory,
+  move: ItemMove,
+  movementToUndo: Movement | undefined,
+  isMistake: boolean,
+): { itemAfter: Item; plannedMove: PlannedMove } {
+  const id = randomUUID()
+  const erasesMovement = movementToUndo && isMistake
+  if (erasesMovement) history.undoings.push({ id, undoes: movementToUndo.id })
+  const came_seq = erasesMovement ? null : addStep(history, id, move)
+  const { holding, costOf } = replayHistory(history)
+  // If all pieces went back to the supplier, restore the average cost from before their purchase.
+  if (movementToUndo && !isMistake && holding.qty <= 0)
+    holding.average = movementToUndo.average_before ?? holding.average
+  const value_paisa = movementToUndo
+    ? 0 - movementToUndo.value_paisa
+    : 'value_paisa' in move
+      ? move.value_paisa
+      : 0 - costOf(id)!
+  return {
+    itemAfter: { ...holding, previousPrices: movementToUndo ?? history.previousPrices },
+    plannedMove: {
       id,
       item: item.id,
       qty_delta: holding.qty - item.qty,
@@ -168,10 +189,8 @@ export async function planMoves(
       undoes: movementToUndo?.id ?? null,
       valuation: history.valuation,
       came_seq,
-    }
-  })
-  const transferCosts = cause.isReplaced ? [] : listTransferCosts(pastMovements, histories, plannedMoves)
-  return { plannedMoves, items, itemsBefore, undoneMovements: [...movementsToUndo.values()], transferCosts }
+    },
+  }
 }
 
 function replayHistory({ initialItem, steps, undoings }: ItemHistory) {

@@ -154,7 +154,7 @@ const copyCodes = (tx: Transaction, from: string, to: string, sentItemId: string
       select unnest(array[sku, barcode]) as code from item where shop_id = ${from} and id = ${sentItemId}
       union
       select sku from item_supplier_code where shop_id = ${from} and item_id = ${sentItemId} and party_id is null
-    ) borne
+    ) codes
     where item.shop_id = ${to} and item.id = ${branchItemId} and code not in (item.sku, item.barcode) and not exists (
       select from item_supplier_code known
       where known.shop_id = item.shop_id and known.item_id = item.id and known.sku = code and party_id is null

@@ -36,7 +36,7 @@ export async function addBoxItems(
       select ${shop}::uuid, id, round, kind, label, came_with, not came_with, case when not came_with then expected_at end,
         seller_name, seller_phone
       from jsonb_to_recordset(${JSON.stringify(rows)}::jsonb)
-        as thing (id uuid, round int, kind text, label text, came_with boolean, expected_at date, seller_name text, seller_phone text)`)
+        as box_item (id uuid, round int, kind text, label text, came_with boolean, expected_at date, seller_name text, seller_phone text)`)
 }
 
 export interface BoxItemHandover {
@@ -56,19 +56,19 @@ export async function handOverBoxItems(
   ])
   if (!rows.length) return
   await tx.run(sql`
-    with thing as (
-      select * from jsonb_to_recordset(${JSON.stringify(rows)}::jsonb) as thing (id uuid, round int, kind text, given boolean, promised_at date)
+    with handover as (
+      select * from jsonb_to_recordset(${JSON.stringify(rows)}::jsonb) as handover (id uuid, round int, kind text, given boolean, promised_at date)
     ),
     marked as (
-      update device_accessory box set given_at_sale = given, owed_to_buyer = not given, promised_at = thing.promised_at
-      from thing
+      update device_accessory box set given_at_sale = given, owed_to_buyer = not given, promised_at = handover.promised_at
+      from handover
       where shop_id = ${shop} and device_id = any(${units.map(({ id }) => id)}::uuid[])
-        and (device_id, box.round, box.kind) = (thing.id, thing.round, thing.kind)
+        and (device_id, box.round, box.kind) = (handover.id, handover.round, handover.kind)
       returning device_id, box.kind
     )
     insert into device_accessory (shop_id, device_id, round, kind, came_with, given_at_sale, owed_to_buyer, promised_at)
     select ${shop}::uuid, id, round, kind, false, given, not given, promised_at
-    from thing where (id, kind) not in (select device_id, kind from marked)`)
+    from handover where (id, kind) not in (select device_id, kind from marked)`)
 }
 
 /**
@@ -89,10 +89,10 @@ export const listBoxItemsOwedBySellers = (tx: Transaction, shop: string, unitIds
   tx.list<{ device_id: string } & NewBoxItem>(sql`
     select device_id, kind, label, false as came_with, 'vendor' as pending_from, expected_at,
       coalesce(party.name, seller_name) as seller_name, coalesce(party.phone, seller_phone) as seller_phone
-    from device_accessory thing
-    join device on device.shop_id = thing.shop_id and device.id = device_id and device.round = thing.round
+    from device_accessory box
+    join device on device.shop_id = box.shop_id and device.id = device_id and device.round = box.round
     left join party on party.shop_id = device.shop_id and party.id = source_party_id
-    where thing.shop_id = ${shop} and device_id = any(${unitIds}::uuid[]) and owed_by_seller`)
+    where box.shop_id = ${shop} and device_id = any(${unitIds}::uuid[]) and owed_by_seller`)
 
 /**
  * If the seller delivered a missing accessory while the unit was in another branch, marks it as delivered in the home shop too.
@@ -107,16 +107,16 @@ export const copyDeliveriesToHome = (
     update device_accessory mine set came_with = true, owed_by_seller = false, expected_at = null
     from jsonb_to_recordset(${JSON.stringify(units)}::jsonb) as unit (here uuid, there uuid)
     join device on device.shop_id = ${branch} and device.id = there
-    join device_accessory thing on thing.shop_id = device.shop_id and thing.device_id = there and thing.round = device.round
-    where mine.shop_id = ${home} and mine.device_id = here and mine.owed_by_seller and mine.kind = thing.kind and thing.came_with
+    join device_accessory box on box.shop_id = device.shop_id and box.device_id = there and box.round = device.round
+    where mine.shop_id = ${home} and mine.device_id = here and mine.owed_by_seller and mine.kind = box.kind and box.came_with
       and mine.round = (select round from device home where home.shop_id = mine.shop_id and home.id = mine.device_id)`)
 
 /** Lists the accessories that are in the boxes now. They move with the units. */
 export const listBoxItems = (tx: Transaction, shop: string, unitIds: string[]) =>
   tx.list<{ device_id: string } & Pick<z.output<typeof BoxItemRequest>, 'kind' | 'label'>>(sql`
-    select device_id, kind, label from device_accessory thing
-    join device on device.shop_id = thing.shop_id and device.id = device_id and device.round = thing.round
-    where thing.shop_id = ${shop} and device_id = any(${unitIds}::uuid[]) and came_with and not given_at_sale`)
+    select device_id, kind, label from device_accessory box
+    join device on device.shop_id = box.shop_id and device.id = device_id and device.round = box.round
+    where box.shop_id = ${shop} and device_id = any(${unitIds}::uuid[]) and came_with and not given_at_sale`)
 
 const givenToBuyerSql = sql`coalesce(jsonb_agg(distinct kind) filter (where given_at_sale), '[]')`
 const owedToBuyerSql = sql`coalesce(

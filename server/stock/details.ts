@@ -99,6 +99,6 @@ export async function saveDeviceSuggestions(
   if (words.length)
     await tx.run(sql`
       insert into device_word (shop_id, kind, word)
-      select ${shop}::uuid, kind, word from jsonb_to_recordset(${JSON.stringify(words)}::jsonb) as said (kind text, word text)
+      select ${shop}::uuid, kind, word from jsonb_to_recordset(${JSON.stringify(words)}::jsonb) as typed (kind text, word text)
       on conflict do nothing`)
 }

@@ -31,16 +31,16 @@ import { type Asker, defineRoutes, type RequestTo, shopStaff } from '../core/htt
 import { readShopSettings } from '../core/shop-settings.ts'
 import {
   holdsNumberSql,
-  inspection,
   isHeldByShopSql,
+  isLockedOnShelfSql,
   isNotRemovedSql,
   isOwnedByShopSql,
+  isReservedSql,
+  isSellableSql,
   latestFirst,
   leftAtSql,
-  locked,
+  needsInspectionSql,
   partyNameSql,
-  reserved,
-  sellable,
   unitFilterSql,
 } from './unit-sql.ts'
 import { detailColumns, findBranchWithUnit, listUnits, matchesNumbersSql, readUnit } from './units.ts'
@@ -163,6 +163,23 @@ async function readDeviceOptions(tx: Transaction, { shop }: Asker): Promise<Devi
   }
 }
 
+/** The status cards of the stock page. */
+const cardFilters = {
+  on_hand: isHeldByShopSql,
+  available: isSellableSql,
+  reserved: isReservedSql,
+  approval: sql`status = 'with_customer_for_approval'`,
+  on_loan: sql`status = 'on_loan'`,
+  inspection: needsInspectionSql,
+  in_repair: sql`status = 'in_repair'`,
+  faulty: sql`status = 'faulty'`,
+  locked: isLockedOnShelfSql,
+}
+
+/** A JSON object with the number of rows for each filter. */
+const countsJsonSql = (filters: [name: string, filter: Sql][]) =>
+  sql`json_build_object(${joinSql(filters.map(([name, filter]) => sql`${rawSql(`'${name}'`)}, count(*) filter (where ${filter})`))})`
+
 /** Counts the units for the status cards. With a category, `units` and their value include only that category. */
 export function countStock(
   tx: Transaction,
@@ -170,23 +187,17 @@ export function countStock(
   { category }: RequestTo<'GET /devices/stock-status'> = {},
 ) {
   const isInCategorySql = sql`category = coalesce(${category ?? null}, category)`
-  const cardFilters = {
-    on_hand: isHeldByShopSql,
-    available: sellable,
-    reserved,
-    approval: sql`status = 'with_customer_for_approval'`,
-    on_loan: sql`status = 'on_loan'`,
-    inspection,
-    in_repair: sql`status = 'in_repair'`,
-    faulty: sql`status = 'faulty'`,
-    locked,
-  }
-  const countsJsonSql = (filters: [string, Sql][]) =>
-    sql`json_build_object(${joinSql(filters.map(([name, filter]) => sql`${rawSql(`'${name}'`)}, count(*) filter (where ${filter})`))})`
+  const cards = Object.entries(cardFilters).map(([name, filter]): [string, Sql] => [
+    name,
+    sql`${isInCategorySql} and ${filter}`,
+  ])
+  const categories = deviceCategories.map((kind): [string, Sql] => [
+    kind,
+    sql`${isHeldByShopSql} and category = ${kind}`,
+  ])
   return tx.one<StockStatus>(sql`
     with of_units as (
-      select ${countsJsonSql(Object.entries(cardFilters).map(([name, filter]) => [name, sql`${isInCategorySql} and ${filter}`]))} as units,
-        ${countsJsonSql(deviceCategories.map((kind) => [kind, sql`${isHeldByShopSql} and category = ${kind}`]))} as by_kind,
+      select ${countsJsonSql(cards)} as units, ${countsJsonSql(categories)} as by_kind,
         coalesce(sum(cost_paisa), 0) as paisa, coalesce(sum(cost_paisa) filter (where ${isInCategorySql} and ${isHeldByShopSql}), 0) as chosen_paisa
       from device where shop_id = ${shop} and ${isOwnedByShopSql}
     ),

@@ -76,7 +76,7 @@ export async function receiveUnits(
 ): Promise<Unit[]> {
   if (!newUnits.length) return []
   const { shop } = asker
-  const isFromBranch = source.document.type === 'branch_transfer'
+  const isFromBranch = isBranchTransfer(source)
   const preparedUnits = await prepareUnits(tx, shop, newUnits, isFromBranch)
   const barcodes = await assignBarcodes(tx, asker, preparedUnits, isFromBranch)
   const earlierRounds = await listEarlierRounds(
@@ -92,64 +92,32 @@ export async function receiveUnits(
   )
   const at = source.at ?? asker.at
 
-  const units = preparedUnits.map(({ device, label, existingUnit, ...newUnit }, index) => {
-    const id = existingUnit?.id ?? randomUUID()
-    const barcode = barcodes[index]!
-    const unitRounds = earlierRounds.filter((round) => round.device_id === id)
-    const earlierRound = unitRounds[0]
-    const checkedRound =
-      unitRounds.find((round) => round.has_check && round.party_id === source.party) ??
-      unitRounds.find((round) => round.has_check && !round.is_anothers)
-    // Event 1 of a new record is the assignment of its barcode, so the arrival becomes event 2.
-    const last_seq = existingUnit?.last_seq ?? 1
-    const isFlagged =
-      existingUnit?.verification_status === 'flagged' ||
-      identifyingNumbersOf(device).some((number) => flaggedNumbers.includes(number))
+  const units = preparedUnits.map((newUnit, index) => {
+    const { label, existingUnit } = newUnit
+    const continuedRounds = findContinuedRounds(earlierRounds, existingUnit, source.party)
     const changes = {
-      ...device,
-      status: newUnit.status ?? (device.faults.length ? 'faulty' : 'in_stock'),
-      imei1: device.imei1 ?? (takesImei(device) ? null : device.serial) ?? barcode,
-      barcode,
-      verification_status: isFlagged
-        ? 'flagged'
-        : checkedRound?.is_clear
-          ? 'clear'
-          : idCheckStatusAfterEdit(earlierRound, newUnit.verification_status),
-      cost_paisa: newUnit.cost_paisa,
-      asking_paisa: newUnit.asking_paisa || null,
-      first_asking_paisa: earlierRound?.first_asking_paisa ?? (newUnit.asking_paisa || null),
-      round: last_seq + 1,
-      times_bought: (existingUnit?.times_bought ?? 0) + (isFromBranch ? 0 : 1),
-      source_type: source.document.type,
-      source_id: source.document.id ?? randomUUID(),
-      source_party_id: source.party ?? null,
+      ...stateOnArrival(newUnit, barcodes[index]!, source, continuedRounds.earlierRound),
+      verification_status: idCheckStatusOnArrival(newUnit, continuedRounds, flaggedNumbers),
       came_in_at: at.toISOString(),
     }
-    const noHolderFields = {
-      current_party_id: null,
-      reserved_party_id: null,
-      reserved_until: null,
-      reserved_note: null,
-    }
-    const nameFields = { label, current_party_name: null, reserved_party_name: null }
     const unit: Unit = existingUnit ?? {
       ...changes,
       ...noHolderFields,
-      ...nameFields,
+      label,
       shop_id: shop,
-      id,
-      last_seq,
+      id: randomUUID(),
+      last_seq: barcodeSeq,
       status: 'removed',
       times_bought: 0,
     }
-    return { ...newUnit, unit, isNew: !existingUnit, changes, earlierRound, checkedRound, label }
+    return { ...newUnit, ...continuedRounds, unit, changes }
   })
 
   await createUnitRecords(
     tx,
     asker,
     at,
-    units.flatMap(({ unit, isNew }) => (isNew ? unit : [])),
+    units.flatMap(({ unit, existingUnit }) => (existingUnit ? [] : unit)),
   )
   await recordUnitEvents(
     tx,
@@ -165,29 +133,7 @@ export async function receiveUnits(
       day: shopDay(at),
     })),
   )
-  const movedChecks: MovedIdCheck[] = []
-  const movedRounds: Parameters<typeof moveHomeRounds>[1] = []
-  for (const { unit, changes, earlierRound, checkedRound, accessories } of units) {
-    if (!earlierRound) continue
-    const fromRound = { shop_id: shop, device_id: unit.id, round: earlierRound.round }
-    const to_round = changes.round
-    if (earlierRound.is_anothers) await resetBranchIdChecks(tx, fromRound)
-    movedRounds.push({ ...fromRound, to_round })
-    if (checkedRound)
-      movedChecks.push({
-        ...fromRound,
-        round: checkedRound.round,
-        to_round,
-        was: checkedRound.party_id,
-        is: changes.source_party_id,
-      })
-    if (earlierRound.is_edited && !accessories.length)
-      await tx.run(
-        sql`update device_accessory set round = ${changes.round} where ${matchesRoundSql(fromRound)}`,
-      )
-  }
-  await moveIdChecks(tx, movedChecks)
-  await moveHomeRounds(tx, movedRounds)
+  await moveRecordsOfEarlierRounds(tx, shop, units)
   await addBoxItems(
     tx,
     shop,
@@ -206,6 +152,43 @@ export async function receiveUnits(
     current_party_id: null,
     current_party_name: null,
   }))
+}
+
+const isBranchTransfer = ({ document }: Source) => document.type === 'branch_transfer'
+
+/** The number of a new record's first event, which assigns its barcode. The arrival is the second one. */
+const barcodeSeq = 1
+
+/** Returns the unit's details, prices and origin as they are after its arrival. */
+function stateOnArrival(
+  { device, existingUnit, status, cost_paisa, asking_paisa }: PreparedUnit,
+  barcode: string,
+  source: Source,
+  earlierRound: EarlierRound | undefined,
+) {
+  return {
+    ...device,
+    status: status ?? (device.faults.length ? 'faulty' : 'in_stock'),
+    imei1: device.imei1 ?? (takesImei(device) ? null : device.serial) ?? barcode,
+    barcode,
+    cost_paisa,
+    asking_paisa: asking_paisa || null,
+    first_asking_paisa: earlierRound?.first_asking_paisa ?? (asking_paisa || null),
+    round: (existingUnit?.last_seq ?? barcodeSeq) + 1,
+    times_bought: (existingUnit?.times_bought ?? 0) + (isBranchTransfer(source) ? 0 : 1),
+    source_type: source.document.type,
+    source_id: source.document.id ?? randomUUID(),
+    source_party_id: source.party ?? null,
+  }
+}
+
+const noHolderFields = {
+  current_party_id: null,
+  current_party_name: null,
+  reserved_party_id: null,
+  reserved_party_name: null,
+  reserved_until: null,
+  reserved_note: null,
 }
 
 type PreparedUnit = NewUnit & {
@@ -357,6 +340,69 @@ interface EarlierRound {
    * Only if the unit's bill is being edited, and its asking price was changed after it came in: the price with which it came in.
    */
   first_asking_paisa: Paisa | null
+}
+
+/** The earlier round that a unit continues, and the one whose ID check it keeps. */
+interface ContinuedRounds {
+  earlierRound: EarlierRound | undefined
+  checkedRound: EarlierRound | undefined
+}
+
+function findContinuedRounds(
+  earlierRounds: EarlierRound[],
+  existingUnit: Unit | undefined,
+  seller: string | null | undefined,
+): ContinuedRounds {
+  const unitRounds = earlierRounds.filter((round) => round.device_id === existingUnit?.id)
+  const checkedRounds = unitRounds.filter((round) => round.has_check)
+  return {
+    earlierRound: unitRounds[0],
+    checkedRound:
+      checkedRounds.find((round) => round.party_id === seller) ??
+      checkedRounds.find((round) => !round.is_anothers),
+  }
+}
+
+function idCheckStatusOnArrival(
+  { device, existingUnit, verification_status }: PreparedUnit,
+  { earlierRound, checkedRound }: ContinuedRounds,
+  flaggedNumbers: string[],
+): VerificationStatus {
+  const isFlagged =
+    existingUnit?.verification_status === 'flagged' ||
+    identifyingNumbersOf(device).some((number) => flaggedNumbers.includes(number))
+  if (isFlagged) return 'flagged'
+  return checkedRound?.is_clear ? 'clear' : idCheckStatusAfterEdit(earlierRound, verification_status)
+}
+
+/** Moves the ID checks, the home rounds and the box items of earlier rounds to the rounds that continue them. */
+async function moveRecordsOfEarlierRounds(
+  tx: Transaction,
+  shop: string,
+  units: (ContinuedRounds &
+    Pick<NewUnit, 'accessories'> & { unit: Unit; changes: Pick<Unit, 'round' | 'source_party_id'> })[],
+) {
+  const movedChecks: MovedIdCheck[] = []
+  const movedRounds: Parameters<typeof moveHomeRounds>[1] = []
+  for (const { unit, changes, earlierRound, checkedRound, accessories } of units) {
+    if (!earlierRound) continue
+    const fromRound = { shop_id: shop, device_id: unit.id, round: earlierRound.round }
+    const to_round = changes.round
+    if (earlierRound.is_anothers) await resetBranchIdChecks(tx, fromRound)
+    movedRounds.push({ ...fromRound, to_round })
+    if (checkedRound)
+      movedChecks.push({
+        ...fromRound,
+        round: checkedRound.round,
+        to_round,
+        was: checkedRound.party_id,
+        is: changes.source_party_id,
+      })
+    if (earlierRound.is_edited && !accessories.length)
+      await tx.run(sql`update device_accessory set round = ${to_round} where ${matchesRoundSql(fromRound)}`)
+  }
+  await moveIdChecks(tx, movedChecks)
+  await moveHomeRounds(tx, movedRounds)
 }
 
 /**

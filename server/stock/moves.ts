@@ -129,6 +129,25 @@ export interface MovedUnit {
   moved_on: { type: EntryType | null; id: string | null; no: string | null; to_shop: string | null } | null
 }
 
+/* The moves `later` of a unit that don't count as moving on after `event`. */
+
+const staysOnShelfSql = sql`(later.from_status = any(${shelfStatuses}) and later.to_status = any(${shelfStatuses}))`
+
+const isOfDeletedPurchaseSql = sql`exists (
+  select from device_event began
+  where began.shop_id = later.shop_id and began.device_id = later.device_id and began.seq = later.round and began.reversed
+)`
+
+/** The unit went to another branch and came back, or the other way round, and its cost has not changed there. */
+const isBranchTripSql = sql`(later.type in ('transferred_out', 'transferred_in') and later.round = event.round
+  and (later.type = 'transferred_out' or later.amount_paisa = (later.before ->> 'cost_paisa')::bigint)
+  and (event.to_status = 'transferred') = (
+    select type = 'transferred_out' from device_event last
+    where last.shop_id = event.shop_id and last.device_id = event.device_id and last.round = event.round
+      and type in ('transferred_out', 'transferred_in') and not reversed
+    order by seq desc limit 1
+  ))`
+
 /** Lists the units that a document has moved: to find what blocks its deletion, and to undo it. */
 export async function listMovedUnits(
   tx: Transaction,
@@ -142,21 +161,7 @@ export async function listMovedUnits(
       select json_build_object('type', later.document_type, 'id', later.document_id, 'no', later.document_no, 'to_shop', later.data ->> 'to_shop')
       from device_event later
       where later.shop_id = event.shop_id and later.device_id = event.device_id and later.seq > event.seq and not later.reversed
-        and later.from_status <> later.to_status
-        -- Ignore moves of a round whose purchase was deleted.
-        and not exists (
-          select from device_event began
-          where began.shop_id = later.shop_id and began.device_id = later.device_id and began.seq = later.round and began.reversed
-        )
-        and not (later.from_status = any(${shelfStatuses}) and later.to_status = any(${shelfStatuses}))
-        and not (later.type in ('transferred_out', 'transferred_in') and later.round = event.round
-          and (later.type = 'transferred_out' or later.amount_paisa = (later.before ->> 'cost_paisa')::bigint)
-          and (event.to_status = 'transferred') = (
-            select type = 'transferred_out' from device_event last
-            where last.shop_id = event.shop_id and last.device_id = event.device_id and last.round = event.round
-              and type in ('transferred_out', 'transferred_in') and not reversed
-            order by seq desc limit 1
-          ))
+        and later.from_status <> later.to_status and not (${staysOnShelfSql} or ${isOfDeletedPurchaseSql} or ${isBranchTripSql})
       order by later.seq desc limit 1
     ) as moved_on
     from device_event event

@@ -27,10 +27,10 @@ export const isLockedSql = sql`(device.lock_type is not null or ${hasFailedLockC
 export const isLockUncheckedSql = sql`(device.condition <> 'box_pack' and device.lock_checks is null)`
 export const isIdCheckOpenSql = sql`device.verification_status in ('pending', 'flagged')`
 
-export const sellable = sql`(device.status = 'in_stock' and device.reserved_party_id is null and not ${isIdCheckOpenSql} and not ${isLockedSql})`
-export const reserved = sql`(${isOnShelfSql} and device.reserved_party_id is not null)`
-export const inspection = sql`(${isOnShelfSql} and (${isIdCheckOpenSql} or ${isLockedSql}))`
-export const locked = sql`(${isOnShelfSql} and device.lock_type is not null)`
+export const isSellableSql = sql`(device.status = 'in_stock' and device.reserved_party_id is null and not ${isIdCheckOpenSql} and not ${isLockedSql})`
+export const isReservedSql = sql`(${isOnShelfSql} and device.reserved_party_id is not null)`
+export const needsInspectionSql = sql`(${isOnShelfSql} and (${isIdCheckOpenSql} or ${isLockedSql}))`
+export const isLockedOnShelfSql = sql`(${isOnShelfSql} and device.lock_type is not null)`
 
 /**
  * SQL for whether a unit was written off as lost. Units that were taken apart for parts have the same status, but also a
@@ -106,10 +106,10 @@ export function unitFilterSql(asker: Asker, filter: Partial<RequestTo<'GET /devi
       sql`coalesce(${shopDaySql(leftAtSql)}, ${asker.day}::date) - ${cameInOnSql}
         >= ${Math.min(Math.max(0, Math.ceil(age_min)), 36_500)}::int`,
     filter.lock_unchecked && isLockUncheckedSql,
-    filter.sellable && sellable,
-    filter.inspection && inspection,
-    filter.reserved && reserved,
-    filter.locked && locked,
+    filter.sellable && isSellableSql,
+    filter.inspection && needsInspectionSql,
+    filter.reserved && isReservedSql,
+    filter.locked && isLockedOnShelfSql,
     !!q && matchesUnitSearchSql(asker.shop, q),
   ]
   return joinSql(

@@ -139,7 +139,7 @@ export function unchangedEdit(sale: Sale) {
       device_id ? { ...line, device_id, price } : [],
     ),
     misc: lines.flatMap(({ device_id, description, ...line }) =>
-      device_id ? [] : { ...line, description: description! },
+      device_id ? [] : { ...line, description: description!, sold_line_id: line.id },
     ),
     discount: sumLines((line) => line.discount),
     total: sumLines((line) => line.net_total),

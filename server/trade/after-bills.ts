@@ -40,30 +40,38 @@ async function afterBill(tx: Transaction, asker: Asker, kind: BillKind, bill: Bo
     amount_paisa: total_paisa,
     ...(day && { day }),
   })
-  if (replaces_id) await saveChangedGoods(tx, asker.shop, kind, id)
+  if (replaces_id) await saveChangedGoods(tx, asker.shop, kind, id, replaces_id)
   await writeBillMessages(tx, asker, kind, id)
 }
 
 /** Saves which goods an edit has changed: `goods_before` are on the old bill only, `goods_after` on the new one only. */
-const saveChangedGoods = (tx: Transaction, shop: string, kind: BillKind, id: string) => {
-  const goodsOnBillSql = (bill: string) => sql`
-    select device_id, item_id, sum(${rawSql(billKinds[kind].pieces)}) as pieces from ${rawSql(kind)}_line
-    where shop_id = ${shop} and ${rawSql(kind)}_id = ${rawSql(bill)} and coalesce(device_id, item_id) is not null and return_id is null
-    group by device_id, item_id`
-  const goodsOnlyOnSql = (bill: string, otherBill: string) => sql`(
-    select concat_ws(' … ', min(name), nullif(max(name), min(name))) from (
-      select coalesce(
+const saveChangedGoods = (tx: Transaction, shop: string, kind: BillKind, id: string, oldId: string) => {
+  const [bill, billId] = [rawSql(kind), rawSql(`${kind}_id`)]
+  return tx.run(sql`
+    with goods as (
+      select ${billId} = ${id} as is_new, device_id, item_id, sum(${rawSql(billKinds[kind].pieces)}) as pieces
+      from ${bill}_line
+      where shop_id = ${shop} and ${billId} in (${id}, ${oldId}) and return_id is null and coalesce(device_id, item_id) is not null
+      group by 1, 2, 3
+    ),
+    -- Goods on both bills have two rows.
+    changed as (
+      select bool_and(is_new) as is_new, device_id, item_id, pieces from goods
+      group by device_id, item_id, pieces having count(*) = 1
+    ),
+    named as (
+      select is_new, coalesce(
         (select ${unitLabelSql} || ' (' || imei1 || ')' from device where shop_id = ${shop} and id = device_id),
         (select pieces || ' × ' || ${itemLabelSql} from item where shop_id = ${shop} and id = item_id)
       ) as name
-      from (${goodsOnBillSql(bill)} except ${goodsOnBillSql(otherBill)}) goods
-    ) named
-  )`
-  return tx.run(sql`
-    update ${rawSql(kind)} set goods_before = nullif(was, ''), goods_after = nullif(becomes, '')
+      from changed
+    ),
+    summary as (
+      select is_new, concat_ws(' … ', min(name), nullif(max(name), min(name))) as text from named group by is_new
+    )
+    update ${bill} set goods_before = was, goods_after = becomes
     from (
-      select ${goodsOnlyOnSql('bill.replaces_id', 'bill.id')} as was, ${goodsOnlyOnSql('bill.id', 'bill.replaces_id')} as becomes
-      from ${rawSql(kind)} bill where shop_id = ${shop} and id = ${id}
-    ) changed
-    where shop_id = ${shop} and id = ${id} and was <> becomes`)
+      select max(text) filter (where not is_new) as was, max(text) filter (where is_new) as becomes from summary
+    ) change
+    where shop_id = ${shop} and id = ${id} and was is distinct from becomes`)
 }

@@ -18,8 +18,8 @@ export const billStateTokenSql = (bill: BillKind) =>
   stateTokenSql(sql`json_build_array(${rawSql(bill)}.party_id, ${rawSql(bill)}.voided_at,
     (select count(*) from journal_entry where shop_id = ${rawSql(bill)}.shop_id and document_id = ${rawSql(bill)}.id),
     (select count(*) + count(voided_at) from bill_return where shop_id = ${rawSql(bill)}.shop_id and ${rawSql(bill)}_id = ${rawSql(bill)}.id),
-    (select count(*) from ${rawSql(bill)}_line line join device_accessory thing
-      on thing.shop_id = line.shop_id and thing.device_id = line.device_id and thing.round = line.round
+    (select count(*) from ${rawSql(bill)}_line line join device_accessory box
+      on box.shop_id = line.shop_id and box.device_id = line.device_id and box.round = line.round
       where line.shop_id = ${rawSql(bill)}.shop_id and ${rawSql(bill)}_id = ${rawSql(bill)}.id and ${rawSql(billKinds[bill].owedBoxItems)})
     ${
       bill === 'purchase'

@@ -151,11 +151,27 @@ async function saveClearedAmounts(tx: Transaction, shop: string, { returns }: Ca
   }
 }
 
-/**
- * Moves the returned lines and their returns to the new bill. The old bill keeps copies, so that its lines still add up to its
- * total.
- */
+/** Moves the returned lines and their returns to the new bill. */
 export async function carryReturnedLines(
+  tx: Transaction,
+  shop: string,
+  kind: BillKind,
+  oldBillId: string,
+  newBillId: string,
+) {
+  await moveReturnedLines(tx, shop, kind, oldBillId, newBillId)
+  await tx.run(sql`
+    update bill_return set ${rawSql(kind)}_id = ${newBillId}
+    where shop_id = ${shop} and ${rawSql(kind)}_id = ${oldBillId} and voided_at is null`)
+  if (kind === 'sale')
+    await tx.run(
+      sql`update loan set invoice_id = ${newBillId} where shop_id = ${shop} and invoice_id = ${oldBillId} and status = 'sold'`,
+    )
+  for (const id of [oldBillId, newBillId]) await updateReturnTotals(tx, shop, kind, id)
+}
+
+/** The old bill keeps copies of the lines, which name no goods, so that its lines still add up to its total. */
+async function moveReturnedLines(
   tx: Transaction,
   shop: string,
   kind: BillKind,
@@ -184,11 +200,4 @@ export async function carryReturnedLines(
         'id', gen_random_uuid(), 'position', position - ${count},
         'label', concat_ws(' ', label, (select '(' || imei1 || ')' from device where device.shop_id = moved.shop_id and device.id = device_id))
       )) copy`)
-  await tx.run(sql`
-    update bill_return set ${billColumn} = ${newBillId} where shop_id = ${shop} and ${billColumn} = ${oldBillId} and voided_at is null`)
-  if (kind === 'sale')
-    await tx.run(
-      sql`update loan set invoice_id = ${newBillId} where shop_id = ${shop} and invoice_id = ${oldBillId} and status = 'sold'`,
-    )
-  for (const id of [oldBillId, newBillId]) await updateReturnTotals(tx, shop, kind, id)
 }

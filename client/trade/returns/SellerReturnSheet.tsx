@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import type { Purchase } from '../../../contract/trade/purchases.ts'
+import type { Purchase, PurchaseLine } from '../../../contract/trade/purchases.ts'
 import type { PurchaseReturnRequest } from '../../../contract/trade/returns.ts'
 import { dealerKinds } from '../../../contract/trade/values.ts'
 import { useIsMounted } from '../../foundation/connection/entries.ts'
@@ -10,6 +10,7 @@ import { useUncachedQuery } from '../../foundation/corrections/index.ts'
 import { formatMoney, formatWhole } from '../../foundation/format/index.ts'
 import {
   AmountField,
+  Badge,
   BottomBar,
   BottomSheet,
   Button,
@@ -36,7 +37,7 @@ interface Props {
   purchase: Purchase
   open: boolean
   onClose: () => void
-  /** The lines selected at first. Default: all that weren't returned yet. */
+  /** The lines selected at first. Default: all that can go back now. */
   lineIds?: string[]
 }
 
@@ -61,13 +62,16 @@ function SellerReturnForm({ purchase, lineIds, onClose }: Omit<Props, 'open'>) {
   const { pick } = useUiLanguage()
   const mayAgreeCut = useIsOwnerOrManager()
   const accounts = useCashAccountsQuery()
-  // Show the preselected phone first, even on a long bill.
-  const sortPriority = ({ id }: { id: string }) => (lineIds?.includes(id) ? 0 : 1)
+  // Show the preselected phone first, even on a long bill, and goods that can't go back last.
+  const sortPriority = ({ id, return_blocker }: PurchaseLine) =>
+    lineIds?.includes(id) ? 0 : return_blocker ? 2 : 1
   const unreturnedLines = purchase.lines
     .filter((line) => !line.returned_at)
     .sort((a, b) => sortPriority(a) - sortPriority(b))
   const [chosenIds, setChosenIds] = useState<string[] | null>(lineIds?.length ? lineIds : null)
-  const selectedIds = chosenIds ?? unreturnedLines.map((line) => line.id)
+  // Goods that can't go back are only selected one by one: the preview then says what must be done first.
+  const returnableIds = unreturnedLines.flatMap((line) => (line.return_blocker ? [] : line.id))
+  const selectedIds = chosenIds ?? returnableIds
   const [reasonKey, setReasonKey] = useState<ReasonKey>('faulty')
   const [note, setNote] = useState('')
   const [cut, setCut] = useState('')
@@ -139,11 +143,13 @@ function SellerReturnForm({ purchase, lineIds, onClose }: Omit<Props, 'open'>) {
     <Form onSubmit={openPreview} focus={false}>
       <Text text={includesUnits ? 'pret.goesBack' : nonPhoneText('pret.goesBack')} size="sm" tone="muted" />
       <div data-part="lines" className="space-y-2">
-        <SelectAllLines
-          lines={unreturnedLines}
-          selectedIds={selectedIds}
-          onChange={(all) => changeSelection(() => all)}
-        />
+        {returnableIds.length > 0 && (
+          <SelectAllLines
+            lines={unreturnedLines}
+            selectedIds={selectedIds}
+            onChange={(ids) => changeSelection(() => ids.filter((id) => returnableIds.includes(id)))}
+          />
+        )}
         <MissedScanNote missed={missedScan} />
         <ScrollableLines>
           <CardList>
@@ -152,7 +158,12 @@ function SellerReturnForm({ purchase, lineIds, onClose }: Omit<Props, 'open'>) {
                 key={line.id}
                 title={line.device_label ?? line.description}
                 sub={<span className="number">{line.imei1 ?? `× ${line.pieces}`}</span>}
-                right={knowsPrices && <MoneyAmount value={line.net_cost} tone="ink" />}
+                right={
+                  <span className="flex flex-col items-end gap-0.5">
+                    {knowsPrices && <MoneyAmount value={line.net_cost} tone="ink" />}
+                    {line.return_blocker && <Badge text={`pret.blocked.${line.return_blocker}`} />}
+                  </span>
+                }
                 isSelected={selectedIds.includes(line.id)}
                 onToggle={() => changeSelection(() => toggleValue(selectedIds, line.id))}
               />

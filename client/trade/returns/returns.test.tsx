@@ -382,6 +382,34 @@ test('a return to the seller takes the given line, and cannot be confirmed while
   })
 })
 
+test('a return to the seller begins with the goods that can go back, and marks the others', async () => {
+  const lines = [
+    aRecord(PurchaseLine, { id: 'sold', device_label: 'Sold phone', return_blocker: 'sold' }),
+    aRecord(PurchaseLine, { id: 'here', device_label: 'Phone in stock' }),
+  ]
+  const purchase = aRecord(Purchase, { id: 'bill', lines })
+  mockServer({ 'GET /purchases/:id': purchase, 'GET /ledger/accounts': accounts })
+  await openScreen(<SellerReturnSheet open purchase={purchase} onClose={() => {}} />)
+  const listRows = () =>
+    screen
+      .getAllByRole('button', { name: /phone/i })
+      .map((row) => [row.textContent, row.getAttribute('aria-pressed')])
+  const [phoneInStock, soldPhone] = [
+    expect.stringMatching(/^Phone/),
+    expect.stringMatching(/^Sold phone.*Sold/),
+  ]
+  expect(listRows()).toEqual([
+    [phoneInStock, 'true'],
+    [soldPhone, 'false'],
+  ])
+  await tap(screen.getByText('Untick all'))
+  await tap(screen.getByText('Select all'))
+  expect(listRows()).toEqual([
+    [phoneInStock, 'true'],
+    [soldPhone, 'false'],
+  ])
+})
+
 const sticker = { id: 'unit 7', brand_name: '', model_name: '', imei1: '' }
 const fifty = Array.from({ length: 50 }, (_, n) => ({
   id: `${n}`,

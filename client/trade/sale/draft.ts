@@ -31,6 +31,8 @@ export interface CartItemLine extends Partial<Omit<ItemSalePrice, 'price' | 'qty
   qty: string
   unit_price: string
   accessory_id?: string
+  /** Only in an edit: the line of the saved bill that this line continues. */
+  sold_line_id?: string
   /** The pieces in stock when the line was added. */
   stock?: number
   /** The price wasn't typed. It changes with the customer, because dealers pay less. */

@@ -143,6 +143,7 @@ async function loadItemLine({
 }: SaleLine): Promise<CartItemLine> {
   const line = {
     key: id,
+    sold_line_id: id,
     description: description ?? '',
     qty: String(qty),
     unit_price: String(unit_price),

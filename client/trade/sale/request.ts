@@ -12,11 +12,12 @@ export function saleRequest(draft: SaleDraft, figures: SaleFigures, pin?: string
   return {
     party_id: draft.party?.id ?? null,
     devices: draft.lines.map(saleDevicePayload),
-    misc: draft.misc.map(({ description, qty, unit_price, accessory_id }) => ({
+    misc: draft.misc.map(({ description, qty, unit_price, accessory_id, sold_line_id }) => ({
       description: description.trim(),
       qty: Number(qty),
       unit_price: Number(unit_price),
       ...(accessory_id && { accessory_id }),
+      ...(sold_line_id && { sold_line_id }),
     })),
     discount: Number(draft.discount),
     tax_rate: draft.taxOn ? rate : 0,

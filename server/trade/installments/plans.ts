@@ -55,21 +55,31 @@ export const notYetDuePaisaSql = (today: Day) => {
     when ${duesBeforeSql} < running.months then least(due_paisa, greatest(0, settled_paisa + due_paisa - monthly_paisa * ${duesBeforeSql}))
     else 0 end::bigint`
 }
-/** SQL for the part of each open bill that free money on the khata doesn't cover. */
+/** What the party of a `debt` owes on its khata in the direction of the debt, without len-den. */
+const owedOnKhataPaisaSql = sql`(case debt.direction when 'in' then balance_paisa else -balance_paisa end - (
+  select coalesce(sum(open_paisa), 0) from payment loan
+  where loan.shop_id = debt.shop_id and loan.party_id = debt.party_id and loan.direction <> debt.direction and loan.is_lending
+    and loan.voided_at is null and loan.allocated_paisa < loan.amount_paisa
+))`
+/** The open bills with the party and the direction of a `debt`. What is due and what is promised for later are separate rows. */
+const openBillPartsSql = () => sql`(
+  select document_id, day, created_at, paisa, is_promised
+  from (select debt.shop_id, debt.party_id, debt.direction) his join debt using (shop_id, party_id, direction) ${withPlan}
+  cross join lateral (select ${notYetDuePaisaSql(shopDay(new Date()))} as promised) later
+  cross join lateral (values (promised, true), (due_paisa - promised, false)) part (paisa, is_promised)
+  where due_paisa > 0 and document_type <> 'opening_balance'
+)`
+/**
+ * SQL for the part of each open bill that free money on the khata doesn't cover. Free money pays what is due first, the oldest
+ * bill before the others. So what the party still owes belongs to the last parts.
+ */
 const khataByBill = () => sql`(
-  select document_id, sum(greatest(0, least(paisa, case debt.direction when 'in' then balance_paisa else -balance_paisa end - (
-    select coalesce(sum(open_paisa), 0) from payment loan
-    where loan.shop_id = debt.shop_id and loan.party_id = debt.party_id and loan.direction <> debt.direction and loan.is_lending
-      and loan.voided_at is null and loan.allocated_paisa < loan.amount_paisa
-  ) - others)))::bigint as khata_paisa
+  select document_id, sum(greatest(0, least(paisa, ${owedOnKhataPaisaSql} - later_parts)))::bigint as khata_paisa
   from (
     select document_id, paisa, coalesce(sum(paisa) over (
       order by is_promised desc, day desc, created_at desc, document_id rows between unbounded preceding and 1 preceding
-    ), 0) as others
-    from (select debt.shop_id, debt.party_id, debt.direction) his join debt using (shop_id, party_id, direction) ${withPlan}
-    cross join lateral (select ${notYetDuePaisaSql(shopDay(new Date()))} as promised) later
-    cross join lateral (values (promised, true), (due_paisa - promised, false)) part (paisa, is_promised)
-    where due_paisa > 0 and document_type <> 'opening_balance'
+    ), 0) as later_parts
+    from ${openBillPartsSql()} part
   ) part group by document_id
 )`
 /** The part of one `debt` that isn't covered by free money on the khata. */

@@ -3,7 +3,7 @@ import type { PaymentDetails } from '../../../contract/ledger/payments.ts'
 import { type Paisa, sumOf } from '../../../contract/money.ts'
 import type { DeviceCategory } from '../../../contract/stock/values.ts'
 import type { SaleStatus } from '../../../contract/trade/values.ts'
-import { sql, type Transaction } from '../../core/database/database.ts'
+import { type Sql, sql, type Transaction } from '../../core/database/database.ts'
 import type { BilingualText } from '../../core/documents/paper.ts'
 import { khataSources, listKhataPayments } from '../../money/khata-payments.ts'
 import type { BoxItemHandover } from '../../stock/box-items.ts'
@@ -101,11 +101,42 @@ export interface IssuedLine {
 }
 
 export async function readIssuedBill(tx: Transaction, shop: string, id: string): Promise<IssuedBill> {
-  const paymentAmountSql = (payment: typeof duePaisaSql) => sql`coalesce((
-    select amount_paisa from payment where shop_id = sale.shop_id and id = ${payment}), 0)`
-  const row = await tx.read<
-    Omit<IssuedBill, 'lines' | 'refund' | 'from_khata'> & { back: ReturnAmounts }
-  >(sql`
+  const { back, ...bill } = await readBill(tx, shop, id)
+  const khataPayments = await listKhataPayments(tx, shop, [id])
+  bill.later_paisa -= sumOf(khataPayments, ({ paisa }) => paisa)
+  if (bill.held_paisa && bill.status !== 'returned') bill.status = bill.due_paisa ? 'partially_paid' : 'paid'
+  const lines = await listLines(tx, shop, id)
+  return {
+    ...bill,
+    from_khata: khataPayments.map(({ source, paisa }) => ({ name: khataSources[source], paisa })),
+    lines: lines.map((line) => ({
+      ...line,
+      warranty_until:
+        bill.status === 'void' || line.is_returned || !line.warranty_days
+          ? null
+          : addDays(bill.day, line.warranty_days),
+    })),
+    refund: listRefundParts(bill.returned_paisa, back),
+  }
+}
+
+/** The numbers of a sale's earlier versions, oldest first. */
+const earlierNumbersSql = sql`(
+  with recursive earlier as (
+    select sale.replaces_id as id, 0 as age
+    union all
+    select old.replaces_id, age + 1 from earlier join sale old on old.shop_id = sale.shop_id and old.id = earlier.id
+  )
+  select coalesce(json_agg(no order by age desc), '[]') from earlier join sale old on old.shop_id = sale.shop_id and old.id = earlier.id
+)`
+
+const paymentAmountSql = (paymentId: Sql) =>
+  sql`coalesce((select amount_paisa from payment where shop_id = sale.shop_id and id = ${paymentId}), 0)`
+
+type BillRow = Omit<IssuedBill, 'lines' | 'refund' | 'from_khata'> & { back: ReturnAmounts }
+
+const readBill = (tx: Transaction, shop: string, id: string) =>
+  tx.read<BillRow>(sql`
     select no, sale.day, at, ${saleStatusSql} as status, (select name from app_user where id = user_id) as sold_by,
       subtotal_paisa, discount_paisa, tax_rate, tax_paisa, total_paisa,
       sale.paid_paisa as at_counter_paisa, set_off_paisa, ${paidLaterPaisaSql} as later_paisa, returned_paisa,
@@ -115,14 +146,8 @@ export async function readIssuedBill(tx: Transaction, shop: string, id: string):
       ) as back,
       ${duePaisaSql} - ${dueAfterFreeMoneyPaisaSql()} as held_paisa, ${dueAfterFreeMoneyPaisaSql()} as due_paisa, due_date, payment, tendered_paisa, public_token,
       ${paymentAmountSql(paymentSavedWithSaleSql('change_payment_id'))} as kept_paisa, ${paymentAmountSql(paymentSavedWithSaleSql('advance_payment_id'))} as advance_paisa,
-      (select no from sale next where next.shop_id = sale.shop_id and next.replaces_id = sale.id) as replaced_by, (
-        with recursive earlier as (
-          select sale.replaces_id as id, 0 as age
-          union all
-          select old.replaces_id, age + 1 from earlier join sale old on old.shop_id = ${shop} and old.id = earlier.id
-        )
-        select coalesce(json_agg(no order by age desc), '[]') from earlier join sale old on old.shop_id = ${shop} and old.id = earlier.id
-      ) as corrects,
+      (select no from sale next where next.shop_id = sale.shop_id and next.replaces_id = sale.id) as replaced_by,
+      ${earlierNumbersSql} as corrects,
       -- After a return, the plan is shown only if something is still due.
       (select id from installment_plan where shop_id = sale.shop_id and sale_id = sale.id and cancelled_at is null and sale.voided_at is null
         and (returned_paisa = 0 or ${duePaisaSql} > 0)) as plan_id,
@@ -139,34 +164,20 @@ export async function readIssuedBill(tx: Transaction, shop: string, id: string):
         select coalesce(sum(amount_paisa), 0)::bigint as paisa from credit_use where shop_id = sale.shop_id and credit_id = sale.id
       ) spent
     where sale.shop_id = ${shop} and sale.id = ${id}`)
-  const { back, ...bill } = row
-  const khataPayments = await listKhataPayments(tx, shop, [id])
-  bill.later_paisa -= sumOf(khataPayments, ({ paisa }) => paisa)
-  if (bill.held_paisa && bill.status !== 'returned') bill.status = bill.due_paisa ? 'partially_paid' : 'paid'
-  // A phone that was sold as faulty counts as faulty, even if nobody has recorded its faults.
-  const isFaultySql = sql`(cardinality(faults) > 0 or exists (
-    select from device_event sold
-    where sold.shop_id = line.shop_id and document_id = sale_id and sold.device_id = line.device_id and type = 'sold' and from_status = 'faulty'
-  ))`
-  const lines = await tx.list<Omit<IssuedLine, 'warranty_until'>>(sql`
+
+/** A phone that was sold as faulty counts as faulty, even if nobody has recorded its faults. */
+const isFaultySql = sql`(cardinality(faults) > 0 or exists (
+  select from device_event sold
+  where sold.shop_id = line.shop_id and document_id = sale_id and sold.device_id = line.device_id and type = 'sold' and from_status = 'faulty'
+))`
+
+const listLines = (tx: Transaction, shop: string, id: string) =>
+  tx.list<Omit<IssuedLine, 'warranty_until'>>(sql`
     select label, qty, unit_price_paisa, discount_paisa, tax_rate, tax_inclusive, tax_paisa, net_total_paisa, warranty_days,
       warranty_terms, return_id is not null as is_returned, ${lineBoxItemsSql} as accessories, ${isFaultySql} as is_faulty, lock_type,
       (select json_build_object('category', category, 'imei1', imei1, 'imei2', imei2, 'cpu', specs ->> 'cpu')
         from device where shop_id = line.shop_id and id = device_id) as unit
     from sale_line line where shop_id = ${shop} and sale_id = ${id} order by position`)
-  return {
-    ...bill,
-    from_khata: khataPayments.map(({ source, paisa }) => ({ name: khataSources[source], paisa })),
-    lines: lines.map((line) => ({
-      ...line,
-      warranty_until:
-        bill.status === 'void' || line.is_returned || !line.warranty_days
-          ? null
-          : addDays(bill.day, line.warranty_days),
-    })),
-    refund: listRefundParts(bill.returned_paisa, back),
-  }
-}
 
 interface ReturnAmounts {
   refunded: Paisa

@@ -21,6 +21,7 @@ import {
 } from '../bill-sql.ts'
 import { readLiveBill } from '../bills.ts'
 import { offsetByFreeMoneyPaisaSql } from '../installments/plans.ts'
+import { returnBlockerSql } from '../returns/to-seller.ts'
 import { bookPurchase } from './book.ts'
 import { listPurchaseBlockers, reversePurchase } from './void.ts'
 
@@ -93,10 +94,11 @@ export function readPurchase(tx: Transaction, shop: string, id: string): Promise
           'id', line.id, 'device_id', device_id, 'accessory_id', item_id,
           'device_label', case when device_id is not null then label end, 'description', case when device_id is null then label end,
           'imei1', imei1, 'verification_status', verification_status, 'unit', pack_unit, 'qty', qty, 'pieces', pieces,
-          'unit_cost', rupees(unit_cost_paisa), 'net_cost', rupees(net_cost_paisa), 'landed_cost', rupees(landed_cost_paisa), 'returned_at', ${returnedAtSql}
+          'unit_cost', rupees(unit_cost_paisa), 'net_cost', rupees(net_cost_paisa), 'landed_cost', rupees(landed_cost_paisa), 'returned_at', ${returnedAtSql},
+          'return_blocker', case when return_id is null then ${returnBlockerSql} end
         ) order by position)
         from purchase_line line
-        left join lateral (select imei1, verification_status from device where shop_id = line.shop_id and id = device_id offset 0) unit on true
+        left join lateral (select imei1, verification_status, status, round, reserved_party_id from device where shop_id = line.shop_id and id = device_id offset 0) unit on true
         where line.shop_id = purchase.shop_id and purchase_id = purchase.id
       ) as lines
     from purchase ${withDebt('purchase')} where purchase.shop_id = ${shop} and purchase.id = ${id}`)

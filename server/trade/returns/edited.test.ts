@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { PurchaseRequest } from '../../../contract/trade/purchases.ts'
 import type { PurchaseReturnRequest, SaleReturnRequest } from '../../../contract/trade/returns.ts'
-import type { SaleRequest } from '../../../contract/trade/sales.ts'
+import type { Sale, SaleRequest } from '../../../contract/trade/sales.ts'
 import { checkBooks } from '../../testing/books.ts'
 import {
   addParty,
@@ -127,6 +127,27 @@ test.each<[string, Partial<PurchaseRequest>, Partial<PurchaseReturnRequest>, pai
     await expectOk(owner.post(`/returns/${id}/void`, edit))
     await expectOk(owner.post(`/purchases/${edited.id}/void`, edit))
     expect((await readTradeState(shop.id)).ledger).toEqual({})
+  },
+)
+
+test.each([1000, 1180])(
+  'of two lines of one item, that for %d keeps its tax when the other is taken off the bill',
+  async (total) => {
+    const { owner, ali, cable } = await startStockedShop()
+    const line = itemLine(cable, 1, 1000)
+    const replace = (id: string, request: object) =>
+      expectOk<Sale>(owner.post(`/sales/${id}/replace`, { party_id: ali.id, paid: 0, ...edit, ...request }))
+    // One line comes back, the tax is taken off the other, and then the return is undone.
+    const sold = await sell(owner, { party_id: ali.id, misc: [line, line], tax_rate: 18, paid: 0 })
+    const back = { invoice_id: sold.id, line_ids: [sold.lines[0]!.id], settlement: 'credit' }
+    const { id: returnId } = await expectOk<{ id: string }>(owner.post('/returns/sale', back))
+    const { id } = await replace(sold.id, { misc: [line], tax_rate: 0 })
+    await expectOk(owner.post(`/returns/${returnId}/void`, edit))
+
+    const { lines } = await expectOk<Sale>(owner.get(`/sales/${id}`))
+    expect(lines.map((soldLine) => soldLine.net_total).sort()).toEqual([1000, 1180])
+    const sold_line_id = lines.find((soldLine) => soldLine.net_total === total)!.id
+    expect(await replace(id, { misc: [{ ...line, sold_line_id }], total })).toMatchObject({ total })
   },
 )
 

@@ -5,7 +5,7 @@ import { listViaJson, rawSql, sql, type Transaction } from '../../core/database/
 import { Refusal } from '../../core/http/refusal.ts'
 import type { Asker } from '../../core/http/requests.ts'
 import { checkStateToken, createStateToken } from '../../core/state-tokens.ts'
-import { listUnits } from '../../stock/units.ts'
+import { listUnits, type Unit } from '../../stock/units.ts'
 import { type BillKind, billKinds } from '../bill-kinds.ts'
 import { billStateTokenSql, withDebt } from '../bill-sql.ts'
 import { readReturnRecord } from './records.ts'
@@ -43,25 +43,14 @@ export async function previewChange(
   const { kind, old, terms } = change
   const changeFields = { kind, undo: !terms, replaces: Boolean(old && terms) }
   const token = await createPreviewToken(tx, shop, change)
-  const isUnitOfBillsSql = sql`id = any(array(
-    select device_id from ${rawSql(kind)}_line where shop_id = ${shop} and ${rawSql(kind)}_id = any(${listBillIds(change)}::uuid[])
-  ))`
-  const previousUnits = new Map((await listUnits(tx, shop, isUnitOfBillsSql)).map((unit) => [unit.id, unit]))
+  const unitsBefore = await listUnitsOfBills(tx, shop, change)
   const previousEntryIds = old ? await listEntryIds(tx, shop, [old.id]) : []
 
   const result = await change.apply().catch(blockersFromError)
   if (Array.isArray(result)) return { ...changeFields, ok: false, blockers: result, token }
 
   const returnRecord = await readReturnRecord(tx, shop, result.id)
-  const devices = (await listUnits(tx, shop, isUnitOfBillsSql))
-    .filter((unit) => unit.last_seq !== previousUnits.get(unit.id)!.last_seq)
-    .map(({ id, label, imei1, status }) => ({
-      device_id: id,
-      label,
-      imei: imei1,
-      before: previousUnits.get(id)!.status,
-      after: status,
-    }))
+  const devices = listMovedDevices(unitsBefore, await listUnitsOfBills(tx, shop, change))
   const entryIds = await listEntryIds(tx, shop, old ? [old.id, result.id] : [result.id])
   const accountChanges = await sumByAccount(
     tx,
@@ -88,19 +77,10 @@ export async function previewChange(
     },
     devices,
     stock_count: sumOf(devices, (unit) => Number(isOnShelf(unit.after)) - Number(isOnShelf(unit.before))),
-    cash: accountChanges
-      .filter(({ account, paisa }) => account === 'cash' && paisa)
-      .map(({ name, paisa }) => ({ account: name!, change: toRupees(paisa) })),
     kept: returnRecord.kept,
+    cash: listCashChanges(accountChanges),
     // The change of the supplier's khata is the price of the goods, so show khatas only to users who may see prices.
-    khata: (showsPrices ? accountChanges : [])
-      .filter(({ account }) => account === 'people')
-      .map(({ party_id, name, balance_paisa, paisa }) => ({
-        party_id: party_id!,
-        name: name!,
-        before: toRupees(balance_paisa! - paisa),
-        after: toRupees(balance_paisa!),
-      })),
+    khata: showsPrices ? listKhataChanges(accountChanges) : [],
     ...summarizeBooks(kind, accountChanges),
   }
 }
@@ -114,6 +94,27 @@ function blockersFromError(error: unknown): DeleteBlocker[] {
   }
   if (!blockers) throw error
   return blockers
+}
+
+const listUnitsOfBills = (tx: Transaction, shop: string, change: ReturnChange) =>
+  listUnits(
+    tx,
+    shop,
+    sql`id = any(array(
+      select device_id from ${rawSql(change.kind)}_line
+      where shop_id = ${shop} and ${rawSql(change.kind)}_id = any(${listBillIds(change)}::uuid[])
+    ))`,
+  )
+
+/** Lists the units that the change has moved, with their status before and after it. */
+function listMovedDevices(unitsBefore: Unit[], unitsAfter: Unit[]) {
+  const previousUnits = new Map(unitsBefore.map((unit) => [unit.id, unit]))
+  return unitsAfter.flatMap(({ id, label, imei1, status, last_seq }) => {
+    const previousUnit = previousUnits.get(id)!
+    return last_seq === previousUnit.last_seq
+      ? []
+      : { device_id: id, label, imei: imei1, before: previousUnit.status, after: status }
+  })
 }
 
 const listBillIds = ({ bill_id, old }: ReturnChange) => (old ? [bill_id, old.bill_id] : [bill_id])
@@ -174,6 +175,21 @@ const sumByAccount = (tx: Transaction, shop: string, entryIds: string[]) =>
     left join party on party.shop_id = ${shop} and party.id = party_id
     order by first`,
   )
+
+const listCashChanges = (accountChanges: AccountChange[]) =>
+  accountChanges
+    .filter(({ account, paisa }) => account === 'cash' && paisa)
+    .map(({ name, paisa }) => ({ account: name!, change: toRupees(paisa) }))
+
+const listKhataChanges = (accountChanges: AccountChange[]) =>
+  accountChanges
+    .filter(({ account }) => account === 'people')
+    .map(({ party_id, name, balance_paisa, paisa }) => ({
+      party_id: party_id!,
+      name: name!,
+      before: toRupees(balance_paisa! - paisa),
+      after: toRupees(balance_paisa!),
+    }))
 
 function summarizeBooks(kind: BillKind, accountChanges: AccountChange[]) {
   const sumCredited = (accounts: RegExp) =>

@@ -62,18 +62,18 @@ export const listReturnRecords = (tx: Transaction, shop: string, filter: Sql) =>
       select id, no, day from purchase where shop_id = back.shop_id and id = back.purchase_id
     ) bill
     cross join lateral (
-      select json_agg(json_build_object('invoice_line_id', thing.id) order by position) as lines,
-        bool_or(thing.device_id is not null) as has_unit,
+      select json_agg(json_build_object('invoice_line_id', bill_line.id) order by position) as lines,
+        bool_or(bill_line.device_id is not null) as has_unit,
         bool_or(warranty_days > 0 and back.day - bill.day <= warranty_days) as in_warranty,
         json_agg(json_build_object(
-          'kind', back.kind, 'label', thing.label || case when pieces > 1 then ' ×' || pieces else '' end,
-          'imei', device.imei1, 'device_id', thing.device_id, 'status_now', nullif(device.status, 'removed'),
+          'kind', back.kind, 'label', bill_line.label || case when pieces > 1 then ' ×' || pieces else '' end,
+          'imei', device.imei1, 'device_id', bill_line.device_id, 'status_now', nullif(device.status, 'removed'),
           'price', rupees(returned.amount_paisa), 'cost', rupees(nullif(returned.cost_paisa, 0)), 'sold_again', (
             select json_build_object('price', rupees(net_total_paisa), 'date', line.day,
               'profit', rupees(net_total_paisa - line.tax_paisa - line.cost_paisa))
             from sale_line line
-            where back.kind = 'sale' and line.shop_id = back.shop_id and line.device_id = thing.device_id and line.round = thing.round
-              and line.id <> thing.id and ${isStillSoldSql}
+            where back.kind = 'sale' and line.shop_id = back.shop_id and line.device_id = bill_line.device_id and line.round = bill_line.round
+              and line.id <> bill_line.id and ${isStillSoldSql}
           )
         ) order by position) as items
       from bill_return_line returned
@@ -83,8 +83,8 @@ export const listReturnRecords = (tx: Transaction, shop: string, filter: Sql) =>
         union all
         select id, label, device_id, round, pieces, 0 from purchase_line
         where shop_id = returned.shop_id and id = returned.purchase_line_id
-      ) thing
-      left join device on device.shop_id = returned.shop_id and device.id = thing.device_id
+      ) bill_line
+      left join device on device.shop_id = returned.shop_id and device.id = bill_line.device_id
       where returned.shop_id = back.shop_id and returned.return_id = back.id
     ) goods
     where back.shop_id = ${shop} and ${filter}

@@ -68,23 +68,33 @@ function matchesSearchSql(shop: string, q: string): Sql {
 const maxBillsRead = 10 * maxSoldResults
 
 async function matchingBillsSql(tx: Transaction, shop: string, q: string): Promise<Sql> {
-  const isReturnableSql = sql`sale.shop_id = ${shop} and ${isLiveBillSql('sale')} and not is_returned`
   const saleByNumber = await findSaleByNumber(tx, shop, q)
-  const selectBillsSql = (rank: number) => sql`
-    union all select ${rank}::int, sale.id, null, ${goodsTextSql('sale')}, null, total_paisa - returned_paisa from sale`
+  const selectBillsSql = (rank: number, filter: Sql) => sql`
+    union all select ${rank}::int, sale.id, null, ${goodsTextSql('sale')}, null, total_paisa - returned_paisa from sale
+    where ${isReturnableBillSql(shop)} and ${filter}`
+  return sql`
+    ${saleByNumber ? selectBillsSql(0, sql`id = ${saleByNumber.id}`) : emptySql}
+    ${selectBillsSql(2, sql`id is distinct from ${saleByNumber?.id ?? null}::uuid and id in (${latestBillsOfBuyersSql(shop, q)})`)}`
+}
+
+const isReturnableBillSql = (shop: string) =>
+  sql`sale.shop_id = ${shop} and ${isLiveBillSql('sale')} and not is_returned`
+
+/**
+ * The latest bills of the buyers that match the search. Bills with units are left out, because their units are listed one by
+ * one.
+ */
+function latestBillsOfBuyersSql(shop: string, q: string): Sql {
   // If the search is a number that is too short for a phone number, find bills by their buyers only if no sold unit matches.
   const buyersSql = sql`select id from buyer ${canMatchPerson(q) ? emptySql : sql`where not exists (select from phone)`}`
   // Pass the ids as an array, so that the database can use an index.
   return sql`
-    ${saleByNumber ? sql`${selectBillsSql(0)} where ${isReturnableSql} and id = ${saleByNumber.id}` : emptySql}
-    ${selectBillsSql(2)} where ${isReturnableSql} and id is distinct from ${saleByNumber?.id ?? null}::uuid and id in (
-      select id from (
-        select id, at from sale
-        where ${isReturnableSql} and party_id = any(array(${buyersSql}))
-          and day >= (select case when count(*) = ${maxSoldResults} then min(day) else '-infinity' end from phone)
-        order by at desc limit ${maxBillsRead}
-      ) latest
-      where (select count(device_id) from sale_line line where line.shop_id = ${shop} and sale_id = latest.id and ${isStillSoldSql}) = 0
-      order by at desc limit ${maxSoldResults}
-    )`
+    select id from (
+      select id, at from sale
+      where ${isReturnableBillSql(shop)} and party_id = any(array(${buyersSql}))
+        and day >= (select case when count(*) = ${maxSoldResults} then min(day) else '-infinity' end from phone)
+      order by at desc limit ${maxBillsRead}
+    ) latest
+    where (select count(device_id) from sale_line line where line.shop_id = ${shop} and sale_id = latest.id and ${isStillSoldSql}) = 0
+    order by at desc limit ${maxSoldResults}`
 }

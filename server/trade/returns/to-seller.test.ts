@@ -1,9 +1,18 @@
 import { expect, test } from 'vitest'
 import type { ChangePreview } from '../../../contract/corrections.ts'
-import type { PurchaseRequest } from '../../../contract/trade/purchases.ts'
+import type { PurchaseLine, PurchaseRequest } from '../../../contract/trade/purchases.ts'
 import type { PurchaseReturnRequest, SavedReturn } from '../../../contract/trade/returns.ts'
 import { checkBooks } from '../../testing/books.ts'
-import { buy, enterItem, expectOk, itemLine, phoneLine, sell, unitLine } from '../../testing/goods.ts'
+import {
+  addParty,
+  buy,
+  enterItem,
+  expectOk,
+  itemLine,
+  phoneLine,
+  sell,
+  unitLine,
+} from '../../testing/goods.ts'
 import { startShop, type TestUser } from '../../testing/shop.ts'
 import { readTradeState } from '../../testing/trade-state.ts'
 
@@ -115,6 +124,36 @@ test('sold goods cannot go back until the customer has brought them, nor is the 
   ])
   expect((await owner.post(`/returns/${id}/void`, why)).code).toBe('blocked')
   await checkBooks(shop.id)
+})
+
+test('a purchase says which of its goods cannot go back now, as the return itself does', async () => {
+  const { owner, cable, bill, phone, back, get } = await startWithPurchase()
+  const listBlockers = async () => {
+    const { lines } = await get(`/purchases/${bill.id}`)
+    const previews = await Promise.all(
+      [0, 1, 2].map((line) => owner.post('/returns/purchase/preview', back({}, [line]))),
+    )
+    const blockers = lines.map((line: PurchaseLine) => line.return_blocker)
+    expect(previews.map(({ body }) => body.ok)).toEqual(blockers.map((blocker: string | null) => !blocker))
+    return blockers
+  }
+  expect(await listBlockers()).toEqual([null, null, null])
+
+  const customer = { party_id: (await addParty(owner)).id }
+  await expectOk(owner.post(`/devices/${phone.id}/reserve`, customer))
+  await expectOk(owner.post(`/accessories/${cable.id}/reserve`, { ...customer, qty: 1 }))
+  expect(await listBlockers()).toEqual(['reserved', 'reserved', null])
+
+  await expectOk(owner.post(`/devices/${phone.id}/release`, {}))
+  const loan = await expectOk<{ id: string }>(owner.post('/loans', { ...customer, device_id: phone.id }))
+  expect(await listBlockers()).toEqual(['not_in_shop', 'reserved', null])
+
+  await expectOk(owner.post(`/loans/${loan.id}/return`, {}))
+  await sell(owner, { ...customer, devices: [unitLine(phone, 45_000)], misc: [itemLine(cable, 1, 300)] })
+  expect(await listBlockers()).toEqual(['sold', 'partly_sold', null])
+
+  await buy(owner, { devices: [await phoneLine(35_000, { imei1: bill.lines[0]!.imei1 })] })
+  expect(await listBlockers()).toEqual(['sold', 'partly_sold', null])
 })
 
 test('a phone that was sold and bought again goes back on its later purchase alone', async () => {

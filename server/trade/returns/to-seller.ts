@@ -1,8 +1,9 @@
 import { randomUUID } from 'node:crypto'
 import type { DeleteBlocker } from '../../../contract/corrections.ts'
 import { type Paisa, sumOf, toPaisa } from '../../../contract/money.ts'
-import { isOnShelf } from '../../../contract/stock/values.ts'
+import { isOnShelf, shelfStatuses } from '../../../contract/stock/values.ts'
 import { dealerKinds } from '../../../contract/trade/values.ts'
+import { heldPiecesSql } from '../../accessories/item-sql.ts'
 import { listItemBlockers, moveItems, movesByLine } from '../../accessories/moves.ts'
 import { postEntry } from '../../books/ledger.ts'
 import { sql, type Transaction } from '../../core/database/database.ts'
@@ -143,6 +144,27 @@ const isFromDealer = async (tx: Transaction, shop: string, purchaseId: string) =
       sql`select 1 as found from purchase where shop_id = ${shop} and id = ${purchaseId} and kind = any(${dealerKinds}::text[])`,
     ),
   )
+
+/**
+ * Why the goods of a row `purchase_line line` can't be returned, in short: `PurchaseLine.return_blocker`. Follows the same rules
+ * as `listGoodsBlockers`. `unit` is the line's row of `device`.
+ */
+export const returnBlockerSql = sql`
+  case
+    when device_id is not null then case
+      -- A unit in a later round was sold and bought again.
+      when unit.status = 'sold' or unit.round <> line.round then 'sold'
+      when unit.status <> all(${shelfStatuses}) then 'not_in_shop'
+      when unit.reserved_party_id is not null then 'reserved'
+    end
+    else (
+      select case when qty_left < qty_delta then 'partly_sold' when item.qty - qty_delta < ${heldPiecesSql()} then 'reserved' end
+      from item_movement movement
+      join item_batch batch on batch.shop_id = movement.shop_id and batch.id = (takings -> 0 ->> 'batch')::uuid
+      join item on item.shop_id = movement.shop_id and item.id = movement.item_id
+      where movement.shop_id = line.shop_id and movement.id = line.movement_id
+    )
+  end`
 
 /** Lists why goods can't be returned to the supplier. */
 async function listGoodsBlockers(

@@ -84,11 +84,11 @@ const listSoldUnits = (tx: Transaction, shop: string, id: string) =>
 async function listMissingPieces(tx: Transaction, shop: string, id: string) {
   if ((await readShopSettings(tx, shop)).item_prefs.allow_negative_stock) return []
   return tx.list<DeleteBlocker>(sql`
-    with came as (
+    with returned as (
       select item_id, sum(qty_delta) as qty from item_movement
       where shop_id = ${shop} and document_id = ${id} and qty_delta > 0 group by item_id
     )
     select 'moved_after_return' as code, ${itemLabelSql} as phone, '/accessories/' || item.id as "to"
-    from came join item on item.shop_id = ${shop} and item.id = item_id
-    where item.qty - ${heldPiecesSql()} < came.qty`)
+    from returned join item on item.shop_id = ${shop} and item.id = item_id
+    where item.qty - ${heldPiecesSql()} < returned.qty`)
 }

@@ -6,6 +6,7 @@ import { isOnShelf, isSaleBlockedByLock } from '../../../contract/stock/values.t
 import {
   discountedPaisa,
   type EditedSale,
+  findSavedLine,
   type SaleTotals,
   saleTotals,
   sumUpLines,
@@ -153,7 +154,7 @@ const readPreviousSale = (tx: Transaction, shop: string, id: string) =>
   tx.one<PreviousSale>(sql`
     select tax_rate, tendered_paisa, override_reason, (
       select coalesce(json_agg(json_build_object(
-        'device_id', device_id, 'accessory_id', item_id, 'description', label, 'tax_rate', line.tax_rate, 'tax_inclusive', tax_inclusive,
+        'id', line.id, 'device_id', device_id, 'accessory_id', item_id, 'description', label, 'tax_rate', line.tax_rate, 'tax_inclusive', tax_inclusive,
         'line_total', rupees(qty * unit_price_paisa), 'discount', rupees(line.discount_paisa), 'net_total', rupees(net_total_paisa),
         'terms', json_build_object('min_price_paisa', asking_paisa, 'warranty_days', warranty_days, 'warranty_terms', warranty_terms)
       ) order by position), '[]')
@@ -230,7 +231,7 @@ async function readOtherLines(
   return misc.map((line) => {
     const item = items.find(({ id }) => id === line.accessory_id)
     if (line.accessory_id && !item) throw new Refusal('not_found')
-    const previousLine = previousSale?.lines.find((soldLine) => soldLine.accessory_id === line.accessory_id)
+    const previousLine = previousSale && findSavedLine(previousSale.lines, misc, line)
     return {
       ...line,
       item: item && { ...item, ...previousLine?.terms },
