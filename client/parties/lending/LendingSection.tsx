@@ -37,6 +37,7 @@ export function LendingSection({ party }: { party: Party }) {
 
 function Lending({ party, summary }: { party: Party; summary: LendingSummary }) {
   const { lending, lent, borrowed, bills, settle, due, entries } = summary
+  const { pick } = useUiLanguage()
   const [sheet, setSheet] = useState<LendingSheet>()
   const [notice, setNotice] = useState<TextValue>()
   // Runs one action at a time. All buttons are blocked until the action is saved and the figures are loaded again.
@@ -55,15 +56,24 @@ function Lending({ party, summary }: { party: Party; summary: LendingSummary }) 
       const { total } = await apiPost(`/api/v1/payments/settle/${party.id}`, {})
       setNotice(withValues('lending.adjusted', { amount: formatMoney(total) }))
     })
+  const canSettle = adjustmentSides.some((side) => settle[side].amount > 0)
+  const hint = lending > 0 ? 'lending.theyOwe' : lending < 0 ? 'lending.weOwe' : 'lending.clear'
   return (
     <Card
+      collapsedSummary={
+        <>
+          {pick(hint)}
+          {due && due.status !== 'later' && <SummaryLine text={lateText(due)} />}
+          {canSettle && <SummaryLine text="lending.settleTitle" />}
+        </>
+      }
       title="lending.title"
       help="lending.title"
       icon={<Handshake size={24} />}
       tone="khata"
-      hint={lending > 0 ? 'lending.theyOwe' : lending < 0 ? 'lending.weOwe' : 'lending.clear'}
+      hint={hint}
       right={
-        <span className={`number shrink-0 text-xl font-extrabold ${balanceTone(lending)}`}>
+        <span className={`number shrink-0 text-lg font-extrabold wide:text-xl ${balanceTone(lending)}`}>
           {lending === 0 ? '0' : formatMoney(Math.abs(lending))}
         </span>
       }
@@ -93,7 +103,7 @@ function Lending({ party, summary }: { party: Party; summary: LendingSummary }) 
           onClick={() => openSheet({ name: 'money', direction: 'in' })}
         />
       </div>
-      {adjustmentSides.some((side) => settle[side].amount > 0) && (
+      {canSettle && (
         <SettleNotice settle={settle} busy={taskMutation.isPending} onSettle={settleWithFreeMoney} />
       )}
       {notice && <Alert kind="success" text={notice} />}
@@ -111,22 +121,30 @@ function Lending({ party, summary }: { party: Party; summary: LendingSummary }) 
   )
 }
 
+/** What there is to do in the collapsed card. */
+const SummaryLine = ({ text }: { text: TextValue }) => (
+  <Text text={text} size="sm" bold className="one-line" />
+)
+
+const lateText = ({ status, days_late }: LendingDue): TextValue =>
+  status === 'late' ? withValues('lending.lateBy', { n: days_late }) : 'lending.dueToday'
+
 const dueTones = { late: 'payable', today: 'receivable', later: 'plain' } as const
 
-function DueLine({ due: { status, due_date, days_late, side, reminded_at } }: { due: LendingDue }) {
+function DueLine({ due }: { due: LendingDue }) {
+  const { status, due_date, side, reminded_at } = due
   const { pick, cls } = useUiLanguage()
   const withDate = (key: TextKey) => fillIn(pick(key), { date: formatDate(due_date) })
-  const text =
-    status === 'late'
-      ? `${withDate('lending.dueOn')} · ${fillIn(pick('lending.lateBy'), { n: days_late })}`
-      : status === 'today'
-        ? pick('lending.dueToday')
-        : withDate(side === 'we_owe' ? 'lending.weGiveBy' : 'lending.dueOn')
+  const texts = {
+    late: () => `${withDate('lending.dueOn')} · ${pick(lateText(due))}`,
+    today: () => pick(lateText(due)),
+    later: () => withDate(side === 'we_owe' ? 'lending.weGiveBy' : 'lending.dueOn'),
+  }
   return (
     <Notice
       tone={dueTones[status]}
       icon={<CalendarClock size={20} />}
-      title={{ en: text }}
+      title={{ en: texts[status]() }}
       help="lending.due"
     >
       {reminded_at && (
