@@ -28,6 +28,7 @@ test('a day of money comes to the same figures on every screen, at the counter a
   await tap('counter.newPerson')
   await write('party.name', customer)
   await tap('common.save')
+  await tap('old.title')
   await tap('old.add')
   await tap('party.partyOwes')
   await tap('old.onlyAmount')
@@ -40,6 +41,7 @@ test('a day of money comes to the same figures on every screen, at the counter a
   await tap('party.receive')
   await tap('common.done')
 
+  await tap('lending.title')
   await tap('lending.give')
   await write('common.amount', '1500')
   await tap('lending.saveGive')

@@ -50,11 +50,9 @@ export function PartyForm({ party, defaultKinds = ['customer'], initialValues = 
   const edit = useShopMutation('PATCH', () => `/api/v1/parties/${party!.id}`)
   const error = add.error ?? edit.error
 
-  const [isSaveWaiting, setSaveWaiting] = useState(false)
   const changeFields = (changes: Partial<Fields>) => {
     setFields((current) => ({ ...current, ...changes }))
-    // A save first waits for the search for people with the same name. Cancel it if the user changes a field in the meantime.
-    setSaveWaiting(false)
+    delayedSave.cancel()
   }
   const field = (name: 'name' | 'phone' | 'cnic' | 'city' | 'address' | 'notes') => ({
     value: fields[name],
@@ -78,27 +76,15 @@ export function PartyForm({ party, defaultKinds = ['customer'], initialValues = 
   // Don't search while editing, or after this party was saved: the search would find the party itself.
   const namesakes = useNamesakes(party || add.isPending || add.data ? '' : fields.name)
   const save = () => {
-    // First wait for the search for people with the same name, so that nobody gets a second khata.
-    if (!namesakes.isAnswered) return setSaveWaiting(true)
     const record = toRecord(fields)
     const onSuccess = (saved: Party) => onDone(saved)
     if (party) edit.mutate(changedFields(record, initialRecord), { onSuccess })
     else add.mutate({ ...record, name_ur: null, whatsapp: null }, { onSuccess })
   }
-  const continueSave = useEffectEvent(() => {
-    setSaveWaiting(false)
-    if (!namesakes.people.length) save()
-  })
-  const hasNamesakes = namesakes.people.length > 0
-  useEffect(() => {
-    if (!isSaveWaiting || !namesakes.isAnswered) return
-    // If people with this name were found, ignore a quick second Enter, so that the user can read the names first.
-    const timer = setTimeout(continueSave, hasNamesakes ? earlyTapMs : 0)
-    return () => clearTimeout(timer)
-  }, [isSaveWaiting, namesakes.isAnswered, hasNamesakes])
+  const delayedSave = useSaveAfterSearch(namesakes, save)
 
   return (
-    <Form onSubmit={save}>
+    <Form onSubmit={delayedSave.start}>
       <TextField
         label="party.name"
         help="common.name"
@@ -150,7 +136,7 @@ export function PartyForm({ party, defaultKinds = ['customer'], initialValues = 
       <Button
         full
         text="common.save"
-        loading={add.isPending || edit.isPending || isSaveWaiting || (isReading && !fields.cnic)}
+        loading={add.isPending || edit.isPending || delayedSave.isWaiting || (isReading && !fields.cnic)}
         disabled={!fields.kinds.length}
       />
     </Form>
@@ -188,7 +174,7 @@ function PartiesWithPhone({ phone, onChoose }: { phone: string; onChoose: (party
   return <ExistingParties title="party.alreadySaved" people={matches.slice(0, 3)} onChoose={onChoose} />
 }
 
-/** Searches for parties whose name sounds like the typed one. `hasLockChecks` is false until their names are known. */
+/** Searches for parties whose name sounds like the typed one. `isAnswered` is false until their names are known. */
 function useNamesakes(typedName: string) {
   const name = typedName.trim()
   const q = useDebouncedText(name)
@@ -203,6 +189,31 @@ function useNamesakes(typedName: string) {
         searchQuery.isError ||
         searchQuery.fetchStatus === 'paused' ||
         Boolean(searchQuery.data && arePartiesLoaded(searchQuery))),
+  }
+}
+
+/**
+ * Saves only after the search for people with the same name has answered, so that nobody gets a second khata. If it finds some,
+ * the user has to save again.
+ */
+function useSaveAfterSearch({ people, isAnswered }: ReturnType<typeof useNamesakes>, save: () => void) {
+  const [isWaiting, setWaiting] = useState(false)
+  const hasNamesakes = people.length > 0
+  const endSearch = useEffectEvent(() => {
+    setWaiting(false)
+    if (!hasNamesakes) save()
+  })
+  useEffect(() => {
+    if (!isWaiting || !isAnswered) return
+    // If people with this name were found, ignore a quick second Enter, so that the user can read the names first.
+    const timer = setTimeout(endSearch, hasNamesakes ? earlyTapMs : 0)
+    return () => clearTimeout(timer)
+  }, [isWaiting, isAnswered, hasNamesakes])
+  return {
+    isWaiting,
+    start: () => (isAnswered ? save() : setWaiting(true)),
+    /** Call this when the user changes a field while the save is waiting. */
+    cancel: () => setWaiting(false),
   }
 }
 

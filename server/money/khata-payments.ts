@@ -60,17 +60,20 @@ export const khataSources = {
 
 /** The English words on the khata, where "you" could be the shop or the customer. */
 const neutralEnglish: Record<keyof typeof khataSources, string> = {
-  advance: 'From the advance',
-  opening_balance: 'From the old balance',
-  phone: 'From the phone that the shop bought',
-  goods: 'From the goods that the shop bought',
-  exchange: 'From the exchange',
-  invoice: 'From an earlier bill',
-  repair: 'From a repair',
-  lending: 'From len-den',
+  advance: 'from the advance',
+  opening_balance: 'from the old balance',
+  phone: 'from the phone that the shop bought',
+  goods: 'from the goods that the shop bought',
+  exchange: 'from the exchange',
+  invoice: 'from an earlier bill',
+  repair: 'from a repair',
+  lending: 'from len-den',
 }
 
-/** Adds to each sale on a khata what the khata itself has paid on it: "From the old balance: 3,000". */
+// Without this word, "from the old balance" could be read as a debt that the bill has taken over.
+const paidWord = words('Paid', 'Ada', 'ادا')
+
+/** Adds to each sale on a khata what the khata itself has paid on it: "Paid: 3,000 from the old balance". */
 export async function addKhataPayments(tx: Transaction, shop: string, rows: KhataRow[]): Promise<KhataRow[]> {
   const isSale = ({ movement, debit_paisa, reversed }: KhataRow) =>
     movement === 'udhaar_given' && debit_paisa > 0 && !reversed
@@ -83,9 +86,9 @@ export async function addKhataPayments(tx: Transaction, shop: string, rows: Khat
     const describe = (language: keyof KhataWords) => {
       const texts = salePayments.map(({ source, paisa }) => {
         const name = language === 'en' ? neutralEnglish[source] : khataSources[source][language]
-        return `${name}: ${formatAmount(paisa, { decimals: 0 })}`
+        return `${formatAmount(paisa, { decimals: 0 })} ${name[0]!.toLowerCase()}${name.slice(1)}`
       })
-      return [row.note?.[language], ...texts].filter(Boolean).join(' · ')
+      return [row.note?.[language], `${paidWord[language]}: ${texts.join(' + ')}`].filter(Boolean).join(' · ')
     }
     return { ...row, note: words(describe('en'), describe('roman'), describe('ur')) }
   })

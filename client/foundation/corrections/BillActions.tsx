@@ -74,12 +74,23 @@ export const isStaleRecordError = (error: unknown) =>
 interface SheetProps extends Pick<Props, 'kind' | 'id' | 'no' | 'onDone' | 'previewUrl'> {
   /** True if the sheet was opened on the document's own page. Its title then doesn't need the document number. */
   isOnOwnPage?: boolean
+  /** The reason that the user has already typed on the sheet below. */
+  typedReason?: string
   onClose: () => void
 }
 
-export function DeleteDocumentSheet({ kind, id, no, onDone, previewUrl, isOnOwnPage, onClose }: SheetProps) {
+export function DeleteDocumentSheet({
+  kind,
+  id,
+  no,
+  onDone,
+  previewUrl,
+  isOnOwnPage,
+  typedReason,
+  onClose,
+}: SheetProps) {
   const { pick } = useUiLanguage()
-  const { reason, isMissing, field } = useReason()
+  const { reason, isMissing, field } = useReason(undefined, typedReason)
   const [hasChanged, setHasChanged] = useState(false)
   const preview = useUncachedQuery({ url: previewUrl, key: id })
   // With this token, the server can refuse the delete if the preview on the screen is outdated. Only returns have a preview.

@@ -104,6 +104,7 @@ function EditSheet({ payment, onClose, onDone }: Props & { payment: EditedPaymen
           kind={isLending ? 'lending' : 'payment'}
           id={basePayment.id}
           no={basePayment.no}
+          typedReason={reason}
           onClose={() => setDeleting(false)}
           onDone={onClose}
         />

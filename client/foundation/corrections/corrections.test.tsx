@@ -273,12 +273,12 @@ test.each([
   expect(onClose).toHaveBeenCalledOnce()
 })
 
-test('a payment for the wrong person is deleted from the same sheet', async () => {
+test('a payment for the wrong person is deleted from the same sheet, with the reason that was typed there', async () => {
   const requests = mockServer()
   const onClose = vi.fn()
   await show(<PaymentEditSheet payment={{ ...lent, purpose: null }} onClose={onClose} />)
+  typeText(screen.getByTestId('pedit-reason'), 'another man paid')
   await tap(screen.getByRole('button', { name: 'Delete' }))
-  typeText(screen.getAllByLabelText('Reason').at(-1)!, 'another man paid')
   await tap(screen.getByTestId('bill-delete-confirm'))
   expect(requests.filter(({ method }) => method === 'POST')).toMatchObject([
     { path: '/api/v1/payments/7/void', body: { reason: 'another man paid' } },

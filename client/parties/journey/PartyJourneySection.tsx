@@ -42,23 +42,24 @@ function Journey({ party }: Props) {
   return (
     <Card
       labelsButtons
+      collapsedSummary={null}
       title="audit.journey.title"
       icon={<Route size={22} />}
       help="party.journey"
-      right={
+    >
+      <div className="flex items-center justify-between gap-3">
+        <div className="min-w-0 max-w-52 flex-1">
+          <DateField
+            label="audit.asOf"
+            help="common.asOf"
+            max={today}
+            value={typedDate || today}
+            onChange={setTypedDate}
+          />
+        </div>
         <ExportButtons
           path={`/api/v1/exports/parties/${party.id}/journey${asOf}`}
           name={`journey-${party.name}`}
-        />
-      }
-    >
-      <div className="max-w-52">
-        <DateField
-          label="audit.asOf"
-          help="common.asOf"
-          max={today}
-          value={typedDate || today}
-          onChange={setTypedDate}
         />
       </div>
       {data ? (

@@ -12,6 +12,7 @@ export function PartyLedgerExport({ party }: { party: Party }) {
   return (
     <Card
       labelsButtons
+      collapsedSummary={null}
       title="ledgerRep.title"
       right={
         <ExportButtons

@@ -1,6 +1,11 @@
+import { useMutation } from '@tanstack/react-query'
 import { MessageCircle } from 'lucide-react'
 import { useState } from 'react'
-import type { ReminderRequest, ReminderRow } from '../../../contract/settings/messages.ts'
+import type {
+  NotificationMessage,
+  ReminderRequest,
+  ReminderRow,
+} from '../../../contract/settings/messages.ts'
 import { postEntry, useEntries } from '../../foundation/connection/entries.ts'
 import { useShopQuery } from '../../foundation/connection/queries.ts'
 import { formatDate, formatNumber } from '../../foundation/format/index.ts'
@@ -15,11 +20,17 @@ import {
 } from '../../foundation/kit/index.ts'
 import { fillIn, withValues } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
-import { openChatWindow } from './chat.ts'
+import { type ChatWindow, openChatWindow } from './chat.ts'
 import { ReminderResult, type ReminderResultProps } from './ReminderResult.tsx'
 
 const remindersPath = '/api/v1/notifications/reminders'
 type MinDays = NonNullable<ReminderRequest['min_days']>
+
+interface Sending {
+  recipient: ReminderRow | 'all'
+  /** The window for the chat, if there is a single message that the user has to send himself. */
+  chat: ChatWindow | undefined
+}
 
 /** Reminds people of their debts by WhatsApp, one by one or all together. */
 export function RemindersPage() {
@@ -30,34 +41,26 @@ export function RemindersPage() {
   const isAutomatic = provider.data?.whatsapp_api ?? false
   /** The number of people who can get a reminder. Those without a phone number or without a due amount get none. */
   const reachableCount = debtors.data?.filter(({ phone, due }) => phone && due).length ?? 0
-  const [sendingTo, setSendingTo] = useState<ReminderRow | 'all'>()
-  const [error, setError] = useState<unknown>()
-  const [result, setResult] = useState<ReminderResultProps>()
-
-  const remind = async (recipient: ReminderRow | 'all') => {
-    const isSingleMessage = recipient !== 'all' || reachableCount === 1
-    let chat = isSingleMessage && !isAutomatic ? openChatWindow() : undefined
-    setSendingTo(recipient)
-    setError(undefined)
-    setResult(undefined)
-    try {
+  const sending = useMutation({
+    async mutationFn({ recipient, chat }: Sending): Promise<ReminderResultProps> {
       const request: ReminderRequest = {
         party_ids: recipient === 'all' ? null : [recipient.party_id],
         min_days: minDays,
       }
-      const messages = await postEntry(getEntry(JSON.stringify(request)), remindersPath, request)
-      // If the user has to send only one message himself, open its chat.
-      const messageToOpen = !isAutomatic && messages.length === 1 ? messages[0] : undefined
-      if (messageToOpen) chat ??= openChatWindow()
-      else chat?.close()
-      const isOpen = messageToOpen ? await chat!.show(messageToOpen) : false
-      setResult({ messages, isOpen, isAutomatic, people: debtors.data! })
-    } catch (failure) {
-      chat?.close()
-      setError(failure)
-    } finally {
-      setSendingTo(undefined)
-    }
+      try {
+        const messages = await postEntry(getEntry(JSON.stringify(request)), remindersPath, request)
+        const isOpen = !isAutomatic && (await showOnlyChat(messages, chat))
+        return { messages, isOpen, isAutomatic, people: debtors.data! }
+      } catch (failure) {
+        chat?.close()
+        throw failure
+      }
+    },
+  })
+  const sendingTo = sending.isPending ? sending.variables.recipient : undefined
+  const remind = (recipient: Sending['recipient']) => {
+    const isSingleMessage = recipient !== 'all' || reachableCount === 1
+    sending.mutate({ recipient, chat: isSingleMessage && !isAutomatic ? openChatWindow() : undefined })
   }
 
   return (
@@ -74,8 +77,8 @@ export function RemindersPage() {
           value={minDays}
           onChange={setMinDays}
         />
-        {result && <ReminderResult {...result} />}
-        <ErrorNote error={error} />
+        {sending.data && <ReminderResult {...sending.data} />}
+        <ErrorNote error={sending.error} />
         {reachableCount > 0 && (
           <Button
             type="button"
@@ -105,6 +108,14 @@ export function RemindersPage() {
       </div>
     </>
   )
+}
+
+/** If there is only one message, opens its chat. Otherwise the user opens the chats one by one. */
+async function showOnlyChat(messages: NotificationMessage[], chat: ChatWindow | undefined) {
+  const [message] = messages
+  if (message && messages.length === 1) return (chat ?? openChatWindow()).show(message)
+  chat?.close()
+  return false
 }
 
 interface RowProps {

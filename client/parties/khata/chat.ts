@@ -6,7 +6,7 @@ import { showLoadingPage } from '../../foundation/documents/page.ts'
 import { isNativeApp, openInPhoneBrowser } from '../../foundation/native.ts'
 import { withValues } from '../../foundation/text/translator.ts'
 
-interface ChatWindow {
+export interface ChatWindow {
   /**
    * Opens the chat of a message, and marks the message as sent. Returns false if no chat was opened: the caller must then show
    * the link.

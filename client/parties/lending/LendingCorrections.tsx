@@ -41,7 +41,7 @@ export function LendingDateSheet({
 }
 
 interface CancelProps extends Props {
-  /** `otherWay`: the user will enter the amount again, in the other direction. */
+  /** `reenterReversed`: the user will enter the amount again, in the other direction. */
   onCancel: (reason: string, formEntry: Entry, reenterReversed: boolean) => void
 }
 

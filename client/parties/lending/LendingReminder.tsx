@@ -28,25 +28,16 @@ export function LendingReminder({ party, taskMutation }: Props) {
 
   const remind = () => {
     const chat = provider?.whatsapp_api ? undefined : openChatWindow()
-    return taskMutation.mutate(async () => {
-      const message = await postEntry(entry, `/api/v1/payments/lending/${party.id}/remind`).catch(
-        (failure) => {
-          chat?.close()
-          throw failure
-        },
-      )
-      const isOpen = await chat?.show(message)
-      const isSent = message.status === 'sent'
-      setUnsentMessage(isOpen || isSent ? undefined : message)
-      setNotice(
-        isOpen
-          ? 'lending.reminderOpened'
-          : isSent
-            ? 'lending.reminderSent'
-            : message.link
-              ? undefined
-              : sendingMessagesText(1),
-      )
+    taskMutation.mutate(async () => {
+      try {
+        const message = await postEntry(entry, `/api/v1/payments/lending/${party.id}/remind`)
+        const isOpen = (await chat?.show(message)) ?? false
+        setUnsentMessage(isOpen || message.status === 'sent' ? undefined : message)
+        setNotice(reminderNotice(message, isOpen))
+      } catch (failure) {
+        chat?.close()
+        throw failure
+      }
     })
   }
   const markOpened = ({ id }: NotificationMessage) =>
@@ -87,4 +78,11 @@ export function LendingReminder({ party, taskMutation }: Props) {
       {notice && <Alert kind="success" text={notice} />}
     </div>
   )
+}
+
+/** Says what has become of the reminder. `undefined`: a link to its chat is shown instead. */
+function reminderNotice({ status, link }: NotificationMessage, isOpen: boolean): TextValue | undefined {
+  if (isOpen) return 'lending.reminderOpened'
+  if (status === 'sent') return 'lending.reminderSent'
+  return link ? undefined : sendingMessagesText(1)
 }

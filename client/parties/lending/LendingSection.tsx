@@ -1,21 +1,13 @@
 import { useMutation } from '@tanstack/react-query'
 import { CalendarClock, HandCoins, Handshake, Wallet } from 'lucide-react'
 import { useState } from 'react'
-import type {
-  Direction,
-  LendingDue,
-  LendingEntry,
-  LendingSummary,
-} from '../../../contract/ledger/payments.ts'
+import type { LendingDue, LendingSummary } from '../../../contract/ledger/payments.ts'
 import type { Party } from '../../../contract/parties.ts'
-import { type Entry, postEntry } from '../../foundation/connection/entries.ts'
 import { useShopQuery, waitForRefresh } from '../../foundation/connection/queries.ts'
-import { apiPatch, apiPost } from '../../foundation/connection/requests.ts'
-import { PaymentEditSheet } from '../../foundation/corrections/index.ts'
+import { apiPost } from '../../foundation/connection/requests.ts'
 import { formatDate, formatMoney, formatNumber } from '../../foundation/format/index.ts'
 import {
   Alert,
-  BottomSheet,
   Button,
   balanceTone,
   Card,
@@ -30,10 +22,9 @@ import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import type { HelpTerm } from '../../help/terms.ts'
 import type { TextKey } from '../../texts/index.ts'
 import { ActionTile } from '../ActionTile.tsx'
-import { PaymentForm } from '../payments/PaymentForm.tsx'
-import { CancelLendingSheet, LendingDateSheet } from './LendingCorrections.tsx'
 import { LendingEntries } from './LendingEntries.tsx'
 import { LendingReminder } from './LendingReminder.tsx'
+import { type LendingSheet, LendingSheets } from './LendingSheets.tsx'
 
 export const usePartyLendingQuery = (id?: string) =>
   useShopQuery(id ? `/api/v1/payments/lending/${id}` : null)
@@ -44,13 +35,10 @@ export function LendingSection({ party }: { party: Party }) {
   return summary ? <Lending party={party} summary={summary} /> : null
 }
 
-type Sheet =
-  | { name: 'money'; direction: Direction; amount?: number }
-  | { name: 'date' | 'edit' | 'cancel'; entry: LendingEntry }
-
 function Lending({ party, summary }: { party: Party; summary: LendingSummary }) {
   const { lending, lent, borrowed, bills, settle, due, entries } = summary
-  const [sheet, setSheet] = useState<Sheet>()
+  const { pick } = useUiLanguage()
+  const [sheet, setSheet] = useState<LendingSheet>()
   const [notice, setNotice] = useState<TextValue>()
   // Runs one action at a time. All buttons are blocked until the action is saved and the figures are loaded again.
   const taskMutation = useMutation({
@@ -58,47 +46,34 @@ function Lending({ party, summary }: { party: Party; summary: LendingSummary }) 
     onSuccess: waitForRefresh,
   })
 
-  const openSheet = (next: Sheet) => {
+  const openSheet = (next: LendingSheet) => {
     // Clear the last error, so that the new sheet doesn't show it.
     if (taskMutation.isError) taskMutation.reset()
     setSheet(next)
   }
-  const closeSheet = () => setSheet(undefined)
-  /** Closes this sheet or opens the next one, unless the user has already opened another. */
-  const replaceSheet = (next?: Sheet) => setSheet((current) => (current === sheet ? next : current))
-
   const settleWithFreeMoney = () =>
     taskMutation.mutate(async () => {
       const { total } = await apiPost(`/api/v1/payments/settle/${party.id}`, {})
       setNotice(withValues('lending.adjusted', { amount: formatMoney(total) }))
     })
-  const saveDate = (entry: LendingEntry, date: string) =>
-    taskMutation.mutate(async () => {
-      await apiPatch(`/api/v1/payments/${entry.id}/due-date`, { due_date: date || null })
-      replaceSheet()
-    })
-  const cancel = (
-    { id, direction, amount }: LendingEntry,
-    reason: string,
-    formEntry: Entry,
-    reenterReversed: boolean,
-  ) =>
-    taskMutation.mutate(async () => {
-      await postEntry(formEntry, `/api/v1/payments/${id}/void`, { reason })
-      replaceSheet(
-        reenterReversed ? { name: 'money', direction: direction === 'in' ? 'out' : 'in', amount } : undefined,
-      )
-    })
-
+  const canSettle = adjustmentSides.some((side) => settle[side].amount > 0)
+  const hint = lending > 0 ? 'lending.theyOwe' : lending < 0 ? 'lending.weOwe' : 'lending.clear'
   return (
     <Card
+      collapsedSummary={
+        <>
+          {pick(hint)}
+          {due && due.status !== 'later' && <SummaryLine text={lateText(due)} />}
+          {canSettle && <SummaryLine text="lending.settleTitle" />}
+        </>
+      }
       title="lending.title"
       help="lending.title"
       icon={<Handshake size={24} />}
       tone="khata"
-      hint={lending > 0 ? 'lending.theyOwe' : lending < 0 ? 'lending.weOwe' : 'lending.clear'}
+      hint={hint}
       right={
-        <span className={`number shrink-0 text-xl font-extrabold ${balanceTone(lending)}`}>
+        <span className={`number shrink-0 text-lg font-extrabold wide:text-xl ${balanceTone(lending)}`}>
           {lending === 0 ? '0' : formatMoney(Math.abs(lending))}
         </span>
       }
@@ -128,7 +103,7 @@ function Lending({ party, summary }: { party: Party; summary: LendingSummary }) 
           onClick={() => openSheet({ name: 'money', direction: 'in' })}
         />
       </div>
-      {adjustmentSides.some((side) => settle[side].amount > 0) && (
+      {canSettle && (
         <SettleNotice settle={settle} busy={taskMutation.isPending} onSettle={settleWithFreeMoney} />
       )}
       {notice && <Alert kind="success" text={notice} />}
@@ -141,61 +116,35 @@ function Lending({ party, summary }: { party: Party; summary: LendingSummary }) 
         />
       )}
 
-      {sheet?.name === 'money' && (
-        <BottomSheet
-          open
-          onClose={closeSheet}
-          title={sheet.direction === 'in' ? 'lending.take' : 'lending.give'}
-        >
-          <PaymentForm
-            party={party}
-            direction={sheet.direction}
-            lending
-            amount={sheet.amount}
-            onDone={closeSheet}
-          />
-        </BottomSheet>
-      )}
-      {sheet?.name === 'date' && (
-        <LendingDateSheet
-          entry={sheet.entry}
-          write={taskMutation}
-          onSave={(date) => saveDate(sheet.entry, date)}
-          onClose={closeSheet}
-        />
-      )}
-      {sheet?.name === 'cancel' && (
-        <CancelLendingSheet
-          entry={sheet.entry}
-          write={taskMutation}
-          onCancel={(...cancelArguments) => cancel(sheet.entry, ...cancelArguments)}
-          onClose={closeSheet}
-        />
-      )}
-      <PaymentEditSheet
-        payment={sheet?.name === 'edit' ? { ...sheet.entry, purpose: 'lending' } : null}
-        onClose={closeSheet}
-      />
+      <LendingSheets party={party} sheet={sheet} setSheet={setSheet} taskMutation={taskMutation} />
     </Card>
   )
 }
 
+/** What there is to do in the collapsed card. */
+const SummaryLine = ({ text }: { text: TextValue }) => (
+  <Text text={text} size="sm" bold className="one-line" />
+)
+
+const lateText = ({ status, days_late }: LendingDue): TextValue =>
+  status === 'late' ? withValues('lending.lateBy', { n: days_late }) : 'lending.dueToday'
+
 const dueTones = { late: 'payable', today: 'receivable', later: 'plain' } as const
 
-function DueLine({ due: { status, due_date, days_late, side, reminded_at } }: { due: LendingDue }) {
+function DueLine({ due }: { due: LendingDue }) {
+  const { status, due_date, side, reminded_at } = due
   const { pick, cls } = useUiLanguage()
   const withDate = (key: TextKey) => fillIn(pick(key), { date: formatDate(due_date) })
-  const text =
-    status === 'late'
-      ? `${withDate('lending.dueOn')} · ${fillIn(pick('lending.lateBy'), { n: days_late })}`
-      : status === 'today'
-        ? pick('lending.dueToday')
-        : withDate(side === 'we_owe' ? 'lending.weGiveBy' : 'lending.dueOn')
+  const texts = {
+    late: () => `${withDate('lending.dueOn')} · ${pick(lateText(due))}`,
+    today: () => pick(lateText(due)),
+    later: () => withDate(side === 'we_owe' ? 'lending.weGiveBy' : 'lending.dueOn'),
+  }
   return (
     <Notice
       tone={dueTones[status]}
       icon={<CalendarClock size={20} />}
-      title={{ en: text }}
+      title={{ en: texts[status]() }}
       help="lending.due"
     >
       {reminded_at && (

@@ -1,5 +1,5 @@
 import { fireEvent, screen, waitFor, within } from '@testing-library/react'
-import { beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { LendingDue, LendingEntry, LendingSummary } from '../../../contract/ledger/payments.ts'
 import { NotificationMessage } from '../../../contract/settings/messages.ts'
 import { aRecord } from '../../testing/blank.ts'
@@ -40,6 +40,7 @@ beforeEach(() => {
   answers = { 'GET /payments/lending/:party_id': () => summary }
   requests = mockServer(answers)
 })
+afterEach(() => vi.unstubAllGlobals())
 const written = () => requests.filter(({ method }) => method !== 'GET')
 
 test('without any len-den there is only the offer to write some', async () => {
@@ -66,6 +67,21 @@ test.each([
   summary = { ...nothing, due: date }
   await openScreen(<LendingSection party={ali} />)
   expect(screen.getByText(text)).toBeTruthy()
+})
+
+test('on a phone the card is closed, and says what there is to do in it', async () => {
+  vi.stubGlobal('innerWidth', 360)
+  const settle = { ...nothing.settle, both: { amount: 3000 } }
+  summary = { ...nothing, lending: 5000, due, settle, entries: [entry('1')] }
+  await openScreen(<LendingSection party={ali} />)
+  const card = screen.getByRole('button', { name: 'Len-den' })
+  const adjust = screen.getByText('Adjust now')
+  expect(adjust.closest('[hidden]')).toBeTruthy()
+  for (const text of ['They owe us (lene hain)', '3 days late', 'Adjust against bills'])
+    expect(card.closest('section')!.firstElementChild!.textContent).toContain(text)
+  await tap(card)
+  expect(adjust.closest('[hidden]')).toBeNull()
+  expect(screen.getByText('Rs. 3,000 that we owe them can pay what they owe us')).toBeTruthy()
 })
 
 test.each([

@@ -31,13 +31,20 @@ export const OpeningBalancesSection = ({ party }: { party: Party }) =>
   useIsOwnerOrManager() && <OldBalances party={party} />
 
 function OldBalances({ party }: { party: Party }) {
+  const { pick } = useUiLanguage()
   const balances = useOldBalancesQuery(party.id)
   const [isAdding, setAdding] = useState(false)
   const [isSaved, setSaved] = useState(false)
   const [entryToUndo, setEntryToUndo] = useState<OpeningBalanceEntry>()
   const undo = useShopMutation('POST', () => `/api/v1/ledger/opening-balances/${entryToUndo!.group_id}/undo`)
   return (
-    <Card title="old.title" help="old.page" icon={<History size={24} />} tone="khata">
+    <Card
+      collapsedSummary={pick('old.hint')}
+      title="old.title"
+      help="old.page"
+      icon={<History size={24} />}
+      tone="khata"
+    >
       <div className="space-y-1">
         <Text text="old.hint" size="sm" tone="muted" />
         <SayLine k="say.old" englishOnly className="text-muted" />

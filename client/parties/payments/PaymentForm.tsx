@@ -80,14 +80,9 @@ export function PaymentForm({
   isPartyShown = false,
 }: Props) {
   const { pick } = useUiLanguage()
-  const bills = mergeTargets(allocations)
-  const unpaid = sumRupees(bills.map(({ remaining }) => remaining))
   const isIncoming = direction === 'in'
-  // If the party owes less on his khata than on these bills, the difference is already covered, for example by an advance.
-  const covered = Math.max(
-    sumRupees(allocations.map((bill) => bill.held ?? 0)),
-    remainingRupees(unpaid, Math.max(0, isIncoming ? party.balance : -party.balance)),
-  )
+  const bills = mergeTargets(allocations)
+  const { debt, unpaid, covered } = calculateDebt(party, direction, allocations)
   // Fill in only what isn't covered yet. If nothing is left, the field stays empty, so that nobody pays twice by mistake.
   const [amount, setAmount] = useState(() => {
     const suggestedAmount = unpaid ? remainingRupees(unpaid, covered) : (initialAmount ?? 0)
@@ -141,9 +136,7 @@ export function PaymentForm({
   }
   const isAboveBill = bills.length === 1 && Number(amount) > roundUpRupees(unpaid)
   // The part of the amount that is more than the balance. The form points it out, because it may be a typing mistake.
-  const advance = lending
-    ? 0
-    : remainingRupees(Number(amount), Math.max(0, isIncoming ? party.balance : -party.balance))
+  const advance = lending ? 0 : remainingRupees(Number(amount), debt)
   const form = (
     <Form onSubmit={save}>
       <SayLine k={texts.say} className="text-muted" />
@@ -207,6 +200,18 @@ export function PaymentForm({
   )
   // If the amount is already filled in, a second quick Enter would save the payment before the user has checked it.
   return isPrefilled ? <IgnoreEarlyTaps>{form}</IgnoreEarlyTaps> : form
+}
+
+/**
+ * What the payer owes: `debt` on the whole khata, `unpaid` on these bills, and how much of `unpaid` is already `covered`, for
+ * example by an advance.
+ */
+function calculateDebt(party: Party, direction: Direction, bills: BillTarget[]) {
+  const debt = Math.max(0, direction === 'in' ? party.balance : -party.balance)
+  const unpaid = sumRupees(bills.map(({ remaining }) => remaining))
+  const held = sumRupees(bills.map((bill) => bill.held ?? 0))
+  // If the payer owes less on his khata than on these bills, the difference is covered.
+  return { debt, unpaid, covered: Math.max(held, remainingRupees(unpaid, debt)) }
 }
 
 const khataTexts = {

@@ -51,12 +51,19 @@ export interface PhoneGroup {
   models: PartyModel[]
 }
 
-const groupBy =
-  (key: 'brand_id' | 'model_id', name: 'brand_name' | 'model_name') =>
-  (models: PartyModel[]): PhoneGroup[] =>
-    [...new Map(models.map((model) => [model[key], model[name]]))]
-      .map(([id, name]) => ({ key: id, name, models: models.filter((model) => model[key] === id) }))
-      .sort((a, b) => a.name.localeCompare(b.name))
+function groupModels(
+  models: PartyModel[],
+  idField: 'brand_id' | 'model_id',
+  nameField: 'brand_name' | 'model_name',
+): PhoneGroup[] {
+  const names = new Map(models.map((model) => [model[idField], model[nameField]]))
+  const groups = [...names].map(([id, name]) => ({
+    key: id,
+    name,
+    models: models.filter((model) => model[idField] === id),
+  }))
+  return groups.sort((a, b) => a.name.localeCompare(b.name))
+}
 
-export const byBrand = groupBy('brand_id', 'brand_name')
-export const byModel = groupBy('model_id', 'model_name')
+export const byBrand = (models: PartyModel[]) => groupModels(models, 'brand_id', 'brand_name')
+export const byModel = (models: PartyModel[]) => groupModels(models, 'model_id', 'model_name')

@@ -24,7 +24,7 @@ import { PeriodDateField } from '../../foundation/periods.tsx'
 import { withValues } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { type DayOrOffset, resolveDay, useToday } from '../../foundation/today.ts'
-import { accountLabel, Digits, FigureRow } from './figures.tsx'
+import { accountLabel, FigureRow, Num } from './figures.tsx'
 
 const views = [
   { value: 'sheet', text: 'books.sheet' },
@@ -101,7 +101,7 @@ function AccountGroup({ title, lines, total }: GroupProps) {
                 <Text text={withValues('books.people', { n: line.count ?? 0 })} size="sm" tone="muted" />
               </span>
               <DirChevron className="me-auto text-muted" />
-              <Digits className="font-semibold">{formatReportNumber(line.amount)}</Digits>
+              <Num className="font-semibold">{line.amount}</Num>
             </Link>
           ) : (
             <FigureRow
@@ -128,7 +128,7 @@ function TrialBalanceView({ day }: { day: Day }) {
   if (!data) return <LoadState error={error} retry={refetch} />
   // The links open the ledger up to `day`, so that its closing balance equals the figure in this list.
   const monthToDate = { from: `${day.slice(0, 7)}-01`, to: day }
-  const renderAmount = (text: string) => <Digits className={numberAlignClass}>{text}</Digits>
+  const renderAmount = (text: string) => <Num className={numberAlignClass}>{text}</Num>
   return (
     <>
       <Text text="books.trialHint" tone="muted" />

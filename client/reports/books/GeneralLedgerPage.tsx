@@ -5,12 +5,7 @@ import type { LedgerRow } from '../../../contract/reports/books.ts'
 import { useShopQuery } from '../../foundation/connection/queries.ts'
 import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
 import { ExportButtons } from '../../foundation/documents/index.ts'
-import {
-  formatDate,
-  formatReportMoney,
-  formatReportNumber,
-  formatWhole,
-} from '../../foundation/format/index.ts'
+import { formatDate, formatReportMoney, formatWhole } from '../../foundation/format/index.ts'
 import {
   Badge,
   Button,
@@ -35,7 +30,7 @@ import {
 } from '../../foundation/periods.tsx'
 import { buildTextKey, translator, withValues } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
-import { accountLabel, Digits, RowFigure } from './figures.tsx'
+import { accountLabel, Num, RowFigure } from './figures.tsx'
 
 const isPartyAccount = (key: string) => key === 'receivable' || key === 'payable'
 
@@ -85,7 +80,7 @@ function ChartOfAccounts({ onChoose }: { onChoose: (key: string) => void }) {
                     key={key}
                     wrap
                     title={pick(accountLabel(isPartyAccount(key) ? { key } : { key, ...account }))}
-                    right={<RowFigure>{formatReportNumber(balance)}</RowFigure>}
+                    right={<RowFigure>{balance}</RowFigure>}
                     onClick={() => onChoose(key)}
                   />
                 ))}
@@ -207,13 +202,13 @@ function LedgerEntryRow({ row }: { row: LedgerRow }) {
       title={
         <span className={row.reversed ? 'text-muted' : ''}>
           {translator.has(typeLabel) ? pick(typeLabel) : row.type.replaceAll('_', ' ')}{' '}
-          {row.no && <Digits className="text-xs font-normal text-muted">{row.no}</Digits>}{' '}
+          {row.no && <Num className="text-xs font-normal text-muted">{row.no}</Num>}{' '}
           {row.reversed && <Badge text="gl.deleted" />}
         </span>
       }
       sub={
         <>
-          <Digits>{formatDate(row.date)}</Digits>
+          <Num>{formatDate(row.date)}</Num>
           {[row.party_name, row.memo && pick({ en: row.memo, ur: row.memo_ur ?? row.memo })]
             .filter(Boolean)
             .map((text, index) => (
@@ -228,9 +223,9 @@ function LedgerEntryRow({ row }: { row: LedgerRow }) {
         <span className={`flex flex-col items-end ${row.reversed ? 'text-muted' : ''}`}>
           <span>
             <span className={`text-muted ${cls('sm')}`}>{pick(row.debit ? 'gl.debit' : 'gl.credit')}</span>{' '}
-            <RowFigure>{formatReportNumber(row.debit || row.credit)}</RowFigure>
+            <RowFigure>{row.debit || row.credit}</RowFigure>
           </span>
-          <Digits className="text-xs text-muted">{formatReportNumber(row.balance)}</Digits>
+          <Num className="text-xs text-muted">{row.balance}</Num>
         </span>
       }
     />

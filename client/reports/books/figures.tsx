@@ -1,4 +1,4 @@
-import type { ReactNode } from 'react'
+import { formatReportNumber } from '../../foundation/format/index.ts'
 import { HelpButton, Text } from '../../foundation/kit/index.ts'
 import { builtInAccountName } from '../../foundation/text/builtInAccount.ts'
 import { nameOf, type TextValue } from '../../foundation/text/translator.ts'
@@ -42,12 +42,19 @@ export const FigureRow = ({ label, help, figure, previousFigure, strong = false,
   </div>
 )
 
-/** A figure within text. It keeps its own direction in an Urdu line. */
-export const Digits = ({ className = '', children }: { className?: string; children: ReactNode }) => (
-  <bdi className={`number whitespace-nowrap ${className}`}>{children}</bdi>
+interface NumProps {
+  className?: string
+  children: number | string | null | undefined
+}
+
+/** A number within a line of text. It is rounded, and written from left to right in every language. */
+export const Num = ({ className = '', children }: NumProps) => (
+  <span className={`number whitespace-nowrap ${className}`}>
+    {typeof children === 'string' ? children : formatReportNumber(children)}
+  </span>
 )
 
 /** The figure at the end of a list row. */
-export const RowFigure = ({ className = '', children }: { className?: string; children: ReactNode }) => (
-  <Digits className={`font-bold ${className}`}>{children}</Digits>
+export const RowFigure = ({ className = '', ...number }: NumProps) => (
+  <Num className={`font-bold ${className}`} {...number} />
 )

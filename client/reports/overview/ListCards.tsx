@@ -8,7 +8,7 @@ import type { DateRange } from '../../foundation/periods.tsx'
 import { fillIn } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { activityLabel, entityLabel } from '../../settings/staff/activityLabel.ts'
-import { Digits, RowFigure } from '../books/figures.tsx'
+import { Num, RowFigure } from '../books/figures.tsx'
 import { CardRows, OverviewCard, OverviewPeopleList } from './pieces.tsx'
 
 /* Cards with lists. A card is hidden if the user may not see its data, because an empty card would say that nothing happened. */
@@ -74,7 +74,7 @@ function GoodsList({
           wrap
           title={
             <>
-              {name} <Digits className="font-normal text-muted">× {qty}</Digits>
+              {name} <Num className="font-normal text-muted">{`× ${formatReportNumber(qty)}`}</Num>
             </>
           }
           sub={tax ? fillIn(pick('ov.ofItTax'), { n: formatReportNumber(tax) }) : undefined}
@@ -83,7 +83,7 @@ function GoodsList({
               <RowFigure>{formatReportMoney(amount)}</RowFigure>
               {profit != null && (
                 <span className={`${cls('sm')} ${profit < 0 ? 'text-payable' : 'text-emerald-deep'}`}>
-                  {pick('ov.profit')} <Digits>{formatReportNumber(profit)}</Digits>
+                  {pick('ov.profit')} <Num>{profit}</Num>
                 </span>
               )}
             </span>
@@ -120,7 +120,7 @@ export function RecentCard({ overview }: Pick<Props, 'overview'>) {
                 {ref && pick(translateLoggedName({ action, entity }, ref))}
               </Facts>
             </span>
-            <Digits className="text-xs text-muted">{formatDateTime(at)}</Digits>
+            <Num className="text-xs text-muted">{formatDateTime(at)}</Num>
           </div>
         ))}
       </CardRows>

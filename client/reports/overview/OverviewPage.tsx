@@ -6,8 +6,9 @@ import { ExportButtons } from '../../foundation/documents/index.ts'
 import { TrendCharts } from '../../foundation/home/TrendCharts.tsx'
 import { LoadState, PageHeader, Text } from '../../foundation/kit/index.ts'
 import { PeriodPicker, rangeOfPreset, rangeQuery, useCurrentPeriodState } from '../../foundation/periods.tsx'
-import { ModulesCard, ShopCards, TradeCards } from './FigureCards.tsx'
+import { ModulesCard, ShopCards } from './FigureCards.tsx'
 import { GoodsCards, PeopleCards, RecentCard } from './ListCards.tsx'
+import { TradeCards } from './TradeCards.tsx'
 
 /** Shows the most important figures of a period on one page. Each card opens the page with the details. */
 export function OverviewPage() {

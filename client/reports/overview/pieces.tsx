@@ -6,7 +6,7 @@ import { Card, DirChevron, Figure, ListRow, Text, type Tone } from '../../founda
 import type { TextValue } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import type { HelpTerm } from '../../help/terms.ts'
-import { Digits, RowFigure } from '../books/figures.tsx'
+import { Num, RowFigure } from '../books/figures.tsx'
 
 interface CardProps {
   id: string
@@ -64,7 +64,7 @@ export function OverviewTile({ label, value, tone, counts, note, to }: TileProps
     .map(([count, noun], index) => (
       <span key={index}>
         {index > 0 && ' · '}
-        <Digits>{count}</Digits> {pick(noun, count)}
+        <Num>{count}</Num> {pick(noun, count)}
       </span>
     ))
   return (
@@ -120,11 +120,11 @@ export function OverviewPeopleList({ people, amountClass, empty }: PeopleProps) 
           title={name ?? pick('ov.walkIn')}
           sub={
             phone ? (
-              <Digits>{phone}</Digits>
+              <Num>{phone}</Num>
             ) : (
               count > 0 && (
                 <>
-                  <Digits>{count}</Digits> × {pick('ov.payments')}
+                  <Num>{count}</Num> × {pick('ov.payments')}
                 </>
               )
             )

@@ -122,21 +122,21 @@ test.each([
   {
     owed: 'an old balance in his favour',
     bill: 'From your old balance',
-    khata: 'From the old balance: 3,000',
+    khata: 'Paid: 3,000 from the old balance',
     owe: (owner: TestUser, id: string) =>
       owner.post(`/ledger/parties/${id}/opening-balance`, { party_owes: false, amount: 3_000 }),
   },
   {
     owed: 'the rest of a phone that he sold to the shop',
     bill: 'From the phone that we bought from you',
-    khata: 'From the phone that the shop bought: 3,000',
+    khata: 'Paid: 3,000 from the phone that the shop bought',
     owe: async (owner: TestUser, party_id: string) =>
       owner.post('/purchases', { kind: 'walk_in', party_id, devices: [await phoneLine(5_000)], paid: 2_000 }),
   },
   {
     owed: 'the rest of an exchange',
     bill: 'From your exchange',
-    khata: 'From the exchange: 3,000',
+    khata: 'Paid: 3,000 from the exchange',
     owe: async (owner: TestUser, party_id: string) =>
       owner.post('/exchanges', {
         party_id,

@@ -79,18 +79,47 @@ function SectionChip({ to, isCurrent, text }: { to: string; isCurrent: boolean; 
 }
 
 function PeriodCard() {
-  const { pick, cls } = useUiLanguage()
-  const today = useToday()
-  const { period, changePeriod } = useAuditPeriodState()
-  const { data: dates } = useAuditDaysQuery()
   const mayManage = useIsOwnerOrManager()
+  const { period, changePeriod } = useAuditPeriodState()
   const [isAsOfOpen, setAsOfOpen] = useState(period.asOf !== null)
   const showsAsOf = isAsOfOpen || period.asOf !== null
   const toggleAsOf = () => {
     setAsOfOpen(!showsAsOf)
     if (period.asOf) changePeriod({ asOf: null })
   }
-  const periodLine = (
+  // Staff can't choose a period, because the server always sends them the figures of today.
+  if (!mayManage)
+    return (
+      <div className="card px-4 py-2.5">
+        <PeriodLine />
+      </div>
+    )
+  return (
+    <div
+      data-testid="audit-period"
+      className="card space-y-1 overflow-hidden px-4 py-1 wide:space-y-2 wide:py-2.5"
+    >
+      <Tabs
+        help="common.period"
+        options={auditPresets.map((value) => ({ value, text: `audit.preset.${value}` as const }))}
+        value={period.preset}
+        onChange={(preset) => changePeriod({ preset })}
+      />
+      {period.preset === 'custom' && <PeriodDateFields value={period} onChange={changePeriod} />}
+      <div className="flex flex-wrap items-center gap-x-1">
+        <PeriodLine />
+        <AsOfButton pressed={showsAsOf} onClick={toggleAsOf} />
+      </div>
+      {showsAsOf && <AsOfField />}
+    </div>
+  )
+}
+
+/** The first and last day of the period, and the number of its days. */
+function PeriodLine() {
+  const { pick, cls } = useUiLanguage()
+  const { data: dates } = useAuditDaysQuery()
+  return (
     <span
       data-testid="audit-period-line"
       className={`me-auto text-muted max-wide:leading-[1.3] ${cls('sm')}`}
@@ -107,52 +136,47 @@ function PeriodCard() {
       )}
     </span>
   )
-  // Staff can't choose a period, because the server always sends them the figures of today.
-  if (!mayManage) return <div className="card px-4 py-2.5">{periodLine}</div>
+}
+
+/** Opens the field for the day on which balances and stock are shown. */
+function AsOfButton({ pressed, onClick }: { pressed: boolean; onClick: () => void }) {
+  const { pick, cls } = useUiLanguage()
+  const { period } = useAuditPeriodState()
+  const { data: dates } = useAuditDaysQuery()
   return (
-    <div
-      data-testid="audit-period"
-      className="card space-y-1 overflow-hidden px-4 py-1 wide:space-y-2 wide:py-2.5"
-    >
-      <Tabs
-        help="common.period"
-        options={auditPresets.map((value) => ({ value, text: `audit.preset.${value}` as const }))}
-        value={period.preset}
-        onChange={(preset) => changePeriod({ preset })}
+    <span className="flex shrink-0 items-center gap-1">
+      <button
+        type="button"
+        aria-pressed={pressed}
+        onClick={onClick}
+        className={`choice inline-flex min-h-9 items-center gap-1.5 rounded-full px-2 font-semibold wide:px-3 ${cls('sm')}`}
+      >
+        <CalendarClock size={16} className="hidden wide:block" />
+        {pick('audit.asOf')}
+        {period.asOf && dates && (
+          <>
+            {' · '}
+            <span className="number">{formatDate(dates.as_of)}</span>
+          </>
+        )}
+      </button>
+      <HelpButton term="common.asOf" size="sm" />
+    </span>
+  )
+}
+
+function AsOfField() {
+  const today = useToday()
+  const { period, changePeriod } = useAuditPeriodState()
+  return (
+    <div className="flex max-w-md items-center gap-3">
+      <Text text="audit.asOfHint" size="sm" tone="muted" />
+      <PeriodDateField
+        label="as of"
+        value={period.asOf ?? period.to}
+        max={today}
+        onPick={(asOf) => changePeriod({ asOf })}
       />
-      {period.preset === 'custom' && <PeriodDateFields value={period} onChange={changePeriod} />}
-      <div className="flex flex-wrap items-center gap-x-1">
-        {periodLine}
-        <span className="flex shrink-0 items-center gap-1">
-          <button
-            type="button"
-            aria-pressed={showsAsOf}
-            onClick={toggleAsOf}
-            className={`choice inline-flex min-h-9 items-center gap-1.5 rounded-full px-2 font-semibold wide:px-3 ${cls('sm')}`}
-          >
-            <CalendarClock size={16} className="hidden wide:block" />
-            {pick('audit.asOf')}
-            {period.asOf && dates && (
-              <>
-                {' · '}
-                <span className="number">{formatDate(dates.as_of)}</span>
-              </>
-            )}
-          </button>
-          <HelpButton term="common.asOf" size="sm" />
-        </span>
-      </div>
-      {showsAsOf && (
-        <div className="flex max-w-md items-center gap-3">
-          <Text text="audit.asOfHint" size="sm" tone="muted" />
-          <PeriodDateField
-            label="as of"
-            value={period.asOf ?? period.to}
-            max={today}
-            onPick={(asOf) => changePeriod({ asOf })}
-          />
-        </div>
-      )}
     </div>
   )
 }

@@ -6,18 +6,12 @@ import { fillIn, type TextValue } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import type { HelpTerm } from '../../../help/terms.ts'
 import type { TextKey } from '../../../texts/index.ts'
+import { Num } from '../../books/figures.tsx'
 import { formatReportNumber } from './display.ts'
 
 /* Components for the sections of the audit, in addition to those of the kit. */
 
 type MaybeNumber = number | null | undefined
-
-/** A number within a line of text. It is rounded, and written from left to right in every language. */
-export const Num = ({ children, className = '' }: { children: MaybeNumber | string; className?: string }) => (
-  <span className={`number whitespace-nowrap ${className}`}>
-    {typeof children === 'string' ? children : formatReportNumber(children)}
-  </span>
-)
 
 interface FactProps {
   label: TextValue
@@ -38,10 +32,18 @@ export const NumberWithNoun = ({ label, value }: FactProps) => (
   </>
 )
 
+interface ChangeProps {
+  current: MaybeNumber
+  previous: MaybeNumber
+}
+
 /** Shows the change from the previous period in percent. Without an earlier figure, nothing is shown. */
-export function PercentChange(props: { pct: MaybeNumber } | { current: MaybeNumber; previous: MaybeNumber }) {
-  const pct =
-    'pct' in props ? props.pct : props.current == null ? null : changePct(props.current, props.previous ?? 0)
+export const PercentChange = ({ current, previous }: ChangeProps) => (
+  <PercentBadge pct={current == null ? null : changePct(current, previous ?? 0)} />
+)
+
+/** Shows a change that the server has calculated. */
+export function PercentBadge({ pct }: { pct: MaybeNumber }) {
   if (pct == null) return null
   return (
     <span

@@ -17,7 +17,7 @@ import {
   LabelledNumber,
   Num,
   NumberWithNoun,
-  PercentChange,
+  PercentBadge,
   useAuditPeriodState,
   useWithAuditDays,
 } from '../frame/index.ts'
@@ -70,7 +70,7 @@ function Totals({ totals }: Pick<AuditPurchases, 'totals'>) {
           tone="buy"
           label="audit.trade.bought"
           help="audit.trade.bought"
-          right={<PercentChange pct={totals.change_pct} />}
+          right={<PercentBadge pct={totals.change_pct} />}
           value={formatReportMoney(totals.total)}
         >
           <BillsAndPhones

@@ -16,7 +16,7 @@ import {
   LabelledNumber,
   Num,
   NumberWithNoun,
-  PercentChange,
+  PercentBadge,
   useAuditPeriodState,
   useWithAuditDays,
 } from '../frame/index.ts'
@@ -67,7 +67,7 @@ function Totals({ totals }: Pick<AuditSales, 'totals'>) {
           testid="trade-hero"
           label="audit.trade.billed"
           help="audit.trade.billed"
-          right={<PercentChange pct={totals.change_pct} />}
+          right={<PercentBadge pct={totals.change_pct} />}
           value={formatReportMoney(totals.billed)}
         >
           <Facts>

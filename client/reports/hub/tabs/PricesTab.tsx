@@ -14,7 +14,7 @@ import {
 import { type DateRange, rangeQuery } from '../../../foundation/periods.tsx'
 import { fillIn } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
-import { Digits, RowFigure } from '../../books/figures.tsx'
+import { Num, RowFigure } from '../../books/figures.tsx'
 
 export function PricesTab({ range }: { range: DateRange }) {
   const { pick } = useUiLanguage()
@@ -34,15 +34,11 @@ export function PricesTab({ range }: { range: DateRange }) {
               title={user.user_name}
               sub={
                 <>
-                  <Digits>{user.asking_changed}</Digits> {pick('prices.changes')} ·{' '}
-                  <Digits>{user.below_asking}</Digits> {pick('prices.under')}
+                  <Num>{user.asking_changed}</Num> {pick('prices.changes')} · <Num>{user.below_asking}</Num>{' '}
+                  {pick('prices.under')}
                 </>
               }
-              right={
-                user.under_by > 0 && (
-                  <RowFigure className="text-payable">{formatReportNumber(-user.under_by)}</RowFigure>
-                )
-              }
+              right={user.under_by > 0 && <RowFigure className="text-payable">{-user.under_by}</RowFigure>}
             />
           ))}
         </CardList>
@@ -75,16 +71,15 @@ function PriceChangeRow({ change }: { change: PriceChange }) {
             <bdi className="font-semibold">{change.label}</bdi>
             <span className="text-xs text-muted">
               {' · '}
-              <Digits>{change.imei1}</Digits>
+              <Num>{change.imei1}</Num>
             </span>
           </p>
           <p className="text-xs text-muted">
-            <bdi>{change.user_name ?? '—'}</bdi> ·{' '}
-            <Digits>{formatDate(change.at).replaceAll('-', '/')}</Digits>
+            <bdi>{change.user_name ?? '—'}</bdi> · <Num>{formatDate(change.at).replaceAll('-', '/')}</Num>
             {change.invoice_no && (
               <>
                 {' · '}
-                <Digits>{change.invoice_no}</Digits>
+                <Num>{change.invoice_no}</Num>
               </>
             )}
           </p>
@@ -100,11 +95,11 @@ function PriceChangeRow({ change }: { change: PriceChange }) {
       </div>
       <div className={`flex flex-wrap items-baseline gap-x-3 ${cls('md')}`}>
         {kind === 'asking_changed' ? (
-          <Digits>{`${formatPrice(change.old_asking)} → ${formatPrice(change.new_asking)}`}</Digits>
+          <Num>{`${formatPrice(change.old_asking)} → ${formatPrice(change.new_asking)}`}</Num>
         ) : (
           <span>
-            {pick('stock.col.asking')} <Digits>{formatPrice(change.old_asking)}</Digits> ·{' '}
-            {pick('unit.soldFor')} <Digits>{formatPrice(change.sold_price)}</Digits>
+            {pick('stock.col.asking')} <Num>{formatPrice(change.old_asking)}</Num> · {pick('unit.soldFor')}{' '}
+            <Num>{formatPrice(change.sold_price)}</Num>
           </span>
         )}
         {!!diff && (
@@ -114,7 +109,7 @@ function PriceChangeRow({ change }: { change: PriceChange }) {
         )}
         {profit !== null && (
           <span className={profit < 0 ? 'text-payable' : ''}>
-            {pick('confirm.profit')} <Digits>{formatReportNumber(profit)}</Digits>
+            {pick('confirm.profit')} <Num>{profit}</Num>
           </span>
         )}
         {change.reason && <bdi className="text-muted">{change.reason}</bdi>}

@@ -21,7 +21,7 @@ import {
 import { type DateRange, rangeQuery } from '../../../foundation/periods.tsx'
 import { fillIn } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
-import { Digits, FigureRow, RowFigure } from '../../books/figures.tsx'
+import { FigureRow, Num, RowFigure } from '../../books/figures.tsx'
 
 export function TopSellersTab({ range }: { range: DateRange }) {
   const { pick } = useUiLanguage()
@@ -42,7 +42,7 @@ export function TopSellersTab({ range }: { range: DateRange }) {
           title={name}
           sub={
             <>
-              <Digits>{qty}</Digits> {pick('counter.soldQty')} · <Digits>{formatWhole(amount)}</Digits>
+              <Num>{qty}</Num> {pick('counter.soldQty')} · <Num>{formatWhole(amount)}</Num>
               {tax !== 0 && <> · {fillIn(pick('ov.ofItTax'), { n: formatWhole(tax) })}</>}
             </>
           }
@@ -74,8 +74,8 @@ export function EstimateTab() {
           value={withCurrency(formatWhole(data.next_7_total))}
           note={
             <>
-              {pick('counter.lastWeek')}: <Digits>{formatWhole(data.last_7_days)}</Digits> ·{' '}
-              {pick('counter.prevWeek')}: <Digits>{formatWhole(data.previous_7_days)}</Digits>
+              {pick('counter.lastWeek')}: <Num>{formatWhole(data.last_7_days)}</Num> ·{' '}
+              {pick('counter.prevWeek')}: <Num>{formatWhole(data.previous_7_days)}</Num>
             </>
           }
         />
@@ -116,12 +116,12 @@ function ModelRow({ model }: { model: Forecast['models'][number] }) {
       title={model.name}
       sub={
         <>
-          <Digits>{model.sold_30_days}</Digits> {pick('counter.sold30')} · <Digits>{model.in_stock}</Digits>{' '}
+          <Num>{model.sold_30_days}</Num> {pick('counter.sold30')} · <Num>{model.in_stock}</Num>{' '}
           {pick('counter.inStockN')}
           {model.days_left !== null && (
             <>
               {' · '}
-              <Digits>{model.days_left}</Digits> {pick('counter.daysLeft', model.days_left)}
+              <Num>{model.days_left}</Num> {pick('counter.daysLeft', model.days_left)}
             </>
           )}
         </>

@@ -4,7 +4,7 @@ import { formatWhole, withCurrency } from '../../../foundation/format/index.ts'
 import { Card, Figure, Figures, LoadState, type Tone } from '../../../foundation/kit/index.ts'
 import { fillIn } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
-import { Digits, RowFigure } from '../../books/figures.tsx'
+import { Num, RowFigure } from '../../books/figures.tsx'
 
 const ageTones: Partial<Record<AgeBucket['bucket'], Tone>> = { '31-60': 'khata', '60+': 'expense' }
 
@@ -21,7 +21,7 @@ export function OldStockTab() {
           help="report.ageBucket"
           tone={ageTones[bucket]}
           value={formatWhole(count)}
-          note={value !== null && <Digits>{withCurrency(formatWhole(value))}</Digits>}
+          note={value !== null && <Num>{withCurrency(formatWhole(value))}</Num>}
         />
       ))}
     </Figures>
@@ -39,15 +39,15 @@ export function StockTypesTab() {
         <TypeCard key={type.category} type={type} />
       ))}
       <p className={`text-muted ${cls('md')}`}>
-        {pick('devx.types.count')}: <Digits>{formatWhole(count)}</Digits>
+        {pick('devx.types.count')}: <Num>{formatWhole(count)}</Num>
         {cost !== null && (
           <>
             {' · '}
-            {pick('devx.types.cost')}: <Digits>{formatWhole(cost)}</Digits>
+            {pick('devx.types.cost')}: <Num>{formatWhole(cost)}</Num>
           </>
         )}
         {' · '}
-        {pick('devx.types.retail')}: <Digits>{formatWhole(retail)}</Digits>
+        {pick('devx.types.retail')}: <Num>{formatWhole(retail)}</Num>
       </p>
     </>
   )

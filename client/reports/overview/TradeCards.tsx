@@ -1,0 +1,243 @@
+import { Link } from 'react-router'
+import type { BusinessOverview } from '../../../contract/reports/overview.ts'
+import { useShowsPhones } from '../../foundation/connection/session.ts'
+import { formatDate, formatReportMoney, formatReportNumber } from '../../foundation/format/index.ts'
+import { withPeriod } from '../../foundation/periodFromUrl.ts'
+import type { DateRange } from '../../foundation/periods.tsx'
+import { fillIn, withValues } from '../../foundation/text/translator.ts'
+import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import { useToday } from '../../foundation/today.ts'
+import type { TextKey } from '../../texts/index.ts'
+import { OverviewCard, OverviewTile, ProfitTile, Tiles } from './pieces.tsx'
+
+interface Props {
+  overview: BusinessOverview
+  range: DateRange
+}
+
+/** Cards with what was sold, bought, paid and returned in the period. The last card shows the month in which the period ends. */
+export const TradeCards = (props: Props) => (
+  <>
+    <SalesCard {...props} />
+    <PurchasesCard {...props} />
+    <MoneyCard {...props} />
+    <ReturnsCard {...props} />
+    <MonthCard {...props} />
+  </>
+)
+
+function SalesCard({ overview: { show_cost, sales }, range }: Props) {
+  const { pick } = useUiLanguage()
+  const showsPhones = useShowsPhones()
+  return (
+    <OverviewCard id="sales" title="ov.sales" help="ov.sales" to={withPeriod('/invoices?kind=sale', range)}>
+      <Tiles>
+        <TotalTile bills={sales} />
+        {show_cost ? (
+          <ProfitTile label="ov.profit" profit={sales.profit} note={pick('ov.beforeExpenses')} />
+        ) : (
+          showsPhones(sales.phones) && <OverviewTile label="ov.phonesSold" value={sales.phones} />
+        )}
+        <PaidTile bills={sales} />
+        <OverviewTile
+          label="ov.onCredit"
+          value={formatReportMoney(sales.credit)}
+          tone="receivable"
+          note={pick('ov.stillToCome')}
+        />
+      </Tiles>
+      <BilledAndReturned bills={sales} text="ov.cameBackOfBilled" />
+      <SalesInAudit sales={sales} range={range} />
+    </OverviewCard>
+  )
+}
+
+function PurchasesCard({ overview: { show_cost, purchases }, range }: Props) {
+  const { pick } = useUiLanguage()
+  const showsPhones = useShowsPhones()
+  return (
+    <OverviewCard
+      id="purchases"
+      title="ov.purchases"
+      help="ov.purchases"
+      // Salesmen and technicians see no purchases in the list of all bills.
+      to={show_cost ? withPeriod('/invoices?kind=purchase', range) : '/purchases'}
+    >
+      <Tiles>
+        <TotalTile bills={purchases} />
+        {showsPhones(purchases.phones) && <OverviewTile label="ov.phonesBought" value={purchases.phones} />}
+        <PaidTile bills={purchases} />
+        <OverviewTile
+          label="ov.onCredit"
+          value={formatReportMoney(purchases.credit)}
+          tone="payable"
+          note={pick('ov.stillToGo')}
+        />
+      </Tiles>
+      <BilledAndReturned bills={purchases} text="ov.wentBackOfBilled" />
+    </OverviewCard>
+  )
+}
+
+type Bills = BusinessOverview['sales' | 'purchases']
+
+function TotalTile({ bills: { total, count, phones } }: { bills: Bills }) {
+  const showsPhones = useShowsPhones()
+  return (
+    <OverviewTile
+      label="ov.total"
+      value={formatReportMoney(total)}
+      counts={[[count, 'ov.bills'], showsPhones(phones) && [phones, 'ov.phones']]}
+    />
+  )
+}
+
+function PaidTile({ bills: { paid, exchanged } }: { bills: Bills }) {
+  const { pick } = useUiLanguage()
+  return (
+    <OverviewTile
+      label="ov.paidNow"
+      value={formatReportMoney(paid)}
+      tone="ok"
+      note={`${pick('ov.atOnceOrLater')} ${exchanged ? fillIn(pick('ov.inGoods'), { n: formatReportNumber(exchanged) }) : ''}`}
+    />
+  )
+}
+
+/** Shows the total of the bills before returns, as the shop audit does, and how much of it was returned. */
+function BilledAndReturned({
+  bills: { billed, total },
+  text,
+}: {
+  bills: { billed: number | null; total: number | null }
+  text: TextKey
+}) {
+  const { pick, cls } = useUiLanguage()
+  const returnedAmount = (billed ?? 0) - (total ?? 0)
+  if (returnedAmount === 0) return null
+  return (
+    <p className={`mt-2 text-muted ${cls('sm')}`}>
+      {fillIn(pick(text), { billed: formatReportNumber(billed), n: formatReportNumber(returnedAmount) })}
+    </p>
+  )
+}
+
+function SalesInAudit({
+  sales: { total, profit, net_sales, profit_on_sales },
+  range,
+}: {
+  sales: BusinessOverview['sales']
+  range: DateRange
+}) {
+  const { pick, cls } = useUiLanguage()
+  if (net_sales === null || (net_sales === total && profit_on_sales === profit)) return null
+  return (
+    <Link
+      to={withPeriod('/audit/finance?preset=custom', range)}
+      className={`mt-2 block text-muted hover:underline ${cls('sm')}`}
+    >
+      {fillIn(pick('ov.inTheAudit'), {
+        sales: formatReportNumber(net_sales),
+        profit: formatReportNumber(profit_on_sales),
+      })}
+    </Link>
+  )
+}
+
+function MoneyCard({ overview, range }: Props) {
+  const { pick } = useUiLanguage()
+  const { payments, returns } = overview
+  return (
+    <OverviewCard id="money" title="ov.money" help="ov.money" to={withPeriod('/payments', range)}>
+      <Tiles>
+        <OverviewTile
+          label="ov.received"
+          value={formatReportMoney(payments.in.total)}
+          tone="ok"
+          counts={[[payments.in.people_count, 'ov.people']]}
+          note={pick('ov.forSalesAndKhatas')}
+        />
+        <OverviewTile
+          label="ov.paidOut"
+          value={formatReportMoney(payments.out.total)}
+          tone="payable"
+          counts={[[payments.out.people_count, 'ov.people']]}
+          note={pick('ov.forGoodsAndKhatas')}
+        />
+        <OverviewTile label="ov.udhaarGiven" value={formatReportMoney(overview.udhaar_given)} />
+        <OverviewTile label="ov.udhaarCollected" value={formatReportMoney(overview.udhaar_collected)} />
+        <OverviewTile label="ov.expenses" value={formatReportMoney(overview.expenses)} tone="payable" />
+        <OverviewTile
+          label="ov.returns"
+          value={formatReportMoney(returns.sale.amount + (returns.purchase.amount ?? 0))}
+          // If the user may not see the amount that was returned to sellers, leave these returns out of the count too.
+          counts={[
+            [
+              returns.sale.count + (returns.purchase.amount === null ? 0 : returns.purchase.count),
+              'ov.returnsN',
+            ],
+          ]}
+          note={pick('ov.worthOfGoods')}
+        />
+      </Tiles>
+    </OverviewCard>
+  )
+}
+
+function ReturnsCard({ overview: { returns }, range }: Props) {
+  return (
+    <OverviewCard id="returns" title="audit.nav.returns" help="ret.card" to={withPeriod('/returns', range)}>
+      <Tiles>
+        <ReturnsTile label="ret.fromCustomers" returns={returns.sale} />
+        <ReturnsTile label="ret.toSuppliers" returns={returns.purchase} />
+        <OverviewTile label="ret.t.refund" value={formatReportMoney(returns.sale.refund)} />
+        <OverviewTile
+          label="ret.t.kept"
+          value={formatReportMoney(returns.sale.kept)}
+          tone={returns.sale.kept !== 0 && 'ok'}
+        />
+      </Tiles>
+    </OverviewCard>
+  )
+}
+
+interface ReturnsProps {
+  label: TextKey
+  returns: BusinessOverview['returns']['sale' | 'purchase']
+}
+
+function ReturnsTile({ label, returns: { amount, count, phones } }: ReturnsProps) {
+  const { pick } = useUiLanguage()
+  const showsPhones = useShowsPhones()
+  return (
+    <OverviewTile
+      label={label}
+      value={formatReportMoney(amount)}
+      {...(showsPhones(phones)
+        ? { note: fillIn(pick('ret.ovN'), { n: count, p: phones }) }
+        : { counts: [[count, 'ov.returnsN']] })}
+    />
+  )
+}
+
+function MonthCard({ overview: { show_cost, month }, range }: Props) {
+  const { pick } = useUiLanguage()
+  const isThisMonth = month.from.slice(0, 7) === useToday().slice(0, 7)
+  if (month.sales === null) return null
+  return (
+    <OverviewCard
+      id="month"
+      title={isThisMonth ? 'ov.month' : withValues('ov.monthUpTo', { date: formatDate(range.to) })}
+      help="ov.month"
+      to={withPeriod('/hisaab', { from: month.from, to: range.to })}
+    >
+      <Tiles>
+        <OverviewTile label="ov.salesMonth" value={formatReportMoney(month.sales)} />
+        <OverviewTile label="ov.expensesMonth" value={formatReportMoney(month.expenses)} tone="payable" />
+        {show_cost && (
+          <ProfitTile label="ov.profitMonth" profit={month.profit} note={pick('ov.afterExpenses')} />
+        )}
+      </Tiles>
+    </OverviewCard>
+  )
+}
