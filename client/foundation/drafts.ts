@@ -1,5 +1,5 @@
 import { type Dispatch, type SetStateAction, useEffect, useState } from 'react'
-import { useLocation, useNavigationType } from 'react-router'
+import { type NavigationType, useLocation, useNavigationType } from 'react-router'
 import type { Entry } from './connection/entries.ts'
 import { newUuid } from './connection/keys.ts'
 import { useLateResults } from './connection/lateResults.ts'
@@ -31,6 +31,14 @@ const buildStorageKey = (key: string) =>
 const clearedPrefixes = new Set<string>()
 const presets = new Map<string, unknown>()
 
+interface Visit {
+  id: string
+  /** The browser's history entry that shows the form. */
+  historyKey: string
+  /** Set while the form edits a saved bill. */
+  editedBillId: string | null
+}
+
 /**
  * Returns the React `key` for a screen with a long form. A new visit gets a new key, so the form starts empty. A reload and
  * "back" lead to the old key. `recordId`: the form always continues the last draft of this record.
@@ -38,36 +46,30 @@ const presets = new Map<string, unknown>()
 export function useFormKey(recordId?: string): string {
   const { key: historyKey, search } = useLocation()
   const navigationType = useNavigationType()
-  const editedId = new URLSearchParams(search).get('replace')
-  const [previous, setPrevious] = useState(() => ({
-    entry: historyKey,
-    edited: editedId,
-    visit: restoreVisit(historyKey),
-  }))
-  let current = previous
-  if (previous.entry !== historyKey) {
-    // The next step of a wizard continues the visit. "Back" returns to the visit of the earlier page, and a link from an edit to
-    // a new bill starts a new visit.
-    const isOtherVisit =
-      navigationType === 'POP' || (navigationType === 'PUSH' && previous.edited !== editedId)
-    current = {
-      entry: historyKey,
-      edited: editedId,
-      visit: isOtherVisit ? restoreVisit(historyKey) : previous.visit,
-    }
-    if (current.visit !== historyKey) writeStored(`visit:${historyKey}`, current.visit)
-    setPrevious(current)
+  const editedBillId = new URLSearchParams(search).get('replace')
+  const [previousVisit, setPreviousVisit] = useState<Visit>()
+  let visit = previousVisit
+  if (visit?.historyKey !== historyKey) {
+    const isOtherVisit = !previousVisit || leavesVisit(previousVisit, navigationType, editedBillId)
+    if (isOtherVisit) cleanUpDrafts()
+    const id = isOtherVisit ? readVisitId(historyKey) : previousVisit.id
+    if (id !== historyKey) writeStored(`visit:${historyKey}`, id)
+    visit = { id, historyKey, editedBillId }
+    setPreviousVisit(visit)
   }
-  visitKey = recordId ?? current.visit
+  visitKey = recordId ?? visit.id
   const shopId = useSession(({ activeShopId }) => activeShopId)
-  return `${shopId} ${recordId ?? current.visit}`
+  return `${shopId} ${visitKey}`
 }
 
-function restoreVisit(historyKey: string) {
-  convertOldDrafts()
-  removeStaleDrafts()
-  return readStored<string>(`visit:${historyKey}`) ?? historyKey
-}
+/**
+ * "Back" returns to the visit of the earlier page, and a link from an edit to a new bill starts a new visit. The next step of a
+ * wizard continues the visit.
+ */
+const leavesVisit = (visit: Visit, navigationType: NavigationType, editedBillId: string | null) =>
+  navigationType === 'POP' || (navigationType === 'PUSH' && visit.editedBillId !== editedBillId)
+
+const readVisitId = (historyKey: string) => readStored<string>(`visit:${historyKey}`) ?? historyKey
 
 /** A `useState` that saves its value as a draft. If `key` is `null`, nothing is saved. */
 export function useDraftState<Value>(
@@ -180,6 +182,11 @@ useSession.subscribe(({ me, activeShopId }, previousSession) => {
   if (previousSession.me) presets.clear()
   if (me) removeStaleDrafts()
 })
+
+function cleanUpDrafts() {
+  convertOldDrafts()
+  removeStaleDrafts()
+}
 
 /** Converts the drafts of release 1.0.0, so that an unfinished sale survives the update. */
 function convertOldDrafts() {
