@@ -16,6 +16,12 @@ import { useSession } from './connection/session.ts'
 const maxDraftAgeMs = 30 * 60_000
 
 /**
+ * The `recordId` of the shop's list of old stock. Its drafts don't expire, because the owner types the list between customers,
+ * sometimes for days.
+ */
+export const oldStockFormId = 'opening-stock'
+
+/**
  * The part of a draft's key that says where the form was opened: the key of the browser's history entry, or the id of the record
  * that the form edits.
  */
@@ -180,11 +186,12 @@ export function presetDrafts(prefix: string, values: Record<string, unknown>) {
 useSession.subscribe(({ me, activeShopId }, previousSession) => {
   if (me?.user.id === previousSession.me?.user.id && activeShopId === previousSession.activeShopId) return
   if (previousSession.me) presets.clear()
-  if (me) removeStaleDrafts()
+  if (me) cleanUpDrafts()
 })
 
 function cleanUpDrafts() {
   convertOldDrafts()
+  convertOldStockDrafts()
   removeStaleDrafts()
 }
 
@@ -203,7 +210,25 @@ function convertOldDrafts() {
   })
 }
 
-/** Deletes the drafts of other users, drafts that are older than half an hour, and drafts of entries that were already sent. */
+/** Up to release 1.0.2, each visit had its own list of old stock. Continues the one that was changed last. */
+function convertOldStockDrafts() {
+  const lists = listStored((key) => key.startsWith(userPrefix()) && key.endsWith('/opening.devices'))
+  for (const listKey of lists) {
+    const oldPrefix = visitPrefix(listKey)
+    const newPrefix = oldPrefix.replace(/[^/]+\/$/, `${oldStockFormId}/`)
+    if (oldPrefix === newPrefix) continue
+    const isEmpty = !readStored<unknown[]>(listKey)?.length && !readStored(`${oldPrefix}opening.editing`)
+    if (!isEmpty && lastChange(oldPrefix) > lastChange(newPrefix))
+      for (const key of listStored((key) => key.startsWith(oldPrefix)))
+        writeStored(key.replace(oldPrefix, newPrefix), readStored(key))
+    removeStored((key) => key.startsWith(oldPrefix))
+  }
+}
+
+/**
+ * Deletes the drafts of other users, drafts that are older than half an hour, and drafts of entries that were already sent. The
+ * list of old stock stays until it is saved.
+ */
 function removeStaleDrafts() {
   const sentKeys = new Set([
     ...useOutbox.getState().queue.map(({ id }) => id),
@@ -223,8 +248,10 @@ function removeStaleDrafts() {
 
 /** Returns the key that stores when a form was last changed. All drafts of a form expire together. */
 const visitPrefix = (storageKey: string) => storageKey.replace(/[^/]*$/, '')
+const lastChange = (storageKey: string) => readStored<number>(visitPrefix(storageKey)) ?? 0
 const isFresh = (storageKey: string) =>
-  Date.now() - (readStored<number>(visitPrefix(storageKey)) ?? 0) < maxDraftAgeMs
+  visitPrefix(storageKey).endsWith(`/${oldStockFormId}/`) ||
+  Date.now() - lastChange(storageKey) < maxDraftAgeMs
 
 /* Drafts are stored in the tab's session storage. If the browser blocks it, forms work without drafts. */
 
@@ -245,10 +272,14 @@ function writeStored(key: string, value: unknown) {
   }
 }
 
-function removeStored(shouldRemove: (key: string) => boolean) {
+function listStored(isWanted: (key: string) => boolean): string[] {
   try {
-    for (const key of Object.keys(sessionStorage).filter(shouldRemove)) sessionStorage.removeItem(key)
+    return Object.keys(sessionStorage).filter(isWanted)
   } catch {
-    // Ignore the error: without storage there is nothing to delete.
+    return []
   }
+}
+
+function removeStored(shouldRemove: (key: string) => boolean) {
+  for (const key of listStored(shouldRemove)) sessionStorage.removeItem(key)
 }
