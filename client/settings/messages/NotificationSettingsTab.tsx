@@ -41,7 +41,7 @@ export function NotificationSettingsTab() {
 function Settings({ savedSettings }: { savedSettings: NotificationSettings }) {
   const navigate = useNavigate()
   const provider = useShopQuery('/api/v1/notifications/provider')
-  const form = useCardForm(savedSettings, async (changes) => {
+  const form = useCardForm(null, savedSettings, async (changes) => {
     // The request replaces all settings, so load those that somebody else may have changed.
     await apiRequest('PUT', settingsPath, { ...(await apiGet(settingsPath)), ...changes })
     await waitForRefresh()
