@@ -1,5 +1,5 @@
 import { type Dispatch, type SetStateAction, useEffect, useState } from 'react'
-import { useLocation, useNavigationType } from 'react-router'
+import { type NavigationType, useLocation, useNavigationType } from 'react-router'
 import type { Entry } from './connection/entries.ts'
 import { newUuid } from './connection/keys.ts'
 import { useLateResults } from './connection/lateResults.ts'
@@ -14,6 +14,12 @@ import { useSession } from './connection/session.ts'
  */
 
 const maxDraftAgeMs = 30 * 60_000
+
+/**
+ * The `recordId` of the shop's list of old stock. Its drafts don't expire, because the owner types the list between customers,
+ * sometimes for days.
+ */
+export const oldStockFormId = 'opening-stock'
 
 /**
  * The part of a draft's key that says where the form was opened: the key of the browser's history entry, or the id of the record
@@ -31,6 +37,14 @@ const buildStorageKey = (key: string) =>
 const clearedPrefixes = new Set<string>()
 const presets = new Map<string, unknown>()
 
+interface Visit {
+  id: string
+  /** The browser's history entry that shows the form. */
+  historyKey: string
+  /** Set while the form edits a saved bill. */
+  editedBillId: string | null
+}
+
 /**
  * Returns the React `key` for a screen with a long form. A new visit gets a new key, so the form starts empty. A reload and
  * "back" lead to the old key. `recordId`: the form always continues the last draft of this record.
@@ -38,36 +52,30 @@ const presets = new Map<string, unknown>()
 export function useFormKey(recordId?: string): string {
   const { key: historyKey, search } = useLocation()
   const navigationType = useNavigationType()
-  const editedId = new URLSearchParams(search).get('replace')
-  const [previous, setPrevious] = useState(() => ({
-    entry: historyKey,
-    edited: editedId,
-    visit: restoreVisit(historyKey),
-  }))
-  let current = previous
-  if (previous.entry !== historyKey) {
-    // The next step of a wizard continues the visit. "Back" returns to the visit of the earlier page, and a link from an edit to
-    // a new bill starts a new visit.
-    const isOtherVisit =
-      navigationType === 'POP' || (navigationType === 'PUSH' && previous.edited !== editedId)
-    current = {
-      entry: historyKey,
-      edited: editedId,
-      visit: isOtherVisit ? restoreVisit(historyKey) : previous.visit,
-    }
-    if (current.visit !== historyKey) writeStored(`visit:${historyKey}`, current.visit)
-    setPrevious(current)
+  const editedBillId = new URLSearchParams(search).get('replace')
+  const [previousVisit, setPreviousVisit] = useState<Visit>()
+  let visit = previousVisit
+  if (visit?.historyKey !== historyKey) {
+    const isOtherVisit = !previousVisit || leavesVisit(previousVisit, navigationType, editedBillId)
+    if (isOtherVisit) cleanUpDrafts()
+    const id = isOtherVisit ? readVisitId(historyKey) : previousVisit.id
+    if (id !== historyKey) writeStored(`visit:${historyKey}`, id)
+    visit = { id, historyKey, editedBillId }
+    setPreviousVisit(visit)
   }
-  visitKey = recordId ?? current.visit
+  visitKey = recordId ?? visit.id
   const shopId = useSession(({ activeShopId }) => activeShopId)
-  return `${shopId} ${recordId ?? current.visit}`
+  return `${shopId} ${visitKey}`
 }
 
-function restoreVisit(historyKey: string) {
-  convertOldDrafts()
-  removeStaleDrafts()
-  return readStored<string>(`visit:${historyKey}`) ?? historyKey
-}
+/**
+ * "Back" returns to the visit of the earlier page, and a link from an edit to a new bill starts a new visit. The next step of a
+ * wizard continues the visit.
+ */
+const leavesVisit = (visit: Visit, navigationType: NavigationType, editedBillId: string | null) =>
+  navigationType === 'POP' || (navigationType === 'PUSH' && visit.editedBillId !== editedBillId)
+
+const readVisitId = (historyKey: string) => readStored<string>(`visit:${historyKey}`) ?? historyKey
 
 /** A `useState` that saves its value as a draft. If `key` is `null`, nothing is saved. */
 export function useDraftState<Value>(
@@ -178,8 +186,14 @@ export function presetDrafts(prefix: string, values: Record<string, unknown>) {
 useSession.subscribe(({ me, activeShopId }, previousSession) => {
   if (me?.user.id === previousSession.me?.user.id && activeShopId === previousSession.activeShopId) return
   if (previousSession.me) presets.clear()
-  if (me) removeStaleDrafts()
+  if (me) cleanUpDrafts()
 })
+
+function cleanUpDrafts() {
+  convertOldDrafts()
+  convertOldStockDrafts()
+  removeStaleDrafts()
+}
 
 /** Converts the drafts of release 1.0.0, so that an unfinished sale survives the update. */
 function convertOldDrafts() {
@@ -196,7 +210,25 @@ function convertOldDrafts() {
   })
 }
 
-/** Deletes the drafts of other users, drafts that are older than half an hour, and drafts of entries that were already sent. */
+/** Up to release 1.0.2, each visit had its own list of old stock. Continues the one that was changed last. */
+function convertOldStockDrafts() {
+  const lists = listStored((key) => key.startsWith(userPrefix()) && key.endsWith('/opening.devices'))
+  for (const listKey of lists) {
+    const oldPrefix = visitPrefix(listKey)
+    const newPrefix = oldPrefix.replace(/[^/]+\/$/, `${oldStockFormId}/`)
+    if (oldPrefix === newPrefix) continue
+    const isEmpty = !readStored<unknown[]>(listKey)?.length && !readStored(`${oldPrefix}opening.editing`)
+    if (!isEmpty && lastChange(oldPrefix) > lastChange(newPrefix))
+      for (const key of listStored((key) => key.startsWith(oldPrefix)))
+        writeStored(key.replace(oldPrefix, newPrefix), readStored(key))
+    removeStored((key) => key.startsWith(oldPrefix))
+  }
+}
+
+/**
+ * Deletes the drafts of other users, drafts that are older than half an hour, and drafts of entries that were already sent. The
+ * list of old stock stays until it is saved.
+ */
 function removeStaleDrafts() {
   const sentKeys = new Set([
     ...useOutbox.getState().queue.map(({ id }) => id),
@@ -216,8 +248,10 @@ function removeStaleDrafts() {
 
 /** Returns the key that stores when a form was last changed. All drafts of a form expire together. */
 const visitPrefix = (storageKey: string) => storageKey.replace(/[^/]*$/, '')
+const lastChange = (storageKey: string) => readStored<number>(visitPrefix(storageKey)) ?? 0
 const isFresh = (storageKey: string) =>
-  Date.now() - (readStored<number>(visitPrefix(storageKey)) ?? 0) < maxDraftAgeMs
+  visitPrefix(storageKey).endsWith(`/${oldStockFormId}/`) ||
+  Date.now() - lastChange(storageKey) < maxDraftAgeMs
 
 /* Drafts are stored in the tab's session storage. If the browser blocks it, forms work without drafts. */
 
@@ -238,10 +272,14 @@ function writeStored(key: string, value: unknown) {
   }
 }
 
-function removeStored(shouldRemove: (key: string) => boolean) {
+function listStored(isWanted: (key: string) => boolean): string[] {
   try {
-    for (const key of Object.keys(sessionStorage).filter(shouldRemove)) sessionStorage.removeItem(key)
+    return Object.keys(sessionStorage).filter(isWanted)
   } catch {
-    // Ignore the error: without storage there is nothing to delete.
+    return []
   }
+}
+
+function removeStored(shouldRemove: (key: string) => boolean) {
+  for (const key of listStored(shouldRemove)) sessionStorage.removeItem(key)
 }

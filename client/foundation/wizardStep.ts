@@ -7,38 +7,19 @@ import { useLocation, useNavigate, useNavigationType, useSearchParams } from 're
  */
 export function useWizardStep(step: number, setStep: (step: number) => void, doneStep: number) {
   const navigate = useNavigate()
-  const { key: historyKey, state } = useLocation()
-  const [params, setParams] = useSearchParams()
-  const stepInUrl = Math.max(0, (Number(params.get('step')) || 1) - 1)
+  const url = useStepInUrl(doneStep)
   const furthestStep = useRef(step)
-  /** The number of history entries that this wizard has added before the present one. */
-  const addedEntries: number = state?.behind ?? 0
   /** Removes the step from the URL once the first or the last step is rendered. */
   const pendingCleanup = useRef<() => void>(undefined)
-
-  function writeStepToUrl(
-    newStep: number,
-    replace: boolean,
-    entryCount = replace ? addedEntries : addedEntries + 1,
-  ) {
-    const updateParams = (currentParams: URLSearchParams) => {
-      const newParams = new URLSearchParams(currentParams)
-      if (newStep === 0 || newStep === doneStep) newParams.delete('step')
-      else newParams.set('step', String(newStep + 1))
-      return newParams
-    }
-    setParams(updateParams, { replace, state: { behind: entryCount } })
-  }
 
   function moveTo(newStep: number, clearsParams: boolean) {
     const isFirstOrDone = newStep === 0 || newStep === doneStep
     furthestStep.current = newStep === doneStep ? 0 : Math.max(furthestStep.current, newStep)
     setStep(newStep)
     // If the step is unchanged, keep the history entry, because the form's drafts are stored under its key.
-    if (!isFirstOrDone) return stepInUrl === newStep ? undefined : writeStepToUrl(newStep, newStep <= step)
-    const cleanUrl = () =>
-      clearsParams ? setParams({}, { replace: true, state: { behind: 0 } }) : writeStepToUrl(newStep, true, 0)
-    if (!addedEntries) return cleanUrl()
+    if (!isFirstOrDone) return url.step === newStep ? undefined : url.write(newStep, newStep <= step)
+    const cleanUrl = () => (clearsParams ? url.clear() : url.write(newStep, true, 0))
+    if (!url.addedEntries) return cleanUrl()
     pendingCleanup.current = cleanUrl
   }
 
@@ -48,7 +29,7 @@ export function useWizardStep(step: number, setStep: (step: number) => void, don
     const cleanUrl = pendingCleanup.current
     pendingCleanup.current = undefined
     if (!cleanUrl) return
-    navigate(-addedEntries)
+    navigate(-url.addedEntries)
     cleanUrl()
     window.scrollTo(0, 0)
   }, [step])
@@ -69,14 +50,36 @@ export function useWizardStep(step: number, setStep: (step: number) => void, don
   // The browser's back and forward buttons change only the URL, so change the step here.
   // biome-ignore lint/correctness/useExhaustiveDependencies: see above
   useEffect(() => {
-    if (step === doneStep || stepInUrl === step) return
+    if (step === doneStep || url.step === step) return
     // The user hasn't reached this step yet, so it has no content. Correct the URL instead.
-    if (stepInUrl > furthestStep.current) return writeStepToUrl(step, true)
-    setStep(stepInUrl)
-  }, [historyKey])
+    if (url.step > furthestStep.current) return url.write(step, true)
+    setStep(url.step)
+  }, [url.historyKey])
 
-  const back = () => (addedEntries > 0 ? void navigate(-1) : go(step - 1))
+  const back = () => (url.addedEntries > 0 ? void navigate(-1) : go(step - 1))
   return { go, finish, back: step > 0 && step !== doneStep ? back : undefined }
+}
+
+/** Reads and writes the step in the URL. The history entry stores how many entries the wizard has added before it. */
+function useStepInUrl(doneStep: number) {
+  const { key: historyKey, state } = useLocation()
+  const [params, setParams] = useSearchParams()
+  const addedEntries: number = state?.behind ?? 0
+  return {
+    historyKey,
+    step: Math.max(0, (Number(params.get('step')) || 1) - 1),
+    addedEntries,
+    write(newStep: number, replace: boolean, entryCount = replace ? addedEntries : addedEntries + 1) {
+      const updateParams = (currentParams: URLSearchParams) => {
+        const newParams = new URLSearchParams(currentParams)
+        if (newStep === 0 || newStep === doneStep) newParams.delete('step')
+        else newParams.set('step', String(newStep + 1))
+        return newParams
+      }
+      setParams(updateParams, { replace, state: { behind: entryCount } })
+    },
+    clear: () => setParams({}, { replace: true, state: { behind: 0 } }),
+  }
 }
 
 /** Starts a new entry if the user opens the wizard again while it still shows the result of the last one. */

@@ -38,7 +38,7 @@ async function exportLabs(tx: Transaction, asker: Asker, query: RequestTo<'GET /
           column('count', 'Fixed', 'ٹھیک ہوئے', (lab) => lab.fixed, withTotal),
           column('count', 'Not fixed', 'ٹھیک نہیں ہوئے', (lab) => lab.not_fixed, withTotal),
           column('count', 'Still there', 'ابھی لیب میں', (lab) => lab.at_lab, withTotal),
-          column('rupees', 'Charges', 'خرچ', (lab) => lab.cost, withTotal),
+          column('rupees', 'Charges', 'کل پیسے', (lab) => lab.cost, withTotal),
           column('rupees', 'Paid on the spot', 'موقع پر دیے', (lab) => lab.paid_now, withTotal),
           column('rupees', 'Shop owes today', 'آج دینے ہیں', (lab) => 0 - lab.balance, withTotal),
         ],

@@ -96,7 +96,7 @@ function printJobSheet(
       !isCalledOff && moneyFigure('Work charge', 'مزدوری', repair.labour),
       final
         ? moneyFigure('Bill', 'بل', bill)
-        : moneyFigure('Likely cost', 'اندازاً خرچ', bill, { noSecret: 'It is what the customer was told.' }),
+        : moneyFigure('Likely cost', 'اندازاً خرچہ', bill, { noSecret: 'It is what the customer was told.' }),
       repair.status === 'delivered'
         ? moneyFigure('Paid', 'ادا شدہ', repair.paid)
         : moneyFigure('Advance', 'ایڈوانس', repair.paid),

@@ -128,83 +128,19 @@ export function useResumeIfSending(entry: Entry, send: () => void) {
 export async function sendEntry<Answer>(
   entry: Entry,
   write: Write,
-  {
-    isMounted: mountedRef = { current: true },
-    afterSave,
-    label = newEntryLabel(write.method, write.path),
-    fallback,
-  }: SendEntryOptions<Answer> = {},
+  { isMounted = { current: true }, ...options }: SendEntryOptions<Answer> = {},
 ): Promise<Answer> {
-  // If the user typed the same content before and never saw the result, use the key of that entry. Forms with a draft don't need
-  // this, because the draft keeps the key.
+  const label = options.label ?? newEntryLabel(write.method, write.path)
+  // Forms with a draft don't need the hash, because the draft keeps the key.
   const contentHash = label && !entry.isDraft ? hashContent(write) : undefined
-  const key = (contentHash && findUnconfirmed(contentHash)) ?? entry.key
-  if (key !== entry.key) entry.isTypedAnew = true
-  // Assign the key even if it hasn't changed, because this also stores it in the form's draft (`useDraftedEntry`).
-  entry.key = key
-  // The same content already waits in the outbox. Ask the user whether he means a second entry.
-  if (entry.isTypedAnew && useOutbox.getState().queue.some(({ id }) => id === key)) {
-    removeUnconfirmed(key)
+  reuseUnconfirmedKey(entry, contentHash)
+  if (entry.isTypedAnew && useOutbox.getState().queue.some(({ id }) => id === entry.key)) {
+    removeUnconfirmed(entry.key)
     throw new AlreadySavedError(createAlreadyQueuedError(), '', entry)
   }
-
-  function startSending(): WriteInProgress {
-    const { method, path, body, shopId, timeout } = write
-    const readers = new Set<MountedRef>()
-    const userId = useSession.getState().me?.user.id
-    const isFormOpen = () => [...readers].some(({ current: isMounted }) => isMounted)
-    const reportIfFormClosed = (result: Pick<LateResult, 'saved' | 'error'>) => {
-      // Don't report a successful change, such as a new price: the record's page shows it.
-      if (!isFormOpen() && (label || result.error))
-        addLateResult({ key, label, path, shopId, ...result }, userId)
-    }
-    if (contentHash) addUnconfirmed(contentHash, key)
-    const sendToServer = () =>
-      sendUntypedRequest<Answer>(method, path, body, {
-        shopId,
-        timeout,
-        idempotencyKey: key,
-        isTypedAnew: entry.isTypedAnew,
-      })
-    // Wait for earlier changes of the same record, so that they can't arrive later and overwrite this one.
-    const earlierChanges = [...writesInProgress.values()].filter(
-      (other) => isChange(write) && other.path === path,
-    )
-    const asked = earlierChanges.length
-      ? Promise.allSettled(earlierChanges.map(({ asked }) => asked)).then(sendToServer)
-      : sendToServer()
-    async function send() {
-      try {
-        const saved = await asked
-        await afterSave?.()
-        reportIfFormClosed({ saved: saved as SavedRecord })
-        return saved
-      } catch (error) {
-        if (fallback) return await fallback(error, key)
-        throw error
-      }
-    }
-    const answer = send().then(
-      (answer) => {
-        // The form shows that this entry was saved, so the user no longer needs the notices about earlier ones.
-        if (isFormOpen()) {
-          removeUnconfirmed(key)
-          clearSavedResults()
-        }
-        return answer
-      },
-      (error) => {
-        if (!isRetryable(error)) removeUnconfirmed(key)
-        if (error instanceof ApiError) reportIfFormClosed({ error })
-        throw error
-      },
-    )
-    const inProgress = { path, asked, readers, answer: answer.finally(() => writesInProgress.delete(key)) }
-    writesInProgress.set(key, inProgress)
-    return inProgress
-  }
-  const inProgress = writesInProgress.get(key) ?? startSending()
-  inProgress.readers.add(mountedRef)
+  const inProgress =
+    writesInProgress.get(entry.key) ?? startWrite(entry, write, { ...options, label, contentHash })
+  inProgress.readers.add(isMounted)
   try {
     const answer = (await inProgress.answer) as Answer
     entry.end()
@@ -212,6 +148,82 @@ export async function sendEntry<Answer>(
   } catch (error) {
     throw isSavedBefore(error) ? new AlreadySavedError(error, write.path, entry) : error
   }
+}
+
+/** If the user typed the same content before and never saw the result, takes the key of that entry. */
+function reuseUnconfirmedKey(entry: Entry, contentHash: string | undefined) {
+  const key = (contentHash && findUnconfirmed(contentHash)) ?? entry.key
+  if (key !== entry.key) entry.isTypedAnew = true
+  // Assign the key even if it hasn't changed, because this also stores it in the form's draft (`useDraftedEntry`).
+  entry.key = key
+}
+
+interface StartOptions<Answer> extends Pick<SendEntryOptions<Answer>, 'afterSave' | 'fallback'> {
+  label: string | undefined
+  contentHash: string | undefined
+}
+
+function startWrite<Answer>(
+  { key, isTypedAnew }: Entry,
+  write: Write,
+  { afterSave, fallback, label, contentHash }: StartOptions<Answer>,
+): WriteInProgress {
+  const { path, shopId } = write
+  const readers = new Set<MountedRef>()
+  const userId = useSession.getState().me?.user.id
+  const isFormOpen = () => [...readers].some(({ current: isMounted }) => isMounted)
+  const reportIfFormClosed = (result: Pick<LateResult, 'saved' | 'error'>) => {
+    // Don't report a successful change, such as a new price: the record's page shows it.
+    if (!isFormOpen() && (label || result.error))
+      addLateResult({ key, label, path, shopId, ...result }, userId)
+  }
+  if (contentHash) addUnconfirmed(contentHash, key)
+  const asked = sendAfterEarlierChanges<Answer>(write, { idempotencyKey: key, isTypedAnew })
+
+  async function finish() {
+    try {
+      const saved = await asked
+      await afterSave?.()
+      reportIfFormClosed({ saved: saved as SavedRecord })
+      return saved
+    } catch (error) {
+      if (fallback) return await fallback(error, key)
+      throw error
+    }
+  }
+  const answer = finish().then(
+    (answer) => {
+      // The form shows that this entry was saved, so the user no longer needs the notices about earlier ones.
+      if (isFormOpen()) {
+        removeUnconfirmed(key)
+        clearSavedResults()
+      }
+      return answer
+    },
+    (error) => {
+      if (!isRetryable(error)) removeUnconfirmed(key)
+      if (error instanceof ApiError) reportIfFormClosed({ error })
+      throw error
+    },
+  )
+  const inProgress = { path, asked, readers, answer: answer.finally(() => writesInProgress.delete(key)) }
+  writesInProgress.set(key, inProgress)
+  return inProgress
+}
+
+/** Waits for earlier changes of the same record, so that they can't arrive later and overwrite this one. */
+function sendAfterEarlierChanges<Answer>(
+  write: Write,
+  identity: { idempotencyKey: string; isTypedAnew: boolean | undefined },
+): Promise<Answer> {
+  const { method, path, body, shopId, timeout } = write
+  const send = () => sendUntypedRequest<Answer>(method, path, body, { shopId, timeout, ...identity })
+  const earlierChanges = [...writesInProgress.values()].filter(
+    (other) => isChange(write) && other.path === path,
+  )
+  return earlierChanges.length
+    ? Promise.allSettled(earlierChanges.map(({ asked }) => asked)).then(send)
+    : send()
 }
 
 /** Sends a POST request with the idempotency key of `entry`. Most forms use `useShopMutation` instead. */

@@ -1,13 +1,14 @@
 import { FileSpreadsheet, FileText, type LucideIcon, Printer, Sheet } from 'lucide-react'
 import { useState } from 'react'
 import type { DocumentFormat } from '../../../contract/documents.ts'
+import type { FilePath } from '../../../contract/paths.ts'
 import type { TextKey } from '../../texts/index.ts'
 import { BottomSheet } from '../kit/index.ts'
 import { stripInvisibleMarks } from '../text/invisibleMarks.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { DocLanguageToggle } from './DocLanguageToggle.tsx'
 import { DocumentButton } from './DocumentButton.tsx'
-import { type DocumentRequest, fetchDocumentFile, fileNameWithPeriod } from './files.ts'
+import { type DocumentFile, type DocumentRequest, fetchDocumentFile, fileNameWithPeriod } from './files.ts'
 import { withDocumentLanguage, withQuery } from './language.ts'
 import { makeDocumentPdf } from './pdf.ts'
 import { downloadFile, printDocument } from './print.ts'
@@ -41,18 +42,18 @@ export function ExportButtons({
   const exportAs = (format: Format) => {
     const formatPath = exportPath(format)
     const fileName = `${name}.${format}`
-    const [createFile, fallback] =
-      format === 'pdf'
-        ? [() => makeDocumentPdf(formatPath, name), () => printDocument(formatPath)]
-        : [
-            // Use the same file name for every format.
-            async () => ({
-              ...(await fetchDocumentFile(formatPath, fileName)),
-              name: stripInvisibleMarks(fileName),
-            }),
-            () => downloadFile(formatPath, fileName),
-          ]
-    share.run(format, mode ?? 'download', createFile, fallback)
+    const run = (createFile: () => Promise<DocumentFile>, fallback: () => Promise<unknown>) =>
+      share.run(format, mode ?? 'download', createFile, fallback)
+    if (format === 'pdf')
+      run(
+        () => makeDocumentPdf(formatPath, name),
+        () => printDocument(formatPath),
+      )
+    else
+      run(
+        () => fetchSpreadsheet(formatPath, fileName),
+        () => downloadFile(formatPath, fileName),
+      )
   }
   const print = () => {
     setMode(null)
@@ -101,6 +102,12 @@ export function ExportButtons({
     </div>
   )
 }
+
+/** Fetches a workbook or CSV file. It is named like the PDF, and not as the server names it. */
+const fetchSpreadsheet = async (path: FilePath, fileName: string): Promise<DocumentFile> => ({
+  ...(await fetchDocumentFile(path, fileName)),
+  name: stripInvisibleMarks(fileName),
+})
 
 const choices: { format: Format; icon: LucideIcon; tone: string; title: TextKey; hint: TextKey }[] = [
   {

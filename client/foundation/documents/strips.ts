@@ -28,47 +28,70 @@ const lineGap = 4 * scale
 export async function* cutIntoStrips({ picture, rows, isPaged }: PageLayout, fullHeight: number) {
   const canvas = document.createElement('canvas')
   const context = canvas.getContext('2d', { willReadFrequently: true })!
-  const { width } = picture
-  const draw = (from: number, height: number, to: number) =>
-    context.drawImage(picture, 0, from, width, height, 0, to * scale, width * scale, height * scale)
-  const findRowAt = (y: number) => rows.find(({ top, bottom }) => top < y && y < bottom)
-  /** Returns the head of the table that continues at this height. A very tall head isn't repeated. */
-  const findHeadAt = (y: number) => {
-    const head = findRowAt(y)?.head
-    return head && head.height < fullHeight / 4 ? head : undefined
-  }
-
   // Use greyscale for long documents. In colour, each page takes over half a megabyte, and the file would be too large to send.
   const isLong = picture.height > 2 * fullHeight
 
   let top = 0
   while (top < picture.height - 1) {
-    const head = findHeadAt(top)
-    const start = head ? Math.ceil(head.height) + 1 : 0
-    const height = Math.min(picture.height - top, fullHeight - start)
-    canvas.width = width * scale
-    canvas.height = Math.round((start + height) * scale)
-    context.fillStyle = '#fff'
-    context.fillRect(0, 0, canvas.width, canvas.height)
-    if (head) draw(Math.floor(head.top), start, 0)
-    draw(top, height, start)
+    const tableHead = findRowAt(rows, top)?.head
+    // A very tall head isn't repeated.
+    const head = tableHead && tableHead.height < fullHeight / 4 ? tableHead : undefined
+    const headHeight = head ? Math.ceil(head.height) + 1 : 0
+    const strip = { top, height: Math.min(picture.height - top, fullHeight - headHeight), head, headHeight }
+    const fullEnd = headHeight + strip.height
+    drawStrip(context, picture, strip)
 
-    let end = start + height
-    if (!isPaged && top + height < picture.height) {
-      // If a table row doesn't fit, move it to the next strip.
-      const row = findRowAt(top + height)
-      const canMoveRow =
-        row && row.top > top + height / (row.staysWhole ? 8 : 2) && row.bottom - row.top < height
-      // `row.top` can be a fraction, but browsers draw lines on whole pixels. So round it up.
-      if (canMoveRow) end = start + Math.ceil(row.top) + 2 - top
-      const drawnPixels = context.getImageData(0, 0, canvas.width, Math.round(end * scale))
-      end = findPageBreak(drawnPixels, canMoveRow ? 2 : lineGap) / scale
-      context.fillRect(0, end * scale, canvas.width, canvas.height)
-    }
+    const isLast = top + strip.height >= picture.height
+    const end = isPaged || isLast ? fullEnd : findStripEnd(context, rows, strip)
+    if (end < fullEnd) context.fillRect(0, end * scale, canvas.width, canvas.height)
     const png = isLong && (await toGreyPng(context.getImageData(0, 0, canvas.width, canvas.height)))
-    yield { top, height: start + height, type: png ? 'PNG' : 'JPEG', image: png || (await toJpeg(canvas)) }
-    top += end - start
+    yield { top, height: fullEnd, type: png ? 'PNG' : 'JPEG', image: png || (await toJpeg(canvas)) }
+    top += end - headHeight
   }
+}
+
+interface Strip {
+  top: number
+  /** Without the repeated head. */
+  height: number
+  /** The head of the table that continues in this strip. */
+  head: DOMRect | undefined
+  headHeight: number
+}
+
+const findRowAt = (rows: PageLayout['rows'], y: number) =>
+  rows.find(({ top, bottom }) => top < y && y < bottom)
+
+function drawStrip(
+  context: CanvasRenderingContext2D,
+  picture: HTMLImageElement,
+  { top, height, head, headHeight }: Strip,
+) {
+  const { canvas } = context
+  const { width } = picture
+  const draw = (from: number, height: number, to: number) =>
+    context.drawImage(picture, 0, from, width, height, 0, to * scale, width * scale, height * scale)
+  canvas.width = width * scale
+  canvas.height = Math.round((headHeight + height) * scale)
+  context.fillStyle = '#fff'
+  context.fillRect(0, 0, canvas.width, canvas.height)
+  if (head) draw(Math.floor(head.top), headHeight, 0)
+  draw(top, height, headHeight)
+}
+
+/** Finds the height at which the drawn strip can end without cutting through a table row or a line of text. */
+function findStripEnd(
+  context: CanvasRenderingContext2D,
+  rows: PageLayout['rows'],
+  { top, height, headHeight }: Strip,
+): number {
+  // If a table row doesn't fit, move it to the next strip.
+  const row = findRowAt(rows, top + height)
+  const canMoveRow = row && row.top > top + height / (row.staysWhole ? 8 : 2) && row.bottom - row.top < height
+  // `row.top` can be a fraction, but browsers draw lines on whole pixels. So round it up.
+  const lastEnd = headHeight + (canMoveRow ? Math.ceil(row.top) + 2 - top : height)
+  const drawnPixels = context.getImageData(0, 0, context.canvas.width, Math.round(lastEnd * scale))
+  return findPageBreak(drawnPixels, canMoveRow ? 2 : lineGap) / scale
 }
 
 async function toJpeg(canvas: HTMLCanvasElement): Promise<Uint8Array> {

@@ -62,25 +62,30 @@ export const auditLinkPeriod = (range: DateRange) =>
 export const stockWorth = (dashboard?: DashboardFigures) =>
   dashboard?.stock_value_cost ?? dashboard?.stock_value_asking ?? 0
 
+/** Loads the reports from which the home screen takes its figures. `failed` is the first request that has failed. */
+function useGlanceReports(range: DateRange) {
+  const mayManage = useIsOwnerOrManager()
+  const { devices } = useTradeLines()
+  const auditPeriod = auditPeriodQuery(range, rangeQuery(range))
+  const dashboard = useDashboardQuery()
+  const day = useDayReportQuery(range)
+  const overview = useShopQuery(mayManage ? `/api/v1/shop-audit/overview?${auditPeriod}` : null)
+  const stockStatus = useStockStatusQuery('', !devices)
+  return {
+    dashboard: dashboard.data,
+    day: day.data,
+    overview: overview.data,
+    stockStatus: stockStatus.data,
+    failed: [dashboard, day, overview, stockStatus].find(({ data, error }) => error && !data),
+  }
+}
+
 /** Returns the figures for the home screen, and the first request that has failed. */
 export function useGlance(range: DateRange) {
   const { pick } = useUiLanguage()
   const mayManage = useIsOwnerOrManager()
   const tradeLines = useTradeLines()
-  const auditPeriod = auditPeriodQuery(range, rangeQuery(range))
-  const dashboardQuery = useDashboardQuery()
-  const dayQuery = useDayReportQuery(range)
-  const overviewQuery = useShopQuery(mayManage ? `/api/v1/shop-audit/overview?${auditPeriod}` : null)
-  const stockQuery = useStockStatusQuery('', !tradeLines.devices)
-  const [{ data: dashboard }, { data: day }, { data: overview }, { data: stockStatus }] = [
-    dashboardQuery,
-    dayQuery,
-    overviewQuery,
-    stockQuery,
-  ]
-  const failed = [dashboardQuery, dayQuery, overviewQuery, stockQuery].find(
-    ({ data, error }) => error && !data,
-  )
+  const { dashboard, day, overview, stockStatus, failed } = useGlanceReports(range)
 
   // Use a non-breaking space, so that a minus and its number stay on the same line.
   const labelledAmount = (label: TextKey, amount = 0) =>

@@ -48,52 +48,24 @@ export function NumberField({
   const isTooLarge = Number(value) > maxValue
   const ungroupedNumber = isTooLarge ? String(maxValue) : value.replace(invalidMark, '') || fallbackValue
   const formattedNumber = isUnreadable || plain ? ungroupedNumber : groupDigits(ungroupedNumber)
-  const parseTyped = (text: string) => {
-    if (!text.trim()) return ''
-    const [, minus, textWithoutSign = ''] = /^\s*([-−])?(.*)$/s.exec(text) ?? []
-    const units = [rest.prefix, rest.suffix].filter(Boolean) as string[]
-    const number = parseAmount(
-      units.reduce((remainingText, unit) => remainingText.replace(unit, ''), textWithoutSign),
-      decimals,
-    )
-    return number === undefined || (minus && !signed)
-      ? text.trim() + invalidMark
-      : `${minus ? '-' : ''}${number}`
-  }
+  const units = [rest.prefix, rest.suffix].filter((unit) => unit !== undefined)
+  const tooLargeError = isTooLarge ? tooLargeMessage(groupDigits(ungroupedNumber)) : undefined
+  const isReadDifferently = typed.text !== undefined && !isUnreadable && typed.text !== formattedNumber
   return (
     <LabelledInput
       inputMode={decimals ? 'decimal' : 'numeric'}
       // If a barcode is scanned into a field with this attribute, `scanner.ts` removes it again.
       data-figure
       autoComplete="off"
-      right={
-        signed && (
-          <IconButton
-            icon={<Diff size={20} />}
-            label="field.plusMinus"
-            tone="border border-line text-ink"
-            onClick={() => onChange(value.startsWith('-') ? value.slice(1) : `-${value}`)}
-          />
-        )
-      }
+      right={signed && <SignButton value={value} onChange={onChange} />}
       {...rest}
       unreadable={isUnreadable || Boolean(rest.unreadable)}
-      error={
-        isUnreadable && !typed.isBegun
-          ? invalidMessage
-          : isTooLarge
-            ? tooLargeMessage(groupDigits(ungroupedNumber))
-            : error
-      }
-      readAs={
-        typed.text === undefined || isUnreadable || typed.text === formattedNumber
-          ? undefined
-          : formattedNumber
-      }
+      error={isUnreadable && !typed.isBegun ? invalidMessage : (tooLargeError ?? error)}
+      readAs={isReadDifferently ? formattedNumber : undefined}
       className={`number ${className}`}
       value={typed.text ?? formattedNumber}
       onChange={({ target }) => {
-        const stored = parseTyped(target.value)
+        const stored = parseNumber(target.value, { decimals, signed, units })
         typed.keep(target, stored)
         onChange(stored)
       }}
@@ -118,6 +90,35 @@ export function NumberField({
       }}
     />
   )
+}
+
+const SignButton = ({ value, onChange }: Pick<Props, 'value' | 'onChange'>) => (
+  <IconButton
+    icon={<Diff size={20} />}
+    label="field.plusMinus"
+    tone="border border-line text-ink"
+    onClick={() => onChange(value.startsWith('-') ? value.slice(1) : `-${value}`)}
+  />
+)
+
+interface NumberFormat {
+  decimals: number
+  signed: boolean
+  /** Texts that may stand beside the number, such as "Rs." or "%". */
+  units: string[]
+}
+
+/** Returns the typed number as the field's value. Text that isn't a number gets the `invalidMark`. */
+function parseNumber(text: string, { decimals, signed, units }: NumberFormat): string {
+  if (!text.trim()) return ''
+  const [, minus, textWithoutSign = ''] = /^\s*([-−])?(.*)$/s.exec(text) ?? []
+  const textWithoutUnits = units.reduce(
+    (remainingText, unit) => remainingText.replace(unit, ''),
+    textWithoutSign,
+  )
+  const number = parseAmount(textWithoutUnits, decimals)
+  if (number === undefined || (minus && !signed)) return text.trim() + invalidMark
+  return `${minus ? '-' : ''}${number}`
 }
 
 /** An invisible character that marks text which isn't a valid number, so that no caller reads "25.000" as 25. */

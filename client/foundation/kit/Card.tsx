@@ -1,11 +1,20 @@
 import { Check, ChevronDown, type LucideIcon } from 'lucide-react'
-import { type ReactNode, useEffect, useId, useRef, useState } from 'react'
+import {
+  createContext,
+  type ReactNode,
+  useContext,
+  useEffect,
+  useId,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react'
 import type { HelpTerm } from '../../help/terms.ts'
 import { useIsWideScreen } from '../look/wideScreen.ts'
 import { cancelAnnouncements } from '../text/screenReader.ts'
 import type { TextValue } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
-import { focusInvalidField } from './focusMissingField.ts'
+import { focusAndHighlight, focusInvalidField } from './focusMissingField.ts'
 import { HelpButton } from './HelpButton.tsx'
 import { LabelledByContext } from './labelledBy.ts'
 import { blockTapsBriefly } from './sheetStack.ts'
@@ -35,6 +44,14 @@ interface CardProps extends Props {
   opened?: boolean
 }
 
+const UnsavedContext = createContext<(hasUnsaved: boolean) => void>(() => {})
+
+/** Tells the surrounding card whether its form contains something that isn't saved. Such a card stays open. */
+export function useKeepCardOpen(hasUnsaved: boolean) {
+  const setHasUnsaved = useContext(UnsavedContext)
+  useLayoutEffect(() => setHasUnsaved(hasUnsaved), [setHasUnsaved, hasUnsaved])
+}
+
 /** A section of a page with a title. `tone` colours its icon. */
 export function Card({
   title,
@@ -53,9 +70,19 @@ export function Card({
   const titleId = useId()
   const card = useRef<HTMLElement>(null)
   const [isOpen, setOpen] = useState(opened)
+  const [hasUnsaved, setHasUnsaved] = useState(false)
+  if (hasUnsaved && !isOpen) setOpen(true)
   const isCollapsible = !useIsWideScreen() && collapsedSummary !== undefined
   const isCollapsed = isCollapsible && !isOpen
   const contextLabelId = labelsButtons ? titleId : undefined
+  function toggle() {
+    // Don't collapse a card that contains an invalid field: the field blocks saving, so the user must find it.
+    if (isOpen && focusInvalidField(card.current!)) return
+    // Whoever closes a card believes that it is saved. Lead him to the save button instead.
+    if (hasUnsaved)
+      focusAndHighlight(card.current!.querySelector<HTMLElement>('[type=submit]'), 'settings.unsaved')
+    else setOpen(!isOpen)
+  }
   return (
     <section ref={card} data-testid={testid} className="card p-4">
       <div className="relative flex items-center gap-3">
@@ -88,8 +115,7 @@ export function Card({
             type="button"
             aria-labelledby={titleId}
             aria-expanded={isOpen}
-            // Don't collapse a card that contains an invalid field: the field blocks saving, so the user must find it.
-            onClick={() => (isOpen && focusInvalidField(card.current!)) || setOpen(!isOpen)}
+            onClick={toggle}
             className="-m-2 grid size-11 shrink-0 place-items-center text-muted before:absolute before:-inset-2 before:rounded-control"
           >
             <ChevronDown size={20} className={isOpen ? 'rotate-180' : ''} />
@@ -98,7 +124,9 @@ export function Card({
       </div>
       {/* Hide the content instead of removing it, so that typed values are kept. */}
       <div hidden={isCollapsed} className="mt-4 space-y-4 empty:hidden">
-        <LabelledByContext value={contextLabelId}>{children}</LabelledByContext>
+        <LabelledByContext value={contextLabelId}>
+          <UnsavedContext value={setHasUnsaved}>{children}</UnsavedContext>
+        </LabelledByContext>
       </div>
     </section>
   )

@@ -11,7 +11,6 @@ import {
   nationalPart,
   parseInternational,
 } from '../format/phones.ts'
-import type { TextValue } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { useFieldMessage, useTruncationNote } from './fieldMessages.ts'
 import {
@@ -61,14 +60,8 @@ export function PhoneField({
 
   const handleTyping = (field: HTMLInputElement) => {
     const text = foldDigits(field.value).trim()
-    const parsedNumber = parseInternational(text)
-    if (parsedNumber) setCountry(parsedNumber.country)
-    // "+3" or "00" is the beginning of a foreign number, whose country isn't known yet.
-    const phone = parsedNumber
-      ? composePhone(parsedNumber.country, parsedNumber.national)
-      : /^(\+|00)/.test(text)
-        ? ''
-        : composePhone(country, text)
+    const { phone, country: typedCountry } = parsePhone(text, country)
+    setCountry(typedCountry)
     // If the text contains letters or too many digits, show the recognized number instead.
     const isFullyParsed = /^[+\d\s().-]*$/.test(text) && digitsOnly(text).endsWith(nationalPart(phone))
     if (isFullyParsed) typed.keep(field, phone)
@@ -81,12 +74,9 @@ export function PhoneField({
     onChange(composePhone(newCountry, nationalNumber.slice(0, newCountry.maxDigits)))
   }
 
-  const numberError: TextValue | undefined =
-    hasLeftField && nationalNumber && !isValidPhone(value) && !(landline && isLandline(value))
-      ? isPakistani
-        ? 'field.badMobile'
-        : 'field.badMobileIntl'
-      : undefined
+  const isValid = !nationalNumber || isValidPhone(value) || (landline && isLandline(value))
+  const numberError =
+    hasLeftField && !isValid ? (isPakistani ? 'field.badMobile' : 'field.badMobileIntl') : undefined
   const validation = useFieldMessage(value)
   const message = error || numberError || cutNote || validation.message
   return (
@@ -126,6 +116,18 @@ export function PhoneField({
       )}
     </div>
   )
+}
+
+/** Reads a typed number. Without an international code, it belongs to the selected country. */
+function parsePhone(text: string, selectedCountry: Country): { phone: string; country: Country } {
+  const parsedNumber = parseInternational(text)
+  if (parsedNumber) {
+    const { country, national } = parsedNumber
+    return { phone: composePhone(country, national), country }
+  }
+  // "+3" or "00" is the beginning of a foreign number, whose country isn't known yet.
+  const isIncomplete = /^(\+|00)/.test(text)
+  return { phone: isIncomplete ? '' : composePhone(selectedCountry, text), country: selectedCountry }
 }
 
 /**

@@ -1,4 +1,5 @@
 import { announceToScreenReader } from '../text/screenReader.ts'
+import type { TextValue } from '../text/translator.ts'
 
 const fieldSelector = 'input:not([type=file], [readonly]), textarea, select'
 
@@ -43,11 +44,15 @@ export function focusInvalidField(scope: ParentNode = findTopmostScope()): boole
   return true
 }
 
-function focusAndHighlight(target: HTMLElement | undefined) {
+/** `reason` is read to users of screen readers. */
+export function focusAndHighlight(
+  target: HTMLElement | null | undefined,
+  reason: TextValue = 'field.missing',
+) {
   target?.focus({ preventScroll: true })
   target?.scrollIntoView({ block: 'center' })
-  announceToScreenReader('field.missing')
-  // Highlight the field, because the focus alone is easily overlooked.
+  announceToScreenReader(reason)
+  // Highlight the element, because the focus alone is easily overlooked.
   const outlineStyle = (colour: string) => ({ outline: `3px solid ${colour}`, outlineOffset: '4px' })
   const frame = target?.closest('.rounded-control') ?? target
   frame?.animate?.(

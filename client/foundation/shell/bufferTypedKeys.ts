@@ -25,16 +25,7 @@ export function bufferTypedKeys(main: HTMLElement, path: string) {
   stopPreviousBuffer()
   const releaseScans = holdScansForNextScreen()
   const previousScreen = main.firstElementChild
-  let typedText = ''
-  let [firstKeyAt, lastKeyAt] = [0, 0]
-  const addTypedKey = (event: KeyboardEvent) => {
-    if (!isPassiveFocus(event.target) || event.ctrlKey || event.metaKey || event.altKey) return
-    if (event.key === 'Backspace') typedText = typedText.slice(0, -1)
-    if (event.key.length !== 1) return
-    if (!typedText) firstKeyAt = event.timeStamp
-    lastKeyAt = event.timeStamp
-    typedText += event.key
-  }
+  const typedText = collectTypedText()
   const fillNewScreen = () => {
     if (main.firstElementChild === previousScreen || main.querySelector('[data-loading]')) return
     // The user has opened yet another screen, so the typed text isn't for this one.
@@ -45,23 +36,15 @@ export function bufferTypedKeys(main: HTMLElement, path: string) {
     const field = document.activeElement
     if (!(field instanceof HTMLInputElement) || !main.contains(field)) return
     stop()
-    // Fast keys come from a scanner, whose code is handled separately.
-    const isScan = typedText.length > 2 && (lastKeyAt - firstKeyAt) / (typedText.length - 1) < minTypingGapMs
-    if (!typedText || isScan) return
-    // Set the value without React's own setter, or React would ignore the change.
-    Reflect.set(HTMLInputElement.prototype, 'value', field.value + typedText, field)
-    field.dispatchEvent(new Event('input', { bubbles: true }))
-  }
-  const clearTypedText = () => {
-    typedText = ''
+    if (typedText.isByPerson()) appendToField(field, typedText.read())
   }
   const observer = new MutationObserver(fillNewScreen)
   observer.observe(main, { childList: true, subtree: true })
   const controller = new AbortController()
-  window.addEventListener('keydown', addTypedKey, { signal: controller.signal })
+  window.addEventListener('keydown', typedText.addKey, { signal: controller.signal })
   // A scanner sends its code as key presses, so the code is now in the typed text. Remove it, because the scan is handled
   // separately.
-  window.addEventListener('scan', clearTypedText, { signal: controller.signal })
+  window.addEventListener('scan', typedText.clear, { signal: controller.signal })
   const timer = setTimeout(() => giveUp(), screenTimeoutMs)
   function giveUp() {
     stop()
@@ -73,4 +56,32 @@ export function bufferTypedKeys(main: HTMLElement, path: string) {
     controller.abort()
   }
   stopPreviousBuffer = stop
+}
+
+function collectTypedText() {
+  let text = ''
+  let [firstKeyAt, lastKeyAt] = [0, 0]
+  return {
+    read: () => text,
+    /** Whether there is a text that a person has typed. Fast keys come from a scanner, whose code is handled separately. */
+    isByPerson: () =>
+      text.length > 2 ? (lastKeyAt - firstKeyAt) / (text.length - 1) >= minTypingGapMs : text !== '',
+    clear() {
+      text = ''
+    },
+    addKey(event: KeyboardEvent) {
+      if (!isPassiveFocus(event.target) || event.ctrlKey || event.metaKey || event.altKey) return
+      if (event.key === 'Backspace') text = text.slice(0, -1)
+      if (event.key.length !== 1) return
+      if (!text) firstKeyAt = event.timeStamp
+      lastKeyAt = event.timeStamp
+      text += event.key
+    },
+  }
+}
+
+function appendToField(field: HTMLInputElement, text: string) {
+  // Set the value without React's own setter, or React would ignore the change.
+  Reflect.set(HTMLInputElement.prototype, 'value', field.value + text, field)
+  field.dispatchEvent(new Event('input', { bubbles: true }))
 }

@@ -28,8 +28,9 @@ export function ForgotPasswordSheet({ open, onClose, ...phoneProps }: Props) {
 
 type RequestRecipient = 'admin' | 'owner' | 'none'
 
-function ResetSteps({ phone, setPhone, onDone }: Pick<Props, 'phone' | 'setPhone'> & { onDone: () => void }) {
-  const { ur, pick, cls } = useUiLanguage()
+/** The steps of a reset: the phone number, the code that was sent to it, and the new password. */
+function usePasswordReset(phone: string, onDone: () => void) {
+  const { ur } = useUiLanguage()
   const [codeSent, setCodeSent] = useState(false)
   const [code, setCode] = useState('')
   const [codeToken, setCodeToken] = useState<string>()
@@ -82,56 +83,46 @@ function ResetSteps({ phone, setPhone, onDone }: Pick<Props, 'phone' | 'setPhone
   const requestHelp = () =>
     attempt(async () => setRecipient((await apiPost('/api/v1/auth/forgot', account, withoutSession)).to))
 
-  const errorAlert = message && <Alert text={message} />
+  return {
+    busy,
+    errorAlert: message && <Alert text={message} />,
+    codeSent,
+    enterOtherNumber: () => setCodeSent(false),
+    codeToken,
+    codeField: { value: code, onChange: setCode },
+    passwordField: { value: password, onChange: setPassword },
+    cannotSendCodes,
+    recipient,
+    sendCode,
+    confirmCode,
+    savePassword,
+    requestHelp,
+  }
+}
 
-  if (codeToken)
-    return (
-      <Form onSubmit={savePassword}>
-        <Text text="otp.newPasswordHint" />
-        <TextField
-          label="staff.resetPassword"
-          type="password"
-          dir="ltr"
-          autoComplete="new-password"
-          autoFocus
-          value={password}
-          onChange={setPassword}
-        />
-        {errorAlert}
-        <Button
-          type="submit"
-          text="otp.setPassword"
-          full
-          loading={busy}
-          disabled={password.length < minPasswordLength}
-        />
-      </Form>
-    )
+interface StepProps extends Pick<Props, 'phone' | 'setPhone'> {
+  reset: ReturnType<typeof usePasswordReset>
+}
 
-  if (codeSent)
-    return (
-      <Form onSubmit={confirmCode}>
-        <p className={cls('md')}>
-          {pick('otp.sentTo')} <span className="number font-bold">{phoneForApi(phone)}</span>
-        </p>
-        <CodeField value={code} onChange={setCode} autoFocus />
-        {errorAlert}
-        <Button type="submit" text="otp.verify" full loading={busy} disabled={code.length < 4} />
-        <TextButton text="otp.resend" disabled={busy} onClick={sendCode} />
-        <TextButton text="otp.otherNumber" disabled={busy} onClick={() => setCodeSent(false)} />
-      </Form>
-    )
+function ResetSteps({ onDone, ...phoneProps }: Pick<Props, 'phone' | 'setPhone'> & { onDone: () => void }) {
+  const reset = usePasswordReset(phoneProps.phone, onDone)
+  if (reset.codeToken) return <PasswordStep reset={reset} />
+  if (reset.codeSent) return <CodeStep phone={phoneProps.phone} reset={reset} />
+  return <PhoneStep {...phoneProps} reset={reset} />
+}
 
+function PhoneStep({ phone, setPhone, reset }: StepProps) {
+  const { busy, cannotSendCodes, recipient } = reset
   const isPhoneValid = isValidPhone(phone)
   return (
-    <Form onSubmit={cannotSendCodes ? requestHelp : sendCode}>
+    <Form onSubmit={cannotSendCodes ? reset.requestHelp : reset.sendCode}>
       {!cannotSendCodes && <Text text="otp.byWhatsapp" />}
       <PhoneField label="auth.phone" value={phone} onChange={setPhone} />
       {recipient && (
         <Alert text={`auth.forgotSent_${recipient}`} kind={recipient === 'none' ? 'info' : 'success'} />
       )}
       {cannotSendCodes && <Alert text="otp.askInstead" kind="info" />}
-      {errorAlert}
+      {reset.errorAlert}
       {cannotSendCodes ? (
         <Button
           type="submit"
@@ -146,10 +137,56 @@ function ResetSteps({ phone, setPhone, onDone }: Pick<Props, 'phone' | 'setPhone
           {recipient ? (
             <Button type="button" text="auth.forgotSend" variant="secondary" full disabled />
           ) : (
-            <TextButton text="otp.orRequest" disabled={!isPhoneValid || busy} onClick={requestHelp} />
+            <TextButton text="otp.orRequest" disabled={!isPhoneValid || busy} onClick={reset.requestHelp} />
           )}
         </>
       )}
+    </Form>
+  )
+}
+
+function CodeStep({ phone, reset }: Omit<StepProps, 'setPhone'>) {
+  const { pick, cls } = useUiLanguage()
+  return (
+    <Form onSubmit={reset.confirmCode}>
+      <p className={cls('md')}>
+        {pick('otp.sentTo')} <span className="number font-bold">{phoneForApi(phone)}</span>
+      </p>
+      <CodeField {...reset.codeField} autoFocus />
+      {reset.errorAlert}
+      <Button
+        type="submit"
+        text="otp.verify"
+        full
+        loading={reset.busy}
+        disabled={reset.codeField.value.length < 4}
+      />
+      <TextButton text="otp.resend" disabled={reset.busy} onClick={reset.sendCode} />
+      <TextButton text="otp.otherNumber" disabled={reset.busy} onClick={reset.enterOtherNumber} />
+    </Form>
+  )
+}
+
+function PasswordStep({ reset }: Pick<StepProps, 'reset'>) {
+  return (
+    <Form onSubmit={reset.savePassword}>
+      <Text text="otp.newPasswordHint" />
+      <TextField
+        label="staff.resetPassword"
+        type="password"
+        dir="ltr"
+        autoComplete="new-password"
+        autoFocus
+        {...reset.passwordField}
+      />
+      {reset.errorAlert}
+      <Button
+        type="submit"
+        text="otp.setPassword"
+        full
+        loading={reset.busy}
+        disabled={reset.passwordField.value.length < minPasswordLength}
+      />
     </Form>
   )
 }

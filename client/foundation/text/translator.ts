@@ -121,25 +121,31 @@ export const nameOf = ({ name, name_ur }: { name: string; name_ur?: string | nul
 
 /** Fills in the placeholders of a text for the screen: `fillIn(pick('loan.days'), { n: 5 })`. */
 export function fillIn(text: string, values: Record<string, string | number>): string {
-  // In an Urdu text, isolate each value with direction marks, including a following "%". Otherwise a date or "Rs. 500" would be
-  // reversed.
   const isUrdu = /[\u0600-\u06FF]/.test(text)
   // The texts contain "Rs.", but a shop can have another currency symbol, before or after the amount.
   return applySingular(text, values).replace(
     /Rs\. (\{\{\w+\}\}(?: – \{\{\w+\}\})?)|\{\{\w+\}\}%?/g,
     (placeholder, amount?: string) => {
-      const filled = (amount ?? placeholder)
+      const unfilled = amount ?? placeholder
+      const filled = unfilled
         .replace(/\{\{(\w+)\}\}/g, (match, name) => (name in values ? `${values[name]}` : match))
         // Shorten a range of two equal amounts to a single amount.
         .replace(/^(.+) – \1$/, '$1')
-      if (filled === (amount ?? placeholder)) return placeholder
+      if (filled === unfilled) return placeholder
       const value = amount ? withCurrency(filled) : filled
-      if (!isUrdu) return value
-      // Prevent line breaks inside an amount, date or number: its halves would be in the wrong order.
-      const unbreakable = amount ? value.replaceAll(' ', '\u00a0') : value.replace(/\w-(?=\d)/g, '$&\u2060')
-      return `\u2068${unbreakable}\u2069`
+      return isUrdu ? isolateValue(value, amount !== undefined) : value
     },
   )
+}
+
+/**
+ * Isolates a value in an Urdu text with direction marks, including a following "%". Otherwise a date or "Rs. 500" would be
+ * reversed.
+ */
+function isolateValue(value: string, isAmount: boolean): string {
+  // Prevent line breaks inside an amount, date or number: its halves would be in the wrong order.
+  const unbreakable = isAmount ? value.replaceAll(' ', '\u00a0') : value.replace(/\w-(?=\d)/g, '$&\u2060')
+  return `\u2068${unbreakable}\u2069`
 }
 
 /** Fills in the values in all languages, for properties that take a text: `error={withValues('field.upTo', { n: 60 })}`. */

@@ -67,25 +67,22 @@ export function useBulkFile() {
       if (importKey.current === sentKey)
         setFileState((current) => current && { ...current, busy: undefined, ...changes })
     }
-    updateState({ busy: step, error: undefined })
-    try {
-      if (step === 'preview')
-        return updateState({ check: await bulkUpload(step, file, settings), result: undefined })
-      updateState({
-        result: await bulkUpload(step, file, settings, {
-          idempotencyKey: sentKey,
-          import_token: fileState.check?.import_token,
-        }),
-        check: undefined,
-      })
+    async function checkFile() {
+      updateState({ check: await bulkUpload('preview', file, settings), result: undefined })
+    }
+    async function importFile(import_token: string | undefined) {
+      const result = await bulkUpload('import', file, settings, { idempotencyKey: sentKey, import_token })
+      updateState({ result, check: undefined })
       // If the user imports the same file again, for example to add the skipped rows, this is a new import with a new key.
       if (importKey.current === sentKey) importKey.current = newUuid()
       await waitForRefresh()
+    }
+
+    updateState({ busy: step, error: undefined })
+    try {
+      await (step === 'preview' ? checkFile() : importFile(fileState.check?.import_token))
     } catch (error) {
-      const check =
-        error instanceof ApiError &&
-        error.code === 'bulk_has_errors' &&
-        (error.details as BulkPreview | undefined)
+      const check = previewWithErrors(error)
       updateState({ error, ...(check && { check }) })
       // The shop's data has changed since the user has seen the preview. Show him a new one.
       if (isPreviewStale(error)) updateState({ check: await bulkUpload('preview', file, settings), error })
@@ -96,6 +93,12 @@ export function useBulkFile() {
 
   return { ...fileState, choose, send }
 }
+
+/** If the file can't be imported because of wrong rows, the refusal contains a preview that shows them. */
+const previewWithErrors = (error: unknown) =>
+  error instanceof ApiError && error.code === 'bulk_has_errors'
+    ? (error.details as BulkPreview | undefined)
+    : undefined
 
 /** Returns a mutation for a button that downloads a file. The button can show its progress and its error. */
 export const useDownload = <What = void>(download: (what: What) => Promise<void>) =>

@@ -39,124 +39,23 @@ export function NotificationSettingsTab() {
 }
 
 function Settings({ savedSettings }: { savedSettings: NotificationSettings }) {
-  const navigate = useNavigate()
-  const provider = useShopQuery('/api/v1/notifications/provider')
-  const form = useCardForm(savedSettings, async (changes) => {
+  const form = useCardForm(null, savedSettings, async (changes) => {
     // The request replaces all settings, so load those that somebody else may have changed.
     await apiRequest('PUT', settingsPath, { ...(await apiGet(settingsPath)), ...changes })
     await waitForRefresh()
   })
-  const { fields, change } = form
-  const isAddressMissing = (channel: 'whatsapp' | 'email') =>
-    !fields[`owner_${channel}`] &&
-    Object.entries(fields).some(([name, on]) => /^owner_.*_/.test(name) && name.endsWith(channel) && on)
-  const renderToggle = (field: ToggleField, help: HelpTerm, ...text: TextValue[]) => (
-    <NotificationToggleRow form={form} field={field} help={help} text={text} />
-  )
   return (
     <Form focus={false} onSubmit={form.save}>
       <Columns>
         <Column>
-          <Card title="notif.toOwner" help="notif.toOwner" icon={<UserRound size={22} />}>
-            <PhoneField
-              label="notif.ownerWhatsapp"
-              help="notif.ownerWhatsapp"
-              value={fields.owner_whatsapp ?? ''}
-              onChange={(phone) => change({ owner_whatsapp: phone || null })}
-            />
-            {isAddressMissing('whatsapp') && <Text text="notif.emptyPlace" size="sm" tone="gold" />}
-            <TextField
-              label="notif.ownerEmail"
-              help="notif.ownerEmail"
-              inputMode="email"
-              dir="ltr"
-              maxLength={120}
-              value={fields.owner_email ?? ''}
-              onChange={(email) => change({ owner_email: email.trim() || null })}
-            />
-            {isAddressMissing('email') && <Text text="notif.emptyPlace" size="sm" tone="gold" />}
-            <div>
-              {renderToggle('owner_on_sale_whatsapp', 'notif.ownerOnSale', 'notif.onSale')}
-              {renderToggle('owner_on_sale_email', 'notif.ownerOnSale', 'notif.onSale')}
-              {renderToggle('owner_on_purchase_whatsapp', 'notif.ownerOnPurchase', 'notif.onPurchase')}
-              {renderToggle('owner_on_purchase_email', 'notif.ownerOnPurchase', 'notif.onPurchase')}
-            </div>
-          </Card>
-          {provider.data ? (
-            <div className="space-y-2 px-1">
-              <WithHelp help="notif.sending">
-                <Text
-                  text={provider.data.whatsapp_api ? 'notif.apiOn' : 'notif.noServerWhatsapp'}
-                  size="sm"
-                  tone="muted"
-                />
-              </WithHelp>
-              <WithHelp help="notif.emailSending">
-                <Text
-                  text={provider.data.email ? 'notif.emailOn' : 'notif.noServerEmail'}
-                  size="sm"
-                  tone="muted"
-                />
-              </WithHelp>
-            </div>
-          ) : (
-            <LoadState error={provider.error} retry={provider.refetch} />
-          )}
-          <Card title="notif.dailyReport" help="notif.dailyReport" icon={<Moon size={22} />}>
-            <div>
-              {renderToggle('owner_daily_report_whatsapp', 'notif.dailyReportOn', 'notif.dailyReportOn')}
-              {renderToggle('owner_daily_report_email', 'notif.dailyReportOn', 'notif.dailyReportOn')}
-            </div>
-            <TimeFieldWithDefault
-              help="notif.reportTime"
-              defaultTime="21:30"
-              {...form.field('daily_report_time')}
-            />
-            <SendReportNow
-              savedSettings={savedSettings}
-              isChanged={reportAddressFields.some((name) => fields[name] !== savedSettings[name])}
-              isAutomatic={provider.data?.whatsapp_api ?? false}
-            />
-          </Card>
+          <OwnerCard form={form} />
+          <SendingChannels />
+          <DailyReportCard form={form} savedSettings={savedSettings} />
         </Column>
         <Column>
-          <Card title="notif.reminders" help="notif.reminders" icon={<BellRing size={22} />}>
-            {renderToggle('customer_reminder_whatsapp', 'notif.remindAuto', 'notif.remindAuto')}
-            <ReminderDays {...form.field('reminder_after_days')} />
-            <TimeFieldWithDefault
-              help="notif.remindTime"
-              defaultTime="11:00"
-              {...form.field('reminder_time')}
-            />
-            <Button
-              type="button"
-              full
-              variant="secondary"
-              text="remind.title"
-              onClick={() => navigate('/khata/reminders')}
-            />
-          </Card>
-          <Card title="notif.toCustomer" help="notif.toCustomer" icon={<Users size={22} />}>
-            <div>
-              {renderToggle('customer_on_sale_whatsapp', 'notif.customerOnSale', 'notif.onSale')}
-              {renderToggle('customer_on_sale_email', 'notif.customerOnSale', 'notif.onSale')}
-              {fields.customer_on_sale_email && <Text text="notif.noCustomerEmail" size="sm" tone="gold" />}
-              {renderToggle('customer_on_payment_whatsapp', 'notif.customerOnPayment', 'notif.onPayment')}
-              {renderToggle(
-                'seller_on_purchase_whatsapp',
-                'notif.sellerOnPurchase',
-                'notif.toSeller',
-                'notif.onPurchase',
-              )}
-            </div>
-          </Card>
-          <Card title="notif.language" help="notif.language" icon={<Languages size={22} />}>
-            <SegmentedChoice
-              options={languages}
-              value={fields.language ?? 'shop'}
-              onChange={(chosen) => change({ language: chosen === 'shop' ? null : chosen })}
-            />
-          </Card>
+          <RemindersCard form={form} />
+          <CustomerCard form={form} />
+          <LanguageCard form={form} />
         </Column>
       </Columns>
       <BottomBar>
@@ -167,6 +66,156 @@ function Settings({ savedSettings }: { savedSettings: NotificationSettings }) {
         </div>
       </BottomBar>
     </Form>
+  )
+}
+
+interface CardProps {
+  form: SettingsForm
+}
+
+function OwnerCard({ form }: CardProps) {
+  const { fields, change } = form
+  const isAddressMissing = (channel: 'whatsapp' | 'email') =>
+    !fields[`owner_${channel}`] &&
+    Object.entries(fields).some(([name, on]) => /^owner_.*_/.test(name) && name.endsWith(channel) && on)
+  return (
+    <Card title="notif.toOwner" help="notif.toOwner" icon={<UserRound size={22} />}>
+      <PhoneField
+        label="notif.ownerWhatsapp"
+        help="notif.ownerWhatsapp"
+        value={fields.owner_whatsapp ?? ''}
+        onChange={(phone) => change({ owner_whatsapp: phone || null })}
+      />
+      {isAddressMissing('whatsapp') && <Text text="notif.emptyPlace" size="sm" tone="gold" />}
+      <TextField
+        label="notif.ownerEmail"
+        help="notif.ownerEmail"
+        inputMode="email"
+        dir="ltr"
+        maxLength={120}
+        value={fields.owner_email ?? ''}
+        onChange={(email) => change({ owner_email: email.trim() || null })}
+      />
+      {isAddressMissing('email') && <Text text="notif.emptyPlace" size="sm" tone="gold" />}
+      <div>
+        <ChannelToggles form={form} event="owner_on_sale" help="notif.ownerOnSale" text={['notif.onSale']} />
+        <ChannelToggles
+          form={form}
+          event="owner_on_purchase"
+          help="notif.ownerOnPurchase"
+          text={['notif.onPurchase']}
+        />
+      </div>
+    </Card>
+  )
+}
+
+/** Tells whether the provider's server can send messages and e-mails by itself. */
+function SendingChannels() {
+  const { data: provider, error, refetch } = useShopQuery('/api/v1/notifications/provider')
+  if (!provider) return <LoadState error={error} retry={refetch} />
+  return (
+    <div className="space-y-2 px-1">
+      <WithHelp help="notif.sending">
+        <Text
+          text={provider.whatsapp_api ? 'notif.apiOn' : 'notif.noServerWhatsapp'}
+          size="sm"
+          tone="muted"
+        />
+      </WithHelp>
+      <WithHelp help="notif.emailSending">
+        <Text text={provider.email ? 'notif.emailOn' : 'notif.noServerEmail'} size="sm" tone="muted" />
+      </WithHelp>
+    </div>
+  )
+}
+
+function DailyReportCard({ form, savedSettings }: CardProps & { savedSettings: NotificationSettings }) {
+  const provider = useShopQuery('/api/v1/notifications/provider')
+  return (
+    <Card title="notif.dailyReport" help="notif.dailyReport" icon={<Moon size={22} />}>
+      <div>
+        <ChannelToggles
+          form={form}
+          event="owner_daily_report"
+          help="notif.dailyReportOn"
+          text={['notif.dailyReportOn']}
+        />
+      </div>
+      <TimeFieldWithDefault
+        help="notif.reportTime"
+        defaultTime="21:30"
+        {...form.field('daily_report_time')}
+      />
+      <SendReportNow
+        savedSettings={savedSettings}
+        isChanged={reportAddressFields.some((name) => form.fields[name] !== savedSettings[name])}
+        isAutomatic={provider.data?.whatsapp_api ?? false}
+      />
+    </Card>
+  )
+}
+
+function RemindersCard({ form }: CardProps) {
+  const navigate = useNavigate()
+  return (
+    <Card title="notif.reminders" help="notif.reminders" icon={<BellRing size={22} />}>
+      <NotificationToggle
+        form={form}
+        field="customer_reminder_whatsapp"
+        help="notif.remindAuto"
+        text={['notif.remindAuto']}
+      />
+      <ReminderDays {...form.field('reminder_after_days')} />
+      <TimeFieldWithDefault help="notif.remindTime" defaultTime="11:00" {...form.field('reminder_time')} />
+      <Button
+        type="button"
+        full
+        variant="secondary"
+        text="remind.title"
+        onClick={() => navigate('/khata/reminders')}
+      />
+    </Card>
+  )
+}
+
+function CustomerCard({ form }: CardProps) {
+  return (
+    <Card title="notif.toCustomer" help="notif.toCustomer" icon={<Users size={22} />}>
+      <div>
+        <ChannelToggles
+          form={form}
+          event="customer_on_sale"
+          help="notif.customerOnSale"
+          text={['notif.onSale']}
+        />
+        {form.fields.customer_on_sale_email && <Text text="notif.noCustomerEmail" size="sm" tone="gold" />}
+        <NotificationToggle
+          form={form}
+          field="customer_on_payment_whatsapp"
+          help="notif.customerOnPayment"
+          text={['notif.onPayment']}
+        />
+        <NotificationToggle
+          form={form}
+          field="seller_on_purchase_whatsapp"
+          help="notif.sellerOnPurchase"
+          text={['notif.toSeller', 'notif.onPurchase']}
+        />
+      </div>
+    </Card>
+  )
+}
+
+function LanguageCard({ form }: CardProps) {
+  return (
+    <Card title="notif.language" help="notif.language" icon={<Languages size={22} />}>
+      <SegmentedChoice
+        options={languages}
+        value={form.fields.language ?? 'shop'}
+        onChange={(chosen) => form.change({ language: chosen === 'shop' ? null : chosen })}
+      />
+    </Card>
   )
 }
 
@@ -183,17 +232,27 @@ type ToggleField = {
   [Name in keyof NotificationSettings]: NotificationSettings[Name] extends boolean ? Name : never
 }[keyof NotificationSettings]
 
-function NotificationToggleRow({
-  form,
-  field,
-  help,
-  text,
-}: {
+type EventWithEmail = ToggleField extends infer Field
+  ? Field extends `${infer Event}_email`
+    ? Event
+    : never
+  : never
+
+interface ToggleProps {
   form: SettingsForm
-  field: ToggleField
   help: HelpTerm
   text: TextValue[]
-}) {
+}
+
+/** Switches the message about an event on or off, for WhatsApp and for e-mail. */
+const ChannelToggles = ({ event, ...props }: ToggleProps & { event: EventWithEmail }) => (
+  <>
+    <NotificationToggle field={`${event}_whatsapp`} {...props} />
+    <NotificationToggle field={`${event}_email`} {...props} />
+  </>
+)
+
+function NotificationToggle({ form, field, help, text }: ToggleProps & { field: ToggleField }) {
   const { pick } = useUiLanguage()
   const channel = field.endsWith('email') ? 'notif.email' : 'notif.whatsapp'
   return (

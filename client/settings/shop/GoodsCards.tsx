@@ -28,6 +28,7 @@ const defaultUnits = defaultSettings.item_prefs.units
 export function ItemPrefsCard({ shop }: ShopProps) {
   const { pick } = useUiLanguage()
   const form = useShopSettingsForm(
+    'items',
     shop,
     ({ item_prefs: { units, ...prefs } }) => ({
       ...prefs,
@@ -95,6 +96,7 @@ const cpidChoices = [...cpidMarks, ''].map((value) => ({ value, text: { en: valu
 export function DevicePrefsCard({ shop }: ShopProps) {
   const { mobiles, laptops } = useTradeLines()
   const form = useShopSettingsForm(
+    'devices',
     shop,
     ({ device_prefs }) => ({ ...device_prefs, grades: device_prefs.grades.join(', ') }),
     ({ require_lock_check, grades, cpid_label }) => ({

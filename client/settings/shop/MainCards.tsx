@@ -37,7 +37,7 @@ const mainFields = (shop: ShopSettings) => ({
 type MainFields = ReturnType<typeof mainFields>
 
 export const useMainSettings = (shop: ShopSettings) =>
-  useShopSettingsForm(shop, mainFields, ({ name_ur, ...fields }) => ({
+  useShopSettingsForm('main', shop, mainFields, ({ name_ur, ...fields }) => ({
     ...fields,
     ...toRecordTexts(fields, textFieldNames),
     // If the user clears the Urdu name, Urdu documents use the normal name of the shop.
@@ -69,7 +69,7 @@ export function MainCards({ shop, form }: ShopProps & { form: CardForm<MainField
           title="settings.shop"
           hint="settings.shopHint"
           help="settings.shop"
-          summary={[shop.name, shop.city]}
+          summary={[fields.name, fields.city]}
           icon={<Store size={22} />}
         >
           <TextField label="settings.name" help="settings.name" maxLength={120} {...field('name')} />
@@ -90,7 +90,7 @@ export function MainCards({ shop, form }: ShopProps & { form: CardForm<MainField
           title="settings.language"
           hint="settings.languageOfPapers"
           help="settings.language"
-          summary={[pick(`docLang.${shop.default_locale}`)]}
+          summary={[pick(`docLang.${fields.default_locale}`)]}
           tone="khata"
           icon={<Languages size={22} />}
         >
@@ -100,7 +100,7 @@ export function MainCards({ shop, form }: ShopProps & { form: CardForm<MainField
         <SettingsCard
           title="settings.staffLogin"
           help="settings.staffLogin"
-          summary={[pick(onOffText(shop.fingerprint_staff))]}
+          summary={[pick(onOffText(fields.fingerprint_staff))]}
           tone="repair"
           icon={<Fingerprint size={22} />}
         >
@@ -116,7 +116,7 @@ export function MainCards({ shop, form }: ShopProps & { form: CardForm<MainField
           title="settings.tax"
           hint="settings.taxHint"
           help="settings.tax"
-          summary={[shop.tax_enabled ? `${shop.tax_rate}%` : pick('settings.off')]}
+          summary={[fields.tax_enabled ? `${fields.tax_rate || 0}%` : pick('settings.off')]}
           tone="gold"
           icon={<Percent size={22} />}
         >
@@ -149,7 +149,7 @@ export function MainCards({ shop, form }: ShopProps & { form: CardForm<MainField
           title="sale.receipt"
           hint="settings.receiptHint"
           help="settings.receipt"
-          summary={[exampleInvoiceNo(shop)]}
+          summary={[exampleInvoiceNo(fields)]}
           tone="sell"
           icon={<ReceiptText size={22} />}
         >

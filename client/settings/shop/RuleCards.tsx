@@ -19,6 +19,7 @@ export function PriceRulesCard({ shop }: ShopProps) {
   const { pick } = useUiLanguage()
   const { devices } = useTradeLines()
   const form = useShopSettingsForm(
+    'rules',
     shop,
     ({ sale_rules }) => sale_rules,
     (sale_rules) => ({ sale_rules }),
@@ -103,7 +104,9 @@ const allGoodsThresholds = ['top_share', 'low_units']
 export function AuditPrefsCard({ shop }: ShopProps) {
   const { pick } = useUiLanguage()
   const { devices } = useTradeLines()
-  const form = useShopSettingsForm(shop, toThresholds, (fields) => ({ audit_prefs: toAuditPrefs(fields) }))
+  const form = useShopSettingsForm('audit', shop, toThresholds, (fields) => ({
+    audit_prefs: toAuditPrefs(fields),
+  }))
   const areBandsInOrder = toAuditPrefs(form.fields).age_bands.every(
     (band, index, bands) => band > (bands[index - 1] ?? 0),
   )

@@ -1,11 +1,11 @@
 import { useMutation, useQueryClient } from '@tanstack/react-query'
-import { useState } from 'react'
 import type { SettingsChanges } from '../../../contract/settings/changes.ts'
 import type { ShopSettings } from '../../../contract/settings/settings.ts'
 import { shopKey, waitForRefresh } from '../../foundation/connection/queries.ts'
 import { refreshMe } from '../../foundation/connection/refreshMe.ts'
 import { sendUntypedRequest } from '../../foundation/connection/requests.ts'
 import { useSession } from '../../foundation/connection/session.ts'
+import { useDraftState } from '../../foundation/drafts.ts'
 import { changedFields } from '../../foundation/mergeChanges.ts'
 
 export interface ShopProps {
@@ -15,12 +15,16 @@ export interface ShopProps {
 /**
  * The state of a card's form. Only the changed fields are stored and passed to `save`. All others show the latest settings from
  * the server.
+ *
+ * The changes are saved as a draft with the name `draftKey`. Pass `null` if they contain a secret, or if the page has no
+ * `useFormKey`.
  */
 export function useCardForm<Fields extends object>(
+  draftKey: string | null,
   storedFields: Fields,
   save: (changes: Partial<Fields>) => Promise<unknown>,
 ) {
-  const [changes, setChanges] = useState<Partial<Fields>>({})
+  const [changes, setChanges] = useDraftState<Partial<Fields>>(draftKey, {})
   const write = useMutation({
     mutationFn: save,
     // Keep what the user has typed while the card was being saved.
@@ -56,10 +60,11 @@ export function useCardForm<Fields extends object>(
 export type CardForm<Fields extends object> = ReturnType<typeof useCardForm<Fields>>
 
 /**
- * The form of a card that edits a part of the shop's settings. `fieldsOf` reads the fields from the settings, and `toRequest`
+ * The form of a card that edits a part of the shop's settings. `toFields` reads the fields from the settings, and `toRequest`
  * converts them into a request.
  */
 export function useShopSettingsForm<Fields extends object>(
+  name: string,
   shop: ShopSettings,
   toFields: (shop: ShopSettings) => Fields,
   toRequest: (fields: Fields) => SettingsChanges,
@@ -67,7 +72,7 @@ export function useShopSettingsForm<Fields extends object>(
 ) {
   const shopId = useSession(shopKey)
   const cache = useQueryClient()
-  return useCardForm(toFields(shop), async function saveShopCard(changes) {
+  return useCardForm(`settings.${name}`, toFields(shop), async function saveShopCard(changes) {
     // Somebody else may have changed other settings since this page was opened, so load them again before saving.
     const latestSettings = await sendUntypedRequest<ShopSettings>('GET', '/api/v1/shops/current', undefined, {
       shopId,

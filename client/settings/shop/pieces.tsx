@@ -1,7 +1,15 @@
 import { BookOpen } from 'lucide-react'
 import type { ComponentProps, PropsWithChildren, ReactNode } from 'react'
 import { Link, useLocation } from 'react-router'
-import { Card, Facts, Form, type MutationState, SaveButton, Text } from '../../foundation/kit/index.ts'
+import {
+  Card,
+  Facts,
+  Form,
+  type MutationState,
+  SaveButton,
+  Text,
+  useKeepCardOpen,
+} from '../../foundation/kit/index.ts'
 import type { TextValue } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 
@@ -29,7 +37,7 @@ export function SettingsCard({ summary, testid, ...card }: SettingsCardProps) {
 }
 
 interface FormProps {
-  form: { save: () => void; write: MutationState; isSaved: boolean }
+  form: { save: () => void; write: MutationState; isSaved: boolean; isChanged: boolean }
   disabled?: boolean
   testid?: string
 }
@@ -37,18 +45,24 @@ interface FormProps {
 export const onOffText = (isOn: boolean) => (isOn ? 'settings.on' : 'settings.off')
 
 /** The fields of a card, with the card's own save button. */
-export const CardFields = ({ form, disabled, testid, children }: PropsWithChildren<FormProps>) => (
-  <Form focus={false} onSubmit={form.save}>
-    {children}
-    <SaveButton
-      mutation={form.write}
-      variant="secondary"
-      text={form.isSaved ? 'settings.saved' : 'common.save'}
-      disabled={disabled}
-      data-testid={testid}
-    />
-  </Form>
-)
+export function CardFields({ form, disabled, testid, children }: PropsWithChildren<FormProps>) {
+  useKeepCardOpen(form.isChanged)
+  return (
+    <Form focus={false} onSubmit={form.save}>
+      {children}
+      <div className="space-y-1.5">
+        <SaveButton
+          mutation={form.write}
+          variant="secondary"
+          text={form.isSaved ? 'settings.saved' : 'common.save'}
+          disabled={disabled}
+          data-testid={testid}
+        />
+        {form.isChanged && <Text text="settings.unsaved" size="sm" tone="muted" align="center" />}
+      </div>
+    </Form>
+  )
+}
 
 /** Shows short fields side by side. Their boxes are aligned, even if one label needs two lines. */
 export const SideBySide = ({ children }: { children: ReactNode }) => (

@@ -1,4 +1,4 @@
-import { act, fireEvent, screen, within } from '@testing-library/react'
+import { act, cleanup, fireEvent, screen, within } from '@testing-library/react'
 import { afterEach, expect, test, vi } from 'vitest'
 import { BarcodeSettings } from '../../../contract/settings/labels.ts'
 import type { ShopSettings } from '../../../contract/settings/settings.ts'
@@ -202,4 +202,23 @@ test('a printer that worked keeps its date over another connection, and loses it
   expect(sticker.textContent).toMatch(/tested 07-03-2025.*A USB cable is the sure way/)
   expect(a4.textContent).toMatch(/Not tested yet.*Try this/)
   expect(JSON.parse(localStorage.getItem('veltora.printers')!).a4).toEqual({ asked: false, failed: true })
+})
+
+test('a card on a phone stays open until what was typed is saved, and has it again after a look at another page', async () => {
+  vi.spyOn(window, 'innerWidth', 'get').mockReturnValue(360)
+  const server = await openSettings({ owner_name: 'Asif' })
+  const heading = () => screen.getByRole('button', { name: 'Owner details' })
+  const isOpen = () => heading().getAttribute('aria-expanded') === 'true'
+  fireEvent.click(heading())
+  typeText(field('Owner / proprietor name'), 'Haji Asif')
+  fireEvent.click(heading())
+  expect([isOpen(), document.activeElement]).toEqual([true, button('save-owner')])
+
+  cleanup()
+  await openScreen(<Shell />)
+  expect([isOpen(), field('Owner / proprietor name').value]).toEqual([true, 'Haji Asif'])
+  await tap(button('save-owner'))
+  expect(server.shop.owner_name).toBe('Haji Asif')
+  fireEvent.click(heading())
+  expect(isOpen()).toBe(false)
 })

@@ -4,7 +4,7 @@ import { useState } from 'react'
 import { useNavigate } from 'react-router'
 import { activeShopKey, refreshShopData } from '../../foundation/connection/queries.ts'
 import { apiPost } from '../../foundation/connection/requests.ts'
-import { useDraftState, useFormKey } from '../../foundation/drafts.ts'
+import { oldStockFormId, useDraftState, useFormKey } from '../../foundation/drafts.ts'
 import { formatMoney, formatNumber } from '../../foundation/format/index.ts'
 import {
   Alert,
@@ -35,7 +35,7 @@ import { deviceTitle } from '../../stock/units/labels.ts'
 /** Enters the phones that the shop had before it used Veltora. Each has a cost, but no seller and no bill. */
 export function OpeningStockPage() {
   // All links to this page continue the same draft, because a shop has only one list of old stock.
-  return <OpeningStock key={useFormKey('opening-stock')} />
+  return <OpeningStock key={useFormKey(oldStockFormId)} />
 }
 
 function OpeningStock() {

@@ -63,7 +63,7 @@ const fieldNames: Record<string, [string, string]> = {
   due_date: ['Return date', 'واپسی کی تاریخ'],
   email: ['Email', 'ای میل'],
   established_year: ['In business since', 'کاروبار کب سے ہے'],
-  estimate: ['Likely cost', 'خرچے کا اندازہ'],
+  estimate: ['Likely cost', 'اندازاً خرچہ'],
   expected_back: ['Expected back', 'واپسی کی تاریخ'],
   extra_costs: ['Freight', 'کرایہ / لوڈنگ'],
   fault_text: ['Problem', 'خرابی'],

@@ -43,13 +43,13 @@ export const sentences = {
   expenses: ['Expenses: {amount}', 'Kharche: {amount}', 'خرچے: {amount}'],
   profit: [
     'Real profit (after expenses): {amount}',
-    'Asal munafa (kharche nikaal kar): {amount}',
-    'اصل منافع (خرچے نکال کر): {amount}',
+    'Asal munafa (kharchon ke baad): {amount}',
+    'اصل منافع (خرچوں کے بعد): {amount}',
   ],
   loss: [
     'Loss (after expenses): {amount}',
-    'Nuqsan (kharche nikaal kar): {amount}',
-    'نقصان (خرچے نکال کر): {amount}',
+    'Nuqsan (kharchon ke baad): {amount}',
+    'نقصان (خرچوں کے بعد): {amount}',
   ],
   booksHidden: [
     "Profit, expenses, purchases and the shop's money are for the owner and the manager.",

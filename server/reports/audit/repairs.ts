@@ -113,7 +113,7 @@ export const repairsSection: AuditSection = async (tx, asker, period, { paper, m
       figure('count', 'Taken in', 'آئے', counts.came),
       figure('count', 'Given back repaired', 'ٹھیک کر کے واپس دیے', counts.given),
       figure('count', 'Could not fix', 'ٹھیک نہ ہوئے', counts.not_fixed),
-      figure('count', 'Open now', 'ابھی کھلے', counts.open_now),
+      figure('count', 'Open now', 'ابھی جاری', counts.open_now),
       figure('count', 'Ready, not collected', 'تیار، لینے نہیں آئے', counts.ready_now),
       figure('count', 'Late now', 'ابھی لیٹ', counts.late_now),
       figure('count', 'At a lab now', 'ابھی لیب میں', counts.at_lab_now),

@@ -23,13 +23,13 @@ export interface Account {
 
 const builtInAccounts: Record<string, [AccountKind, en: string, ur: string]> = {
   receivable: ['asset', "People's khatas (everyone)", 'لوگوں کے کھاتے (سب)'],
-  inventory: ['asset', 'Stock at cost', 'اسٹاک، قیمتِ خرید پر'],
+  inventory: ['asset', 'Stock at cost', 'اسٹاک (لاگت پر)'],
   payable: ['liability', "People's khatas (everyone)", 'لوگوں کے کھاتے (سب)'],
   tax_payable: ['liability', 'Tax collected, still to pay', 'وصول کیا ہوا ٹیکس، ابھی جمع کرانا ہے'],
   suspense: ['liability', 'Money not yet matched', 'مرمت وغیرہ کی رقم جس کا حساب ابھی ہونا ہے'],
-  opening_cash: ['equity', 'Opening money in accounts', 'اکاؤنٹس کی ابتدائی رقم'],
-  equity: ['equity', "Owner's capital / opening stock", 'مالک کا سرمایہ / پرانا اسٹاک'],
-  owner_drawing: ['equity', 'Owner took', 'مالک نے لیے'],
+  opening_cash: ['equity', 'Opening money in accounts', 'اکاؤنٹس میں شروع کی رقم'],
+  equity: ['equity', "Owner's capital / opening stock", 'مالک کا سرمایہ / شروع کا اسٹاک'],
+  owner_drawing: ['equity', 'Owner took', 'مالک نے لیا'],
   sales: ['income', 'Sales', 'فروخت'],
   discounts: ['income', 'Discounts', 'رعایت'],
   repair_income: ['income', 'Repair income', 'مرمت کی آمدنی'],

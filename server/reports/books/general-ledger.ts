@@ -95,7 +95,7 @@ function ledgerBlocks({ rows, ...sums }: Awaited<ReturnType<typeof readLedger>>)
       figure('money', 'Balance before', 'پہلے کا بیلنس', sums.opening_paisa),
       figure('money', 'Debit', 'ڈیبٹ', sums.debit_paisa),
       figure('money', 'Credit', 'کریڈٹ', sums.credit_paisa),
-      figure('money', 'Balance at the end', 'آخر میں بیلنس', sums.closing_paisa, { strong: true }),
+      figure('money', 'Balance at the end', 'آخر کا بیلنس', sums.closing_paisa, { strong: true }),
     ]),
     table(rows, [
       column('day', 'Date', 'تاریخ', (row) => row.date),

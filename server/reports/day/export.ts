@@ -24,12 +24,12 @@ export function exportDay(paper: Paper, period: Period, day: DayReport) {
     period,
     content: [
       figures([
-        amount('Sold', 'سیل', day.sales_total, { strong: true }),
+        amount('Sold', 'فروخت', day.sales_total, { strong: true }),
         day.billed !== day.sales_total && amount('Billed', 'بل کی رقم', day.billed),
         day.billed !== day.sales_total &&
           amount('Of it came back', 'اس میں سے واپس آیا', day.billed - day.sales_total),
         day.exchanged !== 0 && amount('Paid with exchanged goods', 'ایکسچینج کے مال سے ادا', day.exchanged),
-        figure('count', 'Phones sold', 'موبائل بکے', day.phones_sold, asPhoneCount),
+        figure('count', 'Phones sold', 'بکے فون', day.phones_sold, asPhoneCount),
         amount('Left in hand', 'ہاتھ میں بچا', day.cash_net),
         amount('Profit', 'منافع', day.profit, { secret: true }),
         amount('Given on udhaar', 'ادھار دیا', day.udhaar_given),
@@ -43,8 +43,8 @@ export function exportDay(paper: Paper, period: Period, day: DayReport) {
         amount('Expenses', 'خرچے', day.expenses),
         day.expenses_in_goods !== 0 &&
           amount('Of it in goods, not money', 'اس میں مال، رقم نہیں', day.expenses_in_goods),
-        hasReturns && amount('Given back on returns', 'واپسی پر لوٹائے', day.returns_refunded),
-        hasReturns && amount('Cut on returns', 'واپسی پر کٹوتی', day.returns_kept),
+        hasReturns && amount('Given back on returns', 'واپسی پر دیے', day.returns_refunded),
+        hasReturns && amount('Cut on returns', 'واپسی پر کاٹے', day.returns_kept),
       ]),
       amountsTable({ en: 'Came in', ur: 'پیسے آئے' }, reasonHeading, day.came_in, cameIn),
       amountsTable({ en: 'Went out', ur: 'پیسے گئے' }, reasonHeading, day.went_out, wentOut),
@@ -70,7 +70,7 @@ export function exportDay(paper: Paper, period: Period, day: DayReport) {
           ),
         ],
         {
-          title: { en: 'What was sold', ur: 'کیا بکا' },
+          title: { en: 'What was sold', ur: 'کیا کیا بکا' },
           rowStyle: (item) => item.returned && 'gone',
           totals: [
             { name: { en: 'Total', ur: 'کل' }, rows: keptItems },
@@ -122,22 +122,22 @@ const cameIn = {
   udhaar_back: { en: 'Udhaar received', ur: 'ادھار واپس ملا' },
   repairs: { en: 'Repairs', ur: 'مرمت' },
   lending: { en: 'Len-den taken', ur: 'لین دین: لے لیے' },
-  transfer: { en: 'Moved in from own account', ur: 'اپنے اکاؤنٹ سے آئے' },
+  transfer: { en: 'Moved in from own account', ur: 'اپنے اکاؤنٹ سے آیا' },
   other,
 }
 const wentOut = {
-  stock: { en: 'Stock bought', ur: 'مال خریدا' },
+  stock: { en: 'Stock bought', ur: 'اسٹاک خریدا' },
   returns: { en: 'Returns', ur: 'واپسی' },
   expenses: { en: 'Expenses', ur: 'خرچے' },
   paid_out: { en: 'Paid to people', ur: 'لوگوں کو دیے' },
   lending: { en: 'Len-den given', ur: 'لین دین: دے دیے' },
-  transfer: { en: 'Moved to own account', ur: 'اپنے اکاؤنٹ میں گئے' },
+  transfer: { en: 'Moved to own account', ur: 'اپنے اکاؤنٹ میں گیا' },
   other,
 }
 const advanceWords = { en: 'Advance', ur: 'ایڈوانس' }
 const paymentWords: Record<DayItem['how'], BilingualText> = {
   ...paymentMethodWords,
   udhaar: { en: 'Udhaar', ur: 'ادھار' },
-  part: { en: 'Part udhaar', ur: 'کچھ ادھار' },
+  part: { en: 'Part udhaar', ur: 'کچھ اُدھار' },
   exchange: { en: 'Exchange', ur: 'ایکسچینج' },
 }

@@ -2,7 +2,7 @@ import type { BilingualText } from '../../core/documents/paper.ts'
 
 /** The labels of a profit statement, from sales down to net profit. */
 export const profitWords = {
-  gross_sales: { en: 'Sales before discounts', ur: 'رعایت سے پہلے فروخت' },
+  gross_sales: { en: 'Sales before discounts', ur: 'رعایت سے پہلے کی فروخت' },
   discounts: { en: 'Discounts given', ur: 'دی گئی رعایت' },
   sales_returns: { en: 'Returned by customers', ur: 'گاہکوں کی واپسی' },
   net_sales: { en: 'Net sales', ur: 'خالص فروخت' },

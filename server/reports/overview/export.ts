@@ -48,7 +48,7 @@ function tradeSection({ sales, purchases, returns, month, top_sold }: BusinessOv
         amount('Net sales, as in the audit', 'خالص فروخت، جیسے آڈٹ میں', sales.net_sales, secret),
         amount(
           'Profit on sales, as in the audit',
-          'فروخت کا منافع، جیسے آڈٹ میں',
+          'فروخت پر منافع، جیسے آڈٹ میں',
           sales.profit_on_sales,
           secret,
         ),
@@ -83,10 +83,10 @@ function tradeSection({ sales, purchases, returns, month, top_sold }: BusinessOv
     ),
     figures(
       [
-        amount('From customers', 'گاہکوں سے', returns.sale.amount),
-        amount('Handed back', 'واپس دیے', returns.sale.refund),
-        amount('Cut kept by the shop', 'دکان کی کٹوتی', returns.sale.kept),
-        amount('To suppliers', 'سپلائرز کو', returns.purchase.amount, secret),
+        amount('From customers', 'گاہکوں سے واپس', returns.sale.amount),
+        amount('Handed back', 'پیسے واپس دیے', returns.sale.refund),
+        amount('Cut kept by the shop', 'دکان نے جو کٹوتی رکھی', returns.sale.kept),
+        amount('To suppliers', 'سپلائر کو واپس', returns.purchase.amount, secret),
         count('Returns from customers', 'گاہکوں کی واپسیاں', returns.sale.count),
         count('Returns to suppliers', 'سپلائرز کو واپسیاں', returns.purchase.count),
       ],
@@ -146,7 +146,7 @@ function moneySection({ payments, dues, ...overview }: BusinessOverview) {
         amount('Udhaar collected', 'ادھار وصول', overview.udhaar_collected),
         amount('Expenses', 'خرچے', overview.expenses),
       ],
-      titled('Money in and out', 'رقم کی آمد اور خرچ'),
+      titled('Money in and out', 'پیسہ آیا اور گیا'),
     ),
     peopleTable(payments.in.people, titled('Most received from', 'سب سے زیادہ کس سے ملے')),
     peopleTable(payments.out.people, titled('Most paid to', 'سب سے زیادہ کس کو دیے', secret)),
@@ -173,7 +173,7 @@ const shopSection = ({ repairs, alerts, counts }: BusinessOverview, withDevices:
         [
           count('Taken in', 'آئے', repairs.came),
           count('Given back repaired', 'ٹھیک کر کے واپس دیے', repairs.delivered),
-          count('Open now', 'ابھی کھلے', repairs.open),
+          count('Open now', 'ابھی جاری', repairs.open),
           count('At a lab', 'لیب میں', repairs.at_lab),
           amount('Repair bills', 'مرمت کے بل', repairs.income),
           amount('Repair profit', 'مرمت کا منافع', repairs.profit, secret),
@@ -182,10 +182,10 @@ const shopSection = ({ repairs, alerts, counts }: BusinessOverview, withDevices:
       ),
     figures(
       [
-        count('On hand', 'موجود', alerts.on_hand),
+        count('On hand', 'کل اسٹاک', alerts.on_hand),
         ...(withDevices
           ? [
-              count('For sale', 'فروخت کے لیے', alerts.available),
+              count('For sale', 'بیچنے کے لیے', alerts.available),
               count('Faulty', 'خراب', alerts.faulty),
               count('Inspection', 'چیک باقی', alerts.inspection),
               count('In repair', 'مرمت میں', alerts.in_repair),
@@ -194,8 +194,8 @@ const shopSection = ({ repairs, alerts, counts }: BusinessOverview, withDevices:
             ]
           : []),
         alerts.locked > 0 && count('iCloud / FRP locked', 'iCloud / FRP لاک', alerts.locked),
-        count('Items running low', 'کم ہوتا سامان', alerts.items_low),
-        count('Items finished', 'ختم سامان', alerts.items_out),
+        count('Items running low', 'کم رہ گئے آئٹم', alerts.items_low),
+        count('Items finished', 'ختم ہو چکے آئٹم', alerts.items_out),
       ],
       titled('Stock now', 'اسٹاک اس وقت'),
     ),

@@ -163,9 +163,9 @@ const kindWords: Record<Dealing['kind'], BilingualText> = {
   sale: { en: 'Sale', ur: 'فروخت' },
   purchase: { en: 'Purchase', ur: 'خرید' },
   payment_in: { en: 'Payment received', ur: 'رقم وصول' },
-  payment_out: { en: 'Payment given', ur: 'رقم ادا' },
+  payment_out: { en: 'Payment given', ur: 'رقم دی' },
   sale_return: { en: 'Return from them', ur: 'ان سے واپسی' },
-  purchase_return: { en: 'Return to them', ur: 'ان کو واپسی' },
+  purchase_return: { en: 'Return to them', ur: 'انہیں واپسی' },
 }
 
 async function exportJourney(
@@ -192,9 +192,9 @@ async function exportJourney(
         figure('day', 'First dealing', 'پہلا سودا', dealings.at(-1)?.date),
         figure('day', 'Last dealing', 'آخری سودا', dealings[0]?.date),
         figure('count', 'Phones sold to them', 'جو موبائل انہیں بیچے', sold.phones, asPhoneCount),
-        figure('money', 'Sold to them', 'ان کو فروخت', sold.value_paisa),
+        figure('money', 'Sold to them', 'انہیں بیچا', sold.value_paisa),
         figure('count', 'Phones bought from them', 'جو موبائل ان سے خریدے', bought.phones, asPhoneCount),
-        figure('money', 'Bought from them', 'ان سے خرید', bought.value_paisa),
+        figure('money', 'Bought from them', 'ان سے خریدا', bought.value_paisa),
         figure(
           'money',
           'Received at the counter, without repairs',
@@ -202,14 +202,20 @@ async function exportJourney(
           money.received_at_counter_paisa,
         ),
         figure('money', 'Received later', 'بعد میں وصول', money.received_later_paisa),
-        figure('money', 'Paid at the counter', 'کاؤنٹر پر ادا', money.paid_at_counter_paisa),
+        figure('money', 'Paid at the counter', 'کاؤنٹر پر وصول', money.paid_at_counter_paisa),
         figure('money', 'Paid later', 'بعد میں ادا', money.paid_later_paisa),
-        figure('money', 'Profit on sales to them', 'ان کو فروخت پر منافع', sold.profit_paisa, secret),
+        figure('money', 'Profit on sales to them', 'انہیں بیچنے پر منافع', sold.profit_paisa, secret),
         bought.phones > 0 &&
-          figure('money', 'Profit on phones from them', 'ان کے فونز پر منافع', bought.sourced_profit_paisa, {
-            ...secret,
-            ...asPhoneCount,
-          }),
+          figure(
+            'money',
+            'Profit on phones from them',
+            'ان سے لیے موبائل پر منافع',
+            bought.sourced_profit_paisa,
+            {
+              ...secret,
+              ...asPhoneCount,
+            },
+          ),
         figure('money', 'Returns from them', 'ان سے واپسی', returns.sale.amount_paisa),
         figure('money', 'Returns to them', 'ان کو واپسی', returns.purchase.amount_paisa),
         figure('money', 'Refunded to them', 'ان کو رقم واپس', money.refunded_to_them_paisa),

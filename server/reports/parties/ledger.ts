@@ -30,7 +30,7 @@ async function exportLedger(
   const lines: KhataLine[] = rows.filter((row) => row.day >= date_from && row.day <= date_to)
   if (rowBefore)
     lines.unshift({
-      what: { en: 'Balance before', ur: 'پہلے کا بقایا' },
+      what: { en: 'Balance before', ur: 'پہلے کا بیلنس' },
       balance_paisa: rowBefore.balance_paisa,
     })
   return exportReport(paper, {

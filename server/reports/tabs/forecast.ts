@@ -98,7 +98,7 @@ async function forecastBlocks(tx: Transaction, asker: Asker): Promise<Block[]> {
         strong: true,
       }),
       figure('rupees', 'Last 7 days', 'پچھلے 7 دن', estimate.last_7_days),
-      figure('rupees', '7 days before', 'اس سے پہلے 7 دن', estimate.previous_7_days),
+      figure('rupees', '7 days before', 'اس سے پہلے کے 7 دن', estimate.previous_7_days),
     ]),
     table(
       estimate.next_7_days,
@@ -122,7 +122,7 @@ async function forecastBlocks(tx: Transaction, asker: Asker): Promise<Block[]> {
             estimate.models,
             [
               column('text', 'Model', 'ماڈل', (model) => model.name),
-              column('count', 'Sold in 30 days', '30 دن میں بکے', (model) => model.sold_30_days, {
+              column('count', 'Sold in 30 days', 'بکے 30 دن میں', (model) => model.sold_30_days, {
                 total: 'sum',
               }),
               column('count', 'In stock', 'اسٹاک میں', (model) => model.in_stock, { total: 'sum' }),

@@ -28,7 +28,7 @@ async function exportProfitLoss(tx: Transaction, asker: Asker, query: RequestTo<
   const amountText = paper.formatPaisa(Math.abs(net))
   return exportReport(paper, {
     file: 'profit-loss',
-    title: { en: 'Profit and loss', ur: 'نفع اور نقصان' },
+    title: { en: 'Profit and loss', ur: 'نفع و نقصان' },
     secret: true,
     period,
     content: await profitLossBlocks(tx, asker.shop, period),

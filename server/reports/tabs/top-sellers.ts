@@ -20,7 +20,7 @@ export const topSellers = defineRoutes((on) => {
     const period = readPeriod(asker, query)
     return exportReport(await createPaper(tx, asker, query), {
       file: 'best-sellers',
-      title: { en: 'Best sellers', ur: 'سب سے زیادہ بکنے والے' },
+      title: { en: 'Best sellers', ur: 'زیادہ بکنے والے' },
       period,
       content: await topSellerBlocks(tx, asker.shop, period),
     })

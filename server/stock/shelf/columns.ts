@@ -76,7 +76,7 @@ export const unitColumnsOn = (paper: Paper): Record<ColumnKey, Column<Device>> =
   cost: column('money', 'Cost', 'قیمتِ خرید', costOf, { total: 'sum', secret: true }),
   asking: column('money', 'Asking', 'مانگی قیمت', askingPriceOf, { total: 'sum' }),
   status: column('text', 'Status', 'کہاں ہے', unitStatusWords),
-  verification: column('text', 'ID check', 'شناختی چیک', ({ verification_status: check }) =>
+  verification: column('text', 'ID check', 'شناختی کارڈ چیک', ({ verification_status: check }) =>
     check === 'not_required' ? null : idCheckWords[check],
   ),
 })

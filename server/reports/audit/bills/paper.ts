@@ -6,7 +6,7 @@ import { type AuditSection, listTitle } from '../section.ts'
 import { readBillsCheck } from './bills.ts'
 
 const kindWords: Record<AuditDocKind, BilingualText & { secret?: true }> = {
-  sale: { en: 'Sale bills', ur: 'سیل کے بل' },
+  sale: { en: 'Sale bills', ur: 'سیل بل' },
   purchase: { en: 'Purchase bills', ur: 'خریداری کے بل', secret: true },
   payment_in: { en: 'Payments received', ur: 'وصول ادائیگیاں' },
   payment_out: { en: 'Payments given', ur: 'دی گئی ادائیگیاں', secret: true },
@@ -22,7 +22,7 @@ export const invoicesSection: AuditSection = async (tx, { shop }, period, { pape
     kindWords[kind].secret && !paper.showsSecrets ? null : amount
   return section({ en: 'Bills check', ur: 'بلوں کی جانچ' }, [
     figures([
-      figure('count', 'Documents in the period', 'اس عرصے کی دستاویزات', totals.documents),
+      figure('count', 'Documents in the period', 'اس عرصے کے دستاویزات', totals.documents),
       figure('count', 'Voided', 'منسوخ', totals.voided),
     ]),
     table(by_kind, [
@@ -54,8 +54,8 @@ export const invoicesSection: AuditSection = async (tx, { shop }, period, { pape
       by_user,
       [
         column('text', 'Employee', 'ملازم', (user) => user.user_name),
-        column('count', 'Sale bills', 'سیل کے بل', (user) => user.sales, withTotal),
-        column('rupees', 'Billed', 'بلوں کی رقم', (user) => user.sales_amount, withTotal),
+        column('count', 'Sale bills', 'سیل بل', (user) => user.sales, withTotal),
+        column('rupees', 'Billed', 'بل کی رقم', (user) => user.sales_amount, withTotal),
         column('count', 'Purchases', 'خریداری', (user) => user.purchases, { ...withTotal, secret: true }),
         column('count', 'Payments', 'ادائیگیاں', (user) => user.payments, withTotal),
         column('count', 'Voided', 'منسوخ', (user) => user.voids, withTotal),
@@ -73,7 +73,7 @@ export const invoicesSection: AuditSection = async (tx, { shop }, period, { pape
           column('text', 'Reason', 'وجہ', (row) => row.reason),
           column('rupees', 'Amount', 'رقم', visibleAmount),
         ],
-        { title: listTitle('Voided documents', 'منسوخ دستاویزات', maxRows, voided.length), totals: [] },
+        { title: listTitle('Voided documents', 'منسوخ کاغذ', maxRows, voided.length), totals: [] },
       ),
   ])
 }

@@ -106,8 +106,8 @@ export const cashSection: AuditSection = async (tx, asker, period, { maxRows }) 
       period.as_of !== period.date_to && figure('rupees', 'On the chosen day', 'چنے ہوئے دن', cash.as_of),
       figure('rupees', 'Now', 'ابھی', cash.current),
     ]),
-    reasonsTable('in', 'Where money came from', 'رقم کہاں سے آئی'),
-    reasonsTable('out', 'Where money went', 'رقم کہاں گئی'),
+    reasonsTable('in', 'Where money came from', 'پیسہ کہاں سے آیا'),
+    reasonsTable('out', 'Where money went', 'پیسہ کہاں گیا'),
     table(
       cash.accounts,
       [

@@ -88,7 +88,7 @@ export async function internationalTable(tx: Transaction, asker: Asker, period: 
         column('rupees', 'Amount', 'رقم', (row) => signOf(row) * row.pkr_amount, withTotal),
         column('rupees', 'Service fee', 'سروس فیس', (row) => row.fee, withTotal),
       ],
-      { title: listTitle('From abroad (remittances)', 'بیرونِ ملک سے', maxRows, rows.length) },
+      { title: listTitle('From abroad (remittances)', 'بیرونِ ملک سے آئی رقم', maxRows, rows.length) },
     )
   )
 }

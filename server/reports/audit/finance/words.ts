@@ -9,7 +9,7 @@ const reasonTexts: Record<string, [en: string, ur: string]> = {
   transfer_in: ['Moved in from own account', 'اپنے اکاؤنٹ سے آیا'],
   opening: ['Opening', 'ابتدائی'],
   other_in: ['Other in', 'دیگر آمد'],
-  stock_now: ['Stock paid at purchase', 'خرید پر ادا اسٹاک'],
+  stock_now: ['Stock paid at purchase', 'خرید پر ادا سٹاک'],
   paid_to_people: ['Paid to people (udhaar)', 'لوگوں کو ادا (ادھار)'],
   lent: ['Len-den given', 'لین دین میں دی'],
   expenses: ['Expenses paid', 'خرچے جو ادا کیے'],

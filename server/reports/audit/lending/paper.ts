@@ -32,8 +32,8 @@ export const lendingSection: AuditSection = async (tx, asker, period, { maxRows 
         figure('rupees', `People owed us on ${day}`, `${day} کو لینے تھے`, openOnDay.owed_to_shop.amount),
       openOnDay &&
         figure('rupees', `We owed people on ${day}`, `${day} کو دینے تھے`, openOnDay.shop_owes.amount),
-      figure('rupees', 'Given in the period', 'اس عرصے میں دیے', totals.lent),
-      figure('rupees', 'Taken in the period', 'اس عرصے میں لیے', totals.borrowed),
+      figure('rupees', 'Given in the period', 'اس عرصے میں دی', totals.lent),
+      figure('rupees', 'Taken in the period', 'اس عرصے میں لی', totals.borrowed),
       figure('rupees', 'Adjusted against bills, all time', 'اب تک بلوں میں ایڈجسٹ', totals.adjusted_on_bills),
       figure('count', 'Cancelled entries', 'منسوخ اندراج', totals.voided),
     ]),
@@ -44,7 +44,7 @@ export const lendingSection: AuditSection = async (tx, asker, period, { maxRows 
           column('text', 'Way', 'طریقہ', (row: Row<'by_method'>) => paymentMethodWords[row.method]),
           ...lentAndBorrowedColumns,
         ],
-        { title: { en: 'How it moved', ur: 'رقم کیسے آئی گئی' } },
+        { title: { en: 'How it moved', ur: 'رقم کیسے دی / لی' } },
       ),
     due.length > 0 &&
       table(
@@ -92,7 +92,7 @@ export const lendingSection: AuditSection = async (tx, asker, period, { maxRows 
           ),
           column('rupees', 'Whole khata', 'پورا کھاتہ', (row: Row<'people'>) => row.khata),
         ],
-        { title: listTitle('Len-den by person', 'ہر شخص کا لین دین', maxRows, people.length) },
+        { title: listTitle('Len-den by person', 'شخص وار لین دین', maxRows, people.length) },
       ),
     entries.length > 0 &&
       table(

@@ -32,7 +32,7 @@ export const productsSection: AuditSection = async (tx, { shop }, period, { maxR
         column('text', 'Class', 'درجہ', (row) => classWords[row.performance]),
         column('count', 'Sold', 'بکے', (row) => row.units, { total: 'sum' }),
         column('percent', 'Share', 'حصہ', (row) => row.share),
-        column('rupees', 'Net sales', 'خالص بکری', (row) => row.revenue, { total: 'sum' }),
+        column('rupees', 'Net sales', 'خالص فروخت', (row) => row.revenue, { total: 'sum' }),
         column('rupees', 'Profit', 'منافع', (row) => row.profit, { total: 'sum', secret: true }),
         column('count', 'Days to sell', 'بکنے کے دن', (row) => row.avg_holding_days),
         column('count', 'Returned', 'واپس', (row) => row.returns, { total: 'sum' }),
@@ -43,8 +43,8 @@ export const productsSection: AuditSection = async (tx, { shop }, period, { maxR
   return section({ en: 'Products', ur: 'مصنوعات' }, [
     figures([
       figure('count', 'Units sold', 'کتنے بکے', models.total_units),
-      figure('rupees', 'Net sales', 'خالص بکری', models.total_revenue),
-      figure('rupees', 'Profit on sales', 'فروخت کا منافع', models.total_profit, { secret: true }),
+      figure('rupees', 'Net sales', 'خالص فروخت', models.total_revenue),
+      figure('rupees', 'Profit on sales', 'فروخت پر منافع', models.total_profit, { secret: true }),
     ]),
     productsTable('By model', 'ماڈل کے حساب سے', models),
     productsTable('Devices by brand', 'ڈیوائسز، برانڈ کے حساب سے', brands),

@@ -23,7 +23,7 @@ export const staffSection: AuditSection = async (tx, asker, period, { paper }) =
   type Row = AuditStaffRow
   return section({ en: 'Employee activity', ur: 'عملے کا کام' }, [
     figures([
-      figure('rupees', 'Sales by the team', 'ٹیم کی سیل', totals.sales_billed, { strong: true }),
+      figure('rupees', 'Sales by the team', 'عملے کی فروخت', totals.sales_billed, { strong: true }),
       figure('rupees', 'Discounts given', 'دی گئی رعایت', totals.discount),
       figure('count', 'People', 'لوگ', totals.people),
     ]),
@@ -34,7 +34,7 @@ export const staffSection: AuditSection = async (tx, asker, period, { paper }) =
         column('count', 'Bills', 'بل', (row: Row) => row.sales?.bills, withTotal),
         column('rupees', 'Sold', 'سیل', (row: Row) => row.sales?.billed, withTotal),
         column('rupees', 'Discounts', 'رعایت', (row: Row) => row.sales?.discount, withTotal),
-        column('rupees', 'On credit', 'ادھار', (row: Row) => row.sales?.on_credit, withTotal),
+        column('rupees', 'On credit', 'ادھار پر', (row: Row) => row.sales?.on_credit, withTotal),
         column('rupees', 'Profit', 'منافع', (row: Row) => row.sales?.profit, { ...withTotal, secret: true }),
         column('count', 'Returns', 'واپسیاں', (row: Row) => row.sales?.returns, withTotal),
       ],
@@ -44,7 +44,7 @@ export const staffSection: AuditSection = async (tx, asker, period, { paper }) =
       rows.filter((row) => row.purchases || row.payments || row.expenses),
       [
         employeeColumn,
-        column('count', 'Purchases', 'خریداریاں', (row: Row) => row.purchases?.bills, {
+        column('count', 'Purchases', 'خریداری', (row: Row) => row.purchases?.bills, {
           ...withTotal,
           secret: true,
         }),

@@ -88,7 +88,7 @@ export const inventorySection: AuditSection = async (tx, asker, period, { paper,
 
 const noSupplier: BilingualText = {
   en: 'No supplier (trade-in, opening stock, from a branch)',
-  ur: 'سپلائر نہیں (ایکسچینج، ابتدائی اسٹاک، برانچ سے آیا)',
+  ur: 'سپلائر نہیں (ایکسچینج، پرانا اسٹاک، برانچ سے آیا)',
 }
 
 type Amount = number | null
@@ -144,8 +144,8 @@ const alertWords: Record<AuditAlertKind, BilingualText> = {
   dead_stock: { en: 'Dead stock', ur: 'ڈیڈ اسٹاک' },
   high_value_slow: { en: 'High value, slow', ur: 'مہنگا، دیر سے بکنے والا' },
   verification_pending: { en: 'ID check pending', ur: 'شناخت چیک باقی' },
-  missing_cost: { en: 'No cost', ur: 'لاگت درج نہیں' },
-  missing_asking: { en: 'No asking price', ur: 'مانگی قیمت درج نہیں' },
+  missing_cost: { en: 'No cost', ur: 'لاگت نہیں لکھی' },
+  missing_asking: { en: 'No asking price', ur: 'مانگی قیمت نہیں' },
   low_margin: { en: 'Thin margin', ur: 'کم منافع' },
   repeat_returns: { en: 'Came back more than once', ur: 'ایک سے زیادہ بار واپس آیا' },
 }
@@ -198,7 +198,7 @@ export const verificationSection: AuditSection = async (tx, { shop }, period, { 
       [
         column('text', 'ID check', 'شناخت چیک', (status) => idCheckWords[status]),
         column('count', 'In stock now', 'اب اسٹاک میں', (status) => checks.in_stock[status], withTotal),
-        column('count', 'All time', 'اب تک', (status) => checks.all_devices[status], withTotal),
+        column('count', 'All time', 'شروع سے اب تک', (status) => checks.all_devices[status], withTotal),
         column(
           'count',
           'Saved in the period',
@@ -213,7 +213,7 @@ export const verificationSection: AuditSection = async (tx, { shop }, period, { 
       [
         column('text', 'Employee', 'ملازم', (user) => user.user_name),
         column('count', 'Skipped', 'چھوڑے', (user) => user.bypasses, withTotal),
-        column('count', 'Of them flagged', 'جن میں مشکوک', (user) => user.flagged_bypassed, withTotal),
+        column('count', 'Of them flagged', 'ان میں مشکوک', (user) => user.flagged_bypassed, withTotal),
         column('count', 'Bought', 'خریدے', (user) => user.intakes),
         column('percent', 'Share', 'حصہ', (user) => user.share),
         column('text', 'Remark', 'نوٹ', (user) =>

@@ -36,7 +36,7 @@ export const salesSection: AuditSection = async (tx, asker, period, { maxRows })
     figures([
       figure('rupees', 'Billed', 'بل کی رقم', totals.billed, { strong: true }),
       figure('count', 'Bills', 'بل', totals.bills),
-      figure('count', 'Items sold', 'بکی چیزیں', totals.units),
+      figure('count', 'Items sold', 'چیزیں بکیں', totals.units),
       figure('rupees', 'Profit on sales', 'فروخت پر منافع', totals.profit, { secret: true }),
       figure('rupees', 'Paid at the counter', 'کاؤنٹر پر وصول', totals.at_counter),
       exchangedFigure(totals),
@@ -99,7 +99,7 @@ export const purchasesSection: AuditSection = async (tx, asker, period, { maxRow
   const owedColumn = column(
     'rupees',
     'Still owed',
-    'ابھی دینے ہیں',
+    'ابھی دینا ہے',
     (row: { owed: number }) => row.owed,
     withTotal,
   )
@@ -107,7 +107,7 @@ export const purchasesSection: AuditSection = async (tx, asker, period, { maxRow
     ...withTotal,
     ...asPhoneCount,
   })
-  return section({ en: 'Purchases', ur: 'خرید' }, [
+  return section({ en: 'Purchases', ur: 'خریداری' }, [
     figures([
       figure('rupees', 'Bought', 'خرید', totals.total, { strong: true }),
       figure('count', 'Bills', 'بل', totals.bills),
@@ -123,8 +123,8 @@ export const purchasesSection: AuditSection = async (tx, asker, period, { maxRow
           totals.to_exchangers,
         ),
       figure('rupees', 'On credit', 'ادھار پر', totals.on_credit),
-      figure('rupees', 'Still owed', 'ابھی دینے ہیں', totals.owed),
-      figure('rupees', 'Returned to suppliers', 'سپلائر کو واپسی', totals.returns_amount),
+      figure('rupees', 'Still owed', 'ابھی دینا ہے', totals.owed),
+      figure('rupees', 'Returned to suppliers', 'سپلائر کو واپس', totals.returns_amount),
     ]),
     statusTable(by_status),
     table(

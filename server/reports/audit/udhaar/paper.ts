@@ -144,14 +144,22 @@ const phonesTable = (phones: AuditUdhaar['phones'], maxRows: number) =>
         secret: true,
       }),
     ],
-    { title: listTitle('Phones on unpaid bills', 'باقی بلوں کے موبائل', maxRows, phones.length), totals: [] },
+    {
+      title: listTitle(
+        'Phones on unpaid bills',
+        'جن موبائلوں کے بل کے پیسے باقی ہیں',
+        maxRows,
+        phones.length,
+      ),
+      totals: [],
+    },
   )
 
 const installmentBlocks = (plans: AuditUdhaar['installments'], maxRows: number) => [
   figures([
-    figure('count', 'Open plans', 'چلتی قسطیں', plans.open),
+    figure('count', 'Open plans', 'جاری پلان', plans.open),
     figure('rupees', 'Still to come', 'ابھی آنا ہے', plans.remaining),
-    figure('count', 'Late plans', 'لیٹ قسطیں', plans.late_plans),
+    figure('count', 'Late plans', 'لیٹ پلان', plans.late_plans),
     figure('rupees', 'Late amount', 'لیٹ رقم', plans.late_amount),
   ]),
   table(
