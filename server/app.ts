@@ -84,7 +84,7 @@ export async function buildApp(database: Database, environment: Environment): Pr
     identify,
     findStaff,
     findLateWriteTimestamp,
-    checksAnswers: environment.CHECK_ANSWERS,
+    checksContract: environment.CHECK_ANSWERS,
   }
   await updateChannelsAndJobs()
   registerEndpoints(server, services, listEndpoints(environment, files))
