@@ -84,7 +84,7 @@ export async function buildApp(database: Database, environment: Environment): Pr
     identify,
     findStaff,
     findLateWriteTimestamp,
-    checksContract: environment.CHECK_ANSWERS,
+    checksAnswers: environment.CHECK_ANSWERS,
   }
   await updateChannelsAndJobs()
   registerEndpoints(server, services, listEndpoints(environment, files))

@@ -54,7 +54,7 @@ interface Services {
   checkMachine: CheckMachine
   findLateWriteTimestamp: (tx: Transaction, asker: Asker, madeAt: Date) => Promise<Date>
   /** Compares every answer with the contract. Only for tests, because it is slow. */
-  checksContract: boolean
+  checksAnswers: boolean
 }
 
 /**
@@ -102,7 +102,7 @@ export function registerEndpoints(server: FastifyInstance, services: Services, e
       if (route.endsSession) reply.header('clear-site-data', '"cache"')
       const { asker, result } = await (isHeavy ? answerInTurn(request) : answerRequest(request))
       if (!answerSchema || result instanceof Refusal) return sendAnswer(reply, result, isCacheable)
-      if (services.checksContract) checkAnswer(endpoint, answerSchema, result)
+      if (services.checksAnswers) checkAnswer(endpoint, answerSchema, result)
       if (!removeSecrets || (asker.user && canManage(asker))) return sendAnswer(reply, result, isCacheable)
       return sendAnswer(reply, removeSecrets(toClientJson(result), asker.user?.id), isCacheable)
     }

@@ -14,7 +14,7 @@ import { type AnyRoute, type Asker, shopStaff } from './requests.ts'
 /** A gate with one route, whose rule leaves an activity entry and answers `answer`, or how many entries it then sees. */
 async function openRoute(
   route: Omit<AnyRoute, 'who'>,
-  { answer = undefined as unknown, checksContract = true } = {},
+  { answer = undefined as unknown, checksAnswers = true } = {},
 ) {
   const shop = await startShop()
   const { database } = await testApp()
@@ -37,7 +37,7 @@ async function openRoute(
     database,
     identify: async () => ({ user, signInId: '', shop: shop.id, business: business.id }),
     async checkMachine() {},
-    checksContract,
+    checksAnswers,
   } as unknown as Parameters<typeof registerEndpoints>[1]
   const address = {
     body: z.object({ amount: z.number(), approval_pin: z.string().optional() }),
@@ -132,5 +132,5 @@ test.each([
   ['a part of a paisa', { total: 0.005 }],
 ])('an answer with %s is a fault where answers are checked', async (_, answer) => {
   expect(await (await openRoute({}, { answer })).send({ amount: 5 })).toBe('fault')
-  expect(await (await openRoute({}, { answer, checksContract: false })).send({ amount: 5 })).toEqual(answer)
+  expect(await (await openRoute({}, { answer, checksAnswers: false })).send({ amount: 5 })).toEqual(answer)
 })
