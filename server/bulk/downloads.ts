@@ -32,7 +32,7 @@ export const downloads = defineRoutes((on) => {
       emptyRowCount: maxRows,
     })
   })
-  on.get('/bulk/export/:kind', { who: ownerOrManager, ofYears: true }, exportSheet)
+  on.get('/bulk/export/:kind', { who: ownerOrManager, toleratesChanges: true }, exportSheet)
 })
 
 async function exportSheet(

@@ -33,15 +33,15 @@ export const imports = defineRoutes((on) => {
     uploadMegabytes: 5,
     heavy: true,
     ownTransactions: true,
-    before: (_: unknown, __: Asker, { kind, file }: ImportRequest) =>
+    prepare: (_: unknown, __: Asker, { kind, file }: ImportRequest) =>
       readTables(sheetOfKind(kind), file.bytes),
   } as const
-  on.post('/bulk/preview/:kind', { ...options, quiet: true }, async (database, asker, request, tables) => {
+  on.post('/bulk/preview/:kind', { ...options, unlogged: true }, async (database, asker, request, tables) => {
     const plan = await planImport(database, asker, request, tables)
     await processInChunks(database, { asker, options: request, steps: plan.steps })
     return createPreview(plan, request)
   })
-  on.post('/bulk/import/:kind', { ...options, once: true }, importSheet)
+  on.post('/bulk/import/:kind', { ...options, idempotent: true }, importSheet)
   on.get('/bulk/progress', { who: ownerOrManager }, async (_, { shop }) => findProgress(shop))
   on.get('/bulk/imports', { who: ownerOrManager }, async (tx, asker) => {
     const rows = await tx.list<BulkImportRecord & { is_under_way: boolean }>(sql`

@@ -10,7 +10,7 @@ import { createGateway, type SendText } from './gateway.ts'
 import { hashSecret, hashToken, newToken, verifySecret } from './secrets.ts'
 
 type Purpose = 'signup' | 'reset'
-const publicRoute = { who: anonymous, quiet: true, ownTransactions: true } as const
+const publicRoute = { who: anonymous, unlogged: true, ownTransactions: true } as const
 
 /** One-time codes prove that a phone number is the user's. With the right code, he can sign up or set a new password. */
 export const oneTimeCodes = (environment: Environment) =>

@@ -66,7 +66,7 @@ export function registerEndpoints(server: FastifyInstance, services: Services, e
   const runInTurn = createQueue()
   for (const endpoint of endpoints) {
     const { method, path, contract, route } = endpoint
-    if (route.ownTransactions && (route.late || route.preview))
+    if (route.ownTransactions && (route.acceptsLateWrites || route.preview))
       throw new Error(`${method} ${path}: the gate can do that only in a transaction of its own`)
     const answerSchema = contract.answer === file ? undefined : (contract.answer ?? z.undefined())
     const removeSecrets = answerSchema && createSecretRemover(answerSchema)
@@ -132,7 +132,7 @@ interface Call {
   isWrite: boolean
   openTransaction: Database['transaction']
   upload: Upload | undefined
-  /** The result of the route's option `before`. */
+  /** The result of the route's option `prepare`. */
   prepared: unknown
 }
 
@@ -147,15 +147,17 @@ async function runRoute(services: Services, endpoint: Endpoint, request: Fastify
     credentials: readCredentials(request),
     isWrite,
     // All queries of a read see the data of the same moment. Otherwise cash and khatas in one answer might not agree.
-    openTransaction: isWrite ? database.transaction : (work) => database.snapshot(work, route.ofYears),
+    openTransaction: isWrite
+      ? database.transaction
+      : (work) => database.snapshot(work, route.toleratesChanges),
     upload: undefined,
     prepared: undefined,
   }
   if (route.uploadMegabytes) call.upload = await receiveUpload(call, route.uploadMegabytes)
-  if (route.before) {
+  if (route.prepare) {
     const { asker, content, savedAnswer } = await parseAndFindAnswer(call)
     if (savedAnswer) return { asker, result: savedAnswer.answer }
-    call.prepared = await route.before(database, asker, content)
+    call.prepared = await route.prepare(database, asker, content)
   }
   return route.ownTransactions ? runInOwnTransactions(call) : runInOneTransaction(call)
 }
@@ -180,9 +182,9 @@ async function parseRequest(call: Call, tx: Transaction) {
   const { services, endpoint, request, upload } = call
   const { contract, route } = endpoint
   const asker = await findAsker(call, tx)
-  if (route.late) await assignToMaker(tx, services, asker, request)
+  if (route.acceptsLateWrites) await assignToMaker(tx, services, asker, request)
   const content = readRequestContent(request, contract, upload)
-  return { asker, content, key: route.once && readIdempotencyKey(request, asker.shop, upload) }
+  return { asker, content, key: route.idempotent && readIdempotencyKey(request, asker.shop, upload) }
 }
 
 const parseAndFindAnswer = (call: Call) =>
@@ -214,7 +216,7 @@ async function runInOneTransaction(call: Call) {
       const { asker, content, key } = await parseRequest(call, tx)
       refusedAsker = asker
       if (isWrite) await prepareWrite(tx, services, route, asker)
-      const madeAt = route.late && readMadeAt(request)
+      const madeAt = route.acceptsLateWrites && readMadeAt(request)
       if (madeAt) {
         const countsAt = await services.findLateWriteTimestamp(tx, asker, madeAt)
         Object.assign(asker, { madeAt }, timestampAndDay(countsAt))
@@ -246,7 +248,7 @@ async function runRule(call: Call, work: Transaction | Database, asker: Asker, c
   })
   const isDocument = result instanceof FileAnswer || result instanceof DeferredAnswer
   if (credentials?.linkedUrl && !isDocument) return new Refusal('link_over')
-  const mustLog = isWrite && !route.quiet && !route.preview && !(result instanceof Refusal)
+  const mustLog = isWrite && !route.unlogged && !route.preview && !(result instanceof Refusal)
   if (mustLog && !asker.hasLogged) throw new Error(`${method} ${path} left no activity entry`)
   return result
 }

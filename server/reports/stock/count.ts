@@ -17,7 +17,7 @@ import {
 import { matchesNumbersSql } from '../../stock/units.ts'
 
 export const stockCount = defineRoutes((on) => {
-  on.post('/barcodes/count', { who: shopStaff, quiet: true }, checkCount)
+  on.post('/barcodes/count', { who: shopStaff, unlogged: true }, checkCount)
 })
 
 interface Unit {
