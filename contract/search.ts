@@ -221,21 +221,26 @@ export function goodsWords(search: string): GoodsWord[] {
 
 function goodsWord(typed: string): GoodsWord {
   const text = normalizeGoodsText(typed)
+  return /\d/.test(text) ? wordWithNumber(typed, text) : wordWithSynonyms(typed, text.replace(/\s/g, ''))
+}
+
+function wordWithNumber(typed: string, text: string): GoodsWord {
   const code = text.replace(/\s/g, '')
-  if (/\d/.test(code)) {
-    const texts = [text]
-    // A number of up to four digits can also be the storage size, such as 128.
-    if (/ \d{1,4}$/.test(text)) texts.push(text.replace(/ (\d+)$/, '\n$1 '))
-    // Match a battery level only with its percent sign: a bare 100 can mean a charger of 100 W.
-    if (/^ \d+%$/.test(text)) texts.push(text.replace(' ', '\n'))
-    if (code.length > 3) return { typed, texts, codes: [...new Set([code, typed])] }
-    // Three digits match only the end of an IMEI. Two digits match none, because almost every IMEI contains them.
-    return { typed, texts, codes: /^\d{3}$/.test(code) ? [`${code} `] : [] }
-  }
-  const singularWord = singular(code)
+  const texts = [text]
+  // A number of up to four digits can also be the storage size, such as 128.
+  if (/ \d{1,4}$/.test(text)) texts.push(text.replace(/ (\d+)$/, '\n$1 '))
+  // Match a battery level only with its percent sign: a bare 100 can mean a charger of 100 W.
+  if (/^ \d+%$/.test(text)) texts.push(text.replace(' ', '\n'))
+  if (code.length > 3) return { typed, texts, codes: [...new Set([code, typed])] }
+  // Three digits match only the end of an IMEI. Two digits match none, because almost every IMEI contains them.
+  return { typed, texts, codes: /^\d{3}$/.test(code) ? [`${code} `] : [] }
+}
+
+function wordWithSynonyms(typed: string, word: string): GoodsWord {
+  const singularWord = singular(word)
   // Short words must match a synonym as a whole, so that "pro" doesn't mean "protector".
-  const matchesStart = (name: string, word: string) =>
-    name === word || (word.length > 3 && name.startsWith(word))
+  const matchesStart = (name: string, start: string) =>
+    name === start || (start.length > 3 && name.startsWith(start))
   const names = [
     singularWord,
     ...synonymList.filter(({ name }) => matchesStart(name, singularWord)).map(({ thing }) => thing),

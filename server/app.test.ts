@@ -37,7 +37,8 @@ test('what is saved again after a lost answer is saved once', async () => {
   const { environment } = await testApp()
   // A key is kept with its shop. Who stands in none signs in, or is the provider, whose rules know their twins.
   const unkeyed = listEndpoints(environment, createFileStore('')).filter(
-    ({ method, route }) => method === 'POST' && route.who.needs === 'shop' && !route.preview && !route.once,
+    ({ method, route }) =>
+      method === 'POST' && route.who.needs === 'shop' && !route.preview && !route.idempotent,
   )
   expect(unkeyed.map(({ path }) => path).sort()).toEqual(repeatable.sort())
 })

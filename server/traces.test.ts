@@ -516,13 +516,17 @@ const colours = {
 }
 
 async function addName({ manager }: Shop, list: CatalogueKind) {
-  const { brand_id } = await findModel()
-  const row = { name: list === 'storages' ? '96GB' : 'Mine', gigabytes: 96, brand_id }
+  const row = {
+    name: list === 'storages' ? '96GB' : 'Mine',
+    ...(list === 'storages' && { gigabytes: 96 }),
+    ...(list === 'models' && { brand_id: (await findModel()).brand_id }),
+  }
   return `/catalogue/${list}/${(await expectOk<{ id: string }>(manager.post(`/catalogue/${list}`, row))).id}`
 }
 async function renaming(at: Shop, list: CatalogueKind): Promise<Write> {
   const path = await addName(at, list)
-  return () => at.manager.patch(path, { name: list === 'storages' ? '97GB' : 'Another', gigabytes: 97 })
+  const changes = list === 'storages' ? { name: '97GB', gigabytes: 97 } : { name: 'Another' }
+  return () => at.manager.patch(path, changes)
 }
 async function deleting(at: Shop, list: CatalogueKind): Promise<Write> {
   const path = await addName(at, list)

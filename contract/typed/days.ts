@@ -48,15 +48,22 @@ export function parseDay(text: string, near: { from?: Day; until?: Day } = {}): 
   if (month === undefined && line.replace(weekdayPattern, ' ') === withoutMarkers) return
   const monthNumber = month === undefined ? undefined : (parseMonth(month) ?? Number(month))
   if (year) return toValidDay(Number(year.length === 2 ? `20${year}` : year), monthNumber!, Number(date))
+  return findNearestDay(Number(date), monthNumber, near)
+}
 
-  const nearYear = Number((near.from ?? near.until)?.slice(0, 4))
+/** Finds the day when the text has no year. Without `month`, it can be in any month. */
+function findNearestDay(
+  date: number,
+  month: number | undefined,
+  { from, until }: { from?: Day; until?: Day },
+): Day | undefined {
+  const nearYear = Number((from ?? until)?.slice(0, 4))
   if (!nearYear) return
-  const days = [nearYear - 1, nearYear, nearYear + 1].flatMap((candidateYear) =>
-    (monthNumber === undefined ? [1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12] : [monthNumber]).flatMap(
-      (month) => toValidDay(candidateYear, month, Number(date)) ?? [],
-    ),
+  const months = month === undefined ? [1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12] : [month]
+  const days = [nearYear - 1, nearYear, nearYear + 1].flatMap((year) =>
+    months.flatMap((candidateMonth) => toValidDay(year, candidateMonth, date) ?? []),
   )
-  return near.from ? days.find((day) => day >= near.from!) : days.findLast((day) => day <= near.until!)
+  return from ? days.find((day) => day >= from) : days.findLast((day) => day <= until!)
 }
 
 /** Returns undefined for days that don't exist, such as 30 February. */

@@ -13,8 +13,12 @@ import { moveItems } from './moves.ts'
 import { type ItemCause, type ItemMove, isUndoneSql } from './plan-moves.ts'
 
 export const adjustments = defineRoutes((on) => {
-  on.post('/accessories/:id/adjust', { who: ownerOrManager, once: true }, adjustCount)
-  on.post('/accessories/:id/movements/:movement_id/undo', { who: ownerOrManager, once: true }, undoAdjustment)
+  on.post('/accessories/:id/adjust', { who: ownerOrManager, idempotent: true }, adjustCount)
+  on.post(
+    '/accessories/:id/movements/:movement_id/undo',
+    { who: ownerOrManager, idempotent: true },
+    undoAdjustment,
+  )
 })
 
 /** Whether a user corrected the count by hand. Transfers also have the reason `adjust`, but they have a document number. */

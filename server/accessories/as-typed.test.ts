@@ -27,7 +27,8 @@ async function startWithCables(opening_qty: number, opening_cost: number, valuat
   const write = (kind: 'sale' | 'purchase', lines: Lines, old?: string) =>
     owner.post(old ? `/${kind}s/${old}/replace` : `/${kind}s`, {
       ...(kind === 'sale' ? { below_cost_ok: true } : { kind: 'supplier' }),
-      ...(old && { reason, total: sumOf(lines, ([qty, price]) => qty * price) }),
+      ...(old && { reason }),
+      ...(old && kind === 'sale' && { total: sumOf(lines, ([qty, price]) => qty * price) }),
       party_id,
       paid: 0,
       misc: lines.map(([qty, price]) => itemLine(cable, qty, price)),
@@ -419,7 +420,10 @@ test.each<[Valuation, boolean]>([
     async 'bring back'(bill) {
       const [line] = keptOf(bill)
       const of = { [bill.kind === 'sale' ? 'invoice_id' : 'purchase_id']: bill.id, line_ids: [line?.id] }
-      const { status, body } = await owner.post(`/returns/${bill.kind}`, { ...of, settlement: 'credit' })
+      const { status, body } = await owner.post(`/returns/${bill.kind}`, {
+        ...of,
+        ...(bill.kind === 'sale' && { settlement: 'credit' }),
+      })
       if (!line || status >= 300) return
       log.push(`bring back ${bills.indexOf(bill)}: ${line.step.qty}`)
       line.back = body.id

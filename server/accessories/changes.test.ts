@@ -361,7 +361,7 @@ test('an item goes at its price, to a dealer at the wholesale price, and to ever
     ['retail', 500, 400],
     ['wholesale', 450, 400],
   ])
-  await expectOk(owner.patch(`/accessories/${item.id}`, { ...item, promo_from: today }))
+  await expectOk(owner.patch(`/accessories/${item.id}`, { promo_from: today }))
   expect(await offers()).toEqual([
     ['promo', 425, 400],
     ['promo', 425, 400],

@@ -22,8 +22,8 @@ import { undoItemMoves } from './moves.ts'
 
 export const edits = defineRoutes((on) => {
   on.patch('/accessories/:id', { who: ownerOrManager }, editItem)
-  on.delete('/accessories/:id', { who: ownerOrManager, once: true }, deleteItem)
-  on.post('/accessories/bulk-price', { who: ownerOrManager, once: true }, changePrices)
+  on.delete('/accessories/:id', { who: ownerOrManager, idempotent: true }, deleteItem)
+  on.post('/accessories/bulk-price', { who: ownerOrManager, idempotent: true }, changePrices)
 })
 
 async function editItem(

@@ -50,7 +50,7 @@ export const items = defineRoutes((on) => {
   on.get('/accessories/categories', { who: shopStaff }, (tx, asker) => listKinds(tx, asker.shop))
   on.get('/accessories/:id', { who: shopStaff }, (tx, asker, { id }) => readItem(tx, asker.shop, id))
   on.get('/accessories/:id/price', { who: shopStaff }, readSalePrice)
-  on.post('/accessories', { who: shopStaff, once: true }, async (tx, asker, request) => {
+  on.post('/accessories', { who: shopStaff, idempotent: true }, async (tx, asker, request) => {
     const id = await addItem(tx, asker, request, {
       name_ur: request.name_ur,
       opening: { qty: request.opening_qty, cost_paisa: toPaisa(request.opening_cost) },

@@ -17,8 +17,8 @@ export const itemReservations = defineRoutes((on) => {
   on.get('/accessories/:id/reservations', { who: shopStaff }, (tx, asker, { id }) =>
     listReservations(tx, asker.shop, id),
   )
-  on.post('/accessories/:id/reserve', { who: shopStaff, once: true }, reservePieces)
-  on.post('/accessories/reservations/:id/release', { who: shopStaff, once: true }, releasePieces)
+  on.post('/accessories/:id/reserve', { who: shopStaff, idempotent: true }, reservePieces)
+  on.post('/accessories/reservations/:id/release', { who: shopStaff, idempotent: true }, releasePieces)
 })
 
 async function listReservations(tx: Transaction, shop: string, id: string) {

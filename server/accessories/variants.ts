@@ -26,7 +26,7 @@ export const variants = defineRoutes((on) => {
   on.get('/accessories/:id/variants', { who: shopStaff }, (tx, asker, { id }) =>
     listVariants(tx, asker.shop, id),
   )
-  on.post('/accessories/with-variants', { who: shopStaff, once: true }, (tx, asker, request) =>
+  on.post('/accessories/with-variants', { who: shopStaff, idempotent: true }, (tx, asker, request) =>
     addVariants(tx, asker, request, {
       id: randomUUID(),
       details: request,
@@ -35,18 +35,22 @@ export const variants = defineRoutes((on) => {
       labels: [],
     }),
   )
-  on.post('/accessories/:id/variants', { who: counterStaff, once: true }, async (tx, asker, request) => {
-    const { product_id, avg_cost_paisa } = await readListedItem(tx, asker.shop, request.id)
-    const sourceItem = await readItem(tx, asker.shop, request.id)
-    return addVariants(tx, asker, request, {
-      id: product_id,
-      // Leave out the supplier's codes: they belong to a single colour or size.
-      details: ItemRequest.parse({ ...sourceItem, supplier_skus: [] }),
-      name_ur: sourceItem.name_ur,
-      cost_paisa: avg_cost_paisa,
-      labels: (await listVariants(tx, asker.shop, request.id)).flatMap(({ variant }) => variant ?? []),
-    })
-  })
+  on.post(
+    '/accessories/:id/variants',
+    { who: counterStaff, idempotent: true },
+    async (tx, asker, request) => {
+      const { product_id, avg_cost_paisa } = await readListedItem(tx, asker.shop, request.id)
+      const sourceItem = await readItem(tx, asker.shop, request.id)
+      return addVariants(tx, asker, request, {
+        id: product_id,
+        // Leave out the supplier's codes: they belong to a single colour or size.
+        details: ItemRequest.parse({ ...sourceItem, supplier_skus: [] }),
+        name_ur: sourceItem.name_ur,
+        cost_paisa: avg_cost_paisa,
+        labels: (await listVariants(tx, asker.shop, request.id)).flatMap(({ variant }) => variant ?? []),
+      })
+    },
+  )
 })
 
 /** A product with several colours or sizes, and what they have in common. */

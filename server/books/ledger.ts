@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { type Day, middayOf, shopDay } from '../../contract/days.ts'
 import type { EntryType, KhataMovement, MoneyReason } from '../../contract/ledger/books.ts'
 import { type Paisa, sumOf } from '../../contract/money.ts'
-import { emptySql, sql, type Transaction } from '../core/database/database.ts'
+import { emptySql, type Sql, sql, type Transaction } from '../core/database/database.ts'
 import type { Asker } from '../core/http/requests.ts'
 import { shopDaySql } from '../core/periods.ts'
 import { firstOpenDay, isDayOpen } from './days.ts'
@@ -145,9 +145,40 @@ export async function reverseEntries(
   entryFilter = emptySql,
 ): Promise<ReversalResult> {
   const { entered_on, dayOfUndoing } = await readReversalDays(tx, asker, documentId, reversal)
-  const entries = await tx.list<
-    Omit<Required<NewEntry>, 'replaces'> & { id: string; cash_was_moved: boolean; mirror: Row[] }
-  >(sql`
+  const entries = await listEntriesToReverse(tx, asker.shop, documentId, entryFilter)
+  const days = [...entries.map(({ day }) => day), reversal.other_day ?? asker.day].sort()
+  const cash_counts_today =
+    reversal.cause === 'correction' &&
+    (entries.some(({ cash_was_moved }) => cash_was_moved) || !(await isDayOpen(tx, asker.shop, days[0]!)))
+  for (const { id, mirror, cash_was_moved, ...entry } of entries) {
+    const day = dayOfUndoing(entry.day)
+    const reversingEntry = {
+      ...entry,
+      type: typeWhenReversed(entry.type),
+      day,
+      replaces: { cash_counts_today: cash_counts_today || (cash_was_moved && day !== asker.day), entered_on },
+      memo: reversal.replaced_by ? `Edited, replaced by ${reversal.replaced_by}` : entry.memo,
+    }
+    await saveEntries(tx, asker, [{ ...reversingEntry, rows: mirror }], { ...reversal, id })
+  }
+  await updateLastEntryDays(
+    tx,
+    asker.shop,
+    entries.flatMap(({ mirror }) => mirror.flatMap((row) => row.party ?? [])),
+  )
+  return { cash_counts_today, entered_on }
+}
+
+interface EntryToReverse extends Omit<Required<NewEntry>, 'replaces'> {
+  id: string
+  /** True if the entry's cash was moved to another day, because its own day was closed. */
+  cash_was_moved: boolean
+  /** The lines that reverse the entry. */
+  mirror: Row[]
+}
+
+const listEntriesToReverse = (tx: Transaction, shop: string, documentId: string, entryFilter: Sql) =>
+  tx.list<EntryToReverse>(sql`
     select id, type, day, party_id as party, memo, json_build_object('id', document_id, 'no', document_no) as document, exists (
       select from journal_line where shop_id = entry.shop_id and entry_id = entry.id and account = 'suspense'
       having sum(debit_paisa) = sum(credit_paisa)
@@ -166,35 +197,20 @@ export async function reverseEntries(
       ) line
     ) as mirror
     from journal_entry entry
-    where shop_id = ${asker.shop} and document_id = ${documentId} and not reversed ${entryFilter}
+    where shop_id = ${shop} and document_id = ${documentId} and not reversed ${entryFilter}
     order by at, id`)
-  const days = [...entries.map(({ day }) => day), reversal.other_day ?? asker.day].sort()
-  const cash_counts_today =
-    reversal.cause === 'correction' &&
-    (entries.some(({ cash_was_moved }) => cash_was_moved) || !(await isDayOpen(tx, asker.shop, days[0]!)))
-  for (const { id, mirror, cash_was_moved, ...entry } of entries) {
-    const day = dayOfUndoing(entry.day)
-    const reversingEntry = {
-      ...entry,
-      type: typeWhenReversed(entry.type),
-      day,
-      replaces: { cash_counts_today: cash_counts_today || (cash_was_moved && day !== asker.day), entered_on },
-      memo: reversal.replaced_by ? `Edited, replaced by ${reversal.replaced_by}` : entry.memo,
-    }
-    await saveEntries(tx, asker, [{ ...reversingEntry, rows: mirror }], { ...reversal, id })
-  }
-  const parties = entries.flatMap(({ mirror }) => mirror.flatMap((row) => row.party ?? []))
-  // A reversed entry doesn't count as the last entry of a khata: a mistake must not make an old debt look recent.
-  if (parties.length)
-    await tx.run(sql`
-      update party set last_entry_on = (
-        select line.day from journal_line line
-        join journal_entry entry on entry.shop_id = line.shop_id and entry.id = line.entry_id
-        where line.shop_id = party.shop_id and line.party_id = party.id and not entry.reversed
-        order by line.day desc, line.id desc limit 1
-      )
-      where shop_id = ${asker.shop} and id = any(${parties}::uuid[])`)
-  return { cash_counts_today, entered_on }
+
+/** A reversed entry doesn't count as the last entry of a khata: a mistake must not make an old debt look recent. */
+async function updateLastEntryDays(tx: Transaction, shop: string, parties: string[]) {
+  if (!parties.length) return
+  await tx.run(sql`
+    update party set last_entry_on = (
+      select line.day from journal_line line
+      join journal_entry entry on entry.shop_id = line.shop_id and entry.id = line.entry_id
+      where line.shop_id = party.shop_id and line.party_id = party.id and not entry.reversed
+      order by line.day desc, line.id desc limit 1
+    )
+    where shop_id = ${shop} and id = any(${parties}::uuid[])`)
 }
 
 export const typeWhenReversed = (type: EntryType): EntryType =>

@@ -85,18 +85,8 @@ export async function processInChunks(database: Database, { asker, options, step
         // Reset the counts, because a retried transaction runs this function again.
         restore()
         const chunk = createChunk({ tx, asker, options, created, isCheck: !finishChunk, seenInSheet })
-        const processRows = async () => {
-          const deadline = performance.now() + maxChunkMs
-          let nextIndex = firstIndex
-          do {
-            const { rows, processRows } = steps[nextIndex++]!
-            for (const row of rows) row.clearStepResults()
-            await processRows(chunk)
-          } while (nextIndex < steps.length && performance.now() < deadline)
-          return nextIndex
-        }
-        if (!finishChunk) return dryRun(tx, processRows)
-        const nextIndex = await processRows()
+        if (!finishChunk) return dryRun(tx, () => processSteps(chunk, steps, firstIndex))
+        const nextIndex = await processSteps(chunk, steps, firstIndex)
         const rows = steps.slice(firstIndex, nextIndex).flatMap(({ rows }) => rows)
         await finishChunk(chunk, rows, nextIndex === steps.length)
         return nextIndex
@@ -105,6 +95,18 @@ export async function processInChunks(database: Database, { asker, options, step
   } finally {
     progress.delete(asker.shop)
   }
+}
+
+/** Processes steps until other requests have waited long enough. Returns the index of the next step. */
+async function processSteps(chunk: Chunk, steps: Step[], firstIndex: number): Promise<number> {
+  const deadline = performance.now() + maxChunkMs
+  let nextIndex = firstIndex
+  do {
+    const { rows, processRows } = steps[nextIndex++]!
+    for (const row of rows) row.clearStepResults()
+    await processRows(chunk)
+  } while (nextIndex < steps.length && performance.now() < deadline)
+  return nextIndex
 }
 
 function createChunk(context: Omit<Chunk, 'chunkCache' | 'createdRecords' | 'save'>): Chunk {

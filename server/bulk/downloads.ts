@@ -32,7 +32,7 @@ export const downloads = defineRoutes((on) => {
       emptyRowCount: maxRows,
     })
   })
-  on.get('/bulk/export/:kind', { who: ownerOrManager, ofYears: true }, exportSheet)
+  on.get('/bulk/export/:kind', { who: ownerOrManager, toleratesChanges: true }, exportSheet)
 })
 
 async function exportSheet(
@@ -88,15 +88,50 @@ const helpLines = (hasSamples: boolean) => [
   ),
 ]
 
-/** Creates the workbook. `emptyRowCount`: the number of empty rows that are formatted below the given ones. */
+/** The filled rows of a workbook, and the number of empty rows that are formatted below them. */
+interface Content {
+  rows: Cell[][]
+  areSamples: boolean
+  emptyRowCount: number
+}
+
+/** A column whose cells have a drop-down list. */
+interface ChoiceColumn {
+  index: number
+  label: string
+  choices: string[]
+}
+
 function renderWorkbook(
   name: string,
-  { title, columns }: Sheet,
+  sheet: Sheet,
   columnChoices: ColumnChoices,
   lang: DocumentLanguage,
-  { rows, areSamples, emptyRowCount }: { rows: Cell[][]; areSamples: boolean; emptyRowCount: number },
+  content: Content,
 ) {
-  const headingCell = (text: string) => ({ value: text, style: headingStyle })
+  const choiceColumns = sheet.columns.flatMap(({ key, label }, index): ChoiceColumn[] =>
+    columnChoices[key]?.length
+      ? [{ index, label: label[lang], choices: columnChoices[key].map((choice) => choice.name[lang]) }]
+      : [],
+  )
+  const sheets = [
+    createEntrySheet(sheet, choiceColumns, lang, content),
+    createHelpSheet(sheet, lang, content.areSamples),
+    createListsSheet(choiceColumns),
+  ]
+  return new DeferredAnswer(async () => {
+    const type = 'application/vnd.openxmlformats-officedocument.spreadsheetml.sheet'
+    return new FileAnswer(type, await writeWorkbook(sheets, lang === 'ur'), `${name}.xlsx`)
+  })
+}
+
+/** The sheet that the user fills in. */
+function createEntrySheet(
+  { title, columns }: Sheet,
+  choiceColumns: ChoiceColumn[],
+  lang: DocumentLanguage,
+  { rows, areSamples, emptyRowCount }: Content,
+): WorkbookSheet {
   const styles = columns.map(({ kind }) => ({ ...(areSamples && { fill: 'FFF2A8' }), ...formats[kind] }))
   const toCell = (value: Cell, index: number) => {
     const isDay = columns[index]!.kind === 'day' && typeof value === 'string'
@@ -105,60 +140,62 @@ function renderWorkbook(
   // Format the empty cells of these columns as text: in a number cell, an IMEI is shown as 3.57E+14, and a phone number loses its
   // first 0.
   const emptyRow = columns.map(({ kind }) => (kind === 'code' ? { value: null, style: formats.code } : null))
-  const choiceColumns = columns.flatMap(({ key, label }, index) =>
-    columnChoices[key]?.length
-      ? { index, label: label[lang], choices: columnChoices[key].map((choice) => choice.name[lang]) }
-      : [],
-  )
   const lastRow = 1 + rows.length + emptyRowCount
-  const helpRows = [
-    ...helpLines(areSamples).map((line, index) => [index ? '' : title[lang], line[lang]] as const),
+  return {
+    name: title[lang],
+    rows: (function* () {
+      yield columns.map((column) => headingCell(headingOf(column, lang)))
+      for (const row of rows) yield row.map(toCell)
+      for (let row = 0; row < emptyRowCount; row++) yield emptyRow
+    })(),
+    widths: columns.map((column) =>
+      Math.max(headingOf(column, lang).length + 4, column.kind === 'number' ? 10 : 20),
+    ),
+    frozenRows: 1,
+    dropDowns: choiceColumns.map(({ index, choices }, listIndex) => ({
+      cells: `${columnLetters(index)}2:${columnLetters(index)}${lastRow}`,
+      source: `Lists!$${columnLetters(listIndex)}$2:$${columnLetters(listIndex)}$${choices.length + 1}`,
+    })),
+  }
+}
+
+function createHelpSheet(
+  { title, columns }: Sheet,
+  lang: DocumentLanguage,
+  hasSamples: boolean,
+): WorkbookSheet {
+  const rows = [
+    ...helpLines(hasSamples).map((line, index) => [index ? '' : title[lang], line[lang]] as const),
     ['', ''] as const,
     ...columns.map((column) => [headingOf(column, lang), column.help[lang]] as const),
   ]
-  const sheets: WorkbookSheet[] = [
-    {
-      name: title[lang],
-      rows: (function* () {
-        yield columns.map((column) => headingCell(headingOf(column, lang)))
-        for (const row of rows) yield row.map(toCell)
-        for (let row = 0; row < emptyRowCount; row++) yield emptyRow
-      })(),
-      widths: columns.map((column) =>
-        Math.max(headingOf(column, lang).length + 4, column.kind === 'number' ? 10 : 20),
-      ),
-      frozenRows: 1,
-      dropDowns: choiceColumns.map(({ index, choices }, listIndex) => ({
-        cells: `${columnLetters(index)}2:${columnLetters(index)}${lastRow}`,
-        source: `Lists!$${columnLetters(listIndex)}$2:$${columnLetters(listIndex)}$${choices.length + 1}`,
-      })),
-    },
-    {
-      name: 'Help',
-      rows: helpRows.map(([name, text]) => [
-        { value: name, style: { bold: true, atTop: true } },
-        { value: text, style: { wrap: true, atTop: true } },
-      ]),
-      widths: [28, 100],
-    },
-    {
-      name: 'Lists',
-      rows: [
-        choiceColumns.map(({ label }) => headingCell(label)),
-        ...Array.from(
-          { length: Math.max(0, ...choiceColumns.map(({ choices }) => choices.length)) },
-          (_, row) => choiceColumns.map(({ choices }) => ({ value: choices[row] ?? null })),
-        ),
-      ],
-      widths: choiceColumns.map(() => 26),
-      frozenRows: 1,
-    },
-  ]
-  return new DeferredAnswer(async () => {
-    const type = 'application/vnd.openxmlformats-officedocument.spreadsheetml.sheet'
-    return new FileAnswer(type, await writeWorkbook(sheets, lang === 'ur'), `${name}.xlsx`)
-  })
+  return {
+    name: 'Help',
+    rows: rows.map(([name, text]) => [
+      { value: name, style: { bold: true, atTop: true } },
+      { value: text, style: { wrap: true, atTop: true } },
+    ]),
+    widths: [28, 100],
+  }
 }
+
+/** The choices of the drop-down lists, one column for each list. */
+function createListsSheet(choiceColumns: ChoiceColumn[]): WorkbookSheet {
+  const rowCount = Math.max(0, ...choiceColumns.map(({ choices }) => choices.length))
+  return {
+    name: 'Lists',
+    rows: [
+      choiceColumns.map(({ label }) => headingCell(label)),
+      ...Array.from({ length: rowCount }, (_, row) =>
+        choiceColumns.map(({ choices }) => ({ value: choices[row] ?? null })),
+      ),
+    ],
+    widths: choiceColumns.map(() => 26),
+    frozenRows: 1,
+  }
+}
+
+const headingCell = (text: string) => ({ value: text, style: headingStyle })
 
 const headingStyle: CellStyle = { bold: true, fill: 'E3EFE9', line: 'bottom' }
 

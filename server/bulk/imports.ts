@@ -33,15 +33,15 @@ export const imports = defineRoutes((on) => {
     uploadMegabytes: 5,
     heavy: true,
     ownTransactions: true,
-    before: (_: unknown, __: Asker, { kind, file }: ImportRequest) =>
+    prepare: (_: unknown, __: Asker, { kind, file }: ImportRequest) =>
       readTables(sheetOfKind(kind), file.bytes),
   } as const
-  on.post('/bulk/preview/:kind', { ...options, quiet: true }, async (database, asker, request, tables) => {
+  on.post('/bulk/preview/:kind', { ...options, unlogged: true }, async (database, asker, request, tables) => {
     const plan = await planImport(database, asker, request, tables)
     await processInChunks(database, { asker, options: request, steps: plan.steps })
     return createPreview(plan, request)
   })
-  on.post('/bulk/import/:kind', { ...options, once: true }, importSheet)
+  on.post('/bulk/import/:kind', { ...options, idempotent: true }, importSheet)
   on.get('/bulk/progress', { who: ownerOrManager }, async (_, { shop }) => findProgress(shop))
   on.get('/bulk/imports', { who: ownerOrManager }, async (tx, asker) => {
     const rows = await tx.list<BulkImportRecord & { is_under_way: boolean }>(sql`
@@ -71,29 +71,18 @@ async function importSheet(database: Database, asker: Asker, request: ImportRequ
 
   const runId = await database.transaction((tx) => startImportRun(tx, asker, request, plan))
   let result: BulkImportResult | undefined
-  const finishChunk = async ({ tx, created, createdRecords }: Chunk, rows: Row[], isLast: boolean) => {
-    const savedPositions = rows.filter((row) => row.isValid).map((row) => row.position)
-    const totalCreated = { ...created }
-    for (const kind of createdRecordKinds) totalCreated[kind] += unfinishedImport?.created[kind] ?? 0
-    const isCurrentRun = await tx.run(sql`
-      update bulk_import set rows_in = rows_in || ${savedPositions}::int[], rows_ok = rows_ok + ${savedPositions.length}, moved_at = now(), is_whole = ${isLast},
-        created = ${JSON.stringify(totalCreated)}, at = ${asker.at}
-      where shop_id = ${asker.shop} and run = ${runId}`)
-    if (!isCurrentRun) throw new Refusal('in_progress')
-    await tx.run(sql`
-      insert into bulk_import_record (shop_id, import_id, kind, record_id, said)
-      select shop_id, bulk_import.id, made.kind, made.id, made.said
-      from bulk_import, json_to_recordset(${JSON.stringify([...createdRecords])})
-        as made (id uuid, kind text, said jsonb)
-      where shop_id = ${asker.shop} and run = ${runId}`)
+  const finishChunk = async (chunk: Chunk, rows: Row[], isLast: boolean) => {
+    const created = { ...chunk.created }
+    for (const kind of createdRecordKinds) created[kind] += unfinishedImport?.created[kind] ?? 0
+    await saveProgress(chunk, runId, { rows, created, isLast })
     if (!isLast) return
     const { counts } = createPreview(plan, request)
     const previousRowCount = unfinishedImport?.rows_in.length ?? 0
     result = {
-      created: totalCreated,
+      created,
       counts: { ...counts, ok: counts.ok + previousRowCount, skip: counts.skip - previousRowCount },
     }
-    await asker.saveAnswer?.(tx, result)
+    await asker.saveAnswer?.(chunk.tx, result)
   }
   try {
     await processInChunks(database, { asker, options: request, steps, finishChunk })
@@ -104,6 +93,26 @@ async function importSheet(database: Database, asker: Asker, request: ImportRequ
     throw error
   }
   return result!
+}
+
+/** Saves which rows are in, and what they created: an import that is cut off can continue, and a finished one can be undone. */
+async function saveProgress(
+  { tx, asker, createdRecords }: Chunk,
+  runId: string,
+  { rows, created, isLast }: { rows: Row[]; created: BulkImportResult['created']; isLast: boolean },
+) {
+  const savedPositions = rows.filter((row) => row.isValid).map((row) => row.position)
+  const isCurrentRun = await tx.run(sql`
+    update bulk_import set rows_in = rows_in || ${savedPositions}::int[], rows_ok = rows_ok + ${savedPositions.length}, moved_at = now(), is_whole = ${isLast},
+      created = ${JSON.stringify(created)}, at = ${asker.at}
+    where shop_id = ${asker.shop} and run = ${runId}`)
+  if (!isCurrentRun) throw new Refusal('in_progress')
+  await tx.run(sql`
+    insert into bulk_import_record (shop_id, import_id, kind, record_id, said)
+    select shop_id, bulk_import.id, made.kind, made.id, made.said
+    from bulk_import, json_to_recordset(${JSON.stringify([...createdRecords])})
+      as made (id uuid, kind text, said jsonb)
+    where shop_id = ${asker.shop} and run = ${runId}`)
 }
 
 /** Creates the record of the import. An import that was cut off continues with its old record. */

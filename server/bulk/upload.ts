@@ -110,33 +110,45 @@ async function parseTable(
       row.hasDayAbove = hasDay
       hasDay ||= key in row.values
     }
-    // Report columns that aren't read: a column of balances with an unknown heading must not be lost silently.
-    const unreadColumns = cells.flatMap((text, index) =>
-      text && !columnIndexes.includes(index) ? headings.cells[index] || text : [],
+    reportUnreadColumns(
+      row,
+      cells.flatMap((text, index) =>
+        text && !columnIndexes.includes(index) ? headings.cells[index] || text : [],
+      ),
     )
-    if (unreadColumns.length) {
-      const names = unreadColumns
-        .slice(0, 5)
-        .map((name) => name.slice(0, 40))
-        .join(', ')
-      row.note(
-        `Not a column of this sheet, so left out: ${names}.`,
-        `یہ اس شیٹ کا کالم نہیں، اس لیے چھوڑ دیا گیا: ${names}`,
-      )
-    }
     return row
   })
 
-  // Limit the empty rows: a stray cell far down in the sheet would create a million of them.
+  const emptyRows = listEmptyRowNumbers(headings, lines).map((rowNumber) => {
+    const row = new Row(rowNumber, tab, {}, sheet.columns, columnChoices)
+    row.skip('An empty row.', 'خالی قطار۔')
+    return row
+  })
+  return [...rows, ...emptyRows].sort((a, b) => a.rowNumber - b.rowNumber)
+}
+
+/** Reports columns that aren't read: a column of balances with an unknown heading must not be lost silently. */
+function reportUnreadColumns(row: Row, headings: string[]) {
+  if (!headings.length) return
+  const names = headings
+    .slice(0, 5)
+    .map((name) => name.slice(0, 40))
+    .join(', ')
+  row.note(
+    `Not a column of this sheet, so left out: ${names}.`,
+    `یہ اس شیٹ کا کالم نہیں، اس لیے چھوڑ دیا گیا: ${names}`,
+  )
+}
+
+/** Lists the empty rows between the headings and the last filled row. */
+function listEmptyRowNumbers(headings: Line, lines: Line[]): number[] {
+  // Limit them: a stray cell far down in the sheet would create a million of them.
   const lastRowNumber = Math.min(lines.at(-1)?.rowNumber ?? 0, 2 * maxRows)
   const filledRowNumbers = new Set(lines.map(({ rowNumber }) => rowNumber))
-  for (let rowNumber = headings.rowNumber + 1; rowNumber < lastRowNumber; rowNumber++) {
-    if (filledRowNumbers.has(rowNumber)) continue
-    const emptyRow = new Row(rowNumber, tab, {}, sheet.columns, columnChoices)
-    emptyRow.skip('An empty row.', 'خالی قطار۔')
-    rows.push(emptyRow)
-  }
-  return rows.sort((a, b) => a.rowNumber - b.rowNumber)
+  const emptyRowNumbers: number[] = []
+  for (let rowNumber = headings.rowNumber + 1; rowNumber < lastRowNumber; rowNumber++)
+    if (!filledRowNumbers.has(rowNumber)) emptyRowNumbers.push(rowNumber)
+  return emptyRowNumbers
 }
 
 /** Reports equal rows in different tabs: only the user knows whether a tab was copied, or the same rent was paid twice. */

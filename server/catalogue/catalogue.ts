@@ -29,8 +29,8 @@ export const catalogue = defineRoutes((on) => {
   on.get('/catalogue/storages', { who: shopStaff }, (tx, asker) => listStorages(tx, asker.shop))
   on.get('/catalogue/colours', { who: shopStaff }, (tx, asker) => listColours(tx, asker.shop))
 
-  // Everybody who enters a unit may add a missing name. `quiet`: if the name already exists, nothing is logged.
-  const addRoute = { who: shopStaff, once: true, quiet: true } as const
+  // Everybody who enters a unit may add a missing name. `unlogged`: if the name already exists, nothing is logged.
+  const addRoute = { who: shopStaff, idempotent: true, unlogged: true } as const
   on.post('/catalogue/brands', addRoute, (tx, asker, brand) => findOrCreateName(tx, asker, 'brand', brand))
   on.post('/catalogue/models', addRoute, async (tx, asker, model) => {
     if (!(await findRow(tx, asker.shop, 'brand', sql`id = ${model.brand_id}`))) throw new Refusal('not_found')

@@ -20,10 +20,10 @@ import { hashSecret } from '../users/secrets.ts'
 import { endSignIns } from '../users/sessions.ts'
 
 /**
- * The provider has no shop of his own, so these routes write their activity entries in the customer's shop. With `quiet`, the
+ * The provider has no shop of his own, so these routes write their activity entries in the customer's shop. With `unlogged`, the
  * gate doesn't require an entry for the provider himself.
  */
-export const providerRoute = { who: provider, quiet: true } as const
+export const providerRoute = { who: provider, unlogged: true } as const
 
 export const hashPassword = (_: Database, __: SignedIn, { password }: { password: string }) =>
   hashSecret(password)
@@ -31,7 +31,7 @@ export const hashPassword = (_: Database, __: SignedIn, { password }: { password
 /** The businesses that use this program. The provider lists, creates, deletes and restores them. */
 export const customers = defineRoutes((on) => {
   on.get('/admin/shops', providerRoute, listCustomers)
-  on.post('/admin/shops', { ...providerRoute, before: hashPassword }, createCustomer)
+  on.post('/admin/shops', { ...providerRoute, prepare: hashPassword }, createCustomer)
   on.patch('/admin/shops/:id/modules', providerRoute, setTradeLines)
   on.post('/admin/shops/:id/branches', providerRoute, addBranch)
   on.post('/admin/shops/:id/delete', providerRoute, deleteCustomer)

@@ -12,10 +12,10 @@ export const support = defineRoutes((on) => {
   on.post('/admin/shops/:id/enter', providerRoute, enterShop)
   on.post(
     '/admin/shops/:id/owner-password',
-    { ...providerRoute, before: hashPassword },
+    { ...providerRoute, prepare: hashPassword },
     (tx, asker, request, hash) => setUserSecret(tx, asker, request, 'password', hash),
   )
-  on.post('/admin/shops/:id/owner-pin', { ...providerRoute, before: hashPin }, (tx, asker, request, hash) =>
+  on.post('/admin/shops/:id/owner-pin', { ...providerRoute, prepare: hashPin }, (tx, asker, request, hash) =>
     setUserSecret(tx, asker, request, 'pin', hash),
   )
   on.get('/admin/shops/:id/credential-history', providerRoute, async (tx, _, { id }) =>

@@ -26,16 +26,16 @@ import { readAccountBook } from './account-book.ts'
 /** The shop's cash drawers, bank accounts and wallets, and transfers between them. */
 export const accounts = defineRoutes((on) => {
   on.get('/ledger/accounts', { who: shopStaff }, (tx, asker) => listCashAccounts(tx, asker.shop))
-  on.post('/ledger/accounts', { who: owner, once: true }, addAccount)
-  on.patch('/ledger/accounts/:id', { who: owner, once: true }, changeAccount)
+  on.post('/ledger/accounts', { who: owner, idempotent: true }, addAccount)
+  on.patch('/ledger/accounts/:id', { who: owner, idempotent: true }, changeAccount)
   on.delete('/ledger/accounts/:id', { who: owner }, deleteAccount)
   on.get('/ledger/accounts/:id/book', { who: ownerOrManager }, readAccountBook)
 
   on.get('/ledger/transfers', { who: ownerOrManager }, (tx, asker, { limit }) =>
     listTransfers(tx, asker.shop, limit),
   )
-  on.post('/ledger/transfers', { who: ownerOrManager, once: true }, transferMoney)
-  on.post('/ledger/groups/:id/reverse', { who: ownerOrManager, once: true }, voidTransfer)
+  on.post('/ledger/transfers', { who: ownerOrManager, idempotent: true }, transferMoney)
+  on.post('/ledger/groups/:id/reverse', { who: ownerOrManager, idempotent: true }, voidTransfer)
 })
 
 async function addAccount(tx: Transaction, asker: Asker, account: RequestTo<'POST /ledger/accounts'>) {

@@ -14,7 +14,7 @@ import { checkStateToken, createStateToken } from '../core/state-tokens.ts'
  */
 export const dayClose = defineRoutes((on) => {
   on.get('/expenses/day-close/preview', { who: shopStaff }, previewClose)
-  on.post('/expenses/day-close', { who: shopStaff, once: true }, closeDay)
+  on.post('/expenses/day-close', { who: shopStaff, idempotent: true }, closeDay)
 })
 
 /** SQL for the counted cash minus the cash that the books expected at that time. Negative: cash was missing. */

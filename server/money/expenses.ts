@@ -39,11 +39,11 @@ export const expenses = defineRoutes((on) => {
         : sql`${dayInPeriodSql(days)} and ${await nextPageSql(tx, asker.shop, 'expense', before)}`,
     ),
   )
-  on.post('/expenses', { who: shopStaff, once: true, late: true }, addExpense)
-  on.put('/expenses/:id', { who: ownerOrManager, once: true }, correctExpense)
-  on.post('/expenses/:id/void', { who: ownerOrManager, once: true }, voidExpense)
+  on.post('/expenses', { who: shopStaff, idempotent: true, acceptsLateWrites: true }, addExpense)
+  on.put('/expenses/:id', { who: ownerOrManager, idempotent: true }, correctExpense)
+  on.post('/expenses/:id/void', { who: ownerOrManager, idempotent: true }, voidExpense)
   on.get('/delete-check/expense/:id', { who: shopStaff }, checkDelete)
-  on.get('/exports/expenses', { who: shopStaff, ofYears: true }, exportExpenses)
+  on.get('/exports/expenses', { who: shopStaff, toleratesChanges: true }, exportExpenses)
 })
 
 /** Saves an expense and books it. Default for `account`: the main cash drawer. */

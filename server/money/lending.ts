@@ -21,7 +21,7 @@ import { saveSetOff } from './set-offs.ts'
 /** Len-den: money lent or borrowed without a bill. It is repaid by len-den in the other direction, or by a normal payment. */
 export const lending = defineRoutes((on) => {
   on.get('/payments/lending/:party_id', { who: shopStaff }, readLending)
-  on.post('/payments/settle/:party_id', { who: shopStaff, once: true }, settleOpenBills)
+  on.post('/payments/settle/:party_id', { who: shopStaff, idempotent: true }, settleOpenBills)
   on.patch('/payments/:id/due-date', { who: shopStaff }, changeDueDate)
 })
 

@@ -16,8 +16,8 @@ export const openingBalances = defineRoutes((on) => {
   on.get('/ledger/parties/:id/opening-balances', { who: ownerOrManager }, (tx, asker, { id }) =>
     listOpeningBalances(tx, asker.shop, id),
   )
-  on.post('/ledger/parties/:id/opening-balance', { who: ownerOrManager, once: true }, addOpeningBalance)
-  on.post('/ledger/opening-balances/:id/undo', { who: ownerOrManager, once: true }, voidOpeningBalance)
+  on.post('/ledger/parties/:id/opening-balance', { who: ownerOrManager, idempotent: true }, addOpeningBalance)
+  on.post('/ledger/opening-balances/:id/undo', { who: ownerOrManager, idempotent: true }, voidOpeningBalance)
 })
 
 async function listOpeningBalances(tx: Transaction, shop: string, partyId: string) {

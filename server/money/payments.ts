@@ -39,9 +39,9 @@ import { readFreeMoney, recountKhata } from './recount.ts'
 
 export const payments = defineRoutes((on) => {
   on.get('/payments', { who: shopStaff }, listPayments)
-  on.post('/payments', { who: shopStaff, once: true, late: true }, addPayment)
-  on.put('/payments/:id', { who: ownerOrManager, once: true }, correctPayment)
-  on.post('/payments/:id/void', { who: ownerOrManager, once: true }, voidPayment)
+  on.post('/payments', { who: shopStaff, idempotent: true, acceptsLateWrites: true }, addPayment)
+  on.put('/payments/:id', { who: ownerOrManager, idempotent: true }, correctPayment)
+  on.post('/payments/:id/void', { who: ownerOrManager, idempotent: true }, voidPayment)
   on.get('/delete-check/payment/:id', { who: shopStaff }, checkDelete)
   on.get('/delete-check/lending/:id', { who: shopStaff }, checkDelete)
 })

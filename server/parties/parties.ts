@@ -26,7 +26,7 @@ export const parties = defineRoutes((on) => {
   on.get('/parties/:id', { who: shopStaff }, (tx, asker, { id }) =>
     readParty(tx, sql`shop_id = ${asker.shop} and id = ${id}`),
   )
-  on.post('/parties', { who: shopStaff, once: true }, addParty)
+  on.post('/parties', { who: shopStaff, idempotent: true }, addParty)
   on.patch('/parties/:id', { who: shopStaff }, changeParty)
   on.delete('/parties/:id', { who: ownerOrManager }, deleteParty)
 })

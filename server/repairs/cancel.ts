@@ -16,7 +16,7 @@ export const cancelling = defineRoutes((on) => {
     const blockers = await listBlockers(tx, shop, await readRepair(tx, shop, id))
     return { ok: !blockers.length, blockers }
   })
-  on.post('/repairs/:id/cancel', { who: ownerOrManager, once: true }, cancelRepair)
+  on.post('/repairs/:id/cancel', { who: ownerOrManager, idempotent: true }, cancelRepair)
 })
 
 /** Cancels a repair, as if the phone had never been brought. An advance counts as paid back in cash. */

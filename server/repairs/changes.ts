@@ -20,9 +20,9 @@ import { checkTechnician } from './repairs.ts'
 
 /** Changes an open repair: its progress and its bill. Saving the bill moves neither stock nor money yet. */
 export const changes = defineRoutes((on) => {
-  on.post('/repairs/:id/status', { who: shopStaff, once: true }, changeStatus)
+  on.post('/repairs/:id/status', { who: shopStaff, idempotent: true }, changeStatus)
   on.put('/repairs/:id/parts', { who: shopStaff }, changeParts)
-  on.patch('/repairs/:id', { who: shopStaff, once: true }, changeRepair)
+  on.patch('/repairs/:id', { who: shopStaff, idempotent: true }, changeRepair)
 })
 
 /** Changes the given fields of an open repair. Absent fields stay as they are. */

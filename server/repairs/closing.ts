@@ -31,11 +31,11 @@ import {
 export const closing = defineRoutes((on) => {
   on.post(
     '/repairs/:id/deliver',
-    { who: shopStaff, once: true, before: checkOwnerPin },
+    { who: shopStaff, idempotent: true, prepare: checkOwnerPin },
     async (tx, asker, { id, ...handover }, approver) =>
       giveBack(tx, asker, await readOpenRepair(tx, asker.shop, id), handover, approver),
   )
-  on.post('/devices/:id/events', { who: shopStaff, once: true }, addEventOrCloseRepair)
+  on.post('/devices/:id/events', { who: shopStaff, idempotent: true }, addEventOrCloseRepair)
 })
 
 type Handover = Omit<RequestTo<'POST /repairs/:id/deliver'>, 'id' | 'approval_pin'> & { note?: string | null }

@@ -15,7 +15,7 @@ import { checkTechnician } from './repairs.ts'
 import { describeProblem } from './words.ts'
 
 export const intake = defineRoutes((on) => {
-  on.post('/repairs', { who: shopStaff, once: true }, createRepair)
+  on.post('/repairs', { who: shopStaff, idempotent: true }, createRepair)
 })
 
 type Request = RequestTo<'POST /repairs'>

@@ -10,7 +10,7 @@ import { type Repair, readRepair, setRepairStatus } from './progress.ts'
 
 /** Reopens a repair whose phone was given back by mistake or with a wrong bill. */
 export const reopening = defineRoutes((on) => {
-  on.post('/repairs/:id/reopen', { who: ownerOrManager, once: true }, reopenRepair)
+  on.post('/repairs/:id/reopen', { who: ownerOrManager, idempotent: true }, reopenRepair)
 })
 
 /** Undoes only the closing of a repair: the advance stays paid, and the labs' charges stay owed. */

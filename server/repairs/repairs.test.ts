@@ -146,7 +146,7 @@ test('what lies on the customer’s khata pays his repair, and nobody asks him f
   // Nor is money his own that he owes as len-den.
   await pay(zain, 'in', 1_000)
   await expectOk(
-    owner.post('/payments', { party_id: zain.id, direction: 'out', amount: 800, is_lending: true }),
+    owner.post('/payments', { party_id: zain.id, direction: 'out', amount: 800, purpose: 'lending' }),
   )
   expect((await next.read()).khata).toBe(-300)
   await checkBooks(id)

@@ -19,7 +19,7 @@ import { ownDeviceWords, repairStatusWords } from './words.ts'
 
 /** Exports the repairs that were taken in or closed in a period. Money counts on the day when a repair is closed. */
 export const repairReport = defineRoutes((on) => {
-  on.get('/repairs/report', { who: ownerOrManager, ofYears: true }, exportRepairs)
+  on.get('/repairs/report', { who: ownerOrManager, toleratesChanges: true }, exportRepairs)
 })
 
 interface Row {

@@ -22,9 +22,9 @@ import { tripsWithLab } from './repair-sql.ts'
 
 /** Sends phones to outside labs and takes them back. Only the lab's final charge is posted, not its quote. */
 export const trips = defineRoutes((on) => {
-  on.post('/repairs/:id/lab', { who: shopStaff, once: true }, sendToLab)
-  on.post('/repairs/:id/lab/:trip_id/back', { who: shopStaff, once: true }, takeBackFromLab)
-  on.post('/repairs/:id/lab/:trip_id/cancel', { who: shopStaff, once: true }, cancelTrip)
+  on.post('/repairs/:id/lab', { who: shopStaff, idempotent: true }, sendToLab)
+  on.post('/repairs/:id/lab/:trip_id/back', { who: shopStaff, idempotent: true }, takeBackFromLab)
+  on.post('/repairs/:id/lab/:trip_id/cancel', { who: shopStaff, idempotent: true }, cancelTrip)
 })
 
 async function sendToLab(tx: Transaction, asker: Asker, request: RequestTo<'POST /repairs/:id/lab'>) {

@@ -112,6 +112,7 @@ test.each([{ isClosed: false }, { isClosed: true }])(
   async (how) => {
     const late = await startLate(how)
     const { id, owner } = late
+    const undo = (path: string) => expectOk(owner.post(path, path.startsWith('/bulk') ? {} : { reason }))
     const look = async (...asked: Day[]) => {
       await checkClosedDays(id)
       await checkBooks(id)
@@ -121,14 +122,14 @@ test.each([{ isClosed: false }, { isClosed: true }])(
     const sheet = async () => (await owner.get(`/reports/balance-sheet?as_of=${days[1]}`)).body
     const thatDay = await sheet()
     for (const [name, enter] of entries) {
-      await expectOk(owner.post(await enter(late), { reason }))
+      await undo(await enter(late))
       expectSameReports(await look(days[1], days[3]), before, name)
     }
     const made: string[] = []
     for (const [, enter] of entries) made.push(await enter(late))
     if (how.isClosed) await expectOk(owner.post('/expenses/day-close', { counted: 0 }))
     await travelTo(addDays(days[3], 1))
-    for (const way of made.toReversed()) await expectOk(owner.post(way, { reason }))
+    for (const way of made.toReversed()) await undo(way)
     expect(await sheet(), 'a day later').toEqual(thatDay)
     await checkClosedDays(id)
     await checkBooks(id)

@@ -16,11 +16,11 @@ export const stickerCodes = defineRoutes((on) => {
   on.get('/barcodes/test-label', { who: owner }, printTestLabel)
 
   // Every unit and item gets its barcode when it is created. So the button "Barcodes for old stock" never creates any.
-  on.post('/barcodes/backfill', { who: owner, quiet: true }, async () => ({ devices: 0, items: 0 }))
+  on.post('/barcodes/backfill', { who: owner, unlogged: true }, async () => ({ devices: 0, items: 0 }))
 
   on.post(
     '/labels/price-code/preview',
-    { who: owner, quiet: true },
+    { who: owner, unlogged: true },
     async (_tx, _asker, { pattern, amounts }) => ({
       codes: amounts.map((amount) => ({ amount, code: encodeWithPattern(amount, pattern) })),
       overlap: [pattern.lakh, pattern.thousand, pattern.hundred].filter((sign) =>

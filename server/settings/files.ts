@@ -6,8 +6,8 @@ import { listShopIds } from '../users/businesses.ts'
 
 export const storedFiles = (files: FileStore) =>
   defineRoutes((on) => {
-    // `quiet`: the upload is not logged, but the record that uses the picture is.
-    const upload = { who: shopStaff, uploadMegabytes: 15, quiet: true, ownTransactions: true } as const
+    // `unlogged`: the upload is not logged, but the record that uses the picture is.
+    const upload = { who: shopStaff, uploadMegabytes: 15, unlogged: true, ownTransactions: true } as const
     on.post('/files', upload, async (_, { shop }, { file }) => ({
       path: await files.savePicture(shop, file.bytes),
     }))

@@ -22,7 +22,7 @@ export const messages = defineRoutes((on) => {
 
   on.post(
     '/notifications/:id/mark-sent',
-    { who: shopStaff, once: true, quiet: true },
+    { who: shopStaff, idempotent: true, unlogged: true },
     async (tx, asker, { id }) => {
       await tx.read(sql`
       update message set status = 'sent', sent_at = coalesce(sent_at, now()), error = null

@@ -1,12 +1,12 @@
 import { expect, test } from 'vitest'
 import { defaultSettings } from '../../contract/settings/settings.ts'
-import { createUploadForm, startShop } from '../testing/shop.ts'
+import { createUploadForm, sendRequest, startShop } from '../testing/shop.ts'
 
 const png = (content: string) =>
   Buffer.concat([Buffer.from('\x89PNG\r\n\x1a\n', 'latin1'), Buffer.from(content)])
 
 test('a card saves its own fields and leaves the others alone', async () => {
-  const { owner } = await startShop('Hall Road Mobiles')
+  const { id, owner } = await startShop('Hall Road Mobiles')
   const read = async () => (await owner.get('/shops/current')).body
   // The number with which the owner signed up.
   const phone = expect.stringMatching(/^03\d{9}$/)
@@ -25,13 +25,11 @@ test('a card saves its own fields and leaves the others alone', async () => {
     phone: '04235761234',
     print_prefs: { qr: false },
   })
-  await owner.patch('/shops/current', {
-    name: 'Hall Road',
-    name_ur: null,
-    city: null,
-    tax_rate: 18,
-    no_such_field: 1,
-  })
+  await sendRequest(
+    '/shops/current',
+    { name: 'Hall Road', name_ur: null, city: null, tax_rate: 18, no_such_field: 1 },
+    { method: 'PATCH', token: owner.token, shop: id },
+  )
   await owner.patch('/shops/current', { tagline: '  ', audit_prefs: { high_value: 80_000 } })
   expect(await read()).toEqual({
     ...defaultSettings,

@@ -34,7 +34,7 @@ export const shopSettings = (files: FileStore) =>
         where id = ${asker.business}`)
     })
 
-    on.post('/shops/current/clock', { who: owner, once: true, onAnyClock: true }, async (tx, asker) => {
+    on.post('/shops/current/clock', { who: owner, idempotent: true, onAnyClock: true }, async (tx, asker) => {
       await trustClock(tx, asker)
       await logActivity(tx, asker, { action: 'override', entity: 'shop', ref: formatTimestamp(asker.at) })
     })

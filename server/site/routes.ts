@@ -15,7 +15,7 @@ export const siteRoutes = (environment: Environment) =>
     }))
     on.post(
       '/public/shop-requests',
-      { who: anonymous, quiet: true, before: limitShopRequests },
+      { who: anonymous, unlogged: true, prepare: limitShopRequests },
       (tx, _, request) => saveShopRequest(tx, request),
     )
   })

@@ -35,20 +35,17 @@ test('a lock found still on takes a phone off the list for sale, until a later c
 })
 
 test.each([
-  { code: 'box_pack_has_no_lock', unit: {}, path: 'lock-check' },
+  { code: 'box_pack_has_no_lock', unit: {}, path: 'lock-check', check: { checks: { frp: 'na' } } },
   {
     code: 'pta_needs_imei',
     unit: { imei1: null, lock_type: 'icloud', condition: 'used' },
     path: 'pta-check',
+    check: { result: 'non_pta', via: 'sms' },
   },
-] as const)('a check that does not fit the unit is refused: $code', async ({ code, unit, path }) => {
+] as const)('a check that does not fit the unit is refused: $code', async ({ code, unit, path, check }) => {
   const { owner } = await startShop()
   const { id } = await enterPhone(owner, unit)
-  const { body } = await owner.post(`/devices/${id}/${path}`, {
-    checks: { frp: 'na' },
-    result: 'non_pta',
-    via: 'sms',
-  })
+  const { body } = await owner.post(`/devices/${id}/${path}`, check)
   expect(body.error).toMatchObject({ code, message_en: expect.stringContaining('Galaxy A15') })
 })
 

@@ -11,8 +11,8 @@ import { formatUnitName, readUnit } from './units.ts'
 
 /** Routes for what is found out about a unit: from the PTA, from the device's settings, and from earlier units of its model. */
 export const checks = defineRoutes((on) => {
-  on.post('/devices/:id/pta-check', { who: shopStaff, once: true }, savePtaCheck)
-  on.post('/devices/:id/lock-check', { who: shopStaff, once: true }, saveLockCheck)
+  on.post('/devices/:id/pta-check', { who: shopStaff, idempotent: true }, savePtaCheck)
+  on.post('/devices/:id/lock-check', { who: shopStaff, idempotent: true }, saveLockCheck)
   on.get('/devices/model-specs/:id', { who: shopStaff }, readModelSpecs)
 })
 

@@ -223,7 +223,7 @@ test('days in stock begin when a unit comes in, whatever is noted on it later, a
   await sell(owner, { devices: [unitLine(sold, 45_000)] })
   const young = await enterPhone(owner)
   await travelTo('2026-01-31')
-  await expectOk(owner.patch(`/devices/${old.id}`, { notes: 'On the top shelf' }))
+  await expectOk(owner.patch(`/devices/${old.id}`, { location: 'On the top shelf' }))
 
   const list = async (query: string) =>
     (await expectOk<Device[]>(owner.get(`/devices?${query}`))).map(({ id }) => id)

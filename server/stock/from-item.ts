@@ -14,7 +14,7 @@ import { receiveUnits } from './intake.ts'
 import { formatUnitName } from './units.ts'
 
 export const fromItem = defineRoutes((on) => {
-  on.post('/devices/from-item/:id', { who: ownerOrManager, once: true }, convertItemToUnit)
+  on.post('/devices/from-item/:id', { who: ownerOrManager, idempotent: true }, convertItemToUnit)
 })
 
 /**

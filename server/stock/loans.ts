@@ -22,9 +22,9 @@ export const loans = defineRoutes((on) => {
       sql`loan.status = any(${status ? statusesByView[status] : Object.values(statusesByView).flat()})`,
     ),
   )
-  on.post('/loans', { who: shopStaff, once: true }, createLoan)
-  on.post('/loans/:id/return', { who: shopStaff, once: true }, returnLoan)
-  on.post('/loans/:id/cancel', { who: ownerOrManager, once: true }, cancelLoan)
+  on.post('/loans', { who: shopStaff, idempotent: true }, createLoan)
+  on.post('/loans/:id/return', { who: shopStaff, idempotent: true }, returnLoan)
+  on.post('/loans/:id/cancel', { who: ownerOrManager, idempotent: true }, cancelLoan)
 })
 
 const statusesByView = { out: ['out'], returned: ['returned', 'cancelled'], sold: ['sold'] }

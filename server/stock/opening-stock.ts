@@ -8,7 +8,7 @@ import { receiveUnits } from './intake.ts'
 import { formatUnitName, type Unit } from './units.ts'
 
 export const openingStock = defineRoutes((on) => {
-  on.post('/devices/opening-stock', { who: ownerOrManager, once: true }, async (tx, asker, request) => {
+  on.post('/devices/opening-stock', { who: ownerOrManager, idempotent: true }, async (tx, asker, request) => {
     const unit = (await bookOpeningStock(tx, asker, [request]))[0]!
     await logActivity(tx, asker, {
       action: 'create',

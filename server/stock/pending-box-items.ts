@@ -11,7 +11,7 @@ export const pendingBoxItems = defineRoutes((on) => {
       sql`${pendingBoxItemsSql(asker)} order by owed.day nulls last, device_label, kind`,
     ),
   )
-  on.post('/accessories/pending/:id/deliver', { who: shopStaff, once: true }, markDelivered)
+  on.post('/accessories/pending/:id/deliver', { who: shopStaff, idempotent: true }, markDelivered)
 })
 
 /** Lists the box items, such as chargers, that a seller still owes the shop or the shop still owes a buyer. */

@@ -7,8 +7,8 @@ import { recordUnitEvents } from './moves.ts'
 import { formatUnitName, readUnit } from './units.ts'
 
 export const unitReservations = defineRoutes((on) => {
-  on.post('/devices/:id/reserve', { who: shopStaff, once: true }, reserveUnit)
-  on.post('/devices/:id/release', { who: shopStaff, once: true }, releaseUnit)
+  on.post('/devices/:id/reserve', { who: shopStaff, idempotent: true }, reserveUnit)
+  on.post('/devices/:id/release', { who: shopStaff, idempotent: true }, releaseUnit)
 })
 
 /** Reserves a unit for a customer. Nobody else can buy it until he does or somebody releases it. */

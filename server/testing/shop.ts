@@ -21,6 +21,7 @@ import { saveProvider } from '../users/providers.ts'
 import { hashSecret } from '../users/secrets.ts'
 import { signIn } from '../users/sessions.ts'
 import { cleanups } from './cleanups.ts'
+import { expectKnownFields } from './known-fields.ts'
 import { copyTemplateDatabase } from './postgres.ts'
 
 /**
@@ -218,6 +219,7 @@ function createTestUser(shop: string, id: string, token: string): TestUser {
     body: unknown,
     headers?: Headers,
   ) => {
+    expectKnownFields(method, path, body)
     const { app } = await testApp()
     const answer = await app.inject({
       method,
@@ -243,12 +245,15 @@ function createTestUser(shop: string, id: string, token: string): TestUser {
   }
 }
 
-/** Sends a request without a sign-in, or with the given token, from any device and IP address. */
+/**
+ * Sends a request without a sign-in, or with the given token, from any device and IP address. It may have fields that the contract
+ * doesn't know, as the requests of an older screen.
+ */
 export async function sendRequest(
   path: string,
   body?: object,
   options: {
-    method?: 'GET' | 'PUT'
+    method?: 'GET' | 'PUT' | 'PATCH'
     token?: string
     shop?: string
     device?: string

@@ -85,7 +85,9 @@ test('a corrected bill takes the goods and the day of the old one, and a unit ke
       accessories: [{ kind: 'box' }],
     },
   })
-  expect((await owner.post(`/purchases/${old.id}/void`, edit)).body.error.message_en).toContain(corrected.no)
+  expect(
+    (await owner.post(`/purchases/${old.id}/void`, { reason: edit.reason })).body.error.message_en,
+  ).toContain(corrected.no)
 
   const sale = await sell(owner, { misc: [itemLine(cable, 2, 300)] })
   await asOwner(shop, async (tx, asker) => {

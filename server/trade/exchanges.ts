@@ -26,8 +26,8 @@ import { listSaleBlockers, reverseSale } from './sales/void.ts'
 
 /** An old phone for a new one: a purchase and a sale on the same khata, which pay each other as far as possible. */
 export const exchanges = defineRoutes((on) => {
-  on.post('/exchanges', { who: shopStaff, once: true }, bookExchange)
-  on.post('/exchanges/:id/void', { who: ownerOrManager, once: true }, voidExchange)
+  on.post('/exchanges', { who: shopStaff, idempotent: true }, bookExchange)
+  on.post('/exchanges/:id/void', { who: ownerOrManager, idempotent: true }, voidExchange)
   on.get('/delete-check/exchange/:id', { who: shopStaff }, async (tx, { shop }, { id }) => {
     const blockers = await listExchangeBlockers(tx, shop, await readLiveExchange(tx, shop, id))
     return { ok: !blockers.length, blockers }

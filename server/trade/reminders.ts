@@ -18,8 +18,12 @@ export const reminders = defineRoutes((on) => {
   on.get('/notifications/reminders', { who: shopStaff }, async (tx, asker, query) =>
     (await listDebtors(tx, asker, query)).map(toReminderRow),
   )
-  on.post('/notifications/reminders', { who: shopStaff, once: true, quiet: true }, remindDebtors)
-  on.post('/payments/lending/:party_id/remind', { who: shopStaff, once: true, quiet: true }, remindOfLending)
+  on.post('/notifications/reminders', { who: shopStaff, idempotent: true, unlogged: true }, remindDebtors)
+  on.post(
+    '/payments/lending/:party_id/remind',
+    { who: shopStaff, idempotent: true, unlogged: true },
+    remindOfLending,
+  )
 })
 
 type ShopAndDay = Pick<Asker, 'shop' | 'day'>

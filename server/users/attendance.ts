@@ -15,8 +15,8 @@ export const attendance = defineRoutes((on) => {
     const ownDay = await findOwnDay(tx, asker)
     return { record: ownDay ? { in_at: ownDay.in_at, out_at: ownDay.out_at, hours: ownDay.hours } : null }
   })
-  on.post('/attendance/check-in', { who: shopStaff, once: true }, checkIn)
-  on.post('/attendance/check-out', { who: shopStaff, once: true }, checkOut)
+  on.post('/attendance/check-in', { who: shopStaff, idempotent: true }, checkIn)
+  on.post('/attendance/check-out', { who: shopStaff, idempotent: true }, checkOut)
   on.get('/attendance/summary', { who: owner }, sumDays)
   on.get('/attendance', { who: owner }, listDays)
   on.put('/attendance/:user_id/:day', { who: owner }, markDay)

@@ -11,9 +11,9 @@ import { endSignIns, signIn } from './sessions.ts'
 import { resetGuesses, verifyUser } from './verify-user.ts'
 
 export const credentials = defineRoutes((on) => {
-  // `quiet`: these changes are saved in a history of their own, not in the activity log.
-  const ownRoute = { who: signedIn, quiet: true, ownTransactions: true } as const
-  const publicRoute = { who: anonymous, quiet: true, ownTransactions: true } as const
+  // `unlogged`: these changes are saved in a history of their own, not in the activity log.
+  const ownRoute = { who: signedIn, unlogged: true, ownTransactions: true } as const
+  const publicRoute = { who: anonymous, unlogged: true, ownTransactions: true } as const
 
   on.put('/me/pin', ownRoute, async (database, { user, browser, signInId }, { password, pin }) => {
     await verifyUser(database, browser, user.phone, 'password', password)

@@ -18,8 +18,8 @@ import { signIn } from './sessions.ts'
 /** Signing in by fingerprint: with a key of the Android app, or with a passkey of the browser. */
 export const fingerprint = (environment: Environment) =>
   defineRoutes((on) => {
-    const ownRoute = { who: signedIn, quiet: true } as const
-    const publicRoute = { who: anonymous, quiet: true } as const
+    const ownRoute = { who: signedIn, unlogged: true } as const
+    const publicRoute = { who: anonymous, unlogged: true } as const
 
     on.get(
       '/auth/fingerprint',

@@ -6,7 +6,7 @@ import { toInternationalNumber } from '../core/messages.ts'
 export type SendResult = { is: 'taken' } | { is: 'refused' | 'unclear'; cause: string }
 
 /** Sends a text to a phone number, by WhatsApp or SMS. */
-type SendText = (phone: string, text: string) => Promise<SendResult>
+export type SendText = (phone: string, text: string) => Promise<SendResult>
 
 /** The message gateway that the provider has set up. `null`: this server can't send texts. */
 export function createGateway({ MESSAGE_GATEWAY_URL, MESSAGE_GATEWAY_TOKEN }: Environment): SendText | null {

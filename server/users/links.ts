@@ -8,7 +8,7 @@ import { hashToken, newToken } from './secrets.ts'
  * URL, and expires after ten minutes.
  */
 export const links = defineRoutes((on) => {
-  on.post('/auth/link', { who: shopStaff, quiet: true }, async (tx, asker, { path }) => {
+  on.post('/auth/link', { who: shopStaff, unlogged: true }, async (tx, asker, { path }) => {
     // Parse the URL as the browser will. With two dots or a second slash in it, a path can lead to another place than it seems.
     const { origin, pathname, search, searchParams } = new URL(path, 'http://here')
     if (origin !== 'http://here' || !pathname.startsWith('/api/v1/') || searchParams.has('link'))

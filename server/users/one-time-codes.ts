@@ -1,16 +1,16 @@
 import { randomInt } from 'node:crypto'
 import type { CodeDelivery } from '../../contract/users/signing-in.ts'
-import { sql, type Transaction } from '../core/database/database.ts'
+import { type Database, sql, type Transaction } from '../core/database/database.ts'
 import type { Environment } from '../core/environment.ts'
 import { logServiceFailure } from '../core/external-services.ts'
 import { Refusal } from '../core/http/refusal.ts'
-import { anonymous, defineRoutes } from '../core/http/requests.ts'
+import { anonymous, defineRoutes, type RequestTo } from '../core/http/requests.ts'
 import { countOrRefuseAttempt, deleteAttempts } from './attempts.ts'
-import { createGateway } from './gateway.ts'
+import { createGateway, type SendText } from './gateway.ts'
 import { hashSecret, hashToken, newToken, verifySecret } from './secrets.ts'
 
 type Purpose = 'signup' | 'reset'
-const publicRoute = { who: anonymous, quiet: true, ownTransactions: true } as const
+const publicRoute = { who: anonymous, unlogged: true, ownTransactions: true } as const
 
 /** One-time codes prove that a phone number is the user's. With the right code, he can sign up or set a new password. */
 export const oneTimeCodes = (environment: Environment) =>
@@ -31,24 +31,8 @@ export const oneTimeCodes = (environment: Environment) =>
         if (purpose === 'reset' && !account) return { delivery: 'unknown' }
         if (purpose === 'signup' && account) return { delivery: 'registered' }
         if (!send) return { delivery: 'none' }
-
-        const attemptIds = await countOrRefuseAttempt(database, [
-          { key: `codes to ${phone}`, freeAttempts: 1, hours: 24 },
-        ])
-        const code = String(randomInt(1_000_000)).padStart(6, '0')
-        const hash = await hashSecret(code)
-        await database.transaction((tx) =>
-          tx.run(sql`
-            insert into one_time_code (phone, purpose, code_hash, attempts_left, expires_at)
-            values (${phone}, ${purpose}, ${hash}, 5, now() + interval '10 minutes')
-            on conflict (phone, purpose) do update set
-              code_hash = excluded.code_hash, attempts_left = excluded.attempts_left, expires_at = excluded.expires_at, proof_hash = null`),
-        )
-        const sendResult = await send(phone, codeTexts[lang](code))
-        if (sendResult.is === 'taken') return { delivery: 'sent' }
-        logServiceFailure('The message gateway, for a code', null, sendResult.cause)
-        if (sendResult.is === 'refused') await database.transaction((tx) => deleteAttempts(tx, attemptIds))
-        throw new Refusal('code_not_sent')
+        await sendCode(database, send, { phone, purpose, lang })
+        return { delivery: 'sent' }
       },
     )
 
@@ -71,6 +55,31 @@ export const oneTimeCodes = (environment: Environment) =>
       return { otp_token }
     })
   })
+
+/** Sends a new code to a phone number. Only the code's hash is saved. */
+async function sendCode(
+  database: Database,
+  send: SendText,
+  { phone, purpose, lang }: RequestTo<'POST /auth/otp/send'>,
+) {
+  const attemptIds = await countOrRefuseAttempt(database, [
+    { key: `codes to ${phone}`, freeAttempts: 1, hours: 24 },
+  ])
+  const code = String(randomInt(1_000_000)).padStart(6, '0')
+  const hash = await hashSecret(code)
+  await database.transaction((tx) =>
+    tx.run(sql`
+      insert into one_time_code (phone, purpose, code_hash, attempts_left, expires_at)
+      values (${phone}, ${purpose}, ${hash}, 5, now() + interval '10 minutes')
+      on conflict (phone, purpose) do update set
+        code_hash = excluded.code_hash, attempts_left = excluded.attempts_left, expires_at = excluded.expires_at, proof_hash = null`),
+  )
+  const sendResult = await send(phone, codeTexts[lang](code))
+  if (sendResult.is === 'taken') return
+  logServiceFailure('The message gateway, for a code', null, sendResult.cause)
+  if (sendResult.is === 'refused') await database.transaction((tx) => deleteAttempts(tx, attemptIds))
+  throw new Refusal('code_not_sent')
+}
 
 const codeTexts = {
   en: (code: string) => `${code} is your Veltora code. It is good for 10 minutes. Tell it to nobody.`,

@@ -12,19 +12,19 @@ import { isStaffOfShopSql } from './staff.ts'
  */
 export const security = defineRoutes((on) => {
   on.get('/login-activity', { who: owner }, listSignIns)
-  on.post('/login-activity/:id/end', { who: owner, once: true }, endSignIn)
+  on.post('/login-activity/:id/end', { who: owner, idempotent: true }, endSignIn)
   on.get('/security', { who: owner }, readSecurity)
   on.put('/security/rules', { who: owner }, saveRules)
-  on.post('/security/devices/:id/approve', { who: owner, once: true }, (tx, asker, { id }) =>
+  on.post('/security/devices/:id/approve', { who: owner, idempotent: true }, (tx, asker, { id }) =>
     decideDevice(tx, asker, id, 'approve'),
   )
-  on.post('/security/devices/:id/reject', { who: owner, once: true }, (tx, asker, { id }) =>
+  on.post('/security/devices/:id/reject', { who: owner, idempotent: true }, (tx, asker, { id }) =>
     decideDevice(tx, asker, id, 'reject'),
   )
-  on.post('/security/devices/:id/revoke', { who: owner, once: true }, (tx, asker, { id }) =>
+  on.post('/security/devices/:id/revoke', { who: owner, idempotent: true }, (tx, asker, { id }) =>
     decideDevice(tx, asker, id, 'revoke'),
   )
-  on.post('/security/logout-staff', { who: owner, once: true }, async (tx, asker) => {
+  on.post('/security/logout-staff', { who: owner, idempotent: true }, async (tx, asker) => {
     // Sign the staff out in every branch of the business, not only in this shop.
     const isStaffSql = sql`business_id = ${asker.business} and role <> 'owner'`
     const ended = await endSignIns(tx, isStaffSql, 'owner', hasValidTokenSql)

@@ -11,8 +11,8 @@ import { refreshTokens, signIn } from './sessions.ts'
 import { readVerifiedUser, verifyUser } from './verify-user.ts'
 
 // These routes open their own transactions, so that none stays open during the slow hashing of passwords. They write no activity
-// entry (`quiet`), because no shop is known yet.
-const publicRoute = { who: anonymous, quiet: true, ownTransactions: true } as const
+// entry (`unlogged`), because no shop is known yet.
+const publicRoute = { who: anonymous, unlogged: true, ownTransactions: true } as const
 
 export const signingIn = (environment: Environment) =>
   defineRoutes((on) => {
@@ -48,11 +48,11 @@ export const signingIn = (environment: Environment) =>
       })
     })
 
-    on.post('/auth/refresh', { who: anonymous, quiet: true }, (tx, visitor, { refresh_token }) =>
+    on.post('/auth/refresh', { who: anonymous, unlogged: true }, (tx, visitor, { refresh_token }) =>
       refreshTokens(tx, visitor, refresh_token),
     )
 
-    on.post('/auth/logout', { who: anonymous, quiet: true, endsSession: true }, async (tx, { token }) => {
+    on.post('/auth/logout', { who: anonymous, unlogged: true, endsSession: true }, async (tx, { token }) => {
       // An expired access token can also sign out.
       await tx.run(sql`
         update sign_in set ended_at = now(), end_reason = 'user'

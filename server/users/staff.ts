@@ -12,10 +12,10 @@ export const staff = defineRoutes((on) => {
     tx.list<StaffUser>(sql`
       select ${staffColumns} from app_user where ${isStaffOfShopSql(shop)} order by not is_active, role <> 'owner', name, id`),
   )
-  on.patch('/staff/:id', { who: owner, before: hashNewPassword }, changeStaff)
+  on.patch('/staff/:id', { who: owner, prepare: hashNewPassword }, changeStaff)
   on.post(
     '/staff',
-    { who: owner, once: true, before: hashSecrets },
+    { who: owner, idempotent: true, prepare: hashSecrets },
     (tx, asker, { name, phone, role }, hashes) => addStaff(tx, asker, { name, phone, role, ...hashes }),
   )
 })

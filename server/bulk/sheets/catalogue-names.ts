@@ -5,8 +5,10 @@ import type { Chunk } from '../chunks.ts'
 import { normalizeCell } from '../columns.ts'
 import type { Row } from '../row.ts'
 
-type NameKind = 'brand' | 'model' | 'storage' | 'colour'
+const nameKinds = ['brand', 'model', 'storage', 'colour'] as const
+type NameKind = (typeof nameKinds)[number]
 type CatalogueName = { name: string; brand_id?: string }
+type StorageSize = ReturnType<typeof parseStorage> | undefined
 
 interface NamedUnit {
   row: Row
@@ -16,62 +18,80 @@ interface NamedUnit {
 
 /** Sets the ids of the brand, model, storage and colour on the device of each valid row, and adds new names to the catalogue. */
 export async function resolveCatalogueNames(chunk: Chunk, units: NamedUnit[]) {
-  const { tx, asker, options, created, seenInSheet, chunkCache, save } = chunk
-  const cacheKey = (kind: NameKind, { name, brand_id }: CatalogueName) => `${kind} ${brand_id} ${name}`
-
-  // Cache the ids: thousands of rows use the same few dozen names.
-  async function findId(kind: NameKind, name: CatalogueName) {
-    const key = cacheKey(kind, name)
-    const id = (chunkCache.get(key) as string) ?? (await findName(tx, asker.shop, kind, name))?.id ?? null
-    if (id) chunkCache.set(key, id)
-    return id
-  }
-
   for (const { row, names, device } of units) {
     if (!row.isValid) continue
     const storageSize = names.storage === null ? undefined : parseStorage(row, names.storage)
-    const brand_id = await findId('brand', { name: names.brand! })
-    // Also search for the model without the brand: "Samsung Galaxy A15" is the "Galaxy A15" of Samsung.
-    const shortModel = names.model!.toLowerCase().startsWith(`${names.brand!.toLowerCase()} `)
-      ? names.model!.slice(names.brand!.length).trim()
-      : names.model!
-    const ids = {
-      brand_id,
-      model_id:
-        brand_id &&
-        ((await findId('model', { name: shortModel, brand_id })) ??
-          (await findId('model', { name: names.model!, brand_id }))),
-      storage_id: storageSize ? await findId('storage', storageSize) : null,
-      colour_id: names.colour && (await findId('colour', { name: names.colour })),
-    }
-    const missingKinds = (['brand', 'model', 'storage', 'colour'] as const).filter(
-      (kind) => names[kind] && !ids[`${kind}_id`],
-    )
-    if (!options.create_catalogue && row.isValid)
+    const ids = await findIds(chunk, names, storageSize)
+    const missingKinds = nameKinds.filter((kind) => names[kind] && !ids[`${kind}_id`])
+    if (!chunk.options.create_catalogue && row.isValid)
       for (const kind of missingKinds)
         row.fail(kind, `"${names[kind]}" is not in your list.`, `"${names[kind]}" آپ کی فہرست میں نہیں۔`)
     if (missingKinds.length)
-      await save([row], async () => {
-        const addName = async (kind: NameKind, name: CatalogueName) =>
-          (await findOrCreateName(tx, asker, kind, name)).id
-        ids.brand_id ??= await addName('brand', NamedRequest.parse({ name: names.brand }))
-        ids.model_id ??= await addName(
-          'model',
-          ModelRequest.parse({ name: shortModel, brand_id: ids.brand_id, category: device.category }),
-        )
-        if (storageSize) ids.storage_id ??= await addName('storage', StorageRequest.parse(storageSize))
-        if (names.colour)
-          ids.colour_id ??= await addName('colour', NamedRequest.parse({ name: names.colour }))
-        // Count each new name only once. A check doesn't save new names, so a later row with the same name may add it again.
-        const newKinds = missingKinds.filter((kind) => !seenInSheet.has(newNameKey(kind, names)))
-        for (const kind of newKinds) seenInSheet.set(newNameKey(kind, names), kind)
-        if (newKinds.includes('brand')) created.brands++
-        if (newKinds.includes('model')) created.models++
-        const newNames = newKinds.map((kind) => names[kind]).join(', ')
-        if (newNames) row.note(`New in your list: ${newNames}.`, `آپ کی فہرست میں نیا: ${newNames}`)
+      await chunk.save([row], async () => {
+        await addMissingNames(chunk, ids, names, storageSize, device.category)
+        reportNewNames(chunk, row, names, missingKinds)
       })
     Object.assign(device, ids)
   }
+}
+
+async function findIds(chunk: Chunk, names: NamedUnit['names'], storageSize: StorageSize) {
+  const brand_id = await findId(chunk, 'brand', { name: names.brand! })
+  return {
+    brand_id,
+    model_id:
+      brand_id &&
+      ((await findId(chunk, 'model', { name: modelWithoutBrand(names), brand_id })) ??
+        (await findId(chunk, 'model', { name: names.model!, brand_id }))),
+    storage_id: storageSize ? await findId(chunk, 'storage', storageSize) : null,
+    colour_id: names.colour && (await findId(chunk, 'colour', { name: names.colour })),
+  }
+}
+
+/** Finds the id of a name. It is cached, because thousands of rows use the same few dozen names. */
+async function findId({ tx, asker, chunkCache }: Chunk, kind: NameKind, name: CatalogueName) {
+  const key = `${kind} ${name.brand_id} ${name.name}`
+  const id = (chunkCache.get(key) as string) ?? (await findName(tx, asker.shop, kind, name))?.id ?? null
+  if (id) chunkCache.set(key, id)
+  return id
+}
+
+/** "Samsung Galaxy A15" is the "Galaxy A15" of Samsung. */
+const modelWithoutBrand = ({ brand, model }: NamedUnit['names']) =>
+  model!.toLowerCase().startsWith(`${brand!.toLowerCase()} `) ? model!.slice(brand!.length).trim() : model!
+
+/** Adds the names that the catalogue doesn't have, and completes `ids`. */
+async function addMissingNames(
+  { tx, asker }: Chunk,
+  ids: Awaited<ReturnType<typeof findIds>>,
+  names: NamedUnit['names'],
+  storageSize: StorageSize,
+  category: DeviceCategory,
+) {
+  const addName = async (kind: NameKind, name: CatalogueName) =>
+    (await findOrCreateName(tx, asker, kind, name)).id
+  ids.brand_id ??= await addName('brand', NamedRequest.parse({ name: names.brand }))
+  ids.model_id ??= await addName(
+    'model',
+    ModelRequest.parse({ name: modelWithoutBrand(names), brand_id: ids.brand_id, category }),
+  )
+  if (storageSize) ids.storage_id ??= await addName('storage', StorageRequest.parse(storageSize))
+  if (names.colour) ids.colour_id ??= await addName('colour', NamedRequest.parse({ name: names.colour }))
+}
+
+/** Counts each new name only once. A check doesn't save new names, so a later row with the same name may add it again. */
+function reportNewNames(
+  { created, seenInSheet }: Chunk,
+  row: Row,
+  names: NamedUnit['names'],
+  missingKinds: NameKind[],
+) {
+  const newKinds = missingKinds.filter((kind) => !seenInSheet.has(newNameKey(kind, names)))
+  for (const kind of newKinds) seenInSheet.set(newNameKey(kind, names), kind)
+  if (newKinds.includes('brand')) created.brands++
+  if (newKinds.includes('model')) created.models++
+  const newNames = newKinds.map((kind) => names[kind]).join(', ')
+  if (newNames) row.note(`New in your list: ${newNames}.`, `آپ کی فہرست میں نیا: ${newNames}`)
 }
 
 const newNameKey = (kind: NameKind, names: NamedUnit['names']) =>

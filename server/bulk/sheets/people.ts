@@ -1,4 +1,4 @@
-import { toPaisa, toRupees } from '../../../contract/money.ts'
+import { type Paisa, toPaisa, toRupees } from '../../../contract/money.ts'
 import { OpeningBalanceRequest, type Party, type PartyKind, PartyRequest } from '../../../contract/parties.ts'
 import { normalizeText } from '../../../contract/search.ts'
 import { listViaJson, sql } from '../../core/database/database.ts'
@@ -145,45 +145,7 @@ export const people: Sheet = {
     const existingNames = new Set(existingParties.map(({ name }) => name))
     const lines = await mapInTimeSlices(rows, readPersonLine)
     await skipRepeatedPeople(context, lines)
-    return lines.map(({ row, party, said: sheetPerson, existingPartyId }) => {
-      const { opening_paisa } = sheetPerson
-      return singleRowStep(row, async (chunk) => {
-        const { tx, asker, created, seenInSheet, createdRecords } = chunk
-        if (existingPartyId) return changeParty(tx, asker, { id: existingPartyId, phone: sheetPerson.phone })
-        const request = PartyRequest.parse(party)
-        if (request.phone) await restorePeople(chunk, request)
-        const samePerson = await findSamePerson(chunk, request)
-        const { id, name, phone } = samePerson ?? (await addParty(tx, asker, request))
-        if (samePerson) {
-          await changeParty(tx, asker, {
-            id,
-            kinds: [...samePerson.kinds, ...request.kinds],
-            ...(request.wholesale && { wholesale: true }),
-          })
-          row.note(
-            `It goes on the khata that ${name} has.`,
-            `یہ ${name} کے اسی کھاتے میں جائے گا جو پہلے سے ہے۔`,
-          )
-        } else created.parties++
-        createdRecords.add({ kind: samePerson ? 'known_party' : 'party', id, said: sheetPerson })
-        const nameKey = `called ${name.toLowerCase()}`
-        if (!phone && (existingNames.has(name.toLowerCase()) || seenInSheet.has(nameKey)))
-          row.note(
-            `There is a ${name} already. This row makes a second khata.`,
-            `${name} پہلے سے موجود ہے۔ اس قطار سے دوسرا کھاتہ بنے گا۔`,
-          )
-        seenInSheet.set(nameKey, name)
-        cachePerson(chunk, request)
-        if (!opening_paisa) return
-        const opening = { party_owes: opening_paisa > 0, amount: toRupees(Math.abs(opening_paisa)) }
-        const { group_id } = await addOpeningBalance(tx, asker, {
-          ...OpeningBalanceRequest.parse(opening),
-          id,
-        })
-        created.opening_balances++
-        createdRecords.add({ kind: 'opening_balance', id: group_id })
-      })
-    })
+    return lines.map((line) => singleRowStep(line.row, (chunk) => importPerson(chunk, line, existingNames)))
   },
 
   listExportRecords: (tx, shop) =>
@@ -217,6 +179,56 @@ function readPersonLine(row: Row) {
     opening_paisa: direction === 'receivable' ? amount : -amount,
   }
   return { row, party, said: sheetPerson, existingPartyId: undefined as string | undefined }
+}
+
+async function importPerson(
+  chunk: Chunk,
+  { row, party, said: sheetPerson, existingPartyId }: ReturnType<typeof readPersonLine>,
+  existingNames: Set<string>,
+) {
+  const { tx, asker, created, createdRecords } = chunk
+  if (existingPartyId) return changeParty(tx, asker, { id: existingPartyId, phone: sheetPerson.phone })
+  const request = PartyRequest.parse(party)
+  if (request.phone) await restorePeople(chunk, request)
+  const samePerson = await findSamePerson(chunk, request)
+  const { id, name, phone } = samePerson ?? (await addParty(tx, asker, request))
+  if (samePerson) {
+    await changeParty(tx, asker, {
+      id,
+      kinds: [...samePerson.kinds, ...request.kinds],
+      ...(request.wholesale && { wholesale: true }),
+    })
+    row.note(`It goes on the khata that ${name} has.`, `یہ ${name} کے اسی کھاتے میں جائے گا جو پہلے سے ہے۔`)
+  } else created.parties++
+  createdRecords.add({ kind: samePerson ? 'known_party' : 'party', id, said: sheetPerson })
+  if (!phone) reportNamesake(chunk, row, name, existingNames)
+  chunk.seenInSheet.set(nameKey(name), name)
+  cachePerson(chunk, request)
+  if (sheetPerson.opening_paisa) await importOpeningBalance(chunk, id, sheetPerson.opening_paisa)
+}
+
+const nameKey = (name: string) => `called ${name.toLowerCase()}`
+
+function reportNamesake({ seenInSheet }: Chunk, row: Row, name: string, existingNames: Set<string>) {
+  if (existingNames.has(name.toLowerCase()) || seenInSheet.has(nameKey(name)))
+    row.note(
+      `There is a ${name} already. This row makes a second khata.`,
+      `${name} پہلے سے موجود ہے۔ اس قطار سے دوسرا کھاتہ بنے گا۔`,
+    )
+}
+
+async function importOpeningBalance(
+  { tx, asker, created, createdRecords }: Chunk,
+  partyId: string,
+  opening_paisa: Paisa,
+) {
+  const opening = { party_owes: opening_paisa > 0, amount: toRupees(Math.abs(opening_paisa)) }
+  const { group_id } = await addOpeningBalance(tx, asker, {
+    ...OpeningBalanceRequest.parse(opening),
+    id: partyId,
+  })
+  created.opening_balances++
+  createdRecords.add({ kind: 'opening_balance', id: group_id })
 }
 
 const minusMessage = bilingual(

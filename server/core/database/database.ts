@@ -107,45 +107,15 @@ export function wrapPool(pool: pg.Pool, reportError: (error: unknown) => void): 
 
   // True for the embedded database, which has a single connection.
   const hasOneConnection = pool.options.max === 1
-
-  /** Let only one long read continue at a time. Otherwise a till would have to wait for each of them. */
-  let lastLongRead: Promise<void> = Promise.resolve()
-  async function waitForTurn(): Promise<() => void> {
-    const previousRead = lastLongRead
-    let endTurn = ignore
-    lastLongRead = new Promise((resolve) => {
-      endTurn = resolve
-    })
-    await previousRead
-    return endTurn
-  }
-
-  async function connect() {
-    const client = await pool.connect().catch((cause) => {
-      throw new ConnectionLost('', { cause })
-    })
-    // Without a listener, an error of the connection would end the whole process. The next statement fails anyway and reports the
-    // problem.
-    client.on('error', ignore)
-    // Let the server read new requests first. The embedded database runs in the same thread, so busy tills would otherwise
-    // prevent that.
-    await yieldToEventLoop()
-    return client
-  }
-
-  function release(client: pg.PoolClient, rollbackError?: Error) {
-    client.off('error', ignore)
-    // A connection that can't roll back is closed, so that no other request gets it.
-    client.release(rollbackError)
-  }
+  const createTurn = createLongReadQueue()
 
   async function tryTransaction<Result>(
     beginStatement: string,
     work: (tx: Transaction) => Promise<Result>,
     { toleratesChanges, firstSliceMs }: { toleratesChanges: boolean; firstSliceMs: number },
-    takeTurn?: () => Promise<void>,
+    turn?: Turn,
   ): Promise<Result> {
-    let client = await connect()
+    let client = await connect(pool)
     let sliceStart = performance.now()
     let sliceMs = firstSliceMs
 
@@ -164,8 +134,8 @@ export function wrapPool(pool: pg.Pool, reportError: (error: unknown) => void): 
         const until = performance.now() + maxSliceMs
         do await wait(2)
         while (!pool.idleCount && performance.now() < until)
-        await takeTurn?.()
-        client = await connect()
+        await turn?.take()
+        client = await connect(pool)
         await client.query(beginStatement)
         if ((await readSnapshotId(client)) !== snapshotId && !toleratesChanges) throw new DataChanged()
       }
@@ -174,27 +144,15 @@ export function wrapPool(pool: pg.Pool, reportError: (error: unknown) => void): 
     }
 
     const runQuery = async (query: Sql) => {
-      if (takeTurn && performance.now() - sliceStart > sliceMs) await pauseForOthers()
+      if (turn && performance.now() - sliceStart > sliceMs) await pauseForOthers()
       const text = query.text
       return client.query({ name: nameStatement(text), text, values: query.values })
-    }
-    const tx: Transaction = {
-      list: async <Row>(query: Sql) => (await runQuery(query)).rows as Row[],
-      find: async <Row>(query: Sql) => (await runQuery(query)).rows[0] as Row | undefined,
-      read: async <Row>(query: Sql) => firstOrNotFound((await runQuery(query)).rows as Row[]),
-      one: async <Row>(query: Sql) => {
-        const { rows } = await runQuery(query)
-        if (rows.length !== 1) throw new Error(`Expected one row, got ${rows.length}: ${query.text}`)
-        return rows[0] as Row
-      },
-      run: async (query) => (await runQuery(query)).rowCount ?? 0,
-      script: async (text) => void (await client.query(text)),
     }
     let rollbackError: Error | undefined
     let isWorkDone = false
     try {
       await client.query(beginStatement)
-      const result = await work(tx)
+      const result = await work(createTransaction(runQuery, (text) => client.query(text)))
       isWorkDone = true
       await client.query('commit')
       return result
@@ -216,11 +174,7 @@ export function wrapPool(pool: pg.Pool, reportError: (error: unknown) => void): 
   ): Promise<Result> {
     const start = Date.now()
     let restarts = 0
-    // A read that starts again doesn't go back to the end of the queue.
-    let endTurn: (() => void) | undefined
-    const takeTurn = async () => {
-      endTurn ??= await waitForTurn()
-    }
+    const turn = pausesForOthers ? createTurn() : undefined
     try {
       for (let tries = 1; ; tries++) {
         try {
@@ -229,7 +183,7 @@ export function wrapPool(pool: pg.Pool, reportError: (error: unknown) => void): 
             toleratesChanges: isLastTry || toleratesChanges,
             firstSliceMs: isLastTry ? lastTrySliceMs : maxSliceMs,
           }
-          return await tryTransaction(beginStatement, work, options, pausesForOthers ? takeTurn : undefined)
+          return await tryTransaction(beginStatement, work, options, turn)
         } catch (error) {
           if (error instanceof DataChanged) restarts++
           else if (error instanceof ConnectionLost) {
@@ -239,7 +193,7 @@ export function wrapPool(pool: pg.Pool, reportError: (error: unknown) => void): 
         }
       }
     } finally {
-      endTurn?.()
+      turn?.end()
     }
   }
 
@@ -250,6 +204,67 @@ export function wrapPool(pool: pg.Pool, reportError: (error: unknown) => void): 
     close: () => pool.end(),
   }
 }
+
+/** The right of a long read to continue after a pause. */
+interface Turn {
+  /** Waits until the read may continue. A read that starts again keeps its turn. */
+  take(): Promise<void>
+  end(): void
+}
+
+/** Creates the turns of long reads: only one of them may continue at a time. Otherwise a till would have to wait for each. */
+function createLongReadQueue(): () => Turn {
+  let lastTurn: Promise<void> = Promise.resolve()
+  return () => {
+    let endTurn: (() => void) | undefined
+    return {
+      async take() {
+        if (endTurn) return
+        const previousTurn = lastTurn
+        lastTurn = new Promise((resolve) => {
+          endTurn = resolve
+        })
+        await previousTurn
+      },
+      end: () => endTurn?.(),
+    }
+  }
+}
+
+async function connect(pool: pg.Pool) {
+  const client = await pool.connect().catch((cause) => {
+    throw new ConnectionLost('', { cause })
+  })
+  // Without a listener, an error of the connection would end the whole process. The next statement fails anyway and reports the
+  // problem.
+  client.on('error', ignore)
+  // Let the server read new requests first. The embedded database runs in the same thread, so busy tills would otherwise prevent
+  // that.
+  await yieldToEventLoop()
+  return client
+}
+
+function release(client: pg.PoolClient, rollbackError?: Error) {
+  client.off('error', ignore)
+  // A connection that can't roll back is closed, so that no other request gets it.
+  client.release(rollbackError)
+}
+
+const createTransaction = (
+  runQuery: (query: Sql) => Promise<pg.QueryResult>,
+  runScript: (text: string) => Promise<unknown>,
+): Transaction => ({
+  list: async <Row>(query: Sql) => (await runQuery(query)).rows as Row[],
+  find: async <Row>(query: Sql) => (await runQuery(query)).rows[0] as Row | undefined,
+  read: async <Row>(query: Sql) => firstOrNotFound((await runQuery(query)).rows as Row[]),
+  one: async <Row>(query: Sql) => {
+    const { rows } = await runQuery(query)
+    if (rows.length !== 1) throw new Error(`Expected one row, got ${rows.length}: ${query.text}`)
+    return rows[0] as Row
+  },
+  run: async (query) => (await runQuery(query)).rowCount ?? 0,
+  script: async (text) => void (await runScript(text)),
+})
 
 /**
  * Returns thousands of rows as a single JSON text, which is three times as fast on the embedded database. In JSON, a timestamp is

@@ -210,32 +210,51 @@ export function filterVisible<Part extends Block | Section>(
   return parts.flatMap((part) => {
     const secrecy = inheritSecrecy(outerSecrecy, part)
     if (!canShow(paper, part.title, secrecy)) return []
-    const isVisible = (heading: Heading) => canShow(paper, heading.name, inheritSecrecy(secrecy, heading))
-    const adaptedPart = {
-      ...part,
-      ...(part.title && { title: adaptToGoods(part.title, paper.goods) }),
-    } as Part
-    if (adaptedPart.is === 'section')
-      return { ...adaptedPart, blocks: filterVisible(paper, adaptedPart.blocks, secrecy) }
-    if (adaptedPart.is === 'table') {
-      const areFormerPhoneCounts = adaptedPart.columns.map((heading) => isFormerPhoneCount(paper, heading))
-      const countedLines = areFormerPhoneCounts.includes(true) && [...adaptedPart.lines]
-      if (countedLines && !countedLines.length) return []
-      const isColumnVisible = (heading: Heading, index: number) =>
-        isVisible(heading) &&
-        !(countedLines && areFormerPhoneCounts[index] && countedLines.every(({ cells }) => !cells[index]))
-      const { columns, lines } = filterColumns(adaptedPart, adaptedPart.columns.map(isColumnVisible))
-      return { ...adaptedPart, columns: columns.map((heading) => adaptHeading(paper, heading)), lines }
-    }
-    if (adaptedPart.is === 'notes') return adaptedPart.notes.length ? adaptedPart : []
-    const visibleFigures = adaptedPart.figures.filter(
-      (item) => isVisible(item) && !isEmpty(item.value) && !(isFormerPhoneCount(paper, item) && !item.value),
-    )
-    return visibleFigures.length
-      ? { ...adaptedPart, figures: visibleFigures.map((heading) => adaptHeading(paper, heading)) }
+    const visiblePart = filterPart(paper, part, secrecy)
+    return visiblePart
+      ? { ...visiblePart, ...(part.title && { title: adaptToGoods(part.title, paper.goods) }) }
       : []
-  })
+  }) as Part[]
 }
+
+/** Returns undefined if nothing of the part is left. */
+function filterPart(paper: Paper, part: Block | Section, secrecy: Secrecy): Block | Section | undefined {
+  switch (part.is) {
+    case 'section':
+      return { ...part, blocks: filterVisible(paper, part.blocks, secrecy) }
+    case 'notes':
+      return part.notes.length ? part : undefined
+    case 'table':
+      return filterTable(paper, part, secrecy)
+    case 'figures':
+      return filterFigures(paper, part, secrecy)
+  }
+}
+
+function filterTable(paper: Paper, table: Table, secrecy: Secrecy): Table | undefined {
+  const areFormerPhoneCounts = table.columns.map((heading) => isFormerPhoneCount(paper, heading))
+  const countedLines = areFormerPhoneCounts.includes(true) && [...table.lines]
+  if (countedLines && !countedLines.length) return
+  const isColumnVisible = (heading: Heading, index: number) =>
+    isHeadingVisible(paper, heading, secrecy) &&
+    !(countedLines && areFormerPhoneCounts[index] && countedLines.every(({ cells }) => !cells[index]))
+  const { columns, lines } = filterColumns(table, table.columns.map(isColumnVisible))
+  return { ...table, columns: columns.map((heading) => adaptHeading(paper, heading)), lines }
+}
+
+function filterFigures(paper: Paper, { figures, ...block }: Figures, secrecy: Secrecy): Figures | undefined {
+  const visibleFigures = figures.filter(
+    (item) =>
+      isHeadingVisible(paper, item, secrecy) &&
+      !isEmpty(item.value) &&
+      !(isFormerPhoneCount(paper, item) && !item.value),
+  )
+  if (visibleFigures.length)
+    return { ...block, figures: visibleFigures.map((heading) => adaptHeading(paper, heading)) }
+}
+
+const isHeadingVisible = (paper: Paper, heading: Heading, secrecy: Secrecy) =>
+  canShow(paper, heading.name, inheritSecrecy(secrecy, heading))
 
 /**
  * In a shop that sells no phones, replaces the word "phone" in a heading. It stays if it means a phone number, or phones that the

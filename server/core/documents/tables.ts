@@ -3,6 +3,7 @@ import type { PausableWork } from '../time-slices.ts'
 import {
   type Cell,
   filterColumns,
+  type Heading,
   isEmpty,
   isNumericKind,
   type Kind,
@@ -98,21 +99,7 @@ export function* measureTable(paper: Paper, table: Table): PausableWork<Measured
     texts.push(line)
     yield
   }
-  const columnSizes = columns.map(({ kind, name }, index) => {
-    const sortedWidths = widths[index]!.sort((a, b) => a - b)
-    const headingWidth = Math.max(
-      ...paper.localize(name).split(' ').map(estimateWidth),
-      handwritingWidths[kind] ?? 0,
-    )
-    const maxWidth = Math.max(sortedWidths.at(-1) ?? 0, headingWidth)
-    if (kind !== 'text' || maxWidth <= shortTextWidth) return { idealWidth: maxWidth, wrapWidth: undefined }
-    const usualWidth = Math.max(
-      Math.min(sortedWidths[Math.floor(sortedWidths.length * 0.9)] ?? 0, longTextWidth),
-      headingWidth,
-      6,
-    )
-    return { idealWidth: usualWidth, wrapWidth: Math.min(usualWidth, shortTextWidth) }
-  })
+  const columnSizes = columns.map((heading, index) => measureColumn(paper, heading, widths[index]!))
   return {
     columns,
     lines,
@@ -124,6 +111,23 @@ export function* measureTable(paper: Paper, table: Table): PausableWork<Measured
       0,
     ),
   }
+}
+
+/** `idealWidth`: the width at which nine of ten lines don't wrap. `wrapWidth`: the minimum width, if the column may wrap. */
+function measureColumn(paper: Paper, { kind, name }: Heading, textWidths: number[]) {
+  const sortedWidths = textWidths.sort((a, b) => a - b)
+  const headingWidth = Math.max(
+    ...paper.localize(name).split(' ').map(estimateWidth),
+    handwritingWidths[kind] ?? 0,
+  )
+  const maxWidth = Math.max(sortedWidths.at(-1) ?? 0, headingWidth)
+  if (kind !== 'text' || maxWidth <= shortTextWidth) return { idealWidth: maxWidth, wrapWidth: undefined }
+  const usualWidth = Math.max(
+    Math.min(sortedWidths[Math.floor(sortedWidths.length * 0.9)] ?? 0, longTextWidth),
+    headingWidth,
+    6,
+  )
+  return { idealWidth: usualWidth, wrapWidth: Math.min(usualWidth, shortTextWidth) }
 }
 
 /** In pixels: the font size of tables, and the width of each paper between its margins. */

@@ -54,6 +54,12 @@ export class JsonAnswer {
   }
 }
 
+/** Returns a copy of the answer as the client will read it. */
+export const toClientJson = (result: unknown): unknown =>
+  result === undefined
+    ? result
+    : JSON.parse(result instanceof JsonAnswer ? result.text : JSON.stringify(result))
+
 /** Sends a long text piece by piece, which needs much less memory. Other requests are handled between the pieces. */
 function streamIfLong(pieces: string[]) {
   const isLong = pieces.length > 1 && sumOf(pieces, ({ length }) => length) > 200_000

@@ -60,7 +60,7 @@ test('a list that a browser holds already travels again only when it has changed
   const [item] = (
     await Promise.all(
       Array.from({ length: 25 }, (_, n) =>
-        owner.post('/accessories', { name: `Cover ${n}`, category: 'cover', price: 500, cost: 300 }),
+        owner.post('/accessories', { name: `Cover ${n}`, category: 'cover', price: 500 }),
       ),
     )
   ).map(({ body }) => body)

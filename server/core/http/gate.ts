@@ -7,8 +7,9 @@ import { logActivity } from '../activity.ts'
 import { type Database, dryRun, sql, type Transaction } from '../database/database.ts'
 import type { FileStore } from '../files.ts'
 import type { CheckMachine } from '../machine.ts'
-import { DeferredAnswer, FileAnswer, JsonAnswer, sendAnswer } from './answers.ts'
+import { DeferredAnswer, FileAnswer, sendAnswer, toClientJson } from './answers.ts'
 import { isId, readRequestContent, readUpload } from './content.ts'
+import { checkAnswer } from './contract-check.ts'
 import { createQueue } from './export-queue.ts'
 import { findSavedAnswer, readIdempotencyKey, runOnce, saveAnswer } from './idempotency.ts'
 import { Refusal } from './refusal.ts'
@@ -19,6 +20,7 @@ import {
   canManage,
   type Endpoint,
   type SignedIn,
+  type Upload,
   type Visitor,
 } from './requests.ts'
 import { countUpload } from './uploads.ts'
@@ -64,7 +66,7 @@ export function registerEndpoints(server: FastifyInstance, services: Services, e
   const runInTurn = createQueue()
   for (const endpoint of endpoints) {
     const { method, path, contract, route } = endpoint
-    if (route.ownTransactions && (route.late || route.preview))
+    if (route.ownTransactions && (route.acceptsLateWrites || route.preview))
       throw new Error(`${method} ${path}: the gate can do that only in a transaction of its own`)
     const answerSchema = contract.answer === file ? undefined : (contract.answer ?? z.undefined())
     const removeSecrets = answerSchema && createSecretRemover(answerSchema)
@@ -121,98 +123,134 @@ const isLong = ({ headers }: FastifyRequest) =>
 const offersWorkbook = (query: z.ZodType | undefined): boolean =>
   query instanceof z.ZodObject && query.shape.format?.safeParse('xlsx').success === true
 
-async function runRoute(
-  services: Services,
-  { method, path, contract, route, rule }: Endpoint,
-  request: FastifyRequest,
-) {
+/** What the steps of one request share. */
+interface Call {
+  services: Services
+  endpoint: Endpoint
+  request: FastifyRequest
+  credentials: Credentials | null
+  isWrite: boolean
+  openTransaction: Database['transaction']
+  upload: Upload | undefined
+  /** The result of the route's option `prepare`. */
+  prepared: unknown
+}
+
+async function runRoute(services: Services, endpoint: Endpoint, request: FastifyRequest) {
   const { database } = services
-  const credentials = readCredentials(request)
+  const { method, route } = endpoint
   const isWrite = method !== 'GET' || route.preview === true
-  // All queries of a read see the data of the same moment. Otherwise cash and khatas in one answer might not agree.
-  const openTransaction: Database['transaction'] = isWrite
-    ? database.transaction
-    : (work) => database.snapshot(work, route.ofYears)
-  const findAsker = (tx: Transaction) =>
-    authorize(tx, services.identify, route, readVisitor(request, credentials), credentials)
+  const call: Call = {
+    services,
+    endpoint,
+    request,
+    credentials: readCredentials(request),
+    isWrite,
+    // All queries of a read see the data of the same moment. Otherwise cash and khatas in one answer might not agree.
+    openTransaction: isWrite
+      ? database.transaction
+      : (work) => database.snapshot(work, route.toleratesChanges),
+    upload: undefined,
+    prepared: undefined,
+  }
+  if (route.uploadMegabytes) call.upload = await receiveUpload(call, route.uploadMegabytes)
+  if (route.prepare) {
+    const { asker, content, savedAnswer } = await parseAndFindAnswer(call)
+    if (savedAnswer) return { asker, result: savedAnswer.answer }
+    call.prepared = await route.prepare(database, asker, content)
+  }
+  return route.ownTransactions ? runInOwnTransactions(call) : runInOneTransaction(call)
+}
 
-  // Check the user and the free disk space before receiving a file. The database needs some free space.
-  const authorizeUpload = async (tx: Transaction) => {
-    const asker = await findAsker(tx)
-    await services.checkMachine(tx, asker.business)
+async function receiveUpload(call: Call, megabytes: number): Promise<Upload> {
+  const { checkMachine, database } = call.services
+  // Check the user and the free disk space before receiving the file. The database needs some free space.
+  const sender = await call.openTransaction(async (tx) => {
+    const asker = await findAsker(call, tx)
+    await checkMachine(tx, asker.business)
     return asker
-  }
-  const sender = route.uploadMegabytes ? await openTransaction(authorizeUpload) : undefined
-  const upload = route.uploadMegabytes ? await readUpload(request, route.uploadMegabytes) : undefined
-  if (upload && sender?.shop)
-    await database.transaction((tx) => countUpload(tx, sender.shop, upload.bytes.length))
-
-  const parseRequest = async (tx: Transaction) => {
-    const asker = await findAsker(tx)
-    if (route.late) await assignToMaker(tx, services, asker, request)
-    const content = readRequestContent(request, contract, upload)
-    return { asker, content, key: route.once && readIdempotencyKey(request, asker.shop, upload) }
-  }
-
-  const parseAndFindAnswer = () =>
-    openTransaction(async (tx) => {
-      const parsed = await parseRequest(tx)
-      return { ...parsed, savedAnswer: parsed.key && (await findSavedAnswer(tx, parsed.key)) }
-    })
-
-  let prepared: unknown
-  if (route.before) {
-    const { asker, content, savedAnswer } = await parseAndFindAnswer()
-    if (savedAnswer) return { asker, result: savedAnswer.answer }
-    prepared = await route.before(database, asker, content)
-  }
-
-  let saveRefusalActivity: (() => Promise<void>) | undefined
-  const runRule = async (work: Transaction | Database, asker: Asker, content: object) => {
-    const pendingResult = rule(work as never, asker as never, content as never, prepared as never)
-    const result = await pendingResult.catch((error) => {
-      if (!(error instanceof Refusal)) throw error
-      const { activity } = error
-      if (activity) saveRefusalActivity = () => database.transaction((tx) => logActivity(tx, asker, activity))
-      error.adaptToGoods(asker.goods)
-      throw error
-    })
-    const isDocument = result instanceof FileAnswer || result instanceof DeferredAnswer
-    if (credentials?.linkedUrl && !isDocument) return new Refusal('link_over')
-    const mustLog = isWrite && !route.quiet && !route.preview && !(result instanceof Refusal)
-    if (mustLog && !asker.hasLogged) throw new Error(`${method} ${path} left no activity entry`)
-    return result
-  }
-
-  if (route.ownTransactions) {
-    const { asker, content, key, savedAnswer } = await parseAndFindAnswer()
-    if (savedAnswer) return { asker, result: savedAnswer.answer }
-    if (key) asker.saveAnswer = (tx, answer) => saveAnswer(tx, key, answer)
-    const transaction: Database['transaction'] = (work) =>
-      openTransaction(async (tx) => {
-        if (isWrite) await prepareWrite(tx, services, route, asker)
-        return work(tx)
-      })
-    return { asker, result: await runRule({ ...database, transaction }, asker, content) }
-  }
-
-  const pendingAnswer = openTransaction(async (tx) => {
-    const { asker, content, key } = await parseRequest(tx)
-    if (isWrite) await prepareWrite(tx, services, route, asker)
-    const madeAt = route.late && readMadeAt(request)
-    if (madeAt)
-      Object.assign(
-        asker,
-        { madeAt },
-        timestampAndDay(await services.findLateWriteTimestamp(tx, asker, madeAt)),
-      )
-    const work = () => runRule(tx, asker, content)
-    return { asker, result: await (route.preview ? dryRun(tx, work) : key ? runOnce(tx, key, work) : work()) }
   })
-  return pendingAnswer.catch(async (error) => {
-    await saveRefusalActivity?.()
+  const upload = await readUpload(call.request, megabytes)
+  if (sender.shop) await database.transaction((tx) => countUpload(tx, sender.shop, upload.bytes.length))
+  return upload
+}
+
+const findAsker = ({ services, endpoint, request, credentials }: Call, tx: Transaction) =>
+  authorize(tx, services.identify, endpoint.route, readVisitor(request, credentials), credentials)
+
+async function parseRequest(call: Call, tx: Transaction) {
+  const { services, endpoint, request, upload } = call
+  const { contract, route } = endpoint
+  const asker = await findAsker(call, tx)
+  if (route.acceptsLateWrites) await assignToMaker(tx, services, asker, request)
+  const content = readRequestContent(request, contract, upload)
+  return { asker, content, key: route.idempotent && readIdempotencyKey(request, asker.shop, upload) }
+}
+
+const parseAndFindAnswer = (call: Call) =>
+  call.openTransaction(async (tx) => {
+    const parsed = await parseRequest(call, tx)
+    return { ...parsed, savedAnswer: parsed.key && (await findSavedAnswer(tx, parsed.key)) }
+  })
+
+/** The rule opens its own transactions. Each of them is prepared like that of an ordinary route. */
+async function runInOwnTransactions(call: Call) {
+  const { services, endpoint, isWrite, openTransaction } = call
+  const { asker, content, key, savedAnswer } = await parseAndFindAnswer(call)
+  if (savedAnswer) return { asker, result: savedAnswer.answer }
+  if (key) asker.saveAnswer = (tx, answer) => saveAnswer(tx, key, answer)
+  const transaction: Database['transaction'] = (work) =>
+    openTransaction(async (tx) => {
+      if (isWrite) await prepareWrite(tx, services, endpoint.route, asker)
+      return work(tx)
+    })
+  return { asker, result: await runRule(call, { ...services.database, transaction }, asker, content) }
+}
+
+async function runInOneTransaction(call: Call) {
+  const { services, endpoint, request, isWrite, openTransaction } = call
+  const { route } = endpoint
+  let refusedAsker: Asker | undefined
+  try {
+    return await openTransaction(async (tx) => {
+      const { asker, content, key } = await parseRequest(call, tx)
+      refusedAsker = asker
+      if (isWrite) await prepareWrite(tx, services, route, asker)
+      const madeAt = route.acceptsLateWrites && readMadeAt(request)
+      if (madeAt) {
+        const countsAt = await services.findLateWriteTimestamp(tx, asker, madeAt)
+        Object.assign(asker, { madeAt }, timestampAndDay(countsAt))
+      }
+      const work = () => runRule(call, tx, asker, content)
+      return {
+        asker,
+        result: await (route.preview ? dryRun(tx, work) : key ? runOnce(tx, key, work) : work()),
+      }
+    })
+  } catch (error) {
+    // Log some refusals, such as a wrong PIN. The refused transaction was rolled back, so this needs another one.
+    const activity = error instanceof Refusal && error.activity
+    if (activity && refusedAsker) {
+      const asker = refusedAsker
+      await services.database.transaction((tx) => logActivity(tx, asker, activity))
+    }
+    throw error
+  }
+}
+
+async function runRule(call: Call, work: Transaction | Database, asker: Asker, content: object) {
+  const { endpoint, credentials, isWrite, prepared } = call
+  const { method, path, route, rule } = endpoint
+  const pendingResult = rule(work as never, asker as never, content as never, prepared as never)
+  const result = await pendingResult.catch((error) => {
+    if (error instanceof Refusal) error.adaptToGoods(asker.goods)
     throw error
   })
+  const isDocument = result instanceof FileAnswer || result instanceof DeferredAnswer
+  if (credentials?.linkedUrl && !isDocument) return new Refusal('link_over')
+  const mustLog = isWrite && !route.unlogged && !route.preview && !(result instanceof Refusal)
+  if (mustLog && !asker.hasLogged) throw new Error(`${method} ${path} left no activity entry`)
+  return result
 }
 
 /**
@@ -255,20 +293,6 @@ async function authorize(
     if (roles && !roles.includes(identity.user.role)) throw new Refusal('forbidden')
   }
   return { ...visitor, ...identity } as Asker
-}
-
-/** Returns a copy of the answer as the client will read it. */
-const toClientJson = (result: unknown): unknown =>
-  result === undefined
-    ? result
-    : JSON.parse(result instanceof JsonAnswer ? result.text : JSON.stringify(result))
-
-function checkAnswer({ method, path }: Endpoint, schema: z.ZodType, result: unknown) {
-  const { error } = schema.safeParse(toClientJson(result))
-  if (error)
-    throw new Error(
-      `${method} ${path} does not answer as declared:\n${z.prettifyError(error).slice(0, 1000)}`,
-    )
 }
 
 function readCredentials({ method, url, headers }: FastifyRequest): Credentials | null {

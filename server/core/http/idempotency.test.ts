@@ -7,7 +7,7 @@ test('one key books one expense, however often and however fast it is sent', asy
   const { owner: neighbour } = await startShop()
   const [category] = (await owner.get('/expenses/categories')).body
   const key = { 'idempotency-key': randomUUID() }
-  const tea = { category_id: category.id, amount: 250, description: 'Tea', notes: 'two cups' }
+  const tea = { category_id: category.id, amount: 250, description: 'Tea' }
   const listed = async () => (await owner.get('/expenses')).body.length
 
   // Refused, it frees the key: the form is corrected and sent again.
@@ -20,8 +20,8 @@ test('one key books one expense, however often and however fast it is sent', asy
   expect(second.body).toEqual(first.body)
   expect(await listed()).toBe(1)
 
-  const { notes, ...rest } = tea
-  expect((await owner.post('/expenses', { notes, ...rest }, key)).body).toEqual(first.body)
+  const { description, ...rest } = tea
+  expect((await owner.post('/expenses', { description, ...rest }, key)).body).toEqual(first.body)
   // The form leads to what was saved: its name is all that everybody may know of it.
   const changed = await owner.post('/expenses', { ...tea, amount: 260 }, key)
   expect(changed.body.error).toMatchObject({ code: 'key_reused', details: { id: first.body.id } })

@@ -35,16 +35,16 @@ interface Route<A extends Visitor, Request> {
    * Supports the idempotency key: a repeated request has one effect, and gets the first answer again. With `ownTransactions`, the
    * route's function must call `asker.saveAnswer` in its last transaction.
    */
-  once?: true
+  idempotent?: true
   /** A write without an activity entry. All other writes must call `logActivity`, or they fail. */
-  quiet?: true
+  unlogged?: true
   /** The route shows what a write would change: it makes the write, and the gate then rolls it back. */
   preview?: true
   /**
    * The route accepts late writes. `asker.user` is then the maker. `asker.at` and `asker.day` are the time on the device, unless
    * that day was closed since (`books/days.ts`).
    */
-  late?: true
+  acceptsLateWrites?: true
   /** Allowed even if the machine's clock is behind the last saved entry. */
   onAnyClock?: true
   /** Tells the browser to delete its cached answers. */
@@ -57,14 +57,14 @@ interface Route<A extends Visitor, Request> {
    * Slow work that is done before the transaction begins, such as hashing a PIN or reading a workbook. The rule gets its result
    * as fourth argument.
    */
-  before?: (database: Database, asker: A, request: Request) => Promise<unknown>
+  prepare?: (database: Database, asker: A, request: Request) => Promise<unknown>
   /**
    * The route's function gets the database instead of a transaction. It opens its own short transactions, and waits for the disk
    * or another server between them.
    */
   ownTransactions?: true
   /** The route reads years of data. Unlike other long reads, it doesn't start again if something is saved meanwhile. */
-  ofYears?: true
+  toleratesChanges?: true
 }
 
 /** Who may use a route. The role is read from the database with each request. */
@@ -117,7 +117,7 @@ export interface Asker extends SignedIn {
   madeAt?: Date
   /** Old bills are being imported from a spreadsheet, so write no messages. */
   skipsMessages?: true
-  /** True once `logActivity` was called. The gate refuses a write without it, unless the route is `quiet`. */
+  /** True once `logActivity` was called. The gate refuses a write without it, unless the route is `unlogged`. */
   hasLogged?: true
   /** Saves the answer, so that a repeated request gets it again. Call it in the last transaction of the request. */
   saveAnswer?: (tx: Transaction, answer: unknown) => Promise<unknown>
@@ -140,7 +140,7 @@ type Rule<Name extends keyof Api, R> = (
   work: R extends { ownTransactions: true } ? Database : Transaction,
   asker: R extends { who: AccessRule<infer A> } ? A : never,
   request: RequestTo<Name> & (R extends { uploadMegabytes: number } ? { file: Upload } : unknown),
-  prepared: R extends { before: (...given: never) => Promise<infer Prepared> } ? Prepared : undefined,
+  prepared: R extends { prepare: (...given: never) => Promise<infer Prepared> } ? Prepared : undefined,
 ) => Promise<Result<Api[Name]> | Refusal>
 
 type Result<Contract> = Contract extends { answer: typeof file }

@@ -70,7 +70,7 @@ test('a step before the transaction is not taken again for a key that was answer
     if (approval_pin !== '1234') throw new Refusal('forbidden')
     return 'approved'
   })
-  const { send, rule, saved } = await openRoute({ once: true, before })
+  const { send, rule, saved } = await openRoute({ idempotent: true, prepare: before })
   expect(await send({ amount: 5, approval_pin: '0000' })).toBe('forbidden')
   expect(await send({ amount: 5, approval_pin: '1234' })).toEqual({ total: 1 })
   expect(rule.mock.calls[0]![3]).toBe('approved')
@@ -87,13 +87,13 @@ test('two requests under one key that both stand in the step before have one eff
     new Promise<void>((goOn) => {
       if (waiting.push(goOn) === 2) for (const each of waiting) each()
     })
-  const { send, saved } = await openRoute({ once: true, before })
+  const { send, saved } = await openRoute({ idempotent: true, prepare: before })
   expect(await Promise.all([send({ amount: 5 }), send({ amount: 5 })])).toEqual([{ total: 1 }, { total: 1 }])
   expect(await saved()).toBe(1)
 })
 
 test('an answer is remembered for months, and then forgotten', async () => {
-  const { send } = await openRoute({ once: true })
+  const { send } = await openRoute({ idempotent: true })
   const { database } = await testApp()
   const age = (days: number) =>
     database.transaction((tx) =>
@@ -120,7 +120,7 @@ test.each([
 })
 
 test('a preview sees what it wrote and keeps nothing, not even its key', async () => {
-  const { send, saved } = await openRoute({ preview: true, once: true })
+  const { send, saved } = await openRoute({ preview: true, idempotent: true })
   expect([await send({ amount: 5 }), await send({ amount: 6 })]).toEqual([{ total: 1 }, { total: 1 }])
   expect(await saved()).toBe(0)
 })

@@ -19,7 +19,7 @@ export const assistant = (environment: Environment) =>
     // Answer one question at a time, and let businesses take turns. Many questions together would block all tills.
     const takeTurns = createQueue({ maxRunning: 1 })
     // An AI service takes seconds to answer. So no transaction is open meanwhile, and no till has to wait.
-    const routeOptions = { who: shopStaff, quiet: true, ownTransactions: true } as const
+    const routeOptions = { who: shopStaff, unlogged: true, ownTransactions: true } as const
 
     on.get('/ai/status', { who: shopStaff }, async (tx, asker) => ({
       configured: limit > 0,

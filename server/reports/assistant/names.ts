@@ -62,12 +62,44 @@ const removePossessive = (word: string) => word.replace(/(?<=[a-z]{3})s$/, '')
 const conditionWords = `${[...deviceConditions, ...ptaStatuses].join(' ').replaceAll('_', ' ')} new naya naye`
 
 export async function findNames(tx: Transaction, asker: Asker, questionWords: string[]): Promise<Names> {
-  const words = [...new Set(questionWords.flatMap((word) => [word, removePossessive(word)]))]
   const { shop, business, user } = asker
   const shops = await tx.list<NamedRecord>(sql`
     select id, name, name_ur from shop where business_id = ${business}
       and id in (select shop_id from shop_member where user_id = ${user.id} and ${isAccessValidSql})`)
   const branches = shops.filter(({ id }) => id !== shop)
+  const personWords = await listPersonWords(tx, shop, questionWords, branches)
+  const { goodsWords, colourWords } = await listGoodsWords(tx, shop)
+  const staff = await tx.list<NamedRecord>(
+    sql`select id, name from app_user where ${isStaffOfShopSql(shop)} order by name`,
+  )
+  const accounts = await tx.list<NamedRecord>(sql`
+    select id, name, name_ur from cash_account where shop_id = ${shop} and hidden_at is null`)
+  const isGoods = (word: string) => isAmong(goodsWords, word)
+  const isPerson = (word: string) => personWords.has(word)
+  const isKnownName = (word: string) =>
+    isGoods(word) ||
+    isPerson(word) ||
+    [...branches, ...staff, ...accounts].some((record) => isPartOfName(record, word))
+  return {
+    shop: shops.find(({ id }) => id === shop)!,
+    branches,
+    staff,
+    accounts,
+    isGoods,
+    isColour: (word) => isAmong(colourWords, word),
+    isPerson,
+    correctSpelling: createSpellingCorrection(isKnownName, goodsWords),
+  }
+}
+
+/** Lists the words of the question that are part of the name, number or address of somebody with a khata. */
+async function listPersonWords(
+  tx: Transaction,
+  shop: string,
+  questionWords: string[],
+  branches: NamedRecord[],
+): Promise<Set<string>> {
+  const words = [...new Set(questionWords.flatMap((word) => [word, removePossessive(word)]))]
   const searchTextSql = sql`concat_ws(' ', '', names, digits, '')`
   const partyMatches = await tx.list<{ word: string; lives_there: boolean }>(sql`
     with asked as (
@@ -79,6 +111,17 @@ export async function findNames(tx: Transaction, asker: Asker, questionWords: st
     select word, not is_name as lives_there from asked
     cross join lateral (select exists (select from khata where strpos(${searchTextSql}, begun) > 0 or strpos(sounds, sound) > 0) as is_name) named
     where is_name or exists (select from khata where strpos(concat(' ', places, ' '), begun) > 0)`)
+  // If a word is both a branch's name and a part of somebody's address, such as Township, it means the branch.
+  return new Set(
+    partyMatches
+      .filter(
+        ({ word, lives_there }) => !lives_there || !branches.some((branch) => isPartOfName(branch, word)),
+      )
+      .map(({ word }) => word),
+  )
+}
+
+async function listGoodsWords(tx: Transaction, shop: string) {
   // Include the names of goods that this shop never had. Otherwise the assistant couldn't answer "Is there a Nokia?" with no.
   const goodsNames = await tx.one<{ words: string; colours: string }>(sql`
     with its as (select ${shop}::uuid as shop)
@@ -89,59 +132,39 @@ export async function findNames(tx: Transaction, asker: Asker, questionWords: st
       union all select concat_ws(' ', name, name_ur), true from its, colour where shop_id is null or shop_id = shop
       union all select concat_ws(' ', brand, name, name_ur, variant, compatible, replace(category, '_', ' ')), false from its, item where shop_id = shop
     ) known (name, is_colour)`)
-  // Ignore single letters: the "b" in "samsung b hai" (is there a Samsung, too?) names nothing.
-  const splitIntoWords = (text: string) => {
-    const words = text
-      .replace(/(\p{L}{2,})[ -](\p{L})(?![\p{L}\p{N}])/gu, '$1 $1$2')
-      .match(/[\p{L}\p{N}+]{2,}|\d/gu)
-    // Remove duplicates before the slow step: hundreds of names contain "Galaxy".
-    return new Set([...new Set(words)].map(singular))
-  }
-  const goodsWords = splitIntoWords(`${goodsNames.words} ${conditionWords}`)
-  const colourWords = splitIntoWords(goodsNames.colours)
-  // If a word is both a branch's name and a part of somebody's address, such as Township, it means the branch.
-  const personWords = new Set(
-    partyMatches
-      .filter(
-        ({ word, lives_there }) => !lives_there || !branches.some((branch) => isPartOfName(branch, word)),
-      )
-      .map(({ word }) => word),
-  )
-  const staff = await tx.list<NamedRecord>(
-    sql`select id, name from app_user where ${isStaffOfShopSql(shop)} order by name`,
-  )
-  const accounts = await tx.list<NamedRecord>(sql`
-    select id, name, name_ur from cash_account where shop_id = ${shop} and hidden_at is null`)
-  const isAmong = (wordSet: Set<string>, word: string) =>
-    [singular(word), word.replace(/ies$/, 'y'), ...findSynonyms(word)].some(
-      (name) =>
-        wordSet.has(name.replaceAll(' ', '')) || name.split(' ').every((part) => wordSet.has(singular(part))),
-    )
-  const isGoods = (word: string) => isAmong(goodsWords, word)
-  const isPerson = (word: string) => personWords.has(word)
-  const isKnownName = (word: string) =>
-    isGoods(word) ||
-    isPerson(word) ||
-    [...branches, ...staff, ...accounts].some((record) => isPartOfName(record, word))
-  let findSoundalikes: ReturnType<typeof createSoundalikeFinder> | undefined
   return {
-    shop: shops.find(({ id }) => id === shop)!,
-    branches,
-    staff,
-    accounts,
-    isGoods,
-    isColour: (word) => isAmong(colourWords, word),
-    isPerson,
-    correctSpelling(word) {
-      if (findCue(word) || parseMonth(word) || isKnownName(word)) return word
-      if (isKnownName(removePossessive(word))) return removePossessive(word)
-      if (!isLongSound(searchSound(word))) return word
-      findSoundalikes ??= createSoundalikeFinder([
-        ...knownWords,
-        ...[...goodsWords].filter((name) => name.length > 3),
-      ])
-      return findSoundalikes(word).find((knownWord) => isMisspelling(word, knownWord)) ?? word
-    },
+    goodsWords: splitIntoWords(`${goodsNames.words} ${conditionWords}`),
+    colourWords: splitIntoWords(goodsNames.colours),
+  }
+}
+
+/** Ignores single letters: the "b" in "samsung b hai" (is there a Samsung, too?) names nothing. */
+function splitIntoWords(text: string): Set<string> {
+  const words = text
+    .replace(/(\p{L}{2,})[ -](\p{L})(?![\p{L}\p{N}])/gu, '$1 $1$2')
+    .match(/[\p{L}\p{N}+]{2,}|\d/gu)
+  // Remove duplicates before the slow step: hundreds of names contain "Galaxy".
+  return new Set([...new Set(words)].map(singular))
+}
+
+/** Whether the set contains the word or a synonym of it, in singular or plural. */
+const isAmong = (wordSet: Set<string>, word: string) =>
+  [singular(word), word.replace(/ies$/, 'y'), ...findSynonyms(word)].some(
+    (name) =>
+      wordSet.has(name.replaceAll(' ', '')) || name.split(' ').every((part) => wordSet.has(singular(part))),
+  )
+
+function createSpellingCorrection(isKnownName: (word: string) => boolean, goodsWords: Set<string>) {
+  let findSoundalikes: ReturnType<typeof createSoundalikeFinder> | undefined
+  return (word: string): string => {
+    if (findCue(word) || parseMonth(word) || isKnownName(word)) return word
+    if (isKnownName(removePossessive(word))) return removePossessive(word)
+    if (!isLongSound(searchSound(word))) return word
+    findSoundalikes ??= createSoundalikeFinder([
+      ...knownWords,
+      ...[...goodsWords].filter((name) => name.length > 3),
+    ])
+    return findSoundalikes(word).find((knownWord) => isMisspelling(word, knownWord)) ?? word
   }
 }
 

@@ -51,14 +51,7 @@ function parseText(text: string, today: Day, names: Names, previousQuestion?: Pa
   const words = remainingText.split(/[ ~]/).filter((word) => word && findCue(word) !== 'nothing')
   const askedCues = new Set(words.map(findCue))
 
-  // An IMEI is often written in groups of digits.
-  const digits = words.filter((word) => /^\d{3,}$/.test(word)).join('')
-  const imeiOrSerial =
-    words.find(isImei) ??
-    /\d{14,15}/.exec(text.replaceAll(' ', ''))?.[0] ??
-    (askedCues.has('imei')
-      ? words.find((word) => /\p{L}/u.test(word) && /\d{4}/.test(word)) || digits
-      : undefined)
+  const imeiOrSerial = findImeiOrSerial(words, text, askedCues)
   if (imeiOrSerial)
     return {
       lookUpName: 'phone_by_imei',
@@ -111,6 +104,14 @@ function parseText(text: string, today: Day, names: Names, previousQuestion?: Pa
     branch: usedNames.branch,
     ignoredWords,
   }
+}
+
+function findImeiOrSerial(words: string[], text: string, askedCues: AskedCues): string | undefined {
+  const imei = words.find(isImei) ?? /\d{14,15}/.exec(text.replaceAll(' ', ''))?.[0]
+  if (imei || !askedCues.has('imei')) return imei
+  const serial = words.find((word) => /\p{L}/u.test(word) && /\d{4}/.test(word))
+  // An IMEI is often written in groups of digits.
+  return serial || words.filter((word) => /^\d{3,}$/.test(word)).join('')
 }
 
 /**

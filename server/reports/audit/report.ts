@@ -10,7 +10,7 @@ import { type AuditPeriod, findFirstDay, readAuditPeriod } from '../figures/peri
 import { auditSections } from './sections.ts'
 
 export const auditReport = defineRoutes((on) => {
-  on.get('/shop-audit/report', { who: shopStaff, ofYears: true }, exportAudit)
+  on.get('/shop-audit/report', { who: shopStaff, toleratesChanges: true }, exportAudit)
 })
 
 const rowLimits = { summary: 10, detail: 100 }

@@ -24,7 +24,7 @@ import {
 /** Lists every journal line of one account. */
 export const generalLedger = defineRoutes((on) => {
   on.get('/reports/general-ledger', { who: ownerOrManager }, readLedgerPage)
-  on.get('/exports/general-ledger', { who: ownerOrManager, ofYears: true }, exportLedger)
+  on.get('/exports/general-ledger', { who: ownerOrManager, toleratesChanges: true }, exportLedger)
 })
 
 async function readLedgerPage(

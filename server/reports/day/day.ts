@@ -21,7 +21,7 @@ export const dayReport = defineRoutes((on) => {
     const items = await listSoldLines(tx, asker.shop, period)
     return JsonAnswer.inObject(await readDayFigures(tx, asker.shop, period, asker), 'items', items)
   })
-  on.get('/exports/day', { who: shopStaff, ofYears: true }, async (tx, asker, query) => {
+  on.get('/exports/day', { who: shopStaff, toleratesChanges: true }, async (tx, asker, query) => {
     const { shop } = asker
     const period = allowedPeriod(asker, query)
     const paper = await createPaper(tx, asker, query)

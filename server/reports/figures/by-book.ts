@@ -74,20 +74,8 @@ function calculateProfit(sums: AccountSum[]) {
     sumOf(among, (sum) => (sum.account === account ? sum.paisa : 0))
   const netCredit = (account: string, among = sums): Paisa => 0 - netDebit(account, among)
 
-  const expenseSums = [...new Set(sums.map((sum) => sum.account))]
-    .filter((account) => account === 'purchases' || account.startsWith('expense:'))
-    .map((account) => [account.replace('expense:', ''), netDebit(account)] as const)
-  // The accounts `purchases` and `expense:purchases` now have the same key. Add them up, because they are shown as one line.
-  const expenses = [...new Set(expenseSums.map(([key]) => key))]
-    .map(
-      (key) => [key, sumOf(expenseSums, ([expenseKey, paisa]) => (expenseKey === key ? paisa : 0))] as const,
-    )
-    .filter(([, paisa]) => paisa !== 0)
-    .sort((a, b) => b[1] - a[1] || a[0].localeCompare(b[0]))
-
-  const goodsExpenses = sums.filter(
-    ({ account, why }) => why !== 'expense' && (account === 'purchases' || account.startsWith('expense:')),
-  )
+  const expenses = sumExpenses(sums)
+  const goodsExpenses = sums.filter(({ account, why }) => why !== 'expense' && isExpenseAccount(account))
 
   const netSales: Paisa = netCredit('sales') - netDebit('discounts')
   const grossProfit: Paisa = netSales - netDebit('cogs')
@@ -117,6 +105,22 @@ function calculateProfit(sums: AccountSum[]) {
     tax_paid_paisa: sumOf(taxPaid, (sum) => sum.paisa),
     owner_drawing_paisa: netDebit('owner_drawing'),
   }
+}
+
+const isExpenseAccount = (account: string) => account === 'purchases' || account.startsWith('expense:')
+
+/** Adds up the expenses by the key of their category, the largest first. */
+function sumExpenses(sums: AccountSum[]): [string, Paisa][] {
+  const expenses = new Map<string, Paisa>()
+  for (const { account, paisa } of sums) {
+    if (!isExpenseAccount(account)) continue
+    // The accounts `purchases` and `expense:purchases` have the same key, because they are shown as one line.
+    const key = account.replace('expense:', '')
+    expenses.set(key, (expenses.get(key) ?? 0) + paisa)
+  }
+  return [...expenses]
+    .filter(([, paisa]) => paisa !== 0)
+    .sort((a, b) => b[1] - a[1] || a[0].localeCompare(b[0]))
 }
 
 /**

@@ -17,7 +17,7 @@ import {
 import { matchesNumbersSql } from '../../stock/units.ts'
 
 export const stockCount = defineRoutes((on) => {
-  on.post('/barcodes/count', { who: shopStaff, quiet: true }, checkCount)
+  on.post('/barcodes/count', { who: shopStaff, unlogged: true }, checkCount)
 })
 
 interface Unit {
@@ -53,10 +53,34 @@ async function checkCount(
   const upperCaseCodes = [...new Set(codes.map((code) => code.toUpperCase()))]
   const units = await listCandidates(tx, shop, upperCaseCodes, new Date(begin))
   const shelfUnits = units.filter(({ status }) => isOnShelf(status))
+  const items = await listItems(tx, shop, upperCaseCodes)
+  const { foundUnits, unexpected, itemScans } = matchScans(scans, units, items)
+
+  // Leave out units that came onto the shelf after the last scan: nobody could have scanned them.
+  const expectedUnits = shelfUnits.filter((unit) => foundUnits.has(unit) || !hasMovedSince(unit, end))
+  const toBrief = ({ id, label, imei1, barcode }: Unit) => ({ id, label, imei1, barcode })
+  return {
+    found_devices: [...foundUnits].map(toBrief),
+    missing: expectedUnits.filter((unit) => !foundUnits.has(unit)).map(toBrief),
+    unexpected,
+    found_items: itemScans.size ? await countItems(tx, shop, itemScans, [begin, end]) : [],
+    in_stock: expectedUnits.length,
+  }
+}
+
+/** Finds the units and items that have the scanned codes. */
+function matchScans(
+  scans: { code: string; at: number }[],
+  units: Unit[],
+  items: (Item & { code: string })[],
+) {
   const byNumber = indexBy(units, (unit) => [unit.imei1, unit.imei2, unit.serial_key])
   const byBarcode = indexBy(units, (unit) => [unit.barcode])
-  const byBox = indexBy(shelfUnits, (unit) => [unit.manufacturer_code])
-  const itemsByCode = indexBy(await listItems(tx, shop, upperCaseCodes), ({ code }) => [code])
+  const byBox = indexBy(
+    units.filter(({ status }) => isOnShelf(status)),
+    (unit) => [unit.manufacturer_code],
+  )
+  const itemsByCode = indexBy(items, ({ code }) => [code])
 
   const foundUnits = new Set<Unit>()
   const unexpected = new Map<string, StockCountResult['unexpected'][number]>()
@@ -79,17 +103,7 @@ async function checkCount(
       itemScans.set(item.id, { scanned: scanned + 1, last: Math.max(last, at) })
     }
   }
-
-  // Leave out units that came onto the shelf after the last scan: nobody could have scanned them.
-  const expectedUnits = shelfUnits.filter((unit) => foundUnits.has(unit) || !hasMovedSince(unit, end))
-  const toBrief = ({ id, label, imei1, barcode }: Unit) => ({ id, label, imei1, barcode })
-  return {
-    found_devices: [...foundUnits].map(toBrief),
-    missing: expectedUnits.filter((unit) => !foundUnits.has(unit)).map(toBrief),
-    unexpected: [...unexpected.values()],
-    found_items: itemScans.size ? await countItems(tx, shop, itemScans, [begin, end]) : [],
-    in_stock: expectedUnits.length,
-  }
+  return { foundUnits, unexpected: [...unexpected.values()], itemScans }
 }
 
 const hasMovedSince = ({ moved_at }: Unit, at: number) => moved_at !== null && Date.parse(moved_at) > at

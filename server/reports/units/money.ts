@@ -120,6 +120,8 @@ const entryNames = {
   invoice: { bill: 'sale', payment: 'payment_in', back: 'return_sale', left: 'receivable_after' },
 } as const
 
+type BillFields = Omit<UnitTimelineEntry, 'kind' | 'date'>
+
 /** Converts an event into a timeline entry. The payments of a bill follow its entry. */
 function toTimelineEntries(
   device_id: string,
@@ -169,6 +171,15 @@ function toTimelineEntries(
       { ...billFields, ...figures, kind: names.back, date: returned.day, reason: returned.reason, user_name },
     ]
   }
+  return toBillEntries({ ...billFields, data: event.data, user_name }, deal)
+}
+
+/** The entry of a bill, and one for each of its payments. Each entry says what was unpaid after it. */
+function toBillEntries(
+  { data, user_name, ...billFields }: BillFields,
+  { bill, ...deal }: UnitDeal,
+): UnitTimelineEntry[] {
+  const names = entryNames[bill.type]
   let unpaid = deal.agreed_paisa - deal.upfront_paisa
   const figures = {
     amount: toRupees(deal.agreed_paisa),
@@ -177,7 +188,7 @@ function toTimelineEntries(
   }
   return [
     // If the phone was sold before its ID check, the `data` of the sale contain the reason.
-    { ...billFields, ...figures, kind: names.bill, date: bill.day, data: event.data, user_name },
+    { ...billFields, ...figures, kind: names.bill, date: bill.day, data, user_name },
     ...deal.payments.map(({ payment_id, no, day, at, method, amount_paisa }) => {
       unpaid -= amount_paisa
       const figures = { amount: toRupees(amount_paisa), [names.left]: toRupees(unpaid) }

@@ -12,7 +12,7 @@ import {
   sell,
   unitLine,
 } from '../../testing/goods.ts'
-import { givePin, staffPin, startShop, type TestUser } from '../../testing/shop.ts'
+import { givePin, sendRequest, staffPin, startShop, type TestUser } from '../../testing/shop.ts'
 
 const at = ({ id }: { id: string }, action = '') => `/devices/${id}${action && `/${action}`}`
 const historyOf = async (user: TestUser, unit: Device) => (await user.get(at(unit, 'history'))).body
@@ -21,7 +21,7 @@ const lockedPhone = { condition: 'used', imei1: null, lock_type: 'icloud', pta_s
 const laptop = { category: 'laptop', imei1: null, serial: 'C02-AB-1234' } as const
 
 test('an edit changes only what it names, cleans as the intake does, and leaves no line in the history', async () => {
-  const { owner, hire } = await startShop()
+  const { id, owner, hire } = await startShop()
   const salesman = await hire('salesman')
   const phone = await enterPhone(owner, {
     condition: 'used',
@@ -33,7 +33,11 @@ test('an edit changes only what it names, cleans as the intake does, and leaves 
   })
 
   await expectOk(
-    salesman.patch(at(phone), { location: 'Rack 2', cost_price: 1, imei1: newImei(), status: 'sold' }),
+    sendRequest(
+      at(phone),
+      { location: 'Rack 2', cost_price: 1, imei1: newImei(), status: 'sold' },
+      { method: 'PATCH', token: salesman.token, shop: id },
+    ),
   )
   expect((await owner.get(at(phone))).body).toEqual({
     ...phone,

@@ -15,7 +15,7 @@ import { changeImeis } from './imei.ts'
 
 /** Routes that edit a unit: its details, its asking price, and the removal of its lock. */
 export const unitEdits = defineRoutes((on) => {
-  on.patch('/devices/:id', { who: shopStaff, before: checkOwnerPin }, changeUnit)
+  on.patch('/devices/:id', { who: shopStaff, prepare: checkOwnerPin }, changeUnit)
 })
 
 type Request = RequestTo<'PATCH /devices/:id'>

@@ -17,7 +17,7 @@ import {
 
 /** Corrects a mistyped IMEI. The unit keeps its barcode and its bills, and its history records the old number. */
 export const imeiCorrections = defineRoutes((on) => {
-  on.post('/devices/:id/correct-imei', { who: ownerOrManager, once: true }, correctImei)
+  on.post('/devices/:id/correct-imei', { who: ownerOrManager, idempotent: true }, correctImei)
 })
 
 async function correctImei(

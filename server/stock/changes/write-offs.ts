@@ -11,9 +11,9 @@ import { formatUnitName, readUnit } from '../units.ts'
 
 /** Routes that remove units from the stock without a sale: those entered by mistake, taken apart or missing. */
 export const writeOffs = defineRoutes((on) => {
-  on.post('/devices/:id/cancel-opening', { who: ownerOrManager, once: true }, deleteOpeningUnit)
-  on.post('/devices/:id/use-for-parts', { who: ownerOrManager, once: true }, writeOffUnit)
-  on.post('/devices/:id/turned-up', { who: ownerOrManager, once: true }, restoreMissingUnit)
+  on.post('/devices/:id/cancel-opening', { who: ownerOrManager, idempotent: true }, deleteOpeningUnit)
+  on.post('/devices/:id/use-for-parts', { who: ownerOrManager, idempotent: true }, writeOffUnit)
+  on.post('/devices/:id/turned-up', { who: ownerOrManager, idempotent: true }, restoreMissingUnit)
 })
 
 export async function deleteOpeningUnit(

@@ -37,8 +37,8 @@ export const idChecks = defineRoutes((on) => {
       is_past: await belongsToEarlierPurchase(tx, asker, unit, round),
     }
   })
-  on.put('/devices/:id/verification', { who: shopStaff, once: true }, saveCheck)
-  on.post('/devices/:id/verification/override', { who: shopStaff, once: true }, overrideCheck)
+  on.put('/devices/:id/verification', { who: shopStaff, idempotent: true }, saveCheck)
+  on.post('/devices/:id/verification/override', { who: shopStaff, idempotent: true }, overrideCheck)
 })
 
 const fields = Object.keys(VerificationRequest.shape) as (keyof Verification)[]

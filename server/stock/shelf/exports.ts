@@ -20,7 +20,7 @@ import { askingPriceOf, type ColumnKey, listUnitsForPaper, unitColumnsOn } from 
 
 /** Exports the stock page's list, and two price lists made from it. */
 export const stockExports = defineRoutes((on) => {
-  on.get('/exports/stock', { who: shopStaff, ofYears: true }, exportStock)
+  on.get('/exports/stock', { who: shopStaff, toleratesChanges: true }, exportStock)
 })
 
 type Request = RequestTo<'GET /exports/stock'>

@@ -15,14 +15,17 @@ import { formatUnitName, readUnits, type Unit } from '../units.ts'
  * stay.
  */
 export const reclassifying = defineRoutes((on) => {
-  on.post('/devices/reclassify/preview', { who: ownerOrManager, quiet: true }, async (tx, asker, request) =>
-    (await checkUnits(tx, asker, request)).map(({ unit: { id, imei1 }, problems }) => ({
-      id,
-      imei1,
-      problems,
-    })),
+  on.post(
+    '/devices/reclassify/preview',
+    { who: ownerOrManager, unlogged: true },
+    async (tx, asker, request) =>
+      (await checkUnits(tx, asker, request)).map(({ unit: { id, imei1 }, problems }) => ({
+        id,
+        imei1,
+        problems,
+      })),
   )
-  on.post('/devices/reclassify/apply', { who: ownerOrManager, once: true }, reclassify)
+  on.post('/devices/reclassify/apply', { who: ownerOrManager, idempotent: true }, reclassify)
 })
 
 type Request = RequestTo<'POST /devices/reclassify/apply'>

@@ -8,20 +8,20 @@ import { type Asker, canManage, defineRoutes, owner, shopStaff } from '../../cor
 /** Salesmen and technicians ask the owner for access to the sheet for counting the stock. */
 export const tallyAccess = defineRoutes((on) => {
   on.get('/staff-access/stock_tally', { who: shopStaff }, readTallyAccess)
-  on.post('/staff-access/stock_tally/request', { who: shopStaff, once: true }, requestTallyAccess)
+  on.post('/staff-access/stock_tally/request', { who: shopStaff, idempotent: true }, requestTallyAccess)
   on.post(
     '/staff-access/requests/:id/approve',
-    { who: owner, once: true },
+    { who: owner, idempotent: true },
     createDecisionHandler('pending', 'approved', 'approve'),
   )
   on.post(
     '/staff-access/requests/:id/reject',
-    { who: owner, once: true },
+    { who: owner, idempotent: true },
     createDecisionHandler('pending', 'rejected', 'reject'),
   )
   on.post(
     '/staff-access/requests/:id/revoke',
-    { who: owner, once: true },
+    { who: owner, idempotent: true },
     createDecisionHandler('approved', 'revoked', 'revoke'),
   )
 })

@@ -30,14 +30,14 @@ async function startWithWrongPrice(valuation: string) {
     async price(price: number) {
       const { party_id } = bill
       const misc = [itemLine(cable, 10, price)]
-      const corrected = { kind: 'supplier', party_id, misc, paid: 0, reason, total: 10 * price }
+      const corrected = { kind: 'supplier', party_id, misc, paid: 0, reason }
       bill = await expectOk(home.owner.post(`/purchases/${bill.id}/replace`, corrected))
     },
     /** The same bill of something that is not counted. */
     async leaveOut() {
       const { party_id } = bill
       const misc = [{ description: 'Bags', qty: 1, unit_cost: 160 }]
-      const corrected = { kind: 'supplier', party_id, misc, paid: 0, reason, total: 160 }
+      const corrected = { kind: 'supplier', party_id, misc, paid: 0, reason }
       bill = await expectOk(home.owner.post(`/purchases/${bill.id}/replace`, corrected))
     },
     remove: () => expectOk(home.owner.post(`/purchases/${bill.id}/void`, { reason })),

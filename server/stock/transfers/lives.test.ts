@@ -122,7 +122,12 @@ test.each([8, 11, 12])(
               ...{ party_id, paid: 0, misc: [itemLine(item, qty, price)] },
             }
       const asked: Record<string, () => ReturnType<typeof owner.post>> = {
-        edit: () => owner.post(`/${kind}s/${old!.id}/replace`, { ...paper, reason, total: qty * price }),
+        edit: () =>
+          owner.post(`/${kind}s/${old!.id}/replace`, {
+            ...paper,
+            reason,
+            ...(kind === 'sale' && { total: qty * price }),
+          }),
         delete: () => owner.post(`/${kind}s/${old!.id}/${kind === 'transfer' ? 'undo' : 'void'}`, { reason }),
         return: () =>
           owner.post('/returns/sale', { invoice_id: old!.id, line_ids: old!.lines, settlement: 'credit' }),

@@ -505,9 +505,7 @@ test('an item that both branches have made is one item there, and its pieces are
 
   // By that code they stay one item, whatever it is called by now.
   const { supplier_skus } = (await branch.owner.get(`/accessories/${theirs.id}`)).body
-  await expectOk(
-    branch.owner.patch(`/accessories/${theirs.id}`, { ...theirs, name: 'Type C', supplier_skus }),
-  )
+  await expectOk(branch.owner.patch(`/accessories/${theirs.id}`, { name: 'Type C', supplier_skus }))
   await expectOk(branch.owner.post('/transfers', { to_shop_id: shop.id, items: [{ id: theirs.id, qty: 6 }] }))
   expect(await stock(owner)).toEqual([
     ['Cable', null, 22, 300],

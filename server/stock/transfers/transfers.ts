@@ -26,23 +26,32 @@ export const transfers = defineRoutes((on) => {
   on.get('/transfers/branches', { who: shopStaff }, listBranches)
   on.get('/transfers/:id', { who: shopStaff }, (tx, asker, { id }) => readTransfer(tx, asker.shop, id))
 
-  on.post('/transfers', { who: ownerOrManager, once: true }, async (tx, asker, request) =>
+  on.post('/transfers', { who: ownerOrManager, idempotent: true }, async (tx, asker, request) =>
     sendGoods(tx, asker, await enterBranch(tx, asker, request.to_shop_id), request),
   )
-  on.post('/transfers/:id/undo', { who: ownerOrManager, once: true }, async (tx, asker, { id, reason }) => {
-    const transfer = await tx.read<{
-      no: string
-      to_shop_id: string
-      branch: string
-      undone_by_id: string | null
-    }>(sql`
+  on.post(
+    '/transfers/:id/undo',
+    { who: ownerOrManager, idempotent: true },
+    async (tx, asker, { id, reason }) => {
+      const transfer = await tx.read<{
+        no: string
+        to_shop_id: string
+        branch: string
+        undone_by_id: string | null
+      }>(sql`
       select no, to_shop_id, shop.name as branch, undone_by_id
       from branch_transfer join shop on shop.id = to_shop_id where shop_id = ${asker.shop} and branch_transfer.id = ${id}`)
-    if (transfer.undone_by_id) throw new Refusal('transfer_undone', { no: transfer.no })
-    const { no, to_shop_id, branch } = transfer
-    const branchAsker = await enterBranch(tx, asker, to_shop_id, new Refusal('not_in_its_branch', { branch }))
-    return sendBack(tx, asker, branchAsker, { id, no }, reason)
-  })
+      if (transfer.undone_by_id) throw new Refusal('transfer_undone', { no: transfer.no })
+      const { no, to_shop_id, branch } = transfer
+      const branchAsker = await enterBranch(
+        tx,
+        asker,
+        to_shop_id,
+        new Refusal('not_in_its_branch', { branch }),
+      )
+      return sendBack(tx, asker, branchAsker, { id, no }, reason)
+    },
+  )
 })
 
 function listBranches(tx: Transaction, { shop, business, user }: Asker) {

@@ -24,12 +24,16 @@ const randomExpense = async (till: Till) => ({
 
 /** Creates a deed that sends the given request for a random live payment or expense. */
 const forLiveRecord =
-  (table: 'payment' | 'expense', route: Write, createBody?: (till: Till) => object | Promise<object>): Deed =>
+  (
+    table: 'payment' | 'expense',
+    route: Write,
+    createBody: (till: Till) => object | Promise<object> = () => ({ reason }),
+  ): Deed =>
   async (till) => {
     const row = await till.pickRow(
       sql`select id from ${rawSql(table)} where ${till.inBranchSql} and voided_at is null order by no`,
     )
-    return row && till.byManager(route, { id: row.id, reason, ...(await createBody?.(till)) })
+    return row && till.byManager(route, { id: row.id, ...(await createBody(till)) })
   }
 
 /** Creates a deed that undoes an old balance or a transfer. These have no table of their own, only journal entries. */
@@ -80,6 +84,7 @@ export const moneyDeeds: Deeds = {
   'payment edited': [
     2,
     forLiveRecord('payment', 'PUT /payments/:id', (till) => ({
+      reason,
       amount: till.amount(20_000),
       date: till.pastDay(),
     })),

@@ -62,6 +62,12 @@ async function randomSale(till: Till, ids: string[] = [], editedSale?: Sale) {
   }
 }
 
+/** A new sale. Only an edit sends the total that its user has seen. */
+async function randomNewSale(till: Till) {
+  const { total, ...sale } = await randomSale(till)
+  return { sale, total }
+}
+
 export const pickLiveSale = (till: Till, filter: Sql = sql`true`) =>
   till.pickRow(
     sql`select id from sale where ${till.inBranchSql} and voided_at is null and ${filter} order by no`,
@@ -76,7 +82,7 @@ export const saleDeeds: Deeds = {
   sale: [
     16,
     async (till) => {
-      const answer = await till.byAnybody('POST /sales', await randomSale(till), { late: true })
+      const answer = await till.byAnybody('POST /sales', (await randomNewSale(till)).sale, { late: true })
       return { ...answer, undo: () => till.byManager('POST /sales/:id/void', { id: answer.body.id, reason }) }
     },
   ],
@@ -86,13 +92,13 @@ export const saleDeeds: Deeds = {
       const parties = await till.read<Party[]>('/parties')
       const creditor = parties.find((party) => party.bills_balance <= -1)
       if (!creditor) return
-      const sale = await randomSale(till)
-      const from_khata = Math.min(roundDownRupees(-creditor.bills_balance), sale.total)
+      const { sale, total } = await randomNewSale(till)
+      const from_khata = Math.min(roundDownRupees(-creditor.bills_balance), total)
       const answer = await till.byAnybody('POST /sales', {
         ...sale,
         party_id: creditor.id,
         due_date: null,
-        paid: remainingRupees(sale.total, from_khata),
+        paid: remainingRupees(total, from_khata),
         from_khata,
       })
       // The counter has taken only the rest, so the bill must be paid.
@@ -104,25 +110,25 @@ export const saleDeeds: Deeds = {
   'sale with the change kept': [
     2,
     async (till) => {
-      const sale = await randomSale(till)
-      const cash = { paid: sale.total, payment: null, cash_tendered: Math.ceil(sale.total) + 500 }
+      const { sale, total } = await randomNewSale(till)
+      const cash = { paid: total, payment: null, cash_tendered: Math.ceil(total) + 500 }
       return till.byAnybody('POST /sales', { ...sale, ...cash, khata_adjust: till.amount(499) })
     },
   ],
   'sale paid from abroad': [
     2,
     async (till) => {
-      const sale = await randomSale(till)
-      const payment = till.fromAbroad(sale.total + till.amount(1500))
-      return till.byAnybody('POST /sales', { ...sale, paid: sale.total, payment })
+      const { sale, total } = await randomNewSale(till)
+      const payment = till.fromAbroad(total + till.amount(1500))
+      return till.byAnybody('POST /sales', { ...sale, paid: total, payment })
     },
   ],
   'sale on installments': [
     4,
     async (till) => {
-      const sale = await randomSale(till)
+      const { sale, total } = await randomNewSale(till)
       const installments = { months: till.pick([3, 6, 12]), first_due: till.pick([null, till.pastDay()]) }
-      const paid = Math.floor(sale.total / 4)
+      const paid = Math.floor(total / 4)
       const payment = till.chance(0.3) ? till.fromAbroad(paid) : sale.payment
       return till.byAnybody('POST /sales', { ...sale, paid, payment, installments, due_date: null })
     },

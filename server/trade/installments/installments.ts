@@ -24,9 +24,13 @@ export const installments = defineRoutes((on) => {
   on.get('/installments/:id', { who: shopStaff }, async (tx, asker, { id }) =>
     toInstallmentPlan(await readPlan(tx, asker, id)),
   )
-  on.post('/installments/:id/collect', { who: shopStaff, once: true }, collectInstallment)
-  on.post('/installments/:id/remind', { who: shopStaff, once: true, quiet: true }, remindOfInstallment)
-  on.post('/installments/:id/cancel', { who: ownerOrManager, once: true }, cancelPlan)
+  on.post('/installments/:id/collect', { who: shopStaff, idempotent: true }, collectInstallment)
+  on.post(
+    '/installments/:id/remind',
+    { who: shopStaff, idempotent: true, unlogged: true },
+    remindOfInstallment,
+  )
+  on.post('/installments/:id/cancel', { who: ownerOrManager, idempotent: true }, cancelPlan)
 })
 
 async function listInstallments(tx: Transaction, asker: Asker, { view, q }: RequestTo<'GET /installments'>) {

@@ -11,7 +11,7 @@ import { findSaleByToken } from './codes.ts'
 
 /** The page that a customer opens with the QR code on his receipt. */
 export const publicBills = defineRoutes((on) => {
-  on.get('/public/bill/:token', { who: anonymous, before: limitRequests }, readPublicBill)
+  on.get('/public/bill/:token', { who: anonymous, prepare: limitRequests }, readPublicBill)
 })
 
 // Allow many requests, because all customers of a mobile network in a bazaar may share one IP address.

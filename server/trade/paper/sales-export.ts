@@ -19,7 +19,7 @@ import {
 import { walkInWords } from './receipt.ts'
 
 export const salesExport = defineRoutes((on) => {
-  on.get('/exports/sales', { who: shopStaff, ofYears: true }, exportSales)
+  on.get('/exports/sales', { who: shopStaff, toleratesChanges: true }, exportSales)
 })
 
 type AmountField = 'total' | 'tax' | 'paid' | 'exchanged' | 'returned' | 'due' | 'profit'

@@ -36,7 +36,7 @@ import { reversePurchase } from './void.ts'
 
 /** Corrections of purchases. `replace` saves the whole bill again. The other three post only the difference. */
 export const purchaseCorrections = defineRoutes((on) => {
-  const routeOptions = { who: ownerOrManager, once: true } as const
+  const routeOptions = { who: ownerOrManager, idempotent: true } as const
   on.post('/purchases/:id/replace', routeOptions, replacePurchase)
   on.post('/purchases/:id/party', routeOptions, correctSeller)
   on.post('/purchases/:id/paid', routeOptions, correctPaid)

@@ -13,7 +13,7 @@ import { duePaisaSql, isPurchaseReturnedSql, paidPaisaSql, settledPaisaSql, with
 
 /** Exports the list of purchases. Salesmen may have it, too, because it shows no prices of single goods. */
 export const purchasesExport = defineRoutes((on) => {
-  on.get('/exports/purchases', { who: shopStaff, ofYears: true }, exportPurchases)
+  on.get('/exports/purchases', { who: shopStaff, toleratesChanges: true }, exportPurchases)
 })
 
 interface Row {

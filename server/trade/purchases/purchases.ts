@@ -28,10 +28,12 @@ import { listPurchaseBlockers, reversePurchase } from './void.ts'
 export const purchases = defineRoutes((on) => {
   on.get('/purchases', { who: shopStaff }, listPurchases)
   on.get('/purchases/:id', { who: shopStaff }, (tx, asker, { id }) => readPurchase(tx, asker.shop, id))
-  on.post('/purchases', { who: shopStaff, once: true, late: true }, async (tx, asker, request) =>
-    readPurchase(tx, asker.shop, (await bookPurchase(tx, asker, request)).id),
+  on.post(
+    '/purchases',
+    { who: shopStaff, idempotent: true, acceptsLateWrites: true },
+    async (tx, asker, request) => readPurchase(tx, asker.shop, (await bookPurchase(tx, asker, request)).id),
   )
-  on.post('/purchases/:id/void', { who: ownerOrManager, once: true }, voidPurchase)
+  on.post('/purchases/:id/void', { who: ownerOrManager, idempotent: true }, voidPurchase)
   // Only for managers: the blockers include goods returned to the supplier, with their prices.
   on.get('/delete-check/purchase/:id', { who: ownerOrManager }, async (tx, { shop }, { id, to_edit }) => {
     const blockers = await listPurchaseBlockers(

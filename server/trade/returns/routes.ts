@@ -18,9 +18,9 @@ import { bookPurchaseReturn } from './to-seller.ts'
 import { listReturnBlockers, reverseReturn } from './void.ts'
 
 export const returns = defineRoutes((on) => {
-  const staffSave = { who: shopStaff, once: true } as const
+  const staffSave = { who: shopStaff, idempotent: true } as const
   const staffPreview = { who: shopStaff, preview: true } as const
-  const managerSave = { who: ownerOrManager, once: true } as const
+  const managerSave = { who: ownerOrManager, idempotent: true } as const
   const managerPreview = { who: ownerOrManager, preview: true } as const
 
   on.post('/returns/sale/preview', staffPreview, (tx, asker, request) =>

@@ -7,7 +7,7 @@ import { bookSale } from './book.ts'
 
 /** Sells a phone on amanat to its holder: a normal sale, with the rest on his khata. */
 export const amanatSales = defineRoutes((on) => {
-  on.post('/loans/:id/sell', { who: shopStaff, once: true }, sellToHolder)
+  on.post('/loans/:id/sell', { who: shopStaff, idempotent: true }, sellToHolder)
 })
 
 async function sellToHolder(

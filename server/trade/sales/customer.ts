@@ -16,7 +16,7 @@ import { listSaleBlockers } from './void.ts'
 
 /** Corrects the customer of a sale, or adds one. */
 export const saleCustomer = defineRoutes((on) => {
-  on.post('/sales/:id/customer', { who: ownerOrManager, once: true }, changeCustomer)
+  on.post('/sales/:id/customer', { who: ownerOrManager, idempotent: true }, changeCustomer)
 })
 
 async function changeCustomer(

@@ -11,7 +11,7 @@ export const heldSales = defineRoutes((on) => {
       sql`select ${heldSaleColumns} from held_sale where shop_id = ${shop} order by held_sale.created_at desc`,
     ),
   )
-  on.post('/sales/held', { who: shopStaff, once: true }, holdSale)
+  on.post('/sales/held', { who: shopStaff, idempotent: true }, holdSale)
   on.delete('/sales/held/:id', { who: shopStaff }, deleteHeldSale)
 })
 

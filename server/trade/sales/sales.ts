@@ -42,12 +42,12 @@ export const sales = defineRoutes((on) => {
   on.get('/sales/:id', { who: shopStaff }, (tx, asker, { id }) => readSale(tx, asker.shop, id))
   on.post(
     '/sales',
-    { who: shopStaff, once: true, late: true, before: checkOwnerPin },
+    { who: shopStaff, idempotent: true, acceptsLateWrites: true, prepare: checkOwnerPin },
     async (tx, asker, request, approver) =>
       readSavedSale(tx, asker.shop, (await bookSale(tx, asker, request, { approver })).id),
   )
-  on.post('/sales/:id/replace', { who: ownerOrManager, once: true }, replaceSale)
-  on.post('/sales/:id/void', { who: ownerOrManager, once: true }, voidSale)
+  on.post('/sales/:id/replace', { who: ownerOrManager, idempotent: true }, replaceSale)
+  on.post('/sales/:id/void', { who: ownerOrManager, idempotent: true }, voidSale)
   on.get('/delete-check/sale/:id', { who: shopStaff }, async (tx, { shop }, { id, to_edit }) => {
     const blockers = await listSaleBlockers(tx, shop, await readLiveBill(tx, shop, 'sale', id), to_edit)
     return { ok: !blockers.length, blockers }

@@ -45,11 +45,11 @@ export function taxAuthority(environment: Environment) {
   }
 
   return defineRoutes((on) => {
-    on.get('/fbr/settings', { who: owner, before: readToken }, (tx, { shop }, _, token) =>
+    on.get('/fbr/settings', { who: owner, prepare: readToken }, (tx, { shop }, _, token) =>
       readSettings(tx, shop, token !== null),
     )
-    on.put('/fbr/settings', { who: owner, before: encryptToken }, saveSettings)
-    on.post('/fbr/test', { who: owner, quiet: true, ownTransactions: true }, async (database, asker) =>
+    on.put('/fbr/settings', { who: owner, prepare: encryptToken }, saveSettings)
+    on.post('/fbr/test', { who: owner, unlogged: true, ownTransactions: true }, async (database, asker) =>
       sendTest(environment, database, asker, await readToken(database, asker)),
     )
     on.get('/fbr/submissions', { who: owner }, listSubmissions)
@@ -59,15 +59,19 @@ export function taxAuthority(environment: Environment) {
     })
     on.post(
       '/fbr/submissions/:id/send',
-      { who: shopStaff, quiet: true, ownTransactions: true },
+      { who: shopStaff, unlogged: true, ownTransactions: true },
       async (database, asker, { id }) => {
         const { invoice_id } = await database.transaction((tx) => requeueBill(tx, asker, id))
         await runJob(database, fbrWorker(environment), fbrJob(asker.shop, invoice_id))
         return database.snapshot((tx) => readSubmission(tx, asker.shop, id))
       },
     )
-    on.post('/fbr/submissions/:id/corrected', { who: ownerOrManager, once: true, quiet: true }, markCorrected)
-    on.post('/fbr/send-pending', { who: owner, once: true, quiet: true }, async (tx, { shop }) => {
+    on.post(
+      '/fbr/submissions/:id/corrected',
+      { who: ownerOrManager, idempotent: true, unlogged: true },
+      markCorrected,
+    )
+    on.post('/fbr/send-pending', { who: owner, idempotent: true, unlogged: true }, async (tx, { shop }) => {
       if (!(await readSetup(tx, shop)).enabled) throw new Refusal('fbr_off')
       await queuePendingBills(tx, shop)
     })

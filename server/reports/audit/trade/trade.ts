@@ -30,12 +30,6 @@ export async function readAuditSales(
   const { status, user_id, q } = filters
   const returnsBySeller = await listReturnsBySeller(tx, shop, period, { status, q })
   const returnsByReceiver = await countReturnsByReceiver(tx, shop, period, { status, q })
-  // Users who have only returns come after those who sold something.
-  const usersWithOnlyReturns = [...returnsBySeller, ...returnsByReceiver].filter(
-    ({ user_id }, index, returns) =>
-      !users.some((user) => user.key === user_id) &&
-      returns.findIndex((row) => row.user_id === user_id) === index,
-  )
   const selectedReturns = returnsBySeller.filter((row) => !user_id || row.user_id === user_id)
   // Without filters, use the profit from the books, which includes cost corrections.
   const profit =
@@ -58,23 +52,7 @@ export async function readAuditSales(
     by_status,
     series: series.map(({ bucket, amount, on_credit }) => ({ bucket, billed: amount, on_credit })),
     granularity: chooseGranularity(period),
-    by_user: [
-      ...users,
-      ...usersWithOnlyReturns.map(({ user_id, user_name }) => ({
-        ...emptyBillTotals,
-        key: user_id,
-        name: user_name,
-      })),
-    ].map(({ key, name, bills, discount, on_credit, profit, amount }) => ({
-      user_id: key,
-      user_name: name,
-      bills,
-      discount,
-      on_credit,
-      returns: returnsByReceiver.find((row) => row.user_id === key)?.returns ?? 0,
-      profit: subtract(profit, returnsBySeller.find((row) => row.user_id === key)?.profit ?? 0),
-      billed: amount,
-    })),
+    by_user: addReturns(users, returnsBySeller, returnsByReceiver),
     by_party: parties.map(({ key, name, bills, due, amount }) => ({
       party_id: key,
       name,
@@ -85,6 +63,36 @@ export async function readAuditSales(
     rows_total: all.bills,
     rows: rows.map(({ amount, supplier_invoice_no: _, ...bill }) => ({ ...bill, billed: amount })),
   }
+}
+
+/** Adds the returns to the sales of each user. Users who have only returns come after those who sold something. */
+function addReturns(
+  users: Awaited<ReturnType<typeof sumTrade>>['users'],
+  returnsBySeller: Awaited<ReturnType<typeof listReturnsBySeller>>,
+  returnsByReceiver: Awaited<ReturnType<typeof countReturnsByReceiver>>,
+): AuditSales['by_user'] {
+  const usersWithOnlyReturns = [...returnsBySeller, ...returnsByReceiver].filter(
+    ({ user_id }, index, returns) =>
+      !users.some((user) => user.key === user_id) &&
+      returns.findIndex((row) => row.user_id === user_id) === index,
+  )
+  return [
+    ...users,
+    ...usersWithOnlyReturns.map(({ user_id, user_name }) => ({
+      ...emptyBillTotals,
+      key: user_id,
+      name: user_name,
+    })),
+  ].map(({ key, name, bills, discount, on_credit, profit, amount }) => ({
+    user_id: key,
+    user_name: name,
+    bills,
+    discount,
+    on_credit,
+    returns: returnsByReceiver.find((row) => row.user_id === key)?.returns ?? 0,
+    profit: subtract(profit, returnsBySeller.find((row) => row.user_id === key)?.profit ?? 0),
+    billed: amount,
+  }))
 }
 
 const subtract = (rupees: number, ...amounts: number[]) =>
