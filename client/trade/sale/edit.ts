@@ -1,11 +1,4 @@
-import {
-  remainingRupees,
-  roundDownRupees,
-  roundUpRupees,
-  sumOf,
-  toPaisa,
-  toRupees,
-} from '../../../contract/money.ts'
+import { remainingRupees, roundDownRupees, sumOf, toPaisa, toRupees } from '../../../contract/money.ts'
 import type { Device } from '../../../contract/stock/devices.ts'
 import type { Sale, SaleLine } from '../../../contract/trade/sales.ts'
 import { refreshShopData } from '../../foundation/connection/queries.ts'
@@ -23,7 +16,6 @@ import {
   type SaleDraft,
   saleLineOf,
 } from './draft.ts'
-import { freeMoneyBeforeBill } from './figures.ts'
 
 /** Loads a saved sale into a bill, without goods that were returned. */
 export async function loadSaleForEdit(id: string): Promise<SaleDraft> {
@@ -46,11 +38,8 @@ export async function loadSaleForEdit(id: string): Promise<SaleDraft> {
   if (isFromAbroad && liveLines.length < sale.lines.length) savedPayment.foreign = ''
   const total = toRupees(netValue)
   const addedToKhata = remainingRupees(total, sale.paid_for_rest)
-  // The customer paid only what his own money left open. Any other open rest is udhaar.
-  const fromKhata =
-    addedToKhata > 0 &&
-    !sale.due_date &&
-    sale.paid_for_rest === roundUpRupees(remainingRupees(total, freeMoneyBeforeBill(party, addedToKhata)))
+  // The customer paid only what his own money left open. Any other open rest was udhaar, even if he has paid it since.
+  const fromKhata = addedToKhata > 0 && sale.paid_from_khata >= addedToKhata
   const isUdhaar = !isFromAbroad && addedToKhata > 0 && !fromKhata
   const { replaces: _, ...loaded }: SaleDraft = {
     ...newSaleDraft(),
@@ -81,6 +70,7 @@ export async function loadSaleForEdit(id: string): Promise<SaleDraft> {
       sold: originalSale,
       gaveBack: changeGivenOn(sale),
       addedToKhata,
+      unpaid: Math.min(sale.balance_due, addedToKhata),
       loaded,
     },
   }

@@ -6,7 +6,6 @@ import {
   toPaisa,
   toRupees,
 } from '../../../contract/money.ts'
-import type { Party } from '../../../contract/parties.ts'
 import type { ShopSettings } from '../../../contract/settings/settings.ts'
 import { discountedPaisa, isTaxOnTop, saleTotals } from '../../../contract/trade/sale-totals.ts'
 import { equalInstallment, isValidPlan } from '../../../contract/trade/schedule.ts'
@@ -40,6 +39,8 @@ export interface SaleFigures {
   /** `freeMoney`: the customer's free money, for example an advance. `fromKhata`: the part of it that pays this bill. */
   freeMoney: Rupees
   fromKhata: Rupees
+  /** What the customer pays now if his free money pays a part of the bill. */
+  unpaidByFreeMoney: Rupees
   /** The user must choose whether the customer's free money pays a part of the bill. */
   asksAboutFreeMoney: boolean
   /** What stays as udhaar, or is paid in installments. */
@@ -70,12 +71,25 @@ export const changeGivenBefore = ({ cashGiven, replaces }: SaleDraft) =>
 export const cashKept = (draft: SaleDraft) =>
   remainingRupees(toNumber(draft.cashGiven), changeGivenBefore(draft))
 
-/** Returns the customer's free money as it was before a saved bill that has added the given amount to his khata. */
-export const freeMoneyBeforeBill = (party: Party | null, addedToKhata: Rupees): Rupees =>
-  party ? roundDownRupees(remainingRupees(addedToKhata, billsBalance(party))) : 0
+/** Returns the customer's free money, and the part of it that pays this bill if it is used. */
+function findFreeMoney({ party, replaces }: SaleDraft, total: Rupees) {
+  if (!party) return { freeMoney: 0, usableMoney: 0 }
+  const editedBill = party.id === replaces?.loaded.party?.id ? replaces : undefined
+  const { addedToKhata = 0, unpaid = addedToKhata } = editedBill ?? {}
+  // The saved bill's own debt doesn't count while the bill is edited.
+  const unusedMoney = roundDownRupees(remainingRupees(unpaid, billsBalance(party)))
+  const paidEditedBill = remainingRupees(addedToKhata, unpaid)
+  if (!paidEditedBill) return { freeMoney: unusedMoney, usableMoney: unusedMoney }
+  // His other money pays only what the edit adds to the bill, so that the edit begins with what was paid.
+  const addedByEdit = remainingRupees(total, toNumber(editedBill!.loaded.paidNow) + addedToKhata)
+  return {
+    freeMoney: toRupees(toPaisa(paidEditedBill + unusedMoney)),
+    usableMoney: toRupees(toPaisa(paidEditedBill + Math.min(unusedMoney, addedByEdit))),
+  }
+}
 
 export function calculateSaleFigures(draft: SaleDraft, shop: Partial<ShopSettings> = {}): SaleFigures {
-  const { payment, inst, party, replaces } = draft
+  const { payment, inst, party } = draft
   const rate = draft.taxRate === '' ? toNumber(shop.tax_rate) || defaultTaxRate : toNumber(draft.taxRate)
   const totals = saleTotals(
     {
@@ -105,12 +119,10 @@ export function calculateSaleFigures(draft: SaleDraft, shop: Partial<ShopSetting
 
   const isFromAbroad = payment.method === 'remittance'
   const isOnCredit = inst.on || payment.method === 'udhaar'
-  const freeMoney = freeMoneyBeforeBill(
-    party,
-    party?.id === replaces?.loaded.party?.id ? (replaces?.addedToKhata ?? 0) : 0,
-  )
   const isPaidInFull = !isFromAbroad && !isOnCredit
-  const amountToPay = draft.fromKhata ? roundUpRupees(remainingRupees(total, freeMoney)) : total
+  const { freeMoney, usableMoney } = findFreeMoney(draft, total)
+  const unpaidByFreeMoney = roundUpRupees(remainingRupees(total, usableMoney))
+  const amountToPay = draft.fromKhata ? unpaidByFreeMoney : total
   const offeredAmount = isFromAbroad
     ? remittanceRupees(payment)
     : isOnCredit
@@ -150,6 +162,7 @@ export function calculateSaleFigures(draft: SaleDraft, shop: Partial<ShopSetting
     paid,
     freeMoney,
     fromKhata,
+    unpaidByFreeMoney,
     asksAboutFreeMoney: isPaidInFull && freeMoney > 0 && total > 0,
     unpaid,
     // Money from abroad above the total becomes the customer's advance. Less than a rupee is only a rounding difference.
