@@ -1,16 +1,18 @@
 import type { KeyboardEvent, ReactNode } from 'react'
 import { ApiError } from '../../foundation/connection/requests.ts'
 import { Badge, BottomBar, Button, clickMainButton, ErrorNote } from '../../foundation/kit/index.ts'
+import { MissingFieldsNote } from '../../stock/form/Details.tsx'
 import { IdCheckNotice } from '../../stock/IdCheckNotice.tsx'
 import { isUnavailableTo, UnavailableNotice } from '../../stock/reservations/UnavailableNotice.tsx'
 import { isIdCheckFlagged, isIdCheckPending } from './draft.ts'
 import { PaymentSection } from './money/PaymentSection.tsx'
 import type { SaleDraftProps } from './money/pieces.tsx'
 import { TotalCard } from './money/TotalCard.tsx'
+import { billPartNames } from './rules.ts'
 
 interface Props extends SaleDraftProps {
-  /** The `data-part` of the element that prevents the sale from being completed. */
-  unfinishedPart: string | undefined
+  /** The part that prevents the sale from being completed. */
+  unfinishedPart: keyof typeof billPartNames | undefined
   isBusy: boolean
   error: unknown
   onComplete: () => void
@@ -56,6 +58,12 @@ export function BillForm({
           reason={draft.overrideReason}
           onReason={(overrideReason) => changeDraft({ overrideReason })}
         />
+      )}
+      {unfinishedPart && (
+        // This note sticks to the bar. As a part of the bar, it would make it too tall to stay visible on a small phone.
+        <div className="sticky bottom-[calc(4rem+env(safe-area-inset-bottom)+var(--foot,0px))] z-10 -mx-1 mb-0 bg-ground px-1 py-1.5 wide:bottom-(--foot,0px)">
+          <MissingFieldsNote fields={[billPartNames[unfinishedPart]]} />
+        </div>
       )}
       <BottomBar>
         <div className="flex-1 space-y-2">

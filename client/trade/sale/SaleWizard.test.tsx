@@ -663,6 +663,17 @@ test('the change to give back stands on the check sheet and on the receipt', asy
   expect(screen.getByTestId('change-back').textContent).toBe('Change to give backRs. 1,500')
 })
 
+test.each([
+  [-14_000, /Balance 14,000 · I have to give/],
+  [-0.18, /^((?!Balance).)*$/],
+])('after a sale, a balance of %s is said without a minus', async (party_balance_after, text) => {
+  mockServer({ 'POST /sales': aRecord(SavedSale, { total: 200, party_balance_after }) })
+  await openWith({ misc: [glass], party: aParty() })
+  await tap(button('Complete sale'))
+  const { parentElement } = await screen.findByText('Sale complete')
+  expect(parentElement!.textContent).toMatch(text)
+})
+
 test('a held cart leaves the list only once it is in the wizard, and only a real answer drops a phone', async () => {
   const lines = ['a15', 'sold', 'deleted'].map((id) => ({ ...saleLineOf(aUnit({ id })), price: '44000' }))
   const answers: MockAnswers = {
