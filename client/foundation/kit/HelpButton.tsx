@@ -59,11 +59,16 @@ export function HelpButton({ term, size = 'md' }: { term: HelpTerm; size?: 'md' 
 export const HelpMark = ({ help }: { help: Help }) =>
   typeof help === 'string' ? <HelpButton term={help} /> : help
 
-/** Adds a "?" button after a button or a choice. */
+/**
+ * Adds a "?" button after a text or a choice. On a button, the "?" stands inside its end, so that buttons below each other are
+ * equally wide.
+ */
 export const WithHelp = ({ help, children }: { help: HelpTerm; children: ReactNode }) => (
-  <div className="flex items-center gap-1">
-    <div className="min-w-0 flex-1">{children}</div>
-    <HelpButton term={help} />
+  <div className="group/help relative flex items-center gap-1">
+    <div className="min-w-0 flex-1 [&>button]:px-11">{children}</div>
+    <span className="flex rounded-full group-has-[>div>button]/help:absolute group-has-[>div>button]/help:end-2 group-has-[>div>button]/help:bg-surface">
+      <HelpButton term={help} />
+    </span>
   </div>
 )
 

@@ -16,34 +16,42 @@ interface Props {
   box?: boolean
 }
 
-/** A setting that is on or off. The whole row can be tapped. */
+/** A setting that is on or off. The whole row can be tapped, except for the "?" at its end. */
 export function OnOffField({ text, hint, help, value, onChange, box = false }: Props) {
   const id = useId()
+  const input = (
+    <input
+      id={id}
+      // Without this, the hint would be a part of the name.
+      aria-labelledby={`${id}text`}
+      type="checkbox"
+      role={box ? undefined : 'switch'}
+      checked={value}
+      onChange={({ target }) => onChange(target.checked)}
+      className={box ? 'size-6 shrink-0 accent-ink' : switchClass}
+    />
+  )
   return (
-    // Set `htmlFor`, or the label would belong to the first button inside it, which is the "?".
-    <label
-      htmlFor={id}
-      className="flex min-h-14 cursor-pointer items-center gap-3 rounded-control border border-line bg-surface px-4 py-2 transition-colors hover:border-edge"
-    >
-      <span className="min-w-0 flex-1">
-        <span className="flex items-center gap-1.5">
+    <div className="flex items-center rounded-control border border-line bg-surface transition-colors hover:border-edge">
+      <label
+        htmlFor={id}
+        className={`flex min-h-14 min-w-0 flex-1 cursor-pointer items-center gap-3 py-2 ps-4 ${help ? 'pe-3' : 'pe-4'}`}
+      >
+        {box && input}
+        <span className="min-w-0 flex-1">
           <span id={`${id}text`}>
             <Text text={text} bold />
           </span>
-          {help && <HelpButton term={help} size="sm" />}
+          {hint && <Text text={hint} size="sm" tone="muted" className="mt-0.5" />}
         </span>
-        {hint && <Text text={hint} size="sm" tone="muted" className="mt-0.5" />}
-      </span>
-      <input
-        id={id}
-        aria-labelledby={`${id}text`}
-        type="checkbox"
-        role={box ? undefined : 'switch'}
-        checked={value}
-        onChange={({ target }) => onChange(target.checked)}
-        className={box ? 'size-6 shrink-0 accent-ink' : switchClass}
-      />
-    </label>
+        {!box && input}
+      </label>
+      {help && (
+        <span className="pe-3">
+          <HelpButton term={help} size="sm" />
+        </span>
+      )}
+    </div>
   )
 }
 

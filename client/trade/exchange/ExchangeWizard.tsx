@@ -19,18 +19,11 @@ import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { useRestartOnNewVisit, useWizardStep } from '../../foundation/wizardStep.ts'
 import { PartyPicker } from '../../parties/PartyPicker.tsx'
 import type { DeviceFormLine } from '../../stock/form/line.ts'
-import { isUnavailableTo } from '../../stock/reservations/UnavailableNotice.tsx'
 import { PrintBill } from '../bills/PrintBill.tsx'
 import { hideUncertainFreeMoney, useReloadCustomer } from '../customer.ts'
 import { NewBalanceNotice } from '../NewBalanceNotice.tsx'
 import { useSaleRules } from '../saleRules.ts'
-import {
-  isBelowCost,
-  isBlockedByIdCheck,
-  NewPhoneStep,
-  needsPriceApproval,
-  OldPhoneStep,
-} from './PhoneSteps.tsx'
+import { findNewPhoneProblem, NewPhoneStep, needsPriceApproval, OldPhoneStep } from './PhoneSteps.tsx'
 import { newSettlement, SettleStep } from './SettleStep.tsx'
 
 const doneStepIndex = 4
@@ -81,16 +74,7 @@ function Wizard({ onNewExchange }: { onNewExchange: () => void }) {
   const missingByStep = [
     !party && 'sale.selectCustomer',
     !(oldPhone && toNumber(oldPhone.cost) > 0) && 'old-phone',
-    !newPhone
-      ? 'new-phone'
-      : isUnavailableTo(newPhone, party?.id)
-        ? 'kept'
-        : isBlockedByIdCheck(newPhone)
-          ? 'check'
-          : (!(toNumber(price) > 0) ||
-              isBelowCost(newPhone, price) ||
-              needsPriceApproval(newPhone, price, rules)) &&
-            'sale.price',
+    findNewPhoneProblem(newPhone, price, party, rules),
   ]
   // The browser's forward button may lead to a step whose previous steps are incomplete.
   const shownStep = Math.min(step, [...missingByStep, 'money'].findIndex(Boolean))

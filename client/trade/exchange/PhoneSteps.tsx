@@ -78,16 +78,30 @@ export const OldPhoneCard = ({ line }: { line: DeviceFormLine }) => (
 )
 
 /** A phone without a passed ID check can't be sold in an exchange, because it may be stolen. */
-export const isBlockedByIdCheck = ({ verification_status: idCheckStatus }: Device) =>
+const isBlockedByIdCheck = ({ verification_status: idCheckStatus }: Device) =>
   idCheckStatus === 'pending' || idCheckStatus === 'flagged'
 
 /** Whether the price is below the phone's cost. Always false for salesmen, who don't know the cost: the server checks it. */
-export const isBelowCost = ({ cost_price }: Device, price: string) =>
+const isBelowCost = ({ cost_price }: Device, price: string) =>
   cost_price != null && price !== '' && Number(price) < cost_price
 
 /** Whether the price would need the owner's approval. An exchange has no field for his PIN, so such a price isn't possible. */
 export const needsPriceApproval = ({ asking_price }: Device, price: string, { below_asking }: SaleRules) =>
   below_asking !== 'allow' && price !== '' && Number(price) < (asking_price ?? 0)
+
+/** Returns the part of the step that prevents this phone from being sold at this price. */
+export function findNewPhoneProblem(
+  phone: Device | null,
+  price: string,
+  party: Party | null,
+  rules: SaleRules,
+) {
+  if (!phone) return 'new-phone'
+  if (isUnavailableTo(phone, party?.id)) return 'kept'
+  if (isBlockedByIdCheck(phone)) return 'check'
+  const isPriced = Number(price) > 0
+  if (!isPriced || isBelowCost(phone, price) || needsPriceApproval(phone, price, rules)) return 'sale.price'
+}
 
 interface NewPhoneProps {
   party: Party | null

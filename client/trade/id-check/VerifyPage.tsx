@@ -111,23 +111,36 @@ interface CheckDraft extends Partial<Verification> {
   seen?: string | null
 }
 
-function CheckForm({ unit, savedCheck, onSaved }: Props) {
-  const mayOverride = useIsOwnerOrManager() && unit.verification_status !== 'clear'
-  const [isOverriding, setOverriding] = useState(false)
-  // Only the changed fields. They are saved as a draft, because a phone with little memory may close the page while its camera is
-  // open.
-  const draftName = `check.${unit.id}`
-  const [{ seen: seenToken, ...changes }, setChanges] = useDraftState<CheckDraft>(draftName, {})
-  const clearDrafts = useClearDrafts(draftName)
+/**
+ * The check with the changes that the user has made. Only these are saved as a draft, because a phone with little memory may close
+ * the page while its camera is open.
+ */
+function useCheckDraft(unit: Device, savedCheck: SavedVerification | null) {
+  const name = `check.${unit.id}`
+  const [{ seen: seenToken, ...changes }, setChanges] = useDraftState<CheckDraft>(name, {})
   const token = savedCheck?.check_token ?? null
-  const changeCheck = (newChanges: Partial<Verification>) =>
-    setChanges((previousChanges) => ({ seen: token, ...previousChanges, ...newChanges }))
-  const clearSeenToken = () => setChanges(({ seen: seenToken, ...previousChanges }) => previousChanges)
   // By default, the seller is the one on the purchase bill.
   const initialCheck = savedCheck
     ? toCheckFields(savedCheck)
     : { ...emptyCheck, seller_party_id: unit.source_party_id }
-  const check = { ...initialCheck, ...changes }
+  return {
+    name,
+    initialCheck,
+    check: { ...initialCheck, ...changes },
+    checkToken: seenToken === undefined ? token : seenToken,
+    changeCheck: (newChanges: Partial<Verification>) =>
+      setChanges((previousChanges) => ({ seen: token, ...previousChanges, ...newChanges })),
+    /** Keeps the changes, and takes the check as it is now as the one that the user has seen. */
+    clearSeenToken: () => setChanges(({ seen: _, ...previousChanges }) => previousChanges),
+    clearDraft: useClearDrafts(name),
+  }
+}
+
+function CheckForm({ unit, savedCheck, onSaved }: Props) {
+  const mayOverride = useIsOwnerOrManager() && unit.verification_status !== 'clear'
+  const [isOverriding, setOverriding] = useState(false)
+  const draft = useCheckDraft(unit, savedCheck)
+  const { check, changeCheck } = draft
 
   const [pickedSeller, setPickedSeller] = useState<Party | null>(null)
   const loadedSeller = usePartyQuery(check.seller_party_id).data
@@ -161,10 +174,10 @@ function CheckForm({ unit, savedCheck, onSaved }: Props) {
       egadget_ref: check.egadget_ref || null,
       pta_result: check.pta_checked ? (check.pta_result ?? unit.pta_status) : null,
       physical_notes: check.physical_notes || null,
-      check_token: seenToken === undefined ? token : seenToken,
+      check_token: draft.checkToken,
     }
     const deleteDrafts = () => {
-      clearDrafts()
+      draft.clearDraft()
       deletePhotosOfCheck(completeCheck)
     }
     write
@@ -172,7 +185,7 @@ function CheckForm({ unit, savedCheck, onSaved }: Props) {
         // Somebody else has changed the check: load it again, and keep the changes made here.
         onError(error) {
           if (!isPreviewStale(error)) return
-          clearSeenToken()
+          draft.clearSeenToken()
           void refreshShopData()
         },
         onSuccess: onSaved,
@@ -188,7 +201,7 @@ function CheckForm({ unit, savedCheck, onSaved }: Props) {
         <UnitRow unit={unit} />
         <SellerCard
           {...cardProps}
-          savedCheck={initialCheck}
+          savedCheck={draft.initialCheck}
           seller={seller}
           onSellerChange={chooseSeller}
           branchPurchase={branchPurchase}
@@ -197,7 +210,7 @@ function CheckForm({ unit, savedCheck, onSaved }: Props) {
       <Column>
         <StolenPhoneCard {...cardProps} />
         {takesImei(unit) && <PtaCard {...cardProps} />}
-        <DeclarationCard {...cardProps} uploadRef={uploadRef} draftName={`${draftName}.signature`} />
+        <DeclarationCard {...cardProps} uploadRef={uploadRef} draftName={`${draft.name}.signature`} />
         {savedCheck && <SavedResult savedResult={savedCheck} />}
         <SaveButton mutation={write} loading={write.isPending || isInputPending} onClick={save} />
         {mayOverride && (
@@ -209,7 +222,7 @@ function CheckForm({ unit, savedCheck, onSaved }: Props) {
               text="verify.override"
               onClick={() => {
                 // Skipping the check changes its state token. Use the new token, or the next save would be refused.
-                clearSeenToken()
+                draft.clearSeenToken()
                 setOverriding(true)
               }}
             />

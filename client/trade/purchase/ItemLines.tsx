@@ -59,35 +59,11 @@ export function ItemLines({ draft, changeDraft, initialCode, isReviewing, isLock
     setItemPicker(undefined)
   }
 
-  // Scanned codes are added to the bill one by one, and not while a form is open.
-  useBarcodeScan(
-    (code) => (isLocked() ? beep('error') : changeDraft(({ scanned }) => ({ scanned: [...scanned, code] }))),
-    { restoresField: true, underSheet: isReviewing },
-  )
-  const [isLookingUp, setLookingUp] = useState(false)
-  const canTakeScan = !isLookingUp && !draft.editing && !itemPicker
-  const { scanned } = draft
-  const addNextScan = useEffectEvent(async (code: string) => {
-    setLookingUp(true)
-    const scanResult = await lookUp(code)
-    const needsForm = !scanResult.item && !scanResult.isPaper
-    beep(scanResult.item || scanResult.unit || isImei(code) ? 'ok' : 'error')
-    // If the user leaves this step and comes back, the same code may be looked up twice. Add it only once.
-    changeDraft((latestDraft) =>
-      latestDraft.scanned[0] === code
-        ? {
-            scanned: latestDraft.scanned.slice(1),
-            ...(scanResult.item && { misc: addPiece(latestDraft.misc, scanResult.item) }),
-            ...(needsForm && trades.devices && { editing: lineToEdit(latestDraft, scanResult.unit ?? code) }),
-          }
-        : {},
-    )
-    if (needsForm && !trades.devices) setItemPicker({ code })
-    setLookingUp(false)
+  useScannedGoods({ draft, changeDraft }, setItemPicker, {
+    isReviewing,
+    isLocked,
+    isPickerOpen: itemPicker !== undefined,
   })
-  useEffect(() => {
-    if (scanned[0] && canTakeScan) void addNextScan(scanned[0])
-  }, [scanned, canTakeScan])
 
   return (
     <>
@@ -134,6 +110,50 @@ export function ItemLines({ draft, changeDraft, initialCode, isReviewing, isLock
       </BottomSheet>
     </>
   )
+}
+
+/**
+ * Adds scanned goods to the bill, one code at a time and not while a form is open. An unknown code opens the form for a phone, or
+ * the sheet for an item in a shop that doesn't trade phones.
+ */
+function useScannedGoods(
+  { draft, changeDraft }: DraftProps,
+  openItemPicker: (picker: { code: string }) => void,
+  {
+    isReviewing,
+    isLocked,
+    isPickerOpen,
+  }: Pick<Props, 'isReviewing' | 'isLocked'> & { isPickerOpen: boolean },
+) {
+  const trades = useTradeLines()
+  useBarcodeScan(
+    (code) => (isLocked() ? beep('error') : changeDraft(({ scanned }) => ({ scanned: [...scanned, code] }))),
+    { restoresField: true, underSheet: isReviewing },
+  )
+  const [isLookingUp, setLookingUp] = useState(false)
+  const canTakeScan = !isLookingUp && !draft.editing && !isPickerOpen
+  const { scanned } = draft
+  const addNextScan = useEffectEvent(async (code: string) => {
+    setLookingUp(true)
+    const scanResult = await lookUp(code)
+    const needsForm = !scanResult.item && !scanResult.isPaper
+    beep(scanResult.item || scanResult.unit || isImei(code) ? 'ok' : 'error')
+    // If the user leaves this step and comes back, the same code may be looked up twice. Add it only once.
+    changeDraft((latestDraft) =>
+      latestDraft.scanned[0] === code
+        ? {
+            scanned: latestDraft.scanned.slice(1),
+            ...(scanResult.item && { misc: addPiece(latestDraft.misc, scanResult.item) }),
+            ...(needsForm && trades.devices && { editing: lineToEdit(latestDraft, scanResult.unit ?? code) }),
+          }
+        : {},
+    )
+    if (needsForm && !trades.devices) openItemPicker({ code })
+    setLookingUp(false)
+  })
+  useEffect(() => {
+    if (scanned[0] && canTakeScan) void addNextScan(scanned[0])
+  }, [scanned, canTakeScan])
 }
 
 interface ScanResult {

@@ -201,26 +201,13 @@ function SellerReturnForm({ purchase, lineIds, onClose }: Omit<Props, 'open'>) {
       ) : (
         <Notice tone="plain">{pick(mayLeaveOnKhata ? 'pret.allToKhata' : 'pret.unpaid')}</Notice>
       )}
-      {money.dueBack > 0 && (
-        <AmountField
-          label="pret.gotNow"
-          help="pret.gotNow"
-          value={received ?? String(money.dueBack)}
-          maxValue={money.dueBack}
-          onChange={setReceived}
-        />
-      )}
-      {money.refund > 0 && accounts.error && !accounts.data && (
-        <LoadState error={accounts.error} retry={accounts.refetch} />
-      )}
-      {money.refund > 0 && accounts.data && accounts.data.length > 1 && (
-        <ChoiceChips
-          help="common.account"
-          options={accounts.data.map((account) => ({ value: account.id, text: nameOf(account) }))}
-          value={accountId}
-          onChange={setTappedAccountId}
-        />
-      )}
+      <RefundFields
+        money={money}
+        received={received}
+        onReceived={setReceived}
+        accountId={accountId}
+        onAccount={setTappedAccountId}
+      />
       {money.dueLater > 0 && (
         <Notice tone="receivable">
           {mayLeaveOnKhata
@@ -241,6 +228,44 @@ function SellerReturnForm({ purchase, lineIds, onClose }: Omit<Props, 'open'>) {
         />
       </BottomBar>
     </Form>
+  )
+}
+
+interface RefundProps {
+  money: SellerReturnMoney
+  /** The amount as typed. `null`: the seller gives back everything that he owes. */
+  received: string | null
+  onReceived: (received: string) => void
+  accountId: string | undefined
+  onAccount: (accountId: string) => void
+}
+
+/** What the seller gives back now, and into which account it goes. */
+function RefundFields({ money, received, onReceived, accountId, onAccount }: RefundProps) {
+  const accounts = useCashAccountsQuery()
+  return (
+    <>
+      {money.dueBack > 0 && (
+        <AmountField
+          label="pret.gotNow"
+          help="pret.gotNow"
+          value={received ?? String(money.dueBack)}
+          maxValue={money.dueBack}
+          onChange={onReceived}
+        />
+      )}
+      {money.refund > 0 && accounts.error && !accounts.data && (
+        <LoadState error={accounts.error} retry={accounts.refetch} />
+      )}
+      {money.refund > 0 && accounts.data && accounts.data.length > 1 && (
+        <ChoiceChips
+          help="common.account"
+          options={accounts.data.map((account) => ({ value: account.id, text: nameOf(account) }))}
+          value={accountId}
+          onChange={onAccount}
+        />
+      )}
+    </>
   )
 }
 

@@ -1,8 +1,9 @@
 import { ScanLine } from 'lucide-react'
-import { useEffect, useRef, useState } from 'react'
+import { useEffect, useRef } from 'react'
 import { ChipButton, ErrorNote, Notice } from '../../foundation/kit/index.ts'
-import { beep, lookupBarcode, useBarcodeScan } from '../../foundation/scan/index.ts'
+import { lookupBarcode } from '../../foundation/scan/index.ts'
 import { shortTimeout } from '../sale/cart/useCart.ts'
+import { type ScanResult, useScanLookups } from '../scanLookups.ts'
 
 interface Line {
   id: string
@@ -11,49 +12,27 @@ interface Line {
   imei1: string | null
 }
 
-type MissedScan = { code: string } | { error: unknown }
+/**
+ * Calls `selectLine` with the id of each scanned line. The return must not be saved while `isLookingUp` is true. With `isLocked`,
+ * it is being saved, and scans don't change its goods.
+ */
+export const useLineScans = (lines: Line[], selectLine: (id: string) => void, { isLocked = false } = {}) =>
+  useScanLookups((code) => findLine(lines, code), selectLine, isLocked)
 
-/** Calls `selectLine` with the id of each scanned line. The return must not be saved while `isLookingUp` is true. */
-export function useLineScans(lines: Line[], selectLine: (id: string) => void, { isLocked = false } = {}) {
-  const [missedScan, setMissedScan] = useState<MissedScan>()
-  const [pendingCount, setPendingCount] = useState(0)
-  useBarcodeScan(
-    async (code) => {
-      // The return is being saved, so don't change its goods.
-      if (isLocked) return beep('error')
-      const previousMiss = missedScan
-      setPendingCount((count) => count + 1)
-      const result = await findLine(lines, code).catch((error: unknown) => ({ error }))
-      setPendingCount((count) => count - 1)
-      const line = result && 'id' in result ? result : undefined
-      beep(line ? 'ok' : 'error')
-      setMissedScan((latestMiss) =>
-        line
-          ? latestMiss === previousMiss
-            ? undefined
-            : latestMiss
-          : result && 'error' in result
-            ? result
-            : { code },
-      )
-      if (line) selectLine(line.id)
-    },
-    { restoresField: true },
-  )
-  return { missed: missedScan, isLookingUp: pendingCount > 0 }
-}
+type MissedScan = NonNullable<ReturnType<typeof useLineScans>['missed']>
 
 /** Adds a line to the selection. `null`: nothing was selected yet. */
 export const addToSelection = (selectedIds: string[] | null, id: string) => [...new Set(selectedIds).add(id)]
 
-async function findLine(lines: Line[], code: string): Promise<Line | undefined> {
+async function findLine(lines: Line[], code: string): Promise<ScanResult<string, { code: string }>> {
   const lineWithImei = lines.find(({ imei1 }) => imei1 === code)
-  if (lineWithImei) return lineWithImei
+  if (lineWithImei) return { match: lineWithImei.id }
   // Look the code up on the server, because it may be the phone's second IMEI or the shop's own barcode.
   const { device, item } = await lookupBarcode(code, shortTimeout)
-  return lines.find(
+  const line = lines.find(
     (line) => (device && line.device_id === device.id) || (item && line.accessory_id === item.id),
   )
+  return line ? { match: line.id } : { missed: { code } }
 }
 
 export function MissedScanNote({ missed }: { missed: MissedScan | undefined }) {

@@ -1,33 +1,44 @@
-import type { KeyboardEvent, ReactNode } from 'react'
+import type { KeyboardEvent } from 'react'
 import { ApiError } from '../../foundation/connection/requests.ts'
 import { Badge, BottomBar, Button, clickMainButton, ErrorNote } from '../../foundation/kit/index.ts'
+import { MissingFieldsNote } from '../../stock/form/Details.tsx'
 import { IdCheckNotice } from '../../stock/IdCheckNotice.tsx'
 import { isUnavailableTo, UnavailableNotice } from '../../stock/reservations/UnavailableNotice.tsx'
-import { isIdCheckFlagged, isIdCheckPending } from './draft.ts'
+import { CartLines } from './cart/CartLines.tsx'
+import type { Cart } from './cart/useCart.ts'
+import { hasLines, isIdCheckFlagged, isIdCheckPending } from './draft.ts'
 import { PaymentSection } from './money/PaymentSection.tsx'
 import type { SaleDraftProps } from './money/pieces.tsx'
 import { TotalCard } from './money/TotalCard.tsx'
+import { billPartNames } from './rules.ts'
 
 interface Props extends SaleDraftProps {
-  /** The `data-part` of the element that prevents the sale from being completed. */
-  unfinishedPart: string | undefined
+  cart: Cart
+  allowsNegativeStock: boolean
+  /** The part that prevents the sale from being completed. */
+  unfinishedPart: keyof typeof billPartNames | undefined
   isBusy: boolean
+  /** The sheet that confirms the sale is open, and shows whether it is being saved. */
+  isConfirming: boolean
   error: unknown
   onComplete: () => void
-  /** The lines of the bill. */
-  children: ReactNode
-  /** Another button, next to the main one. */
-  secondaryButton: ReactNode
+  onOpenSheet: (sheet: 'unit' | 'item' | 'hold') => void
+  onBackToGoods: () => void
 }
+
+const sideButtonProps = { type: 'button', size: 'md', variant: 'secondary' } as const
 
 /** The second step: prices and payment. The total and the main button stay visible, however long the bill is. */
 export function BillForm({
+  cart,
+  allowsNegativeStock,
   unfinishedPart,
   isBusy,
+  isConfirming,
   error,
   onComplete,
-  children,
-  secondaryButton,
+  onOpenSheet,
+  onBackToGoods,
   ...moneyProps
 }: Props) {
   // Enter completes the sale. A `<form>` could do the same, but the sheets that open from here contain forms of their own.
@@ -47,7 +58,14 @@ export function BillForm({
   const isUnsellable = error instanceof ApiError && ['not_sellable', 'device_flagged'].includes(error.code)
   return (
     <div role="group" className="space-y-4" onKeyDown={handleEnter}>
-      {children}
+      <CartLines
+        {...moneyProps}
+        allowsNegativeStock={allowsNegativeStock}
+        onPickUnit={() => onOpenSheet('unit')}
+        onPickItem={() => onOpenSheet('item')}
+        onAddTypedLine={cart.addTypedLine}
+        onAddItem={cart.addItemLine}
+      />
       <PaymentSection {...moneyProps} />
       {unavailableLine && <UnavailableNotice unit={unavailableLine.device} />}
       {uncheckedLine && (
@@ -56,6 +74,12 @@ export function BillForm({
           reason={draft.overrideReason}
           onReason={(overrideReason) => changeDraft({ overrideReason })}
         />
+      )}
+      {unfinishedPart && (
+        // This note sticks to the bar. As a part of the bar, it would make it too tall to stay visible on a small phone.
+        <div className="sticky bottom-[calc(4rem+env(safe-area-inset-bottom)+var(--foot,0px))] z-10 -mx-1 mb-0 bg-ground px-1 py-1.5 wide:bottom-(--foot,0px)">
+          <MissingFieldsNote fields={[billPartNames[unfinishedPart]]} />
+        </div>
       )}
       <BottomBar>
         <div className="flex-1 space-y-2">
@@ -69,10 +93,21 @@ export function BillForm({
               className="flex-1"
               text="sale.complete"
               missing={unfinishedPart}
-              loading={isBusy}
+              loading={isBusy && !isConfirming}
               onClick={onComplete}
             />
-            {secondaryButton}
+            {!hasLines(draft) ? (
+              <Button {...sideButtonProps} text="counter.whichPhone" onClick={onBackToGoods} />
+            ) : (
+              !draft.replaces && (
+                <Button
+                  {...sideButtonProps}
+                  text="hold.button"
+                  disabled={isBusy}
+                  onClick={() => onOpenSheet('hold')}
+                />
+              )
+            )}
           </div>
         </div>
       </BottomBar>

@@ -30,10 +30,11 @@ export function SaleDone({ sale, changeGivenBefore, onNewSale }: Props) {
         <>
           {party && <PartyNameWithDetails party={party} />}
           <span className="number">{sale.no}</span>
-          {balance !== 0 && (
+          {/* Less than a rupee is only a rounding difference of a bill with tax. */}
+          {Math.abs(balance) >= 1 && (
             <span className="block">
               {pick('party.balance')}{' '}
-              <b className={`number ${balanceTone(balance)}`}>{formatNumber(balance)}</b>
+              <b className={`number ${balanceTone(balance)}`}>{formatNumber(Math.abs(balance))}</b>
               {` · ${pick(balance > 0 ? 'party.receivable' : 'party.payable')}`}
             </span>
           )}

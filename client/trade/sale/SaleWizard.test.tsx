@@ -611,26 +611,45 @@ test('money that another sale has used meanwhile is asked about again', async ()
   expect(isDisabled(button('Complete sale'))).toBe(true)
 })
 
-test('a bill that cash and the customer’s money have paid is edited as it was paid', async () => {
-  const lines = [aRecord(SaleLine, { device_id: 'a15', unit_price: 45_000, net_total: 45_000 })]
+test.each([
+  { since: 'nothing', balance: 0, take: [42_000, 43_000], from_khata: 3_000 },
+  { since: 'another bill on udhaar', balance: 500, take: [42_000, 43_000], from_khata: 3_000 },
+  { since: 'a new advance', balance: -1_500, take: [42_000, 42_000], from_khata: 4_000 },
+])(
+  'a bill that cash and the customer’s money have paid is edited as it was paid, after $since',
+  async ({ balance, take, from_khata }) => {
+    const lines = [aRecord(SaleLine, { device_id: 'a15', unit_price: 45_000, net_total: 45_000 })]
+    const requests = mockServer({
+      'GET /sales/:id': aRecord(Sale, {
+        ...{ party_id: 'ali', payment: null, lines },
+        ...{ paid: 45_000, paid_for_rest: 42_000, paid_from_khata: 3_000 },
+      }),
+      'GET /devices/:id': aUnit(),
+      'GET /parties/:id': aParty({ balance }),
+    })
+    await open('?replace=old')
+    typeText(await screen.findByLabelText('Reason'), 'Wrong price')
+    const chosen = () => screen.getByRole('button', { name: /^Take/, pressed: true }).textContent
+    const taken = [chosen()]
+    typeText(screen.getByLabelText('Sold for (Rs)'), '46000')
+    expect([...taken, chosen()]).toEqual(take.map((amount) => `Take Rs. ${amount.toLocaleString('en')}`))
+    await tap(button('Complete sale'))
+    await tap(button('Confirm and make the bill'))
+    expect(sent(requests, 'POST /sales/:id/replace')).toMatchObject([{ body: { paid: take[1], from_khata } }])
+  },
+)
+
+test('an udhaar bill that the customer has paid since is edited as udhaar: a higher price is not taken as paid', async () => {
+  const line = aRecord(SaleLine, { description: 'Glass', qty: 1, unit_price: 2_000, net_total: 2_000 })
   const requests = mockServer({
-    'GET /sales/:id': aRecord(Sale, {
-      party_id: 'ali',
-      payment: null,
-      paid: 45_000,
-      paid_for_rest: 42_000,
-      lines,
-    }),
-    'GET /devices/:id': aUnit(),
+    'GET /sales/:id': aRecord(Sale, { party_id: 'ali', payment: null, paid: 2_000, lines: [line] }),
     'GET /parties/:id': aParty(),
   })
   await open('?replace=old')
-  typeText(await screen.findByLabelText('Reason'), 'Wrong warranty')
+  typeText(await screen.findByLabelText('Reason'), 'Wrong price')
+  typeText(screen.getByLabelText('Unit price'), '2300')
   await tap(button('Complete sale'))
-  await tap(button('Confirm and make the bill'))
-  expect(sent(requests, 'POST /sales/:id/replace')).toMatchObject([
-    { body: { paid: 42_000, from_khata: 3_000 } },
-  ])
+  expect(sent(requests, 'POST /sales/:id/replace')).toMatchObject([{ body: { paid: 0, from_khata: 2_000 } }])
 })
 
 test('the change to give back stands on the check sheet and on the receipt', async () => {
@@ -642,6 +661,17 @@ test('the change to give back stands on the check sheet and on the receipt', asy
   expect(screen.getByRole('dialog').textContent).toContain('Change to give backRs. 1,500')
   await tap(button('Confirm and make the bill'))
   expect(screen.getByTestId('change-back').textContent).toBe('Change to give backRs. 1,500')
+})
+
+test.each([
+  [-14_000, /Balance 14,000 · I have to give/],
+  [-0.18, /^((?!Balance).)*$/],
+])('after a sale, a balance of %s is said without a minus', async (party_balance_after, text) => {
+  mockServer({ 'POST /sales': aRecord(SavedSale, { total: 200, party_balance_after }) })
+  await openWith({ misc: [glass], party: aParty() })
+  await tap(button('Complete sale'))
+  const { parentElement } = await screen.findByText('Sale complete')
+  expect(parentElement!.textContent).toMatch(text)
 })
 
 test('a held cart leaves the list only once it is in the wizard, and only a real answer drops a phone', async () => {

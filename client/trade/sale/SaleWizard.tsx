@@ -1,35 +1,20 @@
-import { Pencil } from 'lucide-react'
 import { useEffect, useEffectEvent, useLayoutEffect, useState } from 'react'
 import { minReasonLength } from '../../../contract/reasons.ts'
 import type { SavedSale } from '../../../contract/trade/sales.ts'
-import { ItemPicker } from '../../accessories/ItemPicker.tsx'
 import { isBeingSent, useResumeIfSending } from '../../foundation/connection/entries.ts'
 import { useSession } from '../../foundation/connection/session.ts'
-import { DeleteBlockers, isStaleRecordError } from '../../foundation/corrections/index.ts'
+import { isStaleRecordError } from '../../foundation/corrections/index.ts'
 import { useDraftedEntry, useDraftState, useFormKey } from '../../foundation/drafts.ts'
-import {
-  Alert,
-  BottomSheet,
-  Button,
-  blockTapsBriefly,
-  EmptyNote,
-  LoadState,
-  Notice,
-  PageHeader,
-  StepsBar,
-  TextField,
-} from '../../foundation/kit/index.ts'
+import { blockTapsBriefly, EmptyNote, LoadState, PageHeader, StepsBar } from '../../foundation/kit/index.ts'
 import { useIsWideScreen } from '../../foundation/look/wideScreen.ts'
-import { withValues } from '../../foundation/text/translator.ts'
 import { useRestartOnNewVisit, useWizardStep } from '../../foundation/wizardStep.ts'
 import { isMoneyUsedError, reloadCustomer, useReloadCustomer } from '../customer.ts'
-import { EditConflictNotice } from '../EditConflictNotice.tsx'
 import { useSetEditedBillInUrl } from '../editedBillInUrl.ts'
 import { useSaleRules } from '../saleRules.ts'
 import { BillForm } from './BillForm.tsx'
-import { CartLines } from './cart/CartLines.tsx'
+import { PickSheets } from './cart/PickSheets.tsx'
 import { PickStep } from './cart/PickStep.tsx'
-import { StockList, StockSearchBox, useStockSearch } from './cart/StockList.tsx'
+import { useStockSearch } from './cart/StockList.tsx'
 import { MissedScanNote, PendingScans, useCartScans } from './cart/scanning.tsx'
 import { useCart } from './cart/useCart.ts'
 import { useCounterReads } from './counterReads.ts'
@@ -44,6 +29,7 @@ import { saleRequest } from './request.ts'
 import { approvalFor, findUnfinishedPart } from './rules.ts'
 import { isApprovalError, SaleConfirmDialog } from './SaleConfirmDialog.tsx'
 import { SaleDone } from './SaleDone.tsx'
+import { type SaleNews, SaleNotices } from './SaleNotices.tsx'
 import { useSaleSending } from './sending.ts'
 
 const [pickStepIndex, billStepIndex, doneStepIndex] = [0, 1, 2]
@@ -64,12 +50,7 @@ function SaleForm() {
   const [draft, changeDraft] = useSaleDraft()
   const entry = useDraftedEntry('sale.')
   const [sheet, setSheet] = useState<'unit' | 'item' | 'hold' | 'held' | 'confirm'>()
-  const [notice, setNotice] = useState<{
-    isHeld?: boolean
-    unavailableCount?: number
-    areAllSold?: boolean
-    removedGoods?: string[]
-  }>({})
+  const [news, setNews] = useState<SaleNews>({})
   const [receipt, setReceipt] = useState<{ sale: SavedSale; changeGivenBefore: number }>()
   const closeSheet = () => setSheet(undefined)
 
@@ -138,7 +119,7 @@ function SaleForm() {
     const latest = await reloadEditedSale(draft)
     changeDraft(latest.draft)
     setEditedAddress(latest.draft.replaces!.id)
-    setNotice({ removedGoods: latest.removedGoods })
+    setNews({ removedGoods: latest.removedGoods })
     sending.forgetError()
     closeSheet()
     window.scrollTo(0, 0)
@@ -150,7 +131,7 @@ function SaleForm() {
   function startNewSale(sale?: SavedSale) {
     changeDraft(newSaleDraft())
     setReceipt(sale && { sale, changeGivenBefore: changeGivenBefore(draft) })
-    setNotice({})
+    setNews({})
     closeSheet()
     scans.forget()
     search.clear()
@@ -162,12 +143,12 @@ function SaleForm() {
   function handleHeld() {
     entry.end()
     startNewSale()
-    setNotice({ isHeld: true })
+    setNews({ isHeld: true })
   }
 
-  function resume({ draft, ...noticeFields }: ResumedSale, isHeld: boolean) {
+  function resume({ draft, ...unavailableGoods }: ResumedSale, isHeld: boolean) {
     changeDraft(draft)
-    setNotice({ isHeld, ...noticeFields })
+    setNews({ isHeld, ...unavailableGoods })
     closeSheet()
     sending.forgetError()
     wizard.go(billStepIndex)
@@ -199,42 +180,21 @@ function SaleForm() {
     </div>
   )
 
-  const sideButtonProps = { type: 'button', size: 'md', variant: 'secondary' } as const
   const secondStep = (
     <BillForm
       draft={draft}
       figures={figures}
       changeDraft={changeDraft}
+      cart={cart}
+      allowsNegativeStock={allowsNegativeStock}
       unfinishedPart={unfinishedPart}
-      isBusy={isBusy && sheet !== 'confirm'}
+      isBusy={isBusy}
+      isConfirming={sheet === 'confirm'}
       error={sending.error}
       onComplete={confirmOrSend}
-      secondaryButton={
-        hasLines(draft) ? (
-          !editedSale && (
-            <Button
-              {...sideButtonProps}
-              text="hold.button"
-              disabled={isBusy}
-              onClick={() => setSheet('hold')}
-            />
-          )
-        ) : (
-          <Button {...sideButtonProps} text="counter.whichPhone" onClick={() => wizard.go(pickStepIndex)} />
-        )
-      }
-    >
-      <CartLines
-        draft={draft}
-        figures={figures}
-        changeDraft={changeDraft}
-        allowsNegativeStock={allowsNegativeStock}
-        onPickUnit={() => setSheet('unit')}
-        onPickItem={() => setSheet('item')}
-        onAddTypedLine={cart.addTypedLine}
-        onAddItem={cart.addItemLine}
-      />
-    </BillForm>
+      onOpenSheet={setSheet}
+      onBackToGoods={() => wizard.go(pickStepIndex)}
+    />
   )
 
   const wideLayout = (
@@ -260,30 +220,9 @@ function SaleForm() {
           onStep={receipt ? undefined : wizard.go}
         />
       )}
-      {editedSale && (
-        <div data-part="edit">
-          <Notice icon={<Pencil size={20} />} title={withValues('sedit.editing', { no: editedSale.no })}>
-            <TextField
-              label="common.reason"
-              maxLength={300}
-              value={draft.reason}
-              onChange={(reason) => changeDraft({ reason })}
-            />
-          </Notice>
-        </div>
-      )}
-      {/* Show the blockers before the user starts to edit. */}
-      {editedSale && <DeleteBlockers toEdit kind="sale" id={editedSale.id} />}
-      {notice.removedGoods && <EditConflictNotice removedGoods={notice.removedGoods} />}
-      {notice.isHeld && <Alert kind="success" text="hold.done" />}
+      <SaleNotices draft={draft} changeDraft={changeDraft} news={news} />
       <PendingScans codes={scans.awaited} />
       {scans.missed && <MissedScanNote missed={scans.missed} />}
-      {notice.unavailableCount ? (
-        <Alert
-          kind="info"
-          text={withValues(notice.areAllSold ? 'hold.sold' : 'hold.away', { n: notice.unavailableCount })}
-        />
-      ) : null}
 
       {receipt ? (
         <SaleDone {...receipt} onNewSale={() => startNewSale()} />
@@ -297,27 +236,14 @@ function SaleForm() {
         secondStep
       )}
 
-      <BottomSheet open={sheet === 'unit'} onClose={closeSheet} title="counter.whichPhone">
-        <div className="min-h-[70dvh] space-y-3">
-          <StockSearchBox search={search} onPick={(unit) => cart.addUnits([unit])} />
-          <StockList
-            search={search}
-            excludedIds={draft.lines.map(({ device }) => device.id)}
-            onPick={(unit) => cart.addUnits([unit])}
-          />
-        </div>
-      </BottomSheet>
-      <BottomSheet open={sheet === 'item'} onClose={closeSheet} title="items.sellTitle">
-        <ItemPicker
-          mode="sell"
-          allowOutOfStock={allowsNegativeStock}
-          onPick={(item) => {
-            // Close the sheet before adding: on a slow connection, a second tap would add a second piece.
-            closeSheet()
-            cart.addItemLine(item)
-          }}
-        />
-      </BottomSheet>
+      <PickSheets
+        kind={sheet === 'unit' || sheet === 'item' ? sheet : undefined}
+        draft={draft}
+        search={search}
+        cart={cart}
+        allowsNegativeStock={allowsNegativeStock}
+        onClose={closeSheet}
+      />
       {sheet === 'hold' && (
         <HoldSheet draft={draft} total={figures.total} onHeld={handleHeld} onClose={closeSheet} />
       )}

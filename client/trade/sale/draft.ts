@@ -101,6 +101,8 @@ export interface SaleEdit {
   gaveBack: number
   /** By how much the saved bill has changed the balance of the customer's khata. */
   addedToKhata: number
+  /** The part of `addedToKhata` that the customer still owes. Absent in drafts of release 1.1.0. */
+  unpaid?: number
   /** The bill as it was loaded, to find out which fields the user has changed. */
   loaded: Omit<SaleDraft, 'replaces'>
 }

@@ -1,7 +1,7 @@
 import {
+  type Rupees,
   remainingRupees,
   roundDownRupees,
-  roundUpRupees,
   sumOf,
   toPaisa,
   toRupees,
@@ -23,7 +23,6 @@ import {
   type SaleDraft,
   saleLineOf,
 } from './draft.ts'
-import { freeMoneyBeforeBill } from './figures.ts'
 
 /** Loads a saved sale into a bill, without goods that were returned. */
 export async function loadSaleForEdit(id: string): Promise<SaleDraft> {
@@ -39,50 +38,56 @@ export async function loadSaleForEdit(id: string): Promise<SaleDraft> {
     // The bill hides used money. Hide it in `loaded`, too: otherwise the customer would seem to be changed by the user.
     sale.party_id ? apiGet(`/api/v1/parties/${sale.party_id}`).then(hideUncertainFreeMoney) : null,
   ])
-  const netValue = sumOf(liveLines, (line) => toPaisa(line.net_total))
-  const savedPayment = paymentDraftFromDetails(sale.payment)
-  const isFromAbroad = savedPayment.method === 'remittance'
-  // After a return, nobody knows how much of the foreign money is left, so the user must enter it.
-  if (isFromAbroad && liveLines.length < sale.lines.length) savedPayment.foreign = ''
-  const total = toRupees(netValue)
-  const addedToKhata = remainingRupees(total, sale.paid_for_rest)
-  // The customer paid only what his own money left open. Any other open rest is udhaar.
-  const fromKhata =
-    addedToKhata > 0 &&
-    !sale.due_date &&
-    sale.paid_for_rest === roundUpRupees(remainingRupees(total, freeMoneyBeforeBill(party, addedToKhata)))
-  const isUdhaar = !isFromAbroad && addedToKhata > 0 && !fromKhata
+  const addedToKhata = remainingRupees(sumRupees(liveLines, 'net_total'), sale.paid_for_rest)
   const { replaces: _, ...loaded }: SaleDraft = {
     ...newSaleDraft(),
     lines,
     misc,
     party,
     walkIn: !party,
-    discount: amountText(toRupees(sumOf(liveLines, (line) => toPaisa(line.discount)))),
-    paidNow: String(sale.paid_for_rest),
-    // After a return, leave this field empty, because the saved amount of cash also paid for the returned goods.
-    cashGiven: liveLines.length < sale.lines.length ? '' : amountText(sale.cash_tendered),
-    payment: isUdhaar ? newPaymentDraft('udhaar') : savedPayment,
-    ...(isUdhaar ? { partPay: savedPayment } : { fromKhata }),
-    dueDate: sale.due_date ?? '',
+    discount: amountText(sumRupees(liveLines, 'discount')),
+    ...paymentFromSaved(sale, addedToKhata),
     overrideReason: sale.override_reason ?? '',
     taxOn: sale.tax_rate !== 0,
     taxRate: amountText(sale.tax_rate),
   }
-  const { no, bill_token, created_by_name: seller, tax_rate } = sale
-  const originalSale = { tax_rate, lines: liveLines }
   return {
     ...loaded,
     replaces: {
       id,
-      no,
-      bill_token,
-      seller,
-      sold: originalSale,
+      no: sale.no,
+      bill_token: sale.bill_token,
+      seller: sale.created_by_name,
+      sold: { tax_rate: sale.tax_rate, lines: liveLines },
       gaveBack: changeGivenOn(sale),
       addedToKhata,
+      unpaid: Math.min(sale.balance_due, addedToKhata),
       loaded,
     },
+  }
+}
+
+const sumRupees = (lines: SaleLine[], field: 'net_total' | 'discount') =>
+  toRupees(sumOf(lines, (line) => toPaisa(line[field])))
+
+/** Returns how the bill was paid when it was saved. `addedToKhata` is what the customer didn't pay with it. */
+function paymentFromSaved(sale: Sale, addedToKhata: Rupees): Partial<SaleDraft> {
+  const hasReturns = sale.lines.some((line) => line.returned_at)
+  const savedPayment = paymentDraftFromDetails(sale.payment)
+  const isFromAbroad = savedPayment.method === 'remittance'
+  // After a return, nobody knows how much of the foreign money is left, so the user must enter it.
+  if (isFromAbroad && hasReturns) savedPayment.foreign = ''
+  // The customer paid only what his own money left open. Any other open rest was udhaar, even if he has paid it since.
+  const fromKhata = addedToKhata > 0 && sale.paid_from_khata >= addedToKhata
+  const isUdhaar = !isFromAbroad && addedToKhata > 0 && !fromKhata
+  return {
+    paidNow: String(sale.paid_for_rest),
+    // After a return, leave this field empty, because the saved amount of cash also paid for the returned goods.
+    cashGiven: hasReturns ? '' : amountText(sale.cash_tendered),
+    ...(isUdhaar
+      ? { payment: newPaymentDraft('udhaar'), partPay: savedPayment }
+      : { payment: savedPayment, fromKhata }),
+    dueDate: sale.due_date ?? '',
   }
 }
 

@@ -6,17 +6,21 @@ import {
   toPaisa,
   toRupees,
 } from '../../../contract/money.ts'
-import type { Party } from '../../../contract/parties.ts'
 import type { ShopSettings } from '../../../contract/settings/settings.ts'
-import { discountedPaisa, isTaxOnTop, saleTotals } from '../../../contract/trade/sale-totals.ts'
+import {
+  discountedPaisa,
+  isTaxOnTop,
+  type LineTotals,
+  saleTotals,
+} from '../../../contract/trade/sale-totals.ts'
 import { equalInstallment, isValidPlan } from '../../../contract/trade/schedule.ts'
 import { toNumber } from '../../foundation/format/index.ts'
 import { remittanceRupees } from '../../parties/payments/paymentDraft.ts'
 import { billsBalance } from '../customer.ts'
-import { revisedAskingPrice, type SaleDraft } from './draft.ts'
+import { type InstallmentDraft, revisedAskingPrice, type SaleDraft } from './draft.ts'
 
 /** The calculated amounts of a bill. The screen, the confirmation, held sales and the request all use these. */
-export interface SaleFigures {
+export interface SaleFigures extends PriceFigures, PaymentFigures, CashFigures {
   /** The bill's tax rate, even while tax is switched off. */
   rate: number
   /** Whether the tax rate is known. `false`: no rate was typed, and the shop's own rate hasn't been loaded yet. */
@@ -26,6 +30,11 @@ export interface SaleFigures {
   /** Some items have a different rate than the bill. */
   isTaxByItem: boolean
   total: Rupees
+  monthly: Rupees
+  isPlanValid: boolean
+}
+
+interface PriceFigures {
   /**
    * For each line, how far its price after discount is below the asking price of the unit or the lowest price of the item. Units
    * come first.
@@ -35,17 +44,25 @@ export interface SaleFigures {
   isBelowLimitByDiscount: boolean
   /** For each unit, whether it is sold below cost. Always false for salesmen, who don't know the cost: the server checks it. */
   lossFlags: boolean[]
+}
+
+interface PaymentFigures {
   /** What is paid now, with this bill. */
   paid: Rupees
   /** `freeMoney`: the customer's free money, for example an advance. `fromKhata`: the part of it that pays this bill. */
   freeMoney: Rupees
   fromKhata: Rupees
+  /** What the customer pays now if his free money pays a part of the bill. */
+  unpaidByFreeMoney: Rupees
   /** The user must choose whether the customer's free money pays a part of the bill. */
   asksAboutFreeMoney: boolean
   /** What stays as udhaar, or is paid in installments. */
   unpaid: Rupees
   /** Money from abroad above the bill's total. It becomes the customer's advance. */
   advance: Rupees
+}
+
+interface CashFigures {
   /** The cash that the customer gives. `undefined` while it doesn't cover the bill. */
   tendered: Rupees | undefined
   /** The cash given is less than the bill's total. */
@@ -57,8 +74,6 @@ export interface SaleFigures {
   /** `oldUdhaar`: the customer's old udhaar. `changeToKhata`: the part of his change that pays it. */
   oldUdhaar: Rupees
   changeToKhata: Rupees
-  monthly: Rupees
-  isPlanValid: boolean
 }
 
 const defaultTaxRate = 18
@@ -70,12 +85,7 @@ export const changeGivenBefore = ({ cashGiven, replaces }: SaleDraft) =>
 export const cashKept = (draft: SaleDraft) =>
   remainingRupees(toNumber(draft.cashGiven), changeGivenBefore(draft))
 
-/** Returns the customer's free money as it was before a saved bill that has added the given amount to his khata. */
-export const freeMoneyBeforeBill = (party: Party | null, addedToKhata: Rupees): Rupees =>
-  party ? roundDownRupees(remainingRupees(addedToKhata, billsBalance(party))) : 0
-
 export function calculateSaleFigures(draft: SaleDraft, shop: Partial<ShopSettings> = {}): SaleFigures {
-  const { payment, inst, party, replaces } = draft
   const rate = draft.taxRate === '' ? toNumber(shop.tax_rate) || defaultTaxRate : toNumber(draft.taxRate)
   const totals = saleTotals(
     {
@@ -95,22 +105,50 @@ export function calculateSaleFigures(draft: SaleDraft, shop: Partial<ShopSetting
     },
     shop,
   )
-  const { tax, total } = totals
-  const minAmounts = [
-    ...draft.lines.map((line) => revisedAskingPrice(line) ?? line.device.asking_price ?? 0),
-    ...draft.misc.map(({ min_price, qty }) => toNumber(qty) * (min_price ?? 0)),
-  ]
-  const judgedAmounts = totals.lines.map((line) => toRupees(discountedPaisa(line)))
-  const amountsBelowLimit = judgedAmounts.map((amount, index) => remainingRupees(minAmounts[index]!, amount))
+  const payment = calculatePayment(draft, totals.total)
+  return {
+    rate,
+    isRateKnown: draft.taxRate !== '' || shop.tax_rate !== undefined,
+    tax: totals.tax,
+    isTaxOnTop: isTaxOnTop(totals),
+    isTaxByItem: totals.lines.slice(draft.lines.length).some((line) => line.rate !== rate),
+    total: totals.total,
+    ...comparePrices(draft, totals.lines),
+    ...payment,
+    ...calculateCash(draft, payment.paid),
+    ...calculatePlan(draft.inst, payment.unpaid),
+  }
+}
 
+/** Compares the prices after discount with the asking prices, the lowest prices and the costs. */
+function comparePrices({ lines, misc }: SaleDraft, lineTotals: LineTotals[]): PriceFigures {
+  const minAmounts = [
+    ...lines.map((line) => revisedAskingPrice(line) ?? line.device.asking_price ?? 0),
+    ...misc.map(({ min_price, qty }) => toNumber(qty) * (min_price ?? 0)),
+  ]
+  const discountedAmounts = lineTotals.map((line) => toRupees(discountedPaisa(line)))
+  const amountsBelowLimit = discountedAmounts.map((amount, index) =>
+    remainingRupees(minAmounts[index]!, amount),
+  )
+  return {
+    amountsBelowLimit,
+    isBelowLimitByDiscount: lineTotals.some(
+      ({ amount }, index) => amountsBelowLimit[index]! > 0 && amount >= minAmounts[index]!,
+    ),
+    lossFlags: lines.map(
+      ({ device, price }, index) => price !== '' && discountedAmounts[index]! < (device.cost_price ?? 0),
+    ),
+  }
+}
+
+/** Calculates what is paid now, what the customer's free money pays, and what stays unpaid. */
+function calculatePayment(draft: SaleDraft, total: Rupees): PaymentFigures {
+  const { payment, inst } = draft
   const isFromAbroad = payment.method === 'remittance'
   const isOnCredit = inst.on || payment.method === 'udhaar'
-  const freeMoney = freeMoneyBeforeBill(
-    party,
-    party?.id === replaces?.loaded.party?.id ? (replaces?.addedToKhata ?? 0) : 0,
-  )
-  const isPaidInFull = !isFromAbroad && !isOnCredit
-  const amountToPay = draft.fromKhata ? roundUpRupees(remainingRupees(total, freeMoney)) : total
+  const { freeMoney, usableMoney } = findFreeMoney(draft, total)
+  const unpaidByFreeMoney = roundUpRupees(remainingRupees(total, usableMoney))
+  const amountToPay = draft.fromKhata ? unpaidByFreeMoney : total
   const offeredAmount = isFromAbroad
     ? remittanceRupees(payment)
     : isOnCredit
@@ -119,49 +157,57 @@ export function calculateSaleFigures(draft: SaleDraft, shop: Partial<ShopSetting
   const paid = Math.min(offeredAmount, total)
   const unpaidBeforeFreeMoney = remainingRupees(total, paid)
   const fromKhata = inst.on ? 0 : Math.min(freeMoney, unpaidBeforeFreeMoney)
-  const unpaid = remainingRupees(unpaidBeforeFreeMoney, fromKhata)
+  const excess = isFromAbroad ? remainingRupees(offeredAmount, total) : 0
+  return {
+    paid,
+    freeMoney,
+    fromKhata,
+    unpaidByFreeMoney,
+    asksAboutFreeMoney: !isFromAbroad && !isOnCredit && freeMoney > 0 && total > 0,
+    unpaid: remainingRupees(unpaidBeforeFreeMoney, fromKhata),
+    // Less than a rupee is only a rounding difference.
+    advance: excess >= 1 ? excess : 0,
+  }
+}
 
-  const takesCash = payment.method === 'cash' && !inst.on && draft.cashGiven !== ''
+/** Returns the customer's free money, and the part of it that pays this bill if it is used. */
+function findFreeMoney({ party, replaces }: SaleDraft, total: Rupees) {
+  if (!party) return { freeMoney: 0, usableMoney: 0 }
+  const editedBill = party.id === replaces?.loaded.party?.id ? replaces : undefined
+  const { addedToKhata = 0, unpaid = addedToKhata } = editedBill ?? {}
+  // The saved bill's own debt doesn't count while the bill is edited.
+  const unusedMoney = roundDownRupees(remainingRupees(unpaid, billsBalance(party)))
+  const paidEditedBill = remainingRupees(addedToKhata, unpaid)
+  if (!paidEditedBill) return { freeMoney: unusedMoney, usableMoney: unusedMoney }
+  // His other money pays only what the edit adds to the bill, so that the edit begins with what was paid.
+  const addedByEdit = remainingRupees(total, toNumber(editedBill!.loaded.paidNow) + addedToKhata)
+  return {
+    freeMoney: toRupees(toPaisa(paidEditedBill + unusedMoney)),
+    usableMoney: toRupees(toPaisa(paidEditedBill + Math.min(unusedMoney, addedByEdit))),
+  }
+}
+
+/** Calculates the change, if the customer pays in cash. */
+function calculateCash(draft: SaleDraft, paid: Rupees): CashFigures {
+  const takesCash = draft.payment.method === 'cash' && !draft.inst.on && draft.cashGiven !== ''
   // A total with tax may contain paisa, but cash is paid in whole rupees.
   const isTotalCovered = toNumber(draft.cashGiven) >= roundDownRupees(paid)
   const tendered = takesCash && isTotalCovered ? toNumber(draft.cashGiven) : undefined
   const retainedCash = tendered === undefined ? paid : cashKept(draft)
   const changeToGive = roundDownRupees(remainingRupees(retainedCash, paid))
-  const oldUdhaar = Math.max(0, party?.balance ?? 0)
-
-  const plan = { rest_paisa: toPaisa(unpaid), months: toNumber(inst.months) }
-  const monthly_paisa = inst.monthly
-    ? toPaisa(toNumber(inst.monthly))
-    : equalInstallment(plan.rest_paisa, plan.months)
+  const oldUdhaar = Math.max(0, draft.party?.balance ?? 0)
   return {
-    rate,
-    isRateKnown: draft.taxRate !== '' || shop.tax_rate !== undefined,
-    tax,
-    isTaxOnTop: isTaxOnTop(totals),
-    isTaxByItem: totals.lines.slice(draft.lines.length).some((line) => line.rate !== rate),
-    total,
-    amountsBelowLimit,
-    isBelowLimitByDiscount: totals.lines.some(
-      ({ amount }, index) => amountsBelowLimit[index]! > 0 && amount >= minAmounts[index]!,
-    ),
-    lossFlags: draft.lines.map(
-      ({ device, price }, index) => price !== '' && judgedAmounts[index]! < (device.cost_price ?? 0),
-    ),
-    paid,
-    freeMoney,
-    fromKhata,
-    asksAboutFreeMoney: isPaidInFull && freeMoney > 0 && total > 0,
-    unpaid,
-    // Money from abroad above the total becomes the customer's advance. Less than a rupee is only a rounding difference.
-    advance:
-      isFromAbroad && remainingRupees(offeredAmount, total) >= 1 ? remainingRupees(offeredAmount, total) : 0,
     tendered,
     isCashShort: takesCash && tendered === undefined,
     changeToGive,
     changeToTakeBack: roundDownRupees(remainingRupees(paid, retainedCash)),
     oldUdhaar,
     changeToKhata: draft.toKhata ? Math.min(changeToGive, oldUdhaar) : 0,
-    monthly: toRupees(monthly_paisa),
-    isPlanValid: isValidPlan({ ...plan, monthly_paisa }),
   }
+}
+
+function calculatePlan({ months, monthly }: InstallmentDraft, unpaid: Rupees) {
+  const plan = { rest_paisa: toPaisa(unpaid), months: toNumber(months) }
+  const monthly_paisa = monthly ? toPaisa(toNumber(monthly)) : equalInstallment(plan.rest_paisa, plan.months)
+  return { monthly: toRupees(monthly_paisa), isPlanValid: isValidPlan({ ...plan, monthly_paisa }) }
 }

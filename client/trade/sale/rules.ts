@@ -4,6 +4,7 @@ import type { Role } from '../../../contract/users/users.ts'
 import { billPaymentComplete } from '../../parties/payments/paymentDraft.ts'
 import { mayPassIdCheck } from '../../stock/IdCheckNotice.tsx'
 import { isUnavailableTo } from '../../stock/reservations/UnavailableNotice.tsx'
+import type { TextKey } from '../../texts/index.ts'
 import { isAboveStock, revisedAskingPrice, type SaleDraft } from './draft.ts'
 import type { SaleFigures } from './figures.ts'
 
@@ -13,6 +14,22 @@ export const maxTaxRate = 100
 /** The `data-part` names of the form's parts, in the order in which they are shown. */
 export type BillPart =
   'lines' | 'loss' | 'discount' | 'tax' | 'payment' | 'customer' | 'held' | 'plan' | 'cash' | 'kept' | 'check'
+
+/** The name of each part in the text beside the main button. On a phone, the part itself may be out of sight. */
+export const billPartNames: Record<BillPart | 'edit', TextKey> = {
+  lines: 'sale.goodsAndPrices',
+  loss: 'sale.price',
+  discount: 'common.discount',
+  tax: 'saleTax.rate',
+  payment: 'gl.type.payment',
+  customer: 'party.one',
+  held: 'sale.amountToTake',
+  plan: 'inst.title',
+  cash: 'sale.cashGiven',
+  kept: 'counter.whichPhone',
+  check: 'stock.verify',
+  edit: 'common.reason',
+}
 
 interface SaleContext {
   role: Role | undefined

@@ -42,6 +42,7 @@ test('what a customer has with the shop pays his new bill, through its edit, and
   const salesman = await shop.hire('salesman')
   const sale = await sell(salesman, { party_id: ali.id, devices: [unitLine(phone, 4_500)], paid: 1_500 })
   expect(sale).toMatchObject({ status: 'paid', balance_due: 0, held: 0, party_balance_after: 0 })
+  expect(sale).toMatchObject({ paid_for_rest: 1_500, paid_from_khata: 3_000 })
   expect(await drawerOf(owner)).toBe(3_000 + 800 + 1_500)
 
   const edit = { ...unchangedEdit(sale), devices: [unitLine(phone, 4_900)], total: 4_900 }

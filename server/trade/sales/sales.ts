@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { toRupees } from '../../../contract/money.ts'
+import { sumOf, toRupees } from '../../../contract/money.ts'
 import type { Sale, SavedSale } from '../../../contract/trade/sales.ts'
 import { readKhata } from '../../books/khata.ts'
 import { logActivity } from '../../core/activity.ts'
@@ -14,6 +14,7 @@ import {
 } from '../../core/http/requests.ts'
 import { nextPageSql } from '../../core/pagination.ts'
 import { checkStateToken } from '../../core/state-tokens.ts'
+import { listKhataPayments } from '../../money/khata-payments.ts'
 import { partyKnownBySql } from '../../parties/parties.ts'
 import { endLoan, readOpenLoan } from '../../stock/loans.ts'
 import { listMovedUnits, refuseBoughtByBranch } from '../../stock/moves.ts'
@@ -143,8 +144,9 @@ async function listSales(tx: Transaction, { shop }: Asker, { status, before }: R
   )
 }
 
-function readSale(tx: Transaction, shop: string, id: string): Promise<Sale> {
-  return tx.read<Sale>(sql`
+async function readSale(tx: Transaction, shop: string, id: string): Promise<Sale> {
+  const khataPayments = await listKhataPayments(tx, shop, [id])
+  const sale = await tx.read<Omit<Sale, 'paid_from_khata'>>(sql`
     select ${saleRowColumns}, ${billStateTokenSql('sale')} as bill_token, moment(at) as at, (select name from app_user where app_user.id = user_id) as created_by_name,
       (select name from app_user where app_user.id = edited_by) as edited_by_name, ${sentBySql('sale')} as sent_by_name, payment,
       rupees(subtotal_paisa) as subtotal, rupees(discount_paisa) as discount, tax_rate, rupees(tax_paisa) as tax_amount,
@@ -165,6 +167,7 @@ function readSale(tx: Transaction, shop: string, id: string): Promise<Sale> {
         ) order by position) ${fromSaleLines}
       ) as lines
     from sale ${withDebt('sale')} where sale.shop_id = ${shop} and sale.id = ${id}`)
+  return { ...sale, paid_from_khata: toRupees(sumOf(khataPayments, ({ paisa }) => paisa)) }
 }
 
 /** Reads the answer to a new or edited sale. */

@@ -11,6 +11,7 @@ import {
   amountText,
   type CartItemLine,
   type ChangeSaleDraft,
+  isAboveStock,
   newTypedLine,
   refreshLineUnit,
   type SaleDraft,
@@ -101,23 +102,8 @@ export function useCart(
 
     // Add the item before the server has answered. Otherwise the user would tap again and add a second piece.
     addItemLine(item) {
-      const newLine: CartItemLine = {
-        ...priceFields(normalPriceOf(item)),
-        key: newUuid(),
-        description: itemTitle(item, pick),
-        qty: '1',
-        accessory_id: item.id,
-        auto: true,
-      }
-      changeDraft(({ misc }) => {
-        const existingLine = misc.find((line) => line.accessory_id === item.id)
-        if (!existingLine) return { misc: [...misc, newLine] }
-        const qty = Number(existingLine.qty) + 1
-        // A line of a saved bill has no `stock`, because its own pieces return to stock when the edit is saved. Don't limit its
-        // quantity here.
-        if (!allowsNegativeStock && existingLine.stock !== undefined && qty > existingLine.stock) return {}
-        return { misc: misc.map((line) => (line === existingLine ? { ...line, qty: String(qty) } : line)) }
-      })
+      const newLine = itemLineOf(item, itemTitle(item, pick))
+      changeDraft(({ misc }) => ({ misc: addPiece(misc, newLine, allowsNegativeStock) }))
       onAdded()
     },
 
@@ -127,6 +113,25 @@ export function useCart(
       onAdded()
     },
   }
+}
+
+const itemLineOf = (item: PickedItem, description: string): CartItemLine => ({
+  ...priceFields(normalPriceOf(item)),
+  key: newUuid(),
+  description,
+  qty: '1',
+  accessory_id: item.id,
+  auto: true,
+})
+
+/** Adds a piece to the item's line, up to its stock, or else the new line. */
+function addPiece(lines: CartItemLine[], newLine: CartItemLine, allowsNegativeStock: boolean) {
+  const existingLine = lines.find((line) => line.accessory_id === newLine.accessory_id)
+  if (!existingLine) return [...lines, newLine]
+  const moreLine = { ...existingLine, qty: String(Number(existingLine.qty) + 1) }
+  // A line of a saved bill has no `stock`, because its own pieces return to stock when the edit is saved.
+  if (isAboveStock(moreLine, allowsNegativeStock)) return lines
+  return lines.map((line) => (line === existingLine ? moreLine : line))
 }
 
 /** Looks up the prices again when the customer changes, because dealers pay less. Returns whether a lookup is running. */

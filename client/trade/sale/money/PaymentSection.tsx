@@ -1,4 +1,4 @@
-import { remainingRupees, roundUpRupees } from '../../../../contract/money.ts'
+import { remainingRupees } from '../../../../contract/money.ts'
 import { formatMoney, formatNumber } from '../../../foundation/format/index.ts'
 import {
   AmountField,
@@ -167,7 +167,11 @@ function CustomerChoice({ draft, changeDraft }: SaleDraftProps) {
 }
 
 /** Chooses whether a customer with free money on his khata pays only the rest, or the whole bill. */
-function FreeMoneyChoice({ draft, figures: { freeMoney, total }, changeDraft }: SaleDraftProps) {
+function FreeMoneyChoice({
+  draft,
+  figures: { freeMoney, unpaidByFreeMoney, total },
+  changeDraft,
+}: SaleDraftProps) {
   const value = draft.fromKhata ?? undefined
   const takeText = (amount: number) => withValues('sale.take', { n: formatNumber(amount) })
   return (
@@ -179,7 +183,7 @@ function FreeMoneyChoice({ draft, figures: { freeMoney, total }, changeDraft }: 
         label={withValues('sale.fromKhata', { n: formatNumber(freeMoney) })}
         help="sale.fromKhata"
         options={[
-          { value: true, text: takeText(roundUpRupees(remainingRupees(total, freeMoney))) },
+          { value: true, text: takeText(unpaidByFreeMoney) },
           { value: false, text: takeText(total) },
         ]}
         value={value}

@@ -1,0 +1,55 @@
+import { Pencil } from 'lucide-react'
+import { DeleteBlockers } from '../../foundation/corrections/index.ts'
+import { Alert, Notice, TextField } from '../../foundation/kit/index.ts'
+import { withValues } from '../../foundation/text/translator.ts'
+import { EditConflictNotice } from '../EditConflictNotice.tsx'
+import type { ChangeSaleDraft, SaleDraft } from './draft.ts'
+
+/** What the screen tells about a bill that was put aside, resumed, or changed by somebody else. */
+export interface SaleNews {
+  isHeld?: boolean
+  /** The number of phones on a resumed bill that aren't in stock now. `areAllSold`: all of them were sold. */
+  unavailableCount?: number
+  areAllSold?: boolean
+  /** The goods that somebody else has removed from the edited bill. */
+  removedGoods?: string[]
+}
+
+interface Props {
+  draft: SaleDraft
+  changeDraft: ChangeSaleDraft
+  news: SaleNews
+}
+
+/** Names the saved bill that is being edited, with a field for the reason, and tells the news about this bill. */
+export function SaleNotices({ draft: { replaces: editedSale, reason }, changeDraft, news }: Props) {
+  const { isHeld, unavailableCount, areAllSold, removedGoods } = news
+  return (
+    <>
+      {editedSale && (
+        <>
+          <div data-part="edit">
+            <Notice icon={<Pencil size={20} />} title={withValues('sedit.editing', { no: editedSale.no })}>
+              <TextField
+                label="common.reason"
+                maxLength={300}
+                value={reason}
+                onChange={(reason) => changeDraft({ reason })}
+              />
+            </Notice>
+          </div>
+          {/* Show the blockers before the user starts to edit. */}
+          <DeleteBlockers toEdit kind="sale" id={editedSale.id} />
+        </>
+      )}
+      {removedGoods && <EditConflictNotice removedGoods={removedGoods} />}
+      {isHeld && <Alert kind="success" text="hold.done" />}
+      {unavailableCount ? (
+        <Alert
+          kind="info"
+          text={withValues(areAllSold ? 'hold.sold' : 'hold.away', { n: unavailableCount })}
+        />
+      ) : null}
+    </>
+  )
+}
