@@ -3,7 +3,7 @@ import { type Paisa, sumOf } from '../../contract/money.ts'
 import { type Sql, sql, type Transaction } from '../core/database/database.ts'
 import { shopDaySql } from '../core/periods.ts'
 import type { CreditUse } from './free-money.ts'
-import { lowerOverpaidSetOff, undoSetOffs } from './set-offs.ts'
+import { changeSetOff, lowerOverpaidSetOff, undoSetOffs } from './set-offs.ts'
 
 /* Only this folder writes allocations, credit uses and set-offs. `recountKhata` runs after every change. */
 
@@ -208,6 +208,40 @@ async function lowerOverpaidCreditUse(tx: Transaction, shop: string, documentId:
   const { overpaid_paisa, ...creditUse } = latestUse
   await reduceCreditUse(tx, shop, creditUse, overpaid_paisa)
   return overpaid_paisa
+}
+
+/**
+ * Adjusts a party's set-offs after one of their documents has changed. A set-off never pays more than the shop owes: if the shop
+ * returns a phone that had paid a bill, the bill is owed again. If that return is undone, the phone pays the bill again, also if a
+ * credit has paid it meanwhile.
+ *
+ * If instead the customer returns what he had bought, the set-off stays, and his bill has a credit, as if he had paid it in cash.
+ */
+export async function adjustSetOffs(tx: Transaction, shop: string, partyId: string) {
+  const changed = await tx.find<{ id: number; receivable_id: string; difference_paisa: Paisa }>(sql`
+    select id, receivable_id, difference_paisa
+    from (
+      select set_off.id, receivable_id, least(agreed_paisa, greatest(0, set_off.amount_paisa + least(
+        greatest(0, receivable.amount_paisa - receivable.settled_paisa + (
+          select coalesce(sum(use.amount_paisa), 0) from credit_use use where use.shop_id = set_off.shop_id and use.document_id = receivable_id
+        )),
+        payable.amount_paisa - payable.settled_paisa
+      ))) - set_off.amount_paisa as difference_paisa
+      from set_off
+      join debt receivable on receivable.shop_id = set_off.shop_id and receivable.document_id = receivable_id
+      join debt payable on payable.shop_id = set_off.shop_id and payable.document_id = payable_id
+      where set_off.shop_id = ${shop} and set_off.party_id = ${partyId}
+    ) set_off
+    -- Lower the latest set-off first, and raise the earliest first.
+    where difference_paisa <> 0 order by difference_paisa > 0, case when difference_paisa < 0 then -id else id end limit 1`)
+  if (!changed) return
+  const { id, receivable_id, difference_paisa } = changed
+  await changeSetOff(tx, shop, id, difference_paisa)
+  for (let excess = difference_paisa; excess > 0; ) {
+    const freed = await lowerOverpaidCreditUse(tx, shop, receivable_id, excess)
+    excess = freed && excess - freed
+  }
+  await adjustSetOffs(tx, shop, partyId)
 }
 
 /** Lowers the latest allocation of free money that pays too much of a document. Returns by how much, at most `reduction`. */

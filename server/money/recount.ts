@@ -5,9 +5,14 @@ import { type Database, listViaJson, sql, type Transaction } from '../core/datab
 import { lockBusiness } from '../core/http/gate.ts'
 import { cancelOutdatedMessages } from '../core/messages.ts'
 import { shopDaySql } from '../core/periods.ts'
-import { isBillSql, replaceCreditWithFreeMoney, spendCredit, undoUnfundedCreditUses } from './allocations.ts'
+import {
+  adjustSetOffs,
+  isBillSql,
+  replaceCreditWithFreeMoney,
+  spendCredit,
+  undoUnfundedCreditUses,
+} from './allocations.ts'
 import { type Cover, type OpenAmount, planCreditUses, replayFreeMoney } from './free-money.ts'
-import { adjustSetOffs } from './set-offs.ts'
 
 interface OpenAmountRow extends OpenAmount {
   /** The day from which the amount counts. `null` for a credit, which has only a timestamp. */
