@@ -168,8 +168,7 @@ function ItemList({ params, category, onClearCategory }: ListProps) {
       </Columns>
       <BottomSheet open={isAdding} onClose={() => setAdding(false)} title="acc.new">
         <ItemForm
-          onDone={(createdItems) => {
-            const { item } = createdItems[0]!
+          onDone={(item, createdItems = [item]) => {
             setAdding(false)
             if (createdItems.length < 2) return navigate(`/accessories/${item.id}`)
             setTab('stock')
@@ -288,7 +287,7 @@ const ItemListRow = memo(
           onDelete && (
             <RowActions
               editTo={`/accessories/${item.id}?edit=1`}
-              warningKind="accessory"
+              warn="accessory"
               name={itemTitle(item, pick)}
               canDelete
               onDelete={() => onDelete(item.id)}

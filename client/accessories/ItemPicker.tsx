@@ -1,6 +1,6 @@
 import { Plus, Watch } from 'lucide-react'
 import { useState } from 'react'
-import type { ItemRow } from '../../contract/accessories/items.ts'
+import type { AccessoryItem, ItemRow } from '../../contract/accessories/items.ts'
 import type { LibraryItem } from '../../contract/accessories/variants.ts'
 import { isOnline } from '../foundation/connection/online.ts'
 import { activeShopKey, queryString, useShopQuery } from '../foundation/connection/queries.ts'
@@ -26,7 +26,7 @@ import { emptyListAction } from '../foundation/shell/jobs.ts'
 import { useUiLanguage } from '../foundation/text/uiLanguage.ts'
 import { ItemForm } from './form/ItemForm.tsx'
 import { ItemLibraryHits, useLibraryHits } from './form/NameHints.tsx'
-import type { SavedItem } from './form/saveItem.ts'
+import type { BoughtInfo } from './form/saveItem.ts'
 import { ItemName, itemFacts } from './ItemLines.tsx'
 import { allItemsPath, availableQty, itemKindLabel, searchItems, useItemKinds } from './record.ts'
 
@@ -38,7 +38,7 @@ interface Props {
   /** A scanned code that no item has yet. The picker then opens with the form for a new item. */
   scannedCode?: string | undefined
   /** Called once for each chosen or created item. `bought`: the quantity and cost that the user typed while creating the item. */
-  onPick: (item: ItemRow, bought?: Omit<SavedItem, 'item'>) => void
+  onPick: (item: ItemRow, bought?: { qty: string | undefined; cost: string | undefined }) => void
 }
 
 const rowsPerPage = 40
@@ -57,22 +57,30 @@ export function ItemPicker({ mode, allowOutOfStock = false, scannedCode, onPick 
   const libraryHits = useLibraryHits(isBuying ? search : '')
   useBarcodeScan(setSearch)
 
-  function handleCreatedItems(createdItems: SavedItem[]) {
-    const boughtItems = createdItems.filter(({ qty }) => qty)
+  function handleCreatedItems(
+    firstItem: AccessoryItem,
+    createdItems = [firstItem],
+    typedPurchase?: BoughtInfo,
+  ) {
+    const itemsWithQty = createdItems.filter(({ id }) => Number(typedPurchase?.qty[id]) > 0)
     // Several colours were created, but none with a quantity: show them, so that the user picks what he has bought.
-    if (createdItems.length > 1 && !boughtItems.length) {
+    if (createdItems.length > 1 && !itemsWithQty.length) {
       setNewItemForm(undefined)
       setKind('')
-      return setSearch(createdItems[0]!.item.name)
+      return setSearch(firstItem.name)
     }
-    for (const { item, ...bought } of boughtItems.length ? boughtItems : createdItems) onPick(item, bought)
+    for (const item of itemsWithQty.length ? itemsWithQty : createdItems)
+      onPick(item, {
+        qty: itemsWithQty.length ? typedPurchase?.qty[item.id] : undefined,
+        cost: typedPurchase?.cost || undefined,
+      })
   }
 
   if (newItemForm) {
     return (
       <div className="space-y-10">
         <ItemForm
-          isFromPurchase
+          compact
           initialName={search.trim()}
           scannedCode={scannedCode}
           libraryItem={newItemForm.libraryItem}

@@ -128,7 +128,7 @@ const PartyRowWithActions = memo(({ party, onDelete }: RowProps) => {
       actions={
         <RowActions
           editTo={`/parties/${id}?edit=1`}
-          warningKind="party"
+          warn="party"
           name={name}
           canDelete={onDelete !== undefined}
           onDelete={async () => onDelete?.(id)}

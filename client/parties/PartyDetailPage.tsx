@@ -138,7 +138,7 @@ function PartyHeader({ party, isCurrent }: { party: Party; isCurrent: boolean })
         open={sheet === 'delete'}
         onClose={close}
         name={party.name}
-        warningKind="party"
+        warn="party"
         onConfirm={deleteParty}
       />
     </>

@@ -24,7 +24,7 @@ import { itemKindLabel } from '../record.ts'
 import { ItemKindChips } from './ItemKindChips.tsx'
 import { BrandAndQuality, MoreDetails, SideBySide } from './MoreDetails.tsx'
 import { ItemLibraryHits, SimilarItems } from './NameHints.tsx'
-import { type SavedItem, useSaveItem } from './saveItem.ts'
+import { type OnItemSaved, useSaveItem } from './saveItem.ts'
 import { type ChosenVariant, VariantsEditor } from './VariantsEditor.tsx'
 import { fillFromLibrary, type ItemFields, itemFormValues } from './values.ts'
 
@@ -32,26 +32,18 @@ interface Props {
   /** The item to edit. Absent: a new item. */
   item?: AccessoryItem
   /** True if the form was opened from a purchase. The pieces are then added to that purchase, and not to the opening stock. */
-  isFromPurchase?: boolean
+  compact?: boolean
   initialName?: string
   /** A scanned code. It is saved with the new item, so that the next scan finds it. */
   scannedCode?: string | undefined
   libraryItem?: LibraryItem | undefined
-  /** Receives the saved item, or several if the user has created one for each colour or size. */
-  onDone: (savedItems: SavedItem[]) => void
+  onDone: OnItemSaved
 }
 
-export function ItemForm({
-  item,
-  isFromPurchase = false,
-  initialName,
-  scannedCode,
-  libraryItem,
-  onDone,
-}: Props) {
+export function ItemForm({ item, compact = false, initialName, scannedCode, libraryItem, onDone }: Props) {
   const { pick } = useUiLanguage()
   const isNew = !item
-  const isBuying = isFromPurchase && isNew
+  const isBuying = compact && isNew
   const [values, setValues] = useState(() => {
     const initialValues = itemFormValues(item, initialName)
     if (scannedCode) initialValues.supplier_skus = [{ key: newUuid(), party_id: null, sku: scannedCode }]
@@ -82,7 +74,7 @@ export function ItemForm({
   }
   const variantsEditor = (
     <VariantsEditor
-      attribute={variantAttribute}
+      by={variantAttribute}
       onAttribute={(attribute) => attribute !== variantAttribute && changeVariantAttribute(attribute)}
       value={variants}
       onChange={setVariants}

@@ -29,8 +29,8 @@ export const variantsPayload = (chosen: ChosenVariant[]) =>
   chosen.map(({ label, qty }) => ({ label, opening_qty: Number(qty) }))
 
 interface Props {
-  attribute: VariantAttribute
-  onAttribute: (attribute: VariantAttribute) => void
+  by: VariantAttribute
+  onAttribute: (by: VariantAttribute) => void
   value: ChosenVariant[]
   onChange: (chosen: ChosenVariant[]) => void
   /** Replaces the default suggestions. */
@@ -45,7 +45,7 @@ interface Props {
 const isSameLabel = (a: string, b: string) => a.toLowerCase() === b.toLowerCase()
 
 export function VariantsEditor({
-  attribute,
+  by,
   onAttribute,
   value,
   onChange,
@@ -65,7 +65,7 @@ export function VariantsEditor({
     if (label && !isChosen(label)) add(label)
     setOwnLabel('')
   }
-  const suggestedLabels = (suggestions?.length ? suggestions : variantSuggestions[attribute]).filter(
+  const suggestedLabels = (suggestions?.length ? suggestions : variantSuggestions[by]).filter(
     (label) => !existingLabels.some((existingLabel) => isSameLabel(existingLabel, label)),
   )
   const typedLabels = value
@@ -83,7 +83,7 @@ export function VariantsEditor({
           value: option,
           text: `var.byKind.${option}` as const,
         }))}
-        value={attribute}
+        value={by}
         onChange={onAttribute}
       />
       {offeredLabels.length > 0 && (
@@ -101,7 +101,7 @@ export function VariantsEditor({
       )}
       <TextField
         label="var.own"
-        placeholder={pick(`var.ownPh.${attribute}`)}
+        placeholder={pick(`var.ownPh.${by}`)}
         maxLength={60}
         value={ownLabel}
         onChange={setOwnLabel}

@@ -7,12 +7,17 @@ import { changedFields } from '../../foundation/mergeChanges.ts'
 import { type ChosenVariant, variantsPayload } from './VariantsEditor.tsx'
 import { type ItemFormValues, itemFormValues, itemPayload } from './values.ts'
 
-/** An item that the form has saved. `qty` and `cost` of one piece: what the user typed about its purchase. */
-export interface SavedItem {
-  item: AccessoryItem
-  qty?: string | undefined
-  cost?: string | undefined
+/**
+ * What the user typed about the purchase of new items. `qty`: the quantity of each item, by its id. `cost`: the cost of one
+ * piece.
+ */
+export interface BoughtInfo {
+  qty: Record<string, string>
+  cost: string
 }
+
+/** Receives the saved item. `all`: the created items, if the user has created one for each colour or size. */
+export type OnItemSaved = (item: AccessoryItem, all?: AccessoryItem[], bought?: BoughtInfo) => void
 
 interface TypedItem {
   values: ItemFormValues
@@ -27,7 +32,7 @@ interface TypedItem {
 export function useSaveItem(
   item: AccessoryItem | undefined,
   { values, variants, variantAttribute, isBuying }: TypedItem,
-  onSaved: (savedItems: SavedItem[]) => void,
+  onSaved: OnItemSaved,
 ) {
   const [initialRequest] = useState(() => itemPayload(itemFormValues(item)))
   const entry = useEntry()
@@ -36,18 +41,17 @@ export function useSaveItem(
   const edit = useShopMutation('PATCH', () => `/api/v1/accessories/${item!.id}`)
   const { opening_qty: qty, opening_cost: cost } = values
 
-  function describePurchase(created: AccessoryItem): SavedItem {
-    if (!isBuying) return { item: created }
-    const typedQty = variants.find(({ label }) => label === created.variant)?.qty ?? qty
-    return { item: created, qty: Number(typedQty) > 0 ? typedQty : undefined, cost: cost || undefined }
+  function describePurchase(createdItems: AccessoryItem[]): BoughtInfo | undefined {
+    if (!isBuying) return
+    const typedQty = ({ variant }: AccessoryItem) =>
+      variants.find(({ label }) => label === variant)?.qty ?? qty
+    return { qty: Object.fromEntries(createdItems.map((created) => [created.id, typedQty(created)])), cost }
   }
 
   function save() {
     const payload = itemPayload(values)
     if (item)
-      return edit.mutate(changedFields(payload, initialRequest), {
-        onSuccess: (saved) => onSaved([{ item: saved }]),
-      })
+      return edit.mutate(changedFields(payload, initialRequest), { onSuccess: (saved) => onSaved(saved) })
     const request = {
       ...payload,
       name_ur: null,
@@ -55,11 +59,13 @@ export function useSaveItem(
       opening_cost: isBuying ? 0 : Number(cost),
     }
     if (!variants.length)
-      return create.mutate(request, { onSuccess: (created) => onSaved([describePurchase(created)]) })
+      return create.mutate(request, {
+        onSuccess: (created) => onSaved(created, undefined, describePurchase([created])),
+      })
     const variantsToSave = isBuying ? variants.map(({ label }) => ({ label, qty: '' })) : variants
     createMany.mutate(
       { ...request, variant_by: variantAttribute, variants: variantsPayload(variantsToSave) },
-      { onSuccess: (created) => onSaved(created.map(describePurchase)) },
+      { onSuccess: (created) => onSaved(created[0]!, created, describePurchase(created)) },
     )
   }
 

@@ -126,7 +126,7 @@ function ItemPage({ item }: { item: AccessoryItem }) {
         open={sheet === 'delete'}
         onClose={close}
         name={name}
-        warningKind="accessory"
+        warn="accessory"
         onConfirm={async () => {
           await remove(item.id)
           if (isMounted.current) navigate('/accessories', { replace: true })

@@ -219,8 +219,8 @@ function MoveRow({
           <RowActions
             title="del.undoAdjust"
             name={<span className="number">{`${qtyChange} · ${formatDateTime(move.at)}`}</span>}
-            warningKind="stockAdjust"
-            asksReason
+            warn="stockAdjust"
+            reason
             canDelete
             onDelete={onUndo}
           />

@@ -86,7 +86,7 @@ function AddVariantsSheet({ item, existingLabels, onClose }: AddProps) {
       >
         <Text text={nameOf(item)} size="lg" bold />
         <VariantsEditor
-          attribute={attribute}
+          by={attribute}
           onAttribute={setAttribute}
           value={chosenVariants}
           onChange={setChosenVariants}

@@ -125,10 +125,10 @@ export function DeleteDocumentSheet({
         <DeleteBlockers kind={kind} id={id} onGo={onClose} />
         {previewUrl && (
           <ChangePreviewPanel
-            preview={preview.data}
+            pv={preview.data}
             loading={preview.loading}
             error={preview.error}
-            hasChanged={hasChanged}
+            changed={hasChanged}
           />
         )}
         <DeleteWarning kind={kind} />

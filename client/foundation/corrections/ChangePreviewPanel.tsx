@@ -11,16 +11,16 @@ import { useUiLanguage } from '../text/uiLanguage.ts'
 import { describeBlockers } from './DeleteBlockers.tsx'
 
 interface Props {
-  preview?: ChangePreview
+  pv?: ChangePreview
   loading?: boolean
   error?: unknown
   /** True if the records have changed since the user saw the first preview, so that this is a new one. */
-  hasChanged?: boolean
+  changed?: boolean
 }
 
-export function ChangePreviewPanel({ preview, loading, error, hasChanged }: Props) {
+export function ChangePreviewPanel({ pv, loading, error, changed }: Props) {
   const { pick, cls, dir } = useUiLanguage()
-  if (!preview && loading) {
+  if (!pv && loading) {
     return (
       <div data-testid="pv-loading">
         <Text text="ret.pv.loading" size="sm" tone="muted" />
@@ -28,22 +28,22 @@ export function ChangePreviewPanel({ preview, loading, error, hasChanged }: Prop
       </div>
     )
   }
-  if (!preview) return <ErrorNote error={error} />
-  if (preview.ok === false) return <BlockedChange preview={preview} />
+  if (!pv) return <ErrorNote error={error} />
+  if (pv.ok === false) return <BlockedChange preview={pv} />
 
-  const no = preview.original?.no ?? ''
+  const no = pv.original?.no ?? ''
   return (
     <div dir={dir} data-testid="return-preview" className={`space-y-3 ${cls('md')}`}>
-      {hasChanged && (
+      {changed && (
         <Note testid="pv-changed" isWarning>
           {pick('ret.pv.changed')}
         </Note>
       )}
-      {preview.undo && <Note testid="pv-undo-note">{fillIn(pick('ret.pv.undoNote'), { no })}</Note>}
-      {preview.replaces && <Note testid="pv-replace-note">{fillIn(pick('ret.pv.replaceNote'), { no })}</Note>}
-      <OriginalBill preview={preview} />
-      <ImpactList preview={preview} />
-      <LedgerChanges preview={preview} />
+      {pv.undo && <Note testid="pv-undo-note">{fillIn(pick('ret.pv.undoNote'), { no })}</Note>}
+      {pv.replaces && <Note testid="pv-replace-note">{fillIn(pick('ret.pv.replaceNote'), { no })}</Note>}
+      <OriginalBill preview={pv} />
+      <ImpactList preview={pv} />
+      <LedgerChanges preview={pv} />
     </div>
   )
 }

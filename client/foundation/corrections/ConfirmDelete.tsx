@@ -14,8 +14,8 @@ interface Props {
   /** Shown if there is no warning. */
   hint?: TextValue
   /** Asks for a reason. */
-  asksReason?: boolean
-  warningKind?: DeleteKind
+  reason?: boolean
+  warn?: DeleteKind
   /** Deletes the record. If it throws, the sheet stays open and shows the error. */
   onConfirm: (reason: string) => Promise<unknown>
 }
@@ -28,8 +28,8 @@ function ConfirmSheet({
   title = 'crud.delete',
   name,
   hint = 'crud.deleteHint',
-  asksReason = false,
-  warningKind,
+  reason: asksReason = false,
+  warn: warningKind,
   onConfirm,
 }: Omit<Props, 'open'>) {
   const { ur } = useUiLanguage()

@@ -22,12 +22,12 @@ type EditedPayment = Pick<Payment, 'id' | 'no' | 'amount' | 'date' | 'payment_to
 
 interface Props {
   /** The payment or len-den entry to correct. The sheet is open while this is set. */
-  payment?: EditedPayment | null
+  p?: EditedPayment | null
   onClose: () => void
   onDone?: () => void
 }
 
-export const PaymentEditSheet = ({ payment, ...sheetProps }: Props) =>
+export const PaymentEditSheet = ({ p: payment, ...sheetProps }: Props) =>
   payment ? <EditSheet key={payment.id} payment={payment} {...sheetProps} /> : null
 
 const toFormFields = ({ amount, date, notes, due_date }: EditedPayment) => ({
@@ -37,7 +37,7 @@ const toFormFields = ({ amount, date, notes, due_date }: EditedPayment) => ({
   dueDate: due_date ?? '',
 })
 
-function EditSheet({ payment, onClose, onDone }: Props & { payment: EditedPayment }) {
+function EditSheet({ payment, onClose, onDone }: Omit<Props, 'p'> & { payment: EditedPayment }) {
   const [basePayment, setBasePayment] = useState(payment)
   const [isDeleting, setDeleting] = useState(false)
   const [typedFields, setTypedFields] = useState(() => toFormFields(payment))

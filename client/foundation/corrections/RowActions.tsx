@@ -8,17 +8,25 @@ import { IconAction } from './IconAction.tsx'
 interface Props {
   /** The path of the screen that edits the record. */
   editTo?: string
-  warningKind?: DeleteKind
+  warn?: DeleteKind
   name: ReactNode
   canDelete?: boolean
   /** Asks for a reason. */
-  asksReason?: boolean
+  reason?: boolean
   title?: TextValue
   onDelete: (reason: string) => Promise<unknown>
 }
 
 /** The edit and delete buttons at the end of a list row. */
-export function RowActions({ editTo, warningKind, name, canDelete, asksReason, title, onDelete }: Props) {
+export function RowActions({
+  editTo,
+  warn: warningKind,
+  name,
+  canDelete,
+  reason: asksReason,
+  title,
+  onDelete,
+}: Props) {
   const navigate = useNavigate()
   const [isConfirming, setConfirming] = useState(false)
   return (
@@ -38,8 +46,8 @@ export function RowActions({ editTo, warningKind, name, canDelete, asksReason, t
         open={isConfirming}
         onClose={() => setConfirming(false)}
         title={title}
-        warningKind={warningKind}
-        asksReason={asksReason}
+        warn={warningKind}
+        reason={asksReason}
         name={name}
         onConfirm={onDelete}
       />

@@ -30,7 +30,7 @@ const address = () => screen.getByTestId('address').textContent
 
 test('a delete asks why, passes the reason on and keeps it when the server refuses', async () => {
   const onConfirm = vi.fn().mockRejectedValueOnce(new Error()).mockResolvedValue(undefined)
-  await show(<RowActions name="Tea" warningKind="expense" canDelete asksReason onDelete={onConfirm} />)
+  await show(<RowActions name="Tea" warn="expense" canDelete reason onDelete={onConfirm} />)
   await tap(screen.getByTestId('row-delete'))
   const button = () => screen.getAllByRole('button', { name: 'Delete' }).at(-1)!
 
@@ -97,7 +97,7 @@ test('of an exchange, neither bill is deleted alone: its reader is led to the bu
 
 test('a phone bought again cannot go back on its old purchase, and nobody is told to send it back instead', async () => {
   const blockers: DeleteBlocker[] = [{ code: 'went_out_and_back', phone: 'Galaxy A54' }]
-  await show(<ChangePreviewPanel preview={{ ok: false, kind: 'purchase', blockers }} />)
+  await show(<ChangePreviewPanel pv={{ ok: false, kind: 'purchase', blockers }} />)
   expect(screen.getByTestId('pv-blocker-went_out_and_back').textContent).toContain('from its latest purchase')
 })
 
@@ -187,13 +187,13 @@ const preview: ChangePreview = {
 const impact = () => [...screen.getByTestId('pv-impact').children].map((line) => line.textContent)
 
 test('a preview that says neither `ok` nor which bill it is about still shows the phones that are undone', async () => {
-  await show(<ChangePreviewPanel preview={{ undo: true, devices: preview.devices }} />)
+  await show(<ChangePreviewPanel pv={{ undo: true, devices: preview.devices }} />)
   expect(screen.queryByTestId('pv-blocked')).toBeNull()
   expect(screen.getByTestId('pv-original').textContent).toContain('A54')
 })
 
 test('a preview tells what happens to stock, cash and khata, and the books only to those who may see them', async () => {
-  const { unmount } = await show(<ChangePreviewPanel preview={preview} />)
+  const { unmount } = await show(<ChangePreviewPanel pv={preview} />)
   expect(impact()).toEqual([
     '1 phone(s) go back to the customer as sold',
     'No cash moves now',
@@ -206,7 +206,7 @@ test('a preview tells what happens to stock, cash and khata, and the books only 
   const account = 'Khata: 7c3a8a52-9a6c-4f0e-8d1e-3c5d2f9a1b77'.replace(' ', '')
   await show(
     <ChangePreviewPanel
-      preview={{
+      pv={{
         ...preview,
         devices: [],
         stock_count: -2,
@@ -253,7 +253,7 @@ test.each([
   const requests = mockServer()
   const p = { ...lent, purpose }
   const onClose = vi.fn()
-  await show(<PaymentEditSheet payment={p} onClose={onClose} />)
+  await show(<PaymentEditSheet p={p} onClose={onClose} />)
   const save = screen.getByTestId('pedit-save')
   typeText(screen.getByTestId('pedit-reason'), 'typed wrong')
   typeText(screen.getByTestId('pedit-amount'), '0')
@@ -276,7 +276,7 @@ test.each([
 test('a payment for the wrong person is deleted from the same sheet, with the reason that was typed there', async () => {
   const requests = mockServer()
   const onClose = vi.fn()
-  await show(<PaymentEditSheet payment={{ ...lent, purpose: null }} onClose={onClose} />)
+  await show(<PaymentEditSheet p={{ ...lent, purpose: null }} onClose={onClose} />)
   typeText(screen.getByTestId('pedit-reason'), 'another man paid')
   await tap(screen.getByRole('button', { name: 'Delete' }))
   await tap(screen.getByTestId('bill-delete-confirm'))
@@ -302,7 +302,7 @@ test('a payment that another has corrected meanwhile is corrected as it is now',
     ],
   }
   const requests = mockServer(answers)
-  await show(<PaymentEditSheet payment={lent} onClose={() => {}} />)
+  await show(<PaymentEditSheet p={lent} onClose={() => {}} />)
   typeText(screen.getByTestId('pedit-reason'), 'typed wrong')
   typeText(screen.getByTestId('pedit-amount'), '678')
   await tap(screen.getByTestId('pedit-save'))

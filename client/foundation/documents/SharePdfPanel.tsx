@@ -10,25 +10,25 @@ interface Props extends DocumentRequest {
   /** The title in the device's share sheet. */
   title: string
   /** Whether the user can choose the document's language here. */
-  showsLanguages?: boolean
+  picker?: boolean
 }
 
 /** The buttons to save or share a receipt, sticker or sheet as PDF. */
-export function SharePdfPanel({ path, name, title, showsLanguages = true }: Props) {
+export function SharePdfPanel({ path, name, title, picker = true }: Props) {
   const share = useDocumentShare(title)
   const createPdf = () => makeDocumentPdf(path, name)
   return (
     <div className="space-y-3">
-      {showsLanguages && <DocLanguageToggle path={path} />}
+      {picker && <DocLanguageToggle path={path} />}
       <div className="flex gap-2">
         <Button
           type="button"
           variant="secondary"
           size="md"
           className="flex-1 basis-0"
-          text={share.runningTag === 'dl' ? 'docShare.making' : 'docShare.downloadPdf'}
+          text={share.busy === 'dl' ? 'docShare.making' : 'docShare.downloadPdf'}
           icon={<Download size={20} className="shrink-0" />}
-          disabled={Boolean(share.runningTag)}
+          disabled={Boolean(share.busy)}
           onClick={() => share.run('dl', 'download', createPdf, () => printDocument(path))}
         />
         <Button
@@ -36,9 +36,9 @@ export function SharePdfPanel({ path, name, title, showsLanguages = true }: Prop
           variant="secondary"
           size="md"
           className="flex-1 basis-0 border-emerald"
-          text={share.runningTag === 'sh' ? 'docShare.making' : 'docShare.sharePdf'}
+          text={share.busy === 'sh' ? 'docShare.making' : 'docShare.sharePdf'}
           icon={<Share2 size={20} className="shrink-0" />}
-          disabled={Boolean(share.runningTag)}
+          disabled={Boolean(share.busy)}
           onClick={() => share.run('sh', 'share', createPdf)}
         />
       </div>

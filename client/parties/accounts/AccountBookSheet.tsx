@@ -40,7 +40,7 @@ export function AccountBookSheet({ account, onEdit, onClose }: Props) {
         open
         onClose={onClose}
         name={pick(nameOf(account))}
-        {...(account.balance ? { hint: 'cash.notEmpty' } : { warningKind: 'cashAccount' })}
+        {...(account.balance ? { hint: 'cash.notEmpty' } : { warn: 'cashAccount' })}
         onConfirm={() => deleteAccount.mutateAsync()}
       />
     )

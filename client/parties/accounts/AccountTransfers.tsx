@@ -65,8 +65,8 @@ function TransferRow({ transfer }: { transfer: AccountTransfer }) {
           <LabelledByContext value={`${id}way ${id}day ${id}amount`}>
             <RowActions
               title="del.undoTransfer"
-              warningKind="cashTransfer"
-              asksReason
+              warn="cashTransfer"
+              reason
               canDelete
               name={accountNames}
               onDelete={(reason) => undo.mutateAsync({ reason })}

@@ -75,7 +75,7 @@ export function ExpenseCategories({ categories, onClose }: Props) {
         open={categoryToDelete !== undefined}
         onClose={() => setCategoryToDelete(undefined)}
         name={categoryToDelete && pick(nameOf(categoryToDelete))}
-        warningKind="expenseCategory"
+        warn="expenseCategory"
         onConfirm={() => deleteCategory.mutateAsync(categoryToDelete!.id)}
       />
     </BottomSheet>

@@ -45,8 +45,8 @@ export function CancelExpense({ expense, onClose }: Pick<Props, 'expense' | 'onC
       onClose={onClose}
       title="crud.cancelExpense"
       name={<MoneyAmount value={expense.amount} tone="ink" />}
-      warningKind="expense"
-      asksReason
+      warn="expense"
+      reason
       onConfirm={(reason) => cancel.mutateAsync({ reason })}
     />
   )

@@ -73,7 +73,7 @@ export function CollectInstallmentSheet({ plan, onDone, onClose }: Props) {
             value={typedAmount}
             onChange={setTypedAmount}
           />
-          <PaymentMethodPicker offersUdhaar={false} value={draft} onChange={setDraft} />
+          <PaymentMethodPicker udhaar={false} value={draft} onChange={setDraft} />
           <SaveButton
             mutation={collect}
             text="inst.collectNow"

@@ -74,9 +74,9 @@ export function InstallmentDetailPage() {
               <Text text="del.cancelPlan" size="sm" tone="muted" />
               <RowActions
                 canDelete
-                asksReason
+                reason
                 title="del.cancelPlan"
-                warningKind="installment"
+                warn="installment"
                 name={plan.party_name}
                 onDelete={(reason) => cancel.mutateAsync({ reason })}
               />

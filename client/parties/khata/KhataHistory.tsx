@@ -51,7 +51,7 @@ export function KhataHistory({ party }: { party: Party }) {
           />
         )}
       </VirtualRows>
-      <PaymentEditSheet payment={loadPayment.data} onClose={loadPayment.reset} />
+      <PaymentEditSheet p={loadPayment.data} onClose={loadPayment.reset} />
     </Section>
   )
 }

@@ -79,7 +79,7 @@ export function LendingSheets({ party, sheet, setSheet, taskMutation }: Props) {
         />
       )}
       <PaymentEditSheet
-        payment={sheet?.name === 'edit' ? { ...sheet.entry, purpose: 'lending' } : null}
+        p={sheet?.name === 'edit' ? { ...sheet.entry, purpose: 'lending' } : null}
         onClose={closeSheet}
       />
     </>

@@ -78,7 +78,7 @@ function OldBalances({ party }: { party: Party }) {
         title="old.undo"
         name={entryToUndo && <MoneyAmount value={entryToUndo.amount} tone="ink" size="lg" />}
         hint="old.undoHint"
-        asksReason
+        reason
         onConfirm={(reason) => undo.mutateAsync({ reason })}
       />
     </Card>

@@ -166,12 +166,7 @@ export function PaymentForm({
       />
       <div>
         <FieldLabel label="pay.method" help="common.method" />
-        <PaymentMethodPicker
-          value={draft}
-          onChange={changeDraft}
-          offersRemittance={isIncoming}
-          offersUdhaar={false}
-        />
+        <PaymentMethodPicker value={draft} onChange={changeDraft} remittance={isIncoming} udhaar={false} />
       </div>
       {lending && (
         <DateField label="lending.dueDate" help="payment.lendDue" value={dueDate} onChange={setDueDate} />

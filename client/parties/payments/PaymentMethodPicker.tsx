@@ -25,20 +25,15 @@ interface Props {
   value: PaymentDraft
   onChange: (draft: PaymentDraft) => void
   /** Offers remittances: money from abroad. */
-  offersRemittance?: boolean
+  remittance?: boolean
   /** Offers udhaar, which leaves the bill unpaid. */
-  offersUdhaar?: boolean
+  udhaar?: boolean
 }
 
 /** Asks how something was paid, and for the details that the chosen method needs. */
-export function PaymentMethodPicker({
-  value,
-  onChange,
-  offersRemittance = false,
-  offersUdhaar = true,
-}: Props) {
+export function PaymentMethodPicker({ value, onChange, remittance = false, udhaar = true }: Props) {
   const offeredMethods = methods.filter(
-    ({ method }) => (method !== 'remittance' || offersRemittance) && (method !== 'udhaar' || offersUdhaar),
+    ({ method }) => (method !== 'remittance' || remittance) && (method !== 'udhaar' || udhaar),
   )
   const details = {
     draft: value,

@@ -41,7 +41,7 @@ export function PaymentsPage() {
       <VirtualRows {...payments} empty="common.nothingFound" keyOf={({ id }) => id}>
         {(payment) => <PaymentRow payment={payment} onEdit={setEditedPayment} />}
       </VirtualRows>
-      <PaymentEditSheet payment={editedPayment} onClose={() => setEditedPayment(undefined)} />
+      <PaymentEditSheet p={editedPayment} onClose={() => setEditedPayment(undefined)} />
     </>
   )
 }

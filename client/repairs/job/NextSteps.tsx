@@ -205,7 +205,7 @@ function ReopenSheet({ repair, onClose }: { repair: RepairJob; onClose: () => vo
             ? 'repair.undo.forCustomer'
             : 'repair.undo.unrepaired'
       }
-      asksReason
+      reason
       onConfirm={(reason) => reopen.mutateAsync({ reason })}
     />
   )

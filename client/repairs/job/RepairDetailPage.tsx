@@ -191,7 +191,7 @@ function Papers({ repair }: { repair: RepairJob }) {
         text="counter.printSlip"
         onClick={() => print.start(slipPath)}
       />
-      <SharePdfPanel path={slipPath} name={`repair-${repair.no}`} title={repair.no} showsLanguages={false} />
+      <SharePdfPanel path={slipPath} name={`repair-${repair.no}`} title={repair.no} picker={false} />
       <RepairStickerSheet ids={[repair.id]} open={isStickerOpen} onClose={() => setStickerOpen(false)} />
     </>
   )

@@ -107,12 +107,7 @@ function StickerChoices({ ids }: Pick<Props, 'ids'>) {
         disabled={!fields.length}
       />
       {fields.length > 0 && (
-        <SharePdfPanel
-          path={path}
-          name="repair-sticker"
-          title={pick('rlab.sticker')}
-          showsLanguages={false}
-        />
+        <SharePdfPanel path={path} name="repair-sticker" title={pick('rlab.sticker')} picker={false} />
       )}
     </Form>
   )

@@ -154,7 +154,7 @@ export function CataloguePage() {
           onClose={() => setRowToDelete(undefined)}
           title="catalogue.delete"
           name={rowToDelete.name}
-          warningKind="catalogue"
+          warn="catalogue"
           onConfirm={() => catalogueEdits.remove(kind, rowToDelete.id)}
         />
       )}

@@ -160,7 +160,7 @@ function RemindersCard({ form }: CardProps) {
   const navigate = useNavigate()
   return (
     <Card title="notif.reminders" help="notif.reminders" icon={<BellRing size={22} />}>
-      <NotificationToggle
+      <NotificationToggleRow
         form={form}
         field="customer_reminder_whatsapp"
         help="notif.remindAuto"
@@ -190,13 +190,13 @@ function CustomerCard({ form }: CardProps) {
           text={['notif.onSale']}
         />
         {form.fields.customer_on_sale_email && <Text text="notif.noCustomerEmail" size="sm" tone="gold" />}
-        <NotificationToggle
+        <NotificationToggleRow
           form={form}
           field="customer_on_payment_whatsapp"
           help="notif.customerOnPayment"
           text={['notif.onPayment']}
         />
-        <NotificationToggle
+        <NotificationToggleRow
           form={form}
           field="seller_on_purchase_whatsapp"
           help="notif.sellerOnPurchase"
@@ -247,12 +247,12 @@ interface ToggleProps {
 /** Switches the message about an event on or off, for WhatsApp and for e-mail. */
 const ChannelToggles = ({ event, ...props }: ToggleProps & { event: EventWithEmail }) => (
   <>
-    <NotificationToggle field={`${event}_whatsapp`} {...props} />
-    <NotificationToggle field={`${event}_email`} {...props} />
+    <NotificationToggleRow field={`${event}_whatsapp`} {...props} />
+    <NotificationToggleRow field={`${event}_email`} {...props} />
   </>
 )
 
-function NotificationToggle({ form, field, help, text }: ToggleProps & { field: ToggleField }) {
+function NotificationToggleRow({ form, field, help, text }: ToggleProps & { field: ToggleField }) {
   const { pick } = useUiLanguage()
   const channel = field.endsWith('email') ? 'notif.email' : 'notif.whatsapp'
   return (

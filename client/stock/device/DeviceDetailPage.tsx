@@ -94,8 +94,8 @@ function DevicePage({ unit }: { unit: Device }) {
       {style === 'classic' ? (
         <>
           <DeviceTableView
-            unit={unit}
-            actions={otherActions}
+            d={unit}
+            acts={otherActions}
             canSeeCost={mayManage}
             onPta={takesImei(unit) ? () => setSheet('pta') : undefined}
             aside={
@@ -103,12 +103,8 @@ function DevicePage({ unit }: { unit: Device }) {
             }
             extra={
               <>
-                <DeviceReservationPanel
-                  deviceId={unit.id}
-                  unit={unit}
-                  isInStock={unit.status === 'in_stock'}
-                />
-                <LockedPhonePanel unit={unit} canManage={mayManage} />
+                <DeviceReservationPanel deviceId={unit.id} d={unit} inStock={unit.status === 'in_stock'} />
+                <LockedPhonePanel d={unit} canManage={mayManage} />
                 {errorNotes}
               </>
             }

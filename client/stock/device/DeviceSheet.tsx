@@ -87,7 +87,7 @@ export function DeviceSheet({ deviceId, format, name, version, children }: Props
             disabled={!path}
             onClick={() => path && print.start(path)}
           />
-          {path && <SharePdfPanel path={path} name={name} title={pick(title)} showsLanguages={false} />}
+          {path && <SharePdfPanel path={path} name={name} title={pick(title)} picker={false} />}
         </div>
         {children}
       </Column>

@@ -20,8 +20,8 @@ import {
 const secondaryActionKeys: DeviceAction['key'][] = ['loan', 'repair', 'faultyCleared']
 
 interface Props {
-  unit: Device
-  actions: DeviceAction[]
+  d: Device
+  acts: DeviceAction[]
   canSeeCost: boolean
   /** Opens the PTA check. Absent for units without an IMEI. */
   onPta?: (() => void) | undefined
@@ -32,7 +32,7 @@ interface Props {
 }
 
 /** Shows everything about a unit as a table. Each row has the button that changes its value. */
-export function DeviceTableView({ unit, actions, canSeeCost, onPta, aside, extra }: Props) {
+export function DeviceTableView({ d: unit, acts: actions, canSeeCost, onPta, aside, extra }: Props) {
   const { pick } = useUiLanguage()
   const placedKeys = [...secondaryActionKeys, ...listActionKeysInRows(unit)]
   const rowsProps = { unit, actions }

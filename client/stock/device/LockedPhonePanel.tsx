@@ -34,16 +34,16 @@ const lockedParts = [
  * Shows what can be done with a phone that was bought locked: sell it as it is, take it apart, or record that its lock was
  * removed.
  */
-export function LockedPhonePanel({ unit, canManage }: { unit: Device; canManage: boolean }) {
+export function LockedPhonePanel({ d, canManage }: { d: Device; canManage: boolean }) {
   const [sheet, setSheet] = useState<'parts' | 'opened' | null>(null)
   const close = () => setSheet(null)
-  const isUsedForParts = unit.status === 'used_for_parts'
-  const isMissing = isWrittenOff(unit)
+  const isUsedForParts = d.status === 'used_for_parts'
+  const isMissing = isWrittenOff(d)
   const title = isMissing
     ? 'stock.status.written_off'
     : isUsedForParts
       ? 'locked.usedForParts'
-      : unit.lock_type && (`locked.type.${unit.lock_type}` as const)
+      : d.lock_type && (`locked.type.${d.lock_type}` as const)
   // The sheets must be outside the notice, which disappears when the phone is unlocked.
   return (
     <>
@@ -55,7 +55,7 @@ export function LockedPhonePanel({ unit, canManage }: { unit: Device; canManage:
           icon={isUsedForParts ? <Wrench size={20} /> : <Lock size={20} />}
         >
           {/* Show no hint for a phone that was sold or is on amanat. */}
-          {(isUsedForParts || isOnShelf(unit.status)) && (
+          {(isUsedForParts || isOnShelf(d.status)) && (
             <Text
               text={
                 isMissing
@@ -69,7 +69,7 @@ export function LockedPhonePanel({ unit, canManage }: { unit: Device; canManage:
               size="sm"
             />
           )}
-          {canManage && isOnShelf(unit.status) && (
+          {canManage && isOnShelf(d.status) && (
             <div className="flex flex-wrap gap-2">
               <ChipButton text="locked.parts" onClick={() => setSheet('parts')} />
               <ChipButton text="locked.opened" onClick={() => setSheet('opened')} />
@@ -77,8 +77,8 @@ export function LockedPhonePanel({ unit, canManage }: { unit: Device; canManage:
           )}
         </Notice>
       )}
-      {sheet === 'parts' && <PartsSheet unit={unit} onClose={close} />}
-      {sheet === 'opened' && <LockRemovedSheet unit={unit} onClose={close} />}
+      {sheet === 'parts' && <PartsSheet unit={d} onClose={close} />}
+      {sheet === 'opened' && <LockRemovedSheet unit={d} onClose={close} />}
     </>
   )
 }

@@ -121,10 +121,10 @@ function RemoveOldStock({ unit, onClose }: DeviceSheetProps) {
   return (
     <ConfirmDelete
       open
-      asksReason
+      reason
       onClose={onClose}
       title="crud.removeOldStock"
-      warningKind="oldStock"
+      warn="oldStock"
       name={<span dir="ltr">{unit.imei1}</span>}
       onConfirm={confirm}
     />
@@ -136,7 +136,7 @@ function WriteOffSheet({ unit, onClose }: DeviceSheetProps) {
   return (
     <ConfirmDelete
       open
-      asksReason
+      reason
       onClose={onClose}
       title="stock.writeOff"
       hint="stock.itsCostIsLost"

@@ -31,15 +31,15 @@ interface Props {
   /** Receives the finished line. The caller must then close the form. */
   onSave: (line: DeviceFormLine) => void
   /** Edits a unit that is in stock. Its category, its prices and the number that identifies it can't be changed here. */
-  isStockEdit?: boolean
+  edit?: boolean
   /** Edits a line that is already in the caller's list. */
-  isExistingLine?: boolean
+  again?: boolean
   /** The other lines in the caller's list. Used to find duplicate numbers. */
   otherLines?: DeviceFormLine[]
   /** The line is saved as a draft under this prefix, so that it survives a reload of the page. */
   draftKey?: string
   /** The user may enter several pieces with the same details in one line. */
-  allowsManyPieces?: boolean
+  many?: boolean
   /** The shop already has the unit, so don't show warnings about buying it. */
   isAlreadyOwned?: boolean
   /** Only if the caller sends the unit to the server as soon as it gets it: the state of that request. */
@@ -53,11 +53,11 @@ interface Props {
 export function DeviceForm({
   initial,
   onSave,
-  isStockEdit = false,
-  isExistingLine = false,
+  edit = false,
+  again = false,
   otherLines = [],
   draftKey,
-  allowsManyPieces = false,
+  many = false,
   isAlreadyOwned = false,
   write,
 }: Props) {
@@ -69,20 +69,20 @@ export function DeviceForm({
 
   const offeredCategories = tradedCategories(useTradeLines())
   // Choose a category that the shop sells, and remove the spaces from a pasted IMEI.
-  if (!isStockEdit && offeredCategories[0] && !offeredCategories.includes(line.category))
+  if (!edit && offeredCategories[0] && !offeredCategories.includes(line.category))
     changeLine(changesForCategory(line, offeredCategories[0]))
-  if (!isStockEdit && line.imei1 !== digitsOnly(line.imei1)) changeLine({ imei1: digitsOnly(line.imei1) })
+  if (!edit && line.imei1 !== digitsOnly(line.imei1)) changeLine({ imei1: digitsOnly(line.imei1) })
 
-  const offersManyPieces = allowsManyPieces && !isStockEdit && !isExistingLine
+  const offersManyPieces = many && !edit && !again
   const pieces = useManyPieces(lineProps, offersManyPieces, otherLines)
-  const isFilledFromLibrary = useModelLibrary(line, setLine, !isStockEdit)
+  const isFilledFromLibrary = useModelLibrary(line, setLine, !edit)
   const { lookup, isDuplicate, asksLockCheck, invalidFields } = useLineChecks(line, {
     initial,
-    isStockEdit,
+    isStockEdit: edit,
     otherLines,
     pieces,
   })
-  useScannedCodes(lineProps, pieces, isStockEdit)
+  useScannedCodes(lineProps, pieces, edit)
 
   function save() {
     if (invalidFields.length) return
@@ -95,22 +95,22 @@ export function DeviceForm({
   return (
     <Form onSubmit={save} focus={false}>
       <MarkSheetTouched when={Object.keys(userChanges).length > 0} />
-      {!isStockEdit && <CategoryFields {...lineProps} offeredCategories={offeredCategories} />}
+      {!edit && <CategoryFields {...lineProps} offeredCategories={offeredCategories} />}
       <NumberFields
         {...lineProps}
-        isStockEdit={isStockEdit}
+        isStockEdit={edit}
         isDuplicate={isDuplicate}
         lookup={lookup}
         focusesImei={focusesImei}
         asksImei2={line.category === 'phone' && !pieces.isOn}
       />
       {offersManyPieces && <ManyPieces line={line} pieces={pieces} />}
-      {!isStockEdit && <BarcodeFields {...lineProps} />}
+      {!edit && <BarcodeFields {...lineProps} />}
       <BrandAndModel {...lineProps} />
       <VariantFields {...lineProps} />
       <ConditionFields {...lineProps} />
       {takesImei(line) && <NetworkFields {...lineProps} />}
-      {!isStockEdit && (
+      {!edit && (
         <>
           <PriceFields {...lineProps} />
           <PriceHintCard
@@ -125,10 +125,10 @@ export function DeviceForm({
       <WarrantyField {...lineProps} />
       {asksLockCheck && <LockCheckBlock {...lineProps} isAlreadyOwned={isAlreadyOwned} />}
       <MoreDetails note={isFilledFromLibrary && 'devx.libraryFilled'}>
-        <FurtherFields {...lineProps} isStockEdit={isStockEdit} />
+        <FurtherFields {...lineProps} isStockEdit={edit} />
       </MoreDetails>
-      {!isStockEdit && <BoxItems {...lineProps} />}
-      <SaveBar invalidFields={invalidFields} isExistingLine={isStockEdit || isExistingLine} write={write} />
+      {!edit && <BoxItems {...lineProps} />}
+      <SaveBar invalidFields={invalidFields} isExistingLine={edit || again} write={write} />
     </Form>
   )
 }

@@ -12,7 +12,7 @@ import { isImeiInvalid, listInvalidLockedFields } from './rules.ts'
 interface Props {
   initial: DeviceFormLine
   /** True if the user edits a unit that is already on the purchase. */
-  isExistingLine?: boolean
+  again?: boolean
   /** The other units on the purchase, to find a number that was entered twice. */
   otherLines?: DeviceFormLine[]
   onSave: (line: DeviceFormLine) => void
@@ -22,7 +22,7 @@ interface Props {
  * The form for a phone that is locked to an account. Shops buy such phones for their parts, or to sell them locked. Often not
  * even the IMEI can be read.
  */
-export function LockedPhoneForm({ initial, isExistingLine = false, otherLines = [], onSave }: Props) {
+export function LockedPhoneForm({ initial, again = false, otherLines = [], onSave }: Props) {
   const [line, setLine] = useState<DeviceFormLine>({
     ...initial,
     lock_type: initial.lock_type ?? 'icloud',
@@ -68,7 +68,7 @@ export function LockedPhoneForm({ initial, isExistingLine = false, otherLines = 
         <RamField {...lineProps} />
         <ShelfField {...lineProps} />
       </MoreDetails>
-      <SaveBar invalidFields={invalidFields} isExistingLine={isExistingLine} />
+      <SaveBar invalidFields={invalidFields} isExistingLine={again} />
     </Form>
   )
 }

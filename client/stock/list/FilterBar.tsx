@@ -77,10 +77,10 @@ export function FilterBar({
         {children}
       </div>
       <ActiveFilterChips
-        selection={selection}
-        onSelection={(selection) => onChange({ sel: selection })}
-        extraFilters={extraFilters}
-        onExtraFilters={onExtraFilters}
+        sel={selection}
+        onSel={(selection) => onChange({ sel: selection })}
+        fx={extraFilters}
+        onFx={onExtraFilters}
         brandName={(id) => brands.find((brand) => brand.id === id)?.name ?? '—'}
         supplierName={suppliers.find(({ id }) => id === extraFilters.supplier)?.name}
         modeChips={
@@ -92,13 +92,11 @@ export function FilterBar({
       <StockFilterSheet
         open={isOpen}
         onClose={() => setOpen(false)}
-        selection={selection}
+        sel={selection}
         // Selecting a status here deselects the status card above the list, because only one of the two can filter the list.
-        onSelection={(selection) =>
-          onChange({ sel: selection, ...(selection.status.length > 0 && { mode: '' }) })
-        }
-        extraFilters={extraFilters}
-        onExtraFilters={onExtraFilters}
+        onSel={(selection) => onChange({ sel: selection, ...(selection.status.length > 0 && { mode: '' }) })}
+        fx={extraFilters}
+        onFx={onExtraFilters}
         brands={brands.flatMap((brand) =>
           countByBrand.has(brand.id) ? { ...brand, count: countByBrand.get(brand.id)! } : [],
         )}
@@ -145,10 +143,10 @@ interface ChipsProps extends FilterControls {
 }
 
 function ActiveFilterChips({
-  selection,
-  onSelection,
-  extraFilters,
-  onExtraFilters,
+  sel: selection,
+  onSel: onSelection,
+  fx: extraFilters,
+  onFx: onExtraFilters,
   brandName,
   supplierName,
   modeChips,

@@ -24,10 +24,10 @@ import { gradeLabel } from '../units/labels.ts'
 import { emptyExtraFilters, emptySelection, type StockExtraFilters, type StockSelection } from './filters.ts'
 
 export interface FilterControls {
-  selection: StockSelection
-  onSelection: (selection: StockSelection) => void
-  extraFilters: StockExtraFilters
-  onExtraFilters: (extraFilters: StockExtraFilters) => void
+  sel: StockSelection
+  onSel: (sel: StockSelection) => void
+  fx: StockExtraFilters
+  onFx: (fx: StockExtraFilters) => void
 }
 
 interface Props extends FilterControls {
@@ -53,8 +53,8 @@ const optionsWithLabels = (prefix: string, values: readonly string[]) =>
 export function StockFilterSheet({
   open,
   onClose,
-  selection,
-  onSelection,
+  sel: selection,
+  onSel: onSelection,
   brands,
   visibleCount,
   ...moreFilterProps
@@ -85,7 +85,7 @@ export function StockFilterSheet({
     )
   const clearFilters = () => {
     onSelection(emptySelection)
-    moreFilterProps.onExtraFilters(emptyExtraFilters)
+    moreFilterProps.onFx(emptyExtraFilters)
   }
   return (
     <BottomSheet open={open} onClose={onClose} title="sfx.filters">
@@ -148,11 +148,11 @@ const FilterTick = ({
 )
 
 function MoreFilters({
-  extraFilters,
-  onExtraFilters,
+  fx: extraFilters,
+  onFx: onExtraFilters,
   canSeeCost,
   suppliers,
-}: Pick<Props, 'extraFilters' | 'onExtraFilters' | 'canSeeCost' | 'suppliers'>) {
+}: Pick<Props, 'fx' | 'onFx' | 'canSeeCost' | 'suppliers'>) {
   const { pick } = useUiLanguage()
   const field = <Name extends keyof StockExtraFilters>(name: Name) => ({
     value: extraFilters[name],

@@ -245,7 +245,7 @@ function StockTableView({ rows, fields, columnSort, onSort, onOpen, selectedIds,
       columns={columns}
       rows={rows}
       keyOf={idOf}
-      sort={columnSort && { key: columnSort.key, desc: !columnSort.ascending }}
+      sort={columnSort && { key: columnSort.key, desc: !columnSort.up }}
       onSort={(key) => onSort(nextColumnSort(columnSort, key as ColumnSort['key']))}
       onOpen={({ id }) => onOpen(id)}
       isPicked={({ id }) => Boolean(selectedIds?.includes(id))}

@@ -97,16 +97,16 @@ export const visibleTableColumns = (fields: StockColumnKey[], rows: Device[]) =>
 
 export interface ColumnSort {
   key: StockColumnKey | 'name'
-  ascending: boolean
+  up: boolean
 }
 
 /** Returns the order after a tap on a column title: first ascending, then descending, then the page's own order. */
 export const nextColumnSort = (columnSort: ColumnSort | null, key: ColumnSort['key']): ColumnSort | null =>
-  columnSort?.key !== key ? { key, ascending: true } : columnSort.ascending ? { key, ascending: false } : null
+  columnSort?.key !== key ? { key, up: true } : columnSort.up ? { key, up: false } : null
 
 export function sortByColumn(rows: Device[], columnSort: ColumnSort | null, pick: TextLookup): Device[] {
   if (!columnSort) return rows
-  const { key, ascending } = columnSort
+  const { key, up: ascending } = columnSort
   if (key === 'asking') return sortRowsBy(rows, priceSortKey, ascending)
   return sortRowsBy(
     rows,

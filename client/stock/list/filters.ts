@@ -224,7 +224,7 @@ export function stockExportPath(
     brand_ids: listQuery.sel.brand.join(),
     ...filter,
     ...(columnSort
-      ? { sort: columnSort.key, desc: !columnSort.ascending || undefined }
+      ? { sort: columnSort.key, desc: !columnSort.up || undefined }
       : exportSortParams[listQuery.sort]),
   })}`
 }

@@ -76,9 +76,7 @@ test.each([
   [false, [100, 85, null]],
 ])('ordered by battery (up: %s), a unit without one comes last', (up, order) => {
   const units = [null, 100, 85].map((battery_health) => aRecord(Device, { battery_health }))
-  expect(sortByColumn(units, { key: 'battery', ascending: up }, String).map((d) => d.battery_health)).toEqual(
-    order,
-  )
+  expect(sortByColumn(units, { key: 'battery', up: up }, String).map((d) => d.battery_health)).toEqual(order)
 })
 
 test('the table has no column that is empty in every row', () => {

@@ -66,9 +66,9 @@ export function LoanCard({ loan, onEnd }: { loan: Loan; onEnd: (ending: LoanEndi
             {mayCancel && (
               <RowActions
                 canDelete
-                asksReason
+                reason
                 title="del.cancelLoan"
-                warningKind="loan"
+                warn="loan"
                 name={loan.device_label || loan.party_name}
                 onDelete={(reason) => cancelMutation.mutateAsync({ reason })}
               />

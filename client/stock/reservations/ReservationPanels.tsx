@@ -23,22 +23,21 @@ import { ReserveDialog } from './ReserveDialog.tsx'
 /** Shows for whom a unit is reserved, or a button to reserve it. */
 export function DeviceReservationPanel({
   deviceId,
-  unit,
-  isInStock,
+  d,
+  inStock,
 }: {
   deviceId: string
-  unit: Device
-  isInStock: boolean
+  d: Device
+  inStock: boolean
 }) {
   const release = useShopMutation('POST', () => `/api/v1/devices/${deviceId}/release`)
-  if (!unit.reserved_party_id)
-    return isInStock && <ReserveButton path={`/api/v1/devices/${deviceId}/reserve`} />
+  if (!d.reserved_party_id) return inStock && <ReserveButton path={`/api/v1/devices/${deviceId}/reserve`} />
   return (
     <Notice title="reserve.heldFor" icon={<Bookmark size={20} />} help="reserve.page">
       <ReservationDetails
-        customerName={unit.reserved_party_name ?? ''}
-        until={unit.reserved_until}
-        note={unit.reserved_note}
+        customerName={d.reserved_party_name ?? ''}
+        until={d.reserved_until}
+        note={d.reserved_note}
         isReleasing={release.isPending}
         onRelease={() => release.mutate({})}
       />

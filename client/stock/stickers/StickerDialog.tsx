@@ -98,7 +98,7 @@ function StickerForm({ kind, ids }: Pick<Props, 'kind' | 'ids'>) {
           path={path}
           name={`stickers-${ids.length}`}
           title={pick('label.title')}
-          showsLanguages={false}
+          picker={false}
         />
       )}
       <WithHelp help="label.remember">

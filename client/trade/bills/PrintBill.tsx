@@ -38,7 +38,7 @@ export function PrintBill({ id, no, autoFocus }: { id: string; no: string; autoF
         path={`/api/v1/sales/${id}/receipt?format=a4`}
         name={`invoice-${no}`}
         title={no}
-        showsLanguages={false}
+        picker={false}
       />
     </>
   )

@@ -54,7 +54,7 @@ export function OldPhoneStep({
       />
       {editedLine && (
         <BottomSheet open onClose={() => setEditedLine(undefined)} title="exchange.oldDevice">
-          <DeviceForm initial={editedLine} isExistingLine={Boolean(line)} onSave={saveLine} />
+          <DeviceForm initial={editedLine} again={Boolean(line)} onSave={saveLine} />
         </BottomSheet>
       )}
     </>

@@ -210,7 +210,7 @@ export function SettleStep({
           {movesMoney && (
             <div data-part="payment">
               <PaymentMethodPicker
-                offersUdhaar={false}
+                udhaar={false}
                 value={money.payment}
                 onChange={(payment) => onMoney({ ...money, payment })}
               />

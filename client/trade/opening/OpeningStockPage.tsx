@@ -134,7 +134,7 @@ function OpeningStock() {
             initial={editedLine}
             otherLines={lines.filter(({ key }) => key !== editedLine.key)}
             draftKey="opening-line"
-            allowsManyPieces
+            many
             isAlreadyOwned
             onSave={saveLine}
           />

@@ -151,7 +151,7 @@ function DeviceLineSheet({ line, draft, changeDraft }: DraftProps & { line: Devi
       {line.lock_type ? (
         <LockedPhoneForm {...formProps} />
       ) : (
-        <DeviceForm {...formProps} draftKey="purchase-line" allowsManyPieces />
+        <DeviceForm {...formProps} draftKey="purchase-line" many />
       )}
     </BottomSheet>
   )

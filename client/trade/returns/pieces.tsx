@@ -129,7 +129,7 @@ export function ConfirmReturnPreview({ preview, write, save, onBack, onlyWhenPos
         {error ? (
           <LoadState error={error} retry={refetch} />
         ) : (
-          <ChangePreviewPanel preview={data} loading={loading} hasChanged={hasChanged} />
+          <ChangePreviewPanel pv={data} loading={loading} changed={hasChanged} />
         )}
         <BottomBar>
           <div className="w-full space-y-2">

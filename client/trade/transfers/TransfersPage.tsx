@@ -87,9 +87,9 @@ function UndoTransferAction({ transfer }: { transfer: BranchTransfer }) {
   return (
     <RowActions
       canDelete
-      asksReason
+      reason
       title="del.undoBranch"
-      warningKind="branchTransfer"
+      warn="branchTransfer"
       name={`${transfer.no} · ${transfer.other_shop}`}
       onDelete={(reason) => undoMutation.mutateAsync({ reason })}
     />

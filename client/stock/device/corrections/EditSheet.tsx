@@ -18,7 +18,7 @@ export function EditSheet({ unit, onClose }: DeviceSheetProps) {
     })
   return (
     <BottomSheet open onClose={onClose} title="crud.editDetails">
-      <DeviceForm isStockEdit initial={initialLine} write={change} onSave={saveDeviceEdit} />
+      <DeviceForm edit initial={initialLine} write={change} onSave={saveDeviceEdit} />
     </BottomSheet>
   )
 }

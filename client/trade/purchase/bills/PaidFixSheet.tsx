@@ -110,7 +110,7 @@ function PaidForm({ purchase, figures, onClose }: SheetProps & { figures: Purcha
       {difference > 0 && (
         <div>
           <FieldLabel label="purchase.paidFix.how" />
-          <PaymentMethodPicker offersUdhaar={false} value={payment} onChange={setPayment} />
+          <PaymentMethodPicker udhaar={false} value={payment} onChange={setPayment} />
         </div>
       )}
       {leavesUdhaar && (

@@ -132,7 +132,7 @@ export function HeldSalesSheet({ draft, total, onResume, onClose }: Props) {
       {saleToDelete && (
         <ConfirmDelete
           open
-          warningKind="held"
+          warn="held"
           name={nameOf(saleToDelete)}
           onConfirm={() => deleteHeldSale(saleToDelete).then(waitForRefresh)}
           onClose={() => setSaleToDelete(undefined)}

@@ -63,8 +63,8 @@ export function PaymentSection(props: SaleDraftProps) {
       <div data-part="payment">
         <FieldLabel label="counter.howPaid" help="udhaar" />
         <PaymentMethodPicker
-          offersRemittance
-          offersUdhaar={!inst.on}
+          remittance
+          udhaar={!inst.on}
           value={payment}
           onChange={(payment) =>
             changeDraft({ payment, ...(payment.method === 'udhaar' && partPaymentFromCash(props)) })
