@@ -50,6 +50,27 @@ export async function sell(context: TradeContext, day: ShopDay, withPhone: boole
   if (phone && !udhaar) context.sales.push(sale)
 }
 
+/**
+ * According to the old register, the shop owes two customers money. One of them buys a phone and pays only the rest. The money of
+ * the other one is still with the shop.
+ */
+export async function sellToCustomerWithMoney({ manager, wares }: TradeContext) {
+  const addCustomer = async (name: string, phone: string, amount: number) => {
+    const { id } = await manager.post<Party>('/parties', { name, phone, kinds: ['customer'], city: 'Lahore' })
+    await manager.post(`/ledger/parties/${id}/opening-balance`, { party_owes: false, amount })
+    return id
+  }
+  await addCustomer('Master Sharif', '03217700462', 8_000)
+  const party_id = await addCustomer('Chaudhry Aslam', '03217700461', 12_000)
+  const phone = await wares.pickPhone()
+  await manager.post('/sales', {
+    party_id,
+    devices: [unitLine(phone)],
+    paid: phone.asking_price! - 12_000,
+    from_khata: 12_000,
+  } satisfies SaleRequest)
+}
+
 export async function sellOnInstallments({ manager, wares, regulars, random }: TradeContext) {
   const phone = await wares.pickPhone()
   const price = random.round(phone.asking_price! * 1.15, phone.asking_price! * 1.2, 500)

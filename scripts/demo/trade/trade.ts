@@ -11,7 +11,15 @@ import {
   supplyBranch,
   writeOffPiece,
 } from './keeping.ts'
-import { acceptReturn, collectDues, correctWrongSale, exchange, sell, sellOnInstallments } from './selling.ts'
+import {
+  acceptReturn,
+  collectDues,
+  correctWrongSale,
+  exchange,
+  sell,
+  sellOnInstallments,
+  sellToCustomerWithMoney,
+} from './selling.ts'
 import type { TradeContext } from './trade-context.ts'
 import { enterWares } from './wares.ts'
 
@@ -24,6 +32,7 @@ const events: [
 ][] = [
   [buyFromCustomer, 14.2, 4, 1],
   [returnToDealer, 13.1, 23, 4],
+  [sellToCustomerWithMoney, 15.8, 1000, 3],
   [sellOnInstallments, 18.3, 16, 0],
   [collectDues, 16.6, 3, 2],
   [exchange, 17.4, 8, 1],
