@@ -11,7 +11,7 @@ import { has, hasOnly, isAboutMoney, parseWords, type Word } from './words.ts'
 export interface ParsedEntry extends EntryValues {
   kind: EntryKind | null
   imeis: string[]
-  /** The lines of the message that weren't understood. */
+  /** The lines of the message that weren't understood, and those whose day the user must enter himself. */
   unknown: string[]
   /**
    * True if the note, or a line that wasn't understood, may change the person, the amount or the direction of the entry. The
@@ -54,12 +54,16 @@ export function parseEntryMessage(text: string, chosenKind?: EntryKind): ParsedE
   const unreadLines = findUnreadLines(entry)
   const isUnclear = [...unreadLines, ...noteLines].some((line) => mayChangeEntry(line, kind, statedFacts))
 
+  const listedLines = linesWithFacts.filter(
+    (line) => unreadLines.includes(line) || (!entry.due && hasUnreadDay(line)),
+  )
+
   const { hasPaid, owes, ...values } = omitUndefined(entry)
   return {
     ...(values as EntryValues),
     kind,
     imeis: [...new Set(lines.flatMap(({ text }) => findImeis(text)))],
-    unknown: [...new Set(unreadLines.map(({ text }) => text))],
+    unknown: [...new Set(listedLines.map(({ text }) => text))],
     ...(isUnclear && { isUnclear }),
   }
 }
@@ -68,6 +72,13 @@ const omitUndefined = (facts: Facts): Facts =>
   Object.fromEntries(Object.entries(facts).filter(([, value]) => value !== undefined))
 const matchesEntry = (facts: Facts, entry: Facts) =>
   Object.entries(omitUndefined(facts)).every(([name, value]) => entry[name as keyof Facts] === value)
+
+/**
+ * Whether a line says when the rest will be paid, but not on which date: "baqi kal" (the rest tomorrow). Messages are often pasted
+ * days later, so the user must enter that day himself.
+ */
+const hasUnreadDay = ({ field, words }: Line) =>
+  (!field || field === 'due') && has(words, 'later', 'period') && !has(words, 'day')
 
 /** Whether a second message starts at this line. People sometimes copy several messages together. */
 function startsNextMessage(line: Line, previousLines: Line[]): boolean {
