@@ -6,19 +6,19 @@ import type { EntryKind } from './message.ts'
 
 /** All labels except those of payments, in the form that `normaliseKey` returns. */
 const labelsByField = {
-  mobile: 'mobile model set device handset mobilemodel phonemodel mob موبائل ماڈل',
+  mobile: 'mobile model set device handset mobilemodel phonemodel phonename mob موبائل ماڈل',
   imeis: 'imei imei1 imei2 imeino imeinumber imeis آئیایمایآئی',
   person:
-    'customer cust customername gahak gahk grahak name naam party partyname person banda dealer dealername supplier client گاہک کسٹمر نام ڈیلر',
+    'customer cust gahak gahk grahak name fullname naam party person banda dealer dealername supplier client گاہک کسٹمر نام ڈیلر',
   from: 'from seller bechnewala boughtfrom purchasefrom receivedfrom',
   to: 'to buyer kharidar khareedar soldto saleto paidto givento خریدار',
   phone:
-    'phone phoneno phonenumber number no mobileno mobilenumber cell contact fon whatsapp ph customernumber sellerno نمبر فون موبائلنمبر',
+    'phone phoneno phonenumber number no mobileno mobilenumber cell contact fon whatsapp ph contactno contactnumber sellerno نمبر فون موبائلنمبر',
   cnic: 'cnic idcard id shanakhti nic شناختی',
-  price: 'price rate qeemat qimat keemat sale قیمت',
-  total: 'total totalprice totalamount bill ٹوٹل کلقیمت',
-  cost: 'cost costprice purchaseprice khareed kharid buyprice purchase خرید قیمتخرید',
-  salePrice: 'saleprice sellprice sellingprice',
+  price: 'price rate qeemat qimat keemat sale final finalprice mobileprice قیمت',
+  total: 'total totalprice totalamount totalbill netamount bill ٹوٹل کلقیمت',
+  cost: 'cost costprice purchaseprice purchaseamount khareed kharid buyprice purchase خرید قیمتخرید',
+  salePrice: 'saleprice saleamount sellprice sellingprice قیمتفروخت',
   asking: 'asking askingprice bechna farokht demand',
   amount: 'amount raqam rakam rupay rupees rs paise رقم',
   condition: 'condition halat haalat حالت',
@@ -27,7 +27,7 @@ const labelsByField = {
   storage: 'storage memory rom gb space',
   ram: 'ram',
   due: 'wapsi returndate due duedate واپسی',
-  date: 'date tareekh تاریخ',
+  date: 'date tareekh saledate purchasedate billdate تاریخ',
   by: 'by staff salesman bheja entryby soldby سیلزمین',
   note: 'note notes remarks detail details nota نوٹ',
 }
@@ -42,7 +42,16 @@ const fieldByLabel = new Map(
     keys.split(' ').map((key) => [key, field as Field]),
   ),
 )
-export const fieldOfLabel = (label: string) => fieldByLabel.get(normaliseKey(label))
+
+/** Returns the field of a label. "Mobile name" means the same as "Mobile", and "Customer phone" the same as "Phone". */
+export function fieldOfLabel(label: string) {
+  const key = normaliseKey(label)
+  const shorterKeys = [
+    key.replace(/(?:کا)?(?:name|نام)$/, ''),
+    key.replace(/^(?:customer|کسٹمر|گاہک)(?:کا)?/, ''),
+  ]
+  return [key, ...shorterKeys].map((key) => fieldByLabel.get(key)).find(Boolean)
+}
 
 /** Keeps only letters and digits: "Phone No." becomes "phoneno". */
 export const normaliseKey = (text: string) => text.toLowerCase().replace(/[^a-z0-9\u0600-\u06ff]/g, '')

@@ -49,10 +49,14 @@ function splitFields(line: string): string[] {
   const firstField = fieldOfLabel(line.split(separatorPattern)[0]!)
   if (firstField === 'note') return [line]
   const parts = labelPrices(line)
-    .replace(/(?:[^\s\d:=,،]+ ){0,2}[^\s\d:=,،]+(?= ?[:=])/g, (words) => {
+    .replace(/(?:[^\s\d:=,،]+ ){0,2}[^\s\d:=,،]+(?= ?[:=])/g, (words, index: number) => {
       const endings = words.split(' ').map((_, index, allWords) => allWords.slice(index).join(' '))
       const label = endings.find(isLabel)
-      return label ? words.replace(label, `\n${label}`) : words
+      if (!label) return words
+      const textBefore = words.slice(0, -label.length)
+      // "Father name: Kashif" has a single label, which isn't known. It doesn't contain the label "Name" of the customer.
+      const isUnknownLabel = index === 0 && has(parseWords(textBefore), 'unknown')
+      return isUnknownLabel ? words : `${textBefore}\n${label}`
     })
     .split('\n')
     .filter((part) => part.trim())
