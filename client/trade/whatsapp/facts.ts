@@ -76,7 +76,7 @@ const moneyRules = {
       const isNothingPaid =
         isPayment && (sum === 0 || (!sum && !method && !says('part', 'all', 'clear', 'done')))
       if (says('not')) return isNothingPaid ? { paid: 0, hasPaid: false, method } : undefined
-      // "41,000" alone may be the price, and "advance" alone doesn't say how much was paid.
+      // "41,000 ok" may be the price, and "advance" alone doesn't say how much was paid.
       if (sum ? !isPayment && !method : says('part')) return
       return { paid: sum, hasPaid: true, method, owes: says('all', 'clear') ? false : undefined }
     },
@@ -151,7 +151,12 @@ function readSentence(words: Word[], kind: EntryKind | null): Facts | undefined 
   // In "SALE cash", the word "sale" is only the heading.
   const sentenceWords = has(words, 'sum') ? words : words.filter(({ meaning }) => meaning !== kind)
   if (!sentenceWords.length) return {}
-  if (!kind || isTrade(kind)) return readPayment(sentenceWords)
+  if (!kind || isTrade(kind)) {
+    // An amount alone on its line is the price of the phone.
+    const isPrice = hasOnly(sentenceWords, 'sum')
+    const priceRule = moneyRules[kind === 'purchase' ? 'cost' : 'price']
+    return isPrice ? applyMoneyRule(priceRule, sentenceWords) : readPayment(sentenceWords)
+  }
 
   const payment = readPayment([{ meaning: 'money' }, ...sentenceWords])
   if (!payment) return

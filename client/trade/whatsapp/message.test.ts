@@ -366,6 +366,7 @@ test.each([
   ['Customer: Ali', 'bharose pe diya', true],
   ['Customer: Ali', 'baqi kal dega', true],
   ['Customer: Ali', 'paise kal dega', undefined],
+  ['Customer: Ali', '20,000 cash baqi kal', undefined],
   ['Customer: Ali', 'udhaar pe diya', undefined],
   ['Customer: Ali', 'box aur charger sath', undefined],
   // The condition of the phone changes neither the person nor the amount.
@@ -534,6 +535,15 @@ test.each<[string, object, EntryKind?]>([
   ['*LEN DEN*\nName: Ali\nMobile: 0300-1234567\nDiya: 45,000', { phone: '03001234567', unknown: [] }],
   ['*SALE*\nCustomer: Mobile Exchange\nPrice: 42,000', { paid: undefined, unknown: [] }],
   ['*SALE*\nDemand: 42,000\nPaid: 41,000', { price: undefined, unknown: ['Demand: 42,000', 'Paid: 41,000'] }],
+  // A label may consist of several words, and the name of somebody else isn't the customer's.
+  ['*SALE*\nCustomer Name : Ali\nCustomer Mobile: 0300-1234567\nMobile Name : Realme C67\nSale Price : 39500\nPayment Method : Cash', { person: 'Ali', phone: '03001234567', mobile: 'Realme C67', price: 39_500, method: 'cash', unknown: [] }],
+  ['*SALE*\nگاہک کا نام: علی\nموبائل کا نام: ریڈمی 13\nقیمت: 39500', { person: 'علی', price: 39_500, unknown: [] }],
+  ['*SALE*\nFather Name: Kashif\nBuyer Name: Ali\nFinal Price: 39500', { person: 'Ali', price: 39_500, unknown: ['Father Name: Kashif'] }],
+  // An amount alone on its line is the price, unless another one was already named.
+  ['*SALE*\nHot 40\n34,000\n20,000 cash', { price: 34_000, paid: 20_000, unknown: [] }],
+  ['*PURCHASE*\nHot 40\n34,000', { cost: 34_000, price: undefined, unknown: [] }],
+  ['*SALE*\nPrice: 34,000\n20,000', { price: 34_000, paid: 0, unknown: ['20,000'] }],
+  ['iPhone 11 128 sold 83000', { kind: 'sale', price: 83_000, unknown: ['iPhone 11 128 sold'] }],
   ['*SALE*\nCustomer: Ali\n42,000 cash', { price: undefined, unknown: ['42,000 cash'] }],
   ['*SALE*\nCustomer: Ali (not paid)\nPrice: 42,000', { paid: 0, unknown: ['Customer: Ali (not paid)'] }],
   ['*SALE*\nMobile: 0300-1234567, 0321-7654321', { phone: undefined, unknown: ['Mobile: 0300-1234567, 0321-7654321'] }],
@@ -593,6 +603,10 @@ test.each<[string, EntryKind | null]>([
   ['[28/12, 1:10 pm] Bilal: 50,000 bhej diye\n[28/12, 1:12 pm] Al Noor: Received 50,000', null],
   ['Purchase payment\nDealer: Hafiz\nAmount: 50,000', null],
   ['Customer: Ali\nPrice: 23,000\nNote: bahar se kharida hua', null],
+  // The line above names the price of a phone, so this is a sale of which a part was paid.
+  ['A25 bik gya 47000 ka, paise easypaisa mein aye', null],
+  ['شاہد کو ویوو وائی 28 دیا 53000 کا\n33000 ملے\n20000 ادھار', null],
+  ['Kashif\n12,000 cash\nmil gaye', 'received'],
   ['Payment received\nMobile: 0321 7654321\nTotal: 5,000', 'received'],
   ['Payment received\nName: Ali\nTotal: 5,000', 'received'],
   ['Name: Ali\nAmount: 5,000\nPaise mil gaye', 'received'],
@@ -667,6 +681,12 @@ test.each<[string, string[], string?]>([
   ['*SALE*\nPrice: 50,000\nPaid: 20,000 cash, baqi 5 jan', [], '2027-01-05'],
   ['*SALE*\nPrice: 50,000\nPaid: 50,000\nDate: 5/1/2027', ['Date: 5/1/2027'], '2027-01-05'],
   ['*LEN DEN*\nDiya: 5,000 wapsi 5 jan', [], '2027-01-05'],
+  // "Kal" (tomorrow) isn't turned into a date, because the message may be some days old. The user must see that line.
+  ['*SALE*\nPrice: 50,000\nPaid: 30,000\nBaqi: 20,000 Monday ko', ['Baqi: 20,000 Monday ko']],
+  ['*SALE*\nPrice: 50,000\nPaid: 30,000\nباقی: 20,000 جمعہ کو', ['باقی: 20,000 جمعہ کو']],
+  ['*SALE*\nPrice: 50,000\nPayment kal milegi', ['Payment kal milegi']],
+  ['*SALE*\nPrice: 50,000\nDue: 20,000 next week', ['Due: 20,000 next week']],
+  ['*SALE*\nPrice: 50,000\nPayment kal milegi\nDue: 29 dec', [], '2026-12-29'],
 ])('money of another day is not taken for that of today without a word: %j', (message, unread, day) => {
   const { due, unknown } = parseEntryMessage(message)
   expect([unknown, due]).toEqual([unread, day])
@@ -692,8 +712,8 @@ test('the numbers in the name of a phone are no prices, and the price behind it 
     const inOneLine = parseEntryMessage(`*SALE*\n${model} 45,000\nCash`)
     return labelled.price !== 45_000 || (inOneLine.price !== 45_000 && !inOneLine.isUnclear)
   })
-  // Nobody can tell this name from a price without its brand.
-  expect(lostModels).toEqual(['4G 6700'])
+  // Nobody can tell these names from a price without their brand: "3L 45,000" also means 345,000.
+  expect(lostModels).toEqual(['4G 6700', '20L', '10L', '3L'])
 })
 
 test.each([

@@ -97,12 +97,17 @@ function startsNextMessage(line: Line, previousLines: Line[]): boolean {
 
 /** Finds the kind of entry. `null`: the message names none or several, so the user must choose. */
 function findKind(lines: Line[]): EntryKind | null {
-  // In a message about a phone and its price, "paise mil gaye" (money received) isn't a payment of its own.
+  // In a message about a phone and its price, "paise mil gaye" (money received) isn't a payment of its own. The price may also
+  // stand in a sentence above: "A25 bik gaya 47,000 ka" (was sold for 47,000).
   const isBill = lines.some(({ field }) => field && billFields.includes(field))
+  const namesPrice = ({ field, words }: Line) =>
+    !field && has(words, 'sum') && !hasOnly(words, 'sum', 'method')
+  const isPartOfBill = (line: Line) => isBill || lines.slice(0, lines.indexOf(line)).some(namesPrice)
   const detectKinds = (lines: Line[]) =>
-    lines
-      .map(({ text }) => detectEntryKind(parseWords(text)))
-      .filter((kind) => kind && !(isBill && (kind === 'received' || kind === 'paid')))
+    lines.flatMap((line) => {
+      const kind = detectEntryKind(parseWords(line.text))
+      return kind && !((kind === 'received' || kind === 'paid') && isPartOfBill(line)) ? kind : []
+    })
   const firstLabel = lines.findIndex(({ field }) => field && field !== 'sent')
   // Find the words that say whether this is a sale, a purchase or a payment. Search the lines above the first label, then all
   // lines without a label, then labels such as "Received from: Kashif".

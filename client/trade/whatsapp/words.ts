@@ -153,7 +153,7 @@ export const isPhoneName = (text: string) =>
   modelAtStart.test(text) && hasOnly(parseWords(text), 'phone', 'chatter', 'unknown', 'few')
 
 const priceBehindPhone = new RegExp(
-  `((?:^|.*[^\\p{L}\\p{N}])${modelName}(?:[ ,]+(?:${phoneDetail}))*)[ ,]+(${amountPattern})`,
+  `((?:^|.*[^\\p{L}\\p{N}])${modelName}(?:[ ,]+(?:${phoneDetail}|${vocabulary.sale}))*)[ ,]+(${amountPattern})`,
   'iu',
 )
 const priceOfDeal = new RegExp(`(${amountPattern}) me(?:in)?(?= (?:di|li|bech|sold|khar)|$)`, 'iu')
@@ -162,7 +162,9 @@ export const labelPrices = (text: string) =>
   text
     .replace(/@(?= *\d)/, ' Price: ')
     .replace(priceBehindPhone, (match, phone: string, amount: string) =>
-      has(parseWords(match), 'sum') && !isAboutMoney(parseWords(phone)) ? `${phone} Price: ${amount}` : match,
+      has(parseWords(match), 'sum') && !isAboutMoney(parseWords(phone))
+        ? `${phone}\nPrice: ${amount}`
+        : match,
     )
     .replace(priceOfDeal, ' Price: $1;')
 
