@@ -153,9 +153,8 @@ function readSentence(words: Word[], kind: EntryKind | null): Facts | undefined 
   if (!sentenceWords.length) return {}
   if (!kind || isTrade(kind)) {
     // An amount alone on its line is the price of the phone.
-    const isPrice = hasOnly(sentenceWords, 'sum')
     const priceRule = moneyRules[kind === 'purchase' ? 'cost' : 'price']
-    return isPrice ? applyMoneyRule(priceRule, sentenceWords) : readPayment(sentenceWords)
+    return hasOnly(sentenceWords, 'sum') ? applyMoneyRule(priceRule, words) : readPayment(sentenceWords)
   }
 
   const payment = readPayment([{ meaning: 'money' }, ...sentenceWords])

@@ -43,14 +43,11 @@ const fieldByLabel = new Map(
   ),
 )
 
+const removableWords = /^(?:customer|کسٹمر|گاہک)(?:کا)?|(?:کا)?(?:name|نام)$/
 /** Returns the field of a label. "Mobile name" means the same as "Mobile", and "Customer phone" the same as "Phone". */
 export function fieldOfLabel(label: string) {
   const key = normaliseKey(label)
-  const shorterKeys = [
-    key.replace(/(?:کا)?(?:name|نام)$/, ''),
-    key.replace(/^(?:customer|کسٹمر|گاہک)(?:کا)?/, ''),
-  ]
-  return [key, ...shorterKeys].map((key) => fieldByLabel.get(key)).find(Boolean)
+  return fieldByLabel.get(key) ?? fieldByLabel.get(key.replace(removableWords, ''))
 }
 
 /** Keeps only letters and digits: "Phone No." becomes "phoneno". */

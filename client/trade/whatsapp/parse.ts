@@ -53,7 +53,6 @@ export function parseEntryMessage(text: string, chosenKind?: EntryKind): ParsedE
   // The entry leaves out impossible amounts, such as "Paid: 900" for a price of 500. Their lines count as not understood.
   const unreadLines = findUnreadLines(entry)
   const isUnclear = [...unreadLines, ...noteLines].some((line) => mayChangeEntry(line, kind, statedFacts))
-
   const listedLines = linesWithFacts.filter(
     (line) => unreadLines.includes(line) || (!entry.due && hasUnreadDay(line)),
   )
