@@ -140,7 +140,7 @@ function DeviceLineSheet({ line, draft, changeDraft }: DraftProps & { line: Devi
   const isExistingLine = draft.devices.some(({ key }) => key === line.key)
   const formProps = {
     initial: line,
-    isExistingLine,
+    again: isExistingLine,
     otherLines: draft.devices.filter(({ key }) => key !== line.key),
     onSave: (savedLine: DeviceFormLine) =>
       changeDraft({ devices: upsertDeviceLine(draft.devices, savedLine), editing: null }),
