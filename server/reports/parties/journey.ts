@@ -202,7 +202,7 @@ async function exportJourney(
           money.received_at_counter_paisa,
         ),
         figure('money', 'Received later', 'بعد میں وصول', money.received_later_paisa),
-        figure('money', 'Paid at the counter', 'کاؤنٹر پر وصول', money.paid_at_counter_paisa),
+        figure('money', 'Paid at the counter', 'کاؤنٹر پر ادا', money.paid_at_counter_paisa),
         figure('money', 'Paid later', 'بعد میں ادا', money.paid_later_paisa),
         figure('money', 'Profit on sales to them', 'انہیں بیچنے پر منافع', sold.profit_paisa, secret),
         bought.phones > 0 &&

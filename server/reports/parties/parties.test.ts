@@ -383,6 +383,9 @@ test('the journey tells how things stood on a day: a later return has not happen
   })
   expect(now.timeline).toHaveLength(4)
   expect(String((await owner.get(`/exports${path}?format=csv`)).body)).toContain(purchase.no)
+  // What he got for his phone is not what the shop received.
+  const urdu = String((await owner.get(`/exports${path}?format=csv&lang=ur`)).body)
+  expect(urdu).toMatch(/کاؤنٹر پر ادا.*6,?111/)
   const salesman = await hire('salesman')
   for (const root of ['/shop-audit', '/exports']) expect((await salesman.get(root + path)).status).toBe(403)
 })
