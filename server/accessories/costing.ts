@@ -53,7 +53,7 @@ interface Shortfall {
   sale: Pieces
 }
 
-/** Calculates an item's count and value by repeating its movements in order. `sumOfParts` returns the cost of one movement. */
+/** Calculates an item's count and value by repeating its movements in order. `costOf` returns the cost of one movement. */
 export function replaySteps<Item extends Holding>(initialHolding: Item, steps: Step[]) {
   const holding = structuredClone(initialHolding)
   const shortfalls: Shortfall[] = []
