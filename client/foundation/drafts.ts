@@ -1,6 +1,6 @@
 import { type Dispatch, type SetStateAction, useEffect, useState } from 'react'
 import { type NavigationType, useLocation, useNavigationType } from 'react-router'
-import type { Entry } from './connection/entries.ts'
+import { type Entry, useIsMounted } from './connection/entries.ts'
 import { newUuid } from './connection/keys.ts'
 import { useLateResults } from './connection/lateResults.ts'
 import { useOutbox } from './connection/outbox.ts'
@@ -91,6 +91,20 @@ export function useDraftState<Value>(
     if (key !== null && storageKey) saveDraft(key, storageKey, value)
   }, [key, storageKey, value])
   return [value, setValue]
+}
+
+/**
+ * Returns a function for an answer that may come after the user has left the form, when `useDraftState` can't change its draft any
+ * more. Otherwise what was saved would still be in the form when he opens it again.
+ */
+export function useChangeLeftDraft<Value>(key: string | null) {
+  const [storageKey] = useState(() => key !== null && buildStorageKey(key))
+  const isMounted = useIsMounted()
+  return (change: (draft: Value) => Value) => {
+    if (!storageKey || isMounted.current) return
+    const draft = readStored<Value>(storageKey)
+    if (draft !== undefined) writeStored(storageKey, change(draft))
+  }
 }
 
 /** A `useState` for fields that change together. Each field is saved as its own draft, under the prefix and its name. */

@@ -5,7 +5,16 @@ import { useIsMounted } from '../connection/entries.ts'
 import { queryString, refreshShopData } from '../connection/queries.ts'
 import { ApiError } from '../connection/requests.ts'
 import { useShopMutation } from '../connection/shopMutation.ts'
-import { BottomSheet, Button, Form, SaveButton, Text, TextField, useReason } from '../kit/index.ts'
+import {
+  BottomSheet,
+  Button,
+  Form,
+  IgnoreEarlyTaps,
+  SaveButton,
+  Text,
+  TextField,
+  useReason,
+} from '../kit/index.ts'
 import type { TextValue } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { ChangePreviewPanel } from './ChangePreviewPanel.tsx'
@@ -115,36 +124,40 @@ export function DeleteDocumentSheet({
       preview.refetch()
     }
   }
+  const form = (
+    <Form onSubmit={deleteDocument}>
+      <DeleteBlockers kind={kind} id={id} onGo={onClose} />
+      {previewUrl && (
+        <ChangePreviewPanel
+          pv={preview.data}
+          loading={preview.loading}
+          error={preview.error}
+          changed={hasChanged}
+        />
+      )}
+      <DeleteWarning kind={kind} />
+      <TextField {...field} help="void" placeholder={pick('bill.reasonPh')} autoFocus maxLength={300} />
+      <Text text="bill.kept" size="sm" tone="muted" />
+      <SaveButton
+        mutation={{
+          isPending: deleteMutation.isPending,
+          error: isPreviewStale(deleteMutation.error) ? null : deleteMutation.error,
+        }}
+        variant="danger"
+        text={isOnOwnPage ? 'common.confirm' : 'bill.delete'}
+        data-testid="bill-delete-confirm"
+        disabled={isMissing}
+      />
+    </Form>
+  )
   return (
     <BottomSheet
       open
       onClose={onClose}
       title={isOnOwnPage ? 'common.void' : { en: `${pick('bill.delete')} · ${no}` }}
     >
-      <Form onSubmit={deleteDocument}>
-        <DeleteBlockers kind={kind} id={id} onGo={onClose} />
-        {previewUrl && (
-          <ChangePreviewPanel
-            pv={preview.data}
-            loading={preview.loading}
-            error={preview.error}
-            changed={hasChanged}
-          />
-        )}
-        <DeleteWarning kind={kind} />
-        <TextField {...field} help="void" placeholder={pick('bill.reasonPh')} autoFocus maxLength={300} />
-        <Text text="bill.kept" size="sm" tone="muted" />
-        <SaveButton
-          mutation={{
-            isPending: deleteMutation.isPending,
-            error: isPreviewStale(deleteMutation.error) ? null : deleteMutation.error,
-          }}
-          variant="danger"
-          text={isOnOwnPage ? 'common.confirm' : 'bill.delete'}
-          data-testid="bill-delete-confirm"
-          disabled={isMissing}
-        />
-      </Form>
+      {/* If the reason is already filled in, a second quick Enter would delete the document before the user has read this. */}
+      {typedReason ? <IgnoreEarlyTaps>{form}</IgnoreEarlyTaps> : form}
     </BottomSheet>
   )
 }

@@ -1,4 +1,4 @@
-import { screen } from '@testing-library/react'
+import { fireEvent, screen } from '@testing-library/react'
 import type { ReactNode } from 'react'
 import { expect, test, vi } from 'vitest'
 import type { ChangePreview, DeleteBlocker } from '../../../contract/corrections.ts'
@@ -279,6 +279,8 @@ test('a payment for the wrong person is deleted from the same sheet, with the re
   await show(<PaymentEditSheet p={{ ...lent, purpose: null }} onClose={onClose} />)
   typeText(screen.getByTestId('pedit-reason'), 'another man paid')
   await tap(screen.getByRole('button', { name: 'Delete' }))
+  // A key that is held down opens the sheet, and must not delete the payment as well.
+  expect(fireEvent.keyDown(screen.getAllByLabelText('Reason').at(-1)!, { key: 'Enter' })).toBe(false)
   await tap(screen.getByTestId('bill-delete-confirm'))
   expect(requests.filter(({ method }) => method === 'POST')).toMatchObject([
     { path: '/api/v1/payments/7/void', body: { reason: 'another man paid' } },

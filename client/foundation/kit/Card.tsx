@@ -34,7 +34,10 @@ interface Props {
 interface CardProps extends Props {
   title: TextValue
   hint?: TextValue
-  /** Shown at the other end of the card's heading. */
+  /**
+   * Shown at the other end of the card's heading. In a collapsible card it can't be tapped, because the whole heading opens the
+   * card.
+   */
   right?: ReactNode
   /** Set if the page has several such cards. Screen readers then read each button together with the title of its card. */
   labelsButtons?: boolean

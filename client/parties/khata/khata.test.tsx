@@ -13,6 +13,7 @@ import {
   refusal,
 } from '../../testing/server.ts'
 import { KhataPage } from './KhataPage.tsx'
+import { PartyLedgerExport } from './PartyLedgerExport.tsx'
 import { RemindersPage } from './RemindersPage.tsx'
 
 const party = (name: string, balance: number) => aParty({ id: name, name, phone: `0300 ${name}`, balance })
@@ -171,4 +172,13 @@ test('that nobody owes is said only of everyone', async () => {
   screen.getByText('Nobody owes you right now')
   await press('Older than 15 days')
   screen.getByText('Nothing found')
+})
+
+test('on a phone, the ledger is downloaded from inside its card, because a tap on the heading only opens the card', async () => {
+  vi.spyOn(window, 'innerWidth', 'get').mockReturnValue(360)
+  await openScreen(<PartyLedgerExport party={aParty()} />)
+  const download = screen.getByText('Download')
+  expect(download.closest('[hidden]')).toBeTruthy()
+  await tap(screen.getByRole('button', { name: 'Account ledger' }))
+  expect(download.closest('[hidden]')).toBeNull()
 })

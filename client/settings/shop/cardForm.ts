@@ -5,7 +5,7 @@ import { shopKey, waitForRefresh } from '../../foundation/connection/queries.ts'
 import { refreshMe } from '../../foundation/connection/refreshMe.ts'
 import { sendUntypedRequest } from '../../foundation/connection/requests.ts'
 import { useSession } from '../../foundation/connection/session.ts'
-import { useDraftState } from '../../foundation/drafts.ts'
+import { useChangeLeftDraft, useDraftState } from '../../foundation/drafts.ts'
 import { changedFields } from '../../foundation/mergeChanges.ts'
 
 export interface ShopProps {
@@ -25,10 +25,15 @@ export function useCardForm<Fields extends object>(
   save: (changes: Partial<Fields>) => Promise<unknown>,
 ) {
   const [changes, setChanges] = useDraftState<Partial<Fields>>(draftKey, {})
+  const changeLeftDraft = useChangeLeftDraft<Partial<Fields>>(draftKey)
   const write = useMutation({
     mutationFn: save,
-    // Keep what the user has typed while the card was being saved.
-    onSuccess: (_, savedChanges) => setChanges((current) => changedFields(current, savedChanges)),
+    onSuccess(_, savedChanges) {
+      // Keep what the user has typed while the card was being saved.
+      const removeSaved = (current: Partial<Fields>) => changedFields(current, savedChanges)
+      setChanges(removeSaved)
+      changeLeftDraft(removeSaved)
+    },
   })
   const fields: Fields = { ...storedFields, ...changes }
 

@@ -1,4 +1,4 @@
-import { act, cleanup, fireEvent, screen, within } from '@testing-library/react'
+import { act, cleanup, fireEvent, screen, waitFor, within } from '@testing-library/react'
 import { afterEach, expect, test, vi } from 'vitest'
 import { BarcodeSettings } from '../../../contract/settings/labels.ts'
 import type { ShopSettings } from '../../../contract/settings/settings.ts'
@@ -221,4 +221,17 @@ test('a card on a phone stays open until what was typed is saved, and has it aga
   expect(server.shop.owner_name).toBe('Haji Asif')
   fireEvent.click(heading())
   expect(isOpen()).toBe(false)
+})
+
+test('a card whose page was left while it was being saved has nothing to save afterwards', async () => {
+  const server = await openSettings({ owner_name: 'Asif' })
+  typeText(field('Owner / proprietor name'), 'Haji Asif')
+  fireEvent.click(button('save-owner'))
+  cleanup()
+  await waitFor(() => expect([server.sent.length, queryCache.isMutating()]).toEqual([1, 0]))
+
+  // Meanwhile another device has changed it.
+  server.shop.owner_name = 'Bilal'
+  await openScreen(<Shell />)
+  expect(field('Owner / proprietor name').value).toBe('Bilal')
 })

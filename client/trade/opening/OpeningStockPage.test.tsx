@@ -66,6 +66,8 @@ test('the menu leads back to what was entered and is not saved yet, also when th
   expect(await leaveAndReturn()).toEqual(['111', '222'])
   await act(async () => void fireEvent.click(screen.getByText('Save')))
   expect(await leaveAndReturn(() => answer())).toEqual(['222'])
+  // A reload, after which only the draft is left, doesn't offer the saved phone again.
+  expect(Object.values(sessionStorage).filter((draft) => draft.includes('"111"'))).toEqual([])
 })
 
 test.each<{ release: string; lists: Record<string, string[]>; shown: string[] }>([

@@ -4,7 +4,7 @@ import { useState } from 'react'
 import { useNavigate } from 'react-router'
 import { activeShopKey, refreshShopData } from '../../foundation/connection/queries.ts'
 import { apiPost } from '../../foundation/connection/requests.ts'
-import { oldStockFormId, useDraftState, useFormKey } from '../../foundation/drafts.ts'
+import { oldStockFormId, useChangeLeftDraft, useDraftState, useFormKey } from '../../foundation/drafts.ts'
 import { formatMoney, formatNumber } from '../../foundation/format/index.ts'
 import {
   Alert,
@@ -44,8 +44,12 @@ function OpeningStock() {
   const lines = draftLines.filter(({ key }) => !savedLineKeys.has(key))
   const [editedLine, setEditedLine] = useDraftState<DeviceFormLine | null>('opening.editing', null)
   const [wasJustAdded, setWasJustAdded] = useState(false)
-  const removeLine = ({ key }: DeviceFormLine) =>
-    setDraftLines((lines) => lines.filter((line) => line.key !== key))
+  const changeLeftDraft = useChangeLeftDraft<DeviceFormLine[]>('opening.devices')
+  function removeLine({ key }: DeviceFormLine) {
+    const removeFrom = (lines: DeviceFormLine[]) => lines.filter((line) => line.key !== key)
+    setDraftLines(removeFrom)
+    changeLeftDraft(removeFrom)
+  }
   const { save, isSaving, sentCount } = useSendUnits(removeLine)
 
   function startNewLine() {

@@ -1,4 +1,5 @@
 import { Pencil, Plus, Trash2 } from 'lucide-react'
+import type { ComponentProps } from 'react'
 import { useStoragesQuery } from '../../foundation/connection/reads.ts'
 import { useTradeLines } from '../../foundation/connection/session.ts'
 import {
@@ -144,7 +145,8 @@ function DeviceLineSheet({ line, draft, changeDraft }: DraftProps & { line: Devi
     otherLines: draft.devices.filter(({ key }) => key !== line.key),
     onSave: (savedLine: DeviceFormLine) =>
       changeDraft({ devices: upsertDeviceLine(draft.devices, savedLine), editing: null }),
-  }
+    // Without `satisfies`, a misspelled property would be dropped silently.
+  } satisfies ComponentProps<typeof LockedPhoneForm>
   const title = isExistingLine ? 'purchase.editDevice' : line.lock_type ? 'locked.add' : 'purchase.addDevice'
   return (
     <BottomSheet open onClose={() => changeDraft({ editing: null })} title={title}>

@@ -137,6 +137,19 @@ describe('the wizard', () => {
     expect(screen.queryByText('Check the phone is not stolen')).toBeNull()
   })
 
+  test('a phone of the bill that is opened again is saved, and offers no further pieces', async () => {
+    mockServer()
+    signIn()
+    presetDrafts('purchase.', aDraft({ step: 1, chosen: true }))
+    await open('/purchase/new?step=2')
+    const severalPieces = () => screen.queryByText('Several pieces of the same (same model, colour and cost)')
+    await tap(screen.getByRole('button', { name: /^Edit/ }))
+    expect([button('Save').type, severalPieces()]).toEqual(['submit', null])
+    await tap(button('Close'))
+    await tap(button('Add device'))
+    expect([button('Add').type, severalPieces()]).toEqual(['submit', expect.anything()])
+  })
+
   test('a skip that fails keeps the purchase, and the buttons of its unit', async () => {
     const requests = mockServer({
       ...saves({ kind: 'walk_in', lines: [unit('a', 'pending'), unit('b', 'pending')] }),
