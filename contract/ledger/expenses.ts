@@ -93,8 +93,8 @@ const Drawer = strictObject({
   /** The old difference, if a later entry of exactly this amount has probably corrected it. `old_difference` is then `null`. */
   corrected_difference: CashDifference.nullable(),
   /**
-   * Whether no earlier count was without the difference. Cash that is left over may then have been in the drawer before the shop's
-   * first day.
+   * Whether cash was left over at every earlier count. It may then have been in the drawer before the shop's first day, even if
+   * the amount has changed since.
    */
   since_first_close: z.boolean(),
 })

@@ -94,7 +94,7 @@ test('three days of money come out to the rupee, and earlier days stay as they s
     closed: false,
     close: null,
     old_difference: { amount: -100, since: '2026-03-02' },
-    since_first_close: true,
+    since_first_close: false,
     corrected_difference: null,
   })
   expect((await figures()).lending_late).toBe(1)

@@ -346,6 +346,20 @@ test('a difference of the drawer is told again each evening, with its first day,
   expect(await count(500)).toMatchObject({ difference: 0, old_difference: null, since_first_close: false })
 })
 
+test('change from before the first day is asked about until a count is without a surplus, also after it has grown', async () => {
+  await travelTo(days[0])
+  const { owner } = await startShop()
+  const count = async (day: Day, counted: number) => {
+    await travelTo(day)
+    const { since_first_close } = await expectOk<DayClosePreview>(owner.get('/expenses/day-close/preview'))
+    await expectOk(owner.post('/expenses/day-close', { counted }))
+    return since_first_close
+  }
+  // On the second day, somebody forgets to write down a sale of 300.
+  expect([await count(days[0], 5_000), await count(days[1], 5_300)]).toEqual([true, true])
+  expect([await count(days[2], 0), await count(days[3], 5_300)]).toEqual([true, false])
+})
+
 test.each([
   { by: 'the forgotten tea', since: null },
   { by: 'the forgotten tea, dated on its own day', since: null },

@@ -54,9 +54,10 @@ async function readOldDifference(tx: Transaction, shop: string, day: Day): Promi
     from last join compared on compared.day > coalesce((
       select max(day) from compared where not is_as_large or is_corrected and day < last.day
     ), '-infinity') group by last.paisa`)
-  const { first_day } = await tx.one<{ first_day: Day | null }>(sql`
-    select min(day) as first_day from day_close where shop_id = ${shop} and day < ${day}`)
-  const since_first_close = first_day === (row?.since ?? null)
+  const { since_first_close } = await tx.one<{ since_first_close: boolean }>(sql`
+    select not exists (
+      select from day_close where shop_id = ${shop} and day < ${day} and ${drawerDifferencePaisaSql} <= 0
+    ) as since_first_close`)
   if (!row) return { old_difference: null, corrected_difference: null, since_first_close }
   const { is_corrected, ...difference } = row
   return is_corrected
