@@ -17,7 +17,7 @@ export const listKhataPayments = (tx: Transaction, shop: string, saleIds: string
   tx.list<KhataPayment>(sql`
     select sale.id as sale_id, source, sum(part.amount_paisa)::bigint as paisa
     from ${laterPayments} part
-    join sale on sale.shop_id = part.shop_id and sale.id = part.document_id and part.at <= sale.at
+    join sale on sale.shop_id = part.shop_id and sale.id = part.document_id
     left join debt paying on is_document and paying.shop_id = part.shop_id and paying.document_id = part.payment_id
     left join purchase on purchase.shop_id = part.shop_id and purchase.id = paying.document_id
     cross join lateral (
@@ -34,6 +34,8 @@ export const listKhataPayments = (tx: Transaction, shop: string, saleIds: string
       end as source
     ) described
     where part.shop_id = ${shop} and part.document_id = any(${saleIds}::uuid[]) and not is_cover
+      -- Compare when the customer's money came to the khata. An edit of the sale can have set it against the sale again, later.
+      and case when not is_document then part.at when paying.direction = 'out' then paying.created_at else paying.credit_since end <= sale.at
     group by sale.id, source order by source`)
 
 const words = (en: string, roman: string, ur: string): KhataWords => ({ en, roman, ur })

@@ -102,7 +102,7 @@ export const saleDeeds: Deeds = {
         from_khata,
       })
       // The counter has taken only the rest, so the bill must be paid.
-      expect(answer.code).not.toBe('preview_stale')
+      expect(answer.code).not.toBe('customer_money_used')
       if (answer.status < 400) expect(answer.body).toMatchObject({ status: 'paid', balance_due: 0 })
       return { ...answer, undo: () => till.byManager('POST /sales/:id/void', { id: answer.body.id, reason }) }
     },

@@ -31,6 +31,7 @@ async function startWithAdvances() {
   }
 }
 
+const thing = (unit_price: number) => [{ description: 'Thing', qty: 1, unit_price }]
 const give = (user: TestUser, party_id: string, amount: number, more = {}) =>
   expectOk<{ id: string }>(user.post('/payments', { party_id, direction: 'in', amount, ...more }))
 const balanceOf = async (user: TestUser, { id }: { id: string }) =>
@@ -111,7 +112,6 @@ test.each([
 ])('of the money that the shop holds, $rule', async ({ old, advance, purpose, sale, left }) => {
   const { owner } = await startShop()
   const { id: party_id } = await addParty(owner, 'Ali')
-  const thing = (unit_price: number) => [{ description: 'Thing', qty: 1, unit_price }]
   const bills = [await sell(owner, { party_id, misc: thing(2_000), paid: 0, ...old })]
   await give(owner, party_id, advance, purpose ? { purpose } : { allocations: [] })
   bills.push(await sell(owner, { party_id, misc: thing(4_500), paid: 1_500, ...sale }))
@@ -169,6 +169,48 @@ test.each([
   expect(await readOpen()).toEqual(before)
   await checkBooks(shop.id)
 })
+
+test.each([
+  {
+    owed: 'the credit of a return',
+    source: 'From your earlier bill',
+    async owe(owner: TestUser, party_id: string) {
+      const { id: invoice_id, lines } = await sell(owner, { party_id, misc: thing(3_000) })
+      const line_ids = [lines[0]!.id]
+      return owner.post('/returns/sale', { invoice_id, line_ids, settlement: 'credit' })
+    },
+  },
+  {
+    owed: 'an old balance',
+    source: 'From your old balance',
+    owe: (owner: TestUser, id: string) =>
+      owner.post(`/ledger/parties/${id}/opening-balance`, { party_owes: false, amount: 3_000 }),
+  },
+])(
+  '$owed still stands on the bill after edits, also after the edit of a wrong customer',
+  async ({ owe, source }) => {
+    const { owner } = await startShop()
+    const [ali, sana] = [await addParty(owner, 'Ali'), await addParty(owner, 'Sana')]
+    await expectOk(owe(owner, ali.id))
+    let sale = await sell(owner, { party_id: ali.id, misc: thing(4_500), paid: 1_500 })
+    const edit = async (changes: object) => {
+      const request = { ...unchangedEdit(sale), ...changes }
+      sale = await expectOk<SavedSale>(owner.post(`/sales/${sale.id}/replace`, request))
+    }
+    const checkSource = async (fromKhata: number) => {
+      expect(sale).toMatchObject({ status: 'paid', paid_from_khata: fromKhata })
+      expect((await owner.get(`/sales/${sale.id}/receipt`)).body).toContain(source)
+    }
+    await edit({ misc: thing(4_000), total: 4_000 })
+    await checkSource(2_500)
+    await edit({ misc: thing(4_500), total: 4_500 })
+    await checkSource(3_000)
+    await edit({ party_id: sana.id })
+    expect(sale).toMatchObject({ balance_due: 3_000, paid_from_khata: 0 })
+    await edit({ party_id: ali.id })
+    await checkSource(3_000)
+  },
+)
 
 test('a sale that counts on money which another sale has used is refused, unless it was made offline', async () => {
   const { owner, ali, phone } = await startWithAdvances()
