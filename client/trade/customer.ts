@@ -4,11 +4,12 @@ import { type Entry, isBeingSent } from '../foundation/connection/entries.ts'
 import { useOutbox } from '../foundation/connection/outbox.ts'
 import { ApiError, apiGet } from '../foundation/connection/requests.ts'
 
+const hasLateWrite = ({ queue }: Pick<ReturnType<typeof useOutbox.getState>, 'queue'>, party: Party | null) =>
+  party !== null && queue.some(({ body }) => (body as { party_id?: string | null }).party_id === party.id)
+
 /** Hides the free money of a customer whose sale or payment still waits in the outbox, because it may be used up already. */
 export function hideUncertainFreeMoney(party: Party): Party {
-  const { queue } = useOutbox.getState()
-  const hasLateWrite = queue.some(({ body }) => (body as { party_id?: string | null }).party_id === party.id)
-  if (!hasLateWrite) return party
+  if (!hasLateWrite(useOutbox.getState(), party)) return party
   return { ...party, balance: Math.max(0, party.balance), bills_balance: Math.max(0, billsBalance(party)) }
 }
 
@@ -35,4 +36,10 @@ export function useReloadCustomer(customer: Party | null, entry: Entry, onLoaded
     if (!customer || isBeingSent(entry)) return
     void reloadCustomer(customer).then((party) => party.id === customer.id && onLoaded(party))
   }, [])
+  // Another tab may put a sale to the same customer into the outbox, after he was chosen here.
+  const isUncertain = useOutbox((outbox) => hasLateWrite(outbox, customer))
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only when the outbox changes
+  useEffect(() => {
+    if (customer && isUncertain && !isBeingSent(entry)) onLoaded(hideUncertainFreeMoney(customer))
+  }, [isUncertain])
 }

@@ -611,6 +611,19 @@ test('money that another sale has used meanwhile is asked about again', async ()
   expect(isDisabled(button('Complete sale'))).toBe(true)
 })
 
+test('money that a sale in another tab may have used is no longer offered without internet', async () => {
+  clearOutbox()
+  onTestFinished(clearOutbox)
+  const ali = aParty({ balance: -3_000 })
+  mockServer({ 'GET /parties/:id': ali })
+  await openWith({ lines: [saleLineOf(aUnit())], party: ali })
+  await tap(button('Take Rs. 42,000'))
+  act(() => void queuePayment('ali', 'out'))
+  await waitFor(() => expect(screen.queryByText('Rs. 3,000 of his money is with you')).toBeNull())
+  await tap(button('Complete sale'))
+  expect(screen.getByRole('dialog').textContent).toMatch(/Paid now45,000/)
+})
+
 test.each([
   { since: 'nothing', balance: 0, take: [42_000, 43_000], from_khata: 3_000 },
   { since: 'another bill on udhaar', balance: 500, take: [42_000, 43_000], from_khata: 3_000 },
