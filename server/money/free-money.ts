@@ -222,27 +222,39 @@ export function planAdjustments(
     }
   }
 
-  // Paying one bill can free money for others, so repeat until nothing changes. Stop after 200 passes, because in rare cases each
-  // pass moves only one rupee.
-  let covers: Cover[] = []
-  for (let planned = -1, pass = 0; planned < plan.in.length + plan.out.length && pass < 200; pass++) {
-    planned = plan.in.length + plan.out.length
-    const replay = replayFreeMoney(items)
-    covers = replay.covers
-    const freeMoney = items.map((item) => ({
-      ...item,
-      paisa: (usesLending && replay.openLendings.get(item.id)) || replay.advances.get(item.id) || 0,
-    }))
-    for (const direction of directions) payBills(direction, freeMoney)
+  /** Sets what the party owes against what the shop owes, as far as free money (`covers`) doesn't pay it already. */
+  const setOffDebts = (covers: Cover[]) => {
+    const coveredById = new Map<string, Paisa>()
+    for (const { document_id, amount_paisa } of covers)
+      coveredById.set(document_id, (coveredById.get(document_id) ?? 0) + amount_paisa)
+    const itemByDebt = new Map<OpenAmount, OpenAmount>()
+    for (const item of sortByDue(items, day)) {
+      const paisa = item.paisa - (coveredById.get(item.id) ?? 0)
+      if (/bill|charge/.test(item.kind) && paisa > 0) itemByDebt.set({ ...item, paisa }, item)
+    }
+    const [receivables, payables] = directions.map((direction) =>
+      [...itemByDebt.keys()].filter((debt) => debt.direction === direction),
+    ) as [OpenAmount[], OpenAmount[]]
+    for (const payable of payables)
+      offset(payable, receivables, (receivable, amount_paisa) => {
+        plan.setOffs.push({ receivable_id: receivable.id, payable_id: payable.id, amount_paisa })
+        for (const debt of [receivable, payable]) itemByDebt.get(debt)!.paisa -= amount_paisa
+      })
   }
 
-  for (const { document_id, amount_paisa } of covers) amountById.get(document_id)!.paisa -= amount_paisa
-  const debts = sortByDue(items, day).filter(({ kind, paisa }) => /bill|charge/.test(kind) && paisa > 0)
-  const receivables = debts.filter(({ direction }) => direction === 'in')
-  for (const payable of debts.filter(({ direction }) => direction === 'out'))
-    offset(payable, receivables, (receivable, amount_paisa) =>
-      plan.setOffs.push({ receivable_id: receivable.id, payable_id: payable.id, amount_paisa }),
-    )
+  // Paying one bill can free money for others, so repeat until nothing changes. Stop after 200 passes, because in rare cases each
+  // pass moves only one rupee.
+  const countPlanned = () => plan.in.length + plan.out.length + plan.setOffs.length
+  for (let planned = -1, pass = 0; planned < countPlanned() && pass < 200; pass++) {
+    planned = countPlanned()
+    const { openLendings, advances, covers } = replayFreeMoney(items)
+    const freeMoney = items.map((item) => ({
+      ...item,
+      paisa: (usesLending && openLendings.get(item.id)) || advances.get(item.id) || 0,
+    }))
+    for (const direction of directions) payBills(direction, freeMoney)
+    if (planned === countPlanned()) setOffDebts(covers)
+  }
   return plan
 }
 

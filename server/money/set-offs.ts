@@ -49,6 +49,9 @@ export async function lowerOverpaidSetOff(
     order by set_off.id desc limit 1`)
   if (!setOff) return 0
   await changeSetOff(tx, shop, setOff.id, -setOff.overpaid_paisa)
+  // If an edit says that the customer has paid his bill in another way, the set-off isn't agreed any more, and never rises again.
+  await tx.run(sql`
+    update set_off set agreed_paisa = amount_paisa where shop_id = ${shop} and id = ${setOff.id} and receivable_id = ${documentId}`)
   return setOff.overpaid_paisa
 }
 
