@@ -230,6 +230,32 @@ test('what was paid is corrected after the sale, beside later payments, and goes
   await checkBooks(id)
 })
 
+test('a seller who had got his money at once owes again for the phone that he seemed to buy with it', async () => {
+  const { id, owner } = await startShop()
+  const ali = await addParty(owner)
+  const bill = await buy(owner, { party_id: ali.id, devices: [await phoneLine(50_000)] })
+  const devices = [unitLine(await enterPhone(owner), 60_000)]
+  const sale = await sell(owner, { party_id: ali.id, devices, paid: 10_000, from_khata: 50_000 })
+  // The sale of his phone prevents the edit of the purchase.
+  await sell(owner, { devices: [unitLine({ id: bill.lines[0]!.device_id! }, 55_000)] })
+  const path = `/purchases/${bill.id}/paid`
+  const open = async () => [
+    await khata(owner, ali.id),
+    (await owner.get(`/sales/${sale.id}`)).body.balance_due,
+  ]
+  const figures = { max_at_purchase: 50_000, paid_later: 0 }
+  expect((await owner.get(path)).body).toEqual({ paid_at_purchase: 0, ...figures })
+
+  await expectOk(owner.post(path, { paid_now: 50_000, reason }))
+  expect([await open(), (await owner.get(path)).body]).toEqual([
+    [50_000, 50_000],
+    { paid_at_purchase: 50_000, ...figures },
+  ])
+  await expectOk(owner.post(path, { paid_now: 20_000, reason }))
+  expect(await open()).toEqual([20_000, 20_000])
+  await checkBooks(id)
+})
+
 test('a correction leaves a closed day as it was counted', async () => {
   const { owner } = await startShop()
   const day = addDays(today(), -2)

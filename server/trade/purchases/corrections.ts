@@ -309,17 +309,24 @@ async function bookCorrection(
 interface Bill extends LiveBill {
   party_id: string
   day: Day
+  /** What was paid after the purchase, without set-offs. */
   later_paisa: Paisa
-  /** The highest amount that can be recorded as paid: what was paid with the bill, and what is still due. */
+  /**
+   * The highest amount that can be recorded as paid: what was paid with the bill, what is still due, and what set-offs have paid.
+   * If the shop had already paid that part in money, the seller owes again for what he has bought with it.
+   */
   most_paisa: Paisa
 }
 
 async function readBill(tx: Transaction, shop: string, id: string): Promise<Bill> {
   const bill = await readLiveBill(tx, shop, 'purchase', id)
   const details = await tx.one<Omit<Bill, keyof LiveBill> & { party_id: string }>(sql`
-    select purchase.party_id, purchase.day, debt.settled_paisa as later_paisa,
-      paid_paisa + debt.due_paisa as most_paisa
-    from purchase ${withDebt('purchase')} where purchase.shop_id = ${shop} and purchase.id = ${id}`)
+    select purchase.party_id, purchase.day, settled_paisa - set_off.paisa as later_paisa,
+      paid_paisa + due_paisa + set_off.paisa as most_paisa
+    from purchase ${withDebt('purchase')} cross join lateral (
+      select coalesce(sum(amount_paisa), 0)::bigint as paisa from set_off where shop_id = purchase.shop_id and payable_id = purchase.id
+    ) set_off
+    where purchase.shop_id = ${shop} and purchase.id = ${id}`)
   return { ...bill, ...details }
 }
 
