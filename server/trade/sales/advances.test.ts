@@ -231,6 +231,26 @@ test('a sale that counts on money which another sale has used is refused, unless
   expect(late.body).toMatchObject({ balance_due: 3_000, party_balance_after: 3_000 })
 })
 
+test('what he returned of a bill pays for a higher price on the same bill, as its edit has shown', async () => {
+  const { id: shop, owner } = await startShop()
+  const ali = await addParty(owner, 'Ali')
+  let sale = await sell(owner, { party_id: ali.id, misc: [...thing(800), ...thing(400)], paid: 1_200 })
+  const request = { invoice_id: sale.id, line_ids: [sale.lines[0]!.id], settlement: 'credit' }
+  await expectOk(owner.post('/returns/sale', request))
+  const raisePrice = async (unit_price: number, from_khata: number) => {
+    const { body } = await owner.get(`/sales/${sale.id}`)
+    const edit = { ...unchangedEdit(body), misc: thing(unit_price), total: unit_price, from_khata }
+    const answer = await owner.post(`/sales/${sale.id}/replace`, edit)
+    if (answer.status === 200) sale = answer.body
+    return [answer.code, sale.balance_due, await balanceOf(owner, ali)]
+  }
+  expect(await raisePrice(600, 200)).toEqual([undefined, 0, -600])
+  expect(await raisePrice(1_500, 600)).toEqual([undefined, 300, 300])
+  // He has no more than that.
+  expect(await raisePrice(1_600, 1_000)).toEqual(['customer_money_used', 300, 300])
+  await checkBooks(shop)
+})
+
 test('a phone that paid a bill and goes back to its seller leaves the bill unpaid, until that return is undone', async () => {
   const { id: shop, owner } = await startShop()
   const ali = await addParty(owner, 'Ali')

@@ -1,6 +1,6 @@
 import { randomBytes, randomUUID } from 'node:crypto'
 import { daysBetween, shopDay } from '../../../contract/days.ts'
-import { type Paisa, type Rupees, sumOf, toPaisa } from '../../../contract/money.ts'
+import { type Paisa, sumOf, toPaisa } from '../../../contract/money.ts'
 import type { LineTotals } from '../../../contract/trade/sale-totals.ts'
 import { makerColumns } from '../../core/activity.ts'
 import { sql, type Transaction } from '../../core/database/database.ts'
@@ -52,7 +52,7 @@ export async function saveSale(
   const previouslyUnpaid =
     replaces && replaces.party_id === party ? replaces.total_paisa - replaces.paid_paisa : 0
   if (debt && !plan && !request.due_date && (sale.open > previouslyUnpaid || request.from_khata))
-    await payWithCustomerMoney(tx, asker, debt, request.from_khata ?? 0)
+    await payWithCustomerMoney(tx, asker, debt, sale)
 
   const lines = listSaleLines(sale).map((line) => ({ ...line, id: randomUUID(), sale_id: id, day }))
   const bill = {
@@ -101,13 +101,18 @@ export async function saveSale(
 }
 
 /** Pays the bill with the customer's money on his khata. Refuses the sale if that pays less than the screen has shown. */
-async function payWithCustomerMoney(tx: Transaction, asker: Asker, debt: NewDebt, shownAmount: Rupees) {
+async function payWithCustomerMoney(
+  tx: Transaction,
+  asker: Asker,
+  debt: NewDebt,
+  { request, openOnScreen }: CheckedSale,
+) {
   const { id } = debt.document
   await payFromKhata(tx, asker, debt.party, id)
   // A sale that was made offline can't be refused anymore: what is missing stays as udhaar.
-  if (!shownAmount || asker.madeAt) return
+  if (!request.from_khata || asker.madeAt) return
   const { due_paisa } = (await findDebt(tx, asker.shop, id))!
-  if (due_paisa > debt.amount_paisa - toPaisa(shownAmount)) throw new Refusal('customer_money_used')
+  if (due_paisa > openOnScreen - toPaisa(request.from_khata)) throw new Refusal('customer_money_used')
 }
 
 /**
