@@ -1,5 +1,5 @@
 import type { Day } from '../../contract/days.ts'
-import type { Paisa } from '../../contract/money.ts'
+import { type Paisa, sumOf } from '../../contract/money.ts'
 import { readKhata } from '../books/khata.ts'
 import { rawSql, sql, type Transaction } from '../core/database/database.ts'
 import type { Asker } from '../core/http/requests.ts'
@@ -23,6 +23,7 @@ interface BillFacts {
   no: string
   /** The bill's total without returned goods. `lines` doesn't contain these either. */
   total_paisa: Paisa
+  returned_paisa: Paisa
   due_paisa: Paisa
   /** The part of `due_paisa` that isn't covered by free money on the khata. */
   khata_paisa: Paisa
@@ -90,8 +91,12 @@ export async function writeBillMessages(
     const { balance_paisa: balance } = await readKhata(tx, asker.shop, bill.party_id)
     const showsBalance = kind === 'sale' && (bill.due_paisa > 0 || balance !== 0)
     const coveredPaisa = bill.due_paisa - bill.khata_paisa
-    const khataPayments = kind === 'sale' ? await listKhataPayments(tx, asker.shop, [id]) : []
+    // After a return, these payments no longer add up to the total of what is left on the bill.
+    const khataPayments =
+      kind === 'sale' && !bill.returned_paisa ? await listKhataPayments(tx, asker.shop, [id]) : []
+    const otherPaymentsPaisa = bill.total_paisa - bill.due_paisa - sumOf(khataPayments, ({ paisa }) => paisa)
     const khataText = joinLines(
+      khataPayments.length > 0 && otherPaymentsPaisa > 0 && `${texts.paid}: ${money(otherPaymentsPaisa)}`,
       ...khataPayments.map(({ source, paisa }) => `${khataSources[source][language]}: ${money(paisa)}`),
       coveredPaisa > 0 && `${texts[kind].held}: ${money(coveredPaisa)}`,
       formatUnpaid(bill.khata_paisa),
@@ -161,7 +166,7 @@ const joinLines = (...lines: (string | false | null)[]) => lines.filter(Boolean)
 function readBillFacts(tx: Transaction, shop: string, kind: BillKind, id: string) {
   const table = rawSql(kind)
   return tx.one<BillFacts>(sql`
-    select no, total_paisa - returned_paisa as total_paisa, ${duePaisaSql} as due_paisa, ${dueAfterFreeMoneyPaisaSql()} as khata_paisa, debt.due_date, bill.party_id, party.name, party.name_ur,
+    select no, total_paisa - returned_paisa as total_paisa, returned_paisa, ${duePaisaSql} as due_paisa, ${dueAfterFreeMoneyPaisaSql()} as khata_paisa, debt.due_date, bill.party_id, party.name, party.name_ur,
       coalesce(party.whatsapp, party.phone) as phone,
       (select no from ${table} where shop_id = bill.shop_id and id = bill.replaces_id) as replaces,
       array(
@@ -196,6 +201,7 @@ const en = {
   more: (count: number) => `and ${count} more`,
   total: 'Total',
   returned: 'Everything on this bill was returned.',
+  paid: 'Paid',
   left: 'On udhaar',
   promised: 'Promised by',
   by: 'By',
@@ -219,6 +225,7 @@ const ur: typeof en = {
   more: (count) => `اور ${count} مزید`,
   total: 'کل',
   returned: 'اس بل کا سارا مال واپس ہو چکا ہے۔',
+  paid: 'ادا',
   left: 'ادھار',
   promised: 'وعدے کی تاریخ',
   by: 'اندراج',

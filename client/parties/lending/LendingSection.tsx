@@ -3,8 +3,8 @@ import { CalendarClock, HandCoins, Handshake, Wallet } from 'lucide-react'
 import { useState } from 'react'
 import type { LendingDue, LendingSummary } from '../../../contract/ledger/payments.ts'
 import type { Party } from '../../../contract/parties.ts'
+import { postEntry, useEntry } from '../../foundation/connection/entries.ts'
 import { useShopQuery, waitForRefresh } from '../../foundation/connection/queries.ts'
-import { apiPost } from '../../foundation/connection/requests.ts'
 import { formatDate, formatMoney, formatNumber } from '../../foundation/format/index.ts'
 import {
   Alert,
@@ -40,6 +40,8 @@ function Lending({ party, summary }: { party: Party; summary: LendingSummary }) 
   const { pick } = useUiLanguage()
   const [sheet, setSheet] = useState<LendingSheet>()
   const [notice, setNotice] = useState<TextValue>()
+  // With its key, a quick second tap gets the answer to the first one, and not that nothing is left to adjust.
+  const settleEntry = useEntry()
   // Runs one action at a time. All buttons are blocked until the action is saved and the figures are loaded again.
   const taskMutation = useMutation({
     mutationFn: (task: () => Promise<unknown>) => task(),
@@ -53,7 +55,7 @@ function Lending({ party, summary }: { party: Party; summary: LendingSummary }) 
   }
   const settleWithFreeMoney = () =>
     taskMutation.mutate(async () => {
-      const { total } = await apiPost(`/api/v1/payments/settle/${party.id}`, {})
+      const { total } = await postEntry(settleEntry, `/api/v1/payments/settle/${party.id}`, {})
       setNotice(withValues('lending.adjusted', { amount: formatMoney(total) }))
     })
   const canSettle = adjustmentSides.some((side) => settle[side].amount > 0)

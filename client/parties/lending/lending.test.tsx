@@ -84,6 +84,17 @@ test('on a phone the card is closed, and says what there is to do in it', async 
   expect(screen.getByText('Rs. 3,000 that we owe them can pay what they owe us')).toBeTruthy()
 })
 
+test('two quick taps adjust once, and say what was adjusted', async () => {
+  summary = { ...nothing, settle: { ...nothing.settle, both: { amount: 3000 } } }
+  answers['POST /payments/settle/:party_id'] = () => ({ total: written().length > 1 ? 0 : 3000 })
+  await openScreen(<LendingSection party={ali} />)
+  const adjust = screen.getByRole('button', { name: 'Adjust now' })
+  fireEvent.click(adjust)
+  await tap(adjust)
+  expect(written()).toHaveLength(1)
+  expect(screen.getByText('Adjusted Rs. 3,000')).toBeTruthy()
+})
+
 test.each([
   ['owner', 7],
   ['salesman', 0],

@@ -11,7 +11,7 @@ const labelsByField = {
   person:
     'customer cust gahak gahk grahak name fullname naam party person banda dealer dealername supplier client گاہک کسٹمر نام ڈیلر',
   from: 'from seller bechnewala boughtfrom purchasefrom receivedfrom',
-  to: 'to buyer kharidar khareedar soldto saleto paidto givento خریدار',
+  to: 'to buyer boughtby purchasedby purchaseby kharidar khareedar soldto saleto paidto givento خریدار',
   phone:
     'phone phoneno phonenumber number no mobileno mobilenumber cell contact fon whatsapp ph contactno contactnumber sellerno نمبر فون موبائلنمبر',
   cnic: 'cnic idcard id shanakhti nic شناختی',

@@ -478,6 +478,8 @@ test.each<[string, object, EntryKind?]>([
   ['*SALE*\nکسٹمر: علی\nSold by: Danish', { person: 'علی', by: 'Danish', unknown: [] }],
   ['*SALE*\nSeller: Danish\nCustomer: Ali', { person: 'Ali', by: 'Danish', unknown: [] }],
   ['*PURCHASE*\nBuyer: Danish\nSeller: Ali', { person: 'Ali', by: 'Danish', unknown: [] }],
+  ['*PURCHASE*\nBought by: Danish\nSeller: Ali', { person: 'Ali', by: 'Danish', unknown: [] }],
+  ['*SALE*\nPurchased by: Ali', { person: 'Ali', unknown: [] }],
   ['Received from Ali 0300-1234567\nAmount: 5,000', { amount: 5_000, unknown: ['Received from Ali 0300-1234567'] }],
   ['*SALE*\nAli 0300-1234567', { phone: undefined, unknown: ['Ali 0300-1234567'] }],
   // Labels that don't exist in this kind of entry.
@@ -574,6 +576,7 @@ test.each<[string, EntryKind | null]>([
   ['iPhone 13 sold to Ali', 'sale'],
   ['Ali sold his iPhone 13 to us', null],
   ['Khareedar: Ali', null],
+  ['Bought by: Ali\nMobile: iPhone 13\nPrice: 85,000', null],
   ['Khareedari\nSeller: Ali', 'purchase'],
   ['Khareedna hai', null],
   ['New sale\nCustomer: Ali\nTotal: 50,000\nReceived: 20,000', 'sale'],

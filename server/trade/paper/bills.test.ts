@@ -224,7 +224,7 @@ test('paper, code, message and the shop’s own page ask for no more than he owe
     'Your money with the shop: Rs. 10,000\nOn udhaar: Rs. 20,000\nRs. 10,000 is due on 01-03-2099.\nYour khata now stands at Rs. 20,000.',
   )
 
-  const kamran = await addParty(owner, 'Kamran')
+  const kamran = await addParty(owner, 'Kamran', { phone: '03214445557' })
   await expectOk(owner.post('/payments', { party_id: kamran.id, direction: 'in', amount: 700 }))
   const paid = await sell(owner, { party_id: kamran.id, misc: [cable], paid: 300 })
   expect(await printed(owner, paid.id)).toContain('Paid Rs. 300 From your advance Rs. 700 Paid in full.')
@@ -233,6 +233,14 @@ test('paper, code, message and the shop’s own page ask for no more than he owe
     ['Paid with the bill', 300],
     ['From your advance', 700],
   ])
+  const readMessage = async () => (await owner.get('/notifications')).body[0].body
+  expect(await readMessage()).toContain(
+    'Total: Rs. 1,000\nPaid: Rs. 300\nFrom your advance: Rs. 700\nThank you.',
+  )
+  const returned = { invoice_id: paid.id, line_ids: [paid.lines[0]!.id], settlement: 'credit' }
+  const back = await expectOk<{ id: string }>(owner.post('/returns/sale', returned))
+  expect(await readMessage()).toContain('was returned.\nBilal Mobiles owes you Rs. 1,000.\n')
+  await expectOk(owner.post(`/returns/${back.id}/void`, { reason: 'Typed wrong' }))
 
   const sana = await addParty(owner, 'Sana')
   const old = await sell(owner, { party_id: sana.id, misc: [cable], paid: 200, due_date: '2099-02-01' })
