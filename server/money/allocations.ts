@@ -141,9 +141,13 @@ const undoCreditUses = (tx: Transaction, shop: string, filter: Sql) =>
 
 /**
  * Undoes credit uses that exceed their credit, the latest first. This happens, for example, when the return that gave the credit
- * is reversed.
+ * is reversed. Returns true if something was undone.
  */
-export async function undoUnfundedCreditUses(tx: Transaction, shop: string, partyId: string) {
+export async function undoUnfundedCreditUses(
+  tx: Transaction,
+  shop: string,
+  partyId: string,
+): Promise<boolean> {
   const unfundedUse = await tx.find<StoredCreditUse & { missing_paisa: Paisa }>(sql`
     select id, credit_id, document_id, amount_paisa, missing_paisa
     from (
@@ -156,10 +160,11 @@ export async function undoUnfundedCreditUses(tx: Transaction, shop: string, part
       where debt.shop_id = ${shop} and party_id = ${partyId} and (settled_paisa <> debt.amount_paisa or covered_paisa > 0)
     ) use
     where missing_paisa > 0 order by id desc limit 1`)
-  if (!unfundedUse) return
+  if (!unfundedUse) return false
   const { missing_paisa, ...creditUse } = unfundedUse
   await reduceCreditUse(tx, shop, creditUse, missing_paisa)
   await undoUnfundedCreditUses(tx, shop, partyId)
+  return true
 }
 
 type StoredCreditUse = CreditUse & { id: number }

@@ -89,8 +89,9 @@ export async function recountKhata(
   earlierStates: string[] = [],
 ): ReturnType<typeof readFreeMoney> {
   await cancelOutdatedMessages(tx, shop, partyId)
-  await adjustSetOffs(tx, shop, partyId)
-  await undoUnfundedCreditUses(tx, shop, partyId)
+  // Undoing a credit use can change how much the same document may pay as a set-off.
+  do await adjustSetOffs(tx, shop, partyId)
+  while (await undoUnfundedCreditUses(tx, shop, partyId))
   const freeMoney = await readFreeMoney(tx, shop, partyId)
   const { khataAmounts, openLendings, advances } = freeMoney
   const creditIds = new Set(khataAmounts.flatMap(({ id, kind }) => (kind === 'credit' ? id : [])))
