@@ -491,7 +491,7 @@ create index debt_open on debt (shop_id, party_id) where settled_paisa <> amount
 -- For finding the debts of some days, when the books are checked.
 create index debt_day on debt (shop_id, day);
 create index debt_unpaid on debt (shop_id, direction, party_id) where due_paisa > 0;
-create index debt_party on debt (shop_id, party_id);
+create unique index debt_party on debt (shop_id, party_id, document_id);
 
 -- The part of a payment that pays a debt. The row is deleted if the payment or the document is voided.
 create table allocation (
@@ -1914,7 +1914,7 @@ create table message_tally (
 
 -- What the shop owes a party on one document (`payable_id`) can pay what the party owes on another (`receivable_id`). `amount_paisa`
 -- is part of `settled_paisa` of both debts. The foreign keys also protect the debts from servers of an older release, which don't
--- know this table: they can't delete one of the two documents and leave the other one paid.
+-- know this table: they can't delete one of the two documents, or give it to another party, and leave the other one paid.
 create table set_off (
   shop_id uuid not null,
   id bigint not null generated always as identity,
@@ -1928,8 +1928,8 @@ create table set_off (
   at timestamptz not null,
   primary key (shop_id, receivable_id, id),
   check (amount_paisa >= 0 and amount_paisa <= agreed_paisa),
-  foreign key (shop_id, payable_id) references debt (shop_id, document_id),
-  foreign key (shop_id, receivable_id) references debt (shop_id, document_id)
+  foreign key (shop_id, party_id, payable_id) references debt (shop_id, party_id, document_id),
+  foreign key (shop_id, party_id, receivable_id) references debt (shop_id, party_id, document_id)
 );
 create index set_off_payable on set_off (shop_id, payable_id);
 create index set_off_party on set_off (shop_id, party_id);

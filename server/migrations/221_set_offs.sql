@@ -1,6 +1,10 @@
+-- Unique, because the foreign keys of `set_off` need it.
+drop index debt_party;
+create unique index debt_party on debt (shop_id, party_id, document_id);
+
 -- What the shop owes a party on one document (`payable_id`) can pay what the party owes on another (`receivable_id`). `amount_paisa`
 -- is part of `settled_paisa` of both debts. The foreign keys also protect the debts from servers of an older release, which don't
--- know this table: they can't delete one of the two documents and leave the other one paid.
+-- know this table: they can't delete one of the two documents, or give it to another party, and leave the other one paid.
 create table set_off (
   shop_id uuid not null,
   id bigint not null generated always as identity,
@@ -13,8 +17,8 @@ create table set_off (
   -- When the later of the two documents was created.
   at timestamptz not null,
   primary key (shop_id, receivable_id, id),
-  foreign key (shop_id, receivable_id) references debt (shop_id, document_id),
-  foreign key (shop_id, payable_id) references debt (shop_id, document_id)
+  foreign key (shop_id, party_id, receivable_id) references debt (shop_id, party_id, document_id),
+  foreign key (shop_id, party_id, payable_id) references debt (shop_id, party_id, document_id)
 );
 create index set_off_payable on set_off (shop_id, payable_id);
 create index set_off_party on set_off (shop_id, party_id);

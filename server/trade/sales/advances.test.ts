@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import type { StatementEntry } from '../../../contract/parties.ts'
 import type { SavedExchange } from '../../../contract/trade/exchanges.ts'
 import type { SavedSale } from '../../../contract/trade/sales.ts'
+import { sql } from '../../core/database/database.ts'
 import { checkBooks } from '../../testing/books.ts'
 import {
   addParty,
@@ -13,7 +14,7 @@ import {
   unchangedEdit,
   unitLine,
 } from '../../testing/goods.ts'
-import { startShop, type TestUser } from '../../testing/shop.ts'
+import { startShop, type TestUser, testApp } from '../../testing/shop.ts'
 
 /** A shop that holds 3,000 of Ali's money, and 800 of Sana's. */
 async function startWithAdvances() {
@@ -359,4 +360,19 @@ test('the owner reads of a bill that moves to another khata, also where free mon
     { label: bought.no, before: 'Hall Road', after: 'A friend', amount: 9_000 },
     { label: sale.no, before: 'Ali', after: 'Sana', amount: 2_700 },
   ])
+})
+
+test('a server of an older release can neither delete a bill that an old balance has paid, nor give it to another customer', async () => {
+  const { shop, owner, ali, sana } = await startWithAdvances()
+  await expectOk(owner.post(`/ledger/parties/${ali.id}/opening-balance`, { party_owes: false, amount: 500 }))
+  const sale = await sell(owner, { party_id: ali.id, misc: thing(5_000), paid: 1_500 })
+  expect(sale).toMatchObject({ balance_due: 0, paid_from_khata: 3_500 })
+  const { database } = await testApp()
+  // What such a server does to the bill's debt. It leaves the old balance as it is.
+  for (const change of [sql`delete from debt`, sql`update debt set party_id = ${sana.id}`])
+    await expect(
+      database.transaction((tx) =>
+        tx.run(sql`${change} where shop_id = ${shop.id} and document_id = ${sale.id}`),
+      ),
+    ).rejects.toThrow('violates foreign key constraint')
 })
