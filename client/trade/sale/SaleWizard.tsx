@@ -112,7 +112,9 @@ function SaleForm() {
 
   /** Shows what the customer has now, and lets the user choose again whether it pays a part of the bill. */
   async function askAboutMoneyAgain() {
-    changeDraft({ party: await reloadCustomer(draft.party!), fromKhata: null })
+    const party = await reloadCustomer(draft.party!)
+    // Meanwhile, the user may have chosen another customer.
+    changeDraft((latestDraft) => (latestDraft.party?.id === party.id ? { party, fromKhata: null } : {}))
   }
 
   async function mergeLatestSale() {
