@@ -25,7 +25,7 @@ import {
   mockServer,
   refusal,
 } from '../../testing/server.ts'
-import { newSaleDraft, type SaleDraft, saleLineOf } from './draft.ts'
+import { newSaleDraft, newTypedLine, type SaleDraft, saleLineOf } from './draft.ts'
 import { resumeHeldSale } from './held/resume.ts'
 import { SaleWizard } from './SaleWizard.tsx'
 import { aUnit } from './testing.ts'
@@ -610,6 +610,23 @@ test('money that another sale has used meanwhile is asked about again', async ()
   expect(sent(requests, 'POST /sales')).toMatchObject([{ body: { paid: 42_000, from_khata: 3_000 } }])
   await waitFor(() => button('Take Rs. 44,000'))
   expect(isDisabled(button('Complete sale'))).toBe(true)
+})
+
+test('after that refusal, a bill without a phone shows what the customer pays now before it is saved', async () => {
+  const answers: MockAnswers = {
+    'GET /parties/:id': aParty({ balance: -3_000 }),
+    'POST /sales': refusal(409, 'customer_money_used'),
+  }
+  const requests = mockServer(answers)
+  const misc = [{ ...newTypedLine(), description: 'Cover', unit_price: '2200' }]
+  await openWith({ misc, party: aParty({ balance: -3_000 }) })
+  await tap(button('Take Rs. 0'))
+  answers['GET /parties/:id'] = aParty()
+  await tap(button('Complete sale'))
+  await waitFor(() => expect(screen.queryByText('Rs. 3,000 of his money is with you')).toBeNull())
+  await tap(button('Complete sale'))
+  expect(sent(requests, 'POST /sales')).toHaveLength(1)
+  expect(screen.getByRole('dialog').textContent).toMatch(/Paid now2,200/)
 })
 
 test('a customer who is chosen after the refusal stays, although the one before him is still being loaded', async () => {
