@@ -612,22 +612,29 @@ test('money that another sale has used meanwhile is asked about again', async ()
   expect(isDisabled(button('Complete sale'))).toBe(true)
 })
 
-test('after that refusal, a bill without a phone shows what the customer pays now before it is saved', async () => {
-  const answers: MockAnswers = {
-    'GET /parties/:id': aParty({ balance: -3_000 }),
-    'POST /sales': refusal(409, 'customer_money_used'),
-  }
-  const requests = mockServer(answers)
-  const misc = [{ ...newTypedLine(), description: 'Cover', unit_price: '2200' }]
-  await openWith({ misc, party: aParty({ balance: -3_000 }) })
-  await tap(button('Take Rs. 0'))
-  answers['GET /parties/:id'] = aParty()
-  await tap(button('Complete sale'))
-  await waitFor(() => expect(screen.queryByText('Rs. 3,000 of his money is with you')).toBeNull())
-  await tap(button('Complete sale'))
-  expect(sent(requests, 'POST /sales')).toHaveLength(1)
-  expect(screen.getByRole('dialog').textContent).toMatch(/Paid now2,200/)
-})
+test.each(['the server refuses the sale', 'another tab may have used it'])(
+  'a bill without a phone shows what the customer pays now, before it is saved, if his money is gone: %s',
+  async (cause) => {
+    clearOutbox()
+    onTestFinished(clearOutbox)
+    const answers: MockAnswers = {
+      'GET /parties/:id': aParty({ balance: -3_000 }),
+      'POST /sales': refusal(409, 'customer_money_used'),
+    }
+    const requests = mockServer(answers)
+    const misc = [{ ...newTypedLine(), description: 'Cover', unit_price: '2200' }]
+    await openWith({ misc, party: aParty({ balance: -3_000 }) })
+    await tap(button('Take Rs. 0'))
+    const isRefused = cause.startsWith('the server')
+    answers['GET /parties/:id'] = aParty()
+    if (isRefused) await tap(button('Complete sale'))
+    else act(() => void queuePayment('ali', 'out'))
+    await waitFor(() => expect(screen.queryByText('Rs. 3,000 of his money is with you')).toBeNull())
+    await tap(button('Complete sale'))
+    expect(sent(requests, 'POST /sales')).toHaveLength(isRefused ? 1 : 0)
+    expect(screen.getByRole('dialog').textContent).toMatch(/Paid now2,200/)
+  },
+)
 
 test('a customer who is chosen after the refusal stays, although the one before him is still being loaded', async () => {
   let answer = () => {}

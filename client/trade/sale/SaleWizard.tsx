@@ -51,11 +51,6 @@ function SaleForm() {
   const entry = useDraftedEntry('sale.')
   const [sheet, setSheet] = useState<'unit' | 'item' | 'hold' | 'held' | 'confirm'>()
   const [news, setNews] = useState<SaleNews>({})
-  /**
-   * The server has refused this bill because the customer pays more than the screen has shown. From then on, show the amounts before
-   * saving: another tap on the same button must not book money as paid that nobody has taken.
-   */
-  const [wasMoneyUsed, setMoneyUsed] = useState(false)
   const [receipt, setReceipt] = useState<{ sale: SavedSale; changeGivenBefore: number }>()
   const closeSheet = () => setSheet(undefined)
 
@@ -98,7 +93,9 @@ function SaleForm() {
     const needsManager = approvalFor(draft, figures, rules) === 'manager'
     // The owner may just have allowed this price, so load the shop's price rules again.
     if (needsManager) cart.refreshLimits()
-    if (draft.lines.length || needsManager || wasMoneyUsed) setSheet('confirm')
+    // His money was to pay a part of the bill and is gone meanwhile, so he pays more than the user has taken from him.
+    const isCustomerMoneyGone = draft.fromKhata && !figures.fromKhata
+    if (draft.lines.length || needsManager || isCustomerMoneyGone) setSheet('confirm')
     else send()
   }
 
@@ -117,10 +114,13 @@ function SaleForm() {
 
   /** Shows what the customer has now, and lets the user choose again whether it pays a part of the bill. */
   async function askAboutMoneyAgain() {
-    setMoneyUsed(true)
     const party = await reloadCustomer(draft.party!)
-    // Meanwhile, the user may have chosen another customer.
-    changeDraft((latestDraft) => (latestDraft.party?.id === party.id ? { party, fromKhata: null } : {}))
+    changeDraft((latestDraft) => {
+      // Meanwhile, the user may have chosen another customer.
+      if (latestDraft.party?.id !== party.id) return {}
+      const { freeMoney } = calculateSaleFigures({ ...latestDraft, party }, shop)
+      return freeMoney ? { party, fromKhata: null } : { party }
+    })
   }
 
   async function mergeLatestSale() {
@@ -140,7 +140,6 @@ function SaleForm() {
     changeDraft(newSaleDraft())
     setReceipt(sale && { sale, changeGivenBefore: changeGivenBefore(draft) })
     setNews({})
-    setMoneyUsed(false)
     closeSheet()
     scans.forget()
     search.clear()
