@@ -612,6 +612,14 @@ test('money that another sale has used meanwhile is asked about again', async ()
   expect(isDisabled(button('Complete sale'))).toBe(true)
 })
 
+test('a bill that is opened again asks again what to take if its customer has less money by now', async () => {
+  mockServer({ 'GET /parties/:id': aParty({ balance: -1_000 }) })
+  const party = aParty({ balance: -3_000 })
+  await openWith({ lines: [saleLineOf(aUnit())], party, fromKhata: true })
+  await waitFor(() => button('Take Rs. 44,000'))
+  expect(isDisabled(button('Complete sale'))).toBe(true)
+})
+
 test.each(['the server refuses the sale', 'another tab may have used it'])(
   'a bill without a phone shows what the customer pays now, before it is saved, if his money is gone: %s',
   async (cause) => {

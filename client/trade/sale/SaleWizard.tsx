@@ -20,7 +20,7 @@ import { useCart } from './cart/useCart.ts'
 import { useCounterReads } from './counterReads.ts'
 import { hasLines, newSaleDraft, useSaleDraft } from './draft.ts'
 import { reloadEditedSale } from './edit.ts'
-import { calculateSaleFigures, changeGivenBefore } from './figures.ts'
+import { calculateSaleFigures, changeGivenBefore, withLatestCustomer } from './figures.ts'
 import { useFillFromUrl } from './fillFromUrl.ts'
 import { HeldSalesButton, HeldSalesSheet } from './held/HeldSales.tsx'
 import { HoldSheet } from './held/HoldSheet.tsx'
@@ -56,9 +56,7 @@ function SaleForm() {
 
   const editedSale = draft.replaces
   useReloadCustomer(editedSale ? null : draft.party, entry, (party) =>
-    changeDraft((latestDraft) =>
-      latestDraft.party?.id === party.id && !latestDraft.replaces ? { party } : {},
-    ),
+    changeDraft((latestDraft) => (latestDraft.replaces ? {} : withLatestCustomer(latestDraft, party, shop))),
   )
   const setEditedAddress = useSetEditedBillInUrl()
   const sending = useSaleSending(draft, shop, entry)
@@ -112,15 +110,9 @@ function SaleForm() {
     )
   }
 
-  /** Shows what the customer has now, and lets the user choose again whether it pays a part of the bill. */
   async function askAboutMoneyAgain() {
     const party = await reloadCustomer(draft.party!)
-    changeDraft((latestDraft) => {
-      // Meanwhile, the user may have chosen another customer.
-      if (latestDraft.party?.id !== party.id) return {}
-      const { freeMoney } = calculateSaleFigures({ ...latestDraft, party }, shop)
-      return freeMoney ? { party, fromKhata: null } : { party }
-    })
+    changeDraft((latestDraft) => withLatestCustomer(latestDraft, party, shop))
   }
 
   async function mergeLatestSale() {
