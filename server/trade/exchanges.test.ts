@@ -50,6 +50,17 @@ test.each([
   },
 )
 
+test('an exchange whose answer was lost is found again by a form that shows the new balance', async () => {
+  const { owner, ali, request } = await startExchange(45_000)
+  await expectOk(owner.post('/payments', { party_id: ali.id, direction: 'in', amount: 5_000 }))
+  const send = (money: object) =>
+    expectOk<SavedExchange>(owner.post('/exchanges', { ...request, paid: 10_000, ...money }, key))
+  const key = { 'idempotency-key': randomUUID() }
+  const made = await send({ from_khata: 5_000 })
+  expect(made.new_balance).toBe(0)
+  expect(await send({})).toEqual(made)
+})
+
 test.each([
   { value: 45_000, money: { paid: 15_000 }, bank: 15_000 },
   { value: 70_000, money: { refund: 10_000 }, bank: -10_000 },

@@ -1,5 +1,6 @@
 import { act, screen, waitFor } from '@testing-library/react'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import type { Party } from '../../../contract/parties.ts'
 import type { Device } from '../../../contract/stock/devices.ts'
 import type { Role } from '../../../contract/users/users.ts'
 import { refreshShopData } from '../../foundation/connection/queries.ts'
@@ -8,7 +9,7 @@ import { blankDeviceLine } from '../../stock/form/line.ts'
 import { clearOutbox, queuePayment } from '../../testing/outbox.ts'
 import { aParty } from '../../testing/records.ts'
 import { isDisabled, openScreen, tap } from '../../testing/screen.tsx'
-import { type MockAnswers, mockServer } from '../../testing/server.ts'
+import { type MockAnswers, mockServer, refusal } from '../../testing/server.ts'
 import { aUnit } from '../sale/testing.ts'
 import { ExchangeWizard } from './ExchangeWizard.tsx'
 
@@ -116,4 +117,28 @@ test('money that a waiting payment gives back to the customer doesn’t pay his 
   await tap(screen.getByRole('button', { name: /^Ali/ }))
   for (const _ of ['old phone', 'new phone', 'money']) await tap(screen.getByRole('button', { name: 'Next' }))
   screen.getByText('Rs. 25,000 is not paid now and goes on the khata of Ali')
+})
+
+test('a customer who is chosen after a refusal stays, although the one before him is still being loaded', async () => {
+  const answers: MockAnswers = {
+    'GET /devices/:id': aUnit(),
+    'GET /parties/:id': aParty({ balance: -3_000 }),
+    'GET /parties': [aParty({ id: 'sana', name: 'Sana' })],
+    'POST /exchanges': refusal(409, 'customer_money_used'),
+  }
+  mockServer(answers)
+  const old = { ...blankDeviceLine('', 'trade_in'), cost: '20000' }
+  presetDrafts('exchange.', { step: 3, party: aParty(), old, phone: aUnit(), price: '45000' })
+  await openScreen(<ExchangeWizard />, 'owner', '/exchange/new?step=4')
+  let answer = () => {}
+  const reloadedAli = new Promise<Party>((resolve) => (answer = () => resolve(aParty())))
+  answers['GET /parties/:id'] = () => reloadedAli
+  await tap(screen.getByRole('button', { name: 'Complete exchange' }))
+  for (const _ of ['new phone', 'old phone', 'customer'])
+    await tap(screen.getByRole('button', { name: 'Back' }))
+  await tap(screen.getByRole('button', { name: 'Change' }))
+  await tap(screen.getByRole('button', { name: /^Sana/ }))
+  await act(async () => answer())
+  expect(screen.queryByText('Ali')).toBeNull()
+  screen.getByText('Sana')
 })

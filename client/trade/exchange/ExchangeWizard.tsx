@@ -53,11 +53,12 @@ function Wizard({ onNewExchange }: { onNewExchange: () => void }) {
   const changeDraft = (changes: Partial<typeof draft>) =>
     setDraft((previousDraft) => ({ ...previousDraft, ...changes }))
   const { step, party, old: oldPhone, money } = draft
-  useReloadCustomer(party, entry, (party) =>
+  /** Updates the customer, unless the user has chosen another one since he was requested. */
+  const updateParty = (party: Party) =>
     setDraft((previousDraft) =>
       previousDraft.party?.id === party.id ? { ...previousDraft, party } : previousDraft,
-    ),
-  )
+    )
+  useReloadCustomer(party, entry, updateParty)
   const rules = useSaleRules()
   // Load the phone again, because its ID check may have been completed since. While the price is too low, repeat this: the owner
   // may lower the asking price.
@@ -129,7 +130,7 @@ function Wizard({ onNewExchange }: { onNewExchange: () => void }) {
                 onMoney={(money) => changeDraft({ money })}
                 entry={entry}
                 onSaved={showSaved}
-                onPartyReloaded={(party) => changeDraft({ party })}
+                onPartyReloaded={updateParty}
               />
             </IgnoreEarlyTaps>
           ) : (

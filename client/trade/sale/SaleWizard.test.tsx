@@ -2,6 +2,7 @@ import { act, fireEvent, screen, waitFor, within } from '@testing-library/react'
 import { Link } from 'react-router'
 import { beforeAll, expect, onTestFinished, test } from 'vitest'
 import { AccessoryItem, ItemRow, ItemSalePrice } from '../../../contract/accessories/items.ts'
+import type { Party } from '../../../contract/parties.ts'
 import { BarcodeLookup } from '../../../contract/reports/barcodes.ts'
 import type { SaleRules } from '../../../contract/settings/settings.ts'
 import { type Device, DeviceAccessory } from '../../../contract/stock/devices.ts'
@@ -24,7 +25,7 @@ import {
   mockServer,
   refusal,
 } from '../../testing/server.ts'
-import { newSaleDraft, type SaleDraft, saleLineOf } from './draft.ts'
+import { newSaleDraft, newTypedLine, type SaleDraft, saleLineOf } from './draft.ts'
 import { resumeHeldSale } from './held/resume.ts'
 import { SaleWizard } from './SaleWizard.tsx'
 import { aUnit } from './testing.ts'
@@ -609,6 +610,61 @@ test('money that another sale has used meanwhile is asked about again', async ()
   expect(sent(requests, 'POST /sales')).toMatchObject([{ body: { paid: 42_000, from_khata: 3_000 } }])
   await waitFor(() => button('Take Rs. 44,000'))
   expect(isDisabled(button('Complete sale'))).toBe(true)
+})
+
+test('a bill that is opened again asks again what to take if its customer has less money by now', async () => {
+  mockServer({ 'GET /parties/:id': aParty({ balance: -1_000 }) })
+  const party = aParty({ balance: -3_000 })
+  await openWith({ lines: [saleLineOf(aUnit())], party, fromKhata: true })
+  await waitFor(() => button('Take Rs. 44,000'))
+  expect(isDisabled(button('Complete sale'))).toBe(true)
+})
+
+test.each(['the server refuses the sale', 'another tab may have used it'])(
+  'a bill without a phone shows what the customer pays now, before it is saved, if his money is gone: %s',
+  async (cause) => {
+    clearOutbox()
+    onTestFinished(clearOutbox)
+    const answers: MockAnswers = {
+      'GET /parties/:id': aParty({ balance: -3_000 }),
+      'POST /sales': refusal(409, 'customer_money_used'),
+    }
+    const requests = mockServer(answers)
+    const misc = [{ ...newTypedLine(), description: 'Cover', unit_price: '2200' }]
+    await openWith({ misc, party: aParty({ balance: -3_000 }) })
+    await tap(button('Take Rs. 0'))
+    const isRefused = cause.startsWith('the server')
+    answers['GET /parties/:id'] = aParty()
+    if (isRefused) await tap(button('Complete sale'))
+    else act(() => void queuePayment('ali', 'out'))
+    await waitFor(() => expect(screen.queryByText('Rs. 3,000 of his money is with you')).toBeNull())
+    await tap(button('Complete sale'))
+    expect(sent(requests, 'POST /sales')).toHaveLength(isRefused ? 1 : 0)
+    expect(screen.getByRole('dialog').textContent).toMatch(/Paid now2,200/)
+  },
+)
+
+test('a customer who is chosen after the refusal stays, although the one before him is still being loaded', async () => {
+  let answer = () => {}
+  const answers: MockAnswers = {
+    'GET /parties/:id': aParty({ balance: -3_000 }),
+    'GET /parties': [aParty({ id: 'sana', name: 'Sana' })],
+    'POST /sales': refusal(409, 'customer_money_used'),
+  }
+  mockServer(answers)
+  await openWith({ lines: [saleLineOf(aUnit())], party: aParty({ balance: -3_000 }) })
+  await tap(button('Take Rs. 42,000'))
+  const reloadedAli = new Promise<Party>((resolve) => (answer = () => resolve(aParty())))
+  answers['GET /parties/:id'] = () => reloadedAli
+  await tap(button('Complete sale'))
+  await tap(button('Confirm and make the bill'))
+  await tap(button('Close'))
+  await tap(button('Change'))
+  await tap(button(/^Sana/))
+  await act(async () => answer())
+  button('Change')
+  expect(screen.queryByText('Ali')).toBeNull()
+  screen.getByText('Sana')
 })
 
 test('money that a sale in another tab may have used is no longer offered without internet', async () => {

@@ -20,7 +20,7 @@ import { useCart } from './cart/useCart.ts'
 import { useCounterReads } from './counterReads.ts'
 import { hasLines, newSaleDraft, useSaleDraft } from './draft.ts'
 import { reloadEditedSale } from './edit.ts'
-import { calculateSaleFigures, changeGivenBefore } from './figures.ts'
+import { calculateSaleFigures, changeGivenBefore, withLatestCustomer } from './figures.ts'
 import { useFillFromUrl } from './fillFromUrl.ts'
 import { HeldSalesButton, HeldSalesSheet } from './held/HeldSales.tsx'
 import { HoldSheet } from './held/HoldSheet.tsx'
@@ -56,9 +56,7 @@ function SaleForm() {
 
   const editedSale = draft.replaces
   useReloadCustomer(editedSale ? null : draft.party, entry, (party) =>
-    changeDraft((latestDraft) =>
-      latestDraft.party?.id === party.id && !latestDraft.replaces ? { party } : {},
-    ),
+    changeDraft((latestDraft) => (latestDraft.replaces ? {} : withLatestCustomer(latestDraft, party, shop))),
   )
   const setEditedAddress = useSetEditedBillInUrl()
   const sending = useSaleSending(draft, shop, entry)
@@ -93,7 +91,9 @@ function SaleForm() {
     const needsManager = approvalFor(draft, figures, rules) === 'manager'
     // The owner may just have allowed this price, so load the shop's price rules again.
     if (needsManager) cart.refreshLimits()
-    if (draft.lines.length || needsManager) setSheet('confirm')
+    // His money was to pay a part of the bill and is gone meanwhile, so he pays more than the user has taken from him.
+    const isCustomerMoneyGone = draft.fromKhata && !figures.fromKhata
+    if (draft.lines.length || needsManager || isCustomerMoneyGone) setSheet('confirm')
     else send()
   }
 
@@ -110,9 +110,9 @@ function SaleForm() {
     )
   }
 
-  /** Shows what the customer has now, and lets the user choose again whether it pays a part of the bill. */
   async function askAboutMoneyAgain() {
-    changeDraft({ party: await reloadCustomer(draft.party!), fromKhata: null })
+    const party = await reloadCustomer(draft.party!)
+    changeDraft((latestDraft) => withLatestCustomer(latestDraft, party, shop))
   }
 
   async function mergeLatestSale() {

@@ -6,6 +6,7 @@ import {
   toPaisa,
   toRupees,
 } from '../../../contract/money.ts'
+import type { Party } from '../../../contract/parties.ts'
 import type { ShopSettings } from '../../../contract/settings/settings.ts'
 import {
   discountedPaisa,
@@ -118,6 +119,23 @@ export function calculateSaleFigures(draft: SaleDraft, shop: Partial<ShopSetting
     ...calculateCash(draft, payment.paid),
     ...calculatePlan(draft.inst, payment.unpaid),
   }
+}
+
+/**
+ * Updates the customer of a bill, unless the user has chosen another one meanwhile. If the customer now has less money on his khata
+ * than the user has counted on, the user must choose again what he takes.
+ */
+export function withLatestCustomer(
+  draft: SaleDraft,
+  party: Party,
+  shop: Partial<ShopSettings> | undefined,
+): Partial<SaleDraft> {
+  if (draft.party?.id !== party.id) return {}
+  const previous = calculateSaleFigures(draft, shop)
+  const latest = calculateSaleFigures({ ...draft, party }, shop)
+  const paysMore = draft.fromKhata && latest.unpaidByFreeMoney > previous.unpaidByFreeMoney
+  // Without any money left, there is nothing to choose. The user then reads the amount before the sale is saved.
+  return paysMore && latest.freeMoney > 0 ? { party, fromKhata: null } : { party }
 }
 
 /** Compares the prices after discount with the asking prices, the lowest prices and the costs. */

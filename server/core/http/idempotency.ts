@@ -87,10 +87,16 @@ export async function deleteOldAnswers(database: Database) {
 /** Leave these fields out of the fingerprint. It is a fast hash, from which somebody could find a short PIN. */
 const secretFields = ['approval_pin', 'pin', 'password']
 
+/**
+ * `from_khata` isn't content, either: it tells how much of the customer's money the screen has shown. If the answer was lost and
+ * the form is opened again, his balance already includes the entry, and the screen shows less.
+ */
+const ignoredFields = [...secretFields, 'from_khata']
+
 /** Serializes the content with sorted fields: equal content then has an equal text. */
 const serializeSorted = (content: unknown) =>
   JSON.stringify(content, (name, value) => {
-    if (secretFields.includes(name)) return undefined
+    if (ignoredFields.includes(name)) return undefined
     return value && typeof value === 'object' && !Array.isArray(value)
       ? Object.fromEntries(Object.entries(value).sort(([a], [b]) => (a < b ? -1 : 1)))
       : value
