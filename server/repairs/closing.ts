@@ -10,6 +10,7 @@ import { type Asker, defineRoutes, type RequestTo, shopStaff } from '../core/htt
 import { readShopSettings } from '../core/shop-settings.ts'
 import { checkStateToken } from '../core/state-tokens.ts'
 import { createDebt } from '../money/debts.ts'
+import { payFromKhata } from '../money/lending.ts'
 import { addDeviceEvent } from '../stock/changes/events.ts'
 import { readDevice } from '../stock/devices.ts'
 import { listMovedUnits, recordUnitEvents } from '../stock/moves.ts'
@@ -154,6 +155,8 @@ async function postClosing(
     ...stockAndCash,
   ])
   await createDebt(tx, asker, { type: 'repair', document: repair, party, amount_paisa: bill - totalPaid })
+  // Free money pays a repair automatically. This also uses what the shop owes him on other documents, such as an old balance.
+  if (bill > totalPaid) await payFromKhata(tx, asker, party, repair.id)
 }
 
 /** Takes the bill's parts out of stock. Returns their cost, their lowest price, and their lines for the journal. */

@@ -152,6 +152,22 @@ test('what lies on the customer’s khata pays his repair, and nobody asks him f
   await checkBooks(id)
 })
 
+test('an old balance in his favour pays his repair, and neither stays open', async () => {
+  const { id, owner, zain, take, balanceOf } = await openDesk()
+  await expectOk(
+    owner.post(`/ledger/parties/${zain.id}/opening-balance`, { party_owes: false, amount: 2_000 }),
+  )
+  const job = await take({ advance: 500 })
+  await job.bill(3_000)
+  await job.become('repaired')
+  await expectOk(job.post('deliver', { paid: 500 }))
+  expect(await balanceOf(zain)).toBe(0)
+  expect((await owner.get('/balances')).body).toEqual({ totals: { get: 0, give: 0 }, groups: [] })
+  await expectOk(job.post('reopen', { reason: 'Typed wrong' }))
+  expect((await owner.get('/balances')).body.totals).toEqual({ get: 0, give: 2_000 })
+  await checkBooks(id)
+})
+
 test('who is owed more for his old phone brings nothing for the repair, before it is given back and after', async () => {
   const { id, owner, zain, take, balanceOf } = await openDesk()
   await buy(owner, { party_id: zain.id, misc: [{ description: 'Old phone', qty: 1, unit_cost: 10_000 }] })

@@ -240,6 +240,35 @@ export const saleDeeds: Deeds = {
       }
     },
   ],
+  "exchange that the customer's money pays": [
+    4,
+    async (till) => {
+      const parties = await till.read<Party[]>('/parties')
+      const creditor = parties.find((party) => party.bills_balance <= -1)
+      const unit = await till.pickUnit(sql`status = 'in_stock' and verification_status <> 'pending'`)
+      if (!creditor || !unit) return
+      const [value, difference] = [till.amount(60_000), toRupees(unit.cost_paisa + till.integer(900_000))]
+      const from_khata = Math.min(roundDownRupees(-creditor.bills_balance), difference)
+      const answer = await till.byAnybody('POST /exchanges', {
+        party_id: creditor.id,
+        trade_in: [{ device: await randomPhone(till), cost: value }],
+        devices: [{ device_id: unit.id, price: toRupees(toPaisa(value) + toPaisa(difference)) }],
+        paid: remainingRupees(difference, from_khata),
+        from_khata,
+        payment: till.payment(),
+      })
+      expect(answer.code).not.toBe('customer_money_used')
+      if (answer.status < 400)
+        expect(await till.read(`/sales/${answer.body.invoice_id}`)).toMatchObject({
+          status: 'paid',
+          balance_due: 0,
+        })
+      return {
+        ...answer,
+        undo: () => till.byManager('POST /exchanges/:id/void', { id: answer.body.id, reason }),
+      }
+    },
+  ],
   'exchange deleted': [
     2,
     async (till) => {
