@@ -246,9 +246,7 @@ function convertOldStockDrafts() {
 function removeStaleDrafts() {
   const sentKeys = new Set([
     ...useOutbox.getState().queue.map(({ id }) => id),
-    ...useLateResults
-      .getState()
-      .news.flatMap(({ key, saved: clearedPrefixes }) => (clearedPrefixes ? [key] : [])),
+    ...useLateResults.getState().news.flatMap(({ key, saved }) => (saved ? [key] : [])),
   ])
   const sentPrefixes: string[] = []
   removeStored((key) => {
