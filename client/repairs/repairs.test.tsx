@@ -194,6 +194,31 @@ test.each([
   expect(writes(requests).map(({ body }) => body)).toMatchObject([{ paid }])
 })
 
+test('if another till has used the customer’s money, the next tap takes what he pays now', async () => {
+  let khata = 500
+  const requests = await openJob(
+    {},
+    {
+      'GET /repairs/:id': () =>
+        aRecord(RepairJob, { id: 'job', party_id: 'zain', status: 'repaired', total: 800, khata }),
+      'POST /repairs/:id/deliver'({ body }) {
+        if (!body.from_khata) return undefined
+        khata = 0
+        return refusal(409, 'customer_money_used')
+      },
+    },
+  )
+  await tap(button(/^Give back/))
+  await tap(button(/^Give back/))
+  await vi.waitFor(() => expect(screen.getByLabelText<HTMLInputElement>('Taken now').value).toBe('800'))
+  screen.getByText('English customer_money_used')
+  await tap(button(/^Give back/))
+  expect(writes(requests).map(({ body }) => [body.paid, body.from_khata])).toEqual([
+    [300, 500],
+    [800, undefined],
+  ])
+})
+
 test.each([
   { customer: 'has no debts', khata: 0, says: 'owes the customer Rs. 1,500' },
   { customer: 'owes 16,500', khata: -16_500, says: 'Rs. 1,500 that the customer paid is taken off' },

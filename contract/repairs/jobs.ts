@@ -215,6 +215,11 @@ export const repairsApi = {
       outside_cost: rupees.nullish(),
       bill_token: stateToken,
       /**
+       * The part of the bill that the customer's money on his khata pays, as the screen has shown it. If he has less, the server
+       * refuses, because the user would take too little from him.
+       */
+      from_khata: rupees.nullish(),
+      /**
        * The owner's PIN. It is needed if the bill is lower than the cost of its parts. The shop's rules can also require it for a
        * bill below the parts' lowest selling prices.
        */

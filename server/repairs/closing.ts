@@ -24,6 +24,7 @@ import {
   repairEntry,
   setRepairStatus,
 } from './progress.ts'
+import { readRepairDetails } from './repairs.ts'
 
 /**
  * Closes a repair when the phone is given back, fixed or not. Only then do its parts leave the stock, and its money counts in the
@@ -52,6 +53,8 @@ async function giveBack(
   refuseIfAtLab(repair)
   checkStateToken(handover.bill_token, repair.bill_token)
   if (stageOf(repair.status) !== 'ready') throw new Refusal('repair_not_ready', { no: repair.no })
+  if (handover.from_khata && (await readRepairDetails(tx, asker, repair.id)).khata < handover.from_khata)
+    throw new Refusal('customer_money_used')
 
   const { party_id: party } = repair
   const paid = party ? toPaisa(handover.paid) : 0

@@ -168,6 +168,21 @@ test('an old balance in his favour pays his repair, and neither stays open', asy
   await checkBooks(id)
 })
 
+test('money that another till has used since no longer pays the repair without a word', async () => {
+  const { id, owner, zain, cable, take, balanceOf, pay } = await openDesk()
+  await pay(zain, 'in', 2_000)
+  const job = await take({})
+  await job.bill(1_500)
+  await job.become('repaired')
+  await sell(owner, { party_id: zain.id, misc: [itemLine(cable, 5, 200)], paid: 0, from_khata: 1_000 })
+  expect((await job.post('deliver', { paid: 0, from_khata: 1_500 })).code).toBe('customer_money_used')
+  expect(await job.read()).toMatchObject({ status: 'repaired', khata: 1_000 })
+  await expectOk(job.post('deliver', { paid: 500, from_khata: 1_000 }))
+  expect(await job.read()).toMatchObject({ paid: 1_500, due: 0 })
+  expect(await balanceOf(zain)).toBe(0)
+  await checkBooks(id)
+})
+
 test('who is owed more for his old phone brings nothing for the repair, before it is given back and after', async () => {
   const { id, owner, zain, take, balanceOf } = await openDesk()
   await buy(owner, { party_id: zain.id, misc: [{ description: 'Old phone', qty: 1, unit_cost: 10_000 }] })

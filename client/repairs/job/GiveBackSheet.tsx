@@ -1,9 +1,9 @@
 import { useState } from 'react'
-import { roundUpRupees } from '../../../contract/money.ts'
+import { remainingRupees, roundUpRupees } from '../../../contract/money.ts'
 import type { RepairJob } from '../../../contract/repairs/jobs.ts'
 import { refreshShopData } from '../../foundation/connection/queries.ts'
+import { ApiError } from '../../foundation/connection/requests.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
-import { isPreviewStale } from '../../foundation/corrections/index.ts'
 import {
   AmountField,
   BottomSheet,
@@ -34,6 +34,7 @@ export function GiveBackSheet({ repair, onClose }: { repair: RepairJob; onClose:
   const deliver = useShopMutation('POST', () => `/api/v1/repairs/${repair.id}/deliver`)
   const { approval, field: pinField, write } = useOwnerPin(deliver, 'repair.ownerPin')
   const paid = isOwnPhone ? 0 : Number(payment)
+  const fromKhata = Math.min(repair.khata, remainingRupees(repair.total, repair.advance + paid))
   const giveBack = () =>
     deliver.mutate(
       {
@@ -41,18 +42,23 @@ export function GiveBackSheet({ repair, onClose }: { repair: RepairJob; onClose:
         ...(warrantyDays && { warranty_days: Number(warrantyDays) }),
         ...(outsideCost && { outside_cost: Number(outsideCost) }),
         bill_token: repair.bill_token,
+        ...(fromKhata > 0 && { from_khata: fromKhata }),
         ...approval,
       },
       {
         onSuccess: onClose,
-        // The technician has changed the bill in the meantime. Load it, so that the customer pays the new amount.
-        onError: (error) => isPreviewStale(error) && void refreshShopData(),
+        // The technician has changed the bill in the meantime, or another till has used the customer's money. Load the repair
+        // again, so that the customer pays the new amount.
+        onError: (error) =>
+          error instanceof ApiError &&
+          ['preview_stale', 'customer_money_used'].includes(error.code) &&
+          void refreshShopData(),
       },
     )
   return (
     <BottomSheet open onClose={onClose} title={handOverText(repair)}>
-      {/* If somebody else changes the bill, ignore taps for a moment, so that the user sees the new amount first. */}
-      <IgnoreEarlyTaps key={repair.bill_token}>
+      {/* If the bill or the customer's money changes, ignore taps for a moment, so that the user sees the new amount first. */}
+      <IgnoreEarlyTaps key={`${repair.bill_token} ${unpaid}`}>
         <Form onSubmit={giveBack}>
           <div className="card px-4 py-2">
             <TotalAndAdvance repair={repair} total={repair.total} />
