@@ -31,13 +31,16 @@ export const parties = defineRoutes((on) => {
   on.delete('/parties/:id', { who: ownerOrManager }, deleteParty)
 })
 
+/** A party's balance without money that the shop has borrowed. If it is negative, that much can pay the party's next bill. */
+export const billsBalancePaisaSql = sql`(balance_paisa + (
+  select coalesce(sum(open_paisa), 0)::bigint from payment
+  where payment.shop_id = party.shop_id and party_id = party.id and direction = 'in' and open_paisa > 0
+))`
+
 // The columns of the contract's `Party`.
 const partyColumns = sql`
   id, name, name_ur, phone, whatsapp, cnic, city, address, notes, kinds, wholesale, rupees(balance_paisa) as balance,
-  rupees(balance_paisa + (
-    select coalesce(sum(open_paisa), 0)::bigint from payment
-    where payment.shop_id = party.shop_id and party_id = party.id and direction = 'in' and open_paisa > 0
-  )) as bills_balance`
+  rupees(${billsBalancePaisaSql}) as bills_balance`
 
 /** A deleted party is still listed while its balance isn't 0. */
 export const isPartyListedSql = sql`(party.hidden_at is null or party.balance_paisa <> 0)`

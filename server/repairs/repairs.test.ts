@@ -168,6 +168,22 @@ test('an old balance in his favour pays his repair, and neither stays open', asy
   await checkBooks(id)
 })
 
+test('money that he has lent to the shop pays no repair, so he is asked for the whole bill', async () => {
+  const { id, owner, zain, take } = await openDesk()
+  await expectOk(
+    owner.post('/payments', { party_id: zain.id, direction: 'in', amount: 5_000, purpose: 'lending' }),
+  )
+  const job = await take({})
+  await job.bill(1_500)
+  expect((await job.read()).khata).toBe(0)
+  expect(await job.seen()).toMatchObject({ bill: 1_500, paid: 0, left: 1_500 })
+  await job.become('repaired')
+  await expectOk(job.post('deliver', { paid: 1_500 }))
+  expect(await job.read()).toMatchObject({ paid: 1_500, due: 0, credit: 0 })
+  expect((await owner.get(`/payments/lending/${zain.id}`)).body).toMatchObject({ lending: -5_000, bills: 0 })
+  await checkBooks(id)
+})
+
 test('money that another till has used since no longer pays the repair without a word', async () => {
   const { id, owner, zain, cable, take, balanceOf, pay } = await openDesk()
   await pay(zain, 'in', 2_000)

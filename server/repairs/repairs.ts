@@ -10,7 +10,7 @@ import type { Environment } from '../core/environment.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import { type Asker, defineRoutes, type RequestTo, shopStaff } from '../core/http/requests.ts'
 import { nextPageSql } from '../core/pagination.ts'
-import { partyKnownBySql, partyMatchesSql } from '../parties/parties.ts'
+import { billsBalancePaisaSql, partyKnownBySql, partyMatchesSql } from '../parties/parties.ts'
 import { dueAfterFreeMoneyPaisaSql } from '../trade/installments/plans.ts'
 import { documentNumberFromCode } from '../trade/paper/codes.ts'
 import {
@@ -102,7 +102,7 @@ export async function listRepairDetails(tx: Transaction, scope: Scope, ids: stri
         select rupees(coalesce(sum(cover.amount_paisa), 0)::bigint) from cover
         join payment on payment.shop_id = cover.shop_id and payment.id = payment_id
         where cover.shop_id = repair_job.shop_id and cover.document_id = repair_job.id and payment.at >= credit_since
-      ) as handed_back, balance_paisa, (
+      ) as handed_back, ${billsBalancePaisaSql} as balance_paisa, (
         select coalesce(sum(greatest(0, case when unfixed_on is not null then 0 when total_paisa > 0 then total_paisa else estimate_paisa end - advance_paisa)), 0)::bigint
         from repair_job earlier
         where earlier.shop_id = repair_job.shop_id and earlier.party_id = repair_job.party_id and closed_on is null
@@ -129,7 +129,7 @@ export async function listRepairDetails(tx: Transaction, scope: Scope, ids: stri
 }
 
 interface KhataAmounts {
-  /** What the customer owes on his whole khata. */
+  /** What the customer owes on his khata, without money that the shop has borrowed from him: that pays no repair. */
   balance_paisa: Paisa
   /** The part of the customer's credit that his earlier open repairs will use. */
   promised_paisa: Paisa
