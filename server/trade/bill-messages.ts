@@ -24,6 +24,8 @@ interface BillFacts {
   /** The bill's total without returned goods. `lines` doesn't contain these either. */
   total_paisa: Paisa
   returned_paisa: Paisa
+  /** The part of the total that the other phone of an exchange has paid. */
+  set_off_paisa: Paisa
   due_paisa: Paisa
   /** The part of `due_paisa` that isn't covered by free money on the khata. */
   khata_paisa: Paisa
@@ -95,8 +97,14 @@ export async function writeBillMessages(
     const khataPayments =
       kind === 'sale' && !bill.returned_paisa ? await listKhataPayments(tx, asker.shop, [id]) : []
     const otherPaymentsPaisa = bill.total_paisa - bill.due_paisa - sumOf(khataPayments, ({ paisa }) => paisa)
+    const exchangedPaisa = Math.min(bill.set_off_paisa, otherPaymentsPaisa)
+    // If the message names what the khata has paid, it must also name the rest. Otherwise the rest would seem to be still unpaid.
+    const namesPayments = khataPayments.length > 0 || coveredPaisa > 0
     const khataText = joinLines(
-      khataPayments.length > 0 && otherPaymentsPaisa > 0 && `${texts.paid}: ${money(otherPaymentsPaisa)}`,
+      namesPayments && exchangedPaisa > 0 && `${texts.exchange}: ${money(exchangedPaisa)}`,
+      namesPayments &&
+        otherPaymentsPaisa > exchangedPaisa &&
+        `${texts.paid}: ${money(otherPaymentsPaisa - exchangedPaisa)}`,
       ...khataPayments.map(({ source, paisa }) => `${khataSources[source][language]}: ${money(paisa)}`),
       coveredPaisa > 0 && `${texts[kind].held}: ${money(coveredPaisa)}`,
       formatUnpaid(bill.khata_paisa),
@@ -166,7 +174,7 @@ const joinLines = (...lines: (string | false | null)[]) => lines.filter(Boolean)
 function readBillFacts(tx: Transaction, shop: string, kind: BillKind, id: string) {
   const table = rawSql(kind)
   return tx.one<BillFacts>(sql`
-    select no, total_paisa - returned_paisa as total_paisa, returned_paisa, ${duePaisaSql} as due_paisa, ${dueAfterFreeMoneyPaisaSql()} as khata_paisa, debt.due_date, bill.party_id, party.name, party.name_ur,
+    select no, total_paisa - returned_paisa as total_paisa, returned_paisa, set_off_paisa, ${duePaisaSql} as due_paisa, ${dueAfterFreeMoneyPaisaSql()} as khata_paisa, debt.due_date, bill.party_id, party.name, party.name_ur,
       coalesce(party.whatsapp, party.phone) as phone,
       (select no from ${table} where shop_id = bill.shop_id and id = bill.replaces_id) as replaces,
       array(
@@ -201,6 +209,7 @@ const en = {
   more: (count: number) => `and ${count} more`,
   total: 'Total',
   returned: 'Everything on this bill was returned.',
+  exchange: 'Exchange',
   paid: 'Paid',
   left: 'On udhaar',
   promised: 'Promised by',
@@ -225,6 +234,7 @@ const ur: typeof en = {
   more: (count) => `اور ${count} مزید`,
   total: 'کل',
   returned: 'اس بل کا سارا مال واپس ہو چکا ہے۔',
+  exchange: 'ایکسچینج',
   paid: 'ادا',
   left: 'ادھار',
   promised: 'وعدے کی تاریخ',
