@@ -232,6 +232,39 @@ test('a sale that counts on money which another sale has used is refused, unless
   expect(late.body).toMatchObject({ balance_due: 3_000, party_balance_after: 3_000 })
 })
 
+test('a sale is not refused while his money is there, even if other papers of his khata hold it', async () => {
+  const { id: shop, owner } = await startShop()
+  const ali = await addParty(owner, 'Ali')
+  const pay = (direction: string, amount: number) =>
+    expectOk(owner.post('/payments', { party_id: ali.id, direction, amount, allocations: [] }))
+  const returnGoods = async (price: number) => {
+    const { id: invoice_id, lines } = await sell(owner, { party_id: ali.id, misc: thing(price) })
+    const request = { invoice_id, line_ids: [lines[0]!.id], settlement: 'credit' }
+    await expectOk(owner.post('/returns/sale', request))
+  }
+  await pay('in', 1_100)
+  await expectOk(owner.post(`/ledger/parties/${ali.id}/opening-balance`, { party_owes: false, amount: 100 }))
+  await returnGoods(900)
+  await pay('out', 1_817)
+  const repair = { party_id: ali.id, device_desc: 'Redmi 12', fault_text: 'dead' }
+  const { id } = await expectOk<{ id: string }>(owner.post('/repairs', repair))
+  await expectOk(owner.patch(`/repairs/${id}`, { labour: 100, status: 'repaired' }))
+  await expectOk(owner.post(`/repairs/${id}/deliver`, { paid: 0 }))
+  await returnGoods(100)
+  await pay('out', 100)
+  await buy(owner, { party_id: ali.id, misc: [{ description: 'Old phone', qty: 1, unit_cost: 100 }] })
+  expect((await owner.get(`/parties/${ali.id}`)).body.bills_balance).toBe(-283)
+
+  const request = { party_id: ali.id, misc: thing(283), paid: 0, from_khata: 283 }
+  const sale = await sell(owner, request)
+  expect(sale.balance_due).toBe(sale.held)
+  expect(await balanceOf(owner, ali)).toBe(0)
+  await checkBooks(shop)
+  await expectOk(owner.post(`/payments/settle/${ali.id}`, {}))
+  expect((await owner.get('/balances')).body.groups).toEqual([])
+  expect((await owner.post('/sales', request)).code).toBe('customer_money_used')
+})
+
 test('what he returned of a bill pays for a higher price on the same bill, as its edit has shown', async () => {
   const { id: shop, owner } = await startShop()
   const ali = await addParty(owner, 'Ali')

@@ -9,6 +9,7 @@ import type { Asker } from '../../core/http/requests.ts'
 import { createDebt, findDebt, type NewDebt } from '../../money/debts.ts'
 import { payFromKhata } from '../../money/lending.ts'
 import { bookPayment } from '../../money/payments.ts'
+import { billsBalancePaisaSql } from '../../parties/parties.ts'
 import type { BoxItemHandover } from '../../stock/box-items.ts'
 import { afterSale, type BookedBill } from '../after-bills.ts'
 import { type BillOptions, insertBill } from '../bills.ts'
@@ -111,8 +112,14 @@ async function payWithCustomerMoney(
   await payFromKhata(tx, asker, debt.party, id)
   // A sale that was made offline can't be refused anymore: what is missing stays as udhaar.
   if (!request.from_khata || asker.madeAt) return
+  const shownDue = openOnScreen - toPaisa(request.from_khata)
   const { due_paisa } = (await findDebt(tx, asker.shop, id))!
-  if (due_paisa > openOnScreen - toPaisa(request.from_khata)) throw new Refusal('customer_money_used')
+  if (due_paisa <= shownDue) return
+  // In rare cases, his money is there, but it can't pay this bill before his older bills are adjusted. Then the bill stays open
+  // beside the money. A refusal would come back each time, because the screen shows the same money again.
+  const { balance_paisa } = await tx.one<{ balance_paisa: Paisa }>(sql`
+    select ${billsBalancePaisaSql} as balance_paisa from party where shop_id = ${asker.shop} and id = ${debt.party}`)
+  if (balance_paisa > shownDue) throw new Refusal('customer_money_used')
 }
 
 /**
