@@ -612,13 +612,20 @@ test('money that another sale has used meanwhile is asked about again', async ()
   expect(isDisabled(button('Complete sale'))).toBe(true)
 })
 
-test('a bill that is opened again asks again what to take if its customer has less money by now', async () => {
-  mockServer({ 'GET /parties/:id': aParty({ balance: -1_000 }) })
-  const party = aParty({ balance: -3_000 })
-  await openWith({ lines: [saleLineOf(aUnit())], party, fromKhata: true })
-  await waitFor(() => button('Take Rs. 44,000'))
-  expect(isDisabled(button('Complete sale'))).toBe(true)
-})
+test.each([
+  ['less', -1_000, 'Take Rs. 44,000'],
+  // Otherwise, what the user has already taken wouldn't be booked.
+  ['more', -5_000, 'Take Rs. 40,000'],
+])(
+  'a bill that is opened again asks again what to take if its customer has %s money by now',
+  async (_, balance, amountToTake) => {
+    mockServer({ 'GET /parties/:id': aParty({ balance }) })
+    const party = aParty({ balance: -3_000 })
+    await openWith({ lines: [saleLineOf(aUnit())], party, fromKhata: true })
+    await waitFor(() => button(amountToTake))
+    expect(isDisabled(button('Complete sale'))).toBe(true)
+  },
+)
 
 test.each(['the server refuses the sale', 'another tab may have used it'])(
   'a bill without a phone shows what the customer pays now, before it is saved, if his money is gone: %s',

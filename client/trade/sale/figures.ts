@@ -122,8 +122,8 @@ export function calculateSaleFigures(draft: SaleDraft, shop: Partial<ShopSetting
 }
 
 /**
- * Updates the customer of a bill, unless the user has chosen another one meanwhile. If the customer now has less money on his khata
- * than the user has counted on, the user must choose again what he takes.
+ * Updates the customer of a bill, unless the user has chosen another one meanwhile. If his money on the khata now pays another part
+ * of the bill, the user must choose again what he takes: he may already have taken the amount that the screen has shown.
  */
 export function withLatestCustomer(
   draft: SaleDraft,
@@ -133,9 +133,9 @@ export function withLatestCustomer(
   if (draft.party?.id !== party.id) return {}
   const previous = calculateSaleFigures(draft, shop)
   const latest = calculateSaleFigures({ ...draft, party }, shop)
-  const paysMore = draft.fromKhata && latest.unpaidByFreeMoney > previous.unpaidByFreeMoney
+  const hasAmountChanged = draft.fromKhata && latest.unpaidByFreeMoney !== previous.unpaidByFreeMoney
   // Without any money left, there is nothing to choose. The user then reads the amount before the sale is saved.
-  return paysMore && latest.freeMoney > 0 ? { party, fromKhata: null } : { party }
+  return hasAmountChanged && latest.freeMoney > 0 ? { party, fromKhata: null } : { party }
 }
 
 /** Compares the prices after discount with the asking prices, the lowest prices and the costs. */
