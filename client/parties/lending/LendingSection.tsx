@@ -3,7 +3,7 @@ import { CalendarClock, HandCoins, Handshake, Wallet } from 'lucide-react'
 import { useState } from 'react'
 import type { LendingDue, LendingSummary } from '../../../contract/ledger/payments.ts'
 import type { Party } from '../../../contract/parties.ts'
-import { postEntry, useEntry } from '../../foundation/connection/entries.ts'
+import { postEntry, useEntries } from '../../foundation/connection/entries.ts'
 import { useShopQuery, waitForRefresh } from '../../foundation/connection/queries.ts'
 import { formatDate, formatMoney, formatNumber } from '../../foundation/format/index.ts'
 import {
@@ -40,8 +40,8 @@ function Lending({ party, summary }: { party: Party; summary: LendingSummary }) 
   const { pick } = useUiLanguage()
   const [sheet, setSheet] = useState<LendingSheet>()
   const [notice, setNotice] = useState<TextValue>()
-  // With its key, a quick second tap gets the answer to the first one, and not that nothing is left to adjust.
-  const settleEntry = useEntry()
+  // With the same key, a quick second tap gets the answer to the first one, and not that nothing is left to adjust.
+  const getEntry = useEntries()
   // Runs one action at a time. All buttons are blocked until the action is saved and the figures are loaded again.
   const taskMutation = useMutation({
     mutationFn: (task: () => Promise<unknown>) => task(),
@@ -55,7 +55,9 @@ function Lending({ party, summary }: { party: Party; summary: LendingSummary }) 
   }
   const settleWithFreeMoney = () =>
     taskMutation.mutate(async () => {
-      const { total } = await postEntry(settleEntry, `/api/v1/payments/settle/${party.id}`, {})
+      // If no answer came, what can be adjusted later is a new entry.
+      const entry = getEntry('settle', JSON.stringify(settle))
+      const { total } = await postEntry(entry, `/api/v1/payments/settle/${party.id}`, {})
       setNotice(withValues('lending.adjusted', { amount: formatMoney(total) }))
     })
   const canSettle = adjustmentSides.some((side) => settle[side].amount > 0)

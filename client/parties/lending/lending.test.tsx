@@ -1,7 +1,8 @@
-import { fireEvent, screen, waitFor, within } from '@testing-library/react'
+import { act, fireEvent, screen, waitFor, within } from '@testing-library/react'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { LendingDue, LendingEntry, LendingSummary } from '../../../contract/ledger/payments.ts'
 import { NotificationMessage } from '../../../contract/settings/messages.ts'
+import { refreshShopData } from '../../foundation/connection/queries.ts'
 import { aRecord } from '../../testing/blank.ts'
 import { aParty } from '../../testing/records.ts'
 import { openScreen, tap, typeText } from '../../testing/screen.tsx'
@@ -93,6 +94,23 @@ test('two quick taps adjust once, and say what was adjusted', async () => {
   await tap(adjust)
   expect(written()).toHaveLength(1)
   expect(screen.getByText('Adjusted Rs. 3,000')).toBeTruthy()
+})
+
+test('after a lost answer, other amounts are adjusted anew', async () => {
+  const settleWith = (amount: number) => ({ ...nothing, settle: { ...nothing.settle, both: { amount } } })
+  summary = settleWith(3000)
+  answers['POST /payments/settle/:party_id'] = refusal(502)
+  await openScreen(<LendingSection party={ali} />)
+  const adjust = () => tap(screen.getByRole('button', { name: 'Adjust now' }))
+  await adjust()
+  await adjust()
+  summary = settleWith(700)
+  await act(async () => refreshShopData())
+  await screen.findByText('Rs. 700 that we owe them can pay what they owe us')
+  await adjust()
+  const [first, second, third] = written().map(({ headers }) => headers['Idempotency-Key'])
+  expect(second).toBe(first)
+  expect(third).not.toBe(first)
 })
 
 test.each([
