@@ -69,7 +69,10 @@ const phoneScenes: Record<PhoneShot, Scene> = {
   label: (visit) => showPaper(visit, `/labels/devices?size=60x40&ids=${firstIds(visit.phones)}`),
   async lending({ go, borrower, scrollTo, page, say }) {
     await go(`/parties/${borrower.party_id}`)
-    await scrollTo(page.getByText(say('lending.title'), { exact: true }), 100)
+    const title = say('lending.title')
+    // On a phone, the section is closed at first.
+    await page.getByRole('button', { name: title, expanded: false }).click()
+    await scrollTo(page.getByText(title, { exact: true }), 100)
   },
   payments: '/payments',
   purchases: '/purchases',
