@@ -5,6 +5,7 @@ import { ItemRow } from '../../contract/accessories/items.ts'
 import { PublicRepairStatus, RepairJob, type RepairPart, RepairRow } from '../../contract/repairs/jobs.ts'
 import { LabTrip } from '../../contract/repairs/labs.ts'
 import type { Role } from '../../contract/users/users.ts'
+import { refreshShopData } from '../foundation/connection/queries.ts'
 import { localDate } from '../foundation/format/index.ts'
 import { installScanListener } from '../foundation/scan/scanner.ts'
 import { aRecord } from '../testing/blank.ts'
@@ -217,6 +218,35 @@ test('if another till has used the customer’s money, the next tap takes what h
     [300, 500],
     [800, undefined],
   ])
+})
+
+test('if the answer is lost, nobody asks the customer for the money on his khata that has paid the repair', async () => {
+  let isGiven = false
+  const requests = await openJob(
+    {},
+    {
+      'GET /repairs/:id': () =>
+        aRecord(RepairJob, {
+          id: 'job',
+          party_id: 'zain',
+          total: 1_500,
+          ...(isGiven ? { status: 'delivered', paid: 1_500 } : { status: 'repaired', khata: 800 }),
+        }),
+      'POST /repairs/:id/deliver'() {
+        if (isGiven) return undefined
+        isGiven = true
+        return dropConnection()
+      },
+    },
+  )
+  await tap(button(/^Give back/))
+  await tap(button(/^Give back/))
+  await act(() => refreshShopData())
+  expect(screen.getByLabelText<HTMLInputElement>('Taken now').value).toBe('700')
+  await tap(button(/^Give back/))
+  const [first, second] = writes(requests)
+  expect(second!.body).toEqual(first!.body)
+  await vi.waitFor(() => expect(screen.queryByRole('dialog')).toBeNull())
 })
 
 test.each([
