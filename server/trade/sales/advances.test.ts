@@ -265,6 +265,24 @@ test('a sale is not refused while his money is there, even if other papers of hi
   expect((await owner.post('/sales', request)).code).toBe('customer_money_used')
 })
 
+test('a bill that his returned goods had paid can still be lowered after the shop has paid him more than the rest', async () => {
+  const { id: shop, owner } = await startShop()
+  const ali = await addParty(owner, 'Ali')
+  const bill = await sell(owner, { party_id: ali.id, misc: thing(300), paid: 0 })
+  const returned = await sell(owner, { party_id: ali.id, misc: thing(700) })
+  const request = { invoice_id: returned.id, line_ids: [returned.lines[0]!.id], settlement: 'credit' }
+  await expectOk(owner.post('/returns/sale', request))
+  const payment = { party_id: ali.id, direction: 'out', amount: 1_000, allocations: [] }
+  await expectOk(owner.post('/payments', payment))
+  const { body: paidBill } = await owner.get(`/sales/${bill.id}`)
+  expect([paidBill.balance_due, await balanceOf(owner, ali)]).toEqual([0, 600])
+
+  const edit = { ...unchangedEdit(paidBill), misc: thing(200), total: 200, from_khata: 200 }
+  await expectOk(owner.post(`/sales/${bill.id}/replace`, edit))
+  expect(await balanceOf(owner, ali)).toBe(500)
+  await checkBooks(shop)
+})
+
 test('what he returned of a bill pays for a higher price on the same bill, as its edit has shown', async () => {
   const { id: shop, owner } = await startShop()
   const ali = await addParty(owner, 'Ali')

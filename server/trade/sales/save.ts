@@ -44,6 +44,7 @@ export async function saveSale(
         due_date: request.due_date ?? null,
       }
     : null
+  const previousDebt = replaces && (await findDebt(tx, shop, replaces.id))
   if (replaces) await transferDebt(tx, asker, replaces, debt)
   // The change that a customer leaves is meant for old udhaar. Save this payment before the new bill's debt exists, so that it
   // doesn't pay this bill.
@@ -52,8 +53,10 @@ export async function saveSale(
   // An edit uses the customer's money if it leaves more unpaid than before, or if its screen has counted on his money.
   const previouslyUnpaid =
     replaces && replaces.party_id === party ? replaces.total_paisa - replaces.paid_paisa : 0
+  const previouslyPaidLater =
+    previousDebt?.party_id === party ? previousDebt.amount_paisa - previousDebt.due_paisa : 0
   if (debt && !plan && !request.due_date && (sale.open > previouslyUnpaid || request.from_khata))
-    await payWithCustomerMoney(tx, asker, debt, sale)
+    await payWithCustomerMoney(tx, asker, debt, sale, previouslyPaidLater)
 
   const lines = listSaleLines(sale).map((line) => ({ ...line, id: randomUUID(), sale_id: id, day }))
   const bill = {
@@ -101,12 +104,16 @@ export async function saveSale(
   return bill
 }
 
-/** Pays the bill with the customer's money on his khata. Refuses the sale if that pays less than the screen has shown. */
+/**
+ * Pays the bill with the customer's money on his khata. Refuses the sale if that pays less than the screen has shown.
+ * `previouslyPaidLater`: only for an edit, what the khata had paid on the old bill.
+ */
 async function payWithCustomerMoney(
   tx: Transaction,
   asker: Asker,
   debt: NewDebt,
   { request, openOnScreen }: CheckedSale,
+  previouslyPaidLater: Paisa,
 ) {
   const { id } = debt.document
   await payFromKhata(tx, asker, debt.party, id)
@@ -116,7 +123,9 @@ async function payWithCustomerMoney(
   const { due_paisa } = (await findDebt(tx, asker.shop, id))!
   if (due_paisa <= shownDue) return
   // In rare cases, his money is there, but it can't pay this bill before his older bills are adjusted. Then the bill stays open
-  // beside the money. A refusal would come back each time, because the screen shows the same money again.
+  // beside the money. Or an edit has moved what had paid the old bill to another of his bills. A refusal would come back each
+  // time, because the screen shows the same money again.
+  if (toPaisa(request.from_khata) <= previouslyPaidLater) return
   const { balance_paisa } = await tx.one<{ balance_paisa: Paisa }>(sql`
     select ${billsBalancePaisaSql} as balance_paisa from party where shop_id = ${asker.shop} and id = ${debt.party}`)
   if (balance_paisa > shownDue) throw new Refusal('customer_money_used')
