@@ -89,7 +89,9 @@ export async function recountKhata(
   earlierStates: string[] = [],
 ): ReturnType<typeof readFreeMoney> {
   await cancelOutdatedMessages(tx, shop, partyId)
-  // Undoing a credit use can change how much the same document may pay as a set-off.
+  // A document can pay others with its credit and as a set-off. Undo what its credit no longer pays before set-offs are raised, and
+  // again after they were lowered.
+  await undoUnfundedCreditUses(tx, shop, partyId)
   do await adjustSetOffs(tx, shop, partyId)
   while (await undoUnfundedCreditUses(tx, shop, partyId))
   const freeMoney = await readFreeMoney(tx, shop, partyId)
