@@ -34,7 +34,8 @@ export const listKhataPayments = (tx: Transaction, shop: string, saleIds: string
       end as source
     ) described
     where part.shop_id = ${shop} and part.document_id = any(${saleIds}::uuid[]) and not is_cover
-      -- Compare when the customer's money came to the khata. An edit of the sale can have set it against the sale again, later.
+      -- Count only money that was on the customer's khata when he bought. Don't compare the time of the set-off itself: an edit
+      -- of the sale can save it anew, with a later time.
       and case when not is_document then part.at when paying.direction = 'out' then paying.created_at else paying.credit_since end <= sale.at
     group by sale.id, source order by source`)
 

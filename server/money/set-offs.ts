@@ -49,7 +49,8 @@ export async function lowerOverpaidSetOff(
     order by set_off.id desc limit 1`)
   if (!setOff) return 0
   await changeSetOff(tx, shop, setOff.id, -setOff.overpaid_paisa)
-  // If an edit says that the customer has paid his bill in another way, the set-off isn't agreed any more, and never rises again.
+  // After this edit, the customer has paid his bill in another way, for example in cash. So also lower the agreed amount:
+  // otherwise `adjustSetOffs` would raise the set-off again later.
   await tx.run(sql`
     update set_off set agreed_paisa = amount_paisa where shop_id = ${shop} and id = ${setOff.id} and receivable_id = ${documentId}`)
   return setOff.overpaid_paisa

@@ -134,7 +134,7 @@ export function withLatestCustomer(
   const previous = calculateSaleFigures(draft, shop)
   const latest = calculateSaleFigures({ ...draft, party }, shop)
   const hasAmountChanged = draft.fromKhata && latest.unpaidByFreeMoney !== previous.unpaidByFreeMoney
-  // Without any money left, there is nothing to choose. The user then reads the amount before the sale is saved.
+  // If the customer has no money left, there is nothing to choose: he pays the whole bill, and the user sees it before saving.
   return hasAmountChanged && latest.freeMoney > 0 ? { party, fromKhata: null } : { party }
 }
 

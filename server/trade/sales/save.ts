@@ -122,9 +122,9 @@ async function payWithCustomerMoney(
   const shownDue = openOnScreen - toPaisa(request.from_khata)
   const { due_paisa } = (await findDebt(tx, asker.shop, id))!
   if (due_paisa <= shownDue) return
-  // In rare cases, his money is there, but it can't pay this bill before his older bills are adjusted. Then the bill stays open
-  // beside the money. Or an edit has moved what had paid the old bill to another of his bills. A refusal would come back each
-  // time, because the screen shows the same money again.
+  // Don't refuse the sale if the customer still has the money, but it can't pay this bill before his older bills are adjusted.
+  // Also accept an edit that counts only on what had paid the bill before: that money may now pay another of his bills. In both
+  // cases the screen would show the same money again, and every further try would be refused, too.
   if (toPaisa(request.from_khata) <= previouslyPaidLater) return
   const { balance_paisa } = await tx.one<{ balance_paisa: Paisa }>(sql`
     select ${billsBalancePaisaSql} as balance_paisa from party where shop_id = ${asker.shop} and id = ${debt.party}`)
