@@ -217,24 +217,18 @@ async function lowerOverpaidCreditUse(tx: Transaction, shop: string, documentId:
 
 /**
  * Adjusts a party's set-offs after one of their documents has changed. A set-off never pays more than the shop owes: if the shop
- * returns a phone that had paid a bill, the bill is owed again. If that return is undone, the phone pays the bill again, also if a
- * credit has paid it meanwhile.
+ * returns a phone that had paid a bill, the bill is owed again. If that return is undone, the phone pays the bill again.
  *
- * If instead the customer returns what he had bought, the set-off stays, and his bill has a credit, as if he had paid it in cash.
+ * If instead the bill needs less, because its goods were returned or another credit has paid it meanwhile, the set-off stays. The
+ * bill then has a credit, as if the customer had paid it in cash.
  */
 export async function adjustSetOffs(tx: Transaction, shop: string, partyId: string) {
   const changed = await tx.find<{ id: number; receivable_id: string; difference_paisa: Paisa }>(sql`
     select id, receivable_id, difference_paisa
     from (
-      select set_off.id, receivable_id, least(agreed_paisa, greatest(0, set_off.amount_paisa + least(
-        greatest(0, receivable.amount_paisa - receivable.settled_paisa + (
-          select coalesce(sum(use.amount_paisa), 0) from credit_use use where use.shop_id = set_off.shop_id and use.document_id = receivable_id
-        )),
-        payable.amount_paisa - payable.settled_paisa
-      ))) - set_off.amount_paisa as difference_paisa
-      from set_off
-      join debt receivable on receivable.shop_id = set_off.shop_id and receivable.document_id = receivable_id
-      join debt payable on payable.shop_id = set_off.shop_id and payable.document_id = payable_id
+      select id, receivable_id,
+        least(agreed_paisa, greatest(0, set_off.amount_paisa + debt.amount_paisa - settled_paisa)) - set_off.amount_paisa as difference_paisa
+      from set_off join debt on debt.shop_id = set_off.shop_id and document_id = payable_id
       where set_off.shop_id = ${shop} and set_off.party_id = ${partyId}
     ) set_off
     -- Lower the latest set-off first, and raise the earliest first.

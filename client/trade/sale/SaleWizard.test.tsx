@@ -715,6 +715,57 @@ test.each([
   },
 )
 
+test.each([
+  { gone: 'all', owes: 3_000, from_khata: undefined },
+  { gone: 'a part', owes: 1_000, from_khata: 2_000 },
+])(
+  'an edit that counted on money of which $gone is gone shows the bill as it is now, and can be saved',
+  async ({ owes, from_khata }) => {
+    const line = aRecord(SaleLine, { description: 'Tablet', qty: 1, unit_price: 45_000, net_total: 45_000 })
+    const sale = aRecord(Sale, {
+      ...{ party_id: 'ali', payment: null, lines: [line] },
+      ...{ paid: 45_000, paid_for_rest: 42_000, paid_from_khata: 3_000 },
+    })
+    const answers: MockAnswers = {
+      'GET /sales/:id': sale,
+      'GET /parties/:id': aParty(),
+      'POST /sales/:id/replace': refusal(409, 'customer_money_used'),
+    }
+    const requests = mockServer(answers)
+    await open('?replace=old')
+    typeText(await screen.findByLabelText('Reason'), 'Wrong price')
+    answers['GET /sales/:id'] = { ...sale, balance_due: owes, paid_from_khata: 3_000 - owes }
+    answers['GET /parties/:id'] = aParty({ balance: owes })
+    await tap(button('Complete sale'))
+    await screen.findByText(/^This bill has changed since you opened it/)
+    delete answers['POST /sales/:id/replace']
+    await tap(button('Complete sale'))
+    const { paid, ...request } = sent(requests, 'POST /sales/:id/replace')[1]!.body as SaleRequest
+    expect([paid, request.from_khata]).toEqual([42_000, from_khata])
+  },
+)
+
+test('an edit for another customer asks again what he pays if his money has been used meanwhile', async () => {
+  const line = aRecord(SaleLine, { description: 'Tablet', qty: 1, unit_price: 45_000, net_total: 45_000 })
+  const sana = (balance: number) => aParty({ id: 'sana', name: 'Sana', balance })
+  const answers: MockAnswers = {
+    'GET /sales/:id': aRecord(Sale, { party_id: 'ali', payment: null, paid_for_rest: 45_000, lines: [line] }),
+    'GET /parties/:id': aParty(),
+    'GET /parties': [sana(-3_000)],
+    'POST /sales/:id/replace': refusal(409, 'customer_money_used'),
+  }
+  mockServer(answers)
+  await open('?replace=old')
+  typeText(await screen.findByLabelText('Reason'), 'Wrong customer')
+  await tap(button('Change'))
+  await tap(button(/^Sana/))
+  await tap(button('Take Rs. 42,000'))
+  answers['GET /parties/:id'] = ({ params }) => (params.id === 'sana' ? sana(-1_000) : aParty())
+  await tap(button('Complete sale'))
+  await waitFor(() => button('Take Rs. 44,000'))
+  expect(isDisabled(button('Complete sale'))).toBe(true)
+})
+
 test('an udhaar bill that the customer has paid since is edited as udhaar: a higher price is not taken as paid', async () => {
   const line = aRecord(SaleLine, { description: 'Glass', qty: 1, unit_price: 2_000, net_total: 2_000 })
   const requests = mockServer({

@@ -20,7 +20,7 @@ import { useCart } from './cart/useCart.ts'
 import { useCounterReads } from './counterReads.ts'
 import { hasLines, newSaleDraft, useSaleDraft } from './draft.ts'
 import { reloadEditedSale } from './edit.ts'
-import { calculateSaleFigures, changeGivenBefore, withLatestCustomer } from './figures.ts'
+import { calculateSaleFigures, changeGivenBefore, recheckMoneyChoice, withLatestCustomer } from './figures.ts'
 import { useFillFromUrl } from './fillFromUrl.ts'
 import { HeldSalesButton, HeldSalesSheet } from './held/HeldSales.tsx'
 import { HoldSheet } from './held/HoldSheet.tsx'
@@ -104,8 +104,9 @@ function SaleForm() {
       // If the sale needs the owner's approval, open the confirm sheet, where he can enter his PIN.
       (error) => {
         if (isApprovalError(error)) setSheet('confirm')
-        if (isStaleRecordError(error)) void mergeLatestSale()
-        if (isMoneyUsedError(error)) void askAboutMoneyAgain()
+        // What the khata had paid on an edited bill is saved with that bill, so load the bill again, too.
+        if (isStaleRecordError(error) || (editedSale && isMoneyUsedError(error))) void mergeLatestSale()
+        else if (isMoneyUsedError(error)) void askAboutMoneyAgain()
       },
     )
   }
@@ -117,7 +118,7 @@ function SaleForm() {
 
   async function mergeLatestSale() {
     const latest = await reloadEditedSale(draft)
-    changeDraft(latest.draft)
+    changeDraft(recheckMoneyChoice(latest.draft, draft, shop))
     setEditedAddress(latest.draft.replaces!.id)
     setNews({ removedGoods: latest.removedGoods })
     sending.forgetError()

@@ -14,7 +14,7 @@ import { mergeFields, mergeRows, restoreRowKeys } from '../../foundation/mergeCh
 import { newPaymentDraft, paymentDraftFromDetails } from '../../parties/payments/paymentDraft.ts'
 import { deviceTitle } from '../../stock/units/labels.ts'
 import { readBillUnits } from '../billUnits.ts'
-import { hideUncertainFreeMoney } from '../customer.ts'
+import { hideUncertainFreeMoney, reloadCustomer } from '../customer.ts'
 import {
   amountText,
   type CartItemLine,
@@ -110,9 +110,16 @@ export async function reloadEditedSale(
   const unitIdOf = ({ device }: CartLine) => device.id
   const keyOf = ({ key }: CartItemLine) => key
   const isRemoved = ({ id }: { id: string }) => !latest.lines.some(({ device }) => device.id === id)
+  const merged = mergeFields(draft, { ...loaded, replaces: draft.replaces }, latest)
+  // If the user has chosen another customer, his money may have changed, too.
+  const party =
+    merged.party?.id === latest.party?.id
+      ? latest.party
+      : merged.party && (await reloadCustomer(merged.party))
   return {
     draft: {
-      ...mergeFields(draft, { ...loaded, replaces: draft.replaces }, latest),
+      ...merged,
+      party,
       lines: mergeRows(draft.lines, loaded.lines, latest.lines, unitIdOf),
       misc: mergeRows(draft.misc, loaded.misc, latest.misc, keyOf),
     },

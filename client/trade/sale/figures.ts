@@ -121,21 +121,27 @@ export function calculateSaleFigures(draft: SaleDraft, shop: Partial<ShopSetting
   }
 }
 
-/**
- * Updates the customer of a bill, unless the user has chosen another one meanwhile. If his money on the khata now pays another part
- * of the bill, the user must choose again what he takes: he may already have taken the amount that the screen has shown.
- */
-export function withLatestCustomer(
+/** Updates the customer of a bill, unless the user has chosen another one meanwhile. */
+export const withLatestCustomer = (
   draft: SaleDraft,
   party: Party,
   shop: Partial<ShopSettings> | undefined,
-): Partial<SaleDraft> {
-  if (draft.party?.id !== party.id) return {}
-  const previous = calculateSaleFigures(draft, shop)
-  const latest = calculateSaleFigures({ ...draft, party }, shop)
-  const hasAmountChanged = draft.fromKhata && latest.unpaidByFreeMoney !== previous.unpaidByFreeMoney
-  // If the customer has no money left, there is nothing to choose: he pays the whole bill, and the user sees it before saving.
-  return hasAmountChanged && latest.freeMoney > 0 ? { party, fromKhata: null } : { party }
+): Partial<SaleDraft> =>
+  draft.party?.id === party.id ? recheckMoneyChoice({ ...draft, party }, draft, shop) : {}
+
+/**
+ * Call this after parts of a bill were loaded again. If the customer's money now pays another part of the bill, the user must choose
+ * again what he takes: he may already have taken the amount that the screen has shown.
+ */
+export function recheckMoneyChoice(
+  latest: SaleDraft,
+  previous: SaleDraft,
+  shop: Partial<ShopSettings> | undefined,
+): SaleDraft {
+  const { unpaidByFreeMoney, freeMoney } = calculateSaleFigures(latest, shop)
+  const hasAmountChanged = unpaidByFreeMoney !== calculateSaleFigures(previous, shop).unpaidByFreeMoney
+  // If the customer has no money left, there is nothing to choose: the user sees what he pays now before the bill is saved.
+  return latest.fromKhata && hasAmountChanged && freeMoney > 0 ? { ...latest, fromKhata: null } : latest
 }
 
 /** Compares the prices after discount with the asking prices, the lowest prices and the costs. */

@@ -328,22 +328,39 @@ test('a phone that paid a bill and goes back to its seller leaves the bill unpai
   expect(unpaid).toEqual([0, 1_000, 4_000, 1_000])
 })
 
-test('what he returns of a bill that his phone had paid pays his other bill, until the return is undone', async () => {
+test('what he returns of a bill that his phone had paid pays his other bill, while the shop has his phone', async () => {
   const { id: shop, owner } = await startShop()
   const ali = await addParty(owner, 'Ali')
-  await buy(owner, { party_id: ali.id, devices: [await phoneLine(5_000)], paid: 0 })
+  const bought = await buy(owner, { party_id: ali.id, devices: [await phoneLine(5_000)], paid: 0 })
   const sellFor = (unit_price: number) =>
     sell(owner, { party_id: ali.id, misc: [{ description: 'Thing', qty: 1, unit_price }], paid: 0 })
   const [paidByPhone, otherBill] = [await sellFor(5_000), await sellFor(7_000)]
-  const readUnpaid = async () => {
+  const unpaid: number[] = []
+  const check = async () => {
+    unpaid.push((await owner.get(`/sales/${otherBill.id}`)).body.balance_due)
     await checkBooks(shop)
-    return (await owner.get(`/sales/${otherBill.id}`)).body.balance_due
   }
-  const request = { invoice_id: paidByPhone.id, line_ids: [paidByPhone.lines[0]!.id], settlement: 'credit' }
-  const back = await expectOk<{ id: string }>(owner.post('/returns/sale', request))
-  expect(await readUnpaid()).toBe(2_000)
-  await expectOk(owner.post(`/returns/${back.id}/void`, { reason: 'Typed wrong' }))
-  expect(await readUnpaid()).toBe(7_000)
+  const giveBack = async (kind: 'sale' | 'purchase', request: object) => {
+    const { id } = await expectOk<{ id: string }>(owner.post(`/returns/${kind}`, request))
+    await check()
+    return async () => {
+      await expectOk(owner.post(`/returns/${id}/void`, { reason: 'Typed wrong' }))
+      await check()
+    }
+  }
+  const line_ids = [paidByPhone.lines[0]!.id]
+  const undoSaleReturn = await giveBack('sale', {
+    invoice_id: paidByPhone.id,
+    line_ids,
+    settlement: 'credit',
+  })
+  const undoPhoneReturn = await giveBack('purchase', {
+    purchase_id: bought.id,
+    line_ids: [bought.lines[0]!.id],
+  })
+  await undoPhoneReturn()
+  await undoSaleReturn()
+  expect(unpaid).toEqual([2_000, 7_000, 2_000, 7_000])
 })
 
 test('"Adjust" pays a promised bill with an old balance, and says the amount once', async () => {

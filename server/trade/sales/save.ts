@@ -45,6 +45,9 @@ export async function saveSale(
       }
     : null
   const previousDebt = replaces && (await findDebt(tx, shop, replaces.id))
+  // Installments and a bill that is promised for a later day aren't paid from the khata.
+  const canUseKhata = debt && !plan && !request.due_date
+  if (canUseKhata) await checkCustomerMoney(tx, asker, sale, previousDebt)
   if (replaces) await transferDebt(tx, asker, replaces, debt)
   // The change that a customer leaves is meant for old udhaar. Save this payment before the new bill's debt exists, so that it
   // doesn't pay this bill.
@@ -53,10 +56,8 @@ export async function saveSale(
   // An edit uses the customer's money if it leaves more unpaid than before, or if its screen has counted on his money.
   const previouslyUnpaid =
     replaces && replaces.party_id === party ? replaces.total_paisa - replaces.paid_paisa : 0
-  const previouslyPaidLater =
-    previousDebt?.party_id === party ? previousDebt.amount_paisa - previousDebt.due_paisa : 0
-  if (debt && !plan && !request.due_date && (sale.open > previouslyUnpaid || request.from_khata))
-    await payWithCustomerMoney(tx, asker, debt, sale, previouslyPaidLater)
+  if (canUseKhata && (sale.open > previouslyUnpaid || request.from_khata))
+    await payFromKhata(tx, asker, debt.party, id)
 
   const lines = listSaleLines(sale).map((line) => ({ ...line, id: randomUUID(), sale_id: id, day }))
   const bill = {
@@ -105,30 +106,24 @@ export async function saveSale(
 }
 
 /**
- * Pays the bill with the customer's money on his khata. Refuses the sale if that pays less than the screen has shown.
- * `previouslyPaidLater`: only for an edit, what the khata had paid on the old bill.
+ * Refuses a sale whose screen has counted on more of the customer's money than he still has. An edit may also count on what the
+ * khata had paid on the old bill. A sale that was made offline can't be refused anymore: what is missing stays as udhaar.
  */
-async function payWithCustomerMoney(
+async function checkCustomerMoney(
   tx: Transaction,
-  asker: Asker,
-  debt: NewDebt,
-  { request, openOnScreen }: CheckedSale,
-  previouslyPaidLater: Paisa,
+  { shop, madeAt }: Asker,
+  { request, party, openOnScreen }: CheckedSale,
+  previousDebt: Awaited<ReturnType<typeof findDebt>>,
 ) {
-  const { id } = debt.document
-  await payFromKhata(tx, asker, debt.party, id)
-  // A sale that was made offline can't be refused anymore: what is missing stays as udhaar.
-  if (!request.from_khata || asker.madeAt) return
-  const shownDue = openOnScreen - toPaisa(request.from_khata)
-  const { due_paisa } = (await findDebt(tx, asker.shop, id))!
-  if (due_paisa <= shownDue) return
-  // Don't refuse the sale if the customer still has the money, but it can't pay this bill before his older bills are adjusted.
-  // Also accept an edit that counts only on what had paid the bill before: that money may now pay another of his bills. In both
-  // cases the screen would show the same money again, and every further try would be refused, too.
-  if (toPaisa(request.from_khata) <= previouslyPaidLater) return
+  if (!request.from_khata || madeAt) return
   const { balance_paisa } = await tx.one<{ balance_paisa: Paisa }>(sql`
-    select ${billsBalancePaisaSql} as balance_paisa from party where shop_id = ${asker.shop} and id = ${debt.party}`)
-  if (balance_paisa > shownDue) throw new Refusal('customer_money_used')
+    select ${billsBalancePaisaSql} as balance_paisa from party where shop_id = ${shop} and id = ${party}`)
+  // The balance already includes what this bill leaves unpaid.
+  const customerMoney = openOnScreen - balance_paisa
+  const paidOnOldBill =
+    previousDebt?.party_id === party ? previousDebt.amount_paisa - previousDebt.due_paisa : 0
+  if (toPaisa(request.from_khata) > Math.max(customerMoney, paidOnOldBill))
+    throw new Refusal('customer_money_used')
 }
 
 /**
