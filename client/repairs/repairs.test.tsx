@@ -258,6 +258,32 @@ test.each([
   expect(screen.getByRole('dialog').textContent).toContain(repair.says)
 })
 
+test('if the answer is lost after a repair failed, the shop still owes the customer no more than his khata says', async () => {
+  let isGiven = false
+  await openJob(
+    {},
+    {
+      'GET /repairs/:id': () =>
+        aRecord(RepairJob, {
+          id: 'job',
+          party_id: 'zain',
+          advance: 1_000,
+          ...(isGiven
+            ? { status: 'returned_unrepaired', credit: 700 }
+            : { status: 'in_progress', khata: -300 }),
+        }),
+      'POST /repairs/:id/status'() {
+        isGiven = true
+        return dropConnection()
+      },
+    },
+  )
+  await tap(button('Could not fix'))
+  await tap(button(/^Yes/))
+  await act(() => refreshShopData())
+  expect(screen.getByRole('dialog').textContent).toContain('owes the customer Rs. 700')
+})
+
 test('a phone is back from its lab with what the lab charges, and what it was paid of that', async () => {
   const at_lab = aRecord(LabTrip, { id: 'trip', lab_party_id: 'chip', quoted_cost: 1_200 })
   const requests = await openJob(

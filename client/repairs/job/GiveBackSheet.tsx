@@ -1,7 +1,6 @@
 import { useState } from 'react'
 import { remainingRupees, roundUpRupees } from '../../../contract/money.ts'
 import type { RepairJob } from '../../../contract/repairs/jobs.ts'
-import { stageOf } from '../../../contract/repairs/values.ts'
 import { refreshShopData } from '../../foundation/connection/queries.ts'
 import { ApiError } from '../../foundation/connection/requests.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
@@ -22,11 +21,7 @@ export const handOverText = ({ party_id }: RepairJob) =>
   party_id === null ? 'stock.repairReturned' : 'counter.giveBackCustomer'
 
 /** Gives the phone back to its owner. An unpaid rest or an overpayment is booked on his khata. */
-export function GiveBackSheet({ repair: latestRepair, onClose }: { repair: RepairJob; onClose: () => void }) {
-  // Once the phone is given back, the repair no longer contains the customer's money that has paid it. If the answer was lost, the
-  // sheet is still open then, and must not ask him for that money.
-  const [repair, setRepair] = useState(latestRepair)
-  if (latestRepair !== repair && stageOf(latestRepair.status) !== 'given') setRepair(latestRepair)
+export function GiveBackSheet({ repair, onClose }: { repair: RepairJob; onClose: () => void }) {
   const isOwnPhone = repair.party_id === null
   const unpaid = unpaidAmount(repair, repair.total)
   // The amount that the user has typed. Until then, the field shows the rest of the bill or, for a reopened repair, what the

@@ -29,6 +29,10 @@ export function NextSteps({ repair, children }: { repair: RepairJob; children: R
   const [sheet, setSheet] = useState<Sheet | null>(null)
   const stage = stageOf(repair.status)
   const close = () => setSheet(null)
+  // Once the phone is given back, the repair no longer contains what the customer has or owes on his khata. If the answer was lost,
+  // the sheet is still open then, and would show wrong amounts. So it shows the repair as it was before.
+  const [openRepair, setOpenRepair] = useState(repair)
+  if (repair !== openRepair && stage !== 'given') setOpenRepair(repair)
   // True if the repair has no bill yet, for example because a lab has fixed the phone.
   const isUnbilled = repair.party_id !== null && repair.total === 0
   return (
@@ -90,8 +94,8 @@ export function NextSteps({ repair, children }: { repair: RepairJob; children: R
       {sheet === 'bill first' && (
         <BillSheet repair={repair} onClose={close} onSaved={() => setSheet('give back')} />
       )}
-      {sheet === 'give back' && <GiveBackSheet repair={repair} onClose={close} />}
-      {sheet === 'could not fix' && <CouldNotFixSheet repair={repair} onClose={close} />}
+      {sheet === 'give back' && <GiveBackSheet repair={openRepair} onClose={close} />}
+      {sheet === 'could not fix' && <CouldNotFixSheet repair={openRepair} onClose={close} />}
       {sheet === 'undo' && <ReopenSheet repair={repair} onClose={close} />}
     </>
   )
