@@ -135,8 +135,9 @@ function SaleForm() {
     setNews({ removedGoods })
     sending.forgetError()
     closeSheet()
-    window.scrollTo(0, 0)
   }
+  // Show the notice at the top of the page. Wait for the effect of the main button: it takes the focus back, which scrolls down.
+  useEffect(() => void (news.removedGoods && window.scrollTo(0, 0)), [news.removedGoods])
 
   useResumeIfSending(entry, send)
 
