@@ -1223,6 +1223,38 @@ test('the menu, in the middle of an edit, opens a sale without the edit’s good
   expect(screen.queryByTestId('cart-line')).toBeNull()
 })
 
+test('an edit that is loaded again after the user has left it stays away from the next sale', async () => {
+  let arrive = () => {}
+  const answers: MockAnswers = {
+    'GET /sales/:id': savedSale,
+    'GET /devices/:id': aUnit(),
+    'GET /parties/:id': aParty(),
+    'POST /sales/:id/replace': refusal(409, 'customer_money_used'),
+  }
+  const requests = mockServer(answers)
+  await openScreen(
+    <>
+      <Link to="/sale/new">Menu</Link>
+      <SaleWizard />
+      <CurrentUrl />
+    </>,
+    'owner',
+    '/sale/new?replace=old',
+  )
+  typeText(await screen.findByLabelText('Reason'), 'Wrong price')
+  answers['GET /sales/:id'] = () => new Promise((resolve) => (arrive = () => resolve(savedSale)))
+  await tap(button('Complete sale'))
+  await tapNow(button('Confirm and make the bill'))
+  await waitFor(() => expect(sent(requests, 'GET /sales/:id')).toHaveLength(2))
+  await tapNow(screen.getByText('Menu'))
+  await act(async () => {
+    arrive()
+    // The rest of the bill follows.
+    await new Promise((resolve) => setTimeout(resolve, 100))
+  })
+  expect(screen.getByTestId('address').textContent).toBe('/sale/new')
+})
+
 test('the address brings a phone and a customer, and no edit to a salesman', async () => {
   const requests = mockServer({ 'GET /devices/:id': aUnit(), 'GET /parties/:id': aParty({ name: 'Usman' }) })
   await open('?replace=old&device=a15&party=ali', 'salesman')
