@@ -152,10 +152,12 @@ export function useDraftedEntry(prefix: string): DraftedEntry {
     const fieldName = `${prefix}key`
     const storageKey = buildStorageKey(fieldName)
     // Save the key only when the entry is sent. If the user duplicates the tab before that, each tab must use its own key.
-    let currentKey = restoreDraft<string | null>(fieldName, newUuid) ?? newUuid()
+    const sentKey = restoreDraft<string | null>(fieldName, () => null)
+    let currentKey = sentKey ?? newUuid()
     const saveKey = (value: string | null) => saveDraft(fieldName, storageKey, value)
     return {
       isDraft: true as const,
+      wasSent: sentKey !== null,
       get key() {
         return currentKey
       },

@@ -28,12 +28,12 @@ export const reloadCustomer = (party: Party) =>
 
 /**
  * Loads the customer of a draft again when its form opens, because his free money may have changed since he was chosen. Doesn't
- * load him again later: if the entry was saved but the answer was lost, his balance would already include the entry.
+ * load him again after the entry was sent: if it was saved but the answer was lost, his balance would already include the entry.
  */
 export function useReloadCustomer(customer: Party | null, entry: Entry, onLoaded: (party: Party) => void) {
   // biome-ignore lint/correctness/useExhaustiveDependencies: once, when the form opens
   useEffect(() => {
-    if (!customer || isBeingSent(entry)) return
+    if (!customer || entry.wasSent || isBeingSent(entry)) return
     void reloadCustomer(customer).then((party) => party.id === customer.id && onLoaded(party))
   }, [])
   // Another tab may put a sale to the same customer into the outbox, after he was chosen here.

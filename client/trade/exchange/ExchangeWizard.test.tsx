@@ -12,6 +12,7 @@ import { isDisabled, openScreen, tap } from '../../testing/screen.tsx'
 import { type MockAnswers, mockServer, refusal } from '../../testing/server.ts'
 import { aUnit } from '../sale/testing.ts'
 import { ExchangeWizard } from './ExchangeWizard.tsx'
+import { newSettlement } from './SettleStep.tsx'
 
 test.each<{ phone: Device; price: string; role?: Role; note: RegExp | undefined }>([
   { phone: aUnit(), price: '45000', note: undefined },
@@ -141,4 +142,15 @@ test('a customer who is chosen after a refusal stays, although the one before hi
   await act(async () => answer())
   expect(screen.queryByText('Ali')).toBeNull()
   screen.getByText('Sana')
+})
+
+test('an exchange whose answer was lost doesn’t ask again, after a reload, for the customer’s money that has paid it', async () => {
+  mockServer({ 'GET /devices/:id': aUnit({ status: 'sold' }), 'GET /parties/:id': aParty() })
+  const old = { ...blankDeviceLine('', 'trade_in'), cost: '20000' }
+  presetDrafts('exchange.', {
+    ...{ step: 3, party: aParty({ balance: -3_000 }), old, phone: aUnit(), price: '45000' },
+    ...{ money: { ...newSettlement(), paid: '22000' }, key: 'sent' },
+  })
+  await openScreen(<ExchangeWizard />, 'owner', '/exchange/new?step=4')
+  expect(screen.getByTestId('balance-after').textContent).toBe('Settled: nobody owes')
 })

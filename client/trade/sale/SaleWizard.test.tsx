@@ -715,17 +715,23 @@ test.each([
   },
 )
 
+const easypaisa = { method: 'online', bank: 'Easypaisa' }
 test.each([
-  { gone: 'all', owes: 3_000, from_khata: undefined },
-  { gone: 'a part', owes: 1_000, from_khata: 2_000 },
+  { gone: 'all', owes: 3_000, now: { paid: 42_000 } },
+  { gone: 'a part', owes: 1_000, now: { paid: 42_000, from_khata: 2_000 } },
+  // The screen had said "Take 43,000" or "Take 41,000".
+  { gone: 'all', owes: 3_000, price: 46_000, now: { paid: 43_000 } },
+  { gone: 'a part', owes: 1_000, price: 44_000, now: { paid: 41_000, from_khata: 2_000 } },
+  { gone: 'all', owes: 3_000, bank: 'Easypaisa', now: { paid: 42_000, payment: easypaisa } },
 ])(
-  'an edit that counted on money of which $gone is gone shows the bill as it is now, and can be saved',
-  async ({ owes, from_khata }) => {
+  'an edit that counted on money of which $gone is gone shows the bill as it is now, with what was paid: $now',
+  async ({ owes, price, bank, now }) => {
     const line = aRecord(SaleLine, { description: 'Tablet', qty: 1, unit_price: 45_000, net_total: 45_000 })
     const sale = aRecord(Sale, {
       ...{ party_id: 'ali', payment: null, lines: [line] },
       ...{ paid: 45_000, paid_for_rest: 42_000, paid_from_khata: 3_000 },
     })
+    let arrive = () => {}
     const answers: MockAnswers = {
       'GET /sales/:id': sale,
       'GET /parties/:id': aParty(),
@@ -733,15 +739,26 @@ test.each([
     }
     const requests = mockServer(answers)
     await open('?replace=old')
-    typeText(await screen.findByLabelText('Reason'), 'Wrong price')
-    answers['GET /sales/:id'] = { ...sale, balance_due: owes, paid_from_khata: 3_000 - owes }
+    typeText(await screen.findByLabelText('Reason'), 'Wrong')
+    if (price) typeText(screen.getByLabelText('Unit price'), String(price))
+    if (bank) {
+      await tap(button('Online'))
+      await tap(button(bank))
+    }
+    const latestSale = { ...sale, balance_due: owes, paid_from_khata: 3_000 - owes }
+    answers['GET /sales/:id'] = () => new Promise((resolve) => (arrive = () => resolve(latestSale)))
     answers['GET /parties/:id'] = aParty({ balance: owes })
-    await tap(button('Complete sale'))
+    await tapNow(button('Complete sale'))
+    await waitFor(() => expect(sent(requests, 'GET /sales/:id')).toHaveLength(2))
+    // On a slow line, the user goes on typing while the bill is loaded again.
+    typeText(screen.getByLabelText('Reason'), 'Wrong, as he says')
+    await act(async () => arrive())
     await screen.findByText(/^This bill has changed since you opened it/)
     delete answers['POST /sales/:id/replace']
     await tap(button('Complete sale'))
-    const { paid, ...request } = sent(requests, 'POST /sales/:id/replace')[1]!.body as SaleRequest
-    expect([paid, request.from_khata]).toEqual([42_000, from_khata])
+    const { paid, from_khata, payment, reason } = sent(requests, 'POST /sales/:id/replace')[1]!
+      .body as SaleRequest & { reason: string }
+    expect({ paid, from_khata, payment, reason }).toEqual({ ...now, reason: 'Wrong, as he says' })
   },
 )
 
@@ -1204,6 +1221,38 @@ test('the menu, in the middle of an edit, opens a sale without the edit’s good
   await tap(screen.getByText('Menu'))
   expect(screen.queryByText(/^Editing bill/)).toBeNull()
   expect(screen.queryByTestId('cart-line')).toBeNull()
+})
+
+test('an edit that is loaded again after the user has left it stays away from the next sale', async () => {
+  let arrive = () => {}
+  const answers: MockAnswers = {
+    'GET /sales/:id': savedSale,
+    'GET /devices/:id': aUnit(),
+    'GET /parties/:id': aParty(),
+    'POST /sales/:id/replace': refusal(409, 'customer_money_used'),
+  }
+  const requests = mockServer(answers)
+  await openScreen(
+    <>
+      <Link to="/sale/new">Menu</Link>
+      <SaleWizard />
+      <CurrentUrl />
+    </>,
+    'owner',
+    '/sale/new?replace=old',
+  )
+  typeText(await screen.findByLabelText('Reason'), 'Wrong price')
+  answers['GET /sales/:id'] = () => new Promise((resolve) => (arrive = () => resolve(savedSale)))
+  await tap(button('Complete sale'))
+  await tapNow(button('Confirm and make the bill'))
+  await waitFor(() => expect(sent(requests, 'GET /sales/:id')).toHaveLength(2))
+  await tapNow(screen.getByText('Menu'))
+  await act(async () => {
+    arrive()
+    // The rest of the bill follows.
+    await new Promise((resolve) => setTimeout(resolve, 100))
+  })
+  expect(screen.getByTestId('address').textContent).toBe('/sale/new')
 })
 
 test('the address brings a phone and a customer, and no edit to a salesman', async () => {

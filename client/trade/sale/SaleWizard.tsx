@@ -20,7 +20,13 @@ import { useCart } from './cart/useCart.ts'
 import { useCounterReads } from './counterReads.ts'
 import { hasLines, newSaleDraft, useSaleDraft } from './draft.ts'
 import { reloadEditedSale } from './edit.ts'
-import { calculateSaleFigures, changeGivenBefore, recheckMoneyChoice, withLatestCustomer } from './figures.ts'
+import {
+  calculateSaleFigures,
+  changeGivenBefore,
+  keepPaidAmount,
+  recheckMoneyChoice,
+  withLatestCustomer,
+} from './figures.ts'
 import { useFillFromUrl } from './fillFromUrl.ts'
 import { HeldSalesButton, HeldSalesSheet } from './held/HeldSales.tsx'
 import { HoldSheet } from './held/HoldSheet.tsx'
@@ -79,7 +85,8 @@ function SaleForm() {
     allowsNegativeStock,
   })
 
-  const isBusy = sending.isPending || cart.isWaiting
+  const [isReloadingSale, setIsReloadingSale] = useState(false)
+  const isBusy = sending.isPending || cart.isWaiting || isReloadingSale
   const figures = calculateSaleFigures(draft, shop)
   const unfinishedPart =
     findUnfinishedPart(draft, figures, { role, allowsNegativeStock }) ??
@@ -117,14 +124,20 @@ function SaleForm() {
   }
 
   async function mergeLatestSale() {
-    const latest = await reloadEditedSale(draft)
-    changeDraft(recheckMoneyChoice(latest.draft, draft, shop))
-    setEditedAddress(latest.draft.replaces!.id)
-    setNews({ removedGoods: latest.removedGoods })
+    setIsReloadingSale(true)
+    const { id, mergeInto, removedGoods } = await reloadEditedSale(draft).finally(() =>
+      setIsReloadingSale(false),
+    )
+    changeDraft((latestDraft) =>
+      recheckMoneyChoice(keepPaidAmount(mergeInto(latestDraft), latestDraft, shop), latestDraft, shop),
+    )
+    setEditedAddress(id)
+    setNews({ removedGoods })
     sending.forgetError()
     closeSheet()
-    window.scrollTo(0, 0)
   }
+  // Show the notice at the top of the page. Wait for the effect of the main button: it takes the focus back, which scrolls down.
+  useEffect(() => void (news.removedGoods && window.scrollTo(0, 0)), [news.removedGoods])
 
   useResumeIfSending(entry, send)
 

@@ -6,6 +6,7 @@ import {
   toPaisa,
   toRupees,
 } from '../../../contract/money.ts'
+import type { Party } from '../../../contract/parties.ts'
 import type { Device } from '../../../contract/stock/devices.ts'
 import type { Sale, SaleLine } from '../../../contract/trade/sales.ts'
 import { refreshShopData } from '../../foundation/connection/queries.ts'
@@ -95,40 +96,47 @@ function paymentFromSaved(sale: Sale, addedToKhata: Rupees): Partial<SaleDraft> 
 export const changeGivenOn = ({ cash_tendered, paid, khata_adjust }: Sale) =>
   roundDownRupees(remainingRupees(cash_tendered ?? 0, paid + khata_adjust))
 
-/**
- * Loads the sale again after somebody else has changed it, and keeps what the user has typed. `removedGoods`: goods that were
- * returned in the meantime.
- */
-export async function reloadEditedSale(
-  draft: SaleDraft,
-): Promise<{ draft: SaleDraft; removedGoods: string[] }> {
-  const { id, loaded } = draft.replaces!
+/** A saved sale that was loaded again while a user edits it. */
+export interface ReloadedSale {
+  id: string
+  /** Returns the sale as it is now, with what the user has typed. He may have typed more while it was being loaded. */
+  mergeInto: (draft: SaleDraft) => SaleDraft
+  /** The goods that were returned or removed in the meantime. */
+  removedGoods: string[]
+}
+
+/** Loads the sale again after somebody else has changed it. */
+export async function reloadEditedSale({ replaces, party }: SaleDraft): Promise<ReloadedSale> {
+  const { id, loaded } = replaces!
   // Load the shop's settings again, too: a changed setting can also be the reason why the server refused the edit.
   void refreshShopData()
-  const latest = await loadSaleForEdit(id)
-  latest.misc = restoreRowKeys(latest.misc, loaded.misc, (line) => line.accessory_id ?? line.description)
-  const unitIdOf = ({ device }: CartLine) => device.id
-  const keyOf = ({ key }: CartItemLine) => key
-  const isRemoved = ({ id }: { id: string }) => !latest.lines.some(({ device }) => device.id === id)
-  const merged = mergeFields(draft, { ...loaded, replaces: draft.replaces }, latest)
   // If the user has chosen another customer, his money may have changed, too.
-  const party =
-    merged.party?.id === latest.party?.id
-      ? latest.party
-      : merged.party && (await reloadCustomer(merged.party))
+  const [latest, customer] = await Promise.all([loadSaleForEdit(id), party && reloadCustomer(party)])
+  latest.misc = restoreRowKeys(latest.misc, loaded.misc, (line) => line.accessory_id ?? line.description)
+  const isRemoved = ({ id }: { id: string }) => !latest.lines.some(({ device }) => device.id === id)
   return {
-    draft: {
-      ...merged,
-      party,
-      lines: mergeRows(draft.lines, loaded.lines, latest.lines, unitIdOf),
-      misc: mergeRows(draft.misc, loaded.misc, latest.misc, keyOf),
-    },
+    id: latest.replaces!.id,
+    mergeInto: (draft) => mergeSale(draft, latest, customer),
     removedGoods: [
       ...loaded.lines.flatMap(({ device }) => (isRemoved(device) ? [deviceTitle(device)] : [])),
       ...loaded.misc.flatMap((line) =>
-        latest.misc.some((latestLine) => keyOf(latestLine) === keyOf(line)) ? [] : [line.description],
+        latest.misc.some(({ key }) => key === line.key) ? [] : [line.description],
       ),
     ],
+  }
+}
+
+function mergeSale(draft: SaleDraft, latest: SaleDraft, customer: Party | null): SaleDraft {
+  const { loaded } = draft.replaces!
+  const merged = mergeFields(draft, { ...loaded, replaces: draft.replaces }, latest)
+  const latestParty = [latest.party, customer].find((party) => party?.id === merged.party?.id)
+  return {
+    ...merged,
+    party: latestParty ?? merged.party,
+    // Whether his money pays a part was chosen for this customer, even if the saved bill had the same choice.
+    ...(draft.party?.id !== loaded.party?.id && { fromKhata: draft.fromKhata }),
+    lines: mergeRows(draft.lines, loaded.lines, latest.lines, ({ device }) => device.id),
+    misc: mergeRows(draft.misc, loaded.misc, latest.misc, ({ key }) => key),
   }
 }
 
