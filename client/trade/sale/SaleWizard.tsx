@@ -20,13 +20,7 @@ import { useCart } from './cart/useCart.ts'
 import { useCounterReads } from './counterReads.ts'
 import { hasLines, newSaleDraft, useSaleDraft } from './draft.ts'
 import { reloadEditedSale } from './edit.ts'
-import {
-  calculateSaleFigures,
-  changeGivenBefore,
-  keepPaidAmount,
-  recheckMoneyChoice,
-  withLatestCustomer,
-} from './figures.ts'
+import { calculateSaleFigures, changeGivenBefore, recheckMoneyChoice, withLatestCustomer } from './figures.ts'
 import { useFillFromUrl } from './fillFromUrl.ts'
 import { HeldSalesButton, HeldSalesSheet } from './held/HeldSales.tsx'
 import { HoldSheet } from './held/HoldSheet.tsx'
@@ -128,15 +122,14 @@ function SaleForm() {
     const { id, mergeInto, removedGoods } = await reloadEditedSale(draft).finally(() =>
       setIsReloadingSale(false),
     )
-    changeDraft((latestDraft) =>
-      recheckMoneyChoice(keepPaidAmount(mergeInto(latestDraft), latestDraft, shop), latestDraft, shop),
-    )
+    changeDraft((latestDraft) => recheckMoneyChoice(mergeInto(latestDraft, shop), latestDraft, shop))
     setEditedAddress(id)
     setNews({ removedGoods })
     sending.forgetError()
     closeSheet()
   }
-  // Show the notice at the top of the page. Wait for the effect of the main button: it takes the focus back, which scrolls down.
+
+  // Scroll to the notice at the top. Do it in an effect, because the main button takes the focus back first, which scrolls down.
   useEffect(() => void (news.removedGoods && window.scrollTo(0, 0)), [news.removedGoods])
 
   useResumeIfSending(entry, send)

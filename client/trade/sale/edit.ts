@@ -7,6 +7,7 @@ import {
   toRupees,
 } from '../../../contract/money.ts'
 import type { Party } from '../../../contract/parties.ts'
+import type { ShopSettings } from '../../../contract/settings/settings.ts'
 import type { Device } from '../../../contract/stock/devices.ts'
 import type { Sale, SaleLine } from '../../../contract/trade/sales.ts'
 import { refreshShopData } from '../../foundation/connection/queries.ts'
@@ -24,6 +25,7 @@ import {
   type SaleDraft,
   saleLineOf,
 } from './draft.ts'
+import { calculateSaleFigures } from './figures.ts'
 
 /** Loads a saved sale into a bill, without goods that were returned. */
 export async function loadSaleForEdit(id: string): Promise<SaleDraft> {
@@ -100,7 +102,7 @@ export const changeGivenOn = ({ cash_tendered, paid, khata_adjust }: Sale) =>
 export interface ReloadedSale {
   id: string
   /** Returns the sale as it is now, with what the user has typed. He may have typed more while it was being loaded. */
-  mergeInto: (draft: SaleDraft) => SaleDraft
+  mergeInto: (draft: SaleDraft, shop: Partial<ShopSettings> | undefined) => SaleDraft
   /** The goods that were returned or removed in the meantime. */
   removedGoods: string[]
 }
@@ -116,7 +118,7 @@ export async function reloadEditedSale({ replaces, party }: SaleDraft): Promise<
   const isRemoved = ({ id }: { id: string }) => !latest.lines.some(({ device }) => device.id === id)
   return {
     id: latest.replaces!.id,
-    mergeInto: (draft) => mergeSale(draft, latest, customer),
+    mergeInto: (draft, shop) => mergeSale(draft, latest, customer, shop),
     removedGoods: [
       ...loaded.lines.flatMap(({ device }) => (isRemoved(device) ? [deviceTitle(device)] : [])),
       ...loaded.misc.flatMap((line) =>
@@ -126,9 +128,19 @@ export async function reloadEditedSale({ replaces, party }: SaleDraft): Promise<
   }
 }
 
-function mergeSale(draft: SaleDraft, latest: SaleDraft, customer: Party | null): SaleDraft {
+function mergeSale(
+  draft: SaleDraft,
+  latest: SaleDraft,
+  customer: Party | null,
+  shop: Partial<ShopSettings> | undefined,
+): SaleDraft {
   const { loaded } = draft.replaces!
-  const merged = mergeFields(draft, { ...loaded, replaces: draft.replaces }, latest)
+  const base = { ...loaded, replaces: draft.replaces }
+  // If the money that had paid a part of the sale is gone, that part is udhaar now.
+  const isUdhaarNow = latest.payment.method === 'udhaar' && loaded.payment.method !== 'udhaar'
+  const merged = isUdhaarNow
+    ? mergeFields(asUdhaarSale(draft, shop), asUdhaarSale(base, shop), latest)
+    : mergeFields(draft, base, latest)
   const latestParty = [latest.party, customer].find((party) => party?.id === merged.party?.id)
   return {
     ...merged,
@@ -138,6 +150,14 @@ function mergeSale(draft: SaleDraft, latest: SaleDraft, customer: Party | null):
     lines: mergeRows(draft.lines, loaded.lines, latest.lines, ({ device }) => device.id),
     misc: mergeRows(draft.misc, loaded.misc, latest.misc, ({ key }) => key),
   }
+}
+
+/** Returns a sale in the form in which udhaar is entered: with the amount that the screen shows as paid now, and its method. */
+function asUdhaarSale(draft: SaleDraft, shop: Partial<ShopSettings> | undefined): SaleDraft {
+  const { payment, inst } = draft
+  if (inst.on || payment.method === 'udhaar' || payment.method === 'remittance') return draft
+  const { paid } = calculateSaleFigures(draft, shop)
+  return { ...draft, payment: newPaymentDraft('udhaar'), partPay: payment, paidNow: String(paid) }
 }
 
 function unitLineFromSaved(savedLine: SaleLine, unit: Device): CartLine {

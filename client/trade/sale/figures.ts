@@ -16,7 +16,6 @@ import {
 } from '../../../contract/trade/sale-totals.ts'
 import { equalInstallment, isValidPlan } from '../../../contract/trade/schedule.ts'
 import { toNumber } from '../../foundation/format/index.ts'
-import { mergeFields } from '../../foundation/mergeChanges.ts'
 import { remittanceRupees } from '../../parties/payments/paymentDraft.ts'
 import { billsBalance } from '../customer.ts'
 import { type InstallmentDraft, revisedAskingPrice, type SaleDraft } from './draft.ts'
@@ -143,36 +142,6 @@ export function recheckMoneyChoice(
   const hasAmountChanged = unpaidByFreeMoney !== calculateSaleFigures(previous, shop).unpaidByFreeMoney
   // If the customer has no money left, there is nothing to choose: the user sees what he pays now before the bill is saved.
   return latest.fromKhata && hasAmountChanged && freeMoney > 0 ? { ...latest, fromKhata: null } : latest
-}
-
-/**
- * Call this after an edited sale was loaded again. If the money that had paid a part of it is gone, the saved sale is udhaar now.
- * What the customer pays with the edit stays as the screen has shown it, because the user may already have taken it.
- */
-export function keepPaidAmount(
-  latest: SaleDraft,
-  previous: SaleDraft,
-  shop: Partial<ShopSettings> | undefined,
-): SaleDraft {
-  const { loaded } = previous.replaces!
-  const saved = latest.replaces!.loaded
-  const isUdhaarOrForeign = ({ payment }: Pick<SaleDraft, 'payment'>) =>
-    payment.method === 'udhaar' || payment.method === 'remittance'
-  if (
-    saved.payment.method !== 'udhaar' ||
-    isUdhaarOrForeign(loaded) ||
-    isUdhaarOrForeign(previous) ||
-    previous.inst.on
-  )
-    return latest
-  const paidBy = (draft: SaleDraft) => toPaisa(calculateSaleFigures(draft, shop).paid)
-  const paidMore = paidBy(previous) - paidBy({ ...loaded, replaces: previous.replaces })
-  return {
-    ...latest,
-    payment: saved.payment,
-    partPay: mergeFields(previous.payment, loaded.payment, saved.partPay),
-    paidNow: String(toRupees(Math.max(0, toPaisa(toNumber(saved.paidNow)) + paidMore))),
-  }
 }
 
 /** Compares the prices after discount with the asking prices, the lowest prices and the costs. */
