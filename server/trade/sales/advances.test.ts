@@ -303,6 +303,24 @@ test('what he returned of a bill pays for a higher price on the same bill, as it
   await checkBooks(shop)
 })
 
+test('an edit cannot count on money that had paid for returned goods, and that he got back in cash', async () => {
+  const { id: shop, owner } = await startShop()
+  const ali = await addParty(owner, 'Ali')
+  await give(owner, ali.id, 1_200)
+  const sale = await sell(owner, { party_id: ali.id, misc: [...thing(800), ...thing(400)], paid: 0 })
+  const request = { invoice_id: sale.id, line_ids: [sale.lines[0]!.id], settlement: 'refund' }
+  await expectOk(owner.post('/returns/sale', request))
+  const { body } = await owner.get(`/sales/${sale.id}`)
+  const raisePrice = (from_khata: number) => {
+    const edit = { ...unchangedEdit(body), misc: thing(900), total: 900, paid: 900 - from_khata, from_khata }
+    return owner.post(`/sales/${sale.id}/replace`, edit)
+  }
+  // Another till has used the 500 that he had beside the 400 on this bill.
+  expect((await raisePrice(900)).code).toBe('customer_money_used')
+  expect((await raisePrice(400)).body).toMatchObject({ balance_due: 0, party_balance_after: 0 })
+  await checkBooks(shop)
+})
+
 test('a phone that paid a bill and goes back to its seller leaves the bill unpaid, until that return is undone', async () => {
   const { id: shop, owner } = await startShop()
   const ali = await addParty(owner, 'Ali')
