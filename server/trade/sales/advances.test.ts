@@ -381,6 +381,30 @@ test('what he returns of a bill that his phone had paid pays his other bill, whi
   expect(unpaid).toEqual([2_000, 7_000, 2_000, 7_000])
 })
 
+test('what his phone pays too much of a bill pays the next one, and opens no repaid len-den again', async () => {
+  const { id: shop, owner } = await startShop()
+  const { id: party_id } = await addParty(owner, 'Ali')
+  await give(owner, party_id, 3_000, { purpose: 'lending' })
+  await expectOk(owner.post('/payments', { party_id, direction: 'out', amount: 3_000 }))
+  const bought = await buy(owner, { party_id, devices: [await phoneLine(5_000)], paid: 0 })
+  await sell(owner, { party_id, misc: thing(5_000), paid: 0 })
+  const line_ids = [bought.lines[0]!.id]
+  const back = await expectOk<{ id: string }>(
+    owner.post('/returns/purchase', { purchase_id: bought.id, line_ids }),
+  )
+  // His phone no longer pays his bill, so he pays it in cash. Then it turns out that the shop still has the phone.
+  await give(owner, party_id, 5_000)
+  await expectOk(owner.post(`/returns/${back.id}/void`, { reason: 'Typed wrong' }))
+  expect((await owner.get(`/parties/${party_id}`)).body).toMatchObject({
+    balance: -5_000,
+    bills_balance: -5_000,
+  })
+  await checkBooks(shop)
+  const next = await sell(owner, { party_id, misc: thing(5_000), paid: 0, from_khata: 5_000 })
+  expect(next).toMatchObject({ balance_due: 0, paid_from_khata: 5_000 })
+  await checkBooks(shop)
+})
+
 test('"Adjust" pays a promised bill with an old balance, and says the amount once', async () => {
   const { id, owner } = await startShop()
   const ali = await addParty(owner, 'Ali')
