@@ -25,14 +25,18 @@ export async function saveSetOff(
   await changeSetOff(tx, shop, id, amount_paisa)
 }
 
-/** Changes how much a set-off pays, on both documents. */
+/**
+ * Changes how much a set-off pays, on both documents. If it then pays more than the party still owes, the party has a credit from
+ * now on. A credit that the party had before keeps its day, so that undoing a return restores the khata as it was.
+ */
 export const changeSetOff = (tx: Transaction, shop: string, id: number, difference: Paisa) =>
   tx.run(sql`
     with changed as (
       update set_off set amount_paisa = amount_paisa + ${difference} where shop_id = ${shop} and id = ${id}
       returning receivable_id, payable_id
     )
-    update debt set settled_paisa = settled_paisa + ${difference}
+    update debt set settled_paisa = settled_paisa + ${difference},
+      credit_since = coalesce(credit_since, case when settled_paisa + ${difference} > amount_paisa then ${new Date()}::timestamptz end)
     from changed where shop_id = ${shop} and document_id in (receivable_id, payable_id)`)
 
 /** Lowers the latest set-off of a document of which too much was paid. Returns by how much, at most `reduction`. */

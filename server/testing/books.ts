@@ -53,7 +53,7 @@ export async function checkBooks(shop: string) {
       ) credit
       where shop_id = ${shop}
         and (settled_paisa <> allocated - given or covered_paisa <> covered or covered > abs(amount_paisa - settled_paisa)
-          or strayed or (given > 0 and settled_paisa < amount_paisa))`)
+          or strayed or (given > 0 and settled_paisa < amount_paisa) or (settled_paisa > amount_paisa and credit_since is null))`)
     // A payment must not pay more than its amount, a voided payment must pay nothing, and no payment may pay another party's
     // debt.
     const wrongPayments = await tx.list(sql`

@@ -303,6 +303,24 @@ test('what he returned of a bill pays for a higher price on the same bill, as it
   await checkBooks(shop)
 })
 
+test('an edit cannot count on money that had paid for returned goods, and that he got back in cash', async () => {
+  const { id: shop, owner } = await startShop()
+  const ali = await addParty(owner, 'Ali')
+  await give(owner, ali.id, 1_200)
+  const sale = await sell(owner, { party_id: ali.id, misc: [...thing(800), ...thing(400)], paid: 0 })
+  const request = { invoice_id: sale.id, line_ids: [sale.lines[0]!.id], settlement: 'refund' }
+  await expectOk(owner.post('/returns/sale', request))
+  const { body } = await owner.get(`/sales/${sale.id}`)
+  const raisePrice = (from_khata: number) => {
+    const edit = { ...unchangedEdit(body), misc: thing(900), total: 900, paid: 900 - from_khata, from_khata }
+    return owner.post(`/sales/${sale.id}/replace`, edit)
+  }
+  // Another till has used the 500 that he had beside the 400 on this bill.
+  expect((await raisePrice(900)).code).toBe('customer_money_used')
+  expect((await raisePrice(400)).body).toMatchObject({ balance_due: 0, party_balance_after: 0 })
+  await checkBooks(shop)
+})
+
 test('a phone that paid a bill and goes back to its seller leaves the bill unpaid, until that return is undone', async () => {
   const { id: shop, owner } = await startShop()
   const ali = await addParty(owner, 'Ali')
@@ -361,6 +379,30 @@ test('what he returns of a bill that his phone had paid pays his other bill, whi
   await undoPhoneReturn()
   await undoSaleReturn()
   expect(unpaid).toEqual([2_000, 7_000, 2_000, 7_000])
+})
+
+test('what his phone pays too much of a bill pays the next one, and opens no repaid len-den again', async () => {
+  const { id: shop, owner } = await startShop()
+  const { id: party_id } = await addParty(owner, 'Ali')
+  await give(owner, party_id, 3_000, { purpose: 'lending' })
+  await expectOk(owner.post('/payments', { party_id, direction: 'out', amount: 3_000 }))
+  const bought = await buy(owner, { party_id, devices: [await phoneLine(5_000)], paid: 0 })
+  await sell(owner, { party_id, misc: thing(5_000), paid: 0 })
+  const line_ids = [bought.lines[0]!.id]
+  const back = await expectOk<{ id: string }>(
+    owner.post('/returns/purchase', { purchase_id: bought.id, line_ids }),
+  )
+  // His phone no longer pays his bill, so he pays it in cash. Then it turns out that the shop still has the phone.
+  await give(owner, party_id, 5_000)
+  await expectOk(owner.post(`/returns/${back.id}/void`, { reason: 'Typed wrong' }))
+  expect((await owner.get(`/parties/${party_id}`)).body).toMatchObject({
+    balance: -5_000,
+    bills_balance: -5_000,
+  })
+  await checkBooks(shop)
+  const next = await sell(owner, { party_id, misc: thing(5_000), paid: 0, from_khata: 5_000 })
+  expect(next).toMatchObject({ balance_due: 0, paid_from_khata: 5_000 })
+  await checkBooks(shop)
 })
 
 test('"Adjust" pays a promised bill with an old balance, and says the amount once', async () => {

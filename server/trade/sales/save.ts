@@ -112,7 +112,7 @@ export async function saveSale(
 async function checkCustomerMoney(
   tx: Transaction,
   { shop, madeAt }: Asker,
-  { request, party, openOnScreen }: CheckedSale,
+  { request, party, openOnScreen, edited: previousSale }: CheckedSale,
   previousDebt: Awaited<ReturnType<typeof findDebt>>,
 ) {
   if (!request.from_khata || madeAt) return
@@ -120,8 +120,12 @@ async function checkCustomerMoney(
     select ${billsBalancePaisaSql} as balance_paisa from party where shop_id = ${shop} and id = ${party}`)
   // The balance already includes what this bill leaves unpaid.
   const customerMoney = openOnScreen - balance_paisa
+  // Money that had paid for returned goods doesn't count: he may have got it back in cash.
+  const keptGoodsPaisa = sumOf(previousSale?.lines ?? [], ({ net_total }) => toPaisa(net_total))
   const paidOnOldBill =
-    previousDebt?.party_id === party ? previousDebt.amount_paisa - previousDebt.due_paisa : 0
+    previousDebt?.party_id === party
+      ? Math.min(previousDebt.amount_paisa, keptGoodsPaisa) - previousDebt.due_paisa
+      : 0
   if (toPaisa(request.from_khata) > Math.max(customerMoney, paidOnOldBill))
     throw new Refusal('customer_money_used')
 }
