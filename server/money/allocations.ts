@@ -217,18 +217,29 @@ async function lowerOverpaidCreditUse(tx: Transaction, shop: string, documentId:
 
 /**
  * Adjusts a party's set-offs after one of their documents has changed. A set-off never pays more than the shop owes: if the shop
- * returns a phone that had paid a bill, the bill is owed again. If that return is undone, the phone pays the bill again.
+ * returns a phone that had paid a bill, the bill is owed again. If that return is undone, the phone pays the bill again, except
+ * what the customer has paid in another way meanwhile.
  *
- * If instead the bill needs less, because its goods were returned or another credit has paid it meanwhile, the set-off stays. The
- * bill then has a credit, as if the customer had paid it in cash.
+ * If instead the customer returns what he had bought, the set-off stays, and his bill has a credit, as if he had paid it in cash.
  */
 export async function adjustSetOffs(tx: Transaction, shop: string, partyId: string) {
   const changed = await tx.find<{ id: number; receivable_id: string; difference_paisa: Paisa }>(sql`
     select id, receivable_id, difference_paisa
     from (
-      select id, receivable_id,
-        least(agreed_paisa, greatest(0, set_off.amount_paisa + debt.amount_paisa - settled_paisa)) - set_off.amount_paisa as difference_paisa
-      from set_off join debt on debt.shop_id = set_off.shop_id and document_id = payable_id
+      select set_off.id, receivable_id, least(agreed_paisa, greatest(0, set_off.amount_paisa + least(
+        payable.amount_paisa - payable.settled_paisa,
+        -- What the bill would need if it had no returns and no credit had paid it.
+        greatest(0, receivable.amount_paisa - receivable.settled_paisa + (
+          select coalesce(sum(to_khata_paisa), 0) from bill_return
+          where bill_return.shop_id = set_off.shop_id and sale_id = receivable_id and voided_at is null
+        ) + (
+          select coalesce(sum(case when document_id = receivable_id then use.amount_paisa else -use.amount_paisa end), 0)
+          from credit_use use where use.shop_id = set_off.shop_id and receivable_id in (document_id, credit_id)
+        ))
+      ))) - set_off.amount_paisa as difference_paisa
+      from set_off
+      join debt receivable on receivable.shop_id = set_off.shop_id and receivable.document_id = receivable_id
+      join debt payable on payable.shop_id = set_off.shop_id and payable.document_id = payable_id
       where set_off.shop_id = ${shop} and set_off.party_id = ${partyId}
     ) set_off
     -- Lower the latest set-off first, and raise the earliest first.
