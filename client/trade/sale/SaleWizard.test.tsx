@@ -762,6 +762,36 @@ test.each([
   },
 )
 
+test.each([
+  { loaded: 45_000, corrected: 10_000, field: 'Unit price', typed: '46000', paid: 10_000 },
+  { loaded: 10_000, corrected: 45_000, field: 'Paid now (if any)', typed: '12000', paid: 12_000 },
+])(
+  'of a bill with $loaded paid, which somebody else has corrected to $corrected, an edit with “$field $typed” saves $paid',
+  async ({ loaded, corrected, field, typed, paid }) => {
+    const line = aRecord(SaleLine, { description: 'Tablet', qty: 1, unit_price: 45_000, net_total: 45_000 })
+    const savedWith = (paid: number) =>
+      aRecord(Sale, {
+        ...{ party_id: 'ali', payment: null, lines: [line] },
+        ...{ paid, paid_for_rest: paid, balance_due: 45_000 - paid },
+      })
+    const answers: MockAnswers = {
+      'GET /sales/:id': savedWith(loaded),
+      'GET /parties/:id': aParty(),
+      'POST /sales/:id/replace': refusal(409, 'preview_stale'),
+    }
+    const requests = mockServer(answers)
+    await open('?replace=old')
+    typeText(await screen.findByLabelText('Reason'), 'Wrong')
+    typeText(screen.getByLabelText(field), typed)
+    answers['GET /sales/:id'] = savedWith(corrected)
+    await tap(button('Complete sale'))
+    await screen.findByText(/^This bill has changed since you opened it/)
+    delete answers['POST /sales/:id/replace']
+    await tap(button('Complete sale'))
+    expect(sent(requests, 'POST /sales/:id/replace')[1]!.body).toMatchObject({ paid })
+  },
+)
+
 test('an edit for another customer asks again what he pays if his money has been used meanwhile', async () => {
   const line = aRecord(SaleLine, { description: 'Tablet', qty: 1, unit_price: 45_000, net_total: 45_000 })
   const sana = (balance: number) => aParty({ id: 'sana', name: 'Sana', balance })
