@@ -31,7 +31,7 @@ import { PurchaseDetailPage } from './bills/PurchaseDetailPage.tsx'
 import { newPurchaseDraft, type PurchaseDraft } from './draft.ts'
 import { PurchaseWizard } from './PurchaseWizard.tsx'
 import { listInvalidFields, purchaseRequest, replacementRequest } from './request.ts'
-import { loadPurchase } from './savedPurchase.ts'
+import { loadPurchase, reloadEditedPurchase } from './savedPurchase.ts'
 
 const phone = { ...blankDeviceLine('356938035643809'), cost: '2000' }
 const typed = (description: string, qty: string) => ({ key: description, description, qty, unit_cost: '0.1' })
@@ -410,6 +410,19 @@ describe('the wizard', () => {
     await act(async () => arrive())
     await waitFor(() => expect(screen.getByTestId('address').textContent).toBe('/purchase/new?replace=new'))
     expect(screen.getByLabelText<HTMLInputElement>('Reason').value).toBe('Wrong, as he says')
+  })
+
+  test('a part payment that was typed for an edited bill stays if another has meanwhile saved the bill as paid', async () => {
+    signIn()
+    const line = aRecord(PurchaseLine, { description: 'Cable', qty: 1, unit_cost: 100, landed_cost: 100 })
+    const savedWith = (paid_for_rest: number) =>
+      aRecord(Purchase, { party_id: 'hamza', lines: [line], paid_for_rest })
+    const answers: MockAnswers = { 'GET /purchases/:id': savedWith(0), 'GET /parties/:id': aParty() }
+    mockServer(answers)
+    const draft = { ...(await loadPurchase('bill'))!, paidNow: '40' }
+    answers['GET /purchases/:id'] = savedWith(100)
+    const { mergeInto } = (await reloadEditedPurchase(draft))!
+    expect(replacementRequest(mergeInto(draft)).paid).toBe(40)
   })
 
   test('the menu, in the middle of an edit, opens a purchase that replaces nothing', async () => {

@@ -91,8 +91,11 @@ export async function reloadEditedPurchase({ replaces }: PurchaseDraft): Promise
 
 function mergePurchase(draft: PurchaseDraft, latest: PurchaseDraft): PurchaseDraft {
   const { loaded } = draft.replaces!
+  const isUdhaar = [draft, loaded].every(({ payment }) => payment.method === 'udhaar')
   return {
     ...mergeFields(draft, { ...loaded, replaces: draft.replaces }, latest),
+    // What the user has typed as paid only counts with udhaar, so keep that method, too.
+    ...(isUdhaar && draft.paidNow !== loaded.paidNow && { payment: draft.payment }),
     devices: mergeRows(draft.devices, loaded.devices, latest.devices, unitKeyOf),
     misc: mergeRows(draft.misc, loaded.misc, latest.misc, ({ key }) => key),
   }
