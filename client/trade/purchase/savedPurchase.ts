@@ -75,6 +75,8 @@ export async function reloadEditedPurchase({ replaces }: PurchaseDraft): Promise
   const latest = await loadPurchase(id)
   if (!latest) return null
   latest.misc = restoreRowKeys(latest.misc, loaded.misc, (line) => line.accessory_id ?? line.description)
+  // Somebody may change the bill once more, and then these rows are compared again.
+  latest.replaces!.loaded.misc = latest.misc
   const isRemoved = (line: DeviceFormLine) =>
     !latest.devices.some((latestLine) => unitKeyOf(latestLine) === unitKeyOf(line))
   return {

@@ -26,6 +26,7 @@ import {
   refusal,
 } from '../../testing/server.ts'
 import { newSaleDraft, newTypedLine, type SaleDraft, saleLineOf } from './draft.ts'
+import { loadSaleForEdit, reloadEditedSale } from './edit.ts'
 import { resumeHeldSale } from './held/resume.ts'
 import { SaleWizard } from './SaleWizard.tsx'
 import { aUnit } from './testing.ts'
@@ -791,6 +792,25 @@ test.each([
     expect(sent(requests, 'POST /sales/:id/replace')[1]!.body).toMatchObject({ paid })
   },
 )
+
+test('goods that come back after another has edited the bill leave the edit, too', async () => {
+  const linesOf = (id: string) =>
+    ['Cable', 'Glass'].map((description) =>
+      aRecord(SaleLine, { id: id + description, description, qty: 1, unit_price: 500, net_total: 500 }),
+    )
+  const saleWith = (id: string, lines: SaleLine[]) => aRecord(Sale, { id, party_id: null, lines })
+  const answers: MockAnswers = { 'GET /sales/:id': saleWith('old', linesOf('old')) }
+  mockServer(answers)
+  let draft = await loadSaleForEdit('old')
+  const reload = async (lines: SaleLine[]) => {
+    answers['GET /sales/:id'] = saleWith('new', lines)
+    draft = (await reloadEditedSale(draft)).mergeInto(draft, {})
+    return draft.misc.map(({ description }) => description)
+  }
+  expect(await reload(linesOf('new'))).toEqual(['Cable', 'Glass'])
+  const [cable, glass] = linesOf('new')
+  expect(await reload([cable!, { ...glass!, returned_at: '2026-12-28T10:00:00.000Z' }])).toEqual(['Cable'])
+})
 
 test('an edit for another customer asks again what he pays if his money has been used meanwhile', async () => {
   const line = aRecord(SaleLine, { description: 'Tablet', qty: 1, unit_price: 45_000, net_total: 45_000 })

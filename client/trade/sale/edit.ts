@@ -115,6 +115,8 @@ export async function reloadEditedSale({ replaces, party }: SaleDraft): Promise<
   // If the user has chosen another customer, his money may have changed, too.
   const [latest, customer] = await Promise.all([loadSaleForEdit(id), party && reloadCustomer(party)])
   latest.misc = restoreRowKeys(latest.misc, loaded.misc, (line) => line.accessory_id ?? line.description)
+  // Somebody may change the bill once more, and then these rows are compared again.
+  latest.replaces!.loaded.misc = latest.misc
   const isRemoved = ({ id }: { id: string }) => !latest.lines.some(({ device }) => device.id === id)
   return {
     id: latest.replaces!.id,
