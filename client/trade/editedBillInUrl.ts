@@ -1,16 +1,14 @@
+import { useLayoutEffect, useRef } from 'react'
 import { useLocation, useSearchParams } from 'react-router'
-import { useIsMounted } from '../foundation/connection/entries.ts'
 
 /**
  * Returns a function that puts another bill's id into the URL, after somebody else has saved a new version of the edited bill.
- * Does nothing if the user has left the form meanwhile: he would be taken back to it, out of the next customer's sale.
+ * Call it in the wizard, not in one of its steps: the user may go to another step while the bill is being loaded.
  */
 export function useSetEditedBillInUrl() {
   const { state } = useLocation()
   const [, setParams] = useSearchParams()
-  const isMounted = useIsMounted()
-  return (id: string) =>
-    isMounted.current &&
+  const setBillId = (id: string) =>
     setParams(
       (currentParams) => {
         const newParams = new URLSearchParams(currentParams)
@@ -19,4 +17,14 @@ export function useSetEditedBillInUrl() {
       },
       { replace: true, state },
     )
+  // The bill arrives later. Use the latest `setBillId` then, because the old one would lead back to the step of that time. Do
+  // nothing if the user has left the wizard: he would be taken back to it, out of the next customer's sale.
+  const latestSetBillId = useRef<typeof setBillId>(setBillId)
+  useLayoutEffect(() => {
+    latestSetBillId.current = setBillId
+    return () => {
+      latestSetBillId.current = () => {}
+    }
+  })
+  return (id: string) => latestSetBillId.current(id)
 }

@@ -68,6 +68,7 @@ function Wizard({ onNext }: { onNext: () => void }) {
   const step = savedPurchase ? doneStepIndex : draft.step
   const { go, back, finish } = useWizardStep(step, (step) => changeDraft({ step }), doneStepIndex)
   const loadState = useBillToEdit(replacedId, draftProps, () => go(1))
+  const setEditedAddress = useSetEditedBillInUrl()
   useRestartOnNewVisit(Boolean(savedPurchase), () => {
     clearSavedPurchase()
     onNext()
@@ -121,7 +122,13 @@ function Wizard({ onNext }: { onNext: () => void }) {
               <SellerStep {...draftProps} onNext={openGoodsStep} />
             </>
           ) : (
-            <GoodsStep {...draftProps} initialCode={code} entry={entry} onSaved={showSavedPurchase} />
+            <GoodsStep
+              {...draftProps}
+              initialCode={code}
+              entry={entry}
+              onSaved={showSavedPurchase}
+              onReloaded={setEditedAddress}
+            />
           )}
         </>
       )}
@@ -184,22 +191,23 @@ interface GoodsProps extends DraftProps {
   initialCode: string
   entry: Entry
   onSaved: (purchase: Purchase) => void
+  /** Called with the id of the bill that has replaced the edited one. */
+  onReloaded: (id: string) => void
 }
 
-function GoodsStep({ initialCode, entry, onSaved, ...draftProps }: GoodsProps) {
+function GoodsStep({ initialCode, entry, onSaved, onReloaded, ...draftProps }: GoodsProps) {
   const { draft } = draftProps
   const [isReviewing, setReviewing] = useState(false)
   const [removedGoods, setRemovedGoods] = useState<string[]>()
   const save = useSavePurchase(draftProps, entry, onSaved)
-  const setEditedAddress = useSetEditedBillInUrl()
   async function saveOrMerge() {
     try {
       await save.mutateAsync()
     } catch (error) {
       const latest = isStaleRecordError(error) && (await reloadEditedPurchase(draft))
       if (!latest) return
-      draftProps.changeDraft(latest.draft)
-      setEditedAddress(latest.draft.replaces!.id)
+      draftProps.changeDraft(latest.mergeInto)
+      onReloaded(latest.id)
       setRemovedGoods(latest.removedGoods)
       save.reset()
       setReviewing(false)

@@ -60,26 +60,28 @@ export async function loadPurchase(id: string): Promise<PurchaseDraft | null> {
   return { ...loaded, replaces: { id, no, purchased_at, bill_token, loaded } }
 }
 
-/**
- * Loads the bill again after somebody else has changed it, and keeps what the user has typed. `removedGoods`: goods that were
- * returned in the meantime.
- */
-export async function reloadEditedPurchase(
-  draft: PurchaseDraft,
-): Promise<{ draft: PurchaseDraft; removedGoods: string[] } | null> {
-  const { id, loaded } = draft.replaces!
+/** A saved purchase that was loaded again while a user edits it. */
+interface ReloadedPurchase {
+  id: string
+  /** Returns the bill as it is now, with what the user has typed. He may have typed more while it was being loaded. */
+  mergeInto: (draft: PurchaseDraft) => PurchaseDraft
+  /** The goods that were returned or removed in the meantime. */
+  removedGoods: string[]
+}
+
+/** Loads the bill again after somebody else has changed it. */
+export async function reloadEditedPurchase({ replaces }: PurchaseDraft): Promise<ReloadedPurchase | null> {
+  const { id, loaded } = replaces!
   const latest = await loadPurchase(id)
   if (!latest) return null
   latest.misc = restoreRowKeys(latest.misc, loaded.misc, (line) => line.accessory_id ?? line.description)
-  const unitKeyOf = ({ unit_id, key }: DeviceFormLine) => unit_id ?? key
+  // Somebody may change the bill once more, and then these rows are compared again.
+  latest.replaces!.loaded.misc = latest.misc
   const isRemoved = (line: DeviceFormLine) =>
     !latest.devices.some((latestLine) => unitKeyOf(latestLine) === unitKeyOf(line))
   return {
-    draft: {
-      ...mergeFields(draft, { ...loaded, replaces: draft.replaces }, latest),
-      devices: mergeRows(draft.devices, loaded.devices, latest.devices, unitKeyOf),
-      misc: mergeRows(draft.misc, loaded.misc, latest.misc, ({ key }) => key),
-    },
+    id: latest.replaces!.id,
+    mergeInto: (draft) => mergePurchase(draft, latest),
     removedGoods: [
       ...loaded.devices.filter(isRemoved).map((line) => `${line.brand_name} ${line.model_name}`.trim()),
       ...loaded.misc.flatMap((line) =>
@@ -88,6 +90,20 @@ export async function reloadEditedPurchase(
     ],
   }
 }
+
+function mergePurchase(draft: PurchaseDraft, latest: PurchaseDraft): PurchaseDraft {
+  const { loaded } = draft.replaces!
+  const isUdhaar = [draft, loaded].every(({ payment }) => payment.method === 'udhaar')
+  return {
+    ...mergeFields(draft, { ...loaded, replaces: draft.replaces }, latest),
+    // What the user has typed as paid only counts with udhaar, so keep that method, too.
+    ...(isUdhaar && draft.paidNow !== loaded.paidNow && { payment: draft.payment }),
+    devices: mergeRows(draft.devices, loaded.devices, latest.devices, unitKeyOf),
+    misc: mergeRows(draft.misc, loaded.misc, latest.misc, ({ key }) => key),
+  }
+}
+
+const unitKeyOf = ({ unit_id, key }: DeviceFormLine) => unit_id ?? key
 
 const fieldText = (value: string | number | null | undefined) => (value ? String(value) : '')
 

@@ -26,6 +26,7 @@ import {
   refusal,
 } from '../../testing/server.ts'
 import { newSaleDraft, newTypedLine, type SaleDraft, saleLineOf } from './draft.ts'
+import { loadSaleForEdit, reloadEditedSale } from './edit.ts'
 import { resumeHeldSale } from './held/resume.ts'
 import { SaleWizard } from './SaleWizard.tsx'
 import { aUnit } from './testing.ts'
@@ -761,6 +762,55 @@ test.each([
     expect({ paid, from_khata, payment, reason }).toEqual({ ...now, reason: 'Wrong, as he says' })
   },
 )
+
+test.each([
+  { loaded: 45_000, corrected: 10_000, field: 'Unit price', typed: '46000', paid: 10_000 },
+  { loaded: 10_000, corrected: 45_000, field: 'Paid now (if any)', typed: '12000', paid: 12_000 },
+])(
+  'of a bill with $loaded paid, which somebody else has corrected to $corrected, an edit with “$field $typed” saves $paid',
+  async ({ loaded, corrected, field, typed, paid }) => {
+    const line = aRecord(SaleLine, { description: 'Tablet', qty: 1, unit_price: 45_000, net_total: 45_000 })
+    const savedWith = (paid: number) =>
+      aRecord(Sale, {
+        ...{ party_id: 'ali', payment: null, lines: [line] },
+        ...{ paid, paid_for_rest: paid, balance_due: 45_000 - paid },
+      })
+    const answers: MockAnswers = {
+      'GET /sales/:id': savedWith(loaded),
+      'GET /parties/:id': aParty(),
+      'POST /sales/:id/replace': refusal(409, 'preview_stale'),
+    }
+    const requests = mockServer(answers)
+    await open('?replace=old')
+    typeText(await screen.findByLabelText('Reason'), 'Wrong')
+    typeText(screen.getByLabelText(field), typed)
+    answers['GET /sales/:id'] = savedWith(corrected)
+    await tap(button('Complete sale'))
+    await screen.findByText(/^This bill has changed since you opened it/)
+    delete answers['POST /sales/:id/replace']
+    await tap(button('Complete sale'))
+    expect(sent(requests, 'POST /sales/:id/replace')[1]!.body).toMatchObject({ paid })
+  },
+)
+
+test('goods that come back after another has edited the bill leave the edit, too', async () => {
+  const linesOf = (id: string) =>
+    ['Cable', 'Glass'].map((description) =>
+      aRecord(SaleLine, { id: id + description, description, qty: 1, unit_price: 500, net_total: 500 }),
+    )
+  const saleWith = (id: string, lines: SaleLine[]) => aRecord(Sale, { id, party_id: null, lines })
+  const answers: MockAnswers = { 'GET /sales/:id': saleWith('old', linesOf('old')) }
+  mockServer(answers)
+  let draft = await loadSaleForEdit('old')
+  const reload = async (lines: SaleLine[]) => {
+    answers['GET /sales/:id'] = saleWith('new', lines)
+    draft = (await reloadEditedSale(draft)).mergeInto(draft, {})
+    return draft.misc.map(({ description }) => description)
+  }
+  expect(await reload(linesOf('new'))).toEqual(['Cable', 'Glass'])
+  const [cable, glass] = linesOf('new')
+  expect(await reload([cable!, { ...glass!, returned_at: '2026-12-28T10:00:00.000Z' }])).toEqual(['Cable'])
+})
 
 test('an edit for another customer asks again what he pays if his money has been used meanwhile', async () => {
   const line = aRecord(SaleLine, { description: 'Tablet', qty: 1, unit_price: 45_000, net_total: 45_000 })

@@ -115,6 +115,8 @@ export async function reloadEditedSale({ replaces, party }: SaleDraft): Promise<
   // If the user has chosen another customer, his money may have changed, too.
   const [latest, customer] = await Promise.all([loadSaleForEdit(id), party && reloadCustomer(party)])
   latest.misc = restoreRowKeys(latest.misc, loaded.misc, (line) => line.accessory_id ?? line.description)
+  // Somebody may change the bill once more, and then these rows are compared again.
+  latest.replaces!.loaded.misc = latest.misc
   const isRemoved = ({ id }: { id: string }) => !latest.lines.some(({ device }) => device.id === id)
   return {
     id: latest.replaces!.id,
@@ -136,11 +138,18 @@ function mergeSale(
 ): SaleDraft {
   const { loaded } = draft.replaces!
   const base = { ...loaded, replaces: draft.replaces }
+  // For cash, the screen calculates what is paid from the prices. That mustn't replace what somebody else has corrected.
+  const isPaidCorrected = latest.paidNow !== loaded.paidNow
+  const toUdhaar = (sale: SaleDraft) =>
+    asUdhaarSale(sale, isPaidCorrected ? loaded.paidNow : String(calculateSaleFigures(sale, shop).paid))
+  const wasUdhaar = loaded.payment.method === 'udhaar'
   // If the money that had paid a part of the sale is gone, that part is udhaar now.
-  const isUdhaarNow = latest.payment.method === 'udhaar' && loaded.payment.method !== 'udhaar'
+  const isUdhaarNow = latest.payment.method === 'udhaar' && !wasUdhaar
+  // What the user has typed as paid only counts with udhaar.
+  const hasTypedPaid = wasUdhaar && draft.payment.method === 'udhaar' && draft.paidNow !== loaded.paidNow
   const merged = isUdhaarNow
-    ? mergeFields(asUdhaarSale(draft, shop), asUdhaarSale(base, shop), latest)
-    : mergeFields(draft, base, latest)
+    ? mergeFields(toUdhaar(draft), toUdhaar(base), latest)
+    : mergeFields(draft, base, hasTypedPaid ? toUdhaar(latest) : latest)
   const latestParty = [latest.party, customer].find((party) => party?.id === merged.party?.id)
   return {
     ...merged,
@@ -152,12 +161,11 @@ function mergeSale(
   }
 }
 
-/** Returns a sale in the form in which udhaar is entered: with the amount that the screen shows as paid now, and its method. */
-function asUdhaarSale(draft: SaleDraft, shop: Partial<ShopSettings> | undefined): SaleDraft {
+/** Returns a sale in the form in which udhaar is entered: with the amount that is paid now, and its method. */
+function asUdhaarSale(draft: SaleDraft, paidNow: string): SaleDraft {
   const { payment, inst } = draft
   if (inst.on || payment.method === 'udhaar' || payment.method === 'remittance') return draft
-  const { paid } = calculateSaleFigures(draft, shop)
-  return { ...draft, payment: newPaymentDraft('udhaar'), partPay: payment, paidNow: String(paid) }
+  return { ...draft, payment: newPaymentDraft('udhaar'), partPay: payment, paidNow }
 }
 
 function unitLineFromSaved(savedLine: SaleLine, unit: Device): CartLine {
