@@ -137,19 +137,7 @@ function mergeSale(
   shop: Partial<ShopSettings> | undefined,
 ): SaleDraft {
   const { loaded } = draft.replaces!
-  const base = { ...loaded, replaces: draft.replaces }
-  // For cash, the screen calculates what is paid from the prices. That mustn't replace what somebody else has corrected.
-  const isPaidCorrected = latest.paidNow !== loaded.paidNow
-  const toUdhaar = (sale: SaleDraft) =>
-    asUdhaarSale(sale, isPaidCorrected ? loaded.paidNow : String(calculateSaleFigures(sale, shop).paid))
-  const wasUdhaar = loaded.payment.method === 'udhaar'
-  // If the money that had paid a part of the sale is gone, that part is udhaar now.
-  const isUdhaarNow = latest.payment.method === 'udhaar' && !wasUdhaar
-  // What the user has typed as paid only counts with udhaar.
-  const hasTypedPaid = wasUdhaar && draft.payment.method === 'udhaar' && draft.paidNow !== loaded.paidNow
-  const merged = isUdhaarNow
-    ? mergeFields(toUdhaar(draft), toUdhaar(base), latest)
-    : mergeFields(draft, base, hasTypedPaid ? toUdhaar(latest) : latest)
+  const merged = mergeFields(...withComparablePayments(draft, latest, shop))
   const latestParty = [latest.party, customer].find((party) => party?.id === merged.party?.id)
   return {
     ...merged,
@@ -159,6 +147,30 @@ function mergeSale(
     lines: mergeRows(draft.lines, loaded.lines, latest.lines, ({ device }) => device.id),
     misc: mergeRows(draft.misc, loaded.misc, latest.misc, ({ key }) => key),
   }
+}
+
+/**
+ * Returns the draft, the sale as it was loaded and the sale as it is now, ready to be merged. What is paid now is typed only with
+ * udhaar. So if one of them has become udhaar and another is not, it gets that form, too.
+ */
+function withComparablePayments(
+  draft: SaleDraft,
+  latest: SaleDraft,
+  shop: Partial<ShopSettings> | undefined,
+): [SaleDraft, SaleDraft, SaleDraft] {
+  const { loaded } = draft.replaces!
+  const base = { ...loaded, replaces: draft.replaces }
+  const isUdhaar = ({ payment }: Pick<SaleDraft, 'payment'>) => payment.method === 'udhaar'
+  if (isUdhaar(loaded)) {
+    const hasTypedPaid = isUdhaar(draft) && draft.paidNow !== loaded.paidNow
+    return [draft, base, hasTypedPaid ? asUdhaarSale(latest, latest.paidNow) : latest]
+  }
+  if (!isUdhaar(latest)) return [draft, base, latest]
+  // Without udhaar, the screen calculates what is paid from the prices. That mustn't replace what somebody else has corrected.
+  const isPaidCorrected = latest.paidNow !== loaded.paidNow
+  const paidOn = (sale: SaleDraft) =>
+    isPaidCorrected ? loaded.paidNow : String(calculateSaleFigures(sale, shop).paid)
+  return [asUdhaarSale(draft, paidOn(draft)), asUdhaarSale(base, paidOn(base)), latest]
 }
 
 /** Returns a sale in the form in which udhaar is entered: with the amount that is paid now, and its method. */
