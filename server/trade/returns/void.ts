@@ -31,6 +31,8 @@ export async function reverseReturn(
   await undoUnitMoves(tx, asker, liveReturn.id, reversal)
   await undoItemMoves(tx, asker, liveReturn.id, reversal)
   const books = await reverseEntries(tx, asker, liveReturn.id, reversal)
+  // Mark the return as deleted before its bill's debt changes, because the debt's set-offs depend on the bill's returns.
+  await markVoided(tx, asker, 'bill_return', liveReturn.id, reversal.reason)
   if (liveReturn.to_khata_paisa)
     await changeDebt(tx, asker, liveReturn.bill_id, { by_paisa: liveReturn.to_khata_paisa })
   const soldUnits = await listSoldUnits(tx, shop, liveReturn.id)
@@ -42,7 +44,6 @@ export async function reverseReturn(
   await tx.run(sql`
     update ${rawSql(liveReturn.kind)}_line set return_id = null
     where shop_id = ${shop} and ${rawSql(liveReturn.kind)}_id = ${liveReturn.bill_id} and return_id = ${liveReturn.id}`)
-  await markVoided(tx, asker, 'bill_return', liveReturn.id, reversal.reason)
   await updateReturnTotals(tx, shop, liveReturn.kind, liveReturn.bill_id)
   await rewriteBillMessages(tx, asker, liveReturn.kind, liveReturn.bill_id)
   if (liveReturn.kind === 'sale') await queueAfterUndoneReturn(tx, shop, liveReturn.bill_id)

@@ -405,6 +405,30 @@ test('what his phone pays too much of a bill pays the next one, and opens no rep
   await checkBooks(shop)
 })
 
+test('a bill that he paid in cash after his phone had gone back is not paid again by the phone when returns are undone', async () => {
+  const { id: shop, owner } = await startShop()
+  const { id: party_id } = await addParty(owner, 'Ali')
+  const bought = await buy(owner, { party_id, devices: [await phoneLine(5_000)], paid: 0 })
+  const sale = await sell(owner, { party_id, misc: [...thing(4_000), ...thing(1_000)], paid: 0 })
+  const giveBack = async (kind: 'sale' | 'purchase', request: object) => {
+    const { id } = await expectOk<{ id: string }>(owner.post(`/returns/${kind}`, request))
+    return () => expectOk(owner.post(`/returns/${id}/void`, { reason: 'Typed wrong' }))
+  }
+  const line_ids = [bought.lines[0]!.id]
+  const undoPhoneReturn = await giveBack('purchase', { purchase_id: bought.id, line_ids })
+  await give(owner, party_id, 5_000)
+  const undoSaleReturn = await giveBack('sale', {
+    invoice_id: sale.id,
+    line_ids: [sale.lines[1]!.id],
+    settlement: 'credit',
+  })
+  await undoPhoneReturn()
+  await undoSaleReturn()
+  expect((await owner.get(`/sales/${sale.id}`)).body).toMatchObject({ paid: 5_000, paid_from_khata: 0 })
+  expect((await owner.get(`/purchases/${bought.id}`)).body.balance_due).toBe(5_000)
+  await checkBooks(shop)
+})
+
 test('"Adjust" pays a promised bill with an old balance, and says the amount once', async () => {
   const { id, owner } = await startShop()
   const ali = await addParty(owner, 'Ali')
