@@ -17,8 +17,8 @@ export function useSetEditedBillInUrl() {
       },
       { replace: true, state },
     )
-  // The bill arrives later. Use the latest `setBillId` then, because the old one would lead back to the step of that time. Do
-  // nothing if the user has left the wizard: he would be taken back to it, out of the next customer's sale.
+  // The caller first waits for the server, and the user may go to another step meanwhile. So always use the newest `setBillId`: an
+  // older one would take him back to the earlier step. If he has left the wizard, do nothing.
   const latestSetBillId = useRef<typeof setBillId>(setBillId)
   useLayoutEffect(() => {
     latestSetBillId.current = setBillId

@@ -241,7 +241,7 @@ export async function adjustSetOffs(tx: Transaction, shop: string, partyId: stri
       join debt receivable on receivable.shop_id = set_off.shop_id and receivable.document_id = receivable_id
       join debt payable on payable.shop_id = set_off.shop_id and payable.document_id = payable_id
       where set_off.shop_id = ${shop} and set_off.party_id = ${partyId}
-        -- A dealer can have years of set-offs. If the shop owes nothing more on a document, its set-offs stay as they are.
+        -- Skip the set-offs of documents that are paid exactly: they don't change, and a dealer can have years of them.
         and payable.settled_paisa <> payable.amount_paisa
     ) set_off
     -- Lower the latest set-off first, and raise the earliest first.

@@ -191,7 +191,7 @@ interface GoodsProps extends DraftProps {
   initialCode: string
   entry: Entry
   onSaved: (purchase: Purchase) => void
-  /** Called with the id of the bill that has replaced the edited one. */
+  /** Called when the edited bill was loaded again. `id`: the bill's new id, if somebody else has edited it, too. */
   onReloaded: (id: string) => void
 }
 

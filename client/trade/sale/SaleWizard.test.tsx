@@ -720,7 +720,7 @@ const easypaisa = { method: 'online', bank: 'Easypaisa' }
 test.each([
   { gone: 'all', owes: 3_000, now: { paid: 42_000 } },
   { gone: 'a part', owes: 1_000, now: { paid: 42_000, from_khata: 2_000 } },
-  // The screen had said "Take 43,000" or "Take 41,000".
+  // With the new price, the screen has asked the user to take 43,000 or 41,000, so that amount must stay.
   { gone: 'all', owes: 3_000, price: 46_000, now: { paid: 43_000 } },
   { gone: 'a part', owes: 1_000, price: 44_000, now: { paid: 41_000, from_khata: 2_000 } },
   { gone: 'all', owes: 3_000, bank: 'Easypaisa', now: { paid: 42_000, payment: easypaisa } },

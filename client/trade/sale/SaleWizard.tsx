@@ -129,7 +129,7 @@ function SaleForm() {
     closeSheet()
   }
 
-  // Scroll to the notice at the top. Do it in an effect, because the main button takes the focus back first, which scrolls down.
+  // Scroll up to the notice. This must be an effect: the main button gets the focus back before, and that scrolls the page down.
   useEffect(() => void (news.removedGoods && window.scrollTo(0, 0)), [news.removedGoods])
 
   useResumeIfSending(entry, send)

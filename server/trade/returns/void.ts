@@ -31,7 +31,7 @@ export async function reverseReturn(
   await undoUnitMoves(tx, asker, liveReturn.id, reversal)
   await undoItemMoves(tx, asker, liveReturn.id, reversal)
   const books = await reverseEntries(tx, asker, liveReturn.id, reversal)
-  // Mark the return as deleted before its bill's debt changes, because the debt's set-offs depend on the bill's returns.
+  // Do this before `changeDebt`, which reads the bill's returns and must not count this one anymore.
   await markVoided(tx, asker, 'bill_return', liveReturn.id, reversal.reason)
   if (liveReturn.to_khata_paisa)
     await changeDebt(tx, asker, liveReturn.bill_id, { by_paisa: liveReturn.to_khata_paisa })
