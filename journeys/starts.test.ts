@@ -77,10 +77,7 @@ test('data that this release cannot read', async () => {
   await expectRefusedStart({ DATA_DIR: first.folder }, 'was written by a newer Veltora')
 
   const again = await openEmbeddedDatabase(first.folder)
-  await again.pool.query("delete from migration where name = '999_later.sql' or name like '001%'")
+  await again.pool.query("delete from migration where name like '221%'")
   await again.close()
-  await expectRefusedStart(
-    { DATA_DIR: first.folder },
-    'could not be made ready for this release: 001_people.sql failed',
-  )
+  await expectRefusedStart({ DATA_DIR: first.folder }, 'open it once with release 1.2.0')
 })

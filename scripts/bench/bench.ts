@@ -148,7 +148,7 @@ function openBothSizes<PreparedShop>(
 
 /**
  * Returns the folder in which `--keep` saves a filled shop. The shop can be used again only on the same day and with the same
- * migrations, so the folder's name contains the date and the number of migrations.
+ * tables, so the folder's name contains the date and the number of migrations.
  */
 async function prepareSavedFolder(folder: string, name: string) {
   const { length: migrationCount } = await readdir(new URL('../../server/migrations', import.meta.url))

@@ -1,4 +1,3 @@
-import { readFile } from 'node:fs/promises'
 import Papa from 'papaparse'
 import readSheets from 'read-excel-file/node'
 import { expect, test } from 'vitest'
@@ -15,12 +14,11 @@ import {
   phoneSpellings,
 } from '../../contract/typed/spellings.ts'
 
-import { sql } from '../core/database/database.ts'
 import { checkBooks } from '../testing/books.ts'
 import { download } from '../testing/downloads.ts'
 import { addParty, enterPhone, expectOk, readLedger, sell } from '../testing/goods.ts'
 import { csv, rowResults, uploadSheet } from '../testing/sheets.ts'
-import { startShop, testApp } from '../testing/shop.ts'
+import { startShop } from '../testing/shop.ts'
 
 const khatas = async ({ owner }: Awaited<ReturnType<typeof startShop>>) =>
   (await owner.get('/parties')).body
@@ -86,22 +84,6 @@ test('a register that was corrected and comes again brings only what was missing
   ).toBe('bulk_has_errors')
   expect(await khatas(shop)).toEqual(after)
   await checkBooks(shop.id)
-})
-
-test('people are known whose import is older than the records of imports, and it is not taken back', async () => {
-  const shop = await startShop()
-  const file = csv('name,type,opening,direction', 'Asif,Customer,500,Owes me', 'Madina,Supplier,900,I owe')
-  await uploadSheet(shop, 'import/people', file)
-  const { database } = await testApp()
-  const read = (name: string) => readFile(new URL(`../migrations/${name}.sql`, import.meta.url), 'utf8')
-  const [records, takenBack] = [await read('072_import_records'), await read('073_taken_back_imports')]
-  await database.transaction(async (tx) => {
-    await tx.run(sql`delete from bulk_import_record`)
-    await tx.script(records.slice(records.indexOf('insert into')))
-    await tx.script(takenBack.slice(takenBack.indexOf('update ')))
-  })
-  expect((await uploadSheet(shop, 'preview/people', file)).body.counts).toMatchObject({ skip: 2 })
-  expect((await shop.owner.get('/bulk/imports')).body).toMatchObject([{ can_take_back: false }])
 })
 
 test('a corrected number is told before its balance counts twice', async () => {

@@ -1,4 +1,3 @@
-import { readFile } from 'node:fs/promises'
 import { beforeAll, expect, test } from 'vitest'
 import type { ItemRow } from '../../contract/accessories/items.ts'
 import type { RepairRow } from '../../contract/repairs/jobs.ts'
@@ -179,26 +178,6 @@ test('a unit is found by the name that its model has now', async () => {
   await expectOk(owner.patch(`/catalogue/models/${model.id}`, { name: 'Quark 7' }))
   const count = async (q: string) => (await owner.get(`/devices?q=${q}`)).body.length
   expect([await count('quark7'), await count('zed')]).toEqual([1, 0])
-})
-
-test('goods of an earlier release are found as those that are entered now', async () => {
-  const { owner } = await startShop()
-  const { database } = await testApp()
-  const read = (name: string) => readFile(new URL(`../migrations/${name}.sql`, import.meta.url), 'utf8')
-  const before = (await read('150_words_of_goods')).match(/^create function (goods_text|unit_words).*?;$/gms)!
-  await database.transaction((tx) =>
-    tx.script(before.join('\n').replaceAll('create function', 'create or replace function')),
-  )
-  await enterItem(owner, { name: 'Note 30 5G back cover' })
-  await enterPhone(owner, { condition: 'used', battery_health: 88 })
-  const count = async () => [
-    (await owner.get('/accessories?q=5g cover')).body.length,
-    (await owner.get('/devices?q=88%25')).body.length,
-  ]
-  expect(await count()).toEqual([0, 0])
-  const now = await read('200_words_as_rows_show_them')
-  await database.transaction((tx) => tx.script(now))
-  expect(await count()).toEqual([1, 1])
 })
 
 test('the database writes the text of goods as the devices do', async () => {

@@ -118,11 +118,15 @@ test('a release that changes the data copies it first, once however often it beg
   vi.spyOn(console, 'log').mockImplementation(() => {})
   const DATA_DIR = join(folder, 'data')
   const backups = join(folder, 'before')
-  const step = '053_newest_units.sql'
+  const step = '222_filed_by_this_server.sql'
   const { database } = await openTestApp({ DATA_DIR })
-  // As an older release left it. The second step can't run again.
-  const cutOff = '130_item_prices_before.sql'
-  await database.transaction((tx) => tx.run(sql`delete from migration where name in (${step}, ${cutOff})`))
+  // As release 1.2.0 left it. At first the step fails, because it can't remove a function that is in use.
+  await database.transaction(async (tx) => {
+    await tx.run(sql`delete from migration where name = ${step}`)
+    await tx.script(`
+      create function say_what_was_filed() returns int return 1;
+      create view in_use as select say_what_was_filed()`)
+  })
   const isChanged = async (settings: Record<string, string>) => {
     const { database } = await openTestApp({ DATA_DIR, ...settings })
     return database.transaction((tx) => tx.find(sql`select 1 as yes from migration where name = ${step}`))
@@ -130,14 +134,14 @@ test('a release that changes the data copies it first, once however often it beg
 
   const unplugged = isChanged({ BACKUP_DIR: join(folder, 'unplugged/veltora') })
   await expect(unplugged).rejects.toThrow('Nothing was changed. Make room')
-  await expect(isChanged({ BACKUP_DIR: backups })).rejects.toThrow(`${cutOff} failed`)
+  await expect(isChanged({ BACKUP_DIR: backups })).rejects.toThrow(`${step} failed`)
   const { pool, close } = await openEmbeddedDatabase(DATA_DIR)
-  await pool.query('insert into migration (name) values ($1)', [cutOff])
+  await pool.query('drop view in_use')
   await close()
   expect(await isChanged({ BACKUP_DIR: backups })).toBeTruthy()
   await closeTestApp()
   const copies = await readdir(backups)
-  expect(copies).toEqual([expect.stringMatching(/^\d{4}-\d\d-\d\d-before-053$/)])
+  expect(copies).toEqual([expect.stringMatching(/^\d{4}-\d\d-\d\d-before-222$/)])
 
   // What lies there is the data before the change: another start from it makes the change again.
   const again = join(folder, 'again')

@@ -1,4 +1,3 @@
-import { readFile } from 'node:fs/promises'
 import { expect, test } from 'vitest'
 import type { Day } from '../../contract/days.ts'
 import type { CashAccount } from '../../contract/ledger/accounts.ts'
@@ -7,11 +6,10 @@ import type { Payment, PaymentResult } from '../../contract/ledger/payments.ts'
 import type { AuditSecurity } from '../../contract/reports/audit-staff.ts'
 import type { DayReport } from '../../contract/reports/day.ts'
 import type { ReminderRow } from '../../contract/settings/messages.ts'
-import { sql } from '../core/database/database.ts'
 import { checkBooks } from '../testing/books.ts'
 import { addParty, aSale, buy, enterItem, expectOk, itemLine, sell } from '../testing/goods.ts'
 import { checkClosedDays } from '../testing/history/branch-checks.ts'
-import { startShop, type TestUser, testApp } from '../testing/shop.ts'
+import { startShop, type TestUser } from '../testing/shop.ts'
 import { days, travelTo } from '../testing/worked-example.ts'
 
 const reason = 'Typed wrong'
@@ -245,49 +243,6 @@ test('a drawer that is counted after midnight closes the evening before, and the
   expect((await close(1250, evening.drawer_token)).body).toMatchObject({ date: days[1], difference: -100 })
   await checkClosedDays(id)
   await checkBooks(id)
-})
-
-test('counts that release 1.0.0 had given to the new day go back to their evenings, and tonight has its own', async () => {
-  await travelTo(days[0], '20:00')
-  const { id, owner } = await startShop()
-  const { id: twice } = await startShop('Liberty Mobiles')
-  const { database } = await testApp()
-  const sellFor = (paid: number) =>
-    sell(owner, { misc: [{ description: 'Cover', qty: 1, unit_price: paid }], paid })
-  const count = (shop: string, day: Day, opening: number, moved: number) =>
-    database.transaction((tx) =>
-      tx.run(sql`
-        insert into day_close (shop_id, day, opening_paisa, in_paisa, out_paisa, counted_paisa, user_id, at)
-        values (${shop}, ${day}, ${opening * 100}, ${moved * 100}, 0, ${(opening + moved) * 100 - 5000}, ${owner.id}, ${new Date()})`),
-    )
-  await sellFor(1000)
-  await travelTo(days[0], '23:00')
-  await count(twice, days[0], 0, 0)
-  await travelTo(days[1], '00:20')
-  await sellFor(300)
-  await count(id, days[1], 1000, 300)
-  await count(twice, days[1], 0, 0)
-  await travelTo(days[1], '20:00')
-  await sellFor(500)
-  await travelTo(days[2], '00:20')
-  await count(id, days[2], 1800, 0)
-
-  const step = new URL('../migrations/195_counts_of_the_night.sql', import.meta.url)
-  await database.transaction(async (tx) => tx.script(await readFile(step, 'utf8')))
-  const look = () => expectOk<DayClosePreview>(owner.get('/expenses/day-close/preview'))
-  expect((await look()).close).toMatchObject({ date: days[1], opening: 1000, cash_in: 800, difference: -50 })
-  await travelTo(days[1], '00:30')
-  expect((await look()).close).toMatchObject({
-    date: days[0],
-    opening: 0,
-    since_midnight: 300,
-    expected: 1300,
-  })
-  await checkClosedDays(id)
-  await travelTo(days[3], '00:20')
-  expect(await look()).toMatchObject({ date: days[2], closed: false })
-  const kept = sql`select day from day_close where shop_id = ${twice} order by day`
-  expect(await database.transaction((tx) => tx.list(kept))).toEqual([{ day: days[0] }, { day: days[1] }])
 })
 
 test('who counts the drawer while the night ends closes the evening that his sheet has shown', async () => {

@@ -1,10 +1,8 @@
-import { readFile } from 'node:fs/promises'
 import { afterEach, beforeAll, expect, test } from 'vitest'
 import { addDays, shopDay } from '../../contract/days.ts'
 import { sql } from '../core/database/database.ts'
 import { checkBooks } from '../testing/books.ts'
 import { addDocument } from '../testing/documents.ts'
-import { enterPhone, sell, unitLine } from '../testing/goods.ts'
 import { newPhoneNumber, startShop, type TestShop, testApp } from '../testing/shop.ts'
 import { laterPayments, listPaymentBlockers, splitDueByLine } from './debts.ts'
 import { recountStaleKhatas } from './recount.ts'
@@ -445,72 +443,19 @@ test('a credit, and money that is adjusted, pay what is due before an older bill
   expect(await open()).toEqual([3_500, 0])
 })
 
-test('a credit that release 1.0.1 had set against a bill, though money had paid it off, is counted anew with the update', async () => {
+test('a khata that an update lists is counted anew when the server starts', async () => {
   const ali = await meet()
-  const returned = await addDocument(shop, 'invoice', ali.id, 0)
-  await ali.pay('out', 600, forNoBill)
-  await returned.change(-600)
-  const bill = await addDocument(shop, 'invoice', ali.id, 5_000)
-  const open = () => Promise.all([returned.open(), bill.open()])
-  expect(await open()).toEqual([0, 5_000])
+  await ali.pay('out', 300, lending)
+  await ali.pay('in', 100, forNoBill)
   const { database } = await testApp()
-  const file = new URL('../migrations/207_credits_counted_anew.sql', import.meta.url)
-  const step = await readFile(file, 'utf8')
   await database.transaction(async (tx) => {
-    await tx.run(sql`delete from cover where party_id = ${ali.id}`)
-    await tx.run(sql`
-      update debt set covered_paisa = 0, settled_paisa = case document_id when ${bill.id} then 60000 else -60000 end
-      where party_id = ${ali.id}`)
-    await tx.run(sql`
-      insert into credit_use (shop_id, credit_id, document_id, amount_paisa, at)
-      values (${shop.id}, ${returned.id}, ${bill.id}, 60000, now())`)
-    await tx.script(step)
+    await tx.run(sql`update payment set open_paisa = amount_paisa where party_id = ${ali.id} and is_lending`)
+    await tx.run(sql`insert into stale_count (shop_id, party_id) values (${shop.id}, ${ali.id})`)
   })
-  expect(await open()).toEqual([0, 4_400])
   await recountStaleKhatas(database)
-  expect(await open()).toEqual([0, 5_000])
+  const open = sql`select open_paisa from payment where party_id = ${ali.id} and is_lending`
+  expect(await database.transaction((tx) => tx.list(open))).toEqual([{ open_paisa: 20_000 }])
 })
-
-test.each([
-  { promised: 'a bill', due: 5_000, lent: {} },
-  { promised: 'an installment', due: 45_000, lent: {}, months: 3 },
-  { promised: 'len-den', due: 0, lent: { due_date: addDays(shopDay(new Date()), 30) } },
-])(
-  'where $promised is promised for later, what len-den release 1.0.1 had left open is counted anew with the update',
-  async ({ due, lent, months }) => {
-    const ali = await meet()
-    const later = addDays(shopDay(new Date()), 30)
-    const installments = months && { months, first_due: later }
-    if (installments) {
-      const devices = [unitLine(await enterPhone(shop.owner), due)]
-      await sell(shop.owner, { party_id: ali.id, devices, paid: 0, installments })
-    } else if (due) await addDocument(shop, 'invoice', ali.id, due, later)
-    await ali.pay('out', 300, { ...lending, ...lent })
-    await ali.pay('out', 100, lending)
-    await ali.pay('in', 100, forNoBill)
-    const { database } = await testApp()
-    const readOpen = () =>
-      database.snapshot((tx) =>
-        tx.list(
-          sql`select open_paisa as paisa from payment where party_id = ${ali.id} and is_lending order by no`,
-        ),
-      )
-    const now = await readOpen()
-    const step = await readFile(
-      new URL('../migrations/209_promised_money_waits.sql', import.meta.url),
-      'utf8',
-    )
-    await database.transaction(async (tx) => {
-      await tx.run(
-        sql`update payment set open_paisa = amount_paisa where party_id = ${ali.id} and is_lending`,
-      )
-      await tx.script(step)
-    })
-    await recountStaleKhatas(database)
-    expect(await readOpen()).toEqual(now)
-    expect(now).toEqual(due ? [{ paisa: 20_000 }, { paisa: 10_000 }] : [{ paisa: 30_000 }, { paisa: 0 }])
-  },
-)
 
 test('money for a repair that is put right above it stays free beside a phone that is promised for later', async () => {
   const ali = await meet()

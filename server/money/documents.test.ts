@@ -1,5 +1,4 @@
 import { createHash } from 'node:crypto'
-import { readFile } from 'node:fs/promises'
 import { expect, test } from 'vitest'
 import { addDays, shopDay } from '../../contract/days.ts'
 import { sql } from '../core/database/database.ts'
@@ -49,7 +48,7 @@ test('receipts and lists carry what outsiders typed as plain text, in both langu
   expect(workbook.body.slice(0, 2)).toBe('PK')
 })
 
-test('a receipt says the same balance whenever it is printed, also one from before it was kept', async () => {
+test('a receipt says the same balance whenever it is printed', async () => {
   const { owner } = await startShop()
   const party_id = (await owner.post('/parties', { name: 'Usman', kinds: ['customer'] })).body.id
   const pay = async (direction: string, amount: number) =>
@@ -67,15 +66,6 @@ test('a receipt says the same balance whenever it is printed, also one from befo
 
   const correction = { amount: 9000, date: addDays(shopDay(new Date()), -3), reason: 'It was earlier' }
   expect((await owner.put(`/payments/${first}`, correction)).status).toBe(200)
-  expect(await lastLines()).toEqual(printed)
-
-  const migration = await readFile(
-    new URL('../migrations/006_receipts_and_jobs.sql', import.meta.url),
-    'utf8',
-  )
-  const [filling] = migration.split('create table upload_tally')
-  const { database } = await testApp()
-  await database.transaction((tx) => tx.script(`alter table payment drop balance_after_paisa; ${filling}`))
   expect(await lastLines()).toEqual(printed)
 })
 
@@ -98,25 +88,8 @@ test('the receipt of an edited payment has the balance of its own moment, and na
   const told = `Set against Amount Rs. ${no} 1,500 After this payment: Usman owes the shop Rs. 3,500.`
   expect(await wordsOf(third)).toContain(told)
 
-  // Those of the last release had the balance of the day on which they were edited.
-  const { database } = await testApp()
-  const file = new URL('../migrations/185_receipts_of_edited_payments.sql', import.meta.url)
-  const putRight = async () => {
-    await database.transaction((tx) =>
-      tx.run(
-        sql`update payment set balance_after_paisa = 7 where party_id = ${party_id} and replaces_id is not null`,
-      ),
-    )
-    await database.transaction(async (tx) => tx.script(await readFile(file, 'utf8')))
-  }
-  await putRight()
-  expect(await wordsOf(third)).toContain(told)
-
   const earlier = await edit(third.id, { amount: 1_500, date: addDays(shopDay(new Date()), -2) })
-  const owed = 'After this payment: The shop owes Rs. 1,500 to Usman.'
-  expect(await wordsOf(earlier)).toContain(owed)
-  await putRight()
-  expect(await wordsOf(earlier)).toContain(owed)
+  expect(await wordsOf(earlier)).toContain('After this payment: The shop owes Rs. 1,500 to Usman.')
 })
 
 test.each([

@@ -1,7 +1,5 @@
-import { readFile } from 'node:fs/promises'
 import { beforeAll, expect, test } from 'vitest'
 import { addDays, shopDay } from '../../contract/days.ts'
-import type { Party } from '../../contract/parties.ts'
 import { normalizeText, soundOf } from '../../contract/search.ts'
 import { phoneSpellings } from '../../contract/typed/spellings.ts'
 import { sql } from '../core/database/database.ts'
@@ -130,58 +128,6 @@ test.each(phoneSpellings)('whoever is saved under a number is found by it as %s'
   expect((await add(stored)).code).toBe('party_phone_exists')
 })
 
-test('numbers that were saved as they were typed are brought into their form', async () => {
-  const { owner } = await startShop('Liberty Mobiles')
-  const written = {
-    Ali: '0300 1234567',
-    'Ali again': '+92 300 1234567',
-    Bilal: '35202-1234567-1',
-    Chand: '۰۳۲۱-۷۶۵۴۳۲۱',
-    Danish: '0097150 1234567',
-    Ehsan: '0300 1234567 / 0321 7654321',
-    Faisal: '+92 42 35761234',
-    Wang: '86 138 12345678',
-    'Wang again': '8613812345678',
-    Klaus: '4915112345678',
-    // These could also be identity cards: only the WhatsApp number tells that they are phone numbers.
-    Pedro: '5511912345678',
-    Paulo: '5511912345679',
-    Qasim: '92 0300 7654321',
-  }
-  const onWhatsApp = ['Paulo', 'Qasim']
-  const { database } = await testApp()
-  for (const [name, phone] of Object.entries(written)) {
-    const { id } = (await owner.post('/parties', { name, kinds: ['customer'] })).body
-    await database.transaction((tx) =>
-      tx.run(
-        sql`update party set phone = ${phone}, whatsapp = ${onWhatsApp.includes(name) ? phone : null} where id = ${id}`,
-      ),
-    )
-  }
-  for (const step of ['140_phones_in_one_form', '196_numbers_from_abroad']) {
-    const file = new URL(`../migrations/${step}.sql`, import.meta.url)
-    await database.transaction(async (tx) => tx.script(await readFile(file, 'utf8')))
-  }
-  const saved = (await owner.get('/parties')).body as Party[]
-  expect(Object.fromEntries(saved.map(({ name, phone, cnic }) => [name, phone ?? cnic]))).toEqual({
-    Ali: '03001234567',
-    'Ali again': '+92 300 1234567',
-    Bilal: '35202-1234567-1',
-    Chand: '03217654321',
-    Danish: '+971501234567',
-    Ehsan: '0300 1234567 / 0321 7654321',
-    Faisal: '04235761234',
-    Wang: '+8613812345678',
-    'Wang again': '86138-1234567-8',
-    Klaus: '+4915112345678',
-    Pedro: '55119-1234567-8',
-    Paulo: '+5511912345679',
-    Qasim: '03007654321',
-  })
-  const again = saved.find(({ name }) => name === 'Ali again')!
-  expect((await owner.patch(`/parties/${again.id}`, { phone: again.phone, city: 'Lahore' })).status).toBe(200)
-})
-
 test('a person who was dealt with is hidden, one who was not is gone, and open khatas stay', async () => {
   const { owner } = shop
   const add = async (name: string, phone: string) =>
@@ -213,7 +159,7 @@ test('a person who was dealt with is hidden, one who was not is gone, and open k
 })
 
 test('whose khata opens again after he was deleted is back for good, and so is his number', async () => {
-  const { id: shopId, owner } = await startShop('Hall Road Mobiles')
+  const { owner } = await startShop('Hall Road Mobiles')
   const him = { name: 'Kashif', phone: '03111111112', kinds: ['customer'] }
   const { id } = (await owner.post('/parties', him)).body
   const pay = async (direction: string) =>
@@ -228,15 +174,6 @@ test('whose khata opens again after he was deleted is back for good, and so is h
     expect((await owner.get(`/parties/by-phone/${him.phone}`)).body.id).toBe(id)
     expect((await owner.get('/exports/parties?format=csv')).body).toContain('Kashif')
   }
-  await expectHimListed()
-
-  const { database } = await testApp()
-  const update = new URL('../migrations/190_open_khatas_are_listed.sql', import.meta.url)
-  await database.transaction(async (tx) => {
-    // Hide the party, as the last release did.
-    await tx.run(sql`update party set hidden_at = now() where shop_id = ${shopId} and id = ${id}`)
-    await tx.script(await readFile(update, 'utf8'))
-  })
   await expectHimListed()
   await pay('out')
   expect((await owner.get(`/parties/${id}`)).body.balance).toBe(0)

@@ -1,4 +1,3 @@
-import { readFile } from 'node:fs/promises'
 import { describe, expect, test } from 'vitest'
 import { addDays, shopDay } from '../../contract/days.ts'
 import { sumOf } from '../../contract/money.ts'
@@ -610,44 +609,6 @@ describe('a part that is in a repaired phone', () => {
     }
     expect(done).toEqual(steps)
     await checkBooks(id)
-  })
-
-  test('and was kept for its owner before the update counts as if it had been fitted after it', async () => {
-    const { id, owner, zain, cable, take } = await openDesk()
-    const ali = await addParty(owner, 'Ali')
-    const fix = async ({ id: party_id }: { id: string }, cables: number) => {
-      const job = await take({ party_id, device_desc: 'Oppo A57' })
-      await job.bill(0, cables)
-      await job.become('repaired')
-    }
-    const keep = ({ id: party_id }: { id: string }, qty: number) =>
-      expectOk(owner.post(`/accessories/${cable.id}/reserve`, { party_id, qty }))
-    await keep(zain, 3)
-    await fix(zain, 2)
-    await fix(ali, 1)
-    await keep(zain, 1)
-    await fix(zain, 3)
-    await keep(zain, 1)
-    await keep(ali, 1)
-    const { database } = await testApp()
-    const read = () =>
-      database.snapshot(async (tx) => ({
-        kept: await tx.list<{ qty_left: number }>(
-          sql`select qty_left, status from item_reservation where shop_id = ${id} order by created_at`,
-        ),
-        parts: await tx.list(
-          sql`select job_id, others, reservations from kept_part where shop_id = ${id} order by job_id`,
-        ),
-      }))
-    const now = await read()
-    expect(now.kept.map(({ qty_left }) => qty_left)).toEqual([0, 0, 1, 1])
-    const update = await readFile(new URL('../migrations/214_kept_parts.sql', import.meta.url), 'utf8')
-    await database.transaction(async (tx) => {
-      await tx.run(sql`update item_reservation set qty_left = qty, status = 'open' where shop_id = ${id}`)
-      await tx.run(sql`drop table kept_part`)
-      await tx.script(update)
-    })
-    expect(await read()).toEqual(now)
   })
 
   test.each([

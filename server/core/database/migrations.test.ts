@@ -10,14 +10,17 @@ beforeEach(() => {
   vi.spyOn(console, 'log').mockImplementation((line) => void said.push(line))
 })
 
-/** The data as a release left it that did not know these steps. */
-async function openOlder(...steps: string[]) {
+const step = '222_filed_by_this_server.sql'
+
+/** The data as release 1.2.0 left it. */
+async function openOlder() {
   const { database } = await testApp()
-  await database.transaction((tx) => tx.run(sql`delete from migration where name = any(${steps})`))
+  await database.transaction(async (tx) => {
+    await tx.run(sql`delete from migration`)
+    await tx.run(sql`insert into migration (name) values ('001_people.sql'), ('221_set_offs.sql')`)
+  })
   return database
 }
-/** One that can run again. */
-const step = '053_newest_units.sql'
 const hasRun = (database: Database) =>
   database.transaction((tx) => tx.find(sql`select from migration where name = ${step}`))
 
@@ -28,7 +31,7 @@ besideOthers.each([
   { who: 'a till that turns to what the update holds already', seconds: 0.5, isTold: false },
   { who: 'a dump, which takes longer than any till waits', seconds: 8, isTold: true },
 ])('an update waits for $who', async ({ seconds, isTold }) => {
-  const database = await openOlder(step)
+  const database = await openOlder()
   const work = database.transaction(async (tx) => {
     await tx.run(sql`select from device`)
     await wait(seconds * 1000)
@@ -41,7 +44,7 @@ besideOthers.each([
 })
 
 besideOthers('whoever waits for an update begins anew after it: he would find tables empty', async () => {
-  const database = await openOlder(step)
+  const database = await openOlder()
   const till = database.transaction(async (tx) => {
     await tx.run(sql`select from device`)
     await wait(1000)
@@ -58,8 +61,23 @@ besideOthers('whoever waits for an update begins anew after it: he would find ta
   await Promise.all([till, updated])
 })
 
+test('data from before release 1.2.0 is refused, and opens after it was opened with that release', async () => {
+  const database = await openOlder()
+  await database.transaction((tx) => tx.run(sql`delete from migration where name like '221%'`))
+  await expect(migrate(database)).rejects.toThrow('open it once with release 1.2.0')
+  expect(await hasRun(database)).toBeUndefined()
+  await migrate(await openOlder())
+  expect(await hasRun(database)).toBeTruthy()
+})
+
 test('an update of which one step fails changes nothing', async () => {
-  const database = await openOlder(step, '130_item_prices_before.sql')
-  await expect(migrate(database)).rejects.toThrow('130_item_prices_before.sql failed')
+  const database = await openOlder()
+  // The step can't remove a function that is in use.
+  await database.transaction((tx) =>
+    tx.script(`
+      create function say_what_was_filed() returns int return 1;
+      create view in_use as select say_what_was_filed()`),
+  )
+  await expect(migrate(database)).rejects.toThrow(`${step} failed`)
   expect(await hasRun(database)).toBeUndefined()
 })

@@ -4,11 +4,15 @@ import { isDiskFull } from '../disk.ts'
 import { StartRefusal } from '../environment.ts'
 import { type Database, sql, type Transaction } from './database.ts'
 
-const folder = new URL('../../migrations/', import.meta.url)
+const schemaFolder = new URL('../../schema/', import.meta.url)
+const migrationsFolder = new URL('../../migrations/', import.meta.url)
+
+/** The migration of release 1.2.0 with which its tables became those of the schema. Later migrations have higher numbers. */
+const schemaNumber = 221
 
 /**
- * Runs all missing migrations in one transaction: if one fails, nothing has changed. `beforeChange` runs first if the database
- * has data.
+ * Creates the tables of a new database from the schema, and runs all missing migrations. This is one transaction: if a step fails,
+ * nothing has changed. `beforeChange` runs first if the database has data.
  *
  * `docs/server.md` has the rules for migrations.
  */
@@ -18,8 +22,8 @@ export async function migrate(database: Database, beforeChange?: (firstMigration
     await tx.script(
       'create table if not exists migration (name text primary key, ran_at timestamptz not null default now())',
     )
-    const { missing, ran } = await listMigrations(tx)
-    return [missing[0], ran.size > 0]
+    const { missing, isNew } = await listMigrations(tx)
+    return [missing[0], !isNew]
   })
   if (!firstMissing) return
   if (hasData) {
@@ -31,14 +35,7 @@ export async function migrate(database: Database, beforeChange?: (firstMigration
     const { missing } = await listMigrations(tx)
     if (!missing.length) return
     await lockTables(tx)
-    let loggedAt = Date.now()
-    for (const [doneCount, name] of missing.entries()) {
-      if (Date.now() - loggedAt > 5_000) {
-        console.log(`… ${doneCount} of ${missing.length} steps are done.`)
-        loggedAt = Date.now()
-      }
-      await runMigration(tx, name)
-    }
+    for (const name of missing) await runMigration(tx, name)
     if (hasData) await disconnectOtherServers(tx)
   }
   for (;;) {
@@ -51,29 +48,45 @@ export async function migrate(database: Database, beforeChange?: (firstMigration
   }
 }
 
+/** The first step of a new database. */
+const schemaStep = `${schemaNumber}_schema`
+
 async function listMigrations(tx: Transaction) {
-  const files = (await readdir(folder)).filter((name) => name.endsWith('.sql')).sort()
-  const ran = new Set(
-    (await tx.list<{ name: string }>(sql`select name from migration`)).map(({ name }) => name),
-  )
-  const unknownMigration = [...ran].find((name) => !files.includes(name))
+  const files = await listFiles(migrationsFolder)
+  const ran = (await tx.list<{ name: string }>(sql`select name from migration`)).map(({ name }) => name)
+  const isNew = !ran.length
+  if (!isNew && !ran.some((name) => numberOf(name) === schemaNumber))
+    throw new StartRefusal(
+      'This data is from a release before 1.2.0: open it once with release 1.2.0, then with this one. Nothing was changed.',
+    )
+  const unknownMigration = ran.find((name) => numberOf(name) > schemaNumber && !files.includes(name))
   if (unknownMigration) {
     throw new StartRefusal(
       `This data was written by a newer Veltora (it knows ${unknownMigration}). Update this one. Nothing was changed.`,
     )
   }
-  return { ran, missing: files.filter((name) => !ran.has(name)) }
+  const missing = files.filter((name) => !ran.includes(name))
+  return { isNew, missing: isNew ? [schemaStep, ...missing] : missing }
 }
 
+const numberOf = (migration: string) => Number.parseInt(migration, 10)
+
+const listFiles = async (folder: URL) =>
+  (await readdir(folder)).filter((name) => name.endsWith('.sql')).sort()
+
 async function runMigration(tx: Transaction, name: string) {
-  await tx.script(await readFile(new URL(name, folder), 'utf8')).catch((error) => {
-    if (isDiskFull(error) || isLockFailure(error)) throw error
+  const files =
+    name === schemaStep
+      ? (await listFiles(schemaFolder)).map((file) => new URL(file, schemaFolder))
+      : [new URL(name, migrationsFolder)]
+  try {
+    for (const file of files) await tx.script(await readFile(file, 'utf8'))
+  } catch (error) {
+    if (isDiskFull(error) || isLockFailure(error as Failure)) throw error
     throw new StartRefusal(
-      `The data could not be made ready for this release: ${name} failed (${error.message}). Nothing was changed: the release before still opens it. Whoever gave you Veltora can mend this.`,
+      `The data could not be made ready for this release: ${name} failed (${(error as Error).message}). Nothing was changed: the release before still opens it. Whoever gave you Veltora can mend this.`,
     )
-  })
-  // Remove temporary tables and functions, because the next migration may use the same names.
-  await tx.script('discard temp')
+  }
   await tx.run(sql`insert into migration (name) values (${name})`)
 }
 

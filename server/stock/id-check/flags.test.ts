@@ -1,8 +1,6 @@
-import { readFile } from 'node:fs/promises'
 import { expect, test } from 'vitest'
-import { sql } from '../../core/database/database.ts'
 import { addParty, aSale, buy, enterPhone, expectOk, phoneLine, sell, unitLine } from '../../testing/goods.ts'
-import { startShop, type TestUser, testApp } from '../../testing/shop.ts'
+import { startShop, type TestUser } from '../../testing/shop.ts'
 
 const reason = 'A mistake'
 const statusOf = async (user: TestUser, id: string) =>
@@ -147,16 +145,9 @@ test.each<{ way: string; becomes: string; comeIn: (shop: Shop) => Promise<string
       return phone
     },
   },
-])('after the update a phone that was flagged and $way is $becomes', async ({ comeIn, becomes }) => {
+])('a phone that was flagged and $way is $becomes', async ({ comeIn, becomes }) => {
   const setup = await usedPhone()
   const phone = await comeIn(setup)
-  const { database } = await testApp()
-  const update = new URL('../../migrations/191_flags_of_old_rounds.sql', import.meta.url)
-  await database.transaction(async (tx) => {
-    // As the last release took it in.
-    await tx.run(sql`update device set verification_status = 'pending' where id = ${phone}`)
-    await tx.script(await readFile(update, 'utf8'))
-  })
   expect(await statusOf(setup.owner, phone)).toBe(becomes)
 })
 

@@ -1,4 +1,3 @@
-import { readFile } from 'node:fs/promises'
 import { expect, test } from 'vitest'
 import type { Verification } from '../../../contract/stock/id-check.ts'
 import type { UnitTimelineEntry } from '../../../contract/stock/unit-page.ts'
@@ -319,51 +318,3 @@ test.each(['corrected', 'edited'])(
       })
   },
 )
-
-test('a flag that was lost on the way stands again after the update, and both shops have one check', async () => {
-  const { branch, owner, phone, id, papers, send } = await boughtFromKashif()
-  const there = await send()
-  const clean = await boughtFromKashif()
-  const halves = await boughtFromKashif({ egadget_result: 'not_checked' })
-  const otherHalf = await halves.send()
-  const { database } = await testApp()
-  const update = async (name: string) =>
-    readFile(new URL(`../../migrations/${name}.sql`, import.meta.url), 'utf8')
-  await database.transaction(async (tx) => {
-    // As it was kept then: the branch had a check of its own, which nobody at home saw, and its flag went with a note.
-    for (const [branchOf, device, note, result] of [
-      [branch, there, 'Scratched', 'flagged'],
-      [halves.branch, otherHalf, null, 'clear'],
-    ] as const)
-      await tx.run(sql`
-        insert into id_check (shop_id, device_id, round, cnic_front_path, physical_notes, egadget_result, result, day, at, user_id)
-        select shop_id, id, round, 'theirs.jpg', ${note}, ${result}, ${result === 'flagged' ? result : 'pending'}, now(), now(), ${owner.id}
-        from device where shop_id = ${branchOf.id} and id = ${device.there}`)
-    await tx.run(
-      sql`update device set verification_status = 'pending' where id = any(${[id, there.there, clean.id]}::uuid[])`,
-    )
-    await tx.run(sql`drop table branch_round`)
-    await tx.script(await update('110_checks_travel'))
-    await tx.script(await update('191_flags_of_old_rounds'))
-  })
-  for (const [user, at] of [
-    [owner, phone],
-    [branch.owner, there.phone],
-  ] as const) {
-    expect(await statusOf(user, at)).toBe('flagged')
-    expect((await user.get(`${at}/verification`)).body).toMatchObject({
-      cnic_front_path: papers.cnic_front_path,
-      seller: { name: 'Kashif' },
-      physical_notes: 'Scratched',
-      device_photos: ['theirs.jpg'],
-      ...flagged,
-    })
-  }
-  expect(await statusOf(clean.owner, clean.phone)).toBe('clear')
-  // What home and branch had each done half of is whole.
-  for (const [user, at] of [
-    [halves.owner, halves.phone],
-    [halves.branch.owner, otherHalf.phone],
-  ] as const)
-    expect(await statusOf(user, at)).toBe('clear')
-})

@@ -1,9 +1,7 @@
-import { readFile } from 'node:fs/promises'
 import { expect, test } from 'vitest'
 import type { AccessoryItem } from '../../../contract/accessories/items.ts'
 import type { CatalogueRow } from '../../../contract/catalogue.ts'
 import type { Purchase } from '../../../contract/trade/purchases.ts'
-import { sql } from '../../core/database/database.ts'
 import { checkBooks } from '../../testing/books.ts'
 import {
   addParty,
@@ -18,7 +16,7 @@ import {
   sell,
   unitLine,
 } from '../../testing/goods.ts'
-import { startShop, type TestUser, testApp } from '../../testing/shop.ts'
+import { startShop, type TestUser } from '../../testing/shop.ts'
 
 /** A phone of the shop's own brand that cost 41,237, and cables in two batches: 10 at 150 and 10 at 250. */
 async function stockedShops(valuation = 'avg') {
@@ -334,41 +332,6 @@ test('a purchase is held by a phone that is in a branch, and free again when tha
   await expectOk(branch.owner.post(`/repairs/${job.id}/deliver`, { outside_cost: 500 }))
   await sendTo(branch.owner, shop.id, repaired)
   expect(await blockers(again.id)).toMatchObject([{ code: 'went_out_and_back' }])
-  await checkBooks(shop.id)
-})
-
-test('one that came back before this release is in its old round after the update', async () => {
-  const { shop, branch, owner, phone, bought } = await stockedShops()
-  const there = await unitThere(branch.owner, await sendTo(owner, branch.id, phone.id))
-  await sendTo(branch.owner, shop.id, there)
-  const { database } = await testApp()
-  const update = new URL('../../migrations/071_phones_back_from_a_branch.sql', import.meta.url)
-  await database.transaction(async (tx) => {
-    // As it was kept then: in a round of its own, with another box, and without a seller.
-    await tx.run(sql`
-      with unit as (select * from device where shop_id = ${shop.id} and id = ${phone.id}),
-      event as (
-        update device_event event set round = seq, before = before || to_jsonb(unit) from unit
-        where event.shop_id = unit.shop_id and device_id = id and type = 'transferred_in' returning seq, document_id
-      ),
-      box as (
-        insert into device_accessory (shop_id, device_id, round, kind, came_with)
-        select shop_id, id, seq, 'charger', true from unit, event
-      )
-      update device set round = seq, source_type = 'branch_transfer', source_id = document_id, source_party_id = null
-      from event where shop_id = ${shop.id} and id = ${phone.id}`)
-    await tx.script(await readFile(update, 'utf8'))
-  })
-  const { body } = await owner.get(`/devices/${phone.id}`)
-  expect(body).toMatchObject({ source_party_name: 'Hamza', accessories: [{ kind: 'charger' }] })
-  expect(body.accessories).toHaveLength(1)
-  await expectOk(
-    owner.post('/returns/purchase', {
-      purchase_id: bought.id,
-      line_ids: [bought.lines[0]!.id],
-      reason_code: 'fault',
-    }),
-  )
   await checkBooks(shop.id)
 })
 

@@ -119,19 +119,6 @@ test('an accepted bill goes in the wire format, once, and prints its number', as
   ])
 })
 
-test('what a server of release 1.0.0 files beside this one is known as filed', async () => {
-  const { database, sellCable, stateOf } = await startFiling()
-  const sale = await sellCable()
-  const note = sql`
-    update fbr_submission set status = 'sent', last_error = '', fbr_invoice_no = ${number}, left_at = null
-    where sale_id = ${sale.id} returning filed_paisa, filed_tax_paisa`
-  expect(await database.transaction((tx) => tx.one(note))).toEqual({
-    filed_paisa: 50_000,
-    filed_tax_paisa: 0,
-  })
-  expect(await stateOf(sale)).toMatchObject({ status: 'sent', fbr_invoice_no: number })
-})
-
 test.each<[string, Reply, string]>([
   ['the whole is invalid', says(invalid, null), '0052 Bad HS code for …'],
   ['one item is invalid', says(valid, invalid), 'Item 1: 0052'],
