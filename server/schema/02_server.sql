@@ -56,8 +56,7 @@ create table activity (
   amount_paisa bigint,
   -- The amount before somebody corrected it.
   before_paisa bigint,
-  -- The name before and after a change: if a record was renamed, if a bill was moved to another party, or if an expense got another
-  -- category.
+  -- The name before and after a change: of a renamed record, of a bill's party, or of an expense's category.
   was text,
   becomes text,
   at timestamptz not null default now(),

@@ -56,7 +56,7 @@ create table party (
   -- The names and places in which typed words are searched. Numbers are searched in `digits`.
   names text not null generated always as (folded(name || ' ' || coalesce(name_ur, ''))) stored,
   places text not null generated always as (folded(coalesce(city, '') || ' ' || coalesce(address, ''))) stored,
-  -- `sounds` has a space before and after each word, so that a search finds only whole words.
+  -- How the names sound, with a space before and after each word, so that a search finds only whole words.
   sounds text not null generated always as (sounds(name || ' ' || coalesce(name_ur, ''))) stored,
   primary key (shop_id, id)
 );

@@ -70,7 +70,7 @@ create table item (
   created_at timestamptz not null default now(),
   -- When the item was deleted. It is no longer in lists and pickers, but old bills still show its name.
   hidden_at timestamptz,
-  -- The text in which typed words are searched.
+  -- The texts in which typed numbers (`search`) and words (`words`) are looked for.
   search text not null generated always as (lower(
     name || ' ' || coalesce(variant, '') || ' ' || coalesce(name_ur, '') || ' ' || coalesce(brand, '') || ' '
       || coalesce(compatible, '') || ' ' || sku || ' ' || barcode
@@ -110,8 +110,7 @@ create table item_batch (
   shop_id uuid not null,
   id uuid not null,
   seq bigint not null generated always as identity,
-  -- Only for a batch of an edited purchase: the `seq` of the batch from the first version of the purchase. The new batch takes its
-  -- place in the order of batches.
+  -- Only for a batch of an edited purchase: the `seq` of the batch from the first version of the purchase, whose place it takes.
   came_seq bigint,
   item_id uuid not null,
   source text not null check (source in ('opening', 'purchase', 'adjust', 'transfer', 'return')),
@@ -158,8 +157,7 @@ create table item_movement (
   takings jsonb not null,
   -- Only for a sale: the pieces that it took from the customer's reservations, as [{ id, qty }].
   reservations jsonb,
-  -- The average cost and the sale price of the item before the movement changed them. Undoing the movement restores them. Null: they
-  -- aren't known.
+  -- The average cost and the sale price of the item before the movement changed them. Undoing the movement restores them.
   average_before_paisa bigint,
   price_before_paisa bigint,
   document_type text not null,

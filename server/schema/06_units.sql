@@ -69,12 +69,12 @@ create table device (
   last_event_at timestamptz not null default now(),
   -- The serial number without spaces and dashes, for comparing.
   serial_key text generated always as (upper(regexp_replace(serial, '[\s-]', '', 'g'))) stored,
-  -- The numbers and the location of the unit, for the search. It also searches the names of the brand and the model.
+  -- The numbers and the location of the unit, for the search.
   search text not null generated always as (lower(
     imei1 || ' ' || coalesce(imei2, '') || ' ' || coalesce(replace(serial, '-', ''), '') || ' ' || coalesce(serial, '') || ' '
       || barcode || ' ' || coalesce(location, '')
   )) stored,
-  -- The same for the names of the unit, and what else a row shows. The trigger below writes it, because names are in other tables.
+  -- The names of the unit and what else a row shows, for the search. A trigger writes it, because names are in other tables.
   words text not null,
   primary key (shop_id, id),
   unique (shop_id, barcode),
@@ -86,9 +86,7 @@ create table device (
 );
 -- An IMEI can be in stock only once.
 create unique index device_held_imei on device (shop_id, imei1)
-  where status not in (
-  'sold', 'returned_to_supplier', 'transferred', 'removed'
-);
+  where status not in ('sold', 'returned_to_supplier', 'transferred', 'removed');
 create index device_imei1 on device (shop_id, imei1);
 create index device_imei2 on device (shop_id, imei2) where imei2 is not null;
 create index device_serial on device (shop_id, serial_key) where serial_key is not null;

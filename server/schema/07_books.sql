@@ -105,6 +105,7 @@ create index journal_line_day on journal_line (shop_id, day, account);
 create index journal_line_khata_day on journal_line (shop_id, day) include (party_id, debit_paisa, credit_paisa)
   where account = 'people';
 
+-- The debits and credits of an entry must be equal.
 create function refuse_unbalanced() returns trigger language plpgsql as $$
 declare
   wrong uuid;
@@ -129,7 +130,8 @@ create trigger journal_entry_stays before delete or update of
   shop_id, id, type, day, at, document_id, document_no, party_id, memo, user_id, reverses_id, cause, reason on journal_entry
   for each statement execute function refuse_change();
 
--- Daily sums for reports: a few dozen rows a day, however much the shop sells. Only the trigger below writes them, so the sums always match the lines of the ledger.
+-- Daily sums for reports: a few dozen rows a day, however much the shop sells. Only the trigger below writes them, so they always
+-- match the lines of the ledger.
 create table ledger_day (
   shop_id uuid not null,
   day date not null,

@@ -46,7 +46,9 @@ create table purchase (
   created_at timestamptz not null default now(),
   -- The voided bill that this one replaces.
   replaces_id uuid,
+  -- The user who edited the bill last. `user_id` is the one who made its first version.
   edited_by uuid references app_user (id),
+  -- The goods that an edit removed from the bill, and the goods that it added. Null: the goods stayed the same.
   goods_before text,
   goods_after text,
   voided_at timestamptz,
@@ -110,7 +112,7 @@ create table sale (
   created_at timestamptz not null default now(),
   -- The voided bill that this one replaces.
   replaces_id uuid,
-  -- An edited document keeps the user who made its first version. `edited_by` is the user who edited it last.
+  -- The user who edited the bill last. `user_id` is the one who made its first version.
   edited_by uuid references app_user (id),
   -- The goods that an edit removed from the bill, and the goods that it added. Null: the goods stayed the same.
   goods_before text,
@@ -445,6 +447,7 @@ create unique index loan_out on loan (shop_id, device_id) where status = 'out';
 create index loan_status on loan (shop_id, status, out_at);
 create index loan_invoice on loan (shop_id, invoice_id) where invoice_id is not null;
 
+-- How the shop sends its bills to FBR, the tax authority.
 create table fbr_setting (
   shop_id uuid primary key references shop (id),
   enabled boolean not null,
@@ -455,6 +458,7 @@ create table fbr_setting (
   kinds jsonb not null
 );
 
+-- The sales that were or will be sent to the tax authority.
 create table fbr_submission (
   shop_id uuid not null,
   id uuid not null default gen_random_uuid(),
@@ -466,8 +470,7 @@ create table fbr_submission (
   fbr_invoice_no text,
   last_error text not null default '',
   created_at timestamptz not null default now(),
-  -- The amounts that the tax authority has for a bill. If the bill was voided, edited or returned since, somebody must correct them
-  -- there by hand.
+  -- The amounts that were sent. If the bill was voided, edited or returned since, somebody must correct them there by hand.
   filed_paisa bigint,
   filed_tax_paisa bigint,
   -- When a user corrected the bill at the tax authority by hand, and the amounts that the authority has since then.

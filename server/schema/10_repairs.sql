@@ -93,8 +93,8 @@ create table found_part (
   foreign key (shop_id, item_id) references item (shop_id, id)
 );
 
--- Items that were built into a customer's phone during a repair, so that the repair can be undone. `reservations`: the pieces that
--- were reserved for this customer. `others`: how many pieces weren't.
+-- Items that were built into a customer's phone, so that the repair can be undone. `reservations`: the pieces that were reserved
+-- for this customer. `others`: how many pieces weren't.
 create table kept_part (
   shop_id uuid not null,
   job_id uuid not null,

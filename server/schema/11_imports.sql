@@ -1,5 +1,3 @@
--- Imported sheets, and the records that they have created.
-
 -- Imported sheets. The records that an import creates are ordinary ones, and don't refer to the import.
 create table bulk_import (
   shop_id uuid not null references shop (id),
