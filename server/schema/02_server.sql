@@ -4,6 +4,7 @@
 create table answered_request (
   shop_id uuid not null references shop (id),
   key text not null,
+  -- A hash of the request, so that the same key with another request is refused.
   fingerprint text not null,
   answer jsonb,
   at timestamptz not null default now(),
@@ -22,6 +23,7 @@ create table number_series (
 create table later_job (
   shop_id uuid not null references shop (id) on delete cascade,
   kind text not null,
+  -- What the job is about: the id of a bill, or a day.
   key text not null,
   -- When the job is due. Null: it is finished, or was given up.
   due_at timestamptz,
@@ -50,8 +52,8 @@ create table activity (
   of_user_id uuid references app_user (id),
   action text not null,
   entity text not null,
+  -- What the log entry is about: the number of a document, or a name. `paper_id`: the document.
   ref text,
-  -- The document that the log entry is about.
   paper_id uuid,
   amount_paisa bigint,
   -- The amount before somebody corrected it.

@@ -65,6 +65,7 @@ create table device (
   reserved_party_id uuid,
   reserved_until date,
   reserved_note text,
+  -- The unit's latest event.
   last_seq int not null default 0,
   last_event_at timestamptz not null default now(),
   -- The serial number without spaces and dashes, for comparing.
@@ -259,6 +260,7 @@ create table id_check_skip (
   id uuid not null default gen_random_uuid(),
   device_id uuid not null,
   round int,
+  -- The result of the check that was skipped.
   previous text not null check (previous in ('pending', 'flagged')),
   reason text not null check (reason <> ''),
   -- The seller of the unit.

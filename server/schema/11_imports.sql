@@ -6,7 +6,7 @@ create table bulk_import (
   file_name text not null,
   -- The hash of the file's content. The check warns if the same file was already imported, even under another name.
   digest text not null,
-  -- `json`, because `jsonb` would not keep the order of the counts.
+  -- How many records of each kind were created. `json`, because `jsonb` would not keep their order.
   created json not null,
   rows_ok int not null,
   user_id uuid not null references app_user (id),
