@@ -4,7 +4,7 @@ import { openScreen, tap, typeText } from '../../testing/screen.tsx'
 import { mockServer, refusal } from '../../testing/server.ts'
 import { AssistantPage } from './AssistantPage.tsx'
 
-const on = { configured: true, reads_photos: false, used_today: 0, limit: 50 }
+const on = { configured: true, used_today: 0, limit: 50 }
 const field = () => screen.getByLabelText('Ask about your shop…')
 
 test('a question goes with the last eight messages, and an empty answer says so', async () => {
