@@ -106,7 +106,7 @@ test('a sale and a payment reach owner and customer through the gateway and the 
   const to = (phone: string) => gateway.texts.filter((sent) => sent.phone === phone).map((sent) => sent.text)
   expect(to('923001112223')).toEqual([
     expect.stringMatching(
-      `sale ${no}\n.*Galaxy A15.*\nTotal: Rs. 45,000\nOn udhaar: Rs. 5,000\nCustomer: Sana`,
+      `sale ${no}\n.*Galaxy A15.*\nTotal: Rs. 45,000\nLeft to pay: Rs. 5,000\nCustomer: Sana`,
     ),
   ])
   expect(to('923214445556')).toEqual([
