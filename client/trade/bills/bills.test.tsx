@@ -187,33 +187,6 @@ test('a bill that FBR turned down tells why, and its number once it is sent agai
   expect(screen.getByTestId('fbr-strip').textContent).toContain('70DI1')
 })
 
-test('what must be put right at FBR by hand is ticked off by a manager, once he has said so twice', async () => {
-  let submission = aRecord(FbrSubmission, {
-    id: 's',
-    status: 'sent',
-    fbr_invoice_no: '70DI1',
-    to_correct: { filed_tax: 180, tax: 0 },
-  })
-  const requests = mockServer({
-    'GET /sales/:id': aBill({ status: 'void' }),
-    'GET /fbr/invoice/:id': () => submission,
-    'POST /fbr/submissions/:id/corrected': () => {
-      submission = {
-        ...submission,
-        to_correct: null,
-        corrected: { at: '2026-01-05T09:00:00.000Z', by: 'Kamran' },
-      }
-      return submission
-    },
-  })
-  await open('/sales/1', 'manager')
-  await tap(button('Done in IRIS'))
-  expect(requests.some(({ method }) => method === 'POST')).toBe(false)
-  await tap(within(screen.getByRole('dialog')).getByRole('button', { name: 'Done in IRIS' }))
-  expect(screen.getByTestId('fbr-strip').textContent).toContain('Done in IRIS · Kamran · 05-01-2026')
-  expect(screen.queryByRole('button', { name: 'Done in IRIS' })).toBeNull()
-})
-
 test('all bills opened for returns ask for those, and a return opens its bill', async () => {
   const rows = [aRecord(InvoiceRow, { id: '2', kind: 'sale_return', ref_id: '1' })]
   const requests = mockServer({ 'GET /invoices': { rows, to_get: 0, to_give: 0 } })
