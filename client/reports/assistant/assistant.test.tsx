@@ -32,3 +32,16 @@ test('a question that fails stands in the field again, and the suggestions are b
   expect(field()).toHaveProperty('value', 'Who owes the most?')
   screen.getByRole('button', { name: 'Who owes the most?' })
 })
+
+test('without an AI service the page says that it is off, and nothing can be asked', async () => {
+  mockServer({ 'GET /ai/status': { ...on, configured: false } })
+  await openScreen(<AssistantPage />)
+  await screen.findByText(/^The assistant is not switched on for this server yet/)
+  const suggestion = screen.getByRole('button', { name: 'Who owes the most?' })
+  const ask = screen.getByRole('button', { name: 'Ask' })
+  expect([field(), suggestion, ask].map((control) => control.hasAttribute('disabled'))).toEqual([
+    true,
+    true,
+    true,
+  ])
+})
