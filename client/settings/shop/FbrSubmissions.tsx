@@ -2,10 +2,9 @@ import { translateAuthorityReason } from '../../../contract/trade/authority-reas
 import { useShopQuery } from '../../foundation/connection/queries.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { formatDate } from '../../foundation/format/index.ts'
-import { Alert, Button, ErrorNote, Facts, HelpButton, LoadState } from '../../foundation/kit/index.ts'
-import { fillIn } from '../../foundation/text/translator.ts'
+import { Button, ErrorNote, Facts, HelpButton, LoadState } from '../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
-import { FbrOutcome, fbrTimeout } from '../../trade/bills/FbrOutcome.tsx'
+import { fbrTimeout } from '../../trade/bills/FbrBillStrip.tsx'
 
 /**
  * Shows how many bills the tax authority has received, all bills that need attention, and the newest of those that are waiting.
@@ -33,7 +32,7 @@ export function FbrSubmissions() {
           {pick('fbr.waiting')}: {pending}
         </span>
         <span className={rejected ? 'text-payable' : ''}>
-          {pick('fbr.notConfirmed')}: {rejected}
+          {pick('fbr.rejected')}: {rejected}
         </span>
         <HelpButton term="fbr.status" size="sm" />
       </div>
@@ -47,7 +46,7 @@ export function FbrSubmissions() {
               </b>
               <p className={status === 'rejected' ? 'text-payable' : 'text-muted'}>
                 <Facts>
-                  {pick(status === 'rejected' ? 'fbr.notConfirmed' : 'fbr.waiting')}
+                  {pick(status === 'rejected' ? 'fbr.rejected' : 'fbr.waiting')}
                   {pick(translateAuthorityReason(last_error))}
                 </Facts>
               </p>
@@ -62,22 +61,17 @@ export function FbrSubmissions() {
             />
           </div>
         ))}
-      <FbrOutcome submission={sendOne.data} />
       <ErrorNote error={sendOne.error ?? sendAll.error} />
       {pending > 0 && (
-        <>
-          <Button
-            type="button"
-            full
-            variant="secondary"
-            size="md"
-            text="fbr.sendNow"
-            loading={sendAll.isPending}
-            onClick={() => sendAll.mutate({})}
-          />
-          {sendAll.isSuccess && <Alert kind="info" text="fbr.onTheWay" />}
-          {rejected > 0 && <p className="text-muted">{fillIn(pick('fbr.leftOut'), { n: rejected })}</p>}
-        </>
+        <Button
+          type="button"
+          full
+          variant="secondary"
+          size="md"
+          text="fbr.sendNow"
+          loading={sendAll.isPending}
+          onClick={() => sendAll.mutate({})}
+        />
       )}
     </div>
   )

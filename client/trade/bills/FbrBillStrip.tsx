@@ -4,7 +4,9 @@ import { useShopQuery } from '../../foundation/connection/queries.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { Button, ErrorNote, Notice } from '../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
-import { FbrOutcome, fbrTimeout } from './FbrOutcome.tsx'
+
+/** How many milliseconds the screen waits after "Send again". The server itself waits up to a minute for the tax authority. */
+export const fbrTimeout = 75_000
 
 /** Shows whether the tax authority has accepted a bill. Bills that aren't sent there show nothing. */
 export function FbrBillStrip({ saleId, isChanged }: { saleId: string; isChanged: boolean }) {
@@ -15,12 +17,7 @@ export function FbrBillStrip({ saleId, isChanged }: { saleId: string; isChanged:
     timeout: fbrTimeout,
   })
   if (!submission) return null
-  return (
-    <>
-      <SubmissionStatus submission={submission} isChanged={isChanged} sendMutation={sendMutation} />
-      <FbrOutcome submission={sendMutation.data} />
-    </>
-  )
+  return <SubmissionStatus submission={submission} isChanged={isChanged} sendMutation={sendMutation} />
 }
 
 interface SubmissionStatusProps {
@@ -47,7 +44,7 @@ function SubmissionStatus({ submission, isChanged, sendMutation }: SubmissionSta
     <Notice tone={isRejected ? 'payable' : 'plain'} testid="fbr-strip">
       <div className="flex flex-wrap items-center justify-between gap-2">
         <span className="min-w-48 flex-1 break-words">
-          {pick(isRejected ? 'fbr.billNotConfirmed' : 'fbr.billOnItsWay')}
+          {pick(isRejected ? 'fbr.billRejected' : 'fbr.billWaiting')}
           {isRejected && last_error && (
             <>
               : <bdi>{pick(translateAuthorityReason(last_error))}</bdi>

@@ -167,23 +167,17 @@ test('a quick return takes the lines still out, under one key however it is trie
 
 test('a bill that FBR turned down tells why, and its number once it is sent again', async () => {
   let submission = aRecord(FbrSubmission, { id: 's', status: 'rejected', last_error: 'Bad HS code' })
-  let tries = 0
   mockServer({
     'GET /sales/:id': aBill(),
     'GET /fbr/invoice/:id': () => submission,
     'POST /fbr/submissions/:id/send': () => {
-      if (++tries > 1) submission = { ...submission, status: 'sent', fbr_invoice_no: '70DI1' }
+      submission = { ...submission, status: 'sent', fbr_invoice_no: '70DI1' }
       return submission
     },
   })
   await open('/sales/1')
-  expect(screen.getByTestId('fbr-strip').textContent).toContain(
-    'FBR has not confirmed this bill: Bad HS code',
-  )
+  expect(screen.getByTestId('fbr-strip').textContent).toContain('FBR turned this bill down: Bad HS code')
   await tap(button('Send again'))
-  expect(screen.getByRole('alert').textContent).toMatch(/^Tried again. FBR has not confirmed .*Bad HS code$/)
-  await tap(button('Send again'))
-  expect(screen.getByRole('alert').textContent).toMatch(/^FBR has taken/)
   expect(screen.getByTestId('fbr-strip').textContent).toContain('70DI1')
 })
 
