@@ -44,10 +44,9 @@ export const StickerQuery = z.object({
   lang,
 })
 
-/** `configured`: the assistant can answer questions. `used_today`: how many of today's requests (`limit`) were already used. */
+/** `configured`: the server can answer questions and read photos. `used_today`: how many of today's `limit` were already used. */
 export const AiStatus = strictObject({
   configured: z.boolean(),
-  reads_photos: z.boolean(),
   used_today: z.number(),
   limit: z.number(),
 })

@@ -163,14 +163,8 @@ const synonyms = {
 const synonymList = Object.entries(synonyms).flatMap(([thing, names]) =>
   normalizeText(names)
     .split(' ')
-    .map((name) => ({ name, thing, singularName: singular(name) })),
+    .map((name) => ({ name, thing })),
 )
-
-/** Finds what another word for goods means: "adapter" and چارجر both mean a charger. */
-export function findSynonyms(name: string) {
-  const searchedName = singular(normalizeText(name))
-  return synonymList.filter(({ singularName }) => singularName === searchedName).map(({ thing }) => thing)
-}
 
 /** The fixed values that the searched text of a unit can contain: category, condition, PTA status, and `faulty`. */
 const fixedValues = [...deviceCategories, ...deviceConditions, ...ptaStatuses, 'faulty'].flatMap((value) =>
@@ -194,7 +188,7 @@ const letterByUrduName = new Map(
 )
 
 /** Converts a typed text to lower case and joins each number with its unit or letter: 1,000, 25 watts, "hot 40 i", "a 26". */
-export const joinNumbers = (search: string) =>
+const joinNumbers = (search: string) =>
   foldDigits(search.toLowerCase())
     .replace(/(\d),(?=\d{3})/g, '$1')
     .replace(/(\d)\s*watts?(?!\S)/g, '$1w')
@@ -337,7 +331,7 @@ const soundsOfGoods = (words: string) =>
     .split(' ')
 
 /** Returns a function that finds the words that sound like a given word, the most similar in length first. */
-export function createSoundalikeFinder(knownWords: string[]): (word: string) => string[] {
+function createSoundalikeFinder(knownWords: string[]): (word: string) => string[] {
   // Convert all words in one call, which is faster: there are thousands.
   const sounds = soundsOfGoods(knownWords.join(' '))
   return (word) => {

@@ -47,7 +47,7 @@ beforeEach(() => {
     'GET /parties': () => people,
     'GET /parties/:id': () => people[0],
     'GET /ledger/parties/:id/statement': () => aRecord(Statement, { rows: statement }),
-    'GET /ai/status': () => ({ configured: true, reads_photos: canReadPhotos, used_today: 0, limit: 9 }),
+    'GET /ai/status': () => ({ configured: canReadPhotos, used_today: 0, limit: 9 }),
   }
   requests = mockServer(answers)
 })

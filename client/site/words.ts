@@ -17,8 +17,6 @@ const replacementKeys: Record<string, TextKey> = {
   'landing.faq.verify.a': 'landing.faq.verify.skipped',
   'landing.new.windows.t': 'landing.new.windows.oneComputer',
   'landing.guide.devices.t': 'landing.guide.devices.everywhere',
-  'fguide.s7.r.2.1': 'fguide.s7.r.2.status',
-  'fguide.s7.r.3.1': 'fguide.s7.r.3.status',
 }
 
 /** Returns the function `say`, which returns the text for a key. Unlike `pick`, it accepts keys that are built at run time. */

@@ -4,11 +4,6 @@ export const assistantRefusals = {
     en: 'The assistant is not switched on for this server.',
     ur: 'اس سرور پر اسسٹنٹ چالو نہیں ہے۔',
   },
-  no_photo_reader: {
-    status: 409,
-    en: 'This server is not set up to read photos.',
-    ur: 'اس سرور پر تصویر پڑھنے کا انتظام نہیں ہے۔',
-  },
   assistant_limit: {
     status: 429,
     en: "Today's {{limit}} questions and photos are used up. Try again tomorrow.",

@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { money, strictObject, timestamp } from '../answers.ts'
+import { strictObject, timestamp } from '../answers.ts'
 import { optionalText, text } from '../fields.ts'
 import { fbrKinds } from './values.ts'
 
@@ -26,13 +26,6 @@ export const FbrSubmission = strictObject({
   fbr_invoice_no: z.string().nullable(),
   /** Why the bill could not be sent the last time. Screens translate this text with `translateAuthorityReason`. */
   last_error: z.string(),
-  /**
-   * Set if the bill was deleted, edited or returned after the tax authority got it. `filed_tax` is the tax that the authority
-   * knows, and `tax` is the correct one.
-   */
-  to_correct: strictObject({ filed_tax: money, tax: money }).nullable(),
-  /** When somebody last corrected the bill in the authority's portal, and who. The server doesn't send the bill again. */
-  corrected: strictObject({ at: timestamp, by: z.string() }).nullable(),
 })
 export type FbrSubmission = z.output<typeof FbrSubmission>
 
@@ -53,19 +46,12 @@ export const taxAuthorityApi = {
   'GET /fbr/submissions': {
     query: z.object({ limit: z.coerce.number().int().min(1).max(200).default(30) }),
     answer: strictObject({
-      counts: strictObject({
-        pending: z.number(),
-        rejected: z.number(),
-        sent: z.number(),
-        /** The number of filed bills that must be corrected in the authority's portal. */
-        to_correct: z.number(),
-      }),
-      /** Bills that need somebody's attention are first, then the newest others. */
+      counts: strictObject({ pending: z.number(), rejected: z.number(), sent: z.number() }),
+      /** Rejected bills are first, then the newest others. */
       rows: z.array(FbrSubmission),
     }),
   },
   'POST /fbr/submissions/:id/send': { body: emptyBody, answer: FbrSubmission },
-  'POST /fbr/submissions/:id/corrected': { body: emptyBody, answer: FbrSubmission },
   'POST /fbr/send-pending': { body: emptyBody },
   /** `:id` is the id of the sale. `null`: the bill isn't filed. */
   'GET /fbr/invoice/:id': { answer: FbrSubmission.nullable() },

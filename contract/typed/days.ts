@@ -22,7 +22,7 @@ const monthPatterns = [
 ].map((words) => new RegExp(`^(?:${words})$`))
 
 /** The number of a month, 1 to 12, from its name. */
-export const parseMonth = (word: string): number | undefined =>
+const parseMonth = (word: string): number | undefined =>
   monthPatterns.findIndex((words) => words.test(word)) + 1 || undefined
 
 const weekdayPattern =

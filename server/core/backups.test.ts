@@ -94,6 +94,27 @@ test('a shop lives two nights, sells while its backup is made, and goes back to 
     expect(await readFile(join(folder, 'data', path))).toEqual(await readFile(join(folder, 'data-old', path)))
 })
 
+test('backups that a clock running ahead has made take no place of the nights after it', {
+  timeout: 300_000,
+}, async () => {
+  const shop = await openShop('ahead')
+  const backups = join(folder, 'ahead-backups')
+  const night = async (now: string) => {
+    vi.useFakeTimers({ toFake: ['Date'], now: new Date(now) })
+    expect(await shop.backUp()).toBe(true)
+    return (await readdir(backups)).sort()
+  }
+  await night('2031-03-01T12:00+05:00')
+  await night('2031-03-06T12:00+05:00')
+  await night('2031-03-07T12:00+05:00')
+  const nights = ['2031-03-01', '2031-03-02', '2031-03-03', '2031-03-04']
+  expect(await night('2031-03-04T12:00+05:00')).toEqual(nights)
+  // It has fallen back to the day on which the PC was built.
+  expect(await night('2015-01-01T12:00+05:00')).toEqual(['2015-01-01', ...nights])
+  vi.useRealTimers()
+  await closeTestApp()
+})
+
 test('the owner reads on his home screen that no backup could be made, until there is one', {
   timeout: 300_000,
 }, async () => {

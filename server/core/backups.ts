@@ -1,6 +1,6 @@
 import { mkdir, readdir, rename, rm } from 'node:fs/promises'
 import { join } from 'node:path'
-import { shopDay } from '../../contract/days.ts'
+import { addDays, type Day, shopDay } from '../../contract/days.ts'
 import { ChildLimitExceeded, runInChildProcess } from './child-process.ts'
 import { type Database, sql } from './database/database.ts'
 import { isDiskFull } from './disk.ts'
@@ -48,8 +48,9 @@ export async function backUp(
   if (!database.withoutCheckpoints) return true
   const day = shopDay(new Date(Date.now() - backupTimeOfDay))
   try {
-    const existingBackups = await prepareBackupFolder(BACKUP_DIR)
+    let existingBackups = await prepareBackupFolder(BACKUP_DIR)
     if (!existingBackups.includes(day)) {
+      existingBackups = await renameLaterBackups(BACKUP_DIR, existingBackups, day)
       await database.withoutCheckpoints(() =>
         copyDataFolder(DATA_DIR, BACKUP_DIR, day, existingBackups.at(-1)),
       )
@@ -154,6 +155,22 @@ async function deleteUnfinishedBackups(folder: string): Promise<string[]> {
   for (const name of names.filter((name) => name.endsWith(unfinishedSuffix)))
     await rm(join(folder, name), { recursive: true, force: true })
   return names.filter((name) => !name.endsWith(unfinishedSuffix))
+}
+
+/**
+ * A backup with a later day was made while the clock was ahead. It gets the last free day before tonight. Otherwise it would
+ * outlive the newer ones, and a later night would seem to have its backup. If all are later, the clock is behind now.
+ */
+async function renameLaterBackups(folder: string, backups: string[], day: Day): Promise<string[]> {
+  const isClockBehind = backups.every((name) => name > day)
+  const laterBackups = backups.filter((name) => name > day && !name.includes('-before-'))
+  let freeDay = day
+  for (const name of isClockBehind ? [] : laterBackups.reverse()) {
+    do freeDay = addDays(freeDay, -1)
+    while (backups.includes(freeDay))
+    await rename(join(folder, name), join(folder, freeDay))
+  }
+  return deleteUnfinishedBackups(folder)
 }
 
 /** Rename the folder before deleting it, so that a half-deleted backup never looks complete. */

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { expect, test, vi } from 'vitest'
 import { startShop, testApp } from '../testing/shop.ts'
 import { sql } from './database/database.ts'
-import { addJob, cancelJob, createJobRunner, type Job, type JobWorker } from './jobs.ts'
+import { addJob, createJobRunner, type Job, type JobWorker } from './jobs.ts'
 
 const inMinutes = (minutes: number) => new Date(Date.now() + minutes * 60_000)
 
@@ -26,11 +26,9 @@ async function prepare(work: JobWorker = async () => {}) {
 }
 
 test('a job is done once, when its time has come, however often it is added', async () => {
-  const { add, given, newServer, database, name } = await prepare()
+  const { add, given, newServer, name } = await prepare()
   const server = newServer()
   expect([await add({ at: inMinutes(30) }), await add()]).toEqual([true, false])
-  await add({ at: inMinutes(30) }, 'dropped')
-  await database.transaction((tx) => cancelJob(tx, { ...name, key: 'dropped' }))
   await server.runDue()
   expect(given).toEqual([])
 

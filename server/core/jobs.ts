@@ -52,12 +52,6 @@ export const addJobs = (
     on conflict (shop_id, kind, key) do update set due_at = excluded.due_at, tries = 0, error = null
     where ${again} and job.claim is null`)
 
-/** Deletes a job that hasn't started. */
-export const cancelJob = (tx: Transaction, { shop, kind, key }: JobName) =>
-  tx.run(sql`
-    delete from later_job
-    where shop_id = ${shop} and kind = ${kind} and key = ${key} and due_at is not null and claim is null`)
-
 const minute = 60_000
 /** After this time another server takes over an unfinished job. */
 const claimDuration = 10 * minute

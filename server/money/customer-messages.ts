@@ -60,7 +60,7 @@ export async function readMessageLocale(tx: Transaction, shop: string) {
 export type MessageLocale = Awaited<ReturnType<typeof readMessageLocale>>
 
 /** A khata's balance as a sentence: the customer owes, the shop owes, or the khata is clear. */
-export const describeBalance = ({ words, money }: MessageLocale, balance: Paisa) =>
+const describeBalance = ({ words, money }: MessageLocale, balance: Paisa) =>
   balance > 0 ? words.youOwe(money(balance)) : balance < 0 ? words.weOwe(money(-balance)) : words.clear
 
 /** The end of a message: thanks, and the shop's phone number for somebody who reads the message a month later. */

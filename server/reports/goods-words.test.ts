@@ -1,6 +1,5 @@
 import { expect, test } from 'vitest'
 import { shopDay } from '../../contract/days.ts'
-import type { AssistantAnswer } from '../../contract/reports/assistant.ts'
 import type { NotificationMessage } from '../../contract/settings/messages.ts'
 import { sql } from '../core/database/database.ts'
 import { download } from '../testing/downloads.ts'
@@ -22,7 +21,6 @@ test.each([
     paper: 'Phones sold,1',
     paperUr: 'جو موبائل انہیں بیچے,1',
     night: 'بکے فون: 1',
-    answer: '(bills: 1, phones: 1)',
     refusal: ['Pick the customer and write the name of the phone.', 'گاہک چنیں اور موبائل کا نام لکھیں۔'],
   },
   {
@@ -31,13 +29,11 @@ test.each([
     paper: 'Laptops sold,1',
     paperUr: 'جو لیپ ٹاپ انہیں بیچے,1',
     night: 'بکے لیپ ٹاپ: 1',
-    answer: '(bills: 1, laptops: 1)',
     refusal: ['Pick the customer and write the name of the laptop.', 'گاہک چنیں اور لیپ ٹاپ کا نام لکھیں۔'],
   },
   {
     goods: 'items',
     modules: ['no_mobiles', 'accessories'],
-    answer: '(bills: 1)',
     refusal: ['Pick the customer and write the name of the item.', 'گاہک چنیں اور آئٹم کا نام لکھیں۔'],
   },
 ])('the server too speaks of $goods, and leaves names as they were typed', async (expected) => {
@@ -55,15 +51,11 @@ test.each([
   const journey = String(await download(shop, `/exports/parties/${party_id}/journey?format=csv&lang=ur`))
   await expectOk(owner.put('/notifications/settings', { owner_whatsapp: '03001112223', language: 'ur' }))
   const night = (await expectOk<NotificationMessage>(owner.post('/notifications/daily-report', {}))).body
-  const { answer } = await expectOk<AssistantAnswer>(
-    owner.post('/ai/chat', { question: 'sales today', history: [], lang: 'en' }),
-  )
   const refused = await owner.post('/repairs', { device_desc: 'Phone Bazaar', fault_text: 'dead' })
   const { fields } = await expectOk<{ fields: string[] }>(owner.get('/devices/sheet-options'))
 
   expect(day).toContain('Phone cable,Mobile Zone')
   expect(night).toContain('Phone Bazaar')
-  expect(answer).toContain(expected.answer)
   expect(fields.includes('imei')).toBe(expected.goods === 'phones')
   expect(refused.body.error).toMatchObject({
     message_en: expected.refusal[0],

@@ -2,10 +2,7 @@ import { addDays, type Day, shopDay, shopMoment } from '../../contract/days.ts'
 import type { NotificationSettings } from '../../contract/settings/messages.ts'
 import { type Database, sql, type Transaction } from '../core/database/database.ts'
 import { lockBusiness } from '../core/http/gate.ts'
-import { Refusal } from '../core/http/refusal.ts'
-import { addJob, cancelJob, type JobWorker } from '../core/jobs.ts'
-import type { CheckMachine } from '../core/machine.ts'
-import { isReminderSql } from '../core/messages.ts'
+import { addJob, type JobWorker } from '../core/jobs.ts'
 import { readNotificationSettings } from '../core/shop-settings.ts'
 
 /*
@@ -22,76 +19,36 @@ const sendTimes = {
 type DailyKind = keyof typeof sendTimes
 
 /**
- * Schedules today's and tomorrow's daily messages. If the time of a message has changed since the old settings
- * (`previousSettings`), its jobs are replaced.
+ * Plans the next message of each kind, even if its job is finished already: the clock may have been ahead. Workers write no message
+ * twice.
  */
-export async function scheduleDailyMessages(
-  tx: Transaction,
-  shop: string,
-  previousSettings: NotificationSettings,
-  settings: NotificationSettings,
-) {
+export async function planDailyMessages(tx: Transaction, shop: string, settings: NotificationSettings) {
   const now = new Date()
   const today = shopDay(now)
-  const days = [today, addDays(today, 1)]
-  for (const kind of Object.keys(sendTimes) as DailyKind[]) {
+  for (const kind of dailyKinds) {
     const time = sendTimes[kind](settings)
-    if (time !== sendTimes[kind](previousSettings))
-      for (const key of days) await cancelJob(tx, { shop, kind, key })
     if (!time) continue
-    for (const key of days.filter((day) => shopMoment(day, time) > now))
-      await addJob(tx, { shop, kind, key }, { at: shopMoment(key, time) })
+    const key = shopMoment(today, time) > now ? today : addDays(today, 1)
+    await addJob(tx, { shop, kind, key }, { at: shopMoment(key, time), again: true })
   }
 }
 
-const dailyKinds = Object.keys(sendTimes)
+const dailyKinds = Object.keys(sendTimes) as DailyKind[]
 
-/**
- * If this computer's clock was ahead, some jobs are due too late, and daily messages were sent too early. This function plans
- * them again. It runs at every start and every few minutes.
- */
-export async function rescheduleJobs(database: Database, checkMachine: CheckMachine) {
+/** Plans the jobs of all shops by the present time. Runs at every start and every few minutes. */
+export async function planJobs(database: Database) {
   const now = new Date()
-  const today = shopDay(now)
-  const tomorrow = addDays(today, 1)
-  const inTwoHours = new Date(+now + 2 * 3_600_000)
-  const isDueTooLateSql = sql`due_at > ${inTwoHours} and claim is null and (kind <> all(${dailyKinds}) or key > ${tomorrow})`
-  // Find daily messages that were sent too early: today's is finished, although its time hasn't come yet. It hasn't come if
-  // tomorrow's is due in more than 24 hours.
-  const ranTooEarlySql = sql`key = ${tomorrow} and kind = any(${dailyKinds}) and due_at > ${new Date(+now + 24 * 3_600_000)} and exists (
-    select from later_job past
-    where past.shop_id = job.shop_id and past.kind = job.kind and past.key = ${today} and past.due_at is null)`
-  const shops = await database.snapshot((tx) =>
-    tx.list<{ id: string; business: string }>(sql`
-      select distinct shop.id, business_id as business from later_job job join shop on shop.id = shop_id
-      where ${isDueTooLateSql} or ${ranTooEarlySql}`),
-  )
-  for (const { id: shop, business } of shops) {
-    const rescheduled = database.transaction(async (tx) => {
-      await checkMachine(tx, business)
-      await lockBusiness(tx, business)
-      await tx.run(sql`
-        update later_job set due_at = ${now} where shop_id = ${shop} and ${isDueTooLateSql} and kind <> all(${dailyKinds})`)
-      await tx.run(sql`
-        delete from message
-        where shop_id = ${shop} and status <> 'sent' and created_at > ${inTwoHours} and (${isReminderSql} or topic like 'night_report %')`)
-      // Delete the jobs of daily messages whose time is still to come, and schedule them again. This includes finished jobs,
-      // because their messages were sent too early.
-      const settings = await readNotificationSettings(tx, shop)
-      for (const kind of dailyKinds as DailyKind[]) {
-        const time = sendTimes[kind](settings)
-        const firstDay = time && shopMoment(today, time) > now ? today : tomorrow
-        await tx.run(sql`
-          delete from later_job where shop_id = ${shop} and kind = ${kind} and key >= ${firstDay} and claim is null`)
-      }
-      await scheduleDailyMessages(tx, shop, settings, settings)
-    })
-    // `checkMachine` refuses if this computer's clock is behind. The jobs then only seem to be due too late, so leave them
-    // unchanged.
-    await rescheduled.catch((error) => {
-      if (!(error instanceof Refusal)) throw error
-    })
-  }
+  const shops = await database.transaction(async (tx) => {
+    // No job waits longer than an hour for its next try, unless the clock was ahead.
+    await tx.run(sql`
+      update later_job set due_at = ${now}
+      where due_at > ${new Date(+now + 2 * 3_600_000)} and claim is null and kind <> all(${dailyKinds})`)
+    return tx.list<{ id: string }>(sql`select id from shop where notification_settings <> '{}'`)
+  })
+  for (const { id } of shops)
+    await database.transaction(async (tx) =>
+      planDailyMessages(tx, id, await readNotificationSettings(tx, id)),
+    )
 }
 
 /**

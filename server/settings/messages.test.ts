@@ -5,7 +5,6 @@ import { SMTPServer } from 'smtp-server'
 import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import type { NotificationMessage, NotificationSettings } from '../../contract/settings/messages.ts'
 import { sql } from '../core/database/database.ts'
-import { createMachineCheck } from '../core/machine.ts'
 import { startGateway } from '../testing/gateway.ts'
 import { addParty, buy, enterPhone, expectOk, phoneLine, sell, unitLine } from '../testing/goods.ts'
 import {
@@ -17,7 +16,7 @@ import {
   testApp,
 } from '../testing/shop.ts'
 import { travelTo } from '../testing/worked-example.ts'
-import { rescheduleJobs } from './daily.ts'
+import { planJobs } from './daily.ts'
 
 let mails: { to: string[]; from: string; letter: string }[]
 
@@ -49,6 +48,7 @@ beforeEach(async () => {
   await run(sql`delete from later_job`)
   await run(sql`delete from message`)
   await run(sql`delete from message_channel`)
+  await run(sql`update shop set notification_settings = '{}'`)
 })
 
 const run = async (statement: ReturnType<typeof sql>) =>
@@ -106,7 +106,7 @@ test('a sale and a payment reach owner and customer through the gateway and the 
   const to = (phone: string) => gateway.texts.filter((sent) => sent.phone === phone).map((sent) => sent.text)
   expect(to('923001112223')).toEqual([
     expect.stringMatching(
-      `sale ${no}\n.*Galaxy A15.*\nTotal: Rs. 45,000\nOn udhaar: Rs. 5,000\nCustomer: Sana`,
+      `sale ${no}\n.*Galaxy A15.*\nTotal: Rs. 45,000\nLeft to pay: Rs. 5,000\nCustomer: Sana`,
     ),
   ])
   expect(to('923214445556')).toEqual([
@@ -320,6 +320,7 @@ test('the night report goes once a day: with two servers, over a restart, at ano
   const servers = [await startServer(), await startServer()]
   const daysReportedBy = async (day: string, clock: string) => {
     await travelTo(day, clock)
+    await planJobs((await testApp()).database)
     await Promise.all(servers.map((server) => server.runDue()))
     return gateway.texts.map((sent) => sent.text.match(/hisaab of (\d\d)/)![1])
   }
@@ -457,11 +458,9 @@ test('a clock that ran 40 days ahead for a moment puts off neither reports nor r
   // The clock is right again: the server repairs its schedule within minutes, and at every start.
   await travelTo('2027-03-01', '12:01')
   await expectOk(owner.post('/shops/current/clock'))
-  const { database, environment } = await testApp()
-  const lookAfterPlans = async () =>
-    rescheduleJobs(database, await createMachineCheck(database, { ...environment, TRUST_CLOCK: false }))
-  await lookAfterPlans()
-  expect(await heard('2027-03-01', '12:02')).toEqual(['your bill'])
+  const { database } = await testApp()
+  await planJobs(database)
+  expect(await heard('2027-03-01', '12:02')).toContain('your bill')
   expect(await heard('2027-03-01', '21:31')).toEqual(['hisaab of 01-03-2027'])
   expect(await heard('2027-03-02', '21:31')).toEqual(['hisaab of 02-03-2027'])
   expect(await heard('2027-03-04', '11:01')).toEqual(['hisaab of 03-03-2027', 'your khata'])
@@ -470,7 +469,7 @@ test('a clock that ran 40 days ahead for a moment puts off neither reports nor r
   const halfADay = 'hisaab of 12-04-2027'
   expect(await heard('2027-04-12', '22:00')).toContain(halfADay)
   await travelTo('2027-04-12', '17:00')
-  await lookAfterPlans()
+  await planJobs(database)
   expect(await heard('2027-04-12', '17:01')).not.toContain(halfADay)
   expect(await heard('2027-04-12', '21:31')).toContain(halfADay)
 })

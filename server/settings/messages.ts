@@ -4,7 +4,7 @@ import { type Asker, canManage, defineRoutes, owner, shopStaff } from '../core/h
 import { hasFailedSql, listMessages, listOpenChannels, updateRecipients } from '../core/messages.ts'
 import { nextPageSql } from '../core/pagination.ts'
 import { readNotificationSettings } from '../core/shop-settings.ts'
-import { scheduleDailyMessages } from './daily.ts'
+import { planDailyMessages } from './daily.ts'
 
 export const messages = defineRoutes((on) => {
   on.get('/notifications', { who: shopStaff }, async (tx, asker, { before, failed }) =>
@@ -33,7 +33,7 @@ export const messages = defineRoutes((on) => {
   on.get('/notifications/settings', { who: owner }, (tx, asker) => readNotificationSettings(tx, asker.shop))
   on.put('/notifications/settings', { who: owner }, async (tx, asker, settings) => {
     const before = await readNotificationSettings(tx, asker.shop)
-    await scheduleDailyMessages(tx, asker.shop, before, settings)
+    await planDailyMessages(tx, asker.shop, settings)
     for (const address of ['owner_whatsapp', 'owner_email'] as const)
       await updateRecipients(tx, asker.shop, sql`for_owner`, {
         from: before[address],

@@ -123,7 +123,6 @@ export const rights = {
     /exports/profit-loss GET
     /exports/stock-ageing GET
     /exports/top-sellers GET
-    /fbr/submissions/:id/corrected POST
     /installments/:id/cancel POST
     /ledger/accounts/:id/book GET
     /ledger/groups/:id/reverse POST

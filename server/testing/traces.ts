@@ -179,9 +179,6 @@ export const traces = {
   'PUT /fbr/settings': { none: 'only the owner does it' },
   'POST /fbr/send-pending': harmless,
   'POST /fbr/submissions/:id/send': harmless,
-  'POST /fbr/submissions/:id/corrected': {
-    none: 'the bill’s own page says who, and the goods are told of already',
-  },
   'POST /fbr/test': harmless,
   'PUT /attendance/:user_id/:day': { none: 'only the owner does it' },
   'POST /attendance/check-in': harmless,

@@ -133,9 +133,7 @@ test('a bill and a receipt that go late say nothing of a khata that has moved si
   const { id: party_id } = await addParty(owner, 'Sana', { phone: '03214445556' })
   await sell(owner, { party_id, devices: [unitLine(await enterPhone(owner), 45_000)], paid: 15_000 })
   const [bill] = await waiting(owner)
-  expect(bill!.body).toContain(
-    'Total: Rs. 45,000\nOn udhaar: Rs. 30,000\nYour khata now stands at Rs. 30,000.\n',
-  )
+  expect(bill!.body).toContain('Total: Rs. 45,000\nLeft to pay: Rs. 30,000\n')
   for (const amount of [10_000, 20_000])
     await expectOk(owner.post('/payments', { party_id, direction: 'in', amount }))
   await at('2031-03-04', '12:01')
@@ -146,114 +144,41 @@ test('a bill and a receipt that go late say nothing of a khata that has moved si
   ])
 })
 
-test.each([
-  { terms: { due_date: '2031-03-20' }, when: 'وعدے کی تاریخ: \u200e20-03-2031' },
-  {
-    terms: { installments: { months: 3, first_due: '2031-04-10' } },
-    when: 'Rs. 10,000 کی قسط \u200e10-04-2031 کو ادا کرنی ہے۔',
-  },
-])(
-  'a bill on udhaar tells its customer by when to pay, under the name that his papers have',
-  async ({ terms, when }) => {
-    await travelTo('2031-03-03', '12:00')
-    const { owner } = await startShop()
-    await expectOk(owner.put('/notifications/settings', { customer_on_sale_whatsapp: true, language: 'ur' }))
-    const { id: party_id } = await addParty(owner, 'Sana', { name_ur: 'ثنا', phone: '03214445556' })
-    await sell(owner, {
-      party_id,
-      devices: [unitLine(await enterPhone(owner), 45_000)],
-      paid: 15_000,
-      ...terms,
-    })
-    const [{ body }] = (await waiting(owner)) as [NotificationMessage]
-    expect(body).toContain('السلام علیکم ثنا،')
-    expect(body).toContain(`ادھار: Rs. 30,000\n${when}\nاب آپ کے کھاتے کا بقایا Rs. 30,000 ہے۔`)
-  },
-)
-
-test('a bill that is corrected before its message went is told as it is now, and to whom it belongs', async () => {
+test.each<[string, (owner: TestUser, sale: { id: string; lines: { id: string }[] }) => Promise<unknown>]>([
+  [
+    'belongs to somebody else',
+    async (owner, { id }) => {
+      const ali = await addParty(owner, 'Ali', { phone: '03214445557' })
+      await expectOk(owner.post(`/sales/${id}/customer`, { party_id: ali.id, reason: 'Not hers' }))
+    },
+  ],
+  [
+    'came back',
+    async (owner, { id, lines }) => {
+      const back = { invoice_id: id, line_ids: [lines[0]!.id], settlement: 'credit' }
+      const { id: returned } = await expectOk<{ id: string }>(owner.post('/returns/sale', back))
+      await expectOk(owner.post(`/returns/${returned}/void`, { reason: 'Kept' }))
+    },
+  ],
+])('a bill that %s before its message went is told to the owner only', async (_, change) => {
   await travelTo('2031-03-03', '12:00')
-  const { owner } = await startShop()
+  const { owner, hire } = await startShop()
   await expectOk(
     owner.put('/notifications/settings', {
       customer_on_sale_whatsapp: true,
-      seller_on_purchase_whatsapp: true,
       owner_on_sale_whatsapp: true,
       owner_whatsapp: '03001112223',
     }),
   )
-  const sana = await addParty(owner, 'Sana', { phone: '03214445556' })
-  const ali = await addParty(owner, 'Ali', { phone: '03214445557' })
-  const goods = { party_id: sana.id, misc: [{ description: 'Charger', qty: 1, unit_price: 500 }] }
-  const sale = await sell(owner, goods)
-  const bought = await buy(owner, {
-    party_id: sana.id,
-    misc: [{ description: 'Cable', qty: 1, unit_cost: 300 }],
-    paid: 300,
-  })
-  const toAli = { party_id: ali.id, reason: 'Not hers' }
-  await expectOk(owner.post(`/sales/${sale.id}/customer`, toAli))
-  await expectOk(owner.post(`/purchases/${bought.id}/party`, toAli))
-  await expectOk(owner.post(`/purchases/${bought.id}/paid`, { paid_now: 100, reason: 'Typed wrong' }))
-  await at('2031-03-03', '12:01')
-  expect(gateway.texts.map(({ phone, text }) => [phone, text.replaceAll('\n', ' ')]).sort()).toEqual([
-    ['923001112223', expect.stringContaining('Customer: Ali')],
-    ['923214445557', expect.stringMatching(/Ali, .*bought from you.* On udhaar: Rs. 200 Thank you/)],
-    ['923214445557', expect.stringMatching(/Ali, your bill .*Total: Rs. 500/)],
-  ])
-
-  await expectOk(owner.post(`/sales/${sale.id}/customer`, { party_id: sana.id, reason: 'Hers after all' }))
-  await at('2031-03-03', '12:02')
-  expect(gateway.texts).toHaveLength(3)
-})
-
-test.each<[string, number, (owner: TestUser, back: { id: string }) => Promise<unknown>]>([
-  ['come back', 47_000, async () => {}],
-  [
-    'stayed after all',
-    93_000,
-    (owner, { id }) => expectOk(owner.post(`/returns/${id}/void`, { reason: 'Kept' })),
-  ],
-])(
-  'a bill whose phone has %s before its message went is told so, and who sold it',
-  async (_, total, then) => {
-    await travelTo('2031-03-03', '12:00')
-    const { owner, hire } = await startShop()
-    await expectOk(
-      owner.put('/notifications/settings', {
-        customer_on_sale_whatsapp: true,
-        owner_on_sale_whatsapp: true,
-        owner_whatsapp: '03001112223',
-      }),
-    )
-    const { id: party_id } = await addParty(owner, 'Sana', { phone: '03214445556' })
-    const devices = [unitLine(await enterPhone(owner), 46_000), unitLine(await enterPhone(owner), 47_000)]
-    const salesman = await hire('salesman')
-    const { id, lines } = await sell(salesman, { party_id, devices, paid: 0 })
-    const back = { invoice_id: id, line_ids: [lines[0]!.id], settlement: 'credit' }
-    await then(owner, await expectOk(owner.post('/returns/sale', back)))
-    const told = `Total: Rs. ${total.toLocaleString('en')} On udhaar: Rs. ${total.toLocaleString('en')}`
-    const bodies = (await waiting(owner)).map(({ body }) => body.replaceAll('\n', ' ')).sort()
-    expect(bodies).toEqual([
-      expect.stringContaining(`${told} Your khata now stands`),
-      expect.stringMatching(new RegExp(`${told} Customer: Sana By: salesman$`)),
-    ])
-  },
-)
-
-test('a bill that came back whole before its message went is not told as one of nothing', async () => {
-  await travelTo('2031-03-03', '12:00')
-  const { owner } = await startShop()
-  await expectOk(owner.put('/notifications/settings', { customer_on_sale_whatsapp: true }))
   const { id: party_id } = await addParty(owner, 'Sana', { phone: '03214445556' })
-  const { id, lines } = await sell(owner, { party_id, devices: [unitLine(await enterPhone(owner), 46_000)] })
-  const [before] = await waiting(owner)
-  const back = { invoice_id: id, line_ids: [lines[0]!.id], settlement: 'refund' }
-  const { id: returned } = await expectOk<{ id: string }>(owner.post('/returns/sale', back))
-  const [told] = await waiting(owner)
-  expect(told!.body).toMatch(/from .*:\nEverything on this bill was returned\.\nThank you/)
-  await expectOk(owner.post(`/returns/${returned}/void`, { reason: 'Kept' }))
-  expect((await waiting(owner)).map(({ body }) => body)).toEqual([before!.body])
+  const devices = [unitLine(await enterPhone(owner), 46_000)]
+  const sale = await sell(await hire('salesman'), { party_id, devices, paid: 0 })
+  expect(await waiting(owner)).toHaveLength(2)
+  await change(owner, sale)
+  const bodies = (await waiting(owner)).map(({ body }) => body.replaceAll('\n', ' '))
+  expect(bodies).toEqual([
+    expect.stringMatching(/Total: Rs. 46,000 Left to pay: Rs. 46,000 Customer: Sana By: salesman$/),
+  ])
 })
 
 test('what still waits goes to the number as it was corrected, and nothing of anybody else', async () => {
@@ -320,10 +245,8 @@ test('an edited bill is told without what had come back, and with what is still 
 
   const bodies = (await waiting(owner)).map(({ body }) => body.split('\n').slice(3).join(' ')).sort()
   expect(bodies).toEqual([
-    expect.stringContaining('A15 Total: Rs. 30,000 On udhaar: Rs. 30,000 Thank you.'),
-    expect.stringContaining(
-      'A15 Total: Rs. 43,000 On udhaar: Rs. 40,000 Your khata now stands at Rs. 40,000. Thank you.',
-    ),
+    expect.stringContaining('A15 Total: Rs. 30,000 Left to pay: Rs. 30,000 Thank you.'),
+    expect.stringContaining('A15 Total: Rs. 43,000 Left to pay: Rs. 40,000 Thank you.'),
   ])
 })
 

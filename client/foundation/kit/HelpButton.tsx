@@ -13,7 +13,6 @@ import {
   writeHelpLanguage,
 } from './helpNotes.ts'
 import { LoadState } from './LoadState.tsx'
-import { useTitleFromNeighbour } from './titleFromNeighbour.ts'
 
 /** The "?" button next to a field or title. `size` changes only the space around it. */
 export function HelpButton({ term, size = 'md' }: { term: HelpTerm; size?: 'md' | 'sm' }) {
@@ -29,8 +28,9 @@ export function HelpButton({ term, size = 'md' }: { term: HelpTerm; size?: 'md' 
   return (
     <>
       <button
-        ref={useTitleFromNeighbour(pick('help.what'))}
         type="button"
+        // With `aria-label`, the "?" would become part of the field's name.
+        title={pick('help.what')}
         data-help={term}
         onClick={(event) => {
           // The button may be inside a row, a label or a form that reacts to taps too.

@@ -174,7 +174,7 @@ describe('a sheet', () => {
 
   test('Escape closes the topmost one only, and what lies under it rests', () => {
     const opener = openSheet(<HelpButton term="common.amount" />)
-    fireEvent.click(screen.getByRole('button', { name: /^What is this/ }))
+    fireEvent.click(screen.getByRole('button', { name: 'What is this?' }))
     const [form, help] = screen.getAllByRole('dialog')
     expect([opener, form, help].map((element) => Boolean(element!.closest('[inert]')))).toEqual([
       true,
@@ -213,7 +213,7 @@ describe('a sheet', () => {
       act(() => watcher!.onclose())
     }
     openSheet(<HelpButton term="common.amount" />)
-    fireEvent.click(screen.getByRole('button', { name: /^What is this/ }))
+    fireEvent.click(screen.getByRole('button', { name: 'What is this?' }))
     goBack()
     expect(screen.getAllByRole('dialog')).toHaveLength(1)
     goBack()
@@ -235,7 +235,7 @@ describe('a help note', () => {
         <HelpButton term="nobody.wrote.this" />
       </div>,
     )
-    const [amount, phone, unwritten] = screen.getAllByRole('button', { name: /^What is this/ })
+    const [amount, phone, unwritten] = screen.getAllByRole('button', { name: 'What is this?' })
 
     fireEvent.click(amount!)
     await screen.findByText(/Type only the number/)
@@ -252,16 +252,6 @@ describe('a help note', () => {
     fireEvent.click(unwritten!)
     screen.getByText('help.nobody.wrote.this.title')
   })
-})
-
-test('a "?" behind a whole sentence is heard with its beginning alone', () => {
-  render(
-    <p>
-      What each person sold, bought, received and spent, and what they deleted
-      <HelpButton term="common.amount" />
-    </p>,
-  )
-  screen.getByRole('button', { name: /^What is this\? What each person sold$/ })
 })
 
 describe('the phone field', () => {

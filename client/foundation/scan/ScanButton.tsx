@@ -40,7 +40,7 @@ export function ScanButton({
   const { pick } = useUiLanguage()
   const { mobiles } = useTradeLines()
   const seeksImei = mobiles && !forItems
-  const canReadWithAi = useAiStatusQuery().data?.reads_photos ?? false
+  const canReadWithAi = useAiStatusQuery().data?.configured ?? false
   const photoInput = useRef<HTMLInputElement>(null)
   const [isCameraOpen, setCameraOpen] = useState(false)
   const [isReading, setReading] = useState(false)

@@ -47,7 +47,7 @@ async function choosePhoto(
 ) {
   mockPictures()
   mockServer({
-    'GET /ai/status': { configured: true, reads_photos: canRead, used_today: 0, limit: 9 },
+    'GET /ai/status': { configured: canRead, used_today: 0, limit: 9 },
     'POST /ai/read-photo': read ?? refusal(422, 'ai_failed'),
   })
   render(

@@ -24,7 +24,7 @@ export const useIsReadingCnic = () => useIsMutating(readingMutation) > 0
 /** Takes a photo of the front of an identity card, reads the details, and passes them to `onRead`. */
 export function CnicPhotoReader({ onRead, onPhoto, hint = 'cnicScan.hint' }: Props) {
   const { pick } = useUiLanguage()
-  const canAskServer = useAiStatusQuery().data?.reads_photos ?? false
+  const canAskServer = useAiStatusQuery().data?.configured ?? false
   const input = useRef<HTMLInputElement>(null)
   /** The progress of the reading, from 0 to 1. */
   const [progress, setProgress] = useState(0)

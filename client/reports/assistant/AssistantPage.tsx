@@ -4,7 +4,6 @@ import { useEffect, useRef, useState } from 'react'
 import type { LookUpName } from '../../../contract/reports/assistant.ts'
 import { useAiStatusQuery } from '../../foundation/connection/reads.ts'
 import { ApiError, apiPost } from '../../foundation/connection/requests.ts'
-import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
 import {
   Alert,
   BottomBar,
@@ -27,14 +26,11 @@ interface AssistantMessage {
 }
 
 const suggestions = ['ai.q1', 'ai.q2', 'ai.q3', 'ai.q4', 'ai.q5'] as const
-/** Questions that the assistant answers only for owners and managers. */
-const managerQuestions = ['ai.q3', 'ai.q5']
 
 /** Answers questions about the shop in plain language. The conversation is gone when the user leaves the page. */
 export function AssistantPage() {
   const { pick, cls, ur } = useUiLanguage()
   const { data: status, error, refetch } = useAiStatusQuery()
-  const mayManage = useIsOwnerOrManager()
   const [typedQuestion, setTypedQuestion] = useState('')
   const { messages, ask, isWaiting, failure } = useConversation(setTypedQuestion)
   const listEnd = useRef<HTMLDivElement>(null)
@@ -59,20 +55,18 @@ export function AssistantPage() {
               )}
             </div>
           </div>
-          {!status.configured && <Alert kind="info" text="ai.switchedOff" />}
+          {!status.configured && <Alert kind="info" text="ai.off" />}
           {!messages.length && (
             <div className="flex flex-wrap gap-2">
-              {suggestions
-                .filter((question) => mayManage || !managerQuestions.includes(question))
-                .map((question) => (
-                  <ChipButton
-                    key={question}
-                    icon={<Sparkles size={16} className="shrink-0 text-emerald-deep" />}
-                    text={question}
-                    disabled={!status.configured}
-                    onClick={() => ask(pick(question))}
-                  />
-                ))}
+              {suggestions.map((question) => (
+                <ChipButton
+                  key={question}
+                  icon={<Sparkles size={16} className="shrink-0 text-emerald-deep" />}
+                  text={question}
+                  disabled={!status.configured}
+                  onClick={() => ask(pick(question))}
+                />
+              ))}
             </div>
           )}
           <div role="log" className="flex flex-1 flex-col gap-2">

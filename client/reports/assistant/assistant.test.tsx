@@ -4,7 +4,7 @@ import { openScreen, tap, typeText } from '../../testing/screen.tsx'
 import { mockServer, refusal } from '../../testing/server.ts'
 import { AssistantPage } from './AssistantPage.tsx'
 
-const on = { configured: true, reads_photos: false, used_today: 0, limit: 50 }
+const on = { configured: true, used_today: 0, limit: 50 }
 const field = () => screen.getByLabelText('Ask about your shop…')
 
 test('a question goes with the last eight messages, and an empty answer says so', async () => {
@@ -31,4 +31,17 @@ test('a question that fails stands in the field again, and the suggestions are b
   await screen.findByText('English assistant_limit')
   expect(field()).toHaveProperty('value', 'Who owes the most?')
   screen.getByRole('button', { name: 'Who owes the most?' })
+})
+
+test('without an AI service the page says that it is off, and nothing can be asked', async () => {
+  mockServer({ 'GET /ai/status': { ...on, configured: false } })
+  await openScreen(<AssistantPage />)
+  await screen.findByText(/^The assistant is not switched on for this server yet/)
+  const suggestion = screen.getByRole('button', { name: 'Who owes the most?' })
+  const ask = screen.getByRole('button', { name: 'Ask' })
+  expect([field(), suggestion, ask].map((control) => control.hasAttribute('disabled'))).toEqual([
+    true,
+    true,
+    true,
+  ])
 })

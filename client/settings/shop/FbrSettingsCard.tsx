@@ -39,7 +39,7 @@ export function FbrSettingsCard() {
       <GuideLink to="/fbr-guide" text="fguide.open" hint="fguide.openHint" testid="fbr-guide-open" />
       {savedSettings ? (
         <>
-          {!savedSettings.ntn && <Alert kind="info" text="fbr.needsTaxpayer" />}
+          {!savedSettings.ntn && <Alert kind="info" text="fbr.needNtn" />}
           <FbrForm savedSettings={savedSettings} />
           <FbrTest hasToken={savedSettings.token_set} />
           <FbrSubmissions />
@@ -156,9 +156,7 @@ function FbrTest({ hasToken }: { hasToken: boolean }) {
         (result.ok ? (
           <Alert kind="success" text="fbr.testOk" />
         ) : (
-          <Alert
-            text={{ en: `${pick('fbr.testFailed')}: ${pick(translateAuthorityReason(result.error))}` }}
-          />
+          <Alert text={{ en: `${pick('fbr.testBad')}: ${pick(translateAuthorityReason(result.error))}` }} />
         ))}
     </>
   )

@@ -1,15 +1,10 @@
-import { Link } from 'react-router'
-import { sumOf } from '../../../contract/money.ts'
 import { translateAuthorityReason } from '../../../contract/trade/authority-reasons.ts'
-import type { FbrSubmission } from '../../../contract/trade/tax-authority.ts'
 import { useShopQuery } from '../../foundation/connection/queries.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
-import { formatDate, formatWhole } from '../../foundation/format/index.ts'
-import { Alert, Button, ErrorNote, Facts, HelpButton, LoadState } from '../../foundation/kit/index.ts'
-import { fillIn } from '../../foundation/text/translator.ts'
+import { formatDate } from '../../foundation/format/index.ts'
+import { Button, ErrorNote, Facts, HelpButton, LoadState } from '../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
-import { FbrOutcome, fbrTimeout } from '../../trade/bills/FbrOutcome.tsx'
-import { MarkCorrectedInIris } from '../../trade/bills/MarkCorrectedInIris.tsx'
+import { fbrTimeout } from '../../trade/bills/FbrBillStrip.tsx'
 
 /**
  * Shows how many bills the tax authority has received, all bills that need attention, and the newest of those that are waiting.
@@ -37,88 +32,47 @@ export function FbrSubmissions() {
           {pick('fbr.waiting')}: {pending}
         </span>
         <span className={rejected ? 'text-payable' : ''}>
-          {pick('fbr.notConfirmed')}: {rejected}
+          {pick('fbr.rejected')}: {rejected}
         </span>
         <HelpButton term="fbr.status" size="sm" />
       </div>
       {data.rows
-        .filter(({ status, corrected }) => status !== 'sent' && !corrected)
-        .map((submission) => {
-          const { id, invoice_no, created_at, status, last_error } = submission
-          return (
-            <div key={id} className="flex items-center gap-3 border-t border-line pt-3">
-              <div className="min-w-0 flex-1 break-words">
-                <b dir="ltr" className="number">
-                  {invoice_no} · <span className="whitespace-nowrap">{formatDate(created_at)}</span>
-                </b>
-                <p className={status === 'rejected' ? 'text-payable' : 'text-muted'}>
-                  <Facts>
-                    {pick(status === 'rejected' ? 'fbr.notConfirmed' : 'fbr.waiting')}
-                    {pick(translateAuthorityReason(last_error))}
-                  </Facts>
-                </p>
-              </div>
-              <div className="flex shrink-0 flex-col gap-2">
-                <Button
-                  type="button"
-                  variant="secondary"
-                  size="sm"
-                  text="fbr.sendAgain"
-                  loading={sendOne.isPending}
-                  onClick={() => sendOne.mutate(id)}
-                />
-                <MarkCorrectedInIris submission={submission} />
-              </div>
+        .filter(({ status }) => status !== 'sent')
+        .map(({ id, invoice_no, created_at, status, last_error }) => (
+          <div key={id} className="flex items-center gap-3 border-t border-line pt-3">
+            <div className="min-w-0 flex-1 break-words">
+              <b dir="ltr" className="number">
+                {invoice_no} · <span className="whitespace-nowrap">{formatDate(created_at)}</span>
+              </b>
+              <p className={status === 'rejected' ? 'text-payable' : 'text-muted'}>
+                <Facts>
+                  {pick(status === 'rejected' ? 'fbr.rejected' : 'fbr.waiting')}
+                  {pick(translateAuthorityReason(last_error))}
+                </Facts>
+              </p>
             </div>
-          )
-        })}
-      <FbrOutcome submission={sendOne.data} />
+            <Button
+              type="button"
+              variant="secondary"
+              size="sm"
+              text="fbr.sendAgain"
+              loading={sendOne.isPending}
+              onClick={() => sendOne.mutate(id)}
+            />
+          </div>
+        ))}
       <ErrorNote error={sendOne.error ?? sendAll.error} />
       {pending > 0 && (
-        <>
-          <Button
-            type="button"
-            full
-            variant="secondary"
-            size="md"
-            text="fbr.sendNow"
-            loading={sendAll.isPending}
-            onClick={() => sendAll.mutate({})}
-          />
-          {sendAll.isSuccess && <Alert kind="info" text="fbr.onTheWay" />}
-          {rejected > 0 && <p className="text-muted">{fillIn(pick('fbr.leftOut'), { n: rejected })}</p>}
-        </>
+        <Button
+          type="button"
+          full
+          variant="secondary"
+          size="md"
+          text="fbr.sendNow"
+          loading={sendAll.isPending}
+          onClick={() => sendAll.mutate({})}
+        />
       )}
-      {data.counts.to_correct > 0 && <BillsToCorrect rows={data.rows} />}
-    </div>
-  )
-}
-
-/** Lists bills that were changed after the tax authority had received them. The user must correct them on its website. */
-function BillsToCorrect({ rows }: { rows: FbrSubmission[] }) {
-  const { pick } = useUiLanguage()
-  const bills = rows.flatMap((row) => (row.to_correct ? [{ ...row, ...row.to_correct }] : []))
-  const formatTaxes = (submissions: { filed_tax: number; tax: number }[]) => ({
-    filed: formatWhole(sumOf(submissions, (submission) => submission.filed_tax)),
-    tax: formatWhole(sumOf(submissions, (submission) => submission.tax)),
-  })
-  return (
-    <div data-testid="fbr-to-correct" className="space-y-2 border-t border-line pt-3">
-      <b>{fillIn(pick('fbr.toCorrect'), { n: bills.length, ...formatTaxes(bills) })}</b>
-      {bills.map((bill) => (
-        <div key={bill.id} className="flex flex-wrap items-center gap-x-3 gap-y-1">
-          <Link
-            to={`/sales/${bill.invoice_id}`}
-            className="min-h-11 min-w-56 flex-1 break-words hover:underline"
-          >
-            <b dir="ltr" className="number">
-              {[bill.invoice_no, bill.fbr_invoice_no].filter(Boolean).join(' · ')}
-            </b>
-            <p className="text-muted">{fillIn(pick('fbr.taxOfBill'), formatTaxes([bill]))}</p>
-          </Link>
-          <MarkCorrectedInIris submission={bill} />
-        </div>
-      ))}
     </div>
   )
 }

@@ -1,6 +1,5 @@
 import { X, ZoomIn } from 'lucide-react'
 import { createContext, type ReactNode, use, useEffect, useRef } from 'react'
-import { useTitleFromNeighbour } from '../../foundation/kit/titleFromNeighbour.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { siteBase } from './provider.ts'
 import {
@@ -77,12 +76,12 @@ interface ButtonProps {
 }
 
 export function ZoomButton({ src, className = '', testid, children }: ButtonProps) {
-  const label = useUiLanguage().pick('landing.zoom')
+  const { pick } = useUiLanguage()
   const openZoom = use(ZoomContext)
   return (
     <button
-      ref={useTitleFromNeighbour(label)}
       type="button"
+      title={pick('landing.zoom')}
       data-testid={testid}
       className={`block w-full cursor-zoom-in! ${className}`}
       onClick={(event) => {

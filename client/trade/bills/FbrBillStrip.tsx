@@ -2,14 +2,14 @@ import { translateAuthorityReason } from '../../../contract/trade/authority-reas
 import type { FbrSubmission } from '../../../contract/trade/tax-authority.ts'
 import { useShopQuery } from '../../foundation/connection/queries.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
-import { formatDate } from '../../foundation/format/index.ts'
-import { Button, ErrorNote, Facts, Notice } from '../../foundation/kit/index.ts'
+import { Button, ErrorNote, Notice } from '../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
-import { FbrOutcome, fbrTimeout } from './FbrOutcome.tsx'
-import { MarkCorrectedInIris } from './MarkCorrectedInIris.tsx'
+
+/** How many milliseconds the screen waits after "Send again". The server itself waits up to a minute for the tax authority. */
+export const fbrTimeout = 75_000
 
 /** Shows whether the tax authority has accepted a bill. Bills that aren't sent there show nothing. */
-export function FbrBillStrip({ saleId, isVoid }: { saleId: string; isVoid: boolean }) {
+export function FbrBillStrip({ saleId, isChanged }: { saleId: string; isChanged: boolean }) {
   const { data: submission } = useShopQuery(`/api/v1/fbr/invoice/${saleId}`, {
     pollWhile: (answer) => answer?.status === 'pending',
   })
@@ -17,41 +17,26 @@ export function FbrBillStrip({ saleId, isVoid }: { saleId: string; isVoid: boole
     timeout: fbrTimeout,
   })
   if (!submission) return null
-  return (
-    <>
-      <SubmissionStatus submission={submission} isVoid={isVoid} sendMutation={sendMutation} />
-      <FbrOutcome submission={sendMutation.data} />
-    </>
-  )
+  return <SubmissionStatus submission={submission} isChanged={isChanged} sendMutation={sendMutation} />
 }
 
 interface SubmissionStatusProps {
   submission: FbrSubmission
-  isVoid: boolean
+  isChanged: boolean
   sendMutation: { error: unknown; isPending: boolean; mutate: (body: Record<string, never>) => void }
 }
 
-function SubmissionStatus({ submission, isVoid, sendMutation }: SubmissionStatusProps) {
+function SubmissionStatus({ submission, isChanged, sendMutation }: SubmissionStatusProps) {
   const { pick } = useUiLanguage()
-  const { status, fbr_invoice_no, last_error, to_correct, corrected } = submission
-  if (status === 'sent' || corrected)
+  const { status, fbr_invoice_no, last_error } = submission
+  if (status === 'sent')
     return (
-      <Notice tone={to_correct ? 'gold' : 'ok'} help="fbr.billSent" testid="fbr-strip">
-        {fbr_invoice_no && (
-          <>
-            {pick('fbr.billSent')}{' '}
-            <b dir="ltr" className="number break-all">
-              {fbr_invoice_no}
-            </b>
-          </>
-        )}
-        {corrected && (
-          <p>
-            <Facts>{[pick('fbr.iris.done'), corrected.by, formatDate(corrected.at)]}</Facts>
-          </p>
-        )}
-        {to_correct && <p>{pick(isVoid ? 'fbr.stillFiled' : 'fbr.stillAsItWas')}</p>}
-        <MarkCorrectedInIris submission={submission} />
+      <Notice tone={isChanged ? 'gold' : 'ok'} help="fbr.billSent" testid="fbr-strip">
+        {pick('fbr.billSent')}{' '}
+        <b dir="ltr" className="number break-all">
+          {fbr_invoice_no}
+        </b>
+        {isChanged && <p>{pick('fbr.changed')}</p>}
       </Notice>
     )
   const isRejected = status === 'rejected'
@@ -59,7 +44,7 @@ function SubmissionStatus({ submission, isVoid, sendMutation }: SubmissionStatus
     <Notice tone={isRejected ? 'payable' : 'plain'} testid="fbr-strip">
       <div className="flex flex-wrap items-center justify-between gap-2">
         <span className="min-w-48 flex-1 break-words">
-          {pick(isRejected ? 'fbr.billNotConfirmed' : 'fbr.billOnItsWay')}
+          {pick(isRejected ? 'fbr.billRejected' : 'fbr.billWaiting')}
           {isRejected && last_error && (
             <>
               : <bdi>{pick(translateAuthorityReason(last_error))}</bdi>
@@ -74,7 +59,6 @@ function SubmissionStatus({ submission, isVoid, sendMutation }: SubmissionStatus
           loading={sendMutation.isPending}
           onClick={() => sendMutation.mutate({})}
         />
-        <MarkCorrectedInIris submission={submission} />
       </div>
       <ErrorNote error={sendMutation.error} />
     </Notice>

@@ -167,51 +167,18 @@ test('a quick return takes the lines still out, under one key however it is trie
 
 test('a bill that FBR turned down tells why, and its number once it is sent again', async () => {
   let submission = aRecord(FbrSubmission, { id: 's', status: 'rejected', last_error: 'Bad HS code' })
-  let tries = 0
   mockServer({
     'GET /sales/:id': aBill(),
     'GET /fbr/invoice/:id': () => submission,
     'POST /fbr/submissions/:id/send': () => {
-      if (++tries > 1) submission = { ...submission, status: 'sent', fbr_invoice_no: '70DI1' }
+      submission = { ...submission, status: 'sent', fbr_invoice_no: '70DI1' }
       return submission
     },
   })
   await open('/sales/1')
-  expect(screen.getByTestId('fbr-strip').textContent).toContain(
-    'FBR has not confirmed this bill: Bad HS code',
-  )
+  expect(screen.getByTestId('fbr-strip').textContent).toContain('FBR turned this bill down: Bad HS code')
   await tap(button('Send again'))
-  expect(screen.getByRole('alert').textContent).toMatch(/^Tried again. FBR has not confirmed .*Bad HS code$/)
-  await tap(button('Send again'))
-  expect(screen.getByRole('alert').textContent).toMatch(/^FBR has taken/)
   expect(screen.getByTestId('fbr-strip').textContent).toContain('70DI1')
-})
-
-test('what must be put right at FBR by hand is ticked off by a manager, once he has said so twice', async () => {
-  let submission = aRecord(FbrSubmission, {
-    id: 's',
-    status: 'sent',
-    fbr_invoice_no: '70DI1',
-    to_correct: { filed_tax: 180, tax: 0 },
-  })
-  const requests = mockServer({
-    'GET /sales/:id': aBill({ status: 'void' }),
-    'GET /fbr/invoice/:id': () => submission,
-    'POST /fbr/submissions/:id/corrected': () => {
-      submission = {
-        ...submission,
-        to_correct: null,
-        corrected: { at: '2026-01-05T09:00:00.000Z', by: 'Kamran' },
-      }
-      return submission
-    },
-  })
-  await open('/sales/1', 'manager')
-  await tap(button('Done in IRIS'))
-  expect(requests.some(({ method }) => method === 'POST')).toBe(false)
-  await tap(within(screen.getByRole('dialog')).getByRole('button', { name: 'Done in IRIS' }))
-  expect(screen.getByTestId('fbr-strip').textContent).toContain('Done in IRIS · Kamran · 05-01-2026')
-  expect(screen.queryByRole('button', { name: 'Done in IRIS' })).toBeNull()
 })
 
 test('all bills opened for returns ask for those, and a return opens its bill', async () => {

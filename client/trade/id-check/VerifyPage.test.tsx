@@ -88,7 +88,7 @@ test('Save waits for the card that is still being read, and takes its photo and 
   mockPictures()
   let read = () => {}
   const requests = await open({
-    'GET /ai/status': aRecord(AiStatus, { reads_photos: true }),
+    'GET /ai/status': aRecord(AiStatus, { configured: true }),
     'POST /files': { path: 'card.jpg' },
     'POST /ai/read-photo': () =>
       new Promise((resolve) => {

@@ -1,44 +1,34 @@
 import { type Database, sql, type Transaction } from '../../core/database/database.ts'
 import type { Environment } from '../../core/environment.ts'
-import { createQueue } from '../../core/http/export-queue.ts'
 import { Refusal } from '../../core/http/refusal.ts'
 import { type Asker, defineRoutes, shopStaff } from '../../core/http/requests.ts'
 import { answerWithService } from './conversation.ts'
 import { readPhoto } from './photos.ts'
-import { answerWithoutService } from './plain-answers.ts'
 import { createService } from './service.ts'
 
-/**
- * Answers questions about the shop, with the rights of the user who asks. Without an AI service, the words of the question decide
- * what is looked up.
- */
+/** Answers questions about the shop, with the rights of the user who asks. Without an AI service, the assistant is off. */
 export const assistant = (environment: Environment) =>
   defineRoutes((on) => {
     const limit = environment.AI_DAILY_LIMIT
     const service = limit > 0 ? createService(environment) : null
-    // Answer one question at a time, and let businesses take turns. Many questions together would block all tills.
-    const takeTurns = createQueue({ maxRunning: 1 })
     // An AI service takes seconds to answer. So no transaction is open meanwhile, and no till has to wait.
     const routeOptions = { who: shopStaff, unlogged: true, ownTransactions: true } as const
 
     on.get('/ai/status', { who: shopStaff }, async (tx, asker) => ({
-      configured: limit > 0,
-      reads_photos: service !== null,
+      configured: service !== null,
       used_today: await countQuestionsToday(tx, asker),
       limit,
     }))
 
     on.post('/ai/chat', routeOptions, (database, asker, question) => {
-      if (!limit) throw new Refusal('assistant_off')
+      if (!service) throw new Refusal('assistant_off')
       return answerWithinLimit(database, asker, limit, () =>
-        service
-          ? answerWithService(service(asker.shop), database, asker, question)
-          : takeTurns(asker.business, () => answerWithoutService(database, asker, question)),
+        answerWithService(service(asker.shop), database, asker, question),
       )
     })
 
     on.post('/ai/read-photo', { ...routeOptions, uploadMegabytes: 8 }, (database, asker, { kind, file }) => {
-      if (!service) throw new Refusal('no_photo_reader')
+      if (!service) throw new Refusal('assistant_off')
       return answerWithinLimit(database, asker, limit, () => readPhoto(service(asker.shop), kind, file.bytes))
     })
   })

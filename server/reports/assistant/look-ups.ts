@@ -25,41 +25,25 @@ import {
 import { matchesNumbersSql } from '../../stock/units.ts'
 import { isStillSoldSql } from '../../trade/bill-sql.ts'
 import { countDueInstallments } from '../../trade/installments/plans.ts'
-import { isLiveBillInPeriodSql, sumBills, unreturnedPaisaSql } from '../figures/by-bill.ts'
+import { sumBills } from '../figures/by-bill.ts'
 import { readProfit } from '../figures/by-book.ts'
 import { sumMoneyOn } from '../figures/money.ts'
 import { dayInPeriodSql, oneDay, type Period } from '../figures/periods.ts'
-import type { NamedRecord } from './names.ts'
+import { inRupees } from '../figures/rupees.ts'
 
 /** What a look-up is about. Each look-up uses only the fields that it needs. */
 export interface LookUpFilter {
   period: Period
   /** The name of a person, model or item, or an IMEI. */
   text: string
-  /** True if the question is about phones, laptops or the like. Accessories are then left out, unless no unit matches. */
-  prefersUnits?: boolean
-  /** Include only what these users sold. */
-  staff?: NamedRecord[]
-  /** Include only the balances of these money accounts. */
-  accounts?: NamedRecord[]
 }
-
-export type Facts<Name extends LookUpName> = Awaited<ReturnType<(typeof lookUps)[Name]>>
 
 /** Reads the facts for one look-up. Salesmen and technicians get only today's trade, and nothing from `for_managers`. */
-export async function lookUp<Name extends LookUpName>(
-  tx: Transaction,
-  asker: Asker,
-  lookUpName: Name,
-  filter: LookUpFilter,
-) {
-  const period = canManage(asker) ? filter.period : oneDay(asker.day)
-  const facts = (await lookUps[lookUpName](tx, asker, { ...filter, period })) as Facts<Name>
-  if (!canManage(asker)) Object.assign(facts, { for_managers: undefined })
-  return facts
+export async function lookUp(tx: Transaction, asker: Asker, lookUpName: LookUpName, filter: LookUpFilter) {
+  if (canManage(asker)) return lookUps[lookUpName](tx, asker, filter)
+  const facts = await lookUps[lookUpName](tx, asker, { ...filter, period: oneDay(asker.day) })
+  return { ...facts, for_managers: undefined }
 }
-
-const forManagers = <Figures>(figures: Figures) => ({ for_managers: figures as Figures | undefined })
 
 const lookUps = {
   hisaab: readHisaab,
@@ -71,7 +55,7 @@ const lookUps = {
   rate: readRates,
 } satisfies Record<LookUpName, (tx: Transaction, asker: Asker, filter: LookUpFilter) => Promise<object>>
 
-async function readHisaab(tx: Transaction, { shop }: Asker, { period, staff }: LookUpFilter) {
+async function readHisaab(tx: Transaction, { shop }: Asker, { period }: LookUpFilter) {
   const sales = await sumBills(tx, 'sale', shop, period)
   const purchases = await sumBills(tx, 'purchase', shop, period)
   const profit = await readProfit(tx, shop, period)
@@ -81,26 +65,13 @@ async function readHisaab(tx: Transaction, { shop }: Asker, { period, staff }: L
     bills: sales.bills,
     phones_sold: sales.phones,
     udhaar_given: toRupees(sales.on_credit_paisa),
-    ...(staff && { sold_by: await listSoldBy(tx, shop, period, staff) }),
-    ...forManagers({
+    for_managers: {
       purchases_total: toRupees(purchases.total_paisa),
       expenses: toRupees(profit.total_expenses_paisa),
       net_profit: toRupees(profit.net_profit_paisa),
-    }),
+    },
   }
 }
-
-/** Lists what each user sold, the highest amount first. */
-const listSoldBy = (tx: Transaction, shop: string, period: Period, staff: NamedRecord[]) =>
-  tx.list<{ name: string; sales_total: Rupees; bills: number; phones_sold: number }>(sql`
-    select name, rupees(coalesce(sum(${unreturnedPaisaSql.sale}), 0)) as sales_total, count(sale.id) as bills,
-      coalesce(sum((
-        select count(*) from sale_line line
-        where line.shop_id = sale.shop_id and line.sale_id = sale.id and device_id is not null
-      )), 0)::int as phones_sold
-    from app_user left join sale on sale.user_id = app_user.id and ${isLiveBillInPeriodSql('sale', shop, period)}
-    where app_user.id = any(${staff.map(({ id }) => id)})
-    group by app_user.id order by coalesce(sum(${unreturnedPaisaSql.sale}), 0) desc, name`)
 
 /** Answers a question about khatas. A positive balance is owed to the shop. */
 async function readKhatas(tx: Transaction, { shop }: Asker, { text }: LookUpFilter) {
@@ -153,7 +124,7 @@ async function findPhones(tx: Transaction, { shop }: Asker, { text }: LookUpFilt
     order by last_event_at desc limit 3`)
   return {
     phones: rows.map(({ cost, seller, ...phone }) => phone),
-    ...forManagers(rows.map(({ imei, cost, seller }) => ({ imei, cost, seller }))),
+    for_managers: rows.map(({ imei, cost, seller }) => ({ imei, cost, seller })),
   }
 }
 
@@ -170,16 +141,15 @@ const countAllPieces = (...lists: { in_all: number }[][]) =>
   sumOf(lists, ([firstRow]) => firstRow?.in_all ?? 0)
 
 /** Lists the units (by model) and items that match the text. Without a text, lists the models with the most units. */
-async function listOnShelf(tx: Transaction, asker: Asker, { text, prefersUnits }: LookUpFilter) {
+async function listOnShelf(tx: Transaction, asker: Asker, { text }: LookUpFilter) {
   const units = await tx.list<ShelfRow>(sql`
     select ${unitLabelSql} as label, count(*) as count, sum(count(*)) over () as in_all,
       rupees(min(asking_paisa)) as lowest_price, rupees(max(asking_paisa)) as highest_price
     from device where shop_id = ${asker.shop} and ${isOnShelfSql} ${text ? sql`and ${matchesGoodsSearchSql(text, { words: sql`device.words` })}` : emptySql}
     group by brand_id, model_id, storage_id order by count desc, label limit ${text ? 20 : 5}`)
-  const items =
-    !text || (prefersUnits && units.length)
-      ? []
-      : await tx.list<ShelfRow>(sql`
+  const items = !text
+    ? []
+    : await tx.list<ShelfRow>(sql`
     select ${itemLabelSql} as label, qty as count, sum(greatest(qty, 0)) over () as in_all,
       rupees(price_paisa) as lowest_price, rupees(price_paisa) as highest_price
     from item where shop_id = ${asker.shop} and ${isItemListedSql} and ${matchesGoodsSearchSql(text, itemTexts)} order by qty desc, name limit 5`)
@@ -202,7 +172,7 @@ async function readStock(tx: Transaction, asker: Asker, filter: LookUpFilter) {
     item_pieces: items.on_hand,
     items_running_low: items.low,
     ...(await listOnShelf(tx, asker, filter)),
-    ...forManagers({ stock_value: value_cost ?? 0 }),
+    for_managers: { stock_value: value_cost ?? 0 },
   }
 }
 
@@ -222,14 +192,7 @@ const soldGoodsMatchSql = (goods: 'device' | 'item', text: string) => sql`${rawS
   select id from ${rawSql(goods)} where shop_id = line.shop_id and ${matchesGoodsSearchSql(text, { words: sql`words` })})`
 
 /** Lists what sold most. With a text, only the goods that match it are counted. */
-async function listBestSellers(
-  tx: Transaction,
-  { shop }: Asker,
-  { period, text, prefersUnits, staff }: LookUpFilter,
-) {
-  const soldByStaffSql = sql`and sale_id in (
-    select id from sale where shop_id = ${shop} and ${dayInPeriodSql(period)} and user_id = any(${staff?.map(({ id }) => id)})
-  )`
+async function listBestSellers(tx: Transaction, { shop }: Asker, { period, text }: LookUpFilter) {
   const listBest = (goods: 'device' | 'item') =>
     tx.list<{
       label: string
@@ -242,10 +205,10 @@ async function listBestSellers(
         rupees(sum(sum(net_total_paisa)) over ()) as amount_in_all
       from sale_line line
       where shop_id = ${shop} and ${dayInPeriodSql(period)} and ${isStillSoldSql} and ${rawSql(goods)}_id is not null
-        ${text ? sql`and ${soldGoodsMatchSql(goods, text)}` : emptySql} ${staff ? soldByStaffSql : emptySql}
+        ${text ? sql`and ${soldGoodsMatchSql(goods, text)}` : emptySql}
       group by label order by sold desc, amount desc, label limit ${text ? 20 : 5}`)
   const devices = await listBest('device')
-  const items = prefersUnits && devices.length ? [] : await listBest('item')
+  const items = await listBest('item')
   const withoutTotals = (goods: typeof devices) => goods.map(({ in_all, amount_in_all, ...row }) => row)
   return {
     ...period,
@@ -258,7 +221,6 @@ async function listBestSellers(
 
 async function readTodayOverview(tx: Transaction, asker: Asker, filter: LookUpFilter) {
   const { shop, day } = asker
-  const accountIds = filter.accounts?.map(({ id }) => id)
   const { for_managers, ...today } = await readHisaab(tx, asker, { ...filter, period: oneDay(day) })
   const khatas = await sumKhatas(tx, shop)
   const money = await sumMoneyOn(tx, shop, day)
@@ -266,16 +228,12 @@ async function readTodayOverview(tx: Transaction, asker: Asker, filter: LookUpFi
     ...today,
     to_get: toRupees(khatas.receivable_paisa),
     to_give: toRupees(khatas.payable_paisa),
-    ...(await countDueInstallments(tx, shop, day)),
-    ...forManagers({
-      ...for_managers!,
+    ...inRupees(await countDueInstallments(tx, shop, day)),
+    for_managers: {
+      ...for_managers,
       cash_in_drawer: toRupees(money.in_drawers),
       in_bank_and_wallets: toRupees(money.in_banks),
       cheques_and_money_on_its_way: toRupees(money.on_its_way),
-      ...(accountIds && {
-        accounts: await tx.list<{ name: string; balance: Rupees }>(sql`
-          select name, rupees(balance_paisa) as balance from cash_account where shop_id = ${shop} and id = any(${accountIds}) order by name`),
-      }),
-    }),
+    },
   }
 }

@@ -72,7 +72,7 @@ export async function readAuditPeriod(
   }
 }
 
-export const periodPresets = {
+const periodPresets = {
   today: oneDay,
   yesterday: (today) => oneDay(addDays(today, -1)),
   this_week: (today) => ({ date_from: mondayOf(today), date_to: today }),

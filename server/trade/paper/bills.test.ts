@@ -221,7 +221,7 @@ test('paper, code, message and the shop’s own page ask for no more than he owe
   ])
   expect(await expectOk(owner.get(`/sales/${plan.id}`))).toMatchObject({ balance_due: 30_000, held })
   expect((await owner.get('/notifications')).body[0].body).toContain(
-    'Total: Rs. 45,000\nPaid: Rs. 15,000\nYour money with the shop: Rs. 10,000\nOn udhaar: Rs. 20,000\nRs. 10,000 is due on 01-03-2099.\nYour khata now stands at Rs. 20,000.',
+    'Total: Rs. 45,000\nLeft to pay: Rs. 20,000\nThank you.',
   )
 
   const kamran = await addParty(owner, 'Kamran', { phone: '03214445557' })
@@ -233,25 +233,8 @@ test('paper, code, message and the shop’s own page ask for no more than he owe
     ['Paid with the bill', 300],
     ['From your advance', 700],
   ])
-  const readMessage = async () => (await owner.get('/notifications')).body[0].body
-  expect(await readMessage()).toContain(
-    'Total: Rs. 1,000\nPaid: Rs. 300\nFrom your advance: Rs. 700\nThank you.',
-  )
-  const returned = { invoice_id: paid.id, line_ids: [paid.lines[0]!.id], settlement: 'credit' }
-  const back = await expectOk<{ id: string }>(owner.post('/returns/sale', returned))
-  expect(await readMessage()).toContain('was returned.\nBilal Mobiles owes you Rs. 1,000.\n')
-  await expectOk(owner.post(`/returns/${back.id}/void`, { reason: 'Typed wrong' }))
-  await expectOk(owner.post('/payments', { party_id: kamran.id, direction: 'in', amount: 1_000 }))
-  await expectOk(
-    owner.post('/exchanges', {
-      party_id: kamran.id,
-      trade_in: [await phoneLine(20_000, { condition: 'used' })],
-      devices: [unitLine(await enterPhone(owner), 45_000)],
-      paid: 24_000,
-    }),
-  )
-  expect(await readMessage()).toContain(
-    'Total: Rs. 45,000\nExchange: Rs. 20,000\nPaid: Rs. 24,000\nFrom your advance: Rs. 1,000\nThank you.',
+  expect((await owner.get('/notifications')).body[0].body).toContain(
+    'Total: Rs. 1,000\nLeft to pay: Rs. 0\nThank you.',
   )
 
   const sana = await addParty(owner, 'Sana')

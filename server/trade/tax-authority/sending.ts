@@ -1,4 +1,3 @@
-import { sumOf } from '../../../contract/money.ts'
 import { authorityReasons } from '../../../contract/trade/authority-reasons.ts'
 import type { FbrSettings, FbrSubmission } from '../../../contract/trade/tax-authority.ts'
 import { type Database, sql, type Transaction } from '../../core/database/database.ts'
@@ -77,12 +76,9 @@ async function sendBill({ DATA_DIR, FBR_URL }: Environment, database: Database, 
     error: string,
     number: string | null = null,
   ) => {
-    const sumFiled = (field: 'net_total_paisa' | 'tax_paisa') =>
-      number === null ? null : sumOf(lines, (line) => line[field])
     await database.transaction((tx) =>
       tx.run(sql`
-        update fbr_submission set status = ${status}, last_error = ${error}, fbr_invoice_no = ${number}, left_at = null,
-          filed_paisa = ${sumFiled('net_total_paisa')}, filed_tax_paisa = ${sumFiled('tax_paisa')}
+        update fbr_submission set status = ${status}, last_error = ${error}, fbr_invoice_no = ${number}, left_at = null
         where ${isOfSaleSql}`),
     )
   }

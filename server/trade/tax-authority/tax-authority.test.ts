@@ -10,7 +10,7 @@ import type { Sale } from '../../../contract/trade/sales.ts'
 import { buildApp } from '../../app.ts'
 import { sql } from '../../core/database/database.ts'
 import { readEnvironment } from '../../core/environment.ts'
-import { aSale, enterItem, enterPhone, expectOk, itemLine, sell, unitLine } from '../../testing/goods.ts'
+import { aSale, enterPhone, expectOk, sell, unitLine } from '../../testing/goods.ts'
 import { sendRequest, startShop, testApp } from '../../testing/shop.ts'
 
 const token = 'a-very-secret-token'
@@ -158,7 +158,6 @@ test('while the authority is down bills wait; later each goes once, and a delete
     sent: 1,
     pending: 0,
     rejected: 0,
-    to_correct: 0,
   })
 })
 
@@ -216,8 +215,8 @@ test('the number under which bills are filed is changed, but not emptied: the NT
   expect(await save({ owner_cnic: null })).toBeUndefined()
 })
 
-test('what goes out is what is still sold, and what was filed and changed since is listed with its tax', async () => {
-  const { owner, jobs, received, ask, stateOf } = await startFiling()
+test('what goes out is what is still sold', async () => {
+  const { owner, jobs, received, stateOf } = await startFiling()
   const goods = [
     { description: 'Charger', qty: 1, unit_price: 2000 },
     { description: 'Cable', qty: 1, unit_price: 500 },
@@ -236,112 +235,27 @@ test('what goes out is what is still sold, and what was filed and changed since 
   const filed = await make()
   await jobs.runDue()
   await takeBack(filed, 1)
-  expect((await stateOf(filed)).to_correct).toEqual({ filed_tax: 450, tax: 90 })
 
   // Edited, the bill keeps what came back as its own line.
   const edited = { ...aSale({ misc: goods.slice(1), tax_rate: 18, paid: 590 }), reason: 'Wrong' }
-  const next = await expectOk<Sale>(owner.post(`/sales/${filed.id}/replace`, edited))
+  await expectOk(owner.post(`/sales/${filed.id}/replace`, edited))
   const whole = await make()
   const back = await takeBack(whole, 2)
   await jobs.runDue()
   expect(received.slice(1)).toMatchObject([{ bill: { items: [{ productDescription: 'Cable' }] } }])
-  expect([(await stateOf(next)).to_correct, await stateOf(whole)]).toEqual([null, null])
-  expect((await stateOf(filed)).to_correct).toEqual({ filed_tax: 450, tax: 0 })
+  expect(await stateOf(whole)).toBeNull()
   await expectOk(owner.post(`/returns/${back.id}/void`, { reason: 'Not his' }))
   await jobs.runDue()
   expect(received).toHaveLength(3)
-  const { counts, rows } = (await ask('/submissions?limit=1', undefined, 'GET')).body
-  expect(counts).toEqual({ sent: 3, pending: 0, rejected: 0, to_correct: 1 })
-  expect(rows.map((row: { invoice_id: string }) => row.invoice_id)).toEqual([filed.id, whole.id])
-})
-
-test('a bill that was filed while a part of it was back owes the tax of that part once the return is deleted', async () => {
-  const { owner, jobs, received, stateOf } = await startFiling()
-  const misc = [
-    { description: 'Phone', qty: 1, unit_price: 50_000 },
-    { description: 'Cable', qty: 1, unit_price: 500 },
-  ]
-  const sale = await sell(owner, { misc, tax_rate: 18, paid: 59_590 })
-  const back = await expectOk<{ id: string }>(
-    owner.post('/returns/sale', { invoice_id: sale.id, line_ids: [sale.lines[0]!.id], settlement: 'refund' }),
-  )
-  await jobs.runDue()
-  expect([received.length, (await stateOf(sale)).to_correct]).toEqual([1, null])
-  await expectOk(owner.post(`/returns/${back.id}/void`, { reason: 'Not his' }))
-  expect(await stateOf(sale)).toMatchObject({ status: 'sent', to_correct: { filed_tax: 90, tax: 9_090 } })
-})
-
-test('a taxed phone that came back is to be put right also where as much is sold without tax', async () => {
-  const { owner, jobs, stateOf } = await startFiling()
-  const untaxed = await enterItem(owner, { tax_rate: 0 })
-  const misc = [{ description: 'Phone', qty: 1, unit_price: 10_000 }, itemLine(untaxed, 1, 11_800)]
-  const sale = await sell(owner, { misc, tax_rate: 18, paid: 23_600 })
-  const takeBack = ({ id }: Sale['lines'][number]) =>
-    expectOk<{ id: string }>(
-      owner.post('/returns/sale', { invoice_id: sale.id, line_ids: [id], settlement: 'refund' }),
-    )
-  const back = await takeBack(sale.lines[1]!)
-  await jobs.runDue()
-  await expectOk(owner.post(`/returns/${back.id}/void`, { reason: 'Not his' }))
-  await takeBack(sale.lines[0]!)
-  expect((await stateOf(sale)).to_correct).toEqual({ filed_tax: 1800, tax: 0 })
-})
-
-test('what somebody has put right by hand leaves the list, is not sent again, and comes back once it is sold otherwise', async () => {
-  const { shop, owner, jobs, standIn, received, ask, stateOf } = await startFiling()
-  const cables = () =>
-    sell(owner, { misc: [1, 2].map((n) => ({ description: `Cable ${n}`, qty: 1, unit_price: 500 })) })
-  const [changed, refused, deleted] = [await cables(), await cables(), await cables()]
-  const takeBack = (line: number) =>
-    expectOk<{ id: string }>(
-      owner.post('/returns/sale', {
-        invoice_id: changed.id,
-        line_ids: [changed.lines[line]!.id],
-        settlement: 'refund',
-        refund_amount: 500,
-      }),
-    )
-  await expectOk(ask(`/submissions/${(await stateOf(changed)).id}/send`, {}))
-  standIn.reply = (answer) => answer.destroy()
-  await jobs.runDue()
-  const first = await takeBack(0)
-  await expectOk(owner.post(`/sales/${deleted.id}/void`, { reason: 'twice' }))
-
-  const manager = await shop.hire('manager')
-  const mark = async (bill: Sale, user = manager) =>
-    user.post(`/fbr/submissions/${(await stateOf(bill)).id}/corrected`)
-  const countOpen = async () => {
-    const { counts } = (await ask('/submissions', undefined, 'GET')).body
-    return [counts.rejected, counts.to_correct]
-  }
-  expect(await countOpen()).toEqual([2, 1])
-  expect((await mark(changed, await shop.hire('salesman'))).status).toBe(403)
-  for (const bill of [changed, refused, deleted]) await expectOk(mark(bill))
-  expect(await countOpen()).toEqual([0, 0])
-  expect(await stateOf(refused)).toMatchObject({ status: 'rejected', corrected: { by: 'manager' } })
-  expect((await owner.get(`/sales/${refused.id}/receipt`)).body).not.toContain('waiting to be sent')
-
-  standIn.reply = accepts
-  await expectOk(ask(`/submissions/${(await stateOf(refused)).id}/send`, {}))
-  expect(received).toHaveLength(3)
-
-  await takeBack(1)
-  expect(await countOpen()).toEqual([0, 1])
-  await expectOk(mark(changed))
-  await expectOk(owner.post(`/returns/${first.id}/void`, { reason: 'Not his' }))
-  expect(await countOpen()).toEqual([0, 1])
-  await expectOk(mark(changed))
-  await expectOk(owner.post(`/sales/${refused.id}/void`, { reason: 'twice' }))
-  expect(await countOpen()).toEqual([0, 1])
 })
 
 test('a bill that was turned down stays in sight behind any number of newer ones', async () => {
   const { jobs, standIn, ask, sellCable } = await startFiling(says(invalid, null))
-  const refused = [await sellCable(), await sellCable()].map(({ id }) => id)
+  const refused = await sellCable()
   await jobs.runDue()
   standIn.reply = accepts
-  for (const _ of refused) await sellCable()
+  await sellCable()
   await jobs.runDue()
   const { rows } = (await ask('/submissions?limit=1', undefined, 'GET')).body
-  expect(rows.slice(0, 2).map((row: { invoice_id: string }) => row.invoice_id)).toEqual(refused.toReversed())
+  expect(rows).toMatchObject([{ invoice_id: refused.id }])
 })

@@ -11,14 +11,7 @@ import {
 } from '../../core/database/database.ts'
 import type { Environment } from '../../core/environment.ts'
 import { Refusal } from '../../core/http/refusal.ts'
-import {
-  type Asker,
-  defineRoutes,
-  owner,
-  ownerOrManager,
-  type RequestTo,
-  shopStaff,
-} from '../../core/http/requests.ts'
+import { type Asker, defineRoutes, owner, type RequestTo, shopStaff } from '../../core/http/requests.ts'
 import { addJob, runJob } from '../../core/jobs.ts'
 import { readShopSettings } from '../../core/shop-settings.ts'
 import { decryptSecret, encryptSecret } from '../../core/vault.ts'
@@ -65,11 +58,6 @@ export function taxAuthority(environment: Environment) {
         await runJob(database, fbrWorker(environment), fbrJob(asker.shop, invoice_id))
         return database.snapshot((tx) => readSubmission(tx, asker.shop, id))
       },
-    )
-    on.post(
-      '/fbr/submissions/:id/corrected',
-      { who: ownerOrManager, idempotent: true, unlogged: true },
-      markCorrected,
     )
     on.post('/fbr/send-pending', { who: owner, idempotent: true, unlogged: true }, async (tx, { shop }) => {
       if (!(await readSetup(tx, shop)).enabled) throw new Refusal('fbr_off')
@@ -135,42 +123,17 @@ async function sendTest(
   return { ok: false, error: authorityReasons[outcome.is === 'unclear' ? 'unreachable' : outcome.is].en }
 }
 
-const keptLines = sql`
-  sale_line line where line.shop_id = submission.shop_id and line.sale_id = submission.sale_id and ${isStillSoldSql}`
-
 /** Leaves out bills that were deleted or fully returned before they were sent. */
 const submissionsOfShop = (shop: string) => sql`
   fbr_submission submission join sale on sale.shop_id = submission.shop_id and sale.id = sale_id
   where submission.shop_id = ${shop}
-    and (status = 'sent' or left_at is not null or corrected_at is not null or exists (select from ${keptLines}))`
-
-/**
- * SQL for rejected bills that nobody has corrected yet. A bill also counts as rejected if the tax authority gave no clear answer.
- */
-const isRejectedSql = sql`(status = 'rejected' and corrected_at is null)`
-
-/** The tax on the goods that the customer kept. */
-const keptTaxSql = sql`case when sale.voided_at is null and returned_paisa = 0 then tax_paisa else (
-  select coalesce(sum(line.tax_paisa), 0)::bigint from ${keptLines}
-) end`
-
-/** Whether a bill has changed since it was filed. Somebody must then correct it in the authority's portal. */
-const needsCorrectionSql = sql`(
-  (status = 'sent' or corrected_at is not null) and submission.env = (select env from fbr_setting where shop_id = submission.shop_id)
-    and (coalesce(corrected_paisa, filed_paisa), coalesce(corrected_tax_paisa, filed_tax_paisa))
-      <> (case when sale.voided_at is null then total_paisa - returned_paisa else 0 end, ${keptTaxSql})
-)`
+    and (status = 'sent' or left_at is not null or exists (select from sale_line line
+      where line.shop_id = submission.shop_id and line.sale_id = submission.sale_id and ${isStillSoldSql}))`
 
 const selectSubmissions = (tx: Transaction, shop: string, filter: Sql) =>
   tx.list<FbrSubmission>(sql`
     select submission.id, sale_id as invoice_id, no as invoice_no, moment(submission.created_at) as created_at, status,
-      fbr_invoice_no, last_error, case when ${needsCorrectionSql} then json_build_object(
-        'filed_tax', rupees(coalesce(corrected_tax_paisa, filed_tax_paisa)),
-        'tax', rupees(${keptTaxSql})
-      ) end as to_correct,
-      case when corrected_at is not null then json_build_object(
-        'at', moment(corrected_at), 'by', (select name from app_user where id = corrected_by)
-      ) end as corrected
+      fbr_invoice_no, last_error
     from ${submissionsOfShop(shop)} and ${filter}`)
 
 async function readSubmission(tx: Transaction, shop: string, id: string) {
@@ -182,15 +145,14 @@ async function listSubmissions(
   { shop }: Asker,
   { limit }: RequestTo<'GET /fbr/submissions'>,
 ) {
-  const counts = await tx.one<Record<FbrSubmission['status'] | 'to_correct', number>>(sql`
-    select count(*) filter (where status = 'pending') as pending, count(*) filter (where ${isRejectedSql}) as rejected,
-      count(*) filter (where status = 'sent') as sent, count(*) filter (where ${needsCorrectionSql}) as to_correct
+  const counts = await tx.one<Record<FbrSubmission['status'], number>>(sql`
+    select count(*) filter (where status = 'pending') as pending, count(*) filter (where status = 'rejected') as rejected,
+      count(*) filter (where status = 'sent') as sent
     from ${submissionsOfShop(shop)}`)
   const rows = await selectSubmissions(
     tx,
     shop,
-    sql`true order by (${isRejectedSql} or ${needsCorrectionSql}) desc, submission.created_at desc
-      limit ${counts.rejected + counts.to_correct + limit}`,
+    sql`true order by status = 'rejected' desc, submission.created_at desc limit ${limit}`,
   )
   return { counts, rows }
 }
@@ -199,7 +161,7 @@ async function listSubmissions(
 async function requeueBill(tx: Transaction, asker: Asker, id: string) {
   const { shop } = asker
   const submission = await readSubmission(tx, shop, id)
-  if (submission.status === 'sent' || submission.corrected) return submission
+  if (submission.status === 'sent') return submission
   const { enabled, env } = await readSetup(tx, shop)
   if (!enabled) throw new Refusal('fbr_off')
   if (!linesToSubmit(await readIssuedBill(tx, shop, submission.invoice_id)).length)
@@ -216,29 +178,6 @@ async function requeueBill(tx: Transaction, asker: Asker, id: string) {
     ref: submission.invoice_no,
   })
   return submission
-}
-
-/** Records that a user has corrected the bill in the authority's portal, so that its present amounts count as filed. */
-async function markCorrected(
-  tx: Transaction,
-  asker: Asker,
-  { id }: RequestTo<'POST /fbr/submissions/:id/corrected'>,
-) {
-  const { shop, user } = asker
-  const { status, corrected, to_correct, invoice_id, invoice_no } = await readSubmission(tx, shop, id)
-  if (to_correct || (status === 'rejected' && !corrected)) {
-    await tx.run(sql`
-      update fbr_submission submission set corrected_at = now(), corrected_by = ${user.id}, (corrected_paisa, corrected_tax_paisa) = (
-        select coalesce(sum(net_total_paisa), 0), coalesce(sum(tax_paisa), 0) from ${keptLines}
-      ) where shop_id = ${shop} and id = ${id}`)
-    await logActivity(tx, asker, {
-      action: 'correct',
-      entity: 'invoice',
-      documentId: invoice_id,
-      ref: invoice_no,
-    })
-  }
-  return readSubmission(tx, shop, id)
 }
 
 /** Retries all pending bills within seconds, without waiting for their next try. */
