@@ -18,16 +18,15 @@ interface Props {
 }
 
 export function EntryFields({ entry, units }: Props) {
-  const { pick, cls } = useUiLanguage()
+  const { pick } = useUiLanguage()
   const { kind, method, condition, pta, battery } = entry
-  // Values that the user must check himself, such as a note. The screen lists them with the lines that weren't read.
+  // Values that the form doesn't take over: a price for several phones, and further phones of a purchase.
   const isPriceForSeveral = kind === 'sale' && entry.price !== undefined && unitsInStock(units).length > 1
-  const unusedValues = [
-    (isTrade(kind) || entry.isUnclear) && entry.note,
-    isPriceForSeveral && `${pick('wa.f.price')}: ${formatMoney(entry.price!)}`,
+  const unreadTexts = [
+    ...entry.unknown,
+    ...(isPriceForSeveral ? [`${pick('wa.f.price')}: ${formatMoney(entry.price!)}`] : []),
     ...(kind === 'purchase' ? entry.imeis.slice(1) : []),
   ]
-  const unreadTexts = [...entry.unknown, ...unusedValues.flatMap((text) => text || [])]
   const { paid, udhaar } = calculatePaidAndUdhaar(entry)
   const formatAmountIf = (applies: boolean, amount?: number) =>
     applies && amount !== undefined && formatMoney(amount)
@@ -48,23 +47,18 @@ export function EntryFields({ entry, units }: Props) {
     ['wa.f.battery', battery !== undefined && `${battery}%`],
     ['wa.f.due', formatDate(entry.due)],
     ['wa.f.by', entry.by],
-    ['wa.f.note', !isTrade(kind) && entry.note],
+    ['wa.f.note', entry.note],
   ]
   return (
     <>
       <div className="card divide-y divide-line px-4 py-1 empty:hidden">
         {fields.map(([label, value]) => value && <KeyValueRow key={String(label)} k={label} v={value} />)}
       </div>
-      {unreadTexts.length > 0 &&
-        (entry.isUnclear || isPriceForSeveral ? (
-          <Notice title="wa.notRead">
-            <bdi className="block break-words">{unreadTexts.join(' · ')}</bdi>
-          </Notice>
-        ) : (
-          <p className={`break-words text-muted ${cls('sm')}`}>
-            {pick('wa.notRead')} <bdi>{unreadTexts.join(' · ')}</bdi>
-          </p>
-        ))}
+      {unreadTexts.length > 0 && (
+        <Notice title="wa.notRead">
+          <bdi className="block break-words">{unreadTexts.join(' · ')}</bdi>
+        </Notice>
+      )}
     </>
   )
 }

@@ -1,0 +1,171 @@
+import type { DeviceCondition, PtaStatus } from '../../../contract/stock/values.ts'
+import { findAmount, parseAmount } from '../../../contract/typed/amounts.ts'
+import { parseDay } from '../../../contract/typed/days.ts'
+import { findImeis } from '../../../contract/typed/imeis.ts'
+import { digitsOnly, isValidPhone, localDate, phoneForApi } from '../../foundation/format/index.ts'
+import { newPartyFromSearch } from '../../parties/newParty.ts'
+import type { Field } from './labels.ts'
+import type { EntryMethod, EntryValues } from './message.ts'
+
+/*
+ * Reads the value behind a label. A value is read completely or not at all, because a single word can reverse its meaning:
+ * "20,000" was paid, "20,000 kal" (tomorrow) wasn't.
+ */
+
+export interface Values extends Omit<EntryValues, 'imeis'> {
+  storage?: string
+  ram?: number
+}
+/** `undefined`: the value wasn't understood. */
+type Reading = { [Name in keyof Values]: Values[Name] | undefined } | undefined
+
+const omitUndefined = (values: NonNullable<Reading>) =>
+  Object.fromEntries(Object.entries(values).filter(([, value]) => value !== undefined)) as Values
+
+/** Returns the first value whose pattern matches. */
+const createDetector =
+  <Value extends string>(patterns: Record<Value, RegExp>) =>
+  (text: string) =>
+    (Object.keys(patterns) as Value[]).find((value) => patterns[value].test(text))
+
+const detectPaymentWord = createDetector<EntryMethod | 'udhaar'>({
+  udhaar: /^(udh?aa?r|credit|ادھار)$/i,
+  cheque: /^(cheque|check|چیک)$/i,
+  online:
+    /^((online|bank|jazz ?(cash)?|easy ?paisa|ibft|transfer|raast|sadapay|nayapay|آن ?لائن|بینک)( |$))+$/i,
+  cash: /^(cash|naqa?d|نقد)$/i,
+})
+
+const detectCondition = createDetector<DeviceCondition>({
+  open_box: /open ?box/i,
+  patched: /(?<!\bno )patch/i,
+  used: /(?<!\bnot )\bused?\b|purana|second|(like|as|almost) new/i,
+  box_pack: /box ?pack|\bsealed|\b(new|naya)(?=$|,| (non|pta|jv)\b)/i,
+})
+
+const detectPtaStatus = createDetector<Exclude<PtaStatus, 'unknown'>>({
+  non_pta: /\b(non?|not|bina|without)[ -]*pta|\bpta (non?|not|nahi)\b|\bnon$/i,
+  jv: /\bjv\b/i,
+  cpid: /\bcp ?-? ?id\b/i,
+  // "PTA pending" and "PTA patch" aren't approvals.
+  pta_approved: /\bpta( approved)?(?=$|,)/i,
+})
+
+/** "8/128" gives RAM and storage, "128 GB" only the storage. "10/10" is a grade for the phone's looks. */
+function readRamStorage(text: string): Pick<Values, 'ram' | 'storage'> {
+  const match = text.match(/\b(\d{1,2})\s*\/\s*(8|16|32|64|128|256|512|1024)\b/)
+  if (match) return { ram: Number(match[1]), storage: `${match[2]}GB` }
+  // In "12GB 256GB", the smaller size is the RAM.
+  const sizes = [...text.toUpperCase().matchAll(/(\d{2,4})\s*(GB|TB)\b/g)]
+  const [, size, unit] = sizes.sort((a, b) => Number(b[1]) - Number(a[1]))[0] ?? []
+  return size ? { storage: size + unit } : {}
+}
+
+/** What the name of a model says about the phone: "Samsung A54 8/256 used PTA". */
+export const readPhoneDetails = (model: string) =>
+  omitUndefined({
+    ...readRamStorage(model),
+    condition: detectCondition(model),
+    pta: detectPtaStatus(model),
+  })
+
+/** Reads an amount with a payment method, such as "20 hazar online". Either of them may be missing. */
+function parseMoney(value: string) {
+  const match = findAmount(value)
+  const words = match ? match.remainingText : value
+  const paymentWord = detectPaymentWord(words)
+  return words && !paymentWord ? undefined : { amount: match && Math.round(match.amount), paymentWord }
+}
+
+/** Dealers write 93 for 93,000. */
+const isClearAmount = (amount: number | undefined) => amount !== undefined && amount >= 1_000
+
+const createAmountReader =
+  (name: 'price' | 'cost' | 'amount', lendDir?: 'in' | 'out') =>
+  (value: string): Reading => {
+    const { amount, paymentWord } = parseMoney(value) ?? {}
+    // People fill in both lines of a len-den: "Diya: 5,000", "Liya: 0".
+    if (lendDir && amount === 0) return {}
+    return isClearAmount(amount) && paymentWord !== 'udhaar'
+      ? { [name]: amount, method: paymentWord, lendDir }
+      : undefined
+  }
+
+/** A name contains neither an amount nor a payment: "Ali (baqi kal)" (the rest tomorrow) isn't one. */
+const isName = (text: string) =>
+  /^[\p{L}\p{M} .,'&-]+$/u.test(text) && !text.split(' ').some((word) => detectPaymentWord(word))
+
+function readPerson(value: string): Reading {
+  const { name, phone, cnic, incompleteNumber } = newPartyFromSearch(value)
+  return incompleteNumber || (name && !isName(name)) ? undefined : { person: name, phone, cnic }
+}
+
+/** Reads the value of a field. `undefined`: it wasn't understood. */
+export function readValue(field: keyof typeof valueReaders, value: string): Values | undefined {
+  const reading = valueReaders[field](value)
+  return reading && omitUndefined(reading)
+}
+
+const valueReaders: Record<Exclude<Field, 'kind'>, (value: string) => Reading> = {
+  mobile(value) {
+    // Don't lose a price or a second phone on this line: "iPhone 12 93,000", "A15 x 5".
+    const hasMore = /\d{4}|\d,\d|\b\d+ ?(k|hazar|lakh)\b|[@&*]|\d\w* x ?\d/i.test(value)
+    return hasMore || (/pta/i.test(value) && !detectPtaStatus(value)) ? undefined : { mobile: value }
+  },
+  imeis: (value) =>
+    /\p{L}/u.test(value) || digitsOnly(value).length > findImeis(value).length * 17 ? undefined : {},
+  person: readPerson,
+  from: readPerson,
+  to: readPerson,
+  phone: (value) => (isValidPhone(value) ? { phone: phoneForApi(value) } : undefined),
+  cnic: (value) => (/^[\d -]+$/.test(value) ? { cnic: value.replaceAll(' ', '') } : undefined),
+  price: createAmountReader('price'),
+  cost: createAmountReader('cost'),
+  amount: createAmountReader('amount'),
+  diya: createAmountReader('amount', 'out'),
+  liya: createAmountReader('amount', 'in'),
+  asking(value) {
+    const asking = parseAmount(value)
+    return isClearAmount(asking) ? { asking } : undefined
+  },
+  udhaar(value) {
+    const udhaar = parseAmount(value)
+    return udhaar === 0 || isClearAmount(udhaar) ? { udhaar } : undefined
+  },
+  paid(value) {
+    const { amount, paymentWord } = parseMoney(value) ?? {}
+    if (paymentWord === 'udhaar') return amount === undefined ? { paid: 0 } : undefined
+    const isClear = amount === undefined ? paymentWord : amount === 0 || isClearAmount(amount)
+    return isClear ? { paid: amount, method: paymentWord } : undefined
+  },
+  method(value) {
+    const method = detectPaymentWord(value)
+    return method && method !== 'udhaar' ? { method } : undefined
+  },
+  condition(value) {
+    const condition = detectCondition(value)
+    return condition && { condition }
+  },
+  pta(value) {
+    const pta = detectPtaStatus(`pta ${value}`)
+    return pta && { pta }
+  },
+  battery(value) {
+    const battery = parseAmount(value.replace('%', ''), 0)
+    return battery === undefined ? undefined : { battery }
+  },
+  ram(value) {
+    const ram = parseAmount(value.replace(/gb$/i, ''), 0)
+    return ram === undefined ? undefined : { ram }
+  },
+  storage: (value) => ({
+    storage: readRamStorage(value).storage ?? (/^\d+$/.test(value) ? `${value}GB` : value),
+  }),
+  due(value) {
+    const due = parseDay(value)
+    // A day that is over is the date of the message, or a promise that the user must ask about.
+    return due && due > localDate() ? { due } : undefined
+  },
+  by: (value) => (isName(value) ? { by: value } : undefined),
+  note: (value) => ({ note: value }),
+}
