@@ -5,7 +5,6 @@ import { formatDate, formatMoney } from '../../foundation/format/index.ts'
 import { Badge, CardList, KeyValueRow, ListRow, Notice } from '../../foundation/kit/index.ts'
 import type { TextValue } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
-import { deviceStatusLabel } from '../../stock/units/labels.ts'
 import { calculatePaidAndUdhaar } from './formDrafts.ts'
 import { personLabel } from './KindChoice.tsx'
 import { isInStock, unitsInStock } from './lookups.ts'
@@ -94,13 +93,10 @@ export function EntryPhones({ entry, units }: Props) {
 
 function saleBadge(unit: Device | null) {
   if (unit && isInStock(unit)) return { text: 'wa.inStock', tone: 'ok' } as const
-  // The phone may belong to the shop but not be for sale, for example while it is being repaired.
-  return { text: unit ? deviceStatusLabel(unit) : 'wa.notFound', tone: 'bad' } as const
+  return { text: unit ? 'wa.notInStock' : 'wa.notFound', tone: 'bad' } as const
 }
 
-function purchaseBadge(unit: Device | null) {
-  if (!unit || !holdsItsNumber(unit.status)) return { text: 'wa.newToStock', tone: 'ok' } as const
-  // The shop already owns this phone, even if it is on amanat or at a lab.
-  const text = isInStock(unit) ? 'wa.alreadyIn' : (`stock.status.${unit.status}` as const)
-  return { text, tone: 'bad' } as const
-}
+const purchaseBadge = (unit: Device | null) =>
+  unit && holdsItsNumber(unit.status)
+    ? ({ text: 'wa.alreadyIn', tone: 'bad' } as const)
+    : ({ text: 'wa.newPhone', tone: 'ok' } as const)

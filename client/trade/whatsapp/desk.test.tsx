@@ -168,10 +168,9 @@ test('a len-den of which a line was not read asks who gave, each message anew', 
 })
 
 test.each([
-  ['sold', 'New to stock'],
-  ['returned_to_supplier', 'New to stock'],
-  ['in_stock', 'Already in the shop'],
-  ['in_repair', 'In repair'],
+  ['sold', 'New phone'],
+  ['returned_to_supplier', 'New phone'],
+  ['in_repair', 'Already in the shop'],
 ] as const)('of a purchase, a phone that is %s here reads "%s"', async (status, text) => {
   const imei1 = '356789104512346'
   mockServer({ 'GET /devices': [unit('a', { imei1, status })] })

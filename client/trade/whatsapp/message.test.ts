@@ -104,6 +104,8 @@ test.each<[string, EntryKind?]>([
   ['*SALE*\nMobile: A15 x 5'],
   ['*PURCHASE*\nMobile: iPhone 13 PTA pending'],
   ['*SALE*\nCustomer: Ali (baqi kal)'],
+  ['*SALE*\nCustomer: Ali baqi kal'],
+  ['*SALE*\nMobile: iPhone 13 udhaar'],
   ['*SALE*\nBy: easypaisa'],
   [`*SALE*\nIMEI: ${imei} 23000`],
   ['*SALE*\nPhone: 0300-1234567 / 0321-7654321'],

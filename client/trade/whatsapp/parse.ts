@@ -43,19 +43,16 @@ export function parseEntryMessage(text: string, chosenKind?: EntryKind): ParsedE
   const { paid, udhaar, ...stated } = mergeValues(consistentLines)
   const total = getAgreedAmount(kind, stated)
   // "Udhaar: 10,000" also says how much was paid.
-  const paidBesidesUdhaar =
-    total !== undefined && udhaar !== undefined ? Math.max(0, total - udhaar) : undefined
-  const paidAmount = paid ?? paidBesidesUdhaar ?? 0
-  const addsUp =
-    total === undefined || (udhaar === undefined ? paidAmount <= total : paidAmount + udhaar === total)
-  const readLines = addsUp
+  const isPaidKnown = paid !== undefined || total === undefined || udhaar === undefined
+  const paidAmount = isPaidKnown ? paid : Math.max(0, total - udhaar)
+  const readLines = addsUp(total, paidAmount, udhaar)
     ? consistentLines
     : rejectLines(consistentLines, ['price', 'cost', 'paid', 'udhaar'])
   const values = mergeValues(readLines)
   const unknown = readLines.flatMap(({ text, values }) => (values ? [] : text))
-  const isBorrowed = lines.some((line) => /liya|took|taken|لیا/i.test(line.text))
+  const isBorrowed = lines.some((line) => /\b(liya|took|taken)\b|لیا/i.test(line.text))
   return {
-    ...(paid === undefined && paidBesidesUdhaar !== undefined && { paid: paidBesidesUdhaar }),
+    ...(!isPaidKnown && { paid: paidAmount! }),
     ...(values.mobile && readPhoneDetails(values.mobile)),
     ...(kind === 'lending' && values.amount && !unknown.length && { lendDir: isBorrowed ? 'in' : 'out' }),
     ...values,
@@ -63,6 +60,11 @@ export function parseEntryMessage(text: string, chosenKind?: EntryKind): ParsedE
     imeis: [...new Set(lines.flatMap((line) => findImeis(line.text)))],
     unknown,
   }
+}
+
+function addsUp(total?: number, paid?: number, udhaar?: number) {
+  if (total === undefined || paid === undefined) return true
+  return udhaar === undefined ? paid <= total : paid + udhaar === total
 }
 
 /** Splits a text into lines, without WhatsApp's formatting marks and the empty fields of a blank form. */

@@ -4,7 +4,7 @@ import { parseDay } from '../../../contract/typed/days.ts'
 import { findImeis } from '../../../contract/typed/imeis.ts'
 import { digitsOnly, isValidPhone, localDate, phoneForApi } from '../../foundation/format/index.ts'
 import { newPartyFromSearch } from '../../parties/newParty.ts'
-import type { Field } from './labels.ts'
+import { type Field, fieldOfLabel } from './labels.ts'
 import type { EntryMethod, EntryValues } from './message.ts'
 
 /*
@@ -91,9 +91,13 @@ const createAmountReader =
       : undefined
   }
 
-/** A name contains neither an amount nor a payment: "Ali (baqi kal)" (the rest tomorrow) isn't one. */
-const isName = (text: string) =>
-  /^[\p{L}\p{M} .,'&-]+$/u.test(text) && !text.split(' ').some((word) => detectPaymentWord(word))
+/** "Ali baqi kal" (Ali, the rest tomorrow) says more than a name. */
+const mentionsPayment = (text: string) =>
+  text.split(' ').some((word) => {
+    const field = fieldOfLabel(word)
+    return field === 'paid' || field === 'udhaar' || detectPaymentWord(word)
+  })
+const isName = (text: string) => /^[\p{L}\p{M} .'&-]+$/u.test(text) && !mentionsPayment(text)
 
 function readPerson(value: string): Reading {
   const { name, phone, cnic, incompleteNumber } = newPartyFromSearch(value)
@@ -110,7 +114,8 @@ const valueReaders: Record<Exclude<Field, 'kind'>, (value: string) => Reading> =
   mobile(value) {
     // Don't lose a price or a second phone on this line: "iPhone 12 93,000", "A15 x 5".
     const hasMore = /\d{4}|\d,\d|\b\d+ ?(k|hazar|lakh)\b|[@&*]|\d\w* x ?\d/i.test(value)
-    return hasMore || (/pta/i.test(value) && !detectPtaStatus(value)) ? undefined : { mobile: value }
+    const isPtaUnclear = /pta/i.test(value) && !detectPtaStatus(value)
+    return hasMore || isPtaUnclear || mentionsPayment(value) ? undefined : { mobile: value }
   },
   imeis: (value) =>
     /\p{L}/u.test(value) || digitsOnly(value).length > findImeis(value).length * 17 ? undefined : {},
