@@ -71,7 +71,9 @@ function addsUp(total?: number, paid?: number, udhaar?: number) {
 const parseLines = (text: string): Line[] =>
   text
     // The star in "42500*2" isn't a formatting mark.
-    .replace(/(?<!\d ?)\*|\*(?! ?\d)|[\r_~`…\u200e\u200f\u202a-\u202e\u2066-\u2069]/g, '')
+    .replace(/\d ?\*(?= ?\d)|[\r*_~`…\u200e\u200f\u202a-\u202e\u2066-\u2069]/g, (match) =>
+      match.length > 1 ? match : '',
+    )
     .split('\n')
     .map((line) => parseLine(line.trim()))
     .filter(({ value }) => value)

@@ -36,12 +36,15 @@ const detectPaymentWord = createDetector<EntryMethod | 'udhaar'>({
   cash: /^(cash|naqa?d|نقد)$/i,
 })
 
-const detectCondition = createDetector<DeviceCondition>({
+const findCondition = createDetector<DeviceCondition>({
   open_box: /open ?box/i,
-  patched: /(?<!\bno )patch/i,
-  used: /(?<!\bnot )\bused?\b|purana|second|(like|as|almost) new/i,
+  patched: /patch/i,
+  used: /\bused?\b|purana|second|(like|as|almost) new/i,
   box_pack: /box ?pack|\bsealed|\b(new|naya)(?=$|,| (non|pta|jv)\b)/i,
 })
+
+/** "Not used" and "no patch" don't name a condition. */
+const detectCondition = (text: string) => findCondition(text.replace(/\bnot? \w+/gi, ''))
 
 const detectPtaStatus = createDetector<Exclude<PtaStatus, 'unknown'>>({
   non_pta: /\b(non?|not|bina|without)[ -]*pta|\bpta (non?|not|nahi)\b|\bnon$/i,
