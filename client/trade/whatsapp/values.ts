@@ -16,11 +16,13 @@ export interface Values extends Omit<EntryValues, 'imeis'> {
   storage?: string
   ram?: number
 }
-/** `undefined`: the value wasn't understood. */
+/** `undefined`, or only undefined values: the value wasn't understood. */
 type Reading = { [Name in keyof Values]: Values[Name] | undefined } | undefined
 
 const omitUndefined = (values: NonNullable<Reading>) =>
   Object.fromEntries(Object.entries(values).filter(([, value]) => value !== undefined)) as Values
+
+const hasKeys = (object: object) => Object.keys(object).length > 0
 
 /** Returns the first value whose pattern matches. */
 const createDetector =
@@ -51,7 +53,7 @@ const detectPtaStatus = createDetector<Exclude<PtaStatus, 'unknown'>>({
   jv: /\bjv\b/i,
   cpid: /\bcp ?-? ?id\b/i,
   // "PTA pending" and "PTA patch" aren't approvals.
-  pta_approved: /\bpta( approved)?(?=$|,)/i,
+  pta_approved: /\bpta( approved)?(?=$|,| used| \d+ ?gb)/i,
 })
 
 /** "8/128" gives RAM and storage, "128 GB" only the storage. "10/10" is a grade for the phone's looks. */
@@ -80,8 +82,8 @@ function parseMoney(value: string) {
   return words && !paymentWord ? undefined : { amount: match && Math.round(match.amount), paymentWord }
 }
 
-/** Dealers write 93 for 93,000. */
-const isClearAmount = (amount: number | undefined) => amount !== undefined && amount >= 1_000
+/** Leaves out unclear amounts: dealers write 93 for 93,000. */
+const clearAmount = (amount: number | undefined) => (amount && amount < 1_000 ? undefined : amount)
 
 const createAmountReader =
   (name: 'price' | 'cost' | 'amount', lendDir?: 'in' | 'out') =>
@@ -89,7 +91,7 @@ const createAmountReader =
     const { amount, paymentWord } = parseMoney(value) ?? {}
     // People fill in both lines of a len-den: "Diya: 5,000", "Liya: 0".
     if (lendDir && amount === 0) return {}
-    return isClearAmount(amount) && paymentWord !== 'udhaar'
+    return clearAmount(amount) && paymentWord !== 'udhaar'
       ? { [name]: amount, method: paymentWord, lendDir }
       : undefined
   }
@@ -110,7 +112,9 @@ function readPerson(value: string): Reading {
 /** Reads the value of a field. `undefined`: it wasn't understood. */
 export function readValue(field: keyof typeof valueReaders, value: string): Values | undefined {
   const reading = valueReaders[field](value)
-  return reading && omitUndefined(reading)
+  const values = reading && omitUndefined(reading)
+  // An empty reading is understood: the IMEIs of a line are collected elsewhere.
+  return values && (hasKeys(values) || !hasKeys(reading)) ? values : undefined
 }
 
 const valueReaders: Record<Exclude<Field, 'kind'>, (value: string) => Reading> = {
@@ -132,48 +136,29 @@ const valueReaders: Record<Exclude<Field, 'kind'>, (value: string) => Reading> =
   amount: createAmountReader('amount'),
   diya: createAmountReader('amount', 'out'),
   liya: createAmountReader('amount', 'in'),
-  asking(value) {
-    const asking = parseAmount(value)
-    return isClearAmount(asking) ? { asking } : undefined
-  },
-  udhaar(value) {
-    const udhaar = parseAmount(value)
-    return udhaar === 0 || isClearAmount(udhaar) ? { udhaar } : undefined
-  },
+  asking: (value) => ({ asking: clearAmount(parseAmount(value)) }),
+  udhaar: (value) => ({ udhaar: clearAmount(parseAmount(value)) }),
   paid(value) {
     const { amount, paymentWord } = parseMoney(value) ?? {}
     if (paymentWord === 'udhaar') return amount === undefined ? { paid: 0 } : undefined
-    const isClear = amount === undefined ? paymentWord : amount === 0 || isClearAmount(amount)
-    return isClear ? { paid: amount, method: paymentWord } : undefined
+    return amount === clearAmount(amount) ? { paid: amount, method: paymentWord } : undefined
   },
   method(value) {
     const method = detectPaymentWord(value)
-    return method && method !== 'udhaar' ? { method } : undefined
+    return { method: method === 'udhaar' ? undefined : method }
   },
-  condition(value) {
-    const condition = detectCondition(value)
-    return condition && { condition }
-  },
-  pta(value) {
-    const pta = detectPtaStatus(`pta ${value}`)
-    return pta && { pta }
-  },
-  battery(value) {
-    const battery = parseAmount(value.replace('%', ''), 0)
-    return battery === undefined ? undefined : { battery }
-  },
-  ram(value) {
-    const ram = parseAmount(value.replace(/gb$/i, ''), 0)
-    return ram === undefined ? undefined : { ram }
-  },
+  condition: (value) => ({ condition: detectCondition(value) }),
+  pta: (value) => ({ pta: detectPtaStatus(`pta ${value}`) }),
+  battery: (value) => ({ battery: parseAmount(value.replace('%', ''), 0) }),
+  ram: (value) => ({ ram: parseAmount(value.replace(/gb$/i, ''), 0) }),
   storage: (value) => ({
     storage: readRamStorage(value).storage ?? (/^\d+$/.test(value) ? `${value}GB` : value),
   }),
   due(value) {
     const due = parseDay(value)
     // A day that is over is the date of the message, or a promise that the user must ask about.
-    return due && due > localDate() ? { due } : undefined
+    return { due: due && due > localDate() ? due : undefined }
   },
-  by: (value) => (isName(value) ? { by: value } : undefined),
+  by: (value) => ({ by: isName(value) ? value : undefined }),
   note: (value) => ({ note: value }),
 }
