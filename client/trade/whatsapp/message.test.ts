@@ -29,10 +29,10 @@ test('a sale is written line by line, without what is empty', () => {
 
 // biome-ignore format: a table
 test.each<[EntryKind, EntryValues]>([
-  ['sale', { ...ali, mobile: 'iPhone 13', imeis: [imei, second], price: 150_000, paid: 40_000, method: 'online', udhaar: 110_000 }],
+  ['sale', { ...ali, mobile: 'Nokia 3310', imeis: [imei, second], price: 150_000, paid: 40_000, method: 'online', udhaar: 110_000 }],
   ['purchase', { ...ali, condition: 'open_box', pta: 'non_pta', battery: 88, cnic: '35202-1234567-1', cost: 9_000, asking: 9_500 }],
   ['received', { ...ali, amount: 5_000, method: 'cheque', note: 'for May - June' }],
-  ['paid', { ...ali, amount: 5_000 }],
+  ['paid', { person: 'Mobile Zone 2', by: 'Counter 1', amount: 5_000 }],
   ['lending', { ...ali, amount: 5_000, lendDir: 'in', due: '2027-04-01' }],
   ['lending', { ...ali, amount: 5_000, lendDir: 'out', note: 'took it home' }],
 ])('a written %s reads back the same', (kind, values) => {
@@ -101,10 +101,12 @@ test.each<[string, EntryKind?]>([
   ['*SALE*\nPaid: 30,000 kal dega'],
   ['*SALE*\nPaid: full'],
   ['*SALE*\nMobile: iPhone 12 93,000'],
+  ['*SALE*\nMobile: Itel A16 6500'],
   ['*SALE*\nMobile: A15 x 5'],
   ['*PURCHASE*\nMobile: iPhone 13 PTA pending'],
   ['*SALE*\nCustomer: Ali (baqi kal)'],
   ['*SALE*\nCustomer: Ali baqi kal'],
+  ['*SALE*\nCustomer: Ali (dost Kashif 0321 7654321)'],
   ['*SALE*\nMobile: iPhone 13 udhaar'],
   ['*SALE*\nBy: easypaisa'],
   [`*SALE*\nIMEI: ${imei} 23000`],

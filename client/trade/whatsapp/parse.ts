@@ -113,6 +113,9 @@ function findKind(lines: Line[]): EntryKind | null {
 /** `fields`: the fields of all lines. */
 function readLine({ field, value, heading }: Line, kind: EntryKind | null, fields: (Field | undefined)[]) {
   if (heading) return headings.some(([, pattern]) => value.replace(pattern, '') === '') ? {} : undefined
+  // Without a price, the number in "Itel A16 6500" may be it. "Nokia 3310" is a name.
+  const hasPrice = fields.includes('price') || fields.includes('cost')
+  if (field === 'mobile' && !hasPrice && /\d{4}/.test(value)) return
   const entryField = field && fieldInEntry(kind, field, fields)
   return entryField && entryField !== 'kind' ? readValue(entryField, value) : undefined
 }

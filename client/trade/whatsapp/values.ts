@@ -98,15 +98,16 @@ const createAmountReader =
 
 /** "Ali baqi kal" (Ali, the rest tomorrow) says more than a name. */
 const mentionsPayment = (text: string) =>
-  text.split(' ').some((word) => {
+  text.split(/[^\p{L}\p{M}]+/u).some((word) => {
     const field = fieldOfLabel(word)
     return field === 'paid' || field === 'udhaar' || detectPaymentWord(word)
   })
-const isName = (text: string) => /^[\p{L}\p{M} .'&-]+$/u.test(text) && !mentionsPayment(text)
 
 function readPerson(value: string): Reading {
   const { name, phone, cnic, incompleteNumber } = newPartyFromSearch(value)
-  return incompleteNumber || (name && !isName(name)) ? undefined : { person: name, phone, cnic }
+  // "Ali (dost Kashif 0321 7654321)" (Ali, friend of Kashif) names two people.
+  const isUnclear = incompleteNumber || /\d{4}|[(,/+]/.test(name ?? '') || mentionsPayment(name ?? '')
+  return isUnclear ? undefined : { person: name, phone, cnic }
 }
 
 /** Reads the value of a field. `undefined`: it wasn't understood. */
@@ -120,7 +121,7 @@ export function readValue(field: keyof typeof valueReaders, value: string): Valu
 const valueReaders: Record<Exclude<Field, 'kind'>, (value: string) => Reading> = {
   mobile(value) {
     // Don't lose a price or a second phone on this line: "iPhone 12 93,000", "A15 x 5".
-    const hasMore = /\d{4}|\d,\d|\b\d+ ?(k|hazar|lakh)\b|[@&*]|\d\w* x ?\d/i.test(value)
+    const hasMore = /\d{5}|\d,\d|\b\d+ ?(k|hazar|lakh)\b|[@&*]|\d\w* x ?\d/i.test(value)
     const isPtaUnclear = /pta/i.test(value) && !detectPtaStatus(value)
     return hasMore || isPtaUnclear || mentionsPayment(value) ? undefined : { mobile: value }
   },
@@ -159,6 +160,6 @@ const valueReaders: Record<Exclude<Field, 'kind'>, (value: string) => Reading> =
     // A day that is over is the date of the message, or a promise that the user must ask about.
     return { due: due && due > localDate() ? due : undefined }
   },
-  by: (value) => ({ by: isName(value) ? value : undefined }),
+  by: (value) => ({ by: mentionsPayment(value) ? undefined : value }),
   note: (value) => ({ note: value }),
 }
