@@ -46,13 +46,18 @@ export function EntryFields({ entry, units }: Props) {
     ['wa.f.battery', battery !== undefined && `${battery}%`],
     ['wa.f.due', formatDate(entry.due)],
     ['wa.f.by', entry.by],
-    ['wa.f.note', entry.note],
   ]
   return (
     <>
       <div className="card divide-y divide-line px-4 py-1 empty:hidden">
         {fields.map(([label, value]) => value && <KeyValueRow key={String(label)} k={label} v={value} />)}
       </div>
+      {/* A note can correct the other lines: "2,000 wapas diye" (gave 2,000 back). */}
+      {entry.note && (
+        <Notice title="wa.f.note">
+          <bdi className="block break-words">{entry.note}</bdi>
+        </Notice>
+      )}
       {unreadTexts.length > 0 && (
         <Notice title="wa.notRead">
           <bdi className="block break-words">{unreadTexts.join(' · ')}</bdi>

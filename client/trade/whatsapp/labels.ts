@@ -51,7 +51,7 @@ const fieldsByKind: Record<EntryKind, Field[]> = {
   purchase: [...commonFields, ...phoneFields, 'from', 'cost', 'asking', 'paid', 'udhaar'],
   received: [...commonFields, 'from', 'amount'],
   paid: [...commonFields, 'to', 'amount'],
-  lending: [...commonFields, 'from', 'to', 'amount', 'diya', 'liya', 'due'],
+  lending: [...commonFields, 'to', 'amount', 'diya', 'liya', 'due'],
 }
 
 /**

@@ -126,6 +126,7 @@ test.each<[string, EntryKind?]>([
   ['*SALE*\nSeller: Danish'],
   ['*SALE*\nCost: 80,000'],
   ['*PAYMENT RECEIVED*\nTotal: 85,000\nBaqi: 65,000'],
+  ['*LEN DEN*\nFrom: Ali'],
   ['*LEN DEN*\nWapsi: 15 jan'],
   ['*LEN DEN*\nWapsi: 27/12/2026'],
   // A second message

@@ -51,10 +51,12 @@ export function parseEntryMessage(text: string, chosenKind?: EntryKind): ParsedE
   const values = mergeValues(readLines)
   const unknown = readLines.flatMap(({ text, values }) => (values ? [] : text))
   const isBorrowed = lines.some((line) => /\b(liya|took|taken)\b|لیا/i.test(line.text))
+  // A note or an unread line may say who gave the money.
+  const isDirectionClear = !unknown.length && (isBorrowed || values.note === undefined)
   return {
     ...(!isPaidKnown && { paid: paidAmount! }),
     ...(values.mobile && readPhoneDetails(values.mobile)),
-    ...(kind === 'lending' && values.amount && !unknown.length && { lendDir: isBorrowed ? 'in' : 'out' }),
+    ...(kind === 'lending' && values.amount && isDirectionClear && { lendDir: isBorrowed ? 'in' : 'out' }),
     ...values,
     kind,
     imeis: [...new Set(lines.flatMap((line) => findImeis(line.text)))],
