@@ -40,23 +40,18 @@ export function parseEntryMessage(text: string, chosenKind?: EntryKind): ParsedE
     })),
   )
 
-  const { paid, udhaar, ...stated } = mergeValues(consistentLines)
+  const stated = mergeValues(consistentLines)
   const total = getAgreedAmount(kind, stated)
-  // "Udhaar: 10,000" also says how much was paid.
-  const isPaidKnown = paid !== undefined || total === undefined || udhaar === undefined
-  const paidAmount = isPaidKnown ? paid : Math.max(0, total - udhaar)
-  const readLines = addsUp(total, paidAmount, udhaar)
+  const paid = findPaidAmount(stated, total)
+  const readLines = addsUp(total, paid, stated.udhaar)
     ? consistentLines
     : rejectLines(consistentLines, ['price', 'cost', 'paid', 'udhaar'])
   const values = mergeValues(readLines)
   const unknown = readLines.flatMap(({ text, values }) => (values ? [] : text))
-  const isBorrowed = lines.some((line) => /\b(liya|took|taken)\b|لیا/i.test(line.text))
-  // A note or an unread line may say who gave the money.
-  const isDirectionClear = !unknown.length && (isBorrowed || values.note === undefined)
   return {
-    ...(!isPaidKnown && { paid: paidAmount! }),
+    ...(stated.paid === undefined && paid !== undefined && { paid }),
     ...(values.mobile && readPhoneDetails(values.mobile)),
-    ...(kind === 'lending' && values.amount && isDirectionClear && { lendDir: isBorrowed ? 'in' : 'out' }),
+    ...(kind === 'lending' && values.amount && !unknown.length && findDirection(lines, values)),
     ...values,
     kind,
     imeis: [...new Set(lines.flatMap((line) => findImeis(line.text)))],
@@ -64,9 +59,20 @@ export function parseEntryMessage(text: string, chosenKind?: EntryKind): ParsedE
   }
 }
 
+/** "Udhaar: 10,000" also says how much was paid. */
+const findPaidAmount = ({ paid, udhaar }: Values, total?: number) =>
+  paid ?? (total === undefined || udhaar === undefined ? undefined : Math.max(0, total - udhaar))
+
 function addsUp(total?: number, paid?: number, udhaar?: number) {
   if (total === undefined || paid === undefined) return true
   return udhaar === undefined ? paid <= total : paid + udhaar === total
+}
+
+/** Finds out whether the shop has lent or borrowed, if no label says it. */
+function findDirection(lines: Line[], { note }: Values): Pick<Values, 'lendDir'> {
+  if (lines.some(({ text }) => /\b(liya|took|taken)\b|لیا/i.test(text))) return { lendDir: 'in' }
+  // A note may say that the other person gave the money.
+  return note === undefined ? { lendDir: 'out' } : {}
 }
 
 /** Splits a text into lines, without WhatsApp's formatting marks and the empty fields of a blank form. */
