@@ -17,8 +17,7 @@ const numberPattern = String.raw`(?:\d[\d.,]*(?: \d{3}(?!\d))*|\.\d+)`
 const wordEndPattern = String.raw`(?![\p{L}\d])`
 // The currency can follow without a blank: "25000rs".
 const partPattern = String.raw`${numberPattern}(?: ?(?:${multiplierPattern})\.?)?(?:${wordEndPattern}|(?=(?:${currencyPattern})${wordEndPattern}))`
-/** Matches an amount inside a longer pattern. The text must be in lower case. */
-export const amountPattern = String.raw`(?:(?:${currencyPattern})\.? ?)?(${partPattern}(?: (?:and |aur |اور )?${partPattern})*)(?: ?(?:${currencyPattern})${wordEndPattern}\.?)?(?: ?/[-=])?`
+const amountPattern = String.raw`(?:(?:${currencyPattern})\.? ?)?(${partPattern}(?: (?:and |aur |اور )?${partPattern})*)(?: ?(?:${currencyPattern})${wordEndPattern}\.?)?(?: ?/[-=])?`
 const amountInText = new RegExp(String.raw`(^|[^\p{L}\d.,])${amountPattern}`, 'gu')
 /** Urdu words for a half more, a quarter more and a quarter less: "sarhe 5 hazar" is 5,500. */
 const fractionWords = 'sa+[rd]h[aeiy]+|sawa|pa?[ou]n[ae]y?|ساڑھے|سوا|پون[ےا]'

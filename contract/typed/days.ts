@@ -30,11 +30,8 @@ const weekdayPattern =
 /** Words that mark a number as a day of the month. */
 const dayMarker = /(\d)(?:st|nd|rd|th)\b|\b(?:ko|tak|tari[kq]h|tareekh|date)\b|(?:کو|تک|تاریخ)(?!\p{L})/gu
 
-/**
- * Parses a text that contains nothing but a day. If the text has no year or month, returns the first such day from `near.from`
- * on, or the last one until `near.until`.
- */
-export function parseDay(text: string, near: { from?: Day; until?: Day } = {}): Day | undefined {
+/** Parses a text that contains nothing but a day. If the text has no year or month, returns the last such day until `until`. */
+export function parseDay(text: string, { until }: { until?: Day } = {}): Day | undefined {
   const line = foldDigits(text.toLowerCase()).replace(/\p{Cf}/gu, '')
   const withoutMarkers = line.replace(weekdayPattern, ' ').replace(dayMarker, '$1 ')
   if (!/^[\s\d\p{L}/.,،-]+$/u.test(withoutMarkers)) return
@@ -48,22 +45,17 @@ export function parseDay(text: string, near: { from?: Day; until?: Day } = {}): 
   if (month === undefined && line.replace(weekdayPattern, ' ') === withoutMarkers) return
   const monthNumber = month === undefined ? undefined : (parseMonth(month) ?? Number(month))
   if (year) return toValidDay(Number(year.length === 2 ? `20${year}` : year), monthNumber!, Number(date))
-  return findNearestDay(Number(date), monthNumber, near)
+  return until && findLastDay(Number(date), monthNumber, until)
 }
 
 /** Finds the day when the text has no year. Without `month`, it can be in any month. */
-function findNearestDay(
-  date: number,
-  month: number | undefined,
-  { from, until }: { from?: Day; until?: Day },
-): Day | undefined {
-  const nearYear = Number((from ?? until)?.slice(0, 4))
-  if (!nearYear) return
+function findLastDay(date: number, month: number | undefined, until: Day): Day | undefined {
+  const lastYear = Number(until.slice(0, 4))
   const months = month === undefined ? [1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12] : [month]
-  const days = [nearYear - 1, nearYear, nearYear + 1].flatMap((year) =>
+  const days = [lastYear - 1, lastYear].flatMap((year) =>
     months.flatMap((candidateMonth) => toValidDay(year, candidateMonth, date) ?? []),
   )
-  return from ? days.find((day) => day >= from) : days.findLast((day) => day <= until!)
+  return days.findLast((day) => day <= until)
 }
 
 /** Returns undefined for days that don't exist, such as 30 February. */

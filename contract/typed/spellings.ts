@@ -71,19 +71,6 @@ export const daySpellings: [text: string, day: Day | undefined][] = [
   ['Feb 2027', undefined],
   ['agle hafte', undefined],
 ]
-/** Days without their year. The result is the next such day. */
-// biome-ignore format: a table
-export const nearDaySpellings: [text: string, day: Day | undefined][] = [
-  ['15th Feb', '2027-02-15'],
-  ['Feb 15', '2027-02-15'],
-  ['15 فروری', '2027-02-15'],
-  ['15 ko', '2027-01-15'],
-  ['30 tareekh tak', '2026-12-30'],
-  ['28/12', '2026-12-28'],
-  ['27/12', '2027-12-27'],
-  ['15', undefined],
-  ['15 din', undefined],
-]
 
 /** Phone numbers with their stored form. */
 // biome-ignore format: a table

@@ -3,13 +3,7 @@ import { findAmount, parseAmount } from './amounts.ts'
 import { parseDay } from './days.ts'
 import { findImeis } from './imeis.ts'
 import { phoneForApi } from './phones.ts'
-import {
-  amountSpellings,
-  countSpellings,
-  daySpellings,
-  nearDaySpellings,
-  phoneSpellings,
-} from './spellings.ts'
+import { amountSpellings, countSpellings, daySpellings, phoneSpellings } from './spellings.ts'
 
 test.each(amountSpellings)('the amount %s is %s', (text, rupees) => expect(parseAmount(text)).toBe(rupees))
 test.each(countSpellings)('the count %s is %s', (text, count) => expect(parseAmount(text, 0)).toBe(count))
@@ -17,18 +11,20 @@ test.each(phoneSpellings)('the number %s is stored as %s', (text, stored) =>
   expect(phoneForApi(text)).toBe(stored),
 )
 
-const today = '2026-12-28'
 test.each(daySpellings)('the day %s is %s', (text, day) => expect(parseDay(text)).toBe(day))
-test.each(nearDaySpellings)('without its year, the day %s is %s', (text, day) => {
-  expect(parseDay(text, { from: today })).toBe(day)
+test.each([
+  ['15th Feb', '2026-02-15'],
+  ['Feb 15', '2026-02-15'],
+  ['15 فروری', '2026-02-15'],
+  ['15 ko', '2026-12-15'],
+  ['30 tareekh tak', '2026-11-30'],
+  ['28/12', '2026-12-28'],
+  ['29 Dec', '2025-12-29'],
+  ['15', undefined],
+  ['15 din', undefined],
+])('without its year, %s is the last day of that name: %s', (text, day) => {
+  expect(parseDay(text, { until: '2026-12-28' })).toBe(day)
   expect(parseDay(text)).toBeUndefined()
-})
-test('of what is past, it is the last day of that name', () => {
-  expect(['28/12', '29 Dec', '15 ko'].map((text) => parseDay(text, { until: today }))).toEqual([
-    '2026-12-28',
-    '2025-12-29',
-    '2026-12-15',
-  ])
 })
 
 test.each([

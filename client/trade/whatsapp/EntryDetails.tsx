@@ -5,7 +5,6 @@ import { formatDate, formatMoney } from '../../foundation/format/index.ts'
 import { Badge, CardList, KeyValueRow, ListRow, Notice } from '../../foundation/kit/index.ts'
 import type { TextValue } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
-import { deviceStatusLabel } from '../../stock/units/labels.ts'
 import { calculatePaidAndUdhaar } from './formDrafts.ts'
 import { personLabel } from './KindChoice.tsx'
 import { isInStock, unitsInStock } from './lookups.ts'
@@ -18,16 +17,15 @@ interface Props {
 }
 
 export function EntryFields({ entry, units }: Props) {
-  const { pick, cls } = useUiLanguage()
+  const { pick } = useUiLanguage()
   const { kind, method, condition, pta, battery } = entry
-  // Values that the user must check himself, such as a note. The screen lists them with the lines that weren't read.
+  // Values that the form doesn't take over: a price for several phones, and further phones of a purchase.
   const isPriceForSeveral = kind === 'sale' && entry.price !== undefined && unitsInStock(units).length > 1
-  const unusedValues = [
-    (isTrade(kind) || entry.isUnclear) && entry.note,
-    isPriceForSeveral && `${pick('wa.f.price')}: ${formatMoney(entry.price!)}`,
+  const unreadTexts = [
+    ...entry.unknown,
+    ...(isPriceForSeveral ? [`${pick('wa.f.price')}: ${formatMoney(entry.price!)}`] : []),
     ...(kind === 'purchase' ? entry.imeis.slice(1) : []),
   ]
-  const unreadTexts = [...entry.unknown, ...unusedValues.flatMap((text) => text || [])]
   const { paid, udhaar } = calculatePaidAndUdhaar(entry)
   const formatAmountIf = (applies: boolean, amount?: number) =>
     applies && amount !== undefined && formatMoney(amount)
@@ -48,23 +46,23 @@ export function EntryFields({ entry, units }: Props) {
     ['wa.f.battery', battery !== undefined && `${battery}%`],
     ['wa.f.due', formatDate(entry.due)],
     ['wa.f.by', entry.by],
-    ['wa.f.note', !isTrade(kind) && entry.note],
   ]
   return (
     <>
       <div className="card divide-y divide-line px-4 py-1 empty:hidden">
         {fields.map(([label, value]) => value && <KeyValueRow key={String(label)} k={label} v={value} />)}
       </div>
-      {unreadTexts.length > 0 &&
-        (entry.isUnclear || isPriceForSeveral ? (
-          <Notice title="wa.notRead">
-            <bdi className="block break-words">{unreadTexts.join(' · ')}</bdi>
-          </Notice>
-        ) : (
-          <p className={`break-words text-muted ${cls('sm')}`}>
-            {pick('wa.notRead')} <bdi>{unreadTexts.join(' · ')}</bdi>
-          </p>
-        ))}
+      {/* A note can correct the other lines: "2,000 wapas diye" (gave 2,000 back). */}
+      {entry.note && (
+        <Notice title="wa.f.note">
+          <bdi className="block break-words">{entry.note}</bdi>
+        </Notice>
+      )}
+      {unreadTexts.length > 0 && (
+        <Notice title="wa.notRead">
+          <bdi className="block break-words">{unreadTexts.join(' · ')}</bdi>
+        </Notice>
+      )}
     </>
   )
 }
@@ -100,13 +98,10 @@ export function EntryPhones({ entry, units }: Props) {
 
 function saleBadge(unit: Device | null) {
   if (unit && isInStock(unit)) return { text: 'wa.inStock', tone: 'ok' } as const
-  // The phone may belong to the shop but not be for sale, for example while it is being repaired.
-  return { text: unit ? deviceStatusLabel(unit) : 'wa.notFound', tone: 'bad' } as const
+  return { text: unit ? 'wa.notInStock' : 'wa.notFound', tone: 'bad' } as const
 }
 
-function purchaseBadge(unit: Device | null) {
-  if (!unit || !holdsItsNumber(unit.status)) return { text: 'wa.newToStock', tone: 'ok' } as const
-  // The shop already owns this phone, even if it is on amanat or at a lab.
-  const text = isInStock(unit) ? 'wa.alreadyIn' : (`stock.status.${unit.status}` as const)
-  return { text, tone: 'bad' } as const
-}
+const purchaseBadge = (unit: Device | null) =>
+  unit && holdsItsNumber(unit.status)
+    ? ({ text: 'wa.alreadyIn', tone: 'bad' } as const)
+    : ({ text: 'wa.newPhone', tone: 'ok' } as const)

@@ -6,6 +6,7 @@ import { useTradeLines } from '../../foundation/connection/session.ts'
 import { Alert, ChipButton, Column, Columns, Section, Text, TextArea } from '../../foundation/kit/index.ts'
 import { decodeImageFile } from '../../foundation/scan/decode.ts'
 import { currentTranslator } from '../../foundation/text/translator.ts'
+import type { PaymentDraft } from '../../parties/payments/paymentDraft.ts'
 import { EntryFields, EntryPhones } from './EntryDetails.tsx'
 import { DirectionChoice, KindChoice } from './KindChoice.tsx'
 import { useNamedUnits } from './lookups.ts'
@@ -20,6 +21,7 @@ export function EntryReader() {
   const { mobiles } = useTradeLines()
   const [chosenKind, setChosenKind] = useState<EntryKind>()
   const [chosenDir, setChosenDir] = useState<EntryValues['lendDir']>()
+  const [chosenPayment, setChosenPayment] = useState<PaymentDraft['method']>()
   /** The message whose payment was saved. */
   const [savedText, setSavedText] = useState<string>()
   const photoInputRef = useRef<HTMLInputElement>(null)
@@ -32,7 +34,7 @@ export function EntryReader() {
   const parsed = parseEntryMessage(text, chosenKind)
   const entry = {
     ...parsed,
-    lendDir: parsed.lendDir ?? chosenDir,
+    lendDir: chosenDir ?? parsed.lendDir,
     imeis: [...new Set([...parsed.imeis, ...photoImeis])],
   }
   const units = useNamedUnits(entry.imeis)
@@ -42,6 +44,7 @@ export function EntryReader() {
     setText(newText)
     setChosenKind(undefined)
     setChosenDir(undefined)
+    setChosenPayment(undefined)
     setSavedText(undefined)
   }
   const clear = () => {
@@ -93,9 +96,9 @@ export function EntryReader() {
         <Column>
           <Section title="wa.whatEntry">
             <KindChoice value={entry.kind ?? undefined} onChange={setChosenKind} />
-            {entry.kind === 'lending' && !parsed.lendDir && (
+            {entry.kind === 'lending' && (
               <div data-part="lendDir">
-                <DirectionChoice value={chosenDir} onChange={setChosenDir} />
+                <DirectionChoice value={entry.lendDir} onChange={setChosenDir} />
               </div>
             )}
             {(!entry.kind || (entry.kind === 'lending' && !entry.lendDir)) && (
@@ -109,6 +112,8 @@ export function EntryReader() {
             key={`${entry.phone} ${entry.person}`}
             entry={entry}
             units={units}
+            chosenPayment={chosenPayment}
+            onChoosePayment={setChosenPayment}
             isSaved={savedText === text}
             onSaved={() => setSavedText(text)}
           />

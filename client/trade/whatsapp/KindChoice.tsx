@@ -1,5 +1,6 @@
 import { SegmentedChoice } from '../../foundation/kit/index.ts'
-import { type EntryKind, type EntryValues, entryKinds } from './message.ts'
+import type { PaymentDraft } from '../../parties/payments/paymentDraft.ts'
+import { type EntryKind, type EntryValues, entryKinds, entryMethods } from './message.ts'
 
 const options = entryKinds.map((value) => ({ value, text: `wa.kind.${value}` as const }))
 
@@ -17,6 +18,17 @@ export const DirectionChoice = (choice: {
   value: EntryValues['lendDir']
   onChange: (direction: 'in' | 'out') => void
 }) => <SegmentedChoice options={directions} {...choice} />
+
+const payments = [
+  ...entryMethods.map((value) => ({ value, text: `wa.method.${value}` as const })),
+  { value: 'udhaar', text: 'wa.f.udhaar' } as const,
+]
+
+/** Chooses how a bill was paid. */
+export const PaymentChoice = (choice: {
+  value: PaymentDraft['method'] | undefined
+  onChange: (method: PaymentDraft['method']) => void
+}) => <SegmentedChoice label="wa.f.method" options={payments} {...choice} />
 
 export const personLabel = (kind: EntryKind | null) =>
   kind === 'sale' ? 'wa.f.customer' : kind === 'purchase' ? 'wa.f.from' : 'wa.f.name'

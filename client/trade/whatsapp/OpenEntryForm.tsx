@@ -8,9 +8,10 @@ import { presetDrafts } from '../../foundation/drafts.ts'
 import { Alert, BottomSheet, Button, LoadingRows, Notice, Text } from '../../foundation/kit/index.ts'
 import { PartyPicker } from '../../parties/PartyPicker.tsx'
 import { PaymentForm } from '../../parties/payments/PaymentForm.tsx'
+import { newPaymentDraft, type PaymentDraft } from '../../parties/payments/paymentDraft.ts'
 import { findInCatalogue } from './catalogueMatch.ts'
-import { purchaseDrafts, saleDrafts } from './formDrafts.ts'
-import { personLabel } from './KindChoice.tsx'
+import { type BillPayment, findBillPayment, purchaseDrafts, saleDrafts } from './formDrafts.ts'
+import { PaymentChoice, personLabel } from './KindChoice.tsx'
 import { unitsInStock, useNamedParty } from './lookups.ts'
 import { isTrade } from './message.ts'
 import type { ParsedEntry } from './parse.ts'
@@ -18,13 +19,16 @@ import type { ParsedEntry } from './parse.ts'
 interface Props {
   entry: ParsedEntry
   units: (Device | null | undefined)[]
+  /** How a bill was paid, if the message doesn't say it for certain. */
+  chosenPayment: PaymentDraft['method'] | undefined
+  onChoosePayment: (method: PaymentDraft['method']) => void
   /** The payment of this message was saved. */
   isSaved: boolean
   onSaved: () => void
 }
 
 /** Shows the person of the entry, and opens the form for it. */
-export function OpenEntryForm({ entry, units, isSaved, onSaved }: Props) {
+export function OpenEntryForm({ entry, units, chosenPayment, onChoosePayment, isSaved, onSaved }: Props) {
   const { kind, person, phone } = entry
   const partyInMessage = useNamedParty(entry)
   // `null`: the user has removed the person who was found.
@@ -33,6 +37,8 @@ export function OpenEntryForm({ entry, units, isSaved, onSaved }: Props) {
   const party = pickedParty === undefined ? partyInMessage : latestPickedParty
   if (!kind) return null
   if (party === undefined) return <LoadingRows rows={1} />
+  const statedPayment = findBillPayment(entry, unitsInStock(units))
+  const payment = statedPayment ?? (chosenPayment && { payment: newPaymentDraft(chosenPayment) })
   return (
     <>
       {!party && (person || phone) && <Notice title="wa.unclearPerson" />}
@@ -44,8 +50,13 @@ export function OpenEntryForm({ entry, units, isSaved, onSaved }: Props) {
         onChange={setPickedParty}
       />
       {isSaved && <Alert kind="success" text="wa.saved" />}
-      {kind === 'sale' && <OpenSaleButton entry={entry} party={party} units={units} />}
-      {kind === 'purchase' && <OpenPurchaseButton entry={entry} party={party} />}
+      {isTrade(kind) && !statedPayment && (
+        <div data-part="payment">
+          <PaymentChoice value={chosenPayment} onChange={onChoosePayment} />
+        </div>
+      )}
+      {kind === 'sale' && <OpenSaleButton entry={entry} party={party} units={units} payment={payment} />}
+      {kind === 'purchase' && <OpenPurchaseButton entry={entry} party={party} payment={payment} />}
       {!isTrade(kind) && <OpenPaymentButton entry={entry} party={party} onSaved={onSaved} />}
     </>
   )
@@ -56,12 +67,17 @@ interface OpenProps {
   party: Party | null
 }
 
-function OpenSaleButton({ entry, party, units }: OpenProps & Pick<Props, 'units'>) {
+interface BillProps extends OpenProps {
+  /** `undefined`: the user must still choose. */
+  payment: BillPayment | undefined
+}
+
+function OpenSaleButton({ entry, party, units, payment }: BillProps & Pick<Props, 'units'>) {
   const navigate = useNavigate()
   const stockUnits = unitsInStock(units)
   const isSearching = units.includes(undefined)
   const openSaleForm = () => {
-    presetDrafts('sale.', saleDrafts(entry, stockUnits, party))
+    presetDrafts('sale.', saleDrafts(entry, stockUnits, party, payment!))
     navigate('/sale/new?step=2')
   }
   return (
@@ -69,18 +85,24 @@ function OpenSaleButton({ entry, party, units }: OpenProps & Pick<Props, 'units'
       {units.length > 0 && !stockUnits.length && !isSearching && (
         <Text text="wa.saleNeedsStock" size="sm" tone="muted" />
       )}
-      <Button full text="wa.openSale" disabled={!stockUnits.length || isSearching} onClick={openSaleForm} />
+      <Button
+        full
+        text="wa.openSale"
+        disabled={!stockUnits.length || isSearching}
+        missing={payment ? undefined : 'payment'}
+        onClick={openSaleForm}
+      />
     </>
   )
 }
 
-function OpenPurchaseButton({ entry, party }: OpenProps) {
+function OpenPurchaseButton({ entry, party, payment }: BillProps) {
   const navigate = useNavigate()
   const catalogueMutation = useMutation({ networkMode: 'always', mutationFn: findInCatalogue })
   const openPurchaseForm = (seller: Party) =>
     catalogueMutation.mutate(entry, {
       onSuccess(catalogueFields) {
-        presetDrafts('purchase.', purchaseDrafts(entry, seller, catalogueFields))
+        presetDrafts('purchase.', purchaseDrafts(entry, seller, catalogueFields, payment!))
         navigate('/purchase/new?step=2')
       },
     })
@@ -90,7 +112,7 @@ function OpenPurchaseButton({ entry, party }: OpenProps) {
       <Button
         full
         text="wa.openPurchase"
-        missing={party ? undefined : personLabel(entry.kind!)}
+        missing={!party ? personLabel(entry.kind!) : payment ? undefined : 'payment'}
         loading={catalogueMutation.isPending}
         onClick={() => openPurchaseForm(party!)}
       />

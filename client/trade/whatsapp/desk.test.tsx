@@ -1,6 +1,7 @@
 import { screen, waitFor, within } from '@testing-library/react'
 import { expect, test } from 'vitest'
 import { Device } from '../../../contract/stock/devices.ts'
+import { newPaymentDraft } from '../../parties/payments/paymentDraft.ts'
 import { aRecord } from '../../testing/blank.ts'
 import { aParty } from '../../testing/records.ts'
 import { isDisabled, openScreen, tap, typeText } from '../../testing/screen.tsx'
@@ -12,26 +13,23 @@ import { WhatsAppPage } from './WhatsAppPage.tsx'
 
 const unit = (id: string, more: Partial<Device> = {}) =>
   aRecord(Device, { id, status: 'in_stock', asking_price: 45_000, ...more })
-const sale = parseEntryMessage('*SALE*\nPrice: 50,000\nPaid: 20,000 online')
+const sale = parseEntryMessage('*SALE*\nPrice: 50,000')
+const payment = newPaymentDraft()
 
 test.each([
   ['one in stock takes the price', [unit('a'), unit('b', { status: 'sold' }), null], ['50000']],
   ['both IMEIs of one phone are one line', [unit('a'), unit('a')], ['50000']],
   ['two keep their asking prices', [unit('a'), unit('b', { status: 'faulty' })], ['45000', '45000']],
 ])('of the phones of a sale, %s', (_, units, prices) => {
-  const drafts = saleDrafts(sale, unitsInStock(units), null)
-  expect(drafts.lines?.map(({ price }) => price)).toEqual(prices)
-  expect(drafts).toMatchObject({
-    payment: { method: 'udhaar' },
-    paidNow: '20000',
-    partPay: { method: 'online' },
-  })
+  const { lines } = saleDrafts(sale, unitsInStock(units), null, { payment })
+  expect(lines?.map(({ price }) => price)).toEqual(prices)
 })
 
-test("a purchase is a dealer's only from a dealer, and paid in full unless it says otherwise", () => {
+test("a purchase is a dealer's only from a dealer", () => {
   const entry = parseEntryMessage('*PURCHASE*\nCost: 30k')
-  const from = (...kinds: ('customer' | 'supplier')[]) => purchaseDrafts(entry, aParty({ kinds }), {})
-  expect(from('customer', 'supplier')).toMatchObject({ kind: 'supplier', payment: { method: 'cash' } })
+  const from = (...kinds: ('customer' | 'supplier')[]) =>
+    purchaseDrafts(entry, aParty({ kinds }), {}, { payment })
+  expect(from('customer', 'supplier')).toMatchObject({ kind: 'supplier' })
   expect(from('customer')).toMatchObject({ kind: 'walk_in', editing: { cost: '30000', condition: 'used' } })
 })
 
@@ -81,6 +79,7 @@ test.each([
   ['his name in Urdu', 'سہیل بٹ', 'Sohail Butt'],
   ['what only friends call him', 'Sohail bhai', 'Sohail Butt'],
   ['the name of his brother, who shares it', 'Sohaib Butt', undefined],
+  ['the name of somebody who is not saved', 'Waleed', undefined],
 ])('a number with %s', async (_, name, meant) => {
   const [owner, brother] = [aParty({ name: 'Sohail Butt' }), aParty({ id: 'b', name: 'Sohaib Butt' })]
   mockServer({ 'GET /parties/by-phone/:phone': owner, 'GET /parties': [brother] })
@@ -125,37 +124,40 @@ test.each([
   },
 )
 
-test.each([
-  ['Shukriya', false],
-  ['Vivo Y21 869247060123456', true],
-  ['Box pack 10/10', false],
-  ['kaam 1/1/2026 ka', true],
-  ['PTA: patch', true],
-  ['Eid ke baad', true],
-])('of what was not read, %j is marked: %s', async (line, isMarked) => {
-  mockServer({})
+test('"Hamza bhai" is Hamza', async () => {
+  mockServer({
+    'GET /parties': ({ query }: MockRequest) => (query.q === 'Hamza' ? [aParty({ name: 'Hamza' })] : []),
+  })
   await openScreen(<WhatsAppPage />)
-  typeText(screen.getAllByRole('textbox')[0]!, `*SALE*\n${line}`)
-  const told = screen.getByText(line, { selector: 'bdi' })
-  expect(told.closest('.text-muted') === null).toBe(isMarked)
+  typeText(screen.getAllByRole('textbox')[0]!, '*PAYMENT RECEIVED*\nName: Hamza bhai')
+  await screen.findByRole('button', { name: 'Change' })
 })
 
-test('the note of a payment is marked if it may contradict the amount', async () => {
-  mockServer({})
+test('the user chooses how a bill was paid if a line was not read, for each message anew', async () => {
+  const imei1 = '356938035643809'
+  mockServer({ 'GET /devices': [unit('a', { imei1 })] })
   await openScreen(<WhatsAppPage />)
-  const paste = (note: string) =>
-    typeText(screen.getAllByRole('textbox')[0]!, `*PAYMENT RECEIVED*\nAmount: 5,000\nNote: ${note}`)
-  paste('May ki qist')
-  expect(screen.queryByText('Not read:')).toBeNull()
-  paste('2,000 wapis kiye')
-  screen.getByText('Not read:')
+  const paste = (line: string) =>
+    typeText(screen.getAllByRole('textbox')[0]!, `*SALE*\nIMEI: ${imei1}\nPrice: 50,000\n${line}`)
+  const button = () => screen.findByRole('button', { name: 'Open the sale, filled' })
+  paste('abhi nahi diye')
+  await screen.findByText('In stock')
+  screen.getByText('abhi nahi diye', { selector: 'bdi' })
+  expect(isDisabled(await button())).toBe(true)
+  await tap(screen.getByRole('button', { name: 'On udhaar' }))
+  expect(isDisabled(await button())).toBe(false)
+  paste('kal dega')
+  expect(isDisabled(await button())).toBe(true)
+  paste('Paid: 50,000')
+  expect(isDisabled(await button())).toBe(false)
+  expect(screen.queryByRole('button', { name: 'On udhaar' })).toBeNull()
 })
 
-test('a len-den that does not say who gave is asked about, each message anew', async () => {
+test('a len-den of which a line was not read asks who gave, each message anew', async () => {
   mockServer({ 'GET /parties': [aParty()], 'GET /parties/:id': aParty() })
   await openScreen(<WhatsAppPage />)
   const paste = (amount: string) =>
-    typeText(screen.getAllByRole('textbox')[0]!, `*LEN DEN*\nName: Ali\nAmount: ${amount}`)
+    typeText(screen.getAllByRole('textbox')[0]!, `*LEN DEN*\nName: Ali\nAmount: ${amount}\nAli ne diye`)
   const button = () => screen.findByRole('button', { name: 'Enter the len-den' })
   paste('5,000')
   expect(isDisabled(await button())).toBe(true)
@@ -166,10 +168,9 @@ test('a len-den that does not say who gave is asked about, each message anew', a
 })
 
 test.each([
-  ['sold', 'New to stock'],
-  ['returned_to_supplier', 'New to stock'],
-  ['in_stock', 'Already in the shop'],
-  ['in_repair', 'In repair'],
+  ['sold', 'New phone'],
+  ['returned_to_supplier', 'New phone'],
+  ['in_repair', 'Already in the shop'],
 ] as const)('of a purchase, a phone that is %s here reads "%s"', async (status, text) => {
   const imei1 = '356789104512346'
   mockServer({ 'GET /devices': [unit('a', { imei1, status })] })

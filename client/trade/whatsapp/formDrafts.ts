@@ -9,42 +9,52 @@ import type { ParsedEntry } from './parse.ts'
 
 /* Turns a message into drafts for the form that opens. Nothing is saved until the user saves that form. */
 
-/** Returns what was paid and what is left as udhaar. If the message says nothing about the payment, everything was paid. */
+/** Returns what was paid for the phone, and what is left as udhaar. */
 export function calculatePaidAndUdhaar(entry: ParsedEntry) {
   const agreedAmount = getAgreedAmount(entry.kind, entry)
-  const paid = entry.paid ?? agreedAmount
+  // If the message says nothing about the payment, everything was paid. But a note or an unread line may say something else.
+  const isSilent = !entry.unknown.length && entry.note === undefined && entry.udhaar === undefined
+  const paid = entry.paid ?? (isSilent ? agreedAmount : undefined)
   return { paid, udhaar: calculateUnpaid(agreedAmount, paid) }
 }
 
-/** Returns the drafts for the payment. If only a part was paid, the rest is udhaar. */
-function paymentDrafts({ paid, method, due = '' }: ParsedEntry, total: number | undefined) {
-  const paymentDraft = newPaymentDraft(method)
-  return paid === undefined || paid === total
-    ? { payment: paymentDraft }
-    : { payment: newPaymentDraft('udhaar'), paidNow: String(paid), partPay: paymentDraft, dueDate: due }
+export type BillPayment = Pick<SaleDraft, 'payment'> & Partial<Pick<SaleDraft, 'paidNow' | 'partPay'>>
+
+/** Returns how the bill was paid. `undefined`: the message leaves it open, so the user chooses. */
+export function findBillPayment(entry: ParsedEntry, units: Device[]): BillPayment | undefined {
+  const { paid, udhaar } = calculatePaidAndUdhaar(entry)
+  const payment = newPaymentDraft(entry.method)
+  if (paid === 0 || udhaar)
+    return { payment: newPaymentDraft('udhaar'), paidNow: String(paid), partPay: payment }
+  // A note or an unread line may say that the money is still to come.
+  const isCertain = !entry.unknown.length && entry.note === undefined && !entry.udhaar
+  const total = entry.kind === 'sale' ? getPriceOfUnit(entry, units) : entry.cost
+  return isCertain && paid === total ? { payment } : undefined
 }
 
-/**
- * Returns the values with which the sale form opens. For several phones, these are their asking prices, because the message
- * contains only one price.
- */
+/** The message contains only one price, so several phones keep their asking prices. */
+const getPriceOfUnit = ({ price }: ParsedEntry, units: Device[]) => (units.length === 1 ? price : undefined)
+
+/** Returns the values with which the sale form opens. */
 export function saleDrafts(
   entry: ParsedEntry,
   units: Device[],
   party: Party | null,
+  payment: BillPayment,
 ): Partial<SaleDraft> & { step: number } {
-  const price = units.length === 1 ? entry.price : undefined
+  const price = getPriceOfUnit(entry, units)
   const lines = units.map((unit) => ({
     ...saleLineOf(unit),
     ...(price !== undefined && { price: String(price) }),
   }))
-  return { lines, party, walkIn: false, step: 1, ...paymentDrafts(entry, price) }
+  return { lines, party, walkIn: false, step: 1, ...payment }
 }
 
 export function purchaseDrafts(
   entry: ParsedEntry,
   party: Party,
   catalogueFields: Partial<DeviceFormLine>,
+  payment: BillPayment,
 ): Partial<PurchaseDraft> {
   const kind = party.kinds.includes('supplier') ? 'supplier' : 'walk_in'
   const emptyLine = blankDeviceLine(entry.imeis[0], kind)
@@ -58,12 +68,5 @@ export function purchaseDrafts(
     cost: String(entry.cost ?? ''),
     asking_price: String(entry.asking ?? ''),
   }
-  return {
-    kind,
-    chosen: true,
-    party,
-    step: 1,
-    editing,
-    ...paymentDrafts(entry, entry.imeis.length > 1 ? undefined : entry.cost),
-  }
+  return { kind, chosen: true, party, step: 1, editing, ...payment }
 }

@@ -1,75 +1,70 @@
-import type { EntryKind } from './message.ts'
+import { type EntryKind, isTrade } from './message.ts'
 
-/*
- * The labels in WhatsApp messages, and the field that each label fills. For some labels, the field depends on the kind of entry.
- */
+/* The labels in WhatsApp messages, and the field that each label fills. */
 
-/** All labels except those of payments, in the form that `normaliseKey` returns. */
+/** The labels in the form that `normaliseKey` returns. */
 const labelsByField = {
-  mobile: 'mobile model set device handset mobilemodel phonemodel phonename mob موبائل ماڈل',
-  imeis: 'imei imei1 imei2 imeino imeinumber imeis آئیایمایآئی',
-  person:
-    'customer cust gahak gahk grahak name fullname naam party person banda dealer dealername supplier client گاہک کسٹمر نام ڈیلر',
-  from: 'from seller bechnewala boughtfrom purchasefrom receivedfrom',
-  to: 'to buyer boughtby purchasedby purchaseby kharidar khareedar soldto saleto paidto givento خریدار',
-  phone:
-    'phone phoneno phonenumber number no mobileno mobilenumber cell contact fon whatsapp ph contactno contactnumber sellerno نمبر فون موبائلنمبر',
+  kind: 'type kind entry qisam',
+  mobile: 'mobile model set device handset mobilemodel phonemodel موبائل ماڈل',
+  imeis: 'imei imei1 imei2 imeino imeinumber imeis',
+  person: 'customer gahak gahk grahak name naam party person banda dealer supplier گاہک نام ڈیلر',
+  /** The other person if the shop receives something, such as the seller of a phone. */
+  from: 'from seller bechnewala',
+  /** The other person if the shop gives something. */
+  to: 'to buyer kharidar khareedar',
+  phone: 'phone phoneno number no mobileno mobilenumber cell contact fon whatsapp نمبر فون',
   cnic: 'cnic idcard id shanakhti nic شناختی',
-  price: 'price rate qeemat qimat keemat sale final finalprice mobileprice قیمت',
-  total: 'total totalprice totalamount totalbill netamount bill ٹوٹل کلقیمت',
-  cost: 'cost costprice purchaseprice purchaseamount khareed kharid buyprice purchase خرید قیمتخرید',
-  salePrice: 'saleprice saleamount sellprice sellingprice قیمتفروخت',
-  asking: 'asking askingprice bechna farokht demand',
-  amount: 'amount raqam rakam rupay rupees rs paise رقم',
+  price: 'price rate qeemat qimat keemat sale bill total قیمت',
+  paid: 'paid paidnow diye advance jama cash adaigi payment وصول ادا',
+  udhaar: 'udhaar udhar baqi baki remaining balance credit ادھار باقی',
+  cost: 'cost costprice purchaseprice khareed kharid buyprice purchase خرید',
+  asking: 'asking askingprice saleprice sellprice bechna farokht',
   condition: 'condition halat haalat حالت',
   pta: 'pta ptastatus',
   battery: 'battery bh batteryhealth bat بیٹری',
   storage: 'storage memory rom gb space',
   ram: 'ram',
-  due: 'wapsi returndate due duedate واپسی',
-  date: 'date tareekh saledate purchasedate billdate تاریخ',
-  by: 'by staff salesman bheja entryby soldby سیلزمین',
+  amount: 'amount raqam rakam rupay rupees rs رقم',
+  diya: 'diya gave given dia دیا',
+  liya: 'liya liye took taken lia لیا',
+  method: 'method via mode tareeqa tariqa zariya paymentmethod طریقہ',
+  due: 'wapsi returndate due duedate date tareekh واپسی',
+  by: 'by staff salesman bheja entryby سیلزمین',
   note: 'note notes remarks detail details nota نوٹ',
 }
-/**
- * The fields that can be read from a WhatsApp message. `sent` is the date that WhatsApp adds to each message when several are
- * copied.
- */
-export type Field = keyof typeof labelsByField | 'sent'
+export type Field = keyof typeof labelsByField
 
 const fieldByLabel = new Map(
-  Object.entries(labelsByField).flatMap(([field, keys]) =>
-    keys.split(' ').map((key) => [key, field as Field]),
+  Object.entries(labelsByField).flatMap(([field, labels]) =>
+    labels.split(' ').map((label) => [label, field as Field]),
   ),
 )
 
-const removableWords = /^(?:customer|کسٹمر|گاہک)(?:کا)?|(?:کا)?(?:name|نام)$/
-/** Returns the field of a label. "Mobile name" means the same as "Mobile", and "Customer phone" the same as "Phone". */
-export function fieldOfLabel(label: string) {
-  const key = normaliseKey(label)
-  return fieldByLabel.get(key) ?? fieldByLabel.get(key.replace(removableWords, ''))
-}
-
 /** Keeps only letters and digits: "Phone No." becomes "phoneno". */
-export const normaliseKey = (text: string) => text.toLowerCase().replace(/[^a-z0-9\u0600-\u06ff]/g, '')
+const normaliseKey = (text: string) => text.toLowerCase().replace(/[^a-z0-9\u0600-\u06ff]/g, '')
+export const fieldOfLabel = (label: string) => fieldByLabel.get(normaliseKey(label))
 
-/** Only a purchase has a cost and an asking price. */
-const nonPurchaseFields = { total: 'price', salePrice: null, cost: null, asking: null } as const
-/** Labels whose field depends on the kind of entry. `null`: an entry of this kind has no such field. */
-const fieldsByKind: Record<EntryKind | 'unknown', FieldsOfKind> = {
-  sale: { ...nonPurchaseFields, from: 'by', to: 'person', salePrice: 'price', amount: 'price' },
-  purchase: { from: 'person', to: 'by', total: 'cost', price: 'cost', amount: 'cost', salePrice: 'asking' },
-  received: { ...nonPurchaseFields, from: 'person', to: 'by' },
-  paid: { ...nonPurchaseFields, from: 'by', to: 'person' },
-  lending: { ...nonPurchaseFields, from: 'person', to: 'person', mobile: null, imeis: null },
-  unknown: { from: 'person', to: 'person', total: 'price', salePrice: 'asking' },
+const commonFields: Field[] = ['kind', 'person', 'phone', 'cnic', 'method', 'by', 'note']
+const phoneFields: Field[] = ['mobile', 'imeis', 'condition', 'pta', 'battery', 'storage', 'ram']
+const fieldsByKind: Record<EntryKind, Field[]> = {
+  sale: [...commonFields, ...phoneFields, 'to', 'price', 'paid', 'udhaar'],
+  purchase: [...commonFields, ...phoneFields, 'from', 'cost', 'asking', 'paid', 'udhaar'],
+  received: [...commonFields, 'from', 'amount'],
+  paid: [...commonFields, 'to', 'amount'],
+  lending: [...commonFields, 'to', 'amount', 'diya', 'liya', 'due'],
 }
 
-type KindDependentField = 'from' | 'to' | 'total' | 'salePrice'
-export type EntryField = Exclude<Field, KindDependentField>
-type FieldsOfKind = Partial<Record<Field, EntryField | null>> & Record<KindDependentField, EntryField | null>
-
-export function fieldInEntry(kind: EntryKind | null, field: Field): EntryField | null {
-  const mappedField = fieldsByKind[kind ?? 'unknown'][field]
-  return mappedField === undefined ? (field as EntryField) : mappedField
+/**
+ * Returns the field that a label fills in an entry of this kind: in a purchase, the price is the cost. `undefined`: such an entry
+ * doesn't have this field. `allFields`: the fields of all labels in the message.
+ */
+export function fieldInEntry(kind: EntryKind | null, field: Field, allFields: (Field | undefined)[]) {
+  if (!kind || fieldsByKind[kind].includes(field)) return field
+  if (kind === 'purchase') return field === 'price' && !allFields.includes('cost') ? 'cost' : undefined
+  // "Total: 85,000" next to "Paid" or "Baqi" (remaining) isn't the amount of the payment.
+  const replacements: Field[] = allFields.includes('udhaar')
+    ? ['amount', 'paid']
+    : ['amount', 'paid', 'price']
+  const source = replacements.find((replacement) => allFields.includes(replacement))
+  return !isTrade(kind) && field === source ? 'amount' : undefined
 }

@@ -28,14 +28,16 @@ export function useNamedParty({ phone, person }: ParsedEntry): Party | null | un
 
 async function findParty(phone?: string, name?: string) {
   const phoneOwner = (phone && (await apiGet(`/api/v1/parties/by-phone/${phone}`).catch(returnNull))) || null
-  if (!name || (phoneOwner && (soundsLike(phoneOwner, name) || matchesName(phoneOwner, name))))
-    return phoneOwner
-  const matches =
-    (await apiGet(`/api/v1/parties${queryString({ q: name.slice(0, 60) })}`).catch(returnNull)) ?? []
-  if (!phoneOwner) return findOnlyMatch(matches, name, phone)
-  // If the phone number belongs to one party and the name to another, return nobody, so that the user chooses. Brothers, for
-  // example, may share a number.
-  return matches.some((party) => soundsLike(party, name)) ? null : phoneOwner
+  if (!name) return phoneOwner
+  // "Hamza bhai" (brother Hamza) is saved as Hamza.
+  const plainName = name.replace(/ (bhai|sahib|saab|بھائی|صاحب)$/i, '')
+  const isNamed = (party: Party) =>
+    [name, plainName].some((spelling) => soundsLike(party, spelling) || matchesName(party, spelling))
+  // If the number belongs to somebody else than the name, the user chooses.
+  if (phoneOwner) return isNamed(phoneOwner) ? phoneOwner : null
+  const people =
+    (await apiGet(`/api/v1/parties${queryString({ q: plainName.slice(0, 60) })}`).catch(returnNull)) ?? []
+  return findOnlyMatch(people, people.some((party) => soundsLike(party, name)) ? name : plainName, phone)
 }
 
 /** Finds a person by name. Returns `null` in case of doubt, so that the money isn't booked on the wrong khata. */

@@ -1,172 +1,147 @@
 import { findImeis } from '../../../contract/typed/imeis.ts'
 import { isValidPhone } from '../../foundation/format/index.ts'
-import { type Facts, readFacts } from './facts.ts'
-import { detectEntryKind } from './kinds.ts'
-import type { Field } from './labels.ts'
-import { type Line, parseLines } from './lines.ts'
-import { calculateUnpaid, type EntryKind, type EntryValues, getAgreedAmount, isTrade } from './message.ts'
-import { mayChangeEntry } from './warnings.ts'
-import { has, hasOnly, isAboutMoney, parseWords, type Word } from './words.ts'
+import { type Field, fieldInEntry, fieldOfLabel } from './labels.ts'
+import { type EntryKind, getAgreedAmount, isTrade } from './message.ts'
+import { readPhoneDetails, readValue, type Values } from './values.ts'
 
-export interface ParsedEntry extends EntryValues {
+export interface ParsedEntry extends Values {
   kind: EntryKind | null
   imeis: string[]
-  /** The lines of the message that weren't understood, and those whose day the user must enter himself. */
+  /** The lines that weren't read. */
   unknown: string[]
-  /**
-   * True if the note, or a line that wasn't understood, may change the person, the amount or the direction of the entry. The
-   * screen then shows a warning (`warnings.ts`).
-   */
-  isUnclear?: true
-  storage?: string
-  ram?: number
 }
 
-/**
- * Reads a message. `chosenKind`: the kind of entry, if the user has chosen it. If two lines contradict each other, the first one
- * counts.
- */
+interface Line {
+  text: string
+  /** The field that the line's label names. `undefined`: the line has no known label. */
+  field?: Field
+  value: string
+  /** The kind of entry that the line announces, such as "*SALE*". */
+  heading?: EntryKind | undefined
+}
+/** `values`: what the line says. `undefined`: it wasn't read. */
+interface ReadLine {
+  text: string
+  values: Values | undefined
+}
+
+/** Reads a message of labelled lines. `chosenKind`: the kind of entry, if the user has chosen it. */
 export function parseEntryMessage(text: string, chosenKind?: EntryKind): ParsedEntry {
   const allLines = parseLines(text)
-  const nextMessageIndex = allLines.findIndex((line, index) =>
-    startsNextMessage(line, allLines.slice(0, index)),
-  )
-  const lines = nextMessageIndex < 0 ? allLines : allLines.slice(0, nextMessageIndex)
+  // People sometimes copy several messages together. Only the first one is read.
+  const [, nextHeading] = allLines.filter(({ heading }) => heading)
+  const lines = nextHeading ? allLines.slice(0, allLines.indexOf(nextHeading)) : allLines
   const kind = chosenKind ?? findKind(lines)
-  const linesWithFacts = allLines.map((line, index) => ({
-    ...line,
-    facts: index < lines.length && !isOtherPersonsNumber(lines, index) ? readFacts(line, kind) : undefined,
-  }))
-  const statedFacts: Facts = Object.assign(
-    {},
-    ...linesWithFacts.map(({ facts = {} }) => omitUndefined(facts)).reverse(),
-  )
-  const findUnreadLines = (entry: Facts) =>
-    linesWithFacts.filter(({ facts }) => !facts || !matchesEntry(facts, entry))
-  // A note can say something about the payment, such as "baqi kal" (the rest tomorrow).
-  const noteLines = lines.filter(({ field }) => field === 'note')
-  const isPaymentUnclear = [...findUnreadLines(statedFacts), ...noteLines].some(mayConcernPayment)
-  const entry =
-    !kind || isTrade(kind)
-      ? deriveBillFacts(statedFacts, kind, isPaymentUnclear)
-      : derivePaymentFacts(statedFacts, isPaymentUnclear)
-  // The entry leaves out impossible amounts, such as "Paid: 900" for a price of 500. Their lines count as not understood.
-  const unreadLines = findUnreadLines(entry)
-  const isUnclear = [...unreadLines, ...noteLines].some((line) => mayChangeEntry(line, kind, statedFacts))
-  const listedLines = linesWithFacts.filter(
-    (line) => unreadLines.includes(line) || (!entry.due && hasUnreadDay(line)),
+  const fields = lines.map(({ field }) => field)
+  const consistentLines = rejectContradictions(
+    allLines.map((line) => ({
+      text: line.text,
+      values: lines.includes(line) ? readLine(line, kind, fields) : undefined,
+    })),
   )
 
-  const { hasPaid, owes, ...values } = omitUndefined(entry)
+  const stated = mergeValues(consistentLines)
+  const total = getAgreedAmount(kind, stated)
+  const paid = findPaidAmount(stated, total)
+  const readLines = addsUp(total, paid, stated.udhaar)
+    ? consistentLines
+    : rejectLines(consistentLines, ['price', 'cost', 'paid', 'udhaar'])
+  const values = mergeValues(readLines)
+  const unknown = readLines.flatMap(({ text, values }) => (values ? [] : text))
   return {
-    ...(values as EntryValues),
+    ...(stated.paid === undefined && paid !== undefined && { paid }),
+    ...(values.mobile && readPhoneDetails(values.mobile)),
+    ...(kind === 'lending' && values.amount && !unknown.length && findDirection(lines, values)),
+    ...values,
     kind,
-    imeis: [...new Set(lines.flatMap(({ text }) => findImeis(text)))],
-    unknown: [...new Set(listedLines.map(({ text }) => text))],
-    ...(isUnclear && { isUnclear }),
+    imeis: [...new Set(lines.flatMap((line) => findImeis(line.text)))],
+    unknown,
   }
 }
 
-const omitUndefined = (facts: Facts): Facts =>
-  Object.fromEntries(Object.entries(facts).filter(([, value]) => value !== undefined))
-const matchesEntry = (facts: Facts, entry: Facts) =>
-  Object.entries(omitUndefined(facts)).every(([name, value]) => entry[name as keyof Facts] === value)
+/** "Udhaar: 10,000" also says how much was paid. */
+const findPaidAmount = ({ paid, udhaar }: Values, total?: number) =>
+  paid ?? (total === undefined || udhaar === undefined ? undefined : Math.max(0, total - udhaar))
 
-/**
- * Whether a line says when the rest will be paid, but not on which date: "baqi kal" (the rest tomorrow). Messages are often pasted
- * days later, so the user must enter that day himself.
- */
-const hasUnreadDay = ({ field, words }: Line) =>
-  (!field || field === 'due') && has(words, 'later', 'period') && !has(words, 'day')
+function addsUp(total?: number, paid?: number, udhaar?: number) {
+  if (total === undefined || paid === undefined) return true
+  return udhaar === undefined ? paid <= total : paid + udhaar === total
+}
 
-/** Whether a second message starts at this line. People sometimes copy several messages together. */
-function startsNextMessage(line: Line, previousLines: Line[]): boolean {
-  const billKinds = ['sale', 'purchase', 'lending'] as const
-  const isBillHeading = ({ field, words }: Line) =>
-    !field && has(words, ...billKinds) && hasOnly(words, ...billKinds, 'money')
-  const senderOf = ({ text }: Line) => text.replace(/^.*?(\]| -)/, '')
-  if (line.field === 'sent')
-    return previousLines.some(
-      (previousLine) => previousLine.field === 'sent' && senderOf(previousLine) !== senderOf(line),
+/** Finds out whether the shop has lent or borrowed, if no label says it. */
+function findDirection(lines: Line[], { note }: Values): Pick<Values, 'lendDir'> {
+  if (lines.some(({ text }) => /\b(liya|took|taken)\b|لیا/i.test(text))) return { lendDir: 'in' }
+  // A note may say that the other person gave the money.
+  return note === undefined ? { lendDir: 'out' } : {}
+}
+
+/** Splits a text into lines, without WhatsApp's formatting marks and the empty fields of a blank form. */
+const parseLines = (text: string): Line[] =>
+  text
+    // The star in "42500*2" isn't a formatting mark.
+    .replace(/\d ?\*(?= ?\d)|[\r*_~`…\u200e\u200f\u202a-\u202e\u2066-\u2069]/g, (match) =>
+      match.length > 1 ? match : '',
     )
-  if (line.field === 'person')
-    return previousLines.some(({ field, value }) => field === 'person' && value !== line.value)
-  return isBillHeading(line) && previousLines.some(isBillHeading)
+    .split('\n')
+    .map((line) => parseLine(line.trim()))
+    .filter(({ value }) => value)
+
+function parseLine(text: string): Line {
+  const [, label = '', value = ''] = /^([^:=–-]{1,30}?)\s*[:=–-]\s*(.*)$/.exec(text) ?? []
+  const field = fieldOfLabel(label)
+  if (field === 'kind') return { text, field, value, heading: detectHeading(value) }
+  // "Mobile" can also be the label of a phone number.
+  if (field) return { text, field: field === 'mobile' && isValidPhone(value) ? 'phone' : field, value }
+  if (isValidPhone(text)) return { text, field: 'phone', value: text }
+  if (findImeis(text).length) return { text, field: 'imeis', value: text }
+  return { text, value: text, heading: detectHeading(text) }
 }
 
-/** Finds the kind of entry. `null`: the message names none or several, so the user must choose. */
+/**
+ * The words that announce an entry. After "sold" or "bought", the line may go on: "bechi iphone 12" (sold an iPhone 12). Other
+ * words must stand alone, because "paid" and "received" can also be said of the other person.
+ */
+const headings: [EntryKind, RegExp][] = [
+  ['lending', /^(len ?-? ?den|lending|qarz|قرض|لین ?دین)$/i],
+  ['purchase', /^(purchased?|bought|buy|khar(e?ed|id)[ae]?|خریدا?)(?=$| [\p{L}\d][^:=/]*$)/iu],
+  ['sale', /^(sale|sold|sell|bech[ai]|farokht|فروخت)(?=$| [\p{L}\d][^:=/]*$)/iu],
+  ['received', /^(payment )?(received|recieved|w[au]sool|mile|aaye|وصول)$/i],
+  ['paid', /^payment paid$/i],
+]
+const detectHeading = (text: string) => headings.find(([, pattern]) => pattern.test(text))?.[0]
+
+/** Returns the kind of the entry. `null`: the message doesn't say it, so the user chooses. */
 function findKind(lines: Line[]): EntryKind | null {
-  // In a message about a phone and its price, "paise mil gaye" (money received) isn't a payment of its own. The price may also
-  // stand in a sentence above: "A25 bik gaya 47,000 ka" (was sold for 47,000).
-  const isBill = lines.some(({ field }) => field && billFields.includes(field))
-  const namesPrice = ({ field, words }: Line) =>
-    !field && has(words, 'sum') && !hasOnly(words, 'sum', 'method')
-  const isPartOfBill = (line: Line) => isBill || lines.slice(0, lines.indexOf(line)).some(namesPrice)
-  const detectKinds = (lines: Line[]) =>
-    lines.flatMap((line) => {
-      const kind = detectEntryKind(parseWords(line.text))
-      return kind && !((kind === 'received' || kind === 'paid') && isPartOfBill(line)) ? kind : []
-    })
-  const firstLabel = lines.findIndex(({ field }) => field && field !== 'sent')
-  // Find the words that say whether this is a sale, a purchase or a payment. Search the lines above the first label, then all
-  // lines without a label, then labels such as "Received from: Kashif".
-  const lineGroups = [
-    lines.slice(0, firstLabel < 0 ? undefined : firstLabel),
-    lines.filter(({ field }) => !field),
-    lines.filter(({ field }) => field === 'from' || field === 'to'),
-  ]
-  const [kind = null, anotherKind] = new Set(lineGroups.map(detectKinds).find(({ length }) => length))
-  // A customer pays the shop: "Payment paid" may mean that he has paid, or that the shop has paid him back.
-  const isCustomerPaid = kind === 'paid' && lines.some(({ text }) => /^(cust|ga?ha?k|کسٹمر|گاہک)/i.test(text))
-  return anotherKind || isCustomerPaid ? null : kind
-}
-const billFields: Field[] = ['mobile', 'imeis', 'cost', 'price', 'salePrice']
-
-/**
- * Whether a phone number belongs to somebody else than the customer, because it is below the name of a guarantor, a salesman or
- * the shop.
- */
-function isOtherPersonsNumber(lines: Line[], index: number): boolean {
-  if (lines[index]!.field !== 'phone' && !isValidPhone(lines[index]!.text)) return false
-  const isCustomer = ({ field }: Line) => field === 'person' || field === 'from' || field === 'to'
-  // A phone number below "Easypaisa" may be the number of that account, not the customer's. So treat such a word like a name.
-  const hasName = (words: Word[]) =>
-    words.some(({ meaning, method }) => meaning === 'unknown' || method === 'online')
-  const namesOtherPerson = ({ field, words }: Line) =>
-    field === 'by' || (!field && hasName(words) && hasOnly(words, 'unknown', 'phone', 'chatter', 'method'))
-  const nameLines = lines.filter((line) => isCustomer(line) || namesOtherPerson(line))
-  const nearestName = lines.slice(0, index).findLast((line) => nameLines.includes(line))
-  return nameLines.length > 1 && !!nearestName && namesOtherPerson(nearestName)
+  const kind = lines.find(({ heading }) => heading)?.heading ?? null
+  // "Received" above a phone doesn't mean money.
+  const hasGoods = lines.some(({ field }) => field === 'mobile' || field === 'imeis' || field === 'cost')
+  return isTrade(kind) || !hasGoods ? kind : null
 }
 
-/**
- * Derives the amount of a payment or len-den. In such a message, "Total: 5,000" is the amount that was paid, unless a line that
- * wasn't understood may contain that amount.
- */
-function derivePaymentFacts(facts: Facts, isPaymentUnclear: boolean): Facts {
-  const amount = facts.amount ?? (isPaymentUnclear ? undefined : facts.price)
-  return { ...facts, amount, price: facts.price && amount }
+/** `fields`: the fields of all lines. */
+function readLine({ field, value, heading }: Line, kind: EntryKind | null, fields: (Field | undefined)[]) {
+  if (heading) return headings.some(([, pattern]) => value.replace(pattern, '') === '') ? {} : undefined
+  // Without a price, the number in "Itel A16 6500" may be it. "Nokia 3310" is a name.
+  const hasPrice = fields.includes('price') || fields.includes('cost')
+  if (field === 'mobile' && !hasPrice && /\d{4}/.test(value)) return
+  const entryField = field && fieldInEntry(kind, field, fields)
+  return entryField && entryField !== 'kind' ? readValue(entryField, value) : undefined
 }
 
-/** Derives what was paid for a phone, and what is left. If no line is about the payment, everything was paid. */
-function deriveBillFacts(facts: Facts, kind: EntryKind | null, isPaymentUnclear: boolean): Facts {
-  const agreedAmount = getAgreedAmount(kind, facts as EntryValues)
-  const paidBesidesUdhaar =
-    facts.udhaar === undefined ? undefined : Math.max(0, (agreedAmount ?? 0) - facts.udhaar)
-  // More than the price can't have been paid: one of the two amounts must be a typing error.
-  const paidAmount = facts.paid && agreedAmount && facts.paid > agreedAmount ? undefined : facts.paid
-  const paid = paidAmount ?? paidBesidesUdhaar ?? ((facts.owes ?? isPaymentUnclear) ? 0 : undefined)
-  const unpaid = calculateUnpaid(agreedAmount, paid)
-  return {
-    ...facts,
-    paid,
-    udhaar: facts.udhaar && (unpaid ?? 0),
-    // `undefined`: without the price, nobody knows whether the whole bill was paid.
-    hasPaid: agreedAmount === undefined && paid ? undefined : paid !== 0,
-    owes: !!unpaid || paid === 0,
-  }
+const mergeValues = (lines: ReadLine[]): Values => Object.assign({}, ...lines.map(({ values }) => values))
+
+/** If two lines contradict each other, neither of them counts as read. */
+function rejectContradictions(lines: ReadLine[]): ReadLine[] {
+  const merged: Record<string, unknown> = { ...mergeValues(lines) }
+  const names = lines.flatMap(({ values = {} }) =>
+    Object.entries(values).flatMap(([name, value]) => (merged[name] === value ? [] : name)),
+  )
+  // With two names, nobody knows whose phone number it is.
+  return rejectLines(lines, names.includes('person') ? [...names, 'phone'] : names)
 }
 
-/** Whether a note, or a line that the program didn't understand, may be about the payment. */
-const mayConcernPayment = ({ field, words }: Line) =>
-  isAboutMoney(words) || ['price', 'total', 'cost', 'amount', 'mobile', 'due'].includes(field ?? '')
+const rejectLines = (lines: ReadLine[], names: string[]): ReadLine[] =>
+  lines.map(({ text, values }) => ({
+    text,
+    values: values && names.some((name) => name in values) ? undefined : values,
+  }))
