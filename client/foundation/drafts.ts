@@ -156,7 +156,6 @@ export function useDraftedEntry(prefix: string): DraftedEntry {
     let currentKey = sentKey ?? newUuid()
     const saveKey = (value: string | null) => saveDraft(fieldName, storageKey, value)
     return {
-      isDraft: true as const,
       wasSent: sentKey !== null,
       get key() {
         return currentKey

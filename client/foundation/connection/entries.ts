@@ -24,8 +24,6 @@ export interface Entry {
   key: string
   /** Call this when the entry is saved or queued. The next entry of the form then gets a new key. */
   end: () => void
-  /** True if the form's draft stores the key, so that a reload doesn't lose it. */
-  isDraft?: true
   /**
    * True if the user typed the same content before, and never saw whether it was saved. If it was, he is asked whether he means a
    * second entry.
@@ -133,8 +131,7 @@ export async function sendEntry<Answer>(
   { isMounted = { current: true }, ...options }: SendEntryOptions<Answer> = {},
 ): Promise<Answer> {
   const label = options.label ?? newEntryLabel(write.method, write.path)
-  // Forms with a draft don't need the hash, because the draft keeps the key.
-  const contentHash = label && !entry.isDraft ? hashContent(write) : undefined
+  const contentHash = label && hashContent(write)
   reuseUnconfirmedKey(entry, contentHash)
   if (entry.isTypedAnew && useOutbox.getState().queue.some(({ id }) => id === entry.key)) {
     removeUnconfirmed(entry.key)
@@ -279,12 +276,12 @@ export class AlreadySavedError extends ApiError {
 
 /**
  * Returns a hash that identifies an entry's content without revealing names or costs. PINs are left out, because a short PIN
- * could be guessed from the hash.
+ * could be guessed from the hash. So is `from_khata`, which changes when the first try was saved.
  */
 function hashContent({ method, path, body, shopId }: Write): string {
   const user = useSession.getState().me?.user.id
   const text = JSON.stringify([user, shopId, method, path, body], (name, value) =>
-    ['approval_pin', 'pin', 'password'].includes(name) ? undefined : value,
+    ['approval_pin', 'pin', 'password', 'from_khata'].includes(name) ? undefined : value,
   )
   let [hashA, hashB] = [0x811c9dc5, 0x41c6ce57]
   for (let index = 0; index < text.length; index++) {

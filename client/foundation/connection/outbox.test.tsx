@@ -15,7 +15,7 @@ import { useSession } from './session.ts'
 import { isQueued, useShopMutation } from './shopMutation.ts'
 import { WaitingList } from './WaitingList.tsx'
 
-const cache = new QueryClient()
+const cache = new QueryClient({ defaultOptions: { mutations: { networkMode: 'always' } } })
 const outbox = useOutbox.getState
 const readStoredQueue = (): OutboxItem[] =>
   JSON.parse(localStorage.getItem('veltora.outbox') ?? '{"queue":[]}').queue
@@ -68,6 +68,21 @@ test('a write without a connection waits on the device under the key it was sent
       label: 'Tea · Rs. 500',
     },
   ])
+})
+
+test('while the internet is known to be gone, a write on a hanging line waits on the device within five seconds', async () => {
+  vi.useFakeTimers()
+  vi.stubGlobal(
+    'fetch',
+    (_: string, { signal }: { signal: AbortSignal }) =>
+      new Promise((_, reject) => signal.addEventListener('abort', reject)),
+  )
+  setOnline(false)
+  const saving = openForm().send(tea(500))
+  await act(() => vi.advanceTimersByTimeAsync(5_000))
+  vi.useRealTimers()
+  expect(readStoredQueue()).toHaveLength(1)
+  await act(() => saving)
 })
 
 test('what was saved just before the sign-out waits for the next one when its access token had run out', async () => {

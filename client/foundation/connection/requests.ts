@@ -95,9 +95,12 @@ export async function rawRequest<Answer>(
     ...(body !== undefined && { body: JSON.stringify(body) }),
     signal,
   }
-  // Read the body inside `sendOnce`, which also handles a connection that breaks during the answer.
-  const readAnswer = async (response: Response) =>
-    parseJson(await (idleTimeout ? idleTimeout.textOf(response) : response.text())) as Answer
+  // Read the body inside `sendOnce`, which also handles a connection that breaks during the answer. An answer that isn't JSON, such
+  // as the login page of a Wi-Fi, doesn't come from the server, so it counts as a broken connection, too.
+  const readAnswer = async (response: Response) => {
+    const text = await (idleTimeout ? idleTimeout.textOf(response) : response.text())
+    return (text ? JSON.parse(text) : undefined) as Answer
+  }
   return sendOnce(path, request, readAnswer, { ...options, standstill: idleTimeout?.signal }).finally(
     idleTimeout?.end,
   )

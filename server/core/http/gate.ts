@@ -341,9 +341,8 @@ async function assignToMaker(
 
 const maxLateWriteAge = 60 * 86_400_000
 
-/** Reads when a late write was made. Ignores a time that is obviously wrong. */
+/** Reads when a late write was made. Ignores a time that is obviously wrong. A device whose clock is ahead means now. */
 function readMadeAt({ headers }: FastifyRequest): Date | undefined {
-  const madeAt = new Date(String(headers['x-made-at'] ?? ''))
-  const age = Date.now() - madeAt.getTime()
-  return age >= 0 && age <= maxLateWriteAge ? madeAt : undefined
+  const madeAt = Math.min(Date.parse(String(headers['x-made-at'])), Date.now())
+  return Date.now() - madeAt <= maxLateWriteAge ? new Date(madeAt) : undefined
 }
