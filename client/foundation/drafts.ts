@@ -41,7 +41,7 @@ interface Visit {
   id: string
   /** The browser's history entry that shows the form. */
   historyKey: string
-  /** Set while the form edits a saved bill. */
+  /** Set while the form edits a saved bill, or one from the waiting list. */
   editedBillId: string | null
 }
 
@@ -52,7 +52,8 @@ interface Visit {
 export function useFormKey(recordId?: string): string {
   const { key: historyKey, search } = useLocation()
   const navigationType = useNavigationType()
-  const editedBillId = new URLSearchParams(search).get('replace')
+  const params = new URLSearchParams(search)
+  const editedBillId = params.get('replace') ?? params.get('waiting')
   const [previousVisit, setPreviousVisit] = useState<Visit>()
   let visit = previousVisit
   if (visit?.historyKey !== historyKey) {

@@ -182,6 +182,8 @@ function startWrite<Answer>(
   async function finish() {
     try {
       const saved = await asked
+      // The form may have been opened from the waiting list.
+      useOutbox.getState().remove(key)
       await afterSave?.()
       reportIfFormClosed({ saved: saved as SavedRecord })
       return saved

@@ -45,8 +45,6 @@ interface RequestOptions {
   isTypedAnew?: boolean | undefined
   /** Only for a late write: when the user saved it on this device. */
   madeAt?: string
-  /** Only for a late write: the id of the user who saved it. */
-  madeBy?: string | undefined
   /** In milliseconds. Default: `defaultTimeout`. */
   timeout?: number | undefined
   /**
@@ -85,7 +83,6 @@ export async function rawRequest<Answer>(
   if (options.idempotencyKey) headers['Idempotency-Key'] = options.idempotencyKey
   if (options.isTypedAnew) headers['X-Typed-Anew'] = 'yes'
   if (options.madeAt) headers['X-Made-At'] = options.madeAt
-  if (options.madeBy) headers['X-Made-By'] = options.madeBy
 
   const idleTimeout = method === 'GET' && !options.timeout ? createIdleTimeout() : undefined
   const signal = idleTimeout?.signal ?? createTimeoutSignal(options.timeout ?? defaultTimeout)
