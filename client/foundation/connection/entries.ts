@@ -1,13 +1,7 @@
 import { useEffect, useRef, useState } from 'react'
 import type { AnswerAt, BodyAt, KnownPath } from '../../../contract/paths.ts'
 import { newUuid } from './keys.ts'
-import {
-  addLateResult,
-  clearSavedResults,
-  type LateResult,
-  newEntryLabel,
-  type SavedRecord,
-} from './lateResults.ts'
+import { addLateError, newEntryLabel, type SavedRecord } from './lateResults.ts'
 import { useOutbox } from './outbox.ts'
 import { ApiError, sendUntypedRequest } from './requests.ts'
 import { useSession } from './session.ts'
@@ -93,7 +87,7 @@ interface SendEntryOptions<Answer> {
   isMounted?: MountedRef
   /** A step that must be finished before the form shows that the entry was saved. */
   afterSave?: (() => Promise<unknown>) | undefined
-  /** What was saved, for the notice that appears if the form was closed before the answer. */
+  /** What is saved, for the notice that appears if it fails after the form was closed. */
   label?: string
   /** Called if the write fails, for example to add it to the outbox instead. */
   fallback?: (error: unknown, key: string) => Promise<Answer>
@@ -133,7 +127,8 @@ export async function sendEntry<Answer>(
   const label = options.label ?? newEntryLabel(write.method, write.path)
   const contentHash = label && hashContent(write)
   reuseUnconfirmedKey(entry, contentHash)
-  if (entry.isTypedAnew && useOutbox.getState().queue.some(({ id }) => id === entry.key)) {
+  const isWaiting = isBeingSent(entry) || useOutbox.getState().queue.some(({ id }) => id === entry.key)
+  if (entry.isTypedAnew && isWaiting) {
     removeUnconfirmed(entry.key)
     throw new AlreadySavedError(createAlreadyQueuedError(), '', entry)
   }
@@ -167,15 +162,9 @@ function startWrite<Answer>(
   write: Write,
   { afterSave, fallback, label, contentHash }: StartOptions<Answer>,
 ): WriteInProgress {
-  const { path, shopId } = write
   const readers = new Set<MountedRef>()
   const userId = useSession.getState().me?.user.id
   const isFormOpen = () => [...readers].some(({ current: isMounted }) => isMounted)
-  const reportIfFormClosed = (result: Pick<LateResult, 'saved' | 'error'>) => {
-    // Don't report a successful change, such as a new price: the record's page shows it.
-    if (!isFormOpen() && (label || result.error))
-      addLateResult({ key, label, path, shopId, ...result }, userId)
-  }
   if (contentHash) addUnconfirmed(contentHash, key)
   const asked = sendAfterEarlierChanges<Answer>(write, { idempotencyKey: key, isTypedAnew })
 
@@ -185,7 +174,6 @@ function startWrite<Answer>(
       // The form may have been opened from the waiting list.
       useOutbox.getState().remove(key)
       await afterSave?.()
-      reportIfFormClosed({ saved: saved as SavedRecord })
       return saved
     } catch (error) {
       if (fallback) return await fallback(error, key)
@@ -194,20 +182,21 @@ function startWrite<Answer>(
   }
   const answer = finish().then(
     (answer) => {
-      // The form shows that this entry was saved, so the user no longer needs the notices about earlier ones.
-      if (isFormOpen()) {
-        removeUnconfirmed(key)
-        clearSavedResults()
-      }
+      if (isFormOpen()) removeUnconfirmed(key)
       return answer
     },
     (error) => {
       if (!isRetryable(error)) removeUnconfirmed(key)
-      if (error instanceof ApiError) reportIfFormClosed({ error })
+      if (error instanceof ApiError && !isFormOpen()) addLateError({ key, label, error }, userId)
       throw error
     },
   )
-  const inProgress = { path, asked, readers, answer: answer.finally(() => writesInProgress.delete(key)) }
+  const inProgress = {
+    path: write.path,
+    asked,
+    readers,
+    answer: answer.finally(() => writesInProgress.delete(key)),
+  }
   writesInProgress.set(key, inProgress)
   return inProgress
 }

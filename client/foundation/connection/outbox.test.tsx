@@ -7,7 +7,6 @@ import { clearOutbox } from '../../testing/outbox.ts'
 import { dropConnection, type MockRequest, mockServer, refusal, signIn } from '../../testing/server.ts'
 import { createLiveRegion } from '../text/screenReader.ts'
 import { switchLanguage } from '../text/translator.ts'
-import { useLateResults } from './lateResults.ts'
 import { OfflineBanner } from './OfflineBanner.tsx'
 import { setOnline } from './online.ts'
 import { type NewOutboxItem, type OutboxItem, useOutbox } from './outbox.ts'
@@ -333,12 +332,4 @@ test('the banner tells each state once, however often it tries to send, and ever
   expect(await after(() => void queueItem('second'))).toEqual(['Saved'])
   expect(await after(() => vi.advanceTimersByTime(7_000))).toEqual([])
   vi.useRealTimers()
-})
-
-test('the next one at the till reads nothing of what the last one had waiting', async () => {
-  useLateResults.setState({ news: [] })
-  queueItem('a')
-  mockServer({}, () => void signIn({ id: 'usman' }))
-  await flushOutbox(cache)
-  expect(useLateResults.getState().news).toEqual([])
 })

@@ -4,7 +4,7 @@ import type { AuthTokens } from '../../../contract/users/users.ts'
 import { apiBase } from './apiBase.ts'
 import { deviceKey } from './keys.ts'
 import { setOnline } from './online.ts'
-import { pendingWrites, sessionRestored, syncWithOtherTabs, useSession } from './session.ts'
+import { pendingWrites, syncWithOtherTabs, useSession } from './session.ts'
 
 /** The server's error codes and those of the client. A newer server may have others. */
 export type ApiErrorCode =
@@ -287,7 +287,6 @@ export function refreshTokens(): Promise<boolean> {
 async function requestNewTokens(): Promise<boolean> {
   const previousSession = useSession.getState()
   if (!previousSession.refreshToken) return false
-  await sessionRestored
   // A refresh token works only once, and another tab may have used this one already.
   syncWithOtherTabs()
   if (hasTokenChanged(previousSession)) return isStillSignedIn(previousSession)

@@ -1,7 +1,6 @@
 import type { QueryClient } from '@tanstack/react-query'
 import { isManagerRole } from '../../../contract/users/roles.ts'
 import { isRetryable } from './entries.ts'
-import { addLateResult, type SavedRecord } from './lateResults.ts'
 import { readFromLocalStorage, removeFromLocalStorage, writeToLocalStorage } from './localStorage.ts'
 import { type OutboxItem, outboxRestored, useOutbox } from './outbox.ts'
 import { refetchQueries } from './queryCache.ts'
@@ -67,9 +66,8 @@ async function sendAll(ids: string[], chosenId?: string) {
     // Read each write again before sending it: the user may have deleted it or signed out since.
     const item = useOutbox.getState().queue.find((candidate) => candidate.id === id)
     if (!item || !canSend(item, chosenId)) continue
-    const senderId = useSession.getState().me?.user.id
     try {
-      const saved = await sendUntypedRequest<SavedRecord>(item.method, item.path, item.body, {
+      await sendUntypedRequest(item.method, item.path, item.body, {
         shopId: item.shopId,
         idempotencyKey: item.id,
         isTypedAnew: item.isTypedAnew,
@@ -77,7 +75,6 @@ async function sendAll(ids: string[], chosenId?: string) {
         skipRefresh: true,
       })
       remove(id)
-      addLateResult({ key: id, label: item.label, path: item.path, shopId: item.shopId, saved }, senderId)
     } catch (error) {
       if (isRetryable(error)) break
       if (error instanceof ApiError)

@@ -1,6 +1,6 @@
 import { type RefObject, useEffect, useEffectEvent, useRef, useState } from 'react'
 import { Outlet, useLocation, useNavigate } from 'react-router'
-import { LateResultsBar } from '../connection/LateResultsBar.tsx'
+import { LateErrors } from '../connection/LateErrors.tsx'
 import { OfflineBanner } from '../connection/OfflineBanner.tsx'
 import { useActiveShop } from '../connection/session.ts'
 import { useSyncDocumentLanguage } from '../documents/language.ts'
@@ -31,7 +31,7 @@ export function Shell() {
       <TopBar onLanguage={() => setLanguageOpen(true)} />
       <GlobalScanHandler />
       <OfflineBanner />
-      <LateResultsBar />
+      <LateErrors />
       <div className="mx-auto flex w-full max-w-md flex-1 items-start print:max-w-none wide:max-w-[1360px] wide:gap-6 wide:px-6">
         <SidePanel />
         <main

@@ -46,7 +46,7 @@ const errorCode = (error: unknown) => (error instanceof ApiError ? error.code : 
 const isPinError = (error: unknown) => errorCode(error) === 'pin_required' || errorCode(error) === 'pin_wrong'
 /** Whether the sale was refused because its prices need an approval. */
 export const isApprovalError = (error: unknown) =>
-  isPinError(error) || errorCode(error) === 'approval_required'
+  isPinError(error) || ['approval_required', 'pin_later'].includes(errorCode(error) ?? '')
 
 /** Shows the bill once more before it is saved, with a field for the owner's PIN if the prices need his approval. */
 export function SaleConfirmDialog({ draft, figures, error, isBusy, onConfirm, onHold, onClose }: Props) {
