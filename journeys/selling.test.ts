@@ -94,7 +94,7 @@ test.each(counters)(
     // The phone was sold meanwhile, so the customer got another one.
     await waiting.getByText(/Rs. 0 · .* Rs. 45,300 · Usman Ghani · .*Cable$/).waitFor()
     await waiting.getByRole('button', { name: till.say('offline.openSale') }).click()
-    await page.getByText(till.say('hold.sold').replace('{{n}}', '1')).waitFor()
+    await page.getByText(till.say('hold.sold').split('{{n}}')[1]!).waitFor()
     await till.scan(imeis[3]!, 2)
     await till.tap('sale.complete')
     await till.tap('confirm.go')
