@@ -45,7 +45,7 @@ function WaitingCard({ item, onOpen }: { item: OutboxItem; onOpen: () => void })
   const wasSavedBefore = item.refusal === 'saved_before'
 
   function openSale() {
-    useSession.getState().setActiveShop(item.shopId)
+    if (item.shopId) useSession.getState().setActiveShop(item.shopId)
     navigate(`/sale/new?waiting=${item.id}`)
     onOpen()
   }
