@@ -100,7 +100,7 @@ function reloadWithoutCache() {
 
 export function PageSpinner() {
   return (
-    <div data-loading className="grid min-h-dvh place-items-center">
+    <div className="grid min-h-dvh place-items-center">
       <div className="size-10 animate-spin rounded-full border-4 border-line border-t-emerald" />
     </div>
   )

@@ -5,7 +5,6 @@ import { unstable_HistoryRouter as HistoryRouter } from 'react-router'
 import { createQueuedHistory } from './browserHistory.ts'
 import { scrollToFocused } from './focusRestoration.ts'
 import { detectNewRelease, useIsAppOutdated } from './foundation/connection/newRelease.ts'
-import { rememberScreenReads } from './foundation/connection/prefetchScreen.ts'
 import { refreshShopData } from './foundation/connection/queries.ts'
 import { queryCache } from './foundation/connection/queryCache.ts'
 import { sleep, waitUntilIdle } from './foundation/connection/waitUntilIdle.ts'
@@ -44,15 +43,13 @@ export function renderApp() {
   )
   // At midnight, load all data again, because the server calculates it for today: overdue payments, today's sales and so on.
   onNewDay(() => void refreshShopData())
-  void runBackgroundTasks(location.pathname)
+  void loadAllLanguages()
 }
 
-async function runBackgroundTasks(path: string) {
+/** Loads all languages, so that switching works immediately and offline. */
+async function loadAllLanguages() {
   // Let the first page load first.
   await sleep(2_000)
-  await waitUntilIdle()
-  if (path === location.pathname) rememberScreenReads(path)
-  // Load all languages, so that switching works immediately and offline.
   for (const language of uiLanguages) {
     do await waitUntilIdle()
     while (!(await ensureLanguage(language)) && !useIsAppOutdated.getState())

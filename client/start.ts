@@ -1,6 +1,5 @@
 import './foundation/look/theme.css'
 import { importWithRetry, isImportError } from './foundation/connection/importWithRetry.ts'
-import { prefetchScreen } from './foundation/connection/prefetchScreen.ts'
 import { prefetch } from './foundation/connection/queries.ts'
 import { cachePersister } from './foundation/connection/queryCache.ts'
 import { autoRefreshMe } from './foundation/connection/refreshMe.ts'
@@ -33,10 +32,7 @@ const downloads = Promise.all([
   // Load the page before the first render. Otherwise React would show a spinner for at least 300 ms.
   ...filesOfFirstPage().map((file) => loadScreenFile(file).catch(() => {})),
 ])
-if (isSignedIn) {
-  void prefetch('/api/v1/shops/current')
-  prefetchScreen(location.pathname)
-}
+if (isSignedIn) void prefetch('/api/v1/shops/current')
 autoRefreshMe()
 downloads.then(
   ([{ renderApp }]) => renderApp(),

@@ -62,7 +62,7 @@ test('a day of money comes to the same figures on every screen, at the counter a
   await page.getByRole('dialog').getByText(customer).click()
   await write('common.amount', '1000')
   await tap('party.receive')
-  await page.getByRole('alert').getByText(say('offline.savedHere')).waitFor()
+  await page.getByRole('alert').getByText(say('offline.queued')).waitFor()
   await closeSheet()
   await page.getByTestId('offline-banner').click()
   await page.getByRole('dialog').getByText(`${customer} · Rs. 1,000`).waitFor()

@@ -237,7 +237,7 @@ test('two salesmen, one till and a bad line: every write arrives once, in its ma
   // His own go by themselves, and leave those of the other where they are.
   await expect.poll(() => countWaiting(page), { timeout: 60_000 }).toBeGreaterThanOrEqual(6)
   await page.getByTestId('offline-banner').click()
-  await page.getByRole('dialog').getByText('Made by Hamza.').first().waitFor()
+  await page.getByRole('dialog').getByText(say('offline.ofColleague')).first().waitFor()
   expect(
     await page
       .getByRole('dialog')

@@ -56,16 +56,22 @@ test.each(counters)(
 )
 
 test.each(counters)(
-  'of three sales without internet the refused one stops no other ($language, $width)',
+  'of three sales without internet the refused one stops no other, and is booked later with its udhaar ($language, $width)',
   async (look) => {
     const { till, ask, cable, phones } = await openShop(look)
     const { page } = till
     await page.context().setOffline(true)
     await ask('POST', '/sales', { devices: [{ device_id: phones[1].id, price: 47_000 }], paid: 47_000 })
 
-    for (const codes of [[imeis[0]], [imeis[1]], [imeis[2], cable.barcode]]) {
-      for (const [index, code] of codes.entries()) await till.scan(code, index + 1)
-      await till.walkIn().check()
+    const udhaar = page
+      .locator('[data-part=payment]')
+      .getByRole('button', { name: till.say('counter.udhaar'), exact: true })
+    for (const codes of [[imeis[0]], [imeis[1], cable.barcode], [imeis[2], cable.barcode]]) {
+      for (const [index, code] of codes.entries()) await till.scan(code!, index + 1)
+      if (codes[0] === imeis[1]) {
+        await udhaar.click()
+        await page.getByText('Usman Ghani').click()
+      } else await till.walkIn().check()
       await till.tap('sale.complete')
       await till.tap('confirm.go')
       await page.getByTestId('sale-total').waitFor({ state: 'detached' })
@@ -84,6 +90,21 @@ test.each(counters)(
     await waiting.getByRole('button', { name: till.say('offline.retry') }).waitFor()
     const sales: { total: number }[] = await ask('GET', '/sales')
     expect(sales.map(({ total }) => total).sort()).toEqual([45_000, 45_300, 47_000])
+
+    // The phone was sold meanwhile, so the customer got another one.
+    await waiting.getByText(/Rs. 0 · .* Rs. 45,300 · Usman Ghani · .*Cable$/).waitFor()
+    await waiting.getByRole('button', { name: till.say('offline.openSale') }).click()
+    await page.getByText(till.say('hold.sold').split('{{n}}')[1]!).waitFor()
+    await till.scan(imeis[3]!, 2)
+    await till.tap('sale.complete')
+    await till.tap('confirm.go')
+    await page.getByText(till.say('sale.created')).waitFor()
+    await page.getByTestId('offline-banner').waitFor({ state: 'detached' })
+    expect((await ask('GET', '/sales'))[0]).toMatchObject({
+      party_name: 'Usman Ghani',
+      total: 45_300,
+      balance_due: 45_300,
+    })
   },
 )
 

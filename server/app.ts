@@ -41,7 +41,6 @@ import { fbrWorker } from './trade/tax-authority/sending.ts'
 import { taxAuthority } from './trade/tax-authority/tax-authority.ts'
 import { userRoutes } from './users/routes.ts'
 import { identify } from './users/sessions.ts'
-import { findStaff } from './users/staff.ts'
 
 declare module 'fastify' {
   interface FastifyInstance {
@@ -82,7 +81,6 @@ export async function buildApp(database: Database, environment: Environment): Pr
     database,
     files,
     identify,
-    findStaff,
     findLateWriteTimestamp,
     checksAnswers: environment.CHECK_ANSWERS,
   }

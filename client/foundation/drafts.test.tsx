@@ -11,8 +11,6 @@ import {
 } from 'react-router'
 import { afterEach, expect, test, vi } from 'vitest'
 import { signIn } from '../testing/server.ts'
-import { addLateResult, clearLateResults } from './connection/lateResults.ts'
-import { ApiError } from './connection/requests.ts'
 import { useSession } from './connection/session.ts'
 import * as drafts from './drafts.ts'
 import { useWizardStep } from './wizardStep.ts'
@@ -115,35 +113,6 @@ test('an entry keeps its key for as long as its draft lives, and no longer', () 
   openTab([tab.entry()])
   expect(field().value).toBe('empty')
   expect(entry.key).not.toBe(key)
-})
-
-test.each([
-  { became: 'was saved', news: { saved: { no: 'EX-7' } }, opensWith: 'empty' },
-  { became: 'had no answer', news: { error: new ApiError(0, 'offline', '', '') }, opensWith: 'one phone' },
-])('whose entry $became after he had left finds in its form: $opensWith', ({ news, opensWith }) => {
-  const tab = openTab(['/', '/sale/new'])
-  fill('one phone')
-  const { key } = entry
-  // It was sent under this one.
-  entry.key = key
-  tab.go(-1)
-  addLateResult({ key, label: 'Exchange', path: '/api/v1/exchanges', shopId: 'shop', ...news })
-  tab.go(1)
-  expect(field().value).toBe(opensWith)
-  clearLateResults()
-})
-
-test('what was begun under release 1.0.0 goes on after the update', () => {
-  const tab = openTab(['/sale/new'])
-  fill('one phone')
-  cleanup()
-  const [at] = Object.entries(sessionStorage).find(([, value]) => value === '"one phone"')!
-  const [, visit, name] = /([^/]*)\/([^/]*)$/.exec(at)!
-  sessionStorage.clear()
-  const old = { at: Date.now(), by: useSession.getState().me?.user.id, v: 'one phone' }
-  sessionStorage.setItem(`draft:${visit}/${name}`, JSON.stringify(old))
-  openTab([tab.entry()])
-  expect(field().value).toBe('one phone')
 })
 
 test('a late answer ends its own entry, not the one that stands in the form by then', () => {

@@ -2,7 +2,6 @@ import { type Dispatch, type SetStateAction, useEffect, useState } from 'react'
 import { type NavigationType, useLocation, useNavigationType } from 'react-router'
 import { type Entry, useIsMounted } from './connection/entries.ts'
 import { newUuid } from './connection/keys.ts'
-import { useLateResults } from './connection/lateResults.ts'
 import { useOutbox } from './connection/outbox.ts'
 import { useSession } from './connection/session.ts'
 
@@ -41,7 +40,7 @@ interface Visit {
   id: string
   /** The browser's history entry that shows the form. */
   historyKey: string
-  /** Set while the form edits a saved bill. */
+  /** Set while the form edits a saved bill, or one from the waiting list. */
   editedBillId: string | null
 }
 
@@ -52,12 +51,13 @@ interface Visit {
 export function useFormKey(recordId?: string): string {
   const { key: historyKey, search } = useLocation()
   const navigationType = useNavigationType()
-  const editedBillId = new URLSearchParams(search).get('replace')
+  const params = new URLSearchParams(search)
+  const editedBillId = params.get('replace') ?? params.get('waiting')
   const [previousVisit, setPreviousVisit] = useState<Visit>()
   let visit = previousVisit
   if (visit?.historyKey !== historyKey) {
     const isOtherVisit = !previousVisit || leavesVisit(previousVisit, navigationType, editedBillId)
-    if (isOtherVisit) cleanUpDrafts()
+    if (isOtherVisit) removeStaleDrafts()
     const id = isOtherVisit ? readVisitId(historyKey) : previousVisit.id
     if (id !== historyKey) writeStored(`visit:${historyKey}`, id)
     visit = { id, historyKey, editedBillId }
@@ -156,7 +156,6 @@ export function useDraftedEntry(prefix: string): DraftedEntry {
     let currentKey = sentKey ?? newUuid()
     const saveKey = (value: string | null) => saveDraft(fieldName, storageKey, value)
     return {
-      isDraft: true as const,
       wasSent: sentKey !== null,
       get key() {
         return currentKey
@@ -202,54 +201,15 @@ export function presetDrafts(prefix: string, values: Record<string, unknown>) {
 useSession.subscribe(({ me, activeShopId }, previousSession) => {
   if (me?.user.id === previousSession.me?.user.id && activeShopId === previousSession.activeShopId) return
   if (previousSession.me) presets.clear()
-  if (me) cleanUpDrafts()
+  if (me) removeStaleDrafts()
 })
-
-function cleanUpDrafts() {
-  convertOldDrafts()
-  convertOldStockDrafts()
-  removeStaleDrafts()
-}
-
-/** Converts the drafts of release 1.0.0, so that an unfinished sale survives the update. */
-function convertOldDrafts() {
-  removeStored((key) => {
-    const [, oldVisit, field] = /^draft:([^/]*)\/([^/]+)$/.exec(key) ?? []
-    if (!field) return false
-    const oldDraft = readStored<{ at: number; by: string; v: unknown }>(key)
-    const { me, activeShopId } = useSession.getState()
-    if (oldDraft && oldDraft.by === me?.user.id) {
-      writeStored(`${userPrefix()}${activeShopId}/${oldVisit}/${field}`, oldDraft.v)
-      writeStored(`${userPrefix()}${activeShopId}/${oldVisit}/`, oldDraft.at)
-    }
-    return true
-  })
-}
-
-/** Up to release 1.0.2, each visit had its own list of old stock. Continues the one that was changed last. */
-function convertOldStockDrafts() {
-  const lists = listStored((key) => key.startsWith(userPrefix()) && key.endsWith('/opening.devices'))
-  for (const listKey of lists) {
-    const oldPrefix = visitPrefix(listKey)
-    const newPrefix = oldPrefix.replace(/[^/]+\/$/, `${oldStockFormId}/`)
-    if (oldPrefix === newPrefix) continue
-    const isEmpty = !readStored<unknown[]>(listKey)?.length && !readStored(`${oldPrefix}opening.editing`)
-    if (!isEmpty && lastChange(oldPrefix) > lastChange(newPrefix))
-      for (const key of listStored((key) => key.startsWith(oldPrefix)))
-        writeStored(key.replace(oldPrefix, newPrefix), readStored(key))
-    removeStored((key) => key.startsWith(oldPrefix))
-  }
-}
 
 /**
  * Deletes the drafts of other users, drafts that are older than half an hour, and drafts of entries that were already sent. The
  * list of old stock stays until it is saved.
  */
 function removeStaleDrafts() {
-  const sentKeys = new Set([
-    ...useOutbox.getState().queue.map(({ id }) => id),
-    ...useLateResults.getState().news.flatMap(({ key, saved }) => (saved ? [key] : [])),
-  ])
+  const sentKeys = new Set(useOutbox.getState().queue.map(({ id }) => id))
   const sentPrefixes: string[] = []
   removeStored((key) => {
     if (!key.startsWith('draft:')) return false
@@ -262,10 +222,9 @@ function removeStaleDrafts() {
 
 /** Returns the key that stores when a form was last changed. All drafts of a form expire together. */
 const visitPrefix = (storageKey: string) => storageKey.replace(/[^/]*$/, '')
-const lastChange = (storageKey: string) => readStored<number>(visitPrefix(storageKey)) ?? 0
 const isFresh = (storageKey: string) =>
   visitPrefix(storageKey).endsWith(`/${oldStockFormId}/`) ||
-  Date.now() - lastChange(storageKey) < maxDraftAgeMs
+  Date.now() - (readStored<number>(visitPrefix(storageKey)) ?? 0) < maxDraftAgeMs
 
 /* Drafts are stored in the tab's session storage. If the browser blocks it, forms work without drafts. */
 

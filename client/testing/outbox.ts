@@ -18,5 +18,4 @@ export const queuePayment = (party_id: string, direction: 'in' | 'out') =>
     shopId: null,
     userId: null,
     userName: undefined,
-    byOwner: false,
   })

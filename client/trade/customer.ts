@@ -5,7 +5,8 @@ import { useOutbox } from '../foundation/connection/outbox.ts'
 import { ApiError, apiGet } from '../foundation/connection/requests.ts'
 
 const hasLateWrite = ({ queue }: Pick<ReturnType<typeof useOutbox.getState>, 'queue'>, party: Party | null) =>
-  party !== null && queue.some(({ body }) => (body as { party_id?: string | null }).party_id === party.id)
+  party !== null &&
+  queue.some(({ body, error }) => !error && (body as { party_id?: string | null }).party_id === party.id)
 
 /** Hides the free money of a customer whose sale or payment still waits in the outbox, because it may be used up already. */
 export function hideUncertainFreeMoney(party: Party): Party {

@@ -11,16 +11,6 @@ export const requestRefusals = {
     en: 'Your role may not do this. Ask the owner.',
     ur: 'آپ کو اس کام کی اجازت نہیں۔ مالک سے کہیں۔',
   },
-  made_by_owner: {
-    status: 403,
-    en: 'The owner made this. Only he can send it: he logs in here and sends it himself.',
-    ur: 'یہ مالک نے بنایا تھا۔ اسے صرف وہی بھیج سکتا ہے: وہ یہاں لاگ اِن کرے اور خود بھیجے۔',
-  },
-  made_by_another: {
-    status: 403,
-    en: 'Somebody else made this. It goes when he logs in here, or when an owner or manager sends it.',
-    ur: 'یہ کسی اور نے بنایا تھا۔ یہ تب جائے گا جب وہ یہاں لاگ اِن کرے، یا مالک یا منیجر اسے بھیجے۔',
-  },
   no_shop: { status: 403, en: 'Choose a shop first.', ur: 'پہلے دکان چنیں۔' },
   too_many_requests: {
     status: 429,

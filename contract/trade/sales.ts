@@ -137,7 +137,6 @@ export const Sale = SaleRow.extend({
   created_by_name: z.string(),
   edited_by_name: textOrNull,
   /** Only for a late write that its maker didn't send himself: the user who was signed in on the device. */
-  sent_by_name: textOrNull,
   payment: PaymentDetails.nullable(),
   lines: z.array(SaleLine),
   subtotal: money,

@@ -1,4 +1,4 @@
-import type { Activity, ActivityAction } from '../../contract/activity.ts'
+import type { Activity } from '../../contract/activity.ts'
 import { shopDay } from '../../contract/days.ts'
 import { sql, type Transaction } from './database/database.ts'
 import type { Asker } from './http/requests.ts'
@@ -14,14 +14,11 @@ export async function logActivity(
   const recordDay = day ?? (asker.madeAt && asker.day)
   const isBackdated =
     action === 'create' && recordDay && recordDay < shopDay(new Date()) && !asker.skipsMessages
-  const saveEntry = (userId: string, loggedAction: ActivityAction, concernedUserId = of_user) =>
-    tx.run(sql`
-      insert into activity (shop_id, user_id, of_user_id, action, entity, paper_id, ref, amount_paisa, before_paisa, was, becomes,
-        counts_on, made_at)
-      values (${asker.shop}, ${userId}, ${concernedUserId ?? null}, ${loggedAction}, ${entity}, ${documentId ?? null}, ${ref ?? null}, ${amount_paisa ?? null}, ${before_paisa ?? null},
-        ${renamed?.from ?? null}, ${renamed?.to ?? null}, ${isBackdated && loggedAction === action ? recordDay : null}, ${asker.madeAt ?? null})`)
-  await saveEntry(asker.user.id, action)
-  if (asker.sender && action === 'create') await saveEntry(asker.sender.id, 'send', asker.user.id)
+  await tx.run(sql`
+    insert into activity (shop_id, user_id, of_user_id, action, entity, paper_id, ref, amount_paisa, before_paisa, was, becomes,
+      counts_on, made_at)
+    values (${asker.shop}, ${asker.user.id}, ${of_user ?? null}, ${action}, ${entity}, ${documentId ?? null}, ${ref ?? null}, ${amount_paisa ?? null}, ${before_paisa ?? null},
+      ${renamed?.from ?? null}, ${renamed?.to ?? null}, ${isBackdated ? recordDay : null}, ${asker.madeAt ?? null})`)
 }
 
 /**

@@ -31,31 +31,28 @@ test.each([
   { made: 'on a closed day', ago: 3, counts: 0 },
   { made: 'before a closed day', ago: 5, counts: 0 },
   { made: 'before the shop began', ago: 20, counts: 0, closed: false },
-  { made: 'tomorrow', ago: -1, counts: 0, believed: false },
-])(
-  'money that says it was made $made counts $counts days ago',
-  async ({ ago, counts, closed = true, believed = true }) => {
-    const { shop, database, salesman, spend } = await openShop()
-    if (!closed)
-      await database.transaction((tx) => tx.run(sql`delete from day_close where shop_id = ${shop.id}`))
-    const party_id = (await salesman.post('/parties', { name: 'Ali', kinds: ['customer'] })).body.id
-    const header = madeAt(ago)
-    await spend(header)
-    await salesman.post('/payments', { party_id, direction: 'out', amount: 200 }, header)
+  { made: 'tomorrow', ago: -1, counts: 0 },
+])('money that says it was made $made counts $counts days ago', async ({ ago, counts, closed = true }) => {
+  const { shop, database, salesman, spend } = await openShop()
+  if (!closed)
+    await database.transaction((tx) => tx.run(sql`delete from day_close where shop_id = ${shop.id}`))
+  const party_id = (await salesman.post('/parties', { name: 'Ali', kinds: ['customer'] })).body.id
+  const header = madeAt(ago)
+  await spend(header)
+  await salesman.post('/payments', { party_id, direction: 'out', amount: 200 }, header)
 
-    const date = shopDay(daysAgo(counts))
-    expect((await salesman.get('/expenses')).body).toMatchObject([{ date }])
-    expect((await salesman.get('/payments')).body).toMatchObject([{ date }])
-    expect((await salesman.get('/expenses/day-close/preview')).body.cash_out).toBe(counts ? 0 : 700)
-    const logged = await database.snapshot((tx) =>
-      tx.list(sql`
+  const date = shopDay(daysAgo(counts))
+  expect((await salesman.get('/expenses')).body).toMatchObject([{ date }])
+  expect((await salesman.get('/payments')).body).toMatchObject([{ date }])
+  expect((await salesman.get('/expenses/day-close/preview')).body.cash_out).toBe(counts ? 0 : 700)
+  const logged = await database.snapshot((tx) =>
+    tx.list(sql`
       select moment(made_at) as made, at > now() - interval '1 minute' as arrived_now from activity
       where shop_id = ${shop.id} and entity in ('expense', 'payment')`),
-    )
-    const entry = { made: believed ? header['x-made-at'] : null, arrived_now: true }
-    expect(logged).toEqual([entry, entry])
-  },
-)
+  )
+  const entry = { made: ago < 0 ? expect.any(String) : header['x-made-at'], arrived_now: true }
+  expect(logged).toEqual([entry, entry])
+})
 
 test('nobody reads, closes or corrects a past day by saying that it is that day', async () => {
   const { shop, salesman, spend } = await openShop()

@@ -26,9 +26,8 @@ export async function checkOwnerPin(
   { approval_pin }: { approval_pin?: string | null | undefined },
 ): Promise<Approver | null> {
   if (!approval_pin || canManage(asker)) return null
-  const sender = asker.sender ?? asker.user
   const limit = {
-    key: `owner's PIN by ${sender.id}`,
+    key: `owner's PIN by ${asker.user.id}`,
     freeAttempts: 5,
     hours: 30 * 24,
     maxWaitMinutes: 12 * 60,
@@ -40,7 +39,7 @@ export async function checkOwnerPin(
     return owner
   }
   await database.transaction((tx) =>
-    logActivity(tx, { ...asker, user: sender }, { action: 'pin_wrong', entity: 'user', ref: sender.name }),
+    logActivity(tx, asker, { action: 'pin_wrong', entity: 'user', ref: asker.user.name }),
   )
   throw new Refusal('pin_wrong')
 }

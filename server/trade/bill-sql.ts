@@ -79,12 +79,6 @@ end`
 /** The user responsible for the prices of a sale. After an edit, that is the one who edited it. */
 export const pricedBySql = sql`coalesce(edited_by, user_id)`
 
-/** The user who sent the bill from a device's outbox, if somebody else had entered it. */
-export const sentBySql = (bill: BillKind) => sql`(
-  select app_user.name from activity join app_user on app_user.id = activity.user_id
-  where activity.shop_id = ${rawSql(bill)}.shop_id and action = 'send' and paper_id = ${rawSql(bill)}.id limit 1
-)`
-
 /** The id of a payment that was saved with a `sale`. If the payment was edited: the id of its latest version. */
 export const paymentSavedWithSaleSql = (column: 'change_payment_id' | 'advance_payment_id') => sql`(
   with recursive taken as (

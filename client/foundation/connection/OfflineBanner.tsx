@@ -54,7 +54,7 @@ export function OfflineBanner() {
         </button>
       )}
       <BottomSheet open={listOpen} onClose={() => setListOpen(false)} title="offline.listTitle">
-        <WaitingList items={waitingWrites} />
+        <WaitingList items={waitingWrites} onClose={() => setListOpen(false)} />
       </BottomSheet>
     </div>
   )
@@ -81,9 +81,9 @@ function useMessage(
   const sending = useOutbox((outbox) => outbox.sending)
   const failedCount = waitingWrites.filter(({ error }) => error !== null).length
 
-  if (justQueued) return { text: pick('offline.savedHere'), tone: 'green' }
-  if (!online) return { text: pick('offline.noNetHere'), tone: 'amber' }
-  if (sending) return { text: pick('offline.sendingHere'), tone: failedCount ? 'red' : 'neutral' }
+  if (justQueued) return { text: pick('offline.queued'), tone: 'green' }
+  if (!online) return { text: pick('offline.noNet'), tone: 'amber' }
+  if (sending) return { text: pick('offline.sending'), tone: failedCount ? 'red' : 'neutral' }
   if (failedCount) return { text: fillIn(pick('offline.failedN'), { n: failedCount }), tone: 'red' }
   return { text: fillIn(pick('offline.pendingN'), { n: waitingWrites.length }), tone: 'neutral' }
 }

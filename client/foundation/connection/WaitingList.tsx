@@ -1,18 +1,18 @@
 import { useQueryClient } from '@tanstack/react-query'
 import { useState } from 'react'
-import { minPinLength } from '../../../contract/users/secrets.ts'
+import { useNavigate } from 'react-router'
 import { ConfirmDelete } from '../corrections/ConfirmDelete.tsx'
 import { formatDateTime } from '../format/dates.ts'
-import { Button, EmptyNote, Form, OwnerPinField, Text } from '../kit/index.ts'
+import { Button, EmptyNote, Facts, Text } from '../kit/index.ts'
 import { announceToScreenReader } from '../text/screenReader.ts'
-import { type TextValue, withValues } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { useOnline } from './online.ts'
-import { needsPin, type OutboxItem, useOutbox } from './outbox.ts'
+import { type OutboxItem, useOutbox } from './outbox.ts'
 import { permissionsFor, sendOutboxItem } from './sendOutbox.ts'
+import { useSession } from './session.ts'
 
 /** Lists the waiting writes: who made them, why they still wait, and what the user can do. */
-export function WaitingList({ items }: { items: OutboxItem[] }) {
+export function WaitingList({ items, onClose }: { items: OutboxItem[]; onClose: () => void }) {
   if (!items.length) return <EmptyNote text="offline.empty" />
   return (
     <>
@@ -20,7 +20,7 @@ export function WaitingList({ items }: { items: OutboxItem[] }) {
       {/* biome-ignore lint/a11y/noNoninteractiveTabindex: where nothing can be tapped, the keyboard still has to scroll it */}
       <ul tabIndex={0} className="mt-3 space-y-3">
         {items.map((item) => (
-          <WaitingCard key={item.id} item={item} />
+          <WaitingCard key={item.id} item={item} onOpen={onClose} />
         ))}
       </ul>
     </>
@@ -33,47 +33,50 @@ const isSentAutomatically = (item: OutboxItem) => {
   return item.error === null && isOwn && inShop
 }
 
-function WaitingCard({ item }: { item: OutboxItem }) {
+function WaitingCard({ item, onOpen }: { item: OutboxItem; onOpen: () => void }) {
   const { cls } = useUiLanguage()
   const cache = useQueryClient()
+  const navigate = useNavigate()
   const online = useOnline()
   const { sending, remove, requeueAsNew } = useOutbox()
   const [isConfirmingDelete, setConfirmingDelete] = useState(false)
   const { inShop, isOwn, maySend, mayDelete } = permissionsFor(item)
-  const wantsPin = maySend && needsPin(item)
   const isRefused = item.error !== null
   const wasSavedBefore = item.refusal === 'saved_before'
+
+  function openSale() {
+    if (item.shopId) useSession.getState().setActiveShop(item.shopId)
+    navigate(`/sale/new?waiting=${item.id}`)
+    onOpen()
+  }
 
   return (
     <li className="rounded-card border border-line p-4">
       <p dir="auto" className={`font-bold ${cls('md')}`}>
         {item.label}
       </p>
-      <p className="number w-fit text-sm text-muted">{formatDateTime(item.createdAt)}</p>
-      {!isOwn && inShop && <Text text={makerText(item)} size="sm" className="mt-1" />}
-      {isRefused && (
-        <>
-          <Text text={{ en: item.error, ur: item.errorUr }} size="sm" tone="payable" className="mt-1" />
-          {!wantsPin && !wasSavedBefore && <Text text={nextStepText(item)} size="sm" className="mt-1" />}
-        </>
+      <p className="text-sm text-muted">
+        <Facts>
+          <span className="number">{formatDateTime(item.createdAt)}</span>
+          {item.userName}
+        </Facts>
+      </p>
+      {isRefused ? (
+        <Text text={{ en: item.error, ur: item.errorUr }} size="sm" tone="payable" className="mt-1" />
+      ) : (
+        <Text text={waitingText()} size="sm" tone="muted" className="mt-1" />
       )}
-      {!isRefused && (isOwn || !inShop) && (
-        <Text
-          text={!inShop ? 'offline.otherShop' : online ? 'offline.waiting' : 'offline.waitingNet'}
-          size="sm"
-          tone="muted"
-          className="mt-1"
-        />
-      )}
-      {wantsPin && <OwnerPinForm item={item} />}
-      <div className="mt-3 flex gap-2">
-        {maySend && !wantsPin && (isRefused || !isOwn) && (
+      <div className="mt-3 flex flex-wrap gap-2">
+        {maySend && isRefused && !wasSavedBefore && Boolean(item.form) && (
+          <Button type="button" size="sm" text="offline.openSale" onClick={openSale} />
+        )}
+        {maySend && (isRefused || !isOwn) && (
           <Button
             type="button"
             size="sm"
             text={wasSavedBefore ? 'offline.isAnother' : isRefused ? 'offline.retry' : 'offline.sendNow'}
             loading={sending}
-            onClick={() => sendOutboxItem(cache, { id: wasSavedBefore ? requeueAsNew(item.id) : item.id })}
+            onClick={() => sendOutboxItem(cache, wasSavedBefore ? requeueAsNew(item.id) : item.id)}
           />
         )}
         {mayDelete && (
@@ -90,7 +93,7 @@ function WaitingCard({ item }: { item: OutboxItem }) {
         open={isConfirmingDelete}
         onClose={() => setConfirmingDelete(false)}
         name={item.label}
-        hint={isRefused && !wasSavedBefore ? 'offline.deleteRefused' : 'offline.deleteUnanswered'}
+        hint={isRefused && !wasSavedBefore ? 'offline.deleteAsk' : 'offline.deleteUnanswered'}
         onConfirm={async () => {
           remove(item.id)
           announceToScreenReader('del.done')
@@ -98,38 +101,10 @@ function WaitingCard({ item }: { item: OutboxItem }) {
       />
     </li>
   )
+
+  function waitingText() {
+    if (!inShop) return 'offline.otherShop'
+    if (!isOwn) return 'offline.ofColleague'
+    return online ? 'offline.waiting' : 'offline.waitingNet'
+  }
 }
-
-const makerText = ({ userName, byOwner }: OutboxItem): TextValue =>
-  userName
-    ? withValues(byOwner ? 'offline.ofOwner' : 'offline.ofColleague', { name: userName })
-    : 'offline.ofUnknown'
-
-/** The field for the owner's PIN. The PIN is sent with the sale and stored nowhere. */
-function OwnerPinForm({ item: { id, refusal } }: { item: OutboxItem }) {
-  const cache = useQueryClient()
-  const sending = useOutbox((outbox) => outbox.sending)
-  const [pin, setPin] = useState('')
-  return (
-    <div className="mt-3">
-      <Form focus={false} onSubmit={() => sendOutboxItem(cache, { id, pin })}>
-        <OwnerPinField
-          autoFocus={false}
-          help="sale.ownerPin"
-          wasWrong={refusal === 'pin_wrong'}
-          value={pin}
-          onChange={setPin}
-        />
-        <Button
-          text="confirm.withPin"
-          size="sm"
-          missing={pin.length < minPinLength ? 'confirm.ownerPin' : undefined}
-          loading={sending}
-        />
-      </Form>
-    </div>
-  )
-}
-
-const nextStepText = ({ refusal }: OutboxItem) =>
-  refusal === 'approval_required' ? 'offline.priceNotAllowed' : 'offline.putRight'

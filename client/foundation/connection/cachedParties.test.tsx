@@ -14,14 +14,10 @@ const asef = aParty({ id: 'asef', name: 'Asef Ali', phone: null })
 
 test.each<{ asked: PartyFilter; found: Party[] }>([
   { asked: {}, found: [asif, asef, nadeem] },
-  { asked: { q: 'asif' }, found: [asif, asef] },
-  { asked: { q: 'آصف' }, found: [asif, asef] },
+  { asked: { q: 'asif' }, found: [asif] },
+  { asked: { q: 'آصف' }, found: [asif] },
   { asked: { q: '0300 123' }, found: [asif] },
   { asked: { q: 'ali asif. ۰۳۰۰' }, found: [asif] },
-  // Whose name stands there as it was typed, who has its words, and who is only written otherwise.
-  { asked: { q: 'asef ali' }, found: [asef, asif] },
-  { asked: { q: 'ali asif' }, found: [asif, asef] },
-  { asked: { q: 'asef', as_written: true }, found: [asef] },
   { asked: { q: 'a', first: 'supplier' }, found: [nadeem, asif, asef] },
   { asked: { q: 'a', kind: 'supplier' }, found: [nadeem] },
 ])('without a connection $asked finds people in the lists on the device', ({ asked, found }) => {

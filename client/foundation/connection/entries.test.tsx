@@ -3,19 +3,16 @@ import { act, cleanup, fireEvent, render, renderHook, screen } from '@testing-li
 import { MemoryRouter } from 'react-router'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { ExpenseRequest } from '../../../contract/ledger/expenses.ts'
-import { type SaleReturnRequest, SavedReturn } from '../../../contract/trade/returns.ts'
-import { aRecord } from '../../testing/blank.ts'
 import { clearOutbox } from '../../testing/outbox.ts'
 import { CurrentUrl } from '../../testing/screen.tsx'
 import { dropConnection, type MockRequest, mockServer, refusal, signIn } from '../../testing/server.ts'
 import { ErrorNote } from '../kit/index.ts'
 import { type AlreadySavedError, sendEntry } from './entries.ts'
-import { LateResultsBar } from './LateResultsBar.tsx'
-import { addLateResult, clearLateResults, recordPagePath, useLateResults } from './lateResults.ts'
+import { LateErrors } from './LateErrors.tsx'
+import { clearLateErrors, recordPagePath, useLateErrors } from './lateResults.ts'
 import { useOutbox } from './outbox.ts'
 import { useShopQuery } from './queries.ts'
 import { queryCache } from './queryCache.ts'
-import { ApiError } from './requests.ts'
 import { useShopMutation } from './shopMutation.ts'
 
 const cache = new QueryClient()
@@ -25,7 +22,7 @@ const keyOf = ({ headers }: MockRequest) => headers['Idempotency-Key']
 
 beforeEach(() => {
   clearOutbox()
-  clearLateResults()
+  clearLateErrors()
   signIn()
 })
 afterEach(() => vi.useRealTimers())
@@ -54,19 +51,20 @@ function serveSlowly() {
   return { requests, answer }
 }
 
-test('whoever fills a form in anew while its answer is on the way waits for that answer', async () => {
+test('whoever fills a form in anew while its answer is on the way is asked whether it is the same entry', async () => {
   const { requests, answer } = serveSlowly()
   const [first, again, next] = [openForm(), openForm(), openForm()]
+  const slow = first.send(tea(500))
+  await vi.waitFor(() => expect(requests).toHaveLength(1))
+  expect(await again.save(tea(500))).toMatchObject({ code: 'saved_before' })
   await act(async () => {
-    const slow = [first.send(tea(500)), again.send(tea(500))]
     await answer(0)
-    await Promise.all(slow)
+    await slow
     // Now it is saved: the same amount again is meant.
     const more = next.send(tea(500))
     await answer(1)
     await more
   })
-  expect(requests).toHaveLength(2)
   expect(new Set(requests.map(keyOf)).size).toBe(2)
 })
 
@@ -182,7 +180,7 @@ test('another change of a record is no second try of the last one, and doesn’t
   expect(new Set(requests.map(keyOf)).size).toBe(2)
 })
 
-test('who closes his form while its lists are still read is told that it was saved, and until then it is the same entry', async () => {
+test('until its lists are read, what is typed anew is the same entry', async () => {
   const list: (() => void)[] = []
   const requests = mockServer({
     'GET /expenses': () => new Promise((resolve) => list.push(() => resolve([]))),
@@ -199,9 +197,10 @@ test('who closes his form while its lists are still read is told that it was sav
   await vi.waitFor(() => expect(list).toHaveLength(2))
   form.close()
   const again = openForm().send(tea(500))
+  await expect(again).rejects.toMatchObject({ code: 'saved_before' })
   await act(async () => {
     list[1]!()
-    await Promise.all([saving, again])
+    await saving
   })
   expect(sent()).toHaveLength(1)
 
@@ -212,29 +211,16 @@ test('who closes his form while its lists are still read is told that it was sav
 })
 
 test('the next one at the till reads nothing of the last one’s entry', async () => {
-  const { requests, answer } = serveSlowly()
+  const refusals: (() => void)[] = []
+  mockServer({}, () => new Promise((resolve) => refusals.push(() => resolve(refusal(422, 'day_closed')))))
   const form = openForm()
-  const sent = form.send(tea(40_000))
-  await vi.waitFor(() => expect(requests).toHaveLength(1))
+  const sent = form.send(tea(40_000)).catch(() => {})
+  await vi.waitFor(() => expect(refusals).toHaveLength(1))
   form.close()
   signIn({ id: 'usman' })
-  await answer(0)
+  refusals[0]!()
   await act(() => sent)
-  expect(useLateResults.getState().news).toEqual([])
-})
-
-test('that something was not saved stays until it is read, whatever is saved meanwhile', async () => {
-  mockServer({})
-  addLateResult({ key: 'a', label: 'Petrol', path: '/api/v1/expenses', shopId: 'shop', saved: {} })
-  addLateResult({
-    key: 'b',
-    label: 'Rent',
-    path: '/api/v1/expenses',
-    shopId: 'shop',
-    error: new ApiError(422, 'x', 'No', 'No'),
-  })
-  await openForm().save(tea(500))
-  expect(useLateResults.getState().news.map(({ label }) => label)).toEqual(['Rent'])
+  expect(useLateErrors.getState().errors).toEqual([])
 })
 
 test('what was saved before it was changed is named, and only the user says that the form holds another entry', async () => {
@@ -257,73 +243,20 @@ test('what was saved before it was changed is named, and only the user says that
   fireEvent.click(screen.queryByText('INV-7') ?? document.body)
 })
 
-test.each([
-  { came: 'that it was saved', otherwise: () => undefined, words: /^Saved: Tea · Rs. 500/ },
-  {
-    came: 'a refusal',
-    otherwise: () => refusal(422, 'day_closed'),
-    words: 'Not saved: Tea · Rs. 500. English day_closed',
-  },
-])('who has closed his form reads $came', async ({ otherwise, words }) => {
+test('who has closed his form reads that it was refused', async () => {
   const answers: (() => void)[] = []
-  mockServer({}, () => new Promise((resolve) => answers.push(() => resolve(otherwise()))))
+  mockServer({}, () => new Promise((resolve) => answers.push(() => resolve(refusal(422, 'day_closed')))))
   const form = openForm()
   const sent = form.send(tea(500)).catch(() => {})
   await vi.waitFor(() => expect(answers).toHaveLength(1))
   form.close()
   answers[0]!()
   await act(() => sent)
-  render(
-    <MemoryRouter>
-      <LateResultsBar />
-    </MemoryRouter>,
-  )
+  render(<LateErrors />)
+  const words = 'Not saved: Tea · Rs. 500. English day_closed'
   screen.getByText(words)
   fireEvent.click(screen.getByLabelText('Close'))
   expect(screen.queryByText(words)).toBeNull()
-})
-
-test('a return, which can’t wait on the device, is told as well, and one without an answer counts once when it is typed anew', async () => {
-  const answers = [refusal(502), aRecord(SavedReturn, { no: 'SR-7' })]
-  const requests = mockServer({ 'POST /returns/sale': () => answers.shift()! })
-  const returnRequest: SaleReturnRequest = {
-    invoice_id: 'sale',
-    line_ids: ['a15'],
-    settlement: 'refund',
-    preview_token: null,
-  }
-  async function sendReturn() {
-    const { result, unmount } = renderHook(() => useShopMutation('POST', () => '/api/v1/returns/sale'), {
-      wrapper: ({ children }) => <QueryClientProvider client={cache}>{children}</QueryClientProvider>,
-    })
-    const sent = result.current.mutateAsync(returnRequest).catch(() => {})
-    unmount()
-    await act(() => sent)
-  }
-  render(
-    <MemoryRouter>
-      <LateResultsBar />
-      <CurrentUrl />
-    </MemoryRouter>,
-  )
-  await sendReturn()
-  screen.getByText(/^Return: /)
-  fireEvent.click(screen.getByLabelText('Close'))
-  await sendReturn()
-  expect(keyOf(requests[1]!)).toBe(keyOf(requests[0]!))
-  // The same words are spoken, a moment later.
-  fireEvent.click(screen.getByText(/^Saved: Return/, { selector: 'span' }))
-  screen.getByText('/returns')
-})
-
-test('what was told after its page was gone is another entry when it is entered again', async () => {
-  const requests = mockServer({}, () => refusal(502))
-  await openForm().save(tea(500))
-  const key = keyOf(requests[0]!)!
-  addLateResult({ key, label: 'Tea', path: '/api/v1/expenses', shopId: 'shop', saved: { no: 'EXP-7' } })
-  clearLateResults()
-  await openForm().save(tea(500))
-  expect(keyOf(requests[1]!)).not.toBe(key)
 })
 
 test('a change of a record may be made again: only a new entry is known by what it holds', async () => {
@@ -341,6 +274,6 @@ test('who waits for his answer reads it in his form alone', async () => {
   mockServer({}, dropConnection)
   await openForm().save(tea(500))
   cleanup()
-  const { container } = render(<LateResultsBar />, { wrapper: MemoryRouter })
+  const { container } = render(<LateErrors />)
   expect(container.textContent).toBe('')
 })

@@ -1,13 +1,7 @@
 import { useEffect, useRef, useState } from 'react'
 import type { AnswerAt, BodyAt, KnownPath } from '../../../contract/paths.ts'
 import { newUuid } from './keys.ts'
-import {
-  addLateResult,
-  clearSavedResults,
-  type LateResult,
-  newEntryLabel,
-  type SavedRecord,
-} from './lateResults.ts'
+import { addLateError, newEntryLabel, type SavedRecord } from './lateResults.ts'
 import { useOutbox } from './outbox.ts'
 import { ApiError, sendUntypedRequest } from './requests.ts'
 import { useSession } from './session.ts'
@@ -24,8 +18,6 @@ export interface Entry {
   key: string
   /** Call this when the entry is saved or queued. The next entry of the form then gets a new key. */
   end: () => void
-  /** True if the form's draft stores the key, so that a reload doesn't lose it. */
-  isDraft?: true
   /**
    * True if the user typed the same content before, and never saw whether it was saved. If it was, he is asked whether he means a
    * second entry.
@@ -95,7 +87,7 @@ interface SendEntryOptions<Answer> {
   isMounted?: MountedRef
   /** A step that must be finished before the form shows that the entry was saved. */
   afterSave?: (() => Promise<unknown>) | undefined
-  /** What was saved, for the notice that appears if the form was closed before the answer. */
+  /** What is saved, for the notice that appears if it fails after the form was closed. */
   label?: string
   /** Called if the write fails, for example to add it to the outbox instead. */
   fallback?: (error: unknown, key: string) => Promise<Answer>
@@ -133,10 +125,10 @@ export async function sendEntry<Answer>(
   { isMounted = { current: true }, ...options }: SendEntryOptions<Answer> = {},
 ): Promise<Answer> {
   const label = options.label ?? newEntryLabel(write.method, write.path)
-  // Forms with a draft don't need the hash, because the draft keeps the key.
-  const contentHash = label && !entry.isDraft ? hashContent(write) : undefined
+  const contentHash = label && hashContent(write)
   reuseUnconfirmedKey(entry, contentHash)
-  if (entry.isTypedAnew && useOutbox.getState().queue.some(({ id }) => id === entry.key)) {
+  const isWaiting = isBeingSent(entry) || useOutbox.getState().queue.some(({ id }) => id === entry.key)
+  if (entry.isTypedAnew && isWaiting) {
     removeUnconfirmed(entry.key)
     throw new AlreadySavedError(createAlreadyQueuedError(), '', entry)
   }
@@ -170,23 +162,18 @@ function startWrite<Answer>(
   write: Write,
   { afterSave, fallback, label, contentHash }: StartOptions<Answer>,
 ): WriteInProgress {
-  const { path, shopId } = write
   const readers = new Set<MountedRef>()
   const userId = useSession.getState().me?.user.id
   const isFormOpen = () => [...readers].some(({ current: isMounted }) => isMounted)
-  const reportIfFormClosed = (result: Pick<LateResult, 'saved' | 'error'>) => {
-    // Don't report a successful change, such as a new price: the record's page shows it.
-    if (!isFormOpen() && (label || result.error))
-      addLateResult({ key, label, path, shopId, ...result }, userId)
-  }
   if (contentHash) addUnconfirmed(contentHash, key)
   const asked = sendAfterEarlierChanges<Answer>(write, { idempotencyKey: key, isTypedAnew })
 
   async function finish() {
     try {
       const saved = await asked
+      // The form may have been opened from the waiting list.
+      useOutbox.getState().remove(key)
       await afterSave?.()
-      reportIfFormClosed({ saved: saved as SavedRecord })
       return saved
     } catch (error) {
       if (fallback) return await fallback(error, key)
@@ -195,20 +182,21 @@ function startWrite<Answer>(
   }
   const answer = finish().then(
     (answer) => {
-      // The form shows that this entry was saved, so the user no longer needs the notices about earlier ones.
-      if (isFormOpen()) {
-        removeUnconfirmed(key)
-        clearSavedResults()
-      }
+      if (isFormOpen()) removeUnconfirmed(key)
       return answer
     },
     (error) => {
       if (!isRetryable(error)) removeUnconfirmed(key)
-      if (error instanceof ApiError) reportIfFormClosed({ error })
+      if (error instanceof ApiError && !isFormOpen()) addLateError({ key, label, error }, userId)
       throw error
     },
   )
-  const inProgress = { path, asked, readers, answer: answer.finally(() => writesInProgress.delete(key)) }
+  const inProgress = {
+    path: write.path,
+    asked,
+    readers,
+    answer: answer.finally(() => writesInProgress.delete(key)),
+  }
   writesInProgress.set(key, inProgress)
   return inProgress
 }
@@ -279,12 +267,12 @@ export class AlreadySavedError extends ApiError {
 
 /**
  * Returns a hash that identifies an entry's content without revealing names or costs. PINs are left out, because a short PIN
- * could be guessed from the hash.
+ * could be guessed from the hash. So is `from_khata`, which changes when the first try was saved.
  */
 function hashContent({ method, path, body, shopId }: Write): string {
   const user = useSession.getState().me?.user.id
   const text = JSON.stringify([user, shopId, method, path, body], (name, value) =>
-    ['approval_pin', 'pin', 'password'].includes(name) ? undefined : value,
+    ['approval_pin', 'pin', 'password', 'from_khata'].includes(name) ? undefined : value,
   )
   let [hashA, hashB] = [0x811c9dc5, 0x41c6ce57]
   for (let index = 0; index < text.length; index++) {

@@ -3,7 +3,6 @@ import type { TextKey } from '../../texts/index.ts'
 import { currentTranslator } from '../text/translator.ts'
 import type { ApiError } from './requests.ts'
 import { useSession } from './session.ts'
-import { removeUnconfirmed } from './unconfirmed.ts'
 
 /** The fields of a write's answer that identify the saved record. */
 export interface SavedRecord {
@@ -11,49 +10,29 @@ export interface SavedRecord {
   no?: string | null | undefined
 }
 
-/** The result of an entry whose form was closed before the answer came. */
-export interface LateResult {
+/** The error of an entry whose form was closed before the answer came. */
+export interface LateError {
   key: string
-  /** What was saved, for the notice. `undefined`: a change of an existing record. */
+  /** What was to be saved. `undefined`: a change of an existing record. */
   label: string | undefined
-  shopId: string | null
-  path: string
-  saved?: SavedRecord
-  error?: ApiError
+  error: ApiError
 }
 
-export const useLateResults = create<{ news: LateResult[] }>()(() => ({ news: [] }))
+export const useLateErrors = create<{ errors: LateError[] }>()(() => ({ errors: [] }))
+export const clearLateErrors = () => useLateErrors.setState({ errors: [] })
 
-const currentUserId = () => useSession.getState().me?.user.id
-
-/** Adds a result, unless another user has signed in since: he may not see the names and amounts in it. */
-export const addLateResult = (result: LateResult, userId = currentUserId()) =>
-  userId === currentUserId() &&
-  useLateResults.setState(({ news }) => ({ news: [...news.filter(({ key }) => key !== result.key), result] }))
-/** Removes all results after the user has read them. */
-export function clearLateResults() {
-  clearSavedResults()
-  // Don't call `removeUnconfirmed` here: an entry without an answer may have been saved, and the user must be warned if he types
-  // it again.
-  if (useLateResults.getState().news.length) useLateResults.setState({ news: [] })
-}
-
-/**
- * Removes the successful results when the user continues with the next entry. Failures stay, because he may not have seen them.
- */
-export function clearSavedResults() {
-  const { news } = useLateResults.getState()
-  const saved = news.filter(({ saved }) => saved)
-  if (!saved.length) return
-  removeUnconfirmed(...saved.map(({ key }) => key))
-  useLateResults.setState({ news: news.filter(({ saved }) => !saved) })
-}
+/** Adds an error, unless another user has signed in since: he may not see the names and amounts in it. */
+export const addLateError = (lateError: LateError, userId: string | undefined) =>
+  userId === useSession.getState().me?.user.id &&
+  useLateErrors.setState(({ errors }) => ({
+    errors: [...errors.filter(({ key }) => key !== lateError.key), lateError],
+  }))
 
 useSession.subscribe(({ me }, previousSession) => {
-  if (previousSession.me && me?.user.id !== previousSession.me.user.id) clearLateResults()
+  if (previousSession.me && me?.user.id !== previousSession.me.user.id) clearLateErrors()
 })
 
-/** The names of new records, for the notice that they were saved. The keys are the paths of the requests without ids. */
+/** The names of new records, for the notice that they weren't saved. The keys are the paths of the requests without ids. */
 const newRecordNames: Record<string, TextKey> = {
   accessories: 'acc.new',
   'accessories/with-variants': 'acc.new',

@@ -1,12 +1,12 @@
 import { QueryClient, QueryClientProvider } from '@tanstack/react-query'
 import { act, render, renderHook, screen } from '@testing-library/react'
+import { MemoryRouter } from 'react-router'
 import { beforeEach, expect, test, vi } from 'vitest'
 import type { ExpenseRequest } from '../../../contract/ledger/expenses.ts'
 import { clearOutbox } from '../../testing/outbox.ts'
 import { dropConnection, type MockRequest, mockServer, refusal, signIn } from '../../testing/server.ts'
 import { createLiveRegion } from '../text/screenReader.ts'
 import { switchLanguage } from '../text/translator.ts'
-import { useLateResults } from './lateResults.ts'
 import { OfflineBanner } from './OfflineBanner.tsx'
 import { setOnline } from './online.ts'
 import { type NewOutboxItem, type OutboxItem, useOutbox } from './outbox.ts'
@@ -15,7 +15,7 @@ import { useSession } from './session.ts'
 import { isQueued, useShopMutation } from './shopMutation.ts'
 import { WaitingList } from './WaitingList.tsx'
 
-const cache = new QueryClient()
+const cache = new QueryClient({ defaultOptions: { mutations: { networkMode: 'always' } } })
 const outbox = useOutbox.getState
 const readStoredQueue = (): OutboxItem[] =>
   JSON.parse(localStorage.getItem('veltora.outbox') ?? '{"queue":[]}').queue
@@ -46,7 +46,6 @@ const anItem = (id: string, shopId = 'shop', userId: string | null = 'bilal'): N
   shopId,
   userId,
   userName: undefined,
-  byOwner: false,
   label: id,
 })
 const queueItem = (...item: Parameters<typeof anItem>) => outbox().enqueue(anItem(...item))
@@ -68,6 +67,21 @@ test('a write without a connection waits on the device under the key it was sent
       label: 'Tea · Rs. 500',
     },
   ])
+})
+
+test('while the internet is known to be gone, a write on a hanging line waits on the device within five seconds', async () => {
+  vi.useFakeTimers()
+  vi.stubGlobal(
+    'fetch',
+    (_: string, { signal }: { signal: AbortSignal }) =>
+      new Promise((_, reject) => signal.addEventListener('abort', reject)),
+  )
+  setOnline(false)
+  const saving = openForm().send(tea(500))
+  await act(() => vi.advanceTimersByTimeAsync(5_000))
+  vi.useRealTimers()
+  expect(readStoredQueue()).toHaveLength(1)
+  await act(() => saving)
 })
 
 test('what was saved just before the sign-out waits for the next one when its access token had run out', async () => {
@@ -136,7 +150,7 @@ test('a refused write goes again only when asked to, and a deleted one never', a
   const requests = mockServer({}, () => void outbox().remove('c'))
   await flushOutbox(cache)
   expect(requests.map(keyOf)).toEqual(['b'])
-  await sendOutboxItem(cache, { id: 'a' })
+  await sendOutboxItem(cache, 'a')
   expect(readStoredQueue()).toEqual([])
 })
 
@@ -162,28 +176,9 @@ test.each<{
   const requests = mockServer()
   await flushOutbox(cache)
   expect(requests).toHaveLength(goes === 'by itself' ? 1 : 0)
-  await sendOutboxItem(cache, { id: 'a' })
+  await sendOutboxItem(cache, 'a')
   expect(readStoredQueue()).toHaveLength(goes === 'not' ? 1 : 0)
-  for (const { headers } of requests) {
-    expect([headers['X-Shop-Id'], headers['X-Made-By'] ?? null]).toEqual(['shop', maker])
-  }
-})
-
-test('a sale that needs the owner takes his PIN along, and keeps it nowhere', async () => {
-  queueItem('a')
-  const answers = ['pin_required', 'pin_wrong', undefined]
-  const requests = mockServer({}, () => {
-    const code = answers.shift()
-    return code ? refusal(403, code) : undefined
-  })
-  await flushOutbox(cache)
-  expect(readStoredQueue()).toMatchObject([{ refusal: 'pin_required' }])
-  await sendOutboxItem(cache, { id: 'a', pin: '1111' })
-  expect(readStoredQueue()).toMatchObject([{ refusal: 'pin_wrong', body: tea(50) }])
-  expect(JSON.stringify(localStorage)).not.toMatch(/\b1111\b/)
-  await sendOutboxItem(cache, { id: 'a', pin: '8234' })
-  expect(requests.map(({ body }) => body.approval_pin)).toEqual([undefined, '1111', '8234'])
-  expect(readStoredQueue()).toEqual([])
+  expect(requests.every(({ headers }) => headers['X-Shop-Id'] === 'shop')).toBe(true)
 })
 
 test('the waiting list says in the language of its reader why a write was refused', async () => {
@@ -192,8 +187,9 @@ test('the waiting list says in the language of its reader why a write was refuse
   await flushOutbox(cache)
   render(
     <QueryClientProvider client={cache}>
-      <WaitingList items={outbox().queue} />
+      <WaitingList items={outbox().queue} onClose={() => {}} />
     </QueryClientProvider>,
+    { wrapper: MemoryRouter },
   )
   for (const [language, words] of [
     ['ur', 'اردو not_sellable'],
@@ -267,13 +263,6 @@ test('what is deleted in one tab is gone in all, and nothing else is, whatever h
   localStorage.clear()
   one().enqueue(anItem('fuel'))
   expect(waiting()).toEqual(['rent', 'fuel'])
-
-  // A tab of release 1.0.0 deletes one. It has not seen what was queued here at that moment.
-  setClock(16)
-  one().enqueue(anItem('bulbs'))
-  const queue = readStoredQueue().filter(({ id }) => id === 'fuel')
-  localStorage.setItem('veltora.outbox', JSON.stringify({ queue }))
-  expect(waiting()).toEqual(['fuel', 'bulbs'])
   vi.useRealTimers()
   vi.resetModules()
 })
@@ -308,15 +297,6 @@ test('a power cut brings back what still has to go, and nothing that was sent or
   before.remove('deleted')
   for (const id of ['new', 'newest']) keep(id)
   localStorage.setItem('veltora.outbox', oldRecord)
-  // As release 1.0.0 has them on the disk.
-  const [first] = JSON.parse(oldRecord).queue
-  const { at, ...earlier } = first
-  disk.set('deleted', { id: 'deleted', goneAt: at + 1 })
-  disk.set('before the update', {
-    ...earlier,
-    id: 'before the update',
-    createdAt: '2026-12-01T09:00:00.000Z',
-  })
 
   const after = await start()
   after.signIn()
@@ -324,7 +304,7 @@ test('a power cut brings back what still has to go, and nothing that was sent or
   const sending = after.flushOutbox(cache)
   answer()
   await sending
-  expect(requests.map(keyOf)).toEqual(['waits', 'before the update', 'new', 'newest'])
+  expect(requests.map(keyOf)).toEqual(['waits', 'new', 'newest'])
   expect(readStoredQueue()).toEqual([])
   vi.doUnmock('./indexedDb.ts')
   vi.resetModules()
@@ -352,12 +332,4 @@ test('the banner tells each state once, however often it tries to send, and ever
   expect(await after(() => void queueItem('second'))).toEqual(['Saved'])
   expect(await after(() => vi.advanceTimersByTime(7_000))).toEqual([])
   vi.useRealTimers()
-})
-
-test('the next one at the till reads nothing of what the last one had waiting', async () => {
-  useLateResults.setState({ news: [] })
-  queueItem('a')
-  mockServer({}, () => void signIn({ id: 'usman' }))
-  await flushOutbox(cache)
-  expect(useLateResults.getState().news).toEqual([])
 })

@@ -1,7 +1,7 @@
 import { create } from 'zustand'
 import { withTimeout } from './indexedDb.ts'
 import { newUuid } from './keys.ts'
-import { createPersistentList, type ListEntry } from './persistentList.ts'
+import { createPersistentList } from './persistentList.ts'
 
 export type OutboxKind = 'sale' | 'purchase' | 'payment' | 'expense'
 
@@ -14,15 +14,12 @@ export interface OutboxItem {
   path: string
   body: unknown
   shopId: string | null
-  /**
-   * The user who made the write. It is booked under his name, even if somebody else sends it. `null`: his sign-in had expired, so
-   * the device didn't know who he was.
-   */
+  /** The user who made the write. `null`: his sign-in had expired, so the device didn't know who he was. */
   userId: string | null
   userName: string | undefined
-  /** True if an owner made the write. Other users may then send it only if they are owners, too. */
-  byOwner: boolean
   label: string
+  /** Only for a sale: what its form contained, so that a refused sale can be opened again. */
+  form?: unknown
   /** True if the user typed the same entry before and never saw the result. Both tries then have the same idempotency key. */
   isTypedAnew?: boolean | undefined
   createdAt: string
@@ -34,9 +31,6 @@ export interface OutboxItem {
 
 type RefusalFields = Pick<OutboxItem, 'errorUr' | 'refusal'>
 export type NewOutboxItem = Omit<OutboxItem, 'method' | 'createdAt' | 'error' | keyof RefusalFields>
-
-/** Whether a sale was refused because it needs the owner's PIN. */
-export const needsPin = ({ refusal }: OutboxItem) => refusal === 'pin_required' || refusal === 'pin_wrong'
 
 interface Outbox {
   queue: OutboxItem[]
@@ -67,42 +61,19 @@ interface StoredOutbox {
 }
 
 const storedList = createPersistentList<OutboxItem, StoredOutbox>('veltora.outbox', {
-  read(storedOutbox, previousEntries) {
-    const { queue, gone } = convertOldOutbox(storedOutbox, previousEntries)
-    return {
-      begun: 0,
-      entries: [
-        ...queue.map(({ at, ...item }) => ({
-          id: item.id,
-          at: at ?? Date.parse(item.createdAt),
-          value: item,
-        })),
-        ...gone.map(({ id, goneAt }) => ({ id, at: goneAt, value: null })),
-      ],
-    }
-  },
+  // Release 1.0.0 saved neither `gone` nor `at`.
+  read: ({ queue = [], gone = [] }) => ({
+    begun: 0,
+    entries: [
+      ...queue.map(({ at, ...item }) => ({ id: item.id, at: at ?? Date.parse(item.createdAt), value: item })),
+      ...gone.map(({ id, goneAt }) => ({ id, at: goneAt, value: null })),
+    ],
+  }),
   write: ({ entries }) => ({
     queue: entries.flatMap(({ at, value }) => (value ? { ...value, at } : [])),
     gone: entries.flatMap(({ id, at, value }) => (value ? [] : { id, goneAt: at })),
   }),
 })
-
-/** Converts an outbox that release 1.0.0 has saved. A tab of that release can stay open for weeks. */
-function convertOldOutbox(
-  storedOutbox: StoredOutbox | Pick<StoredOutbox, 'queue'> | OutboxItem | RemovedWrite,
-  previousEntries: ListEntry<OutboxItem>[],
-): StoredOutbox {
-  if ('gone' in storedOutbox) return storedOutbox
-  if ('goneAt' in storedOutbox) return { queue: [], gone: [storedOutbox] }
-  if ('id' in storedOutbox) return { queue: [storedOutbox], gone: [] }
-  const remainingIds = new Set(storedOutbox.queue.map(({ id }) => id))
-  // A tab of release 1.0.0 removes a write from its list after sending or deleting it. It may not know the writes of the last two
-  // seconds yet, so don't count these as removed.
-  const removedEntries = previousEntries.filter(
-    ({ id, at, value }) => value && !remainingIds.has(id) && at < Date.now() - 2_000,
-  )
-  return { ...storedOutbox, gone: removedEntries.map(({ id, at }) => ({ id, goneAt: at + 1 })) }
-}
 
 /**
  * Resolves when the writes that a power cut removed from local storage are restored, but after ten seconds at the latest. Nothing

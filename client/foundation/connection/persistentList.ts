@@ -13,7 +13,7 @@ import {
  * All copies are merged. A deleted entry stays in the list with the value `null`, because otherwise merging would restore it.
  */
 
-export interface ListEntry<Value> {
+interface ListEntry<Value> {
   id: string
   /** When the entry was added or deleted, in milliseconds. Merging keeps the latest version of each entry. */
   at: number
@@ -29,7 +29,7 @@ interface EntryList<Value> {
 
 /** Converts between the list and its stored format. */
 interface StorageFormat<Value, Stored> {
-  read: (storedData: Stored, previousEntries: ListEntry<Value>[]) => EntryList<Value>
+  read: (storedData: Stored) => EntryList<Value>
   write: (list: EntryList<Value>) => Stored
 }
 
@@ -51,11 +51,11 @@ export function createPersistentList<Value, Stored extends object>(
   listKey: string,
   { read, write }: StorageFormat<Value, Stored>,
 ) {
-  function readStored(previousEntries: ListEntry<Value>[]): EntryList<Value> {
+  function readStored(): EntryList<Value> {
     const storedData = readFromLocalStorage<Stored>(listKey)
-    return storedData ? read(storedData, previousEntries) : { begun: 0, entries: [] }
+    return storedData ? read(storedData) : { begun: 0, entries: [] }
   }
-  let currentList = readStored([])
+  let currentList = readStored()
   /** The text that was last read from or written to local storage. */
   let storedText = readTextFromLocalStorage(listKey)
   let values = valuesOf(currentList)
@@ -73,7 +73,7 @@ export function createPersistentList<Value, Stored extends object>(
     return isStored
   }
   function mergeCopies(diskCopies: EntryList<Value>[] = []) {
-    const storedList = readStored(currentList.entries)
+    const storedList = readStored()
     setList(mergeLists(storedList, currentList, ...diskCopies))
     // Write only if local storage lacks an entry. An unnecessary write could overwrite what another tab is writing at the same
     // time.
@@ -81,7 +81,7 @@ export function createPersistentList<Value, Stored extends object>(
     if (isIncomplete || currentList.begun !== storedList.begun) writeList()
   }
   async function mergeWithDisk() {
-    const diskCopies = (await readFromIndexedDb<Stored>(listKey)).map((copy) => read(copy, []))
+    const diskCopies = (await readFromIndexedDb<Stored>(listKey)).map(read)
     mergeCopies(
       diskCopies.sort((copy, otherCopy) => (copy.entries[0]?.at ?? 0) - (otherCopy.entries[0]?.at ?? 0)),
     )
@@ -101,9 +101,7 @@ export function createPersistentList<Value, Stored extends object>(
   }
   /** Returns the newest list. Merging is slow on a cheap phone, so this merges only if another tab has changed the list. */
   const readLatest = () =>
-    readTextFromLocalStorage(listKey) === storedText
-      ? currentList
-      : mergeLists(readStored(currentList.entries), currentList)
+    readTextFromLocalStorage(listKey) === storedText ? currentList : mergeLists(readStored(), currentList)
 
   return {
     values: () => values,

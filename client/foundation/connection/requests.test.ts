@@ -177,6 +177,12 @@ test('the connection counts as lost without an answer, and as back with any answ
     code: 'offline',
     messageEn: expect.stringMatching(/may have been saved already/),
   })
+  // The login page of a Wi-Fi.
+  vi.stubGlobal('fetch', async () => new Response('<html>Log in</html>'))
+  await expect(apiPost(parties, { name: 'Ali', kinds: ['customer'] })).rejects.toMatchObject({
+    code: 'offline',
+  })
+  expect(isOnline()).toBe(false)
   mockServer({}, () => refusal(502))
   await expect(apiGet(parties)).rejects.toMatchObject({
     status: 502,

@@ -4,7 +4,7 @@ import type { AuthTokens } from '../../../contract/users/users.ts'
 import { apiBase } from './apiBase.ts'
 import { deviceKey } from './keys.ts'
 import { setOnline } from './online.ts'
-import { pendingWrites, sessionRestored, syncWithOtherTabs, useSession } from './session.ts'
+import { pendingWrites, syncWithOtherTabs, useSession } from './session.ts'
 
 /** The server's error codes and those of the client. A newer server may have others. */
 export type ApiErrorCode =
@@ -45,8 +45,6 @@ interface RequestOptions {
   isTypedAnew?: boolean | undefined
   /** Only for a late write: when the user saved it on this device. */
   madeAt?: string
-  /** Only for a late write: the id of the user who saved it. */
-  madeBy?: string | undefined
   /** In milliseconds. Default: `defaultTimeout`. */
   timeout?: number | undefined
   /**
@@ -85,7 +83,6 @@ export async function rawRequest<Answer>(
   if (options.idempotencyKey) headers['Idempotency-Key'] = options.idempotencyKey
   if (options.isTypedAnew) headers['X-Typed-Anew'] = 'yes'
   if (options.madeAt) headers['X-Made-At'] = options.madeAt
-  if (options.madeBy) headers['X-Made-By'] = options.madeBy
 
   const idleTimeout = method === 'GET' && !options.timeout ? createIdleTimeout() : undefined
   const signal = idleTimeout?.signal ?? createTimeoutSignal(options.timeout ?? defaultTimeout)
@@ -95,9 +92,12 @@ export async function rawRequest<Answer>(
     ...(body !== undefined && { body: JSON.stringify(body) }),
     signal,
   }
-  // Read the body inside `sendOnce`, which also handles a connection that breaks during the answer.
-  const readAnswer = async (response: Response) =>
-    parseJson(await (idleTimeout ? idleTimeout.textOf(response) : response.text())) as Answer
+  // Read the body inside `sendOnce`, which also handles a connection that breaks during the answer. An answer that isn't JSON, such
+  // as the login page of a Wi-Fi, doesn't come from the server, so it counts as a broken connection, too.
+  const readAnswer = async (response: Response) => {
+    const text = await (idleTimeout ? idleTimeout.textOf(response) : response.text())
+    return (text ? JSON.parse(text) : undefined) as Answer
+  }
   return sendOnce(path, request, readAnswer, { ...options, standstill: idleTimeout?.signal }).finally(
     idleTimeout?.end,
   )
@@ -287,7 +287,6 @@ export function refreshTokens(): Promise<boolean> {
 async function requestNewTokens(): Promise<boolean> {
   const previousSession = useSession.getState()
   if (!previousSession.refreshToken) return false
-  await sessionRestored
   // A refresh token works only once, and another tab may have used this one already.
   syncWithOtherTabs()
   if (hasTokenChanged(previousSession)) return isStillSignedIn(previousSession)

@@ -1,18 +1,11 @@
 import type { QueryClient } from '@tanstack/react-query'
 import { isManagerRole } from '../../../contract/users/roles.ts'
 import { isRetryable } from './entries.ts'
-import { addLateResult, type SavedRecord } from './lateResults.ts'
 import { readFromLocalStorage, removeFromLocalStorage, writeToLocalStorage } from './localStorage.ts'
 import { type OutboxItem, outboxRestored, useOutbox } from './outbox.ts'
 import { refetchQueries } from './queryCache.ts'
 import { ApiError, sendUntypedRequest } from './requests.ts'
 import { useSession } from './session.ts'
-
-/** A write that the user sends with its button in the waiting list, for example after the server had refused it. */
-interface ChosenWrite {
-  id: string
-  pin?: string | undefined
-}
 
 let pendingFlush: Promise<void> | undefined
 
@@ -22,27 +15,27 @@ export async function flushOutbox(cache: QueryClient): Promise<void> {
 }
 
 /** Sends a write that the user has chosen in the waiting list. If other writes are being sent, waits for them first. */
-export async function sendOutboxItem(cache: QueryClient, chosenWrite: ChosenWrite): Promise<void> {
+export async function sendOutboxItem(cache: QueryClient, chosenId: string): Promise<void> {
   while (pendingFlush) await pendingFlush
-  useOutbox.getState().setError(chosenWrite.id, null)
-  await startFlush(cache, chosenWrite)
+  useOutbox.getState().setError(chosenId, null)
+  await startFlush(cache, chosenId)
 }
 
-function startFlush(cache: QueryClient, chosenWrite?: ChosenWrite) {
-  pendingFlush = sendQueuedWrites(cache, chosenWrite).finally(() => {
+function startFlush(cache: QueryClient, chosenId?: string) {
+  pendingFlush = sendQueuedWrites(cache, chosenId).finally(() => {
     pendingFlush = undefined
   })
   return pendingFlush
 }
 
-async function sendQueuedWrites(cache: QueryClient, chosenWrite?: ChosenWrite) {
+async function sendQueuedWrites(cache: QueryClient, chosenId?: string) {
   await outboxRestored
   const { queue, setSending } = useOutbox.getState()
-  const ids = queue.filter((item) => canSend(item, chosenWrite)).map(({ id }) => id)
+  const ids = queue.filter((item) => canSend(item, chosenId)).map(({ id }) => id)
   if (!ids.length) return
   setSending(true)
   try {
-    await runInOneTab(() => sendAll(ids, chosenWrite))
+    await runInOneTab(() => sendAll(ids, chosenId))
     const { queue: remainingQueue } = useOutbox.getState()
     // Load the lists again if a write has left the outbox, even if it was another tab that has sent it.
     if (ids.some((id) => !remainingQueue.some((item) => item.id === id))) void refetchQueries({}, cache)
@@ -52,46 +45,36 @@ async function sendQueuedWrites(cache: QueryClient, chosenWrite?: ChosenWrite) {
 }
 
 /**
- * What the signed-in user may do with a waiting write. Owners and managers may also send the writes of others, but a manager
- * can't send an owner's. `inShop`: he works in the write's shop.
+ * What the signed-in user may do with a waiting write. Owners and managers may also send the writes of others, in their own name.
+ * `inShop`: he works in the write's shop.
  */
-export function permissionsFor({ shopId, userId, byOwner }: OutboxItem, me = useSession.getState().me) {
+export function permissionsFor({ shopId, userId }: OutboxItem, me = useSession.getState().me) {
   const inShop = me !== null && (shopId === null || me.shops.some(({ id }) => id === shopId))
   const isOwn = me !== null && me.user.id === userId
-  const mayManage = isManagerRole(me?.user.role)
-  const maySend = inShop && (isOwn || (byOwner ? me.user.role === 'owner' : mayManage))
-  return { inShop, isOwn, maySend, mayDelete: isOwn || (inShop && mayManage) }
+  const maySend = inShop && (isOwn || isManagerRole(me.user.role))
+  return { inShop, isOwn, maySend, mayDelete: isOwn || maySend }
 }
 
-function canSend(item: OutboxItem, chosenWrite?: ChosenWrite) {
+function canSend(item: OutboxItem, chosenId?: string) {
   const { inShop, isOwn, maySend } = permissionsFor(item)
-  return item.error === null && (item.id === chosenWrite?.id ? maySend : inShop && isOwn)
+  return item.error === null && (item.id === chosenId ? maySend : inShop && isOwn)
 }
 
-async function sendAll(ids: string[], chosenWrite?: ChosenWrite) {
+async function sendAll(ids: string[], chosenId?: string) {
   const { remove, setError } = useOutbox.getState()
   for (const id of ids) {
     // Read each write again before sending it: the user may have deleted it or signed out since.
     const item = useOutbox.getState().queue.find((candidate) => candidate.id === id)
-    if (!item || !canSend(item, chosenWrite)) continue
-    const pin = id === chosenWrite?.id && chosenWrite.pin
-    const senderId = useSession.getState().me?.user.id
+    if (!item || !canSend(item, chosenId)) continue
     try {
-      const saved = await sendUntypedRequest<SavedRecord>(
-        item.method,
-        item.path,
-        pin ? { ...(item.body as object), approval_pin: pin } : item.body,
-        {
-          shopId: item.shopId,
-          idempotencyKey: item.id,
-          isTypedAnew: item.isTypedAnew,
-          madeAt: item.createdAt,
-          madeBy: item.userId ?? undefined,
-          skipRefresh: true,
-        },
-      )
+      await sendUntypedRequest(item.method, item.path, item.body, {
+        shopId: item.shopId,
+        idempotencyKey: item.id,
+        isTypedAnew: item.isTypedAnew,
+        madeAt: item.createdAt,
+        skipRefresh: true,
+      })
       remove(id)
-      addLateResult({ key: id, label: item.label, path: item.path, shopId: item.shopId, saved }, senderId)
     } catch (error) {
       if (isRetryable(error)) break
       if (error instanceof ApiError)

@@ -3,7 +3,6 @@ import { isManagerRole } from '../../../contract/users/roles.ts'
 import type { AuthTokens, Me, ShopBrief } from '../../../contract/users/users.ts'
 import { setCurrencySettings } from '../format/money.ts'
 import { apiBase } from './apiBase.ts'
-import { readFromIndexedDb, withTimeout, writeToIndexedDb } from './indexedDb.ts'
 import {
   cachedAnswersKey,
   onStorageChange,
@@ -20,8 +19,6 @@ interface StoredSession {
   refreshToken: string | null
   me: Me | null
   activeShopId: string | null
-  /** Increases with each change, to find the newest of several stored copies. */
-  turn?: number
 }
 
 interface Session extends StoredSession {
@@ -69,10 +66,8 @@ export const useSession = create<Session>()((set, get) => {
   const saveChanges = (changes: Partial<StoredSession>) => {
     const { accessToken, refreshToken, me, activeShopId } = get()
     const storedSession = readFromLocalStorage<StoredSession>(storageKey)
-    const turn = (storedSession?.turn ?? 0) + 1
     // Take the other fields from local storage, because another tab may have changed them.
-    const record = { accessToken, refreshToken, me, activeShopId, ...storedSession, ...changes, turn }
-    writeToIndexedDb(storageKey, [['latest', record]])
+    const record = { accessToken, refreshToken, me, activeShopId, ...storedSession, ...changes }
     // If the storage is full, delete the old record. Otherwise this tab would later read it as if it were the newest one.
     if (!writeToLocalStorage(storageKey, record)) removeFromLocalStorage(storageKey)
     set(changes)
@@ -138,28 +133,6 @@ export function syncWithOtherTabs() {
   })
 }
 onStorageChange(storageKey, syncWithOtherTabs)
-
-/**
- * Restores the newest session from IndexedDB. After a power cut, local storage may contain an older one, whose tokens no longer
- * work.
- */
-async function restoreNewestSession() {
-  const { accessToken, activeShopId } = useSession.getState()
-  const [latestSession] = await readFromIndexedDb<StoredSession>(storageKey)
-  const isNewer = (latestSession?.turn ?? 0) > (readFromLocalStorage<StoredSession>(storageKey)?.turn ?? 0)
-  if (!isNewer || useSession.getState().accessToken !== accessToken) return
-  writeToLocalStorage(storageKey, latestSession)
-  syncWithOtherTabs()
-  // This tab still has the active shop of the outdated session. Replace it with the shop of the newest session.
-  const currentSession = useSession.getState()
-  if (latestSession && currentSession.activeShopId === activeShopId)
-    useSession.setState({ activeShopId: latestSession.activeShopId })
-}
-
-/**
- * Resolves when the session in IndexedDB has been checked and, if it is newer, restored. Resolves after one second at the latest.
- */
-export const sessionRestored = withTimeout(1, restoreNewestSession())
 
 type UserAndShop = Pick<Session, 'me' | 'activeShopId'>
 const findActiveShop = ({ me, activeShopId }: UserAndShop): ShopBrief | undefined =>

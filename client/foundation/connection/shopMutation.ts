@@ -2,6 +2,7 @@ import { type UseMutationResult, useMutation } from '@tanstack/react-query'
 import type { AnswerAt, BodyAt, KnownPath, Method } from '../../../contract/paths.ts'
 import { type Entry, fingerprintOfChange, sendEntry, useEntries, useIsMounted } from './entries.ts'
 import { waitForDisk } from './indexedDb.ts'
+import { isOnline } from './online.ts'
 import { type NewOutboxItem, type OutboxKind, useOutbox } from './outbox.ts'
 import { waitForRefresh } from './queries.ts'
 import { ApiError } from './requests.ts'
@@ -28,6 +29,8 @@ interface QueueOptions<Variables> {
   label: (variables: Variables) => string
   /** Returns an error to show if the write must not wait in the outbox. */
   objection?: () => ApiError | undefined
+  /** What the form contains, if it can be opened again from the waiting list. */
+  form?: unknown
 }
 
 type WriteMethod = Exclude<Method, 'GET'>
@@ -68,7 +71,9 @@ export function useShopMutation<Variables, Answer>(
       const { activeShopId: shopId, me } = useSession.getState()
       const path = buildPath(variables)
       const body = options.body ? options.body(variables) : variables
-      const write = { method, path, body, shopId, timeout: options.timeout }
+      // What may wait in the outbox gets only a short try while the connection is known to be lost.
+      const timeout = queue && !isOnline() ? 4_000 : options.timeout
+      const write = { method, path, body, shopId, timeout }
       const entry = options.entry ?? getEntry(path, fingerprintOfChange(write))
       if (!queue) return sendEntry<Answer | QueuedWrite>(entry, write, { isMounted, afterSave })
 
@@ -85,8 +90,8 @@ export function useShopMutation<Variables, Answer>(
           shopId,
           userId: me?.user.id ?? null,
           userName: me?.user.name,
-          byOwner: me?.user.role === 'owner',
           label,
+          form: queue!.form,
           isTypedAnew: entry.isTypedAnew,
         })
       }

@@ -2,9 +2,11 @@ import { Fingerprint, LockKeyhole } from 'lucide-react'
 import { useState } from 'react'
 import { Link } from 'react-router'
 import { minPinLength } from '../../../contract/users/secrets.ts'
+import { useOutbox } from '../connection/outbox.ts'
 import { ApiError, apiPost } from '../connection/requests.ts'
 import { isValidPhone, phoneForApi } from '../format/phones.ts'
 import { Alert, Button, Form, PhoneField, SegmentedChoice, Text, TextField } from '../kit/index.ts'
+import { withValues } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { AuthLayout } from './AuthLayout.tsx'
 import { completeSignIn, useAttempt } from './attempt.ts'
@@ -19,6 +21,7 @@ type Mode = 'password' | 'pin'
 export function LoginPage() {
   const { cls } = useUiLanguage()
   const lastLogin = readLastLogin()
+  const waitingCount = useOutbox(({ queue }) => queue.length)
   const [mode, setMode] = useState<Mode>(lastLogin?.hasPin ? 'pin' : 'password')
   const [phone, setPhone] = useState(lastLogin?.phone ?? '')
   const [password, setPassword] = useState('')
@@ -74,6 +77,9 @@ export function LoginPage() {
     <AuthLayout title={mode === 'pin' ? 'pin.title' : 'auth.login'}>
       <Form onSubmit={submit}>
         <div className="flex flex-col gap-3 wide:gap-4">
+          {waitingCount > 0 && (
+            <Text text={withValues('offline.loginToSend', { n: waitingCount })} tone="payable" />
+          )}
           <SegmentedChoice
             options={[
               { value: 'password', text: 'auth.byPassword' },

@@ -107,7 +107,7 @@ export function PaymentForm({
     return (
       <DonePanel
         tone={isInOutbox ? 'gold' : 'ok'}
-        title={isInOutbox ? 'offline.savedHere' : 'settings.saved'}
+        title={isInOutbox ? 'offline.queued' : 'settings.saved'}
         figure={formatMoney(amount)}
         note={<PartyNameWithDetails party={party} />}
       />

@@ -155,7 +155,6 @@ function SaleFacts({ sale, onChange }: { sale: Sale; onChange?: (() => void) | u
         v={<span className="number">{formatDate(sale.date)}</span>}
       />
       {sale.created_by_name && <KeyValueRow k="counter.soldBy" help="sale.soldBy" v={sale.created_by_name} />}
-      {sale.sent_by_name && <KeyValueRow k="counter.sentBy" v={sale.sent_by_name} />}
       {sale.edited_by_name && <KeyValueRow k="counter.editedBy" v={sale.edited_by_name} />}
       {payment && <KeyValueRow k="counter.howPaid" help="common.method" v={paymentSummary(payment)} />}
       {planId && (

@@ -70,24 +70,16 @@ test('the menu leads back to what was entered and is not saved yet, also when th
   expect(Object.values(sessionStorage).filter((draft) => draft.includes('"111"'))).toEqual([])
 })
 
-test.each<{ release: string; lists: Record<string, string[]>; shown: string[] }>([
-  { release: '1.0.2', lists: { k3x9: [], q7m2: ['111', '222'], a1b2: ['333'] }, shown: ['111', '222'] },
-  { release: '1.1.0', lists: { 'opening-stock': ['111'] }, shown: ['111'] },
-])(
-  'old stock that was typed under release $release two days ago is still there',
-  async ({ lists, shown }) => {
-    signIn()
-    mockServer({})
-    const { me, activeShopId } = useSession.getState()
-    const twoDaysAgo = Date.now() - 2 * 24 * 3_600_000
-    // The first list was changed last.
-    for (const [age, [visit, imeis]] of Object.entries(lists).entries()) {
-      const prefix = `draft:${me!.user.id}/${activeShopId}/${visit}/`
-      const lines = imeis.map((imei) => blankDeviceLine(imei))
-      const stored = { [prefix]: twoDaysAgo - age, [`${prefix}opening.devices`]: lines }
-      for (const [key, value] of Object.entries(stored)) sessionStorage.setItem(key, JSON.stringify(value))
-    }
-    await openScreen(<OpeningStockPage />)
-    expect(screen.getAllByText(/^(\d)\1\1$/).map((imei) => imei.textContent)).toEqual(shown)
-  },
-)
+test('old stock that was typed two days ago is still there', async () => {
+  signIn()
+  mockServer({})
+  const { me, activeShopId } = useSession.getState()
+  const prefix = `draft:${me!.user.id}/${activeShopId}/opening-stock/`
+  const stored = {
+    [prefix]: Date.now() - 2 * 24 * 3_600_000,
+    [`${prefix}opening.devices`]: [blankDeviceLine('111')],
+  }
+  for (const [key, value] of Object.entries(stored)) sessionStorage.setItem(key, JSON.stringify(value))
+  await openScreen(<OpeningStockPage />)
+  screen.getByText('111')
+})

@@ -276,7 +276,10 @@ function useSavePurchase(
     hasReceipt: true,
     queue: {
       kind: 'purchase',
-      label: ({ paid }) => `${currentTranslator()('counter.addStock')} · ${formatMoney(paid)}`,
+      label: ({ paid }) =>
+        [currentTranslator()('counter.addStock'), formatMoney(paid), draft.party?.name]
+          .filter(Boolean)
+          .join(' · '),
     },
   })
   const replace = useShopMutation('POST', () => `/api/v1/purchases/${draft.replaces!.id}/replace`, {

@@ -21,7 +21,7 @@ import { useCounterReads } from './counterReads.ts'
 import { hasLines, newSaleDraft, useSaleDraft } from './draft.ts'
 import { reloadEditedSale } from './edit.ts'
 import { calculateSaleFigures, changeGivenBefore, recheckMoneyChoice, withLatestCustomer } from './figures.ts'
-import { useFillFromUrl } from './fillFromUrl.ts'
+import { useFillFromUrl, useWaitingSale } from './fillFromUrl.ts'
 import { HeldSalesButton, HeldSalesSheet } from './held/HeldSales.tsx'
 import { HoldSheet } from './held/HoldSheet.tsx'
 import type { ResumedSale } from './held/resume.ts'
@@ -71,7 +71,8 @@ function SaleForm() {
     }
     wizard.go(billStepIndex)
   })
-  const loadState = useFillFromUrl(draft, changeDraft, cart, () => wizard.go(billStepIndex))
+  const editLoadState = useFillFromUrl(draft, changeDraft, cart, () => wizard.go(billStepIndex))
+  const loadState = useWaitingSale(entry, (sale) => resume(sale, false)) ?? editLoadState
   const scans = useCartScans(cart, {
     isEnabled: !receipt,
     underSheet: sheet === 'unit' || sheet === 'confirm',

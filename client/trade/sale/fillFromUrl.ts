@@ -2,11 +2,15 @@ import { useMutation } from '@tanstack/react-query'
 import { useEffect, useState } from 'react'
 import { useSearchParams } from 'react-router'
 import type { KnownPath } from '../../../contract/paths.ts'
+import type { Entry } from '../../foundation/connection/entries.ts'
+import { useOutbox } from '../../foundation/connection/outbox.ts'
 import { apiRequest } from '../../foundation/connection/requests.ts'
+import { permissionsFor } from '../../foundation/connection/sendOutbox.ts'
 import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
 import { type Cart, shortTimeout } from './cart/useCart.ts'
 import type { ChangeSaleDraft, SaleDraft } from './draft.ts'
 import { loadSaleForEdit } from './edit.ts'
+import { type ResumedSale, reopenWaitingSale } from './held/resume.ts'
 
 /**
  * Adds the unit or the customer named in the URL to the bill, or loads the sale to edit. Returns the loading state of that sale.
@@ -52,3 +56,29 @@ export function useFillFromUrl(
 }
 
 const ignore = () => {}
+
+/**
+ * Opens the refused sale of the waiting list that the URL names. It keeps its idempotency key, so that it is booked only once, and
+ * leaves the list when it is saved.
+ */
+export function useWaitingSale(entry: Entry, onOpened: (sale: ResumedSale) => void) {
+  const [params] = useSearchParams()
+  const [item, setItem] = useState(() =>
+    useOutbox
+      .getState()
+      .queue.find(
+        (item) => item.id === params.get('waiting') && item.id !== entry.key && permissionsFor(item).maySend,
+      ),
+  )
+  const open = useMutation({
+    mutationFn: () => reopenWaitingSale(item!.form as SaleDraft),
+    onSuccess(sale) {
+      entry.key = item!.id
+      setItem(undefined)
+      onOpened(sale)
+    },
+  })
+  // biome-ignore lint/correctness/useExhaustiveDependencies: once, when the screen opens
+  useEffect(() => void (item && open.mutate()), [])
+  return item && { error: open.error, retry: () => open.mutate() }
+}

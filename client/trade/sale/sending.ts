@@ -6,6 +6,7 @@ import { ApiError } from '../../foundation/connection/requests.ts'
 import { isQueued, useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { formatMoney } from '../../foundation/format/index.ts'
 import { currentTranslator } from '../../foundation/text/translator.ts'
+import { deviceTitle } from '../../stock/units/labels.ts'
 import { useSaleRules } from '../saleRules.ts'
 import type { SaleDraft } from './draft.ts'
 import { calculateSaleFigures } from './figures.ts'
@@ -39,12 +40,29 @@ export function useSaleSending(draft: SaleDraft, shop: ShopSettings | undefined,
     return createPinLaterError()
   }
 
+  /** Says what was sold to whom, and for how much, because a waiting sale has no number yet. */
+  function describeSale({ paid }: SaleRequest) {
+    const translate = currentTranslator()
+    const { unpaid } = calculateSaleFigures(draft, shop)
+    return [
+      translate('counter.sell'),
+      formatMoney(paid),
+      unpaid > 0 && `${translate('counter.udhaar')} ${formatMoney(unpaid)}`,
+      draft.party?.name,
+      ...draft.lines.map(({ device }) => deviceTitle(device)),
+      ...draft.misc.map(({ description }) => description),
+    ]
+      .filter(Boolean)
+      .join(' · ')
+  }
+
   const create = useShopMutation('POST', () => '/api/v1/sales', {
     entry,
     hasReceipt: true,
     queue: {
       kind: 'sale',
-      label: ({ paid }) => `${currentTranslator()('counter.sell')} · ${formatMoney(paid)}`,
+      label: describeSale,
+      form: draft,
       objection,
     },
   })

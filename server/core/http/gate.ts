@@ -48,8 +48,6 @@ interface Services {
   database: Database
   files: FileStore
   identify: Identify
-  /** Finds a user who works in the shop, or worked there before he was dismissed. */
-  findStaff: (tx: Transaction, shop: string, id: string) => Promise<SignedIn['user'] | undefined>
   /** Refuses writes while the machine's clock is wrong or its disk is full. */
   checkMachine: CheckMachine
   findLateWriteTimestamp: (tx: Transaction, asker: Asker, madeAt: Date) => Promise<Date>
@@ -179,10 +177,9 @@ const findAsker = ({ services, endpoint, request, credentials }: Call, tx: Trans
   authorize(tx, services.identify, endpoint.route, readVisitor(request, credentials), credentials)
 
 async function parseRequest(call: Call, tx: Transaction) {
-  const { services, endpoint, request, upload } = call
+  const { endpoint, request, upload } = call
   const { contract, route } = endpoint
   const asker = await findAsker(call, tx)
-  if (route.acceptsLateWrites) await assignToMaker(tx, services, asker, request)
   const content = readRequestContent(request, contract, upload)
   return { asker, content, key: route.idempotent && readIdempotencyKey(request, asker.shop, upload) }
 }
@@ -319,31 +316,10 @@ function readVisitor({ headers, ip, host }: FastifyRequest, credentials: Credent
 
 const timestampAndDay = (at: Date) => ({ at, day: shopDay(at) })
 
-/**
- * Assigns a late write to its maker, with his rights. Only owners and managers may send the writes of others, and only an owner
- * may send those of an owner.
- */
-async function assignToMaker(
-  tx: Transaction,
-  { findStaff }: Services,
-  asker: Asker,
-  { headers }: FastifyRequest,
-) {
-  const id = headers['x-made-by']
-  if (id === undefined || id === asker.user.id) return
-  const maker =
-    canManage(asker) && typeof id === 'string' && isId(id) && (await findStaff(tx, asker.shop, id))
-  if (!maker) throw new Refusal('made_by_another')
-  const isOwner = asker.user.role === 'owner' && !asker.user.is_superuser
-  if (maker.role === 'owner' && !isOwner) throw new Refusal('made_by_owner')
-  Object.assign(asker, { user: maker, sender: asker.user })
-}
-
 const maxLateWriteAge = 60 * 86_400_000
 
-/** Reads when a late write was made. Ignores a time that is obviously wrong. */
+/** Reads when a late write was made. Ignores a time that is obviously wrong. A device whose clock is ahead means now. */
 function readMadeAt({ headers }: FastifyRequest): Date | undefined {
-  const madeAt = new Date(String(headers['x-made-at'] ?? ''))
-  const age = Date.now() - madeAt.getTime()
-  return age >= 0 && age <= maxLateWriteAge ? madeAt : undefined
+  const madeAt = Math.min(Date.parse(String(headers['x-made-at'])), Date.now())
+  return Date.now() - madeAt <= maxLateWriteAge ? new Date(madeAt) : undefined
 }

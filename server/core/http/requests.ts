@@ -111,8 +111,6 @@ export interface Asker extends SignedIn {
   business: string
   /** What the shop sells if it sells no phones. Papers and refusals adapt their words to it. */
   goods?: NonPhoneGoods | undefined
-  /** Only for a late write that its maker didn't send himself: the user who sent it. */
-  sender?: SignedIn['user']
   /** Only for a late write: when the record was made, according to the device. */
   madeAt?: Date
   /** Old bills are being imported from a spreadsheet, so write no messages. */

@@ -16,7 +16,6 @@ import {
   paidForUnreturnedPaisaSql,
   paidPaisaSql,
   returnedAtSql,
-  sentBySql,
   withDebt,
 } from '../bill-sql.ts'
 import { readLiveBill } from '../bills.ts'
@@ -87,7 +86,7 @@ export function readPurchase(tx: Transaction, shop: string, id: string): Promise
   return tx.read<Purchase>(sql`
     select ${purchaseRowColumns}, ${billStateTokenSql('purchase')} as bill_token, moment(at) as purchased_at, user_id as created_by,
       (select name from app_user where app_user.id = user_id) as created_by_name,
-      (select name from app_user where app_user.id = edited_by) as edited_by_name, ${sentBySql('purchase')} as sent_by_name,
+      (select name from app_user where app_user.id = edited_by) as edited_by_name,
       rupees(discount_paisa) as discount, rupees(extra_costs_paisa) as extra_costs, extra_costs_note,
       rupees(${paidPaisaSql('purchase')}) as paid, rupees(returned_paisa) as returned_total, rupees(${paidForUnreturnedPaisaSql('purchase')}) as paid_for_rest, payment, reference,
       supplier_invoice_no, debt.due_date, rupees(${offsetByFreeMoneyPaisaSql()}) as held, void_reason,

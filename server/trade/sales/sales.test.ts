@@ -248,8 +248,6 @@ test('a flagged phone leaves only with the owner and a reason, and what is reser
   expect((await owner.post('/sales', aSale({ misc: [itemLine(cable, 3, 300)] }))).code).toBe('no_stock')
   const manager = await hire('manager')
   expect((await manager.post('/sales', sale)).code).toBe('device_flagged')
-  const asOwner = await manager.post('/sales', sale, { 'x-made-by': owner.id })
-  expect(asOwner.code, 'in the owner’s name').toBe('made_by_owner')
   await expectOk(owner.post('/sales', sale))
   const { timeline } = (await owner.get(`/devices/${phone.id}/money`)).body
   expect(timeline.at(-1), 'the phone’s history').toMatchObject({

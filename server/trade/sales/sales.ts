@@ -29,7 +29,6 @@ import {
   returnedAtSql,
   saleProfitPaisaSql,
   saleStatusSql,
-  sentBySql,
   withDebt,
 } from '../bill-sql.ts'
 import { readLiveBill } from '../bills.ts'
@@ -148,7 +147,7 @@ async function readSale(tx: Transaction, shop: string, id: string): Promise<Sale
   const khataPayments = await listKhataPayments(tx, shop, [id])
   const sale = await tx.read<Omit<Sale, 'paid_from_khata'>>(sql`
     select ${saleRowColumns}, ${billStateTokenSql('sale')} as bill_token, moment(at) as at, (select name from app_user where app_user.id = user_id) as created_by_name,
-      (select name from app_user where app_user.id = edited_by) as edited_by_name, ${sentBySql('sale')} as sent_by_name, payment,
+      (select name from app_user where app_user.id = edited_by) as edited_by_name, payment,
       rupees(subtotal_paisa) as subtotal, rupees(discount_paisa) as discount, tax_rate, rupees(tax_paisa) as tax_amount,
       rupees(${paidPaisaSql('sale')}) as paid, rupees(returned_paisa) as returned_total, rupees(${paidForUnreturnedPaisaSql('sale')}) as paid_for_rest, debt.due_date,
       rupees(${offsetByFreeMoneyPaisaSql()}) as held, void_reason,

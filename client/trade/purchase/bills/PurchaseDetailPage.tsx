@@ -110,7 +110,6 @@ const PurchaseFacts = ({ purchase }: Props) => (
     />
     <KeyValueRow k="common.date" help="common.date" v={formatDateTime(purchase.purchased_at)} />
     <KeyValueRow k="counter.addedBy" help="more.addedBy" v={purchase.created_by_name} />
-    {purchase.sent_by_name && <KeyValueRow k="counter.sentBy" v={purchase.sent_by_name} />}
     {purchase.edited_by_name && <KeyValueRow k="counter.editedBy" v={purchase.edited_by_name} />}
     {purchase.payment && (
       <KeyValueRow k="counter.paidHowBuy" help="common.method" v={paymentSummary(purchase.payment)} />

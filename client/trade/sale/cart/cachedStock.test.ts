@@ -7,11 +7,10 @@ import { aRecord } from '../../../testing/blank.ts'
 import { findCachedUnit, queuedUnitIds, unitsInStockPath } from './cachedStock.ts'
 
 test.each([
-  { sale: 'that waits', error: null, refusal: undefined, isGone: true },
-  { sale: 'that waits for the owner’s PIN', error: 'PIN', refusal: 'pin_required', isGone: true },
-  { sale: 'that was refused', error: 'Sold already', refusal: 'not_sellable', isGone: false },
-])('the phone of a sale $sale has left the shelf: $isGone', ({ error, refusal, isGone }) => {
-  const waiting = { kind: 'sale', body: { devices: [{ device_id: 'a15' }] }, error, refusal } as OutboxItem
+  { sale: 'that waits', error: null, isGone: true },
+  { sale: 'that was refused', error: 'Sold already', isGone: false },
+])('the phone of a sale $sale has left the shelf: $isGone', ({ error, isGone }) => {
+  const waiting = { kind: 'sale', body: { devices: [{ device_id: 'a15' }] }, error } as OutboxItem
   expect(queuedUnitIds([waiting]).has('a15')).toBe(isGone)
 
   const imei1 = '356938035643809'

@@ -3,7 +3,7 @@ import { searchGoods } from '../../../../contract/search.ts'
 import type { Device } from '../../../../contract/stock/devices.ts'
 import { serialKey } from '../../../../contract/stock/values.ts'
 import type { SaleRequest } from '../../../../contract/trade/sales.ts'
-import { needsPin, type OutboxItem, useOutbox } from '../../../foundation/connection/outbox.ts'
+import { type OutboxItem, useOutbox } from '../../../foundation/connection/outbox.ts'
 import { activeShopKey, findCachedLists, queryString } from '../../../foundation/connection/queries.ts'
 import { queryCache } from '../../../foundation/connection/queryCache.ts'
 
@@ -19,7 +19,7 @@ export const unitsInStockPath = `/api/v1/devices${queryString(unitsInStockFilter
 export const queuedUnitIds = (queue: OutboxItem[]) =>
   new Set(
     queue
-      .filter((item) => item.kind === 'sale' && (item.error === null || needsPin(item)))
+      .filter((item) => item.kind === 'sale' && item.error === null)
       .flatMap(({ body }) => (body as SaleRequest).devices?.map(({ device_id }) => device_id) ?? []),
   )
 

@@ -42,7 +42,7 @@ export interface ResumedSale {
 }
 
 /** Turns a held sale into a bill, without units that can't be sold anymore. Throws if the state of a unit can't be loaded. */
-export async function resumeHeldSale(heldSale: HeldSale): Promise<ResumedSale> {
+export async function resumeHeldSale(heldSale: Pick<HeldSale, 'cart'>): Promise<ResumedSale> {
   // Copy only the expected fields. Otherwise a salesman could give himself the permission to sell at a loss, by saving it with a
   // held sale.
   const fields = Object.entries(cartFromDraft(newSaleDraft())).map(([name, emptyValue]) => [
@@ -61,6 +61,13 @@ export async function resumeHeldSale(heldSale: HeldSale): Promise<ResumedSale> {
     areAllSold: !checkedLines.includes('away'),
     draft: { ...newSaleDraft(), ...cart, party, lines, misc, payment: pay },
   }
+}
+
+/** Opens a sale that has waited in the outbox and was refused. The customer has paid already, so this keeps his cash. */
+export async function reopenWaitingSale(waitingSale: SaleDraft): Promise<ResumedSale> {
+  const { draft, ...unavailableGoods } = await resumeHeldSale(holdRequest(waitingSale, 0))
+  const { cashGiven, toKhata } = waitingSale
+  return { ...unavailableGoods, draft: { ...draft, cashGiven, toKhata } }
 }
 
 const nullIfNotFound = <Answer>(request: Promise<Answer>) =>

@@ -30,14 +30,6 @@ export function peopleSources(shop: string, period: Period) {
         logged: sql`json_build_object('action', 'new_password', 'entity', 'user')`,
       })}
       from credential_event join shop_member using (user_id)
-      where shop_id = ${shop} and ${timestampInPeriodSql(period, 'at')} and kind = 'password' and by_kind = 'code'
-      union all
-      -- Late writes that a user sent in the name of another user. The label also names the user who made them.
-      select ${columns({
-        label: sql`concat_ws(' · ', ref, (select name from app_user where id = of_user_id))`,
-        amount_paisa: sql`amount_paisa`,
-        logged: sql`json_build_object('action', action, 'entity', entity)`,
-      })}
-      from activity where shop_id = ${shop} and ${timestampInPeriodSql(period, 'at')} and action = 'send' and entity <> 'day_report'`,
+      where shop_id = ${shop} and ${timestampInPeriodSql(period, 'at')} and kind = 'password' and by_kind = 'code'`,
   } satisfies Partial<Record<SecurityKind, Sql>>
 }
