@@ -76,6 +76,7 @@ test.each<[string, object]>([
   ['Price: 50,000\nUdhaar: 90,000', { paid: 0 }],
   ['*LEN DEN*\nLiya: 5,000', { lendDir: 'in', amount: 5_000 }],
   ['*LEN DEN*\nAmount: 5,000\nNote: took it for rent', { lendDir: 'in', amount: 5_000 }],
+  ['*LEN DEN*\nJama: 5,000', { lendDir: undefined, amount: 5_000 }],
   ['*LEN DEN*\nDiya:\nLiya:\nAmount: 5,000', { lendDir: 'out', amount: 5_000 }],
   // IMEIs, labels and numbers
   ['IMEI: 356938035643800', { imeis: [] }],

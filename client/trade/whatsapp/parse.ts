@@ -71,8 +71,9 @@ function addsUp(total?: number, paid?: number, udhaar?: number) {
 /** Finds out whether the shop has lent or borrowed, if no label says it. */
 function findDirection(lines: Line[], { note }: Values): Pick<Values, 'lendDir'> {
   if (lines.some(({ text }) => /\b(liya|took|taken)\b|لیا/i.test(text))) return { lendDir: 'in' }
-  // A note may say that the other person gave the money.
-  return note === undefined ? { lendDir: 'out' } : {}
+  // A note, or a label such as "Jama" (paid in), may say that the other person gave the money.
+  const isClear = note === undefined && !lines.some(({ field }) => field === 'paid')
+  return isClear ? { lendDir: 'out' } : {}
 }
 
 /** Splits a text into lines, without WhatsApp's formatting marks and the empty fields of a blank form. */
