@@ -109,27 +109,22 @@ async function saveAdjustments(tx: Transaction, shop: string, partyId: string, p
 }
 
 /**
- * Pays a bill with what the shop owes the customer in any way except len-den, unless another due bill needs it.
- * `Party.bills_balance` tells the counter how much that is. A bill that is promised for later takes none.
+ * When a customer buys, what he has with the shop pays his open bills, the new one last. Len-den stays apart.
+ * `Party.bills_balance` tells the counter how much is left for the new bill.
  */
-export async function payFromKhata(tx: Transaction, { shop, day }: Asker, partyId: string, billId: string) {
+export async function payFromKhata(tx: Transaction, { shop }: Asker, partyId: string, newBillId: string) {
   const { khataAmounts } = await readFreeMoney(tx, shop, partyId)
-  if (khataAmounts.some(({ id, due_on }) => id === billId && due_on)) return
-  const plan = planAdjustments(khataAmounts, day, { usesLending: false })
-  await saveAdjustments(tx, shop, partyId, {
-    in: plan.in.filter(({ document_id }) => document_id === billId),
-    out: [],
-    setOffs: plan.setOffs.filter(({ receivable_id }) => receivable_id === billId),
-  })
+  const newBillLast = khataAmounts.toSorted((a, b) => Number(a.id === newBillId) - Number(b.id === newBillId))
+  await saveAdjustments(tx, shop, partyId, planAdjustments(newBillLast, { usesLending: false }))
 }
 
 /** Plans which bills `settleOpenBills` would pay, and from which free money. */
-async function planSettlement(tx: Transaction, { shop, day }: Asker, partyId: string) {
+async function planSettlement(tx: Transaction, { shop }: Asker, partyId: string) {
   const hasDebts = await tx.find(sql`
     select 1 as yes from debt
     where shop_id = ${shop} and party_id = ${partyId} and settled_paisa <> amount_paisa and due_paisa > 0 limit 1`)
   const khataAmounts = hasDebts ? (await readFreeMoney(tx, shop, partyId)).khataAmounts : []
-  return planAdjustments(khataAmounts, day, { usesLending: true })
+  return planAdjustments(khataAmounts, { usesLending: true })
 }
 
 async function changeDueDate(

@@ -13,9 +13,10 @@ import {
 import { readNotificationSettings } from '../core/shop-settings.ts'
 import { describeBalance, type MessageLocale, readMessageLocale } from '../money/customer-messages.ts'
 import { khataSources, listKhataPayments } from '../money/khata-payments.ts'
+import { readLeftToPay } from '../money/left-to-pay.ts'
 import { type BillKind, billKinds } from './bill-kinds.ts'
 import { duePaisaSql, pricedBySql } from './bill-sql.ts'
-import { dueAfterFreeMoneyPaisaSql, listPlans } from './installments/plans.ts'
+import { listPlans } from './installments/plans.ts'
 
 /* Messages to the owner, the customer and the supplier about a new bill, as far as the owner's settings allow them. */
 
@@ -27,8 +28,6 @@ interface BillFacts {
   /** The part of the total that the other phone of an exchange has paid. */
   set_off_paisa: Paisa
   due_paisa: Paisa
-  /** The part of `due_paisa` that isn't covered by free money on the khata. */
-  khata_paisa: Paisa
   due_date: Day | null
   party_id: string | null
   name: string | null
@@ -92,7 +91,8 @@ export async function writeBillMessages(
   if (notifiesParty && bill.party_id && partyName && bill.phone) {
     const { balance_paisa: balance } = await readKhata(tx, asker.shop, bill.party_id)
     const showsBalance = kind === 'sale' && (bill.due_paisa > 0 || balance !== 0)
-    const coveredPaisa = bill.due_paisa - bill.khata_paisa
+    const leftToPay = await readLeftToPay(tx, asker.shop, id)
+    const coveredPaisa = bill.due_paisa - leftToPay
     // After a return, these payments no longer add up to the total of what is left on the bill.
     const khataPayments =
       kind === 'sale' && !bill.returned_paisa ? await listKhataPayments(tx, asker.shop, [id]) : []
@@ -107,7 +107,7 @@ export async function writeBillMessages(
         `${texts.paid}: ${money(otherPaymentsPaisa - exchangedPaisa)}`,
       ...khataPayments.map(({ source, paisa }) => `${khataSources[source][language]}: ${money(paisa)}`),
       coveredPaisa > 0 && `${texts[kind].held}: ${money(coveredPaisa)}`,
-      formatUnpaid(bill.khata_paisa),
+      formatUnpaid(leftToPay),
       showsBalance && describeBalance(voice, balance),
     )
     messages.push({
@@ -174,7 +174,7 @@ const joinLines = (...lines: (string | false | null)[]) => lines.filter(Boolean)
 function readBillFacts(tx: Transaction, shop: string, kind: BillKind, id: string) {
   const table = rawSql(kind)
   return tx.one<BillFacts>(sql`
-    select no, total_paisa - returned_paisa as total_paisa, returned_paisa, set_off_paisa, ${duePaisaSql} as due_paisa, ${dueAfterFreeMoneyPaisaSql()} as khata_paisa, debt.due_date, bill.party_id, party.name, party.name_ur,
+    select no, total_paisa - returned_paisa as total_paisa, returned_paisa, set_off_paisa, ${duePaisaSql} as due_paisa, debt.due_date, bill.party_id, party.name, party.name_ur,
       coalesce(party.whatsapp, party.phone) as phone,
       (select no from ${table} where shop_id = bill.shop_id and id = bill.replaces_id) as replaces,
       array(
