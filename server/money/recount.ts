@@ -35,7 +35,7 @@ export async function readFreeMoney(tx: Transaction, shop: string, partyId: stri
     from payment where shop_id = ${shop} and party_id = ${partyId} and voided_at is null and allocated_paisa < amount_paisa
     order by no, id`,
   )
-  // Sort by time, and a bill by its due date: until then, it needs no money. A document stays before a payment of the same time.
+  // Sort by time. A bill needs no money before its due date. A document stays before a payment of the same time.
   const khataAmounts = toOpenAmounts(rows)
     .map((row) => ({ ...row, when: row.kind === 'lending' ? row.existsSince : dueSince(row) }))
     .sort((a, b) => Number(a.when > b.when) - Number(a.when < b.when))
