@@ -19,9 +19,9 @@ export interface OpenAmount {
   due_on?: Day | null
 }
 
-/** When an amount is due: on the agreed day, or else as soon as it exists. */
+/** When an amount is due: on the agreed day, or else as soon as it exists. Of two with the same day, the older is due first. */
 export const dueSince = ({ existsSince = '', due_on }: Pick<OpenAmount, 'existsSince' | 'due_on'>) =>
-  due_on && due_on > existsSince ? due_on : existsSince
+  due_on && due_on > existsSince ? `${due_on} ${existsSince}` : existsSince
 
 /** The order in which money pays, everywhere: what is due first is paid first. */
 export const sortByDue = <Item extends OpenAmount>(items: Item[]): Item[] =>
