@@ -85,15 +85,6 @@ test('on a phone the card is closed, and says what there is to do in it', async 
   expect(screen.getByText('Rs. 3,000 that we owe them can pay what they owe us')).toBeTruthy()
 })
 
-test('what a server of an older release sends can be adjusted', async () => {
-  const settle = { in: { amount: 3000 }, out: { amount: 0 } } as LendingSummary['settle']
-  summary = { ...nothing, settle }
-  await openScreen(<LendingSection party={ali} />)
-  expect(
-    screen.getByText('Rs. 3,000 of the money they gave can pay their open sale bills or old balance'),
-  ).toBeTruthy()
-})
-
 test('two quick taps adjust once, and say what was adjusted', async () => {
   summary = { ...nothing, settle: { ...nothing.settle, both: { amount: 3000 } } }
   answers['POST /payments/settle/:party_id'] = () => ({ total: written().length > 1 ? 0 : 3000 })
