@@ -109,13 +109,18 @@ async function saveAdjustments(tx: Transaction, shop: string, partyId: string, p
 }
 
 /**
- * When a customer buys, what he has with the shop pays his open bills, the new one last. Len-den stays apart.
- * `Party.bills_balance` tells the counter how much is left for the new bill.
+ * Pays a new bill with what the shop owes the customer in any way except len-den, unless an older bill needs it.
+ * `Party.bills_balance` tells the counter how much that is.
  */
-export async function payFromKhata(tx: Transaction, { shop }: Asker, partyId: string, newBillId: string) {
+export async function payFromKhata(tx: Transaction, { shop }: Asker, partyId: string, billId: string) {
   const { khataAmounts } = await readFreeMoney(tx, shop, partyId)
-  const newBillLast = khataAmounts.toSorted((a, b) => Number(a.id === newBillId) - Number(b.id === newBillId))
-  await saveAdjustments(tx, shop, partyId, planAdjustments(newBillLast, { usesLending: false }))
+  const newBillLast = khataAmounts.toSorted((a, b) => Number(a.id === billId) - Number(b.id === billId))
+  const plan = planAdjustments(newBillLast, { usesLending: false })
+  await saveAdjustments(tx, shop, partyId, {
+    in: plan.in.filter(({ document_id }) => document_id === billId),
+    out: [],
+    setOffs: plan.setOffs.filter(({ receivable_id }) => receivable_id === billId),
+  })
 }
 
 /** Plans which bills `settleOpenBills` would pay, and from which free money. */

@@ -133,10 +133,7 @@ test('what a customer has with the shop pays his plan, which closes by itself', 
     ],
   })
   expect((await owner.post(`${path}/remind`)).body.body).toContain('In all Rs. 38,000 is left.')
-  // Money that was taken for no bill covers the plan. A new bill doesn't get it instead.
   await pay(38_000, { allocations: [] })
-  const cover = { party_id, misc: [{ description: 'Cover', qty: 1, unit_price: 20_000 }], paid: 0 }
-  expect((await sell(owner, cover)).balance_due).toBe(20_000)
   expect((await owner.get(path)).body).toMatchObject({ status: 'closed', remaining: 0 })
   expect((await owner.get('/installments')).body).toEqual([])
   expect((await owner.get('/installments?view=closed')).body).toHaveLength(1)

@@ -89,18 +89,18 @@ test.each([
 )
 
 test.each([
-  { rule: 'an earlier bill gets its part first', advance: 3_500, left: [0, 1_500] },
+  { rule: 'an earlier bill keeps its part', advance: 3_500, left: [2_000, 1_500] },
   {
-    rule: 'an earlier bill gets its part first, also if it is promised for later',
+    rule: 'an earlier bill keeps its part, also if it is promised for later',
     old: { due_date: '2099-02-01' },
     advance: 3_500,
-    left: [0, 1_500],
+    left: [2_000, 1_500],
   },
   {
     rule: 'a new bill that is promised for later gets the rest',
     advance: 3_500,
     sale: { due_date: '2099-02-01' },
-    left: [0, 1_500],
+    left: [2_000, 1_500],
   },
   {
     rule: 'a new bill takes no len-den',
