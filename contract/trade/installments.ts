@@ -32,7 +32,7 @@ export type InstallmentRow = z.output<typeof InstallmentRow>
 export const InstallmentPlan = InstallmentRow.extend({
   party_id: z.string(),
   party_phone: textOrNull,
-  /** What the customer still has to pay: `remaining`, minus his free money and credits. */
+  /** The same as `remaining`. Only screens of an older release read it. */
   khata: money,
   invoice_id: z.string(),
   total: money,

@@ -15,19 +15,17 @@ export interface OpenAmount {
   paisa: Paisa
   /** The day and timestamp from which the amount exists, as text that sorts by time. */
   existsSince?: string
-  /** The agreed due date of a bill, an installment or len-den. Nobody owes the amount before that day. */
+  /** The agreed due date of a bill, an installment or len-den. */
   due_on?: Day | null
 }
 
-const isDueLater = ({ due_on }: OpenAmount, day: Day) => due_on != null && due_on > day
+/** When an amount is due: on the agreed day, or else as soon as it exists. Of two with the same day, the older is due first. */
+export const dueSince = ({ existsSince = '', due_on }: Pick<OpenAmount, 'existsSince' | 'due_on'>) =>
+  due_on && due_on > existsSince ? `${due_on} ${existsSince}` : existsSince
 
-/**
- * Sorts amounts in the order in which money pays them: what is due by `day`, oldest first, then what is due later, by due date.
- */
-function sortByDue<Item extends OpenAmount>(items: Item[], day: Day): Item[] {
-  const sortKeyOf = (item: OpenAmount) => `${isDueLater(item, day) ? item.due_on : ''} ${item.existsSince}`
-  return items.toSorted((a, b) => Number(sortKeyOf(a) > sortKeyOf(b)) - Number(sortKeyOf(a) < sortKeyOf(b)))
-}
+/** The order in which money pays, everywhere: what is due first is paid first. */
+export const sortByDue = <Item extends OpenAmount>(items: Item[]): Item[] =>
+  items.toSorted((a, b) => Number(dueSince(a) > dueSince(b)) - Number(dueSince(a) < dueSince(b)))
 
 export interface Cover {
   document_id: string
@@ -53,11 +51,8 @@ export function replayFreeMoney(khataAmounts: OpenAmount[]) {
     covers.push({ document_id: charge.id, payment_id: payment.id, amount_paisa })
 
   const repayLendings = (item: OpenAmount, side: Side) => {
-    offset(
-      item,
-      sortByDue(side.openLendings, item.existsSince?.slice(0, 10) ?? ''),
-      (lending, amount_paisa) =>
-        lendingRepayments.push({ lending_id: lending.id, payment_id: item.id, amount_paisa }),
+    offset(item, sortByDue(side.openLendings), (lending, amount_paisa) =>
+      lendingRepayments.push({ lending_id: lending.id, payment_id: item.id, amount_paisa }),
     )
     side.openLendings = side.openLendings.filter((lending) => lending.paisa)
   }
@@ -108,12 +103,7 @@ export interface CreditUse {
  * Plans which of a party's credits pay which of its bills and charges. `earlierCovers`: the payments that have already paid back
  * credits.
  */
-export function planCreditUses(
-  khataAmounts: OpenAmount[],
-  covers: Cover[],
-  day: Day,
-  earlierCovers: Cover[],
-) {
+export function planCreditUses(khataAmounts: OpenAmount[], covers: Cover[], earlierCovers: Cover[]) {
   const amounts = khataAmounts.map((item) => ({ ...item }))
   const amountById = new Map(amounts.map((item) => [item.id, item]))
   const keyOf = ({ document_id, payment_id }: Cover) => `${document_id} ${payment_id}`
@@ -130,10 +120,7 @@ export function planCreditUses(
     if (coveredDocument.kind === 'credit' && paisa > 0 && isAfter(payment, coveredDocument))
       contestedCredits.push({ ...coveredDocument, paisa, payment })
   }
-  const unpaidAmounts = sortByDue(
-    amounts.filter(({ paisa }) => paisa > 0),
-    day,
-  )
+  const unpaidAmounts = amounts.filter(({ paisa }) => paisa > 0)
   const uses: CreditUse[] = []
   const credits: typeof contestedCredits = unpaidAmounts.filter(({ kind }) => kind === 'credit')
   for (const credit of [...credits, ...contestedCredits]) {
@@ -153,20 +140,20 @@ export function planCreditUses(
 
 const isAfter = (a: OpenAmount, b: OpenAmount) => (a.existsSince ?? '') > (b.existsSince ?? '')
 
-/** Chooses the bills for a payment if the user chose none. Bills that are already due come first. */
+/** Chooses the bills for a payment if the user chose none. */
 export function planAllocations(
   khataAmounts: OpenAmount[],
   { direction, paisa }: Pick<OpenAmount, 'direction' | 'paisa'>,
   day: Day,
 ) {
   const amountById = new Map(khataAmounts.map((item) => [item.id, item]))
-  // Add a huge payment as a trial, to see what free money would pay automatically.
+  // Add a huge payment as a trial, to see what free money would pay automatically. It does so after the bills that are due today.
   const trialPayment: OpenAmount = {
     id: 'new',
     kind: 'payment',
     direction,
     paisa: Number.MAX_SAFE_INTEGER,
-    existsSince: '~',
+    existsSince: `${day}~`,
   }
   const { covers, lendingRepayments, refunds } = replayFreeMoney([...khataAmounts, trialPayment])
   const automaticClaims: OpenAmount[] = [
@@ -179,13 +166,11 @@ export function planAllocations(
   ].filter(({ id }) => id === trialPayment.id)
 
   let remainingAmount = paisa
-  return sortByDue([...filterOpenBills(khataAmounts, direction), ...automaticClaims], day).flatMap(
-    (claim) => {
-      const amount_paisa = Math.min(remainingAmount, claim.paisa)
-      remainingAmount -= amount_paisa
-      return claim.kind === 'bill' && amount_paisa ? [{ document_id: claim.id, amount_paisa }] : []
-    },
-  )
+  return sortByDue([...filterOpenBills(khataAmounts, direction), ...automaticClaims]).flatMap((claim) => {
+    const amount_paisa = Math.min(remainingAmount, claim.paisa)
+    remainingAmount -= amount_paisa
+    return claim.kind === 'bill' && amount_paisa ? [{ document_id: claim.id, amount_paisa }] : []
+  })
 }
 
 const filterOpenBills = (items: OpenAmount[], direction: Direction) =>
@@ -205,7 +190,6 @@ export interface Adjustments {
  */
 export function planAdjustments(
   khataAmounts: OpenAmount[],
-  day: Day,
   { usesLending }: { usesLending: boolean },
 ): Adjustments {
   const items = khataAmounts.map((item) => ({ ...item }))
@@ -213,7 +197,7 @@ export function planAdjustments(
   const amountById = new Map(items.map((item) => [item.id, item]))
 
   const payBills = (direction: Direction, freeMoney: OpenAmount[]) => {
-    const openBills = sortByDue(filterOpenBills(items, direction), day)
+    const openBills = filterOpenBills(items, direction)
     for (const payment of freeMoney.filter((item) => item.direction === direction)) {
       offset({ ...payment }, openBills, (bill, paisa) => {
         plan[direction].push({ document_id: bill.id, payment_id: payment.id, amount_paisa: paisa })
@@ -228,7 +212,7 @@ export function planAdjustments(
     for (const { document_id, amount_paisa } of covers)
       coveredById.set(document_id, (coveredById.get(document_id) ?? 0) + amount_paisa)
     const itemByDebt = new Map<OpenAmount, OpenAmount>()
-    for (const item of sortByDue(items, day)) {
+    for (const item of items) {
       const paisa = item.paisa - (coveredById.get(item.id) ?? 0)
       if (/bill|charge/.test(item.kind) && paisa > 0) itemByDebt.set({ ...item, paisa }, item)
     }

@@ -109,13 +109,13 @@ async function saveAdjustments(tx: Transaction, shop: string, partyId: string, p
 }
 
 /**
- * Pays a bill with what the shop owes the customer in any way except len-den, unless another due bill needs it.
- * `Party.bills_balance` tells the counter how much that is. A bill that is promised for later takes none.
+ * Pays a new bill with what the shop owes the customer in any way except len-den, unless an older bill needs it.
+ * `Party.bills_balance` tells the counter how much that is.
  */
-export async function payFromKhata(tx: Transaction, { shop, day }: Asker, partyId: string, billId: string) {
+export async function payFromKhata(tx: Transaction, { shop }: Asker, partyId: string, billId: string) {
   const { khataAmounts } = await readFreeMoney(tx, shop, partyId)
-  if (khataAmounts.some(({ id, due_on }) => id === billId && due_on)) return
-  const plan = planAdjustments(khataAmounts, day, { usesLending: false })
+  const newBillLast = khataAmounts.toSorted((a, b) => Number(a.id === billId) - Number(b.id === billId))
+  const plan = planAdjustments(newBillLast, { usesLending: false })
   await saveAdjustments(tx, shop, partyId, {
     in: plan.in.filter(({ document_id }) => document_id === billId),
     out: [],
@@ -124,12 +124,12 @@ export async function payFromKhata(tx: Transaction, { shop, day }: Asker, partyI
 }
 
 /** Plans which bills `settleOpenBills` would pay, and from which free money. */
-async function planSettlement(tx: Transaction, { shop, day }: Asker, partyId: string) {
+async function planSettlement(tx: Transaction, { shop }: Asker, partyId: string) {
   const hasDebts = await tx.find(sql`
     select 1 as yes from debt
     where shop_id = ${shop} and party_id = ${partyId} and settled_paisa <> amount_paisa and due_paisa > 0 limit 1`)
   const khataAmounts = hasDebts ? (await readFreeMoney(tx, shop, partyId)).khataAmounts : []
-  return planAdjustments(khataAmounts, day, { usesLending: true })
+  return planAdjustments(khataAmounts, { usesLending: true })
 }
 
 async function changeDueDate(

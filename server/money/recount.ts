@@ -1,10 +1,7 @@
-import { type Day, shopDay } from '../../contract/days.ts'
 import type { Paisa } from '../../contract/money.ts'
-import { installmentSchedule, type Plan } from '../../contract/trade/schedule.ts'
 import { type Database, listViaJson, sql, type Transaction } from '../core/database/database.ts'
 import { lockBusiness } from '../core/http/gate.ts'
 import { cancelOutdatedMessages } from '../core/messages.ts'
-import { shopDaySql } from '../core/periods.ts'
 import {
   adjustSetOffs,
   isBillSql,
@@ -12,19 +9,14 @@ import {
   spendCredit,
   undoUnfundedCreditUses,
 } from './allocations.ts'
-import { type Cover, type OpenAmount, planCreditUses, replayFreeMoney } from './free-money.ts'
+import { type Cover, dueSince, planCreditUses, replayFreeMoney } from './free-money.ts'
+import { type DatedRow, datedColumnsSql, toOpenAmounts } from './left-to-pay.ts'
 
-interface OpenAmountRow extends OpenAmount {
-  /** The day from which the amount counts. `null` for a credit, which has only a timestamp. */
-  day: Day | null
-  at: string
+interface OpenAmountRow extends DatedRow {
   /** The stored result of the last recount: `open_paisa` of len-den, or `covered_paisa` of a document. */
   stored_paisa: Paisa
   /** The number of a payment; empty for documents. */
   no: string
-  /** The installment plan of a sale, and the day on which the plan was cancelled. */
-  plan: (Plan & { stopped_on: Day | null }) | null
-  paid_paisa: Paisa
 }
 
 /** Reads all open amounts of a khata, and calculates what its free money has paid. */
@@ -35,47 +27,19 @@ export async function readFreeMoney(tx: Transaction, shop: string, partyId: stri
     select document_id as id,
       case when settled_paisa > amount_paisa then 'credit' when ${isBillSql} then 'bill' else 'charge' end as kind,
       case when settled_paisa <= amount_paisa then direction when direction = 'in' then 'out' else 'in' end as direction,
-      abs(amount_paisa - settled_paisa) as paisa,
-      -- The leading 0 sorts an old balance before everything else, whenever it was entered.
-      case when settled_paisa > amount_paisa then null when document_type = 'opening_balance' then '0' || day else day::text end as day,
-      moment(case when settled_paisa > amount_paisa then credit_since else created_at end) as at,
-      covered_paisa as stored_paisa, '' as no, case when settled_paisa < amount_paisa then due_date end as due_on,
-      case when settled_paisa < amount_paisa and document_type = 'invoice' then (
-        select json_build_object('rest_paisa', rest_paisa, 'months', months, 'monthly_paisa', monthly_paisa, 'due_day', due_day,
-          'first_due', first_due, 'stopped_on', ${shopDaySql(sql`cancelled_at`)})
-        from installment_plan plan where plan.shop_id = debt.shop_id and sale_id = document_id
-      ) end as plan, settled_paisa as paid_paisa
+      abs(amount_paisa - settled_paisa) as paisa, covered_paisa as stored_paisa, '' as no, ${datedColumnsSql}
     from debt where shop_id = ${shop} and party_id = ${partyId} and (settled_paisa <> amount_paisa or covered_paisa > 0)
     union all
-    select id, case when is_lending then 'lending' else 'payment' end, direction, amount_paisa - allocated_paisa, day::text,
-      moment(at), open_paisa, no, due_date, null, 0
+    select id, case when is_lending then 'lending' else 'payment' end, direction, amount_paisa - allocated_paisa, open_paisa, no,
+      day::text, moment(at), due_date, null, 0
     from payment where shop_id = ${shop} and party_id = ${partyId} and voided_at is null and allocated_paisa < amount_paisa
     order by no, id`,
   )
-  // Sort by time. A document stays before a payment of the same time.
-  const khataAmounts = rows
-    .flatMap(splitInstallments)
-    .map((row) => {
-      const existsSince = `${row.day ?? shopDay(new Date(row.at))} ${row.at}`
-      const isPromised = row.kind === 'bill' && row.due_on && row.due_on > existsSince
-      return { ...row, existsSince, when: isPromised ? row.due_on! : existsSince }
-    })
+  // Sort by time. A bill needs no money before its due date. A document stays before a payment of the same time.
+  const khataAmounts = toOpenAmounts(rows)
+    .map((row) => ({ ...row, when: row.kind === 'lending' ? row.existsSince : dueSince(row) }))
     .sort((a, b) => Number(a.when > b.when) - Number(a.when < b.when))
   return { khataAmounts, ...replayFreeMoney(khataAmounts) }
-}
-
-/** Splits a sale on installments into its open installments, each with its own due date. */
-function splitInstallments(row: OpenAmountRow): OpenAmountRow[] {
-  const { plan } = row
-  if (!plan) return [row]
-  let [remainingPaid, unpaid] = [row.paid_paisa, row.paisa]
-  return installmentSchedule(plan).flatMap(({ seq, due_date, amount_paisa }) => {
-    const due_on = plan.stopped_on && plan.stopped_on < due_date ? plan.stopped_on : due_date
-    const paisa = seq === plan.months ? unpaid : Math.min(unpaid, Math.max(0, amount_paisa - remainingPaid))
-    remainingPaid = Math.max(0, remainingPaid - amount_paisa)
-    unpaid -= paisa
-    return paisa ? [{ ...row, paisa, due_on }] : []
-  })
 }
 
 /**
@@ -107,7 +71,7 @@ export async function recountKhata(
   await saveOpenLendings(tx, shop, khataAmounts, openLendings)
   if (covers.length || khataAmounts.some(({ kind, stored_paisa }) => kind !== 'lending' && stored_paisa > 0))
     await saveCovers(tx, shop, partyId, covers)
-  const creditUses = planCreditUses(khataAmounts, covers, shopDay(new Date()), earlierCovers)
+  const creditUses = planCreditUses(khataAmounts, covers, earlierCovers)
   for (const creditUse of creditUses) await spendCredit(tx, shop, creditUse)
   // Stop if the open amounts are the same as in an earlier pass: otherwise the passes would repeat without end.
   const state = JSON.stringify(khataAmounts.map(({ id, paisa }) => [id, paisa]))

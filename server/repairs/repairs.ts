@@ -10,8 +10,8 @@ import type { Environment } from '../core/environment.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import { type Asker, defineRoutes, type RequestTo, shopStaff } from '../core/http/requests.ts'
 import { nextPageSql } from '../core/pagination.ts'
+import { listLeftToPay } from '../money/left-to-pay.ts'
 import { billsBalancePaisaSql, partyKnownBySql, partyMatchesSql } from '../parties/parties.ts'
-import { dueAfterFreeMoneyPaisaSql } from '../trade/installments/plans.ts'
 import { documentNumberFromCode } from '../trade/paper/codes.ts'
 import {
   belongsToRepairSql,
@@ -94,11 +94,11 @@ export async function readRepairDetails(tx: Transaction, scope: Scope, id: strin
 
 export async function listRepairDetails(tx: Transaction, scope: Scope, ids: string[]) {
   const { shop, day } = scope
-  const rows = await tx.list<Omit<RepairDetails, 'at_lab' | 'khata'> & KhataAmounts>(sql`
+  const rows = await tx.list<Omit<RepairDetails, 'at_lab' | 'khata' | 'due'> & KhataAmounts>(sql`
     select ${repairRowColumns(day)}, repair_job.day, repair_job.party_id, party.phone as party_phone, device_id, imei, fault_codes,
       fault_text, received_accessories, technician_id, warranty_days, status_token, rupees(labour_paisa) as labour,
       rupees(advance_paisa) as advance, rupees(${totalPaidSql}) as paid, rupees(taken_before_paisa) as taken_before,
-      rupees(${dueAfterFreeMoneyPaisaSql()}) as due, rupees(least(coalesce(credit_paisa, 0), greatest(0, -balance_paisa))) as credit, (
+      rupees(least(coalesce(credit_paisa, 0), greatest(0, -balance_paisa))) as credit, (
         select rupees(coalesce(sum(cover.amount_paisa), 0)::bigint) from cover
         join payment on payment.shop_id = cover.shop_id and payment.id = payment_id
         where cover.shop_id = repair_job.shop_id and cover.document_id = repair_job.id and payment.at >= credit_since
@@ -118,12 +118,15 @@ export async function listRepairDetails(tx: Transaction, scope: Scope, ids: stri
         from repair_log log where ${belongsToRepairSql('log')}
       ) as status_log
     from ${repairsWithKhata} where repair_job.shop_id = ${shop} and repair_job.id = any(${ids}::uuid[])`)
+  const isOfCustomerSql = sql`debt.party_id = any(${rows.flatMap((repair) => repair.party_id ?? [])}::uuid[])`
+  const leftToPay = await listLeftToPay(tx, shop, isOfCustomerSql)
   const repairs: RepairDetails[] = []
   for (const { balance_paisa, promised_paisa, ...repair } of rows) {
     const at_lab = repair.trips.find(({ status }) => status === 'at_lab') ?? null
     const isOpenForCustomer = repair.party_id && stageOf(repair.status) !== 'given'
     const khataCredit = isOpenForCustomer ? creditForRepair({ balance_paisa, promised_paisa }) : 0
-    repairs.push({ ...repair, at_lab, khata: toRupees(khataCredit) })
+    const due = toRupees(leftToPay.get(repair.id) ?? 0)
+    repairs.push({ ...repair, at_lab, due, khata: toRupees(khataCredit) })
   }
   return repairs
 }

@@ -4,9 +4,9 @@ import type { Asker } from '../core/http/requests.ts'
 import { cancelMessages, type NewMessage, ownerRecipients, queueMessages } from '../core/messages.ts'
 import { readNotificationSettings } from '../core/shop-settings.ts'
 import { readMessageLocale } from '../money/customer-messages.ts'
+import { readLeftToPay } from '../money/left-to-pay.ts'
 import { type BillKind, billKinds } from './bill-kinds.ts'
 import { pricedBySql } from './bill-sql.ts'
-import { dueAfterFreeMoneyPaisaSql } from './installments/plans.ts'
 
 /* Messages to the owner, the customer and the supplier about a new bill, as far as the owner's settings allow them. */
 
@@ -14,8 +14,6 @@ interface BillFacts {
   no: string
   /** The bill's total without returned goods. `lines` doesn't contain these either. */
   total_paisa: Paisa
-  /** What is still to be paid, after the free money on the khata. */
-  due_paisa: Paisa
   party_id: string | null
   name: string | null
   name_ur: string | null
@@ -49,7 +47,7 @@ export async function writeBillMessages(tx: Transaction, asker: Asker, kind: Bil
     bill.lines.length > maxLines && texts.more(bill.lines.length - maxLines),
     `${texts.total}: ${money(bill.total_paisa)}`,
   ]
-  const dueLine = `${texts.left}: ${money(bill.due_paisa)}`
+  const dueLine = `${texts.left}: ${money(await readLeftToPay(tx, asker.shop, id))}`
   const subject = `${shopName}: ${texts[kind].title} ${bill.no}`
   const body = joinLines(
     subject,
@@ -98,7 +96,7 @@ const joinLines = (...lines: (string | false | null)[]) => lines.filter(Boolean)
 function readBillFacts(tx: Transaction, shop: string, kind: BillKind, id: string) {
   const table = rawSql(kind)
   return tx.one<BillFacts>(sql`
-    select no, total_paisa - returned_paisa as total_paisa, ${dueAfterFreeMoneyPaisaSql()} as due_paisa, bill.party_id, party.name, party.name_ur,
+    select no, total_paisa - returned_paisa as total_paisa, bill.party_id, party.name, party.name_ur,
       coalesce(party.whatsapp, party.phone) as phone,
       (select no from ${table} where shop_id = bill.shop_id and id = bill.replaces_id) as replaces,
       array(
@@ -110,7 +108,6 @@ function readBillFacts(tx: Transaction, shop: string, kind: BillKind, id: string
       ) as lines,
       by.id as by_id, by.name as by
     from ${table} bill join app_user by on by.id = ${pricedBySql}
-    left join debt on debt.shop_id = bill.shop_id and debt.document_id = bill.id
     left join party on party.shop_id = bill.shop_id and party.id = bill.party_id
     where bill.shop_id = ${shop} and bill.id = ${id}`)
 }

@@ -112,7 +112,7 @@ export async function listDebtors(
       lending_paisa: Math.min(lent_paisa, balance),
       khata_paisa: Math.max(
         0,
-        balance - dated_paisa - sumOf(partyPlans, (plan) => plan.khata_paisa),
+        balance - dated_paisa - sumOf(partyPlans, (plan) => plan.remaining_paisa),
         // Len-den without a due date is always due.
         Math.min(undated_paisa, balance - lent_paisa),
       ),
@@ -140,8 +140,7 @@ const toReminderRow = ({
   name_ur,
   ...row
 }: Debtor): ReminderRow => {
-  const due =
-    lending_paisa + khata_paisa + sumOf(plans, (plan) => Math.min(askedPaisa(plan), plan.khata_paisa))
+  const due = lending_paisa + khata_paisa + sumOf(plans, askedPaisa)
   return Object.assign(row, {
     balance: toRupees(owed_paisa),
     due: toRupees(Math.min(due, owed_paisa)),
@@ -156,7 +155,7 @@ export function writeLetter(
   { plans, lending_paisa: dueLending, khata_paisa: dueOnKhata }: Claims,
 ): NewMessage[] {
   const { words, money } = voice
-  const lines = plans.map((plan) => describePlan(voice, plan, plan.khata_paisa))
+  const lines = plans.map((plan) => describePlan(voice, plan))
   if (dueLending) lines.push(words.lending(money(dueLending)))
   if (dueOnKhata)
     lines.push(dueOnKhata === balance ? words.khata(money(balance)) : words.restOfKhata(money(dueOnKhata)))

@@ -1,6 +1,5 @@
 import { useState } from 'react'
-import { Link } from 'react-router'
-import { remainingRupees, roundUpRupees } from '../../../contract/money.ts'
+import { roundUpRupees } from '../../../contract/money.ts'
 import type { InstallmentPlan } from '../../../contract/trade/installments.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { formatDate, formatNumber } from '../../foundation/format/index.ts'
@@ -13,8 +12,6 @@ import {
   KeyValueRow,
   SaveButton,
 } from '../../foundation/kit/index.ts'
-import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
-import { CoveredAmountNotice } from '../payments/CoveredAmountNotice.tsx'
 import { PaymentMethodPicker } from '../payments/PaymentMethodPicker.tsx'
 import { newPaymentDraft, paymentDetailsOf, paymentDraftComplete } from '../payments/paymentDraft.ts'
 
@@ -26,11 +23,7 @@ interface Props {
 }
 
 export function CollectInstallmentSheet({ plan, onDone, onClose }: Props) {
-  const { pick } = useUiLanguage()
-  const khataBalance = plan.khata
-  const [typedAmount, setTypedAmount] = useState(
-    String(roundUpRupees(Math.min(plan.next_amount ?? plan.monthly, khataBalance)) || ''),
-  )
+  const [typedAmount, setTypedAmount] = useState(String(roundUpRupees(plan.next_amount ?? plan.monthly)))
   const [draft, setDraft] = useState(newPaymentDraft())
   const collect = useShopMutation('POST', () => `/api/v1/installments/${plan.id}/collect`)
   const amount = Number(typedAmount)
@@ -57,15 +50,6 @@ export function CollectInstallmentSheet({ plan, onDone, onClose }: Props) {
             help="inst.nextDue"
             v={<span className="number">{plan.next_due ? formatDate(plan.next_due) : '—'}</span>}
           />
-          <CoveredAmountNotice
-            direction="in"
-            unpaid={plan.remaining}
-            covered={remainingRupees(plan.remaining, khataBalance)}
-          >
-            <Link to={`/parties/${plan.party_id}`} className="font-semibold underline underline-offset-4">
-              {pick('inst.toHisKhata')}
-            </Link>
-          </CoveredAmountNotice>
           <AmountField
             label="inst.amount"
             help="inst.amount"

@@ -2,7 +2,6 @@ import { useMutation } from '@tanstack/react-query'
 import { HandCoins, MessageCircle } from 'lucide-react'
 import { useState } from 'react'
 import { useParams } from 'react-router'
-import { remainingRupees } from '../../../contract/money.ts'
 import type { InstallmentPlan } from '../../../contract/trade/installments.ts'
 import { postEntry, useEntry } from '../../foundation/connection/entries.ts'
 import { useShopQuery } from '../../foundation/connection/queries.ts'
@@ -28,7 +27,6 @@ import {
 import { withValues } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { openChatWindow, sendingMessagesText } from '../khata/chat.ts'
-import { CoveredAmountNotice } from '../payments/CoveredAmountNotice.tsx'
 import { CollectInstallmentSheet } from './CollectInstallmentSheet.tsx'
 import { PlanStatus } from './InstallmentsPage.tsx'
 import { PlanPeople, Schedule } from './PlanSections.tsx'
@@ -127,11 +125,6 @@ function PlanCard({ plan }: { plan: InstallmentPlan }) {
         <Figure label="inst.paidSoFar" help="inst.paid" value={formatWhole(plan.paid)} />
         <Figure main label="inst.remaining" help="inst.remaining" value={formatWhole(plan.remaining)} />
       </div>
-      <CoveredAmountNotice
-        direction="in"
-        unpaid={plan.remaining}
-        covered={remainingRupees(plan.remaining, plan.khata)}
-      />
       {plan.schedule.length > 0 && (
         <div className="flex items-center gap-1">
           <Text text={withValues('inst.planLine', terms)} size="sm" />

@@ -70,15 +70,6 @@ test('an installment is taken from 1 up to what is left, and a salesman cannot c
   expect(screen.getByRole('alert').textContent).toBe('Received. Payment PAY-7')
 })
 
-test('who collects sees the money that the customer has with the shop, and asks for no more than he owes', async () => {
-  mockServer({ 'GET /installments/:id': { ...plan, khata: 3000 } })
-  await openPlan()
-  screen.getByText(/hold Rs. 17,000 .* Only Rs. 3,000/)
-  await tap(button('Take installment'))
-  screen.getByDisplayValue('3,000')
-  expect(screen.getAllByText(/hold Rs. 17,000 .* Only Rs. 3,000/)).toHaveLength(2)
-})
-
 test('of a plan whose goods came back no installments are told', async () => {
   const schedule = [{ seq: 1, due_date: '2027-01-23', amount: 5000, paid: 5000, status: 'paid' as const }]
   const closed = { ...plan, status: 'closed' as const, months: 3 }

@@ -60,7 +60,7 @@ function Lending({ party, summary }: { party: Party; summary: LendingSummary }) 
       const { total } = await postEntry(entry, `/api/v1/payments/settle/${party.id}`, {})
       setNotice(withValues('lending.adjusted', { amount: formatMoney(total) }))
     })
-  const canSettle = adjustmentSides.some((side) => settle[side].amount > 0)
+  const canSettle = adjustableSides(settle).length > 0
   const hint = lending > 0 ? 'lending.theyOwe' : lending < 0 ? 'lending.weOwe' : 'lending.clear'
   return (
     <Card
@@ -182,7 +182,9 @@ function Totals({ lent, borrowed, bills }: Pick<LendingSummary, 'lent' | 'borrow
   )
 }
 
-const adjustmentSides = ['in', 'out', 'both'] as const
+/** A server of an older release sends no `both`. */
+const adjustableSides = (settle: LendingSummary['settle']) =>
+  (['in', 'out', 'both'] as const).filter((side) => settle[side]?.amount > 0)
 
 interface SettleNoticeProps extends Pick<LendingSummary, 'settle'> {
   busy: boolean
@@ -195,14 +197,11 @@ function SettleNotice({ settle, busy, onSettle }: SettleNoticeProps) {
   return (
     <Notice tone="khata" title="lending.settleTitle" help="lending.settle">
       <SayLine k="say.settle" englishOnly className="text-muted" />
-      {adjustmentSides.map(
-        (side) =>
-          settle[side].amount > 0 && (
-            <p key={side} className="text-ink">
-              {fillIn(pick(`lending.canPay.${side}`), { amount: formatMoney(settle[side].amount) })}
-            </p>
-          ),
-      )}
+      {adjustableSides(settle).map((side) => (
+        <p key={side} className="text-ink">
+          {fillIn(pick(`lending.canPay.${side}`), { amount: formatMoney(settle[side].amount) })}
+        </p>
+      ))}
       <Button
         type="button"
         variant="secondary"

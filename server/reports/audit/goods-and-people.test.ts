@@ -365,13 +365,7 @@ test('skipped ID checks become unusual at both limits together', async () => {
 })
 
 const today = '2025-06-01'
-const bill = (age: number, late: number | null, rupees: number): OpenKhata['bills'][number] => [
-  addDays(today, -age),
-  late === null ? null : addDays(today, -late),
-  rupees * 100,
-  `of ${age} days`,
-  late !== null && late <= 0 ? rupees * 100 : 0,
-]
+const bill = (age: number, late: number | null, rupees: number) => ({ age, late, rupees })
 
 test.each([
   ['without a bill has no age', 500, [], 'no_bill', {}, 0],
@@ -388,25 +382,22 @@ test.each([
   [
     'is not late with what an advance has covered',
     150,
-    [bill(8, 7, 200), bill(90, 61, 300)],
+    [bill(8, 7, 150), bill(90, 61, 0)],
     '8-30',
     { '1-7': 150 },
     150,
   ],
-  [
-    'is not late with what an advance has covered, while an older bill is not due',
-    500,
-    [bill(8, 1, 200), bill(90, -10, 500)],
-    '61+',
-    { not_due: 500 },
-    0,
-  ],
 ])('udhaar %s', (_, khata, bills, age, lateness, overdue) => {
   const party = { party_id: 'ali', name: 'Ali', name_ur: null, last_payment: null }
-  const aged = ageDebts([{ ...party, paisa: khata * 100, bills }], today)
+  const openBills = bills.map(({ age, late }): OpenKhata['bills'][number] => [
+    addDays(today, -age),
+    late === null ? null : addDays(today, -late),
+    `of ${age} days`,
+  ])
+  const leftToPay = new Map(bills.map(({ age, rupees }) => [`of ${age} days`, rupees * 100]))
+  const aged = ageDebts([{ ...party, paisa: khata * 100, bills: openBills }], leftToPay, today)
   const filled = (bands: typeof aged.byAge) =>
     Object.fromEntries(bands.flatMap(({ band, amount, parties }) => (parties ? [[band, amount]] : [])))
-  expect(sumOf([...aged.dues.values()], Number)).toBe(sumOf(Object.values(lateness), Number) * 100)
   expect([filled(aged.byAge), filled(aged.byLateness), aged.overdue]).toEqual([
     { [age]: khata },
     lateness,

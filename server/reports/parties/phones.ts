@@ -12,8 +12,8 @@ import {
 } from '../../core/database/database.ts'
 import { Refusal } from '../../core/http/refusal.ts'
 import { type Asker, canManage, defineRoutes, type RequestTo, shopStaff } from '../../core/http/requests.ts'
+import { listLeftToPay } from '../../money/left-to-pay.ts'
 import { withNames } from '../../stock/unit-sql.ts'
-import { listDueAfterFreeMoney } from '../../trade/installments/plans.ts'
 import { listUnitDeals, type UnitDeal } from '../../trade/unit-deals.ts'
 
 /**
@@ -177,7 +177,7 @@ async function listDue(
       paisa: (dues.get(key)?.paisa ?? 0) + paisa,
     })
   }
-  const dueByDocument = await listDueAfterFreeMoney(tx, asker.shop, id)
+  const dueByDocument = await listLeftToPay(tx, asker.shop, sql`debt.party_id = ${id}`)
   return [...dues.values()].map(({ paisa, ...due }) => {
     // The party's free money may already cover a part of the bill. Don't ask for that part again.
     const unpaid = dueByDocument.get(due.document_id) ?? 0

@@ -3,10 +3,10 @@ import type { DeviceHistoryEntry } from '../../../contract/stock/devices.ts'
 import type { UnitDealSide, UnitMoney, UnitTimelineEntry } from '../../../contract/stock/unit-page.ts'
 import { rawSql, sql, type Transaction } from '../../core/database/database.ts'
 import { defineRoutes, shopStaff } from '../../core/http/requests.ts'
+import { readLeftToPay } from '../../money/left-to-pay.ts'
 import { listHistory } from '../../stock/devices.ts'
 import { readUnit, type Unit } from '../../stock/units.ts'
 import type { BillKind } from '../../trade/bill-kinds.ts'
-import { listDueAfterFreeMoney } from '../../trade/installments/plans.ts'
 import { listUnitDeals, type UnitDeal } from '../../trade/unit-deals.ts'
 
 /** What one unit was bought and sold for, what is still owed on it, and its whole history. */
@@ -65,8 +65,7 @@ const rupeesOrNull = (paisa: Paisa | null | undefined) => (paisa == null ? null 
 /** Returns the part of a phone's unpaid price that the party's free money covers. The party isn't asked to pay this part. */
 async function readCoveredAmount(tx: Transaction, shop: string, { bill, remaining_paisa }: UnitDeal) {
   if (!remaining_paisa) return 0
-  const dueByDocument = await listDueAfterFreeMoney(tx, shop, bill.party_id!)
-  return toRupees(Math.max(0, remaining_paisa - (dueByDocument.get(bill.id) ?? 0)))
+  return toRupees(Math.max(0, remaining_paisa - (await readLeftToPay(tx, shop, bill.id))))
 }
 
 const toDealSide = (

@@ -87,10 +87,7 @@ function checkBill(page: string, publicBill: PublicBill) {
   expect(sumParts(publicBill.refund)).toBe(printedTotals.returned)
   if (publicBill.paid_in.length) expect(sumParts(publicBill.paid_in), publicBill.no).toBe(paid)
   if (publicBill.installments.length)
-    expect([
-      sumOf(publicBill.installments, (due) => toPaisa(due.left)),
-      sumParts(publicBill.installments) - sumOf(publicBill.installments, (due) => toPaisa(due.paid)),
-    ]).toEqual([printedTotals.due, freeMoney + printedTotals.due])
+    expect(sumOf(publicBill.installments, (due) => toPaisa(due.left))).toBe(printedTotals.due)
 }
 
 function checkReceipt(page: string) {

@@ -2,13 +2,11 @@ import { randomUUID } from 'node:crypto'
 import { expect, test } from 'vitest'
 import { addDays, shopDay } from '../../../contract/days.ts'
 import type { CashAccount } from '../../../contract/ledger/accounts.ts'
-import { sumOf } from '../../../contract/money.ts'
-import { sql } from '../../core/database/database.ts'
 import { checkBooks } from '../../testing/books.ts'
 import { addParty, enterPhone, expectOk, sell, unitLine } from '../../testing/goods.ts'
 import { startShop, testApp } from '../../testing/shop.ts'
 import { calculatePlanStatus } from './dues.ts'
-import { countDueInstallments, notYetDuePaisaSql } from './plans.ts'
+import { countDueInstallments } from './plans.ts'
 
 test.each([
   { rule: 'is late from its first due', settled: 0, left: 280, dues: 'late today due', next: 100, late: 1 },
@@ -30,33 +28,6 @@ test.each([
     late: 0,
   },
   {
-    rule: 'asks for no more than his khata holds',
-    settled: 0,
-    left: 280,
-    khata: 250,
-    dues: 'late today due',
-    next: 70,
-    late: 1,
-  },
-  {
-    rule: 'has nothing late that his advance covers',
-    settled: 40,
-    left: 240,
-    khata: 90,
-    dues: 'partial today due',
-    next: 10,
-    late: 0,
-  },
-  {
-    rule: 'asks nothing of who owes nothing',
-    settled: 0,
-    left: 280,
-    khata: 0,
-    dues: 'due due due',
-    next: null,
-    late: 0,
-  },
-  {
     rule: 'has nothing late once cancelled',
     status: 'cancelled' as const,
     settled: 0,
@@ -65,42 +36,15 @@ test.each([
     next: null,
     late: 0,
   },
-])('a plan $rule', ({ status = 'active' as const, settled, left, khata = left, dues, next, late }) => {
+])('a plan $rule', ({ status = 'active' as const, settled, left, dues, next, late }) => {
   const terms = { rest_paisa: 280, months: 3, monthly_paisa: 100, due_day: 10, first_due: '2026-01-10' }
-  const debt = { settled_paisa: settled, remaining_paisa: left, khata_paisa: khata }
+  const debt = { settled_paisa: settled, remaining_paisa: left }
   const plan = calculatePlanStatus({ ...terms, ...debt, status }, '2026-02-10')
   expect([plan.dues.map((due) => due.status).join(' '), plan.next_paisa, plan.overdue_count]).toEqual([
     dues,
     next,
     late,
   ])
-})
-
-test.each([
-  { first_due: '2026-01-31', due_day: 31, settled: 0, left: 280 },
-  { first_due: '2026-01-20', due_day: 5, settled: 130, left: 150 },
-  { first_due: '2026-11-30', due_day: 30, settled: 0, left: 230 },
-])('the database knows what of a plan from $first_due is still to come, on every day', async (bill) => {
-  const terms = { ...bill, rest_paisa: 280, months: 3, monthly_paisa: 100 }
-  const debt = { settled_paisa: bill.settled, remaining_paisa: bill.left, khata_paisa: bill.left }
-  const days = Array.from({ length: 100 }, (_, at) => addDays(bill.first_due, at - 5))
-  const { database } = await testApp()
-  const found = await database.snapshot(async (tx) => {
-    const paisa: number[] = []
-    for (const day of days) {
-      const row = await tx.one<{ paisa: number }>(sql`
-        select ${notYetDuePaisaSql(day)} as paisa
-        from (select null::date as due_date, ${bill.settled}::bigint as settled_paisa, ${bill.left}::bigint as due_paisa) debt
-        cross join (select 3 as months, 100::bigint as monthly_paisa, ${bill.due_day}::int as due_day, ${bill.first_due}::date as first_due) running`)
-      paisa.push(row.paisa)
-    }
-    return paisa
-  })
-  const toCome = (day: string) =>
-    calculatePlanStatus({ ...terms, ...debt, status: 'active' }, day).dues.filter(
-      (due) => due.due_date >= day,
-    )
-  expect(found).toEqual(days.map((day) => sumOf(toCome(day), (due) => due.amount_paisa - due.paid_paisa)))
 })
 
 async function sellOnPlan(first_due = shopDay(new Date())) {
@@ -167,10 +111,11 @@ test('the paisa that tax leaves on a plan are paid with a whole rupee', async ()
   expect((await owner.get(path)).body).toMatchObject({ status: 'closed', remaining: 0 })
 })
 
-test('who paid ahead is asked for no more than his khata holds', async () => {
+test('what a customer has with the shop pays his plan, which closes by itself', async () => {
   const { owner } = await startShop()
   const { id: party_id } = await addParty(owner, 'Ali', { phone: '03001234567' })
-  const pay = (amount: number) => expectOk(owner.post('/payments', { party_id, direction: 'in', amount }))
+  const pay = (amount: number, more = {}) =>
+    expectOk(owner.post('/payments', { party_id, direction: 'in', amount, ...more }))
   await pay(10_000)
   const sale = await sell(owner, {
     party_id,
@@ -180,19 +125,18 @@ test('who paid ahead is asked for no more than his khata holds', async () => {
   })
   const path = `/installments/${sale.installment_plan_id}`
   expect((await owner.get(path)).body).toMatchObject({
-    remaining: 48_000,
-    khata: 38_000,
-    schedule: [{ due_date: '2027-01-31' }, { due_date: '2027-02-28' }, { due_date: '2027-03-31' }],
+    remaining: 38_000,
+    schedule: [
+      { due_date: '2027-01-31', paid: 10_000 },
+      { due_date: '2027-02-28' },
+      { due_date: '2027-03-31' },
+    ],
   })
   expect((await owner.post(`${path}/remind`)).body.body).toContain('In all Rs. 38,000 is left.')
-  // Once something is due, his money counts against that.
-  const cover = { party_id, misc: [{ description: 'Cover', qty: 1, unit_price: 20_000 }], paid: 0 }
-  const later = await sell(owner, cover)
-  expect((await owner.get(path)).body.khata).toBe(48_000)
-  expect((await owner.get(`/sales/${later.id}`)).body).toMatchObject({ balance_due: 10_000, held: 0 })
-  await expectOk(owner.post(`/sales/${later.id}/void`, { reason: 'mistake' }))
-  await pay(38_000)
-  expect((await owner.post(`${path}/remind`)).code).toBe('owes_nothing')
+  await pay(38_000, { allocations: [] })
+  expect((await owner.get(path)).body).toMatchObject({ status: 'closed', remaining: 0 })
+  expect((await owner.get('/installments')).body).toEqual([])
+  expect((await owner.get('/installments?view=closed')).body).toHaveLength(1)
 })
 
 test('money without a word pays the installment that is due, then a newer bill, and only then the next installments', async () => {

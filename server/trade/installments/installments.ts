@@ -37,15 +37,13 @@ async function listInstallments(tx: Transaction, asker: Asker, { view, q }: Requ
   const search = q
     ? sql`and ((${partySoundsLikeSql(q)}) or strpos(lower(concat_ws(' ', no, guarantor_name, guarantor_phone, guarantor_cnic)), lower(${q})) > 0 or ${matchesDocumentNumberSql(sql`no`, q)})`
     : emptySql
-  const plans = await listPlans(
-    tx,
-    asker,
-    sql`${view === 'closed' ? sql`not` : emptySql} ${isPlanRunningSql} ${search}`,
-  )
+  const plans = await listPlans(tx, asker, sql`${view === 'closed' ? sql`true` : isPlanRunningSql} ${search}`)
   const matchesView = (plan: PlanWithStatus) =>
     view === 'overdue'
       ? plan.overdue_count > 0
-      : view !== 'today' || (plan.next_due !== null && plan.next_due <= asker.day)
+      : view === 'today'
+        ? plan.next_due !== null && plan.next_due <= asker.day
+        : (plan.status === 'active') === (view !== 'closed')
   return plans.filter(matchesView).map(toInstallmentRow)
 }
 
@@ -75,12 +73,10 @@ async function remindOfInstallment(
   { id }: RequestTo<'POST /installments/:id/remind'>,
 ) {
   const plan = await readRunningPlan(tx, asker, id)
-  const unpaid = plan.khata_paisa
-  if (!unpaid) throw new Refusal('owes_nothing', { name: plan.party_name })
   if (!plan.party_phone) throw new Refusal('no_phone', { name: plan.party_name })
   const voice = await readMessageLocale(tx, asker.shop)
   const name = voice.nameOf({ name: plan.party_name, name_ur: plan.party_name_ur })
-  const body = voice.words.letter(name, describePlan(voice, plan, unpaid))
+  const body = voice.words.letter(name, describePlan(voice, plan))
   return queueMessage(tx, asker.shop, {
     topic: 'installment_reminder',
     about: id,
@@ -90,11 +86,11 @@ async function remindOfInstallment(
   })
 }
 
-/** Describes the late installments of a plan, or else the next one. `unpaid`: what the customer still has to pay. */
-export function describePlan({ words, money, day }: MessageLocale, plan: PlanWithStatus, unpaid: Paisa) {
+/** Describes the late installments of a plan, or else the next one. */
+export function describePlan({ words, money, day }: MessageLocale, plan: PlanWithStatus) {
   const formatDue = plan.overdue_count ? words.lateInstallment : words.installment
-  const dueText = formatDue(money(Math.min(askedPaisa(plan), unpaid)), day(plan.next_due!))
-  return words.plan(`${plan.item}, ${plan.invoice_no}`, dueText, money(unpaid))
+  const dueText = formatDue(money(askedPaisa(plan)), day(plan.next_due!))
+  return words.plan(`${plan.item}, ${plan.invoice_no}`, dueText, money(plan.remaining_paisa))
 }
 
 export const askedPaisa = (plan: PlanWithStatus): Paisa => plan.late_paisa || plan.next_paisa!
@@ -156,7 +152,7 @@ function toInstallmentPlan(plan: PlanWithStatus): InstallmentPlan {
     ...toInstallmentRow(plan),
     party_id,
     party_phone,
-    khata: toRupees(plan.khata_paisa),
+    khata: toRupees(plan.remaining_paisa),
     invoice_id,
     due_day,
     guarantor_name,
@@ -169,7 +165,7 @@ function toInstallmentPlan(plan: PlanWithStatus): InstallmentPlan {
     ),
     paid: toRupees(paid),
     advance: toRupees(plan.advance_paisa),
-    schedule: plan.dues.map(({ amount_paisa, paid_paisa, asked_paisa, ...due }) => ({
+    schedule: plan.dues.map(({ amount_paisa, paid_paisa, ...due }) => ({
       ...due,
       amount: toRupees(amount_paisa),
       paid: toRupees(paid_paisa),

@@ -6,6 +6,7 @@ import type { SaleStatus } from '../../../contract/trade/values.ts'
 import { type Sql, sql, type Transaction } from '../../core/database/database.ts'
 import type { BilingualText } from '../../core/documents/paper.ts'
 import { khataSources, listKhataPayments } from '../../money/khata-payments.ts'
+import { readLeftToPay } from '../../money/left-to-pay.ts'
 import type { BoxItemHandover } from '../../stock/box-items.ts'
 import {
   duePaisaSql,
@@ -15,7 +16,6 @@ import {
   saleStatusSql,
   withDebt,
 } from '../bill-sql.ts'
-import { dueAfterFreeMoneyPaisaSql } from '../installments/plans.ts'
 
 /**
  * A sale as people outside the shop see it: on the customer's receipt, behind its QR code, and at the tax authority. It contains
@@ -102,12 +102,16 @@ export interface IssuedLine {
 
 export async function readIssuedBill(tx: Transaction, shop: string, id: string): Promise<IssuedBill> {
   const { back, ...bill } = await readBill(tx, shop, id)
+  const leftToPay = await readLeftToPay(tx, shop, id)
+  const held_paisa = bill.due_paisa - leftToPay
   const khataPayments = await listKhataPayments(tx, shop, [id])
   bill.later_paisa -= sumOf(khataPayments, ({ paisa }) => paisa)
-  if (bill.held_paisa && bill.status !== 'returned') bill.status = bill.due_paisa ? 'partially_paid' : 'paid'
+  if (held_paisa && bill.status !== 'returned') bill.status = leftToPay ? 'partially_paid' : 'paid'
   const lines = await listLines(tx, shop, id)
   return {
     ...bill,
+    held_paisa,
+    due_paisa: leftToPay,
     from_khata: khataPayments.map(({ source, paisa }) => ({ name: khataSources[source], paisa })),
     lines: lines.map((line) => ({
       ...line,
@@ -133,7 +137,7 @@ const earlierNumbersSql = sql`(
 const paymentAmountSql = (paymentId: Sql) =>
   sql`coalesce((select amount_paisa from payment where shop_id = sale.shop_id and id = ${paymentId}), 0)`
 
-type BillRow = Omit<IssuedBill, 'lines' | 'refund' | 'from_khata'> & { back: ReturnAmounts }
+type BillRow = Omit<IssuedBill, 'lines' | 'refund' | 'from_khata' | 'held_paisa'> & { back: ReturnAmounts }
 
 const readBill = (tx: Transaction, shop: string, id: string) =>
   tx.read<BillRow>(sql`
@@ -144,7 +148,7 @@ const readBill = (tx: Transaction, shop: string, id: string) =>
         'refunded', refunded, 'cut', cut, 'spent', spent.paisa, 'credit', coalesce(credit_paisa, 0),
         'paid_out', case when settled_paisa > debt.amount_paisa then covered_paisa else 0 end
       ) as back,
-      ${duePaisaSql} - ${dueAfterFreeMoneyPaisaSql()} as held_paisa, ${dueAfterFreeMoneyPaisaSql()} as due_paisa, due_date, payment, tendered_paisa, public_token,
+      ${duePaisaSql} as due_paisa, due_date, payment, tendered_paisa, public_token,
       ${paymentAmountSql(paymentSavedWithSaleSql('change_payment_id'))} as kept_paisa, ${paymentAmountSql(paymentSavedWithSaleSql('advance_payment_id'))} as advance_paisa,
       (select no from sale next where next.shop_id = sale.shop_id and next.replaces_id = sale.id) as replaced_by,
       ${earlierNumbersSql} as corrects,

@@ -208,18 +208,13 @@ test('paper, code, message and the shop’s own page ask for no more than he owe
   })
   for (const format of ['thermal', 'a4']) {
     const page = await printed(owner, plan.id, `format=${format}`)
-    expect(page).toContain('Your money with the shop Rs. 10,000 Left to pay Rs. 20,000')
+    expect(page).toContain('From your advance Rs. 10,000 Left to pay Rs. 20,000')
     expect(page).toContain('Rs. 20,000 is to be paid in installments.')
-    expect(page).toMatch(/1 01-02-2099 10,000 0 .*2 01-03-2099 10,000 10,000/)
+    expect(page).toMatch(/1 01-02-2099 10,000 10,000 .*2 01-03-2099 10,000 /)
   }
-  const { held, due, state, installments } = await checkOf(plan.id)
-  expect([held, due, state, installments.map(({ left }) => left)]).toEqual([
-    10_000,
-    20_000,
-    'partial',
-    [0, 10_000, 10_000],
-  ])
-  expect(await expectOk(owner.get(`/sales/${plan.id}`))).toMatchObject({ balance_due: 30_000, held })
+  const { due, state, installments } = await checkOf(plan.id)
+  expect([due, state, installments.map(({ left }) => left)]).toEqual([20_000, 'partial', [0, 10_000, 10_000]])
+  expect(await expectOk(owner.get(`/sales/${plan.id}`))).toMatchObject({ balance_due: 20_000, held: 0 })
   expect((await owner.get('/notifications')).body[0].body).toContain(
     'Total: Rs. 45,000\nLeft to pay: Rs. 20,000\nThank you.',
   )

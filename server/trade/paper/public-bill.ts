@@ -5,6 +5,7 @@ import { Refusal } from '../../core/http/refusal.ts'
 import { anonymous, defineRoutes, type RequestTo, type Visitor } from '../../core/http/requests.ts'
 import { readShopSettings } from '../../core/shop-settings.ts'
 import { countOrRefuseAttempt } from '../../users/attempts.ts'
+import { unpaidPaisa } from '../installments/dues.ts'
 import { readPlan } from '../installments/plans.ts'
 import { type IssuedBill, type NamedAmount, readIssuedBill } from './bill.ts'
 import { findSaleByToken } from './codes.ts'
@@ -72,11 +73,11 @@ async function readPublicBill(
     due: toRupees(bill.due_paisa),
     due_date: bill.due_paisa ? bill.due_date : null,
     installments: plan
-      ? plan.dues.map(({ due_date, amount_paisa, paid_paisa, asked_paisa }) => ({
-          due_date,
-          amount: toRupees(amount_paisa),
-          paid: toRupees(paid_paisa),
-          left: toRupees(asked_paisa),
+      ? plan.dues.map((due) => ({
+          due_date: due.due_date,
+          amount: toRupees(due.amount_paisa),
+          paid: toRupees(due.paid_paisa),
+          left: toRupees(unpaidPaisa(due)),
         }))
       : [],
     fbr_invoice_no: bill.fbr?.no ?? null,

@@ -163,7 +163,6 @@ function describeStatus(paper: Paper, { status, due_paisa, held_paisa, plan_id }
 
 function renderPlan(paper: Paper, plan: PlanWithStatus) {
   const hasPayments = plan.dues.some((due) => due.paid_paisa)
-  const hasCoveredPart = plan.khata_paisa < plan.remaining_paisa
   const { dues } = plan
   // On A4, print the installments in two columns, so that even a plan of a year fits on the sheet that is signed.
   const half = Math.ceil(dues.length / 2)
@@ -176,8 +175,6 @@ function renderPlan(paper: Paper, plan: PlanWithStatus) {
         column('day', 'Due on', 'تاریخ', (due) => due.due_date),
         column('money', 'Amount', 'رقم', (due) => due.amount_paisa),
         hasPayments && column('money', 'Paid', 'ادا', (due) => due.paid_paisa || null),
-        // Show what is left to pay if free money on the khata covers a part of the plan.
-        hasCoveredPart && column('money', 'Left to pay', 'باقی رقم', (due) => due.asked_paisa),
       ]),
     )
   return html`<div class="plan">${[

@@ -1,3 +1,4 @@
+import { remainingRupees, toRupees } from '../../../contract/money.ts'
 import type { Purchase } from '../../../contract/trade/purchases.ts'
 import { logActivity } from '../../core/activity.ts'
 import { listJsonChunks, sql, type Transaction } from '../../core/database/database.ts'
@@ -10,6 +11,7 @@ import {
   shopStaff,
 } from '../../core/http/requests.ts'
 import { nextPageSql } from '../../core/pagination.ts'
+import { readLeftToPay } from '../../money/left-to-pay.ts'
 import {
   billStateTokenSql,
   duePaisaSql,
@@ -19,7 +21,6 @@ import {
   withDebt,
 } from '../bill-sql.ts'
 import { readLiveBill } from '../bills.ts'
-import { offsetByFreeMoneyPaisaSql } from '../installments/plans.ts'
 import { returnBlockerSql } from '../returns/to-seller.ts'
 import { bookPurchase } from './book.ts'
 import { listPurchaseBlockers, reversePurchase } from './void.ts'
@@ -82,14 +83,14 @@ async function listPurchases(tx: Transaction, { shop }: Asker, { before }: Reque
   )
 }
 
-export function readPurchase(tx: Transaction, shop: string, id: string): Promise<Purchase> {
-  return tx.read<Purchase>(sql`
+export async function readPurchase(tx: Transaction, shop: string, id: string): Promise<Purchase> {
+  const purchase = await tx.read<Omit<Purchase, 'held'>>(sql`
     select ${purchaseRowColumns}, ${billStateTokenSql('purchase')} as bill_token, moment(at) as purchased_at, user_id as created_by,
       (select name from app_user where app_user.id = user_id) as created_by_name,
       (select name from app_user where app_user.id = edited_by) as edited_by_name,
       rupees(discount_paisa) as discount, rupees(extra_costs_paisa) as extra_costs, extra_costs_note,
       rupees(${paidPaisaSql('purchase')}) as paid, rupees(returned_paisa) as returned_total, rupees(${paidForUnreturnedPaisaSql('purchase')}) as paid_for_rest, payment, reference,
-      supplier_invoice_no, debt.due_date, rupees(${offsetByFreeMoneyPaisaSql()}) as held, void_reason,
+      supplier_invoice_no, debt.due_date, void_reason,
       (select json_build_object('id', id, 'no', no) from purchase next where next.shop_id = purchase.shop_id and next.replaces_id = purchase.id) as replaced_by, (
         select json_agg(json_build_object(
           'id', line.id, 'device_id', device_id, 'accessory_id', item_id,
@@ -103,4 +104,6 @@ export function readPurchase(tx: Transaction, shop: string, id: string): Promise
         where line.shop_id = purchase.shop_id and purchase_id = purchase.id
       ) as lines
     from purchase ${withDebt('purchase')} where purchase.shop_id = ${shop} and purchase.id = ${id}`)
+  const leftToPay = toRupees(await readLeftToPay(tx, shop, id))
+  return { ...purchase, held: remainingRupees(purchase.balance_due, leftToPay) }
 }

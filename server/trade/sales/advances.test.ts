@@ -89,19 +89,18 @@ test.each([
 )
 
 test.each([
-  { rule: 'an earlier bill that is due keeps its part', advance: 3_500, left: [2_000, 1_500] },
+  { rule: 'an earlier bill keeps its part', advance: 3_500, left: [2_000, 1_500] },
   {
-    rule: 'an earlier bill that is promised for later keeps none',
+    rule: 'an earlier bill keeps its part, also if it is promised for later',
     old: { due_date: '2099-02-01' },
     advance: 3_500,
-    left: [2_000, 0],
+    left: [2_000, 1_500],
   },
   {
-    rule: 'a new bill that is promised for later takes none',
-    old: { paid: 2_000 },
+    rule: 'a new bill that is promised for later gets the rest',
     advance: 3_500,
     sale: { due_date: '2099-02-01' },
-    left: [0, 3_000],
+    left: [2_000, 1_500],
   },
   {
     rule: 'a new bill takes no len-den',
@@ -432,28 +431,22 @@ test('a bill that he paid in cash after his phone had gone back is not paid agai
 test('"Adjust" pays a promised bill with an old balance, and says the amount once', async () => {
   const { id, owner } = await startShop()
   const ali = await addParty(owner, 'Ali')
+  const misc = [{ description: 'Thing', qty: 1, unit_price: 4_500 }]
+  const sale = await sell(owner, { party_id: ali.id, misc, paid: 0, due_date: '2099-02-01' })
   await expectOk(
     owner.post(`/ledger/parties/${ali.id}/opening-balance`, { party_owes: false, amount: 3_000 }),
   )
-  const misc = [{ description: 'Thing', qty: 1, unit_price: 4_500 }]
-  const sale = await sell(owner, { party_id: ali.id, misc, paid: 0, due_date: '2099-02-01' })
-  expect(sale.balance_due).toBe(4_500)
   expect((await owner.post(`/payments/settle/${ali.id}`)).body).toEqual({ total: 3_000 })
   expect((await owner.get(`/sales/${sale.id}`)).body.balance_due).toBe(1_500)
   await checkBooks(id)
 })
 
-test('his money pays the bill that is moved to his khata, and the one that loses its promised day', async () => {
+test('his money pays the bill that is moved to his khata', async () => {
   const { owner, ali, sana } = await startWithAdvances()
-  const misc = [{ description: 'Thing', qty: 1, unit_price: 800 }]
-  const reason = 'Typed wrong'
-  const wrong = await sell(owner, { party_id: ali.id, misc, paid: 0, due_date: '2099-02-01' })
-  expect(wrong.balance_due).toBe(800)
-  const edit = { ...unchangedEdit(wrong), due_date: null, from_khata: 800 }
-  const due = await expectOk<SavedSale>(owner.post(`/sales/${wrong.id}/replace`, edit))
-  expect(due).toMatchObject({ status: 'paid', party_balance_after: -2_200 })
-  await expectOk(owner.post(`/sales/${due.id}/customer`, { party_id: sana.id, reason }))
-  expect((await owner.get(`/sales/${due.id}`)).body).toMatchObject({ status: 'paid', balance_due: 0 })
+  const wrong = await sell(owner, { party_id: ali.id, misc: thing(800), paid: 0, due_date: '2099-02-01' })
+  expect(wrong).toMatchObject({ status: 'paid', party_balance_after: -2_200 })
+  await expectOk(owner.post(`/sales/${wrong.id}/customer`, { party_id: sana.id, reason: 'Typed wrong' }))
+  expect((await owner.get(`/sales/${wrong.id}`)).body).toMatchObject({ status: 'paid', balance_due: 0 })
   expect([await balanceOf(owner, ali), await balanceOf(owner, sana)]).toEqual([-3_000, 0])
 })
 

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { sumOf, toRupees } from '../../../contract/money.ts'
+import { remainingRupees, sumOf, toRupees } from '../../../contract/money.ts'
 import type { Sale, SavedSale } from '../../../contract/trade/sales.ts'
 import { readKhata } from '../../books/khata.ts'
 import { logActivity } from '../../core/activity.ts'
@@ -15,6 +15,7 @@ import {
 import { nextPageSql } from '../../core/pagination.ts'
 import { checkStateToken } from '../../core/state-tokens.ts'
 import { listKhataPayments } from '../../money/khata-payments.ts'
+import { readLeftToPay } from '../../money/left-to-pay.ts'
 import { partyKnownBySql } from '../../parties/parties.ts'
 import { endLoan, readOpenLoan } from '../../stock/loans.ts'
 import { listMovedUnits, refuseBoughtByBranch } from '../../stock/moves.ts'
@@ -33,7 +34,6 @@ import {
 } from '../bill-sql.ts'
 import { readLiveBill } from '../bills.ts'
 import { carryReturnedGoods } from '../carried-returns.ts'
-import { offsetByFreeMoneyPaisaSql } from '../installments/plans.ts'
 import { bookSale, nextSaleNumber } from './book.ts'
 import { listSaleBlockers, reverseSale } from './void.ts'
 
@@ -145,12 +145,12 @@ async function listSales(tx: Transaction, { shop }: Asker, { status, before }: R
 
 async function readSale(tx: Transaction, shop: string, id: string): Promise<Sale> {
   const khataPayments = await listKhataPayments(tx, shop, [id])
-  const sale = await tx.read<Omit<Sale, 'paid_from_khata'>>(sql`
+  const sale = await tx.read<Omit<Sale, 'held' | 'paid_from_khata'>>(sql`
     select ${saleRowColumns}, ${billStateTokenSql('sale')} as bill_token, moment(at) as at, (select name from app_user where app_user.id = user_id) as created_by_name,
       (select name from app_user where app_user.id = edited_by) as edited_by_name, payment,
       rupees(subtotal_paisa) as subtotal, rupees(discount_paisa) as discount, tax_rate, rupees(tax_paisa) as tax_amount,
       rupees(${paidPaisaSql('sale')}) as paid, rupees(returned_paisa) as returned_total, rupees(${paidForUnreturnedPaisaSql('sale')}) as paid_for_rest, debt.due_date,
-      rupees(${offsetByFreeMoneyPaisaSql()}) as held, void_reason,
+      void_reason,
       (select json_build_object('id', id, 'no', no) from sale next where next.shop_id = sale.shop_id and next.replaces_id = sale.id) as replaced_by,
       rupees(tendered_paisa) as cash_tendered, override_reason, rupees(${saleProfitPaisaSql}) as profit,
       rupees(coalesce((select amount_paisa from payment where shop_id = sale.shop_id and id = ${paymentSavedWithSaleSql('change_payment_id')}), 0)) as khata_adjust,
@@ -166,7 +166,11 @@ async function readSale(tx: Transaction, shop: string, id: string): Promise<Sale
         ) order by position) ${fromSaleLines}
       ) as lines
     from sale ${withDebt('sale')} where sale.shop_id = ${shop} and sale.id = ${id}`)
-  return { ...sale, paid_from_khata: toRupees(sumOf(khataPayments, ({ paisa }) => paisa)) }
+  return {
+    ...sale,
+    held: remainingRupees(sale.balance_due, toRupees(await readLeftToPay(tx, shop, id))),
+    paid_from_khata: toRupees(sumOf(khataPayments, ({ paisa }) => paisa)),
+  }
 }
 
 /** Reads the answer to a new or edited sale. */

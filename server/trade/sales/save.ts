@@ -45,9 +45,7 @@ export async function saveSale(
       }
     : null
   const previousDebt = replaces && (await findDebt(tx, shop, replaces.id))
-  // Installments and a bill that is promised for a later day aren't paid from the khata.
-  const canUseKhata = debt && !plan && !request.due_date
-  if (canUseKhata) await checkCustomerMoney(tx, asker, sale, previousDebt)
+  if (debt) await checkCustomerMoney(tx, asker, sale, previousDebt)
   if (replaces) await transferDebt(tx, asker, replaces, debt)
   // The change that a customer leaves is meant for old udhaar. Save this payment before the new bill's debt exists, so that it
   // doesn't pay this bill.
@@ -56,7 +54,7 @@ export async function saveSale(
   // An edit uses the customer's money if it leaves more unpaid than before, or if its screen has counted on his money.
   const previouslyUnpaid =
     replaces && replaces.party_id === party ? replaces.total_paisa - replaces.paid_paisa : 0
-  if (canUseKhata && (sale.open > previouslyUnpaid || request.from_khata))
+  if (debt && (sale.open > previouslyUnpaid || request.from_khata))
     await payFromKhata(tx, asker, debt.party, id)
 
   const lines = listSaleLines(sale).map((line) => ({ ...line, id: randomUUID(), sale_id: id, day }))

@@ -8,8 +8,7 @@ export interface OpenKhata {
   name_ur: string | null
   paisa: Paisa
   last_payment: Day | null
-  /** `notYetDue`: the part of `due` that is promised for a future day. */
-  bills: [day: Day, promised: Day | null, due: Paisa, document_id: string, notYetDue: Paisa][]
+  bills: [day: Day, promised: Day | null, document_id: string][]
 }
 
 const ageBands = ['0-7', '8-30', '31-60', '61+', 'no_bill']
@@ -18,18 +17,21 @@ const latenessBands = ['not_due', '1-7', '8-30', '31-60', '61+', 'no_due_date']
 const bandOf = (days: number, firstBand: string) =>
   days <= 7 ? firstBand : days <= 30 ? '8-30' : days <= 60 ? '31-60' : '61+'
 
-/** Calculates how old and how late these khatas are. A khata is as old as its oldest unpaid bill. */
-export function ageDebts(khatas: OpenKhata[], today: Day) {
+/**
+ * Calculates how old and how late these khatas are. A khata is as old as its oldest unpaid bill. `leftToPay`: what is left to pay
+ * on each bill.
+ */
+export function ageDebts(khatas: OpenKhata[], leftToPay: Map<string, Paisa>, today: Day) {
   const daysSince = (day: Day) => Math.max(0, daysBetween(day, today))
   const byAge: BandAmount[] = []
   const byLateness: BandAmount[] = []
-  /** The part of each unpaid bill that the party really owes, after his advance was subtracted (`limitToBalance`). */
-  const dues = new Map<string, Paisa>()
   const rows = khatas.map(({ bills, paisa, ...party }) => {
     const { party_id } = party
-    const unpaidBills = limitToBalance(bills, paisa)
-    for (const { promised, paisa, document_id } of unpaidBills) {
-      dues.set(document_id, paisa)
+    const unpaidBills = bills.flatMap(([day, promised, document_id]) => {
+      const paisa = leftToPay.get(document_id)
+      return paisa ? [{ day, promised, paisa }] : []
+    })
+    for (const { promised, paisa } of unpaidBills) {
       const band = !promised
         ? 'no_due_date'
         : promised >= today
@@ -52,29 +54,10 @@ export function ageDebts(khatas: OpenKhata[], today: Day) {
   const late = byLateness.filter(({ band }) => band !== 'not_due' && band !== 'no_due_date')
   return {
     rows,
-    dues,
     byAge: sumBands(ageBands, byAge),
     byLateness: sumBands(latenessBands, byLateness),
     overdue: sumAmounts(late),
   }
-}
-
-/**
- * A party with an advance owes less than his unpaid bills. Reduces the bills, the oldest first, until they add up to what he
- * owes.
- */
-function limitToBalance(bills: OpenKhata['bills'], balance: Paisa) {
-  let remainingBalance = balance
-  const takeFromBalance = (amount: Paisa) => {
-    const paisa = Math.min(amount, remainingBalance)
-    remainingBalance -= paisa
-    return paisa
-  }
-  const promisedAmounts = bills.map(([, , , , notYetDue]) => takeFromBalance(notYetDue))
-  return bills.flatMap(([day, promised, due, document_id, notYetDue], index) => {
-    const paisa = promisedAmounts[index]! + takeFromBalance(due - notYetDue)
-    return paisa ? [{ day, promised, paisa, document_id }] : []
-  })
 }
 
 interface BandAmount {

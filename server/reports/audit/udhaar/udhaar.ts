@@ -3,8 +3,9 @@ import { type Paisa, sumOf, toRupees } from '../../../../contract/money.ts'
 import type { AuditUdhaar } from '../../../../contract/reports/audit-people.ts'
 import { joinSql, listViaJson, rawSql, sql, type Transaction } from '../../../core/database/database.ts'
 import { type Asker, canManage, defineRoutes, shopStaff } from '../../../core/http/requests.ts'
+import { listLeftToPay } from '../../../money/left-to-pay.ts'
 import { type BillKind, billKinds } from '../../../trade/bill-kinds.ts'
-import { listRunningPlans, notYetDuePaisaSql, withPlan } from '../../../trade/installments/plans.ts'
+import { listRunningPlans } from '../../../trade/installments/plans.ts'
 import { isUnpaidBillSql, readKhataMovements, sumKhatasOn } from '../../figures/khatas.ts'
 import { type AuditPeriod, balanceDays, readAuditPeriod } from '../../figures/periods.ts'
 import { eachInRupees } from '../../figures/rupees.ts'
@@ -21,8 +22,9 @@ export const auditUdhaar = defineRoutes((on) => {
 export async function readUdhaar(tx: Transaction, asker: Asker, period: AuditPeriod) {
   const { shop, day: today } = asker
   const sums = await sumKhatasOn(tx, shop, balanceDays(period, today))
-  const toGet = ageDebts(await listOpenKhatas(tx, asker, 'in'), today)
-  const toGive = ageDebts(await listOpenKhatas(tx, asker, 'out'), today)
+  const leftToPay = await listLeftToPay(tx, shop, sql`true`)
+  const toGet = ageDebts(await listOpenKhatas(tx, shop, 'in'), leftToPay, today)
+  const toGive = ageDebts(await listOpenKhatas(tx, shop, 'out'), leftToPay, today)
   return {
     receivable: khataSide(sums, 'receivable'),
     payable: khataSide(sums, 'payable'),
@@ -35,13 +37,13 @@ export async function readUdhaar(tx: Transaction, asker: Asker, period: AuditPer
     payable_bands: toGive.byAge,
     receivable_rows: toGet.rows,
     payable_rows: toGive.rows,
-    phones: await listUnpaidPhones(tx, asker, new Map([...toGet.dues, ...toGive.dues])),
+    phones: await listUnpaidPhones(tx, asker, leftToPay),
     installments: await readInstallments(tx, asker),
   } satisfies AuditUdhaar
 }
 
 /** Lists the parties who owe the shop (`in`) or whom the shop owes (`out`), the largest balance first. */
-const listOpenKhatas = (tx: Transaction, { shop, day: today }: Asker, direction: 'in' | 'out') =>
+const listOpenKhatas = (tx: Transaction, shop: string, direction: 'in' | 'out') =>
   listViaJson<OpenKhata>(
     tx,
     sql`
@@ -56,8 +58,8 @@ const listOpenKhatas = (tx: Transaction, { shop, day: today }: Asker, direction:
         where shop_id = ${shop} and party_id = party.id and ${direction}::text = 'in' and advance_paisa + paid_paisa > 0 and voided_at is null
       )) as last_payment
     from party left join (
-      select party_id as id, json_agg(json_build_array(day, due_date, due_paisa, document_id, ${notYetDuePaisaSql(today)}) order by day desc, created_at desc) as bills
-      from debt ${withPlan} where debt.shop_id = ${shop} and direction = ${direction} and ${isUnpaidBillSql} group by party_id
+      select party_id as id, json_agg(json_build_array(day, due_date, document_id)) as bills
+      from debt where debt.shop_id = ${shop} and direction = ${direction} and ${isUnpaidBillSql} group by party_id
     ) unpaid using (id)
     where shop_id = ${shop} and balance_paisa ${rawSql(direction === 'in' ? '>' : '<')} 0
     order by paisa desc, name, id`,
@@ -80,7 +82,7 @@ const sumOpenLending = (tx: Transaction, shop: string) =>
       from payment where shop_id = ${shop} and open_paisa > 0 group by party_id
     ) lent`)
 
-async function listUnpaidPhones(tx: Transaction, asker: Asker, dues: Map<string, Paisa>) {
+async function listUnpaidPhones(tx: Transaction, asker: Asker, leftToPay: Map<string, Paisa>) {
   const { shop, day: today } = asker
   const unpaidPhonesSql = (bill: BillKind) => sql`
     select case when count(*) > 1 then count(*) || ' × ' else '' end || label as label,
@@ -102,8 +104,8 @@ async function listUnpaidPhones(tx: Transaction, asker: Asker, dues: Map<string,
     sql`${joinSql(queries, ' union all ')} order by date, no, label`,
   )
   return phones.flatMap((phone) => {
-    const due = dues.get(phone.bill_id)
-    return due ? [{ ...phone, doc_remaining: toRupees(due) }] : []
+    const paisa = leftToPay.get(phone.bill_id)
+    return paisa ? [{ ...phone, doc_remaining: toRupees(paisa) }] : []
   })
 }
 
