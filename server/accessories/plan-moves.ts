@@ -27,11 +27,6 @@ export interface ItemCause {
   isReplaced?: boolean
   /** Refuses pieces that are reserved or not in stock, even if the shop allows selling more than it has. */
   onlyOnHand?: true
-  /**
-   * Allows taking out more pieces than the books have, because these pieces are gone in any case, for example missing since a
-   * stock count.
-   */
-  alreadyGone?: true
 }
 
 interface NewBatch {
@@ -83,7 +78,7 @@ interface PlannedMove extends MovedItem {
 export async function planMoves(
   tx: Transaction,
   asker: Asker,
-  cause: Pick<ItemCause, 'reason' | 'party' | 'onlyOnHand' | 'alreadyGone' | 'replaces' | 'isReplaced'>,
+  cause: Pick<ItemCause, 'reason' | 'party' | 'onlyOnHand' | 'replaces' | 'isReplaced'>,
   moves: ItemMove[],
 ): Promise<MovePlan> {
   if (!moves.length && !cause.replaces)
@@ -102,8 +97,7 @@ export async function planMoves(
   )
   const rules: StockRules = {
     // Parts that were built into a phone may take the count below zero: the shop had them, even if the books show none in stock.
-    canGoBelowZero:
-      (allow_negative_stock || cause.reason === 'repair' || cause.alreadyGone === true) && !cause.onlyOnHand,
+    canGoBelowZero: (allow_negative_stock || cause.reason === 'repair') && !cause.onlyOnHand,
     // A lost piece can be written off even if it was reserved.
     canTakeReserved: cause.reason === 'adjust' && !cause.onlyOnHand,
   }
@@ -182,9 +176,9 @@ function replayHistory({ initialItem, steps, undoings }: ItemHistory) {
   )
 }
 
-/** The customer whose reserved pieces may be used. `null`: this isn't a sale. */
+/** The customer who gets the pieces, and whose reserved ones may be used. */
 export const buyerOf = ({ reason, party }: Pick<ItemCause, 'reason' | 'party'>) =>
-  reason === 'sale' ? (party ?? null) : null
+  reason === 'sale' || reason === 'repair' ? (party ?? null) : null
 
 interface StockRules {
   canGoBelowZero: boolean
