@@ -18,7 +18,6 @@ import {
 } from '../columns.ts'
 import type { Row } from '../row.ts'
 import type { Sheet } from '../sheet.ts'
-import { type SheetPerson, skipRepeatedPeople } from './repeated-people.ts'
 
 const kindNames = {
   customer: bilingual('Customer', 'گاہک'),
@@ -136,15 +135,13 @@ export const people: Sheet = {
     wholesale: toChoices(yesOrNo),
   }),
 
-  async planSteps(context, rows) {
-    const { database, asker } = context
+  async planSteps({ database, asker }, rows) {
     const existingParties = await database.transaction((tx) =>
       tx.list<{ name: string }>(sql`
         select lower(name) as name from party where shop_id = ${asker.shop} and hidden_at is null`),
     )
     const existingNames = new Set(existingParties.map(({ name }) => name))
     const lines = await mapInTimeSlices(rows, readPersonLine)
-    await skipRepeatedPeople(context, lines)
     return lines.map((line) => singleRowStep(line.row, (chunk) => importPerson(chunk, line, existingNames)))
   },
 
@@ -173,21 +170,15 @@ function readPersonLine(row: Row) {
   }
   const amount = toPaisa(row.money('opening', 0, minusMessage) ?? 0)
   const direction = amount && !row.values.direction ? row.failAsEmpty('direction') : row.choice('direction')
-  const sheetPerson: SheetPerson = {
-    name: party.name ?? '',
-    phone: party.phone,
-    opening_paisa: direction === 'receivable' ? amount : -amount,
-  }
-  return { row, party, said: sheetPerson, existingPartyId: undefined as string | undefined }
+  return { row, party, opening_paisa: direction === 'receivable' ? amount : -amount }
 }
 
 async function importPerson(
   chunk: Chunk,
-  { row, party, said: sheetPerson, existingPartyId }: ReturnType<typeof readPersonLine>,
+  { row, party, opening_paisa }: ReturnType<typeof readPersonLine>,
   existingNames: Set<string>,
 ) {
   const { tx, asker, created, createdRecords } = chunk
-  if (existingPartyId) return changeParty(tx, asker, { id: existingPartyId, phone: sheetPerson.phone })
   const request = PartyRequest.parse(party)
   if (request.phone) await restorePeople(chunk, request)
   const samePerson = await findSamePerson(chunk, request)
@@ -200,11 +191,11 @@ async function importPerson(
     })
     row.note(`It goes on the khata that ${name} has.`, `یہ ${name} کے اسی کھاتے میں جائے گا جو پہلے سے ہے۔`)
   } else created.parties++
-  createdRecords.add({ kind: samePerson ? 'known_party' : 'party', id, said: sheetPerson })
+  createdRecords.add({ kind: samePerson ? 'known_party' : 'party', id })
   if (!phone) reportNamesake(chunk, row, name, existingNames)
   chunk.seenInSheet.set(nameKey(name), name)
   cachePerson(chunk, request)
-  if (sheetPerson.opening_paisa) await importOpeningBalance(chunk, id, sheetPerson.opening_paisa)
+  if (opening_paisa) await importOpeningBalance(chunk, id, opening_paisa)
 }
 
 const nameKey = (name: string) => `called ${name.toLowerCase()}`
