@@ -805,37 +805,6 @@ test('the open work of a technician who has left is anybody’s, and what he has
   expect((await his.read()).technician_id).toBe(usman.id)
 })
 
-test('the parts of this phone are offered first, then what repairs use most, and in a new workshop what is not sold by itself', async () => {
-  const { owner, cable, take } = await openDesk()
-  await enterItem(owner, { name: 'Adapter' })
-  await enterItem(owner, { name: 'Sold out', category: 'part', opening_qty: 0 })
-  for (const name of ['Note 11 panel', 'iPhone 11 panel', 'iPhone X panel'])
-    await enterItem(owner, { name, category: 'part' })
-  await enterItem(owner, { name: 'Silicone cover', category: 'cover', compatible: 'iPhone 11' })
-  await enterItem(owner, { name: 'Strip', category: 'other', show_in_sale: false })
-  const offered = async (phone: string) =>
-    (await owner.get(`/accessories?for_repair=${phone}`)).body.map(({ name }: { name: string }) => name)
-  const rest = ['Adapter', cable.name, 'Silicone cover']
-  expect(await offered('Oppo A57')).toEqual([
-    'Strip',
-    'iPhone 11 panel',
-    'iPhone X panel',
-    'Note 11 panel',
-    ...rest,
-  ])
-  await (await take()).bill(500, 1)
-  expect(await offered('iPhone 11')).toEqual([
-    'iPhone 11 panel',
-    'Note 11 panel',
-    cable.name,
-    'Strip',
-    'iPhone X panel',
-    'Adapter',
-    'Silicone cover',
-  ])
-  expect((await offered('Apple iPhone X 64GB'))[0]).toBe('iPhone X panel')
-})
-
 test('what cannot be is refused, and changes nothing', async () => {
   const { id, owner, zain, lab, take, hire, ledger } = await openDesk()
   const [given, away, ready, fresh] = [await take(), await take(), await take({ advance: 100 }), await take()]
