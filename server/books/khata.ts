@@ -42,11 +42,12 @@ export async function listKhata(tx: Transaction, asker: Asker, party: string): P
     where line.shop_id = ${shop} and line.party_id = ${party}
     order by line.day, line.id`,
   )
+  let previousBalance = 0
   const entries = allEntries.flatMap((entry, index) => {
+    if (entry.shows_cost && allEntries[index + 1]?.entry_id === entry.entry_id) return []
+    const change = entry.balance_paisa - previousBalance
+    previousBalance = entry.balance_paisa
     if (!entry.shows_cost) return entry
-    if (allEntries[index + 1]?.entry_id === entry.entry_id) return []
-    const start = allEntries.findIndex(({ entry_id }) => entry_id === entry.entry_id)
-    const change = entry.balance_paisa - (allEntries[start - 1]?.balance_paisa ?? 0)
     return change ? { ...entry, debit_paisa: Math.max(change, 0), credit_paisa: Math.max(-change, 0) } : []
   })
   return entries.map((entry, index) => {
