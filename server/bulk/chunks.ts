@@ -21,6 +21,8 @@ export interface Step {
 export interface CreatedRecord {
   kind: 'party' | 'known_party' | 'opening_balance' | 'item' | 'device' | 'purchase' | 'sale' | 'expense'
   id: string
+  /** For a person: the name, number and balance that the sheet had for him. */
+  said?: object
 }
 
 /** Some steps of a sheet that run in one transaction. */

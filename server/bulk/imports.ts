@@ -108,10 +108,10 @@ async function saveProgress(
     where shop_id = ${asker.shop} and run = ${runId}`)
   if (!isCurrentRun) throw new Refusal('in_progress')
   await tx.run(sql`
-    insert into bulk_import_record (shop_id, import_id, kind, record_id)
-    select shop_id, bulk_import.id, made.kind, made.id
+    insert into bulk_import_record (shop_id, import_id, kind, record_id, said)
+    select shop_id, bulk_import.id, made.kind, made.id, made.said
     from bulk_import, json_to_recordset(${JSON.stringify([...createdRecords])})
-      as made (id uuid, kind text)
+      as made (id uuid, kind text, said jsonb)
     where shop_id = ${asker.shop} and run = ${runId}`)
 }
 
@@ -209,6 +209,7 @@ async function planImport(
     database,
     asker,
     options: request,
+    continuedImportId: unfinishedImport?.id ?? null,
     formatMoney: (paisa: Paisa) => formatMoney(paisa, currency),
   }
   const steps = await sheet.planSteps(context, validRows)

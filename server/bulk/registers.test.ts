@@ -1,3 +1,4 @@
+import { readFile } from 'node:fs/promises'
 import Papa from 'papaparse'
 import readSheets from 'read-excel-file/node'
 import { expect, test } from 'vitest'
@@ -14,16 +15,118 @@ import {
   phoneSpellings,
 } from '../../contract/typed/spellings.ts'
 
+import { sql } from '../core/database/database.ts'
 import { checkBooks } from '../testing/books.ts'
 import { download } from '../testing/downloads.ts'
 import { addParty, enterPhone, expectOk, readLedger, sell } from '../testing/goods.ts'
 import { csv, rowResults, uploadSheet } from '../testing/sheets.ts'
-import { startShop } from '../testing/shop.ts'
+import { startShop, testApp } from '../testing/shop.ts'
 
 const khatas = async ({ owner }: Awaited<ReturnType<typeof startShop>>) =>
   (await owner.get('/parties')).body
     .map(({ name, phone, balance }: Record<string, unknown>) => [name, phone, balance].join(' '))
     .sort()
+
+test('a register that was corrected and comes again brings only what was missing', async () => {
+  const shop = await startShop()
+  const heading = 'name,phone,type,opening,direction'
+  const first = csv(
+    heading,
+    'Asif,,Customer,12000,Owes me',
+    'Ali,,Customer,500,Owes me',
+    'Ali,,Customer,500,Owes me',
+    'Bilal,03001234567,Customer,700,Owes me',
+    'Danish,,Customer,2100,Owes me',
+    'Hamza,,Customer,-900,Owes me',
+    'Madina,,Supplier,"85,000",I owe',
+  )
+  const options = { skip_errors: true }
+  const { counts } = (await uploadSheet(shop, 'import/people', first, options)).body
+  expect(counts).toMatchObject({ ok: 5, warn: 1, error: 1 })
+
+  // Asif has paid since, so today's balance no longer identifies him.
+  const [asif] = (await shop.owner.get('/parties?q=asif')).body
+  await shop.owner.post('/payments', { party_id: asif.id, direction: 'in', amount: 2000 })
+
+  const corrected = csv(
+    heading,
+    'Asif,03007654321,Customer,12000,Owes me',
+    'Ali,,Customer,500,Owes me',
+    'Ali,,Customer,500,Owes me',
+    'Ali,,Customer,500,Owes me',
+    'Bilal,03001234567,Customer,700,Owes me',
+    'Danish,,Customer,1200,Owes me',
+    'Hamza,,Customer,900,Owes me',
+    'Madina,,Dealer,"85,000",Dene hain',
+  )
+  expect(rowResults((await uploadSheet(shop, 'preview/people', corrected)).body)).toEqual([
+    expect.stringMatching(/^warn.*only his number/),
+    expect.stringMatching(/^skip/),
+    expect.stringMatching(/^skip/),
+    expect.stringMatching(/^warn.*second khata/),
+    expect.stringMatching(/^skip/),
+    expect.stringMatching(/^error.*Danish is in already, with Rs. 2,100/),
+    'ok',
+    expect.stringMatching(/^skip/),
+  ])
+  await uploadSheet(shop, 'import/people', corrected, options)
+  const after = [
+    'Ali  500',
+    'Ali  500',
+    'Ali  500',
+    'Asif 03007654321 10000',
+    'Bilal 03001234567 700',
+    'Danish  2100',
+    'Hamza  900',
+    'Madina  -85000',
+  ]
+  expect(await khatas(shop)).toEqual(after)
+  expect(
+    (await uploadSheet(shop, 'import/people', Buffer.concat([corrected, csv('', '')]), options)).code,
+  ).toBe('bulk_has_errors')
+  expect(await khatas(shop)).toEqual(after)
+  await checkBooks(shop.id)
+})
+
+test('people are known whose import is older than the records of imports, and it is not taken back', async () => {
+  const shop = await startShop()
+  const file = csv('name,type,opening,direction', 'Asif,Customer,500,Owes me', 'Madina,Supplier,900,I owe')
+  await uploadSheet(shop, 'import/people', file)
+  const { database } = await testApp()
+  const read = (name: string) => readFile(new URL(`../migrations/${name}.sql`, import.meta.url), 'utf8')
+  const [records, takenBack] = [await read('072_import_records'), await read('073_taken_back_imports')]
+  await database.transaction(async (tx) => {
+    await tx.run(sql`delete from bulk_import_record`)
+    await tx.script(records.slice(records.indexOf('insert into')))
+    await tx.script(takenBack.slice(takenBack.indexOf('update ')))
+  })
+  expect((await uploadSheet(shop, 'preview/people', file)).body.counts).toMatchObject({ skip: 2 })
+  expect((await shop.owner.get('/bulk/imports')).body).toMatchObject([{ can_take_back: false }])
+})
+
+test('a corrected number is told before its balance counts twice', async () => {
+  const shop = await startShop()
+  const sheet = (number: string) =>
+    csv('name,phone,type,opening,direction', `Zain,${number},Customer,900,Owes me`)
+  await uploadSheet(shop, 'import/people', sheet('03001234567'))
+  const check = (await uploadSheet(shop, 'preview/people', sheet('03001234568'))).body
+  expect(rowResults(check)).toEqual([expect.stringMatching(/^warn.*under 03001234567.*second khata/)])
+})
+
+test('expenses that an earlier upload brought are told before they count twice', async () => {
+  const shop = await startShop()
+  const heading = 'date,category,amount,description'
+  const rent = '2026-01-05,Rent,15000,January'
+  const tea = '2026-01-06,Tea,149.50,'
+  await uploadSheet(shop, 'import/expenses', csv(heading, rent, tea, tea))
+  const corrected = csv(heading, rent, tea, '2026-01-06,Tea,194.50,')
+  const check = () => uploadSheet(shop, 'preview/expenses', corrected)
+  const twice = expect.stringMatching(/^warn.*makes it twice/)
+  expect(rowResults((await check()).body)).toEqual([twice, twice, expect.not.stringContaining('twice')])
+  const [{ id }] = (await shop.owner.get('/bulk/imports')).body
+  await expectOk(shop.owner.post(`/bulk/imports/${id}/undo`))
+  expect(rowResults((await check()).body).join()).not.toContain('twice')
+})
 
 test('"Cash" is the drawer, unless another account is called so', async () => {
   const shop = await startShop()
@@ -66,6 +169,7 @@ test('who buys and sells has one khata', async () => {
   )
   await uploadSheet(shop, 'import/people', file)
   expect(await khatas(shop)).toEqual(['Asif  0', 'Hall Road Traders 03001234567 -85000'])
+  expect((await uploadSheet(shop, 'preview/people', file)).body.counts).toMatchObject({ skip: 3 })
   const phones = csv(
     'imei1,brand,model,condition,cost,supplier_name',
     '356938035643809,Apple,iPhone 13,New,1000,Asif',

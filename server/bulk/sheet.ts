@@ -27,6 +27,8 @@ export interface ImportContext {
   database: Database
   asker: Asker
   options: BulkOptions
+  /** The id of an import of the same file that was cut off and is now continued. */
+  continuedImportId: string | null
   /** Formats an amount as the shop does, for example Rs. 45,000. */
   formatMoney(paisa: Paisa): string
 }

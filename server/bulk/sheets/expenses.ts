@@ -1,3 +1,4 @@
+import type { Day } from '../../../contract/days.ts'
 import { listCashAccounts } from '../../books/cash-accounts.ts'
 import { isDayOpen } from '../../books/days.ts'
 import { timestampOn } from '../../books/ledger.ts'
@@ -17,7 +18,7 @@ import {
   sampleRowText,
   toChoice,
 } from '../columns.ts'
-import type { Sheet } from '../sheet.ts'
+import type { ImportContext, Sheet } from '../sheet.ts'
 
 /** Other names that people use for the built-in categories. The word کرایہ is left out: it can mean the shop's rent or a fare. */
 const registerWords: Record<string, string[]> = {
@@ -61,7 +62,9 @@ export const expenses: Sheet = {
     })),
   }),
 
-  async planSteps({ asker: { day: today } }, rows) {
+  async planSteps(context, rows) {
+    const { day: today } = context.asker
+    const importedKeys = await listImportedKeys(context)
     return mapInTimeSlices(rows, (row) => {
       const day = row.day('date', today) ?? today
       const category_id = row.choice('category')!
@@ -69,6 +72,11 @@ export const expenses: Sheet = {
       const description = row.text('description', 300)
       const accountId = row.choice('account') ?? undefined
       return singleRowStep(row, async ({ tx, asker, created, createdRecords }) => {
+        if (importedKeys.has(expenseKey({ day, category_id, amount, description })))
+          row.note(
+            'An earlier upload brought the same expense. This row makes it twice.',
+            'یہی خرچہ پہلے کی اپ لوڈ سے موجود ہے۔ اس قطار سے یہ دو بار ہو جائے گا۔',
+          )
         // Book the expense on its own day, however long ago that was: last year's rent is not a loss of today.
         const { id } = await addExpense(
           tx,
@@ -101,4 +109,26 @@ export const expenses: Sheet = {
     where expense.shop_id = ${shop} and expense.id = any(${ids}::uuid[]) order by day, no`,
         ),
     ),
+}
+
+interface ExpenseFields {
+  day: Day
+  category_id: string
+  amount: number
+  description: string | null
+}
+
+const expenseKey = ({ day, category_id, amount, description }: ExpenseFields) =>
+  [day, category_id, amount, description ?? ''].join(' ')
+
+/** Lists the expenses of earlier uploads, to skip them: people correct a sheet and upload it again with all its rows. */
+async function listImportedKeys({ database, asker, continuedImportId }: ImportContext) {
+  const rows = await database.transaction((tx) =>
+    tx.list<ExpenseFields>(sql`
+      select day, category_id, rupees(amount_paisa) as amount, description
+      from bulk_import_record record join expense on expense.shop_id = record.shop_id and expense.id = record_id
+      where record.shop_id = ${asker.shop} and kind = 'expense' and voided_at is null
+        and import_id is distinct from ${continuedImportId}::uuid`),
+  )
+  return new Set(rows.map(expenseKey))
 }

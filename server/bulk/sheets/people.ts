@@ -18,6 +18,7 @@ import {
 } from '../columns.ts'
 import type { Row } from '../row.ts'
 import type { Sheet } from '../sheet.ts'
+import { type SheetPerson, skipRepeatedPeople } from './repeated-people.ts'
 
 const kindNames = {
   customer: bilingual('Customer', 'گاہک'),
@@ -135,13 +136,15 @@ export const people: Sheet = {
     wholesale: toChoices(yesOrNo),
   }),
 
-  async planSteps({ database, asker }, rows) {
+  async planSteps(context, rows) {
+    const { database, asker } = context
     const existingParties = await database.transaction((tx) =>
       tx.list<{ name: string }>(sql`
         select lower(name) as name from party where shop_id = ${asker.shop} and hidden_at is null`),
     )
     const existingNames = new Set(existingParties.map(({ name }) => name))
     const lines = await mapInTimeSlices(rows, readPersonLine)
+    await skipRepeatedPeople(context, lines)
     return lines.map((line) => singleRowStep(line.row, (chunk) => importPerson(chunk, line, existingNames)))
   },
 
@@ -170,15 +173,21 @@ function readPersonLine(row: Row) {
   }
   const amount = toPaisa(row.money('opening', 0, minusMessage) ?? 0)
   const direction = amount && !row.values.direction ? row.failAsEmpty('direction') : row.choice('direction')
-  return { row, party, opening_paisa: direction === 'receivable' ? amount : -amount }
+  const sheetPerson: SheetPerson = {
+    name: party.name ?? '',
+    phone: party.phone,
+    opening_paisa: direction === 'receivable' ? amount : -amount,
+  }
+  return { row, party, said: sheetPerson, existingPartyId: undefined as string | undefined }
 }
 
 async function importPerson(
   chunk: Chunk,
-  { row, party, opening_paisa }: ReturnType<typeof readPersonLine>,
+  { row, party, said: sheetPerson, existingPartyId }: ReturnType<typeof readPersonLine>,
   existingNames: Set<string>,
 ) {
   const { tx, asker, created, createdRecords } = chunk
+  if (existingPartyId) return changeParty(tx, asker, { id: existingPartyId, phone: sheetPerson.phone })
   const request = PartyRequest.parse(party)
   if (request.phone) await restorePeople(chunk, request)
   const samePerson = await findSamePerson(chunk, request)
@@ -191,11 +200,11 @@ async function importPerson(
     })
     row.note(`It goes on the khata that ${name} has.`, `یہ ${name} کے اسی کھاتے میں جائے گا جو پہلے سے ہے۔`)
   } else created.parties++
-  createdRecords.add({ kind: samePerson ? 'known_party' : 'party', id })
+  createdRecords.add({ kind: samePerson ? 'known_party' : 'party', id, said: sheetPerson })
   if (!phone) reportNamesake(chunk, row, name, existingNames)
   chunk.seenInSheet.set(nameKey(name), name)
   cachePerson(chunk, request)
-  if (opening_paisa) await importOpeningBalance(chunk, id, opening_paisa)
+  if (sheetPerson.opening_paisa) await importOpeningBalance(chunk, id, sheetPerson.opening_paisa)
 }
 
 const nameKey = (name: string) => `called ${name.toLowerCase()}`

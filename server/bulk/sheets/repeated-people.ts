@@ -1,0 +1,113 @@
+import type { Paisa } from '../../../contract/money.ts'
+import { normalizeText } from '../../../contract/search.ts'
+import { sql } from '../../core/database/database.ts'
+import type { Row } from '../row.ts'
+import type { ImportContext } from '../sheet.ts'
+
+/** A person as a sheet describes him. */
+export interface SheetPerson {
+  name: string
+  phone: string | null
+  /** Positive: he owes the shop. */
+  opening_paisa: Paisa
+}
+
+interface Line {
+  row: Row
+  said: SheetPerson
+  /** The khata to which the row's phone number is added, if the person was already imported without one. */
+  existingPartyId?: string | undefined
+}
+
+interface ImportedPerson extends SheetPerson {
+  id: string
+  import_id: string
+  /** The phone number that the person has now. */
+  latest_phone: string | null
+}
+
+/**
+ * Skips people who were already imported: a register is often corrected and uploaded again. Each imported person matches only one
+ * row, so three people called Ali stay three.
+ */
+export async function skipRepeatedPeople(
+  { database, asker, continuedImportId, formatMoney }: ImportContext,
+  lines: Line[],
+) {
+  const importedPeople = await database.transaction((tx) =>
+    tx.list<ImportedPerson>(sql`
+      select party.id, import_id, party.phone as latest_phone, said.*
+      from bulk_import_record record
+      join party on party.shop_id = record.shop_id and party.id = record_id and hidden_at is null
+      cross join jsonb_to_record(record.said) as said (name text, phone text, opening_paisa bigint)
+      where record.shop_id = ${asker.shop} and record.said is not null and import_id is distinct from ${continuedImportId}::uuid
+      order by position`),
+  )
+  const importedByName = new Map<string, ImportedPerson[]>()
+  for (const imported of importedPeople)
+    if (!importedByName.get(normalizeText(imported.name))?.push(imported))
+      importedByName.set(normalizeText(imported.name), [imported])
+  const repeatedImportIds = new Set<string>()
+  let remainingLines = lines.filter(({ row }) => row.isValid)
+
+  function matchLines(
+    isSamePerson: (person: SheetPerson, imported: ImportedPerson) => boolean,
+    handleMatch: (line: Line, imported: ImportedPerson) => void,
+  ) {
+    remainingLines = remainingLines.filter((line) => {
+      const candidates = importedByName.get(normalizeText(line.said.name)) ?? []
+      const index = candidates.findIndex((imported) => isSamePerson(line.said, imported))
+      if (index < 0) return true
+      handleMatch(line, candidates.splice(index, 1)[0]!)
+      return false
+    })
+  }
+
+  const hasSameBalance = (person: SheetPerson, imported: ImportedPerson) =>
+    person.opening_paisa === imported.opening_paisa
+  const skipOrAddPhone = (line: Line, imported: ImportedPerson) => {
+    repeatedImportIds.add(imported.import_id)
+    if (line.said.phone && !imported.latest_phone) {
+      line.existingPartyId = imported.id
+      line.row.note(
+        'In already: only his number is added.',
+        'یہ پہلے سے موجود ہے: صرف اس کا نمبر لکھا جائے گا۔',
+      )
+    } else line.row.skip('In already, by an earlier upload.', 'یہ پہلے کی اپ لوڈ سے موجود ہے۔')
+  }
+  matchLines(
+    (person, imported) => hasSameBalance(person, imported) && person.phone === imported.phone,
+    skipOrAddPhone,
+  )
+  matchLines(
+    (person, imported) => hasSameBalance(person, imported) && canBeSamePhone(person, imported),
+    skipOrAddPhone,
+  )
+  // The user has corrected this person's balance in the sheet and uploaded it again. Tell him to correct it on the khata instead.
+  matchLines(
+    (person, imported) => repeatedImportIds.has(imported.import_id) && canBeSamePhone(person, imported),
+    ({ row }, { name, opening_paisa }) => {
+      const opening = formatMoney(opening_paisa)
+      row.fail(
+        'opening',
+        `${name} is in already, with ${opening}. Correct it on his khata.`,
+        `${name} پہلے سے موجود ہے، ${opening} کے ساتھ۔ اسے اس کے کھاتے میں درست کریں۔`,
+      )
+    },
+  )
+  // The same name and balance, but another phone number: only the user knows whether this is the same person.
+  matchLines(
+    (person, imported) => person.opening_paisa !== 0 && hasSameBalance(person, imported),
+    ({ row }, { name, phone, latest_phone }) =>
+      row.note(
+        `${name} is in already with this balance, under ${latest_phone ?? phone}. This row makes a second khata.`,
+        `${name} اسی بیلنس کے ساتھ ${latest_phone ?? phone} پر پہلے سے موجود ہے۔ اس قطار سے دوسرا کھاتہ بنے گا۔`,
+      ),
+  )
+}
+
+const canBeSamePhone = ({ phone }: SheetPerson, imported: ImportedPerson) =>
+  !phone ||
+  (!imported.phone && !imported.latest_phone) ||
+  phone === imported.phone ||
+  phone === imported.latest_phone
