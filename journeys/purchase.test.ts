@@ -103,9 +103,6 @@ test.each(devices)(
     for (let step = 1; step < 40; step++)
       await page.mouse.move(x + 30 + step * 6, y + 80 + 40 * Math.sin(step))
     await page.mouse.up()
-    // As a phone short of memory does. He has left by then.
-    await page.reload()
-    await pad.waitFor()
     await tap('common.save')
     await page.getByText(say('verify.doneClear')).waitFor()
     expect(await api('/devices')).toMatchObject([{ verification_status: 'clear', condition: 'used' }])

@@ -135,7 +135,6 @@ const ItemFilter = z.object({
   out_only: queryFlag,
   sale_only: queryFlag,
   /** The name of a phone that is being repaired: returns only the items in stock that the repair most likely needs. */
-  for_repair: optionalText(300),
 })
 
 export const ItemOptions = strictObject({

@@ -10,11 +10,6 @@ export const buyingRefusals = {
     en: '{{unit}} has left the shop. What its ID check holds can be replaced, but not taken away.',
     ur: '{{unit}} دکان سے جا چکا ہے۔ اس کے شناختی چیک کے کاغذات بدلے جا سکتے ہیں، ہٹائے نہیں جا سکتے۔',
   },
-  papers_of_before: {
-    status: 409,
-    en: '{{unit}} was bought from somebody else since. The papers of its earlier seller stay as they are.',
-    ur: '{{unit}} اس کے بعد کسی اور سے خریدا جا چکا ہے۔ پہلے بیچنے والے کے کاغذات جوں کے توں رہیں گے۔',
-  },
   nothing_to_correct: {
     status: 409,
     en: '{{no}} says this already. Nothing was changed.',

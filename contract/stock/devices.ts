@@ -180,8 +180,6 @@ export const DeviceHistoryEntry = strictObject({
   document_type: z.enum(entryTypes).nullable(),
   document_id: textOrNull,
   document_no: textOrNull,
-  /** The event has an ID check, which `GET /devices/:id/verification?at=seq` returns. */
-  has_check: z.boolean(),
   /** Only the amounts that customers paid are visible to all users. */
   amount: secret(money.nullable(), ({ type }) => type !== 'sold' && type !== 'sale_returned'),
   /** Lists every field that an event can have, so that no new field reveals a cost unnoticed. */

@@ -50,8 +50,6 @@ export const SavedVerification = VerificationResult.extend({
   check_token: z.string(),
   /** The name of the branch that bought the phone, if it is another one. */
   bought_in: textOrNull,
-  /** True: the phone was bought again later, so this older ID check can't be changed any more. */
-  is_past: z.boolean(),
   cnic_no: textOrNull,
   cnic_front_path: textOrNull,
   cnic_back_path: textOrNull,
@@ -68,12 +66,9 @@ export const SavedVerification = VerificationResult.extend({
 })
 export type SavedVerification = z.output<typeof SavedVerification>
 
-/** `at`: the `seq` of an event in the unit's history, to get the ID check of that time. Default: the latest one. */
-const HistoryEntryQuery = z.object({ at: z.coerce.number().int().min(1).max(1_000_000).optional() })
-
 export const idCheckApi = {
   /** Answers 404 until an ID check of the unit was saved or skipped. */
-  'GET /devices/:id/verification': { query: HistoryEntryQuery, answer: SavedVerification },
+  'GET /devices/:id/verification': { answer: SavedVerification },
   'PUT /devices/:id/verification': {
     body: VerificationRequest.extend({ check_token: stateToken }),
     answer: VerificationResult,
@@ -83,7 +78,7 @@ export const idCheckApi = {
     answer: VerificationResult,
   },
   'GET /devices/:id/verification/declaration': {
-    query: HistoryEntryQuery.extend(PrintQuery.pick({ lang: true }).shape),
+    query: PrintQuery.pick({ lang: true }),
     answer: file,
   },
 } as const

@@ -100,17 +100,13 @@ export const StockCountResult = strictObject({
       device_id: z.string().nullable(),
     }),
   ),
-  /** All items in stock with their scanned pieces. Empty if only units were scanned. */
+  /** The scanned items. */
   found_items: z.array(
     strictObject({
       id: z.string(),
       name: z.string(),
       sku: z.string(),
       scanned: z.number(),
-      /**
-       * The pieces that the shop had when the item was last scanned, so that a sale during the count doesn't look like a missing
-       * piece.
-       */
       qty: z.number(),
       /** The part of `qty` that isn't on the shelf, because it is built into repaired phones. */
       fitted: z.number(),
@@ -140,11 +136,7 @@ export const shelfApi = {
   'POST /staff-access/requests/:id/reject': {},
   'POST /staff-access/requests/:id/revoke': {},
   'POST /barcodes/count': {
-    body: z.object({
-      codes: z.array(z.string().max(4000)).max(50_000),
-      /** How many seconds ago each code was scanned. If a phone was sold after its scan, the count shows no error for it. */
-      ages: z.array(z.number().int().min(0)).max(50_000).default([]),
-    }),
+    body: z.object({ codes: z.array(z.string().max(4000)).max(50_000) }),
     answer: StockCountResult,
   },
 } as const

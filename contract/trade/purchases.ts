@@ -75,7 +75,9 @@ export const PurchaseLine = strictObject({
 })
 export type PurchaseLine = z.output<typeof PurchaseLine>
 
-export const PurchaseRow = strictObject({
+const madeBy = (purchase: { created_by: string }, user: string) => purchase.created_by === user
+
+const purchaseRow = strictObject({
   id: z.string(),
   no: z.string(),
   date,
@@ -83,21 +85,22 @@ export const PurchaseRow = strictObject({
   party_name: z.string(),
   kind: z.enum(purchaseKinds),
   status: z.enum(['posted', 'voided']),
-  total: money,
+  created_by: z.string(),
+  total: secret(money),
   balance_due: money,
   exchange_id: textOrNull,
   /** The number of bought goods by category. `null`: everything except units. */
   goods: z.array(strictObject({ category: z.enum(deviceCategories).nullable(), count: z.number() })),
 })
+/** A salesman sees the amounts of a purchase only if he entered it himself: the total of one phone is its cost. */
+export const PurchaseRow = revealSecretsIf(purchaseRow, madeBy)
 export type PurchaseRow = z.output<typeof PurchaseRow>
 
-/** A salesman sees the prices of a purchase only if he entered it himself. */
 export const Purchase = revealSecretsIf(
-  PurchaseRow.extend({
+  purchaseRow.extend({
     /** The state token, sent back with an edit. */
     bill_token: z.string(),
     purchased_at: timestamp,
-    created_by: z.string(),
     created_by_name: z.string(),
     edited_by_name: textOrNull,
     /** Only for a late write that its maker didn't send himself: the user who was signed in on the device. */
@@ -106,7 +109,7 @@ export const Purchase = revealSecretsIf(
     extra_costs: secret(money),
     extra_costs_note: secret(textOrNull),
     /** Everything that was paid for the purchase, immediately and later. */
-    paid: money,
+    paid: secret(money),
     /** The cost of the goods that were returned to the seller. */
     returned_total: secret(money),
     /** What was paid with the purchase, without the part for returned goods. The edit form starts with this amount. */
@@ -121,7 +124,7 @@ export const Purchase = revealSecretsIf(
     /** The bill that replaced this one in an edit. */
     replaced_by: successor,
   }),
-  (purchase, user) => purchase.created_by === user,
+  madeBy,
 )
 export type Purchase = z.output<typeof Purchase>
 

@@ -6,11 +6,10 @@ import { logActivity } from '../core/activity.ts'
 import { sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import { type Asker, defineRoutes, ownerOrManager, type RequestTo } from '../core/http/requests.ts'
-import { itemLabelSql } from './item-sql.ts'
 import { readItem } from './items.ts'
 import { readListedItem } from './listed.ts'
 import { moveItems } from './moves.ts'
-import { type ItemCause, type ItemMove, isUndoneSql } from './plan-moves.ts'
+import type { ItemMove } from './plan-moves.ts'
 
 export const adjustments = defineRoutes((on) => {
   on.post('/accessories/:id/adjust', { who: ownerOrManager, idempotent: true }, adjustCount)
@@ -43,33 +42,23 @@ async function adjustCount(
     qty_delta > 0
       ? { item: id, in: qty_delta, value_paisa: addedValue, source: 'adjust' }
       : { item: id, out: -qty_delta }
-  await bookAdjustment(tx, asker, item.label, move, note)
-  return readItem(tx, asker.shop, id)
-}
-
-async function bookAdjustment(
-  tx: Transaction,
-  asker: Asker,
-  label: string,
-  move: ItemMove,
-  note: string,
-  options: Pick<ItemCause, 'alreadyGone'> = {},
-) {
   const document = { type: 'other', id: randomUUID() } as const
-  const [savedMove] = await moveItems(tx, asker, { reason: 'adjust', document, note, ...options }, [move])
-  const { item, qty_delta, value_paisa } = savedMove!
-  await postEntry(tx, asker, { type: 'other', document, memo: `${label}: ${note}` }, [
-    debit({ item }, value_paisa),
+  const [savedMove] = await moveItems(tx, asker, { reason: 'adjust', document, note }, [move])
+  const { value_paisa } = savedMove!
+  await postEntry(tx, asker, { type: 'other', document, memo: `${item.label}: ${note}` }, [
+    debit({ item: id }, value_paisa),
     stockDifferenceLine(value_paisa),
   ])
   await logActivity(tx, asker, {
     action: 'update',
     entity: 'accessory',
-    ref: `${label} (${qty_delta > 0 ? '+' : ''}${qty_delta})`,
+    ref: `${item.label} (${qty_delta > 0 ? '+' : ''}${qty_delta})`,
     amount_paisa: Math.abs(value_paisa),
   })
+  return readItem(tx, asker.shop, id)
 }
 
+/** Undoes the correction of an item's count, and reverses the booked loss or gain. */
 async function undoAdjustment(
   tx: Transaction,
   asker: Asker,
@@ -79,63 +68,10 @@ async function undoAdjustment(
     select id, document_id, ${isManualAdjustmentSql} as is_by_hand from item_movement movement
     where shop_id = ${asker.shop} and item_id = ${id} and id = ${movement_id}`)
   if (!adjustment.is_by_hand) throw new Refusal('not_an_adjustment')
-  await reverseAdjustment(tx, asker, adjustment, reason)
-  const item = await readItem(tx, asker.shop, id)
-  await logActivity(tx, asker, { action: 'reverse', entity: 'accessory', ref: item.name })
-  return item
-}
-
-/** Undoes the correction of an item's count, and reverses the booked loss or gain. */
-async function reverseAdjustment(
-  tx: Transaction,
-  asker: Asker,
-  adjustment: { id: string; document_id: string },
-  reason: string,
-) {
   const document = { type: 'adjust_undo', id: adjustment.id } as const
   await moveItems(tx, asker, { reason: 'adjust', document, note: reason }, [{ undo: adjustment.id }])
   await reverseEntries(tx, asker, adjustment.document_id, { cause: 'void', reason })
-}
-
-/** Takes missing pieces out of the stock, and books their cost as a loss. */
-export async function writeOffPieces(
-  tx: Transaction,
-  asker: Asker,
-  { item, qty, reason }: { item: string; qty: number; reason: string },
-) {
-  const { label } = await tx.one<{ label: string }>(sql`
-    select ${itemLabelSql} as label from item where shop_id = ${asker.shop} and id = ${item}`)
-  await bookAdjustment(tx, asker, label, { item, out: qty }, reason, { alreadyGone: true })
-}
-
-/**
- * Takes back the write-off of up to `qty` pieces that weren't lost, but built into a phone during its repair. Returns their
- * number.
- */
-export async function undoLosses(
-  tx: Transaction,
-  asker: Asker,
-  { item, qty, since, reason }: { item: string; qty: number; since: string; reason: string },
-) {
-  const losses = await tx.list<{
-    id: string
-    document_id: string
-    lost: number
-    note: string
-    label: string
-  }>(sql`
-    select movement.id, document_id, -qty_delta as lost, coalesce(note, '') as note, ${itemLabelSql} as label
-    from item_movement movement join item on item.shop_id = movement.shop_id and item.id = item_id
-    where movement.shop_id = ${asker.shop} and item_id = ${item} and at >= ${since} and qty_delta < 0
-      and ${isManualAdjustmentSql} and undoes_id is null and not ${isUndoneSql}
-    order by movement.seq desc`)
-  let remainingQty = qty
-  for (const { lost, note, label, ...loss } of losses) {
-    if (remainingQty <= 0) break
-    await reverseAdjustment(tx, asker, loss, reason)
-    if (lost > remainingQty)
-      await bookAdjustment(tx, asker, label, { item, out: lost - remainingQty }, note, { alreadyGone: true })
-    remainingQty -= lost
-  }
-  return qty - Math.max(0, remainingQty)
+  const item = await readItem(tx, asker.shop, id)
+  await logActivity(tx, asker, { action: 'reverse', entity: 'accessory', ref: item.name })
+  return item
 }

@@ -6,8 +6,7 @@ import type {
   ItemRequest,
   ItemSalePrice,
 } from '../../contract/accessories/items.ts'
-import { builtInItemKinds, defaultItemKinds, itemGrades } from '../../contract/accessories/values.ts'
-import type { Day } from '../../contract/days.ts'
+import { builtInItemKinds, itemGrades } from '../../contract/accessories/values.ts'
 import { maxRupees } from '../../contract/fields.ts'
 import { type Paisa, type Rupees, toPaisa } from '../../contract/money.ts'
 import { readKhata } from '../books/khata.ts'
@@ -183,7 +182,7 @@ const supplierCodesJsonSql = (shop: string) => sql`(
 ) -> item.id::text`
 
 /** Lists items by name. An item whose code was typed or scanned comes first. */
-async function listItems(tx: Transaction, { shop, day }: Asker, filter: RequestTo<'GET /accessories'>) {
+async function listItems(tx: Transaction, { shop }: Asker, filter: RequestTo<'GET /accessories'>) {
   const columns = await itemRowColumns(tx, shop)
   const supplierCodesSql = sql`select item_id from item_supplier_code code where code.shop_id = ${shop}`
   const listMatches = (search = filter.q) => {
@@ -191,7 +190,7 @@ async function listItems(tx: Transaction, { shop, day }: Asker, filter: RequestT
     return listJsonChunks(
       tx,
       sql`
-      select ${columns} from item ${filter.for_repair ? withRepairUse(shop, day, filter.for_repair) : emptySql}
+      select ${columns} from item
       where shop_id = ${shop} and ${isItemListedSql}
         ${q ? sql`and (${matchesGoodsSearchSql(q, itemTexts)} or id in (${supplierCodesSql} and strpos(lower(code.sku), ${q}) > 0))` : emptySql}
         ${filter.category ? sql`and lower(category) = lower(${filter.category})` : emptySql}
@@ -200,36 +199,14 @@ async function listItems(tx: Transaction, { shop, day }: Asker, filter: RequestT
         ${filter.low_only ? sql`and ${isStockLowSql(shop)}` : emptySql}
         ${filter.out_only ? sql`and ${isOutOfStockSql(shop)}` : emptySql}
         ${filter.sale_only ? sql`and show_in_sale` : emptySql}
-        ${filter.for_repair ? sql`and not ${isOutOfStockSql(shop)}` : emptySql}
-      order by ${filter.for_repair ? sql`coalesce(likeness, 0) desc, coalesce(repairs, 0) desc, show_in_sale, ${isCounterGoodsSql},` : emptySql}
+      order by
         ${q ? sql`${q} in (lower(sku), lower(barcode)) or id in (${supplierCodesSql} and lower(code.sku) = ${q}) desc, ${nameMatchesSearchSql(q, itemTexts.words)} desc,` : emptySql}
-        lower(name), lower(variant) nulls first, sku
-      ${filter.for_repair ? sql`limit 8` : emptySql}`,
+        lower(name), lower(variant) nulls first, sku`,
     )
   }
   return new JsonAnswer(
     await searchWithSpellingCorrection(tx, shop, filter.q, listMatches, itemNamesSql(shop)),
   )
-}
-
-/** Categories that customers buy at the counter, and that repairs rarely need. */
-const isCounterGoodsSql = sql`category = any(${defaultItemKinds}::text[])`
-
-/**
- * SQL that ranks items by how likely the repair of this phone needs them: first parts for its model, then the parts that most
- * repairs of the last months used.
- */
-const withRepairUse = (shop: string, today: Day, phone: string) => {
-  const words = [...new Set(phone.toLowerCase().match(/[\p{L}\p{N}]+/gu))]
-  return sql`left join (
-    select item_id, count(*) as repairs from repair_job job join repair_part part on part.shop_id = job.shop_id and part.job_id = job.id
-    where job.shop_id = ${shop} and job.day > ${today}::date - 90 group by 1
-  ) used on item_id = item.id
-  left join lateral (
-    select count(*) as likeness from unnest(${words}::text[]) word
-    where not ${isCounterGoodsSql} and strpos(search, word) > 0 and word = any(regexp_split_to_array(search, '[^[:alnum:]]+'))
-    having bool_or(word ~ '[0-9]|^..?$') or count(*) = ${words.length}
-  ) alike on true`
 }
 
 /** Returns an item, even if it is deleted, because old bills link to it. */

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import type { DeleteBlocker } from '../../contract/corrections.ts'
 import type { Day } from '../../contract/days.ts'
 import type { EntryType } from '../../contract/ledger/books.ts'
-import { type Paisa, sumOf } from '../../contract/money.ts'
+import { sumOf } from '../../contract/money.ts'
 import {
   credit,
   debit,
@@ -61,17 +61,13 @@ export async function savePlannedMoves(
     })),
     prices: priceChanges,
   })
-  const correctedLines = await correctTransferCosts(tx, asker, cause, plan)
   // If earlier sales turn out to have cost more or less than was booked, post the difference as an entry of its own.
   await postEntries(
     tx,
     asker,
     [...items.values()].map(({ id: item, label }) => {
       const itemMoves = plannedMoves.filter((move) => move.item === item)
-      // Leave out pieces that were sent to another branch. They weren't sold, so a correction of their cost isn't a cost of
-      // sales.
-      const transferDifference = sumOf(correctedLines, (line) => (line.item === item ? line.excess : 0))
-      const difference = sumOf(itemMoves, (move) => move.difference) + transferDifference
+      const difference = sumOf(itemMoves, (move) => move.difference)
       return {
         type: 'other',
         document: { id: itemMoves[0]?.id ?? randomUUID(), no: cause.document.no ?? null },
@@ -83,107 +79,6 @@ export async function savePlannedMoves(
   )
   return plannedMoves
 }
-
-/** Corrects the cost of pieces that were sent to another branch, in the books of both shops. */
-async function correctTransferCosts(
-  tx: Transaction,
-  asker: Asker,
-  cause: ItemCause,
-  { transferCosts }: MovePlan,
-) {
-  const correctedLines = transferCosts.length ? await saveTransferCosts(tx, asker, cause, transferCosts) : []
-  const createEntry = ({ transfer, no, day }: CorrectedLine, memo: string, item: string, paisa: Paisa) => ({
-    ...({ type: 'branch_transfer', document: { id: transfer, no }, day, memo } as const),
-    lines: [debit({ item }, paisa), credit('branch_transfer', paisa)],
-  })
-  await postEntries(
-    tx,
-    asker,
-    correctedLines.map((line) => createEntry(line, line.to_shop, line.item, line.excess)),
-  )
-  for (const branch of new Set(correctedLines.map((line) => line.branch))) {
-    const branchAsker = { ...asker, shop: branch }
-    const branchLines = correctedLines.filter((line) => line.branch === branch)
-    await postEntries(
-      tx,
-      branchAsker,
-      branchLines.map((line) => createEntry(line, line.from_shop, line.branch_item, -line.excess)),
-    )
-    const { no, day } = branchLines[0]!
-    // Give the corrected cost a document id of its own. With the transfer's id, undoing the transfer would also undo the
-    // correction.
-    const document = { type: 'branch_transfer', id: randomUUID(), no } as const
-    const moves = [...new Set(branchLines.map((line) => line.branch_item))].map((item) => {
-      const lines = branchLines.filter((line) => line.branch_item === item)
-      return {
-        item,
-        revalued: lines.map((line) => line.received_id),
-        value_paisa: 0 - sumOf(lines, (line) => line.excess),
-      }
-    })
-    await moveItems(tx, branchAsker, { reason: 'adjust', document, day }, moves)
-  }
-  return correctedLines
-}
-
-interface CorrectedLine
-  extends Record<
-    'item' | 'transfer' | 'no' | 'from_shop' | 'to_shop' | 'branch' | 'branch_item' | 'received_id',
-    string
-  > {
-  /** The day on which both shops book the corrected cost. It is never before the day of the transfer. */
-  day: Day
-  /** The cost in the transfer minus the real cost. */
-  excess: Paisa
-}
-
-/** Writes the corrected cost of pieces that were sent to other branches into their transfers, oldest first. */
-const saveTransferCosts = (
-  tx: Transaction,
-  { shop, day }: Asker,
-  cause: ItemCause,
-  transferCosts: MovePlan['transferCosts'],
-) =>
-  tx.list<CorrectedLine>(sql`
-    with sent as (
-      select movement.*, cost, -value_paisa - cost as excess, (
-        select count(*) from item_movement earlier
-        where earlier.shop_id = movement.shop_id and earlier.document_id = movement.document_id and earlier.seq < movement.seq
-      ) as place
-      from jsonb_to_recordset(${JSON.stringify(transferCosts)}::jsonb) as corrected (id uuid, cost bigint)
-      join item_movement movement using (id) where shop_id = ${shop}
-    ),
-    -- The first line of a transfer belongs to the first movement in each shop, the second line to the second, and so on.
-    revalued as (
-      select sent.id, sent.item_id as item, cost, excess, transfer_id as transfer, document_no as no, position,
-        greatest(day, ${cause.day ?? day}) as day, to_shop_id as branch, to_item_id as branch_item, received.id as received_id, batch
-      from sent
-      cross join lateral (
-        select * from branch_transfer_line where shop_id = ${shop} and transfer_id = document_id and item_id is not null
-        order by position offset place limit 1
-      ) line
-      cross join lateral (
-        select id, item_id, qty_delta, value_paisa, (takings -> 0 ->> 'batch')::uuid as batch from item_movement
-        where shop_id = to_shop_id and document_id = transfer_id order by seq offset place limit 1
-      ) received
-      where (line.item_id, to_item_id, qty, qty, cost_paisa, cost_paisa)
-        = (sent.item_id, received.item_id, -sent.qty_delta, received.qty_delta, -sent.value_paisa, received.value_paisa)
-        -- Skip movements that were undone.
-        and not exists (select from item_movement back where back.shop_id = ${shop} and undoes_id = sent.id)
-    ),
-    movements as (
-      update item_movement set value_paisa = sign(qty_delta) * cost, difference_paisa = difference_paisa - sign(qty_delta) * excess
-      from revalued where (shop_id, item_movement.id) in ((${shop}, revalued.id), (branch, received_id))
-    ),
-    lines as (
-      update branch_transfer_line line set cost_paisa = cost
-      from revalued where shop_id = ${shop} and transfer_id = transfer and line.position = revalued.position
-    ),
-    batches as (
-      update item_batch set value_in_paisa = cost from revalued where shop_id = branch and item_batch.id = batch
-    )
-    select revalued.*, home.name as from_shop, other.name as to_shop
-    from revalued join shop home on home.id = ${shop} join shop other on other.id = branch order by day`)
 
 /** Assigns each movement to its line of a document. Both lists have the same order. */
 export const movesByLine = <Line>(lines: Line[], moves: MovedItem[]) =>
@@ -226,8 +121,7 @@ function updateSalePrices({ items, itemsBefore, plannedMoves }: MovePlan, isPurc
       { item: item.id, field: 'avg_cost', old: itemBefore.average, new: item.average },
       { item: item.id, field: 'price', old: itemBefore.price, new: item.price },
     ].filter((change) => change.old !== change.new)
-    const isRevalued = plannedMoves.some((move) => move.item === item.id && !move.qty_delta)
-    return isPurchase || isRevalued || item.price !== itemBefore.price ? changes : []
+    return isPurchase || item.price !== itemBefore.price ? changes : []
   })
 }
 

@@ -27,11 +27,6 @@ export interface ItemCause {
   isReplaced?: boolean
   /** Refuses pieces that are reserved or not in stock, even if the shop allows selling more than it has. */
   onlyOnHand?: true
-  /**
-   * Allows taking out more pieces than the books have, because these pieces are gone in any case, for example missing since a
-   * stock count.
-   */
-  alreadyGone?: true
 }
 
 interface NewBatch {
@@ -47,10 +42,6 @@ export type ItemMove =
   | { item: string; out: number }
   /** Undoes an earlier movement, at the same value. */
   | { undo: string }
-  /**
-   * Corrects the item's value by `value_paisa` without moving pieces. `revalued`: the ids of the movements whose cost was wrong.
-   */
-  | { item: string; revalued: string[]; value_paisa: Paisa }
 
 export interface MovedItem {
   id: string
@@ -70,8 +61,6 @@ export interface MovePlan {
   items: Map<string, Item>
   itemsBefore: Map<string, Item>
   undoneMovements: Movement[]
-  /** Earlier movements to other branches whose pieces now have another cost. */
-  transferCosts: { id: string; cost: Paisa }[]
 }
 
 interface PlannedMove extends MovedItem {
@@ -89,26 +78,14 @@ interface PlannedMove extends MovedItem {
 export async function planMoves(
   tx: Transaction,
   asker: Asker,
-  cause: Pick<ItemCause, 'reason' | 'party' | 'onlyOnHand' | 'alreadyGone' | 'replaces' | 'isReplaced'>,
+  cause: Pick<ItemCause, 'reason' | 'party' | 'onlyOnHand' | 'replaces' | 'isReplaced'>,
   moves: ItemMove[],
 ): Promise<MovePlan> {
   if (!moves.length && !cause.replaces)
-    return {
-      plannedMoves: [],
-      items: new Map(),
-      itemsBefore: new Map(),
-      undoneMovements: [],
-      transferCosts: [],
-    }
+    return { plannedMoves: [], items: new Map(), itemsBefore: new Map(), undoneMovements: [] }
   const { valuation, allow_negative_stock } = (await readShopSettings(tx, asker.shop)).item_prefs
   const idsToUndo = moves.flatMap((move) => ('undo' in move ? move.undo : []))
-  const revaluedIds = moves.flatMap((move) => ('revalued' in move ? move.revalued : []))
-  const pastMovements = await listPastMovements(
-    tx,
-    asker.shop,
-    [...idsToUndo, ...revaluedIds],
-    cause.replaces,
-  )
+  const pastMovements = await listPastMovements(tx, asker.shop, idsToUndo, cause.replaces)
   const movementsToUndo = findMovementsToUndo(pastMovements, idsToUndo)
   const itemIdOf = (move: ItemMove) => ('undo' in move ? movementsToUndo.get(move.undo)!.item : move.item)
   // Include items that were removed from an edited bill: their count changes, too.
@@ -120,8 +97,7 @@ export async function planMoves(
   )
   const rules: StockRules = {
     // Parts that were built into a phone may take the count below zero: the shop had them, even if the books show none in stock.
-    canGoBelowZero:
-      (allow_negative_stock || cause.reason === 'repair' || cause.alreadyGone === true) && !cause.onlyOnHand,
+    canGoBelowZero: (allow_negative_stock || cause.reason === 'repair') && !cause.onlyOnHand,
     // A lost piece can be written off even if it was reserved.
     canTakeReserved: cause.reason === 'adjust' && !cause.onlyOnHand,
   }
@@ -143,8 +119,7 @@ export async function planMoves(
     items.set(item.id, itemAfter)
     return plannedMove
   })
-  const transferCosts = cause.isReplaced ? [] : listTransferCosts(pastMovements, histories, plannedMoves)
-  return { plannedMoves, items, itemsBefore, undoneMovements: [...movementsToUndo.values()], transferCosts }
+  return { plannedMoves, items, itemsBefore, undoneMovements: [...movementsToUndo.values()] }
 }
 
 function findMovementsToUndo(pastMovements: Movement[], ids: string[]) {
@@ -201,35 +176,9 @@ function replayHistory({ initialItem, steps, undoings }: ItemHistory) {
   )
 }
 
-/**
- * Lists the movements to other branches that come after the changed movement, and whose cost is different now. Earlier movements
- * are left out: otherwise pieces that were sent back and forth would be corrected forever.
- */
-function listTransferCosts(
-  pastMovements: Movement[],
-  histories: Map<string, ItemHistory>,
-  plannedMoves: PlannedMove[],
-) {
-  const placeOf = (id: string | null) => pastMovements.find((movement) => movement.id === id)!.place
-  return [...histories].flatMap(([item, history]) => {
-    const places = plannedMoves.flatMap((move) =>
-      move.item === item ? (move.came_seq ?? placeOf(move.undoes)) : [],
-    )
-    const firstChangedPlace = Math.min(history.place, ...places)
-    const sentMovements = pastMovements.filter(
-      (movement) => movement.is_sent && movement.item === item && movement.place > firstChangedPlace,
-    )
-    const { costOf } = sentMovements.length ? replayHistory(history) : {}
-    return sentMovements.flatMap(({ id, value_paisa }) => {
-      const cost = costOf?.(id)
-      return cost === undefined || cost === -value_paisa ? [] : { id, cost }
-    })
-  })
-}
-
-/** The customer whose reserved pieces may be used. `null`: this isn't a sale. */
+/** The customer who gets the pieces, and whose reserved ones may be used. */
 export const buyerOf = ({ reason, party }: Pick<ItemCause, 'reason' | 'party'>) =>
-  reason === 'sale' ? (party ?? null) : null
+  reason === 'sale' || reason === 'repair' ? (party ?? null) : null
 
 interface StockRules {
   canGoBelowZero: boolean
@@ -349,10 +298,6 @@ function addStep(
   move: ItemMove,
 ) {
   const step = { id, place, valuation, returns: null }
-  if ('revalued' in move)
-    return Math.min(
-      ...steps.flatMap((earlierStep) => (move.revalued.includes(earlierStep.id) ? earlierStep.place : [])),
-    )
   if ('undo' in move) {
     const undoneStep = steps.find((earlierStep) => earlierStep.id === move.undo)!
     // An edited return keeps its place among the movements. But if it now belongs to a later sale, it can't come before that
@@ -416,8 +361,6 @@ interface Movement extends MovedItem, PreviousPrices {
   undoes: string | null
   is_return: boolean
   is_replaced: boolean
-  /** True if the pieces went to another branch. */
-  is_sent: boolean
   reservations: TakenPieces[] | null
 }
 
@@ -452,7 +395,6 @@ async function listPastMovements(
     select id, item_id as item, coalesce(came_seq, seq) as place, qty_delta, value_paisa, takings, difference_paisa as difference,
       coalesce(valuation, (select valued_before from shop where id = ${shop})) as valuation, undoes_id as undoes,
       reason = 'return' as is_return, document_id is not distinct from ${replaces} as is_replaced, reservations,
-      document_type = 'branch_transfer' and qty_delta < 0 and undoes_id is null as is_sent,
       average_before_paisa as average_before, price_before_paisa as price_before
     from item_movement movement join (select item_id, min(seq) as first from since group by item_id) since using (item_id)
     where shop_id = ${shop} and seq >= first order by seq`,

@@ -1,29 +1,23 @@
-import { normalizeText } from '../../contract/search.ts'
-import { rawSql, type Sql, sql, type Transaction } from '../core/database/database.ts'
+import { sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
-import { isItemListedSql, isPartOfItemSql, itemLabelSql, partsOfOpenRepairs } from './item-sql.ts'
+import { isPartOfItemSql, itemLabelSql, partsOfOpenRepairs } from './item-sql.ts'
 import { isUndoneSql } from './plan-moves.ts'
 
-/** Returns the branch's items that match the sent ones. Creates an item with a count of 0 if the branch has none. */
+/** Returns the branch's items with the codes of the sent ones. Creates an item with a count of 0 if the branch has none. */
 export async function findOrCreateBranchItems(
   tx: Transaction,
   from: string,
   to: string,
   ids: string[],
 ): Promise<{ id: string; label: string }[]> {
-  const sentItems = await listDescribedItems(tx, sql`shop_id = ${from} and id = any(${ids}::uuid[])`)
+  const sentItems = await tx.list<{ id: string; label: string }>(sql`
+    select id, ${itemLabelSql} as label from item where shop_id = ${from} and id = any(${ids}::uuid[])`)
   const branchItems = []
-  let itemsByName: Map<string, DescribedItem[]> | undefined
   for (const id of ids) {
     const item = sentItems.find((sentItem) => sentItem.id === id)
     if (!item) throw new Refusal('not_found')
-    const itemWithCode = await findByCode(tx, from, to, id)
-    if (!itemWithCode?.is_listed) itemsByName ??= await listItemsByName(tx, from, to)
-    const existingItem = itemWithCode?.is_listed
-      ? itemWithCode
-      : (findByName(itemsByName!, to, item) ?? itemWithCode)
     const branchItem =
-      existingItem ??
+      (await findByCode(tx, from, to, id)) ??
       (await tx.one<{ id: string }>(sql`
         insert into item (shop_id, ${sharedColumns})
         select ${to}::uuid, ${sharedColumns} from item where shop_id = ${from} and id = ${id} returning id`))
@@ -53,92 +47,14 @@ export const hideUnusedItems = (tx: Transaction, from: string, to: string, ids: 
  * the same code for different items.
  */
 const findByCode = (tx: Transaction, from: string, to: string, id: string) =>
-  tx.find<{ id: string; is_listed: boolean }>(sql`
-    select there.id, there.hidden_at is null as is_listed from item there, item sent
+  tx.find<{ id: string }>(sql`
+    select there.id from item there, item sent
     where there.shop_id = ${to} and sent.shop_id = ${from} and sent.id = ${id} and (
       there.sku = sent.sku
       or there.id in (select item_id from item_supplier_code code where code.shop_id = ${to} and party_id is null and code.sku = sent.sku)
       or there.sku in (select sku from item_supplier_code where shop_id = ${from} and item_id = sent.id and party_id is null)
     )
-    order by is_listed desc, there.sku = sent.sku desc, there.created_at limit 1`)
-
-const distinguishingColumns = [
-  'brand',
-  'color',
-  'size',
-  'capacity',
-  'connector',
-  'wattage',
-  'compatible',
-  'grade',
-] as const
-
-type DescribedItem = Record<'id' | 'shop_id' | 'label' | 'name' | 'category', string> &
-  Record<'name_ur' | 'variant' | (typeof distinguishingColumns)[number], string | null>
-
-const listDescribedItems = (tx: Transaction, filter: Sql) =>
-  tx.list<DescribedItem>(sql`
-    select id, shop_id, ${itemLabelSql} as label, name, name_ur, variant, category, ${rawSql(distinguishingColumns.join(', '))}
-    from item where ${filter}`)
-
-/** Groups the items of both branches by name. */
-async function listItemsByName(tx: Transaction, from: string, to: string) {
-  const itemsByName = new Map<string, DescribedItem[]>()
-  for (const item of await listDescribedItems(tx, sql`shop_id in (${from}, ${to}) and ${isItemListedSql}`))
-    for (const name of normalizedNames(item))
-      if (!itemsByName.get(name)?.push(item)) itemsByName.set(name, [item])
-  return itemsByName
-}
-
-const normalizedNames = ({ name, name_ur }: DescribedItem) =>
-  new Set([name, name_ur].map(normalizeForMatching).filter(Boolean))
-
-/**
- * Finds the branch's item with the name and details of the sent item. Returns undefined if several items match: if one shop has
- * red and blue covers, neither is certainly the "Cover" of the other shop.
- */
-function findByName(itemsByName: Map<string, DescribedItem[]>, to: string, sentItem: DescribedItem) {
-  const similarItems = listSimilarItems(itemsByName, sentItem)
-  const branchItem = similarItems.find(({ shop_id }) => shop_id === to)
-  return branchItem && similarItems.length === 2 && listSimilarItems(itemsByName, branchItem).length === 2
-    ? branchItem
-    : undefined
-}
-
-/** Lists the items of both branches that could be this item, including the item itself. */
-function listSimilarItems(itemsByName: Map<string, DescribedItem[]>, item: DescribedItem) {
-  const namesakes = new Set([...normalizedNames(item)].flatMap((name) => itemsByName.get(name) ?? []))
-  return [...namesakes].filter((other) => canBeSameItem(other, item))
-}
-
-/** Compares the names and details of two items. A detail that one of them lacks, such as the colour, is ignored. */
-function canBeSameItem(a: DescribedItem, b: DescribedItem) {
-  if (
-    normalizeForMatching(a.category) !== normalizeForMatching(b.category) ||
-    normalizeForMatching(a.variant) !== normalizeForMatching(b.variant)
-  )
-    return false
-  const [name, otherName] = [normalizeForMatching(a.name), normalizeForMatching(b.name)]
-  if (
-    name !== otherName &&
-    name !== normalizeForMatching(b.name_ur) &&
-    normalizeForMatching(a.name_ur) !== otherName
-  )
-    return false
-  return distinguishingColumns.every((column) => {
-    const [value, otherValue] = [a, b].map((item) =>
-      item[column] === 'unspecified' ? '' : normalizeForMatching(item[column]),
-    )
-    return !value || !otherValue || value === otherValue
-  })
-}
-
-/**
- * Normalizes a text for comparing. "25 W" equals "25W", and "Type C" equals "Type-C". But "A15+" is not "A15", and "1.5 m" is not
- * "15 m".
- */
-const normalizeForMatching = (text: string | null) =>
-  normalizeText((text ?? '').replaceAll('+', ' plus ')).replace(/(?<!\d) | (?!\d)/g, '')
+    order by there.hidden_at is null desc, there.sku = sent.sku desc, there.created_at limit 1`)
 
 /**
  * Adds the sent item's codes to the branch's item. Suppliers' codes are left out: two suppliers can use one code for different

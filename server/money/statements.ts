@@ -32,7 +32,7 @@ async function readStatement(
   { id }: RequestTo<'GET /ledger/parties/:id/statement'>,
 ): Promise<Statement> {
   await readKhata(tx, asker.shop, id)
-  const rows = await addKhataPayments(tx, asker.shop, await listKhata(tx, asker.shop, id))
+  const rows = await addKhataPayments(tx, asker.shop, await listKhata(tx, asker, id))
   return { rows: rows.map(toStatementEntry) }
 }
 
@@ -170,7 +170,7 @@ async function exportStatement(
 ) {
   const paper = await createPaper(tx, asker, query)
   const party = await readKhata(tx, asker.shop, id)
-  const rows = await addKhataPayments(tx, asker.shop, await listKhata(tx, asker.shop, id))
+  const rows = await addKhataPayments(tx, asker.shop, await listKhata(tx, asker, id))
   return exportReport(paper, {
     file: `khata-${party.name}`,
     title: { en: 'Khata', ur: 'کھاتہ' },

@@ -11,7 +11,6 @@ import {
   lostBillAmounts,
   type Repair,
   readOpenRepair,
-  reconcileFittedParts,
   refuseIfAtLab,
   setRepairStatus,
   wasFinished,
@@ -127,7 +126,6 @@ async function saveParts(
     select ${shop}::uuid, ${repair.id}::uuid, position, description, accessory_id, qty, paisa
     from jsonb_to_recordset(${JSON.stringify(rows)}::jsonb)
       as part (position int, description text, accessory_id uuid, qty int, paisa bigint)`)
-  await reconcileFittedParts(tx, asker, repair)
   return sumOf(rows, (row) => row.qty * row.paisa)
 }
 

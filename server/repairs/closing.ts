@@ -18,7 +18,6 @@ import { type Approver, checkOwnerPin, requireOwnerPin } from '../stock/price-ru
 import {
   type Repair,
   readOpenRepair,
-  reconcileFittedParts,
   refuseIfAtLab,
   repairDocument,
   repairEntry,
@@ -59,7 +58,6 @@ async function giveBack(
   const { party_id: party } = repair
   const paid = party ? toPaisa(handover.paid) : 0
   const outsideCost = party ? 0 : toPaisa(handover.outside_cost ?? 0)
-  await reconcileFittedParts(tx, asker, repair)
   const usedParts = await removePartsFromStock(tx, asker, repair)
   if (party) await checkBillPrice(tx, asker, repair, usedParts, approver)
   const cash = await findOrCreateCashAccount(tx, asker.shop, asker.day, null)

@@ -1,9 +1,7 @@
 import { describe, expect, test } from 'vitest'
 import { addDays, shopDay } from '../../contract/days.ts'
-import { sumOf } from '../../contract/money.ts'
 import type { NewRepair, RepairJob } from '../../contract/repairs/jobs.ts'
 import type { StaffActivityRow } from '../../contract/reports/staff-activity.ts'
-import type { ReservationRow } from '../../contract/stock/reservations.ts'
 import { sql } from '../core/database/database.ts'
 import { formatDay } from '../core/documents/format.ts'
 import { checkBooks } from '../testing/books.ts'
@@ -499,201 +497,15 @@ describe('a part that is in a repaired phone', () => {
     await checkBooks(id)
   })
 
-  test('was kept for its owner, and is kept once: in his phone, and no more once he has it', async () => {
+  test('and was reserved for its owner: the reservation ends when he has the phone', async () => {
     const { owner, zain, cable, job, item } = await fitCables(2)
     await expectOk(owner.post(`/accessories/${cable.id}/reserve`, { party_id: zain.id, qty: 3 }))
-    const free = async () => (await owner.get(`/accessories/${cable.id}/price`)).body.qty
-    const kept = async () => (await owner.get(`/accessories/${cable.id}/reservations`)).body
+    const reserved = async () => (await owner.get(`/accessories/${cable.id}/reservations`)).body
     await job.become('repaired')
-    expect(await free()).toBe(7)
     await expectOk(job.post('deliver', { paid: 1_000 }))
-    expect([await item(), await kept()]).toMatchObject([{ qty: 8 }, [{ left: 1, status: 'open' }]])
-    expect(await free()).toBe(7)
+    expect([await item(), await reserved()]).toMatchObject([{ qty: 8 }, [{ left: 1, status: 'open' }]])
     await expectOk(job.post('reopen', { reason: 'Wrong bill' }))
-    expect([await free(), await kept()], 'his phone has the others').toMatchObject([7, [{ left: 1 }]])
-  })
-
-  /** Each step with what is free and what is kept for the owner after it, of ten. */
-  test.each<{ order: string; steps: [step: string, free: number, kept: number][] }>([
-    {
-      order: 'fitted, then more are kept',
-      steps: [
-        ['bill 2', 10, 0],
-        ['repaired', 8, 0],
-        ['keep 3', 5, 3],
-        ['bill 2', 5, 3],
-        ['in_progress', 5, 3],
-        ['repaired', 5, 3],
-        ['returned_unrepaired', 7, 3],
-        ['reopen', 5, 3],
-        ['deliver', 5, 3],
-        ['reopen', 5, 3],
-        ['bill 3', 5, 2],
-        ['deliver', 5, 2],
-      ],
-    },
-    {
-      order: 'kept, then fitted and taken out again',
-      steps: [
-        ['keep 3', 7, 3],
-        ['bill 2', 7, 3],
-        ['repaired', 7, 1],
-        ['bill 5', 5, 0],
-        ['bill 2', 7, 1],
-        ['bill 0', 7, 3],
-        ['bill 2', 7, 1],
-        ['returned_unrepaired', 7, 3],
-        ['reopen', 7, 1],
-        ['deliver', 7, 1],
-        ['keep 1', 6, 2],
-        ['reopen', 6, 2],
-        ['cancel', 6, 4],
-      ],
-    },
-    {
-      order: 'kept, then fitted, and the rest sold to him or released',
-      steps: [
-        ['keep 4', 6, 4],
-        ['bill 2', 6, 4],
-        ['repaired', 6, 2],
-        ['sell 1', 6, 1],
-        ['release', 7, 0],
-        ['keep 2', 5, 2],
-        ['bill 1', 6, 2],
-        ['bill 2', 6, 1],
-        ['cancel', 7, 2],
-      ],
-    },
-    {
-      order: 'kept while the phone waits, then put on its bill, and some in his other phone',
-      steps: [
-        ['repaired', 10, 0],
-        ['keep 3', 7, 3],
-        ['bill 1', 7, 2],
-        ['other phone 1', 7, 1],
-        ['deliver', 7, 1],
-        ['other phone 3', 6, 0],
-      ],
-    },
-  ])('and pieces kept for its owner count once each: $order', async ({ steps }) => {
-    const { id, owner, zain, cable, take, item } = await fitCables(0)
-    const [job, other] = [await take(), await take()]
-    await other.become('repaired')
-    const reservations = async () => {
-      const all = await expectOk<ReservationRow[]>(owner.get(`/accessories/${cable.id}/reservations`))
-      return all.filter(({ status }) => status === 'open')
-    }
-    const undo = (how: string) => expectOk(job.post(how, { reason: 'By mistake' }))
-    const deeds: Record<string, (pieces: number) => Promise<unknown>> = {
-      keep: (qty) => expectOk(owner.post(`/accessories/${cable.id}/reserve`, { party_id: zain.id, qty })),
-      release: async () => {
-        for (const held of await reservations())
-          await expectOk(owner.post(`/accessories/reservations/${held.id}/release`))
-      },
-      sell: (pieces) => sell(owner, { party_id: zain.id, misc: [itemLine(cable, pieces, 300)] }),
-      bill: (pieces) => job.bill(1_000, pieces),
-      'other phone': (pieces) => other.bill(1_000, pieces),
-      deliver: () => expectOk(job.post('deliver', { paid: 1_000 })),
-      reopen: () => undo('reopen'),
-      cancel: () => undo('cancel'),
-    }
-    const done = []
-    for (const [step] of steps) {
-      const [, deed, pieces] = /^(.*?) ?(\d*)$/.exec(step)!
-      await (deeds[deed!] ?? (() => job.become(deed!)))(Number(pieces))
-      const free = (await owner.get(`/accessories/${cable.id}/price`)).body.qty
-      const kept = sumOf(await reservations(), ({ left }) => left)
-      const { qty, fitted } = await item()
-      expect(free, `at the till and on the item's page after "${step}"`).toBe(qty - fitted - kept)
-      done.push([step, free, kept])
-    }
-    expect(done).toEqual(steps)
-    await checkBooks(id)
-  })
-
-  test.each([
-    { when: 'it is fixed', fitted: 4, counts: [-9], lost: 6 },
-    {
-      when: 'the phone is given back, for a job of an earlier release',
-      fitted: 10,
-      counts: [-6, -4],
-      lost: 0,
-    },
-  ])('was counted as missing while on the bench: that loss ends when $when', async (example) => {
-    const { when, fitted, counts, lost } = example
-    const { id, job, count, item, ledger } = await fitCables(fitted)
-    for (const missing of counts) await expectOk(count(missing))
-    if (when === 'it is fixed') {
-      await job.become('repaired')
-      expect(await ledger()).toEqual({
-        'expense:stock_loss': lost * 150,
-        inventory: 1_500 - lost * 150,
-        equity: -1_500,
-      })
-    } else {
-      const { database } = await testApp()
-      await database.transaction((tx) =>
-        tx.run(
-          sql`update repair_job set status = 'repaired', ready_on = day where shop_id = ${id} and id = ${job.id}`,
-        ),
-      )
-    }
-    await expectOk(job.post('deliver', { paid: 1_000 + fitted * 400 }))
-    expect(await item()).toMatchObject({ qty: 10 - fitted - lost })
-    expect((await ledger())['expense:stock_loss'] ?? 0).toBe(lost * 150)
-    await checkBooks(id)
-  })
-
-  test.each<[string, (job: Awaited<ReturnType<typeof fitCables>>['job']) => Promise<unknown>]>([
-    [
-      'is taken off the bill, which is changed before and saved again after',
-      async (job) => {
-        for (const cables of [5, 1, 1]) await job.bill(1_000, cables)
-      },
-    ],
-    ['goes with a cancelled job', (job) => expectOk(job.post('cancel', { reason: 'Not his' }))],
-    ['is taken out, for the phone could not be fixed', (job) => job.become('returned_unrepaired')],
-  ])('and had been counted as missing is missing again when it %s', async (_, takeOut) => {
-    const { id, job, take, count, item, ledger } = await fitCables(3)
-    await expectOk(count(-10))
-    const lost = await ledger()
-    await job.become('repaired')
-    // Nothing is in the phone of a job that is not done yet.
-    await (await take()).bill(0, 5)
-    expect(await item()).toMatchObject({ qty: 3, fitted: 3 })
-    await takeOut(job)
-    const { qty, fitted } = await item()
-    expect(qty).toBe(fitted)
-    expect(await ledger()).toEqual(qty ? { ...lost, 'expense:stock_loss': 1_350, inventory: 150 } : lost)
-    await checkBooks(id)
-  })
-
-  test('is missing again also where the shop has sold past zero meanwhile', async () => {
-    const { id, owner, cable, job, count, item } = await fitCables(3)
-    const sellsPastZero = (allow_negative_stock: boolean) =>
-      expectOk(owner.patch('/shops/current', { item_prefs: { allow_negative_stock } }))
-    await sellsPastZero(true)
-    await expectOk(count(-10))
-    await job.become('repaired')
-    await sell(owner, { misc: [itemLine(cable, 5, 300)] })
-    expect((await item()).qty).toBe(-2)
-    await sellsPastZero(false)
-    await expectOk(job.post('cancel', { reason: 'Not his' }))
-    expect((await item()).qty).toBe(-5)
-    await checkBooks(id)
-  })
-
-  test('is found also where another phone has got more since than the books had', async () => {
-    const { id, take, job, count, item } = await fitCables(3)
-    await expectOk(count(-10))
-    const other = await take()
-    await other.bill(1_000, 5)
-    for (const { become, post } of [other, job]) {
-      await become('repaired')
-      await expectOk(post('deliver', { paid: 1_000 }))
-    }
-    expect((await item()).qty).toBe(-5)
-    await checkBooks(id)
+    expect([await item(), await reserved()]).toMatchObject([{ qty: 10 }, [{ left: 3 }]])
   })
 
   test('keeps its purchase from being deleted, which leads to the repair', async () => {
@@ -991,37 +803,6 @@ test('the open work of a technician who has left is anybody’s, and what he has
   await expectOk(owner.patch(`/staff/${usman.id}`, { role: 'manager' }))
   await fix(owner, his)
   expect((await his.read()).technician_id).toBe(usman.id)
-})
-
-test('the parts of this phone are offered first, then what repairs use most, and in a new workshop what is not sold by itself', async () => {
-  const { owner, cable, take } = await openDesk()
-  await enterItem(owner, { name: 'Adapter' })
-  await enterItem(owner, { name: 'Sold out', category: 'part', opening_qty: 0 })
-  for (const name of ['Note 11 panel', 'iPhone 11 panel', 'iPhone X panel'])
-    await enterItem(owner, { name, category: 'part' })
-  await enterItem(owner, { name: 'Silicone cover', category: 'cover', compatible: 'iPhone 11' })
-  await enterItem(owner, { name: 'Strip', category: 'other', show_in_sale: false })
-  const offered = async (phone: string) =>
-    (await owner.get(`/accessories?for_repair=${phone}`)).body.map(({ name }: { name: string }) => name)
-  const rest = ['Adapter', cable.name, 'Silicone cover']
-  expect(await offered('Oppo A57')).toEqual([
-    'Strip',
-    'iPhone 11 panel',
-    'iPhone X panel',
-    'Note 11 panel',
-    ...rest,
-  ])
-  await (await take()).bill(500, 1)
-  expect(await offered('iPhone 11')).toEqual([
-    'iPhone 11 panel',
-    'Note 11 panel',
-    cable.name,
-    'Strip',
-    'iPhone X panel',
-    'Adapter',
-    'Silicone cover',
-  ])
-  expect((await offered('Apple iPhone X 64GB'))[0]).toBe('iPhone X panel')
 })
 
 test('what cannot be is refused, and changes nothing', async () => {

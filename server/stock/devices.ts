@@ -108,16 +108,7 @@ export async function listHistory(tx: Transaction, shop: string, id: string) {
     sql`
     select seq, type, moment(at) as at, (select name from app_user where id = user_id) as user_name, party_id,
       (select name from party where party.shop_id = event.shop_id and id = party_id) as party_name,
-      document_type, document_id, document_no, rupees(amount_paisa) as amount, data, type = 'verified' or exists (
-        select from (
-          select event.shop_id, event.device_id, event.seq
-          union all
-          select home_shop_id, home_device_id, home_round from branch_round own
-          where (own.shop_id, own.device_id, own.round) = (event.shop_id, event.device_id, event.seq)
-        ) home
-        where exists (select from id_check made where (made.shop_id, made.device_id, made.round) = (home.shop_id, home.device_id, home.seq))
-          or exists (select from id_check_skip skip where (skip.shop_id, skip.device_id, skip.round) = (home.shop_id, home.device_id, home.seq))
-      ) as has_check
+      document_type, document_id, document_no, rupees(amount_paisa) as amount, data
     from device_event event
     where shop_id = ${shop} and device_id = ${id} and (not reversed or undoes_seq is not null)
     order by seq`,

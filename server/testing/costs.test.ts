@@ -223,8 +223,8 @@ async function createAllEvents(shop: TestShop, branch: Pick<TestShop, 'id' | 'ow
 }
 
 /**
- * Creates a shop in which the owner has done everything that involves a cost. The purchase has several lines: its total is on the
- * khata and isn't secret, so it must differ from the cost of each phone.
+ * Creates a shop in which the owner has done everything that involves a cost. One purchase has a single phone, so its total is the
+ * phone's cost.
  */
 async function startShopWithCosts() {
   const shop = await startShop()
@@ -241,6 +241,7 @@ async function startShopWithCosts() {
     misc: [itemLine(watch, 9, 12_347)],
     paid: 100_000,
   })
+  const onePhone = await buy(owner, { devices: [await phoneLine(47_119)], paid: 20_000 })
   const unit = (index: number) => ({ id: purchase.lines[index]!.device_id! })
   await create('/purchases/cost', { device_id: unit(0).id, cost: 45_913, mode: 'khata', reason })
   const sale = await sell(owner, {
@@ -315,6 +316,7 @@ async function startShopWithCosts() {
   const { model_id } = await findModel()
   const documents = [
     purchase,
+    onePhone,
     sale,
     returnedSale,
     saleReturn,
@@ -334,6 +336,7 @@ async function startShopWithCosts() {
     ali,
     lab,
     { id: purchase.party_id },
+    { id: onePhone.party_id },
     ...[0, 1, 2, 3, 7].map(unit),
   ]
   const ledger = await readLedger(shop.id)
@@ -349,6 +352,7 @@ async function startShopWithCosts() {
       33_829,
       32_717,
       ...costs,
+      47_119,
       45_913,
       12_347,
       ...profits,

@@ -29,7 +29,7 @@ type CountedItem = StockCountResult['found_items'][number]
  */
 const matchesStock = ({ scanned, qty, fitted }: CountedItem) => scanned === Math.max(0, qty - fitted)
 
-/** Shows the result of a stock count, with the differences first. */
+/** Shows the result of a stock count. */
 export function CountResult({ result }: { result: StockCountResult }) {
   const { pick } = useUiLanguage()
   const navigate = useNavigate()
@@ -41,7 +41,6 @@ export function CountResult({ result }: { result: StockCountResult }) {
     found_items: items,
     in_stock,
   } = result
-  const differingItems = items.filter((item) => !matchesStock(item))
   // A shop that sells only accessories sees no figures about phones.
   const hasUnits = useShowsPhones()(in_stock)
   const renderUnitRow =
@@ -69,14 +68,6 @@ export function CountResult({ result }: { result: StockCountResult }) {
           tone="receivable"
           help="stock.countUnexpected"
         />
-        {items.length > 0 && (
-          <CountFigure
-            n={differingItems.length}
-            label="count.itemsDiffer"
-            tone="gold"
-            help="stock.countItems"
-          />
-        )}
       </div>
       {hasUnits && (
         <WithHelp help="stock.countInStock">
@@ -101,7 +92,7 @@ export function CountResult({ result }: { result: StockCountResult }) {
       <CountList
         title="count.items"
         help="stock.countItems"
-        rows={[...differingItems, ...items.filter(matchesStock)]}
+        rows={items}
         renderRow={(item) => (
           <CountRow
             title={item.name}

@@ -1,11 +1,10 @@
 import { useMutation } from '@tanstack/react-query'
-import { type PointerEvent, type RefObject, useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { type PointerEvent, type RefObject, useEffect, useRef, useState } from 'react'
 import type { Device } from '../../../contract/stock/devices.ts'
 import { uploadFile } from '../../foundation/connection/files.ts'
 import { useStoredPicture } from '../../foundation/connection/storedPicture.ts'
-import { useDraftState } from '../../foundation/drafts.ts'
 import { Badge, Button, ErrorNote, FieldLabel, InlineButton } from '../../foundation/kit/index.ts'
-import { uploadMutationKey } from './storedPictures.ts'
+import { uploadMutationKey } from './photoUpload.ts'
 
 export interface SignatureProps {
   unit: Device
@@ -13,32 +12,18 @@ export interface SignatureProps {
   onSigned: (path: string) => void
   /** The form calls this function before it saves the check, to upload the signature. */
   uploadRef: RefObject<(() => Promise<string>) | null>
-  /** The name of the draft that keeps the drawing until it is uploaded. */
-  draftName: string
 }
 
-/** The strokes in pixels of the picture, not of the screen: the phone may be rotated between two strokes. */
-interface Drawing {
-  width: number
-  height: number
-  strokes: Point[][]
-}
-type Point = [x: number, y: number]
-
-/** Lets the seller sign. The drawing is saved on this device until it is uploaded, because the seller may have left by then. */
-export function SignaturePad({ unit, path, onSigned, uploadRef, draftName }: SignatureProps) {
-  const [drawing, setDrawing] = useDraftState<Drawing | null>(draftName, null)
-  const [isSigningAgain, setSigningAgain] = useState(drawing !== null)
+/** Lets the seller sign with a finger or the mouse. */
+export function SignaturePad({ unit, path, onSigned, uploadRef }: SignatureProps) {
+  const [isSigningAgain, setSigningAgain] = useState(false)
   const pictureUrl = useStoredPicture(path)
   if (!path || isSigningAgain)
     return (
       <DrawingArea
         unit={unit}
         uploadRef={uploadRef}
-        drawing={drawing}
-        onDrawn={setDrawing}
         onSigned={(storedPath) => {
-          setDrawing(null)
           setSigningAgain(false)
           onSigned(storedPath)
         }}
@@ -60,46 +45,55 @@ export function SignaturePad({ unit, path, onSigned, uploadRef, draftName }: Sig
 // White in dark mode too, because the ink is dark, as in print.
 const paperClass = 'block h-[160px] w-full overflow-hidden rounded-control border border-edge bg-white'
 
-interface DrawingAreaProps extends Pick<SignatureProps, 'unit' | 'onSigned' | 'uploadRef'> {
-  drawing: Drawing | null
-  onDrawn: (drawing: Drawing | null) => void
-}
-
-function DrawingArea({ unit, onSigned, uploadRef, drawing, onDrawn }: DrawingAreaProps) {
+function DrawingArea({ unit, onSigned, uploadRef }: Omit<SignatureProps, 'path'>) {
   const canvasRef = useRef<HTMLCanvasElement>(null)
-  const strokeRef = useRef<Point[]>(null)
+  const [isDrawn, setDrawn] = useState(false)
   const uploadMutation = useMutation({
     ...uploadMutationKey(unit.id),
     mutationFn: async () => uploadFile(await toPng(canvasRef.current!), 'signature'),
     onSuccess: (path) => onSigned(path),
   })
   useEffect(() => {
-    uploadRef.current = drawing ? () => uploadMutation.mutateAsync() : null
+    uploadRef.current = isDrawn ? () => uploadMutation.mutateAsync() : null
     return () => {
       uploadRef.current = null
     }
   })
-  useLayoutEffect(() => redraw(canvasRef.current!, drawing), [drawing])
-
-  const continueStroke = ({ currentTarget: canvas, clientX, clientY }: PointerEvent<HTMLCanvasElement>) => {
+  const clear = () => {
+    // Setting its size empties the canvas.
+    const canvas = canvasRef.current!
+    canvas.width = canvas.clientWidth * devicePixelRatio
+    canvas.height = canvas.clientHeight * devicePixelRatio
+    setDrawn(false)
+  }
+  const draw = ({
+    currentTarget: canvas,
+    clientX,
+    clientY,
+    buttons,
+    type,
+  }: PointerEvent<HTMLCanvasElement>) => {
+    if (!buttons) return
+    const context = canvas.getContext('2d')!
     const bounds = canvas.getBoundingClientRect()
-    const point: Point = [
-      Math.round(((clientX - bounds.left) * canvas.width) / bounds.width),
-      Math.round(((clientY - bounds.top) * canvas.height) / bounds.height),
-    ]
-    drawLine(canvas, strokeRef.current!.at(-1) ?? point, point)
-    strokeRef.current!.push(point)
+    const x = ((clientX - bounds.left) * canvas.width) / bounds.width
+    const y = ((clientY - bounds.top) * canvas.height) / bounds.height
+    if (type === 'pointerdown') {
+      context.lineWidth = 2.6 * devicePixelRatio
+      context.lineCap = 'round'
+      context.lineJoin = 'round'
+      context.strokeStyle = '#0e1613'
+      context.beginPath()
+      context.moveTo(x, y)
+    }
+    context.lineTo(x, y)
+    context.stroke()
   }
   const startStroke = (event: PointerEvent<HTMLCanvasElement>) => {
-    if (!drawing) redraw(event.currentTarget, null)
+    if (!isDrawn) clear()
     event.currentTarget.setPointerCapture(event.pointerId)
-    strokeRef.current = []
-    continueStroke(event)
-  }
-  const endStroke = ({ currentTarget: { width, height } }: PointerEvent<HTMLCanvasElement>) => {
-    if (strokeRef.current)
-      onDrawn({ width, height, strokes: [...(drawing?.strokes ?? []), strokeRef.current] })
-    strokeRef.current = null
+    draw(event)
+    setDrawn(true)
   }
 
   return (
@@ -111,10 +105,7 @@ function DrawingArea({ unit, onSigned, uploadRef, drawing, onDrawn }: DrawingAre
           data-testid="signature-pad"
           className={`${paperClass} cursor-crosshair touch-none`}
           onPointerDown={startStroke}
-          onPointerMove={(event) => strokeRef.current && continueStroke(event)}
-          onPointerUp={endStroke}
-          onPointerCancel={endStroke}
-          onPointerLeave={endStroke}
+          onPointerMove={draw}
         />
       </div>
       <ErrorNote error={uploadMutation.error} />
@@ -124,41 +115,21 @@ function DrawingArea({ unit, onSigned, uploadRef, drawing, onDrawn }: DrawingAre
           variant="secondary"
           size="md"
           text="verify.clearSign"
-          disabled={!drawing || uploadMutation.isPending}
-          onClick={() => onDrawn(null)}
+          disabled={!isDrawn || uploadMutation.isPending}
+          onClick={clear}
         />
         <Button
           type="button"
           size="md"
           className="flex-1"
           text="verify.saveSign"
-          disabled={!drawing}
+          disabled={!isDrawn}
           loading={uploadMutation.isPending}
           onClick={() => uploadMutation.mutate()}
         />
       </div>
     </div>
   )
-}
-
-/** Clears the canvas by setting its size, and draws the strokes again. */
-function redraw(canvas: HTMLCanvasElement, drawing: Drawing | null) {
-  canvas.width = drawing?.width ?? canvas.clientWidth * devicePixelRatio
-  canvas.height = drawing?.height ?? canvas.clientHeight * devicePixelRatio
-  for (const stroke of drawing?.strokes ?? [])
-    for (const [index, point] of stroke.entries()) drawLine(canvas, stroke[index - 1] ?? point, point)
-}
-
-function drawLine(canvas: HTMLCanvasElement, from: Point, to: Point) {
-  const context = canvas.getContext('2d')!
-  context.lineWidth = 2.6 * devicePixelRatio
-  context.lineCap = 'round'
-  context.lineJoin = 'round'
-  context.strokeStyle = '#0e1613'
-  context.beginPath()
-  context.moveTo(...from)
-  context.lineTo(...to)
-  context.stroke()
 }
 
 async function toPng(canvas: HTMLCanvasElement): Promise<File> {

@@ -1,4 +1,4 @@
-import { act, cleanup, fireEvent, screen, waitFor } from '@testing-library/react'
+import { act, fireEvent, screen } from '@testing-library/react'
 import { Route, Routes } from 'react-router'
 import { expect, test } from 'vitest'
 import { AiStatus } from '../../../contract/documents.ts'
@@ -8,7 +8,7 @@ import { aRecord } from '../../testing/blank.ts'
 import { mockPictures } from '../../testing/pictures.ts'
 import { aParty } from '../../testing/records.ts'
 import { openScreen, tap, typeText } from '../../testing/screen.tsx'
-import { dropConnection, type MockAnswers, mockServer, refusal, signIn } from '../../testing/server.ts'
+import { dropConnection, type MockAnswers, mockServer, refusal } from '../../testing/server.ts'
 import { VerifyPage } from './VerifyPage.tsx'
 
 const unit = aRecord(Device, {
@@ -162,7 +162,7 @@ test('Save takes the signature that was drawn and not stored yet', async () => {
   })
 })
 
-test('a photo whose connection is lost holds nothing back, and is sent again by one tap', async () => {
+test('a photo that could not be stored says so, holds nothing back, and is taken again', async () => {
   mockPictures()
   let answer = (): { path: string } => ({ path: 'face.jpg' })
   const requests = await open({ 'POST /files': () => answer() })
@@ -172,7 +172,7 @@ test('a photo whose connection is lost holds nothing back, and is sent again by 
   await choose('cnicBack', 'back.jpg')
   await screen.findByText(/The server does not answer/)
   answer = () => ({ path: 'back.jpg' })
-  await tap(button('Try again'))
+  await choose('cnicBack', 'back.jpg')
   await choose('cnicFront', 'half.jpg')
   await screen.findByText(/can’t be read/)
   await tap(await screen.findByRole('button', { name: 'Save' }))
@@ -183,172 +183,20 @@ test('a photo whose connection is lost holds nothing back, and is sent again by 
   })
 })
 
-test('after the phone has thrown the page away its photos and the signature are still there, until they are saved', async () => {
-  mockPictures()
-  let path = 'face.jpg'
-  let requests: Awaited<ReturnType<typeof open>>
-  const reload = async () => {
-    cleanup()
-    requests = await open({ 'POST /files': () => ({ path }) })
-    await screen.findByTestId('signature-pad')
-  }
-  await reload()
-  await choose('sellerPhoto', 'face.jpg')
-  await screen.findByTestId('photo-stored')
-  await sign()
-  await reload()
-  screen.getByTestId('photo-stored')
-  path = 'signature.png'
-  await tap(button('Save'))
-  await screen.findByText('Verification saved')
-  expect(requests!.find(({ method }) => method === 'PUT')!.body).toMatchObject({
-    seller_photo_path: 'face.jpg',
-    declaration_path: 'signature.png',
-  })
-  await reload()
-  expect(screen.queryByTestId('photo-stored')).toBeNull()
-  expect(button('Use this signature').disabled).toBe(true)
-})
-
-test.each([
-  { photo: 'was still going up when the page was left', isCut: false },
-  { photo: 'found no connection', isCut: true },
-])('a photo that $photo is there when the check is opened anew, until it is saved', async ({ isCut }) => {
-  mockPictures()
-  let arrive = () => {}
-  const goingUp = new Promise<{ path: string }>((answer) => {
-    arrive = () => answer({ path: 'face.jpg' })
-  })
-  await open({ 'POST /files': isCut ? dropConnection : () => goingUp })
-  await choose('sellerPhoto', 'face.jpg')
-  if (isCut) await screen.findByText(/The server does not answer/)
-  const leave = () => {
-    cleanup()
-    sessionStorage.clear()
-  }
-  leave()
-  await act(async () => arrive())
-
-  const requests = await open({ 'POST /files': { path: 'face.jpg' } })
-  await screen.findByTestId('photo-stored')
-  expect(requests.some(({ address }) => address === 'POST /files')).toBe(isCut)
-  leave()
-  await open({})
-  await tap(await screen.findByRole('button', { name: 'Save' }))
-  await screen.findByText('Verification saved')
-  leave()
-  await open({})
-  expect(screen.queryByTestId('photo-stored')).toBeNull()
-})
-
-test('a photo that was not saved takes the place of none that another has saved since', async () => {
-  mockPictures()
-  await open({ 'POST /files': { path: 'blurred.jpg' } })
-  await choose('sellerPhoto', 'blurred.jpg')
-  await screen.findByTestId('photo-stored')
-  cleanup()
-  sessionStorage.clear()
-  const check = aRecord(SavedVerification, { seller_photo_path: 'face.jpg' })
-  const requests = await open({ 'GET /devices/:id/verification': check })
-  await tap(button('Save'))
-  expect(requests.find(({ method }) => method === 'PUT')!.body).toMatchObject({
-    seller_photo_path: 'face.jpg',
-  })
-})
-
-test('who goes on with a check that another has saved meanwhile is told before his own takes its place', async () => {
-  await open({})
-  typeText(screen.getByLabelText('Physical condition notes'), 'Scratched')
-  cleanup()
+test('if somebody else has saved the check meanwhile, the form says so and keeps what was typed', async () => {
+  let check_token = 'first'
   const requests = await open({
-    'GET /devices/:id/verification': aRecord(SavedVerification, { check_token: 'of another' }),
+    'GET /devices/:id/verification': () => aRecord(SavedVerification, { check_token }),
     'PUT /devices/:id/verification': refusal(409, 'preview_stale'),
   })
+  typeText(await screen.findByLabelText('Physical condition notes'), 'Scratched')
+  check_token = 'of another'
   await tap(button('Save'))
   await screen.findByText('English preview_stale')
   await tap(button('Save'))
   const sent = requests.filter(({ method }) => method === 'PUT').map(({ body }) => body)
   expect(sent).toMatchObject([
-    { physical_notes: 'Scratched', check_token: null },
+    { physical_notes: 'Scratched', check_token: 'first' },
     { physical_notes: 'Scratched', check_token: 'of another' },
   ])
-})
-
-test('who lets a phone pass and then goes on with its check has seen his own override', async () => {
-  let isLetPass = false
-  const requests = await open({
-    'GET /devices/:id/verification': () =>
-      isLetPass ? aRecord(SavedVerification, { check_token: 'let pass' }) : refusal(404, 'not_found'),
-    'POST /devices/:id/verification/override': () => {
-      isLetPass = true
-      return { result: 'pending', missing: [], override_reason: 'I know him' }
-    },
-  })
-  typeText(screen.getByLabelText('Physical condition notes'), 'Scratched')
-  await tap(button('Owner override'))
-  typeText(screen.getByLabelText('Reason for override'), 'I know him')
-  await tap(button('Confirm'))
-  await tap(await screen.findByRole('button', { name: 'Change something' }))
-  await tap(button('Save'))
-  expect(requests.find(({ method }) => method === 'PUT')!.body).toMatchObject({ check_token: 'let pass' })
-})
-
-test('the next one at this device finds no photos that another has taken', async () => {
-  mockPictures()
-  await open({ 'POST /files': { path: 'face.jpg' } })
-  await choose('sellerPhoto', 'face.jpg')
-  await screen.findByTestId('photo-stored')
-  cleanup()
-  signIn({ id: 'ali' })
-  await open({})
-  expect(screen.queryByTestId('photo-stored')).toBeNull()
-})
-
-test('of two photos of the same card the newer one is kept, whichever arrives last', async () => {
-  mockPictures()
-  const arrive: (() => void)[] = []
-  const requests = await open({
-    'POST /files': () =>
-      new Promise((resolve) => {
-        const path = `${arrive.length + 1}.jpg`
-        arrive.push(() => resolve({ path }))
-      }),
-  })
-  await screen.findByTestId('signature-pad')
-  await choose('cnicFront', 'first.jpg')
-  await choose('cnicFront', 'second.jpg')
-  await waitFor(() => expect(arrive).toHaveLength(2))
-  await act(async () => arrive[1]!())
-  await act(async () => arrive[0]!())
-  await tap(await screen.findByRole('button', { name: 'Save' }))
-  expect(requests.find(({ method }) => method === 'PUT')!.body.cnic_front_path).toBe('2.jpg')
-})
-
-test('the papers of an earlier seller are shown, and can’t be changed', async () => {
-  const seller = { name: 'Kashif', phone: null, cnic: '35202-1234567-1' }
-  await open({
-    'GET /devices/:id/verification': aRecord(SavedVerification, {
-      ...{ is_past: true, seller, bought_in: 'Township' },
-      cnic_front_path: 'card.jpg',
-    }),
-  })
-  await screen.findByText('Kashif')
-  screen.getByText(/Township/)
-  expect(screen.queryByRole('button', { name: 'Save' })).toBeNull()
-  await tap(button('CNIC front'))
-  expect(await screen.findByRole('img', { name: 'CNIC front' })).toBeDefined()
-  expect(screen.queryByRole('button', { name: 'Take it again' })).toBeNull()
-})
-
-test('a photo that was taken of one seller is not found in the check of the next', async () => {
-  mockPictures()
-  const boughtFrom = (source_party_id: string) => ({ 'GET /devices/:id': { ...unit, source_party_id } })
-  await open({ ...boughtFrom('kashif'), 'POST /files': { path: 'face.jpg' } })
-  await choose('sellerPhoto', 'face.jpg')
-  await screen.findByTestId('photo-stored')
-  cleanup()
-  sessionStorage.clear()
-  await open(boughtFrom('nasir'))
-  await screen.findByTestId('signature-pad')
-  expect(screen.queryByTestId('photo-stored')).toBeNull()
 })

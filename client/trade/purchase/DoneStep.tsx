@@ -39,7 +39,7 @@ export function DoneStep({ purchase: savedPurchase, ...draftProps }: DraftProps 
   return (
     <DonePanel
       title="purchase.created"
-      figure={formatMoney(purchase.total - (purchase.returned_total ?? 0))}
+      figure={formatMoney((purchase.total ?? 0) - (purchase.returned_total ?? 0))}
       note={<span className="number">{purchase.no}</span>}
     >
       {purchase.kind !== 'supplier' && units.some(needsIdCheck) && (

@@ -24,7 +24,7 @@ async function exportLedger(
   const { date_from = '0001-01-01', date_to = '9999-12-31' } = query
   const paper = await createPaper(tx, asker, query)
   const party = await readKhata(tx, asker.shop, id)
-  const khata = await addKhataPayments(tx, asker.shop, await listKhata(tx, asker.shop, id))
+  const khata = await addKhataPayments(tx, asker.shop, await listKhata(tx, asker, id))
   const rows = addContents(paper, khata, await readContents(tx, paper, id))
   const rowBefore = rows.findLast((row) => row.day < date_from)
   const lines: KhataLine[] = rows.filter((row) => row.day >= date_from && row.day <= date_to)

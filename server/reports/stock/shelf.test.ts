@@ -2,19 +2,8 @@ import { expect, test } from 'vitest'
 import type { Device } from '../../../contract/stock/devices.ts'
 import { stockColumnKeys } from '../../../contract/stock/lists.ts'
 import { checkBooks } from '../../testing/books.ts'
-import {
-  addParty,
-  enterItem,
-  enterPhone,
-  expectOk,
-  findModel,
-  itemLine,
-  newImei,
-  readLedger,
-  sell,
-} from '../../testing/goods.ts'
+import { enterItem, enterPhone, expectOk, findModel, newImei, readLedger, sell } from '../../testing/goods.ts'
 import { startShop, type TestUser } from '../../testing/shop.ts'
-import { days, travelTo } from '../../testing/worked-example.ts'
 
 const read = async (user: TestUser, path: string) => String(await expectOk(user.get(path)))
 const sellUnit = (user: TestUser, { id }: Device) =>
@@ -170,72 +159,6 @@ test('a count finds a unit once by any of its codes, and an item at every scan',
   })
   const unscanned = (await owner.post('/barcodes/count', { codes: [] })).body
   expect([unscanned.missing.length, unscanned.found_items]).toEqual([4, []])
-})
-
-test('a count lists the items that are gone whole, and takes no sale since the scan for a difference', async () => {
-  await travelTo(days[0])
-  const { owner } = await startShop()
-  const [phone, cable] = [await enterPhone(owner), await enterItem(owner)]
-  const gone = await enterItem(owner, { name: 'Charger', opening_qty: 6 })
-  await enterItem(owner, { name: 'Never had', opening_qty: 0 })
-  await travelTo(days[1])
-  await sellUnit(owner, phone)
-  await sell(owner, { misc: [itemLine(cable, 1, 300)] })
-  const codes = [phone.imei1, ...Array(10).fill(cable.barcode)]
-  const count = async (age: number) =>
-    (await owner.post('/barcodes/count', { codes, ages: codes.map(() => age) })).body
-  expect(await count(600)).toMatchObject({
-    unexpected: [],
-    found_items: [
-      { id: cable.id, scanned: 10, qty: 10, fitted: 0 },
-      { id: gone.id, scanned: 0, qty: 6 },
-    ],
-  })
-  expect(await count(0)).toMatchObject({ unexpected: [{ reason: 'sold' }], found_items: [{ qty: 9 }, {}] })
-  // Goods that came in after the scan make no difference, either.
-  await enterPhone(owner)
-  await enterItem(owner, { name: 'New', opening_qty: 4 })
-  const later = await count(600)
-  expect([later.missing, later.in_stock, later.found_items.length]).toEqual([[], 0, 2])
-  expect((await count(0)).found_items.length).toBe(3)
-
-  // After the difference is booked, the list agrees with the books. If that is undone, it differs again.
-  codes.push(gone.barcode)
-  const differs = async () => (await count(600)).found_items[1]
-  await expectOk(owner.post(`/accessories/${gone.id}/adjust`, { qty_delta: -5, note: 'Counted' }))
-  expect(await differs()).toMatchObject({ id: gone.id, scanned: 1, qty: 1 })
-  const [booked] = (await owner.get(`/accessories/${gone.id}/timeline`)).body
-  await expectOk(owner.post(`/accessories/${gone.id}/movements/${booked.id}/undo`, { reason: 'Found' }))
-  expect(await differs()).toMatchObject({ scanned: 1, qty: 6 })
-})
-
-test('a repaired phone that was fixed or fetched since the scan makes no difference either', async () => {
-  await travelTo(days[0])
-  const { owner } = await startShop()
-  const [zain, cable] = [await addParty(owner), await enterItem(owner)]
-  async function fix(qty: number) {
-    const job = { party_id: zain.id, device_desc: 'Oppo A57', fault_codes: ['charging'] }
-    const path = `/repairs/${(await expectOk<{ id: string }>(owner.post('/repairs', job))).id}`
-    const part = { description: 'Cable', accessory_id: cable.id, qty, unit_price: 400 }
-    await expectOk(owner.put(`${path}/parts`, [part]))
-    await expectOk(owner.post(`${path}/status`, { status: 'repaired' }))
-    return path
-  }
-  const fetched = await fix(2)
-  await travelTo(days[1])
-  await expectOk(owner.post(`${fetched}/deliver`, { paid: 800 }))
-  const waiting = await fix(1)
-  const codes = Array(8).fill(cable.barcode)
-  const count = async (age: number) =>
-    (await owner.post('/barcodes/count', { codes, ages: codes.map(() => age) })).body.found_items
-  expect(await count(600)).toMatchObject([{ scanned: 8, qty: 10, fitted: 2 }])
-  expect(await count(0)).toMatchObject([{ scanned: 8, qty: 8, fitted: 1 }])
-  const lab = await addParty(owner, 'Chip Masters', { kinds: ['technician'] })
-  const { id: trip } = await expectOk<{ id: string }>(owner.post(`${waiting}/lab`, { lab_party_id: lab.id }))
-  expect(await count(0), 'gone on to a lab with its part').toMatchObject([{ qty: 8, fitted: 1 }])
-  await expectOk(owner.post(`${waiting}/lab/${trip}/back`, { outcome: 'not_fixed' }))
-  await expectOk(owner.post(`${waiting}/status`, { status: 'returned_unrepaired', still_here: true }))
-  expect(await count(0), 'given up').toMatchObject([{ qty: 8, fitted: 0 }])
 })
 
 test.each([null, 'icloud'] as const)(

@@ -139,7 +139,6 @@ function toTimelineEntries(
     no: event.document_no,
     party_id: event.party_id,
     party_name: event.party_name,
-    ...(event.has_check && { check: event.seq }),
   }
   if (!deal) {
     const details = { doc_type: event.document_type, doc_id: document_id, data: event.data, user_name }

@@ -20,21 +20,18 @@ import { needsIdCheck } from './seller.ts'
 
 /** ID checks: a used phone may be stolen, so the shop records who sold it and what was checked. */
 export const idChecks = defineRoutes((on) => {
-  on.get('/devices/:id/verification', { who: shopStaff }, async (tx, asker, { id, at }) => {
-    const { shop } = asker
-    const unit = await readUnit(tx, shop, id)
-    const round = await readRound(tx, unit, at)
+  on.get('/devices/:id/verification', { who: shopStaff }, async (tx, { shop }, { id }) => {
+    const round = await readRound(tx, await readUnit(tx, shop, id))
     const { check, seller } = await readCheckAndSeller(tx, round)
     const isBoughtHere = round.shop_id === shop
     // If another branch bought the unit, answer even without a check, because the answer also names the seller.
-    if (!check && isBoughtHere && !at) throw new Refusal('not_found')
+    if (!check && isBoughtHere) throw new Refusal('not_found')
     return {
       ...(check ?? { ...emptyCheck, ...evaluateCheck(emptyCheck), override_reason: null }),
       seller_party_id: isBoughtHere ? (seller?.id ?? null) : null,
       check_token: createStateToken(check),
       seller: seller && { name: seller.name, phone: seller.phone, cnic: seller.cnic },
       bought_in: isBoughtHere ? null : await readShopName(tx, round.shop_id),
-      is_past: await belongsToEarlierPurchase(tx, asker, unit, round),
     }
   })
   on.put('/devices/:id/verification', { who: shopStaff, idempotent: true }, saveCheck)
@@ -64,7 +61,7 @@ async function saveCheck(
   { id, check_token, ...check }: RequestTo<'PUT /devices/:id/verification'>,
 ): Promise<VerificationResult> {
   const unit = await readUnit(tx, asker.shop, id)
-  const homeRound = await readPresentRound(tx, asker, unit)
+  const homeRound = await readRound(tx, unit)
   const previousCheck = await findCheck(tx, homeRound)
   // If another branch saves the check, keep the seller that was saved before, because he has no khata in that branch.
   if (homeRound.shop_id !== asker.shop) check.seller_party_id = previousCheck?.seller_party_id ?? null
@@ -80,11 +77,13 @@ async function saveCheck(
   const { result, missing } = evaluateCheck(check)
   // Only the owner may clear a flagged phone. Otherwise anybody could do it by saving the check again with another answer.
   if (result !== 'flagged') refuseFlaggedUnlessOwner(asker, unit)
-  // Refuse to remove papers after the phone was sold: the police may ask for them years later.
+  // Papers of a phone that was sold can be added, but not changed: the police may ask for them years later.
   if (
     previousCheck &&
     !isOwnedByShop(unit.status) &&
-    paperFields.some((paper) => isPaperGiven(previousCheck[paper]) && !isPaperGiven(check[paper]))
+    paperFields.some(
+      (paper) => isPaperGiven(previousCheck[paper]) && !isDeepStrictEqual(check[paper], previousCheck[paper]),
+    )
   )
     throw new Refusal('papers_stay', { unit: formatUnitName(unit) })
 
@@ -153,7 +152,7 @@ async function overrideCheck(
 ): Promise<VerificationResult> {
   const unit = await readUnit(tx, asker.shop, id)
   refuseFlaggedUnlessOwner(asker, unit)
-  const homeRound = await readPresentRound(tx, asker, unit)
+  const homeRound = await readRound(tx, unit)
   const previousStatus = unit.verification_status
   // A unit that has passed already has no check to skip.
   if (previousStatus === 'pending' || previousStatus === 'flagged') {
@@ -242,47 +241,9 @@ function evaluateCheck(check: Verification): Omit<VerificationResult, 'override_
   }
 }
 
-/**
- * Finds the round under which a unit's ID check is saved. `eventSeq`: the number of an event in the unit's history, to find the
- * check of that time.
- */
-export async function readRound(
-  tx: Transaction,
-  { shop_id, id, round }: Unit,
-  eventSeq?: number,
-): Promise<Round> {
-  if (!eventSeq) return findHomeRound(tx, { shop_id, device_id: id, round })
-  const row = await tx.read<{ round: number }>(sql`
-    select case when exists (
-      select from id_check where (id_check.shop_id, id_check.device_id, id_check.round) = (event.shop_id, event.device_id, seq)
-    ) then seq else round end as round
-    from device_event event where shop_id = ${shop_id} and device_id = ${id} and seq = ${eventSeq}`)
-  return findHomeRound(tx, { shop_id, device_id: id, round: row.round })
-}
-
-/** Returns true if the check belongs to an earlier purchase: a shop of the business has bought the unit again since. */
-async function belongsToEarlierPurchase(tx: Transaction, { business }: Asker, unit: Unit, round: Round) {
-  if (!isDeepStrictEqual(round, await readRound(tx, unit))) return true
-  if (isOwnedByShop(unit.status)) return false
-  const readPurchaseTime = async (homeRound: Round) => (await readCheckAndSeller(tx, homeRound)).purchase.at
-  const at = await readPurchaseTime(round)
-  // Search for the IMEIs that the phone has in any branch, because an IMEI may have been corrected in only one of them.
-  const unitNumbers = await tx.list<Pick<Unit, 'imei1' | 'imei2' | 'serial'>>(sql`
-    select imei1, imei2, serial from ${roundsInAllShopsSql(round)} its join device using (shop_id) where id = device_id`)
-  const records = await listRecordsByNumber(tx, business, unitNumbers.flatMap(identifyingNumbersOf))
-  for (const { shop_id, id: device_id, ...record } of records) {
-    const recordHomeRound = await findHomeRound(tx, { shop_id, device_id, round: record.round })
-    if (record.status !== 'removed' && (await readPurchaseTime(recordHomeRound)) > at) return true
-  }
-  return false
-}
-
-async function readPresentRound(tx: Transaction, asker: Asker, unit: Unit) {
-  const homeRound = await readRound(tx, unit)
-  if (await belongsToEarlierPurchase(tx, asker, unit, homeRound))
-    throw new Refusal('papers_of_before', { unit: formatUnitName(unit) })
-  return homeRound
-}
+/** Finds the round under which a unit's ID check is saved. */
+export const readRound = (tx: Transaction, { shop_id, id, round }: Unit) =>
+  findHomeRound(tx, { shop_id, device_id: id, round })
 
 interface Seller {
   id: string

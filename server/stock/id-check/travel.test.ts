@@ -1,6 +1,5 @@
 import { expect, test } from 'vitest'
 import type { Verification } from '../../../contract/stock/id-check.ts'
-import type { UnitTimelineEntry } from '../../../contract/stock/unit-page.ts'
 import type { Purchase } from '../../../contract/trade/purchases.ts'
 import { sql } from '../../core/database/database.ts'
 import { addParty, aSale, buy, expectOk, newImei, phoneLine, sell, unitLine } from '../../testing/goods.ts'
@@ -159,129 +158,18 @@ test('a branch completes the papers of the man on the card, and leaves them alon
   expect((await owner.get(`${phone}/verification`)).body).toMatchObject(whole)
 
   await expectOk(branch.owner.post('/transfers', { to_shop_id: shop.id, devices: [there.there] }))
-  expect((await branch.owner.get(`${there.phone}/verification`)).body.is_past).toBe(false)
   await sell(owner, { devices: [unitLine({ id: bill.lines[0]!.device_id! }, 36_000)] })
   const nasir = await addParty(owner, 'Nasir')
   await buy(owner, { kind: 'walk_in', party_id: nasir.id, devices: [line] })
-
   const old = (await branch.owner.get(`${there.phone}/verification`)).body
-  expect(old).toMatchObject({ is_past: true, seller: { name: 'Asif' } })
+  expect(old.seller.name).toBe('Asif')
   const written = { ...completed, cnic_front_path: 'nasir.jpg', check_token: old.check_token }
-  for (const write of [
-    branch.owner.put(`${there.phone}/verification`, written),
-    branch.owner.post(`${there.phone}/verification/override`, { reason: 'I know him' }),
-  ])
-    expect((await write).code).toBe('papers_of_before')
+  expect((await branch.owner.put(`${there.phone}/verification`, written)).code).toBe('papers_stay')
 
   // With the phone comes the check of whom it was bought from last.
   const again = await send()
-  expect((await branch.owner.get(`${again.phone}/verification`)).body).toMatchObject({
-    is_past: false,
-    seller: { name: 'Nasir' },
-  })
+  expect((await branch.owner.get(`${again.phone}/verification`)).body.seller.name).toBe('Nasir')
   await expectOk(branch.owner.put(`${again.phone}/verification`, { cnic_front_path: 'nasir.jpg' }))
-  const firstPurchase = 2
-  expect((await owner.get(`${phone}/verification?at=${firstPurchase}`)).body).toMatchObject(whole)
-})
-
-test('the shop that has bought a phone first leaves his papers alone, too, while a branch has bought it from another', async () => {
-  const { branch, owner, line, phone, papers, send } = await boughtFromKashif()
-  const there = await send()
-  // The branch alone puts the number right.
-  const imei1 = newImei()
-  await expectOk(branch.owner.post(`${there.phone}/correct-imei`, { imei1, reason: 'One digit' }))
-  await sell(branch.owner, { devices: [unitLine({ id: there.there }, 36_000)] })
-  const write = () => owner.put(`${phone}/verification`, { ...papers, cnic_front_path: 'nasir.jpg' })
-  await expectOk(owner.put(`${phone}/verification`, { ...papers, physical_notes: 'Scratched' }))
-
-  const nasir = await addParty(branch.owner, 'Nasir')
-  const device = { ...line.device, imei1 }
-  const bill = await buy(branch.owner, {
-    kind: 'walk_in',
-    party_id: nasir.id,
-    devices: [{ ...line, device }],
-  })
-  const first = { ...papers, seller: { name: 'Kashif' } }
-  expect((await owner.get(`${phone}/verification`)).body).toMatchObject({ ...first, is_past: true })
-  expect((await write()).code).toBe('papers_of_before')
-  expect(
-    (await branch.owner.put(`${there.phone}/verification`, { cnic_front_path: 'nasir.jpg' })).status,
-  ).toBe(200)
-
-  await expectOk(branch.owner.post(`/purchases/${bill.id}/void`, { reason: 'Another phone' }))
-  expect((await owner.get(`${phone}/verification`)).body).toMatchObject({ ...first, is_past: false })
-})
-
-/** Whose papers the entries of a phone's history lead to, oldest first. */
-async function papersInHistory(user: TestUser, phone: string) {
-  const { timeline } = (await user.get(`${phone}/money`)).body as { timeline: UnitTimelineEntry[] }
-  const found = []
-  for (const { kind, event, check } of timeline.filter((entry) => entry.check)) {
-    const { body } = await user.get(`${phone}/verification?at=${check}`)
-    const declaration = (await user.get(`${phone}/verification/declaration?at=${check}`)).body
-    expect(declaration).toContain(body.seller.name)
-    found.push(`${event ?? kind}: ${body.seller.name}, ${body.cnic_no}`)
-  }
-  return found
-}
-
-test('everybody who ever sold a phone to the shop is found with his own papers', async () => {
-  const { shop, branch, owner, phone, imei1, send } = await boughtFromKashif()
-  const there = await send()
-  await sell(branch.owner, { devices: [unitLine({ id: there.there }, 36_000)] })
-  const nasir = await addParty(branch.owner, 'Nasir')
-  const line = await phoneLine(28_000, { condition: 'used', imei1 })
-  const bill = await buy(branch.owner, { kind: 'walk_in', party_id: nasir.id, devices: [line] })
-  expect(await statusOf(branch.owner, there.phone)).toBe('pending')
-  await expectOk(branch.owner.put(`${there.phone}/verification`, { cnic_no: '35202-1111111-1' }))
-  const both = [
-    `transferred_in: Kashif, ${kashifsCard}`,
-    'purchase: Nasir, 35202-1111111-1',
-    'verified: Nasir, 35202-1111111-1',
-  ]
-  expect(await papersInHistory(branch.owner, there.phone)).toEqual(both)
-
-  // He is written rightly, once by a correction and once by an edit: his papers follow.
-  const right = await addParty(branch.owner, 'Nasir Khan', { cnic: '3520211111111' })
-  const reason = 'His whole name'
-  await expectOk(branch.owner.post(`/purchases/${bill.id}/party`, { party_id: right.id, reason }))
-  const edited = await expectOk<Purchase>(
-    branch.owner.post(`/purchases/${bill.id}/replace`, {
-      kind: 'walk_in',
-      party_id: nasir.id,
-      devices: [line],
-      paid: 0,
-      reason,
-    }),
-  )
-  expect(await papersInHistory(branch.owner, there.phone)).toEqual([both[0], both[2], both[1]])
-
-  // It was another man: he is checked anew, and the first one's papers stay.
-  const other = await addParty(branch.owner, 'Omar', { cnic: '3520222222222' })
-  await expectOk(branch.owner.put(`${there.phone}/verification`, { cnic_no: '35202-1111111-1', ...flagged }))
-  await expectOk(branch.owner.post(`/purchases/${edited.id}/party`, { party_id: other.id, reason }))
-  expect((await branch.owner.get(`${there.phone}/verification`)).body).toMatchObject({
-    seller: { name: 'Omar' },
-    cnic_no: null,
-    ...flagged,
-  })
-  const nasirs = 'Nasir, 35202-1111111-1'
-  expect(await papersInHistory(branch.owner, there.phone)).toEqual([
-    both[0],
-    `verified: ${nasirs}`,
-    `verified: ${nasirs}`,
-    `corrected: ${nasirs}`,
-  ])
-
-  await expectOk(branch.owner.post('/transfers', { to_shop_id: shop.id, devices: [there.there] }))
-  expect(await papersInHistory(owner, phone)).toEqual([
-    `purchase: Kashif, ${kashifsCard}`,
-    `verified: Kashif, ${kashifsCard}`,
-    // The branch's flag.
-    `verified: Kashif, ${kashifsCard}`,
-  ])
-  const paper = (await owner.get(`/exports${phone}/history?format=csv`)).body
-  expect(paper).toMatch(/Verified,.*ID checked.*Verified,.*Stolen\? Do not sell/s)
 })
 
 test.each(['corrected', 'edited'])(

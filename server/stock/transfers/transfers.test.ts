@@ -427,7 +427,7 @@ test('what the dealer still owes of a box is asked of him where the phone is, an
   ])
 })
 
-test('an item that both branches have made is one item there, and its pieces are found by the code that they bear', async () => {
+test('an item that knows the code of the sent one takes its pieces, whatever its name', async () => {
   const { shop, branch, owner, cable, send } = await stockedShops()
   // A dealer of theirs has used the same code by chance.
   const chance = { party_id: (await addParty(branch.owner)).id, sku: cable.sku }
@@ -436,7 +436,7 @@ test('an item that both branches have made is one item there, and its pieces are
     price: 350,
     opening_qty: 2,
     brand: 'Baseus',
-    supplier_skus: [chance],
+    supplier_skus: [chance, { sku: cable.sku }],
   })
   await enterItem(branch.owner, { color: 'Black', name: 'Cover' })
   const cover = await enterItem(owner, { color: 'White', name: 'Cover' })
@@ -485,57 +485,18 @@ test('an item that both branches have made is one item there, and its pieces are
   for (const { id } of [shop, branch]) await checkBooks(id)
 })
 
-test('an item is the same in both branches however its name is typed, and pieces that went back leave none behind', async () => {
-  const shop = await startShop()
-  const branch = await shop.openBranch()
-  const { owner } = shop
-  const send = (id: string, qty: number) =>
-    expectOk<{ id: string }>(owner.post('/transfers', { to_shop_id: branch.id, items: [{ id, qty }] }))
-  const names = async () =>
-    (await branch.owner.get('/accessories')).body.map((item: AccessoryItem) => item.name)
-  const sendOne = async (more: Parameters<typeof enterItem>[1]) => {
-    const { id } = await enterItem(owner, more)
-    const { id: sent } = await send(id, 1)
-    return { id, sent, line: (await branch.owner.get(`/transfers/${sent}`)).body.lines[0] }
-  }
-  const theirs = ['Charger 25 W', 'Handsfree Type C', 'A15 Plus Cover', 'Cable 1.5m', 'ايئر بڈز']
-  for (const name of theirs) await enterItem(branch.owner, { name })
-  await sendOne({ name: 'charger 25W' })
-  await sendOne({ name: 'Handsfree  Type-C' })
-  await sendOne({ name: 'A15+ Cover' })
-  await sendOne({ name: 'Airbuds', name_ur: 'ایئربڈز' })
-  expect((await names()).sort()).toEqual([...theirs].sort())
-  await sendOne({ name: 'A15 Cover' })
-  const { id, sent, line } = await sendOne({ name: 'Cable 15m' })
-  expect(await names()).toHaveLength(7)
-
-  await expectOk(owner.post(`/transfers/${sent}/undo`, { reason: 'Wrong branch' }))
-  expect(await names()).not.toContain('Cable 15m')
-  // Their own one learns its code, and takes the pieces from then on.
-  const own = await enterItem(branch.owner, {
-    name: 'Long cable',
-    supplier_skus: [{ sku: (await owner.get(`/accessories/${id}`)).body.sku }],
-  })
-  await send(id, 3)
-  expect((await branch.owner.get(`/accessories/${own.id}`)).body.qty).toBe(13)
-  expect((await branch.owner.get(`/accessories/${line.item_id}`)).body.qty).toBe(0)
-  for (const { id } of [shop, branch]) await checkBooks(id)
-})
-
-test('two colours do not become one item in a branch that names none', async () => {
-  const shop = await startShop()
-  const branch = await shop.openBranch()
-  await enterItem(branch.owner, { name: 'Cover' })
-  const covers = []
-  for (const color of ['Red', 'Blue']) covers.push(await enterItem(shop.owner, { name: 'Cover', color }))
-  const items = covers.map(({ id }) => ({ id, qty: 2 }))
-  await expectOk(shop.owner.post('/transfers', { to_shop_id: branch.id, items }))
-  const { body: there } = await branch.owner.get('/accessories')
-  expect(there.map(({ color, qty }: AccessoryItem) => `${color} ${qty}`).sort()).toEqual([
-    'Blue 2',
-    'Red 2',
-    'null 10',
-  ])
+test('pieces that went back leave no item behind, and an item that has learnt the code takes the next ones', async () => {
+  const { branch, owner, cable, send } = await stockedShops()
+  const items = [{ id: cable.id, qty: 3 }]
+  const countOf = async () =>
+    (await branch.owner.get('/accessories')).body.map(({ name, qty }: AccessoryItem) => [name, qty])
+  const { id } = await expectOk<{ id: string }>(send({ devices: [], items }))
+  expect(await countOf()).toEqual([['Cable', 3]])
+  await expectOk(owner.post(`/transfers/${id}/undo`, { reason: 'Wrong branch' }))
+  expect(await countOf()).toEqual([])
+  await enterItem(branch.owner, { name: 'Long cable', supplier_skus: [{ sku: cable.sku }] })
+  await expectOk(send({ devices: [], items }))
+  expect(await countOf()).toEqual([['Long cable', 13]])
 })
 
 test('an item on the bill of an open repair stays in the branch when its pieces are taken back', async () => {

@@ -1,4 +1,3 @@
-import { isDeepStrictEqual } from 'node:util'
 import { type Sql, sql } from '../../core/database/database.ts'
 import { type Answer, type Deed, type Deeds, reason, type Till, type Write } from './till.ts'
 
@@ -87,14 +86,8 @@ export const repairDeeds: Deeds = {
       )
       if (!repair) return
       const money = { paid: till.randomPart(200_000), outside_cost: till.randomPart(80_025) }
-      const countFoundPieces = () =>
-        till.pickRow(sql`select sum(qty) as found from found_part where job_id = ${repair.id}`)
-      const previousCount = await countFoundPieces()
       const answer = await till.byAnybody('POST /repairs/:id/deliver', { ...repair, ...money })
-      // Giving the phone back can restore parts that a stock count had written off as missing. Reopening the repair doesn't write
-      // them off again, so offer no undo then.
-      const hasFoundNone = isDeepStrictEqual(await countFoundPieces(), previousCount)
-      return hasFoundNone ? { ...answer, undo: () => reopen(till, repair.id) } : answer
+      return { ...answer, undo: () => reopen(till, repair.id) }
     },
   ],
   'giving back undone': [

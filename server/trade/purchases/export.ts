@@ -9,9 +9,9 @@ import { exportReport } from '../../core/documents/reports.ts'
 import { type Asker, canManage, defineRoutes, type RequestTo, shopStaff } from '../../core/http/requests.ts'
 import { listInChunks } from '../../core/pagination.ts'
 import { dayInPeriodSql } from '../../core/periods.ts'
-import { duePaisaSql, isPurchaseReturnedSql, paidPaisaSql, settledPaisaSql, withDebt } from '../bill-sql.ts'
+import { duePaisaSql, isPurchaseReturnedSql, settledPaisaSql, withDebt } from '../bill-sql.ts'
 
-/** Exports the list of purchases. Salesmen may have it, too, because it shows no prices of single goods. */
+/** Exports the list of purchases. Salesmen get it without what was paid: the total of one phone is its cost. */
 export const purchasesExport = defineRoutes((on) => {
   on.get('/exports/purchases', { who: shopStaff, toleratesChanges: true }, exportPurchases)
 })
@@ -37,11 +37,7 @@ const newestFirst = sql`order by purchase.day desc, purchase.created_at desc, pu
 
 async function exportPurchases(tx: Transaction, asker: Asker, query: RequestTo<'GET /exports/purchases'>) {
   const paper = await createPaper(tx, asker, query)
-  // Salesmen see everything that was paid, even for returned goods. Otherwise they could calculate what these goods cost: total
-  // minus paid minus left.
-  const { byMoney, byPhone } = canManage(asker)
-    ? settledPaisaSql('purchase')
-    : { byMoney: paidPaisaSql('purchase'), byPhone: sql`0` }
+  const { byMoney, byPhone } = settledPaisaSql('purchase')
   const bills = await listInChunks(
     tx,
     sql`select id from purchase where shop_id = ${asker.shop} and ${dayInPeriodSql(query)} ${newestFirst}`,
@@ -67,14 +63,8 @@ async function exportPurchases(tx: Transaction, asker: Asker, query: RequestTo<'
   const boughtText = paper.formatPaisa(sumOf(liveBills, (bill) => bill.total_paisa - bill.returned_paisa))
   const owedText = paper.formatPaisa(sumOf(liveBills, (bill) => bill.due_paisa))
   // A deleted bill keeps its row, but without amounts: the columns must add up to the right total.
-  const moneyColumn = (en: string, ur: string, field: keyof Row & `${string}_paisa`, hasTotal = true) =>
-    column(
-      'money',
-      en,
-      ur,
-      (bill: Row) => (bill.is_void ? null : bill[field]),
-      hasTotal ? { total: 'sum' } : {},
-    )
+  const moneyColumn = (en: string, ur: string, field: keyof Row & `${string}_paisa`) =>
+    column('money', en, ur, (bill: Row) => (bill.is_void ? null : bill[field]), { total: 'sum' })
   return exportReport(paper, {
     file: 'purchases',
     title: { en: 'Purchases', ur: 'خریداری' },
@@ -87,9 +77,10 @@ async function exportPurchases(tx: Transaction, asker: Asker, query: RequestTo<'
         column('text', 'Kind', 'قسم', (bill) => adaptToGoods(purchaseKindWords[bill.kind], paper.goods)),
         column('text', 'Dealer’s bill', 'ڈیلر کا بل', (bill) => bill.supplier_invoice_no),
         column('text', 'Items', 'مال', (bill) => bill.goods),
-        moneyColumn('Total', 'کل', 'total_paisa'),
-        moneyColumn('Paid', 'ادا', 'paid_paisa', canManage(asker)),
-        liveBills.some((bill) => bill.exchanged_paisa) &&
+        canManage(asker) && moneyColumn('Total', 'کل', 'total_paisa'),
+        canManage(asker) && moneyColumn('Paid', 'ادا', 'paid_paisa'),
+        canManage(asker) &&
+          liveBills.some((bill) => bill.exchanged_paisa) &&
           moneyColumn('Exchanged goods', 'ایکسچینج میں مال', 'exchanged_paisa'),
         canManage(asker) && moneyColumn('Returned', 'واپسی', 'returned_paisa'),
         moneyColumn('Left', 'باقی', 'due_paisa'),

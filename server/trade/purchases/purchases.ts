@@ -62,7 +62,7 @@ export async function voidPurchase(
 }
 
 const purchaseRowColumns = sql`
-  purchase.id, no, purchase.day as date, purchase.party_id, kind, exchange_id,
+  purchase.id, no, purchase.day as date, purchase.party_id, kind, exchange_id, user_id as created_by,
   (select name from party where party.shop_id = purchase.shop_id and party.id = purchase.party_id) as party_name,
   case when voided_at is null then 'posted' else 'voided' end as status,
   rupees(total_paisa) as total, rupees(${duePaisaSql}) as balance_due, (
@@ -85,7 +85,7 @@ async function listPurchases(tx: Transaction, { shop }: Asker, { before }: Reque
 
 export async function readPurchase(tx: Transaction, shop: string, id: string): Promise<Purchase> {
   const purchase = await tx.read<Omit<Purchase, 'held'>>(sql`
-    select ${purchaseRowColumns}, ${billStateTokenSql('purchase')} as bill_token, moment(at) as purchased_at, user_id as created_by,
+    select ${purchaseRowColumns}, ${billStateTokenSql('purchase')} as bill_token, moment(at) as purchased_at,
       (select name from app_user where app_user.id = user_id) as created_by_name,
       (select name from app_user where app_user.id = edited_by) as edited_by_name,
       rupees(discount_paisa) as discount, rupees(extra_costs_paisa) as extra_costs, extra_costs_note,

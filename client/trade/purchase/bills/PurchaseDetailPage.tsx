@@ -40,7 +40,7 @@ export function PurchaseDetailPage() {
         right={
           purchase && (
             <span className="flex flex-col items-end gap-0.5">
-              <BillTotal value={purchase.total} />
+              {purchase.total !== undefined && <BillTotal value={purchase.total} />}
               {purchase.status === 'voided' && <Badge text="sale.status.void" tone="bad" />}
             </span>
           )
@@ -154,11 +154,17 @@ function PurchaseTotals({ purchase }: Props) {
         v={
           <span className="flex flex-wrap items-baseline justify-end gap-x-2">
             <BoughtGoods goods={purchase.goods} />
-            <MoneyAmount value={total} tone="ink" size="lg" />
+            {total !== undefined && <MoneyAmount value={total} tone="ink" size="lg" />}
           </span>
         }
       />
-      <KeyValueRow k="inst.paidSoFar" help="more.purchasePaid" v={<MoneyAmount value={paid} tone="ink" />} />
+      {paid !== undefined && (
+        <KeyValueRow
+          k="inst.paidSoFar"
+          help="more.purchasePaid"
+          v={<MoneyAmount value={paid} tone="ink" />}
+        />
+      )}
       {returned_total > 0 && (
         <KeyValueRow
           k="counter.returned"

@@ -68,7 +68,7 @@ const PurchaseListRow = memo(({ purchase }: { purchase: PurchaseRow }) => {
       }
       right={
         <span className="flex flex-col items-end">
-          <MoneyAmount value={purchase.total} tone="ink" />
+          {purchase.total !== undefined && <MoneyAmount value={purchase.total} tone="ink" />}
           <BoughtGoods goods={purchase.goods} />
           {balance_due > 0 && <DirectedAmount value={-balance_due} caption="inv.state.toPay" size="sm" />}
         </span>
