@@ -18,38 +18,3 @@ export const mergeFields = <Fields extends object>(mine: Fields, base: Fields, t
   ...theirs,
   ...changedFields(mine, base),
 })
-
-/**
- * When a document is edited, its rows are saved with new keys. This gives each row its old key again, so that `mergeRows` can
- * compare the rows.
- */
-export function restoreRowKeys<Row extends { key: string }>(
-  theirs: Row[],
-  base: Row[],
-  contentOf: (row: Row) => string,
-) {
-  const unmatchedRows = base.filter(({ key }) => !theirs.some((row) => row.key === key))
-  return theirs.map((row) => {
-    const index = unmatchedRows.findIndex((baseRow) => contentOf(baseRow) === contentOf(row))
-    return index < 0 ? row : { ...row, key: unmatchedRows.splice(index, 1)[0]!.key }
-  })
-}
-
-/**
- * Returns the present rows (`theirs`) with the user's own changes since `base`. Rows that the user or somebody else has removed
- * stay removed.
- */
-export function mergeRows<Row extends object>(
-  mine: Row[],
-  base: Row[],
-  theirs: Row[],
-  idOf: (row: Row) => string,
-): Row[] {
-  const findSameRow = (rows: Row[], row: Row) => rows.find((candidate) => idOf(candidate) === idOf(row))
-  const mergedRows = mine.flatMap((row) => {
-    const [baseRow, theirRow] = [findSameRow(base, row), findSameRow(theirs, row)]
-    if (!baseRow) return [row]
-    return theirRow ? [mergeFields(row, baseRow, theirRow)] : []
-  })
-  return [...mergedRows, ...theirs.filter((row) => !findSameRow(base, row) && !findSameRow(mine, row))]
-}

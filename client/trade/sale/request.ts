@@ -26,8 +26,10 @@ export function saleRequest(draft: SaleDraft, figures: SaleFigures, pin?: string
     ...(payment && { payment }),
     ...(tendered !== undefined && { cash_tendered: tendered }),
     ...(changeToKhata > 0 && { khata_adjust: changeToKhata }),
-    // What is promised for a later day isn't paid with the customer's money.
-    ...(isUdhaar && draft.dueDate ? { due_date: draft.dueDate } : fromKhata > 0 && { from_khata: fromKhata }),
+    // What is promised for a later day isn't paid with the customer's money. What his money has paid of an edited bill stays paid.
+    ...(isUdhaar && draft.dueDate
+      ? { due_date: draft.dueDate }
+      : fromKhata > 0 && !draft.replaces && { from_khata: fromKhata }),
     ...(draft.inst.on && { installments: installmentTerms(draft.inst) }),
     ...(draft.overrideReason && { override_reason: draft.overrideReason }),
     ...(pin && { approval_pin: pin }),

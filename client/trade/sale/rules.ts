@@ -6,7 +6,7 @@ import { mayPassIdCheck } from '../../stock/IdCheckNotice.tsx'
 import { isUnavailableTo } from '../../stock/reservations/UnavailableNotice.tsx'
 import type { TextKey } from '../../texts/index.ts'
 import { isAboveStock, revisedAskingPrice, type SaleDraft } from './draft.ts'
-import type { SaleFigures } from './figures.ts'
+import { isPaidTyped, type SaleFigures } from './figures.ts'
 
 export const maxDueDay = 28
 export const maxTaxRate = 100
@@ -49,7 +49,7 @@ export function findUnfinishedPart(
   const { total, paid, unpaid, advance, lossFlags } = figures
   const isPriced = (price: string) => Number(price) > 0
   // Without this check, a typing error with an extra zero would book the whole bill as paid.
-  const isOverpaid = draft.payment.method === 'udhaar' && Number(draft.paidNow) > total
+  const isOverpaid = isPaidTyped(draft) && !inst.on && Number(draft.paidNow) > total
   const validity: Record<BillPart, boolean> = {
     lines:
       lines.length + misc.length > 0 &&
