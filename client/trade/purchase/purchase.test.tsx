@@ -65,6 +65,11 @@ describe('the request', () => {
     ['pays only the freight beyond a whole discount', { discount: '9000', extraCosts: '50' }, { paid: 50 }],
     ['pays no more than the total', { payment: udhaar, paidNow: '3000' }, { paid: 2000 }],
     [
+      'of an edit pays what was paid, also at a new price',
+      { replaces: edited(), paidNow: '1500' },
+      { paid: 1500 },
+    ],
+    [
       'says how a part was paid',
       { payment: udhaar, paidNow: '5', partPay: online },
       { payment: { bank: 'JazzCash' } },
