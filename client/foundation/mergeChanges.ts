@@ -12,9 +12,3 @@ export const changedFields = <Fields extends object>(mine: Fields, base: Partial
       ([name, value]) => serialize(value) !== serialize(base[name as keyof Fields]),
     ),
   ) as Partial<Fields>
-
-/** Returns the present record (`theirs`) with the fields that the user has changed since `base`. */
-export const mergeFields = <Fields extends object>(mine: Fields, base: Fields, theirs: Fields): Fields => ({
-  ...theirs,
-  ...changedFields(mine, base),
-})

@@ -2,7 +2,7 @@ import { act, fireEvent, screen, within } from '@testing-library/react'
 import { Route, Routes } from 'react-router'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { ItemRow } from '../../contract/accessories/items.ts'
-import { PublicRepairStatus, RepairJob, type RepairPart, RepairRow } from '../../contract/repairs/jobs.ts'
+import { PublicRepairStatus, RepairJob, RepairRow } from '../../contract/repairs/jobs.ts'
 import { LabTrip } from '../../contract/repairs/labs.ts'
 import type { Role } from '../../contract/users/users.ts'
 import { refreshShopData } from '../foundation/connection/queries.ts'
@@ -365,28 +365,10 @@ test('“It is fixed” whose answer was lost is sent again by the same tap', as
   ])
 })
 
-test('what another has changed on the bill meanwhile stays, and a typed name that is an item’s brings its price', async () => {
-  const [glass, panel, flex] = ['Glass', 'Panel', 'Flex'].map((description, at) => ({
-    description,
-    accessory_id: null,
-    qty: 1,
-    unit_price: 100 * at,
-  })) as [RepairPart, RepairPart, RepairPart]
+test('a typed name that is an item’s brings its price, and the item stands on the bill once', async () => {
   const mic = aRecord(ItemRow, { id: 'mic', name: 'Mic', price: 200, qty: 3 })
-  let job: Partial<RepairJob> = { status: 'received', parts: [glass, panel], labour: 500, total: 600 }
-  const requests = await openJob(job, {
-    'GET /repairs/:id': () => aRecord(RepairJob, { id: 'job', party_id: 'zain', ...job }),
-    'GET /accessories': [mic],
-    // The other bench has saved since this one looked at the job.
-    'PATCH /repairs/:id': ({ body }: MockRequest) => {
-      if (body.parts_token === 'new') return undefined
-      job = { ...job, parts: [{ ...glass, unit_price: 70 }, flex], parts_token: 'new', labour: 800 }
-      return refusal(409, 'preview_stale')
-    },
-  })
+  const requests = await openJob({ status: 'received' }, { 'GET /accessories': [mic] })
   await tap(button(/^It is fixed/))
-  // Both put another price on the glass. At the other bench the panel is taken off, a flex put on, and the work costs more.
-  typeText(screen.getAllByLabelText('Price')[0]!, '50')
   await tap(button('+ Part'))
   typeText(screen.getAllByLabelText('Part').at(-1)!, 'mic')
   // It is that item already: tapped below, it stands there no second time.
@@ -394,19 +376,10 @@ test('what another has changed on the bill meanwhile stays, and a typed name tha
   await tap(button('+ Part'))
   for (const name of ['mic', 'Cleaning']) typeText(screen.getAllByLabelText('Part').at(-1)!, name)
   await tap(button('Save'))
-  const typed = [
+  expect(writes(requests)[0]!.body.parts).toEqual([
     { description: 'Mic', accessory_id: 'mic', qty: 1, unit_price: 200 },
     { description: 'Cleaning', accessory_id: null, qty: 1, unit_price: 0 },
-  ]
-  // He sees what it comes to now, and says so once more.
-  await screen.findByText(/^This bill has changed since you opened it/)
-  screen.getByText('Rs. 1,250')
-  expect(writes(requests)).toHaveLength(1)
-  await tap(button('Save'))
-  expect(writes(requests).at(-1)!.body).toEqual({
-    ...{ parts: [{ ...glass, unit_price: 50 }, ...typed, flex], parts_token: 'new' },
-    ...{ labour: 800, labour_before: 800 },
-  })
+  ])
 })
 
 test('parts join a repair’s bill by scan, and a code that is none of them leads nowhere', async () => {
@@ -425,23 +398,18 @@ test('parts join a repair’s bill by scan, and a code that is none of them lead
   expect(held('Qty').at(-1)).toBe('2')
 })
 
-test('where it cannot be read what another has put on the bill, nothing is saved over it', async () => {
-  let isBroken = false
-  const job = aRecord(RepairJob, { id: 'job', party_id: 'zain' })
+test('what another has changed on the bill meanwhile is not overwritten, also by a second try', async () => {
+  let job = aRecord(RepairJob, { id: 'job', party_id: 'zain' })
+  const seen = job.parts_token
   const requests = await openJob(
     {},
-    {
-      'GET /repairs/:id': () => (isBroken ? refusal(404, 'not_found') : job),
-      'PATCH /repairs/:id': refusal(409, 'preview_stale'),
-    },
+    { 'GET /repairs/:id': () => job, 'PATCH /repairs/:id': refusal(409, 'preview_stale') },
   )
   await tap(button(/^It is fixed/))
-  isBroken = true
-  await tap(button('Save'))
-  await screen.findByText('English preview_stale')
-  // A second try says again what this one has seen.
-  await tap(button('Save'))
-  expect(writes(requests).map(({ body }) => body.parts_token)).toEqual([job.parts_token, job.parts_token])
+  job = { ...job, parts_token: 'newer' }
+  for (const _ of ['first', 'second']) await tap(button('Save'))
+  screen.getByText('English preview_stale')
+  expect(writes(requests).map(({ body }) => body.parts_token)).toEqual([seen, seen])
 })
 
 test.each([

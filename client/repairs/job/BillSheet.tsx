@@ -5,9 +5,7 @@ import { remainingRupees, sumOf } from '../../../contract/money.ts'
 import type { RepairJob, RepairPart } from '../../../contract/repairs/jobs.ts'
 import { stageOf } from '../../../contract/repairs/values.ts'
 import { availableQty, matchesCode, searchItems } from '../../accessories/record.ts'
-import { useIsMounted } from '../../foundation/connection/entries.ts'
-import { queryString, useShopQuery } from '../../foundation/connection/queries.ts'
-import { apiGet } from '../../foundation/connection/requests.ts'
+import { queryString, refreshShopData, useShopQuery } from '../../foundation/connection/queries.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { isPreviewStale } from '../../foundation/corrections/index.ts'
 import { formatMoney } from '../../foundation/format/index.ts'
@@ -24,7 +22,6 @@ import {
   IconButton,
   LoadState,
   MarkSheetTouched,
-  Notice,
   NumberField,
   TextField,
 } from '../../foundation/kit/index.ts'
@@ -35,7 +32,6 @@ import {
   itemTitle,
   lineFromPart,
   linkToItem,
-  mergeParts,
   partFromItem,
   partFromLine,
 } from './billLines.ts'
@@ -50,14 +46,12 @@ interface Props {
 export function BillSheet({ repair, onClose, onSaved }: Props) {
   const { data: items = [], error, refetch } = useShopQuery('/api/v1/accessories')
   /** The repair as the user has seen it. The server refuses the bill if somebody else has changed the repair since. */
-  const [seenRepair, setSeenRepair] = useState(repair)
-  const [hasChanged, setHasChanged] = useState(false)
+  const [seenRepair] = useState(repair)
   const [initialLines] = useState(() => seenRepair.parts.map(lineFromPart))
   const [lines, setLines] = useState(initialLines)
   /** The `key` of the row whose name the user is typing. Items with a similar name are suggested for it. */
   const [typingKey, setTypingKey] = useState<string>()
   const [typedLabour, setLabour] = useState<string>()
-  const isMounted = useIsMounted()
   const bill = useShopMutation('PATCH', () => `/api/v1/repairs/${repair.id}`)
   const isUnfinished = stageOf(seenRepair.status) !== 'ready'
   const parts = lines.map(partFromLine).filter(({ description, unit_price }) => description || unit_price)
@@ -109,21 +103,11 @@ export function BillSheet({ repair, onClose, onSaved }: Props) {
         },
         ...(isFixed && { status: 'repaired' }),
       },
-      { onSuccess: onSaved, onError: (error) => isPreviewStale(error) && mergeLatestBill().catch(() => {}) },
+      { onSuccess: onSaved, onError: (error) => isPreviewStale(error) && void refreshShopData() },
     )
-  /** Somebody else has changed the bill. Merge both versions, and let the user check the new total before he saves. */
-  async function mergeLatestBill() {
-    const latest = await apiGet(`/api/v1/repairs/${repair.id}`)
-    if (!isMounted.current) return
-    setLines(mergeParts(parts, seenRepair.parts, latest.parts).map(lineFromPart))
-    setSeenRepair(latest)
-    setHasChanged(true)
-    bill.reset()
-  }
   return (
     <BottomSheet open onClose={onClose} title="counter.billTitle">
       <Form onSubmit={() => save(false)}>
-        {hasChanged && <Notice title="sedit.changed" />}
         <MarkSheetTouched when={lines !== initialLines} />
         {lines.map((line) => (
           <PartLine

@@ -42,28 +42,3 @@ export function linkToItem(line: BillLine, description: string, items: ItemRow[]
   const price = hasTypedPrice ? line.price : item?.price ? String(item.price) : ''
   return { ...line, description, title: item && itemTitle(item), accessory_id: item?.id ?? null, price }
 }
-
-/**
- * Merges the parts after two people have edited the same bill. `mine`: as this user has typed them. `seen`: as they were before.
- * `now`: as the other user has saved them.
- */
-export function mergeParts(mine: RepairPart[], base: RepairPart[], theirs: RepairPart[]): RepairPart[] {
-  const [mineByKey, baseByKey, theirsByKey] = [mapByKey(mine), mapByKey(base), mapByKey(theirs)]
-  return [...new Set([...mineByKey.keys(), ...theirsByKey.keys()])].flatMap((key) => {
-    const isUnchanged = serializePart(mineByKey.get(key)) === serializePart(baseByKey.get(key))
-    return (isUnchanged ? theirsByKey : mineByKey).get(key) ?? []
-  })
-}
-
-/** Returns the parts by item or name. A second part with the same name gets a "+" after it. */
-function mapByKey(parts: RepairPart[]) {
-  const partsByKey = new Map<string, RepairPart>()
-  for (const part of parts) {
-    let key = part.accessory_id ?? part.description
-    while (partsByKey.has(key)) key += '+'
-    partsByKey.set(key, part)
-  }
-  return partsByKey
-}
-const serializePart = (part?: RepairPart) =>
-  part && JSON.stringify([part.description, part.accessory_id, part.qty, part.unit_price])

@@ -156,6 +156,12 @@ test.each<[string, Partial<SaleDraft>, string | undefined, Role?]>([
   ['without a buyer', { walkIn: false }, 'customer'],
   ['on udhaar to a walk-in', { payment: udhaar }, 'customer'],
   ['on udhaar to a customer', { payment: udhaar, party }, undefined],
+  ['that an edit has made dearer for a walk-in', { paidNow: '44000', replaces: editOf(party, 0) }, 'payment'],
+  [
+    'that an edit has made cheaper than what was paid',
+    { paidNow: '46000', replaces: editOf(party, 0) },
+    'payment',
+  ],
   ['in cash to somebody whose money the shop holds', { party: ahead }, 'held'],
   ['that says how much of it is taken', { party: ahead, fromKhata: false }, undefined],
   ['on udhaar to somebody whose money the shop holds', { party: ahead, payment: udhaar }, undefined],

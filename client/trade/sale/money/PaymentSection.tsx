@@ -69,6 +69,11 @@ export function PaymentSection(props: SaleDraftProps) {
             changeDraft({ payment, ...(payment.method === 'udhaar' && partPaymentFromCash(props)) })
           }
         />
+        {payment.method !== 'udhaar' && !inst.on && isPaidTyped(draft) && (
+          <div className="mt-4">
+            <PaidNowField {...props} />
+          </div>
+        )}
       </div>
       {draft.lines.length > 0 && (
         <OnOffField
@@ -89,7 +94,6 @@ export function PaymentSection(props: SaleDraftProps) {
         <CustomerChoice {...props} />
       )}
       {figures.asksAboutFreeMoney && <FreeMoneyChoice {...props} />}
-      {payment.method !== 'udhaar' && !inst.on && isPaidTyped(draft) && <PaidNowField {...props} />}
       {payment.method === 'cash' && !inst.on && !draft.replaces && figures.total > 0 && (
         <CashGivenField {...props} />
       )}
