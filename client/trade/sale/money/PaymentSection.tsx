@@ -2,7 +2,6 @@ import { formatMoney, formatNumber } from '../../../foundation/format/index.ts'
 import {
   AmountField,
   Checkbox,
-  ChipButton,
   DateField,
   FieldLabel,
   KeyValueRow,
@@ -216,20 +215,7 @@ function CashGivenField({ draft, figures, changeDraft }: SaleDraftProps) {
             v={<MoneyAmount value={figures.changeToGive} tone="ink" size="lg" />}
           />
         ) : (
-          figures.isCashShort && (
-            <div className="flex flex-wrap items-center justify-between gap-2">
-              <Text text="sale.cashShort" tone="payable" bold />
-              <ChipButton
-                text="sale.restOnUdhaar"
-                onClick={() =>
-                  changeDraft({
-                    payment: newPaymentDraft('udhaar'),
-                    ...partPaymentFromCash({ draft, figures }),
-                  })
-                }
-              />
-            </div>
-          )
+          figures.isCashShort && <Text text="sale.cashShort" tone="payable" bold />
         )}
       </div>
       {maxChangeToKhata > 0 && (
