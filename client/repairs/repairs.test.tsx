@@ -365,12 +365,9 @@ test('“It is fixed” whose answer was lost is sent again by the same tap', as
   ])
 })
 
-test('a typed name that is an item’s brings its price, and a bill that another has changed meanwhile is to be opened anew', async () => {
+test('a typed name that is an item’s brings its price, and the item stands on the bill once', async () => {
   const mic = aRecord(ItemRow, { id: 'mic', name: 'Mic', price: 200, qty: 3 })
-  const requests = await openJob(
-    { status: 'received', parts_token: 'seen' },
-    { 'GET /accessories': [mic], 'PATCH /repairs/:id': refusal(409, 'preview_stale') },
-  )
+  const requests = await openJob({ status: 'received' }, { 'GET /accessories': [mic] })
   await tap(button(/^It is fixed/))
   await tap(button('+ Part'))
   typeText(screen.getAllByLabelText('Part').at(-1)!, 'mic')
@@ -379,18 +376,10 @@ test('a typed name that is an item’s brings its price, and a bill that another
   await tap(button('+ Part'))
   for (const name of ['mic', 'Cleaning']) typeText(screen.getAllByLabelText('Part').at(-1)!, name)
   await tap(button('Save'))
-  await screen.findByText(/^Somebody else has changed this bill/)
-  expect(screen.getAllByLabelText<HTMLInputElement>('Part').map(({ value }) => value)).toEqual([
-    'mic',
-    'Cleaning',
+  expect(writes(requests)[0]!.body.parts).toEqual([
+    { description: 'Mic', accessory_id: 'mic', qty: 1, unit_price: 200 },
+    { description: 'Cleaning', accessory_id: null, qty: 1, unit_price: 0 },
   ])
-  expect(writes(requests).at(-1)!.body).toMatchObject({
-    parts: [
-      { description: 'Mic', accessory_id: 'mic', qty: 1, unit_price: 200 },
-      { description: 'Cleaning', accessory_id: null, qty: 1, unit_price: 0 },
-    ],
-    parts_token: 'seen',
-  })
 })
 
 test('parts join a repair’s bill by scan, and a code that is none of them leads nowhere', async () => {
@@ -407,6 +396,20 @@ test('parts join a repair’s bill by scan, and a code that is none of them lead
     ['', '900'],
   ])
   expect(held('Qty').at(-1)).toBe('2')
+})
+
+test('what another has changed on the bill meanwhile is not overwritten, also by a second try', async () => {
+  let job = aRecord(RepairJob, { id: 'job', party_id: 'zain' })
+  const seen = job.parts_token
+  const requests = await openJob(
+    {},
+    { 'GET /repairs/:id': () => job, 'PATCH /repairs/:id': refusal(409, 'preview_stale') },
+  )
+  await tap(button(/^It is fixed/))
+  job = { ...job, parts_token: 'newer' }
+  for (const _ of ['first', 'second']) await tap(button('Save'))
+  screen.getByText('English preview_stale')
+  expect(writes(requests).map(({ body }) => body.parts_token)).toEqual([seen, seen])
 })
 
 test.each([

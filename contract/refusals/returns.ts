@@ -1,8 +1,8 @@
 export const returnRefusals = {
   preview_stale: {
     status: 409,
-    en: 'Something changed since you looked at the summary. Check it again before you confirm.',
-    ur: 'خلاصہ دیکھنے کے بعد کچھ بدل گیا ہے۔ تصدیق سے پہلے دوبارہ دیکھ لیں۔',
+    en: 'Something here has changed since you opened it. Open it again, and look at it before you save.',
+    ur: 'آپ کے کھولنے کے بعد یہاں کچھ بدل گیا ہے۔ اسے دوبارہ کھولیں، اور محفوظ کرنے سے پہلے دیکھ لیں۔',
   },
   already_returned: {
     status: 409,

@@ -12,10 +12,6 @@ export const PublicShop = strictObject({
   locale: z.string(),
 })
 
-const namedAmounts = z.array(
-  strictObject({ name: strictObject({ en: z.string(), roman: z.string(), ur: z.string() }), amount: money }),
-)
-
 /** The page for everybody who scans the bill's QR code. It contains nothing about the customer, and only the end of each IMEI. */
 export const PublicBill = strictObject({
   shop: PublicShop,
@@ -33,9 +29,6 @@ export const PublicBill = strictObject({
       line_total: money,
       imei_last4: z.string().nullable(),
       warranty_days: z.number().nullable(),
-      warranty_until: date.nullable(),
-      warranty_terms: z.string().nullable(),
-      returned: z.boolean(),
     }),
   ),
   subtotal: money,
@@ -43,19 +36,10 @@ export const PublicBill = strictObject({
   tax: money,
   total: money,
   returned: money,
-  /**
-   * The parts of `paid`: with the bill, by an exchanged phone, from the khata, and later. Empty if everything was paid with the
-   * bill.
-   */
-  refund: namedAmounts,
   paid: money,
-  /** The ways in which the bill was paid. Empty if everything was paid at the counter. */
-  paid_in: namedAmounts,
   /** Free money on the customer's khata, which pays a part of the bill. `due` is the rest, which he still has to pay. */
   held: money,
   due: money,
-  due_date: date.nullable(),
-  installments: z.array(strictObject({ due_date: date, amount: money, paid: money, left: money })),
   fbr_invoice_no: z.string().nullable(),
 })
 export type PublicBill = z.output<typeof PublicBill>

@@ -69,7 +69,7 @@ export const SaleRequest = z.object({
   paid: rupees,
   /** Default: cash. */
   payment: PaymentDetails.nullish(),
-  /** The cash that the customer handed over. Default in an edit: the saved amount. */
+  /** The cash that the customer handed over. An edit leaves it out: the saved amount stays while the payment does. */
   cash_tendered: rupees.nullish(),
   /** The part of the customer's change (money to give back) that pays his old udhaar instead. */
   khata_adjust: rupees.nullish(),

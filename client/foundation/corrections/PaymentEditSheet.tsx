@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import type { Payment } from '../../../contract/ledger/payments.ts'
-import { apiGet } from '../connection/requests.ts'
+import { refreshShopData } from '../connection/queries.ts'
 import { useShopMutation } from '../connection/shopMutation.ts'
 import { localDate } from '../format/index.ts'
 import {
@@ -14,7 +14,6 @@ import {
   TextField,
   useReason,
 } from '../kit/index.ts'
-import { mergeFields } from '../mergeChanges.ts'
 import { DeleteDocumentSheet, isStaleRecordError } from './BillActions.tsx'
 
 type EditedPayment = Pick<Payment, 'id' | 'no' | 'amount' | 'date' | 'payment_token'> &
@@ -38,7 +37,8 @@ const toFormFields = ({ amount, date, notes, due_date }: EditedPayment) => ({
 })
 
 function EditSheet({ payment, onClose, onDone }: Omit<Props, 'p'> & { payment: EditedPayment }) {
-  const [basePayment, setBasePayment] = useState(payment)
+  /** The payment as the user has seen it. The server refuses the edit if somebody else has changed the payment since. */
+  const [basePayment] = useState(payment)
   const [isDeleting, setDeleting] = useState(false)
   const [typedFields, setTypedFields] = useState(() => toFormFields(payment))
   const { reason, isMissing, field } = useReason()
@@ -61,14 +61,8 @@ function EditSheet({ payment, onClose, onDone }: Omit<Props, 'p'> & { payment: E
         onClose()
         onDone?.()
       },
-      onError: (error) => isStaleRecordError(error) && void mergeLatestPayment(),
+      onError: (error) => isStaleRecordError(error) && void refreshShopData(),
     })
-  }
-  /** Loads the newest version of the payment. Fields that the user has changed keep his values. */
-  async function mergeLatestPayment() {
-    const latestPayment = await readLatestPayment(basePayment.id)
-    setTypedFields(mergeFields(typedFields, toFormFields(basePayment), toFormFields(latestPayment)))
-    setBasePayment(latestPayment)
   }
   return (
     <BottomSheet open onClose={onClose} title={{ en: basePayment.no }}>
@@ -111,9 +105,4 @@ function EditSheet({ payment, onClose, onDone }: Omit<Props, 'p'> & { payment: E
       )}
     </BottomSheet>
   )
-}
-
-async function readLatestPayment(id: string): Promise<Payment> {
-  const [payment] = await apiGet(`/api/v1/payments?id=${id}`)
-  return payment!.replaced_by ? readLatestPayment(payment!.replaced_by.id) : payment!
 }

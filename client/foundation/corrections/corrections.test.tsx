@@ -2,10 +2,8 @@ import { fireEvent, screen } from '@testing-library/react'
 import type { ReactNode } from 'react'
 import { expect, test, vi } from 'vitest'
 import type { ChangePreview, DeleteBlocker } from '../../../contract/corrections.ts'
-import { Payment } from '../../../contract/ledger/payments.ts'
-import { aRecord } from '../../testing/blank.ts'
 import { CurrentUrl, openScreen, tap, typeText } from '../../testing/screen.tsx'
-import { type MockAnswers, type MockRequest, mockServer, refusal } from '../../testing/server.ts'
+import { type MockRequest, mockServer, refusal } from '../../testing/server.ts'
 import { currentTranslator } from '../text/translator.ts'
 import {
   BillActions,
@@ -288,30 +286,14 @@ test('a payment for the wrong person is deleted from the same sheet, with the re
   expect(onClose).toHaveBeenCalledOnce()
 })
 
-test('a payment that another has corrected meanwhile is corrected as it is now', async () => {
-  const next = aRecord(Payment, {
-    ...lent,
-    id: '8',
-    no: 'PAY-8',
-    due_date: '2025-06-09',
-    payment_token: 'newer',
-  })
-  const answers: MockAnswers = {
-    'PUT /payments/:id': ({ params }) =>
-      params.id === '7' ? refusal(409, 'already_replaced') : aRecord(Payment, {}),
-    'GET /payments': ({ query }) => [
-      query.id === '8' ? next : { ...next, id: '7', replaced_by: { id: '8', no: 'PAY-8' } },
-    ],
-  }
-  const requests = mockServer(answers)
+test('a payment that another has corrected meanwhile is not overwritten, also by a second try', async () => {
+  const requests = mockServer({ 'PUT /payments/:id': refusal(409, 'preview_stale') })
   await show(<PaymentEditSheet p={lent} onClose={() => {}} />)
   typeText(screen.getByTestId('pedit-reason'), 'typed wrong')
   typeText(screen.getByTestId('pedit-amount'), '678')
-  await tap(screen.getByTestId('pedit-save'))
-  await screen.findByText('PAY-8')
-  await tap(screen.getByTestId('pedit-save'))
-  expect(requests.at(-1)).toMatchObject({
-    path: '/api/v1/payments/8',
-    body: { amount: 678, due_date: '2025-06-09', reason: 'typed wrong', payment_token: 'newer' },
-  })
+  for (const _ of ['first', 'second']) await tap(screen.getByTestId('pedit-save'))
+  screen.getByText('English preview_stale')
+  expect(screen.getByTestId<HTMLInputElement>('pedit-amount').value).toBe('678')
+  const tokens = requests.filter(({ method }) => method === 'PUT').map(({ body }) => body.payment_token)
+  expect(tokens).toEqual([lent.payment_token, lent.payment_token])
 })

@@ -1,8 +1,7 @@
 import type { UseQueryResult } from '@tanstack/react-query'
 import { useState } from 'react'
 import type { Expense, ExpenseCategory, ExpenseRequest } from '../../../contract/ledger/expenses.ts'
-import { useIsMounted } from '../../foundation/connection/entries.ts'
-import { apiGet } from '../../foundation/connection/requests.ts'
+import { refreshShopData } from '../../foundation/connection/queries.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { isPreviewStale } from '../../foundation/corrections/index.ts'
 import { formatMoney } from '../../foundation/format/index.ts'
@@ -42,23 +41,12 @@ interface Props {
   values: ExpenseFormValues
   onChange: (values: ExpenseFormValues) => void
   onClose: () => void
-  /** Receives the present version of the expense if somebody else has changed it in the meantime. */
-  onChanged: (latest: Expense) => void
   /** Called when the expense was saved, and also when it was put into the outbox. */
   onSaved: () => void
 }
 
-export function ExpenseForm({
-  editedExpense,
-  categories,
-  values,
-  onChange,
-  onClose,
-  onChanged,
-  onSaved,
-}: Props) {
+export function ExpenseForm({ editedExpense, categories, values, onChange, onClose, onSaved }: Props) {
   const { pick } = useUiLanguage()
-  const isMounted = useIsMounted()
   const [areCategoriesOpen, setCategoriesOpen] = useState(false)
   const add = useShopMutation('POST', () => '/api/v1/expenses', {
     queue: {
@@ -84,11 +72,7 @@ export function ExpenseForm({
     const unchangedFields = { cash_account_id, date, party_id, staff_user_id, notes, expense_token }
     correct
       .mutateAsync({ ...expense, ...unchangedFields })
-      .then(onSaved, (error) => isPreviewStale(error) && void loadLatest(editedExpense.id))
-  }
-  async function loadLatest(id: string) {
-    const [latest] = await apiGet(`/api/v1/expenses?id=${id}`)
-    if (latest && isMounted.current) onChanged(latest)
+      .then(onSaved, (error) => isPreviewStale(error) && void refreshShopData())
   }
   return (
     <BottomSheet open onClose={onClose} title={editedExpense ? 'crud.editExpense' : 'expense.new'}>

@@ -22,7 +22,6 @@ import {
   PageHeader,
   VirtualRows,
 } from '../../foundation/kit/index.ts'
-import { mergeFields } from '../../foundation/mergeChanges.ts'
 import { usePeriodFromUrl } from '../../foundation/periodFromUrl.ts'
 import { rangeQuery } from '../../foundation/periods.tsx'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
@@ -103,10 +102,6 @@ export function ExpensesPage() {
           values={formValues}
           onChange={setFormValues}
           onClose={closeSheet}
-          onChanged={(latest) => {
-            setFormValues(mergeFields(formValues, expenseFormOf(sheet.editedExpense!), expenseFormOf(latest)))
-            setSheet({ name: 'form', editedExpense: latest })
-          }}
           onSaved={() => {
             // Clear the form, unless the user is already typing the next expense: that can happen on a slow connection.
             setFormValues((current) =>

@@ -122,17 +122,11 @@ test('a correction undoes none that another has made meanwhile', async () => {
   await tap(screen.getByTestId('bill-edit'))
   fill('Details', 'biscuits and cake')
   answers['PUT /expenses/:id'] = refusal(409, 'preview_stale')
-  answers['GET /expenses'] = [{ ...expense, amount: 530, notes: 'asked the baker', expense_token: 'newer' }]
-  await press('Save')
-  expect([field('Amount').value, field('Details').value]).toEqual(['530', 'biscuits and cake'])
-  delete answers['PUT /expenses/:id']
-  await press('Save')
-  expect(written()[1]!.body).toMatchObject({
-    amount: 530,
-    description: 'biscuits and cake',
-    notes: 'asked the baker',
-    expense_token: 'newer',
-  })
+  answers['GET /expenses'] = [{ ...expense, amount: 530, expense_token: 'newer' }]
+  for (const _ of ['first', 'second']) await press('Save')
+  screen.getByText('English preview_stale')
+  expect(field('Details').value).toBe('biscuits and cake')
+  expect(written().map(({ body }) => body.expense_token)).toEqual(['seen', 'seen'])
 })
 
 test('without a connection an expense waits on the device, and the form is ready for the next', async () => {

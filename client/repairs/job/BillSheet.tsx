@@ -22,7 +22,6 @@ import {
   IconButton,
   LoadState,
   MarkSheetTouched,
-  Notice,
   NumberField,
   TextField,
 } from '../../foundation/kit/index.ts'
@@ -130,11 +129,7 @@ export function BillSheet({ repair, onClose, onSaved }: Props) {
           value={formatMoney(sumOfParts(parts) + Number(labour))}
         />
         <CostNote repair={{ ...repair, parts, labour: Number(labour) }} />
-        {isPreviewStale(bill.error) ? (
-          <Notice title="repair.billChanged" />
-        ) : (
-          <ErrorNote error={bill.error} />
-        )}
+        <ErrorNote error={bill.error} />
         <BottomBar>
           <Button
             type="submit"

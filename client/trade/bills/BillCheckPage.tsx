@@ -1,22 +1,12 @@
 import { BadgeCheck, Phone } from 'lucide-react'
 import type { ReactNode } from 'react'
-import { sumOf, toPaisa } from '../../../contract/money.ts'
+import { toPaisa } from '../../../contract/money.ts'
 import { formatMoney } from '../../../contract/money-text.ts'
 import type { PublicBill } from '../../../contract/trade/bills.ts'
-import { groupIntoLots } from '../../../contract/trade/lots.ts'
 import { isTaxOnTop } from '../../../contract/trade/sale-totals.ts'
 import { apiRequest } from '../../foundation/connection/requests.ts'
 import { formatDate } from '../../foundation/format/index.ts'
-import {
-  CardList,
-  Facts,
-  KeyValueRow,
-  ListRow,
-  Section,
-  Text,
-  type Tone,
-  tints,
-} from '../../foundation/kit/index.ts'
+import { CardList, KeyValueRow, ListRow, Text, type Tone, tints } from '../../foundation/kit/index.ts'
 import { PublicLinkPage } from '../../foundation/PublicLinkPage.tsx'
 import { buildTextKey, fillIn, withValues } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
@@ -45,22 +35,11 @@ const LtrText = ({ children, large = false }: { children: ReactNode; large?: boo
   </span>
 )
 
-type Line = PublicBill['lines'][number]
-
-/** Identical phones share one row that lists the last digits of their IMEIs. */
-const lotKeyOf = ({ imei_last4, ...line }: Line, index: number) => (imei_last4 ? line : index)
-
 function CheckedBill({ bill }: { bill: PublicBill }) {
   const { pick, cls } = useUiLanguage()
   const { shop, state, discount, tax, returned, due } = bill
   const formatAmount = (amount: number) => formatMoney(toPaisa(amount), bill.currency)
   const hasTaxOnTop = isTaxOnTop(bill)
-  const renderAmounts = (amounts: PublicBill['refund']) =>
-    amounts.map(({ name, amount }) => (
-      <div key={name.en} className="ps-3">
-        <KeyValueRow k={name} v={<LtrText>{formatAmount(amount)}</LtrText>} />
-      </div>
-    ))
   return (
     <>
       <div className={`flex flex-col items-center gap-1.5 rounded-card p-5 ${tints[stateTones[state]]}`}>
@@ -85,36 +64,27 @@ function CheckedBill({ bill }: { bill: PublicBill }) {
         />
       </div>
       <CardList>
-        {groupIntoLots(bill.lines, lotKeyOf).map((lot, index) => {
-          const [line] = lot as [Line]
-          const qty = sumOf(lot, (lotLine) => lotLine.qty)
-          return (
-            <ListRow
-              key={index}
-              wrap
-              voided={line.returned}
-              title={line.label}
-              sub={
-                <>
-                  <span dir="ltr" className="number">
-                    {qty} × {formatAmount(line.unit_price)}
-                    {line.imei_last4 && ` · ••••${lot.map((lotLine) => lotLine.imei_last4).join(', ')}`}
+        {bill.lines.map((line, index) => (
+          <ListRow
+            key={index}
+            wrap
+            title={line.label}
+            sub={
+              <>
+                <span dir="ltr" className="number">
+                  {line.qty} × {formatAmount(line.unit_price)}
+                  {line.imei_last4 && ` · ••••${line.imei_last4}`}
+                </span>
+                {line.warranty_days && (
+                  <span dir="auto" className="block">
+                    {fillIn(pick('billcheck.warranty'), { n: line.warranty_days })}
                   </span>
-                  {line.warranty_until && (
-                    <span dir="auto" className="block">
-                      {fillIn(pick('billcheck.warranty'), { n: line.warranty_days! })}
-                      {' · '}
-                      {fillIn(pick('billcheck.until'), { day: formatDate(line.warranty_until) })}
-                    </span>
-                  )}
-                  {line.returned && <b className="block">{pick('billcheck.state.returned')}</b>}
-                  {line.warranty_terms && <bdi className="block">{line.warranty_terms}</bdi>}
-                </>
-              }
-              right={<LtrText>{formatAmount(sumOf(lot, (lotLine) => lotLine.line_total))}</LtrText>}
-            />
-          )
-        })}
+                )}
+              </>
+            }
+            right={<LtrText>{formatAmount(line.line_total)}</LtrText>}
+          />
+        ))}
       </CardList>
       <div data-testid="bill-sums" className="card px-4 py-2">
         <KeyValueRow k="billcheck.subtotal" v={<LtrText>{formatAmount(bill.subtotal)}</LtrText>} />
@@ -134,51 +104,17 @@ function CheckedBill({ bill }: { bill: PublicBill }) {
             {returned > 0 && (
               <KeyValueRow k="billcheck.returned" v={<LtrText>−{formatAmount(returned)}</LtrText>} />
             )}
-            {renderAmounts(bill.refund)}
             <KeyValueRow k="billcheck.paid" v={<LtrText>{formatAmount(bill.paid)}</LtrText>} />
-            {renderAmounts(bill.paid_in)}
             {bill.held > 0 && (
               <KeyValueRow k="billcheck.held" v={<LtrText>{formatAmount(bill.held)}</LtrText>} />
             )}
             {due > 0 && <KeyValueRow k="billcheck.due" v={<LtrText large>{formatAmount(due)}</LtrText>} />}
-            {bill.due_date && (
-              <KeyValueRow k="billcheck.promisedBy" v={<LtrText>{formatDate(bill.due_date)}</LtrText>} />
-            )}
           </>
         )}
         {bill.fbr_invoice_no && (
           <KeyValueRow k="billcheck.fbr" v={<LtrText>{bill.fbr_invoice_no}</LtrText>} />
         )}
       </div>
-      {bill.installments.length > 0 && (
-        <Section title="billcheck.installments">
-          <CardList>
-            {bill.installments.map(({ due_date, amount, paid, left }) => (
-              <ListRow
-                key={due_date}
-                title={<LtrText>{formatDate(due_date)}</LtrText>}
-                sub={
-                  (paid > 0 || bill.held > 0) && (
-                    <Facts>
-                      {paid > 0 && (
-                        <>
-                          {pick('billcheck.paid')} <LtrText>{formatAmount(paid)}</LtrText>
-                        </>
-                      )}
-                      {bill.held > 0 && (
-                        <>
-                          {pick('billcheck.due')} <LtrText>{formatAmount(left)}</LtrText>
-                        </>
-                      )}
-                    </Facts>
-                  )
-                }
-                right={<LtrText>{formatAmount(amount)}</LtrText>}
-              />
-            ))}
-          </CardList>
-        </Section>
-      )}
       {shop.phone && (
         <a
           href={`tel:${shop.phone}`}

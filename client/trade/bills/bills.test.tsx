@@ -202,52 +202,22 @@ test('all bills opened for returns ask for those, and a return opens its bill', 
 
 const currency = { symbol: 'Rs.', position: 'before', decimals: 0 } as const
 
-test('the public check names phones alike once, with the ends of their IMEIs', async () => {
+test('the public check shows the goods with the ends of their IMEIs, and money as the paper does', async () => {
   localStorage.setItem('locale', 'en')
-  const line = aRecord(PublicBill.shape.lines.element, {
-    label: 'Cover',
-    qty: 1,
-    unit_price: 500,
-    line_total: 500,
-  })
-  const phone = { ...line, label: 'A15', unit_price: 40_000, line_total: 40_000 }
-  const ends = ['0019', '0027', '0035']
-  const back = { ...phone, imei_last4: '0043', returned: true }
-  const lines = [...ends.map((imei_last4) => ({ ...phone, imei_last4 })), back, line, line]
-  mockServer({ 'GET /public/bill/:token': aRecord(PublicBill, { currency, lines }) })
-  await open('/b/token')
-  await screen.findByTestId('bill-sums')
-  screen.getByText('3 × Rs. 40,000 · ••••0019, 0027, 0035')
-  screen.getByText('Rs. 120,000')
-  screen.getByText('1 × Rs. 40,000 · ••••0043')
-  screen.getByText('Returned to the shop')
-  expect(screen.getAllByText('Cover')).toHaveLength(2)
-})
-
-test('the public check writes money as the paper does, and says by when the rest is to come', async () => {
-  const installments = [
-    { due_date: '2026-03-10', amount: 600.25, paid: 100, left: 0 },
-    { due_date: '2026-04-10', amount: 600.25, paid: 0, left: 600.25 },
-  ]
+  const line = { label: 'A15', qty: 1, unit_price: 1200.5, line_total: 1200.5, imei_last4: '0019' }
   const bill = {
-    total: 1200.5,
-    paid: 100,
-    held: 500.25,
-    due: 600.25,
-    due_date: '2026-04-10',
-    installments,
+    lines: [aRecord(PublicBill.shape.lines.element, { ...line, warranty_days: 30 })],
+    ...{ total: 1200.5, paid: 100, held: 500.25, due: 600.25 },
   }
   mockServer({
     'GET /public/bill/:token': aRecord(PublicBill, { ...bill, currency: { ...currency, symbol: 'AED' } }),
   })
   await open('/b/token')
-  const sums = (await screen.findByTestId('bill-sums')).textContent
-  expect(sums).toContain(
-    'TotalAED 1,200.50PaidAED 100Your money with the shopAED 500.25Left to payAED 600.25Promised by10-04-2026',
+  expect((await screen.findByTestId('bill-sums')).textContent).toContain(
+    'TotalAED 1,200.50PaidAED 100Your money with the shopAED 500.25Left to payAED 600.25',
   )
-  expect(document.body.textContent).toContain(
-    '10-03-2026Paid AED 100 · Left to pay AED 0AED 600.2510-04-2026Left to pay AED 600.25AED 600.25',
-  )
+  screen.getByText('1 × AED 1,200.50 · ••••0019')
+  screen.getByText('Warranty 30 days')
 })
 
 test('the public check of a cancelled bill claims no money that went back with it', async () => {

@@ -55,15 +55,11 @@ test.each([
 ])(
   'at a balance of $balance $left goes on the khata by name, or is paid by one tap on the difference',
   async ({ balance, left }) => {
-    const requests = mockServer({
-      'GET /devices/:id': aUnit(),
-      'GET /parties/:id': aParty({ balance }),
-    })
+    const requests = mockServer({ 'GET /devices/:id': aUnit() })
     const old = { ...blankDeviceLine('', 'trade_in'), cost: '20000' }
-    // His balance was another one when he was chosen.
     presetDrafts('exchange.', {
       step: 3,
-      party: aParty({ balance: -700 }),
+      party: aParty({ balance }),
       old,
       phone: aUnit(),
       price: '45000',
@@ -117,7 +113,8 @@ test('money that a waiting payment gives back to the customer doesn’t pay his 
   await openScreen(<ExchangeWizard />, 'owner', '/exchange/new')
   await tap(screen.getByRole('button', { name: /^Ali/ }))
   for (const _ of ['old phone', 'new phone', 'money']) await tap(screen.getByRole('button', { name: 'Next' }))
-  screen.getByText('Rs. 25,000 is not paid now and goes on the khata of Ali')
+  await tap(screen.getByRole('button', { name: /^Customer pays the difference/ }))
+  expect(screen.getByLabelText<HTMLInputElement>('Paid now').value).toBe('25,000')
 })
 
 test('a customer who is chosen after a refusal stays, although the one before him is still being loaded', async () => {

@@ -20,7 +20,6 @@ import { useRestartOnNewVisit, useWizardStep } from '../../foundation/wizardStep
 import { PartyPicker } from '../../parties/PartyPicker.tsx'
 import type { DeviceFormLine } from '../../stock/form/line.ts'
 import { PrintBill } from '../bills/PrintBill.tsx'
-import { hideUncertainFreeMoney, useReloadCustomer } from '../customer.ts'
 import { NewBalanceNotice } from '../NewBalanceNotice.tsx'
 import { useSaleRules } from '../saleRules.ts'
 import { findNewPhoneProblem, NewPhoneStep, needsPriceApproval, OldPhoneStep } from './PhoneSteps.tsx'
@@ -58,7 +57,6 @@ function Wizard({ onNewExchange }: { onNewExchange: () => void }) {
     setDraft((previousDraft) =>
       previousDraft.party?.id === party.id ? { ...previousDraft, party } : previousDraft,
     )
-  useReloadCustomer(party, entry, updateParty)
   const rules = useSaleRules()
   // Load the phone again, because its ID check may have been completed since. While the price is too low, repeat this: the owner
   // may lower the asking price.
@@ -104,7 +102,7 @@ function Wizard({ onNewExchange }: { onNewExchange: () => void }) {
               kind="customer"
               label="sale.selectCustomer"
               value={party}
-              onChange={(party) => changeDraft({ party: party && hideUncertainFreeMoney(party) })}
+              onChange={(party) => changeDraft({ party })}
             />
           )}
           {shownStep === 1 && (

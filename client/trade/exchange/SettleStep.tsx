@@ -1,4 +1,4 @@
-import { roundDownRupees, toPaisa, toRupees } from '../../../contract/money.ts'
+import { toPaisa, toRupees } from '../../../contract/money.ts'
 import type { Party } from '../../../contract/parties.ts'
 import type { Device } from '../../../contract/stock/devices.ts'
 import type { SavedExchange } from '../../../contract/trade/exchanges.ts'
@@ -31,7 +31,7 @@ import {
 } from '../../parties/payments/paymentDraft.ts'
 import { type DeviceFormLine, deviceLinePayload } from '../../stock/form/line.ts'
 import { DeviceRow } from '../../stock/list/DeviceRow.tsx'
-import { billsBalance, isMoneyUsedError, reloadCustomer } from '../customer.ts'
+import { freeMoneyOf, reloadIfMoneyUsed } from '../customer.ts'
 import { NewBalanceNotice } from '../NewBalanceNotice.tsx'
 import { OldPhoneCard } from './PhoneSteps.tsx'
 
@@ -52,7 +52,7 @@ export function calculateExchangeMoney(
   const refund = typedMoney.refund === null ? owedByShop : Math.min(owedByShop, parsePaisa(typedMoney.refund))
   const previousBalance = toPaisa(party.balance)
   const balance = previousBalance + difference - paid + refund
-  const freeMoney = toPaisa(roundDownRupees(Math.max(0, -billsBalance(party))))
+  const freeMoney = toPaisa(freeMoneyOf(party))
   return {
     difference: toRupees(difference),
     paid: toRupees(paid),
@@ -122,7 +122,7 @@ export function SettleStep({
       },
       {
         onSuccess: onSaved,
-        onError: (error) => isMoneyUsedError(error) && void reloadCustomer(party).then(onPartyReloaded),
+        onError: (error) => void reloadIfMoneyUsed(error, party, onPartyReloaded),
       },
     )
 

@@ -16,7 +16,7 @@ import {
 import { PartPaymentPicker } from '../../parties/payments/PartPaymentPicker.tsx'
 import { PaymentMethodPicker } from '../../parties/payments/PaymentMethodPicker.tsx'
 import { type DraftProps, nowLocalDateTime } from './draft.ts'
-import { calculateTotals, isInFuture, isOverpaid } from './request.ts'
+import { calculateTotals, isInFuture, isOverpaid, isPaidTyped } from './request.ts'
 
 /** How and when the seller was paid, and the total. */
 export function PaymentFields({ draft, changeDraft }: DraftProps) {
@@ -45,15 +45,17 @@ export function PaymentFields({ draft, changeDraft }: DraftProps) {
           )}
         </div>
       )}
+      {isPaidTyped(draft) && (
+        <AmountField
+          label="counter.paidNowBuy"
+          help="purchase.paidNow"
+          error={isOverpaid(draft, total) ? tooLargeMessage(formatNumber(total)) : undefined}
+          value={draft.paidNow}
+          onChange={(paidNow) => changeDraft({ paidNow })}
+        />
+      )}
       {isUdhaar && (
         <>
-          <AmountField
-            label="counter.paidNowBuy"
-            help="purchase.paidNow"
-            error={isOverpaid(draft, total) ? tooLargeMessage(formatNumber(total)) : undefined}
-            value={draft.paidNow}
-            onChange={(paidNow) => changeDraft({ paidNow })}
-          />
           <PartPaymentPicker
             amount={paid}
             value={draft.partPay}
@@ -86,7 +88,7 @@ export function PaymentFields({ draft, changeDraft }: DraftProps) {
           help="purchase.total"
           value={formatMoney(total)}
         />
-        {isUdhaar && (
+        {(isUdhaar || stillToGive > 0) && (
           <div className="col-span-full">
             <Figure
               label="counter.stillToGive"

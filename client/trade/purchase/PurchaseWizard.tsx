@@ -13,7 +13,7 @@ import {
 } from '../../foundation/connection/entries.ts'
 import { useIsOwnerOrManager, useTradeLines } from '../../foundation/connection/session.ts'
 import { isQueued, useShopMutation } from '../../foundation/connection/shopMutation.ts'
-import { DeleteBlockers, isStaleRecordError } from '../../foundation/corrections/index.ts'
+import { DeleteBlockers } from '../../foundation/corrections/index.ts'
 import { useClearDrafts, useDraftedEntry, useDraftState, useFormKey } from '../../foundation/drafts.ts'
 import { formatMoney } from '../../foundation/format/index.ts'
 import {
@@ -33,8 +33,6 @@ import { currentTranslator, withValues } from '../../foundation/text/translator.
 import { useRestartOnNewVisit, useWizardStep } from '../../foundation/wizardStep.ts'
 import { MissingFieldsNote } from '../../stock/form/Details.tsx'
 import { deviceLineFromCode } from '../../stock/form/line.ts'
-import { EditConflictNotice } from '../EditConflictNotice.tsx'
-import { useSetEditedBillInUrl } from '../editedBillInUrl.ts'
 import { DeviceLines } from './DeviceLines.tsx'
 import { DoneStep, useSkipChecks } from './DoneStep.tsx'
 import { type DraftProps, usePurchaseDraft } from './draft.ts'
@@ -43,7 +41,7 @@ import { PaymentFields } from './PaymentFields.tsx'
 import { ReviewSheet } from './ReviewSheet.tsx'
 import { billedLines, listInvalidFields, purchaseRequest, replacementRequest } from './request.ts'
 import { SellerStep } from './SellerStep.tsx'
-import { loadPurchase, reloadEditedPurchase } from './savedPurchase.ts'
+import { loadPurchase } from './savedPurchase.ts'
 
 const doneStepIndex = 2
 
@@ -68,7 +66,6 @@ function Wizard({ onNext }: { onNext: () => void }) {
   const step = savedPurchase ? doneStepIndex : draft.step
   const { go, back, finish } = useWizardStep(step, (step) => changeDraft({ step }), doneStepIndex)
   const loadState = useBillToEdit(replacedId, draftProps, () => go(1))
-  const setEditedAddress = useSetEditedBillInUrl()
   useRestartOnNewVisit(Boolean(savedPurchase), () => {
     clearSavedPurchase()
     onNext()
@@ -122,13 +119,7 @@ function Wizard({ onNext }: { onNext: () => void }) {
               <SellerStep {...draftProps} onNext={openGoodsStep} />
             </>
           ) : (
-            <GoodsStep
-              {...draftProps}
-              initialCode={code}
-              entry={entry}
-              onSaved={showSavedPurchase}
-              onReloaded={setEditedAddress}
-            />
+            <GoodsStep {...draftProps} initialCode={code} entry={entry} onSaved={showSavedPurchase} />
           )}
         </>
       )}
@@ -153,7 +144,7 @@ function useUrlParams() {
 function useBillToEdit(id: string | null, { draft, changeDraft }: DraftProps, onLoaded: () => void) {
   const navigate = useNavigate()
   const loadBill = useMutation({ mutationFn: loadPurchase })
-  const [isMissing] = useState(id !== null && draft.replaces?.id !== id)
+  const [isMissing] = useState(id !== null && !draft.replaces)
   const startLoading = () =>
     loadBill.mutate(id!, {
       onSuccess(loaded) {
@@ -191,29 +182,12 @@ interface GoodsProps extends DraftProps {
   initialCode: string
   entry: Entry
   onSaved: (purchase: Purchase) => void
-  /** Called when the edited bill was loaded again. `id`: the bill's new id, if somebody else has edited it, too. */
-  onReloaded: (id: string) => void
 }
 
-function GoodsStep({ initialCode, entry, onSaved, onReloaded, ...draftProps }: GoodsProps) {
+function GoodsStep({ initialCode, entry, onSaved, ...draftProps }: GoodsProps) {
   const { draft } = draftProps
   const [isReviewing, setReviewing] = useState(false)
-  const [removedGoods, setRemovedGoods] = useState<string[]>()
   const save = useSavePurchase(draftProps, entry, onSaved)
-  async function saveOrMerge() {
-    try {
-      await save.mutateAsync()
-    } catch (error) {
-      const latest = isStaleRecordError(error) && (await reloadEditedPurchase(draft))
-      if (!latest) return
-      draftProps.changeDraft(latest.mergeInto)
-      onReloaded(latest.id)
-      setRemovedGoods(latest.removedGoods)
-      save.reset()
-      setReviewing(false)
-      window.scrollTo(0, 0)
-    }
-  }
   // After a purchase was saved offline, this form is still visible for a moment. A second tap must not save the purchase twice.
   const isBusy = save.isPending || save.isSuccess
   const invalidFields = listInvalidFields(draft)
@@ -221,7 +195,6 @@ function GoodsStep({ initialCode, entry, onSaved, onReloaded, ...draftProps }: G
   return (
     <Columns>
       <Column>
-        {removedGoods && <EditConflictNotice removedGoods={removedGoods} />}
         <DeviceLines {...draftProps} />
         <ItemLines
           {...draftProps}
@@ -254,7 +227,7 @@ function GoodsStep({ initialCode, entry, onSaved, onReloaded, ...draftProps }: G
         <ReviewSheet
           {...draftProps}
           write={{ error: save.error, isPending: isBusy || draft.scanned.length > 0 }}
-          onSave={() => void saveOrMerge()}
+          onSave={() => save.mutate()}
           onClose={() => isBusy || setReviewing(false)}
         />
       )}

@@ -55,13 +55,8 @@ export interface PurchaseDraft {
   extraCosts: string
   extraNote: string
   /** The saved bill that is being edited. `null` until it has been loaded completely. */
-  replaces: PurchaseEdit | null
+  replaces: Pick<Purchase, 'id' | 'no' | 'purchased_at' | 'bill_token'> | null
   reason: string
-}
-
-export interface PurchaseEdit extends Pick<Purchase, 'id' | 'no' | 'purchased_at' | 'bill_token'> {
-  /** The bill as it was loaded, to find out which fields the user has changed. */
-  loaded: Omit<PurchaseDraft, 'replaces'>
 }
 
 export interface DraftProps {

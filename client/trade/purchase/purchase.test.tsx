@@ -1,4 +1,4 @@
-import { act, screen, waitFor, within } from '@testing-library/react'
+import { act, screen, within } from '@testing-library/react'
 import { lazy } from 'react'
 import { Link, Route, Routes, useNavigate } from 'react-router'
 import { beforeEach, describe, expect, test, vi } from 'vitest'
@@ -19,19 +19,12 @@ import { clearOutbox } from '../../testing/outbox.ts'
 import { aParty } from '../../testing/records.ts'
 import { scan } from '../../testing/scan.ts'
 import { CurrentUrl, isDisabled, openScreen, tap, typeText } from '../../testing/screen.tsx'
-import {
-  dropConnection,
-  type MockAnswers,
-  type MockRequest,
-  mockServer,
-  refusal,
-  signIn,
-} from '../../testing/server.ts'
+import { dropConnection, type MockRequest, mockServer, refusal, signIn } from '../../testing/server.ts'
 import { PurchaseDetailPage } from './bills/PurchaseDetailPage.tsx'
 import { newPurchaseDraft, type PurchaseDraft } from './draft.ts'
 import { PurchaseWizard } from './PurchaseWizard.tsx'
 import { listInvalidFields, purchaseRequest, replacementRequest } from './request.ts'
-import { loadPurchase, reloadEditedPurchase } from './savedPurchase.ts'
+import { loadPurchase } from './savedPurchase.ts'
 
 const phone = { ...blankDeviceLine('356938035643809'), cost: '2000' }
 const typed = (description: string, qty: string) => ({ key: description, description, qty, unit_cost: '0.1' })
@@ -48,7 +41,6 @@ const edited = (purchased_at = '') => ({
   no: 'PUR-7',
   purchased_at,
   bill_token: 'seen',
-  loaded: newPurchaseDraft(),
 })
 
 describe('the request', () => {
@@ -72,6 +64,11 @@ describe('the request', () => {
     ],
     ['pays only the freight beyond a whole discount', { discount: '9000', extraCosts: '50' }, { paid: 50 }],
     ['pays no more than the total', { payment: udhaar, paidNow: '3000' }, { paid: 2000 }],
+    [
+      'of an edit pays what was paid, also at a new price',
+      { replaces: edited(), paidNow: '1500' },
+      { paid: 1500 },
+    ],
     [
       'says how a part was paid',
       { payment: udhaar, paidNow: '5', partPay: online },
@@ -376,53 +373,21 @@ describe('the wizard', () => {
     expect(screen.queryByText('From a dealer')).toBeNull()
   })
 
-  test('an edited bill that is loaded again, because another has changed it, keeps what is typed meanwhile, on any step', async () => {
-    sessionStorage.clear()
-    const line = aRecord(PurchaseLine, { description: 'Cable', qty: 1, unit_cost: 100 })
-    const bill = aRecord(Purchase, { id: 'bill', party_id: 'hamza', lines: [line] })
-    const answers: MockAnswers = {
-      'GET /purchases/:id': bill,
+  test('a bill that somebody else has changed meanwhile is not overwritten, and what was typed stays', async () => {
+    const line = aRecord(PurchaseLine, { description: 'Cable', qty: 1, unit_cost: 100, landed_cost: 100 })
+    mockServer({
+      'GET /purchases/:id': aRecord(Purchase, { id: 'bill', party_id: 'hamza', lines: [line] }),
       'GET /parties/:id': aParty({ id: 'hamza' }),
       'POST /purchases/:id/replace': refusal(409, 'already_replaced'),
-    }
-    mockServer(answers)
-    await openScreen(
-      <>
-        <PurchaseWizard />
-        <CurrentUrl />
-      </>,
-      'owner',
-      '/purchase/new?replace=bill',
-    )
+    })
+    await openScreen(<PurchaseWizard />, 'owner', '/purchase/new?replace=bill')
     typeText(await screen.findByLabelText('Reason'), 'Wrong')
     await tap(button('Put in stock'))
     await tap(screen.getByRole('checkbox', { name: /^I have checked/ }))
-    let arrive = () => {}
-    const replacedBill = { ...bill, replaced_by: { id: 'new', no: 'PUR-8' } }
-    answers['GET /purchases/:id'] = ({ params }) =>
-      params.id === 'new'
-        ? { ...bill, id: 'new' }
-        : new Promise((resolve) => (arrive = () => resolve(replacedBill)))
     await tap(button('Put in stock'))
     await tap(button('Close'))
-    typeText(screen.getByLabelText('Reason'), 'Wrong, as he says')
-    await tap(button('Back'))
-    await act(async () => arrive())
-    await waitFor(() => expect(screen.getByTestId('address').textContent).toBe('/purchase/new?replace=new'))
-    expect(screen.getByLabelText<HTMLInputElement>('Reason').value).toBe('Wrong, as he says')
-  })
-
-  test('a part payment that was typed for an edited bill stays if another has meanwhile saved the bill as paid', async () => {
-    signIn()
-    const line = aRecord(PurchaseLine, { description: 'Cable', qty: 1, unit_cost: 100, landed_cost: 100 })
-    const savedWith = (paid_for_rest: number) =>
-      aRecord(Purchase, { party_id: 'hamza', lines: [line], paid_for_rest })
-    const answers: MockAnswers = { 'GET /purchases/:id': savedWith(0), 'GET /parties/:id': aParty() }
-    mockServer(answers)
-    const draft = { ...(await loadPurchase('bill'))!, paidNow: '40' }
-    answers['GET /purchases/:id'] = savedWith(100)
-    const { mergeInto } = (await reloadEditedPurchase(draft))!
-    expect(replacementRequest(mergeInto(draft)).paid).toBe(40)
+    screen.getByText('English already_replaced')
+    expect(screen.getByLabelText<HTMLInputElement>('Reason').value).toBe('Wrong')
   })
 
   test('the menu, in the middle of an edit, opens a purchase that replaces nothing', async () => {

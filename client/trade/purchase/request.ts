@@ -24,6 +24,10 @@ export const linePaisa = (line: MiscLine) => qtyOf(line) * parsePaisa(line.unit_
 /** Typed lines without a description are ignored. */
 export const billedLines = ({ misc }: PurchaseDraft) => misc.filter((line) => line.description.trim())
 
+/** Whether the user types what is paid. In an edit he always does: what was paid stays as it was, whatever else he changes. */
+export const isPaidTyped = ({ payment, replaces }: PurchaseDraft) =>
+  payment.method === 'udhaar' || replaces !== null
+
 /** Calculates the totals in rupees, in the same way as the server. */
 export function calculateTotals(draft: PurchaseDraft) {
   const lineValues = [
@@ -35,7 +39,7 @@ export function calculateTotals(draft: PurchaseDraft) {
     parsePaisa(draft.discount),
     parsePaisa(draft.extraCosts),
   )
-  const paid = draft.payment.method === 'udhaar' ? Math.min(parsePaisa(draft.paidNow), total) : total
+  const paid = isPaidTyped(draft) ? Math.min(parsePaisa(draft.paidNow), total) : total
   return {
     discount: toRupees(discount),
     freight: toRupees(parsePaisa(draft.extraCosts)),
@@ -45,8 +49,8 @@ export function calculateTotals(draft: PurchaseDraft) {
   }
 }
 
-export const isOverpaid = ({ payment, paidNow }: PurchaseDraft, total: Rupees) =>
-  payment.method === 'udhaar' && Number(paidNow) > total
+export const isOverpaid = (draft: PurchaseDraft, total: Rupees) =>
+  isPaidTyped(draft) && Number(draft.paidNow) > total
 
 export const isInFuture = ({ earlier, when }: PurchaseDraft) => earlier && when > nowLocalDateTime()
 

@@ -2,9 +2,8 @@ import { type Rupees, sumOf, toPaisa, toRupees } from '../../../contract/money.t
 import type { Device } from '../../../contract/stock/devices.ts'
 import type { Purchase, PurchaseLine } from '../../../contract/trade/purchases.ts'
 import { apiGet } from '../../foundation/connection/requests.ts'
-import { mergeFields, mergeRows, restoreRowKeys } from '../../foundation/mergeChanges.ts'
 import { newPaymentDraft, paymentDraftFromDetails } from '../../parties/payments/paymentDraft.ts'
-import { type DeviceFormLine, deviceLineFromUnit } from '../../stock/form/line.ts'
+import { deviceLineFromUnit } from '../../stock/form/line.ts'
 import { readBillUnits } from '../billUnits.ts'
 import { formatLocalDateTime, type MiscLine, newPurchaseDraft, type PurchaseDraft } from './draft.ts'
 
@@ -40,7 +39,8 @@ export async function loadPurchase(id: string): Promise<PurchaseDraft | null> {
     extraCosts: fieldText(toRupees(landedValue - netValue)),
     extraNote: fieldText(bill.extra_costs_note),
   }
-  const { replaces: _, ...loaded }: PurchaseDraft = {
+  const { no, purchased_at, bill_token } = bill
+  return {
     ...newPurchaseDraft(),
     kind: bill.kind,
     chosen: true,
@@ -55,55 +55,9 @@ export async function loadPurchase(id: string): Promise<PurchaseDraft | null> {
     when: formatLocalDateTime(new Date(bill.purchased_at)),
     ...moreFields,
     more: Object.values(moreFields).some(Boolean),
-  }
-  const { no, purchased_at, bill_token } = bill
-  return { ...loaded, replaces: { id, no, purchased_at, bill_token, loaded } }
-}
-
-/** A saved purchase that was loaded again while a user edits it. */
-interface ReloadedPurchase {
-  id: string
-  /** Returns the bill as it is now, with what the user has typed. He may have typed more while it was being loaded. */
-  mergeInto: (draft: PurchaseDraft) => PurchaseDraft
-  /** The goods that were returned or removed in the meantime. */
-  removedGoods: string[]
-}
-
-/** Loads the bill again after somebody else has changed it. */
-export async function reloadEditedPurchase({ replaces }: PurchaseDraft): Promise<ReloadedPurchase | null> {
-  const { id, loaded } = replaces!
-  const latest = await loadPurchase(id)
-  if (!latest) return null
-  latest.misc = restoreRowKeys(latest.misc, loaded.misc, (line) => line.accessory_id ?? line.description)
-  // Somebody may change the bill once more, and then these rows are compared again.
-  latest.replaces!.loaded.misc = latest.misc
-  const isRemoved = (line: DeviceFormLine) =>
-    !latest.devices.some((latestLine) => unitKeyOf(latestLine) === unitKeyOf(line))
-  return {
-    id: latest.replaces!.id,
-    mergeInto: (draft) => mergePurchase(draft, latest),
-    removedGoods: [
-      ...loaded.devices.filter(isRemoved).map((line) => `${line.brand_name} ${line.model_name}`.trim()),
-      ...loaded.misc.flatMap((line) =>
-        latest.misc.some(({ key }) => key === line.key) ? [] : [line.description],
-      ),
-    ],
+    replaces: { id, no, purchased_at, bill_token },
   }
 }
-
-function mergePurchase(draft: PurchaseDraft, latest: PurchaseDraft): PurchaseDraft {
-  const { loaded } = draft.replaces!
-  const isUdhaar = [draft, loaded].every(({ payment }) => payment.method === 'udhaar')
-  return {
-    ...mergeFields(draft, { ...loaded, replaces: draft.replaces }, latest),
-    // What the user has typed as paid only counts with udhaar, so keep that method, too.
-    ...(isUdhaar && draft.paidNow !== loaded.paidNow && { payment: draft.payment }),
-    devices: mergeRows(draft.devices, loaded.devices, latest.devices, unitKeyOf),
-    misc: mergeRows(draft.misc, loaded.misc, latest.misc, ({ key }) => key),
-  }
-}
-
-const unitKeyOf = ({ unit_id, key }: DeviceFormLine) => unit_id ?? key
 
 const fieldText = (value: string | number | null | undefined) => (value ? String(value) : '')
 

@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { remainingRupees, sumOf } from '../../../contract/money.ts'
+import { sumOf } from '../../../contract/money.ts'
 import { groupIntoLots } from '../../../contract/trade/lots.ts'
 import { minPinLength } from '../../../contract/users/secrets.ts'
 import { ApiError } from '../../foundation/connection/requests.ts'
@@ -60,7 +60,6 @@ export function SaleConfirmDialog({ draft, figures, error, isBusy, onConfirm, on
     approvalFor(draft, figures, rules) === 'manager' || errorCode(error) === 'approval_required'
 
   const itemsTotal = sumOf(draft.misc, ({ qty, unit_price }) => Number(qty) * Number(unit_price))
-  const changeToGive = remainingRupees(figures.changeToGive, figures.changeToKhata)
   const pricedUnits = draft.lines.map(
     (line, index): PricedUnit => ({ line, amountBelowAsking: figures.amountsBelowLimit[index]! }),
   )
@@ -114,13 +113,10 @@ export function SaleConfirmDialog({ draft, figures, error, isBusy, onConfirm, on
               v={formatLongDate(dueDate, ur)}
             />
           )}
-          {changeToGive > 0 && (
-            <KeyValueRow k="sale.change" v={<MoneyAmount value={changeToGive} tone="ink" size="lg" />} />
-          )}
-          {figures.changeToTakeBack > 0 && (
+          {figures.changeToGive > 0 && (
             <KeyValueRow
-              k="counter.leftToTake"
-              v={<MoneyAmount value={figures.changeToTakeBack} tone="ink" size="lg" />}
+              k="sale.change"
+              v={<MoneyAmount value={figures.changeToGive} tone="ink" size="lg" />}
             />
           )}
           <KeyValueRow k="confirm.soldBy" v={draft.replaces?.seller ?? user} />

@@ -7,21 +7,18 @@ import { BottomBar, Button, balanceTone, DonePanel, Figure } from '../../foundat
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { PartyNameWithDetails } from '../../parties/partyFacts.tsx'
 import { PrintBill } from '../bills/PrintBill.tsx'
-import { changeGivenOn } from './edit.ts'
 
 interface Props {
   sale: SavedSale
-  /** After an edit: the change that the customer already got with the old bill. */
-  changeGivenBefore: number
+  changeToGive: number
   onNewSale: () => void
 }
 
-export function SaleDone({ sale, changeGivenBefore, onNewSale }: Props) {
+export function SaleDone({ sale, changeToGive, onNewSale }: Props) {
   const navigate = useNavigate()
   const { pick } = useUiLanguage()
   const party = usePartyQuery(sale.party_id).data
   const balance = sale.party_balance_after
-  const changeToGive = remainingRupees(changeGivenOn(sale), changeGivenBefore)
   return (
     <DonePanel
       title="sale.created"

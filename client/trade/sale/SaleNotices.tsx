@@ -2,17 +2,14 @@ import { Pencil } from 'lucide-react'
 import { DeleteBlockers } from '../../foundation/corrections/index.ts'
 import { Alert, Notice, TextField } from '../../foundation/kit/index.ts'
 import { withValues } from '../../foundation/text/translator.ts'
-import { EditConflictNotice } from '../EditConflictNotice.tsx'
 import type { ChangeSaleDraft, SaleDraft } from './draft.ts'
 
-/** What the screen tells about a bill that was put aside, resumed, or changed by somebody else. */
+/** What the screen tells about a bill that was put aside or resumed. */
 export interface SaleNews {
   isHeld?: boolean
   /** The number of phones on a resumed bill that aren't in stock now. `areAllSold`: all of them were sold. */
   unavailableCount?: number
   areAllSold?: boolean
-  /** The goods that somebody else has removed from the edited bill. */
-  removedGoods?: string[]
 }
 
 interface Props {
@@ -23,7 +20,7 @@ interface Props {
 
 /** Names the saved bill that is being edited, with a field for the reason, and tells the news about this bill. */
 export function SaleNotices({ draft: { replaces: editedSale, reason }, changeDraft, news }: Props) {
-  const { isHeld, unavailableCount, areAllSold, removedGoods } = news
+  const { isHeld, unavailableCount, areAllSold } = news
   return (
     <>
       {editedSale && (
@@ -42,7 +39,6 @@ export function SaleNotices({ draft: { replaces: editedSale, reason }, changeDra
           <DeleteBlockers toEdit kind="sale" id={editedSale.id} />
         </>
       )}
-      {removedGoods && <EditConflictNotice removedGoods={removedGoods} />}
       {isHeld && <Alert kind="success" text="hold.done" />}
       {unavailableCount ? (
         <Alert

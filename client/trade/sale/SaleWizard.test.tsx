@@ -25,8 +25,7 @@ import {
   mockServer,
   refusal,
 } from '../../testing/server.ts'
-import { newSaleDraft, newTypedLine, type SaleDraft, saleLineOf } from './draft.ts'
-import { loadSaleForEdit, reloadEditedSale } from './edit.ts'
+import { newSaleDraft, type SaleDraft, saleLineOf } from './draft.ts'
 import { resumeHeldSale } from './held/resume.ts'
 import { SaleWizard } from './SaleWizard.tsx'
 import { aUnit } from './testing.ts'
@@ -350,7 +349,8 @@ test('cash that doesn’t cover the bill is paid now, and the rest goes on udhaa
   const requests = mockServer({ 'POST /sales': aRecord(SavedSale, {}) })
   await openWith({ lines: [saleLineOf(aUnit())], party: aParty() })
   typeText(screen.getByLabelText(/^Cash given/), '20000')
-  await tap(button('Put the rest on udhaar'))
+  screen.getByText('Less than the bill')
+  await tap(button('Udhaar'))
   await tap(button('Complete sale'))
   await tap(button('Confirm and make the bill'))
   expect(sent(requests, 'POST /sales')).toMatchObject([{ body: { paid: 20_000 } }])
@@ -580,8 +580,7 @@ test('who has money with the shop pays the rest, and the next customer is asked 
     'GET /parties/:id': ({ params }) => (params.id === 'ali' ? ali : sana),
     'POST /sales': aRecord(SavedSale, {}),
   })
-  // He had paid more in advance when he was chosen, and has got a part of it back since.
-  await openWith({ lines: [saleLineOf(aUnit())], party: aParty({ balance: -5_000 }) })
+  await openWith({ lines: [saleLineOf(aUnit())], party: ali })
   expect(isDisabled(button('Complete sale'))).toBe(true)
   screen.getByText('Rs. 3,000 of his money is with you')
   await tap(button('Take Rs. 42,000'))
@@ -597,58 +596,31 @@ test('who has money with the shop pays the rest, and the next customer is asked 
   expect(sent(requests, 'POST /sales')).toMatchObject([{ body: { party_id: 'sana', paid: 44_200 } }])
 })
 
-test('money that another sale has used meanwhile is asked about again', async () => {
-  const answers: MockAnswers = {
-    'GET /parties/:id': aParty({ balance: -3_000 }),
-    'POST /sales': refusal(409, 'customer_money_used'),
-  }
-  const requests = mockServer(answers)
-  await openWith({ lines: [saleLineOf(aUnit())], party: aParty({ balance: -3_000 }) })
-  await tap(button('Take Rs. 42,000'))
-  answers['GET /parties/:id'] = aParty({ balance: -1_000 })
-  await tap(button('Complete sale'))
-  await tap(button('Confirm and make the bill'))
-  expect(sent(requests, 'POST /sales')).toMatchObject([{ body: { paid: 42_000, from_khata: 3_000 } }])
-  await waitFor(() => button('Take Rs. 44,000'))
-  expect(isDisabled(button('Complete sale'))).toBe(true)
-})
-
 test.each([
-  ['less', -1_000, 'Take Rs. 44,000'],
-  // Otherwise, what the user has already taken wouldn't be booked.
-  ['more', -5_000, 'Take Rs. 40,000'],
+  { goods: 'a phone', bill: { lines: [saleLineOf(aUnit())] }, total: 45_000 },
+  { goods: 'a cover', bill: { misc: [{ ...glass, unit_price: '5000' }] }, total: 5_000 },
 ])(
-  'a bill that is opened again asks again what to take if its customer has %s money by now',
-  async (_, balance, amountToTake) => {
-    mockServer({ 'GET /parties/:id': aParty({ balance }) })
-    const party = aParty({ balance: -3_000 })
-    await openWith({ lines: [saleLineOf(aUnit())], party, fromKhata: true })
-    await waitFor(() => button(amountToTake))
-    expect(isDisabled(button('Complete sale'))).toBe(true)
-  },
-)
-
-test.each(['the server refuses the sale', 'another tab may have used it'])(
-  'a bill without a phone shows what the customer pays now, before it is saved, if his money is gone: %s',
-  async (cause) => {
-    clearOutbox()
-    onTestFinished(clearOutbox)
+  'who has bought $goods and has less money left than was shown pays more, which is shown before the sale is saved',
+  async ({ bill, total }) => {
     const answers: MockAnswers = {
-      'GET /parties/:id': aParty({ balance: -3_000 }),
+      'GET /parties/:id': aParty({ balance: -1_000 }),
       'POST /sales': refusal(409, 'customer_money_used'),
     }
     const requests = mockServer(answers)
-    const misc = [{ ...newTypedLine(), description: 'Cover', unit_price: '2200' }]
-    await openWith({ misc, party: aParty({ balance: -3_000 }) })
-    await tap(button('Take Rs. 0'))
-    const isRefused = cause.startsWith('the server')
-    answers['GET /parties/:id'] = aParty()
-    if (isRefused) await tap(button('Complete sale'))
-    else act(() => void queuePayment('ali', 'out'))
-    await waitFor(() => expect(screen.queryByText('Rs. 3,000 of his money is with you')).toBeNull())
+    const take = (amount: number) => `Take Rs. ${amount.toLocaleString('en')}`
+    await openWith({ ...bill, party: aParty({ balance: -3_000 }) })
+    await tap(button(take(total - 3_000)))
     await tap(button('Complete sale'))
-    expect(sent(requests, 'POST /sales')).toHaveLength(isRefused ? 1 : 0)
-    expect(screen.getByRole('dialog').textContent).toMatch(/Paid now2,200/)
+    await tap(button('Confirm and make the bill'))
+    expect(sent(requests, 'POST /sales')).toMatchObject([
+      { body: { paid: total - 3_000, from_khata: 3_000 } },
+    ])
+    await waitFor(() => button(take(total - 1_000)))
+    screen.getByText('English customer_money_used')
+    delete answers['POST /sales']
+    await tap(button('Complete sale'))
+    await tap(button('Confirm and make the bill'))
+    expect(sent(requests, 'POST /sales')[1]!.body).toMatchObject({ paid: total - 1_000, from_khata: 1_000 })
   },
 )
 
@@ -675,163 +647,67 @@ test('a customer who is chosen after the refusal stays, although the one before 
   screen.getByText('Sana')
 })
 
-test('money that a sale in another tab may have used is no longer offered without internet', async () => {
-  clearOutbox()
-  onTestFinished(clearOutbox)
-  const ali = aParty({ balance: -3_000 })
-  mockServer({ 'GET /parties/:id': ali })
-  await openWith({ lines: [saleLineOf(aUnit())], party: ali })
-  await tap(button('Take Rs. 42,000'))
-  act(() => void queuePayment('ali', 'out'))
-  await waitFor(() => expect(screen.queryByText('Rs. 3,000 of his money is with you')).toBeNull())
-  await tap(button('Complete sale'))
-  expect(screen.getByRole('dialog').textContent).toMatch(/Paid now45,000/)
-})
-
-test.each([
-  { since: 'nothing', balance: 0, take: [42_000, 43_000], from_khata: 3_000 },
-  { since: 'another bill on udhaar', balance: 500, take: [42_000, 43_000], from_khata: 3_000 },
-  { since: 'a new advance', balance: -1_500, take: [42_000, 42_000], from_khata: 4_000 },
+// He has paid 42,000 in cash. 3,000 of his money with the shop have paid the rest.
+test.each<{
+  change: string
+  type?: [string, string]
+  taps?: (string | RegExp)[]
+  sends: object
+  open?: string
+}>([
+  { change: 'nothing', sends: { party_id: 'ali', paid: 42_000 } },
+  {
+    change: 'a higher price',
+    type: ['Sold for (Rs)', '46000'],
+    sends: { party_id: 'ali', paid: 42_000 },
+    open: '1,000',
+  },
+  {
+    change: 'another customer',
+    taps: ['Change', /^Sana/],
+    sends: { party_id: 'sana', paid: 42_000 },
+    open: '3,000',
+  },
+  {
+    change: 'another method',
+    taps: ['Online', 'Easypaisa'],
+    sends: { paid: 42_000, payment: { method: 'online', bank: 'Easypaisa' } },
+  },
+  {
+    change: 'the method "Cash"',
+    taps: ['Cash'],
+    sends: { paid: 42_000 },
+  },
+  { change: 'what he has paid now', type: ['Paid now (if any)', '45000'], sends: { paid: 45_000 } },
 ])(
-  'a bill that cash and the customer’s money have paid is edited as it was paid, after $since',
-  async ({ balance, take, from_khata }) => {
+  'an edit that changes $change books no money that nobody has paid, and counts no change',
+  async ({ type, taps = [], sends, open: unpaid }) => {
     const lines = [aRecord(SaleLine, { device_id: 'a15', unit_price: 45_000, net_total: 45_000 })]
     const requests = mockServer({
       'GET /sales/:id': aRecord(Sale, {
         ...{ party_id: 'ali', payment: null, lines },
-        ...{ paid: 45_000, paid_for_rest: 42_000, paid_from_khata: 3_000 },
+        ...{ paid: 45_000, paid_for_rest: 42_000, paid_from_khata: 3_000, cash_tendered: 50_000 },
       }),
       'GET /devices/:id': aUnit(),
-      'GET /parties/:id': aParty({ balance }),
+      'GET /parties': [aParty({ id: 'sana', name: 'Sana', balance: -800 })],
+      'GET /parties/:id': aParty({ balance: -1_500 }),
     })
     await open('?replace=old')
-    typeText(await screen.findByLabelText('Reason'), 'Wrong price')
-    const chosen = () => screen.getByRole('button', { name: /^Take/, pressed: true }).textContent
-    const taken = [chosen()]
-    typeText(screen.getByLabelText('Sold for (Rs)'), '46000')
-    expect([...taken, chosen()]).toEqual(take.map((amount) => `Take Rs. ${amount.toLocaleString('en')}`))
+    typeText(await screen.findByLabelText('Reason'), 'Wrong')
+    if (type) typeText(screen.getByLabelText(type[0]), type[1])
+    for (const name of taps) await tap(button(name))
+    expect(screen.queryByText(/Change to give back|of his money is with you/)).toBeNull()
     await tap(button('Complete sale'))
+    const remaining = screen.getByRole('dialog').textContent?.match(/Remaining udhaar([\d,]+)/)?.[1]
+    expect(remaining).toBe(unpaid)
     await tap(button('Confirm and make the bill'))
-    expect(sent(requests, 'POST /sales/:id/replace')).toMatchObject([{ body: { paid: take[1], from_khata } }])
+    const [{ body }] = sent(requests, 'POST /sales/:id/replace') as [MockRequest]
+    expect(body).toMatchObject(sends)
+    expect(body).not.toHaveProperty('cash_tendered')
+    expect(body).not.toHaveProperty('from_khata')
+    expect(screen.queryByTestId('change-back')).toBeNull()
   },
 )
-
-const easypaisa = { method: 'online', bank: 'Easypaisa' }
-test.each([
-  { gone: 'all', owes: 3_000, now: { paid: 42_000 } },
-  { gone: 'a part', owes: 1_000, now: { paid: 42_000, from_khata: 2_000 } },
-  // With the new price, the screen has asked the user to take 43,000 or 41,000, so that amount must stay.
-  { gone: 'all', owes: 3_000, price: 46_000, now: { paid: 43_000 } },
-  { gone: 'a part', owes: 1_000, price: 44_000, now: { paid: 41_000, from_khata: 2_000 } },
-  { gone: 'all', owes: 3_000, bank: 'Easypaisa', now: { paid: 42_000, payment: easypaisa } },
-])(
-  'an edit that counted on money of which $gone is gone shows the bill as it is now, with what was paid: $now',
-  async ({ owes, price, bank, now }) => {
-    const line = aRecord(SaleLine, { description: 'Tablet', qty: 1, unit_price: 45_000, net_total: 45_000 })
-    const sale = aRecord(Sale, {
-      ...{ party_id: 'ali', payment: null, lines: [line] },
-      ...{ paid: 45_000, paid_for_rest: 42_000, paid_from_khata: 3_000 },
-    })
-    let arrive = () => {}
-    const answers: MockAnswers = {
-      'GET /sales/:id': sale,
-      'GET /parties/:id': aParty(),
-      'POST /sales/:id/replace': refusal(409, 'customer_money_used'),
-    }
-    const requests = mockServer(answers)
-    await open('?replace=old')
-    typeText(await screen.findByLabelText('Reason'), 'Wrong')
-    if (price) typeText(screen.getByLabelText('Unit price'), String(price))
-    if (bank) {
-      await tap(button('Online'))
-      await tap(button(bank))
-    }
-    const latestSale = { ...sale, balance_due: owes, paid_from_khata: 3_000 - owes }
-    answers['GET /sales/:id'] = () => new Promise((resolve) => (arrive = () => resolve(latestSale)))
-    answers['GET /parties/:id'] = aParty({ balance: owes })
-    await tapNow(button('Complete sale'))
-    await waitFor(() => expect(sent(requests, 'GET /sales/:id')).toHaveLength(2))
-    // On a slow line, the user goes on typing while the bill is loaded again.
-    typeText(screen.getByLabelText('Reason'), 'Wrong, as he says')
-    await act(async () => arrive())
-    await screen.findByText(/^This bill has changed since you opened it/)
-    delete answers['POST /sales/:id/replace']
-    await tap(button('Complete sale'))
-    const { paid, from_khata, payment, reason } = sent(requests, 'POST /sales/:id/replace')[1]!
-      .body as SaleRequest & { reason: string }
-    expect({ paid, from_khata, payment, reason }).toEqual({ ...now, reason: 'Wrong, as he says' })
-  },
-)
-
-test.each([
-  { loaded: 45_000, corrected: 10_000, field: 'Unit price', typed: '46000', paid: 10_000 },
-  { loaded: 10_000, corrected: 45_000, field: 'Paid now (if any)', typed: '12000', paid: 12_000 },
-])(
-  'of a bill with $loaded paid, which somebody else has corrected to $corrected, an edit with “$field $typed” saves $paid',
-  async ({ loaded, corrected, field, typed, paid }) => {
-    const line = aRecord(SaleLine, { description: 'Tablet', qty: 1, unit_price: 45_000, net_total: 45_000 })
-    const savedWith = (paid: number) =>
-      aRecord(Sale, {
-        ...{ party_id: 'ali', payment: null, lines: [line] },
-        ...{ paid, paid_for_rest: paid, balance_due: 45_000 - paid },
-      })
-    const answers: MockAnswers = {
-      'GET /sales/:id': savedWith(loaded),
-      'GET /parties/:id': aParty(),
-      'POST /sales/:id/replace': refusal(409, 'preview_stale'),
-    }
-    const requests = mockServer(answers)
-    await open('?replace=old')
-    typeText(await screen.findByLabelText('Reason'), 'Wrong')
-    typeText(screen.getByLabelText(field), typed)
-    answers['GET /sales/:id'] = savedWith(corrected)
-    await tap(button('Complete sale'))
-    await screen.findByText(/^This bill has changed since you opened it/)
-    delete answers['POST /sales/:id/replace']
-    await tap(button('Complete sale'))
-    expect(sent(requests, 'POST /sales/:id/replace')[1]!.body).toMatchObject({ paid })
-  },
-)
-
-test('goods that come back after another has edited the bill leave the edit, too', async () => {
-  const linesOf = (id: string) =>
-    ['Cable', 'Glass'].map((description) =>
-      aRecord(SaleLine, { id: id + description, description, qty: 1, unit_price: 500, net_total: 500 }),
-    )
-  const saleWith = (id: string, lines: SaleLine[]) => aRecord(Sale, { id, party_id: null, lines })
-  const answers: MockAnswers = { 'GET /sales/:id': saleWith('old', linesOf('old')) }
-  mockServer(answers)
-  let draft = await loadSaleForEdit('old')
-  const reload = async (lines: SaleLine[]) => {
-    answers['GET /sales/:id'] = saleWith('new', lines)
-    draft = (await reloadEditedSale(draft)).mergeInto(draft, {})
-    return draft.misc.map(({ description }) => description)
-  }
-  expect(await reload(linesOf('new'))).toEqual(['Cable', 'Glass'])
-  const [cable, glass] = linesOf('new')
-  expect(await reload([cable!, { ...glass!, returned_at: '2026-12-28T10:00:00.000Z' }])).toEqual(['Cable'])
-})
-
-test('an edit for another customer asks again what he pays if his money has been used meanwhile', async () => {
-  const line = aRecord(SaleLine, { description: 'Tablet', qty: 1, unit_price: 45_000, net_total: 45_000 })
-  const sana = (balance: number) => aParty({ id: 'sana', name: 'Sana', balance })
-  const answers: MockAnswers = {
-    'GET /sales/:id': aRecord(Sale, { party_id: 'ali', payment: null, paid_for_rest: 45_000, lines: [line] }),
-    'GET /parties/:id': aParty(),
-    'GET /parties': [sana(-3_000)],
-    'POST /sales/:id/replace': refusal(409, 'customer_money_used'),
-  }
-  mockServer(answers)
-  await open('?replace=old')
-  typeText(await screen.findByLabelText('Reason'), 'Wrong customer')
-  await tap(button('Change'))
-  await tap(button(/^Sana/))
-  await tap(button('Take Rs. 42,000'))
-  answers['GET /parties/:id'] = ({ params }) => (params.id === 'sana' ? sana(-1_000) : aParty())
-  await tap(button('Complete sale'))
-  await waitFor(() => button('Take Rs. 44,000'))
-  expect(isDisabled(button('Complete sale'))).toBe(true)
-})
 
 test('an udhaar bill that the customer has paid since is edited as udhaar: a higher price is not taken as paid', async () => {
   const line = aRecord(SaleLine, { description: 'Glass', qty: 1, unit_price: 2_000, net_total: 2_000 })
@@ -843,19 +719,23 @@ test('an udhaar bill that the customer has paid since is edited as udhaar: a hig
   typeText(await screen.findByLabelText('Reason'), 'Wrong price')
   typeText(screen.getByLabelText('Unit price'), '2300')
   await tap(button('Complete sale'))
-  expect(sent(requests, 'POST /sales/:id/replace')).toMatchObject([{ body: { paid: 0, from_khata: 2_000 } }])
+  expect(sent(requests, 'POST /sales/:id/replace')).toMatchObject([{ body: { paid: 0 } }])
 })
 
-test('the change to give back stands on the check sheet and on the receipt', async () => {
-  const money = { total: 45_000, paid: 45_000, cash_tendered: 47_000, khata_adjust: 500 }
-  mockServer({ 'POST /sales': aRecord(SavedSale, money) })
-  const party = aParty({ balance: 500 })
-  await openWith({ lines: [saleLineOf(aUnit())], party, cashGiven: '47000', toKhata: true })
-  await tap(button('Complete sale'))
-  expect(screen.getByRole('dialog').textContent).toContain('Change to give backRs. 1,500')
-  await tap(button('Confirm and make the bill'))
-  expect(screen.getByTestId('change-back').textContent).toBe('Change to give backRs. 1,500')
-})
+test.each([
+  { who: 'a customer with old udhaar', balance: 500, cashGiven: '47000', toKhata: true },
+  { who: 'a customer whose own money pays a part', balance: -3_000, cashGiven: '43500', fromKhata: true },
+])(
+  'the change for $who stands on the check sheet and on the finished sale',
+  async ({ who, balance, ...bill }) => {
+    mockServer({ 'POST /sales': aRecord(SavedSale, { total: 45_000, paid: 45_000 }) })
+    await openWith({ lines: [saleLineOf(aUnit())], party: aParty({ balance }), ...bill })
+    await tap(button('Complete sale'))
+    expect(screen.getByRole('dialog').textContent).toContain('Change to give backRs. 1,500')
+    await tap(button('Confirm and make the bill'))
+    expect(screen.getByTestId('change-back').textContent).toBe('Change to give backRs. 1,500')
+  },
+)
 
 test.each([
   [-14_000, /Balance 14,000 · I have to give/],
@@ -1082,63 +962,23 @@ test('an edit is loaded whole or not at all, replaces its bill once, and the nex
   ])
 })
 
-test.each([
-  { how: 'changed', code: 'preview_stale' as const, next: 'old' },
-  { how: 'edited', code: 'already_replaced' as const, next: 'new' },
-])(
-  'a bill that another has $how meanwhile is not overwritten: it comes as it is now, with what was typed',
-  async ({ code, next }) => {
-    const answers: MockAnswers = {
-      'GET /sales/:id': savedSale,
-      'GET /devices/:id': ({ params }) => aUnit({ id: params.id!, accessories: boxed }),
-      'GET /accessories/:id': aRecord(AccessoryItem, { tax_rate: 5 }),
-      'GET /parties/:id': ({ params }) => aParty({ id: params.id!, balance: -500 }),
-      'POST /sales/:id/replace': refusal(409, code),
-    }
-    const requests = mockServer(answers)
-    // A payment of the first customer still waits on this device.
-    clearOutbox()
-    onTestFinished(clearOutbox)
-    queuePayment('ali', 'in')
-    await open('?replace=old')
-    await screen.findByText(/^Editing bill INV-000007/)
-    typeText(screen.getByLabelText('Reason'), 'Wrong price')
-    typeText(screen.getAllByLabelText('Unit price').at(-1)!, '480')
-    const now = {
-      ...savedSale,
-      id: next,
-      party_id: 'sana',
-      bill_token: 'newer',
-      lines: savedSale.lines.map((line) => ({
-        ...line,
-        // An edited bill has lines of its own.
-        id: next + line.id,
-        returned_at: line.device_id ? '2026-12-28T10:00:00.000Z' : line.returned_at,
-      })),
-    }
-    answers['GET /sales/:id'] = ({ params }) =>
-      params.id === next
-        ? now
-        : { ...savedSale, status: 'void', replaced_by: { id: 'new', no: 'INV-000008' } }
-    await tap(button('Complete sale'))
-    await tap(button('Confirm and make the bill'))
-    await screen.findByText(/^No longer on it: (?!.*Cable)/)
-    screen.getByText(new RegExp(`replace=${next}`))
-    delete answers['POST /sales/:id/replace']
-    await tap(button('Complete sale'))
-    const [, second] = sent(requests, 'POST /sales/:id/replace')
-    expect(second).toMatchObject({
-      params: { id: next },
-      body: {
-        party_id: 'sana',
-        bill_token: 'newer',
-        reason: 'Wrong price',
-        devices: [],
-        misc: [{ qty: 2, unit_price: 480 }],
-      },
-    })
-  },
-)
+test('a bill that somebody else has changed meanwhile is not overwritten, and what was typed stays', async () => {
+  mockServer({
+    'GET /sales/:id': savedSale,
+    'GET /devices/:id': aUnit(),
+    'GET /accessories/:id': aRecord(AccessoryItem, { tax_rate: 5 }),
+    'GET /parties/:id': aParty(),
+    'POST /sales/:id/replace': refusal(409, 'preview_stale'),
+  })
+  await open('?replace=old')
+  typeText(await screen.findByLabelText('Reason'), 'Wrong price')
+  typeText(screen.getAllByLabelText('Unit price').at(-1)!, '480')
+  await tap(button('Complete sale'))
+  await tap(button('Confirm and make the bill'))
+  await tap(button('Close'))
+  screen.getByText('English preview_stale')
+  expect([...values('Reason'), ...values('Unit price')]).toEqual(['Wrong price', '480'])
+})
 
 const online = { method: 'online', bank: 'HBL', reference: 'TID 9' } as const
 const abroad = {
@@ -1155,15 +995,14 @@ test.each([
   { how: 'in the bank', payment: online, paid_for_rest: 45_000 },
   { how: 'in part in the bank', payment: online, paid_for_rest: 20_000 },
   { how: 'from abroad', payment: abroad, paid_for_rest: 45_000 },
-  { how: 'in cash, with its change,', payment: undefined, paid_for_rest: 45_000, cash_tendered: 50_000 },
+  { how: 'in cash', payment: undefined, paid_for_rest: 45_000 },
 ])('an edit leaves the money $how where it came in, and the bill with who sold', async (money) => {
-  const { payment, paid_for_rest, cash_tendered } = money
+  const { payment, paid_for_rest } = money
   const lines = [aRecord(SaleLine, { device_id: 'a15', unit_price: 45_000, net_total: 45_000 })]
   const requests = mockServer({
     'GET /sales/:id': aRecord(Sale, {
       ...{ party_id: 'ali', created_by_name: 'Sajid', paid: paid_for_rest, paid_for_rest, lines },
       payment: payment ?? null,
-      cash_tendered: cash_tendered ?? null,
     }),
     'GET /devices/:id': aUnit(),
     'GET /parties/:id': aParty({ balance: 45_000 - paid_for_rest }),
@@ -1173,88 +1012,8 @@ test.each([
   await tap(button('Complete sale'))
   screen.getByText('Sajid')
   await tap(button('Confirm and make the bill'))
-  const {
-    payment: how,
-    paid,
-    cash_tendered: given,
-  } = sent(requests, 'POST /sales/:id/replace')[0]!.body as SaleRequest
-  expect([how, paid, given]).toEqual([payment, paid_for_rest, cash_tendered])
-})
-
-// He gave 50,000 and got 5,000 back.
-test.each([
-  { total: 44_000, told: 'Change to give backRs. 1,000', back: 'Change to give backRs. 1,000' },
-  { total: 46_000, told: 'Left to takeRs. 1,000' },
-])('an edited bill of $total counts the change that he had with the saved one', async (edited) => {
-  const { total, told, back = '' } = edited
-  const lines = [aRecord(SaleLine, { device_id: 'a15', unit_price: 45_000, net_total: 45_000 })]
-  mockServer({
-    'GET /sales/:id': aRecord(Sale, { paid: 45_000, paid_for_rest: 45_000, cash_tendered: 50_000, lines }),
-    'GET /devices/:id': aUnit(),
-    'POST /sales/:id/replace': aRecord(SavedSale, { total, paid: total, cash_tendered: 50_000 }),
-  })
-  await open('?replace=old')
-  typeText(await screen.findByLabelText('Reason'), 'Wrong price')
-  typeText(screen.getByLabelText('Sold for (Rs)'), `${total}`)
-  expect(document.querySelector('[data-part=cash]')!.textContent).toContain(told)
-  await tap(button('Complete sale'))
-  expect(screen.getByRole('dialog').textContent).toContain(told)
-  await tap(button('Confirm and make the bill'))
-  expect(screen.queryByTestId('change-back')?.textContent ?? '').toBe(back)
-})
-
-// He gave 50,000 and got 5,000 back.
-test.each([
-  [52_000, 'Put the rest on udhaar'],
-  [46_000, 'Udhaar'],
-])('of an edited bill of %i now, the cash has paid what stayed in the shop', async (total, way) => {
-  const lines = [aRecord(SaleLine, { device_id: 'a15', unit_price: 45_000, net_total: 45_000 })]
-  const requests = mockServer({
-    'GET /sales/:id': aRecord(Sale, {
-      ...{ party_id: 'ali', lines },
-      ...{ paid: 45_000, paid_for_rest: 45_000, cash_tendered: 50_000 },
-    }),
-    'GET /devices/:id': aUnit(),
-    'GET /parties/:id': aParty(),
-  })
-  await open('?replace=old')
-  typeText(await screen.findByLabelText('Reason'), 'Wrong price')
-  typeText(screen.getByLabelText('Sold for (Rs)'), `${total}`)
-  await tap(button(way))
-  await tap(button('Complete sale'))
-  await tap(button('Confirm and make the bill'))
-  expect(sent(requests, 'POST /sales/:id/replace')).toMatchObject([{ body: { total, paid: 45_000 } }])
-})
-
-// Of the saved bill's 50,000 he got 5,000 back. What is typed now is what lies there now.
-test.each([
-  { total: 52_000, cash: 52_000, back: 0 },
-  { total: 52_000, cash: 55_000, back: 3000 },
-  { total: 52_000, cash: 60_000, back: 8000 },
-  { total: 44_000, cash: 45_000, back: 1000 },
-  { total: 52_000, cash: 48_000, paid: 48_000, back: 0 },
-])('cash of $cash that is typed anew for an edited bill of $total gives back $back', async (typed) => {
-  const { total, cash, back, paid = total } = typed
-  const lines = [aRecord(SaleLine, { device_id: 'a15', unit_price: 45_000, net_total: 45_000 })]
-  const money = { paid: 45_000, paid_for_rest: 45_000, cash_tendered: 50_000 }
-  const requests = mockServer({
-    'GET /sales/:id': aRecord(Sale, { party_id: 'ali', lines, ...money }),
-    'GET /devices/:id': aUnit(),
-    'GET /parties/:id': aParty(),
-    'POST /sales/:id/replace': ({ body }) =>
-      aRecord(SavedSale, { total, paid: body.paid, cash_tendered: body.cash_tendered ?? null }),
-  })
-  await open('?replace=old')
-  typeText(await screen.findByLabelText('Reason'), 'Wrong price')
-  typeText(screen.getByLabelText('Sold for (Rs)'), `${total}`)
-  typeText(screen.getByLabelText('Cash given by the customer'), `${cash}`)
-  if (paid < total) await tap(button('Put the rest on udhaar'))
-  await tap(button('Complete sale'))
-  const told = back ? `Change to give backRs. ${back.toLocaleString('en')}` : ''
-  expect(screen.getByRole('dialog').textContent).toMatch(told || /^(?!.*Change to give back)/)
-  await tap(button('Confirm and make the bill'))
-  expect(screen.queryByTestId('change-back')?.textContent ?? '').toBe(told)
-  expect(sent(requests, 'POST /sales/:id/replace')).toMatchObject([{ body: { paid } }])
+  const { payment: how, paid } = sent(requests, 'POST /sales/:id/replace')[0]!.body as SaleRequest
+  expect([how, paid]).toEqual([payment, paid_for_rest])
 })
 
 test('the menu, in the middle of an edit, opens a sale without the edit’s goods', async () => {
@@ -1271,38 +1030,6 @@ test('the menu, in the middle of an edit, opens a sale without the edit’s good
   await tap(screen.getByText('Menu'))
   expect(screen.queryByText(/^Editing bill/)).toBeNull()
   expect(screen.queryByTestId('cart-line')).toBeNull()
-})
-
-test('an edit that is loaded again after the user has left it stays away from the next sale', async () => {
-  let arrive = () => {}
-  const answers: MockAnswers = {
-    'GET /sales/:id': savedSale,
-    'GET /devices/:id': aUnit(),
-    'GET /parties/:id': aParty(),
-    'POST /sales/:id/replace': refusal(409, 'customer_money_used'),
-  }
-  const requests = mockServer(answers)
-  await openScreen(
-    <>
-      <Link to="/sale/new">Menu</Link>
-      <SaleWizard />
-      <CurrentUrl />
-    </>,
-    'owner',
-    '/sale/new?replace=old',
-  )
-  typeText(await screen.findByLabelText('Reason'), 'Wrong price')
-  answers['GET /sales/:id'] = () => new Promise((resolve) => (arrive = () => resolve(savedSale)))
-  await tap(button('Complete sale'))
-  await tapNow(button('Confirm and make the bill'))
-  await waitFor(() => expect(sent(requests, 'GET /sales/:id')).toHaveLength(2))
-  await tapNow(screen.getByText('Menu'))
-  await act(async () => {
-    arrive()
-    // The rest of the bill follows.
-    await new Promise((resolve) => setTimeout(resolve, 100))
-  })
-  expect(screen.getByTestId('address').textContent).toBe('/sale/new')
 })
 
 test('the address brings a phone and a customer, and no edit to a salesman', async () => {
@@ -1359,37 +1086,6 @@ test('without internet a customer’s money with the shop is offered until it is
   // The same goes for a bill that was open meanwhile.
   await openWith({ misc: [glass], party: sana })
   expect(screen.queryByText(/of his money is with you/)).toBeNull()
-})
-
-test('an edited bill offers neither its customer’s nor a new one’s money that a waiting payment uses', async () => {
-  clearOutbox()
-  onTestFinished(clearOutbox)
-  const [ali, sana] = [aParty({ balance: -500 }), aParty({ id: 'sana', name: 'Sana', balance: -800 })]
-  const zara = aParty({ id: 'zara', name: 'Zara', balance: -700 })
-  const line = aRecord(SaleLine, { description: 'Glass', qty: 1, unit_price: 2_000, net_total: 2_000 })
-  mockServer({
-    'GET /sales/:id': aRecord(Sale, {
-      party_id: 'ali',
-      payment: null,
-      total: 2_000,
-      paid: 2_000,
-      paid_for_rest: 2_000,
-      lines: [line],
-    }),
-    'GET /parties': [ali, sana, zara],
-    'GET /parties/:id': ali,
-  })
-  for (const id of ['ali', 'sana']) queuePayment(id, 'out')
-  await open('?replace=old')
-  await screen.findByText(/^Editing bill/)
-  const offer = () => screen.queryByText(/of his money is with you/)?.textContent
-  const offers = [offer()]
-  for (const name of [/^Sana/, /^Zara/, /^Ali/]) {
-    await tap(button('Change'))
-    await tap(button(name))
-    offers.push(offer())
-  }
-  expect(offers).toEqual([undefined, undefined, 'Rs. 700 of his money is with you', undefined])
 })
 
 test('a held sale doesn’t offer money that a waiting payment uses, also if its customer was already chosen', async () => {

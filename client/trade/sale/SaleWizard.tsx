@@ -2,14 +2,14 @@ import { useEffect, useEffectEvent, useLayoutEffect, useState } from 'react'
 import { minReasonLength } from '../../../contract/reasons.ts'
 import type { SavedSale } from '../../../contract/trade/sales.ts'
 import { isBeingSent, useResumeIfSending } from '../../foundation/connection/entries.ts'
+import { refreshShopData } from '../../foundation/connection/queries.ts'
 import { useSession } from '../../foundation/connection/session.ts'
 import { isStaleRecordError } from '../../foundation/corrections/index.ts'
 import { useDraftedEntry, useDraftState, useFormKey } from '../../foundation/drafts.ts'
 import { blockTapsBriefly, EmptyNote, LoadState, PageHeader, StepsBar } from '../../foundation/kit/index.ts'
 import { useIsWideScreen } from '../../foundation/look/wideScreen.ts'
 import { useRestartOnNewVisit, useWizardStep } from '../../foundation/wizardStep.ts'
-import { isMoneyUsedError, reloadCustomer, useReloadCustomer } from '../customer.ts'
-import { useSetEditedBillInUrl } from '../editedBillInUrl.ts'
+import { reloadIfMoneyUsed } from '../customer.ts'
 import { useSaleRules } from '../saleRules.ts'
 import { BillForm } from './BillForm.tsx'
 import { PickSheets } from './cart/PickSheets.tsx'
@@ -19,8 +19,7 @@ import { MissedScanNote, PendingScans, useCartScans } from './cart/scanning.tsx'
 import { useCart } from './cart/useCart.ts'
 import { useCounterReads } from './counterReads.ts'
 import { hasLines, newSaleDraft, useSaleDraft } from './draft.ts'
-import { reloadEditedSale } from './edit.ts'
-import { calculateSaleFigures, changeGivenBefore, recheckMoneyChoice, withLatestCustomer } from './figures.ts'
+import { calculateSaleFigures } from './figures.ts'
 import { useFillFromUrl, useWaitingSale } from './fillFromUrl.ts'
 import { HeldSalesButton, HeldSalesSheet } from './held/HeldSales.tsx'
 import { HoldSheet } from './held/HoldSheet.tsx'
@@ -51,14 +50,10 @@ function SaleForm() {
   const entry = useDraftedEntry('sale.')
   const [sheet, setSheet] = useState<'unit' | 'item' | 'hold' | 'held' | 'confirm'>()
   const [news, setNews] = useState<SaleNews>({})
-  const [receipt, setReceipt] = useState<{ sale: SavedSale; changeGivenBefore: number }>()
+  const [receipt, setReceipt] = useState<{ sale: SavedSale; changeToGive: number }>()
   const closeSheet = () => setSheet(undefined)
 
   const editedSale = draft.replaces
-  useReloadCustomer(editedSale ? null : draft.party, entry, (party) =>
-    changeDraft((latestDraft) => (latestDraft.replaces ? {} : withLatestCustomer(latestDraft, party, shop))),
-  )
-  const setEditedAddress = useSetEditedBillInUrl()
   const sending = useSaleSending(draft, shop, entry)
   const search = useStockSearch()
   const cart = useCart(draft, changeDraft, allowsNegativeStock, () => {
@@ -80,8 +75,7 @@ function SaleForm() {
     allowsNegativeStock,
   })
 
-  const [isReloadingSale, setIsReloadingSale] = useState(false)
-  const isBusy = sending.isPending || cart.isWaiting || isReloadingSale
+  const isBusy = sending.isPending || cart.isWaiting
   const figures = calculateSaleFigures(draft, shop)
   const unfinishedPart =
     findUnfinishedPart(draft, figures, { role, allowsNegativeStock }) ??
@@ -93,9 +87,8 @@ function SaleForm() {
     const needsManager = approvalFor(draft, figures, rules) === 'manager'
     // The owner may just have allowed this price, so load the shop's price rules again.
     if (needsManager) cart.refreshLimits()
-    // His money was to pay a part of the bill and is gone meanwhile, so he pays more than the user has taken from him.
-    const isCustomerMoneyGone = draft.fromKhata && !figures.fromKhata
-    if (draft.lines.length || needsManager || isCustomerMoneyGone) setSheet('confirm')
+    // If his money pays a part, show what he pays now: that may have changed since the user chose it.
+    if (draft.lines.length || needsManager || draft.fromKhata) setSheet('confirm')
     else send()
   }
 
@@ -106,39 +99,21 @@ function SaleForm() {
       // If the sale needs the owner's approval, open the confirm sheet, where he can enter his PIN.
       (error) => {
         if (isApprovalError(error)) setSheet('confirm')
-        // What the khata had paid on an edited bill is saved with that bill, so load the bill again, too.
-        if (isStaleRecordError(error) || (editedSale && isMoneyUsedError(error))) void mergeLatestSale()
-        else if (isMoneyUsedError(error)) void askAboutMoneyAgain()
+        // The shop's settings may have changed, too, and with them this bill's total.
+        if (isStaleRecordError(error)) void refreshShopData()
+        void reloadIfMoneyUsed(error, draft.party, (party) =>
+          changeDraft((latestDraft) => (latestDraft.party?.id === party.id ? { party } : {})),
+        )
       },
     )
   }
-
-  async function askAboutMoneyAgain() {
-    const party = await reloadCustomer(draft.party!)
-    changeDraft((latestDraft) => withLatestCustomer(latestDraft, party, shop))
-  }
-
-  async function mergeLatestSale() {
-    setIsReloadingSale(true)
-    const { id, mergeInto, removedGoods } = await reloadEditedSale(draft).finally(() =>
-      setIsReloadingSale(false),
-    )
-    changeDraft((latestDraft) => recheckMoneyChoice(mergeInto(latestDraft, shop), latestDraft, shop))
-    setEditedAddress(id)
-    setNews({ removedGoods })
-    sending.forgetError()
-    closeSheet()
-  }
-
-  // Scroll up to the notice. This must be an effect: the main button gets the focus back before, and that scrolls the page down.
-  useEffect(() => void (news.removedGoods && window.scrollTo(0, 0)), [news.removedGoods])
 
   useResumeIfSending(entry, send)
 
   /** Starts a new bill. With a saved sale, shows its receipt first. */
   function startNewSale(sale?: SavedSale) {
     changeDraft(newSaleDraft())
-    setReceipt(sale && { sale, changeGivenBefore: changeGivenBefore(draft) })
+    setReceipt(sale && { sale, changeToGive: figures.changeToGive })
     setNews({})
     closeSheet()
     scans.forget()

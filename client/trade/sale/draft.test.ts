@@ -36,9 +36,9 @@ const plan = (form: Partial<SaleDraft['inst']> = {}) => ({ ...newSaleDraft().ins
 const party = aParty({ balance: 500 })
 /** The shop holds 3,000 of his money. */
 const ahead = aParty({ balance: -3_000 })
-const editOf = (party: Party, addedToKhata: number): SaleEdit => ({
+const editOf = (party: Party, paidOnKhata: number): SaleEdit => ({
   ...{ id: 'old', no: 'INV-7', bill_token: 't', seller: 'Salman', sold: { tax_rate: 0, lines: [] } },
-  ...{ gaveBack: 0, addedToKhata, loaded: { ...newSaleDraft(), party } },
+  ...{ party_id: party.id, paidOnKhata },
 })
 
 test.each<[string, Partial<SaleDraft>, object, object?]>([
@@ -94,7 +94,7 @@ test.each<[string, Partial<SaleDraft>, object, object?]>([
   [
     'that holds paisa is covered by its whole rupees',
     { lines: [], misc: [cable({ unit_price: '899' })], taxOn: true, cashGiven: '1060' },
-    { total: 1060.82, isCashShort: false, changeToGive: 0, changeToTakeBack: 0 },
+    { total: 1060.82, isCashShort: false, changeToGive: 0 },
   ],
   [
     'that holds paisa gives none back',
@@ -105,7 +105,7 @@ test.each<[string, Partial<SaleDraft>, object, object?]>([
   [
     'keeps no more of the change than is owed',
     { party, cashGiven: '45800', toKhata: true },
-    { changeToGive: 800, changeToKhata: 500 },
+    { changeToGive: 300, changeToKhata: 500 },
   ],
   [
     'is paid in part by the money that the shop holds, and gives change for cash above the rest',
@@ -156,6 +156,12 @@ test.each<[string, Partial<SaleDraft>, string | undefined, Role?]>([
   ['without a buyer', { walkIn: false }, 'customer'],
   ['on udhaar to a walk-in', { payment: udhaar }, 'customer'],
   ['on udhaar to a customer', { payment: udhaar, party }, undefined],
+  ['that an edit has made dearer for a walk-in', { paidNow: '44000', replaces: editOf(party, 0) }, 'payment'],
+  [
+    'that an edit has made cheaper than what was paid',
+    { paidNow: '46000', replaces: editOf(party, 0) },
+    'payment',
+  ],
   ['in cash to somebody whose money the shop holds', { party: ahead }, 'held'],
   ['that says how much of it is taken', { party: ahead, fromKhata: false }, undefined],
   ['on udhaar to somebody whose money the shop holds', { party: ahead, payment: udhaar }, undefined],

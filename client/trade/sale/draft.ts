@@ -7,7 +7,6 @@ import { newUuid } from '../../foundation/connection/keys.ts'
 import { useDraftFields } from '../../foundation/drafts.ts'
 import { newPaymentDraft, type PaymentDraft } from '../../parties/payments/paymentDraft.ts'
 import type { AccessoryChoices } from '../../stock/units/AccessoriesWithDevice.tsx'
-import { hideUncertainFreeMoney } from '../customer.ts'
 
 /** A unit on the bill. */
 export interface CartLine {
@@ -97,14 +96,9 @@ export interface SaleEdit {
   bill_token: string
   seller: string
   sold: EditedSale
-  /** The change that the customer got when the sale was saved. */
-  gaveBack: number
-  /** By how much the saved bill has changed the balance of the customer's khata. */
-  addedToKhata: number
-  /** The part of `addedToKhata` that the customer still owes. Absent in drafts of release 1.1.0. */
-  unpaid?: number
-  /** The bill as it was loaded, to find out which fields the user has changed. */
-  loaded: Omit<SaleDraft, 'replaces'>
+  party_id: string | null
+  /** What the customer's money on his khata has paid of the saved bill. */
+  paidOnKhata: number
 }
 
 export const newSaleDraft = (): SaleDraft => ({
@@ -173,12 +167,7 @@ function resetStaleFields(draft: SaleDraft, previousDraft: SaleDraft): SaleDraft
     // The reason for selling a phone that may be stolen was given for another phone, so clear it.
     ...(isNewlyFlagged && { overrideReason: '' }),
     ...(draft.party ? { walkIn: false } : { toKhata: false }),
-    // A loaded bill brings its own choice with its customer.
-    ...(draft.party?.id !== previousDraft.party?.id &&
-      draft.fromKhata === previousDraft.fromKhata && { fromKhata: null }),
-    // Hide free money of the customer that may be used up already. Check this only when he is chosen or loaded, because the bill
-    // keeps his balance of that time.
-    ...(draft.party && draft.party !== previousDraft.party && { party: hideUncertainFreeMoney(draft.party) }),
+    ...(draft.party?.id !== previousDraft.party?.id && { fromKhata: null }),
     // Installments are only possible for units, so switch them off after the last unit is removed.
     ...(draft.inst.on && !draft.lines.length && { inst: { ...draft.inst, on: false } }),
   }

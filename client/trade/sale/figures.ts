@@ -6,7 +6,6 @@ import {
   toPaisa,
   toRupees,
 } from '../../../contract/money.ts'
-import type { Party } from '../../../contract/parties.ts'
 import type { ShopSettings } from '../../../contract/settings/settings.ts'
 import {
   discountedPaisa,
@@ -17,7 +16,7 @@ import {
 import { equalInstallment, isValidPlan } from '../../../contract/trade/schedule.ts'
 import { toNumber } from '../../foundation/format/index.ts'
 import { remittanceRupees } from '../../parties/payments/paymentDraft.ts'
-import { billsBalance } from '../customer.ts'
+import { freeMoneyOf } from '../customer.ts'
 import { type InstallmentDraft, revisedAskingPrice, type SaleDraft } from './draft.ts'
 
 /** The calculated amounts of a bill. The screen, the confirmation, held sales and the request all use these. */
@@ -68,23 +67,22 @@ interface CashFigures {
   tendered: Rupees | undefined
   /** The cash given is less than the bill's total. */
   isCashShort: boolean
-  /** The change that the customer gets now. In an edit, without the change that he already got with the old bill. */
+  /** The change that the customer gets, without the part that pays his old udhaar. */
   changeToGive: Rupees
-  /** Only in an edit: what the customer must give back, because he got too much change with the old bill. */
-  changeToTakeBack: Rupees
-  /** `oldUdhaar`: the customer's old udhaar. `changeToKhata`: the part of his change that pays it. */
+  /** `maxChangeToKhata`: the part of the change that can pay the customer's old udhaar. `changeToKhata`: the part that does. */
   oldUdhaar: Rupees
+  maxChangeToKhata: Rupees
   changeToKhata: Rupees
 }
 
 const defaultTaxRate = 18
 
-/** Only in an edit: the cash that the customer got back with the old bill. It is 0 if the user types another amount of cash. */
-export const changeGivenBefore = ({ cashGiven, replaces }: SaleDraft) =>
-  (cashGiven === replaces?.loaded.cashGiven && replaces.gaveBack) || 0
-
-export const cashKept = (draft: SaleDraft) =>
-  remainingRupees(toNumber(draft.cashGiven), changeGivenBefore(draft))
+/**
+ * Whether the user types what is paid. In an edit he always does: what was paid stays as it was, whatever else he changes, until he
+ * says that he has received more or given some back.
+ */
+export const isPaidTyped = ({ payment, inst, replaces }: SaleDraft) =>
+  payment.method !== 'remittance' && (inst.on || payment.method === 'udhaar' || replaces !== null)
 
 export function calculateSaleFigures(draft: SaleDraft, shop: Partial<ShopSettings> = {}): SaleFigures {
   const rate = draft.taxRate === '' ? toNumber(shop.tax_rate) || defaultTaxRate : toNumber(draft.taxRate)
@@ -121,29 +119,6 @@ export function calculateSaleFigures(draft: SaleDraft, shop: Partial<ShopSetting
   }
 }
 
-/** Updates the customer of a bill, unless the user has chosen another one meanwhile. */
-export const withLatestCustomer = (
-  draft: SaleDraft,
-  party: Party,
-  shop: Partial<ShopSettings> | undefined,
-): Partial<SaleDraft> =>
-  draft.party?.id === party.id ? recheckMoneyChoice({ ...draft, party }, draft, shop) : {}
-
-/**
- * Call this after parts of a bill were loaded again. If the customer's money now pays another part of the bill, the user must choose
- * again what he takes: he may already have taken the amount that the screen has shown.
- */
-export function recheckMoneyChoice(
-  latest: SaleDraft,
-  previous: SaleDraft,
-  shop: Partial<ShopSettings> | undefined,
-): SaleDraft {
-  const { unpaidByFreeMoney, freeMoney } = calculateSaleFigures(latest, shop)
-  const hasAmountChanged = unpaidByFreeMoney !== calculateSaleFigures(previous, shop).unpaidByFreeMoney
-  // If the customer has no money left, there is nothing to choose: the user sees what he pays now before the bill is saved.
-  return latest.fromKhata && hasAmountChanged && freeMoney > 0 ? { ...latest, fromKhata: null } : latest
-}
-
 /** Compares the prices after discount with the asking prices, the lowest prices and the costs. */
 function comparePrices({ lines, misc }: SaleDraft, lineTotals: LineTotals[]): PriceFigures {
   const minAmounts = [
@@ -169,13 +144,12 @@ function comparePrices({ lines, misc }: SaleDraft, lineTotals: LineTotals[]): Pr
 function calculatePayment(draft: SaleDraft, total: Rupees): PaymentFigures {
   const { payment, inst } = draft
   const isFromAbroad = payment.method === 'remittance'
-  const isOnCredit = inst.on || payment.method === 'udhaar'
-  const { freeMoney, usableMoney } = findFreeMoney(draft, total)
-  const unpaidByFreeMoney = roundUpRupees(remainingRupees(total, usableMoney))
+  const freeMoney = findFreeMoney(draft)
+  const unpaidByFreeMoney = roundUpRupees(remainingRupees(total, freeMoney))
   const amountToPay = draft.fromKhata ? unpaidByFreeMoney : total
   const offeredAmount = isFromAbroad
     ? remittanceRupees(payment)
-    : isOnCredit
+    : isPaidTyped(draft)
       ? toNumber(draft.paidNow)
       : amountToPay
   const paid = Math.min(offeredAmount, total)
@@ -187,46 +161,38 @@ function calculatePayment(draft: SaleDraft, total: Rupees): PaymentFigures {
     freeMoney,
     fromKhata,
     unpaidByFreeMoney,
-    asksAboutFreeMoney: !isFromAbroad && !isOnCredit && freeMoney > 0 && total > 0,
+    asksAboutFreeMoney: !isFromAbroad && !isPaidTyped(draft) && freeMoney > 0 && total > 0,
     unpaid: remainingRupees(unpaidBeforeFreeMoney, fromKhata),
     // Less than a rupee is only a rounding difference.
     advance: excess >= 1 ? excess : 0,
   }
 }
 
-/** Returns the customer's free money, and the part of it that pays this bill if it is used. */
-function findFreeMoney({ party, replaces }: SaleDraft, total: Rupees) {
-  if (!party) return { freeMoney: 0, usableMoney: 0 }
-  const editedBill = party.id === replaces?.loaded.party?.id ? replaces : undefined
-  const { addedToKhata = 0, unpaid = addedToKhata } = editedBill ?? {}
-  // The saved bill's own debt doesn't count while the bill is edited.
-  const unusedMoney = roundDownRupees(remainingRupees(unpaid, billsBalance(party)))
-  const paidEditedBill = remainingRupees(addedToKhata, unpaid)
-  if (!paidEditedBill) return { freeMoney: unusedMoney, usableMoney: unusedMoney }
-  // His other money pays only what the edit adds to the bill, so that the edit begins with what was paid.
-  const addedByEdit = remainingRupees(total, toNumber(editedBill!.loaded.paidNow) + addedToKhata)
-  return {
-    freeMoney: toRupees(toPaisa(paidEditedBill + unusedMoney)),
-    usableMoney: toRupees(toPaisa(paidEditedBill + Math.min(unusedMoney, addedByEdit))),
-  }
+/** Returns the customer's money on his khata that can pay this bill. In an edit, that is only what has already paid it. */
+function findFreeMoney({ party, replaces }: SaleDraft): Rupees {
+  if (!party) return 0
+  if (!replaces) return freeMoneyOf(party)
+  return party.id === replaces.party_id ? replaces.paidOnKhata : 0
 }
 
-/** Calculates the change, if the customer pays in cash. */
+/** Calculates the change, if the customer pays in cash. An edit counts none: the customer got it with the old bill. */
 function calculateCash(draft: SaleDraft, paid: Rupees): CashFigures {
-  const takesCash = draft.payment.method === 'cash' && !draft.inst.on && draft.cashGiven !== ''
+  const takesCash =
+    draft.payment.method === 'cash' && !draft.inst.on && !draft.replaces && draft.cashGiven !== ''
   // A total with tax may contain paisa, but cash is paid in whole rupees.
   const isTotalCovered = toNumber(draft.cashGiven) >= roundDownRupees(paid)
   const tendered = takesCash && isTotalCovered ? toNumber(draft.cashGiven) : undefined
-  const retainedCash = tendered === undefined ? paid : cashKept(draft)
-  const changeToGive = roundDownRupees(remainingRupees(retainedCash, paid))
+  const change = roundDownRupees(remainingRupees(tendered ?? 0, paid))
   const oldUdhaar = Math.max(0, draft.party?.balance ?? 0)
+  const maxChangeToKhata = Math.min(change, oldUdhaar)
+  const changeToKhata = draft.toKhata ? maxChangeToKhata : 0
   return {
     tendered,
     isCashShort: takesCash && tendered === undefined,
-    changeToGive,
-    changeToTakeBack: roundDownRupees(remainingRupees(paid, retainedCash)),
+    changeToGive: change - changeToKhata,
     oldUdhaar,
-    changeToKhata: draft.toKhata ? Math.min(changeToGive, oldUdhaar) : 0,
+    maxChangeToKhata,
+    changeToKhata,
   }
 }
 

@@ -25,7 +25,7 @@ export function useFillFromUrl(
   const mayEdit = useIsOwnerOrManager()
   const [unloadedSaleId, setUnloadedSaleId] = useState(() => {
     const id = mayEdit ? params.get('replace') : null
-    return draft.replaces?.id === id ? null : id
+    return draft.replaces ? null : id
   })
   const loadSale = useMutation({
     mutationFn: loadSaleForEdit,

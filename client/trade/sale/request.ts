@@ -27,7 +27,8 @@ export function saleRequest(draft: SaleDraft, figures: SaleFigures, pin?: string
     ...(tendered !== undefined && { cash_tendered: tendered }),
     ...(changeToKhata > 0 && { khata_adjust: changeToKhata }),
     ...(isUdhaar && draft.dueDate && { due_date: draft.dueDate }),
-    ...(fromKhata > 0 && { from_khata: fromKhata }),
+    // What the customer's money has paid of an edited bill stays paid.
+    ...(fromKhata > 0 && !draft.replaces && { from_khata: fromKhata }),
     ...(draft.inst.on && { installments: installmentTerms(draft.inst) }),
     ...(draft.overrideReason && { override_reason: draft.overrideReason }),
     ...(pin && { approval_pin: pin }),

@@ -6,7 +6,7 @@ import { mayPassIdCheck } from '../../stock/IdCheckNotice.tsx'
 import { isUnavailableTo } from '../../stock/reservations/UnavailableNotice.tsx'
 import type { TextKey } from '../../texts/index.ts'
 import { isAboveStock, revisedAskingPrice, type SaleDraft } from './draft.ts'
-import type { SaleFigures } from './figures.ts'
+import { isPaidTyped, type SaleFigures } from './figures.ts'
 
 export const maxDueDay = 28
 export const maxTaxRate = 100
@@ -49,7 +49,9 @@ export function findUnfinishedPart(
   const { total, paid, unpaid, advance, lossFlags } = figures
   const isPriced = (price: string) => Number(price) > 0
   // Without this check, a typing error with an extra zero would book the whole bill as paid.
-  const isOverpaid = draft.payment.method === 'udhaar' && Number(draft.paidNow) > total
+  const isOverpaid = isPaidTyped(draft) && !inst.on && Number(draft.paidNow) > total
+  // Without a khata for the rest, all must be paid.
+  const isWalkInUnpaid = draft.walkIn && draft.payment.method !== 'udhaar' && !inst.on && unpaid > 0
   const validity: Record<BillPart, boolean> = {
     lines:
       lines.length + misc.length > 0 &&
@@ -65,7 +67,8 @@ export function findUnfinishedPart(
     loss: total <= 0 || !lossFlags.includes(true) || (draft.lossOk && isManagerRole(role)),
     discount: Number(draft.discount) >= 0 && total > 0,
     tax: !draft.taxOn || (figures.isRateKnown && figures.rate >= 0 && figures.rate <= maxTaxRate),
-    payment: paid >= 0 && !isOverpaid && billPaymentComplete(draft.payment, draft.partPay, paid),
+    payment:
+      paid >= 0 && !isOverpaid && !isWalkInUnpaid && billPaymentComplete(draft.payment, draft.partPay, paid),
     // An unpaid rest or an advance needs a customer's khata.
     customer: party !== null || (draft.walkIn && !inst.on && unpaid === 0 && advance === 0),
     // The user must choose whether the customer's free money pays a part of the bill. Otherwise the whole bill would be booked as

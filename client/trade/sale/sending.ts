@@ -82,12 +82,13 @@ export function useSaleSending(draft: SaleDraft, shop: ShopSettings | undefined,
     /** Returns the saved sale, or `undefined` if it is in the outbox. */
     async submitSale(request: SaleRequest): Promise<SavedSale | undefined> {
       if (replaces) {
-        const { bill_token, loaded } = replaces
         const { total } = calculateSaleFigures(draft, shop)
-        // `undefined` leaves the saved amount of cash unchanged, and `null` removes it.
-        const cash_tendered =
-          request.cash_tendered ?? (draft.cashGiven === loaded.cashGiven ? undefined : null)
-        return replace.mutateAsync({ ...request, cash_tendered, total, reason: reason.trim(), bill_token })
+        return replace.mutateAsync({
+          ...request,
+          total,
+          reason: reason.trim(),
+          bill_token: replaces.bill_token,
+        })
       }
       const answer = await create.mutateAsync(request)
       return isQueued(answer) ? undefined : answer

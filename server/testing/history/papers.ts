@@ -83,11 +83,6 @@ function checkBill(page: string, publicBill: PublicBill) {
     [publicBill.total, publicBill.paid, publicBill.returned, publicBill.held, publicBill.due].map(toPaisa),
     publicBill.no,
   ).toEqual([printedTotals.total, paid, printedTotals.returned, freeMoney, printedTotals.due])
-  const sumParts = (parts: { amount: number }[]) => sumOf(parts, ({ amount }) => toPaisa(amount))
-  expect(sumParts(publicBill.refund)).toBe(printedTotals.returned)
-  if (publicBill.paid_in.length) expect(sumParts(publicBill.paid_in), publicBill.no).toBe(paid)
-  if (publicBill.installments.length)
-    expect(sumOf(publicBill.installments, (due) => toPaisa(due.left))).toBe(printedTotals.due)
 }
 
 function checkReceipt(page: string) {

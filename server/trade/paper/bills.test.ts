@@ -129,34 +129,25 @@ test.each([
       'Kept for you on your khata': 19_000,
     },
   },
-])(
-  'after a return $way the bill says where the money is, on paper as behind its code',
-  async ({ way, paid, where }) => {
-    const { owner } = await startShop()
-    const party_id = (await addParty(owner)).id
-    const line = { ...unitLine(await enterPhone(owner), 45_000), warranty_days: 30 }
-    const misc = [{ description: 'Cover', qty: 1, unit_price: 5_000 }]
-    const { id, lines } = await sell(owner, { party_id, devices: [line], misc, paid })
-    await expectOk(owner.post('/returns/sale', { invoice_id: id, line_ids: [lines[0]!.id], ...way }))
-    const amounts = Object.entries(where).map(
-      ([name, amount]) => `${name} Rs. ${amount.toLocaleString('en')}`,
+])('after a return $way the bill says where the money is', async ({ way, paid, where }) => {
+  const { owner } = await startShop()
+  const party_id = (await addParty(owner)).id
+  const line = { ...unitLine(await enterPhone(owner), 45_000), warranty_days: 30 }
+  const misc = [{ description: 'Cover', qty: 1, unit_price: 5_000 }]
+  const { id, lines } = await sell(owner, { party_id, devices: [line], misc, paid })
+  await expectOk(owner.post('/returns/sale', { invoice_id: id, line_ids: [lines[0]!.id], ...way }))
+  const amounts = Object.entries(where).map(([name, amount]) => `${name} Rs. ${amount.toLocaleString('en')}`)
+  for (const format of ['thermal', 'a4']) {
+    const page = await printed(owner, id, `format=${format}`)
+    expect(page).toContain(
+      `Paid Rs. ${paid.toLocaleString('en')} Goods returned Rs. 45,000 ${amounts.join(' ')} `,
     )
-    for (const format of ['thermal', 'a4']) {
-      const page = await printed(owner, id, `format=${format}`)
-      expect(page).toContain(
-        `Paid Rs. ${paid.toLocaleString('en')} Goods returned Rs. 45,000 ${amounts.join(' ')} `,
-      )
-      expect(page).not.toContain('Warranty')
-    }
-    const check = await checkOf(id)
-    expect(check).toMatchObject({ paid, returned: 45_000, due: 0, state: 'paid' })
-    expect(Object.fromEntries(check.refund.map(({ name, amount }) => [name.en, amount]))).toEqual(where)
-    expect(check.lines.map((one) => [one.returned, one.warranty_days])).toEqual([
-      [true, null],
-      [false, null],
-    ])
-  },
-)
+    expect(page).not.toContain('Warranty')
+  }
+  const check = await checkOf(id)
+  expect(check).toMatchObject({ paid, returned: 45_000, due: 0, state: 'paid' })
+  expect(check.lines.map((one) => one.warranty_days)).toEqual([null, null])
+})
 
 test('what a return left on the khata stays told when it has paid the next bill', async () => {
   const { owner } = await startShop()
@@ -166,33 +157,10 @@ test('what a return left on the khata stays told when it has paid the next bill'
     owner.post('/returns/sale', { invoice_id: id, line_ids: [lines[0]!.id], settlement: 'credit' }),
   )
   const next = await sell(owner, { party_id, misc: [{ ...cable, qty: 3 }], paid: 0 })
-  expect(await checkOf(id)).toMatchObject({ paid: 1000, refund: [{ amount: 1000 }], state: 'returned' })
+  expect(await checkOf(id)).toMatchObject({ paid: 1000, returned: 1000, state: 'returned' })
   expect((await owner.get(`/sales/${id}`)).body).toMatchObject({ paid: 1000, returned_total: 1000 })
   expect(await printed(owner, id)).toContain('Set against your other bills Rs. 1,000')
   expect(await checkOf(next.id)).toMatchObject({ paid: 1000, due: 500 })
-})
-
-test('the page behind the code says how the bill was paid, and by when the rest is to come', async () => {
-  const { owner } = await startShop()
-  const party_id = (await addParty(owner)).id
-  const promised = await sell(owner, { party_id, misc: [cable], paid: 100, due_date: '2099-02-01' })
-  expect(await checkOf(promised.id)).toMatchObject({ paid: 100, paid_in: [], due_date: '2099-02-01' })
-  // As much again as at the counter.
-  await expectOk(owner.post('/payments', { party_id, direction: 'in', amount: 100 }))
-  const ways = (await checkOf(promised.id)).paid_in.map(({ name, amount }) => [name.en, amount])
-  expect(ways).toEqual([
-    ['Paid with the bill', 100],
-    ['Paid later', 100],
-  ])
-  const installments = { months: 3, first_due: '2099-02-01' }
-  const devices = [unitLine(await enterPhone(owner), 45_000)]
-  const plan = await sell(owner, { party_id, devices, paid: 15_000, installments })
-  await expectOk(owner.post(`/installments/${plan.installment_plan_id}/collect`, { amount: 12_500 }))
-  expect((await checkOf(plan.id)).installments).toEqual([
-    { due_date: '2099-02-01', amount: 10_000, paid: 10_000, left: 0 },
-    { due_date: '2099-03-01', amount: 10_000, paid: 2500, left: 7500 },
-    { due_date: '2099-04-01', amount: 10_000, paid: 0, left: 10_000 },
-  ])
 })
 
 test('paper, code, message and the shop’s own page ask for no more than he owes, and name his money that the shop holds', async () => {
@@ -212,8 +180,7 @@ test('paper, code, message and the shop’s own page ask for no more than he owe
     expect(page).toContain('Rs. 20,000 is to be paid in installments.')
     expect(page).toMatch(/1 01-02-2099 10,000 10,000 .*2 01-03-2099 10,000 /)
   }
-  const { due, state, installments } = await checkOf(plan.id)
-  expect([due, state, installments.map(({ left }) => left)]).toEqual([20_000, 'partial', [0, 10_000, 10_000]])
+  expect(await checkOf(plan.id)).toMatchObject({ held: 0, due: 20_000, state: 'partial' })
   expect(await expectOk(owner.get(`/sales/${plan.id}`))).toMatchObject({ balance_due: 20_000, held: 0 })
   expect((await owner.get('/notifications')).body[0].body).toContain(
     'Total: Rs. 45,000\nLeft to pay: Rs. 20,000\nThank you.',
@@ -223,11 +190,7 @@ test('paper, code, message and the shop’s own page ask for no more than he owe
   await expectOk(owner.post('/payments', { party_id: kamran.id, direction: 'in', amount: 700 }))
   const paid = await sell(owner, { party_id: kamran.id, misc: [cable], paid: 300 })
   expect(await printed(owner, paid.id)).toContain('Paid Rs. 300 From your advance Rs. 700 Paid in full.')
-  const ways = (await checkOf(paid.id)).paid_in.map(({ name, amount }) => [name.en, amount])
-  expect(ways).toEqual([
-    ['Paid with the bill', 300],
-    ['From your advance', 700],
-  ])
+  expect(await checkOf(paid.id)).toMatchObject({ paid: 1000, due: 0 })
   expect((await owner.get('/notifications')).body[0].body).toContain(
     'Total: Rs. 1,000\nLeft to pay: Rs. 0\nThank you.',
   )
@@ -238,7 +201,7 @@ test('paper, code, message and the shop’s own page ask for no more than he owe
   const bought = await buy(owner, { party_id: sana.id, misc: [line] })
   const page = await printed(owner, old.id)
   expect(page).toContain('Your money with the shop Rs. 800 Nothing is left to pay.')
-  expect(await checkOf(old.id)).toMatchObject({ paid: 200, held: 800, due: 0, due_date: null, state: 'paid' })
+  expect(await checkOf(old.id)).toMatchObject({ paid: 200, held: 800, due: 0, state: 'paid' })
   expect(await expectOk(owner.get(`/purchases/${bought.id}`))).toMatchObject({ balance_due: 800, held: 800 })
 })
 
@@ -277,13 +240,13 @@ test('a phone that came back takes its installments along, until the return is d
   await expectOk(owner.post(`/installments/${plan}/collect`, { amount: 12_000 }))
   const read = async () => [await printed(owner, id), await checkOf(id)] as const
   const [paper, check] = await read()
-  expect([paper.includes('Installment plan'), check.installments.length]).toEqual([true, 3])
+  expect(paper).toContain('Installment plan')
 
   for (const line_ids of [[lines[0]!.id], lines.map((line) => line.id)]) {
     const back = { invoice_id: id, line_ids, settlement: 'refund' }
     const { id: returned } = await expectOk<{ id: string }>(owner.post('/returns/sale', back))
     const [without, now] = await read()
-    expect([without.includes('Installment plan'), now.installments, now.due]).toEqual([false, [], 0])
+    expect([without.includes('Installment plan'), now.due]).toEqual([false, 0])
     expect(without).toContain('Money handed back')
     await expectOk(owner.post(`/returns/${returned}/void`, { reason: 'Kept after all' }))
     expect(await read()).toEqual([paper, check])
@@ -298,13 +261,12 @@ test("the code on a corrected bill's paper leads to the bill as it is now, with 
   const { id, no } = await expectOk<{ id: string; no: string }>(
     owner.post(`/sales/${old.id}/replace`, corrected),
   )
-  const terms = [expect.objectContaining({ warranty_days: 90, warranty_terms: 'Bring the box.' })]
   expect(await checkOf(old.id)).toMatchObject({
     no,
     corrects: [old.no],
     state: 'paid',
     total: 900,
-    lines: terms,
+    lines: [{ warranty_days: 90 }],
   })
   expect(await printed(owner, id)).toMatch(new RegExp(`Corrects bill ${old.no} .* Bring the box\\.`))
   await expectOk(owner.post(`/sales/${id}/void`, { reason: 'Not sold' }))

@@ -5,9 +5,7 @@ import { Refusal } from '../../core/http/refusal.ts'
 import { anonymous, defineRoutes, type RequestTo, type Visitor } from '../../core/http/requests.ts'
 import { readShopSettings } from '../../core/shop-settings.ts'
 import { countOrRefuseAttempt } from '../../users/attempts.ts'
-import { unpaidPaisa } from '../installments/dues.ts'
-import { readPlan } from '../installments/plans.ts'
-import { type IssuedBill, type NamedAmount, readIssuedBill } from './bill.ts'
+import { readIssuedBill } from './bill.ts'
 import { findSaleByToken } from './codes.ts'
 
 /** The page that a customer opens with the QR code on his receipt. */
@@ -32,7 +30,7 @@ const publicStates = {
 
 async function readPublicBill(
   tx: Transaction,
-  { day }: Visitor,
+  _visitor: Visitor,
   { token }: RequestTo<'GET /public/bill/:token'>,
 ): Promise<PublicBill> {
   const sale = await findSaleByToken(tx, token)
@@ -40,9 +38,7 @@ async function readPublicBill(
   const settings = await readShopSettings(tx, sale.shop_id)
   const { name, name_ur, city, phone, default_locale: locale, currency } = settings
   const bill = await readIssuedBill(tx, sale.shop_id, sale.id)
-  const plan = bill.plan_id && (await readPlan(tx, { shop: sale.shop_id, day }, bill.plan_id))
-  const payments = listPayments(bill)
-  const paid = sumOf(payments, ({ paisa }) => paisa)
+  const paidFromKhata = sumOf(bill.from_khata, ({ paisa }) => paisa)
   return {
     shop: { name, name_ur, city, phone, locale },
     currency,
@@ -50,57 +46,22 @@ async function readPublicBill(
     corrects: bill.corrects,
     date: bill.day,
     state: publicStates[bill.status],
-    lines: bill.lines.map(({ label, qty, unit_price_paisa: price, unit, is_returned, ...line }) => ({
+    lines: bill.lines.map(({ label, qty, unit_price_paisa: price, unit, ...line }) => ({
       label,
       qty,
       unit_price: toRupees(price),
       line_total: toRupees(qty * price),
       imei_last4: unit?.imei1.slice(-4) ?? null,
       warranty_days: line.warranty_until ? line.warranty_days : null,
-      warranty_until: line.warranty_until,
-      warranty_terms: line.warranty_until ? line.warranty_terms : null,
-      returned: is_returned,
     })),
     subtotal: toRupees(bill.subtotal_paisa),
     discount: toRupees(bill.discount_paisa),
     tax: toRupees(bill.tax_paisa),
     total: toRupees(bill.total_paisa),
     returned: toRupees(bill.returned_paisa),
-    refund: bill.refund.map(inRupees),
-    paid: toRupees(paid),
-    paid_in: paid === bill.at_counter_paisa ? [] : payments.map(inRupees),
+    paid: toRupees(bill.set_off_paisa + bill.at_counter_paisa + paidFromKhata + bill.later_paisa),
     held: toRupees(bill.held_paisa),
     due: toRupees(bill.due_paisa),
-    due_date: bill.due_paisa ? bill.due_date : null,
-    installments: plan
-      ? plan.dues.map((due) => ({
-          due_date: due.due_date,
-          amount: toRupees(due.amount_paisa),
-          paid: toRupees(due.paid_paisa),
-          left: toRupees(unpaidPaisa(due)),
-        }))
-      : [],
     fbr_invoice_no: bill.fbr?.no ?? null,
   }
 }
-
-const inRupees = ({ name, paisa }: NamedAmount) => ({ name, amount: toRupees(paisa) })
-
-const listPayments = ({
-  set_off_paisa,
-  at_counter_paisa,
-  from_khata,
-  later_paisa,
-}: IssuedBill): NamedAmount[] =>
-  [
-    {
-      name: { en: 'Given in exchange', roman: 'Exchange mein diya', ur: 'ایکسچینج میں دیا' },
-      paisa: set_off_paisa,
-    },
-    {
-      name: { en: 'Paid with the bill', roman: 'Bill ke sath ada', ur: 'بل کے ساتھ ادا' },
-      paisa: at_counter_paisa,
-    },
-    ...from_khata,
-    { name: { en: 'Paid later', roman: 'Baad mein ada', ur: 'بعد میں ادا' }, paisa: later_paisa },
-  ].filter(({ paisa }) => paisa)

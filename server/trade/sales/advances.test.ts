@@ -276,47 +276,26 @@ test('a bill that his returned goods had paid can still be lowered after the sho
   const { body: paidBill } = await owner.get(`/sales/${bill.id}`)
   expect([paidBill.balance_due, await balanceOf(owner, ali)]).toEqual([0, 600])
 
-  const edit = { ...unchangedEdit(paidBill), misc: thing(200), total: 200, from_khata: 200 }
+  const edit = { ...unchangedEdit(paidBill), misc: thing(200), total: 200 }
   await expectOk(owner.post(`/sales/${bill.id}/replace`, edit))
   expect(await balanceOf(owner, ali)).toBe(500)
   await checkBooks(shop)
 })
 
-test('what he returned of a bill pays for a higher price on the same bill, as its edit has shown', async () => {
+test('what he returned of a bill pays for a higher price on the same bill', async () => {
   const { id: shop, owner } = await startShop()
   const ali = await addParty(owner, 'Ali')
   let sale = await sell(owner, { party_id: ali.id, misc: [...thing(800), ...thing(400)], paid: 1_200 })
   const request = { invoice_id: sale.id, line_ids: [sale.lines[0]!.id], settlement: 'credit' }
   await expectOk(owner.post('/returns/sale', request))
-  const raisePrice = async (unit_price: number, from_khata: number) => {
+  const raisePrice = async (unit_price: number) => {
     const { body } = await owner.get(`/sales/${sale.id}`)
-    const edit = { ...unchangedEdit(body), misc: thing(unit_price), total: unit_price, from_khata }
-    const answer = await owner.post(`/sales/${sale.id}/replace`, edit)
-    if (answer.status === 200) sale = answer.body
-    return [answer.code, sale.balance_due, await balanceOf(owner, ali)]
+    const edit = { ...unchangedEdit(body), misc: thing(unit_price), total: unit_price }
+    sale = await expectOk<SavedSale>(owner.post(`/sales/${sale.id}/replace`, edit))
+    return [sale.balance_due, await balanceOf(owner, ali)]
   }
-  expect(await raisePrice(600, 200)).toEqual([undefined, 0, -600])
-  expect(await raisePrice(1_500, 600)).toEqual([undefined, 300, 300])
-  // He has no more than that.
-  expect(await raisePrice(1_600, 1_000)).toEqual(['customer_money_used', 300, 300])
-  await checkBooks(shop)
-})
-
-test('an edit cannot count on money that had paid for returned goods, and that he got back in cash', async () => {
-  const { id: shop, owner } = await startShop()
-  const ali = await addParty(owner, 'Ali')
-  await give(owner, ali.id, 1_200)
-  const sale = await sell(owner, { party_id: ali.id, misc: [...thing(800), ...thing(400)], paid: 0 })
-  const request = { invoice_id: sale.id, line_ids: [sale.lines[0]!.id], settlement: 'refund' }
-  await expectOk(owner.post('/returns/sale', request))
-  const { body } = await owner.get(`/sales/${sale.id}`)
-  const raisePrice = (from_khata: number) => {
-    const edit = { ...unchangedEdit(body), misc: thing(900), total: 900, paid: 900 - from_khata, from_khata }
-    return owner.post(`/sales/${sale.id}/replace`, edit)
-  }
-  // Another till has used the 500 that he had beside the 400 on this bill.
-  expect((await raisePrice(900)).code).toBe('customer_money_used')
-  expect((await raisePrice(400)).body).toMatchObject({ balance_due: 0, party_balance_after: 0 })
+  expect(await raisePrice(600)).toEqual([0, -600])
+  expect(await raisePrice(1_500)).toEqual([300, 300])
   await checkBooks(shop)
 })
 

@@ -111,8 +111,6 @@ export async function checkSale(tx: Transaction, asker: Asker, request: NewSale,
     plannedMoves,
     totals,
     ...amounts,
-    /** What stays open of the goods that the customer keeps. In an edit, `open` includes goods that he has returned. */
-    openOnScreen: amounts.open,
     plan,
     approvals,
   }

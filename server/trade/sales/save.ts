@@ -6,7 +6,7 @@ import { makerColumns } from '../../core/activity.ts'
 import { sql, type Transaction } from '../../core/database/database.ts'
 import { Refusal } from '../../core/http/refusal.ts'
 import type { Asker } from '../../core/http/requests.ts'
-import { createDebt, findDebt, type NewDebt } from '../../money/debts.ts'
+import { createDebt, type NewDebt } from '../../money/debts.ts'
 import { payFromKhata } from '../../money/lending.ts'
 import { bookPayment } from '../../money/payments.ts'
 import { billsBalancePaisaSql } from '../../parties/parties.ts'
@@ -44,18 +44,16 @@ export async function saveSale(
         due_date: request.due_date ?? null,
       }
     : null
-  const previousDebt = replaces && (await findDebt(tx, shop, replaces.id))
-  if (debt) await checkCustomerMoney(tx, asker, sale, previousDebt)
+  if (debt && !replaces) await checkCustomerMoney(tx, asker, sale)
   if (replaces) await transferDebt(tx, asker, replaces, debt)
   // The change that a customer leaves is meant for old udhaar. Save this payment before the new bill's debt exists, so that it
   // doesn't pay this bill.
   const change_payment_id = await bookOtherPayment(sale.kept, { notes: `Change of ${no}` })
   if (debt && !replaces) await createDebt(tx, asker, debt)
-  // An edit uses the customer's money if it leaves more unpaid than before, or if its screen has counted on his money.
+  // An edit uses the customer's money only if it leaves more unpaid than before.
   const previouslyUnpaid =
     replaces && replaces.party_id === party ? replaces.total_paisa - replaces.paid_paisa : 0
-  if (debt && (sale.open > previouslyUnpaid || request.from_khata))
-    await payFromKhata(tx, asker, debt.party, id)
+  if (debt && sale.open > previouslyUnpaid) await payFromKhata(tx, asker, debt.party, id)
 
   const lines = listSaleLines(sale).map((line) => ({ ...line, id: randomUUID(), sale_id: id, day }))
   const bill = {
@@ -78,7 +76,7 @@ export async function saveSale(
     set_off_paisa: sale.setOff,
     payment: cash && request.payment ? JSON.stringify(request.payment) : null,
     cash_account_id: cash,
-    tendered_paisa: computeCashTendered(sale, replaces?.carried?.paid_paisa ?? 0),
+    tendered_paisa: request.cash_tendered == null ? keptCash(sale, replaces) : toPaisa(request.cash_tendered),
     change_payment_id,
     advance_payment_id: await bookOtherPayment(sale.advance, {
       notes: `Above ${no}`,
@@ -104,42 +102,24 @@ export async function saveSale(
 }
 
 /**
- * Refuses a sale whose screen has counted on more of the customer's money than he still has. An edit may also count on what the
- * khata had paid on the old bill. A sale that was made offline can't be refused anymore: what is missing stays as udhaar.
+ * Refuses a sale whose screen has counted on more of the customer's money than he still has. A sale that was made offline can't be
+ * refused anymore: what is missing stays as udhaar.
  */
 async function checkCustomerMoney(
   tx: Transaction,
   { shop, madeAt }: Asker,
-  { request, party, openOnScreen, edited: previousSale }: CheckedSale,
-  previousDebt: Awaited<ReturnType<typeof findDebt>>,
+  { request, party, open }: CheckedSale,
 ) {
   if (!request.from_khata || madeAt) return
   const { balance_paisa } = await tx.one<{ balance_paisa: Paisa }>(sql`
     select ${billsBalancePaisaSql} as balance_paisa from party where shop_id = ${shop} and id = ${party}`)
   // The balance already includes what this bill leaves unpaid.
-  const customerMoney = openOnScreen - balance_paisa
-  // Money that had paid for returned goods doesn't count: he may have got it back in cash.
-  const keptGoodsPaisa = sumOf(previousSale?.lines ?? [], ({ net_total }) => toPaisa(net_total))
-  const paidOnOldBill =
-    previousDebt?.party_id === party
-      ? Math.min(previousDebt.amount_paisa, keptGoodsPaisa) - previousDebt.due_paisa
-      : 0
-  if (toPaisa(request.from_khata) > Math.max(customerMoney, paidOnOldBill))
-    throw new Refusal('customer_money_used')
+  if (toPaisa(request.from_khata) > open - balance_paisa) throw new Refusal('customer_money_used')
 }
 
-/**
- * Returns the cash that the customer gave. If an edit doesn't contain it, the old amount is kept as long as it covers the bill.
- */
-function computeCashTendered(
-  { request, edited: previousSale, open: unpaid, paid }: CheckedSale,
-  paidForReturns: Paisa,
-): Paisa | null {
-  const { cash_tendered: typedCash, payment } = request
-  if (typedCash != null) return toPaisa(typedCash) + paidForReturns
-  const previousCash = previousSale?.tendered_paisa ?? 0
-  return typedCash === undefined && !payment && !unpaid && previousCash >= paid ? previousCash : null
-}
+/** An edited bill keeps the cash that the customer gave, as long as he has paid the same amount in cash. */
+const keptCash = ({ request, edited: previousSale, paid }: CheckedSale, replaces: BillOptions['replaces']) =>
+  !request.payment && paid === replaces?.paid_paisa ? (previousSale?.tendered_paisa ?? null) : null
 
 /** Lists units first, then the other lines, in the same order as the totals. */
 function listSaleLines({ units, otherLines, totals, day }: CheckedSale) {

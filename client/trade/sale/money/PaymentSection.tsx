@@ -1,9 +1,7 @@
-import { remainingRupees } from '../../../../contract/money.ts'
 import { formatMoney, formatNumber } from '../../../foundation/format/index.ts'
 import {
   AmountField,
   Checkbox,
-  ChipButton,
   DateField,
   FieldLabel,
   KeyValueRow,
@@ -19,7 +17,7 @@ import { PartPaymentPicker } from '../../../parties/payments/PartPaymentPicker.t
 import { PaymentMethodPicker } from '../../../parties/payments/PaymentMethodPicker.tsx'
 import { newPaymentDraft } from '../../../parties/payments/paymentDraft.ts'
 import { approvalNotes, useSaleRules } from '../../saleRules.ts'
-import { cashKept } from '../figures.ts'
+import { isPaidTyped } from '../figures.ts'
 import { maxTaxRate } from '../rules.ts'
 import { InstallmentPanel } from './InstallmentPanel.tsx'
 import { CustomerPicker, FreeMoneyNotice, KhataPanel, type SaleDraftProps, tooLargeError } from './pieces.tsx'
@@ -70,6 +68,11 @@ export function PaymentSection(props: SaleDraftProps) {
             changeDraft({ payment, ...(payment.method === 'udhaar' && partPaymentFromCash(props)) })
           }
         />
+        {payment.method !== 'udhaar' && !inst.on && isPaidTyped(draft) && (
+          <div className="mt-4">
+            <PaidNowField {...props} />
+          </div>
+        )}
       </div>
       {draft.lines.length > 0 && (
         <OnOffField
@@ -90,7 +93,9 @@ export function PaymentSection(props: SaleDraftProps) {
         <CustomerChoice {...props} />
       )}
       {figures.asksAboutFreeMoney && <FreeMoneyChoice {...props} />}
-      {payment.method === 'cash' && !inst.on && figures.total > 0 && <CashGivenField {...props} />}
+      {payment.method === 'cash' && !inst.on && !draft.replaces && figures.total > 0 && (
+        <CashGivenField {...props} />
+      )}
     </>
   )
 }
@@ -98,7 +103,7 @@ export function PaymentSection(props: SaleDraftProps) {
 /** If the rest may be paid later, too little cash isn't an error, but a part payment. */
 const partPaymentFromCash = ({ draft, figures }: Pick<SaleDraftProps, 'draft' | 'figures'>) =>
   figures.isCashShort && {
-    paidNow: draft.replaces ? String(cashKept(draft)) : draft.cashGiven,
+    paidNow: draft.cashGiven,
     cashGiven: '',
     partPay: newPaymentDraft(),
   }
@@ -194,8 +199,7 @@ function FreeMoneyChoice({
 }
 
 function CashGivenField({ draft, figures, changeDraft }: SaleDraftProps) {
-  const { tendered, changeToTakeBack, oldUdhaar, changeToKhata } = figures
-  const maxChangeToKhata = Math.min(figures.changeToGive, oldUdhaar)
+  const { tendered, oldUdhaar, maxChangeToKhata } = figures
   return (
     <div data-part="cash" className="space-y-2">
       <AmountField
@@ -207,30 +211,11 @@ function CashGivenField({ draft, figures, changeDraft }: SaleDraftProps) {
       <div aria-live="polite">
         {tendered !== undefined ? (
           <KeyValueRow
-            k={changeToTakeBack ? 'counter.leftToTake' : 'sale.change'}
-            v={
-              <MoneyAmount
-                value={changeToTakeBack || remainingRupees(figures.changeToGive, changeToKhata)}
-                tone="ink"
-                size="lg"
-              />
-            }
+            k="sale.change"
+            v={<MoneyAmount value={figures.changeToGive} tone="ink" size="lg" />}
           />
         ) : (
-          figures.isCashShort && (
-            <div className="flex flex-wrap items-center justify-between gap-2">
-              <Text text="sale.cashShort" tone="payable" bold />
-              <ChipButton
-                text="sale.restOnUdhaar"
-                onClick={() =>
-                  changeDraft({
-                    payment: newPaymentDraft('udhaar'),
-                    ...partPaymentFromCash({ draft, figures }),
-                  })
-                }
-              />
-            </div>
-          )
+          figures.isCashShort && <Text text="sale.cashShort" tone="payable" bold />
         )}
       </div>
       {maxChangeToKhata > 0 && (
@@ -246,6 +231,16 @@ function CashGivenField({ draft, figures, changeDraft }: SaleDraftProps) {
   )
 }
 
+const PaidNowField = ({ draft, figures, changeDraft }: SaleDraftProps) => (
+  <AmountField
+    label="counter.paidNowOpt"
+    help="common.paid"
+    error={tooLargeError(Number(draft.paidNow), figures.total)}
+    value={draft.paidNow}
+    onChange={(paidNow) => changeDraft({ paidNow })}
+  />
+)
+
 function UdhaarPanel({ draft, figures, changeDraft }: SaleDraftProps) {
   return (
     <KhataPanel>
@@ -259,13 +254,7 @@ function UdhaarPanel({ draft, figures, changeDraft }: SaleDraftProps) {
       <CustomerPicker draft={draft} changeDraft={changeDraft} />
       <FreeMoneyNotice figures={figures} />
       <div data-part="payment" className="space-y-4">
-        <AmountField
-          label="counter.paidNowOpt"
-          help="common.paid"
-          error={tooLargeError(Number(draft.paidNow), figures.total)}
-          value={draft.paidNow}
-          onChange={(paidNow) => changeDraft({ paidNow })}
-        />
+        <PaidNowField draft={draft} figures={figures} changeDraft={changeDraft} />
         <PartPaymentPicker
           value={draft.partPay}
           amount={figures.paid}
