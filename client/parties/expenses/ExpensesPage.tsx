@@ -1,7 +1,6 @@
 import { Plus, Wallet } from 'lucide-react'
 import { memo, type ReactNode, useCallback, useState } from 'react'
 import { useSearchParams } from 'react-router'
-import type { Day } from '../../../contract/days.ts'
 import type { DayClose, DayClosePreview, Expense } from '../../../contract/ledger/expenses.ts'
 import { usePaginatedList } from '../../foundation/connection/paginatedLists.ts'
 import { useShopQuery } from '../../foundation/connection/queries.ts'
@@ -46,7 +45,7 @@ export function ExpensesPage() {
   const [formValues, setFormValues] = useState<ExpenseFormValues>(emptyExpenseForm)
   const [countedAmount, setCountedAmount] = useState('')
   // The result of the last cash count. It disappears when the next day begins.
-  const [lastClose, setLastClose] = useState<{ day: DayClose; drawerDate: Day | undefined }>()
+  const [lastClose, setLastClose] = useState<DayClose>()
 
   const openDetails = useCallback((expense: Expense) => setSheet({ name: 'details', expense }), [])
   const openEditForm = useCallback((editedExpense: Expense) => {
@@ -88,7 +87,7 @@ export function ExpensesPage() {
               onClick={() => setSheet({ name: 'dayClose' })}
             />
           </div>
-          {lastClose && lastClose.drawerDate === drawer.data?.date && <DayClosed day={lastClose.day} />}
+          {lastClose && lastClose.date === drawer.data?.date && <DayClosed day={lastClose} />}
           {(drawer.data || !drawer.error) && <DrawerToday drawer={drawer.data} />}
         </Column>
         <Column>
@@ -130,7 +129,7 @@ export function ExpensesPage() {
           countedAmount={countedAmount}
           onCount={setCountedAmount}
           onClosed={(day) => {
-            setLastClose({ day, drawerDate: drawer.data?.date })
+            setLastClose(day)
             setCountedAmount('')
             closeSheet()
           }}
