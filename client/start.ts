@@ -1,5 +1,6 @@
 import './foundation/look/theme.css'
 import { importWithRetry, isImportError } from './foundation/connection/importWithRetry.ts'
+import { clearOnDisk } from './foundation/connection/indexedDb.ts'
 import { prefetchScreen } from './foundation/connection/prefetchScreen.ts'
 import { prefetch } from './foundation/connection/queries.ts'
 import { cachePersister } from './foundation/connection/queryCache.ts'
@@ -38,6 +39,8 @@ if (isSignedIn) {
   prefetchScreen(location.pathname)
 }
 autoRefreshMe()
+// Up to release 1.2.0, photos of identity cards were kept on this device.
+clearOnDisk('check-photos')
 downloads.then(
   ([{ renderApp }]) => renderApp(),
   (error) => {

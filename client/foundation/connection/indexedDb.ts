@@ -39,6 +39,10 @@ export function replaceOnDisk(listKey: string, id: string, value: unknown) {
   })
 }
 
+/** Deletes all entries of a list. */
+export const clearOnDisk = (listKey: string) =>
+  scheduleChange((objectStore) => void objectStore.delete(listKeyRange(listKey)))
+
 type Change = (objectStore: IDBObjectStore) => void
 
 const pendingChanges: Change[] = []

@@ -26,8 +26,8 @@ import { PartyPicker } from '../../parties/PartyPicker.tsx'
 import { registrationSmsLink } from '../../stock/units/PtaCheck.tsx'
 import { usePrintDeclaration } from './declaration.ts'
 import { PhotoTile } from './PhotoTile.tsx'
+import { usePhotoUpload } from './photoUpload.ts'
 import { SignaturePad, type SignatureProps } from './SignaturePad.tsx'
-import { usePhotoUpload } from './storedPictures.ts'
 
 /** The police's website for stolen phones. Its URL is set when the client is built. */
 const stolenPhoneSiteUrl: string =
@@ -40,8 +40,6 @@ interface Props {
 }
 
 interface SellerProps extends Props {
-  /** The check as it is saved on the server. */
-  savedCheck: Verification
   seller: Party | null | undefined
   onSellerChange: (seller: Party | null) => void
   /** Set if another branch has bought the phone: the seller's khata is there. */
@@ -52,26 +50,19 @@ export type BranchPurchase = Pick<SavedVerification, 'seller' | 'bought_in'>
 
 export function SellerCard({
   unit,
-  savedCheck,
   check,
   changeCheck,
   seller,
   onSellerChange,
   branchPurchase,
 }: SellerProps) {
-  const frontUpload = usePhotoUpload(unit, 'cnic', 'cnic_front_path', savedCheck, (cnic_front_path) =>
-    changeCheck({ cnic_front_path }),
-  )
-  const backUpload = usePhotoUpload(unit, 'cnic', 'cnic_back_path', savedCheck, (cnic_back_path) =>
-    changeCheck({ cnic_back_path }),
-  )
-  const sellerUpload = usePhotoUpload(unit, 'seller', 'seller_photo_path', savedCheck, (seller_photo_path) =>
+  const frontUpload = usePhotoUpload(unit.id, 'cnic', (cnic_front_path) => changeCheck({ cnic_front_path }))
+  const backUpload = usePhotoUpload(unit.id, 'cnic', (cnic_back_path) => changeCheck({ cnic_back_path }))
+  const sellerUpload = usePhotoUpload(unit.id, 'seller', (seller_photo_path) =>
     changeCheck({ seller_photo_path }),
   )
-  const thumbUpload = usePhotoUpload(unit, 'thumb', 'thumb_path', savedCheck, (thumb_path) =>
-    changeCheck({ thumb_path }),
-  )
-  const phoneUpload = usePhotoUpload(unit, 'device', 'device_photos', savedCheck, (path) =>
+  const thumbUpload = usePhotoUpload(unit.id, 'thumb', (thumb_path) => changeCheck({ thumb_path }))
+  const phoneUpload = usePhotoUpload(unit.id, 'device', (path) =>
     changeCheck({ device_photos: [path, ...check.device_photos.slice(1)] }),
   )
   return (
@@ -191,8 +182,8 @@ export function DeclarationCard({
   unit,
   check,
   changeCheck,
-  ...signatureProps
-}: Props & Pick<SignatureProps, 'uploadRef' | 'draftName'>) {
+  uploadRef,
+}: Props & Pick<SignatureProps, 'uploadRef'>) {
   const declaration = usePrintDeclaration(unit.id)
   return (
     <Card
@@ -208,7 +199,7 @@ export function DeclarationCard({
         onChange={(declaration_signed) => changeCheck({ declaration_signed })}
       />
       <SignaturePad
-        {...signatureProps}
+        uploadRef={uploadRef}
         unit={unit}
         path={check.declaration_path}
         onSigned={(declaration_path) => changeCheck({ declaration_path, declaration_signed: true })}

@@ -5,7 +5,7 @@ import { useStoredPicture } from '../../foundation/connection/storedPicture.ts'
 import { BottomSheet, Button, ErrorNote, InlineButton, Text } from '../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import type { TextKey } from '../../texts/index.ts'
-import type { PhotoUpload } from './storedPictures.ts'
+import type { PhotoUpload } from './photoUpload.ts'
 
 interface Props {
   label: TextKey

@@ -3,9 +3,8 @@ import { type PointerEvent, type RefObject, useEffect, useLayoutEffect, useRef, 
 import type { Device } from '../../../contract/stock/devices.ts'
 import { uploadFile } from '../../foundation/connection/files.ts'
 import { useStoredPicture } from '../../foundation/connection/storedPicture.ts'
-import { useDraftState } from '../../foundation/drafts.ts'
 import { Badge, Button, ErrorNote, FieldLabel, InlineButton } from '../../foundation/kit/index.ts'
-import { uploadMutationKey } from './storedPictures.ts'
+import { uploadMutationKey } from './photoUpload.ts'
 
 export interface SignatureProps {
   unit: Device
@@ -13,8 +12,6 @@ export interface SignatureProps {
   onSigned: (path: string) => void
   /** The form calls this function before it saves the check, to upload the signature. */
   uploadRef: RefObject<(() => Promise<string>) | null>
-  /** The name of the draft that keeps the drawing until it is uploaded. */
-  draftName: string
 }
 
 /** The strokes in pixels of the picture, not of the screen: the phone may be rotated between two strokes. */
@@ -25,10 +22,10 @@ interface Drawing {
 }
 type Point = [x: number, y: number]
 
-/** Lets the seller sign. The drawing is saved on this device until it is uploaded, because the seller may have left by then. */
-export function SignaturePad({ unit, path, onSigned, uploadRef, draftName }: SignatureProps) {
-  const [drawing, setDrawing] = useDraftState<Drawing | null>(draftName, null)
-  const [isSigningAgain, setSigningAgain] = useState(drawing !== null)
+/** Lets the seller sign. */
+export function SignaturePad({ unit, path, onSigned, uploadRef }: SignatureProps) {
+  const [drawing, setDrawing] = useState<Drawing | null>(null)
+  const [isSigningAgain, setSigningAgain] = useState(false)
   const pictureUrl = useStoredPicture(path)
   if (!path || isSigningAgain)
     return (

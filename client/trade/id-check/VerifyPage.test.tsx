@@ -8,7 +8,7 @@ import { aRecord } from '../../testing/blank.ts'
 import { mockPictures } from '../../testing/pictures.ts'
 import { aParty } from '../../testing/records.ts'
 import { openScreen, tap, typeText } from '../../testing/screen.tsx'
-import { dropConnection, type MockAnswers, mockServer, refusal, signIn } from '../../testing/server.ts'
+import { dropConnection, type MockAnswers, mockServer, refusal } from '../../testing/server.ts'
 import { VerifyPage } from './VerifyPage.tsx'
 
 const unit = aRecord(Device, {
@@ -183,95 +183,33 @@ test('a photo whose connection is lost holds nothing back, and is sent again by 
   })
 })
 
-test('after the phone has thrown the page away its photos and the signature are still there, until they are saved', async () => {
-  mockPictures()
-  let path = 'face.jpg'
-  let requests: Awaited<ReturnType<typeof open>>
-  const reload = async () => {
-    cleanup()
-    requests = await open({ 'POST /files': () => ({ path }) })
-    await screen.findByTestId('signature-pad')
-  }
-  await reload()
-  await choose('sellerPhoto', 'face.jpg')
-  await screen.findByTestId('photo-stored')
-  await sign()
-  await reload()
-  screen.getByTestId('photo-stored')
-  path = 'signature.png'
-  await tap(button('Save'))
-  await screen.findByText('Verification saved')
-  expect(requests!.find(({ method }) => method === 'PUT')!.body).toMatchObject({
-    seller_photo_path: 'face.jpg',
-    declaration_path: 'signature.png',
-  })
-  await reload()
-  expect(screen.queryByTestId('photo-stored')).toBeNull()
-  expect(button('Use this signature').disabled).toBe(true)
-})
-
-test.each([
-  { photo: 'was still going up when the page was left', isCut: false },
-  { photo: 'found no connection', isCut: true },
-])('a photo that $photo is there when the check is opened anew, until it is saved', async ({ isCut }) => {
-  mockPictures()
-  let arrive = () => {}
-  const goingUp = new Promise<{ path: string }>((answer) => {
-    arrive = () => answer({ path: 'face.jpg' })
-  })
-  await open({ 'POST /files': isCut ? dropConnection : () => goingUp })
-  await choose('sellerPhoto', 'face.jpg')
-  if (isCut) await screen.findByText(/The server does not answer/)
-  const leave = () => {
-    cleanup()
-    sessionStorage.clear()
-  }
-  leave()
-  await act(async () => arrive())
-
-  const requests = await open({ 'POST /files': { path: 'face.jpg' } })
-  await screen.findByTestId('photo-stored')
-  expect(requests.some(({ address }) => address === 'POST /files')).toBe(isCut)
-  leave()
-  await open({})
-  await tap(await screen.findByRole('button', { name: 'Save' }))
-  await screen.findByText('Verification saved')
-  leave()
-  await open({})
-  expect(screen.queryByTestId('photo-stored')).toBeNull()
-})
-
-test('a photo that was not saved takes the place of none that another has saved since', async () => {
-  mockPictures()
-  await open({ 'POST /files': { path: 'blurred.jpg' } })
-  await choose('sellerPhoto', 'blurred.jpg')
-  await screen.findByTestId('photo-stored')
-  cleanup()
-  sessionStorage.clear()
-  const check = aRecord(SavedVerification, { seller_photo_path: 'face.jpg' })
-  const requests = await open({ 'GET /devices/:id/verification': check })
-  await tap(button('Save'))
-  expect(requests.find(({ method }) => method === 'PUT')!.body).toMatchObject({
-    seller_photo_path: 'face.jpg',
-  })
-})
-
-test('who goes on with a check that another has saved meanwhile is told before his own takes its place', async () => {
-  await open({})
-  typeText(screen.getByLabelText('Physical condition notes'), 'Scratched')
-  cleanup()
+test('who saves a check that another has changed meanwhile is told, keeps what he typed, and saves it then', async () => {
+  let check_token = 'seen'
   const requests = await open({
-    'GET /devices/:id/verification': aRecord(SavedVerification, { check_token: 'of another' }),
+    'GET /devices/:id/verification': () => aRecord(SavedVerification, { check_token }),
     'PUT /devices/:id/verification': refusal(409, 'preview_stale'),
   })
+  typeText(screen.getByLabelText('Physical condition notes'), 'Scratched')
+  check_token = 'of another'
   await tap(button('Save'))
   await screen.findByText('English preview_stale')
   await tap(button('Save'))
   const sent = requests.filter(({ method }) => method === 'PUT').map(({ body }) => body)
   expect(sent).toMatchObject([
-    { physical_notes: 'Scratched', check_token: null },
+    { physical_notes: 'Scratched', check_token: 'seen' },
     { physical_notes: 'Scratched', check_token: 'of another' },
   ])
+})
+
+test('nothing of an unsaved check stays on the device', async () => {
+  mockPictures()
+  await open({ 'POST /files': { path: 'face.jpg' } })
+  await choose('sellerPhoto', 'face.jpg')
+  await screen.findByTestId('photo-stored')
+  cleanup()
+  await open({})
+  await screen.findByTestId('signature-pad')
+  expect(screen.queryByTestId('photo-stored')).toBeNull()
 })
 
 test('who lets a phone pass and then goes on with its check has seen his own override', async () => {
@@ -291,17 +229,6 @@ test('who lets a phone pass and then goes on with its check has seen his own ove
   await tap(await screen.findByRole('button', { name: 'Change something' }))
   await tap(button('Save'))
   expect(requests.find(({ method }) => method === 'PUT')!.body).toMatchObject({ check_token: 'let pass' })
-})
-
-test('the next one at this device finds no photos that another has taken', async () => {
-  mockPictures()
-  await open({ 'POST /files': { path: 'face.jpg' } })
-  await choose('sellerPhoto', 'face.jpg')
-  await screen.findByTestId('photo-stored')
-  cleanup()
-  signIn({ id: 'ali' })
-  await open({})
-  expect(screen.queryByTestId('photo-stored')).toBeNull()
 })
 
 test('of two photos of the same card the newer one is kept, whichever arrives last', async () => {
@@ -338,17 +265,4 @@ test('the papers of an earlier seller are shown, and can’t be changed', async 
   await tap(button('CNIC front'))
   expect(await screen.findByRole('img', { name: 'CNIC front' })).toBeDefined()
   expect(screen.queryByRole('button', { name: 'Take it again' })).toBeNull()
-})
-
-test('a photo that was taken of one seller is not found in the check of the next', async () => {
-  mockPictures()
-  const boughtFrom = (source_party_id: string) => ({ 'GET /devices/:id': { ...unit, source_party_id } })
-  await open({ ...boughtFrom('kashif'), 'POST /files': { path: 'face.jpg' } })
-  await choose('sellerPhoto', 'face.jpg')
-  await screen.findByTestId('photo-stored')
-  cleanup()
-  sessionStorage.clear()
-  await open(boughtFrom('nasir'))
-  await screen.findByTestId('signature-pad')
-  expect(screen.queryByTestId('photo-stored')).toBeNull()
 })

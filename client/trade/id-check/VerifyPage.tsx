@@ -11,7 +11,6 @@ import { useDeviceQuery, usePartyQuery } from '../../foundation/connection/reads
 import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { isPreviewStale } from '../../foundation/corrections/index.ts'
-import { useClearDrafts, useDraftState, useFormKey } from '../../foundation/drafts.ts'
 import {
   Badge,
   BottomSheet,
@@ -32,15 +31,14 @@ import { useIsReadingCnic } from '../../parties/cnic/CnicPhotoReader.tsx'
 import { DeclarationCard, PtaCard, SellerCard, StolenPhoneCard } from './CheckCards.tsx'
 import { CheckOutcome } from './CheckOutcome.tsx'
 import { PastCheck } from './PastCheck.tsx'
+import { uploadMutationKey } from './photoUpload.ts'
 import { SavedResult } from './SavedResult.tsx'
-import { deletePhotosOfCheck, uploadMutationKey } from './storedPictures.ts'
 import { checkStatusTone } from './verdict.ts'
 
 /** The ID check of a used phone: who sold it to the shop, and whether it was stolen. */
 export function VerifyPage() {
   const { id = '' } = useParams()
   const eventId = useSearchParams()[0].get('at')
-  const visitKey = useFormKey(id)
   const unitQuery = useDeviceQuery(id)
   // `null`: there is no check yet. `eventId` selects the check of an earlier event in the phone's history.
   const checkQuery: UseQueryResult<SavedVerification | null> = useShopQuery(
@@ -66,7 +64,7 @@ export function VerifyPage() {
       ) : savedResult ? (
         <CheckOutcome unit={unitQuery.data} savedResult={savedResult} onEdit={() => showResult()} />
       ) : (
-        <CheckForm key={visitKey} unit={unitQuery.data} savedCheck={checkQuery.data} onSaved={showResult} />
+        <CheckForm key={id} unit={unitQuery.data} savedCheck={checkQuery.data} onSaved={showResult} />
       )}
     </div>
   )
@@ -106,41 +104,17 @@ interface Props {
   onSaved: (result: VerificationResult) => void
 }
 
-interface CheckDraft extends Partial<Verification> {
-  /** The state token of the check when the user began to change it. */
-  seen?: string | null
-}
-
-/**
- * The check with the changes that the user has made. Only these are saved as a draft, because a phone with little memory may close
- * the page while its camera is open.
- */
-function useCheckDraft(unit: Device, savedCheck: SavedVerification | null) {
-  const name = `check.${unit.id}`
-  const [{ seen: seenToken, ...changes }, setChanges] = useDraftState<CheckDraft>(name, {})
-  const token = savedCheck?.check_token ?? null
+function CheckForm({ unit, savedCheck, onSaved }: Props) {
+  const mayOverride = useIsOwnerOrManager() && unit.verification_status !== 'clear'
+  const [isOverriding, setOverriding] = useState(false)
+  const [changes, setChanges] = useState<Partial<Verification>>({})
   // By default, the seller is the one on the purchase bill.
   const initialCheck = savedCheck
     ? toCheckFields(savedCheck)
     : { ...emptyCheck, seller_party_id: unit.source_party_id }
-  return {
-    name,
-    initialCheck,
-    check: { ...initialCheck, ...changes },
-    checkToken: seenToken === undefined ? token : seenToken,
-    changeCheck: (newChanges: Partial<Verification>) =>
-      setChanges((previousChanges) => ({ seen: token, ...previousChanges, ...newChanges })),
-    /** Keeps the changes, and takes the check as it is now as the one that the user has seen. */
-    clearSeenToken: () => setChanges(({ seen: _, ...previousChanges }) => previousChanges),
-    clearDraft: useClearDrafts(name),
-  }
-}
-
-function CheckForm({ unit, savedCheck, onSaved }: Props) {
-  const mayOverride = useIsOwnerOrManager() && unit.verification_status !== 'clear'
-  const [isOverriding, setOverriding] = useState(false)
-  const draft = useCheckDraft(unit, savedCheck)
-  const { check, changeCheck } = draft
+  const check = { ...initialCheck, ...changes }
+  const changeCheck = (newChanges: Partial<Verification>) =>
+    setChanges((previousChanges) => ({ ...previousChanges, ...newChanges }))
 
   const [pickedSeller, setPickedSeller] = useState<Party | null>(null)
   const loadedSeller = usePartyQuery(check.seller_party_id).data
@@ -174,24 +148,13 @@ function CheckForm({ unit, savedCheck, onSaved }: Props) {
       egadget_ref: check.egadget_ref || null,
       pta_result: check.pta_checked ? (check.pta_result ?? unit.pta_status) : null,
       physical_notes: check.physical_notes || null,
-      check_token: draft.checkToken,
+      check_token: savedCheck?.check_token ?? null,
     }
-    const deleteDrafts = () => {
-      draft.clearDraft()
-      deletePhotosOfCheck(completeCheck)
-    }
-    write
-      .mutateAsync(completeCheck, {
-        // Somebody else has changed the check: load it again, and keep the changes made here.
-        onError(error) {
-          if (!isPreviewStale(error)) return
-          draft.clearSeenToken()
-          void refreshShopData()
-        },
-        onSuccess: onSaved,
-      })
-      // Clear the drafts even if the user has left the page.
-      .then(deleteDrafts, () => {})
+    write.mutate(completeCheck, {
+      // Somebody else has changed the check: load it again, and keep the changes made here.
+      onError: (error) => isPreviewStale(error) && void refreshShopData(),
+      onSuccess: onSaved,
+    })
   }
 
   const cardProps = { unit, check, changeCheck }
@@ -201,7 +164,6 @@ function CheckForm({ unit, savedCheck, onSaved }: Props) {
         <UnitRow unit={unit} />
         <SellerCard
           {...cardProps}
-          savedCheck={draft.initialCheck}
           seller={seller}
           onSellerChange={chooseSeller}
           branchPurchase={branchPurchase}
@@ -210,7 +172,7 @@ function CheckForm({ unit, savedCheck, onSaved }: Props) {
       <Column>
         <StolenPhoneCard {...cardProps} />
         {takesImei(unit) && <PtaCard {...cardProps} />}
-        <DeclarationCard {...cardProps} uploadRef={uploadRef} draftName={`${draft.name}.signature`} />
+        <DeclarationCard {...cardProps} uploadRef={uploadRef} />
         {savedCheck && <SavedResult savedResult={savedCheck} />}
         <SaveButton mutation={write} loading={write.isPending || isInputPending} onClick={save} />
         {mayOverride && (
@@ -220,11 +182,7 @@ function CheckForm({ unit, savedCheck, onSaved }: Props) {
               variant="secondary"
               size="md"
               text="verify.override"
-              onClick={() => {
-                // Skipping the check changes its state token. Use the new token, or the next save would be refused.
-                draft.clearSeenToken()
-                setOverriding(true)
-              }}
+              onClick={() => setOverriding(true)}
             />
           </WithHelp>
         )}
