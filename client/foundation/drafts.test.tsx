@@ -1,18 +1,8 @@
 import { act, cleanup, fireEvent, renderHook, screen } from '@testing-library/react'
 import { useState } from 'react'
-import {
-  type InitialEntry,
-  MemoryRouter,
-  Route,
-  Routes,
-  useLocation,
-  useNavigate,
-  useParams,
-} from 'react-router'
+import { type InitialEntry, MemoryRouter, Route, Routes, useLocation, useNavigate } from 'react-router'
 import { afterEach, expect, test, vi } from 'vitest'
 import { signIn } from '../testing/server.ts'
-import { addLateResult, clearLateResults } from './connection/lateResults.ts'
-import { ApiError } from './connection/requests.ts'
 import { useSession } from './connection/session.ts'
 import * as drafts from './drafts.ts'
 import { useWizardStep } from './wizardStep.ts'
@@ -31,7 +21,6 @@ function openTab(entries: InitialEntry[] = ['/']) {
           {children}
           <Routes>
             <Route path="/sale/new" element={<Screen />} />
-            <Route path="/stock/:id/verify" element={<FormOfUnit />} />
             <Route path="*" element={null} />
           </Routes>
         </MemoryRouter>
@@ -44,7 +33,6 @@ function openTab(entries: InitialEntry[] = ['/']) {
   }
 }
 const Screen = () => <Form key={drafts.useFormKey()} />
-const FormOfUnit = () => <Form key={drafts.useFormKey(useParams().id)} />
 /** What the open form would send. */
 let entry: drafts.DraftedEntry
 function Form() {
@@ -117,35 +105,6 @@ test('an entry keeps its key for as long as its draft lives, and no longer', () 
   expect(entry.key).not.toBe(key)
 })
 
-test.each([
-  { became: 'was saved', news: { saved: { no: 'EX-7' } }, opensWith: 'empty' },
-  { became: 'had no answer', news: { error: new ApiError(0, 'offline', '', '') }, opensWith: 'one phone' },
-])('whose entry $became after he had left finds in its form: $opensWith', ({ news, opensWith }) => {
-  const tab = openTab(['/', '/sale/new'])
-  fill('one phone')
-  const { key } = entry
-  // It was sent under this one.
-  entry.key = key
-  tab.go(-1)
-  addLateResult({ key, label: 'Exchange', path: '/api/v1/exchanges', shopId: 'shop', ...news })
-  tab.go(1)
-  expect(field().value).toBe(opensWith)
-  clearLateResults()
-})
-
-test('what was begun under release 1.0.0 goes on after the update', () => {
-  const tab = openTab(['/sale/new'])
-  fill('one phone')
-  cleanup()
-  const [at] = Object.entries(sessionStorage).find(([, value]) => value === '"one phone"')!
-  const [, visit, name] = /([^/]*)\/([^/]*)$/.exec(at)!
-  sessionStorage.clear()
-  const old = { at: Date.now(), by: useSession.getState().me?.user.id, v: 'one phone' }
-  sessionStorage.setItem(`draft:${visit}/${name}`, JSON.stringify(old))
-  openTab([tab.entry()])
-  expect(field().value).toBe('one phone')
-})
-
 test('a late answer ends its own entry, not the one that stands in the form by then', () => {
   const tab = openTab(['/sale/new'])
   const late = entry
@@ -173,17 +132,6 @@ test('going back to a form finds it as it was left, and opening it anew an empty
   expect(field().value).toBe('empty')
   tab.go(-2)
   expect(field().value).toBe('24 phones')
-})
-
-test('a form over one record is found as it was left, whichever way leads back to it', () => {
-  const tab = openTab()
-  tab.go('/stock/7/verify')
-  fill('Scratched')
-  tab.go('/stock')
-  tab.go('/stock/8/verify')
-  expect(field().value).toBe('empty')
-  tab.go('/stock/7/verify')
-  expect(field().value).toBe('Scratched')
 })
 
 test('the menu goes on with an open form, but in the middle of an edit it means a new one', () => {

@@ -24,8 +24,6 @@ export interface Entry {
   key: string
   /** Call this when the entry is saved or queued. The next entry of the form then gets a new key. */
   end: () => void
-  /** True if the form's draft stores the key, so that a reload doesn't lose it. */
-  isDraft?: true
   /**
    * True if the user typed the same content before, and never saw whether it was saved. If it was, he is asked whether he means a
    * second entry.
@@ -133,8 +131,7 @@ export async function sendEntry<Answer>(
   { isMounted = { current: true }, ...options }: SendEntryOptions<Answer> = {},
 ): Promise<Answer> {
   const label = options.label ?? newEntryLabel(write.method, write.path)
-  // Forms with a draft don't need the hash, because the draft keeps the key.
-  const contentHash = label && !entry.isDraft ? hashContent(write) : undefined
+  const contentHash = label && hashContent(write)
   reuseUnconfirmedKey(entry, contentHash)
   if (entry.isTypedAnew && useOutbox.getState().queue.some(({ id }) => id === entry.key)) {
     removeUnconfirmed(entry.key)
