@@ -234,7 +234,7 @@ test('a repaired phone that was fixed or fetched since the scan makes no differe
   const { id: trip } = await expectOk<{ id: string }>(owner.post(`${waiting}/lab`, { lab_party_id: lab.id }))
   expect(await count(0), 'gone on to a lab with its part').toMatchObject([{ qty: 8, fitted: 1 }])
   await expectOk(owner.post(`${waiting}/lab/${trip}/back`, { outcome: 'not_fixed' }))
-  await expectOk(owner.post(`${waiting}/status`, { status: 'returned_unrepaired', still_here: true }))
+  await expectOk(owner.post(`${waiting}/status`, { status: 'returned_unrepaired' }))
   expect(await count(0), 'given up').toMatchObject([{ qty: 8, fitted: 0 }])
 })
 
