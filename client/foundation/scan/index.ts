@@ -4,4 +4,4 @@ export { createStillHereCheck, GlobalScanHandler, useOpenScannedCode } from './G
 export { lookupBarcode } from './lookupBarcode.ts'
 export { ScanButton } from './ScanButton.tsx'
 export { cleanScannedCode } from './scanBuffer.ts'
-export { holdScansForNextScreen, useBarcodeScan } from './scanner.ts'
+export { useBarcodeScan } from './scanner.ts'

@@ -11,7 +11,7 @@ import { AmountField, BottomSheet, ImeiField, SearchBox, TextArea } from '../kit
 import { switchLanguage } from '../text/translator.ts'
 import { GlobalScanHandler } from './GlobalScanHandler.tsx'
 import { ScanBuffer } from './scanBuffer.ts'
-import { holdScansForNextScreen, installScanListener, subscribeScans, useBarcodeScan } from './scanner.ts'
+import { installScanListener, subscribeScans, useBarcodeScan } from './scanner.ts'
 
 let now = 10_000
 /** Presses a key so many milliseconds after the last one. False: something held back what the key does. */
@@ -108,21 +108,6 @@ test('a code goes to the newest screen, and back to the one below when that clos
   rerender(page(false))
   scan('CCCC')
   expect(got.mock.calls.flat()).toEqual(['wizard 0: AAAA', 'picker 0: BBBB', 'wizard 1: CCCC'])
-})
-
-test('a code that is scanned while the next screen is on its way is meant for that one', () => {
-  const { rerender } = render(<Screen key="old" name="old" />)
-  const isHere = holdScansForNextScreen()
-  scan('AAAA')
-  expect(got).not.toHaveBeenCalled()
-  rerender(<Screen key="next" name="next" />)
-  expect(got.mock.calls.flat()).toEqual(['next 0: AAAA'])
-
-  // One that takes no codes.
-  holdScansForNextScreen()
-  scan('BBBB')
-  isHere()
-  expect(got.mock.calls.flat().at(-1)).toBe('next 1: BBBB')
 })
 
 test("only a scanner's own Enter is held back", () => {

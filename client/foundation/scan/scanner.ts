@@ -39,7 +39,6 @@ export function useBarcodeScan(handler?: ScanHandler, { restoresField = false, u
       canReceive: () => canReceive(),
     }
     scanHandlers.push(registration)
-    if (isScreenOpening) releaseScans()
     return () => void scanHandlers.splice(scanHandlers.indexOf(registration), 1)
   }, [isEnabled, restoresField])
 }
@@ -110,24 +109,7 @@ function removeScannedText() {
   }
 }
 
-let isScreenOpening = false
-
-/**
- * Call this when the user opens another screen with a key. Scanned codes then wait until that screen listens for scans, or until
- * the returned function is called.
- */
-export function holdScansForNextScreen() {
-  isScreenOpening = true
-  return releaseScans
-}
-
-function releaseScans() {
-  isScreenOpening = false
-  for (const code of pendingScans.splice(0)) deliverCode(code)
-}
-
 function deliverCode(code: string) {
-  if (isScreenOpening) return void pendingScans.push(code)
   const screenHandler = scanHandlers.findLast(({ canReceive }) => canReceive())
   if (screenHandler) screenHandler.take(code)
   else if (isSheetOpen() || isFillingForm()) rejectCode(code)

@@ -1,4 +1,4 @@
-import { type RefObject, useEffect, useEffectEvent, useRef, useState } from 'react'
+import { useEffect, useEffectEvent, useState } from 'react'
 import { Outlet, useLocation, useNavigate } from 'react-router'
 import { LateResultsBar } from '../connection/LateResultsBar.tsx'
 import { OfflineBanner } from '../connection/OfflineBanner.tsx'
@@ -9,7 +9,6 @@ import { GlobalScanHandler } from '../scan/index.ts'
 import { useSyncCpidLabel } from '../text/cpid.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { BottomNav } from './BottomNav.tsx'
-import { bufferTypedKeys, focusFirstControl } from './bufferTypedKeys.ts'
 import { useMainScreens } from './jobs.ts'
 import { LanguageSheet } from './LanguageSheet.tsx'
 import { SidePanel } from './SidePanel.tsx'
@@ -23,8 +22,7 @@ export function Shell() {
   const isInShop = useActiveShop() !== undefined
   useSyncCpidLabel(isInShop)
   useSyncDocumentLanguage(isInShop)
-  const main = useRef<HTMLElement>(null)
-  useFunctionKeys(main)
+  useFunctionKeys()
 
   return (
     <div dir={dir} className="flex min-h-dvh flex-col">
@@ -35,7 +33,6 @@ export function Shell() {
       <div className="mx-auto flex w-full max-w-md flex-1 items-start print:max-w-none wide:max-w-[1360px] wide:gap-6 wide:px-6">
         <SidePanel />
         <main
-          ref={main}
           className={`w-full min-w-0 flex-1 px-4 pt-2 pb-[calc(5rem+env(safe-area-inset-bottom))] wide:px-0 wide:pt-4 wide:pb-10 print:p-0 ${
             isWidePath(pathname) ? 'wide:max-w-5xl' : 'wide:max-w-3xl'
           }`}
@@ -50,9 +47,8 @@ export function Shell() {
 }
 
 /** The keys F2 to F10 open the main screens, even while a field has the focus. They do nothing while a sheet is open. */
-function useFunctionKeys(main: RefObject<HTMLElement | null>) {
+function useFunctionKeys() {
   const navigate = useNavigate()
-  const { pathname } = useLocation()
   const screens = useMainScreens()
   const openScreenForKey = useEffectEvent((event: KeyboardEvent) => {
     // The browser's autofill sends events without a `key`. They would match screens without an `fkey`.
@@ -61,8 +57,6 @@ function useFunctionKeys(main: RefObject<HTMLElement | null>) {
     // Do this even while a sheet is open. Otherwise F3 would open the browser's own search.
     event.preventDefault()
     if (isSheetOpen()) return
-    if (screen.to === pathname) focusFirstControl(main.current!)
-    else bufferTypedKeys(main.current!, screen.to)
     // Navigate even if the screen is already open. After a sale, or during an edit, the key then starts a new bill.
     navigate(screen.to)
   })

@@ -73,7 +73,6 @@ export function ExpensesPage() {
         <Column isSticky>
           <div className="grid grid-cols-2 gap-3">
             <BigButton
-              hasInitialFocus
               text="expense.new"
               icon={<Plus size={26} />}
               tone="bg-expense text-surface"
@@ -225,18 +224,15 @@ interface BigButtonProps {
   icon: ReactNode
   tone: string
   help?: HelpTerm
-  /** Gives this button the focus when the page was opened with a function key, so that Enter presses it. */
-  hasInitialFocus?: boolean
   onClick: () => void
 }
 
-function BigButton({ text, icon, tone, help, hasInitialFocus, onClick }: BigButtonProps) {
+function BigButton({ text, icon, tone, help, onClick }: BigButtonProps) {
   const { pick, cls } = useUiLanguage()
   return (
     <div className="relative">
       <button
         type="button"
-        data-begins={hasInitialFocus}
         onClick={onClick}
         className={`flex min-h-24 w-full flex-col items-start justify-between gap-2 rounded-card p-4 text-start font-bold transition hover:shade active:scale-[0.985] ${cls('lg')} ${tone}`}
       >
