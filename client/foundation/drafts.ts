@@ -210,7 +210,7 @@ export function useLastingList<Item>(name: string): [Item[], (change: (list: Ite
     (listener) => onStorageChange(key, listener),
     () => readTextFromLocalStorage(key),
   )
-  const list = useMemo<Item[]>(() => JSON.parse(text ?? '[]'), [text])
+  const list = useMemo(() => (text && readFromLocalStorage<Item[]>(key)) || [], [key, text])
   return [
     list,
     (change) => {
