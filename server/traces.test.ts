@@ -445,9 +445,15 @@ const writes: Record<Listed, (at: Shop) => Promise<[Write, ...Partial<SecurityEv
   // People, sheets
   'PATCH /parties/:id': async ({ salesman, ali, onUdhaar }) => {
     await onUdhaar()
+    await expectOk(salesman.patch(`/parties/${ali.id}`, { phone: '03001234567' }))
     return [
-      () => salesman.patch(`/parties/${ali.id}`, { name: 'Hamid' }),
-      { before: 'Ali', after: 'Hamid', amount: 86_500, user_name: 'salesman' },
+      () => salesman.patch(`/parties/${ali.id}`, { name: 'Hamid', phone: '03214445558' }),
+      {
+        before: 'Ali · 03001234567',
+        after: 'Hamid · 03214445558',
+        amount: 86_500,
+        user_name: 'salesman',
+      },
     ]
   },
   'DELETE /parties/:id': async ({ manager }) => {

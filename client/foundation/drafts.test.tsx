@@ -1,14 +1,6 @@
 import { act, cleanup, fireEvent, renderHook, screen } from '@testing-library/react'
 import { useState } from 'react'
-import {
-  type InitialEntry,
-  MemoryRouter,
-  Route,
-  Routes,
-  useLocation,
-  useNavigate,
-  useParams,
-} from 'react-router'
+import { type InitialEntry, MemoryRouter, Route, Routes, useLocation, useNavigate } from 'react-router'
 import { afterEach, expect, test, vi } from 'vitest'
 import { signIn } from '../testing/server.ts'
 import { useSession } from './connection/session.ts'
@@ -29,7 +21,6 @@ function openTab(entries: InitialEntry[] = ['/']) {
           {children}
           <Routes>
             <Route path="/sale/new" element={<Screen />} />
-            <Route path="/stock/:id/verify" element={<FormOfUnit />} />
             <Route path="*" element={null} />
           </Routes>
         </MemoryRouter>
@@ -42,7 +33,6 @@ function openTab(entries: InitialEntry[] = ['/']) {
   }
 }
 const Screen = () => <Form key={drafts.useFormKey()} />
-const FormOfUnit = () => <Form key={drafts.useFormKey(useParams().id)} />
 /** What the open form would send. */
 let entry: drafts.DraftedEntry
 function Form() {
@@ -142,17 +132,6 @@ test('going back to a form finds it as it was left, and opening it anew an empty
   expect(field().value).toBe('empty')
   tab.go(-2)
   expect(field().value).toBe('24 phones')
-})
-
-test('a form over one record is found as it was left, whichever way leads back to it', () => {
-  const tab = openTab()
-  tab.go('/stock/7/verify')
-  fill('Scratched')
-  tab.go('/stock')
-  tab.go('/stock/8/verify')
-  expect(field().value).toBe('empty')
-  tab.go('/stock/7/verify')
-  expect(field().value).toBe('Scratched')
 })
 
 test('the menu goes on with an open form, but in the middle of an edit it means a new one', () => {

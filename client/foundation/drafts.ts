@@ -1,8 +1,13 @@
-import { type Dispatch, type SetStateAction, useEffect, useState } from 'react'
+import { type Dispatch, type SetStateAction, useEffect, useMemo, useState, useSyncExternalStore } from 'react'
 import { type NavigationType, useLocation, useNavigationType } from 'react-router'
-import { type Entry, useIsMounted } from './connection/entries.ts'
+import type { Entry } from './connection/entries.ts'
 import { newUuid } from './connection/keys.ts'
-import { useOutbox } from './connection/outbox.ts'
+import {
+  onStorageChange,
+  readFromLocalStorage,
+  readTextFromLocalStorage,
+  writeToLocalStorage,
+} from './connection/localStorage.ts'
 import { useSession } from './connection/session.ts'
 
 /*
@@ -14,16 +19,7 @@ import { useSession } from './connection/session.ts'
 
 const maxDraftAgeMs = 30 * 60_000
 
-/**
- * The `recordId` of the shop's list of old stock. Its drafts don't expire, because the owner types the list between customers,
- * sometimes for days.
- */
-export const oldStockFormId = 'opening-stock'
-
-/**
- * The part of a draft's key that says where the form was opened: the key of the browser's history entry, or the id of the record
- * that the form edits.
- */
+/** The part of a draft's key that says where the form was opened: the key of the browser's history entry. */
 let visitKey = ''
 const userPrefix = () => `draft:${useSession.getState().me?.user.id}/`
 const buildStorageKey = (key: string) =>
@@ -46,9 +42,9 @@ interface Visit {
 
 /**
  * Returns the React `key` for a screen with a long form. A new visit gets a new key, so the form starts empty. A reload and
- * "back" lead to the old key. `recordId`: the form always continues the last draft of this record.
+ * "back" lead to the old key.
  */
-export function useFormKey(recordId?: string): string {
+export function useFormKey(): string {
   const { key: historyKey, search } = useLocation()
   const navigationType = useNavigationType()
   const params = new URLSearchParams(search)
@@ -57,13 +53,13 @@ export function useFormKey(recordId?: string): string {
   let visit = previousVisit
   if (visit?.historyKey !== historyKey) {
     const isOtherVisit = !previousVisit || leavesVisit(previousVisit, navigationType, editedBillId)
-    if (isOtherVisit) removeStaleDrafts()
+    if (isOtherVisit) cleanUpDrafts()
     const id = isOtherVisit ? readVisitId(historyKey) : previousVisit.id
     if (id !== historyKey) writeStored(`visit:${historyKey}`, id)
     visit = { id, historyKey, editedBillId }
     setPreviousVisit(visit)
   }
-  visitKey = recordId ?? visit.id
+  visitKey = visit.id
   const shopId = useSession(({ activeShopId }) => activeShopId)
   return `${shopId} ${visitKey}`
 }
@@ -91,20 +87,6 @@ export function useDraftState<Value>(
     if (key !== null && storageKey) saveDraft(key, storageKey, value)
   }, [key, storageKey, value])
   return [value, setValue]
-}
-
-/**
- * Returns a function for an answer that may come after the user has left the form, when `useDraftState` can't change its draft any
- * more. Otherwise what was saved would still be in the form when he opens it again.
- */
-export function useChangeLeftDraft<Value>(key: string | null) {
-  const [storageKey] = useState(() => key !== null && buildStorageKey(key))
-  const isMounted = useIsMounted()
-  return (change: (draft: Value) => Value) => {
-    if (!storageKey || isMounted.current) return
-    const draft = readStored<Value>(storageKey)
-    if (draft !== undefined) writeStored(storageKey, change(draft))
-  }
 }
 
 /** A `useState` for fields that change together. Each field is saved as its own draft, under the prefix and its name. */
@@ -156,7 +138,7 @@ export function useDraftedEntry(prefix: string): DraftedEntry {
     let currentKey = sentKey ?? newUuid()
     const saveKey = (value: string | null) => saveDraft(fieldName, storageKey, value)
     return {
-      wasSent: sentKey !== null,
+      isTypedAnew: false,
       get key() {
         return currentKey
       },
@@ -170,6 +152,7 @@ export function useDraftedEntry(prefix: string): DraftedEntry {
         if ([currentKey, undefined].includes(readStored<string>(storageKey)))
           removeDrafts(visitPrefix(storageKey) + prefix)
         currentKey = newUuid()
+        this.isTypedAnew = false
       },
       begin() {
         clearedPrefixes.delete(visitPrefix(storageKey) + prefix)
@@ -201,29 +184,46 @@ export function presetDrafts(prefix: string, values: Record<string, unknown>) {
 useSession.subscribe(({ me, activeShopId }, previousSession) => {
   if (me?.user.id === previousSession.me?.user.id && activeShopId === previousSession.activeShopId) return
   if (previousSession.me) presets.clear()
-  if (me) removeStaleDrafts()
+  if (me) cleanUpDrafts()
 })
 
-/**
- * Deletes the drafts of other users, drafts that are older than half an hour, and drafts of entries that were already sent. The
- * list of old stock stays until it is saved.
- */
-function removeStaleDrafts() {
-  const sentKeys = new Set(useOutbox.getState().queue.map(({ id }) => id))
-  const sentPrefixes: string[] = []
+/** Deletes the drafts of other users, and those that are older than half an hour. */
+function cleanUpDrafts() {
+  const isDraftOfOther = (key: string) => key.startsWith('draft:') && !key.startsWith(userPrefix())
   removeStored((key) => {
-    if (!key.startsWith('draft:')) return false
-    if (key.endsWith('.key') && sentKeys.has(readStored<string>(key) ?? ''))
-      sentPrefixes.push(key.slice(0, -'key'.length))
-    return !(key.startsWith(userPrefix()) && isFresh(key))
+    // Up to release 1.2.0, the list of old stock was kept in the tab.
+    if (key.endsWith('/opening-stock/opening.devices') && !readTextFromLocalStorage(key))
+      writeToLocalStorage(key, readStored(key))
+    return isDraftOfOther(key) || (key.startsWith('draft:') && !isFresh(key))
   })
-  if (sentPrefixes.length) removeStored((key) => sentPrefixes.some((prefix) => key.startsWith(prefix)))
+  removeStored(isDraftOfOther, 'localStorage')
+}
+
+/**
+ * A list that somebody types between customers, sometimes for days. It stays on this device until he empties it or somebody else
+ * signs in. All tabs share it, and it can also be changed after the page was left.
+ */
+export function useLastingList<Item>(name: string): [Item[], (change: (list: Item[]) => Item[]) => void] {
+  const shopId = useSession(({ activeShopId }) => activeShopId)
+  const key = `${userPrefix()}${shopId}/${name}`
+  const text = useSyncExternalStore(
+    (listener) => onStorageChange(key, listener),
+    () => readTextFromLocalStorage(key),
+  )
+  const list = useMemo(() => (text && readFromLocalStorage<Item[]>(key)) || [], [key, text])
+  return [
+    list,
+    (change) => {
+      writeToLocalStorage(key, change(readFromLocalStorage<Item[]>(key) ?? []))
+      // The browser tells only the other tabs.
+      window.dispatchEvent(new StorageEvent('storage', { key }))
+    },
+  ]
 }
 
 /** Returns the key that stores when a form was last changed. All drafts of a form expire together. */
 const visitPrefix = (storageKey: string) => storageKey.replace(/[^/]*$/, '')
 const isFresh = (storageKey: string) =>
-  visitPrefix(storageKey).endsWith(`/${oldStockFormId}/`) ||
   Date.now() - (readStored<number>(visitPrefix(storageKey)) ?? 0) < maxDraftAgeMs
 
 /* Drafts are stored in the tab's session storage. If the browser blocks it, forms work without drafts. */
@@ -245,14 +245,13 @@ function writeStored(key: string, value: unknown) {
   }
 }
 
-function listStored(isWanted: (key: string) => boolean): string[] {
+function removeStored(
+  shouldRemove: (key: string) => boolean,
+  storage: 'sessionStorage' | 'localStorage' = 'sessionStorage',
+) {
   try {
-    return Object.keys(sessionStorage).filter(isWanted)
+    for (const key of Object.keys(window[storage]).filter(shouldRemove)) window[storage].removeItem(key)
   } catch {
-    return []
+    // Ignore the error: without storage there are no drafts.
   }
-}
-
-function removeStored(shouldRemove: (key: string) => boolean) {
-  for (const key of listStored(shouldRemove)) sessionStorage.removeItem(key)
 }

@@ -76,7 +76,7 @@ export function PartyDetailPage() {
         <div className={sectionsClass}>
           <Column>
             <PartyLedgerExport party={party} />
-            <div ref={historyRef} className="scroll-mt-[calc(var(--bar)-var(--head)+0.5rem)]">
+            <div ref={historyRef} className="scroll-mt-2">
               <KhataHistory party={party} />
             </div>
           </Column>

@@ -1,8 +1,8 @@
-import { useEffect, useEffectEvent, useState } from 'react'
+import { useState } from 'react'
 import type { Party, PartyKind } from '../../contract/parties.ts'
 import { soundsLike } from '../../contract/search.ts'
 import { useShopQuery } from '../foundation/connection/queries.ts'
-import { arePartiesLoaded, usePartiesQuery } from '../foundation/connection/reads.ts'
+import { usePartiesQuery } from '../foundation/connection/reads.ts'
 import { ApiError } from '../foundation/connection/requests.ts'
 import { useShopMutation } from '../foundation/connection/shopMutation.ts'
 import { useDebouncedText } from '../foundation/debouncedText.ts'
@@ -12,7 +12,6 @@ import {
   CardList,
   CnicField,
   ErrorNote,
-  earlyTapMs,
   Form,
   OnOffField,
   PhoneField,
@@ -50,10 +49,7 @@ export function PartyForm({ party, defaultKinds = ['customer'], initialValues = 
   const edit = useShopMutation('PATCH', () => `/api/v1/parties/${party!.id}`)
   const error = add.error ?? edit.error
 
-  const changeFields = (changes: Partial<Fields>) => {
-    setFields((current) => ({ ...current, ...changes }))
-    delayedSave.cancel()
-  }
+  const changeFields = (changes: Partial<Fields>) => setFields((current) => ({ ...current, ...changes }))
   const field = (name: 'name' | 'phone' | 'cnic' | 'city' | 'address' | 'notes') => ({
     value: fields[name],
     onChange: (value: string) => changeFields({ [name]: value }),
@@ -81,10 +77,9 @@ export function PartyForm({ party, defaultKinds = ['customer'], initialValues = 
     if (party) edit.mutate(changedFields(record, initialRecord), { onSuccess })
     else add.mutate({ ...record, name_ur: null, whatsapp: null }, { onSuccess })
   }
-  const delayedSave = useSaveAfterSearch(namesakes, save)
 
   return (
-    <Form onSubmit={delayedSave.start}>
+    <Form onSubmit={save}>
       <TextField
         label="party.name"
         help="common.name"
@@ -94,7 +89,7 @@ export function PartyForm({ party, defaultKinds = ['customer'], initialValues = 
         autoComplete="off"
         {...field('name')}
       />
-      <ExistingParties title="party.sameName" people={namesakes.people} onChoose={onDone} />
+      <ExistingParties title="party.sameName" people={namesakes} onChoose={onDone} />
       <PhoneField
         label="party.phoneOpt"
         error={
@@ -136,7 +131,7 @@ export function PartyForm({ party, defaultKinds = ['customer'], initialValues = 
       <Button
         full
         text="common.save"
-        loading={add.isPending || edit.isPending || delayedSave.isWaiting || (isReading && !fields.cnic)}
+        loading={add.isPending || edit.isPending || (isReading && !fields.cnic)}
         disabled={!fields.kinds.length}
       />
     </Form>
@@ -174,47 +169,11 @@ function PartiesWithPhone({ phone, onChoose }: { phone: string; onChoose: (party
   return <ExistingParties title="party.alreadySaved" people={matches.slice(0, 3)} onChoose={onChoose} />
 }
 
-/** Searches for parties whose name sounds like the typed one. `isAnswered` is false until their names are known. */
+/** Searches for parties whose name sounds like the typed one. */
 function useNamesakes(typedName: string) {
-  const name = typedName.trim()
-  const q = useDebouncedText(name)
-  const isLongEnough = q.length >= 2
-  const searchQuery = usePartiesQuery(isLongEnough ? { q } : null)
-  return {
-    people: (isLongEnough && searchQuery.data?.filter((party) => soundsLike(party, q))) || [],
-    // If the search fails or the device is offline, don't prevent the user from saving.
-    isAnswered:
-      q === name &&
-      (!isLongEnough ||
-        searchQuery.isError ||
-        searchQuery.fetchStatus === 'paused' ||
-        Boolean(searchQuery.data && arePartiesLoaded(searchQuery))),
-  }
-}
-
-/**
- * Saves only after the search for people with the same name has answered, so that nobody gets a second khata. If it finds some,
- * the user has to save again.
- */
-function useSaveAfterSearch({ people, isAnswered }: ReturnType<typeof useNamesakes>, save: () => void) {
-  const [isWaiting, setWaiting] = useState(false)
-  const hasNamesakes = people.length > 0
-  const endSearch = useEffectEvent(() => {
-    setWaiting(false)
-    if (!hasNamesakes) save()
-  })
-  useEffect(() => {
-    if (!isWaiting || !isAnswered) return
-    // If people with this name were found, ignore a quick second Enter, so that the user can read the names first.
-    const timer = setTimeout(endSearch, hasNamesakes ? earlyTapMs : 0)
-    return () => clearTimeout(timer)
-  }, [isWaiting, isAnswered, hasNamesakes])
-  return {
-    isWaiting,
-    start: () => (isAnswered ? save() : setWaiting(true)),
-    /** Call this when the user changes a field while the save is waiting. */
-    cancel: () => setWaiting(false),
-  }
+  const q = useDebouncedText(typedName.trim())
+  const { data: parties = [] } = usePartiesQuery(q.length < 2 ? null : { q })
+  return parties.filter((party) => soundsLike(party, q))
 }
 
 interface ExistingPartiesProps {

@@ -106,7 +106,7 @@ testFigures({
   },
   'the count of the cash': {
     page: <DayCloseSheet countedAmount="" onCount={() => {}} onClosed={() => {}} onClose={() => {}} />,
-    answers: { 'GET /expenses/day-close/preview': aFullRecord(DayClosePreview, { close: null }) },
+    answers: { 'GET /expenses/day-close/preview': aFullRecord(DayClosePreview, { closed: false }) },
     figures: {
       'Opening cashRs. ': 'opening',
       'Cash inRs. ': 'cash_in',

@@ -194,35 +194,13 @@ function Picker() {
   return <PartyPicker label="party.name" kind="supplier" value={party} onChange={setParty} />
 }
 
-test('nobody gets a second khata because the search for his name was still under way', async () => {
-  const onDone = vi.fn()
-  people = [{ ...ali, name: 'Sajid Butt' }]
-  await show(<PartyForm initialValues={{ incompleteNumber: '4567' }} onDone={onDone} />)
+test('a new person is saved at once, also while his name is still searched for', async () => {
+  answers['GET /parties'] = () => new Promise(() => {})
+  await show(<PartyForm initialValues={{ incompleteNumber: '4567' }} onDone={() => {}} />)
   screen.getByText(/4567.* is no whole number/)
-  write(/^Name/, 'Sajid Butt')
-  await press('Save')
-  await screen.findByText('Use this person')
-  expect(asked('POST')).toEqual([])
-  // The second Enter of an impatient hand would still save him, unseen.
-  expect(screen.queryByRole('button', { name: 'Save' })).toBeNull()
-  // He has seen them: this one is another.
-  await screen.findByRole('button', { name: 'Save' })
-  await press('Save')
-  await waitFor(() => expect(asked('POST')).toHaveLength(1))
-})
-
-test('who types on while the search for his name is under way saves once more', async () => {
-  let arrive = () => {}
-  answers['GET /parties'] = () => new Promise((given) => (arrive = () => given([])))
-  await show(<PartyForm onDone={() => {}} />)
   write(/^Name/, 'Zubair')
-  await act(async () => void fireEvent.click(screen.getByRole('button', { name: 'Save' })))
-  await waitFor(() => expect(lists()).toEqual(['?q=Zubair']))
-  answers['GET /parties'] = []
-  write(/^Mobile number/, '30012')
-  await act(async () => arrive())
   await press('Save')
-  expect(asked('POST')).toMatchObject([{ body: { name: 'Zubair', phone: '030012' } }])
+  expect(asked('POST')).toMatchObject([{ body: { name: 'Zubair' } }])
 })
 
 test('the picker chooses, gives back, and starts a new person as what it looks for', async () => {

@@ -33,7 +33,7 @@ import { isChangeable, LtrText, PromisedDay, RepairStatusChip, WholeNumber } fro
 
 const isReady = ({ status }: RepairRow) => stageOf(status) === 'ready'
 /** Returns the position in the list. Phones whose owners must be called come first. */
-const sortRank = (repair: RepairRow) => (isReady(repair) ? 0 : repair.unfixed ? 1 : 2)
+const sortRank = (repair: RepairRow) => (isReady(repair) ? 0 : 1)
 
 /** Lists the open repairs. Those that are ready come first, so that the shop calls their customers. */
 export function RepairsPage() {

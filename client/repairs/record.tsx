@@ -21,14 +21,9 @@ export const statusLabel = (status: RepairStatus): TextValue =>
 /** Whether the repair can still be edited or deleted. This includes repairs that failed. */
 export const isChangeable = ({ status }: RepairRow) => status !== 'delivered' && status !== 'cancelled'
 
-export function RepairStatusChip({
-  status,
-  overdue,
-  unfixed,
-}: Pick<RepairRow, 'status' | 'overdue' | 'unfixed'>) {
+export function RepairStatusChip({ status, overdue }: Pick<RepairRow, 'status' | 'overdue'>) {
   const stage = stageOf(status)
   if (status === 'cancelled') return <Badge text="sale.status.void" />
-  if (unfixed) return <Badge text="counter.cantFix" tone="gold" />
   if (status === 'returned_unrepaired') return <Badge text="counter.cantFix" />
   const tone = stage === 'given' ? 'muted' : stage === 'ready' ? 'ok' : overdue ? 'bad' : 'repair'
   return <Badge text={`counter.rStage.${stage}`} tone={tone} />

@@ -258,6 +258,14 @@ test.each([
   expect(screen.getByRole('dialog').textContent).toContain(repair.says)
 })
 
+test('a repair without an advance is given up by one tap', async () => {
+  const requests = await openJob({ status: 'in_progress' })
+  await tap(button('Could not fix'))
+  expect(writes(requests).map(({ path, body }) => [path, body])).toEqual([
+    ['/api/v1/repairs/job/status', { status: 'returned_unrepaired' }],
+  ])
+})
+
 test('if the answer is lost after a repair failed, the shop still owes the customer no more than his khata says', async () => {
   let isGiven = false
   await openJob(
@@ -279,7 +287,7 @@ test('if the answer is lost after a repair failed, the shop still owes the custo
     },
   )
   await tap(button('Could not fix'))
-  await tap(button(/^Yes/))
+  await tap(button('Could not fix'))
   await act(() => refreshShopData())
   expect(screen.getByRole('dialog').textContent).toContain('owes the customer Rs. 700')
 })

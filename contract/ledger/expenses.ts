@@ -77,52 +77,31 @@ export type ExpenseCorrection = z.input<typeof ExpenseCorrection>
 
 const CategoryChanges = z.object({ name: text(80) })
 
-const CashDifference = strictObject({ amount: money, since: date })
+/** The cash count of a closed day. Later entries don't change it, and missing cash isn't booked as a loss. */
+export const DayClose = strictObject({
+  date,
+  counted: money,
+  /** Negative: cash was missing. */
+  difference: money,
+})
+export type DayClose = z.output<typeof DayClose>
 
-const Drawer = strictObject({
+export const DayClosePreview = strictObject({
+  /** The day that can be closed now. Until 06:00 this is the day before. */
+  date,
   opening: money,
   cash_in: money,
   cash_out: money,
   /** Cash of the next day that is already in the drawer: the cash received since midnight, minus the cash paid out. */
   since_midnight: money,
   expected: money,
-  /**
-   * The cash that was already missing or left over at the last count, with the day on which this was first noticed. `null`: none.
-   */
-  old_difference: CashDifference.nullable(),
-  /** The old difference, if a later entry of exactly this amount has probably corrected it. `old_difference` is then `null`. */
-  corrected_difference: CashDifference.nullable(),
-  /**
-   * Whether cash was left over at every earlier count. It may then have been in the drawer before the shop's first day, even if
-   * the amount has changed since.
-   */
-  since_first_close: z.boolean(),
-})
-
-/** The cash count of a closed day. Later entries don't change it, and missing cash isn't booked as a loss. */
-export const DayClose = Drawer.extend({
-  date,
-  counted: money,
-  /** Negative: cash was missing. */
-  difference: money,
-  user_name: z.string(),
-})
-export type DayClose = z.output<typeof DayClose>
-
-export const DayClosePreview = Drawer.extend({
-  /** The day that can be closed now. Until 06:00 this is the day before. */
-  date: date,
+  closed: z.boolean(),
   /** The state token, sent back with the counted amount. */
   drawer_token: z.string(),
-  closed: z.boolean(),
-  /** `null`: the day isn't closed yet. */
-  close: DayClose.nullable(),
 })
 export type DayClosePreview = z.output<typeof DayClosePreview>
 
-/** The day that the user is closing. At 06:00 a new business day begins, perhaps while he is still counting the cash. */
-const CountedDay = z.object({ date: pastDay.nullish() })
-export const DayCloseRequest = CountedDay.extend({ counted: rupees, drawer_token: stateToken })
+const DayCloseRequest = z.object({ counted: rupees, drawer_token: stateToken })
 
 export const expensesApi = {
   'GET /expenses': {
@@ -137,6 +116,6 @@ export const expensesApi = {
   'GET /expenses/categories': { answer: z.array(ExpenseCategory) },
   'PATCH /expenses/categories/:id': { body: CategoryChanges, answer: ExpenseCategory },
   'DELETE /expenses/categories/:id': {},
-  'GET /expenses/day-close/preview': { query: CountedDay, answer: DayClosePreview },
+  'GET /expenses/day-close/preview': { answer: DayClosePreview },
   'POST /expenses/day-close': { body: DayCloseRequest, answer: DayClose },
 } as const

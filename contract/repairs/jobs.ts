@@ -29,8 +29,6 @@ export const RepairRow = strictObject({
   no: z.string(),
   status,
   overdue: z.boolean(),
-  /** The phone could not be repaired, and waits for its owner. */
-  unfixed: z.boolean(),
   device_desc: z.string(),
   /** `null`: the phone belongs to the shop. */
   party_name: textOrNull,
@@ -97,11 +95,10 @@ export const RepairJob = RepairRow.extend({
   status_token: textOrNull,
   /** The URL by which customers reach this server, if one is set. */
   public_url: textOrNull,
-  /** Oldest first. `unfixed`: the repair was given up, and the phone waits for its owner. */
+  /** Oldest first. */
   status_log: z.array(
     strictObject({
       to_status: status,
-      unfixed: z.boolean(),
       note: textOrNull,
       at: timestamp,
       user_name: z.string(),
@@ -138,8 +135,6 @@ export const PublicRepairStatus = strictObject({
   shop: PublicBill.shape.shop,
   currency: CurrencySettings,
   status,
-  /** The phone could not be repaired, and can be fetched. */
-  unfixed: z.boolean(),
   device: z.string(),
   imei_last4: textOrNull,
   no: z.string(),
@@ -201,11 +196,6 @@ export const repairsApi = {
   'POST /repairs/:id/status': {
     body: z.object({
       status: status.extract(['in_progress', 'waiting_parts', 'repaired', 'returned_unrepaired']),
-      /**
-       * Only for the status `returned_unrepaired`. True: the phone is still in the shop, and the repair stays open until the
-       * customer fetches the phone.
-       */
-      still_here: z.boolean().default(false),
     }),
   },
   'POST /repairs/:id/deliver': {

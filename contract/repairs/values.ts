@@ -53,7 +53,6 @@ export type RepairStickerField = (typeof repairStickerFields)[number]
 
 interface Billed {
   status: RepairStatus
-  unfixed: boolean
   total: number
   estimate: number
 }
@@ -61,7 +60,7 @@ interface Billed {
 /**
  * Returns the bill's total, or the estimate while there is no bill. If the phone could not be repaired, the repair costs nothing.
  */
-export function repairAmount({ status, unfixed, total, estimate }: Billed) {
-  if (unfixed || status === 'returned_unrepaired') return 0
+export function repairAmount({ status, total, estimate }: Billed) {
+  if (status === 'returned_unrepaired') return 0
   return total > 0 || status === 'delivered' ? total : estimate
 }

@@ -66,18 +66,10 @@ test('three days of money come out to the rupee, and earlier days stay as they s
     cash_out: 43_000,
     expected: 65_000,
     closed: false,
-    close: null,
-    old_difference: null,
-    since_first_close: true,
-    corrected_difference: null,
   })
-  const counted = { date: '2026-03-02', expected: 65_000, counted: 64_900, difference: -100 }
+  const counted = { date: '2026-03-02', counted: 64_900, difference: -100 }
   expect((await manager.post('/expenses/day-close', { counted: 64_900 })).body).toMatchObject(counted)
   expect((await owner.post('/expenses/day-close', { counted: 65_000 })).code).toBe('day_closed')
-  // Who comes back to the closed day finds what was counted, whatever has moved since.
-  const late = await spend('tea', 500)
-  expect((await drawer()).close).toMatchObject({ ...counted, user_name: 'manager' })
-  await owner.post(`/expenses/${late}/void`, { reason: 'entered twice' })
 
   onDay('2026-03-03')
   const tea = await spend('tea', 500)
@@ -92,10 +84,6 @@ test('three days of money come out to the rupee, and earlier days stay as they s
     cash_out: 0,
     expected: 65_000,
     closed: false,
-    close: null,
-    old_difference: { amount: -100, since: '2026-03-02' },
-    since_first_close: false,
-    corrected_difference: null,
   })
   expect((await figures()).lending_late).toBe(1)
 

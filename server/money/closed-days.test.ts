@@ -1,7 +1,6 @@
 import { expect, test } from 'vitest'
-import type { Day } from '../../contract/days.ts'
 import type { CashAccount } from '../../contract/ledger/accounts.ts'
-import type { DayClose, DayClosePreview, Expense, ExpenseCategory } from '../../contract/ledger/expenses.ts'
+import type { DayClosePreview, Expense, ExpenseCategory } from '../../contract/ledger/expenses.ts'
 import type { Payment, PaymentResult } from '../../contract/ledger/payments.ts'
 import type { AuditSecurity } from '../../contract/reports/audit-staff.ts'
 import type { DayReport } from '../../contract/reports/day.ts'
@@ -235,7 +234,7 @@ test('a drawer that is counted after midnight closes the evening before, and the
   expect((await close(1300, night.drawer_token)).code).toBe('preview_stale')
   const monday = { date: days[0], counted: 1350, difference: 0 }
   expect((await close(1350, (await look()).drawer_token)).body).toMatchObject(monday)
-  expect(await look()).toMatchObject({ closed: true, close: monday })
+  expect(await look()).toMatchObject({ closed: true })
 
   await travelTo(days[1], '23:40')
   const evening = await look()
@@ -244,147 +243,6 @@ test('a drawer that is counted after midnight closes the evening before, and the
   await checkClosedDays(id)
   await checkBooks(id)
 })
-
-test('who counts the drawer while the night ends closes the evening that his sheet has shown', async () => {
-  await travelTo(days[0], '20:00')
-  const { id, owner } = await startShop()
-  const cable = await enterItem(owner)
-  const sellFor = (paid: number) => sell(owner, { misc: [itemLine(cable, 1, paid)], paid })
-  const look = (query = '') => expectOk<DayClosePreview>(owner.get(`/expenses/day-close/preview${query}`))
-  await sellFor(1000)
-  await travelTo(days[1], '05:58')
-  const { date, drawer_token } = await look()
-
-  await travelTo(days[1], '06:01')
-  await sellFor(50)
-  const close = (counted: number, drawer_token: string) =>
-    owner.post('/expenses/day-close', { date, counted, drawer_token })
-  expect((await close(1000, drawer_token)).code).toBe('preview_stale')
-  const now = await look(`?date=${date}`)
-  expect(now).toMatchObject({ date: days[0], cash_in: 1000, since_midnight: 50 })
-  expect((await close(1050, now.drawer_token)).body).toMatchObject({ date: days[0], difference: 0 })
-  expect(await look()).toMatchObject({ date: days[1], opening: 1000, cash_in: 50, closed: false })
-
-  // A sheet that was left open goes on to the new day.
-  await travelTo(days[1], '07:01')
-  expect((await look(`?date=${date}`)).date).toBe(days[1])
-  await checkClosedDays(id)
-  await checkBooks(id)
-})
-
-test('a difference of the drawer is told again each evening, with its first day, until somebody puts it right', async () => {
-  await travelTo(days[0])
-  const { owner } = await startShop()
-  const categories = await expectOk<ExpenseCategory[]>(owner.get('/expenses/categories'))
-  const other = categories.find(({ key }) => key === 'other')!.id
-  const old = async () =>
-    (await expectOk<DayClosePreview>(owner.get('/expenses/day-close/preview'))).old_difference
-  const count = (counted: number) => expectOk<DayClose>(owner.post('/expenses/day-close', { counted }))
-  await expectOk(owner.post('/expenses', { category_id: other, amount: 300 }))
-  expect(await count(0)).toMatchObject({ difference: 300, old_difference: null, since_first_close: true })
-  await travelTo(days[1])
-  const surplus = { amount: 300, since: days[0] }
-  expect(await old()).toEqual(surplus)
-  expect(await count(0)).toMatchObject({ difference: 300, old_difference: surplus, since_first_close: true })
-  await travelTo(days[2])
-  expect(await old()).toEqual(surplus)
-  await sell(owner, { misc: [{ description: 'Found in the galla', qty: 1, unit_price: 300 }], paid: 300 })
-  expect(await old()).toBeNull()
-  await expectOk(
-    owner.post('/sales', aSale({ misc: [{ description: 'Cover', qty: 1, unit_price: 700 }], paid: 700 })),
-  )
-  expect(await count(500)).toMatchObject({ difference: -200, old_difference: null })
-  await travelTo(days[3])
-  expect(await old()).toEqual({ amount: -200, since: days[2] })
-  await expectOk(owner.post('/expenses', { category_id: other, amount: 200 }))
-  expect(await old()).toBeNull()
-  expect(await count(500)).toMatchObject({ difference: 0, old_difference: null, since_first_close: false })
-})
-
-test('change from before the first day is asked about until a count is without a surplus, also after it has grown', async () => {
-  await travelTo(days[0])
-  const { owner } = await startShop()
-  const count = async (day: Day, counted: number) => {
-    await travelTo(day)
-    const { since_first_close } = await expectOk<DayClosePreview>(owner.get('/expenses/day-close/preview'))
-    await expectOk(owner.post('/expenses/day-close', { counted }))
-    return since_first_close
-  }
-  // On the second day, somebody forgets to write down a sale of 300.
-  expect([await count(days[0], 5_000), await count(days[1], 5_300)]).toEqual([true, true])
-  expect([await count(days[2], 0), await count(days[3], 5_300)]).toEqual([true, false])
-})
-
-test.each([
-  { by: 'the forgotten tea', since: null },
-  { by: 'the forgotten tea, dated on its own day', since: null },
-  { by: 'another opening balance', since: null },
-  { by: 'an expense that a bank paid', since: days[1] },
-  { by: 'an expense that was deleted again', since: days[1] },
-])(
-  '500 were missing; $by was entered, and that evening’s shortage is an old one: $since',
-  async ({ by, since }) => {
-    await travelTo(days[0])
-    const { owner } = await startShop()
-    const [drawer, bank] = await expectOk<[CashAccount, CashAccount]>(owner.get('/ledger/accounts'))
-    const categories = await expectOk<ExpenseCategory[]>(owner.get('/expenses/categories'))
-    const category_id = categories.find(({ key }) => key === 'tea')!.id
-    const setOpening = (opening_balance: number) =>
-      expectOk(owner.patch(`/ledger/accounts/${drawer.id}`, { opening_balance }))
-    const count = (counted: number) => expectOk<DayClose>(owner.post('/expenses/day-close', { counted }))
-    await setOpening(5_000)
-    await count(5_000)
-    await travelTo(days[1])
-    expect(await count(4_500)).toMatchObject({ difference: -500, old_difference: null })
-    await travelTo(days[2])
-    if (by === 'another opening balance') await setOpening(4_500)
-    else {
-      const tea = await expectOk<Expense>(owner.post('/expenses', { category_id, amount: 500 }))
-      const changes = { category_id, amount: 500 }
-      if (by.includes('dated'))
-        await expectOk(owner.put(`/expenses/${tea.id}`, { ...changes, date: days[0] }))
-      if (by.includes('bank'))
-        await expectOk(owner.put(`/expenses/${tea.id}`, { ...changes, cash_account_id: bank.id }))
-      if (by.includes('deleted')) await expectOk(owner.post(`/expenses/${tea.id}/void`, { reason }))
-    }
-    const { old_difference } = await count(3_800)
-    expect(old_difference).toEqual(since && { amount: -500, since })
-  },
-)
-
-test.each([
-  { difference: -500, ordinary: 'an expense', cashAfter: 4_500 },
-  { difference: 700, ordinary: 'a cash bill', cashAfter: 5_700 },
-])(
-  '$difference is still an old difference when $ordinary of the same amount was an ordinary one',
-  async ({ difference, ordinary, cashAfter }) => {
-    await travelTo(days[0])
-    const { owner } = await startShop()
-    const [drawer] = await expectOk<[CashAccount]>(owner.get('/ledger/accounts'))
-    const [category] = await expectOk<ExpenseCategory[]>(owner.get('/expenses/categories'))
-    await expectOk(owner.patch(`/ledger/accounts/${drawer.id}`, { opening_balance: 5_000 }))
-    const count = (counted: number) => expectOk<DayClose>(owner.post('/expenses/day-close', { counted }))
-    const look = () => expectOk<DayClosePreview>(owner.get('/expenses/day-close/preview'))
-    await count(5_000 + difference)
-
-    await travelTo(days[1])
-    if (ordinary === 'an expense')
-      await expectOk(owner.post('/expenses', { category_id: category!.id, amount: 500 }))
-    else await sell(owner, { misc: [{ description: 'Cover', qty: 1, unit_price: 700 }], paid: 700 })
-    const old = { amount: difference, since: days[0] }
-    // Before the cash is counted, the entry may still be the one that puts the difference right.
-    expect(await look()).toMatchObject({
-      expected: cashAfter,
-      old_difference: null,
-      corrected_difference: old,
-    })
-    await travelTo(days[1], '21:00')
-    expect(await count(cashAfter + difference)).toMatchObject({ difference, old_difference: old })
-    await travelTo(days[2])
-    expect(await look()).toMatchObject({ old_difference: old, corrected_difference: null })
-    expect(await count(cashAfter)).toMatchObject({ difference: 0 })
-  },
-)
 
 test('what the owner takes is no expense, also where its day was closed and its money moves later', async () => {
   await travelTo(days[0])

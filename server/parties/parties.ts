@@ -139,20 +139,26 @@ export async function changeParty(
   if (party.phone && changes.phone === phoneForApi(party.phone)) changes.phone = party.phone
   if (changes.phone !== party.phone) await refuseTakenPhone(tx, asker.shop, changes.phone)
   const name = changes.name ?? party.name
-  const isRenamed = name !== party.name
   // Clear the Urdu name: it translated the old name.
-  if (isRenamed) changes.name_ur ??= null
+  if (name !== party.name) changes.name_ur ??= null
   if (Object.keys(changes).length)
     await tx.run(sql`update party set ${setClause(changes)} where ${isThisPartySql}`)
-  const mustLogBalance = party.balance_paisa !== 0 && isRenamed
+  const changedParty = await readParty(tx, isThisPartySql)
+  // Under another name, a debt looks like somebody else's, and with another number its reminders go to somebody else.
+  const changedFields = (['name', 'phone', 'whatsapp'] as const).filter(
+    (field) => changedParty[field] !== previousParty[field] && (field === 'name' || previousParty.phone),
+  )
+  const describe = (party: Party) => changedFields.map((field) => party[field] ?? '—').join(' · ')
+  const mustLogBalance = party.balance_paisa !== 0 && changedFields.length > 0
   await logActivity(tx, asker, {
     action: 'update',
     entity: 'party',
     ref: name,
-    // Log the balance of a renamed party: under the new name, its debt looks like somebody else's.
-    ...(mustLogBalance && { amount_paisa: party.balance_paisa, renamed: { from: party.name, to: name } }),
+    ...(mustLogBalance && {
+      amount_paisa: party.balance_paisa,
+      renamed: { from: describe(previousParty), to: describe(changedParty) },
+    }),
   })
-  const changedParty = await readParty(tx, isThisPartySql)
   for (const field of ['phone', 'whatsapp'] as const)
     await updateRecipients(tx, asker.shop, sql`party_id = ${id}`, {
       from: previousParty[field],

@@ -55,29 +55,27 @@ async function changeRepair(
       documentId: repair.id,
       ref: repair.no,
     })
-  if (status) await changeStatus(tx, asker, { id, status, still_here: false })
+  if (status) await changeStatus(tx, asker, { id, status })
 }
 
 async function changeStatus(
   tx: Transaction,
   asker: Asker,
-  { id, status, still_here }: RequestTo<'POST /repairs/:id/status'>,
+  { id, status }: RequestTo<'POST /repairs/:id/status'>,
 ) {
   const repair = await readOpenRepair(tx, asker.shop, id)
   if (status === 'repaired') {
     refuseIfAtLab(repair)
     await saveTechnician(tx, asker, id)
   }
-  if (status === 'returned_unrepaired' && still_here) await markUnfixed(tx, asker, repair)
-  else if (status === 'returned_unrepaired') await returnUnrepaired(tx, asker, repair)
+  if (status === 'returned_unrepaired') await returnUnrepaired(tx, asker, repair)
   else await setRepairStatus(tx, asker, repair, status)
-  const isGivenBack = status === 'returned_unrepaired' && !still_here
   await logActivity(tx, asker, {
     action: 'update',
     entity: 'repair',
     documentId: repair.id,
     ref: repair.no,
-    ...(isGivenBack && (await lostBillAmounts(tx, asker.shop, repair))),
+    ...(status === 'returned_unrepaired' && (await lostBillAmounts(tx, asker.shop, repair))),
   })
 }
 
@@ -89,12 +87,6 @@ const saveTechnician = (tx: Transaction, { shop, user }: Asker, id: string) =>
       ${user.role === 'technician' ? user.id : null}::uuid
     )
     where shop_id = ${shop} and id = ${id}`)
-
-/** Ends the work on a phone that can't be fixed. The repair stays open until the customer has fetched the phone. */
-async function markUnfixed(tx: Transaction, asker: Asker, repair: Repair) {
-  refuseIfAtLab(repair)
-  await setRepairStatus(tx, asker, repair, 'in_progress', null, { unfixed: true })
-}
 
 async function changeParts(
   tx: Transaction,

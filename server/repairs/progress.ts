@@ -17,7 +17,6 @@ export interface Repair {
   device_id: string | null
   device_desc: string
   /** True if the phone couldn't be fixed and waits for its owner. */
-  unfixed: boolean
   advance_paisa: Paisa
   labour_paisa: Paisa
   parts_token: string
@@ -30,8 +29,7 @@ export interface Repair {
 
 export function readRepair(tx: Transaction, shop: string, id: string): Promise<Repair> {
   return tx.read<Repair>(sql`
-    select id, no, status, party_id, device_id, device_desc, unfixed_on is not null as unfixed,
-      advance_paisa, labour_paisa, total_paisa,
+    select id, no, status, party_id, device_id, device_desc, advance_paisa, labour_paisa, total_paisa,
       ${partsTokenSql} as parts_token, ${billTokenSql} as bill_token,
       ${labChargesSql} as lab_charges_paisa,
       (select lab.name from ${tripsWithLab} where ${belongsToRepairSql('trip')} and trip.status = 'at_lab') as at_lab
@@ -54,32 +52,29 @@ export const repairDocument = ({ id, no }: Pick<Repair, 'id' | 'no'>) => ({ type
 export const repairEntry = (repair: Pick<Repair, 'id' | 'no' | 'device_desc'>, party: string | null) =>
   ({ type: 'repair', document: repairDocument(repair), party, memo: repair.device_desc }) as const
 
-/** The only function that changes the status of a repair. `unfixed`: the phone couldn't be fixed and waits for its owner. */
+/** The only function that changes the status of a repair. */
 export async function setRepairStatus(
   tx: Transaction,
   asker: Asker,
   repair: Repair,
   status: RepairStatus,
   note: string | null = null,
-  { unfixed = false } = {},
 ) {
-  if (status === repair.status && unfixed === repair.unfixed && !note) return
+  if (status === repair.status && !note) return
   const { shop, day, at, user } = asker
   const isCancelled = status === 'cancelled'
   await tx.run(sql`
     with logged as (
-      insert into repair_log (shop_id, job_id, to_status, unfixed, note, at, user_id)
-      values (${shop}, ${repair.id}, ${status}, ${unfixed}, ${note}, ${at}, ${user.id})
+      insert into repair_log (shop_id, job_id, to_status, note, at, user_id)
+      values (${shop}, ${repair.id}, ${status}, ${note}, ${at}, ${user.id})
     )
-    update repair_job set status = ${status}, ready_on = ${status === 'repaired' ? day : unfixed ? null : sql`ready_on`},
-      unfixed_on = ${unfixed ? day : null}, closed_on = ${stageOf(status) === 'given' ? day : null},
+    update repair_job set status = ${status}, ready_on = ${status === 'repaired' ? day : sql`ready_on`},
+      unfixed_on = null, closed_on = ${stageOf(status) === 'given' ? day : null},
       voided_at = ${isCancelled ? at : null}, voided_by = ${isCancelled ? user.id : null}, void_reason = ${isCancelled ? note : null}
     where shop_id = ${shop} and id = ${repair.id}`)
   // Don't ask the customer to collect his phone if "given back" was only undone: he has already come for it.
-  if ((status === 'repaired' || unfixed) && stageOf(repair.status) !== 'given')
-    await writePickupMessage(tx, shop, repair, unfixed)
-  else if (stageOf(repair.status) === 'ready' || repair.unfixed)
-    await cancelMessages(tx, shop, 'repair_ready', repair.id)
+  if (status === 'repaired' && stageOf(repair.status) !== 'given') await writePickupMessage(tx, shop, repair)
+  else if (stageOf(repair.status) === 'ready') await cancelMessages(tx, shop, 'repair_ready', repair.id)
 }
 
 /** Returns whether the repair was ever finished, even if the work was resumed since. */
@@ -100,22 +95,13 @@ export const lostBillAmounts = async (tx: Transaction, shop: string, repair: Rep
     : {}
 
 // Tells the customer that his phone is ready. The message has no amount, because the bill may still change.
-async function writePickupMessage(
-  tx: Transaction,
-  shop: string,
-  { id, no, party_id, device_desc }: Repair,
-  unfixed: boolean,
-) {
+async function writePickupMessage(tx: Transaction, shop: string, { id, no, party_id, device_desc }: Repair) {
   if (!party_id) return
   const { phone, ...customer } = await readKhata(tx, shop, party_id)
   if (!phone) return
   const { language, shopName, words, nameOf } = await readMessageLocale(tx, shop)
-  const urduText = unfixed
-    ? `معذرت، آپ کا ${device_desc} (${no}) ٹھیک نہیں ہو سکا۔ ${shopName} سے واپس لے جائیں۔`
-    : `آپ کا ${device_desc} (${no}) ٹھیک ہو گیا ہے۔ ${shopName} سے لے جائیں۔`
-  const englishText = unfixed
-    ? `we are sorry: your ${device_desc} (${no}) could not be repaired. Please collect it from ${shopName}.`
-    : `your ${device_desc} (${no}) is ready. Please collect it from ${shopName}.`
+  const urduText = `آپ کا ${device_desc} (${no}) ٹھیک ہو گیا ہے۔ ${shopName} سے لے جائیں۔`
+  const englishText = `your ${device_desc} (${no}) is ready. Please collect it from ${shopName}.`
   const body = words.letter(nameOf(customer), language === 'ur' ? urduText : englishText)
   await queueMessage(tx, shop, {
     topic: 'repair_ready',

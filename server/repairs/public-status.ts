@@ -44,7 +44,6 @@ async function readPublicStatus(
     promised_at,
     warranty_days,
     warranty: warrantyPeriod(repair),
-    unfixed: repair.unfixed,
     device: repair.device_desc,
     imei_last4: repair.imei?.slice(-4) ?? null,
     at_workshop: repair.at_lab !== null,
@@ -58,7 +57,7 @@ async function readPublicStatus(
 /** Returns what the customer has to pay and what he has paid. A repair that ended without fixing the phone costs nothing. */
 export function computeBill(repair: RepairDetails) {
   const isClosed = stageOf(repair.status) === 'given'
-  const final = isClosed || repair.unfixed || repair.total > 0
+  const final = isClosed || repair.total > 0
   const bill = repair.status === 'cancelled' ? 0 : repairAmount(repair)
   const unpaid = toPaisa(bill) - toPaisa(repair.paid)
   const khataCredit = toPaisa(repair.khata)
@@ -92,7 +91,7 @@ const stepIndex = (status: RepairStatus) =>
   steps.indexOf(status === 'waiting_parts' ? 'in_progress' : status === 'unclaimed' ? 'repaired' : status)
 
 /** Lists the steps of a repair with their dates. A skipped step gets the date of the next one that was reached. */
-function listSteps({ status, unfixed, status_log: log }: RepairDetails) {
+function listSteps({ status, status_log: log }: RepairDetails) {
   const dayOf = (at: string) => shopDay(new Date(at))
   const endedEarly = stepIndex(status) < 0
   const lastIndex = endedEarly ? steps.indexOf('in_progress') : stepIndex(status)
@@ -101,9 +100,5 @@ function listSteps({ status, unfixed, status_log: log }: RepairDetails) {
     return { status: step, at: entry ? dayOf(entry.at) : null }
   })
   const reachedSteps = datedSteps.filter(({ at }) => at)
-  return endedEarly
-    ? [...reachedSteps, { status, at: dayOf(log.at(-1)!.at) }]
-    : unfixed
-      ? reachedSteps
-      : datedSteps
+  return endedEarly ? [...reachedSteps, { status, at: dayOf(log.at(-1)!.at) }] : datedSteps
 }

@@ -36,10 +36,10 @@ async function reopenRepair(
     update repair_job set paid_paisa = 0, parts_cost_paisa = 0, outside_cost_paisa = 0,
       taken_before_paisa = case status when 'delivered' then paid_paisa end
     where shop_id = ${shop} and id = ${id}`)
-  const { before, unfixed } = await tx.one<{ before: Repair['status']; unfixed: boolean }>(sql`
-    select to_status as before, unfixed from repair_log
+  const { before } = await tx.one<{ before: Repair['status'] }>(sql`
+    select to_status as before from repair_log
     where shop_id = ${shop} and job_id = ${id} and to_status <> ${repair.status} order by seq desc limit 1`)
-  await setRepairStatus(tx, asker, repair, before, reason, { unfixed })
+  await setRepairStatus(tx, asker, repair, before, reason)
   await logActivity(tx, asker, {
     action: 'reverse',
     entity: 'repair',

@@ -14,7 +14,7 @@ export const repairStatusSql = (day: Day) => sql`case
 
 /** A repair is overdue only while there is work to do, not while the phone waits for its owner. */
 export const isOverdueSql = (day: Day) =>
-  sql`coalesce(closed_on is null and repair_job.status <> 'repaired' and unfixed_on is null and promised_at < ${day}, false)`
+  sql`coalesce(closed_on is null and repair_job.status <> 'repaired' and promised_at < ${day}, false)`
 
 export const isTripLateSql = (day: Day) =>
   sql`coalesce(trip.status = 'at_lab' and trip.expected_back < ${day}, false)`

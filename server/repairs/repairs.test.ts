@@ -2,7 +2,6 @@ import { describe, expect, test } from 'vitest'
 import { addDays, shopDay } from '../../contract/days.ts'
 import type { NewRepair, RepairJob } from '../../contract/repairs/jobs.ts'
 import type { StaffActivityRow } from '../../contract/reports/staff-activity.ts'
-import { sql } from '../core/database/database.ts'
 import { formatDay } from '../core/documents/format.ts'
 import { checkBooks } from '../testing/books.ts'
 import {
@@ -16,7 +15,7 @@ import {
   sell,
   unitLine,
 } from '../testing/goods.ts'
-import { givePin, sendRequest, staffPin, startShop, testApp } from '../testing/shop.ts'
+import { givePin, sendRequest, staffPin, startShop } from '../testing/shop.ts'
 import { days, travelTo } from '../testing/worked-example.ts'
 
 type Job = Awaited<ReturnType<Awaited<ReturnType<typeof openDesk>>['take']>>
@@ -523,20 +522,15 @@ describe('a part that is in a repaired phone', () => {
   })
 
   test('stays in it when the phone goes on to a lab, until the work is given up', async () => {
-    const { id, job, item } = await fitCables(4)
+    const { job, item } = await fitCables(4)
     const fitted = async () => (await item()).fitted
     await job.visit('not_fixed', 0)
     expect(await fitted(), 'on the bill, but not in the phone yet').toBe(0)
     await job.become('repaired')
     await job.visit('not_fixed', 0)
     expect(await fitted()).toBe(4)
-    await expectOk(job.post('status', { status: 'returned_unrepaired', still_here: true }))
+    await expectOk(job.post('status', { status: 'returned_unrepaired' }))
     expect(await fitted()).toBe(0)
-    const { database } = await testApp()
-    await database.transaction((tx) =>
-      tx.run(sql`update repair_job set ready_on = day where shop_id = ${id} and id = ${job.id}`),
-    )
-    expect(await fitted(), 'a job that was given up in an earlier release').toBe(0)
   })
 
   test('and in no book goes out all the same: the next purchase makes up for it', async () => {
@@ -713,39 +707,6 @@ test('an advance that was handed back is on no khata', async () => {
   expect(await job.seen()).toMatchObject({ owed: 300, to_khata: 0 })
   await pay(zain, 'out', 300)
   expect(await job.seen()).toMatchObject({ owed: 0, to_khata: 0 })
-})
-
-test('a phone that could not be fixed waits for its owner, who is told to fetch it', async () => {
-  await travelTo(days[0])
-  const { id, owner, take, messages, balanceOf, zain } = await openDesk()
-  const job = await take({ advance: 400, promised_at: days[1] })
-  await expectOk(job.post('status', { status: 'returned_unrepaired', still_here: true }))
-  await travelTo(addDays(days[1], 1))
-  expect((await owner.get('/repairs?open_only=true')).body).toMatchObject([
-    { id: job.id, status: 'in_progress', unfixed: true, overdue: false, promised_at: null },
-  ])
-  const { steps, ...seen } = await job.seen()
-  expect(seen).toMatchObject({ bill: 0, paid: 400, owed: 400 })
-  expect(steps.map(({ status }: RepairJob) => status)).toEqual(['received', 'diagnosed', 'in_progress'])
-  const told = [{ body: expect.stringContaining('could not be repaired') }]
-  expect(await messages()).toMatchObject(told)
-  await expectOk(job.post(`lab/${await job.send()}/cancel`, { reason: 'Wrong phone' }))
-  expect(await job.read(), 'as before it went to a lab by mistake').toMatchObject({ unfixed: true })
-  expect(await messages()).toMatchObject(told)
-  expect(await balanceOf(zain)).toBe(0)
-  await job.become('returned_unrepaired')
-  expect([await messages(), await balanceOf(zain)]).toEqual([[], -400])
-  expect(await job.read()).toMatchObject({ status: 'returned_unrepaired', unfixed: false })
-  await expectOk(job.post('reopen', { reason: 'It is still here' }))
-  expect(await job.read()).toMatchObject({ status: 'in_progress', unfixed: true, taken_before: null })
-  expect(await messages()).toEqual([])
-  await expectOk(job.post(`lab/${await job.send()}/cancel`, { reason: 'Wrong phone' }))
-  const { unfixed, status_log } = await job.read()
-  expect([unfixed, status_log.at(-1)]).toMatchObject([
-    true,
-    { unfixed: true, note: expect.stringMatching(/Wrong phone$/) },
-  ])
-  await checkBooks(id)
 })
 
 test('who repairs it can be decided after the intake, and leaves the bill alone', async () => {

@@ -40,8 +40,8 @@ export const repairs = ({ PUBLIC_URL }: Environment) =>
   })
 
 const repairRowColumns = (day: Day) => sql`repair_job.id, repair_job.no, ${repairStatusSql(day)} as status,
-  ${isOverdueSql(day)} as overdue, unfixed_on is not null as unfixed, device_desc, party.name as party_name, ${partyKnownBySql} as party_known_by,
-  case when unfixed_on is null then promised_at end as promised_at,
+  ${isOverdueSql(day)} as overdue, device_desc, party.name as party_name, ${partyKnownBySql} as party_known_by,
+  promised_at,
   rupees(total_paisa) as total, rupees(estimate_paisa) as estimate`
 
 async function listRepairs(tx: Transaction, { shop, day }: Asker, request: RequestTo<'GET /repairs'>) {
@@ -103,7 +103,7 @@ export async function listRepairDetails(tx: Transaction, scope: Scope, ids: stri
         join payment on payment.shop_id = cover.shop_id and payment.id = payment_id
         where cover.shop_id = repair_job.shop_id and cover.document_id = repair_job.id and payment.at >= credit_since
       ) as handed_back, ${billsBalancePaisaSql} as balance_paisa, (
-        select coalesce(sum(greatest(0, case when unfixed_on is not null then 0 when total_paisa > 0 then total_paisa else estimate_paisa end - advance_paisa)), 0)::bigint
+        select coalesce(sum(greatest(0, case when total_paisa > 0 then total_paisa else estimate_paisa end - advance_paisa)), 0)::bigint
         from repair_job earlier
         where earlier.shop_id = repair_job.shop_id and earlier.party_id = repair_job.party_id and closed_on is null
           and earlier.created_at < repair_job.created_at
@@ -112,7 +112,7 @@ export async function listRepairDetails(tx: Transaction, scope: Scope, ids: stri
         from (select ${tripColumns(day)} from ${tripsWithLab} where ${belongsToRepairSql('trip')} order by trip.created_at) its
       ) as trips, (
         select coalesce(json_agg(json_build_object(
-          'to_status', to_status, 'unfixed', unfixed, 'note', note, 'at', moment(at),
+          'to_status', to_status, 'note', note, 'at', moment(at),
           'user_name', coalesce((select name from app_user where id = log.user_id), '')
         ) order by seq), '[]')
         from repair_log log where ${belongsToRepairSql('log')}

@@ -23,8 +23,6 @@ export interface Entry {
    * second entry.
    */
   isTypedAnew?: boolean
-  /** True if the form was opened again after this entry had been sent. It may be saved, although no answer came. */
-  wasSent?: boolean
 }
 
 function newEntry(): Entry {

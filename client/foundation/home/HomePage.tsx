@@ -13,7 +13,6 @@ import {
 import { useState } from 'react'
 import { Link, useNavigate } from 'react-router'
 import type { HelpTerm } from '../../help/terms.ts'
-import { withTimeout } from '../connection/indexedDb.ts'
 import { useShopQuery } from '../connection/queries.ts'
 import { useAiStatusQuery, useDashboardQuery, useTallyAccessQuery } from '../connection/reads.ts'
 import { useActiveShop, useIsOwnerOrManager, useSession, useTradeLines } from '../connection/session.ts'
@@ -22,7 +21,7 @@ import { DirChevron, HelpButton, LoadState, SquareButton, Text, type Tone, tints
 import { useAppearance } from '../look/appearance.ts'
 import { usePageTitle } from '../pageTitle.ts'
 import { PeriodPicker, rangeOfPreset, useCurrentPeriodState } from '../periods.tsx'
-import { createStillHereCheck, lookupBarcode, ScanButton } from '../scan/index.ts'
+import { ScanButton } from '../scan/index.ts'
 import { useMainScreens } from '../shell/jobs.ts'
 import { fillIn, type TextValue } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
@@ -155,20 +154,8 @@ function HomeSearch() {
   const navigate = useNavigate()
   const { devices, mobiles } = useTradeLines()
   const [text, setText] = useState('')
-  async function runSearch(search: string) {
-    // Matches the number of a bill, or the content of a receipt's QR code.
-    const isBillCode = /^\s*(#\s*\d+|\p{L}+[\s-]*\d+(\.[\da-f]{6})?|https?:\S+)\s*$/iu.test(search)
-    const isStillHere = createStillHereCheck()
-    // Use a timeout, because the connection may be slow.
-    const findRecord = () => lookupBarcode(search.trim()).catch(() => undefined)
-    const bill = isBillCode && (await withTimeout(3, findRecord()))?.sale
-    if (!isStillHere()) return
-    navigate(
-      bill
-        ? `/sales/${bill.id}`
-        : `${devices ? '/stock' : '/accessories'}?q=${encodeURIComponent(search.trim())}`,
-    )
-  }
+  const runSearch = (search: string) =>
+    navigate(`${devices ? '/stock' : '/accessories'}?q=${encodeURIComponent(search.trim())}`)
   return (
     <form
       role="search"

@@ -1,4 +1,4 @@
-import { act, fireEvent, screen, within } from '@testing-library/react'
+import { fireEvent, screen, within } from '@testing-library/react'
 import { afterEach, expect, test } from 'vitest'
 import { AuditOverview } from '../../../contract/reports/audit-overview.ts'
 import { BarcodeLookup } from '../../../contract/reports/barcodes.ts'
@@ -176,28 +176,4 @@ test('a code that is scanned into the search is opened', async () => {
   field.focus()
   await scan('356938035643809', field)
   await screen.findByText('/sales/s1')
-})
-
-test('a slow search takes nobody out of the sale that he has begun since', async () => {
-  let answer = () => {}
-  const found = new Promise<void>((resolve) => {
-    answer = resolve
-  })
-  mockServer({
-    ...answers,
-    'GET /barcodes/lookup': async () => {
-      await found
-      return undefined
-    },
-  })
-  await openScreen(home)
-  const field = screen.getByRole('textbox', { name: 'Search' })
-  typeText(field, 'A15')
-  fireEvent.submit(field.closest('form')!)
-  const { href } = window.location
-  history.replaceState(null, '', '/sale/new')
-  await act(async () => answer())
-  await act(() => new Promise((resolve) => setTimeout(resolve, 20)))
-  history.replaceState(null, '', href)
-  expect(screen.getByTestId('address').textContent).toBe('/')
 })

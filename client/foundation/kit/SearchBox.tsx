@@ -52,7 +52,7 @@ export function SearchBox({ value, onChange, placeholder, scan = false, help, la
             onChange(extractScannedImei(target.value))
           }}
           onKeyDown={onTake && onEnter(onTake)}
-          className={`min-h-12 w-full scroll-mt-[calc(var(--bar)-var(--head)+0.75rem)]! rounded-control border border-edge bg-surface text-ink outline-none transition-colors placeholder:text-muted focus:border-emerald-deep focus:ring-2 focus:ring-emerald/25 ${value ? 'pe-12' : 'pe-2'} ${cls('lg')} ${ur ? 'ps-11 placeholder:text-[0.78em]' : 'ps-11 placeholder:text-sm'}`}
+          className={`min-h-12 w-full scroll-mt-3! rounded-control border border-edge bg-surface text-ink outline-none transition-colors placeholder:text-muted focus:border-emerald-deep focus:ring-2 focus:ring-emerald/25 ${value ? 'pe-12' : 'pe-2'} ${cls('lg')} ${ur ? 'ps-11 placeholder:text-[0.78em]' : 'ps-11 placeholder:text-sm'}`}
         />
         {value && (
           <button

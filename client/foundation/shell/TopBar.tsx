@@ -1,5 +1,5 @@
 import { Bell, Ellipsis, Globe } from 'lucide-react'
-import { useRef } from 'react'
+import { type RefObject, useLayoutEffect, useRef } from 'react'
 import { Link } from 'react-router'
 import { useActiveShop } from '../connection/session.ts'
 import { accessibleName, IconCaption } from '../kit/index.ts'
@@ -7,18 +7,14 @@ import { languageNames, nameOf } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { barItemClass } from './barItem.ts'
 import { ProfileMenu } from './ProfileMenu.tsx'
-import { useSlidingBar } from './slidingBar.ts'
 import { useThemeSwitch } from './themeSwitch.ts'
 
 /** The bar at the top with the shop's name and the global actions. On very narrow phones it has two rows. */
 export function TopBar({ onLanguage }: { onLanguage: () => void }) {
   const bar = useRef<HTMLElement>(null)
-  useSlidingBar(bar)
+  useMeasuredHeight(bar)
   return (
-    <header
-      ref={bar}
-      className="no-print @container sticky top-0 z-20 border-b border-line bg-surface not-focus-within:transition-transform data-away:not-focus-within:-translate-y-full wide:translate-none!"
-    >
+    <header ref={bar} className="no-print @container sticky top-0 z-20 border-b border-line bg-surface">
       <div className="mx-auto flex max-w-md flex-wrap items-center gap-x-1 px-3 @bar:py-1 wide:h-20 wide:max-w-[1360px] wide:px-6">
         <ShopName />
         <div className="grid w-full grid-cols-4 @bar:flex @bar:w-auto">
@@ -37,6 +33,21 @@ export function TopBar({ onLanguage }: { onLanguage: () => void }) {
       </div>
     </header>
   )
+}
+
+/** Stores the height of the bar in the CSS variable `--head`. What stays on top of a list is below the bar. */
+function useMeasuredHeight(bar: RefObject<HTMLElement | null>) {
+  useLayoutEffect(() => {
+    const { style } = document.documentElement
+    const observer = new ResizeObserver(() =>
+      style.setProperty('--head', `${bar.current?.offsetHeight ?? 0}px`),
+    )
+    observer.observe(bar.current!)
+    return () => {
+      observer.disconnect()
+      style.removeProperty('--head')
+    }
+  }, [bar])
 }
 
 function ShopName() {

@@ -1,7 +1,6 @@
 import { Plus, Wallet } from 'lucide-react'
 import { memo, type ReactNode, useCallback, useState } from 'react'
 import { useSearchParams } from 'react-router'
-import type { Day } from '../../../contract/days.ts'
 import type { DayClose, DayClosePreview, Expense } from '../../../contract/ledger/expenses.ts'
 import { usePaginatedList } from '../../foundation/connection/paginatedLists.ts'
 import { useShopQuery } from '../../foundation/connection/queries.ts'
@@ -45,7 +44,7 @@ export function ExpensesPage() {
   const [formValues, setFormValues] = useState<ExpenseFormValues>(emptyExpenseForm)
   const [countedAmount, setCountedAmount] = useState('')
   // The result of the last cash count. It disappears when the next day begins.
-  const [lastClose, setLastClose] = useState<{ day: DayClose; drawerDate: Day | undefined }>()
+  const [lastClose, setLastClose] = useState<DayClose>()
 
   const openDetails = useCallback((expense: Expense) => setSheet({ name: 'details', expense }), [])
   const openEditForm = useCallback((editedExpense: Expense) => {
@@ -73,7 +72,6 @@ export function ExpensesPage() {
         <Column isSticky>
           <div className="grid grid-cols-2 gap-3">
             <BigButton
-              hasInitialFocus
               text="expense.new"
               icon={<Plus size={26} />}
               tone="bg-expense text-surface"
@@ -87,7 +85,7 @@ export function ExpensesPage() {
               onClick={() => setSheet({ name: 'dayClose' })}
             />
           </div>
-          {lastClose && lastClose.drawerDate === drawer.data?.date && <DayClosed day={lastClose.day} />}
+          {lastClose && lastClose.date === drawer.data?.date && <DayClosed day={lastClose} />}
           {(drawer.data || !drawer.error) && <DrawerToday drawer={drawer.data} />}
         </Column>
         <Column>
@@ -125,7 +123,7 @@ export function ExpensesPage() {
           countedAmount={countedAmount}
           onCount={setCountedAmount}
           onClosed={(day) => {
-            setLastClose({ day, drawerDate: drawer.data?.date })
+            setLastClose(day)
             setCountedAmount('')
             closeSheet()
           }}
@@ -221,18 +219,15 @@ interface BigButtonProps {
   icon: ReactNode
   tone: string
   help?: HelpTerm
-  /** Gives this button the focus when the page was opened with a function key, so that Enter presses it. */
-  hasInitialFocus?: boolean
   onClick: () => void
 }
 
-function BigButton({ text, icon, tone, help, hasInitialFocus, onClick }: BigButtonProps) {
+function BigButton({ text, icon, tone, help, onClick }: BigButtonProps) {
   const { pick, cls } = useUiLanguage()
   return (
     <div className="relative">
       <button
         type="button"
-        data-begins={hasInitialFocus}
         onClick={onClick}
         className={`flex min-h-24 w-full flex-col items-start justify-between gap-2 rounded-card p-4 text-start font-bold transition hover:shade active:scale-[0.985] ${cls('lg')} ${tone}`}
       >

@@ -1,6 +1,5 @@
-import { act, screen, within } from '@testing-library/react'
+import { screen, within } from '@testing-library/react'
 import { beforeEach, expect, test } from 'vitest'
-import { CashAccount } from '../../../contract/ledger/accounts.ts'
 import {
   DayClose,
   DayClosePreview,
@@ -8,8 +7,6 @@ import {
   type ExpenseCategory,
 } from '../../../contract/ledger/expenses.ts'
 import { useOutbox } from '../../foundation/connection/outbox.ts'
-import { refreshShopData } from '../../foundation/connection/queries.ts'
-import { formatMoney } from '../../foundation/format/index.ts'
 import { aRecord } from '../../testing/blank.ts'
 import { isDisabled, openScreen, tap, typeText } from '../../testing/screen.tsx'
 import {
@@ -183,69 +180,13 @@ test('a salesman enters expenses and closes the day, but corrects nothing', asyn
   expect(written()).toMatchObject([{ path: '/api/v1/expenses/day-close', body: { counted: 0 } }])
 })
 
-test.each([
-  { side: 'short', difference: -20_000, old: -5_000, advice: /enter it as an expense/ },
-  { side: 'over', difference: 300, old: 700, advice: /make a cash bill/ },
-])('a closed day keeps showing that it was $side, whatever came in since', async (day) => {
-  const { side, difference, old, advice } = day
-  const counted = 65_000 + difference
-  const close = aRecord(DayClose, {
-    expected: 65_000,
-    counted,
-    difference,
-    old_difference: { amount: old, since: '2025-05-01' },
-    user_name: 'Hamza',
-  })
-  answers['GET /expenses/day-close/preview'] = aRecord(DayClosePreview, { expected: 99, closed: true, close })
-  await openScreen(<ExpensesPage />, 'manager')
-  await press('Close the day')
-  const sheet = within(screen.getByRole('dialog'))
-  for (const text of ['Rs. 65,000', formatMoney(counted), 'Hamza', advice]) sheet.getByText(text)
-  expect(sheet.getByText(side).textContent).toBe(`${formatMoney(Math.abs(difference))} ${side}`)
-  expect(sheet.queryByLabelText('Counted cash')).toBeNull()
-})
-
-test('a shortage of the amount that an expense seemed to put right is an old one', async () => {
-  answers['GET /expenses/day-close/preview'] = aRecord(DayClosePreview, {
-    expected: 4_500,
-    corrected_difference: { amount: -500, since: '2025-05-01' },
-  })
+test('the sheet tells how much cash is short, and nothing more', async () => {
+  answers['GET /expenses/day-close/preview'] = aRecord(DayClosePreview, { expected: 4_500 })
   await openScreen(<ExpensesPage />, 'salesman')
   await press('Close the day')
   fill('Counted cash', '4000')
-  screen.getByText('Rs. 500 of it since 01-05-2025')
-  fill('Counted cash', '3800')
-  expect(screen.queryByText(/of it since/)).toBeNull()
+  expect(screen.getByText('short').textContent).toBe('Rs. 500 short')
 })
-
-test.each([
-  { role: 'owner', opening_balance: 0, advice: 'Set the opening balance' },
-  { role: 'salesman', opening_balance: 0, advice: 'Only the owner can set it.' },
-  { role: 'owner', opening_balance: 5_000, advice: undefined },
-] as const)(
-  'cash that is over at the first closing is no sale for the $role of a drawer that began with $opening_balance',
-  async ({ role, opening_balance, advice }) => {
-    answers['GET /expenses/day-close/preview'] = aRecord(DayClosePreview, {
-      expected: 700,
-      since_first_close: true,
-    })
-    answers['GET /ledger/accounts'] = [
-      aRecord(CashAccount, { id: 'galla', kind: 'cash', name: 'Galla', opening_balance }),
-    ]
-    await openScreen(<ExpensesPage />, role)
-    await press('Close the day')
-    fill('Counted cash', '5700')
-    expect(Boolean(screen.queryByText(/before you began/))).toBe(Boolean(advice))
-    if (advice) screen.getByText(advice)
-    if (advice !== 'Set the opening balance') return
-    await press(advice)
-    fill('Opening balance (purana hisaab)', '5000')
-    await press('Save')
-    expect(written()).toMatchObject([
-      { method: 'PATCH', path: '/api/v1/ledger/accounts/galla', body: { opening_balance: 5_000 } },
-    ])
-  },
-)
 
 test('that the day is closed is said until the next one has begun', async () => {
   const drawerOf = (date: string) => aRecord(DayClosePreview, { date, expected: 500 })
@@ -262,20 +203,4 @@ test('that the day is closed is said until the next one has begun', async () => 
   // Nor is the old count the new one.
   expect(field('Counted cash').value).toBe('')
   expect(screen.queryByText('The day is closed')).toBeNull()
-})
-
-test('the night may end while the cash is counted: the day that the sheet began with is closed', async () => {
-  const [evening, morning] = ['2025-05-03', '2025-05-04'] as const
-  let now: string = evening
-  answers['GET /expenses/day-close/preview'] = ({ query }) =>
-    aRecord(DayClosePreview, { date: query.date ?? now, expected: 500 })
-  answers['POST /expenses/day-close'] = aRecord(DayClose, { date: evening, counted: 500 })
-  await openScreen(<ExpensesPage />, 'salesman')
-  await press('Close the day')
-  now = morning
-  await act(() => refreshShopData())
-  fill('Counted cash', '500')
-  await press('Close the day')
-  expect(written()).toMatchObject([{ body: { date: evening, counted: 500 } }])
-  screen.getByText('The day is closed')
 })

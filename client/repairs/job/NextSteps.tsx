@@ -38,22 +38,6 @@ export function NextSteps({ repair, children }: { repair: RepairJob; children: R
   return (
     <>
       <OwedOnKhata repair={repair} />
-      {repair.unfixed && (
-        <>
-          <Notice tone="payable" title="repair.unfixed.waits" />
-          {!isTechnician && (
-            <BottomBar>
-              <Button
-                type="button"
-                full
-                icon={<HandHelping size={20} />}
-                text={handOverText(repair)}
-                onClick={() => setSheet('could not fix')}
-              />
-            </BottomBar>
-          )}
-        </>
-      )}
       {(stage === 'take' || stage === 'fix') && <ProgressButtons repair={repair} onOpen={setSheet} />}
       {stage === 'ready' && !isTechnician && (
         <>
@@ -133,11 +117,11 @@ function OwedOnKhata({ repair }: { repair: RepairJob }) {
 
 function ProgressButtons({ repair, onOpen }: { repair: RepairJob; onOpen: (sheet: Sheet) => void }) {
   const statusChange = useShopMutation('POST', () => `/api/v1/repairs/${repair.id}/status`)
-  // The shop's own phone returns to stock immediately, because no customer has to collect it.
+  // If the customer has paid an advance, the sheet first says what happens to it.
   const markUnfixed = () =>
-    repair.party_id ? onOpen('could not fix') : statusChange.mutate({ status: 'returned_unrepaired' })
-  // False if the phone is at a lab or could not be fixed. "Fixed" is then only a secondary button.
-  const isMainAction = !repair.at_lab && !repair.unfixed
+    repair.advance ? onOpen('could not fix') : statusChange.mutate({ status: 'returned_unrepaired' })
+  // While the phone is at a lab, "Fixed" is only a secondary button.
+  const isMainAction = !repair.at_lab
   const fixedButton = (
     <WithHelp help="repair.steps">
       <Button
@@ -164,7 +148,7 @@ function ProgressButtons({ repair, onOpen }: { repair: RepairJob; onOpen: (sheet
        */}
       <div className="grid grid-cols-3 gap-2 [&>:first-child:nth-last-child(2)]:col-span-2">
         {statusChanges
-          .filter(({ status }) => status !== repair.status || repair.unfixed)
+          .filter(({ status }) => status !== repair.status)
           .map(({ status, text }) => (
             <Button
               key={status}
@@ -177,17 +161,15 @@ function ProgressButtons({ repair, onOpen }: { repair: RepairJob; onOpen: (sheet
               onClick={() => statusChange.mutate({ status })}
             />
           ))}
-        {!repair.unfixed && (
-          <Button
-            type="button"
-            variant="secondary"
-            size="sm"
-            className="px-2!"
-            text="counter.cantFix"
-            loading={statusChange.isPending}
-            onClick={markUnfixed}
-          />
-        )}
+        <Button
+          type="button"
+          variant="secondary"
+          size="sm"
+          className="px-2!"
+          text="counter.cantFix"
+          loading={statusChange.isPending}
+          onClick={markUnfixed}
+        />
       </div>
       <ErrorNote error={statusChange.error} />
     </>

@@ -206,7 +206,7 @@ function StatusHistory({ log }: { log: RepairJob['status_log'] }) {
           <ListRow
             key={index}
             wrap
-            title={pick(entry.unfixed ? 'counter.cantFix' : statusLabel(entry.to_status))}
+            title={pick(statusLabel(entry.to_status))}
             sub={entry.note}
             right={
               <span className="flex flex-col items-end text-xs text-muted">

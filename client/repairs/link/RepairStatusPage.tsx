@@ -35,13 +35,7 @@ function RepairProgress({ repair }: { repair: PublicRepairStatus }) {
         className={`flex flex-col items-center gap-1.5 rounded-card p-5 text-center ${tints[isDone ? 'ok' : 'repair']}`}
       >
         {isDone ? <CircleCheck size={36} /> : <Wrench size={36} />}
-        <Text
-          text={repair.unfixed ? 'rstatus.couldNotFix' : statusLabel(status)}
-          size="xl"
-          tone="inherit"
-          align="center"
-          bold
-        />
+        <Text text={statusLabel(status)} size="xl" tone="inherit" align="center" bold />
         <bdi className="font-semibold">{imei_last4 ? `${device} · ••••${imei_last4}` : device}</bdi>
         <LtrText>{repair.no}</LtrText>
         {repair.at_workshop && !closed && (

@@ -58,7 +58,7 @@ const toFields = ({ type, prefix, value_mode, start_number, seq }: BarcodeSettin
 function BarcodeForm({ savedSettings }: { savedSettings: BarcodeSettings }) {
   const { pick, cls } = useUiLanguage()
   const saveSettings = useShopMutation('PATCH', () => '/api/v1/barcodes/settings')
-  const form = useCardForm('settings.barcodes', toFields(savedSettings), async (changes) => {
+  const form = useCardForm(toFields(savedSettings), async (changes) => {
     // Somebody else may have changed other settings since this page was opened, so load them again before saving.
     const { start, ...choices } = { ...toFields(await apiGet('/api/v1/barcodes/settings')), ...changes }
     await saveSettings.mutateAsync({ ...choices, start_number: Number(start) || 1 })

@@ -11,7 +11,6 @@ const extractLetters = (typedWord: string) => typedWord.replace(/[^A-Z]/g, '')
 export function CodeWordCard({ shop }: ShopProps) {
   const { pick, cls } = useUiLanguage()
   const form = useShopSettingsForm(
-    'codeWord',
     shop,
     ({ label_code_word }) => ({ typedWord: label_code_word ?? '' }),
     ({ typedWord }) => ({ label_code_word: extractLetters(typedWord) || null }),

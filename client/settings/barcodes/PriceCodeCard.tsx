@@ -51,7 +51,7 @@ const toFields = ({ price_code }: ShopSettings) => ({
  */
 export function PriceCodeCard({ shop }: ShopProps) {
   const { pick } = useUiLanguage()
-  const form = useShopSettingsForm('priceCode', shop, toFields, ({ isOn, ...pattern }) => ({
+  const form = useShopSettingsForm(shop, toFields, ({ isOn, ...pattern }) => ({
     price_code: isOn ? pattern : null,
   }))
   const { isOn, ...pattern } = form.fields

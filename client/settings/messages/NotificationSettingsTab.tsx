@@ -39,7 +39,7 @@ export function NotificationSettingsTab() {
 }
 
 function Settings({ savedSettings }: { savedSettings: NotificationSettings }) {
-  const form = useCardForm(null, savedSettings, async (changes) => {
+  const form = useCardForm(savedSettings, async (changes) => {
     // The request replaces all settings, so load those that somebody else may have changed.
     await apiRequest('PUT', settingsPath, { ...(await apiGet(settingsPath)), ...changes })
     await waitForRefresh()

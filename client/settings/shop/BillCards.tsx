@@ -29,7 +29,6 @@ const taxNumbers = ['ntn', 'strn', 'fbr_pos_id'] as const
 export function TaxRegistrationCard({ shop }: ShopProps) {
   const { pick } = useUiLanguage()
   const form = useShopSettingsForm(
-    'tax',
     shop,
     (record) => toFieldTexts(record, taxNumbers),
     (fields) => toRecordTexts(fields, taxNumbers),
@@ -80,7 +79,6 @@ const decimalChoices = [
 
 export function CurrencyCard({ shop }: ShopProps) {
   const form = useShopSettingsForm(
-    'currency',
     shop,
     ({ currency }) => ({ ...currency, symbol: currency.symbol as (typeof currencySymbols)[number] }),
     (currency) => ({ currency }),
@@ -143,7 +141,6 @@ const optionLabel = (option: (typeof printOptions)[number]) =>
 export function PrintOptionsCard({ shop }: ShopProps) {
   const { pick } = useUiLanguage()
   const form = useShopSettingsForm(
-    'print',
     shop,
     ({ print_prefs, terms, terms_ur, bank_details: { bank, ...details } }) => ({
       ...print_prefs,

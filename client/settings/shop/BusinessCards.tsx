@@ -36,7 +36,6 @@ const profileFields = (shop: ShopSettings) => ({
 
 export function BusinessProfileCard({ shop }: ShopProps) {
   const form = useShopSettingsForm(
-    'business',
     shop,
     profileFields,
     ({ facebook, instagram, tiktok, year, ...fields }) => ({
@@ -150,7 +149,6 @@ const ownerFieldNames = ['owner_name', 'owner_cnic'] as const
 
 export function OwnerCard({ shop }: ShopProps) {
   const form = useShopSettingsForm(
-    'owner',
     shop,
     (record) => toFieldTexts(record, ownerFieldNames),
     (fields) => toRecordTexts(fields, ownerFieldNames),

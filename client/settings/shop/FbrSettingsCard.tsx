@@ -83,7 +83,7 @@ const kindLabel = (kind: FbrKind) =>
 function FbrForm({ savedSettings }: { savedSettings: FbrSettings }) {
   const { pick } = useUiLanguage()
   const saveSettings = useShopMutation('PUT', () => '/api/v1/fbr/settings')
-  const form = useCardForm(null, toFields(savedSettings), async (changes) => {
+  const form = useCardForm(toFields(savedSettings), async (changes) => {
     // Load the settings again before saving. If somebody else has switched the shop from the test mode to live, the old values
     // would switch it back.
     const latestSettings = await apiGet('/api/v1/fbr/settings')

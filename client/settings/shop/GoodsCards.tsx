@@ -28,7 +28,6 @@ const defaultUnits = defaultSettings.item_prefs.units
 export function ItemPrefsCard({ shop }: ShopProps) {
   const { pick } = useUiLanguage()
   const form = useShopSettingsForm(
-    'items',
     shop,
     ({ item_prefs: { units, ...prefs } }) => ({
       ...prefs,
@@ -96,7 +95,6 @@ const cpidChoices = [...cpidMarks, ''].map((value) => ({ value, text: { en: valu
 export function DevicePrefsCard({ shop }: ShopProps) {
   const { mobiles, laptops } = useTradeLines()
   const form = useShopSettingsForm(
-    'devices',
     shop,
     ({ device_prefs }) => ({ ...device_prefs, grades: device_prefs.grades.join(', ') }),
     ({ require_lock_check, grades, cpid_label }) => ({

@@ -37,7 +37,7 @@ const mainFields = (shop: ShopSettings) => ({
 type MainFields = ReturnType<typeof mainFields>
 
 export const useMainSettings = (shop: ShopSettings) =>
-  useShopSettingsForm('main', shop, mainFields, ({ name_ur, ...fields }) => ({
+  useShopSettingsForm(shop, mainFields, ({ name_ur, ...fields }) => ({
     ...fields,
     ...toRecordTexts(fields, textFieldNames),
     // If the user clears the Urdu name, Urdu documents use the normal name of the shop.

@@ -19,7 +19,6 @@ export function PriceRulesCard({ shop }: ShopProps) {
   const { pick } = useUiLanguage()
   const { devices } = useTradeLines()
   const form = useShopSettingsForm(
-    'rules',
     shop,
     ({ sale_rules }) => sale_rules,
     (sale_rules) => ({ sale_rules }),
@@ -104,7 +103,7 @@ const allGoodsThresholds = ['top_share', 'low_units']
 export function AuditPrefsCard({ shop }: ShopProps) {
   const { pick } = useUiLanguage()
   const { devices } = useTradeLines()
-  const form = useShopSettingsForm('audit', shop, toThresholds, (fields) => ({
+  const form = useShopSettingsForm(shop, toThresholds, (fields) => ({
     audit_prefs: toAuditPrefs(fields),
   }))
   const areBandsInOrder = toAuditPrefs(form.fields).age_bands.every(

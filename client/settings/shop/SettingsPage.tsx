@@ -1,8 +1,7 @@
 import { useEffect } from 'react'
 import { useLocation } from 'react-router'
-import { useShopQuery } from '../../foundation/connection/queries.ts'
-import { useTradeLines } from '../../foundation/connection/session.ts'
-import { useFormKey } from '../../foundation/drafts.ts'
+import { shopKey, useShopQuery } from '../../foundation/connection/queries.ts'
+import { useSession, useTradeLines } from '../../foundation/connection/session.ts'
 import {
   Alert,
   BottomBar,
@@ -28,12 +27,12 @@ import { AuditPrefsCard, PriceRulesCard } from './RuleCards.tsx'
 /** The settings of the shop, for its owner. The first five cards are saved together, and each of the others by itself. */
 export function SettingsPage() {
   // The key also gives each shop its own form, so that nothing typed for one shop is saved in another.
-  const formKey = useFormKey('settings')
+  const shopId = useSession(shopKey)
   const { data, error, refetch } = useShopQuery('/api/v1/shops/current', { staleTime: 0 })
   return (
     <div className="space-y-4">
       <PageHeader title="settings.title" help="more.tile.settings" />
-      {data ? <AllCards key={formKey} shop={data} /> : <LoadState error={error} retry={refetch} />}
+      {data ? <AllCards key={shopId} shop={data} /> : <LoadState error={error} retry={refetch} />}
     </div>
   )
 }

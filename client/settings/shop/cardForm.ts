@@ -1,11 +1,11 @@
 import { useMutation, useQueryClient } from '@tanstack/react-query'
+import { useState } from 'react'
 import type { SettingsChanges } from '../../../contract/settings/changes.ts'
 import type { ShopSettings } from '../../../contract/settings/settings.ts'
 import { shopKey, waitForRefresh } from '../../foundation/connection/queries.ts'
 import { refreshMe } from '../../foundation/connection/refreshMe.ts'
 import { sendUntypedRequest } from '../../foundation/connection/requests.ts'
 import { useSession } from '../../foundation/connection/session.ts'
-import { useChangeLeftDraft, useDraftState } from '../../foundation/drafts.ts'
 import { changedFields } from '../../foundation/mergeChanges.ts'
 
 export interface ShopProps {
@@ -15,24 +15,17 @@ export interface ShopProps {
 /**
  * The state of a card's form. Only the changed fields are stored and passed to `save`. All others show the latest settings from
  * the server.
- *
- * The changes are saved as a draft with the name `draftKey`. Pass `null` if they contain a secret, or if the page has no
- * `useFormKey`.
  */
 export function useCardForm<Fields extends object>(
-  draftKey: string | null,
   storedFields: Fields,
   save: (changes: Partial<Fields>) => Promise<unknown>,
 ) {
-  const [changes, setChanges] = useDraftState<Partial<Fields>>(draftKey, {})
-  const changeLeftDraft = useChangeLeftDraft<Partial<Fields>>(draftKey)
+  const [changes, setChanges] = useState<Partial<Fields>>({})
   const write = useMutation({
     mutationFn: save,
     onSuccess(_, savedChanges) {
       // Keep what the user has typed while the card was being saved.
-      const removeSaved = (current: Partial<Fields>) => changedFields(current, savedChanges)
-      setChanges(removeSaved)
-      changeLeftDraft(removeSaved)
+      setChanges((current) => changedFields(current, savedChanges))
     },
   })
   const fields: Fields = { ...storedFields, ...changes }
@@ -69,7 +62,6 @@ export type CardForm<Fields extends object> = ReturnType<typeof useCardForm<Fiel
  * converts them into a request.
  */
 export function useShopSettingsForm<Fields extends object>(
-  name: string,
   shop: ShopSettings,
   toFields: (shop: ShopSettings) => Fields,
   toRequest: (fields: Fields) => SettingsChanges,
@@ -77,7 +69,7 @@ export function useShopSettingsForm<Fields extends object>(
 ) {
   const shopId = useSession(shopKey)
   const cache = useQueryClient()
-  return useCardForm(`settings.${name}`, toFields(shop), async function saveShopCard(changes) {
+  return useCardForm(toFields(shop), async function saveShopCard(changes) {
     // Somebody else may have changed other settings since this page was opened, so load them again before saving.
     const latestSettings = await sendUntypedRequest<ShopSettings>('GET', '/api/v1/shops/current', undefined, {
       shopId,

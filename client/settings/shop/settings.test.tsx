@@ -204,7 +204,7 @@ test('a printer that worked keeps its date over another connection, and loses it
   expect(JSON.parse(localStorage.getItem('veltora.printers')!).a4).toEqual({ asked: false, failed: true })
 })
 
-test('a card on a phone stays open until what was typed is saved, and has it again after a look at another page', async () => {
+test('a card on a phone stays open until what was typed is saved', async () => {
   vi.spyOn(window, 'innerWidth', 'get').mockReturnValue(360)
   const server = await openSettings({ owner_name: 'Asif' })
   const heading = () => screen.getByRole('button', { name: 'Owner details' })
@@ -214,9 +214,6 @@ test('a card on a phone stays open until what was typed is saved, and has it aga
   fireEvent.click(heading())
   expect([isOpen(), document.activeElement]).toEqual([true, button('save-owner')])
 
-  cleanup()
-  await openScreen(<Shell />)
-  expect([isOpen(), field('Owner / proprietor name').value]).toEqual([true, 'Haji Asif'])
   await tap(button('save-owner'))
   expect(server.shop.owner_name).toBe('Haji Asif')
   fireEvent.click(heading())

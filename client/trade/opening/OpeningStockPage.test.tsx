@@ -1,17 +1,25 @@
-import { act, fireEvent, screen } from '@testing-library/react'
+import { act, cleanup, fireEvent, screen } from '@testing-library/react'
 import { Link, Route, Routes } from 'react-router'
 import { expect, test } from 'vitest'
 import { useSession } from '../../foundation/connection/session.ts'
-import { presetDrafts } from '../../foundation/drafts.ts'
 import { blankDeviceLine } from '../../stock/form/line.ts'
 import { openScreen, tap } from '../../testing/screen.tsx'
 import { mockServer, refusal, signIn } from '../../testing/server.ts'
 import { OpeningStockPage } from './OpeningStockPage.tsx'
 
-test('saving stops at a refusal, and goes on from that unit under the same key', async () => {
-  const lines = ['111', '222', '333'].map((imei) => ({ ...blankDeviceLine(imei), cost: '500' }))
+/** Signs in somebody who has typed these phones and not saved them yet. */
+function typeOldStock(imeis: string[], storage = localStorage) {
   signIn()
-  presetDrafts('opening.', { devices: lines })
+  const { me, activeShopId } = useSession.getState()
+  const lines = imeis.map((imei) => ({ ...blankDeviceLine(imei), cost: '41500' }))
+  const key = `draft:${me!.user.id}/${activeShopId}/opening-stock/opening.devices`
+  storage.setItem(key, JSON.stringify(lines))
+  return lines
+}
+const shownImeis = () => screen.queryAllByText(/^(\d)\1\1$/).map((imei) => imei.textContent)
+
+test('saving stops at a refusal, and goes on from that unit under the same key', async () => {
+  const lines = typeOldStock(['111', '222', '333'])
   let refused = '222'
   const requests = mockServer({
     'POST /devices/opening-stock': ({ body }) =>
@@ -21,7 +29,7 @@ test('saving stops at a refusal, and goes on from that unit under the same key',
 
   await tap(screen.getByText('Save'))
   screen.getByText('English duplicate_imei')
-  expect(screen.getAllByText(/^(\d)\1\1$/).map((imei) => imei.textContent)).toEqual(['222', '333'])
+  expect(shownImeis()).toEqual(['222', '333'])
   screen.getByText('1')
 
   refused = ''
@@ -36,9 +44,7 @@ test('saving stops at a refusal, and goes on from that unit under the same key',
 })
 
 test('the menu leads back to what was entered and is not saved yet, also when the page was left while saving', async () => {
-  const lines = ['111', '222'].map((imei) => ({ ...blankDeviceLine(imei), cost: '41500' }))
-  signIn()
-  presetDrafts('opening.', { devices: lines })
+  typeOldStock(['111', '222'])
   let answer = () => {}
   mockServer({
     'POST /devices/opening-stock': ({ body }) =>
@@ -58,28 +64,33 @@ test('the menu leads back to what was entered and is not saved yet, also when th
   )
   const leaveAndReturn = async (meanwhile = () => {}) => {
     fireEvent.click(screen.getByText('Away'))
-    expect(screen.queryByText(/^(\d)\1\1$/)).toBeNull()
+    expect(shownImeis()).toEqual([])
     meanwhile()
     await tap(screen.getByText('Back by the menu'))
-    return screen.getAllByText(/^(\d)\1\1$/).map((imei) => imei.textContent)
+    return shownImeis()
   }
   expect(await leaveAndReturn()).toEqual(['111', '222'])
   await act(async () => void fireEvent.click(screen.getByText('Save')))
   expect(await leaveAndReturn(() => answer())).toEqual(['222'])
-  // A reload, after which only the draft is left, doesn't offer the saved phone again.
-  expect(Object.values(sessionStorage).filter((draft) => draft.includes('"111"'))).toEqual([])
 })
 
-test('old stock that was typed two days ago is still there', async () => {
-  signIn()
+test('what was typed is there after the tab was closed, until somebody else signs in', async () => {
+  typeOldStock(['111'])
   mockServer({})
-  const { me, activeShopId } = useSession.getState()
-  const prefix = `draft:${me!.user.id}/${activeShopId}/opening-stock/`
-  const stored = {
-    [prefix]: Date.now() - 2 * 24 * 3_600_000,
-    [`${prefix}opening.devices`]: [blankDeviceLine('111')],
+  const reopen = async () => {
+    cleanup()
+    sessionStorage.clear()
+    await openScreen(<OpeningStockPage />)
+    return shownImeis()
   }
-  for (const [key, value] of Object.entries(stored)) sessionStorage.setItem(key, JSON.stringify(value))
+  expect(await reopen()).toEqual(['111'])
+  signIn({ id: 'ali' })
+  expect(Object.keys(localStorage).filter((key) => key.startsWith('draft:'))).toEqual([])
+})
+
+test('what was typed under release 1.2.0 is still there', async () => {
+  typeOldStock(['111'], sessionStorage)
+  mockServer({})
   await openScreen(<OpeningStockPage />)
-  screen.getByText('111')
+  expect(shownImeis()).toEqual(['111'])
 })

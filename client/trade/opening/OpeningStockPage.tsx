@@ -4,7 +4,7 @@ import { useState } from 'react'
 import { useNavigate } from 'react-router'
 import { activeShopKey, refreshShopData } from '../../foundation/connection/queries.ts'
 import { apiPost } from '../../foundation/connection/requests.ts'
-import { oldStockFormId, useChangeLeftDraft, useDraftState, useFormKey } from '../../foundation/drafts.ts'
+import { useDraftState, useFormKey, useLastingList } from '../../foundation/drafts.ts'
 import { formatMoney, formatNumber } from '../../foundation/format/index.ts'
 import {
   Alert,
@@ -33,23 +33,15 @@ import {
 import { deviceTitle } from '../../stock/units/labels.ts'
 
 /** Enters the phones that the shop had before it used Veltora. Each has a cost, but no seller and no bill. */
-export function OpeningStockPage() {
-  // All links to this page continue the same draft, because a shop has only one list of old stock.
-  return <OpeningStock key={useFormKey(oldStockFormId)} />
-}
+export const OpeningStockPage = () => <OpeningStock key={useFormKey()} />
 
 function OpeningStock() {
   const navigate = useNavigate()
-  const [draftLines, setDraftLines] = useDraftState<DeviceFormLine[]>('opening.devices', [])
-  const lines = draftLines.filter(({ key }) => !savedLineKeys.has(key))
+  const [lines, changeLines] = useLastingList<DeviceFormLine>('opening-stock/opening.devices')
   const [editedLine, setEditedLine] = useDraftState<DeviceFormLine | null>('opening.editing', null)
   const [wasJustAdded, setWasJustAdded] = useState(false)
-  const changeLeftDraft = useChangeLeftDraft<DeviceFormLine[]>('opening.devices')
-  function removeLine({ key }: DeviceFormLine) {
-    const removeFrom = (lines: DeviceFormLine[]) => lines.filter((line) => line.key !== key)
-    setDraftLines(removeFrom)
-    changeLeftDraft(removeFrom)
-  }
+  const removeLine = ({ key }: DeviceFormLine) =>
+    changeLines((lines) => lines.filter((line) => line.key !== key))
   const { save, isSaving, sentCount } = useSendUnits(removeLine)
 
   function startNewLine() {
@@ -57,7 +49,7 @@ function OpeningStock() {
     setEditedLine(blankDeviceLine('', 'walk_in'))
   }
   function saveLine(line: DeviceFormLine) {
-    setDraftLines(upsertDeviceLine(lines, line))
+    changeLines((lines) => upsertDeviceLine(lines, line))
     setEditedLine(null)
     setWasJustAdded(true)
   }
@@ -148,8 +140,6 @@ function OpeningStock() {
   )
 }
 
-/** The keys of the saved lines. The draft may still contain these lines if the user leaves the page while they are saved. */
-const savedLineKeys = new Set<string>()
 const mutationOptions = { mutationKey: ['opening-stock'] }
 
 /** Saves the units one by one and stops at the first that is refused. */
@@ -169,7 +159,6 @@ function useSendUnits(onSent: (line: DeviceFormLine) => void) {
           { ...device, ...otherFields, cost_price: cost },
           { shopId, idempotencyKey: line.key, skipRefresh: true },
         )
-        savedLineKeys.add(line.key)
         onSent(line)
         setSentCount((count) => count + 1)
       }

@@ -60,10 +60,7 @@ export const repairDeeds: Deeds = {
   repaired: [3, forRepair(isOpenSql, 'POST /repairs/:id/status', () => ({ status: 'repaired' }))],
   'not repaired': [
     2,
-    forRepair(isOpenSql, 'POST /repairs/:id/status', (till) => ({
-      status: 'returned_unrepaired',
-      still_here: till.chance(0.4),
-    })),
+    forRepair(isOpenSql, 'POST /repairs/:id/status', () => ({ status: 'returned_unrepaired' })),
   ],
   'sent to a lab': [
     4,
