@@ -228,7 +228,9 @@ describe('the wizard', () => {
     const requests = mockServer({ 'POST /purchases': dropConnection })
     await save({ kind: 'walk_in', skipCheck: true })
     expect(screen.getByTestId('address').textContent).toBe('/')
-    expect(useOutbox.getState().queue).toMatchObject([{ label: 'Add stock · Rs. 2,000' }])
+    expect(useOutbox.getState().queue).toMatchObject([
+      { label: expect.stringMatching(/^Add stock · Rs. 2,000 · ./) },
+    ])
     expect(posts(requests)).toHaveLength(1)
   })
 
