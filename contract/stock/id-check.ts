@@ -66,9 +66,12 @@ export const SavedVerification = VerificationResult.extend({
 })
 export type SavedVerification = z.output<typeof SavedVerification>
 
+/** `at`: the `check` of an entry in the unit's history, to get the papers of that time. Default: the latest. */
+const HistoryEntryQuery = z.object({ at: z.coerce.number().int().min(1).max(1_000_000).optional() })
+
 export const idCheckApi = {
   /** Answers 404 until an ID check of the unit was saved or skipped. */
-  'GET /devices/:id/verification': { answer: SavedVerification },
+  'GET /devices/:id/verification': { query: HistoryEntryQuery, answer: SavedVerification },
   'PUT /devices/:id/verification': {
     body: VerificationRequest.extend({ check_token: stateToken }),
     answer: VerificationResult,
@@ -78,7 +81,7 @@ export const idCheckApi = {
     answer: VerificationResult,
   },
   'GET /devices/:id/verification/declaration': {
-    query: PrintQuery.pick({ lang: true }),
+    query: HistoryEntryQuery.extend(PrintQuery.pick({ lang: true }).shape),
     answer: file,
   },
 } as const

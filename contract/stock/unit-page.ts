@@ -70,6 +70,8 @@ export const UnitTimelineEntry = strictObject({
   doc_id: textOrNull,
   payment_id: z.string().optional(),
   device_id: z.string(),
+  /** The `at` parameter with which `GET /devices/:id/verification` returns the seller's papers of that time. */
+  check: z.number().optional(),
   reason: textOrNull.optional(),
   data: DeviceHistoryEntry.shape.data.optional(),
   user_name: z.string().optional(),

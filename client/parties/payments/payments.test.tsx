@@ -266,7 +266,7 @@ describe('a payment', () => {
     await show({ lending: true })
     write('Amount', '5000')
     await save()
-    expect(screen.getByRole('alert').textContent).toContain('Saved on this device')
+    expect(screen.getByRole('alert').textContent).toContain('Saved on this phone')
     expect(useOutbox.getState().queue).toMatchObject([
       {
         kind: 'payment',

@@ -19,7 +19,7 @@ const unit = aRecord(Device, {
 })
 const button = (name: string) => screen.getByRole<HTMLButtonElement>('button', { name })
 
-async function open(answers: MockAnswers, role: 'owner' | 'salesman' = 'owner') {
+async function open(answers: MockAnswers, role: 'owner' | 'salesman' = 'owner', query = '') {
   const requests = mockServer({
     'GET /devices/:id': unit,
     'GET /devices/:id/verification': refusal(404, 'not_found'),
@@ -30,7 +30,7 @@ async function open(answers: MockAnswers, role: 'owner' | 'salesman' = 'owner') 
       <Route path="/:id" element={<VerifyPage />} />
     </Routes>,
     role,
-    '/a15',
+    `/a15${query}`,
   )
   return requests
 }
@@ -199,4 +199,16 @@ test('if somebody else has saved the check meanwhile, the form says so and keeps
     { physical_notes: 'Scratched', check_token: 'first' },
     { physical_notes: 'Scratched', check_token: 'of another' },
   ])
+})
+
+test('the history opens the papers of an earlier seller, which can’t be changed', async () => {
+  mockPictures()
+  const seller = { name: 'Kashif', phone: null, cnic: '35202-1234567-1' }
+  const check = aRecord(SavedVerification, { seller, bought_in: 'Township', cnic_front_path: 'card.jpg' })
+  const requests = await open({ 'GET /devices/:id/verification': check }, 'salesman', '?at=4')
+  await screen.findByText('Kashif')
+  screen.getByText(/Township/)
+  await screen.findByRole('img', { name: 'CNIC front' })
+  expect(screen.queryByRole('button', { name: 'Save' })).toBeNull()
+  expect(requests.find(({ address }) => address === 'GET /devices/:id/verification')!.query.at).toBe('4')
 })

@@ -1,12 +1,12 @@
 import { type UseQueryResult, useIsMutating } from '@tanstack/react-query'
 import { useRef, useState } from 'react'
-import { useParams } from 'react-router'
+import { useParams, useSearchParams } from 'react-router'
 import type { Party } from '../../../contract/parties.ts'
 import { minOverrideReasonLength } from '../../../contract/reasons.ts'
 import type { Device } from '../../../contract/stock/devices.ts'
 import type { SavedVerification, Verification, VerificationResult } from '../../../contract/stock/id-check.ts'
 import { takesImei } from '../../../contract/stock/values.ts'
-import { refreshShopData, useShopQuery } from '../../foundation/connection/queries.ts'
+import { queryString, refreshShopData, useShopQuery } from '../../foundation/connection/queries.ts'
 import { useDeviceQuery, usePartyQuery } from '../../foundation/connection/reads.ts'
 import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
@@ -30,6 +30,7 @@ import {
 import { useIsReadingCnic } from '../../parties/cnic/CnicPhotoReader.tsx'
 import { DeclarationCard, PtaCard, SellerCard, StolenPhoneCard } from './CheckCards.tsx'
 import { CheckOutcome } from './CheckOutcome.tsx'
+import { PastCheck } from './PastCheck.tsx'
 import { uploadMutationKey } from './photoUpload.ts'
 import { SavedResult } from './SavedResult.tsx'
 import { checkStatusTone } from './verdict.ts'
@@ -37,10 +38,12 @@ import { checkStatusTone } from './verdict.ts'
 /** The ID check of a used phone: who sold it to the shop, and whether it was stolen. */
 export function VerifyPage() {
   const { id = '' } = useParams()
+  // An entry of the phone's history, which leads to the seller's papers of that time.
+  const at = useSearchParams()[0].get('at')
   const unitQuery = useDeviceQuery(id)
   // `null`: there is no check yet.
   const checkQuery: UseQueryResult<SavedVerification | null> = useShopQuery(
-    `/api/v1/devices/${id}/verification`,
+    `/api/v1/devices/${id}/verification${queryString({ at })}`,
     { nullIfMissing: true },
   )
   const [savedResult, setSavedResult] = useState<VerificationResult>()
@@ -57,6 +60,8 @@ export function VerifyPage() {
           error={unitQuery.error ?? checkQuery.error}
           retry={() => Promise.all([unitQuery.refetch(), checkQuery.refetch()])}
         />
+      ) : at && checkQuery.data ? (
+        <PastCheck unitId={id} check={checkQuery.data} at={at} />
       ) : savedResult ? (
         <CheckOutcome unit={unitQuery.data} savedResult={savedResult} onEdit={() => showResult()} />
       ) : (

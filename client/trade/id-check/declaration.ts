@@ -1,7 +1,9 @@
+import { queryString } from '../../foundation/connection/queries.ts'
 import { usePrinting } from '../../foundation/documents/index.ts'
 
-/** Prints the declaration that a unit's seller signs. */
-export function usePrintDeclaration(unitId: string) {
+/** Prints the declaration that a unit's seller signs. `at`: an entry in the unit's history, for the seller of that time. */
+export function usePrintDeclaration(unitId: string, at?: string) {
   const { start, error } = usePrinting()
-  return { print: () => start(`/api/v1/devices/${unitId}/verification/declaration`), error }
+  const path = `/api/v1/devices/${unitId}/verification/declaration${queryString({ at })}` as const
+  return { print: () => start(path), error }
 }

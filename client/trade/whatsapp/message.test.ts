@@ -31,7 +31,8 @@ test('a sale is written line by line, without what is empty', () => {
 test.each<[EntryKind, EntryValues]>([
   ['sale', { ...ali, mobile: 'Nokia 3310', imeis: [imei, second], price: 150_000, paid: 40_000, method: 'online', udhaar: 110_000 }],
   ['purchase', { ...ali, condition: 'open_box', pta: 'non_pta', battery: 88, cnic: '35202-1234567-1', cost: 9_000, asking: 9_500 }],
-  ['received', { ...ali, amount: 5_000, method: 'cheque', note: 'for May - June' }],
+  ['sale', { ...ali, price: 50_000, paid: 49_500, method: 'cash', udhaar: 500 }],
+  ['received', { ...ali, amount: 500, method: 'cheque', note: 'for May - June' }],
   ['paid', { person: 'Mobile Zone 2', by: 'Counter 1', amount: 5_000 }],
   ['lending', { ...ali, amount: 5_000, lendDir: 'in', due: '2027-04-01' }],
   ['lending', { ...ali, amount: 5_000, lendDir: 'out', note: 'took it home' }],
@@ -113,8 +114,8 @@ test.each<[string, EntryKind?]>([
   [`*SALE*\nIMEI: ${imei} 23000`],
   ['*SALE*\nPhone: 0300-1234567 / 0321-7654321'],
   // Dealers write 150 for 150,000.
-  ['*PAYMENT PAID*\nAmount: 150'],
-  ['*SALE*\nPrice: 93'],
+  ['*SALE*\nPrice: 150'],
+  ['*PURCHASE*\nCost: 93'],
   // Lines that contradict each other
   ['*SALE*\nPrice: 85,000\nPrice: 83,000'],
   ['*SALE*\nPaid: 50,000 cash\nPaid: 35,000 online'],
@@ -173,9 +174,8 @@ test.each<[string, string | undefined]>([
 })
 
 test.each(amountSpellings)('an amount in a message: %s is %s', (text, rupees) => {
-  const isClear = rupees !== undefined && rupees >= 1_000
   const { amount, unknown } = parseEntryMessage(`*PAYMENT RECEIVED*\nAmount: ${text}`)
-  expect([amount, unknown]).toEqual(isClear ? [rupees, []] : [undefined, [`Amount: ${text}`]])
+  expect([amount, unknown]).toEqual(rupees ? [Math.round(rupees), []] : [undefined, [`Amount: ${text}`]])
 })
 
 test.each(phoneSpellings.filter(([, number]) => !/^0[124-9]/.test(number)))(

@@ -82,8 +82,8 @@ function parseMoney(value: string) {
   return words && !paymentWord ? undefined : { amount: match && Math.round(match.amount), paymentWord }
 }
 
-/** Leaves out unclear amounts: dealers write 93 for 93,000. */
-const clearAmount = (amount: number | undefined) => (amount && amount < 1_000 ? undefined : amount)
+/** Leaves out unclear prices of phones: dealers write 93 for 93,000. */
+const clearPrice = (price: number | undefined) => (price && price < 1_000 ? undefined : price)
 
 const createAmountReader =
   (name: 'price' | 'cost' | 'amount', lendDir?: 'in' | 'out') =>
@@ -91,7 +91,7 @@ const createAmountReader =
     const { amount, paymentWord } = parseMoney(value) ?? {}
     // People fill in both lines of a len-den: "Diya: 5,000", "Liya: 0".
     if (lendDir && amount === 0) return {}
-    return clearAmount(amount) && paymentWord !== 'udhaar'
+    return (name === 'amount' ? amount : clearPrice(amount)) && paymentWord !== 'udhaar'
       ? { [name]: amount, method: paymentWord, lendDir }
       : undefined
   }
@@ -137,12 +137,12 @@ const valueReaders: Record<Exclude<Field, 'kind'>, (value: string) => Reading> =
   amount: createAmountReader('amount'),
   diya: createAmountReader('amount', 'out'),
   liya: createAmountReader('amount', 'in'),
-  asking: (value) => ({ asking: clearAmount(parseAmount(value)) }),
-  udhaar: (value) => ({ udhaar: clearAmount(parseAmount(value)) }),
+  asking: (value) => ({ asking: clearPrice(parseAmount(value)) }),
+  udhaar: (value) => ({ udhaar: parseAmount(value) }),
   paid(value) {
     const { amount, paymentWord } = parseMoney(value) ?? {}
     if (paymentWord === 'udhaar') return amount === undefined ? { paid: 0 } : undefined
-    return amount === clearAmount(amount) ? { paid: amount, method: paymentWord } : undefined
+    return { paid: amount, method: paymentWord }
   },
   method(value) {
     const method = detectPaymentWord(value)

@@ -148,6 +148,7 @@ function toTimelineEntries(
         ...details,
         kind: 'event',
         event: type,
+        ...((type === 'verified' || type === 'transferred_in') && { check: event.seq }),
         ...(event.amount !== null && { amount: event.amount }),
       },
     ]

@@ -20,12 +20,12 @@ import { needsIdCheck } from './seller.ts'
 
 /** ID checks: a used phone may be stolen, so the shop records who sold it and what was checked. */
 export const idChecks = defineRoutes((on) => {
-  on.get('/devices/:id/verification', { who: shopStaff }, async (tx, { shop }, { id }) => {
-    const round = await readRound(tx, await readUnit(tx, shop, id))
+  on.get('/devices/:id/verification', { who: shopStaff }, async (tx, { shop }, { id, at }) => {
+    const round = await readRound(tx, await readUnit(tx, shop, id), at)
     const { check, seller } = await readCheckAndSeller(tx, round)
     const isBoughtHere = round.shop_id === shop
     // If another branch bought the unit, answer even without a check, because the answer also names the seller.
-    if (!check && isBoughtHere) throw new Refusal('not_found')
+    if (!check && isBoughtHere && !at) throw new Refusal('not_found')
     return {
       ...(check ?? { ...emptyCheck, ...evaluateCheck(emptyCheck), override_reason: null }),
       seller_party_id: isBoughtHere ? (seller?.id ?? null) : null,
@@ -241,9 +241,15 @@ function evaluateCheck(check: Verification): Omit<VerificationResult, 'override_
   }
 }
 
-/** Finds the round under which a unit's ID check is saved. */
-export const readRound = (tx: Transaction, { shop_id, id, round }: Unit) =>
-  findHomeRound(tx, { shop_id, device_id: id, round })
+/** Finds the round under which a unit's ID check is saved. `at`: an event of the unit's history, to find the check of that time. */
+export async function readRound(tx: Transaction, { shop_id, id, round }: Unit, at?: number) {
+  const event = at
+    ? await tx.read<{ round: number }>(
+        sql`select round from device_event where shop_id = ${shop_id} and device_id = ${id} and seq = ${at}`,
+      )
+    : { round }
+  return findHomeRound(tx, { shop_id, device_id: id, round: event.round })
+}
 
 interface Seller {
   id: string

@@ -19,10 +19,10 @@ export const declarations = defineRoutes((on) => {
 async function printDeclaration(
   tx: Transaction,
   asker: Asker,
-  { id, lang }: RequestTo<'GET /devices/:id/verification/declaration'>,
+  { id, at, lang }: RequestTo<'GET /devices/:id/verification/declaration'>,
 ) {
   const unit = await readUnit(tx, asker.shop, id)
-  const round = await readRound(tx, unit)
+  const round = await readRound(tx, unit, at)
   // The paper names the shop that bought the phone, even if another branch prints it.
   const paper = await createPaper(tx, { ...asker, shop: round.shop_id }, { lang, format: 'a4' })
   const { check, purchase, seller } = await readCheckAndSeller(tx, round)

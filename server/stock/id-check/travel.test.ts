@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import type { Verification } from '../../../contract/stock/id-check.ts'
+import type { UnitTimelineEntry } from '../../../contract/stock/unit-page.ts'
 import type { Purchase } from '../../../contract/trade/purchases.ts'
 import { sql } from '../../core/database/database.ts'
 import { addParty, aSale, buy, expectOk, newImei, phoneLine, sell, unitLine } from '../../testing/goods.ts'
@@ -170,6 +171,42 @@ test('a branch completes the papers of the man on the card, and leaves them alon
   const again = await send()
   expect((await branch.owner.get(`${again.phone}/verification`)).body.seller.name).toBe('Nasir')
   await expectOk(branch.owner.put(`${again.phone}/verification`, { cnic_front_path: 'nasir.jpg' }))
+})
+
+test('a phone’s history opens the papers of everybody who ever sold it to the shop', async () => {
+  const { branch, imei1, send } = await boughtFromKashif()
+  const there = await send()
+  await sell(branch.owner, { devices: [unitLine({ id: there.there }, 36_000)] })
+  const nasir = await addParty(branch.owner, 'Nasir')
+  const line = await phoneLine(28_000, { condition: 'used', imei1 })
+  const bill = await buy(branch.owner, { kind: 'walk_in', party_id: nasir.id, devices: [line] })
+  await expectOk(branch.owner.put(`${there.phone}/verification`, { cnic_no: '35202-1111111-1' }))
+  const papersInHistory = async () => {
+    const { timeline } = (await branch.owner.get(`${there.phone}/money`)).body as {
+      timeline: UnitTimelineEntry[]
+    }
+    const papers = []
+    for (const { event, check } of timeline.filter((entry) => entry.check)) {
+      const { body } = await branch.owner.get(`${there.phone}/verification?at=${check}`)
+      const declaration = await branch.owner.get(`${there.phone}/verification/declaration?at=${check}`)
+      expect(declaration.body).toContain(body.seller.name)
+      papers.push([event, body.seller.name, body.cnic_no])
+    }
+    return papers
+  }
+  const papers = [
+    ['transferred_in', 'Kashif', kashifsCard],
+    ['verified', 'Nasir', '35202-1111111-1'],
+  ]
+  expect(await papersInHistory()).toEqual(papers)
+
+  // It was another man: he is checked anew, and the papers of the first stay.
+  const omar = await addParty(branch.owner, 'Omar', { cnic: '3520222222222' })
+  await expectOk(
+    branch.owner.post(`/purchases/${bill.id}/party`, { party_id: omar.id, reason: 'Another man' }),
+  )
+  expect((await branch.owner.get(`${there.phone}/verification`)).body.seller.name).toBe('Omar')
+  expect(await papersInHistory()).toEqual(papers)
 })
 
 test.each(['corrected', 'edited'])(

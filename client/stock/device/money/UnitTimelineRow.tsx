@@ -94,6 +94,14 @@ export function UnitTimelineRow({
             )}
           </div>
         )}
+        {event === 'transferred_in' && (
+          <Link
+            to={idCheckPath(entry)}
+            className="relative flex min-h-6 items-center font-semibold text-emerald-deep hover:underline"
+          >
+            {pick('stock.verify')}
+          </Link>
+        )}
         {listDetails(entry, pick).map((facts, index) => (
           <p key={index} className="empty:hidden">
             <Facts>{facts}</Facts>
@@ -105,7 +113,7 @@ export function UnitTimelineRow({
 }
 
 function findDestination(entry: UnitTimelineEntry) {
-  const { payment_id, party_id, doc_type, doc_id, device_id, event } = entry
+  const { payment_id, party_id, doc_type, doc_id, event } = entry
   if (payment_id) return party_id ? `/parties/${party_id}` : '/payments'
   if (doc_type === 'loan') return '/loans'
   const pages: Record<string, string> = {
@@ -115,8 +123,10 @@ function findDestination(entry: UnitTimelineEntry) {
     branch_transfer: 'transfers',
   }
   if (doc_type && doc_id && pages[doc_type]) return `/${pages[doc_type]}/${doc_id}`
-  return event === 'verified' ? `/stock/${device_id}/verify` : null
+  return event === 'verified' ? idCheckPath(entry) : null
 }
+
+const idCheckPath = ({ device_id, check }: UnitTimelineEntry) => `/stock/${device_id}/verify?at=${check}`
 
 type TextLookup = (text: TextValue) => string
 
