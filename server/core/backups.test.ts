@@ -139,7 +139,7 @@ test('a release that changes the data copies it first, once however often it beg
   vi.spyOn(console, 'log').mockImplementation(() => {})
   const DATA_DIR = join(folder, 'data')
   const backups = join(folder, 'before')
-  const step = '222_filed_by_this_server.sql'
+  const step = '222_filed_amounts.sql'
   const { database } = await openTestApp({ DATA_DIR })
   // As release 1.2.0 left it. At first the step fails, because it can't remove a function that is in use.
   await database.transaction(async (tx) => {

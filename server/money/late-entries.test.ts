@@ -64,9 +64,7 @@ test('nobody reads, closes or corrects a past day by saying that it is that day'
   expect((await salesman.get('/expenses/day-close/preview', madeAt(3))).body.closed).toBe(false)
   // It never stood on that day before it was sent, and leaves it again.
   await shop.owner.post(`/expenses/${expense.id}/void`, { reason: 'not ours' })
-  expect((await salesman.post('/expenses/day-close', { counted: 0 }, madeAt(2))).body).toMatchObject({
-    date: shopDay(new Date()),
-    opening: 0,
-    cash_in: 0,
+  expect((await salesman.post('/expenses/day-close', { counted: 0 }, madeAt(2))).body).toEqual({
+    ...{ date: shopDay(new Date()), counted: 0, difference: 0 },
   })
 })

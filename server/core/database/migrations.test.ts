@@ -10,7 +10,7 @@ beforeEach(() => {
   vi.spyOn(console, 'log').mockImplementation((line) => void said.push(line))
 })
 
-const step = '222_filed_by_this_server.sql'
+const step = '222_filed_amounts.sql'
 
 /** The data as release 1.2.0 left it. */
 async function openOlder() {

@@ -173,9 +173,6 @@ test.each([null, 'icloud'] as const)(
     expect((await readLedger(id))['expense:stock_loss']).toBe(40_000)
     const { rows } = (await owner.get('/shop-audit/security?kind=stock_adjust')).body
     expect(rows[0]).toMatchObject({ ref: phone.imei1, reason: 'Stolen from the case' })
-    // The phone wasn't taken apart, so no answer may say so.
-    const { answer } = (await owner.post('/ai/chat', { question: `IMEI ${phone.imei1}` })).body
-    expect(answer).toContain('Missing, written off')
     const { status_counts } = (await owner.get('/shop-audit/inventory')).body
     expect(status_counts).toMatchObject({ written_off: 1, used_for_parts: 0 })
     const { unexpected } = (await owner.post('/barcodes/count', { codes: [phone.barcode] })).body

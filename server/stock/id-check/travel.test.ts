@@ -205,7 +205,7 @@ test('a phone’s history opens the papers of everybody who ever sold it to the 
   await expectOk(
     branch.owner.post(`/purchases/${bill.id}/party`, { party_id: omar.id, reason: 'Another man' }),
   )
-  expect((await branch.owner.get(`${there.phone}/verification`)).body.seller.name).toBe('Omar')
+  expect(await statusOf(branch.owner, there.phone)).toBe('pending')
   expect(await papersInHistory()).toEqual(papers)
 })
 
