@@ -24,7 +24,7 @@ export const staff = defineRoutes((on) => {
 export const isStaffOfShopSql = (shop: string) =>
   sql`app_user.id in (select user_id from shop_member where shop_id = ${shop}) and not app_user.is_superuser`
 
-export const findStaff = (tx: Transaction, shop: string, id: string) =>
+const findStaff = (tx: Transaction, shop: string, id: string) =>
   tx.find<SignedIn['user']>(sql`
     select id, name, phone, role, is_superuser from app_user where id = ${id} and ${isStaffOfShopSql(shop)}`)
 

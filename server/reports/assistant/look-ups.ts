@@ -32,7 +32,7 @@ import { dayInPeriodSql, oneDay, type Period } from '../figures/periods.ts'
 import { inRupees } from '../figures/rupees.ts'
 
 /** What a look-up is about. Each look-up uses only the fields that it needs. */
-export interface LookUpFilter {
+interface LookUpFilter {
   period: Period
   /** The name of a person, model or item, or an IMEI. */
   text: string

@@ -18,7 +18,7 @@ export interface PlanWithDebt extends Plan {
   remaining_paisa: Paisa
 }
 
-export const unpaidPaisa = (due: Due): Paisa => due.amount_paisa - due.paid_paisa
+const unpaidPaisa = (due: Due): Paisa => due.amount_paisa - due.paid_paisa
 
 /** Calculates which installments are paid, due and late on a day. Payments fill the installments in order. */
 export function calculatePlanStatus(plan: PlanWithDebt, today: Day) {

@@ -66,7 +66,7 @@ export interface IssuedBill {
   fbr: { no: string | null; is_test: boolean } | null
 }
 
-export interface NamedAmount {
+interface NamedAmount {
   name: BilingualText & { roman: string }
   paisa: Paisa
 }
