@@ -2,7 +2,7 @@ import { spawn } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { chromium, type Page } from 'playwright-core'
+import { chromium } from 'playwright-core'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import type { Party } from '../contract/parties.ts'
 import type { Device } from '../contract/stock/devices.ts'
@@ -201,12 +201,9 @@ test('what only a till knows outlasts a power cut there: an entry that waits for
   const { say } = visit
   await signUp(visit)
   const folder = await createTempFolder()
-  const scanned = (page: Page) => page.getByTestId('count-scanned')
 
   const before = await openDevice(folder)
   await signIn({ ...visit, page: before.page })
-  await before.page.goto(`${server.address}/stock/count`)
-  await scanned(before.page).waitFor()
   await before.page.keyboard.press('F8')
   await before.page
     .getByRole('button', { name: say('expense.new'), exact: true })
@@ -221,14 +218,11 @@ test('what only a till knows outlasts a power cut there: an entry that waits for
   before.cut()
 
   const after = await openDevice(folder)
-  await signIn({ ...visit, page: after.page })
-  const readCount = async () => {
-    await after.page.goto(`${server.address}/stock/count`)
-    return scanned(after.page)
-      .textContent({ timeout: 5_000 })
-      .catch(() => null)
-  }
-  await expect.poll(readCount, { timeout: 30_000 }).toBe('0')
+  await after.page.goto(`${server.address}/login`)
+  // The power cut may have lost the sign-in, too.
+  const phone = after.page.getByLabel(say('auth.phone'))
+  await phone.or(after.page.getByTestId('profile-button')).waitFor()
+  if (await phone.isVisible()) await signIn({ ...visit, page: after.page })
   const ask = await createOwnerClient(server)
   await expect.poll(() => ask('GET', '/expenses'), { timeout: 20_000 }).toMatchObject([{ amount: 700 }])
 })

@@ -103,7 +103,6 @@ export const Purchase = revealSecretsIf(
     purchased_at: timestamp,
     created_by_name: z.string(),
     edited_by_name: textOrNull,
-    /** Only for a late write that its maker didn't send himself: the user who was signed in on the device. */
     lines: z.array(PurchaseLine),
     discount: secret(money),
     extra_costs: secret(money),

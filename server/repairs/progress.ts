@@ -16,7 +16,6 @@ export interface Repair {
   party_id: string | null
   device_id: string | null
   device_desc: string
-  /** True if the phone couldn't be fixed and waits for its owner. */
   advance_paisa: Paisa
   labour_paisa: Paisa
   parts_token: string
