@@ -50,6 +50,8 @@ export const SavedVerification = VerificationResult.extend({
   check_token: z.string(),
   /** The name of the branch that bought the phone, if it is another one. */
   bought_in: textOrNull,
+  /** True: these are the papers of an earlier seller. They can't be changed. */
+  is_past: z.boolean(),
   cnic_no: textOrNull,
   cnic_front_path: textOrNull,
   cnic_back_path: textOrNull,

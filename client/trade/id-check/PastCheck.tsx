@@ -12,10 +12,10 @@ interface Props {
   unitId: string
   check: SavedVerification
   /** The entry of the phone's history that has led here. */
-  at: string
+  at: string | null
 }
 
-/** The papers of a seller, as the phone's history keeps them. They can't be changed here. */
+/** The papers of an earlier seller, if the shop has bought the phone again. They can't be changed. */
 export function PastCheck({ unitId, check, at }: Props) {
   const declaration = usePrintDeclaration(unitId, at)
   return (

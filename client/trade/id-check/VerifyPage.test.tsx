@@ -204,7 +204,10 @@ test('if somebody else has saved the check meanwhile, the form says so and keeps
 test('the history opens the papers of an earlier seller, which can’t be changed', async () => {
   mockPictures()
   const seller = { name: 'Kashif', phone: null, cnic: '35202-1234567-1' }
-  const check = aRecord(SavedVerification, { seller, bought_in: 'Township', cnic_front_path: 'card.jpg' })
+  const check = aRecord(SavedVerification, {
+    ...{ is_past: true, seller, bought_in: 'Township' },
+    cnic_front_path: 'card.jpg',
+  })
   const requests = await open({ 'GET /devices/:id/verification': check }, 'salesman', '?at=4')
   await screen.findByText('Kashif')
   screen.getByText(/Township/)

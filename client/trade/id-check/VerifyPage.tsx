@@ -60,7 +60,7 @@ export function VerifyPage() {
           error={unitQuery.error ?? checkQuery.error}
           retry={() => Promise.all([unitQuery.refetch(), checkQuery.refetch()])}
         />
-      ) : at && checkQuery.data ? (
+      ) : checkQuery.data?.is_past ? (
         <PastCheck unitId={id} check={checkQuery.data} at={at} />
       ) : savedResult ? (
         <CheckOutcome unit={unitQuery.data} savedResult={savedResult} onEdit={() => showResult()} />
@@ -95,6 +95,7 @@ const toCheckFields = ({
   seller,
   check_token,
   bought_in,
+  is_past,
   ...check
 }: SavedVerification): Verification => check
 

@@ -21,7 +21,8 @@ import { needsIdCheck } from './seller.ts'
 /** ID checks: a used phone may be stolen, so the shop records who sold it and what was checked. */
 export const idChecks = defineRoutes((on) => {
   on.get('/devices/:id/verification', { who: shopStaff }, async (tx, { shop }, { id, at }) => {
-    const round = await readRound(tx, await readUnit(tx, shop, id), at)
+    const unit = await readUnit(tx, shop, id)
+    const round = await readRound(tx, unit, at)
     const { check, seller } = await readCheckAndSeller(tx, round)
     const isBoughtHere = round.shop_id === shop
     // If another branch bought the unit, answer even without a check, because the answer also names the seller.
@@ -32,6 +33,7 @@ export const idChecks = defineRoutes((on) => {
       check_token: createStateToken(check),
       seller: seller && { name: seller.name, phone: seller.phone, cnic: seller.cnic },
       bought_in: isBoughtHere ? null : await readShopName(tx, round.shop_id),
+      is_past: !isDeepStrictEqual(round, await readRound(tx, unit)),
     }
   })
   on.put('/devices/:id/verification', { who: shopStaff, idempotent: true }, saveCheck)

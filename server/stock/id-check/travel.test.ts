@@ -190,13 +190,13 @@ test('a phone’s history opens the papers of everybody who ever sold it to the 
       const { body } = await branch.owner.get(`${there.phone}/verification?at=${check}`)
       const declaration = await branch.owner.get(`${there.phone}/verification/declaration?at=${check}`)
       expect(declaration.body).toContain(body.seller.name)
-      papers.push([event, body.seller.name, body.cnic_no])
+      papers.push([event, body.seller.name, body.cnic_no, body.is_past])
     }
     return papers
   }
   const papers = [
-    ['transferred_in', 'Kashif', kashifsCard],
-    ['verified', 'Nasir', '35202-1111111-1'],
+    ['transferred_in', 'Kashif', kashifsCard, true],
+    ['verified', 'Nasir', '35202-1111111-1', false],
   ]
   expect(await papersInHistory()).toEqual(papers)
 
@@ -206,7 +206,7 @@ test('a phone’s history opens the papers of everybody who ever sold it to the 
     branch.owner.post(`/purchases/${bill.id}/party`, { party_id: omar.id, reason: 'Another man' }),
   )
   expect(await statusOf(branch.owner, there.phone)).toBe('pending')
-  expect(await papersInHistory()).toEqual(papers)
+  expect(await papersInHistory()).toEqual([papers[0], ['verified', 'Nasir', '35202-1111111-1', true]])
 })
 
 test.each(['corrected', 'edited'])(
