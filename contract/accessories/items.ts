@@ -134,7 +134,6 @@ const ItemFilter = z.object({
   low_only: queryFlag,
   out_only: queryFlag,
   sale_only: queryFlag,
-  /** The name of a phone that is being repaired: returns only the items in stock that the repair most likely needs. */
 })
 
 export const ItemOptions = strictObject({

@@ -136,7 +136,6 @@ export const Sale = SaleRow.extend({
   /** The user who sold the goods. `edited_by_name`: the user who edited the bill later. */
   created_by_name: z.string(),
   edited_by_name: textOrNull,
-  /** Only for a late write that its maker didn't send himself: the user who was signed in on the device. */
   payment: PaymentDetails.nullable(),
   lines: z.array(SaleLine),
   subtotal: money,
