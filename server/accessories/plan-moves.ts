@@ -195,10 +195,15 @@ function refuseOtherCostInBranch(
     const history = histories.get(item)!
     const [steps, undoings] = [history.steps.filter(isOld), history.undoings.filter(isOld)]
     const [before, after] = [replayHistory({ ...history, steps, undoings }), replayHistory(history)]
-    const sent = pastMovements.find(({ id, sent_to }) => sent_to && before.costOf(id) !== after.costOf(id))
+    // Less than one paisa per piece is only rounding.
+    const isOtherCost = ({ id, qty_delta }: Movement) =>
+      Math.abs((before.costOf(id) ?? 0) - (after.costOf(id) ?? 0)) > -qty_delta
+    const sent = pastMovements.find((movement) => movement.sent_to && isOtherCost(movement))
     if (sent)
       throw new Refusal('cost_in_branch', {
-        ...{ qty: -sent.qty_delta, item: items.get(item)!.label, branch: sent.sent_to! },
+        qty: -sent.qty_delta,
+        item: items.get(item)!.label,
+        branch: sent.sent_to!,
       })
   }
 }
