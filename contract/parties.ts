@@ -89,8 +89,8 @@ export const StatementEntry = strictObject({
   /** Increases what the party owes. */
   debit: money,
   credit: money,
-  /** The balance after this row. */
-  balance: money,
+  /** The balance after this row. Left out if the user may not see the amounts of this row. */
+  balance: money.optional(),
   /** True for a row that was reversed, and for the row that reverses it. */
   reversed: z.boolean(),
 })

@@ -32,8 +32,8 @@ export const awayRefusals = {
   },
   moved_on_in_branch: {
     status: 409,
-    en: '{{what}} was sold or moved on since, so the transfer cannot be sent back.',
-    ur: '{{what}} اس کے بعد بک چکا ہے یا آگے جا چکا ہے، اس لیے ٹرانسفر واپس نہیں ہو سکتا۔',
+    en: '{{what}} was sold or moved on since. Undo that first, then the transfer can be sent back.',
+    ur: '{{what}} اس کے بعد بک چکا ہے یا آگے جا چکا ہے۔ پہلے وہ واپس کریں، پھر ٹرانسفر واپس ہو سکتا ہے۔',
   },
   stands_in_branch: {
     status: 409,

@@ -7,8 +7,8 @@ export const buyingRefusals = {
   },
   papers_stay: {
     status: 409,
-    en: '{{unit}} has left the shop. What its ID check holds can be replaced, but not taken away.',
-    ur: '{{unit}} دکان سے جا چکا ہے۔ اس کے شناختی چیک کے کاغذات بدلے جا سکتے ہیں، ہٹائے نہیں جا سکتے۔',
+    en: '{{unit}} has left the shop. The papers of its ID check cannot be taken away.',
+    ur: '{{unit}} دکان سے جا چکا ہے۔ اس کے شناختی چیک کے کاغذات ہٹائے نہیں جا سکتے۔',
   },
   nothing_to_correct: {
     status: 409,

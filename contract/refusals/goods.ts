@@ -15,6 +15,11 @@ export const goodsRefusals = {
     en: '{{item}}: these pieces are no longer all in the shop.',
     ur: '{{item}}: یہ عدد اب پورے دکان میں موجود نہیں۔',
   },
+  cost_in_branch: {
+    status: 409,
+    en: '{{qty}} × {{item}} went to {{branch}} since, and would have another cost there. Undo that transfer first.',
+    ur: '{{item}} کے {{qty}} عدد اس کے بعد {{branch}} جا چکے ہیں، اور وہاں ان کی لاگت بدل جاتی۔ پہلے وہ ٹرانسفر واپس کریں۔',
+  },
   amount_too_large: {
     status: 422,
     en: 'These figures are too large. Look for a zero too many.',

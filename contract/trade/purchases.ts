@@ -87,12 +87,15 @@ const purchaseRow = strictObject({
   status: z.enum(['posted', 'voided']),
   created_by: z.string(),
   total: secret(money),
-  balance_due: money,
+  balance_due: secret(money),
   exchange_id: textOrNull,
   /** The number of bought goods by category. `null`: everything except units. */
   goods: z.array(strictObject({ category: z.enum(deviceCategories).nullable(), count: z.number() })),
 })
-/** A salesman sees the amounts of a purchase only if he entered it himself: the total of one phone is its cost. */
+/**
+ * A salesman sees the amounts of a purchase only if he entered it himself: the total of one phone is its cost, and so is what is left
+ * to pay if nothing was paid.
+ */
 export const PurchaseRow = revealSecretsIf(purchaseRow, madeBy)
 export type PurchaseRow = z.output<typeof PurchaseRow>
 
@@ -118,7 +121,7 @@ export const Purchase = revealSecretsIf(
     supplier_invoice_no: textOrNull,
     due_date: date.nullable(),
     /** The part of the open amount that is paid by money that the seller owes the shop. */
-    held: money,
+    held: secret(money),
     void_reason: textOrNull,
     /** The bill that replaced this one in an edit. */
     replaced_by: successor,

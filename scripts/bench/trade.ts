@@ -180,7 +180,7 @@ export async function prepareTrade(staff: Staff) {
       const newcomers = await createSeveral(5 + (day % 2), () => addParty('customer'))
       customers.push(...newcomers)
       const delivery = await buyPhones(9, random.pick(dealers))
-      planLater(3, () => pay(delivery.party_id, 'out', delivery.balance_due))
+      planLater(3, () => pay(delivery.party_id, 'out', delivery.balance_due!))
       for (const seller of newcomers.slice(0, 2)) await buyPhones(1, seller)
 
       for (let bill = 0; bill < 11; bill++) {

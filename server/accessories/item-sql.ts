@@ -46,12 +46,18 @@ export const piecesReservedForSql = (party: string | null) => sql`(
 )`
 
 /**
- * The number of pieces that can't be sold, because they are reserved or built into repaired phones. `exceptParty`: a customer
- * whose own reservations don't count.
+ * The number of pieces that can't be sold, because they are reserved or built into repaired phones. A piece that is reserved for a
+ * customer and built into his phone counts once. `exceptParty`: a customer whose own reservations don't count.
  */
 export const heldPiecesSql = (exceptParty: string | null = null) => sql`(
-  select coalesce(sum(held.qty_left), 0) + ${fittedPiecesSql} from item_reservation held
-  where ${isOpenReservationSql} and held.party_id is distinct from ${exceptParty}::uuid
+  select coalesce(sum(greatest(reserved, fitted)), 0)::int from (
+    select party_id, sum(reserved) as reserved, sum(fitted) as fitted from (
+      select party_id, qty_left as reserved, 0 as fitted from item_reservation held
+      where ${isOpenReservationSql} and party_id is distinct from ${exceptParty}::uuid
+      union all
+      select job.party_id, 0, part.qty from ${fittedParts} where ${isPartOfItemSql}
+    ) piece group by party_id
+  ) customer
 )`
 
 /** The names of the customers who have reserved pieces. */

@@ -119,6 +119,7 @@ export async function planMoves(
     items.set(item.id, itemAfter)
     return plannedMove
   })
+  if (!cause.isReplaced) refuseOtherCostInBranch(items, histories, pastMovements, plannedMoves)
   return { plannedMoves, items, itemsBefore, undoneMovements: [...movementsToUndo.values()] }
 }
 
@@ -174,6 +175,37 @@ function replayHistory({ initialItem, steps, undoings }: ItemHistory) {
     initialItem,
     steps.filter((step) => !undoneIds.has(step.id)),
   )
+}
+
+/**
+ * Refuses to correct or undo an arrival if pieces that have gone to another branch since would then have another cost: that
+ * branch's books stay as they are.
+ */
+function refuseOtherCostInBranch(
+  items: Map<string, Item>,
+  histories: Map<string, ItemHistory>,
+  pastMovements: Movement[],
+  plannedMoves: PlannedMove[],
+) {
+  const undoings = pastMovements.filter(({ is_replaced, undoes }) => is_replaced && undoes)
+  const newMovements = [...undoings, ...plannedMoves]
+  const isOld = ({ id }: { id: string }) => newMovements.every((movement) => movement.id !== id)
+  for (const { id, item, qty_delta, undoes } of pastMovements) {
+    if (qty_delta < 0 || undoes || newMovements.every((movement) => movement.undoes !== id)) continue
+    const history = histories.get(item)!
+    const [steps, undoings] = [history.steps.filter(isOld), history.undoings.filter(isOld)]
+    const [before, after] = [replayHistory({ ...history, steps, undoings }), replayHistory(history)]
+    // Less than one paisa per piece is only rounding.
+    const isOtherCost = ({ id, qty_delta }: Movement) =>
+      Math.abs((before.costOf(id) ?? 0) - (after.costOf(id) ?? 0)) > -qty_delta
+    const sent = pastMovements.find((movement) => movement.sent_to && isOtherCost(movement))
+    if (sent)
+      throw new Refusal('cost_in_branch', {
+        qty: -sent.qty_delta,
+        item: items.get(item)!.label,
+        branch: sent.sent_to!,
+      })
+  }
 }
 
 /** The customer who gets the pieces, and whose reserved ones may be used. */
@@ -361,6 +393,8 @@ interface Movement extends MovedItem, PreviousPrices {
   undoes: string | null
   is_return: boolean
   is_replaced: boolean
+  /** The other branch and the number of the transfer, if the pieces went there. */
+  sent_to: string | null
   reservations: TakenPieces[] | null
 }
 
@@ -395,6 +429,10 @@ async function listPastMovements(
     select id, item_id as item, coalesce(came_seq, seq) as place, qty_delta, value_paisa, takings, difference_paisa as difference,
       coalesce(valuation, (select valued_before from shop where id = ${shop})) as valuation, undoes_id as undoes,
       reason = 'return' as is_return, document_id is not distinct from ${replaces} as is_replaced, reservations,
+      case when document_type = 'branch_transfer' and qty_delta < 0 and undoes_id is null then (
+        select concat(name, ' (', no, ')') from branch_transfer join shop on shop.id = to_shop_id
+        where shop_id = ${shop} and branch_transfer.id = document_id
+      ) end as sent_to,
       average_before_paisa as average_before, price_before_paisa as price_before
     from item_movement movement join (select item_id, min(seq) as first from since group by item_id) since using (item_id)
     where shop_id = ${shop} and seq >= first order by seq`,

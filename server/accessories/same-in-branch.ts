@@ -48,11 +48,15 @@ export const hideUnusedItems = (tx: Transaction, from: string, to: string, ids: 
  */
 const findByCode = (tx: Transaction, from: string, to: string, id: string) =>
   tx.find<{ id: string }>(sql`
+    with code as (
+      select sku from item where shop_id = ${from} and id = ${id}
+      union
+      select sku from item_supplier_code where shop_id = ${from} and item_id = ${id} and party_id is null
+    )
     select there.id from item there, item sent
     where there.shop_id = ${to} and sent.shop_id = ${from} and sent.id = ${id} and (
-      there.sku = sent.sku
-      or there.id in (select item_id from item_supplier_code code where code.shop_id = ${to} and party_id is null and code.sku = sent.sku)
-      or there.sku in (select sku from item_supplier_code where shop_id = ${from} and item_id = sent.id and party_id is null)
+      there.sku in (table code)
+      or there.id in (select item_id from item_supplier_code where shop_id = ${to} and party_id is null and sku in (table code))
     )
     order by there.hidden_at is null desc, there.sku = sent.sku desc, there.created_at limit 1`)
 

@@ -4,7 +4,7 @@ import { addParty, buy, enterPhone, expectOk, phoneLine, sell, unitLine } from '
 import { startShop } from '../testing/shop.ts'
 
 test('a khata tells in words what was bought, paid, handed back and corrected, on the screen and on paper', async () => {
-  const { owner } = await startShop()
+  const { owner, hire } = await startShop()
   const [ali, bilal] = [await addParty(owner), await addParty(owner, 'Bilal')]
   const sale = await sell(owner, {
     party_id: ali.id,
@@ -36,8 +36,8 @@ test('a khata tells in words what was bought, paid, handed back and corrected, o
   const lending = { party_id: bilal.id, direction: 'in', amount: 700, purpose: 'lending' }
   const lent = await expectOk<{ no: string }>(owner.post('/payments', lending))
 
-  const read = async ({ id }: { id: string }) =>
-    (await expectOk<Statement>(owner.get(`/ledger/parties/${id}/statement`))).rows
+  const read = async ({ id }: { id: string }, user = owner) =>
+    (await expectOk<Statement>(user.get(`/ledger/parties/${id}/statement`))).rows
   const rows = await read(ali)
   expect(rows.map(({ memo, debit, credit }) => [memo, debit - credit])).toEqual([
     [`Bill ${sale.no}`, 50_000],
@@ -68,6 +68,14 @@ test('a khata tells in words what was bought, paid, handed back and corrected, o
     [`Len-den ${lent.no}, the shop took`, -700],
   ])
   expect((await read(bilal)).at(-1)?.memo_roman).toBe(`Len-den ${lent.no}, dukaan ne liya`)
+
+  // A salesman sees the owner's purchase without amounts.
+  const seen = await read(bilal, await hire('salesman'))
+  expect(seen.slice(2).map(({ memo, credit, balance }) => [memo, credit, balance])).toEqual([
+    [`Purchase ${purchase.no}`, 0, undefined],
+    [`Paid with ${purchase.no}, corrected`, 0, undefined],
+    [`Len-den ${lent.no}, the shop took`, 700, 18_300],
+  ])
 
   for (const paper of ['statement', 'ledger']) {
     const { body } = await owner.get(`/exports/parties/${ali.id}/${paper}?format=csv&lang=ur`)

@@ -15,6 +15,8 @@ export interface KhataEntry {
   debit_paisa: Paisa
   credit_paisa: Paisa
   balance_paisa: Paisa
+  /** True if the user may not see the amounts. */
+  is_secret: boolean
   reversed: boolean
   /** The entry that this row reverses. `cause` tells why. */
   reverses_id: string | null
@@ -113,7 +115,7 @@ function findWords(entry: KhataEntry, { isFirst, isLast }: { isFirst: boolean; i
   const isOppositeSide = (entry.cause !== null) !== entry.is_moved_away
   const side = entry.debit_paisa > 0 !== isOppositeSide ? 'debit' : 'credit'
   if (entry.has_cut && side === 'debit' && isLast) return cutWords
-  if (movement !== 'other') return wordsByMovement[movement][side]
+  if (movement !== 'other' && !entry.is_secret) return wordsByMovement[movement][side]
   if (type === 'repair') return labWords[side]
   if (type === 'opening_balance') return words('Old balance #', 'Purana hisaab #', 'پرانا حساب #')
   const { en, ur } = entryWords[type]

@@ -21,17 +21,17 @@ export function readKhata(tx: Transaction, shop: string, id: string): Promise<Kh
 export type KhataRow = KhataEntry & ReturnType<typeof describeEntry>
 
 /**
- * Everything that changed a khata, oldest first, each row with the balance after it. Of a purchase that somebody else entered, a
- * salesman sees only what was left to pay: the whole amount can be the cost of one phone.
+ * Everything that changed a khata, oldest first, each row with the balance after it. For a salesman, a purchase that somebody else
+ * entered is one row without amounts (`is_secret`), because they can be the cost of one phone.
  */
 export async function listKhata(tx: Transaction, asker: Asker, party: string): Promise<KhataRow[]> {
   const { shop, user } = asker
-  const allEntries = await listViaJson<KhataEntry & { shows_cost: boolean }>(
+  const allEntries = await listViaJson<KhataEntry>(
     tx,
     sql`
     select entry.id as entry_id, line.day, moment(entry.at) as at, entry.type, entry.document_id, entry.document_no, entry.memo,
       line.debit_paisa, line.credit_paisa, entry.reversed, entry.reverses_id, entry.cause, line.khata_movement as movement,
-      entry.type like 'purchase%' and entry.user_id <> ${user.id} and not ${canManage(asker)} as shows_cost,
+      entry.type like 'purchase%' and entry.user_id <> ${user.id} and not ${canManage(asker)} as is_secret,
       coalesce(entry.party_id <> line.party_id, false) as is_moved_away,
       line.khata_movement = 'sale_returns' and exists (
         select from journal_line other where other.shop_id = line.shop_id and other.entry_id = line.entry_id and account = 'other_income'
@@ -42,18 +42,14 @@ export async function listKhata(tx: Transaction, asker: Asker, party: string): P
     where line.shop_id = ${shop} and line.party_id = ${party}
     order by line.day, line.id`,
   )
-  let previousBalance = 0
-  const entries = allEntries.flatMap((entry, index) => {
-    if (entry.shows_cost && allEntries[index + 1]?.entry_id === entry.entry_id) return []
-    const change = entry.balance_paisa - previousBalance
-    previousBalance = entry.balance_paisa
-    if (!entry.shows_cost) return entry
-    return change ? { ...entry, debit_paisa: Math.max(change, 0), credit_paisa: Math.max(-change, 0) } : []
-  })
+  const entries = allEntries.filter(
+    (entry, index) => !entry.is_secret || allEntries[index + 1]?.entry_id !== entry.entry_id,
+  )
   return entries.map((entry, index) => {
     const isFirst = entries[index - 1]?.entry_id !== entry.entry_id
     const isLast = entries[index + 1]?.entry_id !== entry.entry_id
-    return { ...entry, ...describeEntry(entry, { isFirst, isLast }) }
+    const amounts = entry.is_secret && { debit_paisa: 0, credit_paisa: 0 }
+    return { ...entry, ...amounts, ...describeEntry(entry, { isFirst, isLast }) }
   })
 }
 

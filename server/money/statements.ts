@@ -49,7 +49,7 @@ const toStatementEntry = (row: KhataRow): StatementEntry => ({
   document_id: row.document_id,
   debit: toRupees(row.debit_paisa),
   credit: toRupees(row.credit_paisa),
-  balance: toRupees(row.balance_paisa),
+  ...(!row.is_secret && { balance: toRupees(row.balance_paisa) }),
   reversed: row.reversed,
 })
 
@@ -110,13 +110,17 @@ export function describeKhata(paper: Paper, party: Khata, lines: KhataLine[]) {
   const isStruckOut = ({ entry_id, reverses_id }: KhataLine) =>
     reverses_id ? shownEntryIds.has(reverses_id) : reversedEntryIds.has(entry_id ?? '')
   const sumColumn = (field: 'debit_paisa' | 'credit_paisa') => (rows: KhataLine[]) =>
-    sumOf(rows, (line) => (isStruckOut(line) ? 0 : (line[field] ?? 0)))
+    rows.some((line) => line.is_secret)
+      ? null
+      : sumOf(rows, (line) => (isStruckOut(line) ? 0 : (line[field] ?? 0)))
   // What the party owes and what the shop owes have separate columns, so that nobody has to understand a minus sign.
   const hasBalance = (sign: 1 | -1) => lines.some((line) => line.balance_paisa * sign > 0)
   const balanceColumn = (en: string, ur: string, sign: 1 | -1) => {
     const cellAmount = (line?: KhataLine) =>
       line && line.balance_paisa * sign >= 0 ? Math.abs(line.balance_paisa) : null
-    return column('money', en, ur, cellAmount, { total: (rows) => cellAmount(rows.at(-1)) })
+    return column('money', en, ur, (line: KhataLine) => (line.is_secret ? null : cellAmount(line)), {
+      total: (rows) => cellAmount(rows.at(-1)),
+    })
   }
   // Mark reversed entries in words too, because a CSV file can't strike text through.
   const describeEntry = (line: KhataLine): BilingualText => {

@@ -501,6 +501,8 @@ describe('a part that is in a repaired phone', () => {
     await expectOk(owner.post(`/accessories/${cable.id}/reserve`, { party_id: zain.id, qty: 3 }))
     const reserved = async () => (await owner.get(`/accessories/${cable.id}/reservations`)).body
     await job.become('repaired')
+    // Two of the three are in his phone. Anybody else can buy the other seven.
+    expect((await owner.get(`/accessories/${cable.id}/price`)).body.qty).toBe(7)
     await expectOk(job.post('deliver', { paid: 1_000 }))
     expect([await item(), await reserved()]).toMatchObject([{ qty: 8 }, [{ left: 1, status: 'open' }]])
     await expectOk(job.post('reopen', { reason: 'Wrong bill' }))

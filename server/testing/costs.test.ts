@@ -242,6 +242,11 @@ async function startShopWithCosts() {
     paid: 100_000,
   })
   const onePhone = await buy(owner, { devices: [await phoneLine(47_119)], paid: 20_000 })
+  const unpaid = await buy(owner, {
+    party_id: purchase.party_id,
+    devices: [await phoneLine(48_221)],
+    paid: 0,
+  })
   const unit = (index: number) => ({ id: purchase.lines[index]!.device_id! })
   await create('/purchases/cost', { device_id: unit(0).id, cost: 45_913, mode: 'khata', reason })
   const sale = await sell(owner, {
@@ -317,6 +322,7 @@ async function startShopWithCosts() {
   const documents = [
     purchase,
     onePhone,
+    unpaid,
     sale,
     returnedSale,
     saleReturn,
@@ -353,6 +359,7 @@ async function startShopWithCosts() {
       32_717,
       ...costs,
       47_119,
+      48_221,
       45_913,
       12_347,
       ...profits,

@@ -87,7 +87,11 @@ function HistoryRow({ entry, onPrint, onEdit }: RowProps) {
         </span>
       }
       sub={<span className="number">{formatDate(at)}</span>}
-      right={<AmountWithBalance amount={debit > 0 ? debit : -credit} balance={balance} tone="ink" />}
+      right={
+        balance !== undefined && (
+          <AmountWithBalance amount={debit > 0 ? debit : -credit} balance={balance} tone="ink" />
+        )
+      }
       actions={
         hasReceipt && (
           <div className="flex items-center">

@@ -31,14 +31,20 @@ export function StockCountPage() {
   return <StockCount key={shop} storageKey={`veltora.stockCount.${shop}`} />
 }
 
+/** An unfinished count as release 1.2.0 saved it on the device. */
+interface CountOfRelease120 {
+  scans?: [code: string, at: number, isRemoved?: 1][]
+}
+
 function StockCount({ storageKey }: { storageKey: string }) {
   const { pick } = useUiLanguage()
   // The tally sheet contains only units, so don't offer it to a shop without any.
   const hasUnits = Boolean(useStockStatusQuery().data?.units.on_hand)
   // The codes in the order in which they were scanned. They stay on this device until the count is cleared.
   const [codes, setCodes] = useState(() => {
-    const savedCodes = readFromLocalStorage<string[]>(storageKey)
-    return Array.isArray(savedCodes) ? savedCodes : []
+    const savedCodes = readFromLocalStorage<string[] | CountOfRelease120>(storageKey)
+    if (Array.isArray(savedCodes)) return savedCodes
+    return savedCodes?.scans?.flatMap(({ 0: code, 2: isRemoved }) => (isRemoved ? [] : (code ?? []))) ?? []
   })
   useEffect(() => void writeToLocalStorage(storageKey, codes), [storageKey, codes])
   const [typedCode, setTypedCode] = useState('')

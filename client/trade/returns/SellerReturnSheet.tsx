@@ -121,7 +121,7 @@ function SellerReturnForm({ purchase, lineIds, onClose }: Omit<Props, 'open'>) {
   const knowsPrices = unreturnedLines.every((line) => line.net_cost !== undefined)
   const money = calculateSellerReturnMoney({
     lines: selectedLines.map((line) => line.net_cost ?? 0),
-    due: purchase.balance_due,
+    due: purchase.balance_due ?? 0,
     cut,
     received,
   })

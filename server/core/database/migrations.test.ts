@@ -1,6 +1,7 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import { beforeEach, expect, test, vi } from 'vitest'
-import { testApp } from '../../testing/shop.ts'
+import { addParty, enterItem, expectOk } from '../../testing/goods.ts'
+import { startShop, testApp } from '../../testing/shop.ts'
 import { type Database, sql } from './database.ts'
 import { migrate } from './migrations.ts'
 
@@ -68,6 +69,26 @@ test('data from before release 1.2.0 is refused, and opens after it was opened w
   expect(await hasRun(database)).toBeUndefined()
   await migrate(await openOlder())
   expect(await hasRun(database)).toBeTruthy()
+})
+
+test('a reservation that release 1.2.0 used up for a part in a phone counts until the phone is given back', async () => {
+  const { owner } = await startShop()
+  const { id: party_id } = await addParty(owner)
+  const { id } = await enterItem(owner)
+  await expectOk(owner.post(`/accessories/${id}/reserve`, { party_id, qty: 3 }))
+  const job = await expectOk<{ id: string }>(
+    owner.post('/repairs', { party_id, device_desc: 'A15', fault_text: 'Battery' }),
+  )
+  const database = await openOlder()
+  await database.transaction(async (tx) => {
+    await tx.run(sql`
+      insert into kept_part (shop_id, job_id, item_id, others, reservations)
+      select shop_id, ${job.id}, item_id, 0, json_build_array(json_build_object('id', id, 'qty', 2))
+      from item_reservation where item_id = ${id}`)
+    await tx.run(sql`update item_reservation set qty_left = 1 where item_id = ${id}`)
+  })
+  await migrate(database)
+  expect((await owner.get(`/accessories/${id}/reservations`)).body).toMatchObject([{ left: 3 }])
 })
 
 test('an update of which one step fails changes nothing', async () => {

@@ -200,18 +200,18 @@ test('what needs no ID check needs none again once its flag turns out to be a mi
   expect(statuses).toEqual(['flagged', 'not_required', 'flagged', 'not_required'])
 })
 
-test('the papers of a phone that was sold are completed, but not changed', async () => {
+test('the papers of a phone that was sold are completed and replaced, but not taken away', async () => {
   const { owner, hire } = await startShop()
   const salesman = await hire('salesman')
   const { id, check } = await buyUsed(salesman)
   await expectOk(salesman.put(check, { ...complete, thumb_path: 'wrong.jpg', declaration_signed: false }))
   await expectOk(salesman.put(check, { ...complete, device_photos: ['a.jpg'] }))
   await sell(salesman, { devices: [unitLine({ id }, 36_000)] })
-  const device_photos = ['a.jpg']
-  for (const changed of [{}, complete, { ...complete, device_photos, cnic_front_path: 'other.jpg' }])
-    expect((await salesman.put(check, changed)).code).toBe('papers_stay')
-  await expectOk(salesman.put(check, { ...complete, device_photos: ['a.jpg'], thumb_path: 'thumb.jpg' }))
-  expect((await owner.get(check)).body).toMatchObject({ ...complete, thumb_path: 'thumb.jpg' })
+  for (const emptied of [{}, { ...complete, cnic_front_path: null }, complete])
+    expect((await salesman.put(check, emptied)).code).toBe('papers_stay')
+  const papers = { ...complete, device_photos: ['clear.jpg'], thumb_path: 'thumb.jpg' }
+  await expectOk(salesman.put(check, papers))
+  expect((await owner.get(check)).body).toMatchObject(papers)
 })
 
 test('half a check leaves old stock for sale, and knows no people or phones of another shop', async () => {

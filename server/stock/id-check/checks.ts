@@ -79,12 +79,17 @@ async function saveCheck(
   const { result, missing } = evaluateCheck(check)
   // Only the owner may clear a flagged phone. Otherwise anybody could do it by saving the check again with another answer.
   if (result !== 'flagged') refuseFlaggedUnlessOwner(asker, unit)
-  // Papers of a phone that was sold can be added, but not changed: the police may ask for them years later.
+  // Refuse to remove papers after the phone was sold: the police may ask for them years later. A shop that has sent the phone to
+  // another branch can't replace them either, because that branch may have bought it from somebody else since.
   if (
     previousCheck &&
     !isOwnedByShop(unit.status) &&
     paperFields.some(
-      (paper) => isPaperGiven(previousCheck[paper]) && !isDeepStrictEqual(check[paper], previousCheck[paper]),
+      (paper) =>
+        isPaperGiven(previousCheck[paper]) &&
+        (unit.status === 'transferred'
+          ? !isDeepStrictEqual(check[paper], previousCheck[paper])
+          : !isPaperGiven(check[paper])),
     )
   )
     throw new Refusal('papers_stay', { unit: formatUnitName(unit) })

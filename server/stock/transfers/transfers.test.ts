@@ -485,6 +485,16 @@ test('an item that knows the code of the sent one takes its pieces, whatever its
   for (const { id } of [shop, branch]) await checkBooks(id)
 })
 
+test('an item whose printed barcode both shops have typed is one item in the branch', async () => {
+  const { branch, owner, send } = await stockedShops()
+  const supplier_skus = [{ sku: '8901234567894' }]
+  const ours = await enterItem(owner, { name: 'Power bank', supplier_skus })
+  await enterItem(branch.owner, { name: 'Powerbank 10,000', supplier_skus })
+  await expectOk(send({ devices: [], items: [{ id: ours.id, qty: 1 }] }))
+  const stock: AccessoryItem[] = (await branch.owner.get('/accessories')).body
+  expect(stock.map(({ name, qty }) => [name, qty])).toEqual([['Powerbank 10,000', 11]])
+})
+
 test('pieces that went back leave no item behind, and an item that has learnt the code takes the next ones', async () => {
   const { branch, owner, cable, send } = await stockedShops()
   const items = [{ id: cable.id, qty: 3 }]

@@ -323,7 +323,7 @@ test('a price is not corrected where the books could not follow', async () => {
     expect((await owner.post('/purchases/cost', { device_id, cost, mode: 'paid', reason })).code).toBe(code)
 })
 
-test('a salesman corrects nothing, and his export has totals without line prices or deleted money', async () => {
+test('a salesman corrects nothing, and his export has no amounts', async () => {
   const { owner, hire } = await startShop()
   const salesman = await hire('salesman')
   const bill = await buy(owner, { devices: [await phoneLine(41_111), await phoneLine(22_222)] })
@@ -336,8 +336,8 @@ test('a salesman corrects nothing, and his export has totals without line prices
   const back = { purchase_id: paid.id, line_ids: [paid.lines[1]!.id], refund_amount: 19_999 }
   await expectOk(owner.post('/returns/purchase', back))
   const sheet = (await salesman.get('/exports/purchases?format=csv')).body
-  for (const text of ['Galaxy A15 ×2', '63333', deleted.no]) expect(sheet).toContain(text)
-  expect(sheet, 'nor what came back').not.toMatch(/41111|22222|7777|19999|31000/)
+  for (const text of ['Galaxy A15 ×2', deleted.no]) expect(sheet).toContain(text)
+  expect(sheet).not.toMatch(/63333|41111|22222|7777|19999|31000/)
   expect((await owner.get('/exports/purchases?format=csv')).body).toContain('19999')
   expect((await salesman.get(`/purchases/${paid.id}`)).body.returned_total).toBeUndefined()
 })

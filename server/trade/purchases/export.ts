@@ -6,12 +6,12 @@ import { listViaJson, sql, type Transaction } from '../../core/database/database
 import { column, table } from '../../core/documents/content.ts'
 import { type BilingualText, createPaper } from '../../core/documents/paper.ts'
 import { exportReport } from '../../core/documents/reports.ts'
-import { type Asker, canManage, defineRoutes, type RequestTo, shopStaff } from '../../core/http/requests.ts'
+import { type Asker, defineRoutes, type RequestTo, shopStaff } from '../../core/http/requests.ts'
 import { listInChunks } from '../../core/pagination.ts'
 import { dayInPeriodSql } from '../../core/periods.ts'
 import { duePaisaSql, isPurchaseReturnedSql, settledPaisaSql, withDebt } from '../bill-sql.ts'
 
-/** Exports the list of purchases. Salesmen get it without what was paid: the total of one phone is its cost. */
+/** Exports the list of purchases. Salesmen get it without amounts: the total of one phone is its cost. */
 export const purchasesExport = defineRoutes((on) => {
   on.get('/exports/purchases', { who: shopStaff, toleratesChanges: true }, exportPurchases)
 })
@@ -64,7 +64,10 @@ async function exportPurchases(tx: Transaction, asker: Asker, query: RequestTo<'
   const owedText = paper.formatPaisa(sumOf(liveBills, (bill) => bill.due_paisa))
   // A deleted bill keeps its row, but without amounts: the columns must add up to the right total.
   const moneyColumn = (en: string, ur: string, field: keyof Row & `${string}_paisa`) =>
-    column('money', en, ur, (bill: Row) => (bill.is_void ? null : bill[field]), { total: 'sum' })
+    column('money', en, ur, (bill: Row) => (bill.is_void ? null : bill[field]), {
+      total: 'sum',
+      secret: true,
+    })
   return exportReport(paper, {
     file: 'purchases',
     title: { en: 'Purchases', ur: 'خریداری' },
@@ -77,26 +80,21 @@ async function exportPurchases(tx: Transaction, asker: Asker, query: RequestTo<'
         column('text', 'Kind', 'قسم', (bill) => adaptToGoods(purchaseKindWords[bill.kind], paper.goods)),
         column('text', 'Dealer’s bill', 'ڈیلر کا بل', (bill) => bill.supplier_invoice_no),
         column('text', 'Items', 'مال', (bill) => bill.goods),
-        canManage(asker) && moneyColumn('Total', 'کل', 'total_paisa'),
-        canManage(asker) && moneyColumn('Paid', 'ادا', 'paid_paisa'),
-        canManage(asker) &&
-          liveBills.some((bill) => bill.exchanged_paisa) &&
+        moneyColumn('Total', 'کل', 'total_paisa'),
+        moneyColumn('Paid', 'ادا', 'paid_paisa'),
+        liveBills.some((bill) => bill.exchanged_paisa) &&
           moneyColumn('Exchanged goods', 'ایکسچینج میں مال', 'exchanged_paisa'),
-        canManage(asker) && moneyColumn('Returned', 'واپسی', 'returned_paisa'),
+        moneyColumn('Returned', 'واپسی', 'returned_paisa'),
         moneyColumn('Left', 'باقی', 'due_paisa'),
         column('text', 'Status', 'حالت', describeStatus),
         column('text', 'Added by', 'کس نے لکھا', (bill) => bill.added_by),
       ]),
     ],
-    result: canManage(asker)
-      ? {
-          en: `After returns the shop bought for ${boughtText}. It still has ${owedText} to give on these bills.`,
-          ur: `واپسی نکال کر ${boughtText} کی خریداری ہوئی۔ ان بلوں پر ${owedText} دینے باقی ہیں۔`,
-        }
-      : {
-          en: `The shop still has ${owedText} to give on these bills.`,
-          ur: `ان بلوں پر ${owedText} دینے باقی ہیں۔`,
-        },
+    result: {
+      secret: true,
+      en: `After returns the shop bought for ${boughtText}. It still has ${owedText} to give on these bills.`,
+      ur: `واپسی نکال کر ${boughtText} کی خریداری ہوئی۔ ان بلوں پر ${owedText} دینے باقی ہیں۔`,
+    },
   })
 }
 

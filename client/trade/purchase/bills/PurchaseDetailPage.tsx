@@ -172,9 +172,11 @@ function PurchaseTotals({ purchase }: Props) {
           v={<MoneyAmount value={-returned_total} tone="ink" />}
         />
       )}
-      <KeyValueRow k="common.due" help="more.purchaseDue" v={<MoneyAmount value={-balance_due} />} />
-      <CoveredAmountNotice direction="out" unpaid={balance_due} covered={purchase.held} />
-      {balance_due > 0 && due_date && <KeyValueRow k="purchase.payBy" v={formatDate(due_date)} />}
+      {balance_due !== undefined && (
+        <KeyValueRow k="common.due" help="more.purchaseDue" v={<MoneyAmount value={-balance_due} />} />
+      )}
+      <CoveredAmountNotice direction="out" unpaid={balance_due ?? 0} covered={purchase.held ?? 0} />
+      {balance_due !== 0 && due_date && <KeyValueRow k="purchase.payBy" v={formatDate(due_date)} />}
     </div>
   )
 }

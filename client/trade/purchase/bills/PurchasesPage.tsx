@@ -47,7 +47,7 @@ const PurchaseListRow = memo(({ purchase }: { purchase: PurchaseRow }) => {
   const { dir } = useUiLanguage()
   const navigate = useNavigate()
   const mayCorrect = useIsOwnerOrManager()
-  const { id, no, kind, balance_due } = purchase
+  const { id, no, kind, balance_due = 0 } = purchase
   const isDeleted = purchase.status === 'voided'
   return (
     <ListRow
