@@ -1,4 +1,4 @@
-import { act, fireEvent, screen, waitFor, within } from '@testing-library/react'
+import { act, cleanup, fireEvent, screen, waitFor, within } from '@testing-library/react'
 import { Link } from 'react-router'
 import { beforeAll, expect, onTestFinished, test } from 'vitest'
 import { AccessoryItem, ItemRow, ItemSalePrice } from '../../../contract/accessories/items.ts'
@@ -1056,6 +1056,49 @@ test('a price that is typed while the item’s own is looked up stays', async ()
   await act(async () => arrive())
   expect(values('Unit price')).toEqual(['200', '450'])
 })
+
+test.each([
+  { customer: 'the same customer', isOther: false },
+  { customer: 'another customer', isOther: true },
+])(
+  'a refused sale that is opened and booked for $customer stays in the waiting list: $isOther',
+  async ({ isOther }) => {
+    clearOutbox()
+    onTestFinished(clearOutbox)
+    const ali = aParty()
+    const answers: MockAnswers = {
+      'GET /parties': [ali, aParty({ id: 'sana', name: 'Sana' })],
+      'GET /parties/:id': ali,
+      'GET /devices/:id': aUnit(),
+      'POST /sales': dropConnection,
+    }
+    const requests = mockServer(answers)
+    const sell = async () => {
+      await tap(button('Complete sale'))
+      await tap(button('Confirm and make the bill'))
+    }
+    await openWith({ lines: [saleLineOf(aUnit())], party: ali })
+    await sell()
+    const { id } = useOutbox.getState().queue[0]!
+    useOutbox.getState().setError(id, 'Refused')
+    cleanup()
+
+    delete answers['POST /sales']
+    setOnline(true)
+    await open(`?waiting=${id}`)
+    expect(total()).toBe('Rs. 45,000')
+    // Held, it would be there twice.
+    expect(screen.queryByRole('button', { name: /^(Hold sale|Held sales)/ })).toBeNull()
+    if (isOther) {
+      await tap(button('Change'))
+      await tap(button(/^Sana/))
+    }
+    await sell()
+    expect(useOutbox.getState().queue.map((item) => item.id)).toEqual(isOther ? [id] : [])
+    const keys = sent(requests, 'POST /sales').map(({ headers }) => headers['Idempotency-Key'])
+    expect(keys[1] === keys[0]).toBe(!isOther)
+  },
+)
 
 test('without internet a customer’s money with the shop is offered until it is used or paid back', async () => {
   clearOutbox()
