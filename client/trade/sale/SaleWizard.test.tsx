@@ -1089,6 +1089,11 @@ test.each([
     expect(total()).toBe('Rs. 45,000')
     // Held, it would be there twice.
     expect(screen.queryByRole('button', { name: /^(Hold sale|Held sales)/ })).toBeNull()
+    typeText(screen.getByLabelText('Sold for (Rs)'), '44000')
+    // A reload.
+    cleanup()
+    await open(`?waiting=${id}&step=2`)
+    expect(total()).toBe('Rs. 44,000')
     if (isOther) {
       await tap(button('Change'))
       await tap(button(/^Sana/))
