@@ -1065,7 +1065,7 @@ test.each([
   async ({ isOther }) => {
     clearOutbox()
     onTestFinished(clearOutbox)
-    const ali = aParty()
+    const ali = aParty({ address: 'Model Town' })
     const answers: MockAnswers = {
       'GET /parties': [ali, aParty({ id: 'sana', name: 'Sana' })],
       'GET /parties/:id': ali,
@@ -1080,6 +1080,8 @@ test.each([
     await openWith({ lines: [saleLineOf(aUnit())], party: ali })
     await sell()
     const { id } = useOutbox.getState().queue[0]!
+    // It stays on the device when he signs out.
+    expect(JSON.stringify(useOutbox.getState().queue)).not.toMatch(/40000|Model Town/)
     useOutbox.getState().setError(id, 'Refused')
     cleanup()
 

@@ -12,6 +12,7 @@ import { deviceTitle } from '../../stock/units/labels.ts'
 import { useSaleRules } from '../saleRules.ts'
 import type { SaleDraft } from './draft.ts'
 import { calculateSaleFigures } from './figures.ts'
+import { formOfWaitingSale } from './held/resume.ts'
 import { approvalFor } from './rules.ts'
 
 const createPinLaterError = () =>
@@ -64,7 +65,7 @@ export function useSaleSending(draft: SaleDraft, shop: ShopSettings | undefined,
     queue: {
       kind: 'sale',
       label: describeSale,
-      form: draft,
+      form: formOfWaitingSale(draft),
       objection,
     },
   })
