@@ -1,6 +1,6 @@
 import { act, cleanup, fireEvent, screen, waitFor, within } from '@testing-library/react'
 import { Link } from 'react-router'
-import { beforeAll, expect, onTestFinished, test } from 'vitest'
+import { beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import { AccessoryItem, ItemRow, ItemSalePrice } from '../../../contract/accessories/items.ts'
 import type { Party } from '../../../contract/parties.ts'
 import { BarcodeLookup } from '../../../contract/reports/barcodes.ts'
@@ -1106,6 +1106,23 @@ test.each([
     expect(keys[1] === keys[0]).toBe(!isOther)
   },
 )
+
+test('on a line that begins to hang, a sale waits on the device after ten seconds', async () => {
+  clearOutbox()
+  onTestFinished(clearOutbox)
+  mockServer()
+  await openWith({ misc: [glass], walkIn: true })
+  vi.stubGlobal(
+    'fetch',
+    (_: string, { signal }: RequestInit) =>
+      new Promise((_, reject) => signal!.addEventListener('abort', reject)),
+  )
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  fireEvent.click(button('Complete sale'))
+  await act(() => vi.advanceTimersByTimeAsync(10_000))
+  expect(useOutbox.getState().queue).toMatchObject([{ kind: 'sale', body: { paid: 200 } }])
+})
 
 test('without internet a customer’s money with the shop is offered until it is used or paid back', async () => {
   clearOutbox()

@@ -62,6 +62,8 @@ export function useSaleSending(draft: SaleDraft, shop: ShopSettings | undefined,
   const create = useShopMutation('POST', () => '/api/v1/sales', {
     entry,
     hasReceipt: true,
+    // On a line that hangs, the customer doesn't wait: the sale is sent again under its key, and booked once.
+    timeout: 10_000,
     queue: {
       kind: 'sale',
       label: describeSale,

@@ -70,7 +70,10 @@ export async function resumeHeldSale(heldSale: Pick<HeldSale, 'cart'>): Promise<
 export const formOfWaitingSale = ({ party, lines, ...fields }: SaleDraft) => ({
   ...fields,
   party: party && { id: party.id, name: party.name },
-  lines: lines.map(({ device: { id, asking_price }, ...line }) => ({ ...line, device: { id, asking_price } })),
+  lines: lines.map(({ device: { id, asking_price }, ...line }) => ({
+    ...line,
+    device: { id, asking_price },
+  })),
 })
 
 /** Opens a sale that has waited in the outbox and was refused. The customer has paid already, so this keeps his cash. */
