@@ -1086,6 +1086,7 @@ test.each([
     cleanup()
 
     delete answers['POST /sales']
+    answers['GET /devices/:id'] = aUnit({ asking_price: 55_000 })
     setOnline(true)
     await open(`?waiting=${id}`)
     expect(total()).toBe('Rs. 45,000')

@@ -65,15 +65,13 @@ export async function resumeHeldSale(heldSale: Pick<HeldSale, 'cart'>): Promise<
 
 /**
  * What a waiting sale needs so that it can be opened again. It stays on the device after the user has signed out, so it contains no
- * costs and no details of the customer: these are loaded again.
+ * costs and no details of the customer: these are loaded again. The prices stay, because the customer has left with the goods.
  */
-export const formOfWaitingSale = ({ party, lines, ...fields }: SaleDraft) => ({
+export const formOfWaitingSale = ({ party, lines, misc, ...fields }: SaleDraft) => ({
   ...fields,
   party: party && { id: party.id, name: party.name },
-  lines: lines.map(({ device: { id, asking_price }, ...line }) => ({
-    ...line,
-    device: { id, asking_price },
-  })),
+  lines: lines.map((line) => ({ ...line, device: { id: line.device.id } })),
+  misc: misc.map((line) => ({ ...line, auto: false })),
 })
 
 /** Opens a sale that has waited in the outbox and was refused. The customer has paid already, so this keeps his cash. */
