@@ -74,12 +74,8 @@ test('a sale whose answer is lost is booked once, through back, a reload and ano
   expect(await page.getByRole('button', { name: say('sale.complete') }).count()).toBe(0)
   await page.reload()
   await page.getByRole('heading', { name: say('counter.sell') }).waitFor()
-  await waitUntilSettled(page)
-  // Where the browser has let the page say goodbye, the sale waits on the device and goes by itself. Else the bill stands here.
-  if (await page.getByTestId('cart-line').count()) {
-    await tap('sale.complete')
-    await page.getByText(say('sale.created')).waitFor()
-  } else await page.getByRole('button', { name: /^Saved: Sell/ }).waitFor()
+  await tap('sale.complete')
+  await page.getByText(say('sale.created')).waitFor()
   expect(await ask('GET', '/sales')).toHaveLength(1)
   expect((await ask('GET', `/accessories/${cable.id}`)).qty).toBe(99)
 

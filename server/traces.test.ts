@@ -445,11 +445,11 @@ const writes: Record<Listed, (at: Shop) => Promise<[Write, ...Partial<SecurityEv
   // People, sheets
   'PATCH /parties/:id': async ({ salesman, ali, onUdhaar }) => {
     await onUdhaar()
-    await expectOk(salesman.patch(`/parties/${ali.id}`, { phone: '03001234567' }))
+    // He has taken the customer's number off before.
     return [
       () => salesman.patch(`/parties/${ali.id}`, { name: 'Hamid', phone: '03214445558' }),
       {
-        before: 'Ali · 03001234567',
+        before: 'Ali · —',
         after: 'Hamid · 03214445558',
         amount: 86_500,
         user_name: 'salesman',

@@ -105,6 +105,18 @@ test('an entry keeps its key for as long as its draft lives, and no longer', () 
   expect(entry.key).not.toBe(key)
 })
 
+test('the question whether it is the same entry comes again after a reload, until the entry has ended', () => {
+  const tab = openTab(['/sale/new'])
+  fill('a cable')
+  // The last customer bought the same, and the answer to his sale is still on the way.
+  Object.assign(entry, { isTypedAnew: true, key: 'his' })
+  cleanup()
+  openTab([tab.entry()])
+  expect(entry).toMatchObject({ isTypedAnew: true, key: 'his' })
+  entry.end()
+  expect(entry.isTypedAnew).toBe(false)
+})
+
 test('a late answer ends its own entry, not the one that stands in the form by then', () => {
   const tab = openTab(['/sale/new'])
   const late = entry

@@ -131,32 +131,38 @@ export interface DraftedEntry extends Entry {
 
 export function useDraftedEntry(prefix: string): DraftedEntry {
   const [entry] = useState(() => {
-    const fieldName = `${prefix}key`
-    const storageKey = buildStorageKey(fieldName)
+    const storagePrefix = buildStorageKey(prefix)
+    const save = (field: string, value: unknown) => saveDraft(prefix + field, storagePrefix + field, value)
     // Save the key only when the entry is sent. If the user duplicates the tab before that, each tab must use its own key.
-    const sentKey = restoreDraft<string | null>(fieldName, () => null)
+    const sentKey = restoreDraft<string | null>(`${prefix}key`, () => null)
     let currentKey = sentKey ?? newUuid()
-    const saveKey = (value: string | null) => saveDraft(fieldName, storageKey, value)
+    let isTypedAnew = restoreDraft(`${prefix}isTypedAnew`, () => false)
     return {
-      isTypedAnew: false,
+      get isTypedAnew() {
+        return isTypedAnew
+      },
+      set isTypedAnew(value) {
+        isTypedAnew = value
+        save('isTypedAnew', value)
+      },
       get key() {
         return currentKey
       },
       set key(newKey) {
         currentKey = newKey
-        saveKey(currentKey)
+        save('key', newKey)
       },
       end() {
         // Delete the drafts only if they still belong to this entry. The user may have begun another one before the answer
         // arrived.
-        if ([currentKey, undefined].includes(readStored<string>(storageKey)))
-          removeDrafts(visitPrefix(storageKey) + prefix)
+        if ([currentKey, undefined].includes(readStored<string>(`${storagePrefix}key`)))
+          removeDrafts(storagePrefix)
         currentKey = newUuid()
-        this.isTypedAnew = false
+        isTypedAnew = false
       },
       begin() {
-        clearedPrefixes.delete(visitPrefix(storageKey) + prefix)
-        saveKey(null)
+        clearedPrefixes.delete(storagePrefix)
+        save('key', null)
       },
     }
   })

@@ -2,8 +2,8 @@
 export const billRefusals = {
   older_screen: {
     status: 409,
-    en: 'There is a new version, which adds up this bill otherwise. Reload the page and look at it again: what you typed stays.',
-    ur: 'نیا ورژن آ گیا ہے، جو اس بل کا حساب الگ کرتا ہے۔ صفحہ دوبارہ کھولیں اور بل پھر دیکھ لیں: جو آپ نے لکھا وہ رہے گا۔',
+    en: 'There is a new version, in which this works otherwise. Reload the page and look at it again: what you typed stays.',
+    ur: 'نیا ورژن آ گیا ہے، جس میں یہ کام الگ طرح ہوتا ہے۔ صفحہ دوبارہ کھولیں اور پھر دیکھ لیں: جو آپ نے لکھا وہ رہے گا۔',
   },
   same_customer: {
     status: 422,

@@ -196,6 +196,8 @@ export const repairsApi = {
   'POST /repairs/:id/status': {
     body: z.object({
       status: status.extract(['in_progress', 'waiting_parts', 'repaired', 'returned_unrepaired']),
+      /** Only from screens of release 1.2.0: the phone can't be fixed, and its owner fetches it later. */
+      still_here: z.boolean().optional(),
     }),
   },
   'POST /repairs/:id/deliver': {

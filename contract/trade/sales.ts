@@ -150,7 +150,7 @@ export const Sale = SaleRow.extend({
   /** What the customer's money on his khata has paid when the sale was made, for example an advance. */
   paid_from_khata: money,
   due_date: date.nullable(),
-  /** The part of `due` that the customer's free money pays. The printed bill asks only for the rest. */
+  /** The part of `balance_due` that the customer's free money pays. The printed bill asks only for the rest. */
   held: money,
   cash_tendered: money.nullable(),
   khata_adjust: money,

@@ -15,11 +15,8 @@ export const partsOfOpenRepairs = sql`repair_part part join repair_job job on jo
   and job.closed_on is null`
 export const isPartOfItemSql = sql`part.shop_id = item.shop_id and part.item_id = item.id`
 
-/**
- * Parts in repaired phones that their owners haven't collected yet. These parts still count as stock, but can't be sold. Up to
- * release 1.2.0, a repair that was given up stayed open (`unfixed_on`).
- */
-const fittedParts = sql`${partsOfOpenRepairs} and job.ready_on is not null and job.unfixed_on is null`
+/** Parts in repaired phones that their owners haven't collected yet. These parts still count as stock, but can't be sold. */
+const fittedParts = sql`${partsOfOpenRepairs} and job.ready_on is not null`
 export const fittedPiecesSql = sql`(select coalesce(sum(part.qty), 0)::int from ${fittedParts} where ${isPartOfItemSql})`
 
 /**

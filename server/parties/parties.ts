@@ -146,7 +146,7 @@ export async function changeParty(
   const changedParty = await readParty(tx, isThisPartySql)
   // Under another name, a debt looks like somebody else's, and with another number its reminders go to somebody else.
   const changedFields = (['name', 'phone', 'whatsapp'] as const).filter(
-    (field) => changedParty[field] !== previousParty[field] && (field === 'name' || previousParty.phone),
+    (field) => changedParty[field] !== previousParty[field],
   )
   const describe = (party: Party) => changedFields.map((field) => party[field] ?? '—').join(' · ')
   const mustLogBalance = party.balance_paisa !== 0 && changedFields.length > 0

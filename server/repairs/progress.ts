@@ -68,7 +68,7 @@ export async function setRepairStatus(
       values (${shop}, ${repair.id}, ${status}, ${note}, ${at}, ${user.id})
     )
     update repair_job set status = ${status}, ready_on = ${status === 'repaired' ? day : sql`ready_on`},
-      unfixed_on = null, closed_on = ${stageOf(status) === 'given' ? day : null},
+      closed_on = ${stageOf(status) === 'given' ? day : null},
       voided_at = ${isCancelled ? at : null}, voided_by = ${isCancelled ? user.id : null}, void_reason = ${isCancelled ? note : null}
     where shop_id = ${shop} and id = ${repair.id}`)
   // Don't ask the customer to collect his phone if "given back" was only undone: he has already come for it.

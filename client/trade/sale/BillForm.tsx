@@ -20,6 +20,8 @@ interface Props extends SaleDraftProps {
   isBusy: boolean
   /** The sheet that confirms the sale is open, and shows whether it is being saved. */
   isConfirming: boolean
+  /** Whether the bill can be put aside. */
+  mayHold: boolean
   error: unknown
   onComplete: () => void
   onOpenSheet: (sheet: 'unit' | 'item' | 'hold') => void
@@ -35,6 +37,7 @@ export function BillForm({
   unfinishedPart,
   isBusy,
   isConfirming,
+  mayHold,
   error,
   onComplete,
   onOpenSheet,
@@ -99,7 +102,7 @@ export function BillForm({
             {!hasLines(draft) ? (
               <Button {...sideButtonProps} text="counter.whichPhone" onClick={onBackToGoods} />
             ) : (
-              !draft.replaces && (
+              mayHold && (
                 <Button
                   {...sideButtonProps}
                   text="hold.button"

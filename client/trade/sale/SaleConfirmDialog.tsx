@@ -38,7 +38,8 @@ interface Props {
   error: unknown
   isBusy: boolean
   onConfirm: (pin?: string) => void
-  onHold: () => void
+  /** `undefined`: the bill can't be put aside. */
+  onHold: (() => void) | undefined
   onClose: () => void
 }
 
@@ -123,14 +124,14 @@ export function SaleConfirmDialog({ draft, figures, error, isBusy, onConfirm, on
         </div>
         {needsManager ? (
           // Give no reason: the price may be below the cost, which must stay secret.
-          <Alert text="confirm.priceNotAllowed" />
+          <Alert text={onHold ? 'confirm.priceNotAllowed' : 'confirm.blocked'} />
         ) : (
           hasUnusualPrice && <Text text="confirm.flagsNote" size="sm" tone="muted" />
         )}
         <BottomBar>
           <div className="flex-1 space-y-3">
             {needsManager ? (
-              <Button type="button" full text="hold.button" loading={isBusy} onClick={onHold} />
+              onHold && <Button type="button" full text="hold.button" loading={isBusy} onClick={onHold} />
             ) : (
               <>
                 {showsPinField && (

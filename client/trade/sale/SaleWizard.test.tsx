@@ -1,6 +1,6 @@
-import { act, fireEvent, screen, waitFor, within } from '@testing-library/react'
+import { act, cleanup, fireEvent, screen, waitFor, within } from '@testing-library/react'
 import { Link } from 'react-router'
-import { beforeAll, expect, onTestFinished, test } from 'vitest'
+import { beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import { AccessoryItem, ItemRow, ItemSalePrice } from '../../../contract/accessories/items.ts'
 import type { Party } from '../../../contract/parties.ts'
 import { BarcodeLookup } from '../../../contract/reports/barcodes.ts'
@@ -1055,6 +1055,74 @@ test('a price that is typed while the item’s own is looked up stays', async ()
   typeText(screen.getAllByLabelText('Unit price')[1]!, '450')
   await act(async () => arrive())
   expect(values('Unit price')).toEqual(['200', '450'])
+})
+
+test.each([
+  { customer: 'the same customer', isOther: false },
+  { customer: 'another customer', isOther: true },
+])(
+  'a refused sale that is opened and booked for $customer stays in the waiting list: $isOther',
+  async ({ isOther }) => {
+    clearOutbox()
+    onTestFinished(clearOutbox)
+    const ali = aParty({ address: 'Model Town' })
+    const answers: MockAnswers = {
+      'GET /parties': [ali, aParty({ id: 'sana', name: 'Sana' })],
+      'GET /parties/:id': ali,
+      'GET /devices/:id': aUnit(),
+      'POST /sales': dropConnection,
+    }
+    const requests = mockServer(answers)
+    const sell = async () => {
+      await tap(button('Complete sale'))
+      await tap(button('Confirm and make the bill'))
+    }
+    await openWith({ lines: [saleLineOf(aUnit())], party: ali })
+    await sell()
+    const { id } = useOutbox.getState().queue[0]!
+    // It stays on the device when he signs out.
+    expect(JSON.stringify(useOutbox.getState().queue)).not.toMatch(/40000|Model Town/)
+    useOutbox.getState().setError(id, 'Refused')
+    cleanup()
+
+    delete answers['POST /sales']
+    answers['GET /devices/:id'] = aUnit({ asking_price: 55_000 })
+    setOnline(true)
+    await open(`?waiting=${id}`)
+    expect(total()).toBe('Rs. 45,000')
+    // Held, it would be there twice.
+    expect(screen.queryByRole('button', { name: /^(Hold sale|Held sales)/ })).toBeNull()
+    typeText(screen.getByLabelText('Sold for (Rs)'), '44000')
+    // A reload.
+    cleanup()
+    await open(`?waiting=${id}&step=2`)
+    expect(total()).toBe('Rs. 44,000')
+    if (isOther) {
+      await tap(button('Change'))
+      await tap(button(/^Sana/))
+    }
+    await sell()
+    expect(useOutbox.getState().queue.map((item) => item.id)).toEqual(isOther ? [id] : [])
+    const keys = sent(requests, 'POST /sales').map(({ headers }) => headers['Idempotency-Key'])
+    expect(keys[1] === keys[0]).toBe(!isOther)
+  },
+)
+
+test('on a line that begins to hang, a sale waits on the device after ten seconds', async () => {
+  clearOutbox()
+  onTestFinished(clearOutbox)
+  mockServer()
+  await openWith({ misc: [glass], walkIn: true })
+  vi.stubGlobal(
+    'fetch',
+    (_: string, { signal }: RequestInit) =>
+      new Promise((_, reject) => signal!.addEventListener('abort', reject)),
+  )
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  fireEvent.click(button('Complete sale'))
+  await act(() => vi.advanceTimersByTimeAsync(10_000))
+  expect(useOutbox.getState().queue).toMatchObject([{ kind: 'sale', body: { paid: 200 } }])
 })
 
 test('without internet a customer’s money with the shop is offered until it is used or paid back', async () => {

@@ -2,6 +2,7 @@ import { useEffect, useEffectEvent, useLayoutEffect, useState } from 'react'
 import { minReasonLength } from '../../../contract/reasons.ts'
 import type { SavedSale } from '../../../contract/trade/sales.ts'
 import { isBeingSent, useResumeIfSending } from '../../foundation/connection/entries.ts'
+import { useOutbox } from '../../foundation/connection/outbox.ts'
 import { refreshShopData } from '../../foundation/connection/queries.ts'
 import { useSession } from '../../foundation/connection/session.ts'
 import { isStaleRecordError } from '../../foundation/corrections/index.ts'
@@ -54,6 +55,8 @@ function SaleForm() {
   const closeSheet = () => setSheet(undefined)
 
   const editedSale = draft.replaces
+  // A saved bill, or a sale that stays in the waiting list until it is booked: if it were held, too, it could be booked twice.
+  const mayHold = !useOutbox(({ queue }) => queue.some(({ id }) => id === entry.key)) && !editedSale
   const sending = useSaleSending(draft, shop, entry)
   const search = useStockSearch()
   const cart = useCart(draft, changeDraft, allowsNegativeStock, () => {
@@ -67,7 +70,7 @@ function SaleForm() {
     wizard.go(billStepIndex)
   })
   const editLoadState = useFillFromUrl(draft, changeDraft, cart, () => wizard.go(billStepIndex))
-  const loadState = useWaitingSale(entry, (sale) => resume(sale, false)) ?? editLoadState
+  const loadState = useWaitingSale(draft, entry, (sale) => resume(sale, false)) ?? editLoadState
   const scans = useCartScans(cart, {
     isEnabled: !receipt,
     underSheet: sheet === 'unit' || sheet === 'confirm',
@@ -152,8 +155,7 @@ function SaleForm() {
 
   const firstStep = (
     <div className="flex min-w-0 flex-col gap-3 wide:sticky wide:top-24 wide:max-h-[calc(100dvh-11rem)]">
-      {/* While a saved bill is being edited, no held sale can be opened: it would replace that bill. */}
-      {!editedSale && <HeldSalesButton disabled={cart.isWaiting} onClick={() => setSheet('held')} />}
+      {mayHold && <HeldSalesButton disabled={cart.isWaiting} onClick={() => setSheet('held')} />}
       <PickStep
         search={search}
         cart={cart}
@@ -173,6 +175,7 @@ function SaleForm() {
       unfinishedPart={unfinishedPart}
       isBusy={isBusy}
       isConfirming={sheet === 'confirm'}
+      mayHold={mayHold}
       error={sending.error}
       onComplete={confirmOrSend}
       onOpenSheet={setSheet}
@@ -240,7 +243,7 @@ function SaleForm() {
           error={sending.error}
           isBusy={isBusy}
           onConfirm={send}
-          onHold={() => setSheet('hold')}
+          onHold={mayHold ? () => setSheet('hold') : undefined}
           onClose={closeSheet}
         />
       )}

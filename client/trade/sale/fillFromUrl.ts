@@ -8,7 +8,7 @@ import { apiRequest } from '../../foundation/connection/requests.ts'
 import { permissionsFor } from '../../foundation/connection/sendOutbox.ts'
 import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
 import { type Cart, shortTimeout } from './cart/useCart.ts'
-import type { ChangeSaleDraft, SaleDraft } from './draft.ts'
+import { type ChangeSaleDraft, hasLines, type SaleDraft } from './draft.ts'
 import { loadSaleForEdit } from './edit.ts'
 import { type ResumedSale, reopenWaitingSale } from './held/resume.ts'
 
@@ -58,16 +58,16 @@ export function useFillFromUrl(
 const ignore = () => {}
 
 /**
- * Opens the refused sale of the waiting list that the URL names. It keeps its idempotency key, so that it is booked only once, and
- * leaves the list when it is saved.
+ * Opens the refused sale of the waiting list that the URL names, unless a reload has restored it. It keeps its idempotency key, so
+ * that it is booked only once, and leaves the list when it is saved.
  */
-export function useWaitingSale(entry: Entry, onOpened: (sale: ResumedSale) => void) {
+export function useWaitingSale(draft: SaleDraft, entry: Entry, onOpened: (sale: ResumedSale) => void) {
   const [params] = useSearchParams()
   const [item, setItem] = useState(() =>
     useOutbox
       .getState()
       .queue.find(
-        (item) => item.id === params.get('waiting') && item.id !== entry.key && permissionsFor(item).maySend,
+        (item) => item.id === params.get('waiting') && !hasLines(draft) && permissionsFor(item).maySend,
       ),
   )
   const open = useMutation({

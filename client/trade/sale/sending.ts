@@ -2,6 +2,8 @@ import { useRef } from 'react'
 import type { ShopSettings } from '../../../contract/settings/settings.ts'
 import type { SaleRequest, SavedSale } from '../../../contract/trade/sales.ts'
 import type { Entry } from '../../foundation/connection/entries.ts'
+import { newUuid } from '../../foundation/connection/keys.ts'
+import { useOutbox } from '../../foundation/connection/outbox.ts'
 import { ApiError } from '../../foundation/connection/requests.ts'
 import { isQueued, useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { formatMoney } from '../../foundation/format/index.ts'
@@ -10,6 +12,7 @@ import { deviceTitle } from '../../stock/units/labels.ts'
 import { useSaleRules } from '../saleRules.ts'
 import type { SaleDraft } from './draft.ts'
 import { calculateSaleFigures } from './figures.ts'
+import { formOfWaitingSale } from './held/resume.ts'
 import { approvalFor } from './rules.ts'
 
 const createPinLaterError = () =>
@@ -59,10 +62,12 @@ export function useSaleSending(draft: SaleDraft, shop: ShopSettings | undefined,
   const create = useShopMutation('POST', () => '/api/v1/sales', {
     entry,
     hasReceipt: true,
+    // On a line that hangs, the customer doesn't wait: the sale is sent again under its key, and booked once.
+    timeout: 10_000,
     queue: {
       kind: 'sale',
       label: describeSale,
-      form: draft,
+      form: formOfWaitingSale(draft),
       objection,
     },
   })
@@ -90,6 +95,11 @@ export function useSaleSending(draft: SaleDraft, shop: ShopSettings | undefined,
           bill_token: replaces.bill_token,
         })
       }
+      // Another customer's sale is an entry of its own: the one that was opened stays in the waiting list.
+      const opened = useOutbox.getState().queue.find(({ id }) => id === entry.key)?.body as
+        | SaleRequest
+        | undefined
+      if (opened && opened.party_id !== request.party_id) entry.key = newUuid()
       const answer = await create.mutateAsync(request)
       return isQueued(answer) ? undefined : answer
     },

@@ -63,6 +63,17 @@ export async function resumeHeldSale(heldSale: Pick<HeldSale, 'cart'>): Promise<
   }
 }
 
+/**
+ * What a waiting sale needs so that it can be opened again. It stays on the device after the user has signed out, so it contains no
+ * costs and no details of the customer: these are loaded again. The prices stay, because the customer has left with the goods.
+ */
+export const formOfWaitingSale = ({ party, lines, misc, ...fields }: SaleDraft) => ({
+  ...fields,
+  party: party && { id: party.id, name: party.name },
+  lines: lines.map((line) => ({ ...line, device: { id: line.device.id } })),
+  misc: misc.map((line) => ({ ...line, auto: false })),
+})
+
 /** Opens a sale that has waited in the outbox and was refused. The customer has paid already, so this keeps his cash. */
 export async function reopenWaitingSale(waitingSale: SaleDraft): Promise<ResumedSale> {
   const { draft, ...unavailableGoods } = await resumeHeldSale(holdRequest(waitingSale, 0))
@@ -79,7 +90,5 @@ const nullIfNotFound = <Answer>(request: Promise<Answer>) =>
 async function checkLine(line: CartLine): Promise<CartLine | 'sold' | 'away'> {
   const latestUnit = await nullIfNotFound(apiGet(`/api/v1/devices/${line.device.id}`))
   if (!latestUnit || !isOnShelf(latestUnit.status)) return latestUnit?.status === 'sold' ? 'sold' : 'away'
-  // Update only what decides whether the unit can be sold, and at what price.
-  const { cost_price, verification_status, asking_price } = latestUnit
-  return refreshLineUnit(line, { ...line.device, cost_price, verification_status, asking_price })
+  return refreshLineUnit(line, latestUnit)
 }
