@@ -41,6 +41,7 @@ const edited = (purchased_at = '') => ({
   no: 'PUR-7',
   purchased_at,
   bill_token: 'seen',
+  wasUdhaar: false,
 })
 
 describe('the request', () => {
@@ -68,6 +69,11 @@ describe('the request', () => {
       'of an edit pays what was paid, also at a new price',
       { replaces: edited(), paidNow: '1500' },
       { paid: 1500 },
+    ],
+    [
+      'of an edit pays all of it if it was udhaar by mistake',
+      { replaces: { ...edited(), wasUdhaar: true }, paidNow: '500' },
+      { paid: 2000 },
     ],
     [
       'says how a part was paid',
