@@ -15,15 +15,15 @@ export interface OpenAmount {
   paisa: Paisa
   /** The day and timestamp from which the amount exists, as text that sorts by time. */
   existsSince?: string
-  /** The agreed due date of a bill, an installment or len-den. */
+  /** The agreed day of an installment or len-den. A bill has none: it is paid by its age, promised or not. */
   due_on?: Day | null
 }
 
-/** When an amount is due: on the agreed day, or else as soon as it exists. Of two with the same day, the older is due first. */
+/** When an amount asks for money: on the agreed day, or else as soon as it exists. Of two on one day, the older comes first. */
 export const dueSince = ({ existsSince = '', due_on }: Pick<OpenAmount, 'existsSince' | 'due_on'>) =>
   due_on && due_on > existsSince ? `${due_on} ${existsSince}` : existsSince
 
-/** The order in which money pays, everywhere: what is due first is paid first. */
+/** The order in which money pays, everywhere: the oldest bill first, and installments by their plan. */
 export const sortByDue = <Item extends OpenAmount>(items: Item[]): Item[] =>
   items.toSorted((a, b) => Number(dueSince(a) > dueSince(b)) - Number(dueSince(a) < dueSince(b)))
 
