@@ -1,4 +1,4 @@
-import { act, screen, within } from '@testing-library/react'
+import { act, cleanup, screen, within } from '@testing-library/react'
 import { lazy } from 'react'
 import { Link, Route, Routes, useNavigate } from 'react-router'
 import { beforeEach, describe, expect, test, vi } from 'vitest'
@@ -395,7 +395,11 @@ describe('the wizard', () => {
     await tap(button('Put in stock'))
     await tap(button('Close'))
     screen.getByText('English already_replaced')
-    expect(screen.getByLabelText<HTMLInputElement>('Reason').value).toBe('Wrong')
+    const reason = async () => (await screen.findByLabelText<HTMLInputElement>('Reason')).value
+    expect(await reason()).toBe('Wrong')
+    cleanup()
+    await openScreen(<PurchaseWizard />, 'owner', '/purchase/new?replace=bill')
+    expect(await reason(), 'a reload opens the bill as it is now').toBe('')
   })
 
   test('the menu, in the middle of an edit, opens a purchase that replaces nothing', async () => {

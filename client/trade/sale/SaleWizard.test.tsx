@@ -1,4 +1,4 @@
-import { act, fireEvent, screen, waitFor, within } from '@testing-library/react'
+import { act, cleanup, fireEvent, screen, waitFor, within } from '@testing-library/react'
 import { Link } from 'react-router'
 import { beforeAll, expect, onTestFinished, test } from 'vitest'
 import { AccessoryItem, ItemRow, ItemSalePrice } from '../../../contract/accessories/items.ts'
@@ -1000,6 +1000,10 @@ test('a bill that somebody else has changed meanwhile is not overwritten, and wh
   await tap(button('Close'))
   screen.getByText('English preview_stale')
   expect([...values('Reason'), ...values('Unit price')]).toEqual(['Wrong price', '480'])
+  cleanup()
+  await open('?replace=old')
+  await screen.findByText(/^Editing bill/)
+  expect(values('Reason'), 'a reload opens the bill as it is now').toEqual([''])
 })
 
 const online = { method: 'online', bank: 'HBL', reference: 'TID 9' } as const
