@@ -3,7 +3,7 @@ import type { Paisa } from '../../contract/money.ts'
 import { installmentSchedule, type Plan } from '../../contract/trade/schedule.ts'
 import { listViaJson, type Sql, sql, type Transaction } from '../core/database/database.ts'
 import { shopDaySql } from '../core/periods.ts'
-import { type OpenAmount, sortByDue } from './free-money.ts'
+import { type OpenAmount, sortByAge } from './free-money.ts'
 
 export interface DatedRow extends OpenAmount {
   /** The day from which the amount counts. `null` for a credit, which has only a timestamp. */
@@ -62,7 +62,7 @@ export async function listLeftToPay(tx: Transaction, shop: string, filter: Sql):
   )
   const owedPaisa = new Map<string, Paisa>()
   const leftPaisa = new Map<string, Paisa>()
-  for (const { id, party_id, direction, paisa, owed_paisa } of sortByDue(toOpenAmounts(rows)).reverse()) {
+  for (const { id, party_id, direction, paisa, owed_paisa } of sortByAge(toOpenAmounts(rows)).reverse()) {
     const khata = `${party_id} ${direction}`
     const owed = owedPaisa.get(khata) ?? Math.max(0, owed_paisa)
     const left = Math.min(paisa, owed)

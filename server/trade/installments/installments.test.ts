@@ -231,6 +231,16 @@ test('what came in stays paid when the credit of a return goes on to another bil
   await checkBooks(shop.id)
 })
 
+test('a plan that his old phone has paid stays closed when he buys again, and he is reminded of the new bill', async () => {
+  const { owner, sale, plan } = await sellOnPlan(addDays(shopDay(new Date()), 30))
+  const { party_id } = sale
+  await buy(owner, { party_id: party_id!, devices: [await phoneLine(50_500)] })
+  const cable = { party_id, misc: [{ description: 'Cable', qty: 1, unit_price: 2_000 }], paid: 0 }
+  expect(await sell(owner, cable)).toMatchObject({ balance_due: 2_000, held: 0 })
+  expect(await plan()).toMatchObject({ status: 'closed', remaining: 0 })
+  expect((await owner.get('/notifications/reminders')).body).toMatchObject([{ balance: 2_000, due: 2_000 }])
+})
+
 test('the bill of a plan that his old phone has paid can be edited and deleted', async () => {
   const { shop, owner, sale, path, plan } = await sellOnPlan()
   await buy(owner, { party_id: sale.party_id!, devices: [await phoneLine(50_500)] })
