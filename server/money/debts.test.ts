@@ -395,14 +395,16 @@ test('free money is adjusted at once also where paying a bill would free more of
 })
 
 test.each([{ typed: 35_000 }, { typed: 350 }])(
-  'a payment of 3,500 that was typed as $typed and put right has paid what is due, and then what is promised for later',
+  'a payment of 3,500 that was typed as $typed and put right has paid the promised phone, and no len-den',
   async ({ typed }) => {
     const ali = await meet()
     await ali.pay('out', 1_000, lending)
     const repair = await addDocument(shop, 'repair', ali.id, 500)
     const phone = await addDocument(shop, 'invoice', ali.id, 40_000, addDays(shopDay(new Date()), 9))
     await edit((await ali.pay('in', typed)).id, 3_500)
-    expect([(await ali.lending()).lending, await repair.open(), await phone.open()]).toEqual([0, 0, 38_000])
+    expect([(await ali.lending()).lending, await repair.open(), await phone.open()]).toEqual([
+      1_000, 500, 36_500,
+    ])
   },
 )
 
@@ -427,7 +429,7 @@ test('money for a repair that was typed as too little and is put right pays the 
   expect([await phone.open(), await repair.open()]).toEqual([40_000, 0])
 })
 
-test('a credit, and money that is adjusted, pay what is due before an older bill that is promised for later', async () => {
+test('a credit, money that is adjusted, and a payment pay the oldest bill first, also if it is promised for later', async () => {
   const ali = await meet()
   const soon = addDays(shopDay(new Date()), 9)
   const returned = await addDocument(shop, 'invoice', ali.id, 0)
@@ -437,10 +439,12 @@ test('a credit, and money that is adjusted, pay what is due before an older bill
   ]
   const open = () => Promise.all(bills.map((bill) => bill.open()))
   await returned.change(-1_000)
-  expect(await open()).toEqual([4_000, 2_000])
-  await ali.pay('in', 2_500, forNoBill)
+  expect(await open()).toEqual([3_000, 3_000])
+  await ali.pay('in', 1_500, forNoBill)
   await shop.owner.post(`/payments/settle/${ali.id}`, {})
-  expect(await open()).toEqual([3_500, 0])
+  expect(await open()).toEqual([1_500, 3_000])
+  await ali.pay('in', 2_000)
+  expect(await open()).toEqual([0, 2_500])
 })
 
 test('a khata that an update lists is counted anew when the server starts', async () => {

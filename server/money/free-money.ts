@@ -15,17 +15,23 @@ export interface OpenAmount {
   paisa: Paisa
   /** The day and timestamp from which the amount exists, as text that sorts by time. */
   existsSince?: string
-  /** The agreed due date of a bill, an installment or len-den. */
+  /** The agreed day of an installment or len-den. A bill has none: it is paid by its age, promised or not. */
   due_on?: Day | null
 }
 
-/** When an amount is due: on the agreed day, or else as soon as it exists. Of two with the same day, the older is due first. */
+/** When an amount asks for money: on the agreed day, or else as soon as it exists. Of two on one day, the older comes first. */
 export const dueSince = ({ existsSince = '', due_on }: Pick<OpenAmount, 'existsSince' | 'due_on'>) =>
   due_on && due_on > existsSince ? `${due_on} ${existsSince}` : existsSince
 
-/** The order in which money pays, everywhere: what is due first is paid first. */
-export const sortByDue = <Item extends OpenAmount>(items: Item[]): Item[] =>
-  items.toSorted((a, b) => Number(dueSince(a) > dueSince(b)) - Number(dueSince(a) < dueSince(b)))
+const compareBy = (keyOf: (item: OpenAmount) => string) => (a: OpenAmount, b: OpenAmount) =>
+  Number(keyOf(a) > keyOf(b)) - Number(keyOf(a) < keyOf(b))
+
+/** The order in which money pays: the oldest bill first. So what it has covered stays covered when the customer buys again. */
+export const sortByAge = <Item extends OpenAmount>(items: Item[]): Item[] =>
+  items.toSorted(compareBy(({ existsSince = '' }) => existsSince))
+
+/** The same for a new payment, which pays installments by their plan, and for len-den. */
+const sortByDue = <Item extends OpenAmount>(items: Item[]): Item[] => items.toSorted(compareBy(dueSince))
 
 export interface Cover {
   document_id: string
@@ -120,7 +126,7 @@ export function planCreditUses(khataAmounts: OpenAmount[], covers: Cover[], earl
     if (coveredDocument.kind === 'credit' && paisa > 0 && isAfter(payment, coveredDocument))
       contestedCredits.push({ ...coveredDocument, paisa, payment })
   }
-  const unpaidAmounts = amounts.filter(({ paisa }) => paisa > 0)
+  const unpaidAmounts = sortByAge(amounts.filter(({ paisa }) => paisa > 0))
   const uses: CreditUse[] = []
   const credits: typeof contestedCredits = unpaidAmounts.filter(({ kind }) => kind === 'credit')
   for (const credit of [...credits, ...contestedCredits]) {
@@ -197,7 +203,7 @@ export function planAdjustments(
   const amountById = new Map(items.map((item) => [item.id, item]))
 
   const payBills = (direction: Direction, freeMoney: OpenAmount[]) => {
-    const openBills = filterOpenBills(items, direction)
+    const openBills = sortByAge(filterOpenBills(items, direction))
     for (const payment of freeMoney.filter((item) => item.direction === direction)) {
       offset({ ...payment }, openBills, (bill, paisa) => {
         plan[direction].push({ document_id: bill.id, payment_id: payment.id, amount_paisa: paisa })
@@ -212,7 +218,7 @@ export function planAdjustments(
     for (const { document_id, amount_paisa } of covers)
       coveredById.set(document_id, (coveredById.get(document_id) ?? 0) + amount_paisa)
     const itemByDebt = new Map<OpenAmount, OpenAmount>()
-    for (const item of items) {
+    for (const item of sortByAge(items)) {
       const paisa = item.paisa - (coveredById.get(item.id) ?? 0)
       if (/bill|charge/.test(item.kind) && paisa > 0) itemByDebt.set({ ...item, paisa }, item)
     }

@@ -3,7 +3,7 @@ import type { Paisa } from '../../contract/money.ts'
 import { installmentSchedule, type Plan } from '../../contract/trade/schedule.ts'
 import { listViaJson, type Sql, sql, type Transaction } from '../core/database/database.ts'
 import { shopDaySql } from '../core/periods.ts'
-import { type OpenAmount, sortByDue } from './free-money.ts'
+import { type OpenAmount, sortByAge } from './free-money.ts'
 
 export interface DatedRow extends OpenAmount {
   /** The day from which the amount counts. `null` for a credit, which has only a timestamp. */
@@ -14,12 +14,11 @@ export interface DatedRow extends OpenAmount {
   paid_paisa: Paisa
 }
 
-/** SQL for the columns of a `debt` that tell when it is due. */
+/** SQL for the columns of a `debt` that tell when money pays it. */
 export const datedColumnsSql = sql`
   -- The leading 0 sorts an old balance before everything else, whenever it was entered.
   case when settled_paisa > amount_paisa then null when document_type = 'opening_balance' then '0' || day else day::text end as day,
   moment(case when settled_paisa > amount_paisa then credit_since else created_at end) as at,
-  case when settled_paisa < amount_paisa then due_date end as due_on,
   case when settled_paisa < amount_paisa and document_type = 'invoice' then (
     select json_build_object('rest_paisa', rest_paisa, 'months', months, 'monthly_paisa', monthly_paisa, 'due_day', due_day,
       'first_due', first_due, 'stopped_on', ${shopDaySql(sql`cancelled_at`)})
@@ -46,8 +45,8 @@ function splitInstallments<Row extends DatedRow>(row: Row): Row[] {
 }
 
 /**
- * Lists what is left to pay on each document, after the free money on the khata. Free money covers what is due first, so a party
- * still owes what is due last. `filter`: a condition on `debt`.
+ * Lists what is left to pay on each document, after the free money on the khata. Free money covers the oldest first, so a party
+ * still owes the newest. `filter`: a condition on `debt`.
  */
 export async function listLeftToPay(tx: Transaction, shop: string, filter: Sql): Promise<Map<string, Paisa>> {
   const rows = await listViaJson<DatedRow & { party_id: string; owed_paisa: Paisa }>(
@@ -63,7 +62,7 @@ export async function listLeftToPay(tx: Transaction, shop: string, filter: Sql):
   )
   const owedPaisa = new Map<string, Paisa>()
   const leftPaisa = new Map<string, Paisa>()
-  for (const { id, party_id, direction, paisa, owed_paisa } of sortByDue(toOpenAmounts(rows)).reverse()) {
+  for (const { id, party_id, direction, paisa, owed_paisa } of sortByAge(toOpenAmounts(rows)).reverse()) {
     const khata = `${party_id} ${direction}`
     const owed = owedPaisa.get(khata) ?? Math.max(0, owed_paisa)
     const left = Math.min(paisa, owed)

@@ -114,7 +114,7 @@ async function saveAdjustments(tx: Transaction, shop: string, partyId: string, p
  */
 export async function payFromKhata(tx: Transaction, { shop }: Asker, partyId: string, billId: string) {
   const { khataAmounts } = await readFreeMoney(tx, shop, partyId)
-  const newBillLast = khataAmounts.toSorted((a, b) => Number(a.id === billId) - Number(b.id === billId))
+  const newBillLast = khataAmounts.map((item) => (item.id === billId ? { ...item, existsSince: '~' } : item))
   const plan = planAdjustments(newBillLast, { usesLending: false })
   await saveAdjustments(tx, shop, partyId, {
     in: plan.in.filter(({ document_id }) => document_id === billId),

@@ -1,7 +1,6 @@
 import { beforeEach, expect, test } from 'vitest'
 import { addDays, type Day } from '../../contract/days.ts'
 import type { NotificationMessage, ReminderRow } from '../../contract/settings/messages.ts'
-import type { InstallmentRow } from '../../contract/trade/installments.ts'
 import type { SaleRequest } from '../../contract/trade/sales.ts'
 import { sql } from '../core/database/database.ts'
 import { addParty, buy, enterPhone, expectOk, phoneLine, sell, unitLine } from '../testing/goods.ts'
@@ -80,12 +79,9 @@ test('a letter about a late installment names the old udhaar, too, and one that 
 
 const cover = { misc: [{ description: 'Cover', qty: 1, unit_price: 2_000 }], paid: 0 }
 
-test.each<{ story: string; phone: Partial<SaleRequest> }>([
-  { story: 'on installments', phone: { installments: { months: 3, first_due: '2031-05-10' } } },
-  { story: 'promised for May', phone: { due_date: '2031-05-10' } },
-])('who has paid what was due is not asked for it again, with a phone $story', async ({ phone }) => {
+test('who has paid what was due is not asked for it again, with a phone on installments', async () => {
   const owner = await openOn('2031-01-10')
-  const party_id = await owe(owner, 'Ali', phone)
+  const party_id = await owe(owner, 'Ali', { installments: { months: 3, first_due: '2031-05-10' } })
   const pay = (amount: number, more = {}) =>
     expectOk(owner.post('/payments', { party_id, direction: 'in', amount, ...more }))
   await travelTo('2031-03-01', '12:00')
@@ -131,7 +127,7 @@ test('whom the shop owes something, too, is asked for no more than he owes in al
   await sell(owner, { party_id: sana, ...cover })
   await buy(owner, { party_id: sana, devices: [await phoneLine(8_000)] })
   const rows = await expectOk<ReminderRow[]>(owner.get('/notifications/reminders'))
-  expect(rows.find(({ name }) => name === 'Sana')).toMatchObject({ balance: 24_000, due: 0 })
+  expect(rows.find(({ name }) => name === 'Sana')).toMatchObject({ balance: 24_000, due: 2_000 })
 })
 
 test('whose bills are covered by what the shop owes him is still asked for len-den, and told of the next day', async () => {
@@ -153,20 +149,13 @@ test('whose bills are covered by what the shop owes him is still asked for len-d
     expect((await remind(party_id)).body[0].body).toContain('Rs. 10,000')
   }
 
-  // Of 30,000 in installments and 24,000 on udhaar she owes 24,000: the last of the installments.
+  // Of 30,000 in installments and 24,000 on udhaar she owes 24,000: her phone has paid the installments, which are older.
   const sana = await owe(owner, 'Sana', { installments })
   await travelTo('2031-01-11')
   const phone = await enterPhone(owner)
   const { id } = await sell(owner, { party_id: sana, devices: [unitLine(phone, 45_000)], paid: 21_000 })
   await buy(owner, { party_id: sana, devices: [await phoneLine(30_000)] })
-  expect(await look(sana)).toMatchObject({ balance: 24_000, due: 0, due_on: '2031-02-10' })
-  expect((await owner.get(`/sales/${id}`)).body).toMatchObject({ balance_due: 24_000, held: 24_000 })
-  expect((await remind(sana)).code).toBe('nothing_due')
-  const [plan] = await expectOk<InstallmentRow[]>(owner.get('/installments?q=Sana'))
-  expect(plan).toMatchObject({ next_due: '2031-02-10', next_amount: 4_000 })
-
-  // A month later one of them is due, too. Her money counts against that one first, which is older, and 4,000 of the udhaar are
-  // open.
-  await travelTo('2031-02-12')
-  expect(await look(sana)).toMatchObject({ due: 4_000 })
+  expect(await look(sana)).toMatchObject({ balance: 24_000, due: 24_000 })
+  expect((await owner.get(`/sales/${id}`)).body).toMatchObject({ balance_due: 24_000, held: 0 })
+  expect((await owner.get('/installments')).body).toEqual([])
 })

@@ -8,6 +8,7 @@ import { Refusal } from '../core/http/refusal.ts'
 import { type Asker, defineRoutes, type RequestTo, shopStaff } from '../core/http/requests.ts'
 import { isReminderSql, type NewMessage, queueMessage, queueMessages } from '../core/messages.ts'
 import { type MessageLocale, readMessageLocale } from '../money/customer-messages.ts'
+import { listLeftToPay } from '../money/left-to-pay.ts'
 import { sumLending } from '../money/lending.ts'
 import { partyKnownBySql } from '../parties/parties.ts'
 import { askedPaisa, describePlan } from './installments/installments.ts'
@@ -65,11 +66,11 @@ export async function listDebtors(
     tx,
     sql`
     with promised as (
-      select party_id, open_paisa as paisa, due_date, true as is_lending from payment
+      select party_id, open_paisa as paisa, due_date, null::uuid as bill_id from payment
       where shop_id = ${shop} and is_lending and direction = 'out' and open_paisa > 0
         and voided_at is null ${ofPartiesSql(sql`party_id`)}
       union all
-      select party_id, due_paisa, due_date, false from debt
+      select party_id, 0, due_date, document_id from debt
       where shop_id = ${shop} and settled_paisa <> amount_paisa and direction = 'in' and due_paisa > 0 and ${isNotOverdueSql(day)}
         and not exists (select from installment_plan plan where plan.shop_id = debt.shop_id and sale_id = document_id and cancelled_at is null)
         ${ofPartiesSql(sql`party_id`)}
@@ -77,7 +78,8 @@ export async function listDebtors(
     dated as (
       select party_id, coalesce(sum(paisa) filter (where due_date is not null), 0)::bigint as dated_paisa,
         coalesce(sum(paisa) filter (where due_date is null), 0)::bigint as undated_paisa, min(due_date) filter (where ${isNotOverdueSql(day)}) as promised_on,
-        coalesce(sum(paisa) filter (where is_lending and not ${isNotOverdueSql(day)}), 0)::bigint as lent_paisa
+        coalesce(json_agg(bill_id) filter (where bill_id is not null), '[]') as promised_bills,
+        coalesce(sum(paisa) filter (where not ${isNotOverdueSql(day)}), 0)::bigint as lent_paisa
       from promised group by party_id
     ),
     reminded as (
@@ -86,12 +88,14 @@ export async function listDebtors(
     )
     select id as party_id, name, name_ur, phone, ${partyKnownBySql} as known_by, balance_paisa as owed_paisa, ${day}::date - last_entry_on as days_since,
       moment(reminded.at) as last_reminded_at, coalesce(dated_paisa, 0) as dated_paisa, coalesce(lent_paisa, 0) as lent_paisa, coalesce(undated_paisa, 0) as undated_paisa,
-      promised_on
+      promised_on, coalesce(promised_bills, '[]') as promised_bills
     from party left join reminded on about_id = party.id left join dated on dated.party_id = party.id
     where shop_id = ${shop} and balance_paisa > 0 ${ofPartiesSql(sql`id`)}
       ${!party_ids && min_days ? sql`and ${day}::date - last_entry_on > ${min_days}` : emptySql}
     order by last_entry_on, balance_paisa desc, id`,
   )
+  const promisingIds = owingParties.flatMap((party) => (party.promised_bills.length ? party.party_id : []))
+  const leftToPay = await listLeftToPay(tx, shop, sql`debt.party_id = any(${promisingIds}::uuid[])`)
   const plansByParty = new Map<string, PlanWithStatus[]>()
   for (const plan of await listPlans(
     tx,
@@ -100,7 +104,7 @@ export async function listDebtors(
   ))
     plansByParty.set(plan.party_id, [...(plansByParty.get(plan.party_id) ?? []), plan])
   const tomorrow = addDays(day, 1)
-  return owingParties.map(({ dated_paisa, lent_paisa, undated_paisa, ...debtor }) => {
+  return owingParties.map(({ dated_paisa, promised_bills, lent_paisa, undated_paisa, ...debtor }) => {
     const partyPlans = plansByParty.get(debtor.party_id) ?? []
     const { owed_paisa: balance } = debtor
     const [nextDueDay] = partyPlans.flatMap((plan) => plan.next_due ?? [])
@@ -112,7 +116,10 @@ export async function listDebtors(
       lending_paisa: Math.min(lent_paisa, balance),
       khata_paisa: Math.max(
         0,
-        balance - dated_paisa - sumOf(partyPlans, (plan) => plan.remaining_paisa),
+        balance -
+          dated_paisa -
+          sumOf(promised_bills, (id) => leftToPay.get(id) ?? 0) -
+          sumOf(partyPlans, (plan) => plan.remaining_paisa),
         // Len-den without a due date is always due.
         Math.min(undated_paisa, balance - lent_paisa),
       ),
@@ -124,8 +131,10 @@ export async function listDebtors(
 const isNotOverdueSql = (day: Day) => sql`due_date >= ${day}`
 
 interface DatedAmounts {
-  /** Udhaar whose due date isn't over yet, and all len-den with a due date. */
+  /** Len-den with a due date. */
   dated_paisa: Paisa
+  /** The ids of the bills whose due date isn't over yet. */
+  promised_bills: string[]
   lent_paisa: Paisa
   /** Len-den without a due date. */
   undated_paisa: Paisa

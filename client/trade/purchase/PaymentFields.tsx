@@ -88,6 +88,7 @@ export function PaymentFields({ draft, changeDraft }: DraftProps) {
           help="purchase.total"
           value={formatMoney(total)}
         />
+        {draft.replaces && !isPaidTyped(draft) && <Figure label="common.paid" value={formatMoney(paid)} />}
         {(isUdhaar || stillToGive > 0) && (
           <div className="col-span-full">
             <Figure

@@ -13,7 +13,7 @@ import {
 } from '../../foundation/connection/entries.ts'
 import { useIsOwnerOrManager, useTradeLines } from '../../foundation/connection/session.ts'
 import { isQueued, useShopMutation } from '../../foundation/connection/shopMutation.ts'
-import { DeleteBlockers } from '../../foundation/corrections/index.ts'
+import { DeleteBlockers, isStaleRecordError } from '../../foundation/corrections/index.ts'
 import { useClearDrafts, useDraftedEntry, useDraftState, useFormKey } from '../../foundation/drafts.ts'
 import { formatMoney } from '../../foundation/format/index.ts'
 import {
@@ -274,6 +274,8 @@ function useSavePurchase(
           .catch(() => {})
       if (isMounted.current) onSaved(answer)
     },
+    // The bill has changed. What was typed stays on the screen, but a reload opens the bill as it is now.
+    onError: (error) => void (isStaleRecordError(error) && draft.replaces && entry.end()),
   })
   useResumeIfSending(entry, save.mutate)
   return save

@@ -55,7 +55,7 @@ export interface PurchaseDraft {
   extraCosts: string
   extraNote: string
   /** The saved bill that is being edited. `null` until it has been loaded completely. */
-  replaces: Pick<Purchase, 'id' | 'no' | 'purchased_at' | 'bill_token'> | null
+  replaces: (Pick<Purchase, 'id' | 'no' | 'purchased_at' | 'bill_token'> & { wasUdhaar: boolean }) | null
   reason: string
 }
 

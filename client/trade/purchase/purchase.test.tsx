@@ -1,4 +1,4 @@
-import { act, screen, within } from '@testing-library/react'
+import { act, cleanup, screen, within } from '@testing-library/react'
 import { lazy } from 'react'
 import { Link, Route, Routes, useNavigate } from 'react-router'
 import { beforeEach, describe, expect, test, vi } from 'vitest'
@@ -41,6 +41,7 @@ const edited = (purchased_at = '') => ({
   no: 'PUR-7',
   purchased_at,
   bill_token: 'seen',
+  wasUdhaar: false,
 })
 
 describe('the request', () => {
@@ -68,6 +69,11 @@ describe('the request', () => {
       'of an edit pays what was paid, also at a new price',
       { replaces: edited(), paidNow: '1500' },
       { paid: 1500 },
+    ],
+    [
+      'of an edit pays all of it if it was udhaar by mistake',
+      { replaces: { ...edited(), wasUdhaar: true }, paidNow: '500' },
+      { paid: 2000 },
     ],
     [
       'says how a part was paid',
@@ -389,7 +395,11 @@ describe('the wizard', () => {
     await tap(button('Put in stock'))
     await tap(button('Close'))
     screen.getByText('English already_replaced')
-    expect(screen.getByLabelText<HTMLInputElement>('Reason').value).toBe('Wrong')
+    const reason = async () => (await screen.findByLabelText<HTMLInputElement>('Reason')).value
+    expect(await reason()).toBe('Wrong')
+    cleanup()
+    await openScreen(<PurchaseWizard />, 'owner', '/purchase/new?replace=bill')
+    expect(await reason(), 'a reload opens the bill as it is now').toBe('')
   })
 
   test('the menu, in the middle of an edit, opens a purchase that replaces nothing', async () => {

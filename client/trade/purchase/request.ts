@@ -24,9 +24,12 @@ export const linePaisa = (line: MiscLine) => qtyOf(line) * parsePaisa(line.unit_
 /** Typed lines without a description are ignored. */
 export const billedLines = ({ misc }: PurchaseDraft) => misc.filter((line) => line.description.trim())
 
-/** Whether the user types what is paid. In an edit he always does: what was paid stays as it was, whatever else he changes. */
+/**
+ * Whether the user types what is paid. In an edit, what was paid stays as it was until he types another amount. But if he changes
+ * udhaar to another way of payment, all of it is paid, as in a new purchase.
+ */
 export const isPaidTyped = ({ payment, replaces }: PurchaseDraft) =>
-  payment.method === 'udhaar' || replaces !== null
+  payment.method === 'udhaar' || replaces?.wasUdhaar === false
 
 /** Calculates the totals in rupees, in the same way as the server. */
 export function calculateTotals(draft: PurchaseDraft) {

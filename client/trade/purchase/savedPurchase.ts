@@ -31,7 +31,7 @@ export async function loadPurchase(id: string): Promise<PurchaseDraft | null> {
     sumLines((line) => line.net_cost),
     sumLines((line) => line.landed_cost),
   ]
-  const isUdhaar = toPaisa(bill.paid_for_rest!) < landedValue
+  const wasUdhaar = toPaisa(bill.paid_for_rest!) < landedValue
   const moreFields = {
     discount: fieldText(toRupees(grossValue - netValue)),
     reference: fieldText(bill.reference),
@@ -47,7 +47,7 @@ export async function loadPurchase(id: string): Promise<PurchaseDraft | null> {
     party,
     devices,
     misc: lines.filter((line) => !line.device_id).map(miscLineFromSaved),
-    payment: isUdhaar ? newPaymentDraft('udhaar') : paymentDraftFromSaved(bill),
+    payment: wasUdhaar ? newPaymentDraft('udhaar') : paymentDraftFromSaved(bill),
     partPay: paymentDraftFromSaved(bill),
     paidNow: fieldText(bill.paid_for_rest),
     dueDate: fieldText(bill.due_date),
@@ -55,7 +55,7 @@ export async function loadPurchase(id: string): Promise<PurchaseDraft | null> {
     when: formatLocalDateTime(new Date(bill.purchased_at)),
     ...moreFields,
     more: Object.values(moreFields).some(Boolean),
-    replaces: { id, no, purchased_at, bill_token },
+    replaces: { id, no, purchased_at, bill_token, wasUdhaar },
   }
 }
 

@@ -722,6 +722,28 @@ test('an udhaar bill that the customer has paid since is edited as udhaar: a hig
   expect(sent(requests, 'POST /sales/:id/replace')).toMatchObject([{ body: { paid: 0 } }])
 })
 
+test('a bill that was udhaar by mistake is paid in full when "Cash" is tapped, and as before when udhaar is tapped again', async () => {
+  const line = aRecord(SaleLine, { description: 'Glass', qty: 1, unit_price: 2_000, net_total: 2_000 })
+  const requests = mockServer({
+    'GET /sales/:id': aRecord(Sale, {
+      ...{ party_id: 'ali', payment: null, lines: [line] },
+      ...{ paid: 500, paid_for_rest: 500, balance_due: 1_500 },
+    }),
+    'GET /parties/:id': aParty({ balance: 1_500 }),
+  })
+  await open('?replace=old')
+  typeText(await screen.findByLabelText('Reason'), 'Was cash')
+  const cash = () => tap(screen.getAllByRole('button', { name: 'Cash' })[0]!)
+  await cash()
+  screen.getByText(/^Paid now/)
+  expect(screen.queryByText('Remaining udhaar')).toBeNull()
+  await tap(button('Udhaar'))
+  expect(values('Paid now (if any)')).toEqual(['500'])
+  await cash()
+  await tap(button('Complete sale'))
+  expect(sent(requests, 'POST /sales/:id/replace')).toMatchObject([{ body: { paid: 2_000 } }])
+})
+
 test.each([
   { who: 'a customer with old udhaar', balance: 500, cashGiven: '47000', toKhata: true },
   { who: 'a customer whose own money pays a part', balance: -3_000, cashGiven: '43500', fromKhata: true },
@@ -978,6 +1000,10 @@ test('a bill that somebody else has changed meanwhile is not overwritten, and wh
   await tap(button('Close'))
   screen.getByText('English preview_stale')
   expect([...values('Reason'), ...values('Unit price')]).toEqual(['Wrong price', '480'])
+  cleanup()
+  await open('?replace=old')
+  await screen.findByText(/^Editing bill/)
+  expect(values('Reason'), 'a reload opens the bill as it is now').toEqual([''])
 })
 
 const online = { method: 'online', bank: 'HBL', reference: 'TID 9' } as const

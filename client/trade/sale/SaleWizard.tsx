@@ -104,6 +104,8 @@ function SaleForm() {
         if (isApprovalError(error)) setSheet('confirm')
         // The shop's settings may have changed, too, and with them this bill's total.
         if (isStaleRecordError(error)) void refreshShopData()
+        // The bill has changed. What was typed stays on the screen, but a reload opens the bill as it is now.
+        if (isStaleRecordError(error) && editedSale) entry.end()
         void reloadIfMoneyUsed(error, draft.party, (party) =>
           changeDraft((latestDraft) => (latestDraft.party?.id === party.id ? { party } : {})),
         )

@@ -97,6 +97,7 @@ export interface SaleEdit {
   seller: string
   sold: EditedSale
   party_id: string | null
+  wasUdhaar: boolean
   /** What the customer's money on his khata has paid of the saved bill. */
   paidOnKhata: number
 }

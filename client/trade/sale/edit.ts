@@ -27,6 +27,7 @@ export async function loadSaleForEdit(id: string): Promise<SaleDraft> {
     sale.party_id ? apiGet(`/api/v1/parties/${sale.party_id}`) : null,
   ])
   const addedToKhata = remainingRupees(sumRupees(liveLines, 'net_total'), sale.paid_for_rest)
+  const payment = paymentFromSaved(sale, addedToKhata)
   return {
     ...newSaleDraft(),
     lines,
@@ -34,7 +35,7 @@ export async function loadSaleForEdit(id: string): Promise<SaleDraft> {
     party,
     walkIn: !party,
     discount: amountText(sumRupees(liveLines, 'discount')),
-    ...paymentFromSaved(sale, addedToKhata),
+    ...payment,
     overrideReason: sale.override_reason ?? '',
     taxOn: sale.tax_rate !== 0,
     taxRate: amountText(sale.tax_rate),
@@ -45,6 +46,7 @@ export async function loadSaleForEdit(id: string): Promise<SaleDraft> {
       seller: sale.created_by_name,
       sold: { tax_rate: sale.tax_rate, lines: liveLines },
       party_id: sale.party_id,
+      wasUdhaar: payment.payment.method === 'udhaar',
       paidOnKhata: remainingRupees(addedToKhata, sale.balance_due),
     },
   }
@@ -54,7 +56,7 @@ const sumRupees = (lines: SaleLine[], field: 'net_total' | 'discount') =>
   toRupees(sumOf(lines, (line) => toPaisa(line[field])))
 
 /** Returns how the bill was paid when it was saved. `addedToKhata` is what the customer didn't pay with it. */
-function paymentFromSaved(sale: Sale, addedToKhata: Rupees): Partial<SaleDraft> {
+function paymentFromSaved(sale: Sale, addedToKhata: Rupees) {
   const savedPayment = paymentDraftFromDetails(sale.payment)
   const isFromAbroad = savedPayment.method === 'remittance'
   // After a return, nobody knows how much of the foreign money is left, so the user must enter it.

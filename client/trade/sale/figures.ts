@@ -78,11 +78,11 @@ interface CashFigures {
 const defaultTaxRate = 18
 
 /**
- * Whether the user types what is paid. In an edit he always does: what was paid stays as it was, whatever else he changes, until he
- * says that he has received more or given some back.
+ * Whether the user types what is paid. In an edit, what was paid stays as it was until he types another amount. But if he changes
+ * udhaar to another way of payment, all of it is paid, as on a new bill.
  */
 export const isPaidTyped = ({ payment, inst, replaces }: SaleDraft) =>
-  payment.method !== 'remittance' && (inst.on || payment.method === 'udhaar' || replaces !== null)
+  payment.method !== 'remittance' && (inst.on || payment.method === 'udhaar' || replaces?.wasUdhaar === false)
 
 export function calculateSaleFigures(draft: SaleDraft, shop: Partial<ShopSettings> = {}): SaleFigures {
   const rate = draft.taxRate === '' ? toNumber(shop.tax_rate) || defaultTaxRate : toNumber(draft.taxRate)

@@ -2,8 +2,18 @@ import { randomUUID } from 'node:crypto'
 import { expect, test } from 'vitest'
 import { addDays, shopDay } from '../../../contract/days.ts'
 import type { CashAccount } from '../../../contract/ledger/accounts.ts'
+import type { SavedSale } from '../../../contract/trade/sales.ts'
 import { checkBooks } from '../../testing/books.ts'
-import { addParty, enterPhone, expectOk, sell, unitLine } from '../../testing/goods.ts'
+import {
+  addParty,
+  buy,
+  enterPhone,
+  expectOk,
+  phoneLine,
+  sell,
+  unchangedEdit,
+  unitLine,
+} from '../../testing/goods.ts'
 import { startShop, testApp } from '../../testing/shop.ts'
 import { calculatePlanStatus } from './dues.ts'
 import { countDueInstallments } from './plans.ts'
@@ -218,6 +228,27 @@ test('what came in stays paid when the credit of a return goes on to another bil
       { amount: 166, paid: 166, status: 'paid' },
     ],
   })
+  await checkBooks(shop.id)
+})
+
+test('a plan that his old phone has paid stays closed when he buys again, and he is reminded of the new bill', async () => {
+  const { owner, sale, plan } = await sellOnPlan(addDays(shopDay(new Date()), 30))
+  const { party_id } = sale
+  await buy(owner, { party_id: party_id!, devices: [await phoneLine(50_500)] })
+  const cable = { party_id, misc: [{ description: 'Cable', qty: 1, unit_price: 2_000 }], paid: 0 }
+  expect(await sell(owner, cable)).toMatchObject({ balance_due: 2_000, held: 0 })
+  expect(await plan()).toMatchObject({ status: 'closed', remaining: 0 })
+  expect((await owner.get('/notifications/reminders')).body).toMatchObject([{ balance: 2_000, due: 2_000 }])
+})
+
+test('the bill of a plan that his old phone has paid can be edited and deleted', async () => {
+  const { shop, owner, sale, path, plan } = await sellOnPlan()
+  await buy(owner, { party_id: sale.party_id!, devices: [await phoneLine(50_500)] })
+  expect((await plan()).status).toBe('closed')
+  expect((await owner.post(`${path}/cancel`, { reason: 'mistake' })).code).toBe('plan_not_running')
+  const edit = unchangedEdit((await owner.get(`/sales/${sale.id}`)).body)
+  const { id } = await expectOk<SavedSale>(owner.post(`/sales/${sale.id}/replace`, edit))
+  await expectOk(owner.post(`/sales/${id}/void`, { reason: 'mistake' }))
   await checkBooks(shop.id)
 })
 

@@ -205,7 +205,7 @@ test('paper, code, message and the shop’s own page ask for no more than he owe
   expect(await expectOk(owner.get(`/purchases/${bought.id}`))).toMatchObject({ balance_due: 800, held: 800 })
 })
 
-test('his money that the shop holds counts against what is due, not against an older bill that is promised for later', async () => {
+test('his money that the shop holds counts against his oldest bill, also if that is promised for later', async () => {
   const { owner } = await startShop()
   const { id: party_id } = await addParty(owner, 'Ali')
   const promised = await sell(owner, { party_id, misc: [cable], paid: 0, due_date: '2099-02-01' })
@@ -214,16 +214,15 @@ test('his money that the shop holds counts against what is due, not against an o
   const asked = async () =>
     Promise.all([promised, due].map(async ({ id }) => [(await checkOf(id)).held, (await checkOf(id)).due]))
   expect(await asked()).toEqual([
-    [0, 1000],
     [800, 200],
+    [0, 1000],
   ])
   const [row] = await expectOk<ReminderRow[]>(owner.get('/notifications/reminders'))
-  expect(row).toMatchObject({ balance: 1200, due: 200 })
-  // Once he has paid what he was asked for, the rest has time.
+  expect(row).toMatchObject({ balance: 1200, due: 1000 })
   await expectOk(owner.post('/payments', { party_id, direction: 'in', amount: 200 }))
   expect(await asked()).toEqual([
-    [0, 1000],
     [800, 0],
+    [0, 1000],
   ])
 })
 

@@ -2,6 +2,7 @@ import type { DeleteBlocker } from '../../../contract/corrections.ts'
 import type { Reversal } from '../../books/ledger.ts'
 import { sql, type Transaction } from '../../core/database/database.ts'
 import type { Asker } from '../../core/http/requests.ts'
+import { readLeftToPay } from '../../money/left-to-pay.ts'
 import { undoBoxItems } from '../../stock/box-items.ts'
 import { listMovedUnits } from '../../stock/moves.ts'
 import { formatUnitName } from '../../stock/units.ts'
@@ -42,9 +43,10 @@ export async function listSaleBlockers(
   sale: LiveBill,
   toEdit = false,
 ): Promise<DeleteBlocker[]> {
+  const isUnpaid = (await readLeftToPay(tx, shop, sale.id)) > 0
   const saleBlockers = await tx.list<DeleteBlocker>(sql`
     select 'has_installments' as code, null as ref, null::float8 as amount, '/installments/' || id as "to"
-    from installment_plan where shop_id = ${shop} and sale_id = ${sale.id} and cancelled_at is null
+    from installment_plan where shop_id = ${shop} and sale_id = ${sale.id} and cancelled_at is null and ${isUnpaid}
     union all
     -- Payments that were saved with the sale are documents of their own, and must be deleted first.
     select 'later_payment', payment.no,

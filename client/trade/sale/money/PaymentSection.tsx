@@ -73,6 +73,9 @@ export function PaymentSection(props: SaleDraftProps) {
             <PaidNowField {...props} />
           </div>
         )}
+        {draft.replaces && !isPaidTyped(draft) && (
+          <KeyValueRow k="common.paid" v={formatMoney(figures.paid)} />
+        )}
       </div>
       {draft.lines.length > 0 && (
         <OnOffField
