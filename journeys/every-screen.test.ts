@@ -209,8 +209,8 @@ test.each([
       for (let i = 1; i <= swipes * 10; i++) {
         await page.evaluate(() => window.scrollBy(0, 30))
         await page.waitForTimeout(20)
-        // Where a swipe ends is up to the thumb: with large letters a step more or less cuts a row.
-        if (i > swipes * 10 - 5) seen[path] = Math.max(seen[path], await countWhole())
+        // Where a swipe ends is up to the thumb. So count at each of the last steps, which together are longer than the tallest row.
+        if (i > swipes * 10 - 8) seen[path] = Math.max(seen[path], await countWhole())
       }
       await page.waitForTimeout(400)
       seen[path] = Math.max(seen[path], await countWhole())
