@@ -16,9 +16,6 @@ import { returnRefusals } from './refusals/returns.ts'
 import { unitChangeRefusals } from './refusals/unit-changes.ts'
 import { userRefusals } from './refusals/users.ts'
 
-/** Refusals in which "phone" means goods. Shops that sell no phones get another word instead. */
-export const refusalsAboutPhones = { ...awayRefusals, ...repairRefusals, ...buyingRefusals }
-
 /**
  * All refusals of the server: the HTTP status and the message, in English (also for Roman Urdu) and in Urdu. `{{name}}` is
  * replaced by a value.
@@ -35,7 +32,9 @@ export const refusals = {
   ...billRefusals,
   ...bulkRefusals,
   ...catalogueRefusals,
-  ...refusalsAboutPhones,
+  ...awayRefusals,
+  ...repairRefusals,
+  ...buyingRefusals,
   ...assistantRefusals,
   ...controlRefusals,
   ...unitChangeRefusals,

@@ -1,6 +1,5 @@
 import Papa from 'papaparse'
 import type { DocumentLanguage } from '../../contract/documents.ts'
-import { adaptDeviceCount } from '../../contract/words/other-goods.ts'
 import { logActivity } from '../core/activity.ts'
 import type { Transaction } from '../core/database/database.ts'
 import { formatNumber } from '../core/documents/format.ts'
@@ -21,7 +20,7 @@ import { sheetOfKind } from './sheets/index.ts'
 /** The files that a user can download for a sheet: a template to fill in, or the shop's own records in the same columns. */
 export const downloads = defineRoutes((on) => {
   on.get('/bulk/template/:kind', { who: ownerOrManager, heavy: true }, async (tx, asker, { kind, lang }) => {
-    const sheet = adaptTitle(sheetOfKind(kind), asker)
+    const sheet = sheetOfKind(kind)
     const rows = sheet.samples.map((cells) =>
       cells.map((cell) => (cell === null || typeof cell === 'number' ? cell : textIn(cell, lang))),
     )
@@ -40,7 +39,7 @@ async function exportSheet(
   asker: Asker,
   { kind, lang, format }: RequestTo<'GET /bulk/export/:kind'>,
 ) {
-  const sheet = adaptTitle(sheetOfKind(kind), asker)
+  const sheet = sheetOfKind(kind)
   const columnChoices = await sheet.listChoices(tx, asker.shop)
   const formatCell = (key: string, cell: Cell | string[]): Cell =>
     Array.isArray(cell)
@@ -62,12 +61,6 @@ async function exportSheet(
     return new FileAnswer('text/csv; charset=utf-8', text, `${name}.csv`)
   })
 }
-
-/** Adapts the sheet's title to the goods that the shop trades. */
-const adaptTitle = (sheet: Sheet, { goods }: Asker): Sheet => ({
-  ...sheet,
-  title: adaptDeviceCount(sheet.title, goods),
-})
 
 const headingOf = ({ label, required }: Column, lang: DocumentLanguage) =>
   `${label[lang]}${required ? ' *' : ''}`

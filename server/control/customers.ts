@@ -13,7 +13,7 @@ import { JsonAnswer } from '../core/http/answers.ts'
 import { lockBusiness } from '../core/http/gate.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import { type Asker, defineRoutes, provider, type RequestTo, type SignedIn } from '../core/http/requests.ts'
-import { readShopSettings } from '../core/shop-settings.ts'
+import { readShopSettings, readShopTradeLines } from '../core/shop-settings.ts'
 import { createBusiness, createShop } from '../users/businesses.ts'
 import { logCredential } from '../users/credentials.ts'
 import { hashSecret } from '../users/secrets.ts'
@@ -92,7 +92,7 @@ export async function readBusinessId(tx: Transaction, shop: string): Promise<str
 async function visitShop(tx: Transaction, asker: SignedIn, shop: string) {
   const business = await readBusinessId(tx, shop)
   await lockBusiness(tx, business)
-  const visitor: Asker = { ...asker, shop, business }
+  const visitor: Asker = { ...asker, shop, business, tradeLines: await readShopTradeLines(tx, shop) }
   return { visitor, customer: await readCustomer(tx, business) }
 }
 

@@ -1,6 +1,6 @@
 import { NotificationSettings } from '../../contract/settings/messages.ts'
 import { defaultSettings, type ShopSettings } from '../../contract/settings/settings.ts'
-import { type NonPhoneGoods, nonPhoneGoods } from '../../contract/words/other-goods.ts'
+import { readTradeLines } from '../../contract/users/trade-lines.ts'
 import { sql, type Transaction } from './database/database.ts'
 
 /** Reads the shop's settings, with defaults for everything that the owner hasn't set. */
@@ -31,10 +31,10 @@ export async function readNotificationSettings(tx: Transaction, shop: string): P
   return NotificationSettings.parse(saved)
 }
 
-/** Reads what a shop sells if it sells no phones. For code that has no `asker.goods`. */
-export async function readNonPhoneGoods(tx: Transaction, shop: string): Promise<NonPhoneGoods | undefined> {
+/** Reads what a shop sells, for code that has no asker. */
+export async function readShopTradeLines(tx: Transaction, shop: string) {
   const { modules } = await tx.one<{ modules: string[] | null }>(
     sql`select modules from business where id = (select business_id from shop where id = ${shop})`,
   )
-  return nonPhoneGoods(modules)
+  return readTradeLines(modules)
 }

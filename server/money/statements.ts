@@ -1,7 +1,6 @@
 import type { Day } from '../../contract/days.ts'
 import { type Paisa, sumOf, toRupees } from '../../contract/money.ts'
 import type { Statement, StatementEntry } from '../../contract/parties.ts'
-import { adaptToGoods } from '../../contract/words/other-goods.ts'
 import { type Khata, type KhataRow, listKhata, readKhata } from '../books/khata.ts'
 import type { KhataWords } from '../books/khata-words.ts'
 import { describeWhoOwes } from '../books/who-owes.ts'
@@ -160,11 +159,10 @@ export function describeKhata(paper: Paper, party: Khata, lines: KhataLine[]) {
  * The number of phones that the party has on amanat. The khata doesn't contain them, so the paper would otherwise say that nobody
  * owes anything.
  */
-export async function describeAmanat(tx: Transaction, { shop, goods }: Paper, partyId: string) {
+export async function describeAmanat(tx: Transaction, { shop }: Paper, partyId: string) {
   const { count } = await tx.one<{ count: number }>(sql`
     select count(*)::int as count from loan where shop_id = ${shop} and party_id = ${partyId} and status = 'out'`)
-  const { en, ur } = adaptToGoods({ en: 'Phones on amanat now', ur: 'ابھی امانت پر موبائل' }, goods)
-  return count > 0 && { en: `${en}: ${count}`, ur: `${ur}: ${count}` }
+  return count > 0 && { en: `Phones on amanat now: ${count}`, ur: `ابھی امانت پر موبائل: ${count}` }
 }
 
 async function exportStatement(

@@ -49,7 +49,7 @@ async function exportLabs(tx: Transaction, asker: Asker, query: RequestTo<'GET /
         [
           column('code', 'Job', 'نمبر', (trip) => trip.job_no),
           column('text', 'Phone', 'موبائل', (trip) => trip.device_desc),
-          column('text', 'Customer', 'گاہک', (trip) => trip.customer_name ?? ownDeviceWords(paper)),
+          column('text', 'Customer', 'گاہک', (trip) => trip.customer_name ?? ownDeviceWords),
           column('text', 'Task', 'کام', (trip) => trip.problem),
           column('day', 'Sent', 'بھیجا', (trip) => trip.sent_on),
           column('day', 'Back', 'واپس', (trip) => trip.back_on),

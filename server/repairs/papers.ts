@@ -1,6 +1,5 @@
 import { type Rupees, toPaisa } from '../../contract/money.ts'
 import type { RepairStickerField } from '../../contract/repairs/values.ts'
-import { adaptToGoods } from '../../contract/words/other-goods.ts'
 import { type Khata, readKhata } from '../books/khata.ts'
 import { sql, type Transaction } from '../core/database/database.ts'
 import { barcode } from '../core/documents/codes.ts'
@@ -63,7 +62,7 @@ function printJobSheet(
   const sections = [
     isCalledOff && stamp(paper, repairStatusWords[repair.status]),
     person(paper, {
-      name: customer ? bilingualName(customer.name, customer.name_ur) : ownDeviceWords(paper),
+      name: customer ? bilingualName(customer.name, customer.name_ur) : ownDeviceWords,
       details: [customer?.phone],
     }),
     facts(paper, [
@@ -106,10 +105,7 @@ function printJobSheet(
       moneyFigure('Owed to the customer', 'گاہک کو دینے ہیں', owed, { strong: true }),
     ]),
     html`<div style="text-align:center;margin:4mm 0">${barcode(repairSlipCode(repair))}</div>`,
-    repair.party_id &&
-      !isCalledOff &&
-      repair.status !== 'delivered' &&
-      paragraph(paper, adaptToGoods(bringSlip, paper.goods)),
+    repair.party_id && !isCalledOff && repair.status !== 'delivered' && paragraph(paper, bringSlip),
     repair.party_id &&
       signatures(paper, [{ name: { en: 'Customer', ur: 'گاہک' } }, { name: { en: 'Shop', ur: 'دکان' } }]),
   ]
@@ -150,7 +146,7 @@ async function printRepairStickers(tx: Transaction, asker: Asker, query: Request
     barcode: { style: 'barcode', text: (repair) => repair.no, essential: true },
     customer: {
       style: 'small',
-      text: (repair) => repair.party_name ?? ownDeviceWords(paper),
+      text: (repair) => repair.party_name ?? ownDeviceWords,
       essential: true,
     },
     phone: { style: 'small', text: (repair) => repair.party_phone },

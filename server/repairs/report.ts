@@ -3,7 +3,7 @@ import { type Paisa, sumOf } from '../../contract/money.ts'
 import type { RepairStatus } from '../../contract/repairs/values.ts'
 import { listViaJson, sql, type Transaction } from '../core/database/database.ts'
 import { column, figure, figures, table } from '../core/documents/content.ts'
-import { type BilingualText, createPaper, type Paper, type Text } from '../core/documents/paper.ts'
+import { type BilingualText, createPaper, type Text } from '../core/documents/paper.ts'
 import { exportReport } from '../core/documents/reports.ts'
 import { type Asker, defineRoutes, ownerOrManager, type RequestTo } from '../core/http/requests.ts'
 import { listInChunks } from '../core/pagination.ts'
@@ -49,10 +49,10 @@ const withTotal = { total: 'sum' } as const
 const moneyColumn = (en: string, ur: string, amountOf: (row: Row) => Paisa) =>
   column('money', en, ur, amountOf, withTotal)
 
-const repairColumns = (paper: Paper) => [
+const repairColumns = [
   column('code', 'No.', 'نمبر', (row: Row) => row.no),
   column('day', 'Date in', 'آمد', (row: Row) => row.day),
-  column('text', 'Customer', 'گاہک', (row: Row) => row.customer ?? ownDeviceWords(paper)),
+  column('text', 'Customer', 'گاہک', (row: Row) => row.customer ?? ownDeviceWords),
   column('text', 'Phone', 'موبائل', (row: Row) => row.device_desc),
   column('text', 'Repaired by', 'ٹیکنیشن', (row: Row) => row.repairer),
   column('text', 'Status', 'حالت', (row: Row) => repairStatusWords[row.status]),
@@ -116,7 +116,7 @@ async function exportRepairs(tx: Transaction, asker: Asker, query: RequestTo<'GE
       table(
         billedRepairs,
         [
-          ...repairColumns(paper),
+          ...repairColumns,
           moneyColumn('Bill', 'بل', (row) => row.bill),
           // Leave out the part of an advance that the customer gets back.
           moneyColumn('Paid', 'ادا', (row) => row.bill - row.due),
@@ -131,7 +131,7 @@ async function exportRepairs(tx: Transaction, asker: Asker, query: RequestTo<'GE
         table(
           otherRepairs,
           [
-            ...repairColumns(paper),
+            ...repairColumns,
             moneyColumn('Bill or estimate', 'بل یا اندازہ', (row) => row.expected),
             moneyColumn('Advance', 'ایڈوانس', (row) => row.advance),
             labColumn,
@@ -145,7 +145,7 @@ async function exportRepairs(tx: Transaction, asker: Asker, query: RequestTo<'GE
         table(
           ownRepairs,
           [
-            ...repairColumns(paper),
+            ...repairColumns,
             partsColumn,
             labColumn,
             moneyColumn('Added to its cost', 'لاگت میں شامل', (row) => row.parts + row.lab),

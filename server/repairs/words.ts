@@ -1,7 +1,6 @@
 import type { FaultCode } from '../../contract/repairs/jobs.ts'
 import type { ReceivedItem, RepairStatus } from '../../contract/repairs/values.ts'
-import { adaptToGoods } from '../../contract/words/other-goods.ts'
-import type { BilingualText, Paper } from '../core/documents/paper.ts'
+import type { BilingualText } from '../core/documents/paper.ts'
 
 /** The faults that phones come in with, most common first. Repairs store the codes, so never change one. */
 export const faultCodes: FaultCode[] = [
@@ -60,5 +59,4 @@ export const repairStatusWords: Record<RepairStatus, BilingualText> = {
   cancelled: { en: 'Deleted', ur: 'ڈیلیٹ شدہ' },
 }
 
-export const ownDeviceWords = ({ goods }: Paper): BilingualText =>
-  adaptToGoods({ en: "Shop's own device", ur: 'دکان کا اپنا موبائل' }, goods)
+export const ownDeviceWords: BilingualText = { en: "Shop's own device", ur: 'دکان کا اپنا موبائل' }

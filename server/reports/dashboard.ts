@@ -31,7 +31,7 @@ async function readDashboard(tx: Transaction, asker: Asker): Promise<DashboardFi
   const netToday = (...kinds: CashAccountKind[]) =>
     toRupees(sumOf(money, (sums) => (kinds.includes(sums.kind) ? sums.in_paisa - sums.out_paisa : 0)))
   const countReturns = async (period: Period) =>
-    (await sumReturns(tx, 'sale', shop, period))[asker.goods === 'items' ? 'count' : 'phones']
+    (await sumReturns(tx, 'sale', shop, period))[asker.tradeLines.devices ? 'phones' : 'count']
   const weekTotals = await listBillTotals(tx, 'sale', shop, lastDays(7, day))
   const { installments_overdue, installments_due_today } = await countDueInstallments(tx, shop, day)
   const { lending_late, lending_we_owe_due } = await countDueLending(tx, shop, day)

@@ -1,7 +1,6 @@
 import { addDays, businessDayEnds, businessDayOf, type Day, shopDay } from '../../contract/days.ts'
 import { toPaisa } from '../../contract/money.ts'
 import type { NotificationMessage, NotificationSettings } from '../../contract/settings/messages.ts'
-import { adaptDeviceCount } from '../../contract/words/other-goods.ts'
 import { logActivity } from '../core/activity.ts'
 import { type Database, sql, type Transaction } from '../core/database/database.ts'
 import { formatDay } from '../core/documents/format.ts'
@@ -11,7 +10,7 @@ import { Refusal } from '../core/http/refusal.ts'
 import { type Asker, defineRoutes, owner } from '../core/http/requests.ts'
 import { runJob } from '../core/jobs.ts'
 import { listMessages, ownerRecipients, queueMessages } from '../core/messages.ts'
-import { readNonPhoneGoods, readNotificationSettings } from '../core/shop-settings.ts'
+import { readNotificationSettings, readShopTradeLines } from '../core/shop-settings.ts'
 import { readMessageLocale } from '../money/customer-messages.ts'
 import { createDailyWorker } from '../settings/daily.ts'
 import { createMessageWorkers } from '../settings/sending.ts'
@@ -108,11 +107,8 @@ async function queueReport(
   const { day: khatas } = await sumKhatasOn(tx, shop, { day })
   const { day: stock } = await sumStockOn(tx, { shop, day: shopDay(new Date()) }, { day })
   const rupees = (amount: number | null) => money(toPaisa(amount ?? 0))
-  const goods = await readNonPhoneGoods(tx, shop)
-  const phoneLines = (count: number, [en, ur, value]: Line): Line[] => {
-    const label = adaptDeviceCount({ en, ur }, goods)
-    return goods !== 'items' || count ? [[label.en, label.ur, value]] : []
-  }
+  const { devices: sellsDevices } = await readShopTradeLines(tx, shop)
+  const phoneLines = (count: number, line: Line) => (sellsDevices || count ? [line] : [])
   const lines: Line[] = [
     ...phoneLines(report.phones_sold, ['Phones sold', 'بکے فون', report.phones_sold]),
     ['Sales', 'سیل', rupees(report.sales_total)],

@@ -1,6 +1,7 @@
 import { toPaisa } from '../../contract/money.ts'
 import { formatMoney } from '../../contract/money-text.ts'
 import { defaultSettings } from '../../contract/settings/settings.ts'
+import { readTradeLines } from '../../contract/users/trade-lines.ts'
 import type { Paper } from '../core/documents/paper.ts'
 import { createFileStore } from '../core/files.ts'
 import type { DeferredAnswer, FileAnswer } from '../core/http/answers.ts'
@@ -21,6 +22,7 @@ export function aPaper({ lang = 'en', ...changes }: Partial<Paper> = {}): Paper 
     format: 'pdf',
     printed: { at: new Date('2026-01-31T09:05:00Z'), by: 'Bilal' },
     showsSecrets: true,
+    tradeLines: readTradeLines(null),
     localize: (text) => (typeof text === 'string' ? text : text[lang]),
     formatPaisa: (paisa) => formatMoney(paisa, settings.currency),
     formatRupees: (amount) => formatMoney(toPaisa(amount), settings.currency),

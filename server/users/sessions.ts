@@ -1,5 +1,5 @@
+import { readTradeLines } from '../../contract/users/trade-lines.ts'
 import type { AuthTokens, Role, SignInAnswer } from '../../contract/users/users.ts'
-import { nonPhoneGoods } from '../../contract/words/other-goods.ts'
 import { type Sql, sql, type Transaction } from '../core/database/database.ts'
 import type { Identify } from '../core/http/gate.ts'
 import { Refusal } from '../core/http/refusal.ts'
@@ -153,6 +153,6 @@ export const identify: Identify = async (tx, { token, shop, linkedUrl }) => {
   return {
     signInId,
     user,
-    ...(allowedShop && business && { shop: allowedShop, business, goods: nonPhoneGoods(modules) }),
+    ...(allowedShop && business && { shop: allowedShop, business, tradeLines: readTradeLines(modules) }),
   }
 }

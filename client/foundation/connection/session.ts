@@ -1,5 +1,6 @@
 import { create } from 'zustand'
 import { isManagerRole } from '../../../contract/users/roles.ts'
+import { readTradeLines, type TradeLines } from '../../../contract/users/trade-lines.ts'
 import type { AuthTokens, Me, ShopBrief } from '../../../contract/users/users.ts'
 import { setCurrencySettings } from '../format/money.ts'
 import { apiBase } from './apiBase.ts'
@@ -148,21 +149,9 @@ const applyCurrency = (session: UserAndShop) => setCurrencySettings(findActiveSh
 applyCurrency(useSession.getState())
 useSession.subscribe(applyCurrency)
 
-/** The goods that the shop sells. `devices`: it sells phones or laptops. */
-export interface TradeLines {
-  mobiles: boolean
-  laptops: boolean
-  accessories: boolean
-  devices: boolean
-}
+export type { TradeLines }
 
-export function tradeLinesOf(me: Me | null): TradeLines {
-  const modules = me?.plan.modules
-  const sells = (line: string) => !modules || modules.includes(line) || Boolean(me?.user.is_superuser)
-  const mobiles = !modules?.includes('no_mobiles')
-  const laptops = sells('laptops')
-  return { mobiles, laptops, accessories: sells('accessories'), devices: mobiles || laptops }
-}
+export const tradeLinesOf = (me: Me | null) => readTradeLines(me?.plan.modules ?? null)
 
 export const tradeLines = () => tradeLinesOf(useSession.getState().me)
 export const useTradeLines = () => tradeLinesOf(useSession((session) => session.me))

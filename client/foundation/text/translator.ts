@@ -4,7 +4,7 @@ import { readTextFromLocalStorage, writeTextToLocalStorage } from '../connection
 import { withCurrency } from '../format/money.ts'
 import { dictionary, type Language, loadLanguage, type Texts } from './dictionary.ts'
 import { stripInvisibleMarks } from './invisibleMarks.ts'
-import { findShopText } from './otherGoods.ts'
+import { findShopText } from './shopTexts.ts'
 import { applySingular } from './singular.ts'
 
 export type { Language, Texts }

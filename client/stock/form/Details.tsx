@@ -16,7 +16,6 @@ import {
   Text,
   TextField,
 } from '../../foundation/kit/index.ts'
-import { nonPhoneText } from '../../foundation/text/otherGoods.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import type { TextKey } from '../../texts/index.ts'
 import { useDeviceOptionsQuery } from '../reads.ts'
@@ -31,7 +30,6 @@ import { WordChips } from './Variants.tsx'
 export function PriceFields({ line, changeLine }: LineProps) {
   // The shop's rules may forbid salesmen to set the price later.
   const maySetPriceLater = useIsOwnerOrManager()
-  const laterHint = line.category === 'phone' ? 'devx.askingOptHint' : nonPhoneText('devx.askingOptHint')
   return (
     // Align the labels, fields and hints of both columns, even if one label needs two lines.
     <div className="grid grid-cols-2 gap-x-3 *:row-span-3 *:grid *:min-w-0 *:grid-rows-subgrid">
@@ -48,7 +46,7 @@ export function PriceFields({ line, changeLine }: LineProps) {
         data-part="stock.asking"
         label="devx.askingOpt"
         help="asking"
-        hint={maySetPriceLater ? laterHint : 'stock.simTimeOptional'}
+        hint={maySetPriceLater ? 'devx.askingOptHint' : 'stock.simTimeOptional'}
         error={isAskingBelowCost(line) ? 'field.askingBelowCost' : undefined}
         value={line.asking_price}
         onChange={(asking_price) => changeLine({ asking_price })}

@@ -12,10 +12,8 @@ import {
   SegmentedChoice,
   TextField,
 } from '../../foundation/kit/index.ts'
-import { nonPhoneText } from '../../foundation/text/otherGoods.ts'
 import { fillIn, withValues } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
-import type { TextKey } from '../../texts/index.ts'
 import { useImeiLookupQuery, useSerialLookupQuery } from '../reads.ts'
 import type { DeviceFormLine, LineProps } from './line.ts'
 import { changesForCategory, isSerialInvalid } from './rules.ts'
@@ -120,7 +118,7 @@ export function NumberFields({
 }: NumberProps) {
   const { pick } = useUiLanguage()
   const error = isDuplicate ? 'many.dup' : undefined
-  const badges = lookup && <LookupBadges lookup={lookup} hasImei={takesImei(line)} />
+  const badges = lookup && <LookupBadges lookup={lookup} />
   if (!takesImei(line)) {
     return (
       <>
@@ -192,12 +190,11 @@ export const SerialField = ({
   />
 )
 
-function LookupBadges({ lookup, hasImei }: { lookup: ImeiLookup; hasImei: boolean }) {
+function LookupBadges({ lookup }: { lookup: ImeiLookup }) {
   const { pick } = useUiLanguage()
   const navigate = useNavigate()
   const { device } = lookup
-  const pickForUnit = (key: TextKey) => pick(hasImei ? key : nonPhoneText(key))
-  const seenText = `${pickForUnit('stock.seenBefore')} · ${fillIn(pick('stock.timesBought'), { n: lookup.times_bought })}`
+  const seenText = `${pick('stock.seenBefore')} · ${fillIn(pick('stock.timesBought'), { n: lookup.times_bought })}`
   return (
     <div role="status" className="-mt-1 flex flex-wrap items-center gap-x-2 gap-y-1 *:max-w-full">
       {lookup.luhn_ok === false && <Badge tone="gold" text="stock.luhnBad" />}
@@ -205,7 +202,7 @@ function LookupBadges({ lookup, hasImei }: { lookup: ImeiLookup; hasImei: boolea
       {lookup.found ? (
         <Badge tone={isNumberTaken(lookup) ? 'bad' : 'gold'} text={{ en: seenText }} />
       ) : (
-        isNewNumber(lookup) && <Badge tone="ok" text={{ en: pickForUnit('stock.notSeen') }} />
+        isNewNumber(lookup) && <Badge tone="ok" text="stock.notSeen" />
       )}
       {device && isNumberTaken(lookup) && <Badge tone="bad" text={`stock.status.${device.status}`} />}
       {device && <InlineButton text="devx.openHistory" onClick={() => navigate(`/stock/${device.id}`)} />}

@@ -21,7 +21,6 @@ import {
   Text,
   WithHelp,
 } from '../../foundation/kit/index.ts'
-import { nonPhoneText } from '../../foundation/text/otherGoods.ts'
 import { nameOf, type TextValue } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { PartyNameWithDetails } from '../../parties/partyFacts.tsx'
@@ -53,11 +52,7 @@ export function ReviewSheet({ draft, changeDraft, write, onSave, onClose }: Prop
     <BottomSheet open onClose={onClose} title="purchase.review.title">
       <div className="space-y-3">
         <WithHelp help="purchase.review">
-          <Text
-            text={draft.devices.length ? 'purchase.review.hint' : nonPhoneText('purchase.review.hint')}
-            size="sm"
-            tone="muted"
-          />
+          <Text text="purchase.review.hint" size="sm" tone="muted" />
         </WithHelp>
         <div className="card px-4 py-3">
           <Text text={sellerLabel(draft)} size="sm" tone="muted" />

@@ -25,7 +25,6 @@ import {
   TextField,
   toggleValue,
 } from '../../foundation/kit/index.ts'
-import { nonPhoneText } from '../../foundation/text/otherGoods.ts'
 import { currentTranslator, fillIn, nameOf } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { ScrollableLines } from '../ScrollableLines.tsx'
@@ -128,7 +127,6 @@ function SellerReturnForm({ purchase, lineIds, onClose }: Omit<Props, 'open'>) {
   // Only an owner or manager may leave the money on the khata of a seller who isn't a dealer.
   const mayLeaveOnKhata = mayAgreeCut || dealerKinds.includes(purchase.kind)
   const accountId = tappedAccountId ?? findDefaultAccount(accounts.data)?.id
-  const includesUnits = unreturnedLines.some((line) => line.device_id)
   function openPreview() {
     write.reset()
     setPreviewedRequest({
@@ -141,7 +139,7 @@ function SellerReturnForm({ purchase, lineIds, onClose }: Omit<Props, 'open'>) {
   }
   return (
     <Form onSubmit={openPreview} focus={false}>
-      <Text text={includesUnits ? 'pret.goesBack' : nonPhoneText('pret.goesBack')} size="sm" tone="muted" />
+      <Text text="pret.goesBack" size="sm" tone="muted" />
       <div data-part="lines" className="space-y-2">
         {returnableIds.length > 0 && (
           <SelectAllLines

@@ -15,7 +15,6 @@ import {
   LoadState,
   type MutationState,
 } from '../../foundation/kit/index.ts'
-import { nonPhoneText } from '../../foundation/text/otherGoods.ts'
 import type { TextValue } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import type { HelpTerm } from '../../help/terms.ts'
@@ -48,8 +47,6 @@ interface ReasonProps<Code> {
   help?: HelpTerm
   codes: readonly Code[]
   value: Code | null
-  /** Whether the goods include units, not only items. */
-  includesUnits: boolean
   onChange: (code: Code | null) => void
 }
 
@@ -57,22 +54,18 @@ interface ReasonProps<Code> {
 export const ReturnReasonChips = <Code extends ReturnReason>({
   codes,
   value,
-  includesUnits,
   onChange,
   ...chipsProps
 }: ReasonProps<Code>) => (
   <ChoiceChips<Code>
     {...chipsProps}
-    options={codes.map((code) => ({ value: code, text: returnReasonText(code, includesUnits) }))}
+    options={codes.map((code) => ({ value: code, text: returnReasonText(code) }))}
     value={value ?? undefined}
     onChange={(code) => onChange(code === value ? null : code)}
   />
 )
 
-export function returnReasonText(code: ReturnReason | null, includesUnits = true): TextValue {
-  const key = `ret.reason.${code ?? 'none'}` as const
-  return includesUnits ? key : nonPhoneText(key)
-}
+export const returnReasonText = (code: ReturnReason | null): TextValue => `ret.reason.${code ?? 'none'}`
 
 /**
  * Shows how much the customer gets back for a return, and how much the shop keeps. If `refund` is negative, the customer must pay

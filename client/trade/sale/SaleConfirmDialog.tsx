@@ -19,7 +19,6 @@ import {
   Text,
   WithHelp,
 } from '../../foundation/kit/index.ts'
-import { nonPhoneText } from '../../foundation/text/otherGoods.ts'
 import { fillIn, type TextValue, withValues } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import type { HelpTerm } from '../../help/terms.ts'
@@ -74,11 +73,7 @@ export function SaleConfirmDialog({ draft, figures, error, isBusy, onConfirm, on
     <BottomSheet open onClose={onClose} title="confirm.title">
       <Form onSubmit={() => onConfirm(showsPinField ? pin : undefined)}>
         <WithHelp help="sale.confirm">
-          <Text
-            text={draft.lines.length ? 'confirm.hint' : nonPhoneText('confirm.hint')}
-            size="sm"
-            tone="muted"
-          />
+          <Text text="confirm.hint" size="sm" tone="muted" />
         </WithHelp>
         {groupIntoLots(pricedUnits, likeness).map((lot) => (
           <PricedUnitCard key={lot[0]!.line.device.id} lot={lot} />

@@ -1,6 +1,5 @@
 import type { Day } from '../../../contract/days.ts'
 import { type Paisa, type Rupees, toPaisa } from '../../../contract/money.ts'
-import { adaptToGoods } from '../../../contract/words/other-goods.ts'
 import { type BilingualText, canShow, type Paper, type Secrecy, type Text } from './paper.ts'
 
 /*
@@ -34,13 +33,7 @@ const toCellKind = (kind: keyof Values): Kind => (kind === 'rupees' ? 'money' : 
 const toCell = <K extends keyof Values>(kind: K, value: ValueOf<K>): Cell =>
   kind === 'rupees' && value != null ? toPaisa(value as Rupees) : value
 
-export interface FigureMarks extends Secrecy {
-  /** The figure is a number of phones. A shop that sells only accessories doesn't see it if it is 0. */
-  isPhoneCount?: boolean
-}
-export const asPhoneCount = { isPhoneCount: true } as const
-
-export interface Heading extends FigureMarks {
+export interface Heading extends Secrecy {
   kind: Kind
   name: BilingualText
 }
@@ -56,7 +49,7 @@ export const column = <Row, K extends keyof Values>(
   en: string,
   ur: string,
   cell: (row: Row) => ValueOf<K>,
-  { total, ...options }: FigureMarks & { total?: 'sum' | ((rows: Row[]) => ValueOf<K>) } = {},
+  { total, ...options }: Secrecy & { total?: 'sum' | ((rows: Row[]) => ValueOf<K>) } = {},
 ): Column<Row> => ({
   kind: toCellKind(kind),
   name: { en, ur },
@@ -78,7 +71,7 @@ export const figure = <K extends keyof Values>(
   en: string,
   ur: string,
   value: ValueOf<K>,
-  options: FigureMarks & { strong?: boolean; part?: boolean } = {},
+  options: Secrecy & { strong?: boolean; part?: boolean } = {},
 ): Figure => ({ kind: toCellKind(kind), name: { en, ur }, value: toCell(kind, value), ...options })
 
 /**
@@ -210,10 +203,7 @@ export function filterVisible<Part extends Block | Section>(
   return parts.flatMap((part) => {
     const secrecy = inheritSecrecy(outerSecrecy, part)
     if (!canShow(paper, part.title, secrecy)) return []
-    const visiblePart = filterPart(paper, part, secrecy)
-    return visiblePart
-      ? { ...visiblePart, ...(part.title && { title: adaptToGoods(part.title, paper.goods) }) }
-      : []
+    return filterPart(paper, part, secrecy) ?? []
   }) as Part[]
 }
 
@@ -232,40 +222,19 @@ function filterPart(paper: Paper, part: Block | Section, secrecy: Secrecy): Bloc
 }
 
 function filterTable(paper: Paper, table: Table, secrecy: Secrecy): Table | undefined {
-  const areFormerPhoneCounts = table.columns.map((heading) => isFormerPhoneCount(paper, heading))
-  const countedLines = areFormerPhoneCounts.includes(true) && [...table.lines]
-  if (countedLines && !countedLines.length) return
-  const isColumnVisible = (heading: Heading, index: number) =>
-    isHeadingVisible(paper, heading, secrecy) &&
-    !(countedLines && areFormerPhoneCounts[index] && countedLines.every(({ cells }) => !cells[index]))
-  const { columns, lines } = filterColumns(table, table.columns.map(isColumnVisible))
-  return { ...table, columns: columns.map((heading) => adaptHeading(paper, heading)), lines }
+  const areVisible = table.columns.map((heading) => isHeadingVisible(paper, heading, secrecy))
+  return { ...table, ...filterColumns(table, areVisible) }
 }
 
 function filterFigures(paper: Paper, { figures, ...block }: Figures, secrecy: Secrecy): Figures | undefined {
   const visibleFigures = figures.filter(
-    (item) =>
-      isHeadingVisible(paper, item, secrecy) &&
-      !isEmpty(item.value) &&
-      !(isFormerPhoneCount(paper, item) && !item.value),
+    (item) => isHeadingVisible(paper, item, secrecy) && !isEmpty(item.value),
   )
-  if (visibleFigures.length)
-    return { ...block, figures: visibleFigures.map((heading) => adaptHeading(paper, heading)) }
+  if (visibleFigures.length) return { ...block, figures: visibleFigures }
 }
 
 const isHeadingVisible = (paper: Paper, heading: Heading, secrecy: Secrecy) =>
   canShow(paper, heading.name, inheritSecrecy(secrecy, heading))
-
-/**
- * In a shop that sells no phones, replaces the word "phone" in a heading. It stays if it means a phone number, or phones that the
- * shop sold in the past.
- */
-const adaptHeading = <One extends Heading>(paper: Paper, heading: One): One =>
-  heading.kind === 'call' || isFormerPhoneCount(paper, heading)
-    ? heading
-    : { ...heading, name: adaptToGoods(heading.name, paper.goods) }
-
-const isFormerPhoneCount = ({ goods }: Paper, heading: Heading) => goods === 'items' && !!heading.isPhoneCount
 
 export const isNumericKind = (kind: Kind) => kind === 'money' || kind === 'count' || kind === 'percent'
 

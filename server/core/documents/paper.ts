@@ -2,7 +2,7 @@ import type { DocumentFormat, DocumentLanguage } from '../../../contract/documen
 import { type Paisa, type Rupees, toPaisa } from '../../../contract/money.ts'
 import { formatMoney } from '../../../contract/money-text.ts'
 import type { ShopSettings } from '../../../contract/settings/settings.ts'
-import type { NonPhoneGoods } from '../../../contract/words/other-goods.ts'
+import type { TradeLines } from '../../../contract/users/trade-lines.ts'
 import type { Transaction } from '../database/database.ts'
 import { type Asker, canManage } from '../http/requests.ts'
 import { readShopSettings } from '../shop-settings.ts'
@@ -22,8 +22,7 @@ export interface Paper {
   printed: { at: Date; by: string }
   /** Whether cost and profit may be printed. Always false on a copy for customers. */
   showsSecrets: boolean
-  /** What the shop sells, if it sells no phones. */
-  goods?: NonPhoneGoods | undefined
+  tradeLines: TradeLines
   localize(text: Text): string
   /** Formats an amount with its currency, for sentences. In tables, the heading has the currency. */
   formatPaisa(paisa: Paisa): string
@@ -45,7 +44,7 @@ export async function createPaper(
     format,
     printed: { at: asker.at, by: asker.user.name },
     showsSecrets: canManage(asker),
-    goods: asker.goods,
+    tradeLines: asker.tradeLines,
     localize: (text) => (typeof text === 'string' ? text : text[lang]),
     formatPaisa,
     formatRupees: (amount) => formatPaisa(toPaisa(amount)),

@@ -40,7 +40,7 @@ export type Identify = (
   tx: Transaction,
   credentials: Credentials,
 ) => Promise<
-  (Pick<SignedIn, 'user' | 'signInId'> & Partial<Pick<Asker, 'shop' | 'business' | 'goods'>>) | null
+  (Pick<SignedIn, 'user' | 'signInId'> & Partial<Pick<Asker, 'shop' | 'business' | 'tradeLines'>>) | null
 >
 
 /** What the server passes to the gate. The gate may not import the folders that contain these functions. */
@@ -238,11 +238,7 @@ async function runInOneTransaction(call: Call) {
 async function runRule(call: Call, work: Transaction | Database, asker: Asker, content: object) {
   const { endpoint, credentials, isWrite, prepared } = call
   const { method, path, route, rule } = endpoint
-  const pendingResult = rule(work as never, asker as never, content as never, prepared as never)
-  const result = await pendingResult.catch((error) => {
-    if (error instanceof Refusal) error.adaptToGoods(asker.goods)
-    throw error
-  })
+  const result = await rule(work as never, asker as never, content as never, prepared as never)
   const isDocument = result instanceof FileAnswer || result instanceof DeferredAnswer
   if (credentials?.linkedUrl && !isDocument) return new Refusal('link_over')
   const mustLog = isWrite && !route.unlogged && !route.preview && !(result instanceof Refusal)

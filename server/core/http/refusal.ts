@@ -1,11 +1,5 @@
 import type { Activity } from '../../../contract/activity.ts'
-import {
-  type RefusalBody,
-  type RefusalCode,
-  refusals,
-  refusalsAboutPhones,
-} from '../../../contract/refusals.ts'
-import { adaptToGoods, type NonPhoneGoods } from '../../../contract/words/other-goods.ts'
+import { type RefusalBody, type RefusalCode, refusals } from '../../../contract/refusals.ts'
 
 /** The placeholders in a sentence: `{{name}}`. */
 type PlaceholdersIn<Sentence extends string> = Sentence extends `${string}{{${infer Name}}}${infer Rest}`
@@ -26,7 +20,6 @@ export class Refusal<Code extends RefusalCode = RefusalCode> extends Error {
   readonly body: RefusalBody
   /** An entry for the owner's security list. The gate saves it after the rollback. */
   activity?: Activity
-  readonly #fill: Record<'en' | 'ur', (text: string) => string>
 
   constructor(
     code: Code,
@@ -44,7 +37,6 @@ export class Refusal<Code extends RefusalCode = RefusalCode> extends Error {
         fill(placeholder).replace(/^\d[\d :-]*-[\d :-]*\d$/, '\u2068$&\u2069'),
       )
     super(fill(en))
-    this.#fill = { en: fill, ur: fillUrdu }
     this.status = status
     this.body = {
       code,
@@ -52,13 +44,6 @@ export class Refusal<Code extends RefusalCode = RefusalCode> extends Error {
       message_ur: fillUrdu(ur),
       ...(details === undefined ? {} : { details }),
     }
-  }
-
-  /** Adapts the message to a shop that sells no phones. Inserted values stay unchanged. */
-  adaptToGoods(goods: NonPhoneGoods | undefined) {
-    if (!goods || !(this.body.code in refusalsAboutPhones)) return
-    const { en, ur } = adaptToGoods(refusals[this.body.code], goods)
-    Object.assign(this.body, { message_en: this.#fill.en(en), message_ur: this.#fill.ur(ur) })
   }
 
   withActivity(activity: Activity): this {

@@ -4,8 +4,8 @@ import { type Api, api } from '../../../contract/api.ts'
 import type { Day } from '../../../contract/days.ts'
 import type { Method } from '../../../contract/paths.ts'
 import { isManagerRole, managerRoles } from '../../../contract/users/roles.ts'
+import type { TradeLines } from '../../../contract/users/trade-lines.ts'
 import type { Role } from '../../../contract/users/users.ts'
-import type { NonPhoneGoods } from '../../../contract/words/other-goods.ts'
 import type { Database, Transaction } from '../database/database.ts'
 import type { DeferredAnswer, FileAnswer, JsonAnswer } from './answers.ts'
 import type { Refusal } from './refusal.ts'
@@ -109,8 +109,7 @@ export interface SignedIn extends Visitor {
 export interface Asker extends SignedIn {
   shop: string
   business: string
-  /** What the shop sells if it sells no phones. Papers and refusals adapt their words to it. */
-  goods?: NonPhoneGoods | undefined
+  tradeLines: TradeLines
   /** Only for a late write: when the record was made, according to the device. */
   madeAt?: Date
   /** Old bills are being imported from a spreadsheet, so write no messages. */

@@ -2,7 +2,7 @@ import type { Day } from '../../../contract/days.ts'
 import { sumOf, toRupees } from '../../../contract/money.ts'
 import type { AuditRepairs } from '../../../contract/reports/audit-repairs.ts'
 import { listViaJson, sql, type Transaction } from '../../core/database/database.ts'
-import { asPhoneCount, column, figure, figures, section, table } from '../../core/documents/content.ts'
+import { column, figure, figures, section, table } from '../../core/documents/content.ts'
 import { type Asker, defineRoutes, shopStaff } from '../../core/http/requests.ts'
 import { listLabs } from '../../repairs/labs.ts'
 import {
@@ -103,7 +103,7 @@ async function readAuditRepairs(tx: Transaction, asker: Asker, period: Period): 
   }
 }
 
-export const repairsSection: AuditSection = async (tx, asker, period, { paper, maxRows }) => {
+export const repairsSection: AuditSection = async (tx, asker, period, { maxRows }) => {
   const { counts, money, labs, late_at_lab, late_jobs, faults } = await readAuditRepairs(tx, asker, period)
   const deviceColumn = column('text', 'Phone', 'موبائل', (row: { device_desc: string }) => row.device_desc)
   return section({ en: 'Repairs', ur: 'مرمت' }, [
@@ -127,16 +127,9 @@ export const repairsSection: AuditSection = async (tx, asker, period, { paper, m
           'Lab charges on phones given back',
           'واپس دیے گئے موبائلوں پر لیب کے پیسے',
           money.lab_customer,
-          asPhoneCount,
         ),
         figure('rupees', 'Repair profit', 'مرمت کا منافع', money.profit, { strong: true }),
-        figure(
-          'rupees',
-          'Lab charges on own phones',
-          'اپنے موبائلوں پر لیب کے پیسے',
-          money.lab_stock,
-          asPhoneCount,
-        ),
+        figure('rupees', 'Lab charges on own phones', 'اپنے موبائلوں پر لیب کے پیسے', money.lab_stock),
         figure(
           'rupees',
           'Lab charges on jobs not given back',
@@ -183,7 +176,7 @@ export const repairsSection: AuditSection = async (tx, asker, period, { paper, m
         [
           column('code', 'No.', 'نمبر', (row) => row.no),
           deviceColumn,
-          column('text', 'Customer', 'گاہک', (row) => row.customer ?? ownDeviceWords(paper)),
+          column('text', 'Customer', 'گاہک', (row) => row.customer ?? ownDeviceWords),
           column('count', 'Days late', 'دن لیٹ', (row) => row.days_late),
         ],
         { title: listTitle('Past the promised day', 'وعدے کا دن گزر گیا', maxRows, late_jobs.length) },

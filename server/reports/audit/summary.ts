@@ -1,8 +1,7 @@
 import type { Rupees } from '../../../contract/money.ts'
 import type { AuditOverview } from '../../../contract/reports/audit-overview.ts'
 import type { BooksCheck } from '../../../contract/reports/checks.ts'
-import { adaptDeviceCount } from '../../../contract/words/other-goods.ts'
-import { asPhoneCount, column, figure, figures, notes, section, table } from '../../core/documents/content.ts'
+import { column, figure, figures, notes, section, table } from '../../core/documents/content.ts'
 import { type BilingualText, bilingualName, type Paper } from '../../core/documents/paper.ts'
 import { checkTheBooks } from '../figures/checks.ts'
 import { type BalanceDay, changePct } from '../figures/periods.ts'
@@ -18,12 +17,12 @@ export const summarySection: AuditSection = async (tx, asker, period, { paper })
     period,
   )
   const balanceRow = (en: string, ur: string, on: (day: BalanceDay) => Rupees | undefined) => ({
-    name: adaptDeviceCount({ en, ur }, paper.goods),
+    name: { en, ur },
     on,
   })
   // If the shop sells only accessories and has no phones, leave out the rows about phones.
   const hasPhones =
-    paper.goods !== 'items' || stock.opening.count + stock.closing.count + stock.current.count > 0
+    paper.tradeLines.devices || stock.opening.count + stock.closing.count + stock.current.count > 0
   const hasAsOf = period.as_of !== period.date_to
   return section({ en: 'Executive summary', ur: 'خلاصہ' }, [
     figures([
@@ -35,19 +34,13 @@ export const summarySection: AuditSection = async (tx, asker, period, { paper })
       figure('rupees', 'Profit on sales', 'فروخت پر منافع', profit?.gross_profit, { secret: true }),
       figure('rupees', 'Expenses', 'خرچے', expenses.total),
       figure('count', 'Bills', 'بل', sales.invoices),
-      figure('count', 'Phones sold', 'بکے فون', sales.phones_sold, asPhoneCount),
+      figure('count', 'Phones sold', 'بکے فون', sales.phones_sold),
       figure('rupees', 'Stock bought', 'خریدا ہوا اسٹاک', purchases.purchases_net),
-      figure('count', 'Phones bought', 'خریدے فون', purchases.phones_bought, asPhoneCount),
+      figure('count', 'Phones bought', 'خریدے فون', purchases.phones_bought),
       figure('rupees', 'Money in', 'پیسہ آیا', money.inflows),
       figure('rupees', 'Money out', 'پیسہ گیا', money.outflows),
       figure('rupees', 'Moved between own accounts', 'اپنے اکاؤنٹس میں منتقل', money.transfers || null),
-      figure(
-        'count',
-        'Phones in stock at the end',
-        'آخر میں اسٹاک کے موبائل',
-        stock.closing.count,
-        asPhoneCount,
-      ),
+      figure('count', 'Phones in stock at the end', 'آخر میں اسٹاک کے موبائل', stock.closing.count),
     ]),
     table(
       [
@@ -208,8 +201,7 @@ function listInsights(
       `لین دین میں دیر کرنے والے لوگ (${rupees(attention.lending_late_amount)})`,
     ],
   ]
-  for (const [count, ...words] of warnings) {
-    const { en, ur } = adaptDeviceCount({ en: words[0], ur: words[1] }, paper.goods)
+  for (const [count, en, ur] of warnings) {
     if (count) addInsight('watch', `${en}: ${count}.`, `${ur}: ${count}۔`)
   }
   return insights

@@ -1,7 +1,7 @@
 import type { Rupees } from '../../../contract/money.ts'
 import type { DayItem, DayReport } from '../../../contract/reports/day.ts'
 import { paymentMethodWords } from '../../books/entry-words.ts'
-import { asPhoneCount, column, figure, figures, table } from '../../core/documents/content.ts'
+import { column, figure, figures, table } from '../../core/documents/content.ts'
 import type { BilingualText, Paper } from '../../core/documents/paper.ts'
 import { exportReport } from '../../core/documents/reports.ts'
 import type { Period } from '../figures/periods.ts'
@@ -29,7 +29,7 @@ export function exportDay(paper: Paper, period: Period, day: DayReport) {
         day.billed !== day.sales_total &&
           amount('Of it came back', 'اس میں سے واپس آیا', day.billed - day.sales_total),
         day.exchanged !== 0 && amount('Paid with exchanged goods', 'ایکسچینج کے مال سے ادا', day.exchanged),
-        figure('count', 'Phones sold', 'بکے فون', day.phones_sold, asPhoneCount),
+        figure('count', 'Phones sold', 'بکے فون', day.phones_sold),
         amount('Left in hand', 'ہاتھ میں بچا', day.cash_net),
         amount('Profit', 'منافع', day.profit, { secret: true }),
         amount('Given on udhaar', 'ادھار دیا', day.udhaar_given),

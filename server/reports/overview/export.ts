@@ -1,21 +1,11 @@
 import type { BusinessOverview, OverviewPerson } from '../../../contract/reports/overview.ts'
-import {
-  asPhoneCount,
-  column,
-  type FigureMarks,
-  figure,
-  figures,
-  type Section,
-  section,
-  table,
-} from '../../core/documents/content.ts'
+import { column, figure, figures, type Section, section, table } from '../../core/documents/content.ts'
 import { formatDay } from '../../core/documents/format.ts'
 import type { Secrecy } from '../../core/documents/paper.ts'
 
 const secret = { secret: true }
 const titled = (en: string, ur: string, more: Secrecy = {}) => ({ title: { en, ur }, ...more })
-const count = (en: string, ur: string, value: number, more?: FigureMarks) =>
-  figure('count', en, ur, value, more)
+const count = (en: string, ur: string, value: number, more?: Secrecy) => figure('count', en, ur, value, more)
 const amount = (en: string, ur: string, rupees: number | null, more?: Secrecy) =>
   figure('rupees', en, ur, rupees, more)
 
@@ -60,7 +50,7 @@ function tradeSection({ sales, purchases, returns, month, top_sold }: BusinessOv
         sales.exchanged > 0 && amount('Exchanged goods', 'ایکسچینج میں مال', sales.exchanged),
         amount('On udhaar, still to come', 'ادھار پر، ابھی آنے ہیں', sales.credit),
         count('Bills', 'بل', sales.count),
-        count('Phones sold', 'بکے فون', sales.phones, asPhoneCount),
+        count('Phones sold', 'بکے فون', sales.phones),
       ],
       titled('Sales', 'فروخت'),
     ),
@@ -77,7 +67,7 @@ function tradeSection({ sales, purchases, returns, month, top_sold }: BusinessOv
         !!purchases.exchanged && amount('Exchanged goods', 'ایکسچینج میں مال', purchases.exchanged, secret),
         amount('On udhaar, still to pay', 'ادھار پر، ابھی دینے ہیں', purchases.credit, secret),
         count('Bills', 'بل', purchases.count),
-        count('Phones bought', 'خریدے فون', purchases.phones, asPhoneCount),
+        count('Phones bought', 'خریدے فون', purchases.phones),
       ],
       titled('Purchases', 'خریداری'),
     ),

@@ -37,7 +37,7 @@ export const businessOverview = defineRoutes((on) => {
       file: ['business-overview', ...new Set([period.date_from, period.date_to])].join('-'),
       title: { en: 'Business overview', ur: 'کاروبار کا خلاصہ' },
       period,
-      content: overviewSections(await readOverview(tx, asker, period), asker.goods !== 'items'),
+      content: overviewSections(await readOverview(tx, asker, period), asker.tradeLines.devices),
     })
   })
 })

@@ -4,7 +4,7 @@ import type { JourneyEvent, PartyJourney } from '../../../contract/reports/parti
 import { readKhata } from '../../books/khata.ts'
 import { describeWhoOwes } from '../../books/who-owes.ts'
 import { listViaJson, rawSql, sql, type Transaction } from '../../core/database/database.ts'
-import { asPhoneCount, column, figure, figures, table } from '../../core/documents/content.ts'
+import { column, figure, figures, table } from '../../core/documents/content.ts'
 import { type BilingualText, bilingualName, createPaper } from '../../core/documents/paper.ts'
 import { exportReport } from '../../core/documents/reports.ts'
 import { type Asker, defineRoutes, ownerOrManager, type RequestTo } from '../../core/http/requests.ts'
@@ -191,9 +191,9 @@ async function exportJourney(
       figures([
         figure('day', 'First dealing', 'پہلا سودا', dealings.at(-1)?.date),
         figure('day', 'Last dealing', 'آخری سودا', dealings[0]?.date),
-        figure('count', 'Phones sold to them', 'جو موبائل انہیں بیچے', sold.phones, asPhoneCount),
+        figure('count', 'Phones sold to them', 'جو موبائل انہیں بیچے', sold.phones),
         figure('money', 'Sold to them', 'انہیں بیچا', sold.value_paisa),
-        figure('count', 'Phones bought from them', 'جو موبائل ان سے خریدے', bought.phones, asPhoneCount),
+        figure('count', 'Phones bought from them', 'جو موبائل ان سے خریدے', bought.phones),
         figure('money', 'Bought from them', 'ان سے خریدا', bought.value_paisa),
         figure(
           'money',
@@ -213,7 +213,6 @@ async function exportJourney(
             bought.sourced_profit_paisa,
             {
               ...secret,
-              ...asPhoneCount,
             },
           ),
         figure('money', 'Returns from them', 'ان سے واپسی', returns.sale.amount_paisa),
@@ -226,7 +225,7 @@ async function exportJourney(
           column('day', 'Date', 'تاریخ', (dealing) => dealing.date),
           column('text', 'Entry', 'اندراج', (dealing) => kindWords[dealing.kind]),
           column('code', 'No.', 'نمبر', (dealing) => dealing.no),
-          (paper.goods !== 'items' || dealings.some(({ labels }) => labels.length > 0)) &&
+          (paper.tradeLines.devices || dealings.some(({ labels }) => labels.length > 0)) &&
             column('text', 'Phones', 'فون', (dealing) => dealing.labels.join(', ')),
           column('money', 'Amount', 'رقم', (dealing) => dealing.amount_paisa),
         ],

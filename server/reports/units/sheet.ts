@@ -9,7 +9,6 @@ import { printPage } from '../../core/documents/page.ts'
 import { facts, largeAmount, person, stamp } from '../../core/documents/page-elements.ts'
 import { createPaper, type Paper } from '../../core/documents/paper.ts'
 import { type Asker, canManage, defineRoutes, type RequestTo, shopStaff } from '../../core/http/requests.ts'
-import { readNonPhoneGoods } from '../../core/shop-settings.ts'
 import { readDevice } from '../../stock/devices.ts'
 import {
   boxItemWords,
@@ -25,10 +24,11 @@ import {
 
 /** A printed page with the details of one unit, to give to a customer or to keep with the phone. */
 export const unitSheet = defineRoutes((on) => {
-  on.get('/devices/sheet-options', { who: shopStaff }, async (tx, asker) => {
-    const hasMobiles = !(await readNonPhoneGoods(tx, asker.shop))
+  on.get('/devices/sheet-options', { who: shopStaff }, async (_tx, asker) => {
     return {
-      fields: allowedFields(asker).filter((field) => hasMobiles || !mobileOnlyFields.includes(field)),
+      fields: allowedFields(asker).filter(
+        (field) => asker.tradeLines.mobiles || !mobileOnlyFields.includes(field),
+      ),
       default_fields: defaultFields,
     }
   })

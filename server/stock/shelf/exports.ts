@@ -6,7 +6,6 @@ import {
   stockColumnKeys,
 } from '../../../contract/stock/lists.ts'
 import { groupIntoLots } from '../../../contract/trade/lots.ts'
-import { adaptToGoods } from '../../../contract/words/other-goods.ts'
 import { searchWithSpellingCorrection } from '../../catalogue/goods-search.ts'
 import { emptySql, sql, type Transaction } from '../../core/database/database.ts'
 import { type Column, column, isEmpty, table } from '../../core/documents/content.ts'
@@ -138,7 +137,7 @@ function customerPriceList(paper: Paper, units: Device[], { sort }: Request) {
   const qtyColumn = column('count', 'Qty', 'تعداد', (unit: Device) => lotSizes.get(unit)!)
   return {
     file: 'phones-for-sale',
-    title: adaptToGoods({ en: 'Phones for sale', ur: 'موبائل برائے فروخت' }, paper.goods),
+    title: { en: 'Phones for sale', ur: 'موبائل برائے فروخت' },
     about: [],
     content: [
       table([...lotSizes.keys()], [...columns.slice(0, -1), qtyColumn, ...columns.slice(-1)], { totals: [] }),

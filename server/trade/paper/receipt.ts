@@ -2,7 +2,7 @@ import { roundDownRupees, sumOf, toPaisa, toRupees } from '../../../contract/mon
 import { paymentMethodWords } from '../../books/entry-words.ts'
 import { amountInWords } from '../../core/documents/amount-in-words.ts'
 import { qrCode } from '../../core/documents/codes.ts'
-import { asPhoneCount, column, type FigureMarks, figure, table } from '../../core/documents/content.ts'
+import { column, figure, table } from '../../core/documents/content.ts'
 import { html, ltr } from '../../core/documents/html.ts'
 import { printPage } from '../../core/documents/page.ts'
 import {
@@ -127,11 +127,11 @@ function renderTotals(paper: Paper, bill: IssuedBill) {
 /** Lists the payments: with the bill, and since then. */
 function renderPayments(paper: Paper, bill: IssuedBill) {
   const { tendered_paisa: tendered, at_counter_paisa: paid, kept_paisa: keptChange, due_paisa: due } = bill
-  const figureIfPositive = (en: string, ur: string, paisa: number, marks?: FigureMarks) =>
-    paisa > 0 && figure('money', en, ur, paisa, marks)
+  const figureIfPositive = (en: string, ur: string, paisa: number) =>
+    paisa > 0 && figure('money', en, ur, paisa)
   const change = tendered ? toPaisa(roundDownRupees(toRupees(tendered - paid - keptChange))) : 0
   return totals(paper, [
-    figureIfPositive('Old phone in exchange', 'ایکسچینج میں پرانا موبائل', bill.set_off_paisa, asPhoneCount),
+    figureIfPositive('Old phone in exchange', 'ایکسچینج میں پرانا موبائل', bill.set_off_paisa),
     (change > 0 || keptChange > 0) && figureIfPositive('Cash given', 'دی گئی نقدی', tendered ?? 0),
     figureIfPositive('Paid', 'ادا شدہ', paid),
     figureIfPositive('Kept against old udhaar', 'پرانے ادھار میں جمع', keptChange),

@@ -1,7 +1,6 @@
 import type { Day } from '../../../contract/days.ts'
 import { type Paisa, sumOf } from '../../../contract/money.ts'
 import type { PurchaseKind } from '../../../contract/trade/values.ts'
-import { adaptToGoods } from '../../../contract/words/other-goods.ts'
 import { listViaJson, sql, type Transaction } from '../../core/database/database.ts'
 import { column, table } from '../../core/documents/content.ts'
 import { type BilingualText, createPaper } from '../../core/documents/paper.ts'
@@ -77,7 +76,7 @@ async function exportPurchases(tx: Transaction, asker: Asker, query: RequestTo<'
         column('code', 'No.', 'نمبر', (bill) => bill.no),
         column('day', 'Date', 'تاریخ', (bill) => bill.day),
         column('text', 'Seller', 'بیچنے والا', (bill) => bill.seller),
-        column('text', 'Kind', 'قسم', (bill) => adaptToGoods(purchaseKindWords[bill.kind], paper.goods)),
+        column('text', 'Kind', 'قسم', (bill) => purchaseKindWords[bill.kind]),
         column('text', 'Dealer’s bill', 'ڈیلر کا بل', (bill) => bill.supplier_invoice_no),
         column('text', 'Items', 'مال', (bill) => bill.goods),
         moneyColumn('Total', 'کل', 'total_paisa'),

@@ -20,14 +20,7 @@ export function ChangeSellerSheet({ purchase, onClose }: SheetProps) {
   return (
     <BottomSheet open onClose={onClose} title="purchase.fix.partyTitle">
       <Form onSubmit={() => changeSeller.mutate({ party_id: party!.id, reason }, { onSuccess: onClose })}>
-        <Text
-          text={
-            purchase.lines.some(({ device_id }) => device_id)
-              ? 'purchase.fix.partyHint'
-              : 'goods.fixPartyHint'
-          }
-          tone="muted"
-        />
+        <Text text="purchase.fix.partyHint" tone="muted" />
         <PartyPicker label="purchase.fix.partyNew" value={party} onChange={setParty} />
         <TextField {...field} help="purchase.fixReason" />
         <RefusalBlockers error={changeSeller.error} />

@@ -2,7 +2,6 @@ import { useNavigate } from 'react-router'
 import { toPaisa, toRupees } from '../../../../contract/money.ts'
 import type { ReturnRecord, SavedReturn } from '../../../../contract/trade/returns.ts'
 import { Button, DonePanel } from '../../../foundation/kit/index.ts'
-import { nonPhoneText } from '../../../foundation/text/otherGoods.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import { RefundAmounts } from '../pieces.tsx'
 
@@ -51,11 +50,7 @@ export function ReturnDone({
       }
     >
       {partyId && (
-        <Button
-          full
-          text={unitId ? 'ret.sellAnother' : nonPhoneText('ret.sellAnother')}
-          onClick={() => navigate(`/sale/new?party=${partyId}`)}
-        />
+        <Button full text="ret.sellAnother" onClick={() => navigate(`/sale/new?party=${partyId}`)} />
       )}
       {isReturnedForFault && unitId && (
         <Button {...buttonProps} text="ret.markFaulty" onClick={() => navigate(`/stock/${unitId}`)} />

@@ -160,7 +160,6 @@ function ReturnFields({ sale, replacedId, onSaved, ...draftProps }: Props & { sa
           help="ret.why"
           codes={returnReasons.sale}
           value={draft.reasonCode}
-          includesUnits={!calculation.lines.length || Boolean(calculation.unitId)}
           onChange={(reasonCode) => changeDraft({ reasonCode })}
         />
         <TextField

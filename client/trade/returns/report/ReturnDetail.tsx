@@ -18,11 +18,10 @@ import {
   Text,
   TextField,
 } from '../../../foundation/kit/index.ts'
-import { nonPhoneText } from '../../../foundation/text/otherGoods.ts'
 import { fillIn } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import { ReturnReasonChips, returnReasonText } from '../pieces.tsx'
-import { hasUnits, returnTexts } from './returnTexts.ts'
+import { returnTexts } from './returnTexts.ts'
 
 interface Props {
   record: ReturnRecord
@@ -97,7 +96,7 @@ function ReturnFacts({ record }: Pick<Props, 'record'>) {
         />
       )}
       <KeyValueRow k={returnTexts[kind].by} v={record.by} />
-      <KeyValueRow k="ret.d.reason" v={pick(returnReasonText(record.reason_code, hasUnits(record)))} />
+      <KeyValueRow k="ret.d.reason" v={pick(returnReasonText(record.reason_code))} />
       {record.reason && <KeyValueRow k="ret.d.note" v={record.reason} />}
       {kind === 'sale' && (
         <KeyValueRow k="ret.t.warranty" v={pick(record.in_warranty ? 'ret.d.yes' : 'ret.d.no')} />
@@ -199,7 +198,7 @@ function Corrections({ record, onSaved }: Omit<Props, 'showsCost'>) {
       {record.kind === 'sale' ? (
         <Button
           {...buttonProps}
-          text={hasUnits(record) ? 'ret.x.edit' : nonPhoneText('ret.x.edit')}
+          text="ret.x.edit"
           onClick={() => navigate(`/return/new?replace=${record.id}`)}
         />
       ) : (
@@ -211,7 +210,6 @@ function Corrections({ record, onSaved }: Omit<Props, 'showsCost'>) {
             label="ret.d.reason"
             codes={returnReasons[record.kind]}
             value={reasonCode}
-            includesUnits={hasUnits(record)}
             onChange={setReasonCode}
           />
           <TextField label="ret.d.note" maxLength={300} value={note} onChange={setNote} />

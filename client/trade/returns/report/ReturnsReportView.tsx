@@ -28,7 +28,7 @@ import { type TextValue, withValues } from '../../../foundation/text/translator.
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import { returnReasonText } from '../pieces.tsx'
 import { ReturnDetail } from './ReturnDetail.tsx'
-import { hasUnits, returnTexts } from './returnTexts.ts'
+import { returnTexts } from './returnTexts.ts'
 
 interface Props {
   path: `/api/v1/${'returns/report' | 'shop-audit/returns'}${'' | `?${string}`}`
@@ -56,10 +56,7 @@ export function ReturnsReportView({ path }: Props) {
         <Columns>
           <ReturnGroups
             title={returnTexts[kind].why}
-            groups={by_reason.map((group) => {
-              const includesUnits = rows.every((row) => row.reason_code !== group.key || hasUnits(row))
-              return { ...group, text: returnReasonText(group.key, includesUnits) }
-            })}
+            groups={by_reason.map((group) => ({ ...group, text: returnReasonText(group.key) }))}
           />
           <ReturnGroups
             title={returnTexts[kind].who}
@@ -210,7 +207,7 @@ function ReturnRow({
             </Facts>
           </span>
           <Badge
-            text={returnReasonText(row.reason_code, hasUnits(row))}
+            text={returnReasonText(row.reason_code)}
             tone={row.reason_code === 'fault' ? 'gold' : 'muted'}
           />
           {row.another_bill && <Badge text="ret.t.another" tone="ok" />}

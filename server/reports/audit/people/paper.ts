@@ -1,5 +1,5 @@
 import type { AuditPeopleMetric } from '../../../../contract/reports/audit-people.ts'
-import { asPhoneCount, column, figure, figures, section, table } from '../../../core/documents/content.ts'
+import { column, figure, figures, section, table } from '../../../core/documents/content.ts'
 import { type BilingualText, bilingualName } from '../../../core/documents/paper.ts'
 import { type AuditSection, listTitle } from '../section.ts'
 import { countParties, isCountMetric, type Ranking, rankParties } from './rankings.ts'
@@ -78,7 +78,7 @@ function peopleSection(
         figure('count', 'Dealt with', 'جن سے لین دین ہوا', counts.active),
         ...rankings.map(({ metric, valueLabel: { en, ur }, total, secret = false }) =>
           isCountMetric(metric)
-            ? figure('count', en, ur, total, countOptions(metric))
+            ? figure('count', en, ur, total)
             : figure('rupees', en, ur, total, { secret }),
         ),
       ]),
@@ -86,8 +86,6 @@ function peopleSection(
     ])
   }
 }
-
-const countOptions = (metric: AuditPeopleMetric) => ({ isPhoneCount: metric === 'suppliers_devices' })
 
 function rankingTable({
   metric,
@@ -105,11 +103,11 @@ function rankingTable({
       column('call', 'Phone', 'فون', (row) => row.phone),
       !isCountMetric(metric) &&
         (metric === 'suppliers_profit'
-          ? column('count', 'Phones', 'موبائل', (row) => row.count, asPhoneCount)
+          ? column('count', 'Phones', 'موبائل', (row) => row.count)
           : rows.some((row) => row.count) && column('count', 'Bills', 'بل', (row) => row.count || null)),
       column('percent', 'Share', 'حصہ', (row) => row.share),
       isCountMetric(metric)
-        ? column('count', en, ur, (row) => row.value, { total: 'sum', ...countOptions(metric) })
+        ? column('count', en, ur, (row) => row.value, { total: 'sum' })
         : column('rupees', en, ur, (row) => row.value, { total: 'sum' }),
     ],
     { title: listTitle(title.en, title.ur, rows.length, parties), secret },

@@ -5,15 +5,7 @@ import type {
   AuditInventory,
   StockAgeBand,
 } from '../../../../contract/reports/audit-goods.ts'
-import {
-  asPhoneCount,
-  type Column,
-  column,
-  figure,
-  figures,
-  section,
-  table,
-} from '../../../core/documents/content.ts'
+import { type Column, column, figure, figures, section, table } from '../../../core/documents/content.ts'
 import type { BilingualText, Text } from '../../../core/documents/paper.ts'
 import {
   categoryWords,
@@ -35,7 +27,7 @@ export const inventorySection: AuditSection = async (tx, asker, period, { paper,
   const day = period.asked_as_of ?? asker.day
   const stock = await readInventory(tx, asker, day)
   // This section covers only phones and other devices. For a shop that sells only accessories, "In stock: 0" would be wrong.
-  if (paper.goods === 'items' && !stock.count) return false
+  if (!paper.tradeLines.devices && !stock.count) return false
   const worthTable = <Key>(
     en: string,
     ur: string,
@@ -60,7 +52,7 @@ export const inventorySection: AuditSection = async (tx, asker, period, { paper,
       figure('percent', 'Margin on cost', 'لاگت پر منافع', stock.expected_margin_pct, { secret }),
     ]),
     worthTable('Condition', 'حالت', stock.by_condition, (key) => conditionWords[key]),
-    paper.goods !== 'laptops' && worthTable('PTA', 'PTA', stock.by_pta, (key) => ptaText(paper, key)),
+    paper.tradeLines.mobiles && worthTable('PTA', 'PTA', stock.by_pta, (key) => ptaText(paper, key)),
     worthTable('ID check', 'شناخت چیک', stock.by_verification, (key) => idCheckWords[key]),
     worthTable('Type', 'قسم', stock.by_category, (key) => categoryWords[key]),
     table(
@@ -100,7 +92,6 @@ interface Worth {
 
 const countColumn = column('count', 'Phones', 'موبائل', (row: { count: number }) => row.count, {
   total: 'sum',
-  ...asPhoneCount,
 })
 const costColumn = column('rupees', 'At cost', 'لاگت پر', (row: { cost: Amount }) => row.cost, {
   total: 'sum',
@@ -152,7 +143,7 @@ const alertWords: Record<AuditAlertKind, BilingualText> = {
 
 export const ageingSection: AuditSection = async (tx, asker, _period, { paper, maxRows }) => {
   const { bands, band_edges, alerts, rows } = await readAgeing(tx, asker)
-  if (paper.goods === 'items' && !rows.length) return false
+  if (!paper.tradeLines.devices && !rows.length) return false
   return section({ en: 'Age of stock, today', ur: 'اسٹاک کی عمر (آج)' }, [
     table(
       bands.map((band, index) => ({ ...band, range: formatAgeBand(band_edges, index) })),

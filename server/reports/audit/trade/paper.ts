@@ -1,13 +1,5 @@
 import type { AuditPayStatus, AuditSales } from '../../../../contract/reports/audit-trade.ts'
-import {
-  asPhoneCount,
-  type Column,
-  column,
-  figure,
-  figures,
-  section,
-  table,
-} from '../../../core/documents/content.ts'
+import { type Column, column, figure, figures, section, table } from '../../../core/documents/content.ts'
 import type { BilingualText } from '../../../core/documents/paper.ts'
 import { canManage } from '../../../core/http/requests.ts'
 import { walkInWords } from '../../../trade/paper/receipt.ts'
@@ -105,13 +97,12 @@ export const purchasesSection: AuditSection = async (tx, asker, period, { maxRow
   )
   const phonesColumn = column('count', 'Phones', 'موبائل', (row: { phones: number }) => row.phones, {
     ...withTotal,
-    ...asPhoneCount,
   })
   return section({ en: 'Purchases', ur: 'خریداری' }, [
     figures([
       figure('rupees', 'Bought', 'خرید', totals.total, { strong: true }),
       figure('count', 'Bills', 'بل', totals.bills),
-      figure('count', 'Phones', 'موبائل', totals.phones, asPhoneCount),
+      figure('count', 'Phones', 'موبائل', totals.phones),
       figure('count', 'Other items', 'دیگر چیزیں', totals.items),
       figure('rupees', 'Paid at purchase', 'خرید پر ادا', totals.at_counter),
       exchangedFigure(totals),

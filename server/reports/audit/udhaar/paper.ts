@@ -1,5 +1,4 @@
 import type { AuditUdhaar, UdhaarMovement } from '../../../../contract/reports/audit-people.ts'
-import { adaptToGoods } from '../../../../contract/words/other-goods.ts'
 import { column, figure, figures, notes, section, table } from '../../../core/documents/content.ts'
 import { type BilingualText, bilingualName } from '../../../core/documents/paper.ts'
 import { movementSigns } from '../../figures/khatas.ts'
@@ -38,8 +37,8 @@ const explanation: BilingualText = {
 export const udhaarSection: AuditSection = async (tx, asker, period, { paper, maxRows }) => {
   const udhaar = await readUdhaar(tx, asker, period)
   const { receivable, payable, lending, installments } = udhaar
-  const { showsSecrets, goods } = paper
-  const hasPhones = goods !== 'items' || udhaar.phones.length > 0
+  const { showsSecrets, tradeLines } = paper
+  const hasPhones = tradeLines.devices || udhaar.phones.length > 0
   const sides = [{ name: toGet, ...receivable }, ...(showsSecrets ? [{ name: toGive, ...payable }] : [])]
   const shownMovements = (Object.keys(movementWords) as UdhaarMovement[]).filter(
     (name) => showsSecrets || !purchaseMovements.includes(name),
@@ -95,7 +94,7 @@ export const udhaarSection: AuditSection = async (tx, asker, period, { paper, ma
       debtorsTable({ en: 'People we owe now', ur: 'جنہیں ہم نے دینا ہے' }, udhaar.payable_rows, maxRows),
     hasPhones && phonesTable(udhaar.phones, maxRows),
     ...(installments.open ? installmentBlocks(installments, maxRows) : []),
-    notes([adaptToGoods(explanation, goods)]),
+    notes([explanation]),
   ])
 }
 

@@ -1,0 +1,28 @@
+import type { TextKey } from '../../texts/index.ts'
+import { tradeLines } from '../connection/session.ts'
+import { dictionary, shopWords, type Texts } from './dictionary.ts'
+
+type Replacements = Partial<Record<string, TextKey>>
+
+/** Texts about phones, with the text that a shop without phones shows instead. */
+const textsWithoutMobiles: Replacements = {
+  'counter.phoneAndCost': 'goods.stepItems',
+  'counter.search': 'goods.search',
+  'purchase.chooseTitle': 'goods.chooseTitle',
+  'purchase.fromDealerHint': 'goods.fromDealerHint',
+}
+/** The same for a shop that sells only accessories. */
+const textsWithoutDevices: Replacements = {
+  'counter.addStockHint': 'goods.addStockHint',
+  'counter.tapPhone': 'goods.tapItem',
+  'home.inStock': 'goods.inStock',
+  'purchase.noDevices': 'goods.none',
+  'ret.homeLabel': 'goods.returned',
+}
+
+/** Returns the text for a key, in the shop's own words or for the goods that it sells. */
+export function findShopText(key: string): Texts | undefined {
+  const { mobiles, devices } = tradeLines()
+  const replacementKey = (!devices && textsWithoutDevices[key]) || (!mobiles && textsWithoutMobiles[key])
+  return shopWords.get(key) ?? dictionary.get(replacementKey || key)
+}
