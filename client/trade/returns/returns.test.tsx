@@ -493,7 +493,7 @@ test.each(['owner', 'salesman'] as const)('the report offers its corrections by 
   expect(offered.map(Boolean)).toEqual(Array(3).fill(role === 'owner'))
   if (role !== 'owner') return
   await tap(screen.getByText('Correct the reason'))
-  await tap(screen.getByRole('button', { name: 'Fault in the item' }))
+  await tap(screen.getByRole('button', { name: 'Fault in the phone' }))
   typeText(screen.getByLabelText('Note'), '')
   await tap(screen.getByText('Save the reason'))
   expect(sentTo(requests, 'PATCH /returns/:id')[0]!.body).toEqual({ reason: null, reason_code: null })

@@ -29,7 +29,8 @@ export function exportDay(paper: Paper, period: Period, day: DayReport) {
         day.billed !== day.sales_total &&
           amount('Of it came back', 'اس میں سے واپس آیا', day.billed - day.sales_total),
         day.exchanged !== 0 && amount('Paid with exchanged goods', 'ایکسچینج کے مال سے ادا', day.exchanged),
-        figure('count', 'Phones sold', 'بکے فون', day.phones_sold),
+        (paper.tradeLines.devices || day.phones_sold > 0) &&
+          figure('count', 'Phones sold', 'بکے فون', day.phones_sold),
         amount('Left in hand', 'ہاتھ میں بچا', day.cash_net),
         amount('Profit', 'منافع', day.profit, { secret: true }),
         amount('Given on udhaar', 'ادھار دیا', day.udhaar_given),
