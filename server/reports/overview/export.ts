@@ -11,12 +11,15 @@ const amount = (en: string, ur: string, rupees: number | null, more?: Secrecy) =
 
 /** The cards of the business overview, as sections of a paper. */
 export const overviewSections = (overview: BusinessOverview, withDevices: boolean): Section[] => [
-  tradeSection(overview),
+  tradeSection(overview, withDevices),
   moneySection(overview),
   shopSection(overview, withDevices),
 ]
 
-function tradeSection({ sales, purchases, returns, month, top_sold }: BusinessOverview) {
+function tradeSection(
+  { sales, purchases, returns, month, top_sold }: BusinessOverview,
+  withDevices: boolean,
+) {
   const goodsColumns = <Row extends { name: string; qty: number; amount: number }>() => [
     column('text', 'Name', 'نام', (row: Row) => row.name),
     column('count', 'Qty', 'تعداد', (row: Row) => row.qty),
