@@ -1,14 +1,12 @@
 import { act, renderHook, screen, waitFor } from '@testing-library/react'
 import { useState } from 'react'
 import { unstable_HistoryRouter as HistoryRouter, useLocation, useNavigate } from 'react-router'
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import { createQueuedHistory } from './browserHistory.ts'
 import { PageHeader } from './foundation/kit/index.ts'
-import { handleBrowserBack, stackSheet } from './foundation/kit/sheetStack.ts'
 import { useWizardStep } from './foundation/wizardStep.ts'
 
 let history: ReturnType<typeof createQueuedHistory>
-handleBrowserBack(() => history.isNavigating())
 
 function openTab() {
   history = createQueuedHistory()
@@ -74,19 +72,4 @@ test('from a link within a page the way back is open', async () => {
   tab.do(({ open }) => void open(-1))
   tab.do(({ open }) => void open('/login'))
   await tab.isAt('/login')
-})
-
-test('a sheet opened the moment a sale is saved stays: only the user’s own step back closes it', async () => {
-  const tab = openTab()
-  tab.do(({ open }) => void open('/sale/new'))
-  tab.do(({ wizard }) => wizard.go(1))
-  await tab.isAt('/sale/new?step=2')
-  tab.do(({ wizard }) => wizard.finish(2))
-  const close = vi.fn(() => leave())
-  const leave = stackSheet({ layer: document.createElement('div'), close })
-  await tab.isAt('/sale/new')
-  expect(close).not.toHaveBeenCalled()
-  tab.do(() => window.history.back())
-  await vi.waitFor(() => expect(close).toHaveBeenCalled())
-  await tab.isAt('/sale/new')
 })

@@ -40,8 +40,6 @@ export function createQueuedHistory() {
       if (!leavesApp) navigationTimer = setTimeout(finishNavigation, navigationTimeoutMs)
       go(steps)
     }),
-    /** Whether the app itself is going back or forward. False if the user has pressed the browser's button. */
-    isNavigating: () => navigationTimer !== undefined,
     listen: (listener: Parameters<typeof listen>[0]) =>
       listen((update) => {
         listener(update)

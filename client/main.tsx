@@ -10,7 +10,7 @@ import { queryCache } from './foundation/connection/queryCache.ts'
 import { sleep, waitUntilIdle } from './foundation/connection/waitUntilIdle.ts'
 import { ignoreRepeatedEnter } from './foundation/kit/enter.ts'
 import { restoreLostFocus } from './foundation/kit/focusFallback.ts'
-import { handleBrowserBack, ignoreDoubleTaps } from './foundation/kit/sheetStack.ts'
+import { ignoreDoubleTaps } from './foundation/kit/sheetStack.ts'
 import { applyAppearance } from './foundation/look/appearance.ts'
 import { handleCopy } from './foundation/text/invisibleMarks.ts'
 import { createLiveRegion } from './foundation/text/screenReader.ts'
@@ -22,7 +22,6 @@ import { Screens } from './routes.tsx'
 applyAppearance()
 translator.redrawTexts()
 const browserHistory = createQueuedHistory()
-handleBrowserBack(browserHistory.isNavigating)
 ignoreRepeatedEnter()
 createLiveRegion()
 detectNewRelease()

@@ -5,10 +5,7 @@ interface Sheet {
   /** Sheets with a higher rank are further up. Without a rank, a sheet is on top. */
   rank?: number
   close: () => void
-  /**
-   * Called instead of `close` when the user goes back in the browser. The first time, it may show a warning and leave the sheet
-   * open.
-   */
+  /** Called instead of `close` for Android's back button. The first time, it may show a warning and leave the sheet open. */
   back?: () => void
 }
 
@@ -34,7 +31,6 @@ export function stackSheet(sheet: Sheet) {
     listenerController = new AbortController()
     window.addEventListener('keydown', handleEscape, { signal: listenerController.signal })
     setPageScrollLock(true)
-    prepareHistory()
   }
   sheets.push(sheet)
   // If two sheets open together, the inner one is registered first, so sort them.
@@ -153,42 +149,4 @@ function updateBackKeyWatcher() {
       updateBackKeyWatcher()
     }
   }
-}
-
-/** The router's index of the history entry on which the sheets were opened. */
-let sheetHistoryIndex = 0
-
-// On the first history entry, "back" would leave the app, and the app can't prevent that. So add a second entry for the same
-// page.
-function prepareHistory() {
-  const { state } = history
-  if (state?.idx === 0) {
-    history.replaceState({ ...state, hasTwin: true }, '')
-    history.pushState({ ...state, idx: 1, hasTwin: false }, '')
-  }
-  sheetHistoryIndex = history.state?.idx ?? 0
-}
-
-/**
- * Lets the browser's back button close the topmost sheet instead of leaving the page. Call this before the router starts, so that
- * the router doesn't notice the step back. `isOwnStep`: whether the app itself is going back.
- */
-export function handleBrowserBack(isOwnStep: () => boolean) {
-  let isReturning = false
-  // biome-ignore lint/plugin: for as long as the page is open
-  window.addEventListener('popstate', (event) => {
-    const stepsBack = sheetHistoryIndex - (event.state?.idx ?? sheetHistoryIndex)
-    if (isReturning) {
-      isReturning = false
-      event.stopImmediatePropagation()
-    } else if (isSheetOpen() && stepsBack > 0 && !isOwnStep()) {
-      isReturning = true
-      event.stopImmediatePropagation()
-      history.go(stepsBack)
-      handleBack()
-    } else {
-      sheetHistoryIndex -= stepsBack
-      if (event.state?.hasTwin) history.back()
-    }
-  })
 }

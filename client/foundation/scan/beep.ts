@@ -12,17 +12,15 @@ const sounds: Record<'ok' | 'error', Tone[]> = {
   ],
 }
 
-let audioContext: AudioContext | undefined
-let closeTimer: ReturnType<typeof setTimeout>
+/** How long to keep the audio device open, in milliseconds. Both sounds are shorter. */
+const audioMs = 600
 
 /** Plays a sound that tells whether a code was accepted, for users who look at the goods and not at the screen. */
 export function beep(kind: 'ok' | 'error' = 'ok') {
   try {
-    // Keep the audio device open for five seconds, because opening it takes a slow PC longer than a scan.
-    audioContext ??= new AudioContext()
-    clearTimeout(closeTimer)
-    closeTimer = setTimeout(closeAudio, 5000)
-    // Switch the sound on again: browsers mute a page that was never tapped, and every page during a phone call.
+    const audioContext = new AudioContext()
+    setTimeout(() => void audioContext.close().catch(() => {}), audioMs)
+    // Switch the sound on: browsers mute a page that was never tapped.
     void audioContext.resume().catch(() => {})
     const volume = audioContext.createGain()
     volume.gain.value = 0.08
@@ -38,9 +36,4 @@ export function beep(kind: 'ok' | 'error' = 'ok') {
   } catch {
     // Ignore errors: selling must work without sound.
   }
-}
-
-function closeAudio() {
-  void audioContext?.close().catch(() => {})
-  audioContext = undefined
 }

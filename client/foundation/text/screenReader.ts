@@ -1,5 +1,4 @@
 import { useEffect } from 'react'
-import { isPassiveFocus } from '../kit/firstField.ts'
 import { type TextValue, translator } from './translator.ts'
 import { pickFrom } from './uiLanguage.ts'
 
@@ -14,10 +13,6 @@ export function createLiveRegion() {
     liveRegion = document.createElement('div')
     liveRegion.className = 'sr-only'
     liveRegion.setAttribute('role', 'status')
-    // biome-ignore lint/plugin: for as long as the page is open
-    window.addEventListener('scan', () => {
-      lastScan = { at: Date.now(), page: location.pathname }
-    })
   }
   if (!liveRegion.isConnected) document.body.append(liveRegion)
   return liveRegion
@@ -46,24 +41,11 @@ export async function announceToScreenReader(text: TextValue, whenShown?: Promis
 /** Drops announcements that are still waiting. Call this before an alert is shown, which screen readers announce themselves. */
 export const cancelAnnouncements = () => pendingTexts.clear()
 
-/** The time of the last scan, and the page on which it happened. */
-let lastScan = { at: 0, page: '' }
-/** How long after a scan the user still waits for its result, in milliseconds. */
-const scanResultTimeoutMs = 5000
-
-/** Whether the user is searching: he has scanned a code or typed into a field, or the URL contains a search. */
-function isSearching() {
-  if (location.pathname === lastScan.page && Date.now() - lastScan.at < scanResultTimeoutMs) return true
-  const field = document.activeElement
-  const hasTyped = field instanceof HTMLInputElement ? field.value : !isPassiveFocus(field)
-  return Boolean(hasTyped) || new URLSearchParams(location.search).has('q')
-}
-
-/** Announces a note such as "Nothing found", but only after a search. On a new page, the screen reader reads the note anyway. */
+/** Announces a note such as "Nothing found" when it appears. */
 export function useAnnouncement(text: TextValue) {
   const message = pickFrom(translator.language, text)
   useEffect(() => {
-    if (isSearching()) announceToScreenReader({ en: message })
+    announceToScreenReader({ en: message })
     return () => void pendingTexts.delete(message)
   }, [message])
 }
