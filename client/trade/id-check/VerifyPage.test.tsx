@@ -1,4 +1,4 @@
-import { act, fireEvent, screen } from '@testing-library/react'
+import { act, cleanup, fireEvent, screen } from '@testing-library/react'
 import { Route, Routes } from 'react-router'
 import { expect, test } from 'vitest'
 import { AiStatus } from '../../../contract/documents.ts'
@@ -106,6 +106,30 @@ test('Save waits for the card that is still being read, and takes its photo and 
     cnic_no: '35202-1234567-1',
     cnic_front_path: 'card.jpg',
   })
+})
+
+test('after the phone has thrown the page away, its photos are still there until they are saved', async () => {
+  mockPictures()
+  const reload = async () => {
+    cleanup()
+    const requests = await open({ 'POST /files': { path: 'card.jpg' } })
+    await screen.findByTestId('signature-pad')
+    return requests
+  }
+  await reload()
+  const photo = new File(['x'], 'card.jpg')
+  await act(
+    async () =>
+      void fireEvent.change(screen.getByTestId('photo-verify.cnicFront'), { target: { files: [photo] } }),
+  )
+  await screen.findByTestId('photo-stored')
+  const requests = await reload()
+  screen.getByTestId('photo-stored')
+  await tap(button('Save'))
+  await screen.findByText('Verification saved')
+  expect(requests.find(({ method }) => method === 'PUT')!.body.cnic_front_path).toBe('card.jpg')
+  await reload()
+  expect(screen.queryByTestId('photo-stored')).toBeNull()
 })
 
 test.each<[VerificationResult['result'], RegExp, boolean]>([
