@@ -4,7 +4,9 @@ import { Link, useNavigate } from 'react-router'
 import type { MeUser } from '../../../contract/users/users.ts'
 import { version } from '../../../package.json'
 import { useSession } from '../../foundation/connection/session.ts'
+import { countLastingItems } from '../../foundation/drafts.ts'
 import {
+  BottomSheet,
   Button,
   DirChevron,
   Facts,
@@ -14,7 +16,7 @@ import {
   Text,
 } from '../../foundation/kit/index.ts'
 import { usePageTitle } from '../../foundation/pageTitle.ts'
-import { switchLanguage, uiLanguages, useLanguage } from '../../foundation/text/translator.ts'
+import { switchLanguage, uiLanguages, useLanguage, withValues } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { ChangePasswordSheet } from '../sign-in/ChangePasswordSheet.tsx'
 import { FingerprintCard } from '../sign-in/FingerprintCard.tsx'
@@ -104,6 +106,12 @@ const LanguageCard = () => (
 function UserCard({ user }: { user: MeUser }) {
   const { pick, cls } = useUiLanguage()
   const logout = useSession((session) => session.logout)
+  const [unsavedCount, setUnsavedCount] = useState(0)
+  const confirmLogout = () => {
+    const count = countLastingItems()
+    if (count) setUnsavedCount(count)
+    else logout()
+  }
   return (
     <div className="card space-y-3 p-4">
       <p dir="ltr" className={`text-center font-semibold ${cls('md')}`}>
@@ -119,8 +127,14 @@ function UserCard({ user }: { user: MeUser }) {
         full
         icon={<LogOut size={20} />}
         text="auth.logout"
-        onClick={logout}
+        onClick={confirmLogout}
       />
+      <BottomSheet open={unsavedCount > 0} onClose={() => setUnsavedCount(0)} title="auth.logout">
+        <div className="space-y-4">
+          <Text text={withValues('opening.notSaved', { n: unsavedCount })} />
+          <Button full variant="danger" text="auth.logout" onClick={logout} />
+        </div>
+      </BottomSheet>
     </div>
   )
 }
