@@ -225,6 +225,28 @@ test('if somebody else has saved the check meanwhile, the form says so and keeps
   ])
 })
 
+test('who lets a phone pass and then goes on with its check has seen his own override', async () => {
+  let isLetPass = false
+  const requests = await open({
+    'GET /devices/:id/verification': () =>
+      isLetPass ? aRecord(SavedVerification, { check_token: 'let pass' }) : refusal(404, 'not_found'),
+    'POST /devices/:id/verification/override': () => {
+      isLetPass = true
+      return { result: 'pending', missing: [], override_reason: 'I know him' }
+    },
+  })
+  typeText(await screen.findByLabelText('Physical condition notes'), 'Scratched')
+  await tap(button('Owner override'))
+  typeText(screen.getByLabelText('Reason for override'), 'I know him')
+  await tap(button('Confirm'))
+  await tap(await screen.findByRole('button', { name: 'Change something' }))
+  await tap(button('Save'))
+  expect(requests.find(({ method }) => method === 'PUT')!.body).toMatchObject({
+    check_token: 'let pass',
+    physical_notes: 'Scratched',
+  })
+})
+
 test('the history opens the papers of an earlier seller, which can’t be changed', async () => {
   mockPictures()
   const seller = { name: 'Kashif', phone: null, cnic: '35202-1234567-1' }
