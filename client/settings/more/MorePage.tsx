@@ -4,9 +4,7 @@ import { Link, useNavigate } from 'react-router'
 import type { MeUser } from '../../../contract/users/users.ts'
 import { version } from '../../../package.json'
 import { useSession } from '../../foundation/connection/session.ts'
-import { countLastingItems } from '../../foundation/drafts.ts'
 import {
-  BottomSheet,
   Button,
   DirChevron,
   Facts,
@@ -16,7 +14,8 @@ import {
   Text,
 } from '../../foundation/kit/index.ts'
 import { usePageTitle } from '../../foundation/pageTitle.ts'
-import { switchLanguage, uiLanguages, useLanguage, withValues } from '../../foundation/text/translator.ts'
+import { useSignOut } from '../../foundation/shell/signOut.tsx'
+import { switchLanguage, uiLanguages, useLanguage } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { ChangePasswordSheet } from '../sign-in/ChangePasswordSheet.tsx'
 import { FingerprintCard } from '../sign-in/FingerprintCard.tsx'
@@ -105,13 +104,7 @@ const LanguageCard = () => (
 
 function UserCard({ user }: { user: MeUser }) {
   const { pick, cls } = useUiLanguage()
-  const logout = useSession((session) => session.logout)
-  const [unsavedCount, setUnsavedCount] = useState(0)
-  const confirmLogout = () => {
-    const count = countLastingItems()
-    if (count) setUnsavedCount(count)
-    else logout()
-  }
+  const { signOut, confirmation } = useSignOut()
   return (
     <div className="card space-y-3 p-4">
       <p dir="ltr" className={`text-center font-semibold ${cls('md')}`}>
@@ -127,14 +120,9 @@ function UserCard({ user }: { user: MeUser }) {
         full
         icon={<LogOut size={20} />}
         text="auth.logout"
-        onClick={confirmLogout}
+        onClick={signOut}
       />
-      <BottomSheet open={unsavedCount > 0} onClose={() => setUnsavedCount(0)} title="auth.logout">
-        <div className="space-y-4">
-          <Text text={withValues('opening.notSaved', { n: unsavedCount })} />
-          <Button full variant="danger" text="auth.logout" onClick={logout} />
-        </div>
-      </BottomSheet>
+      {confirmation}
     </div>
   )
 }
