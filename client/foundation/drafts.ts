@@ -228,10 +228,10 @@ export function useLastingList<Item>(name: string): [Item[], (change: (list: Ite
   ]
 }
 
-/** Counts what the user has in such lists, in all his shops. */
+/** Counts what is in such lists, of all shops. Only the user who was signed in last can have any. */
 export function countLastingItems() {
   try {
-    const keys = Object.keys(localStorage).filter((key) => key.startsWith(userPrefix()))
+    const keys = Object.keys(localStorage).filter((key) => key.startsWith('draft:'))
     return sumOf(keys, (key) => readFromLocalStorage<unknown[]>(key)?.length ?? 0)
   } catch {
     return 0
