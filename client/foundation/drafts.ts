@@ -1,5 +1,6 @@
 import { type Dispatch, type SetStateAction, useEffect, useMemo, useState, useSyncExternalStore } from 'react'
 import { type NavigationType, useLocation, useNavigationType } from 'react-router'
+import { sumOf } from '../../contract/money.ts'
 import type { Entry } from './connection/entries.ts'
 import { newUuid } from './connection/keys.ts'
 import {
@@ -225,6 +226,16 @@ export function useLastingList<Item>(name: string): [Item[], (change: (list: Ite
       window.dispatchEvent(new StorageEvent('storage', { key }))
     },
   ]
+}
+
+/** Counts what is in such lists, of all shops. Only the user who was signed in last can have any. */
+export function countLastingItems() {
+  try {
+    const keys = Object.keys(localStorage).filter((key) => key.startsWith('draft:'))
+    return sumOf(keys, (key) => readFromLocalStorage<unknown[]>(key)?.length ?? 0)
+  } catch {
+    return 0
+  }
 }
 
 /** Returns the key that stores when a form was last changed. All drafts of a form expire together. */

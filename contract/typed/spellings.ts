@@ -68,6 +68,7 @@ export const daySpellings: [text: string, day: Day | undefined][] = [
   ['۱۵/۲/۲۰۲۷', '2027-02-15'],
   ['12/31/2026', undefined],
   ['30 Feb 2027', undefined],
+  ['15th Feb 2027', '2027-02-15'],
   ['Feb 2027', undefined],
   ['agle hafte', undefined],
 ]

@@ -13,21 +13,6 @@ test.each(phoneSpellings)('the number %s is stored as %s', (text, stored) =>
 
 test.each(daySpellings)('the day %s is %s', (text, day) => expect(parseDay(text)).toBe(day))
 test.each([
-  ['15th Feb', '2026-02-15'],
-  ['Feb 15', '2026-02-15'],
-  ['15 فروری', '2026-02-15'],
-  ['15 ko', '2026-12-15'],
-  ['30 tareekh tak', '2026-11-30'],
-  ['28/12', '2026-12-28'],
-  ['29 Dec', '2025-12-29'],
-  ['15', undefined],
-  ['15 din', undefined],
-])('without its year, %s is the last day of that name: %s', (text, day) => {
-  expect(parseDay(text, { until: '2026-12-28' })).toBe(day)
-  expect(parseDay(text)).toBeUndefined()
-})
-
-test.each([
   ['20 hazar jazzcash', 20_000, 'jazzcash'],
   ['Ali ne 5000 diye', 5_000, 'ali ne diye'],
   ['Ali ne 3 din mein 5000 diye', undefined, undefined],

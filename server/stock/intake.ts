@@ -17,13 +17,7 @@ import {
   saveDeviceSuggestions,
   type UnitInput,
 } from './details.ts'
-import {
-  isOfWrongSellerSql,
-  type MovedIdCheck,
-  moveIdChecks,
-  needsIdCheck,
-  resetBranchIdChecks,
-} from './id-check/seller.ts'
+import { moveIdChecks, needsIdCheck } from './id-check/seller.ts'
 import {
   identifyingNumbersOf,
   listFlaggedNumbers,
@@ -79,12 +73,7 @@ export async function receiveUnits(
   const isFromBranch = isBranchTransfer(source)
   const preparedUnits = await prepareUnits(tx, shop, newUnits, isFromBranch)
   const barcodes = await assignBarcodes(tx, asker, preparedUnits, isFromBranch)
-  const earlierRounds = await listEarlierRounds(
-    tx,
-    shop,
-    source,
-    preparedUnits.flatMap(({ existingUnit }) => existingUnit?.id ?? []),
-  )
+  const editedRounds = await listEditedRounds(tx, shop, source.replaces)
   const flaggedNumbers = await listFlaggedNumbers(
     tx,
     asker,
@@ -94,10 +83,10 @@ export async function receiveUnits(
 
   const units = preparedUnits.map((newUnit, index) => {
     const { label, existingUnit } = newUnit
-    const continuedRounds = findContinuedRounds(earlierRounds, existingUnit, source.party)
+    const editedRound = editedRounds.find(({ device_id }) => device_id === existingUnit?.id)
     const changes = {
-      ...stateOnArrival(newUnit, barcodes[index]!, source, continuedRounds.earlierRound),
-      verification_status: idCheckStatusOnArrival(newUnit, continuedRounds, flaggedNumbers),
+      ...stateOnArrival(newUnit, barcodes[index]!, source, editedRound),
+      verification_status: idCheckStatusOnArrival(newUnit, editedRound, flaggedNumbers),
       came_in_at: at.toISOString(),
     }
     const unit: Unit = existingUnit ?? {
@@ -110,7 +99,7 @@ export async function receiveUnits(
       status: 'removed',
       times_bought: 0,
     }
-    return { ...newUnit, ...continuedRounds, unit, changes }
+    return { ...newUnit, editedRound, unit, changes }
   })
 
   await createUnitRecords(
@@ -133,7 +122,7 @@ export async function receiveUnits(
       day: shopDay(at),
     })),
   )
-  await moveRecordsOfEarlierRounds(tx, shop, units)
+  await moveRecordsOfEditedRounds(tx, shop, units)
   await addBoxItems(
     tx,
     shop,
@@ -164,7 +153,7 @@ function stateOnArrival(
   { device, existingUnit, status, cost_paisa, asking_paisa }: PreparedUnit,
   barcode: string,
   source: Source,
-  earlierRound: EarlierRound | undefined,
+  editedRound: EditedRound | undefined,
 ) {
   return {
     ...device,
@@ -173,7 +162,7 @@ function stateOnArrival(
     barcode,
     cost_paisa,
     asking_paisa: asking_paisa || null,
-    first_asking_paisa: earlierRound?.first_asking_paisa ?? (asking_paisa || null),
+    first_asking_paisa: editedRound?.first_asking_paisa ?? (asking_paisa || null),
     round: (existingUnit?.last_seq ?? barcodeSeq) + 1,
     times_bought: (existingUnit?.times_bought ?? 0) + (isBranchTransfer(source) ? 0 : 1),
     source_type: source.document.type,
@@ -319,125 +308,70 @@ async function createUnitRecords(tx: Transaction, asker: Asker, at: Date, units:
     from added`)
 }
 
-/** How many days the ID checks of a deleted purchase are kept, in case the user enters the purchase again. */
-export const idCheckRetentionDays = 7
-
-interface EarlierRound {
+/** The round of a unit that an edit of its purchase has ended. The new round continues it. */
+interface EditedRound {
   device_id: string
   round: number
-  is_edited: boolean
-  party_id: string | null
-  /** True if the saved ID check is that of another person, and not of the seller. */
-  is_anothers: boolean
-  has_check: boolean
-  /** Whether the ID check of the earlier round found no problem, and belongs to the present seller. */
-  is_clear: boolean
-  /** The status of the ID check when the earlier purchase was edited or deleted. */
+  /** The status of the unit's ID check at the time of the edit. */
   status: VerificationStatus
   kind: Purchase['kind']
   condition: Unit['condition']
-  /**
-   * Only if the unit's bill is being edited, and its asking price was changed after it came in: the price with which it came in.
-   */
+  /** Only if the asking price was changed after the unit came in: the price with which it came in. */
   first_asking_paisa: Paisa | null
 }
 
-/** The earlier round that a unit continues, and the one whose ID check it keeps. */
-interface ContinuedRounds {
-  earlierRound: EarlierRound | undefined
-  checkedRound: EarlierRound | undefined
-}
-
-function findContinuedRounds(
-  earlierRounds: EarlierRound[],
-  existingUnit: Unit | undefined,
-  seller: string | null | undefined,
-): ContinuedRounds {
-  const unitRounds = earlierRounds.filter((round) => round.device_id === existingUnit?.id)
-  const checkedRounds = unitRounds.filter((round) => round.has_check)
-  return {
-    earlierRound: unitRounds[0],
-    checkedRound:
-      checkedRounds.find((round) => round.party_id === seller) ??
-      checkedRounds.find((round) => !round.is_anothers),
-  }
-}
-
+/** The ID check of an edited purchase keeps its status, unless the edit has changed whether a check is needed. */
 function idCheckStatusOnArrival(
   { device, existingUnit, verification_status }: PreparedUnit,
-  { earlierRound, checkedRound }: ContinuedRounds,
+  editedRound: EditedRound | undefined,
   flaggedNumbers: string[],
 ): VerificationStatus {
   const isFlagged =
     existingUnit?.verification_status === 'flagged' ||
     identifyingNumbersOf(device).some((number) => flaggedNumbers.includes(number))
   if (isFlagged) return 'flagged'
-  return checkedRound?.is_clear ? 'clear' : idCheckStatusAfterEdit(earlierRound, verification_status)
+  if (!editedRound || editedRound.status === 'flagged') return verification_status
+  const requiredStatus = needsIdCheck(editedRound.kind, editedRound.condition) ? 'pending' : 'not_required'
+  return editedRound.status === 'clear' || requiredStatus === verification_status
+    ? editedRound.status
+    : verification_status
 }
 
-/** Moves the ID checks, the home rounds and the box items of earlier rounds to the rounds that continue them. */
-async function moveRecordsOfEarlierRounds(
+/** Moves the ID checks, the home rounds and the box items of an edited purchase to the new rounds of its units. */
+async function moveRecordsOfEditedRounds(
   tx: Transaction,
   shop: string,
-  units: (ContinuedRounds &
-    Pick<NewUnit, 'accessories'> & { unit: Unit; changes: Pick<Unit, 'round' | 'source_party_id'> })[],
+  units: (Pick<NewUnit, 'accessories'> & {
+    editedRound: EditedRound | undefined
+    unit: Unit
+    changes: Pick<Unit, 'round'>
+  })[],
 ) {
-  const movedChecks: MovedIdCheck[] = []
-  const movedRounds: Parameters<typeof moveHomeRounds>[1] = []
-  for (const { unit, changes, earlierRound, checkedRound, accessories } of units) {
-    if (!earlierRound) continue
-    const fromRound = { shop_id: shop, device_id: unit.id, round: earlierRound.round }
-    const to_round = changes.round
-    if (earlierRound.is_anothers) await resetBranchIdChecks(tx, fromRound)
-    movedRounds.push({ ...fromRound, to_round })
-    if (checkedRound)
-      movedChecks.push({
-        ...fromRound,
-        round: checkedRound.round,
-        to_round,
-        was: checkedRound.party_id,
-        is: changes.source_party_id,
-      })
-    if (earlierRound.is_edited && !accessories.length)
-      await tx.run(sql`update device_accessory set round = ${to_round} where ${matchesRoundSql(fromRound)}`)
+  const movedRounds = []
+  for (const { unit, changes, editedRound, accessories } of units) {
+    if (!editedRound) continue
+    const fromRound = { shop_id: shop, device_id: unit.id, round: editedRound.round }
+    movedRounds.push({ ...fromRound, to_round: changes.round })
+    if (!accessories.length)
+      await tx.run(
+        sql`update device_accessory set round = ${changes.round} where ${matchesRoundSql(fromRound)}`,
+      )
   }
-  await moveIdChecks(tx, movedChecks)
+  if (!movedRounds.length) return
+  await moveIdChecks(tx, movedRounds)
   await moveHomeRounds(tx, movedRounds)
 }
 
-/**
- * Returns the status of a unit's ID check after its bill was edited. It stays, unless the edit has changed whether a check is
- * needed.
- */
-function idCheckStatusAfterEdit(earlierRound: EarlierRound | undefined, newStatus: VerificationStatus) {
-  if (!earlierRound?.is_edited || earlierRound.status === 'clear' || earlierRound.status === 'flagged')
-    return newStatus
-  const requiredStatus = needsIdCheck(earlierRound.kind, earlierRound.condition) ? 'pending' : 'not_required'
-  return requiredStatus === newStatus ? earlierRound.status : newStatus
-}
-
-/**
- * Lists the earlier rounds that these units continue: those of the bill that is being edited, and those of a recently deleted
- * bill with the same seller.
- */
-const listEarlierRounds = (tx: Transaction, shop: string, { replaces, party }: Source, unitIds: string[]) =>
-  tx.list<EarlierRound>(sql`
-    select earlier.*, status = 'clear' and not is_anothers as is_clear
-    from (
-      select event.device_id, event.round, event.seq, bill.id is not distinct from ${replaces ?? null}::uuid as is_edited, bill.party_id,
-        ${isOfWrongSellerSql(sql`bill.party_id`, party ?? null)} as is_anothers, undone.before ->> 'verification_status' as status,
-        bill.kind, undone.before ->> 'condition' as condition,
-        id_check.round is not null or exists (
-          select from id_check_skip skip where (skip.shop_id, skip.device_id, skip.round) = (event.shop_id, event.device_id, event.round)
-        ) as has_check,
-        case when bill.id = ${replaces ?? null} and undone.before -> 'asking_paisa' <> undone.before -> 'first_asking_paisa'
-          then (undone.before ->> 'first_asking_paisa')::bigint end as first_asking_paisa
-      from device_event event
-      join device_event undone on (undone.shop_id, undone.device_id, undone.undoes_seq) = (event.shop_id, event.device_id, event.seq)
-      join purchase bill on bill.shop_id = event.shop_id and bill.id = event.document_id
-      left join id_check on (id_check.shop_id, id_check.device_id, id_check.round) = (event.shop_id, event.device_id, event.round)
-      where event.shop_id = ${shop} and event.device_id = any(${unitIds}::uuid[]) and event.type = 'purchased' and (
-        bill.id = ${replaces ?? null} or (bill.party_id = ${party ?? null} and voided_at > now() - ${idCheckRetentionDays} * interval '1 day')
-      )
-    ) earlier
-    order by is_edited desc, seq desc`)
+/** Lists the rounds of the units on the old version of an edited purchase, which is reversed already. */
+const listEditedRounds = async (tx: Transaction, shop: string, editedPurchaseId: string | undefined) =>
+  editedPurchaseId
+    ? tx.list<EditedRound>(sql`
+        select event.device_id, event.round, bill.kind,
+          undone.before ->> 'verification_status' as status, undone.before ->> 'condition' as condition,
+          case when undone.before -> 'asking_paisa' <> undone.before -> 'first_asking_paisa'
+            then (undone.before ->> 'first_asking_paisa')::bigint end as first_asking_paisa
+        from device_event event
+        join device_event undone on (undone.shop_id, undone.device_id, undone.undoes_seq) = (event.shop_id, event.device_id, event.seq)
+        join purchase bill on bill.shop_id = event.shop_id and bill.id = event.document_id
+        where event.shop_id = ${shop} and event.document_id = ${editedPurchaseId} and event.type = 'purchased'`)
+    : []

@@ -8,6 +8,7 @@ import { accessibleName, Badge, IconCaption } from '../kit/index.ts'
 import { buildTextKey, nameOf } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { barItemClass } from './barItem.ts'
+import { useSignOut } from './signOut.tsx'
 import { useThemeSwitch } from './themeSwitch.ts'
 
 /** The menu of the signed-in user: his name, his shop, and signing out. */
@@ -17,6 +18,7 @@ export function ProfileMenu() {
   const [open, setOpen] = useState(false)
   const container = useRef<HTMLDivElement>(null)
   useMenuEvents(open, container, () => setOpen(false))
+  const { signOut, confirmation } = useSignOut()
 
   if (!user) return null
   return (
@@ -33,16 +35,16 @@ export function ProfileMenu() {
         <Initials user={user} className="size-[1.625rem] text-[0.6875rem]" />
         <IconCaption k="profile.short" />
       </button>
-      {open && <Menu user={user} close={() => setOpen(false)} />}
+      {open && <Menu user={user} close={() => setOpen(false)} signOut={signOut} />}
+      {confirmation}
     </div>
   )
 }
 
-function Menu({ user, close }: { user: MeUser; close: () => void }) {
+function Menu({ user, close, signOut }: { user: MeUser } & Record<'close' | 'signOut', () => void>) {
   const { ur, pick } = useUiLanguage()
   const navigate = useNavigate()
   const shop = useActiveShop()
-  const logout = useSession((session) => session.logout)
   const theme = useThemeSwitch()
   const openPage = (path: string) => () => {
     close()
@@ -98,7 +100,7 @@ function Menu({ user, close }: { user: MeUser; close: () => void }) {
         className="text-payable"
         onClick={() => {
           close()
-          logout()
+          signOut()
         }}
       />
     </div>

@@ -4,6 +4,7 @@ import { Link } from 'react-router'
 import { minPinLength } from '../../../contract/users/secrets.ts'
 import { useOutbox } from '../connection/outbox.ts'
 import { ApiError, apiPost } from '../connection/requests.ts'
+import { countLastingItems } from '../drafts.ts'
 import { isValidPhone, phoneForApi } from '../format/phones.ts'
 import { Alert, Button, Form, PhoneField, SegmentedChoice, Text, TextField } from '../kit/index.ts'
 import { withValues } from '../text/translator.ts'
@@ -22,6 +23,8 @@ export function LoginPage() {
   const { cls } = useUiLanguage()
   const lastLogin = readLastLogin()
   const waitingCount = useOutbox(({ queue }) => queue.length)
+  // The sign-in may have ended without a warning, for example because the password was changed.
+  const [unsavedCount] = useState(countLastingItems)
   const [mode, setMode] = useState<Mode>(lastLogin?.hasPin ? 'pin' : 'password')
   const [phone, setPhone] = useState(lastLogin?.phone ?? '')
   const [password, setPassword] = useState('')
@@ -79,6 +82,9 @@ export function LoginPage() {
         <div className="flex flex-col gap-3 wide:gap-4">
           {waitingCount > 0 && (
             <Text text={withValues('offline.loginToSend', { n: waitingCount })} tone="payable" />
+          )}
+          {unsavedCount > 0 && (
+            <Text text={withValues('opening.notSaved', { n: unsavedCount })} tone="payable" />
           )}
           <SegmentedChoice
             options={[

@@ -14,6 +14,7 @@ import {
   Text,
 } from '../../foundation/kit/index.ts'
 import { usePageTitle } from '../../foundation/pageTitle.ts'
+import { useSignOut } from '../../foundation/shell/signOut.tsx'
 import { switchLanguage, uiLanguages, useLanguage } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { ChangePasswordSheet } from '../sign-in/ChangePasswordSheet.tsx'
@@ -103,7 +104,7 @@ const LanguageCard = () => (
 
 function UserCard({ user }: { user: MeUser }) {
   const { pick, cls } = useUiLanguage()
-  const logout = useSession((session) => session.logout)
+  const { signOut, confirmation } = useSignOut()
   return (
     <div className="card space-y-3 p-4">
       <p dir="ltr" className={`text-center font-semibold ${cls('md')}`}>
@@ -119,8 +120,9 @@ function UserCard({ user }: { user: MeUser }) {
         full
         icon={<LogOut size={20} />}
         text="auth.logout"
-        onClick={logout}
+        onClick={signOut}
       />
+      {confirmation}
     </div>
   )
 }

@@ -85,3 +85,14 @@ test('a tile leads on, its "?" does not; language and sign-out take effect at on
   await press('Urdu')
   expect(screen.getByRole('button', { name: 'اردو' }).ariaPressed).toBe('true')
 })
+
+test('who signs out is told first how many phones of old stock he has typed and not saved', async () => {
+  await open()
+  const { me, activeShopId } = useSession.getState()
+  localStorage.setItem(`draft:${me!.user.id}/${activeShopId}/opening-stock/opening.devices`, '[{}, {}]')
+  await tap(screen.getByText('Logout'))
+  screen.getByText(/typed and not saved: 2/)
+  expect(useSession.getState().me).not.toBeNull()
+  await tap(screen.getAllByText('Logout').at(-1)!)
+  expect(useSession.getState().me).toBeNull()
+})

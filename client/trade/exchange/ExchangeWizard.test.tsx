@@ -1,8 +1,7 @@
 import { act, screen, waitFor } from '@testing-library/react'
-import { expect, onTestFinished, test, vi } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import type { Party } from '../../../contract/parties.ts'
 import type { Device } from '../../../contract/stock/devices.ts'
-import type { Role } from '../../../contract/users/users.ts'
 import { refreshShopData } from '../../foundation/connection/queries.ts'
 import { presetDrafts } from '../../foundation/drafts.ts'
 import { blankDeviceLine } from '../../stock/form/line.ts'
@@ -14,39 +13,17 @@ import { aUnit } from '../sale/testing.ts'
 import { ExchangeWizard } from './ExchangeWizard.tsx'
 import { newSettlement } from './SettleStep.tsx'
 
-test.each<{ phone: Device; price: string; role?: Role; note: RegExp | undefined }>([
-  { phone: aUnit(), price: '45000', note: undefined },
-  { phone: aUnit({ verification_status: 'pending' }), price: '45000', note: /ID card check is pending/ },
-  { phone: aUnit({ verification_status: 'flagged' }), price: '45000', note: /^Suspected stolen/ },
-  { phone: aUnit(), price: '39000', note: /cannot be less than the buying price/ },
-  { phone: aUnit(), price: '44000', note: undefined },
-  { phone: aUnit(), price: '44000', role: 'salesman', note: /needs the owner or manager/ },
-])(
-  'an exchange by $role says beside the new phone what the end would refuse: $note',
-  async ({ phone, price, role = 'owner', note }) => {
-    mockServer({ 'GET /devices/:id': phone })
-    const old = { ...blankDeviceLine('', 'trade_in'), cost: '20000' }
-    presetDrafts('exchange.', { step: 2, party: aParty(), old, phone, price })
-    await openScreen(<ExchangeWizard />, role, '/exchange/new?step=3')
-    expect(isDisabled(screen.getByRole('button', { name: 'Next' }))).toBe(note !== undefined)
-    if (note) screen.getByText(note)
-  },
-)
-
-test('a salesman goes on with his exchange once the owner has lowered the asking price', async () => {
-  vi.useFakeTimers({ toFake: ['setInterval'] })
-  onTestFinished(() => void vi.useRealTimers())
-  const answers: MockAnswers = { 'GET /devices/:id': aUnit() }
-  mockServer(answers)
+test.each<{ phone: Device; note: RegExp | undefined }>([
+  { phone: aUnit(), note: undefined },
+  { phone: aUnit({ verification_status: 'pending' }), note: /ID card check is pending/ },
+  { phone: aUnit({ verification_status: 'flagged' }), note: /^Suspected stolen/ },
+])('an exchange says beside the new phone that its ID check is missing: $note', async ({ phone, note }) => {
+  mockServer({ 'GET /devices/:id': phone })
   const old = { ...blankDeviceLine('', 'trade_in'), cost: '20000' }
-  presetDrafts('exchange.', { step: 2, party: aParty(), old, phone: aUnit(), price: '44000' })
-  await openScreen(<ExchangeWizard />, 'salesman', '/exchange/new?step=3')
-  const next = () => screen.getByRole('button', { name: 'Next' })
-  expect(isDisabled(next())).toBe(true)
-
-  answers['GET /devices/:id'] = aUnit({ asking_price: 44_000 })
-  act(() => void vi.advanceTimersByTime(5_000))
-  await waitFor(() => expect(isDisabled(next())).toBe(false))
+  presetDrafts('exchange.', { step: 2, party: aParty(), old, phone, price: '45000' })
+  await openScreen(<ExchangeWizard />, 'owner', '/exchange/new?step=3')
+  expect(isDisabled(screen.getByRole('button', { name: 'Next' }))).toBe(note !== undefined)
+  if (note) screen.getByText(note)
 })
 
 test.each([

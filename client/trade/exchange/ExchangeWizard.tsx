@@ -21,8 +21,7 @@ import { PartyPicker } from '../../parties/PartyPicker.tsx'
 import type { DeviceFormLine } from '../../stock/form/line.ts'
 import { PrintBill } from '../bills/PrintBill.tsx'
 import { NewBalanceNotice } from '../NewBalanceNotice.tsx'
-import { useSaleRules } from '../saleRules.ts'
-import { findNewPhoneProblem, NewPhoneStep, needsPriceApproval, OldPhoneStep } from './PhoneSteps.tsx'
+import { findNewPhoneProblem, NewPhoneStep, OldPhoneStep } from './PhoneSteps.tsx'
 import { newSettlement, SettleStep } from './SettleStep.tsx'
 
 const doneStepIndex = 4
@@ -57,13 +56,8 @@ function Wizard({ onNewExchange }: { onNewExchange: () => void }) {
     setDraft((previousDraft) =>
       previousDraft.party?.id === party.id ? { ...previousDraft, party } : previousDraft,
     )
-  const rules = useSaleRules()
-  // Load the phone again, because its ID check may have been completed since. While the price is too low, repeat this: the owner
-  // may lower the asking price.
-  const phoneQuery = useShopQuery(draft.phone ? `/api/v1/devices/${draft.phone.id}` : null, {
-    pollWhile: (latestPhone) =>
-      latestPhone !== undefined && needsPriceApproval(latestPhone, draft.price ?? '', rules),
-  })
+  // Load the phone again, because its price may have changed, and its ID check may have been completed since.
+  const phoneQuery = useShopQuery(draft.phone ? `/api/v1/devices/${draft.phone.id}` : null)
   const newPhone = phoneQuery.data ?? draft.phone
   const price = draft.price ?? (newPhone?.asking_price ? String(Math.round(newPhone.asking_price)) : '')
   const [savedExchange, setSavedExchange] = useState<SavedExchange>()
@@ -73,7 +67,7 @@ function Wizard({ onNewExchange }: { onNewExchange: () => void }) {
   const missingByStep = [
     !party && 'sale.selectCustomer',
     !(oldPhone && toNumber(oldPhone.cost) > 0) && 'old-phone',
-    findNewPhoneProblem(newPhone, price, party, rules),
+    findNewPhoneProblem(newPhone, price, party),
   ]
   // The browser's forward button may lead to a step whose previous steps are incomplete.
   const shownStep = Math.min(step, [...missingByStep, 'money'].findIndex(Boolean))

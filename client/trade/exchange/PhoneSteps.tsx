@@ -2,7 +2,6 @@ import { Plus, Search, ShieldAlert } from 'lucide-react'
 import { useState } from 'react'
 import { useNavigate } from 'react-router'
 import type { Party } from '../../../contract/parties.ts'
-import type { SaleRules } from '../../../contract/settings/settings.ts'
 import type { Device } from '../../../contract/stock/devices.ts'
 import {
   AmountField,
@@ -24,7 +23,6 @@ import { DeviceRow } from '../../stock/list/DeviceRow.tsx'
 import { InStockSearch } from '../../stock/list/InStockSearch.tsx'
 import { isUnavailableTo, UnavailableNotice } from '../../stock/reservations/UnavailableNotice.tsx'
 import { deviceTitle } from '../../stock/units/labels.ts'
-import { useSaleRules } from '../saleRules.ts'
 
 export function OldPhoneStep({
   line,
@@ -81,26 +79,12 @@ export const OldPhoneCard = ({ line }: { line: DeviceFormLine }) => (
 const isBlockedByIdCheck = ({ verification_status: idCheckStatus }: Device) =>
   idCheckStatus === 'pending' || idCheckStatus === 'flagged'
 
-/** Whether the price is below the phone's cost. Always false for salesmen, who don't know the cost: the server checks it. */
-const isBelowCost = ({ cost_price }: Device, price: string) =>
-  cost_price != null && price !== '' && Number(price) < cost_price
-
-/** Whether the price would need the owner's approval. An exchange has no field for his PIN, so such a price isn't possible. */
-export const needsPriceApproval = ({ asking_price }: Device, price: string, { below_asking }: SaleRules) =>
-  below_asking !== 'allow' && price !== '' && Number(price) < (asking_price ?? 0)
-
 /** Returns the part of the step that prevents this phone from being sold at this price. */
-export function findNewPhoneProblem(
-  phone: Device | null,
-  price: string,
-  party: Party | null,
-  rules: SaleRules,
-) {
+export function findNewPhoneProblem(phone: Device | null, price: string, party: Party | null) {
   if (!phone) return 'new-phone'
   if (isUnavailableTo(phone, party?.id)) return 'kept'
   if (isBlockedByIdCheck(phone)) return 'check'
-  const isPriced = Number(price) > 0
-  if (!isPriced || isBelowCost(phone, price) || needsPriceApproval(phone, price, rules)) return 'sale.price'
+  if (!(Number(price) > 0)) return 'sale.price'
 }
 
 interface NewPhoneProps {
@@ -113,7 +97,6 @@ interface NewPhoneProps {
 
 export function NewPhoneStep({ party, phone, onPick, price, onPrice }: NewPhoneProps) {
   const navigate = useNavigate()
-  const rules = useSaleRules()
   const [isPicking, setPicking] = useState(false)
   function pickPhone(pickedPhone: Device) {
     onPick(pickedPhone)
@@ -141,13 +124,6 @@ export function NewPhoneStep({ party, phone, onPick, price, onPrice }: NewPhoneP
           <AmountField
             label="sale.price"
             help="exchange.newPrice"
-            error={
-              isBelowCost(phone, price)
-                ? 'field.askingBelowCost'
-                : needsPriceApproval(phone, price, rules)
-                  ? 'confirm.blocked'
-                  : undefined
-            }
             value={price}
             onChange={onPrice}
             onKeyDown={onEnter(clickMainButton)}

@@ -1,3 +1,4 @@
+import { useIsMutating } from '@tanstack/react-query'
 import { ExternalLink, FileSignature, IdCard, MessageSquare, ShieldCheck, Signal } from 'lucide-react'
 import type { Party } from '../../../contract/parties.ts'
 import type { Device } from '../../../contract/stock/devices.ts'
@@ -26,7 +27,7 @@ import { PartyPicker } from '../../parties/PartyPicker.tsx'
 import { registrationSmsLink } from '../../stock/units/PtaCheck.tsx'
 import { usePrintDeclaration } from './declaration.ts'
 import { PhotoTile } from './PhotoTile.tsx'
-import { usePhotoUpload } from './photoUpload.ts'
+import { uploadMutationKey, usePhotoUpload } from './photoUpload.ts'
 import { SignaturePad, type SignatureProps } from './SignaturePad.tsx'
 
 /** The police's website for stolen phones. Its URL is set when the client is built. */
@@ -65,6 +66,8 @@ export function SellerCard({
   const phoneUpload = usePhotoUpload(unit.id, 'device', (path) =>
     changeCheck({ device_photos: [path, ...check.device_photos.slice(1)] }),
   )
+  // Cheap phones throw the page away when the camera opens, so the next photo waits until this one is on the server.
+  const isUploading = useIsMutating(uploadMutationKey(unit.id)) > 0
   return (
     <Card title="verify.seller" help="stock.verify.seller" icon={<IdCard size={22} />}>
       {branchPurchase ? (
@@ -72,17 +75,19 @@ export function SellerCard({
       ) : (
         <PartyPicker kind="customer" label="verify.seller" value={seller} onChange={onSellerChange} />
       )}
-      <CnicPhotoReader
-        hint="verify.fillsNumber"
-        onPhoto={frontUpload.mutate}
-        onRead={({ cnic }) => cnic && changeCheck({ cnic_no: cnic })}
-      />
+      <fieldset disabled={isUploading}>
+        <CnicPhotoReader
+          hint="verify.fillsNumber"
+          onPhoto={frontUpload.mutate}
+          onRead={({ cnic }) => cnic && changeCheck({ cnic_no: cnic })}
+        />
+      </fieldset>
       <CnicField
         label="verify.cnic"
         value={check.cnic_no ?? branchPurchase?.seller?.cnic ?? seller?.cnic ?? ''}
         onChange={(cnic_no) => changeCheck({ cnic_no })}
       />
-      <div>
+      <fieldset disabled={isUploading}>
         <FieldLabel label="verify.photos" help="stock.verify.photos" />
         <div className="grid grid-cols-2 gap-3">
           <PhotoTile label="verify.cnicFront" path={check.cnic_front_path} upload={frontUpload} />
@@ -95,7 +100,7 @@ export function SellerCard({
             <HelpButton term="stock.verify.thumb" size="sm" />
           </div>
         </div>
-      </div>
+      </fieldset>
     </Card>
   )
 }

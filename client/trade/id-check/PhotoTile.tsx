@@ -19,7 +19,6 @@ export function PhotoTile({ label, path, upload }: Props) {
     <div className="min-w-0 space-y-2">
       <button
         type="button"
-        disabled={upload.isPending}
         onClick={() => inputRef.current!.click()}
         className="block w-full space-y-1.5 rounded-control"
       >

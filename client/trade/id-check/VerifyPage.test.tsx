@@ -1,4 +1,4 @@
-import { act, fireEvent, screen } from '@testing-library/react'
+import { act, cleanup, fireEvent, screen } from '@testing-library/react'
 import { Route, Routes } from 'react-router'
 import { expect, test } from 'vitest'
 import { AiStatus } from '../../../contract/documents.ts'
@@ -108,6 +108,30 @@ test('Save waits for the card that is still being read, and takes its photo and 
   })
 })
 
+test('after the phone has thrown the page away, its photos are still there until they are saved', async () => {
+  mockPictures()
+  const reload = async () => {
+    cleanup()
+    const requests = await open({ 'POST /files': { path: 'card.jpg' } })
+    await screen.findByTestId('signature-pad')
+    return requests
+  }
+  await reload()
+  const photo = new File(['x'], 'card.jpg')
+  await act(
+    async () =>
+      void fireEvent.change(screen.getByTestId('photo-verify.cnicFront'), { target: { files: [photo] } }),
+  )
+  await screen.findByTestId('photo-stored')
+  const requests = await reload()
+  screen.getByTestId('photo-stored')
+  await tap(button('Save'))
+  await screen.findByText('Verification saved')
+  expect(requests.find(({ method }) => method === 'PUT')!.body.cnic_front_path).toBe('card.jpg')
+  await reload()
+  expect(screen.queryByTestId('photo-stored')).toBeNull()
+})
+
 test.each<[VerificationResult['result'], RegExp, boolean]>([
   ['pending', /can be sold/, true],
   ['flagged', /Do not sell it/, false],
@@ -199,6 +223,28 @@ test('if somebody else has saved the check meanwhile, the form says so and keeps
     { physical_notes: 'Scratched', check_token: 'first' },
     { physical_notes: 'Scratched', check_token: 'of another' },
   ])
+})
+
+test('who lets a phone pass and then goes on with its check has seen his own override', async () => {
+  let isLetPass = false
+  const requests = await open({
+    'GET /devices/:id/verification': () =>
+      isLetPass ? aRecord(SavedVerification, { check_token: 'let pass' }) : refusal(404, 'not_found'),
+    'POST /devices/:id/verification/override': () => {
+      isLetPass = true
+      return { result: 'pending', missing: [], override_reason: 'I know him' }
+    },
+  })
+  typeText(await screen.findByLabelText('Physical condition notes'), 'Scratched')
+  await tap(button('Owner override'))
+  typeText(screen.getByLabelText('Reason for override'), 'I know him')
+  await tap(button('Confirm'))
+  await tap(await screen.findByRole('button', { name: 'Change something' }))
+  await tap(button('Save'))
+  expect(requests.find(({ method }) => method === 'PUT')!.body).toMatchObject({
+    check_token: 'let pass',
+    physical_notes: 'Scratched',
+  })
 })
 
 test('the history opens the papers of an earlier seller, which can’t be changed', async () => {

@@ -11,6 +11,7 @@ import { useDeviceQuery, usePartyQuery } from '../../foundation/connection/reads
 import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { isPreviewStale } from '../../foundation/corrections/index.ts'
+import { useClearDrafts, useDraftState, useFormKey } from '../../foundation/drafts.ts'
 import {
   Badge,
   BottomSheet,
@@ -38,6 +39,7 @@ import { checkStatusTone } from './verdict.ts'
 /** The ID check of a used phone: who sold it to the shop, and whether it was stolen. */
 export function VerifyPage() {
   const { id = '' } = useParams()
+  const visitKey = useFormKey()
   // An entry of the phone's history, which leads to the seller's papers of that time.
   const at = useSearchParams()[0].get('at')
   const unitQuery = useDeviceQuery(id)
@@ -65,7 +67,12 @@ export function VerifyPage() {
       ) : savedResult ? (
         <CheckOutcome unit={unitQuery.data} savedResult={savedResult} onEdit={() => showResult()} />
       ) : (
-        <CheckForm key={id} unit={unitQuery.data} savedCheck={checkQuery.data} onSaved={showResult} />
+        <CheckForm
+          key={`${visitKey} ${id}`}
+          unit={unitQuery.data}
+          savedCheck={checkQuery.data}
+          onSaved={showResult}
+        />
       )}
     </div>
   )
@@ -112,7 +119,10 @@ function CheckForm({ unit, savedCheck, onSaved }: Props) {
   const initialCheck = savedCheck
     ? toCheckFields(savedCheck)
     : { ...emptyCheck, seller_party_id: unit.source_party_id }
-  const [changes, setChanges] = useState<Partial<Verification>>({})
+  // Cheap phones throw the page away while the camera is open. The draft keeps the papers that are uploaded already.
+  const draftKey = `idCheck.${unit.id}`
+  const [changes, setChanges] = useDraftState<Partial<Verification>>(draftKey, {})
+  const clearDraft = useClearDrafts(draftKey)
   const changeCheck = (newChanges: Partial<Verification>) =>
     setChanges((previousChanges) => ({ ...previousChanges, ...newChanges }))
   const check = { ...initialCheck, ...changes }
@@ -154,7 +164,10 @@ function CheckForm({ unit, savedCheck, onSaved }: Props) {
     write.mutate(completeCheck, {
       // Somebody else has changed the check: load it again, and keep the changes made here.
       onError: (error) => void (isPreviewStale(error) && refreshShopData()),
-      onSuccess: onSaved,
+      onSuccess: (result) => {
+        clearDraft()
+        onSaved(result)
+      },
     })
   }
 

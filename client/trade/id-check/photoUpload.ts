@@ -6,7 +6,7 @@ export const uploadMutationKey = (unitId: string) => ({ mutationKey: ['id-check-
 
 export type PhotoUpload = ReturnType<typeof usePhotoUpload>
 
-/** Uploads the photo for one field of the check. Nothing of it stays on this device, because several people may use it. */
+/** Uploads the photo for one field of the check. The photo itself doesn't stay on this device, because several people may use it. */
 export function usePhotoUpload(unitId: string, purpose: UploadPurpose, onStored: (path: string) => void) {
   const upload = useMutation({
     ...uploadMutationKey(unitId),

@@ -2,6 +2,7 @@ import { act, cleanup, fireEvent, screen } from '@testing-library/react'
 import { Link, Route, Routes } from 'react-router'
 import { expect, test } from 'vitest'
 import { useSession } from '../../foundation/connection/session.ts'
+import { LoginPage } from '../../foundation/signin/LoginPage.tsx'
 import { blankDeviceLine } from '../../stock/form/line.ts'
 import { openScreen, tap } from '../../testing/screen.tsx'
 import { mockServer, refusal, signIn } from '../../testing/server.ts'
@@ -84,6 +85,8 @@ test('what was typed is there after the tab was closed, until somebody else sign
     return shownImeis()
   }
   expect(await reopen()).toEqual(['111'])
+  await openScreen(<LoginPage />)
+  screen.getByText(/typed and not saved: 1/)
   signIn({ id: 'ali' })
   expect(Object.keys(localStorage).filter((key) => key.startsWith('draft:'))).toEqual([])
 })

@@ -1,5 +1,5 @@
 import { useMutation } from '@tanstack/react-query'
-import { Pencil, ScanLine } from 'lucide-react'
+import { Pencil } from 'lucide-react'
 import { useEffect, useState } from 'react'
 import { useNavigate, useSearchParams } from 'react-router'
 import { minReasonLength } from '../../../contract/reasons.ts'
@@ -28,7 +28,6 @@ import {
   StepsBar,
   TextField,
 } from '../../foundation/kit/index.ts'
-import { beep, useBarcodeScan } from '../../foundation/scan/index.ts'
 import { currentTranslator, withValues } from '../../foundation/text/translator.ts'
 import { useRestartOnNewVisit, useWizardStep } from '../../foundation/wizardStep.ts'
 import { MissingFieldsNote } from '../../stock/form/Details.tsx'
@@ -70,15 +69,6 @@ function Wizard({ onNext }: { onNext: () => void }) {
     clearSavedPurchase()
     onNext()
   })
-  // Accepts scans in the first step too: somebody who has the box in his hand scans it first.
-  const addEarlyScan = (code: string) => {
-    // The same IMEI is the same phone, but the same barcode can be another piece of an item.
-    if (isImei(code) && draft.scanned.includes(code)) return beep('error')
-    beep('ok')
-    changeDraft(({ scanned }) => ({ scanned: [...scanned, code] }))
-  }
-  useBarcodeScan(savedPurchase || draft.step !== 0 ? undefined : addEarlyScan, { restoresField: true })
-
   function openGoodsStep() {
     if (!draft.devices.length && (imei || code) && devices)
       changeDraft({ editing: deviceLineFromCode(imei || code, draft.kind) })
@@ -106,18 +96,7 @@ function Wizard({ onNext }: { onNext: () => void }) {
         <>
           {draft.replaces && <EditBanner {...draftProps} bill={draft.replaces} />}
           {draft.step === 0 ? (
-            <>
-              {draft.scanned.length > 0 && (
-                <Notice icon={<ScanLine size={18} />} title="purchase.joinsLater">
-                  {draft.scanned.map((code, index) => (
-                    <span key={index} className="number block">
-                      {code}
-                    </span>
-                  ))}
-                </Notice>
-              )}
-              <SellerStep {...draftProps} onNext={openGoodsStep} />
-            </>
+            <SellerStep {...draftProps} onNext={openGoodsStep} />
           ) : (
             <GoodsStep {...draftProps} initialCode={code} entry={entry} onSaved={showSavedPurchase} />
           )}

@@ -464,27 +464,11 @@ describe('the wizard', () => {
         aRecord(BarcodeLookup, query.code === cable.sku ? { kind: 'item', item: lookup } : { kind: 'none' }),
       'GET /accessories/:id': aRecord(AccessoryItem, { id: 'cable', name: 'Cable', avg_cost: 150 }),
     }
-    const [first, second] = ['356938035643809', '490154203237518'] as const
     const twoCables = async () =>
       within(await screen.findByTestId('misc-line')).findByDisplayValue<HTMLInputElement>('2')
     beforeEach(() => {
       installScanListener()
       sessionStorage.clear()
-    })
-
-    test('all that is scanned before the seller is chosen waits for the goods', async () => {
-      mockServer(answers)
-      presetDrafts('purchase.', aDraft({ step: 0, chosen: true, devices: [] }))
-      await open('/purchase/new')
-      for (const code of [first, cable.sku, first, second, cable.sku]) await scan(code)
-      for (const code of [first, second]) screen.getByText(code)
-      await tap(button('Next'))
-      for (const code of [first, second]) {
-        await within(await screen.findByRole('dialog')).findByDisplayValue(code)
-        await tap(button('Close'))
-      }
-      await twoCables()
-      expect(screen.queryByRole('dialog')).toBeNull()
     })
 
     test('over the last look it joins the bill, which has to be checked again', async () => {

@@ -156,9 +156,15 @@ const valueReaders: Record<Exclude<Field, 'kind'>, (value: string) => Reading> =
     storage: readRamStorage(value).storage ?? (/^\d+$/.test(value) ? `${value}GB` : value),
   }),
   due(value) {
-    const due = parseDay(value)
+    const today = localDate()
+    const year = Number(today.slice(0, 4))
+    // "15 Feb" without a year: the coming one, if it is near.
+    const comingDay = [year, year + 1]
+      .map((dueYear) => parseDay(`${value} ${dueYear}`))
+      .find((day) => day && day > today && day < localDate(180))
+    const due = parseDay(value) ?? comingDay
     // A day that is over is the date of the message, or a promise that the user must ask about.
-    return { due: due && due > localDate() ? due : undefined }
+    return { due: due && due > today ? due : undefined }
   },
   by: (value) => ({ by: mentionsPayment(value) ? undefined : value }),
   note: (value) => ({ note: value }),

@@ -7,7 +7,6 @@ import { Refusal } from '../../core/http/refusal.ts'
 import { type Asker, canManage, defineRoutes, type RequestTo, shopStaff } from '../../core/http/requests.ts'
 import { cleanDetails, readLabels, saveDeviceSuggestions } from '../details.ts'
 import { readDevice } from '../devices.ts'
-import { requireIdCheckIfNeeded } from '../id-check/checks.ts'
 import { recordUnitEvents } from '../moves.ts'
 import { type Approver, approvePrice, checkOwnerPin } from '../price-rules.ts'
 import { describeUnitState, formatUnitName, readUnit, refuseTakenNumbers, type Unit } from '../units.ts'
@@ -68,9 +67,6 @@ async function editDetails(
       select ${columns} from jsonb_populate_record(device, ${JSON.stringify({ ...details, serial })}::jsonb - 'imei1')
     )
     where shop_id = ${shop} and id = ${unit.id}`)
-  // A box-packed phone may have come without an ID check. If a salesman opens the box, the check is needed.
-  if (details.condition !== unit.condition && !canManage(asker))
-    await requireIdCheckIfNeeded(tx, unit, details.condition)
   await saveDeviceSuggestions(tx, shop, [details])
   return label
 }

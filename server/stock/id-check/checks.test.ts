@@ -108,54 +108,34 @@ test('two who begin the same check leave each other’s photos alone, and the sa
 })
 
 test.each([
-  {
-    way: 'is called box-packed while half its check is saved',
-    boughtAs: 'used',
-    later: ['box_pack', 'used'],
-  },
-  { way: 'keeps that name for its sale', boughtAs: 'used', later: ['box_pack'] },
-  { way: 'was bought under that name', boughtAs: 'box_pack', later: ['used'] },
-] as const)(
-  'a dealer’s used phone waits for its ID check, also when it $way',
-  async ({ boughtAs, later }) => {
-    const { owner, hire } = await startShop()
-    const salesman = await hire('salesman')
-    const devices = [await phoneLine(30_000, { condition: boughtAs })]
-    const id = (await buy(owner, { devices })).lines[0]!.device_id!
-    const [unit, check] = [`/devices/${id}`, `/devices/${id}/verification`]
-    for (const condition of later) {
-      await expectOk(salesman.patch(unit, { condition }))
-      await expectOk(salesman.put(check, { physical_notes: 'Fine' }))
-    }
-    const sale = aSale({ devices: [unitLine({ id }, 36_000)] })
-    expect((await salesman.post('/sales', sale)).code).toBe('not_sellable')
+  { way: 'is called box-packed while half its check is saved', later: ['box_pack', 'used'] },
+  { way: 'keeps that name for its sale', later: ['box_pack'] },
+] as const)('a dealer’s used phone waits for its ID check, also when it $way', async ({ later }) => {
+  const { owner, hire } = await startShop()
+  const salesman = await hire('salesman')
+  const devices = [await phoneLine(30_000, { condition: 'used' })]
+  const id = (await buy(owner, { devices })).lines[0]!.device_id!
+  const [unit, check] = [`/devices/${id}`, `/devices/${id}/verification`]
+  for (const condition of later) {
+    await expectOk(salesman.patch(unit, { condition }))
+    await expectOk(salesman.put(check, { physical_notes: 'Fine' }))
+  }
+  const sale = aSale({ devices: [unitLine({ id }, 36_000)] })
+  expect((await salesman.post('/sales', sale)).code).toBe('not_sellable')
 
-    // Nor is it enough that its check was whole for a moment.
-    await expectOk(salesman.put(check, complete))
-    await expectOk(salesman.patch(unit, { condition: 'box_pack' }))
-    await expectOk(salesman.put(check, {}))
-    expect((await salesman.post('/sales', sale)).code).toBe('not_sellable')
-  },
-)
+  // Nor is it enough that its check was whole for a moment.
+  await expectOk(salesman.put(check, complete))
+  await expectOk(salesman.patch(unit, { condition: 'box_pack' }))
+  await expectOk(salesman.put(check, {}))
+  expect((await salesman.post('/sales', sale)).code).toBe('not_sellable')
+})
 
-test('a sealed phone that the manager opens to show it needs no ID check', async () => {
+test('a sealed phone that is opened to show it needs no ID check', async () => {
   const { owner } = await startShop()
   const id = (await buy(owner, { devices: [await phoneLine()] })).lines[0]!.device_id
   await expectOk(owner.patch(`/devices/${id}`, { condition: 'open_box' }))
   await expectOk(owner.put(`/devices/${id}/verification`, { physical_notes: 'Fine' }))
   expect((await owner.get(`/devices/${id}`)).body.verification_status).toBe('not_required')
-})
-
-test('nor does one that a customer has opened and brought back, when the salesman says so', async () => {
-  const { owner, hire } = await startShop()
-  const salesman = await hire('salesman')
-  const id = (await buy(owner, { devices: [await phoneLine()] })).lines[0]!.device_id!
-  const sale = { devices: [unitLine({ id }, 45_000)] }
-  const { id: invoice_id, lines } = await sell(salesman, sale)
-  const line_ids = lines.map((line) => line.id)
-  await expectOk(salesman.post('/returns/sale', { invoice_id, line_ids, settlement: 'refund' }))
-  await expectOk(salesman.patch(`/devices/${id}`, { condition: 'open_box' }))
-  await sell(salesman, sale)
 })
 
 test.each([

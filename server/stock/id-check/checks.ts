@@ -102,7 +102,8 @@ async function saveCheck(
     from jsonb_populate_record(null::id_check, ${JSON.stringify(check)}::jsonb)`)
 
   await saveStatusInAllBranches(tx, asker, unit, {
-    verification_status: result === 'flagged' ? result : await computeIdCheckStatus(tx, homeRound),
+    verification_status:
+      result === 'flagged' ? result : await computeIdCheckStatus(tx, homeRound, unit.verification_status),
     party: check.seller_party_id,
     data: { result },
   })
@@ -110,45 +111,23 @@ async function saveCheck(
   return { result, missing, override_reason: previousCheck?.override_reason ?? null }
 }
 
-/**
- * Returns the status of a unit that isn't flagged. A box-packed unit from a supplier needs no check, but a pending check stays
- * pending if somebody changes the condition to box-packed later.
- */
-async function computeIdCheckStatus(tx: Transaction, homeRound: Round): Promise<VerificationStatus> {
+/** Returns the status of a unit after its ID check was saved or its flag was removed. */
+async function computeIdCheckStatus(
+  tx: Transaction,
+  homeRound: Round,
+  previousStatus: VerificationStatus,
+): Promise<VerificationStatus> {
   const check = await findSavedCheck(tx, homeRound)
   if (check?.result === 'clear' || check?.override_reason) return 'clear'
-  const kind = await findPurchaseKind(tx, homeRound)
-  if (!kind) return 'not_required'
-  const records = await tx.list<Pick<Unit, 'condition'> & { stood: VerificationStatus[] }>(sql`
-    select condition, verification_status || array(
-      select before ->> 'verification_status' from device_event event
-      where (event.shop_id, event.device_id, event.round) = (device.shop_id, device.id, device.round) and seq > round and type = 'verified'
-    ) as stood
-    from ${roundsInAllShopsSql(homeRound)} its join device on (device.shop_id, device.id, device.round) = (its.shop_id, its.device_id, its.round)`)
-  const hasHadStatus = (status: VerificationStatus) => records.some(({ stood }) => stood.includes(status))
-  if (hasHadStatus('pending')) return 'pending'
-  const needsNoCheck = records.every(({ condition }) => !needsIdCheck(kind, condition))
-  return hasHadStatus('not_required') || needsNoCheck ? 'not_required' : 'pending'
-}
-
-/** Returns the kind of the purchase. `undefined`: old stock, which has no purchase. */
-async function findPurchaseKind(tx: Transaction, homeRound: Round) {
-  const purchase = await tx.find<Pick<Purchase, 'kind'>>(sql`
-    select kind from device_event join purchase using (shop_id) where purchase.id = document_id
-      and (shop_id, device_id, seq) = (${homeRound.shop_id}, ${homeRound.device_id}, ${homeRound.round})`)
-  return purchase?.kind
-}
-
-/** Requires an ID check after a salesman has changed a unit's condition from box-packed to used. */
-export async function requireIdCheckIfNeeded(tx: Transaction, unit: Unit, condition: Unit['condition']) {
-  const homeRound = await readRound(tx, unit)
-  const kind = await findPurchaseKind(tx, homeRound)
-  if (kind && needsIdCheck(kind, condition))
-    await tx.run(sql`
-      update device set verification_status = 'pending'
-      where (shop_id, id, round) in (select * from ${roundsInAllShopsSql(homeRound)} its) and verification_status = 'not_required' and not exists (
-        select from ${roundsInAllShopsSql(homeRound)} its join device_event using (shop_id, device_id, round) where type = 'sale_returned' and not reversed
-      )`)
+  if (previousStatus !== 'flagged') return previousStatus === 'clear' ? 'pending' : previousStatus
+  // Old stock has no purchase, and needs no check.
+  const purchase = await tx.find<Pick<Purchase, 'kind'> & Pick<Unit, 'condition'>>(sql`
+    select kind, condition
+    from device_event event
+    join purchase on purchase.shop_id = event.shop_id and purchase.id = document_id
+    join device on device.shop_id = event.shop_id and device.id = device_id
+    where (event.shop_id, device_id, seq) = (${homeRound.shop_id}, ${homeRound.device_id}, ${homeRound.round})`)
+  return purchase && needsIdCheck(purchase.kind, purchase.condition) ? 'pending' : 'not_required'
 }
 
 /** Skips the ID check of a unit, so that it can be sold without the seller's papers. A flagged unit stays flagged. */
@@ -206,7 +185,7 @@ async function saveStatusInAllBranches(
       otherRecords.push({
         shop,
         id,
-        status: isFlagged ? verification_status : await computeIdCheckStatus(tx, otherHomeRound),
+        status: isFlagged ? verification_status : await computeIdCheckStatus(tx, otherHomeRound, 'flagged'),
       })
     }
   }

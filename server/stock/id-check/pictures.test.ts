@@ -2,13 +2,14 @@ import { mkdtemp, rm, utimes } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
+import type { UnitTimelineEntry } from '../../../contract/stock/unit-page.ts'
 import { sql } from '../../core/database/database.ts'
 import { createFileStore } from '../../core/files.ts'
-import { addParty, buy, expectOk, newImei, phoneLine } from '../../testing/goods.ts'
+import { addParty, buy, expectOk, phoneLine } from '../../testing/goods.ts'
 import { startShop, testApp } from '../../testing/shop.ts'
 import { deleteUnusedPictures, pictureColumnsByTable } from './pictures.ts'
 
-test('the photos of an identity card go when no record names them any more, or its purchase was cancelled', async () => {
+test('the photos of an identity card go when no record names them any more, and stay when the purchase is deleted', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'veltora-pictures-'))
   const files = createFileStore(folder)
   const { id, owner } = await startShop()
@@ -45,13 +46,7 @@ test('the photos of an identity card go when no record names them any more, or i
   await expectOk(owner.put(check, papers))
   expect(await left()).toEqual(new Set([logo, front, signature, phone, unsaved]))
   await expectOk(owner.post(`/purchases/${bill.id}/void`, { reason: 'He wants it back' }))
-  const aWeekLater = () =>
-    database.transaction((tx) =>
-      tx.run(sql`update purchase set voided_at = voided_at - interval '8 days' where shop_id = ${id}`),
-    )
-  expect((await left()).size, 'it may have been a mistake').toBe(5)
-  await aWeekLater()
-  expect(await left()).toEqual(new Set([logo, unsaved]))
+  expect(await left()).toEqual(new Set([logo, front, signature, phone, unsaved]))
   await rm(folder, { recursive: true })
 })
 
@@ -68,40 +63,29 @@ test('every column that holds a picture is known where those that no record name
   expect(columns.filter((column) => !isKnown(column))).toEqual([])
 })
 
-test('a purchase that was deleted by mistake and is entered again has its ID check, one from somebody else has only its flag', async () => {
+test('a phone whose purchase is deleted and entered again is checked anew, and its history opens the earlier papers', async () => {
   const { owner } = await startShop()
-  const [seller, other] = [await addParty(owner, 'Kashif'), await addParty(owner, 'Nasir')]
-  const line = await phoneLine(30_000, { condition: 'used' })
-  const enter = async ({ id: party_id }: { id: string }) => {
-    const { id, lines } = await buy(owner, { kind: 'walk_in', party_id, devices: [line] })
-    const unit = `/devices/${lines[0]!.device_id}`
-    return { id, unit, status: (await owner.get(unit)).body.verification_status }
+  const { id: party_id } = await addParty(owner, 'Kashif')
+  const purchase = {
+    kind: 'walk_in' as const,
+    party_id,
+    devices: [await phoneLine(30_000, { condition: 'used' })],
   }
-  const remove = ({ id }: { id: string }) =>
-    expectOk(owner.post(`/purchases/${id}/void`, { reason: 'A mistake' }))
+  const { id, lines } = await buy(owner, purchase)
+  const unit = `/devices/${lines[0]!.device_id}`
+  const papers = { cnic_front_path: 'front.jpg', cnic_no: '35202-7654321-3' }
+  await expectOk(owner.put(`${unit}/verification`, papers))
+  await expectOk(owner.post(`/purchases/${id}/void`, { reason: 'A mistake' }))
+  await buy(owner, purchase)
 
-  const first = await enter(seller)
-  await expectOk(
-    owner.put(`${first.unit}/verification`, { cnic_front_path: 'front.jpg', egadget_result: 'flagged' }),
-  )
-  // A digit was wrong, too.
-  const imei1 = newImei()
-  await expectOk(owner.post(`${first.unit}/correct-imei`, { imei1, reason: 'A mistake' }))
-  const wrong = line.device
-  line.device = { ...wrong, imei1 }
-  await remove(first)
-  const others = await enter(other)
-  expect(others.status).toBe('flagged')
-  expect((await owner.get(`${others.unit}/verification`)).body).toMatchObject({
-    cnic_front_path: null,
-    egadget_result: 'flagged',
+  expect((await owner.get(`${unit}/verification`)).status).toBe(404)
+  const timeline: UnitTimelineEntry[] = (await owner.get(`${unit}/money`)).body.timeline
+  const { check } = timeline.find(({ event }) => event === 'verified')!
+  expect((await owner.get(`${unit}/verification?at=${check}`)).body).toMatchObject({
+    ...papers,
+    seller: { name: 'Kashif' },
+    is_past: true,
   })
-  await remove(others)
-  const again = await enter(seller)
-  expect(again.status).toBe('flagged')
-  expect((await owner.get(`${again.unit}/verification`)).body.cnic_front_path).toBe('front.jpg')
-  line.device = wrong
-  expect((await enter(other)).status, 'of the phone that really has the first number').toBe('pending')
 })
 
 test('a picture that a branch took for a phone from home is kept', async () => {

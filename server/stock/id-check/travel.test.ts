@@ -1,7 +1,6 @@
 import { expect, test } from 'vitest'
 import type { Verification } from '../../../contract/stock/id-check.ts'
 import type { UnitTimelineEntry } from '../../../contract/stock/unit-page.ts'
-import type { Purchase } from '../../../contract/trade/purchases.ts'
 import { sql } from '../../core/database/database.ts'
 import { addParty, aSale, buy, expectOk, newImei, phoneLine, sell, unitLine } from '../../testing/goods.ts'
 import { createUploadForm, startShop, type TestUser, testApp } from '../../testing/shop.ts'
@@ -179,7 +178,7 @@ test('a phone’s history opens the papers of everybody who ever sold it to the 
   await sell(branch.owner, { devices: [unitLine({ id: there.there }, 36_000)] })
   const nasir = await addParty(branch.owner, 'Nasir')
   const line = await phoneLine(28_000, { condition: 'used', imei1 })
-  const bill = await buy(branch.owner, { kind: 'walk_in', party_id: nasir.id, devices: [line] })
+  await buy(branch.owner, { kind: 'walk_in', party_id: nasir.id, devices: [line] })
   await expectOk(branch.owner.put(`${there.phone}/verification`, { cnic_no: '35202-1111111-1' }))
   const papersInHistory = async () => {
     const { timeline } = (await branch.owner.get(`${there.phone}/money`)).body as {
@@ -194,52 +193,37 @@ test('a phone’s history opens the papers of everybody who ever sold it to the 
     }
     return papers
   }
-  const papers = [
+  expect(await papersInHistory()).toEqual([
     ['transferred_in', 'Kashif', kashifsCard, true],
     ['verified', 'Nasir', '35202-1111111-1', false],
-  ]
-  expect(await papersInHistory()).toEqual(papers)
-
-  // It was another man: he is checked anew, and the papers of the first stay.
-  const omar = await addParty(branch.owner, 'Omar', { cnic: '3520222222222' })
-  await expectOk(
-    branch.owner.post(`/purchases/${bill.id}/party`, { party_id: omar.id, reason: 'Another man' }),
-  )
-  expect(await statusOf(branch.owner, there.phone)).toBe('pending')
-  expect(await papersInHistory()).toEqual([papers[0], ['verified', 'Nasir', '35202-1111111-1', true]])
+  ])
 })
 
 test.each(['corrected', 'edited'])(
-  'papers come back with their man when a purchase is %s twice',
+  'the papers stay with the phone when the seller on its purchase is %s',
   async (how) => {
-    const { shop, branch, owner, kashif, bill, line, phone, papers, send } = await boughtFromKashif()
-    const omar = await addParty(owner, 'Omar', { cnic: '3520222222222' })
+    const { shop, branch, owner, bill, line, phone, papers, send } = await boughtFromKashif()
+    const { id: party_id } = await addParty(owner, 'Omar', { cnic: '3520222222222' })
     const there = await send()
     await expectOk(branch.owner.post('/transfers', { to_shop_id: shop.id, devices: [there.there] }))
-    let { id } = bill
-    const name = async (party_id: string) => {
-      const reason = 'It was the other'
-      if (how === 'corrected') return expectOk(owner.post(`/purchases/${id}/party`, { party_id, reason }))
-      const edited = { kind: 'walk_in', party_id, devices: [line], paid: 0, reason }
-      id = (await expectOk<Purchase>(owner.post(`/purchases/${id}/replace`, edited))).id
-    }
-
-    await name(omar.id)
-    expect(await statusOf(owner, phone)).toBe('pending')
-    const inBranch = (await branch.owner.get(`${there.phone}/verification`)).body
-    expect(inBranch).toMatchObject({ seller: { name: 'Omar' }, cnic_no: null })
-    await expectOk(owner.put(`${phone}/verification`, { cnic_no: omar.cnic }))
-
-    await name(kashif.id)
-    expect(await statusOf(owner, phone)).toBe('clear')
-    for (const [user, at] of [
-      [owner, phone],
-      [branch.owner, there.phone],
-    ] as const)
+    const reason = 'It was the other'
+    await expectOk(
+      how === 'corrected'
+        ? owner.post(`/purchases/${bill.id}/party`, { party_id, reason })
+        : owner.post(`/purchases/${bill.id}/replace`, {
+            ...{ kind: 'walk_in', party_id, devices: [line], paid: 0, reason },
+          }),
+    )
+    for (const [user, at, seller_party_id] of [
+      [owner, phone, party_id],
+      [branch.owner, there.phone, null],
+    ] as const) {
+      expect(await statusOf(user, at)).toBe('clear')
       expect((await user.get(`${at}/verification`)).body).toMatchObject({
         ...papers,
-        seller_party_id: user === owner ? kashif.id : null,
-        seller: { name: 'Kashif' },
+        seller_party_id,
+        seller: { name: 'Omar' },
       })
+    }
   },
 )

@@ -101,10 +101,7 @@ async function checkPurchase(
     checkPaidAmount(totals.total, setOff, toPaisa(request.paid)),
     replaces,
   )
-  const computedSums = pricedLines.map((line, index) => ({ ...line, ...totals.lines[index]! }))
-  const lineSums = replaces
-    ? await reuseUnchangedSums(tx, asker.shop, replaces.id, computedSums)
-    : computedSums
+  const lineSums = pricedLines.map((line, index) => ({ ...line, ...totals.lines[index]! }))
   const otherLines = (await countPieces(tx, asker.shop, misc, replaces?.id)).map((line, index) => ({
     ...line,
     landed: lineSums[devices.length + index]!.landed,
@@ -126,34 +123,6 @@ function preserveOverpayment(total: Paisa, paid: Paisa, replaces: BillOptions['r
     total,
     Math.min(total + overpaid, replaces!.paid_paisa - (replaces!.carried?.paid_paisa ?? 0)),
   )
-}
-
-interface LineSums {
-  qty: number
-  price: Paisa
-  net: Paisa
-  landed: Paisa
-}
-
-/** If an edit changes no amount, each line keeps its share of discount and freight, and so the cost of its goods. */
-async function reuseUnchangedSums(
-  tx: Transaction,
-  shop: string,
-  editedPurchaseId: string,
-  newSums: LineSums[],
-) {
-  const previousSums = await tx.list<LineSums>(sql`
-    select qty, unit_cost_paisa as price, net_cost_paisa as net, landed_cost_paisa as landed from purchase_line
-    where shop_id = ${shop} and purchase_id = ${editedPurchaseId} and return_id is null
-    -- Sort units first, as in the request.
-    order by device_id is null, position`)
-  const serializeAmounts = (lineSums: LineSums[]) =>
-    JSON.stringify([
-      lineSums.map(({ qty, price }) => [qty, price]),
-      sumOf(lineSums, ({ net }) => net),
-      sumOf(lineSums, ({ landed }) => landed),
-    ])
-  return serializeAmounts(previousSums) === serializeAmounts(newSums) ? previousSums : newSums
 }
 
 /** Adds the amounts of lines that were returned to the seller before the edit. These lines stay on the bill. */

@@ -81,6 +81,11 @@ async function replacePurchase(
     document,
     replaces: { ...reversedPurchase, carried: carriedReturns },
   })
+  await correctIdCheckSeller(tx, asker.shop, {
+    purchase: document.id,
+    wrong: oldPurchase.party_id,
+    right: request.party_id,
+  })
   await recordChangedUnits(tx, asker, previousUnits, reason)
   return readPurchase(tx, asker.shop, document.id)
 }
