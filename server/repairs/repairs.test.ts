@@ -2,6 +2,7 @@ import { describe, expect, test } from 'vitest'
 import { addDays, shopDay } from '../../contract/days.ts'
 import type { NewRepair, RepairJob } from '../../contract/repairs/jobs.ts'
 import type { StaffActivityRow } from '../../contract/reports/staff-activity.ts'
+import type { StockCountResult } from '../../contract/stock/shelf.ts'
 import { sql } from '../core/database/database.ts'
 import { formatDay } from '../core/documents/format.ts'
 import { checkBooks } from '../testing/books.ts'
@@ -502,7 +503,7 @@ describe('a part that is in a repaired phone', () => {
     expect((await owner.post(`/accessories/${cable.id}/reserve`, { party_id: zain.id, qty: 2 })).code).toBe(
       'no_stock',
     )
-    expect((await count(-2)).code).toBe('pieces_fitted')
+    expect((await count(-2)).code).toBe('pieces_in_repairs')
     await expectOk(count(-1))
     await expectOk(job.post('deliver', { paid: 4_600 }))
     expect(await item()).toMatchObject({ qty: 0, fitted: 0 })
@@ -540,6 +541,21 @@ describe('a part that is in a repaired phone', () => {
     expect((await check()).blockers).toEqual([
       { code: 'fitted', phone: 'Cable', ref: job.no, to: job.at, who: null },
     ])
+  })
+
+  test('isn’t missing while the phone is still on the bench, so it is lost only once', async () => {
+    const { id, owner, cable, job, count, item, ledger } = await fitCables(3)
+    const codes = Array(7).fill(cable.barcode)
+    const { found_items } = await expectOk<StockCountResult>(owner.post('/barcodes/count', { codes }))
+    expect(found_items).toMatchObject([{ scanned: 7, qty: 10, fitted: 3 }])
+    expect(await item()).toMatchObject({ in_repairs: 3, fitted: 0 })
+    expect((await count(-8)).code).toBe('pieces_in_repairs')
+    await expectOk(count(-7))
+    await job.become('repaired')
+    await expectOk(job.post('deliver', { paid: 2_200 }))
+    expect((await item()).qty).toBe(0)
+    expect(await ledger()).toMatchObject({ 'expense:stock_loss': 1_050, repair_income: -1_750 })
+    await checkBooks(id)
   })
 
   test('stays in it when the phone goes on to a lab, until the work is given up', async () => {
