@@ -195,6 +195,20 @@ test.each([
   expect(writes(requests).map(({ body }) => body)).toMatchObject([{ paid }])
 })
 
+test('who gives the phone back is asked for the part that a colleague has put on the bill meanwhile', async () => {
+  let total = 6_000
+  await openJob(
+    {},
+    {
+      'GET /repairs/:id': () =>
+        aRecord(RepairJob, { id: 'job', party_id: 'zain', status: 'repaired', total }),
+    },
+  )
+  total = 7_800
+  await tap(button(/^Give back/))
+  await vi.waitFor(() => expect(screen.getByLabelText<HTMLInputElement>('Taken now').value).toBe('7,800'))
+})
+
 test('if another till has used the customer’s money, the next tap takes what he pays now', async () => {
   let khata = 500
   const requests = await openJob(
