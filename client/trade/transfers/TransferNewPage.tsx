@@ -198,9 +198,11 @@ function TransferForm({ branches, initialUnit, initialItem }: Props) {
           />
         )}
         <SaveButton
-          mutation={{ ...sendMutation, isPending: sendMutation.isPending || isLookingUp }}
+          mutation={sendMutation}
           icon={<Send size={20} />}
-          text="transfer.send"
+          // The transfer can't be sent without its last phone. The button says so, or it would look as if it were sending.
+          disabled={isLookingUp}
+          text={isLookingUp ? 'transfer.lookingUp' : 'transfer.send'}
           missing={!branch ? 'transfer.to' : units.length + items.length ? undefined : firstListTitle}
           onClick={send}
         />
