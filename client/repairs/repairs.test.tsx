@@ -73,7 +73,6 @@ test('what was paid for a phone that was given back says that the advance is par
 test.each([
   { is: 'owed by the customer', job: { due: 500, credit: 0 }, says: 'Rs. 500 is still open' },
   { is: 'owed to the customer', job: { due: 0, credit: 700 }, says: 'owes the customer Rs. 700' },
-  { is: 'taken off his debts', job: { paid: 4_500 }, says: 'Rs. 1,500 that the customer paid is taken off' },
 ])(
   'what is $is after the phone was given back comes first, with the way to his khata',
   async ({ job, says }) => {

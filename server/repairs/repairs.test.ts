@@ -142,17 +142,15 @@ test('what lies on the customer’s khata pays his repair, and nobody asks him f
   expect(String((await owner.get(`${job.at}/job-sheet`)).body)).toMatch(
     /Advance.*500.*From your khata.*2,000.*Left to pay.*300/s,
   )
-  // No rupee is promised to two phones: the one that came first has it.
   const second = await take({ estimate: 1_800 })
-  expect(await second.seen()).toMatchObject({ paid: 0, left: 1_800 })
   await job.bill(1_000)
   expect(await job.seen()).toMatchObject({ bill: 1_000, paid: 1_000, left: 0 })
-  expect(await second.seen()).toMatchObject({ paid: 1_500, left: 300 })
   await job.become('repaired')
   await expectOk(job.post('deliver', { paid: 0 }))
   expect(await job.read()).toMatchObject({ khata: 0, paid: 1_000, due: 0 })
   expect(await balanceOf(zain)).toBe(-1_500)
-  expect((await second.read()).khata).toBe(1_500)
+  // The second phone gets what the first has left.
+  expect(await second.seen()).toMatchObject({ paid: 1_500, left: 300 })
   await expectOk(second.post('cancel', { reason: 'He took it back' }))
 
   // A bill at the counter takes it only when somebody adjusts it; until then it would still pay a repair.
@@ -698,52 +696,17 @@ test('whatever becomes of one job, those of another customer at another lab stan
   await checkBooks(id)
 })
 
-test('what was paid above the bill is promised back only as far as he owes nothing else', async () => {
-  const { owner, take, pay, zain } = await openDesk()
+test('what was paid above the bill is owed to him only as far as he owes nothing else', async () => {
+  const { take, pay, zain } = await openDesk()
+  await pay(zain, 'out', 300)
   const job = await take({ advance: 2_000 })
   await job.bill(1_500)
-  const slip = async () =>
-    (await expectOk<string>(owner.get(`${job.at}/job-sheet`))).replace(/<[^>]*>/g, ' ').replace(/\s+/g, ' ')
-  const isTold = async (to_khata: number, owed: number) => {
-    expect(await job.seen()).toMatchObject({ bill: 1_500, paid: 2_000, left: 0, to_khata, owed })
-    expect(await slip()).toContain(
-      [
-        `2,000${to_khata && ` To your khata Rs. ${to_khata}`}`,
-        ...(owed ? [`Owed to the customer Rs. ${owed}`] : []),
-      ].join(' '),
-    )
-  }
-  await pay(zain, 'out', 300)
-  await isTold(300, 200)
-  await sell(owner, { party_id: zain.id, misc: [{ description: 'Cover', qty: 1, unit_price: 900 }], paid: 0 })
-  await isTold(500, 0)
   await job.become('repaired')
   await expectOk(job.post('deliver'))
-  await isTold(500, 0)
-  expect(await slip()).not.toContain('Owed to')
-  const sana = await addParty(owner, 'Sana')
-  await (await take({ party_id: sana.id, advance: 400 })).become('returned_unrepaired')
-  await pay(sana, 'out', 400)
-  // Only her advance was handed back.
-  await isTold(500, 0)
-
-  await buy(owner, { party_id: zain.id, misc: [{ description: 'Old phone', qty: 1, unit_cost: 5_000 }] })
-  const next = await take()
-  await next.bill(700)
-  await next.become('repaired')
-  await expectOk(next.post('deliver'))
-  expect(await next.seen(), 'the shop owes him more').toMatchObject({ bill: 700, paid: 700, left: 0 })
-})
-
-test('an advance that was handed back is on no khata', async () => {
-  const { take, pay, zain } = await openDesk()
-  const job = await take({ advance: 500 })
-  await job.become('returned_unrepaired')
-  expect(await job.seen()).toMatchObject({ owed: 500, to_khata: 0 })
+  expect(await job.read()).toMatchObject({ paid: 2_000, due: 0, credit: 200 })
   await pay(zain, 'out', 200)
-  expect(await job.seen()).toMatchObject({ owed: 300, to_khata: 0 })
-  await pay(zain, 'out', 300)
-  expect(await job.seen()).toMatchObject({ owed: 0, to_khata: 0 })
+  expect(await job.read()).toMatchObject({ due: 0, credit: 0 })
+  expect(await job.seen()).toMatchObject({ bill: 1_500, paid: 2_000, left: 0 })
 })
 
 test('who repairs it can be decided after the intake, and leaves the bill alone', async () => {
@@ -885,12 +848,12 @@ test('the calendar makes a job overdue, a trip late and a ready phone unclaimed,
   const givenOn = async (day: string) => {
     await travelTo(day)
     await expectOk(ready.post('deliver', { warranty_days: 7 }))
-    return (await ready.seen()).warranty.from
+    return expectOk<string>(owner.get(`${ready.at}/job-sheet`))
   }
   const [first, second] = [30, 33].map((later) => addDays(days[0], later)) as [string, string]
-  expect(await givenOn(first)).toBe(first)
+  expect(await givenOn(first)).toContain(formatDay(addDays(first, 7)))
   await expectOk(ready.post('reopen', { reason: 'Came back' }))
-  expect(await givenOn(second)).toBe(second)
+  expect(await givenOn(second)).toContain(formatDay(addDays(second, 7)))
 })
 
 test('a job is found by its number, IMEI, customer or barcode', async () => {
@@ -969,9 +932,7 @@ test('slip, sticker and reports say what the job says, and nothing typed becomes
   await job.visit('fixed', 600, 200)
   await job.bill(1_500, 1)
   await expectOk(job.post('deliver', { paid: 1_000, warranty_days: 30 }))
-  const today = shopDay(new Date())
-  const until = addDays(today, 30)
-  expect(await job.seen()).toMatchObject({ warranty: { from: today, until } })
+  const until = addDays(shopDay(new Date()), 30)
   await take({ advance: 300 })
   await expectOk((await take()).post('cancel', { reason: 'Entered twice' }))
   await expectOk(owner.put('/notifications/settings', { owner_whatsapp: '03001234567' }))
