@@ -386,16 +386,15 @@ test('“It is fixed” whose answer was lost is sent again by the same tap', as
   ])
 })
 
-test('a typed name that is an item’s brings its price, and the item stands on the bill once', async () => {
-  const mic = aRecord(ItemRow, { id: 'mic', name: 'Mic', price: 200, qty: 3 })
+test('an item from stock takes the place of the row whose name is being typed', async () => {
+  const mic = aRecord(ItemRow, { id: 'mic', name: 'Mic', words: 'mic', price: 200, qty: 3 })
   const requests = await openJob({ status: 'received' }, { 'GET /accessories': [mic] })
   await tap(button(/^It is fixed/))
   await tap(button('+ Part'))
-  typeText(screen.getAllByLabelText('Part').at(-1)!, 'mic')
-  // It is that item already: tapped below, it stands there no second time.
+  typeText(screen.getByLabelText('Part'), 'mi')
   await tap(button(/Mic \(3\)/))
   await tap(button('+ Part'))
-  for (const name of ['mic', 'Cleaning']) typeText(screen.getAllByLabelText('Part').at(-1)!, name)
+  typeText(screen.getAllByLabelText('Part').at(-1)!, 'Cleaning')
   await tap(button('Save'))
   expect(writes(requests)[0]!.body.parts).toEqual([
     { description: 'Mic', accessory_id: 'mic', qty: 1, unit_price: 200 },
