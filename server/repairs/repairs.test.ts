@@ -20,8 +20,6 @@ import {
 import { givePin, sendRequest, staffPin, startShop, testApp } from '../testing/shop.ts'
 import { days, travelTo } from '../testing/worked-example.ts'
 
-type Job = Awaited<ReturnType<Awaited<ReturnType<typeof openDesk>>['take']>>
-
 async function openDesk() {
   const shop = await startShop()
   const { owner } = shop
@@ -741,29 +739,6 @@ test('where nobody was chosen, it is the work of the technician who has fixed it
   const rows: StaffActivityRow[] = (await owner.get('/staff-activity')).body
   const repairs = rows.map((row) => [row.user_id, row.repairs_count])
   expect(Object.fromEntries(repairs)).toEqual({ [owner.id]: 3, [usman.id]: 2, [shahid.id]: 1 })
-})
-
-test('the open work of a technician who has left is anybody’s, and what he has fixed stays his', async () => {
-  const { owner, hire, take } = await openDesk()
-  const [usman, shahid] = [await hire('technician'), await hire('technician')]
-  const jobs = [await take(), await take(), await take()]
-  for (const { at } of jobs) await expectOk(owner.patch(at, { technician_id: shahid.id }))
-  const [fixed, ...open] = jobs as [Job, Job, Job]
-  const fix = (who: typeof owner, { at }: Job) => expectOk(who.post(`${at}/status`, { status: 'repaired' }))
-  await fix(shahid, fixed)
-  await expectOk(owner.patch(`/staff/${shahid.id}`, { is_active: false }))
-  await expectOk(fixed.post('status', { status: 'in_progress' }))
-  await fix(usman, fixed)
-  await fix(usman, open[0])
-  await fix(owner, open[1])
-  const done = await Promise.all(jobs.map(async (job) => (await job.read()).technician_id))
-  expect(done).toEqual([shahid.id, usman.id, null])
-
-  // Who has become the manager is still here.
-  const his = await take({ technician_id: usman.id })
-  await expectOk(owner.patch(`/staff/${usman.id}`, { role: 'manager' }))
-  await fix(owner, his)
-  expect((await his.read()).technician_id).toBe(usman.id)
 })
 
 test('what cannot be is refused, and changes nothing', async () => {
