@@ -75,7 +75,12 @@ test('an item that differs leads to its page; parts on the bills of open repairs
   const item = (name: string, scanned: number, qty: number, fitted = 0) => ({
     ...{ id: name, name, sku: name, scanned, qty, fitted },
   })
-  const found_items = [item('Cable', 5, 5), item('Panel', 1, 3, 2), item('Flex', 3, 3, 2), item('Charger', 2, 6)]
+  const found_items = [
+    item('Cable', 5, 5),
+    item('Panel', 1, 3, 2),
+    item('Flex', 3, 3, 2),
+    item('Charger', 2, 6),
+  ]
   const none = { found_devices: [], missing: [], unexpected: [], in_stock: 0 }
   mockServer({ 'POST /barcodes/count': { ...none, found_items } })
   await openScreen(
