@@ -87,6 +87,8 @@ export const RepairJob = RepairRow.extend({
    */
   due: money,
   credit: money,
+  /** Always 0. Only screens of release 1.2.0 read this field. */
+  handed_back: money,
   warranty_days: z.number().nullable(),
   trips: z.array(LabTrip),
   at_lab: LabTrip.nullable(),
