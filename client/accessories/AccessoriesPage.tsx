@@ -29,7 +29,7 @@ import {
 import { useBarcodeScan } from '../foundation/scan/index.ts'
 import { emptyListAction } from '../foundation/shell/jobs.ts'
 import { useUiLanguage } from '../foundation/text/uiLanguage.ts'
-import { MatchingPeople, OtherMatches } from '../stock/list/OtherMatches.tsx'
+import { MatchingPeople } from '../stock/list/OtherMatches.tsx'
 import { StockKindChips } from '../stock/list/StockKindChips.tsx'
 import { ItemForm } from './form/ItemForm.tsx'
 import { FigureOverMoney, ItemName, itemFacts, LowStockBadge } from './ItemLines.tsx'
@@ -150,8 +150,6 @@ function ItemList({ params, category, onClearCategory }: ListProps) {
           {tab !== 'pending' && q && <MatchingPeople q={q} />}
           {tab === 'pending' ? (
             <PendingBoxItems />
-          ) : q && items.data?.length === 0 ? (
-            <OtherMatches q={q} pageGoods="items" />
           ) : (
             <VirtualRows
               rows={items.data}

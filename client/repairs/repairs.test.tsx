@@ -73,7 +73,6 @@ test('what was paid for a phone that was given back says that the advance is par
 test.each([
   { is: 'owed by the customer', job: { due: 500, credit: 0 }, says: 'Rs. 500 is still open' },
   { is: 'owed to the customer', job: { due: 0, credit: 700 }, says: 'owes the customer Rs. 700' },
-  { is: 'taken off his debts', job: { paid: 4_500 }, says: 'Rs. 1,500 that the customer paid is taken off' },
 ])(
   'what is $is after the phone was given back comes first, with the way to his khata',
   async ({ job, says }) => {
@@ -193,6 +192,20 @@ test.each([
   within(screen.getByRole('dialog')).getByText(says)
   await tap(button(giveBack))
   expect(writes(requests).map(({ body }) => body)).toMatchObject([{ paid }])
+})
+
+test('who gives the phone back is asked for the part that a colleague has put on the bill meanwhile', async () => {
+  let total = 6_000
+  await openJob(
+    {},
+    {
+      'GET /repairs/:id': () =>
+        aRecord(RepairJob, { id: 'job', party_id: 'zain', status: 'repaired', total }),
+    },
+  )
+  total = 7_800
+  await tap(button(/^Give back/))
+  await vi.waitFor(() => expect(screen.getByLabelText<HTMLInputElement>('Taken now').value).toBe('7,800'))
 })
 
 test('if another till has used the customer’s money, the next tap takes what he pays now', async () => {
@@ -373,16 +386,15 @@ test('“It is fixed” whose answer was lost is sent again by the same tap', as
   ])
 })
 
-test('a typed name that is an item’s brings its price, and the item stands on the bill once', async () => {
-  const mic = aRecord(ItemRow, { id: 'mic', name: 'Mic', price: 200, qty: 3 })
+test('an item from stock takes the place of the row whose name is being typed', async () => {
+  const mic = aRecord(ItemRow, { id: 'mic', name: 'Mic', words: 'mic', price: 200, qty: 3 })
   const requests = await openJob({ status: 'received' }, { 'GET /accessories': [mic] })
   await tap(button(/^It is fixed/))
   await tap(button('+ Part'))
-  typeText(screen.getAllByLabelText('Part').at(-1)!, 'mic')
-  // It is that item already: tapped below, it stands there no second time.
+  typeText(screen.getByLabelText('Part'), 'mi')
   await tap(button(/Mic \(3\)/))
   await tap(button('+ Part'))
-  for (const name of ['mic', 'Cleaning']) typeText(screen.getAllByLabelText('Part').at(-1)!, name)
+  typeText(screen.getAllByLabelText('Part').at(-1)!, 'Cleaning')
   await tap(button('Save'))
   expect(writes(requests)[0]!.body.parts).toEqual([
     { description: 'Mic', accessory_id: 'mic', qty: 1, unit_price: 200 },

@@ -43,6 +43,8 @@ export const ItemRow = strictObject({
 export type ItemRow = z.output<typeof ItemRow>
 
 export const AccessoryItem = ItemRow.extend({
+  /** Pieces on the bills of open repairs, whether they are built in yet or not. `qty` includes these pieces. */
+  in_repairs: z.number(),
   reorder_level: z.number(),
   max_stock: z.number().nullable(),
   wholesale_price: money.nullable(),

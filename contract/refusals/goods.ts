@@ -5,10 +5,10 @@ export const goodsRefusals = {
     en: '{{item}}: only {{free}} can be taken, not {{qty}}.',
     ur: '{{item}}: صرف {{free}} نکل سکتے ہیں، {{qty}} نہیں۔',
   },
-  pieces_fitted: {
+  pieces_in_repairs: {
     status: 409,
-    en: '{{qty}} × {{item}} are in repaired phones that wait for their owners. They are not missing: count only what lies on the shelf.',
-    ur: '{{item}} کے {{qty}} عدد ان موبائلوں میں لگے ہیں جو ٹھیک ہو کر گاہک کا انتظار کر رہے ہیں۔ یہ کم نہیں ہوئے: صرف وہ گنیں جو شیلف پر ہیں۔',
+    en: '{{qty}} × {{item}} are on the bills of open repairs, so they are not missing. If one is, first take it off the bill of its repair.',
+    ur: '{{item}} کے {{qty}} عدد جاری مرمتوں کے بل پر ہیں، اس لیے یہ کم نہیں ہوئے۔ اگر کوئی واقعی کم ہے تو پہلے اسے اس مرمت کے بل سے ہٹائیں۔',
   },
   pieces_gone: {
     status: 409,

@@ -87,7 +87,7 @@ export const RepairJob = RepairRow.extend({
    */
   due: money,
   credit: money,
-  /** What the shop has already paid back to the customer because he paid too much. */
+  /** Always 0. Only screens of release 1.2.0 read this field. */
   handed_back: money,
   warranty_days: z.number().nullable(),
   trips: z.array(LabTrip),
@@ -149,15 +149,7 @@ export const PublicRepairStatus = strictObject({
   bill: money,
   paid: money,
   left: money,
-  /**
-   * If the customer paid more than the bill: `owed` is what the shop pays back to him, and `to_khata` is what pays his other
-   * debts.
-   */
-  owed: money,
-  to_khata: money,
   warranty_days: z.number().nullable(),
-  /** The first and last day of the warranty, once the phone was given back. */
-  warranty: strictObject({ from: date, until: date }).nullable(),
 })
 export type PublicRepairStatus = z.output<typeof PublicRepairStatus>
 

@@ -108,7 +108,7 @@ export const StockCountResult = strictObject({
       sku: z.string(),
       scanned: z.number(),
       qty: z.number(),
-      /** The part of `qty` that isn't on the shelf, because it is built into repaired phones. */
+      /** The part of `qty` that may not be on the shelf, because it is on the bills of open repairs. */
       fitted: z.number(),
     }),
   ),

@@ -36,8 +36,8 @@ async function adjustCount(
   const item = await readListedItem(tx, asker.shop, id)
   const addedValue = qty_delta * (unit_cost == null ? item.avg_cost_paisa : toPaisa(unit_cost))
   if (addedValue > toPaisa(maxRupees)) throw new Refusal('amount_too_large')
-  if (qty_delta < 0 && item.fitted > 0 && item.qty + qty_delta < item.fitted)
-    throw new Refusal('pieces_fitted', { item: item.label, qty: item.fitted })
+  if (qty_delta < 0 && item.in_repairs > 0 && item.qty + qty_delta < item.in_repairs)
+    throw new Refusal('pieces_in_repairs', { item: item.label, qty: item.in_repairs })
   const move: ItemMove =
     qty_delta > 0
       ? { item: id, in: qty_delta, value_paisa: addedValue, source: 'adjust' }

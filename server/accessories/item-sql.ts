@@ -15,14 +15,13 @@ export const partsOfOpenRepairs = sql`repair_part part join repair_job job on jo
   and job.closed_on is null`
 export const isPartOfItemSql = sql`part.shop_id = item.shop_id and part.item_id = item.id`
 
+/** The number of pieces on the bills of open repairs. A piece that isn't on the shelf may be in one of these phones. */
+export const piecesInRepairsSql = sql`(select coalesce(sum(part.qty), 0)::int from ${partsOfOpenRepairs} where ${isPartOfItemSql})`
+
 /** Parts in repaired phones that their owners haven't collected yet. These parts still count as stock, but can't be sold. */
 const fittedParts = sql`${partsOfOpenRepairs} and job.ready_on is not null`
-export const fittedPiecesSql = sql`(select coalesce(sum(part.qty), 0)::int from ${fittedParts} where ${isPartOfItemSql})`
 
-/**
- * The same number as `fittedPiecesSql`. Use it in lists, because it is calculated once for the whole shop instead of once per
- * item.
- */
+/** The number of fitted pieces. It is calculated once for the whole shop instead of once per item. */
 export const fittedPiecesInList = (shop: string) => sql`coalesce((
   select jsonb_object_agg(item_id, qty) from (
     select part.item_id, sum(part.qty) as qty from ${fittedParts} where job.shop_id = ${shop} and part.item_id is not null group by 1

@@ -40,6 +40,7 @@ import {
   itemNamesSql,
   itemTexts,
   packSizesSql,
+  piecesInRepairsSql,
 } from './item-sql.ts'
 import { moveItems } from './moves.ts'
 
@@ -212,7 +213,7 @@ async function listItems(tx: Transaction, { shop }: Asker, filter: RequestTo<'GE
 /** Returns an item, even if it is deleted, because old bills link to it. */
 export async function readItem(tx: Transaction, shop: string, id: string): Promise<AccessoryItem> {
   return tx.read<AccessoryItem>(sql`
-    select ${await itemRowColumns(tx, shop)}, reorder_level, max_stock, rupees(wholesale_price_paisa) as wholesale_price,
+    select ${await itemRowColumns(tx, shop)}, ${piecesInRepairsSql} as in_repairs, reorder_level, max_stock, rupees(wholesale_price_paisa) as wholesale_price,
       rupees(promo_price_paisa) as promo_price, promo_from, promo_to,
       case when markup_pct is null then 'fixed' else 'markup' end as pricing_mode, markup_pct,
       warranty_days, warranty_by, warranty_terms, size, capacity, connector, wattage, description,

@@ -1,6 +1,6 @@
 import type { Paisa } from '../../contract/money.ts'
 import { sql, type Transaction } from '../core/database/database.ts'
-import { fittedPiecesSql, heldPiecesSql, isItemListedSql, itemLabelSql } from './item-sql.ts'
+import { heldPiecesSql, isItemListedSql, itemLabelSql, piecesInRepairsSql } from './item-sql.ts'
 
 interface ListedItem {
   id: string
@@ -12,8 +12,7 @@ interface ListedItem {
   qty: number
   /** The number of pieces that are reserved for customers, or built into repaired phones. */
   held: number
-  /** The part of `held` that is built into repaired phones. */
-  fitted: number
+  in_repairs: number
   avg_cost_paisa: Paisa
 }
 
@@ -21,6 +20,6 @@ interface ListedItem {
 export function readListedItem(tx: Transaction, shop: string, id: string): Promise<ListedItem> {
   return tx.read<ListedItem>(sql`
     select id, product_id, name, ${itemLabelSql} as label, sku, category, qty, ${heldPiecesSql()} as held,
-      ${fittedPiecesSql} as fitted, avg_cost_paisa
+      ${piecesInRepairsSql} as in_repairs, avg_cost_paisa
     from item where shop_id = ${shop} and id = ${id} and ${isItemListedSql}`)
 }

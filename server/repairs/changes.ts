@@ -67,7 +67,11 @@ async function changeStatus(
   const repair = await readOpenRepair(tx, asker.shop, id)
   if (status === 'repaired') {
     refuseIfAtLab(repair)
-    await saveTechnician(tx, asker, id)
+    // If no technician was chosen, the repair is the work of the one who has fixed the phone.
+    if (asker.user.role === 'technician')
+      await tx.run(sql`
+        update repair_job set technician_id = ${asker.user.id}
+        where shop_id = ${asker.shop} and id = ${id} and technician_id is null`)
   }
   if (status === 'returned_unrepaired') await returnUnrepaired(tx, asker, repair)
   else await setRepairStatus(tx, asker, repair, status)
@@ -79,15 +83,6 @@ async function changeStatus(
     ...(status === 'returned_unrepaired' && (await lostBillAmounts(tx, asker.shop, repair))),
   })
 }
-
-/** Saves who fixed the phone: the chosen technician if he still works in the shop, otherwise the asker if he is a technician. */
-const saveTechnician = (tx: Transaction, { shop, user }: Asker, id: string) =>
-  tx.run(sql`
-    update repair_job set technician_id = coalesce(
-      case when ready_on is not null or technician_id in (select user_id from shop_member join app_user on id = user_id where shop_id = ${shop} and is_active) then technician_id end,
-      ${user.role === 'technician' ? user.id : null}::uuid
-    )
-    where shop_id = ${shop} and id = ${id}`)
 
 async function changeParts(
   tx: Transaction,

@@ -1,3 +1,4 @@
+import { addDays, shopDay } from '../../contract/days.ts'
 import { type Rupees, toPaisa } from '../../contract/money.ts'
 import type { RepairStickerField } from '../../contract/repairs/values.ts'
 import { type Khata, readKhata } from '../books/khata.ts'
@@ -22,7 +23,7 @@ import type { Environment } from '../core/environment.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import { type Asker, defineRoutes, type RequestTo, shopStaff } from '../core/http/requests.ts'
 import { repairSlipCode } from '../trade/paper/codes.ts'
-import { computeBill, warrantyPeriod } from './public-status.ts'
+import { computeBill } from './public-status.ts'
 import { listRepairDetails, type RepairDetails, readRepairDetails } from './repairs.ts'
 import { describeProblem, joinWords, ownDeviceWords, receivedItemWords, repairStatusWords } from './words.ts'
 
@@ -48,14 +49,21 @@ const bringSlip = {
   ur: 'موبائل لینے آئیں تو یہ پرچی ساتھ لائیں۔',
 }
 
+/** The warranty starts on the day when the customer got his phone back. */
+function lastWarrantyDay({ status, status_log, warranty_days }: RepairDetails) {
+  const delivery = status_log.findLast(({ to_status }) => to_status === 'delivered')
+  return status === 'delivered' && warranty_days && delivery
+    ? addDays(shopDay(new Date(delivery.at)), warranty_days)
+    : null
+}
+
 function printJobSheet(
   paper: Paper,
   repair: RepairDetails,
   customer: Khata | null,
   publicUrl: string | undefined,
 ) {
-  const { final, bill, paid, left, owed, to_khata } = computeBill(repair)
-  const warranty = warrantyPeriod(repair)
+  const { final, bill, paid, left } = computeBill(repair)
   const isCalledOff = repair.status === 'cancelled' || repair.status === 'returned_unrepaired'
   const moneyFigure = (en: string, ur: string, rupees: Rupees, options = {}) =>
     rupees > 0 && figure('rupees', en, ur, rupees, options)
@@ -78,8 +86,7 @@ function printJobSheet(
         describeReceivedItems(repair) ?? { en: 'Nothing', ur: 'کچھ نہیں' },
       ),
       figure('count', 'Warranty (days)', 'وارنٹی (دن)', repair.warranty_days || null),
-      figure('day', 'Warranty from', 'وارنٹی کب سے', warranty?.from),
-      figure('day', 'Warranty until', 'وارنٹی کب تک', warranty?.until),
+      figure('day', 'Warranty until', 'وارنٹی کب تک', lastWarrantyDay(repair)),
     ]),
     !isCalledOff &&
       repair.parts.length > 0 &&
@@ -100,9 +107,7 @@ function printJobSheet(
         ? moneyFigure('Paid', 'ادا شدہ', repair.paid)
         : moneyFigure('Advance', 'ایڈوانس', repair.paid),
       moneyFigure('From your khata', 'آپ کے کھاتے سے', paid - repair.paid),
-      moneyFigure('To your khata', 'آپ کے کھاتے میں', to_khata),
       repair.party_id !== null && moneyFigure('Left to pay', 'باقی رقم', left, { strong: true }),
-      moneyFigure('Owed to the customer', 'گاہک کو دینے ہیں', owed, { strong: true }),
     ]),
     html`<div style="text-align:center;margin:4mm 0">${barcode(repairSlipCode(repair))}</div>`,
     repair.party_id && !isCalledOff && repair.status !== 'delivered' && paragraph(paper, bringSlip),

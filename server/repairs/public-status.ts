@@ -1,5 +1,5 @@
-import { addDays, shopDay } from '../../contract/days.ts'
-import { toPaisa, toRupees } from '../../contract/money.ts'
+import { shopDay } from '../../contract/days.ts'
+import { remainingRupees } from '../../contract/money.ts'
 import type { PublicRepairStatus } from '../../contract/repairs/jobs.ts'
 import { type RepairStatus, repairAmount, stageOf } from '../../contract/repairs/values.ts'
 import { type Database, sql } from '../core/database/database.ts'
@@ -43,7 +43,6 @@ async function readPublicStatus(
     fault_text,
     promised_at,
     warranty_days,
-    warranty: warrantyPeriod(repair),
     device: repair.device_desc,
     imei_last4: repair.imei?.slice(-4) ?? null,
     at_workshop: repair.at_lab !== null,
@@ -57,33 +56,11 @@ async function readPublicStatus(
 /** Returns what the customer has to pay and what he has paid. A repair that ended without fixing the phone costs nothing. */
 export function computeBill(repair: RepairDetails) {
   const isClosed = stageOf(repair.status) === 'given'
-  const final = isClosed || repair.total > 0
   const bill = repair.status === 'cancelled' ? 0 : repairAmount(repair)
-  const unpaid = toPaisa(bill) - toPaisa(repair.paid)
-  const khataCredit = toPaisa(repair.khata)
-  // Subtract the credit on the customer's khata from the bill, because the credit pays the bill when the repair is closed.
-  const left =
-    isClosed && repair.party_id ? toPaisa(repair.due) : Math.max(0, unpaid - Math.max(0, khataCredit))
-  // If the customer has paid more than the bill, the difference first pays what he owes on his khata.
-  const overpaid = final ? Math.max(0, -unpaid) : 0
-  const owed = isClosed ? toPaisa(repair.credit) : Math.max(0, overpaid + Math.min(0, khataCredit))
-  const handedBack = Math.min(overpaid - owed, toPaisa(repair.handed_back))
-  return {
-    final,
-    bill,
-    paid: toRupees(toPaisa(repair.paid) + Math.max(0, unpaid) - left),
-    left: toRupees(left),
-    owed: toRupees(owed),
-    to_khata: toRupees(overpaid - owed - handedBack),
-  }
-}
-
-/** Returns the warranty period, which starts on the day when the customer got his phone back. */
-export function warrantyPeriod({ status, status_log, warranty_days: days }: RepairDetails) {
-  const delivery = status === 'delivered' && status_log.findLast(({ to_status }) => to_status === status)
-  if (!delivery || !days) return null
-  const from = shopDay(new Date(delivery.at))
-  return { from, until: addDays(from, days) }
+  // The customer's free money pays the repair when it is closed. Subtract it already, or he would be asked for it again.
+  const left = isClosed ? repair.due : remainingRupees(bill, repair.paid + Math.max(0, repair.khata))
+  const paid = Math.max(repair.paid, remainingRupees(bill, left))
+  return { final: isClosed || repair.total > 0, bill, paid, left }
 }
 
 const steps: RepairStatus[] = ['received', 'diagnosed', 'in_progress', 'repaired', 'delivered']

@@ -2,6 +2,7 @@ import { describe, expect, test } from 'vitest'
 import { addDays, shopDay } from '../../contract/days.ts'
 import type { NewRepair, RepairJob } from '../../contract/repairs/jobs.ts'
 import type { StaffActivityRow } from '../../contract/reports/staff-activity.ts'
+import type { StockCountResult } from '../../contract/stock/shelf.ts'
 import { sql } from '../core/database/database.ts'
 import { formatDay } from '../core/documents/format.ts'
 import { checkBooks } from '../testing/books.ts'
@@ -18,8 +19,6 @@ import {
 } from '../testing/goods.ts'
 import { givePin, sendRequest, staffPin, startShop, testApp } from '../testing/shop.ts'
 import { days, travelTo } from '../testing/worked-example.ts'
-
-type Job = Awaited<ReturnType<Awaited<ReturnType<typeof openDesk>>['take']>>
 
 async function openDesk() {
   const shop = await startShop()
@@ -141,17 +140,15 @@ test('what lies on the customer’s khata pays his repair, and nobody asks him f
   expect(String((await owner.get(`${job.at}/job-sheet`)).body)).toMatch(
     /Advance.*500.*From your khata.*2,000.*Left to pay.*300/s,
   )
-  // No rupee is promised to two phones: the one that came first has it.
   const second = await take({ estimate: 1_800 })
-  expect(await second.seen()).toMatchObject({ paid: 0, left: 1_800 })
   await job.bill(1_000)
   expect(await job.seen()).toMatchObject({ bill: 1_000, paid: 1_000, left: 0 })
-  expect(await second.seen()).toMatchObject({ paid: 1_500, left: 300 })
   await job.become('repaired')
   await expectOk(job.post('deliver', { paid: 0 }))
   expect(await job.read()).toMatchObject({ khata: 0, paid: 1_000, due: 0 })
   expect(await balanceOf(zain)).toBe(-1_500)
-  expect((await second.read()).khata).toBe(1_500)
+  // The second phone gets what the first has left.
+  expect(await second.seen()).toMatchObject({ paid: 1_500, left: 300 })
   await expectOk(second.post('cancel', { reason: 'He took it back' }))
 
   // A bill at the counter takes it only when somebody adjusts it; until then it would still pay a repair.
@@ -502,7 +499,7 @@ describe('a part that is in a repaired phone', () => {
     expect((await owner.post(`/accessories/${cable.id}/reserve`, { party_id: zain.id, qty: 2 })).code).toBe(
       'no_stock',
     )
-    expect((await count(-2)).code).toBe('pieces_fitted')
+    expect((await count(-2)).code).toBe('pieces_in_repairs')
     await expectOk(count(-1))
     await expectOk(job.post('deliver', { paid: 4_600 }))
     expect(await item()).toMatchObject({ qty: 0, fitted: 0 })
@@ -540,6 +537,21 @@ describe('a part that is in a repaired phone', () => {
     expect((await check()).blockers).toEqual([
       { code: 'fitted', phone: 'Cable', ref: job.no, to: job.at, who: null },
     ])
+  })
+
+  test('isn’t missing while the phone is still on the bench, so it is lost only once', async () => {
+    const { id, owner, cable, job, count, item, ledger } = await fitCables(3)
+    const codes = Array(7).fill(cable.barcode)
+    const { found_items } = await expectOk<StockCountResult>(owner.post('/barcodes/count', { codes }))
+    expect(found_items).toMatchObject([{ scanned: 7, qty: 10, fitted: 3 }])
+    expect(await item()).toMatchObject({ in_repairs: 3, fitted: 0 })
+    expect((await count(-8)).code).toBe('pieces_in_repairs')
+    await expectOk(count(-7))
+    await job.become('repaired')
+    await expectOk(job.post('deliver', { paid: 2_200 }))
+    expect((await item()).qty).toBe(0)
+    expect(await ledger()).toMatchObject({ 'expense:stock_loss': 1_050, repair_income: -1_750 })
+    await checkBooks(id)
   })
 
   test('stays in it when the phone goes on to a lab, until the work is given up', async () => {
@@ -682,52 +694,17 @@ test('whatever becomes of one job, those of another customer at another lab stan
   await checkBooks(id)
 })
 
-test('what was paid above the bill is promised back only as far as he owes nothing else', async () => {
-  const { owner, take, pay, zain } = await openDesk()
+test('what was paid above the bill is owed to him only as far as he owes nothing else', async () => {
+  const { take, pay, zain } = await openDesk()
+  await pay(zain, 'out', 300)
   const job = await take({ advance: 2_000 })
   await job.bill(1_500)
-  const slip = async () =>
-    (await expectOk<string>(owner.get(`${job.at}/job-sheet`))).replace(/<[^>]*>/g, ' ').replace(/\s+/g, ' ')
-  const isTold = async (to_khata: number, owed: number) => {
-    expect(await job.seen()).toMatchObject({ bill: 1_500, paid: 2_000, left: 0, to_khata, owed })
-    expect(await slip()).toContain(
-      [
-        `2,000${to_khata && ` To your khata Rs. ${to_khata}`}`,
-        ...(owed ? [`Owed to the customer Rs. ${owed}`] : []),
-      ].join(' '),
-    )
-  }
-  await pay(zain, 'out', 300)
-  await isTold(300, 200)
-  await sell(owner, { party_id: zain.id, misc: [{ description: 'Cover', qty: 1, unit_price: 900 }], paid: 0 })
-  await isTold(500, 0)
   await job.become('repaired')
   await expectOk(job.post('deliver'))
-  await isTold(500, 0)
-  expect(await slip()).not.toContain('Owed to')
-  const sana = await addParty(owner, 'Sana')
-  await (await take({ party_id: sana.id, advance: 400 })).become('returned_unrepaired')
-  await pay(sana, 'out', 400)
-  // Only her advance was handed back.
-  await isTold(500, 0)
-
-  await buy(owner, { party_id: zain.id, misc: [{ description: 'Old phone', qty: 1, unit_cost: 5_000 }] })
-  const next = await take()
-  await next.bill(700)
-  await next.become('repaired')
-  await expectOk(next.post('deliver'))
-  expect(await next.seen(), 'the shop owes him more').toMatchObject({ bill: 700, paid: 700, left: 0 })
-})
-
-test('an advance that was handed back is on no khata', async () => {
-  const { take, pay, zain } = await openDesk()
-  const job = await take({ advance: 500 })
-  await job.become('returned_unrepaired')
-  expect(await job.seen()).toMatchObject({ owed: 500, to_khata: 0 })
+  expect(await job.read()).toMatchObject({ paid: 2_000, due: 0, credit: 200 })
   await pay(zain, 'out', 200)
-  expect(await job.seen()).toMatchObject({ owed: 300, to_khata: 0 })
-  await pay(zain, 'out', 300)
-  expect(await job.seen()).toMatchObject({ owed: 0, to_khata: 0 })
+  expect(await job.read()).toMatchObject({ due: 0, credit: 0 })
+  expect(await job.seen()).toMatchObject({ bill: 1_500, paid: 2_000, left: 0 })
 })
 
 test('who repairs it can be decided after the intake, and leaves the bill alone', async () => {
@@ -762,29 +739,6 @@ test('where nobody was chosen, it is the work of the technician who has fixed it
   const rows: StaffActivityRow[] = (await owner.get('/staff-activity')).body
   const repairs = rows.map((row) => [row.user_id, row.repairs_count])
   expect(Object.fromEntries(repairs)).toEqual({ [owner.id]: 3, [usman.id]: 2, [shahid.id]: 1 })
-})
-
-test('the open work of a technician who has left is anybody’s, and what he has fixed stays his', async () => {
-  const { owner, hire, take } = await openDesk()
-  const [usman, shahid] = [await hire('technician'), await hire('technician')]
-  const jobs = [await take(), await take(), await take()]
-  for (const { at } of jobs) await expectOk(owner.patch(at, { technician_id: shahid.id }))
-  const [fixed, ...open] = jobs as [Job, Job, Job]
-  const fix = (who: typeof owner, { at }: Job) => expectOk(who.post(`${at}/status`, { status: 'repaired' }))
-  await fix(shahid, fixed)
-  await expectOk(owner.patch(`/staff/${shahid.id}`, { is_active: false }))
-  await expectOk(fixed.post('status', { status: 'in_progress' }))
-  await fix(usman, fixed)
-  await fix(usman, open[0])
-  await fix(owner, open[1])
-  const done = await Promise.all(jobs.map(async (job) => (await job.read()).technician_id))
-  expect(done).toEqual([shahid.id, usman.id, null])
-
-  // Who has become the manager is still here.
-  const his = await take({ technician_id: usman.id })
-  await expectOk(owner.patch(`/staff/${usman.id}`, { role: 'manager' }))
-  await fix(owner, his)
-  expect((await his.read()).technician_id).toBe(usman.id)
 })
 
 test('what cannot be is refused, and changes nothing', async () => {
@@ -869,12 +823,12 @@ test('the calendar makes a job overdue, a trip late and a ready phone unclaimed,
   const givenOn = async (day: string) => {
     await travelTo(day)
     await expectOk(ready.post('deliver', { warranty_days: 7 }))
-    return (await ready.seen()).warranty.from
+    return expectOk<string>(owner.get(`${ready.at}/job-sheet`))
   }
   const [first, second] = [30, 33].map((later) => addDays(days[0], later)) as [string, string]
-  expect(await givenOn(first)).toBe(first)
+  expect(await givenOn(first)).toContain(formatDay(addDays(first, 7)))
   await expectOk(ready.post('reopen', { reason: 'Came back' }))
-  expect(await givenOn(second)).toBe(second)
+  expect(await givenOn(second)).toContain(formatDay(addDays(second, 7)))
 })
 
 test('a job is found by its number, IMEI, customer or barcode', async () => {
@@ -953,9 +907,7 @@ test('slip, sticker and reports say what the job says, and nothing typed becomes
   await job.visit('fixed', 600, 200)
   await job.bill(1_500, 1)
   await expectOk(job.post('deliver', { paid: 1_000, warranty_days: 30 }))
-  const today = shopDay(new Date())
-  const until = addDays(today, 30)
-  expect(await job.seen()).toMatchObject({ warranty: { from: today, until } })
+  const until = addDays(shopDay(new Date()), 30)
   await take({ advance: 300 })
   await expectOk((await take()).post('cancel', { reason: 'Entered twice' }))
   await expectOk(owner.put('/notifications/settings', { owner_whatsapp: '03001234567' }))

@@ -1,7 +1,6 @@
 import type { Day } from '../../contract/days.ts'
-import { type Paisa, toRupees } from '../../contract/money.ts'
+import { toRupees } from '../../contract/money.ts'
 import type { RepairJob, RepairRow } from '../../contract/repairs/jobs.ts'
-import { stageOf } from '../../contract/repairs/values.ts'
 import { normalizeGoodsText, rankMatch } from '../../contract/search.ts'
 import { matchesGoodsSearchSql, searchWithSpellingCorrection } from '../catalogue/goods-search.ts'
 import { emptySql, firstOrNotFound, listViaJson, sql, type Transaction } from '../core/database/database.ts'
@@ -94,20 +93,12 @@ export async function readRepairDetails(tx: Transaction, scope: Scope, id: strin
 
 export async function listRepairDetails(tx: Transaction, scope: Scope, ids: string[]) {
   const { shop, day } = scope
-  const rows = await tx.list<Omit<RepairDetails, 'at_lab' | 'khata' | 'due'> & KhataAmounts>(sql`
+  const rows = await tx.list<Omit<RepairDetails, 'at_lab' | 'due'>>(sql`
     select ${repairRowColumns(day)}, repair_job.day, repair_job.party_id, party.phone as party_phone, device_id, imei, fault_codes,
       fault_text, received_accessories, technician_id, warranty_days, status_token, rupees(labour_paisa) as labour,
       rupees(advance_paisa) as advance, rupees(${totalPaidSql}) as paid, rupees(taken_before_paisa) as taken_before,
-      rupees(least(coalesce(credit_paisa, 0), greatest(0, -balance_paisa))) as credit, (
-        select rupees(coalesce(sum(cover.amount_paisa), 0)::bigint) from cover
-        join payment on payment.shop_id = cover.shop_id and payment.id = payment_id
-        where cover.shop_id = repair_job.shop_id and cover.document_id = repair_job.id and payment.at >= credit_since
-      ) as handed_back, ${billsBalancePaisaSql} as balance_paisa, (
-        select coalesce(sum(greatest(0, case when total_paisa > 0 then total_paisa else estimate_paisa end - advance_paisa)), 0)::bigint
-        from repair_job earlier
-        where earlier.shop_id = repair_job.shop_id and earlier.party_id = repair_job.party_id and closed_on is null
-          and earlier.created_at < repair_job.created_at
-      ) as promised_paisa, ${partsJsonSql} as parts, ${partsTokenSql} as parts_token, ${billTokenSql} as bill_token, (
+      rupees(least(coalesce(credit_paisa, 0), greatest(0, -balance_paisa))) as credit, 0 as handed_back,
+      case when closed_on is null then rupees(coalesce(-${billsBalancePaisaSql}, 0)) else 0 end as khata, ${partsJsonSql} as parts, ${partsTokenSql} as parts_token, ${billTokenSql} as bill_token, (
         select coalesce(json_agg(its), '[]')
         from (select ${tripColumns(day)} from ${tripsWithLab} where ${belongsToRepairSql('trip')} order by trip.created_at) its
       ) as trips, (
@@ -120,27 +111,13 @@ export async function listRepairDetails(tx: Transaction, scope: Scope, ids: stri
     from ${repairsWithKhata} where repair_job.shop_id = ${shop} and repair_job.id = any(${ids}::uuid[])`)
   const isOfCustomerSql = sql`debt.party_id = any(${rows.flatMap((repair) => repair.party_id ?? [])}::uuid[])`
   const leftToPay = await listLeftToPay(tx, shop, isOfCustomerSql)
-  const repairs: RepairDetails[] = []
-  for (const { balance_paisa, promised_paisa, ...repair } of rows) {
-    const at_lab = repair.trips.find(({ status }) => status === 'at_lab') ?? null
-    const isOpenForCustomer = repair.party_id && stageOf(repair.status) !== 'given'
-    const khataCredit = isOpenForCustomer ? creditForRepair({ balance_paisa, promised_paisa }) : 0
-    const due = toRupees(leftToPay.get(repair.id) ?? 0)
-    repairs.push({ ...repair, at_lab, due, khata: toRupees(khataCredit) })
-  }
-  return repairs
-}
-
-interface KhataAmounts {
-  /** What the customer owes on his khata, without money that the shop has borrowed from him: that pays no repair. */
-  balance_paisa: Paisa
-  /** The part of the customer's credit that his earlier open repairs will use. */
-  promised_paisa: Paisa
-}
-
-/** Returns the credit on the khata that can pay this repair. Negative: the customer owes that much. */
-function creditForRepair({ balance_paisa: balance, promised_paisa }: KhataAmounts): Paisa {
-  return balance >= 0 ? 0 - balance : Math.max(0, 0 - balance - promised_paisa)
+  return rows.map(
+    (repair): RepairDetails => ({
+      ...repair,
+      at_lab: repair.trips.find(({ status }) => status === 'at_lab') ?? null,
+      due: toRupees(leftToPay.get(repair.id) ?? 0),
+    }),
+  )
 }
 
 /** Lists the shop's own technicians. Parties of the kind `technician` are labs. */

@@ -38,7 +38,7 @@ create table repair_job (
   day date not null,
   -- The day since which the phone is ready to be collected.
   ready_on date,
-  -- The day since which a phone that could not be repaired waits for its owner. The repair stays open until he has collected it.
+  -- Only servers of release 1.2.0 use this column.
   unfixed_on date,
   -- The day on which the phone was given back, or the repair was cancelled. The repair's profit counts on this day.
   closed_on date,
@@ -82,7 +82,7 @@ create table repair_part (
 );
 create index repair_part_item on repair_part (shop_id, item_id) where item_id is not null;
 
--- Parts that were written off as missing, although they are built into the phone of this repair. They were put back into stock.
+-- Only servers of release 1.2.0 use this table.
 create table found_part (
   shop_id uuid not null,
   job_id uuid not null,
@@ -93,8 +93,7 @@ create table found_part (
   foreign key (shop_id, item_id) references item (shop_id, id)
 );
 
--- Items that were built into a customer's phone, so that the repair can be undone. `reservations`: the pieces that were reserved
--- for this customer. `others`: how many pieces weren't.
+-- Only servers of release 1.2.0 use this table.
 create table kept_part (
   shop_id uuid not null,
   job_id uuid not null,
@@ -111,7 +110,7 @@ create table repair_log (
   job_id uuid not null,
   seq bigint not null generated always as identity,
   to_status text not null,
-  -- True for the step in which the repair was given up and the phone began to wait for its owner.
+  -- Only servers of release 1.2.0 use this column.
   unfixed boolean not null default false,
   note text,
   at timestamptz not null,
@@ -129,7 +128,7 @@ create table lab_trip (
   status text not null default 'at_lab' check (status in ('at_lab', 'back', 'cancelled')),
   -- The repair's status before the trip. Cancelling the trip restores it.
   job_status_before text not null,
-  -- Whether the repair was already given up (`unfixed`) before this trip to the lab. Cancelling the trip restores that state.
+  -- Only servers of release 1.2.0 use this column.
   unfixed_before boolean not null default false,
   problem text,
   notes text,

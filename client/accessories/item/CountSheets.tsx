@@ -17,7 +17,7 @@ import {
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { DeviceForm } from '../../stock/form/DeviceForm.tsx'
 import { blankDeviceLine, type DeviceFormLine, deviceLinePayload } from '../../stock/form/line.ts'
-import { fittedPiecesText } from '../../stock/units/labels.ts'
+import { piecesInRepairsText } from '../../stock/units/labels.ts'
 
 /* The two ways to change the count of an item without a bill. */
 
@@ -42,7 +42,7 @@ export function AdjustSheet({ item, onClose }: Props) {
   return (
     <BottomSheet open onClose={onClose} title="acc.adjust">
       <Form onSubmit={save}>
-        {item.fitted > 0 && <Text text={fittedPiecesText(item.fitted)} bold />}
+        {item.in_repairs > 0 && <Text text={piecesInRepairsText(item.in_repairs)} bold />}
         <NumberField
           signed
           decimals={0}

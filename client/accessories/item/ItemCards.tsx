@@ -5,7 +5,7 @@ import { Facts, Figure, Figures, KeyValueRow, MoneyAmount } from '../../foundati
 import type { TextValue } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import type { HelpTerm } from '../../help/terms.ts'
-import { fittedPiecesText } from '../../stock/units/labels.ts'
+import { piecesInRepairsText } from '../../stock/units/labels.ts'
 import { LowStockBadge } from '../ItemLines.tsx'
 import { availableQty, gradeLabel, itemKindLabel, unitLabel } from '../record.ts'
 
@@ -21,7 +21,7 @@ export function CountCard({ item }: { item: AccessoryItem }) {
           help="items.qty"
           tone={tone}
           value={formatNumber(item.qty)}
-          note={pick(item.fitted > 0 ? fittedPiecesText(item.fitted) : unitLabel('piece'))}
+          note={pick(item.in_repairs > 0 ? piecesInRepairsText(item.in_repairs) : unitLabel('piece'))}
         />
         <Figure
           label="acc.price"

@@ -115,14 +115,11 @@ export function OverpaidNotices({ repair: { advance, khata }, paid = 0, total }:
   const toKhata = remainingRupees(remainingRupees(advance + paid, total), owed)
   return (
     <>
-      {toKhata >= 1 && <Notice title={takenOffKhataText(toKhata)} />}
+      {toKhata >= 1 && <Notice title={withValues('repair.takenOffKhata', { n: formatMoney(toKhata) })} />}
       {owed >= 1 && <Notice title={owedToCustomerText(owed)} />}
     </>
   )
 }
-
-export const takenOffKhataText = (amount: number) =>
-  withValues('repair.takenOffKhata', { n: formatMoney(amount) })
 
 export const owedToCustomerText = (amount: number) =>
   withValues('repair.owedToCustomer', { n: formatMoney(amount) })

@@ -27,14 +27,7 @@ import {
 } from '../../foundation/kit/index.ts'
 import { beep, useBarcodeScan } from '../../foundation/scan/index.ts'
 import { CostNote } from './BillCard.tsx'
-import {
-  type BillLine,
-  itemTitle,
-  lineFromPart,
-  linkToItem,
-  partFromItem,
-  partFromLine,
-} from './billLines.ts'
+import { type BillLine, itemTitle, lineFromPart, partFromItem, partFromLine } from './billLines.ts'
 
 interface Props {
   repair: RepairJob
@@ -62,16 +55,13 @@ export function BillSheet({ repair, onClose, onSaved }: Props) {
     setLines(lines.map((other) => (other === line ? { ...other, ...changes } : other)))
   function renameLine(line: BillLine, description: string) {
     setTypingKey(line.key)
-    changeLine(line, linkToItem(line, description, items))
+    changeLine(line, { description })
   }
   const typingLine = lines.find(({ key, accessory_id }) => key === typingKey && !accessory_id)
+  /** Adds a row. An item from stock takes the place of the row whose name the user is typing. */
   function addPart(part: RepairPart) {
-    const completedLine = lines.find(({ key }) => key === typingKey)
-    // The user has typed the complete name of this item, so his row already contains it. Don't add a second row.
-    if (completedLine?.accessory_id && completedLine.accessory_id === part.accessory_id)
-      return setTypingKey(undefined)
     const line = lineFromPart(part)
-    setTypingKey(part.accessory_id ? undefined : line.key)
+    setTypingKey(line.key)
     if (!typingLine || !part.accessory_id) return setLines([...lines, line])
     const { qty, price } = typingLine
     setLines(

@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import { remainingRupees, roundUpRupees } from '../../../contract/money.ts'
 import type { RepairJob } from '../../../contract/repairs/jobs.ts'
-import { refreshShopData } from '../../foundation/connection/queries.ts'
+import { refreshShopData, useShopQuery } from '../../foundation/connection/queries.ts'
 import { ApiError } from '../../foundation/connection/requests.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import {
@@ -22,6 +22,8 @@ export const handOverText = ({ party_id }: RepairJob) =>
 
 /** Gives the phone back to its owner. An unpaid rest or an overpayment is booked on his khata. */
 export function GiveBackSheet({ repair, onClose }: { repair: RepairJob; onClose: () => void }) {
+  // Read the repair again when the sheet opens, because a colleague may have changed the bill. The page then passes the new one.
+  useShopQuery(`/api/v1/repairs/${repair.id}`, { staleTime: 0 })
   const isOwnPhone = repair.party_id === null
   const unpaid = unpaidAmount(repair, repair.total)
   // The amount that the user has typed. Until then, the field shows the rest of the bill or, for a reopened repair, what the

@@ -1,16 +1,15 @@
 import { Check, HandHelping, Undo2, Wallet } from 'lucide-react'
 import { type ReactNode, useState } from 'react'
 import { useNavigate } from 'react-router'
-import { remainingRupees } from '../../../contract/money.ts'
 import type { RepairJob } from '../../../contract/repairs/jobs.ts'
-import { repairAmount, stageOf } from '../../../contract/repairs/values.ts'
+import { stageOf } from '../../../contract/repairs/values.ts'
 import { useIsOwnerOrManager, useSession } from '../../foundation/connection/session.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { ConfirmDelete } from '../../foundation/corrections/index.ts'
 import { formatMoney } from '../../foundation/format/index.ts'
 import { BottomBar, Button, ErrorNote, Notice, Text, WithHelp } from '../../foundation/kit/index.ts'
 import { withValues } from '../../foundation/text/translator.ts'
-import { owedToCustomerText, takenOffKhataText } from './BillCard.tsx'
+import { owedToCustomerText } from './BillCard.tsx'
 import { BillSheet } from './BillSheet.tsx'
 import { CouldNotFixSheet } from './CouldNotFixSheet.tsx'
 import { GiveBackSheet, handOverText } from './GiveBackSheet.tsx'
@@ -85,22 +84,15 @@ export function NextSteps({ repair, children }: { repair: RepairJob; children: R
   )
 }
 
-/**
- * After the phone was given back: shows what the customer or the shop still owes, and what he had paid too much, with a link to
- * the khata.
- */
-function OwedOnKhata({ repair }: { repair: RepairJob }) {
+/** After the phone was given back: shows what the customer or the shop still owes, with a link to the khata. */
+function OwedOnKhata({ repair: { party_id, due, credit } }: { repair: RepairJob }) {
   const navigate = useNavigate()
-  const { party_id, due, credit, paid, handed_back } = repair
-  const overpaid = stageOf(repair.status) === 'given' ? remainingRupees(paid, repairAmount(repair)) : 0
-  const takenOffKhata = remainingRupees(overpaid, credit + handed_back)
-  if (!due && !credit && takenOffKhata < 1) return null
+  if (!due && !credit) return null
   return (
     <>
       {due > 0 && (
         <Notice tone="receivable" title={withValues('repair.owedByCustomer', { n: formatMoney(due) })} />
       )}
-      {takenOffKhata >= 1 && <Notice title={takenOffKhataText(takenOffKhata)} />}
       {credit > 0 && <Notice tone="payable" title={owedToCustomerText(credit)} />}
       <BottomBar>
         <Button

@@ -70,20 +70,8 @@ function RepairProgress({ repair }: { repair: PublicRepairStatus }) {
         {repair.left > 0 && (
           <KeyValueRow k="rstatus.left" v={<b className="text-xl">{formatAmount(repair.left)}</b>} />
         )}
-        {repair.to_khata > 0 && <KeyValueRow k="rstatus.toKhata" v={formatAmount(repair.to_khata)} />}
-        {repair.owed > 0 && (
-          <KeyValueRow k="rstatus.owesYou" v={<b className="text-xl">{formatAmount(repair.owed)}</b>} />
-        )}
         {status === 'delivered' && Boolean(warranty_days) && (
           <Text text={withValues('rstatus.warranty', { n: warranty_days! })} tone="emerald-deep" bold />
-        )}
-        {repair.warranty && (
-          <KeyValueRow
-            k="rstatus.fromUntil"
-            v={
-              <LtrText>{`${formatDate(repair.warranty.from)} – ${formatDate(repair.warranty.until)}`}</LtrText>
-            }
-          />
         )}
       </div>
       {shop.phone && (

@@ -19,15 +19,13 @@ import { fillIn, withValues } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import type { HelpTerm } from '../../help/terms.ts'
 import type { TextKey } from '../../texts/index.ts'
-import { fittedPiecesText } from '../units/labels.ts'
+import { piecesInRepairsText } from '../units/labels.ts'
 
 type CountedItem = StockCountResult['found_items'][number]
 
-/**
- * Whether the scanned number of pieces matches the stock. `fitted` pieces are built into repaired phones, so nobody can scan
- * them.
- */
-const matchesStock = ({ scanned, qty, fitted }: CountedItem) => scanned === Math.max(0, qty - fitted)
+/** Whether the scanned number matches the stock. Pieces on the bills of open repairs may be on the shelf or in the phones. */
+const matchesStock = ({ scanned, qty, fitted }: CountedItem) =>
+  scanned >= qty - fitted && scanned <= Math.max(0, qty)
 
 /** Shows the result of a stock count. */
 export function CountResult({ result }: { result: StockCountResult }) {
@@ -99,7 +97,7 @@ export function CountResult({ result }: { result: StockCountResult }) {
             sub={[
               item.sku,
               fillIn(pick('count.scannedN'), { s: formatWhole(item.scanned), q: formatNumber(item.qty) }),
-              item.fitted > 0 && pick(fittedPiecesText(item.fitted)),
+              item.fitted > 0 && pick(piecesInRepairsText(item.fitted)),
             ]}
             right={
               matchesStock(item) ? (

@@ -71,11 +71,16 @@ test('a count that was begun in release 1.2.0 goes on', async () => {
   expect(screen.getByTestId('count-scanned').textContent).toBe('3')
 })
 
-test('an item that differs leads to its page; parts of repaired phones are not missing', async () => {
+test('an item that differs leads to its page; parts on the bills of open repairs are not missing', async () => {
   const item = (name: string, scanned: number, qty: number, fitted = 0) => ({
     ...{ id: name, name, sku: name, scanned, qty, fitted },
   })
-  const found_items = [item('Cable', 5, 5), item('Panel', 1, 3, 2), item('Charger', 2, 6)]
+  const found_items = [
+    item('Cable', 5, 5),
+    item('Panel', 1, 3, 2),
+    item('Flex', 3, 3, 2),
+    item('Charger', 2, 6),
+  ]
   const none = { found_devices: [], missing: [], unexpected: [], in_stock: 0 }
   mockServer({ 'POST /barcodes/count': { ...none, found_items } })
   await openScreen(
@@ -87,8 +92,8 @@ test('an item that differs leads to its page; parts of repaired phones are not m
   await tap(screen.getByRole('button', { name: 'Check against stock' }))
   const rows = screen.getAllByRole('button', { name: /scanned \d of/ })
   expect(rows.map((row) => row.textContent).join('|')).toMatch(
-    /^Cable.*matches\|Panel.*2 in repaired phones.*matches\|Charger.*2 of 6.*differs$/,
+    /^Cable.*matches\|Panel.*2 in repairs.*matches\|Flex.*matches\|Charger.*2 of 6.*differs$/,
   )
-  await tap(rows[2]!)
+  await tap(rows[3]!)
   await screen.findByText('/accessories/Charger')
 })

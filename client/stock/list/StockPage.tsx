@@ -25,7 +25,7 @@ import { countFilters, maxListedUnits, stockExportPath } from './filters.ts'
 import { ImeiLookupSheet } from './ImeiLookupSheet.tsx'
 import { type MatchingUnits, useMatchingUnits } from './matchingUnits.ts'
 import { NoUnitsNote } from './NoUnitsNote.tsx'
-import { MatchingPeople, OtherMatches, useMatchingPeople } from './OtherMatches.tsx'
+import { MatchingPeople, UnitsOutsideFilters, useMatchingPeople } from './OtherMatches.tsx'
 import { ReportsSheet } from './ReportsSheet.tsx'
 import { SelectionBar } from './SelectionBar.tsx'
 import { StockControls } from './StockControls.tsx'
@@ -162,7 +162,7 @@ function UnitList({ matches, ...viewProps }: UnitListProps) {
   const { isLoading: isLoadingCards } = useStockStatusQuery(filters.kind, useIsWideScreen())
   if (!rows || isLoadingCards) return <LoadState error={matches.error} retry={matches.refetch} />
   if (!rows.length) {
-    if (q) return <OtherMatches q={q} pageGoods="units" />
+    if (q) return <UnitsOutsideFilters q={q} />
     const isFiltered = filters.kind || modelId || filters.mode || countFilters(filters) > 0
     return isFiltered ? (
       <EmptyNote text="common.nothingFound" />
@@ -170,12 +170,7 @@ function UnitList({ matches, ...viewProps }: UnitListProps) {
       <NoUnitsNote isFetching={matches.isFetching} />
     )
   }
-  return (
-    <>
-      <StockUnits rows={rows} columnSort={columnSort} onSort={setColumnSort} {...viewProps} />
-      {q && !viewProps.selectedIds && <OtherMatches q={q} pageGoods="units" isAfterList />}
-    </>
-  )
+  return <StockUnits rows={rows} columnSort={columnSort} onSort={setColumnSort} {...viewProps} />
 }
 
 function ModelChip({ name, onClear }: { name: string; onClear: () => void }) {

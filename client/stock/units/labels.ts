@@ -32,5 +32,5 @@ export const deviceTitle = (unit: { brand_name: string; model_name: string }) =>
 export const deviceStatusLabel = (unit: Pick<Device, 'status' | 'lock_type'>) =>
   `stock.status.${isWrittenOff(unit) ? 'written_off' : unit.status}` as const
 
-/** Says how many pieces are built into repaired phones that the customers haven't collected yet. */
-export const fittedPiecesText = (pieces: number) => withValues('items.fitted', { n: pieces })
+/** Says how many pieces of an item are on the bills of open repairs. */
+export const piecesInRepairsText = (pieces: number) => withValues('items.inRepairs', { n: pieces })

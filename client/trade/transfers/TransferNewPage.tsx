@@ -70,10 +70,12 @@ const addItem = (items: ChosenItem[], item: ItemRow | undefined) =>
     ? [...items, { item, qty: 1 }]
     : items
 
-/** Adds one more piece of the item to the transfer, but never more than are in stock. */
+/** Adds one more piece of the item to the transfer, but never more than can be sent. */
 const addPiece = (items: ChosenItem[], item: ItemRow) =>
   items.some((line) => line.item.id === item.id)
-    ? items.map((line) => (line.item.id === item.id ? { item, qty: Math.min(line.qty + 1, item.qty) } : line))
+    ? items.map((line) =>
+        line.item.id === item.id ? { item, qty: Math.min(line.qty + 1, availableQty(item)) } : line,
+      )
     : addItem(items, item)
 
 function TransferForm({ branches, initialUnit, initialItem }: Props) {
@@ -198,9 +200,11 @@ function TransferForm({ branches, initialUnit, initialItem }: Props) {
           />
         )}
         <SaveButton
-          mutation={{ ...sendMutation, isPending: sendMutation.isPending || isLookingUp }}
+          mutation={sendMutation}
           icon={<Send size={20} />}
-          text="transfer.send"
+          // The transfer can't be sent without its last phone. The button says so, or it would look as if it were sending.
+          disabled={isLookingUp}
+          text={isLookingUp ? 'transfer.lookingUp' : 'transfer.send'}
           missing={!branch ? 'transfer.to' : units.length + items.length ? undefined : firstListTitle}
           onClick={send}
         />

@@ -3,6 +3,7 @@ import { useEffect, useRef } from 'react'
 import type { ItemRow } from '../../../contract/accessories/items.ts'
 import type { Device } from '../../../contract/stock/devices.ts'
 import { isOnShelf } from '../../../contract/stock/values.ts'
+import { availableQty } from '../../accessories/record.ts'
 import { apiRequest } from '../../foundation/connection/requests.ts'
 import { ErrorNote, Facts, Notice } from '../../foundation/kit/index.ts'
 import { lookupBarcode } from '../../foundation/scan/index.ts'
@@ -39,7 +40,7 @@ async function findGoods(code: string): Promise<ScanResult<Goods, UnusableCode>>
   }
   if (!matchedItem) return { missed: { code } }
   const item = await apiRequest('GET', `/api/v1/accessories/${matchedItem.id}`, undefined, shortTimeout)
-  return item.qty > 0 ? { match: { item } } : { missed: { code, isOutOfStock: true } }
+  return availableQty(item) > 0 ? { match: { item } } : { missed: { code, isOutOfStock: true } }
 }
 
 export function MissedScanNote({ missed }: { missed: MissedScan }) {

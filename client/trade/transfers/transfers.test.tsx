@@ -129,9 +129,10 @@ test('a transfer waits for the scans that are still being looked up, and names o
   const send = screen.getByRole('button', { name: 'Send now' })
   for (const code of ['UNKNOWN', 'PHONE']) await scan(code)
   await act(async () => arrive[0]!({}))
-  expect(isDisabled(send)).toBe(true)
+  expect([isDisabled(send), send.textContent]).toEqual([true, 'Looking up the last scan…'])
   await act(async () => arrive[1]!({ device: aRecord(BarcodeLookup.shape.device.unwrap(), { id: 'a15' }) }))
   await waitFor(() => expect(isDisabled(send)).toBe(false))
+  expect(send.textContent).toBe('Send now')
   screen.getByText('Item not found')
 })
 

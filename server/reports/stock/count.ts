@@ -1,6 +1,6 @@
 import type { StockCountResult } from '../../../contract/stock/shelf.ts'
 import { type DeviceStatus, isOnShelf, serialKey } from '../../../contract/stock/values.ts'
-import { fittedPiecesSql, isItemListedSql, itemLabelSql } from '../../accessories/item-sql.ts'
+import { isItemListedSql, itemLabelSql, piecesInRepairsSql } from '../../accessories/item-sql.ts'
 import { listViaJson, sql, type Transaction } from '../../core/database/database.ts'
 import { type Asker, defineRoutes, type RequestTo, shopStaff } from '../../core/http/requests.ts'
 import {
@@ -93,7 +93,7 @@ const listItems = (tx: Transaction, shop: string, codes: string[]) =>
   listViaJson<Omit<Item, 'scanned'> & { code: string }>(
     tx,
     sql`
-    select code, item.id, ${itemLabelSql} as name, sku, qty, ${fittedPiecesSql} as fitted
+    select code, item.id, ${itemLabelSql} as name, sku, qty, ${piecesInRepairsSql} as fitted
     from (
       select id, barcode as code, 1 as rank from item where shop_id = ${shop} and barcode = any(${codes}::text[])
       union all select id, sku, 2 from item where shop_id = ${shop} and sku = any(${codes}::text[])
