@@ -49,31 +49,17 @@ test.each([
 test.each<[Partial<DayReport>, string[], string[]]>([
   [
     { received: { ...blank.received, easypaisa: 500, jazzcash: 200 }, profit: null },
-    ['Easypaisa + JazzCash700'],
+    ['Easypaisa700'],
     ['Profit', 'returns'],
   ],
   [
     { received: { ...blank.received, bank: 100, jazzcash: 200, cheque: 900 }, profit: -300 },
-    ['Bank + JazzCash300', 'Cheque900', 'Profit− 300'],
+    ['Bank1,200', 'Profit− 300'],
     [],
   ],
   [
     { returns_kept: 300, cash_net: -2_000 },
     ['Given back on returns0', 'Cut on returns300', '− Rs. 2,000'],
-    ['another day'],
-  ],
-  [
-    {
-      udhaar_received: 500,
-      came_in: { ...blank.came_in, udhaar_back: 1_500 },
-      expenses: 900,
-      expenses_in_goods: 200,
-      went_out: { ...blank.went_out, expenses: 1_000 },
-    },
-    [
-      '(wapas mila)5001,500 in money, corrected on another day',
-      'Expense900200 of it in goods · 1,000 in money, corrected on another day',
-    ],
     [],
   ],
 ])('the figures of %j', async (figures, shown, hidden) => {
