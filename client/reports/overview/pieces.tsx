@@ -72,15 +72,7 @@ export function OverviewTile({ label, value, tone, counts, note, to }: TileProps
       label={label}
       value={String(value)}
       tone={tone || undefined}
-      note={
-        countsLine && note ? (
-          <>
-            {countsLine} · {note}
-          </>
-        ) : (
-          (countsLine ?? note)
-        )
-      }
+      note={countsLine ?? note}
       onClick={to ? () => navigate(to) : undefined}
     />
   )
