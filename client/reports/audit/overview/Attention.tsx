@@ -72,10 +72,7 @@ export function Attention({ audit: { attention, period } }: { audit: AuditOvervi
         ))}
         {shownReminders.map(({ name, count, amount, to, tone }) => (
           <Chip key={name} to={to} tone={tone} help={`audit.overview.att.${name}`}>
-            <LabelledNumber
-              label={name === 'lateInstallments' ? 'audit.att.latePlans' : `audit.att.${name}`}
-              value={count}
-            />
+            <LabelledNumber label={`audit.att.${name}`} value={count} />
             {amount !== null && <Num>{formatReportMoney(amount)}</Num>}
           </Chip>
         ))}

@@ -12,7 +12,6 @@ import {
   ListRow,
   LoadState,
   SegmentedChoice,
-  Text,
   VirtualRows,
   WithHelp,
 } from '../../../foundation/kit/index.ts'
@@ -20,7 +19,6 @@ import { buildTextKey, fillIn } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import {
   AuditLayout,
-  AuditLine,
   bucketLabel,
   FactLines,
   FilterChipWithHelp,
@@ -49,7 +47,6 @@ export function AuditProductsPage() {
   const { query } = useAuditPeriodState()
   const [group, chooseGroup] = useChoiceFromUrl('group', ['model', 'brand', 'category'])
   const { data, error, refetch } = useShopQuery(`/api/v1/shop-audit/products?${query}&group=${group}`)
-  const { pick } = useUiLanguage()
   return (
     <AuditLayout right={<SectionDownload sections={['products']} name="products" />}>
       <WithHelp help="audit.products">
@@ -58,7 +55,6 @@ export function AuditProductsPage() {
       {data ? (
         <>
           <Totals {...data} />
-          {group !== 'model' && <AuditLine>{pick('audit.prod.moneyOfAllGoods')}</AuditLine>}
           <SoldAndBought {...data} />
           <Products {...data} group={group} />
         </>
@@ -116,7 +112,6 @@ function SoldAndBought({ series, granularity }: AuditProducts) {
   }))
   return (
     <Card title="audit.prod.soldVsBought" help="audit.products.soldVsBought">
-      <Text text="audit.prod.soldTitle" size="sm" bold />
       <BarChart
         height={110}
         // Always green, because the title calls these bars green.
@@ -128,7 +123,6 @@ function SoldAndBought({ series, granularity }: AuditProducts) {
           hint: `${pick('audit.prod.bought')} ${bar.bought_units} · ${formatReportMoney(bar.revenue)}`,
         }))}
       />
-      <Text text="audit.prod.boughtTitle" size="sm" bold />
       <BarChart
         height={60}
         tone="var(--gold)"
