@@ -6,6 +6,7 @@ import { useSession } from '../../../foundation/connection/session.ts'
 import {
   Badge,
   Card,
+  ChoiceChips,
   Figure,
   Figures,
   HelpButton,
@@ -21,7 +22,6 @@ import {
   AuditLayout,
   bucketLabel,
   FactLines,
-  FilterChipWithHelp,
   formatReportMoney,
   formatReportNumber,
   LabelledNumber,
@@ -139,21 +139,18 @@ function Products({ rows, thresholds, group }: AuditProducts & { group: ProductG
   const [chosenClass, chooseClass] = useChoiceFromUrl('class', ['all', ...classes])
   return (
     <>
-      <div className="flex flex-wrap items-center gap-x-2 gap-y-1.5">
-        <HelpButton term="audit.products.classFilter" size="sm" />
-        <FilterChipWithHelp pressed={chosenClass === 'all'} onClick={() => chooseClass('all')}>
-          {pick('common.all')}
-        </FilterChipWithHelp>
-        {classes.map((productClass) => (
-          <FilterChipWithHelp
-            key={productClass}
-            help={`audit.products.${productClass}`}
-            pressed={chosenClass === productClass}
-            onClick={() => chooseClass(productClass)}
-          >
-            {pick(`audit.prod.${productClass}`)}
-          </FilterChipWithHelp>
-        ))}
+      <ChoiceChips
+        options={[
+          { value: 'all', text: 'common.all', help: 'audit.products.classFilter' },
+          ...classes.map((productClass) => ({
+            value: productClass,
+            text: `audit.prod.${productClass}` as const,
+            help: `audit.products.${productClass}` as const,
+          })),
+        ]}
+        value={chosenClass}
+        onChange={chooseClass}
+      >
         <span className={`flex items-center gap-1 text-muted ${cls('sm')}`}>
           <span>
             {fillIn(pick('audit.prod.thresholds'), { top: thresholds.top_share, low: thresholds.low_units })}
@@ -169,7 +166,7 @@ function Products({ rows, thresholds, group }: AuditProducts & { group: ProductG
           <HelpButton term="audit.products.thresholds" size="sm" />
           <HelpButton term="audit.products.rowFigures" size="sm" />
         </span>
-      </div>
+      </ChoiceChips>
       <VirtualRows
         rows={rows.filter(({ performance }) => chosenClass === 'all' || chosenClass === performance)}
         keyOf={(row) => row.key}
