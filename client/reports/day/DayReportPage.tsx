@@ -181,7 +181,7 @@ function FigureTiles({ report }: { report: DayReport }) {
   )
 }
 
-const paymentMethodTones: Partial<Record<DayItem['how'] | 'advance', string>> = {
+const paymentMethodTones: Partial<Record<DayItem['how'], string>> = {
   cash: tints.sell,
   bank: tints.buy,
   easypaisa: tints.buy,
@@ -193,8 +193,7 @@ const paymentMethodTones: Partial<Record<DayItem['how'] | 'advance', string>> = 
 function SoldItemRow({ item }: { item: DayItem }) {
   const { pick, ur } = useUiLanguage()
   const navigate = useNavigate()
-  const { qty, name, returned, how } = item
-  const paymentMethod = item.paid_from_khata ? 'advance' : how
+  const { qty, name, returned, how: paymentMethod } = item
   return (
     <ListRow
       onClick={() => navigate(`/sales/${item.invoice_id}`)}

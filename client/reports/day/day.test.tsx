@@ -79,17 +79,6 @@ test('a new period takes the place of the old one in the address, and a sold lin
   expect(screen.getByTestId('address').textContent).toBe('/sales/bill')
 })
 
-test('a sale that an advance has paid is named so, and not a cash sale', async () => {
-  const items = [
-    aRecord(DayItem, { name: 'Cable', how: 'cash', paid_from_khata: true }),
-    aRecord(DayItem, { name: 'Cover', how: 'cash' }),
-  ]
-  mockServer({ 'GET /reports/day': aRecord(DayReport, { items }) })
-  await openScreen(page)
-  screen.getByRole('button', { name: /^Cable.*Advance$/ })
-  screen.getByRole('button', { name: /^Cover.*Cash$/ })
-})
-
 test('a phone that was locked over today’s hisaab shows the new day in the morning', async () => {
   const requests = mockServer({ 'GET /reports/day': aRecord(DayReport) })
   await openScreen(page, 'owner', `/hisaab?from=${today}&to=${today}`)
