@@ -21,8 +21,7 @@ import {
   tints,
   VirtualRows,
 } from '../../foundation/kit/index.ts'
-import { usePeriodFromUrl } from '../../foundation/periodFromUrl.ts'
-import { PeriodPicker, rangeOfPreset, rangeQuery } from '../../foundation/periods.tsx'
+import { PeriodPicker, rangeQuery } from '../../foundation/periods.tsx'
 import { emptyListAction } from '../../foundation/shell/jobs.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { useToday } from '../../foundation/today.ts'
@@ -33,11 +32,8 @@ export function DayReportPage() {
   const mayManage = useIsOwnerOrManager()
   const [params, setParams] = useSearchParams()
   const today = useToday()
-  const urlPeriod = usePeriodFromUrl()
   const dayFromUrl = (name: 'from' | 'to') => params.get(name) || params.get('date') || today
-  const range = mayManage
-    ? (urlPeriod ?? { from: dayFromUrl('from'), to: dayFromUrl('to') })
-    : rangeOfPreset('today')
+  const range = mayManage ? { from: dayFromUrl('from'), to: dayFromUrl('to') } : { from: today, to: today }
   const isOneDay = range.from === range.to
   const isToday = isOneDay && range.to === today
   const { data: report, error, refetch } = useDayReportQuery(range)
