@@ -103,12 +103,16 @@ function clipToPlot({ centre, width }: LabelArea) {
   return { start, width: Math.min(100, centre + width / 2) - start }
 }
 
-/** The labels below the chart. Words alternate between two rows, so that a phone has room for them. Days fit into one row. */
+/** The number of characters that fit below a chart on a phone. */
+const charactersPerRow = 42
+
+/** The labels below the chart. Long ones alternate between two rows. */
 function PlotLabels({ labels, labelAreas }: Pick<Props, 'labels' | 'labelAreas'>) {
   const { ur } = useUiLanguage()
   const shownIndexes = visibleLabelIndexes(labels.length)
   const [first = 0, second = 1] = shownIndexes
-  const rowCount = shownIndexes.some((index) => labels[index]!.length > 'dd-mm'.length) ? 2 : 1
+  const longestLabel = Math.max(...shownIndexes.map((index) => labels[index]!.length))
+  const rowCount = longestLabel * shownIndexes.length > charactersPerRow ? 2 : 1
   const rowHeight = ur ? 1.25 : 1
   return (
     <div aria-hidden className="relative" style={{ height: `${rowCount * rowHeight}rem` }}>
