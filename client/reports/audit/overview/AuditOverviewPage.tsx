@@ -84,10 +84,10 @@ export function AuditOverviewPage() {
   )
 }
 
-function Headlines({ audit: { period, sales, profit, previous } }: { audit: AuditOverview }) {
+function Headlines({ audit: { sales, profit, previous } }: { audit: AuditOverview }) {
   const mayManage = useIsOwnerOrManager()
   const showsPhones = useShowsPhones()
-  const withDays = useWithAuditDays(period)
+  const withDays = useWithAuditDays()
   return (
     <div className="grid auto-cols-fr gap-2.5 wide:grid-flow-col">
       <AuditHero
@@ -138,13 +138,9 @@ const AuditTile = ({
   <AuditFigureTile {...tile} value={formatReportNumber(amount)} />
 )
 
-function PeriodFigures({
-  audit: { period, purchases, expenses, money, previous },
-}: {
-  audit: AuditOverview
-}) {
+function PeriodFigures({ audit: { purchases, expenses, money, previous } }: { audit: AuditOverview }) {
   const { pick } = useUiLanguage()
-  const withDays = useWithAuditDays(period)
+  const withDays = useWithAuditDays()
   const showsPhones = useShowsPhones()
   const renderPrevious = (amount: number) => (
     <>
