@@ -121,12 +121,7 @@ export function OverviewPeopleList({ people, amountClass, empty }: PeopleProps) 
               )
             )
           }
-          // A row without a link has no arrow. Reserve its width, so that all amounts are aligned.
-          right={
-            <RowFigure className={`${amountClass} ${party_id ? '' : 'me-7.5'}`}>
-              {formatReportMoney(amount)}
-            </RowFigure>
-          }
+          right={<RowFigure className={amountClass}>{formatReportMoney(amount)}</RowFigure>}
           onClick={party_id ? () => navigate(`/parties/${party_id}`) : undefined}
         />
       ))}
