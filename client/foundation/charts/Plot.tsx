@@ -104,7 +104,7 @@ function clipToPlot({ centre, width }: LabelArea) {
 }
 
 /** The number of characters that fit below a chart on a phone. */
-const charactersPerRow = 42
+const charactersPerRow = 40
 
 /** The labels below the chart. Long ones alternate between two rows. */
 function PlotLabels({ labels, labelAreas }: Pick<Props, 'labels' | 'labelAreas'>) {
