@@ -34,16 +34,11 @@ export function presetOfRange({ from, to }: DateRange): PeriodPreset {
   return (Object.keys(presets) as Preset[]).find(matchesRange) ?? 'custom'
 }
 
-export function useCurrentPeriod<Range extends DateRange | undefined>(period: Range): Range | DateRange {
-  useToday()
-  return period?.name ? rangeOfPreset(period.name) : period
-}
-
 /** Updates the period in a screen's state at midnight: `useCurrentPeriodState(useState(() => rangeOfPreset('month')))`. */
-export const useCurrentPeriodState = <SetPeriod,>([period, setPeriod]: [DateRange, SetPeriod]): [
-  DateRange,
-  SetPeriod,
-] => [useCurrentPeriod(period), setPeriod]
+export function useCurrentPeriodState<SetPeriod>([period, setPeriod]: [DateRange, SetPeriod]) {
+  useToday()
+  return [period.name ? rangeOfPreset(period.name) : period, setPeriod] as const
+}
 
 /** Returns the period as a query for the server's reports and exports. */
 export const rangeQuery = ({ from, to }: DateRange) => `date_from=${from}&date_to=${to}` as const

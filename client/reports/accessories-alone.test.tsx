@@ -21,7 +21,7 @@ const tradeAccessoriesAlone = () =>
   )
 
 test.each([
-  ['day report', <DayReportPage key="" />, /phones/],
+  ['day report', <DayReportPage key="" />, /0 phones/],
   ['business overview', <OverviewPage key="" />, /phones/i],
   ['audit', <AuditOverviewPage key="" />, /0 ?phones/],
   ['report centre', <AuditReportCenterPage key="" />, /ID checks/],

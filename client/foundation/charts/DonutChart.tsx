@@ -19,8 +19,6 @@ interface Slice {
   label: string
   value: number
   key?: string
-  /** A CSS colour. Default: the next of `chartColours`. */
-  color?: string | undefined
   /**
    * True for a value that isn't part of the total, such as a debt. The legend shows it without a percentage, and the ring leaves
    * it out.
@@ -53,7 +51,10 @@ export function DonutChart<Item extends Slice>({
 }: Props<Item>) {
   const { ur } = useUiLanguage()
   const [selectedIndex, setSelectedIndex] = useState<number>()
-  const positiveSlices = data.filter(({ value }) => value > 0)
+  // Each position in `data` has its own colour, so that a slice keeps its colour when another one is 0.
+  const positiveSlices = data
+    .map((slice, i) => ({ ...slice, colour: chartColours[i % chartColours.length] }))
+    .filter(({ value }) => value > 0)
   if (!positiveSlices.length) return <EmptyChart text={empty} testid={testid} />
 
   const total = positiveSlices.reduce(
@@ -92,7 +93,7 @@ export function DonutChart<Item extends Slice>({
                 cy="50"
                 r={radius}
                 fill="none"
-                stroke={slices[i]?.color ?? chartColours[i]}
+                stroke={slice.colour}
                 strokeWidth={selectedIndex === i ? 19 : 16}
                 strokeDasharray={`${length} ${circumference - length}`}
                 strokeDashoffset={-start}
@@ -138,10 +139,7 @@ export function DonutChart<Item extends Slice>({
               onClick={() => handleTap(i)}
               className={`flex min-h-9 w-full items-center gap-2 text-xs ${selectedIndex === i ? 'text-ink' : 'text-muted'}`}
             >
-              <span
-                className="size-2.5 shrink-0 rounded-full"
-                style={{ background: slice.color ?? chartColours[i] }}
-              />
+              <span className="size-2.5 shrink-0 rounded-full" style={{ background: slice.colour }} />
               <span
                 className={`flex min-w-0 flex-1 flex-wrap items-baseline gap-x-2 ${ur ? 'urdu leading-[1.9]' : ''}`}
               >

@@ -103,55 +103,34 @@ function clipToPlot({ centre, width }: LabelArea) {
   return { start, width: Math.min(100, centre + width / 2) - start }
 }
 
-/** The width of one character of a label, in rem. */
-const characterWidth = 0.375
+/** The number of characters that fit below a chart on a phone. */
+const charactersPerRow = 40
 
-/** The labels below the chart. If they don't fit side by side, every second one moves to another row. */
+/** The labels below the chart. Long ones alternate between two rows. */
 function PlotLabels({ labels, labelAreas }: Pick<Props, 'labels' | 'labelAreas'>) {
   const { ur } = useUiLanguage()
-  const shownLabels = visibleLabelIndexes(labels.length).map((index) => ({
-    index,
-    text: labels[index]!,
-    ...labelAreas[index]!,
-  }))
-  /**
-   * Returns the distance between a label and the label that is `offset` positions before or after it, whichever is nearer, in
-   * percent of the chart's width.
-   */
-  const distanceToNearest = (i: number, offset: number) =>
-    Math.min(
-      ...[shownLabels[i - offset], shownLabels[i + offset]].map((neighbour) =>
-        neighbour ? Math.abs(neighbour.centre - shownLabels[i]!.centre) : 100,
-      ),
-    )
-  const widthForOneRow = Math.max(
-    ...shownLabels.map(
-      ({ text }, i) => ((text.length * characterWidth + 0.25) * 100) / distanceToNearest(i, 1),
-    ),
-  )
-  const rowHeight = ur ? 1.5 : 1
-  // How far every second label moves down: 0 if all labels fit side by side. CSS calculates this, because a printed chart has
-  // another width.
-  const secondRowTop = `clamp(0px, (${widthForOneRow.toFixed(2)}rem - 100cqw) * 1000, ${rowHeight * 0.75}rem)`
+  const shownIndexes = visibleLabelIndexes(labels.length)
+  const [first = 0, second = 1] = shownIndexes
+  const longestLabel = Math.max(...shownIndexes.map((index) => labels[index]!.length))
+  const rowCount = longestLabel * shownIndexes.length > charactersPerRow ? 2 : 1
+  const rowHeight = ur ? 1.25 : 1
   return (
-    <div aria-hidden className="@container">
-      <div className="relative" style={{ height: `calc(${rowHeight}rem + ${secondRowTop})` }}>
-        {shownLabels.map(({ index, text, centre }, i) => (
-          <span
-            key={index}
-            dir="auto"
-            className={`absolute w-max -translate-x-1/2 one-line text-[0.625rem] text-muted ${ur ? 'urdu leading-6' : 'leading-4'}`}
-            style={{
-              // biome-ignore lint/plugin: an Urdu label begins at the right, the plot never does
-              left: `${centre}%`,
-              top: i % 2 ? secondRowTop : 0,
-              maxWidth: `calc(${distanceToNearest(i, 2)}% - 2px)`,
-            }}
-          >
-            {text}
-          </span>
-        ))}
-      </div>
+    <div aria-hidden className="relative" style={{ height: `${rowCount * rowHeight}rem` }}>
+      {shownIndexes.map((index, i) => (
+        <span
+          key={index}
+          dir="auto"
+          className={`absolute w-max -translate-x-1/2 one-line text-[0.625rem] text-muted ${ur ? 'urdu leading-6' : 'leading-4'}`}
+          style={{
+            // biome-ignore lint/plugin: an Urdu label begins at the right, the plot never does
+            left: `${labelAreas[index]!.centre}%`,
+            top: `${(i % rowCount) * rowHeight}rem`,
+            maxWidth: `${labelAreas[index]!.width * (second - first) * rowCount}%`,
+          }}
+        >
+          {labels[index]}
+        </span>
+      ))}
     </div>
   )
 }

@@ -67,6 +67,7 @@ test('a ring draws eight slices, but counts all in total and shares', () => {
 
 test('what is no part of the whole stands beside the ring, without a share', () => {
   const slices = [
+    { label: 'Cash', value: 0 },
     { label: 'To get', value: 300 },
     { label: 'To give', value: 900, isOutsideTotal: true },
     { label: 'Stock', value: 100 },
@@ -78,8 +79,9 @@ test('what is no part of the whole stands beside the ring, without a share', () 
     'Stock100 · 25%',
   ])
   screen.getByText('400')
-  // The grey ground and the two shares.
-  expect(container.querySelectorAll('circle')).toHaveLength(3)
+  // The grey ground and the two shares. Money to get is blue, also without cash.
+  const colours = [...container.querySelectorAll('circle')].map((circle) => circle.getAttribute('stroke'))
+  expect(colours).toEqual(['var(--line)', 'var(--receivable)', 'var(--ink)'])
 })
 
 test('a line chart reaches from a round figure above its peak to one below its lowest point', () => {

@@ -15,7 +15,7 @@ export interface DocumentRequest {
 export function fileNameWithPeriod({ path, name }: DocumentRequest): string {
   const params = new URLSearchParams(path.split('?')[1])
   const from = params.get('date_from')
-  const to = params.get('date_to') ?? params.get('as_of')
+  const to = params.get('date_to')
   if (from && to) return from === to ? `${name}-${from}` : `${name}-${from}-to-${to}`
   if (from) return `${name}-from-${from}`
   return to ? `${name}-to-${to}` : name

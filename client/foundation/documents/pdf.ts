@@ -50,7 +50,7 @@ export async function makeDocumentPdf(path: FilePath, name: string): Promise<Doc
     const y = isReceipt ? toMillimetres(top) : margin
     pdf.addImage(image, type, margin, y, width, toMillimetres(height), `strip ${top}`, 'FAST')
   }
-  if (!isPaged) addFooters(pdf, page.body.dataset.whose)
+  if (!isPaged) addPageNumbers(pdf)
   // Replace characters that file names can't contain: the name of a person or bill can have them.
   const fileName = stripInvisibleMarks(name)
     .replace(/\.pdf$/, '')
@@ -58,35 +58,16 @@ export async function makeDocumentPdf(path: FilePath, name: string): Promise<Doc
   return { blob: pdf.output('blob'), name: `${fileName}.pdf` }
 }
 
-/** Prints "3 / 18" and the party's name in the lower margin, unless the document has only one page. */
-function addFooters(pdf: jsPDF, partyName: string | undefined) {
+/** Prints "3 / 18" in the lower margin, unless the document has only one page. */
+function addPageNumbers(pdf: jsPDF) {
   const pages = pdf.getNumberOfPages()
   if (pages === 1) return
   const { pageSize } = pdf.internal
   pdf.setFontSize(8).setTextColor('#555555')
-  const name = partyName && drawSmallText(partyName)
-  for (let page = 1; page <= pages; page++) {
+  for (let page = 1; page <= pages; page++)
     pdf
       .setPage(page)
       .text(`${page} / ${pages}`, pageSize.getWidth() / 2, pageSize.getHeight() - 5, { align: 'center' })
-    if (name) pdf.addImage(name.picture, 'PNG', a4.margin, pageSize.getHeight() - 9, name.width, 6, 'whose')
-  }
-}
-
-/** Draws a line of small text as a picture, 6 mm high, because the PDF's own fonts have no Urdu. */
-function drawSmallText(text: string) {
-  const canvas = document.createElement('canvas')
-  const context = canvas.getContext('2d')!
-  const font = `32px ${getComputedStyle(document.body).fontFamily}, 'Noto Nastaliq Urdu'`
-  context.font = font
-  canvas.width = Math.ceil(context.measureText(text).width) + 8
-  canvas.height = 72
-  // Set the font again: changing the size of a canvas resets it.
-  context.font = font
-  context.fillStyle = '#555'
-  context.textBaseline = 'middle'
-  context.fillText(text, 4, 40)
-  return { picture: canvas, width: (canvas.width / canvas.height) * 6 }
 }
 
 /** Draws the page at this width outside the visible screen, and returns it as an SVG picture. */

@@ -32,30 +32,26 @@ export function HomeCharts({ figures, range }: { figures: DashboardFigures; rang
         />
       </Card>
       <Card testid="home-donut" title="home.moneySplit" help="counter.chart.moneySplit">
-        {/* What the shop owes isn't part of its money, so it isn't in this chart. */}
         <DonutChart
           size={6.5}
           empty="audit.noData"
           data={[
-            { ...cashSlice, value: Math.max(0, cashSlice.value), color: 'var(--accent)' },
+            { ...cashSlice, value: Math.max(0, cashSlice.value) },
             {
               label: pick('counter.toGet'),
               value: figures.receivable,
               to: '/khata?f=get',
-              color: 'var(--receivable)',
             },
             {
               label: pick('counter.toGive'),
               value: figures.payable,
               to: '/khata?f=give',
-              color: 'var(--payable)',
               isOutsideTotal: true,
             },
             {
               label: pick('home.worth'),
               value: stockWorth(figures),
               to: stockLink(tradeLines).to,
-              color: 'var(--ink)',
             },
           ]}
           onTap={({ to }) => navigate(to)}

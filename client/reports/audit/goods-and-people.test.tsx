@@ -34,7 +34,7 @@ const press = (text: string | RegExp) =>
       typeof text === 'string' ? textContent === text : text.test(textContent!),
     )!,
   )
-const pageText = () => document.body.textContent!.replace(/[\u2068\u2069]/g, '').replace(/\u00a0/g, ' ')
+const pageText = () => document.body.textContent!.replace(/[\u2066-\u2069]/g, '').replace(/\u00a0/g, ' ')
 
 test.each([
   ['owner', 'suppliers_profit', 'suppliers_profit', '13% · 4 phones'],
@@ -130,7 +130,7 @@ test('the chosen age band outlasts a tab that fails, and a second tap shows ever
   await open(<AuditInventoryPage />, '?tab=ageing&preset=last_week&as_of=2025-03-03')
   expect(pageText()).toMatch(/Fresh ≤7.*Attention 31–45.*Needs attention \(45\)/)
   expect(screen.getByTestId('stock-alerts').querySelectorAll('[data-opens]')).toHaveLength(30)
-  await press('Dead >45 · 1')
+  await press(/^Dead.*>45/)
   await press('ID checks')
   screen.getByTestId('load-error')
   await press('Stock')
@@ -139,7 +139,7 @@ test('the chosen age band outlasts a tab that fails, and a second tap shows ever
   expect(document.querySelector('a[href="/stock?pta_status=jv"]')?.textContent).toBe('JV2 · 900')
   await press('Age of stock')
   expect(pageText()).not.toContain('Pixel')
-  await press('Dead >45 · 1')
+  await press(/^Dead.*>45/)
   expect(pageText()).toMatch(/Nokia.*Pixel/)
 })
 

@@ -23,7 +23,7 @@ import { withPeriod } from '../../foundation/periodFromUrl.ts'
 import { PeriodDateField } from '../../foundation/periods.tsx'
 import { withValues } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
-import { type DayOrOffset, resolveDay, useToday } from '../../foundation/today.ts'
+import { useToday } from '../../foundation/today.ts'
 import { accountLabel, FigureRow, Num } from './figures.tsx'
 
 const views = [
@@ -36,8 +36,8 @@ export function BooksView() {
   const { pick } = useUiLanguage()
   const [view, setView] = useState<'sheet' | 'trial'>('sheet')
   const today = useToday()
-  const [chosenDay, setChosenDay] = useState<DayOrOffset>(0)
-  const day = resolveDay(chosenDay)
+  const [chosenDay, setChosenDay] = useState<Day>()
+  const day = chosenDay ?? today
   return (
     <div className="space-y-4">
       <div className="grid items-end gap-x-6 gap-y-3 wide:grid-cols-2">

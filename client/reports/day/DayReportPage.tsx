@@ -1,5 +1,4 @@
 import { useNavigate, useSearchParams } from 'react-router'
-import { toPaisa } from '../../../contract/money.ts'
 import type { DayItem, DayReport } from '../../../contract/reports/day.ts'
 import { useDayReportQuery } from '../../foundation/connection/reads.ts'
 import { useIsOwnerOrManager, useShowsPhones } from '../../foundation/connection/session.ts'
@@ -22,10 +21,8 @@ import {
   tints,
   VirtualRows,
 } from '../../foundation/kit/index.ts'
-import { usePeriodFromUrl } from '../../foundation/periodFromUrl.ts'
-import { PeriodPicker, rangeOfPreset, rangeQuery } from '../../foundation/periods.tsx'
+import { PeriodPicker, rangeQuery } from '../../foundation/periods.tsx'
 import { emptyListAction } from '../../foundation/shell/jobs.ts'
-import { fillIn } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { useToday } from '../../foundation/today.ts'
 import { DayTile, Heading, heroClass, MoneyFlowBox } from './pieces.tsx'
@@ -35,11 +32,8 @@ export function DayReportPage() {
   const mayManage = useIsOwnerOrManager()
   const [params, setParams] = useSearchParams()
   const today = useToday()
-  const urlPeriod = usePeriodFromUrl()
   const dayFromUrl = (name: 'from' | 'to') => params.get(name) || params.get('date') || today
-  const range = mayManage
-    ? (urlPeriod ?? { from: dayFromUrl('from'), to: dayFromUrl('to') })
-    : rangeOfPreset('today')
+  const range = mayManage ? { from: dayFromUrl('from'), to: dayFromUrl('to') } : { from: today, to: today }
   const isOneDay = range.from === range.to
   const isToday = isOneDay && range.to === today
   const { data: report, error, refetch } = useDayReportQuery(range)
@@ -87,7 +81,6 @@ export function DayReportPage() {
 function SalesCard({ report }: { report: DayReport }) {
   const showsPhones = useShowsPhones()
   const { pick, cls } = useUiLanguage()
-  const returnedAmount = report.billed - report.sales_total
   return (
     <div
       data-testid="day-sold"
@@ -104,19 +97,6 @@ function SalesCard({ report }: { report: DayReport }) {
       <ShrinkToFitNumber className="grow basis-36 text-end text-3xl">
         {withCurrency(formatWhole(report.sales_total))}
       </ShrinkToFitNumber>
-      {returnedAmount !== 0 && (
-        <p className={`w-full ${cls('sm')}`}>
-          {fillIn(pick('ov.cameBackOfBilled'), {
-            billed: formatReportNumber(report.billed),
-            n: formatReportNumber(returnedAmount),
-          })}
-        </p>
-      )}
-      {report.exchanged !== 0 && (
-        <p className={`w-full ${cls('sm')}`}>
-          {fillIn(pick('ov.exchangedOfIt'), { n: formatReportNumber(report.exchanged) })}
-        </p>
-      )}
     </div>
   )
 }
@@ -131,151 +111,85 @@ const CashCard = ({ report, isToday }: { report: DayReport; isToday: boolean }) 
     </div>
     <MoneyFlowBox direction="in" total={report.money_in} reasons={report.came_in} />
     <MoneyFlowBox direction="out" total={report.money_out} reasons={report.went_out} />
-    <Text text="counter.inLessOut" size="sm" tone="inherit" className="text-white/85" />
+    <Text text="counter.netCashHint" size="sm" tone="inherit" className="text-white/85" />
   </div>
 )
 
-/** Payments that aren't counted as bank money, because they haven't arrived yet. */
-const pendingMethods = [
-  ['cheque', 'paym.cheque'],
-  ['remittance', 'paym.remittance'],
-] as const
-
-const FigureTiles = ({ report }: { report: DayReport }) => (
-  <div className="grid three-across gap-2">
-    <ReceivedTiles received={report.received} />
-    <UdhaarTiles report={report} />
-    <ExpensesTile report={report} />
-    {(report.returns_refunded > 0 || report.returns_kept > 0) && (
-      <>
-        <DayTile
-          label="counter.returnsRefunded"
-          help="counter.day.refunded"
-          figure={formatWhole(report.returns_refunded)}
-          tileClass={tints.return}
-        />
-        <DayTile
-          label="counter.returnsKept"
-          help="cut"
-          figure={formatWhole(report.returns_kept)}
-          tileClass={tints.return}
-        />
-      </>
-    )}
-    {report.profit !== null && (
-      <DayTile
-        label="counter.profit"
-        help="counter.glance.profit"
-        figure={formatReportNumber(report.profit)}
-        tileClass={heroClass}
-      />
-    )}
-  </div>
-)
-
-/** Shows what was paid with the bills: in cash, into accounts, and what hasn't arrived yet. */
-function ReceivedTiles({ received }: Pick<DayReport, 'received'>) {
-  const { pick } = useUiLanguage()
-  const { cash, bank, easypaisa, jazzcash } = received
-  const digitalLabels = [
-    bank > 0 && ('counter.bank' as const),
-    (easypaisa > 0 || bank + jazzcash === 0) && ('counter.easypaisa' as const),
-    jazzcash > 0 && ('counter.how.jazzcash' as const),
-  ].filter((method) => method !== false)
+function FigureTiles({ report }: { report: DayReport }) {
+  const { cash, easypaisa, jazzcash, bank, cheque, remittance } = report.received
+  const bankTotal = bank + cheque + remittance
   return (
-    <>
+    <div className="grid three-across gap-2">
       <DayTile
         label="counter.cashIn"
         help="counter.day.cashIn"
         figure={formatWhole(cash)}
-        note={pick('counter.withBills')}
         figureClass="text-emerald"
       />
       <DayTile
-        label={{ en: digitalLabels.map(pick).join(' + ') }}
+        label={bankTotal > 0 ? 'counter.bank' : 'counter.easypaisa'}
         help="counter.day.digital"
-        figure={formatWhole(easypaisa + jazzcash + bank)}
-        note={pick('counter.withBills')}
+        figure={formatWhole(easypaisa + jazzcash + bankTotal)}
       />
-      {pendingMethods.map(
-        ([method, label]) =>
-          received[method] > 0 && (
-            <DayTile
-              key={method}
-              label={label}
-              help={method}
-              figure={formatWhole(received[method])}
-              note={pick('counter.withBills')}
-            />
-          ),
+      <DayTile
+        label="counter.udhaarGiven"
+        help="counter.day.udhaarGiven"
+        figure={formatWhole(report.udhaar_given)}
+        tileClass={tints.khata}
+      />
+      <DayTile
+        label="counter.udhaarBack"
+        help="counter.day.udhaarBack"
+        figure={formatWhole(report.udhaar_received)}
+        figureClass="text-emerald"
+      />
+      <DayTile
+        label="counter.expenses"
+        help="counter.glance.expenses"
+        figure={formatReportNumber(report.expenses)}
+        figureClass="text-payable"
+      />
+      {(report.returns_refunded > 0 || report.returns_kept > 0) && (
+        <>
+          <DayTile
+            label="counter.returnsRefunded"
+            help="counter.day.refunded"
+            figure={formatWhole(report.returns_refunded)}
+            tileClass={tints.return}
+          />
+          <DayTile
+            label="counter.returnsKept"
+            help="cut"
+            figure={formatWhole(report.returns_kept)}
+            tileClass={tints.return}
+          />
+        </>
       )}
-    </>
+      {report.profit !== null && (
+        <DayTile
+          label="counter.profit"
+          help="counter.glance.profit"
+          figure={formatReportNumber(report.profit)}
+          tileClass={heroClass}
+        />
+      )}
+    </div>
   )
 }
 
-const UdhaarTiles = ({ report }: { report: DayReport }) => (
-  <>
-    <DayTile
-      label="counter.udhaarGiven"
-      help="counter.day.udhaarGiven"
-      figure={formatWhole(report.udhaar_given)}
-      tileClass={tints.khata}
-    />
-    <DayTile
-      label="counter.udhaarBack"
-      help="counter.day.udhaarBack"
-      figure={formatWhole(report.udhaar_received)}
-      note={useCorrectionNote(report.udhaar_received, report.came_in.udhaar_back)}
-      figureClass="text-emerald"
-    />
-  </>
-)
-
-function ExpensesTile({ report: { expenses, expenses_in_goods, went_out } }: { report: DayReport }) {
-  const { pick } = useUiLanguage()
-  const notes = [
-    expenses_in_goods !== 0 &&
-      fillIn(pick('counter.ofItGoods'), { n: formatReportNumber(expenses_in_goods) }),
-    useCorrectionNote(expenses - expenses_in_goods, went_out.expenses),
-  ]
-  return (
-    <DayTile
-      label="counter.expenses"
-      help="counter.glance.expenses"
-      figure={formatReportNumber(expenses)}
-      note={notes.filter(Boolean).join(' · ')}
-      figureClass="text-payable"
-    />
-  )
-}
-
-/** If a figure was corrected on another day, returns a note with the money that really moved in this period. */
-function useCorrectionNote(reportedAmount: number, movedAmount: number) {
-  const { pick } = useUiLanguage()
-  return (
-    toPaisa(reportedAmount) !== toPaisa(movedAmount) &&
-    fillIn(pick('counter.correctedElsewhen'), { n: formatReportNumber(movedAmount) })
-  )
-}
-
-const paymentMethodTones: Record<DayItem['how'] | 'advance', string> = {
+const paymentMethodTones: Partial<Record<DayItem['how'], string>> = {
   cash: tints.sell,
   bank: tints.buy,
   easypaisa: tints.buy,
   jazzcash: tints.buy,
-  cheque: tints.plain,
-  remittance: tints.plain,
   udhaar: tints.khata,
   part: tints.khata,
-  exchange: tints.plain,
-  advance: tints.plain,
 }
 
 function SoldItemRow({ item }: { item: DayItem }) {
   const { pick, ur } = useUiLanguage()
   const navigate = useNavigate()
-  const { qty, name, returned, how } = item
-  const paymentMethod = item.paid_from_khata ? 'advance' : how
+  const { qty, name, returned, how: paymentMethod } = item
   return (
     <ListRow
       onClick={() => navigate(`/sales/${item.invoice_id}`)}

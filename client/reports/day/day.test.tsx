@@ -49,31 +49,17 @@ test.each([
 test.each<[Partial<DayReport>, string[], string[]]>([
   [
     { received: { ...blank.received, easypaisa: 500, jazzcash: 200 }, profit: null },
-    ['Easypaisa + JazzCash700'],
+    ['Easypaisa700'],
     ['Profit', 'returns'],
   ],
   [
     { received: { ...blank.received, bank: 100, jazzcash: 200, cheque: 900 }, profit: -300 },
-    ['Bank + JazzCash300', 'Cheque900', 'Profit− 300'],
+    ['Bank1,200', 'Profit− 300'],
     [],
   ],
   [
     { returns_kept: 300, cash_net: -2_000 },
     ['Given back on returns0', 'Cut on returns300', '− Rs. 2,000'],
-    ['another day'],
-  ],
-  [
-    {
-      udhaar_received: 500,
-      came_in: { ...blank.came_in, udhaar_back: 1_500 },
-      expenses: 900,
-      expenses_in_goods: 200,
-      went_out: { ...blank.went_out, expenses: 1_000 },
-    },
-    [
-      '(wapas mila)5001,500 in money, corrected on another day',
-      'Expense900200 of it in goods · 1,000 in money, corrected on another day',
-    ],
     [],
   ],
 ])('the figures of %j', async (figures, shown, hidden) => {
@@ -93,30 +79,14 @@ test('a new period takes the place of the old one in the address, and a sold lin
   expect(screen.getByTestId('address').textContent).toBe('/sales/bill')
 })
 
-test('a sale that an advance has paid is named so, and not a cash sale', async () => {
-  const items = [
-    aRecord(DayItem, { name: 'Cable', how: 'cash', paid_from_khata: true }),
-    aRecord(DayItem, { name: 'Cover', how: 'cash' }),
-  ]
-  mockServer({ 'GET /reports/day': aRecord(DayReport, { items }) })
-  await openScreen(page)
-  screen.getByRole('button', { name: /^Cable.*Advance$/ })
-  screen.getByRole('button', { name: /^Cover.*Cash$/ })
-})
-
 test('a phone that was locked over today’s hisaab shows the new day in the morning', async () => {
   const requests = mockServer({ 'GET /reports/day': aRecord(DayReport) })
-  await openScreen(page, 'owner', `/hisaab?from=${today}&to=${today}`)
-  const asked = () => requests.at(-1)!.query.date_from
-  const tomorrow = localDate(1)
+  await openScreen(page, 'owner', '/hisaab')
   try {
     vi.useFakeTimers({ now: Date.now() + 86_400_000, toFake: ['Date'] })
     await act(async () => void document.dispatchEvent(new Event('visibilitychange')))
-    expect(asked()).toBe(tomorrow)
+    expect(requests.at(-1)!.query.date_from).toBe(localDate())
     await screen.findByText('Left in hand today')
-    // The address still holds that day.
-    await tap(screen.getByRole('button', { name: 'Yesterday' }))
-    expect(asked()).toBe(today)
   } finally {
     vi.useRealTimers()
   }

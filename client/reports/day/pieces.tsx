@@ -1,7 +1,6 @@
 import { formatWhole } from '../../foundation/format/index.ts'
 import { HelpButton, ShrinkToFitNumber, Text } from '../../foundation/kit/index.ts'
-import { buildTextKey, fillIn, type TextValue } from '../../foundation/text/translator.ts'
-import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import { buildTextKey, type TextValue } from '../../foundation/text/translator.ts'
 import type { HelpTerm, HelpTermSuffix } from '../../help/terms.ts'
 
 /** A background that is dark in every theme, with a light green and a light red that are readable on it. */
@@ -18,15 +17,13 @@ interface TileProps {
   label: TextValue
   help?: HelpTerm
   figure: string
-  /** Explains what the figure includes. */
-  note?: string | false
   /** The CSS class for the colour of the figure. */
   figureClass?: string
   /** CSS classes that colour the whole tile. */
   tileClass?: string
 }
 
-export const DayTile = ({ label, help, figure, note, figureClass = '', tileClass }: TileProps) => (
+export const DayTile = ({ label, help, figure, figureClass = '', tileClass }: TileProps) => (
   <div
     data-testid="day-tile"
     className={`flex min-w-0 flex-col justify-between gap-1 rounded-card p-2.5 ${tileClass ?? 'card'}`}
@@ -40,7 +37,6 @@ export const DayTile = ({ label, help, figure, note, figureClass = '', tileClass
       )}
     </div>
     <ShrinkToFitNumber className={`text-xl ${figureClass}`}>{figure}</ShrinkToFitNumber>
-    {note && <Text text={{ en: note }} size="sm" tone={tileClass ? 'inherit' : 'muted'} />}
   </div>
 )
 
@@ -86,7 +82,6 @@ interface FlowProps {
 export function MoneyFlowBox({ direction, total, reasons }: FlowProps) {
   const { label, help, prefix, tone } = directions[direction]
   const helpTerms: Record<string, HelpTermSuffix<'counter.why.'>> = directions[direction].terms
-  const { pick, cls } = useUiLanguage()
   const nonZeroReasons = Object.entries(reasons).filter(([, amount]) => amount !== 0)
   return (
     <div data-testid={`day-${direction}`} className="space-y-2 rounded-control bg-white/10 p-3">
@@ -94,11 +89,6 @@ export function MoneyFlowBox({ direction, total, reasons }: FlowProps) {
         <Heading text={label} help={help} />
         <span className={`number text-xl font-extrabold ${tone}`}>{formatWhole(total)}</span>
       </div>
-      {!!reasons.transfer && (
-        <p className={cls('sm')}>
-          {fillIn(pick('counter.withoutOwnMoves'), { n: formatWhole(total - reasons.transfer) })}
-        </p>
-      )}
       {nonZeroReasons.length > 0 && (
         <ul className="flex flex-wrap gap-1.5">
           {nonZeroReasons.map(([reason, amount]) => (

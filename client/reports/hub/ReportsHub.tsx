@@ -22,7 +22,7 @@ import {
   useCurrentPeriodState,
 } from '../../foundation/periods.tsx'
 import { buildTextKey } from '../../foundation/text/translator.ts'
-import { pickFrom, useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { heroClass } from '../day/pieces.tsx'
 import { exportButtonProps } from './downloads.ts'
 import { ReportTabs } from './ReportTabs.tsx'
@@ -35,45 +35,25 @@ export function ReportsHome() {
 }
 
 const titleOf = ({ id }: ReportEntry) => buildTextKey('hub.r.', `${id}.t`)
-const hintOf = ({ id, hint }: ReportEntry) => hint ?? buildTextKey('hub.r.', `${id}.d`)
-
-/** Words that users type in the search, each with the word that the reports' titles use instead. */
-const searchSynonyms: Record<string, string> = {
-  udhar: 'udhaar',
-  udar: 'udhaar',
-  bikri: 'sale',
-  bikree: 'sale',
-  بکری: 'فروخت',
-  hisab: 'hisaab',
-}
-
-/**
- * Returns the texts of a report in all languages, because people mix them: somebody who uses the English screens may search for
- * "munafa" (profit).
- */
-const searchableText = (report: ReportEntry) =>
-  normalizeText(
-    (['en', 'roman', 'ur'] as const)
-      .flatMap((language) => [titleOf(report), hintOf(report)].map((text) => pickFrom(language, text)))
-      .join(' '),
-  )
+const hintOf = ({ id }: ReportEntry) => buildTextKey('hub.r.', `${id}.d`)
 
 /** Lists all reports. One choice of the period applies to all of them. */
 export function ReportsHub() {
+  const { pick } = useUiLanguage()
   const me = useSession((session) => session.me)
   const [search, setSearch] = useState('')
   const [range, setRange] = useCurrentPeriodState(useState(() => rangeOfPreset('today')))
 
-  const words = searchWords(search).map((word) => searchSynonyms[word] ?? word)
+  const words = searchWords(search)
   const matchingReports = visibleReports(me).filter((report) => {
-    const text = searchableText(report)
+    const text = normalizeText(`${pick(titleOf(report))} ${pick(hintOf(report))}`)
     return words.every((word) => text.includes(word))
   })
   return (
     <div className="space-y-4">
       <div>
         <PageHeader title="hub.title" help="hub.page" />
-        <Text text={me?.user.role === 'owner' ? 'hub.hint' : 'hub.hintForStaff'} tone="muted" />
+        <Text text="hub.hint" tone="muted" />
       </div>
       <SearchBox value={search} onChange={setSearch} placeholder="hub.search" />
       <div>

@@ -50,7 +50,6 @@ import type { Me } from '../../../contract/users/users.ts'
 import { DeviceIcon } from '../../foundation/kit/DeviceIcon.tsx'
 import { withPeriod } from '../../foundation/periodFromUrl.ts'
 import type { DateRange } from '../../foundation/periods.tsx'
-import type { TextValue } from '../../foundation/text/translator.ts'
 import { createVisibilityFilter, type Visibility } from '../../foundation/visibility.ts'
 import { type Download, downloads } from './downloads.ts'
 
@@ -60,8 +59,6 @@ export type ReportGroup = (typeof reportGroups)[number]
 export interface ReportEntry extends Visibility {
   /** Identifies the report. Its title is the text `hub.r.<id>.t`, and its description `hub.r.<id>.d`. */
   id: string
-  /** Replaces the description `hub.r.<id>.d`. */
-  hint?: TextValue
   group: ReportGroup
   icon: LucideIcon
   to: (range: DateRange) => string
@@ -152,19 +149,4 @@ export const reportCatalogue: ReportEntry[] = reportGroups.flatMap((group) =>
   })),
 )
 
-export function visibleReports(me: Me | null) {
-  const isVisible = createVisibilityFilter(me)
-  const mayManage = isVisible({ roles: managerRoles })
-  return reportCatalogue.filter(isVisible).map((report): ReportEntry => {
-    if (report.id === 'invoices')
-      return { ...report, hint: mayManage ? 'hub.r.invoices.all' : 'hub.r.invoices.staff' }
-    if (report.id === 'reminders') return { ...report, hint: 'hub.r.reminders.when' }
-    if (report.id === 'audit') return { ...report, hint: 'hub.r.audit.main' }
-    if (report.id === 'expenses') return { ...report, hint: 'hub.r.expenses.each' }
-    if (report.id === 'day') return { ...report, hint: mayManage ? 'hub.r.day.left' : 'hub.r.day.staff' }
-    if (report.id === 'staff' && me?.user.role !== 'owner') return { ...report, hint: 'hub.r.staff.managers' }
-    // The usual description mentions the cost, which salesmen and technicians don't see.
-    if (report.id === 'itemSheet' && !mayManage) return { ...report, hint: 'ledgerRep.staffHint' }
-    return report
-  })
-}
+export const visibleReports = (me: Me | null) => reportCatalogue.filter(createVisibilityFilter(me))

@@ -1,7 +1,6 @@
 import type { BusinessOverview } from '../../../contract/reports/overview.ts'
 import { useShowsPhones } from '../../foundation/connection/session.ts'
 import { formatReportMoney, formatReportNumber } from '../../foundation/format/index.ts'
-import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { OverviewCard, OverviewTile, ProfitTile, Tiles } from './pieces.tsx'
 
 /** Cards about repairs, people and stock. */
@@ -10,7 +9,6 @@ export function ShopCards({
 }: {
   overview: BusinessOverview
 }) {
-  const { pick } = useUiLanguage()
   const { items_low, items_out, ...unitCounts } = alerts
   const showsUnits = useShowsPhones()(...Object.values(unitCounts))
   return (
@@ -26,7 +24,7 @@ export function ShopCards({
                 [repairs.own, 'ov.rOwn'],
               ]}
             />
-            <OverviewTile label="ov.rDelivered" value={repairs.delivered} note={pick('ov.repaired')} />
+            <OverviewTile label="ov.rDelivered" value={repairs.delivered} />
             <OverviewTile label="ov.rOpen" value={repairs.open} counts={[[repairs.at_lab, 'ov.rAtLab']]} />
             <OverviewTile label="ov.rIncome" value={formatReportMoney(repairs.income)} tone="ok" />
             {show_cost && <ProfitTile label="ov.rProfit" profit={repairs.profit} />}

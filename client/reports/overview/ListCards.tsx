@@ -5,7 +5,6 @@ import { formatDateTime, formatReportMoney, formatReportNumber } from '../../fou
 import { Facts, ListRow } from '../../foundation/kit/index.ts'
 import { withPeriod } from '../../foundation/periodFromUrl.ts'
 import type { DateRange } from '../../foundation/periods.tsx'
-import { fillIn } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { activityLabel, entityLabel } from '../../settings/staff/activityLabel.ts'
 import { Num, RowFigure } from '../books/figures.tsx'
@@ -63,12 +62,12 @@ export const GoodsCards = ({ overview, range }: Props) => (
 function GoodsList({
   goods,
 }: {
-  goods: { name: string; qty: number; amount: number; tax?: number; profit?: number | null }[]
+  goods: { name: string; qty: number; amount: number; profit?: number | null }[]
 }) {
   const { pick, cls } = useUiLanguage()
   return (
     <CardRows>
-      {goods.map(({ name, qty, amount, tax, profit }, index) => (
+      {goods.map(({ name, qty, amount, profit }, index) => (
         <ListRow
           key={index}
           wrap
@@ -77,7 +76,6 @@ function GoodsList({
               {name} <Num className="font-normal text-muted">{`× ${formatReportNumber(qty)}`}</Num>
             </>
           }
-          sub={tax ? fillIn(pick('ov.ofItTax'), { n: formatReportNumber(tax) }) : undefined}
           right={
             <span className="flex flex-col items-end">
               <RowFigure>{formatReportMoney(amount)}</RowFigure>

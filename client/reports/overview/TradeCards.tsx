@@ -1,7 +1,6 @@
-import { Link } from 'react-router'
 import type { BusinessOverview } from '../../../contract/reports/overview.ts'
 import { useShowsPhones } from '../../foundation/connection/session.ts'
-import { formatDate, formatReportMoney, formatReportNumber } from '../../foundation/format/index.ts'
+import { formatDate, formatReportMoney } from '../../foundation/format/index.ts'
 import { withPeriod } from '../../foundation/periodFromUrl.ts'
 import type { DateRange } from '../../foundation/periods.tsx'
 import { fillIn, withValues } from '../../foundation/text/translator.ts'
@@ -38,22 +37,14 @@ function SalesCard({ overview: { show_cost, sales }, range }: Props) {
         ) : (
           showsPhones(sales.phones) && <OverviewTile label="ov.phonesSold" value={sales.phones} />
         )}
-        <PaidTile bills={sales} />
-        <OverviewTile
-          label="ov.onCredit"
-          value={formatReportMoney(sales.credit)}
-          tone="receivable"
-          note={pick('ov.stillToCome')}
-        />
+        <OverviewTile label="ov.paidNow" value={formatReportMoney(sales.paid)} tone="ok" />
+        <OverviewTile label="ov.onCredit" value={formatReportMoney(sales.credit)} tone="receivable" />
       </Tiles>
-      <BilledAndReturned bills={sales} text="ov.cameBackOfBilled" />
-      <SalesInAudit sales={sales} range={range} />
     </OverviewCard>
   )
 }
 
 function PurchasesCard({ overview: { show_cost, purchases }, range }: Props) {
-  const { pick } = useUiLanguage()
   const showsPhones = useShowsPhones()
   return (
     <OverviewCard
@@ -66,15 +57,9 @@ function PurchasesCard({ overview: { show_cost, purchases }, range }: Props) {
       <Tiles>
         <TotalTile bills={purchases} />
         {showsPhones(purchases.phones) && <OverviewTile label="ov.phonesBought" value={purchases.phones} />}
-        <PaidTile bills={purchases} />
-        <OverviewTile
-          label="ov.onCredit"
-          value={formatReportMoney(purchases.credit)}
-          tone="payable"
-          note={pick('ov.stillToGo')}
-        />
+        <OverviewTile label="ov.paidNow" value={formatReportMoney(purchases.paid)} tone="ok" />
+        <OverviewTile label="ov.onCredit" value={formatReportMoney(purchases.credit)} tone="payable" />
       </Tiles>
-      <BilledAndReturned bills={purchases} text="ov.wentBackOfBilled" />
     </OverviewCard>
   )
 }
@@ -92,60 +77,7 @@ function TotalTile({ bills: { total, count, phones } }: { bills: Bills }) {
   )
 }
 
-function PaidTile({ bills: { paid, exchanged } }: { bills: Bills }) {
-  const { pick } = useUiLanguage()
-  return (
-    <OverviewTile
-      label="ov.paidNow"
-      value={formatReportMoney(paid)}
-      tone="ok"
-      note={`${pick('ov.atOnceOrLater')} ${exchanged ? fillIn(pick('ov.inGoods'), { n: formatReportNumber(exchanged) }) : ''}`}
-    />
-  )
-}
-
-/** Shows the total of the bills before returns, as the shop audit does, and how much of it was returned. */
-function BilledAndReturned({
-  bills: { billed, total },
-  text,
-}: {
-  bills: { billed: number | null; total: number | null }
-  text: TextKey
-}) {
-  const { pick, cls } = useUiLanguage()
-  const returnedAmount = (billed ?? 0) - (total ?? 0)
-  if (returnedAmount === 0) return null
-  return (
-    <p className={`mt-2 text-muted ${cls('sm')}`}>
-      {fillIn(pick(text), { billed: formatReportNumber(billed), n: formatReportNumber(returnedAmount) })}
-    </p>
-  )
-}
-
-function SalesInAudit({
-  sales: { total, profit, net_sales, profit_on_sales },
-  range,
-}: {
-  sales: BusinessOverview['sales']
-  range: DateRange
-}) {
-  const { pick, cls } = useUiLanguage()
-  if (net_sales === null || (net_sales === total && profit_on_sales === profit)) return null
-  return (
-    <Link
-      to={withPeriod('/audit/finance?preset=custom', range)}
-      className={`mt-2 block text-muted hover:underline ${cls('sm')}`}
-    >
-      {fillIn(pick('ov.inTheAudit'), {
-        sales: formatReportNumber(net_sales),
-        profit: formatReportNumber(profit_on_sales),
-      })}
-    </Link>
-  )
-}
-
 function MoneyCard({ overview, range }: Props) {
-  const { pick } = useUiLanguage()
   const { payments, returns } = overview
   return (
     <OverviewCard id="money" title="ov.money" help="ov.money" to={withPeriod('/payments', range)}>
@@ -155,14 +87,12 @@ function MoneyCard({ overview, range }: Props) {
           value={formatReportMoney(payments.in.total)}
           tone="ok"
           counts={[[payments.in.people_count, 'ov.people']]}
-          note={pick('ov.forSalesAndKhatas')}
         />
         <OverviewTile
           label="ov.paidOut"
           value={formatReportMoney(payments.out.total)}
           tone="payable"
           counts={[[payments.out.people_count, 'ov.people']]}
-          note={pick('ov.forGoodsAndKhatas')}
         />
         <OverviewTile label="ov.udhaarGiven" value={formatReportMoney(overview.udhaar_given)} />
         <OverviewTile label="ov.udhaarCollected" value={formatReportMoney(overview.udhaar_collected)} />
@@ -177,7 +107,6 @@ function MoneyCard({ overview, range }: Props) {
               'ov.returnsN',
             ],
           ]}
-          note={pick('ov.worthOfGoods')}
         />
       </Tiles>
     </OverviewCard>

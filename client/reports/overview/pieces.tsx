@@ -72,15 +72,7 @@ export function OverviewTile({ label, value, tone, counts, note, to }: TileProps
       label={label}
       value={String(value)}
       tone={tone || undefined}
-      note={
-        countsLine && note ? (
-          <>
-            {countsLine} · {note}
-          </>
-        ) : (
-          (countsLine ?? note)
-        )
-      }
+      note={countsLine ?? note}
       onClick={to ? () => navigate(to) : undefined}
     />
   )
@@ -129,12 +121,7 @@ export function OverviewPeopleList({ people, amountClass, empty }: PeopleProps) 
               )
             )
           }
-          // A row without a link has no arrow. Reserve its width, so that all amounts are aligned.
-          right={
-            <RowFigure className={`${amountClass} ${party_id ? '' : 'me-7.5'}`}>
-              {formatReportMoney(amount)}
-            </RowFigure>
-          }
+          right={<RowFigure className={amountClass}>{formatReportMoney(amount)}</RowFigure>}
           onClick={party_id ? () => navigate(`/parties/${party_id}`) : undefined}
         />
       ))}

@@ -51,7 +51,6 @@ ${page.forCustomer && renderFooter(paper, page)}
     title: [paper.localize(page.title), page.subtitle].filter(Boolean).join(' '),
     size,
     style: `@page { ${pageSizeCss[size]}${page.numbered || footerText ? `; ${pageNumberCss}` : ''}${footerText ? `; ${footerTextCss(footerText)}` : ''} }${pageStyle}`,
-    footerText,
     body: await embedPictures(body, [paper.shop, ...(page.branches ?? [])], files),
   })
 }
@@ -68,17 +67,11 @@ const footerTextCss = (text: string) =>
 
 /**
  * Builds the complete HTML page. `body` must contain its pictures as data, because a device that makes a PDF of the page loads
- * only the fonts. `footerText`: the text at the foot of each page.
+ * only the fonts.
  */
 export const renderDocument = (
   { lang }: Paper,
-  {
-    title,
-    size,
-    style,
-    footerText,
-    body,
-  }: { title: string; size: string; style: string; footerText?: string | false | undefined; body: Html },
+  { title, size, style, body }: { title: string; size: string; style: string; body: Html },
 ) =>
   new FileAnswer(
     'text/html; charset=utf-8',
@@ -92,7 +85,7 @@ export const renderDocument = (
 <link rel="stylesheet" href="/api/v1/documents/fonts.css">
 <style>${new Html(style)}</style>
 </head>
-<body data-paper="${size}"${footerText && html` data-whose="${footerText}"`}>
+<body data-paper="${size}">
 ${body}
 </body>
 </html>`.pieces,

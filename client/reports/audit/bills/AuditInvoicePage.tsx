@@ -63,7 +63,6 @@ const statusLabels: Record<string, TextKey> = {
   partially_paid: 'audit.trade.st.partial',
   paid: 'audit.trade.st.paid',
   returned: 'audit.trade.st.returned',
-  void: 'audit.sec.k.void',
 }
 
 /** Shows the documents of the period: how many there are, who entered them, and which were voided. */

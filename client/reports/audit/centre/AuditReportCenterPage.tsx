@@ -104,7 +104,7 @@ function FullReport() {
       {failure && chosenSections.length > 0 && (
         <LoadState error={failure.error} retry={() => exportReport(failure.format)} />
       )}
-      <AuditLine>{pick('audit.rep.whatItStates')}</AuditLine>
+      <AuditLine>{pick('audit.rep.footer')}</AuditLine>
     </Card>
   )
 }

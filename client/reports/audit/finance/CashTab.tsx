@@ -23,7 +23,6 @@ import {
   AuditNotes,
   formatAddition,
   formatDeduction,
-  formatReportMoney,
   formatReportNumber,
   LabelledNumber,
   Num,
@@ -38,10 +37,6 @@ export function CashTab() {
   const { data: cash, error, refetch } = useShopQuery(`/api/v1/shop-audit/cash?${query}`)
   const { data: remittances } = useShopQuery(`/api/v1/shop-audit/international?${query}`)
   if (!cash) return <LoadState error={error} retry={refetch} />
-  // Transfers between the shop's own accounts are subtracted from the totals: the shop has neither received nor spent this money.
-  const sumTransfers = (field: 'transfers_in' | 'transfers_out') =>
-    cash.accounts.reduce((sum, account) => sum + account[field], 0)
-  const ownTransfers = { in: sumTransfers('transfers_in'), out: sumTransfers('transfers_out') }
   return (
     <>
       <Figures>
@@ -57,14 +52,14 @@ export function CashTab() {
           help="audit.finance.cashIn"
           tone="ok"
           icon={<ArrowDownLeft />}
-          value={formatReportNumber(cash.in_total - ownTransfers.in)}
+          value={formatReportNumber(cash.in_total)}
         />
         <AuditFigureTile
           label="audit.moneyOut"
           help="audit.finance.cashOut"
           tone="payable"
           icon={<ArrowUpRight />}
-          value={formatReportNumber(cash.out_total - ownTransfers.out)}
+          value={formatReportNumber(cash.out_total)}
         />
         <AuditFigureTile
           label={period.asOf ? 'audit.asOf' : 'audit.closing'}
@@ -76,11 +71,6 @@ export function CashTab() {
           <LabelledNumber label="audit.now" value={cash.current} />
         </AuditFigureTile>
       </Figures>
-      {ownTransfers.in !== 0 && (
-        <AuditLine help="audit.overview.transfers">
-          <LabelledNumber label="audit.transfersNote" value={formatReportMoney(ownTransfers.in)} />
-        </AuditLine>
-      )}
       <Columns>
         <AuditReasonList
           title="audit.fin.cameIn"

@@ -170,12 +170,6 @@ function statementLines({ current, previous }: AuditPnl, mayManage: boolean): St
       amountOf: (it) => it.tax_collected,
       emphasis: 'muted',
     },
-    hasValue('tax_returned') && {
-      label: 'counter.taxReturned',
-      help: 'report.taxReturned',
-      amountOf: (it) => it.tax_returned,
-      emphasis: 'muted',
-    },
     hasValue('tax_paid') && {
       label: 'counter.taxPaid',
       help: 'report.taxPaid',

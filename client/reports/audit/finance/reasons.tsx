@@ -10,19 +10,10 @@ type CashReason = string
 
 const reversalPrefix = 'reversal_of_'
 
-/**
- * Special labels for lists that contain only money. The usual labels of these reasons also include what cost no money, such as
- * spare parts from the shop's own stock.
- */
-const moneyOnlyLabels: Record<CashReason, TextValue> = {
-  repair_parts: 'audit.moneyFor.repair_parts',
-  expenses: 'audit.moneyFor.expenses',
-}
-
 export const reasonLabel = (reason: CashReason, pick: (text: TextValue) => string): string =>
   reason.startsWith(reversalPrefix)
     ? `${pick('audit.reason.reversal')}: ${reasonLabel(reason.slice(reversalPrefix.length), pick)}`
-    : pick(moneyOnlyLabels[reason] ?? buildTextKey('audit.reason.', reason))
+    : pick(buildTextKey('audit.reason.', reason))
 
 type KnownReason<Key = TextKey> = Key extends `audit.reason.${infer Reason}` ? Reason : never
 const isKnownReason = (reason: string): reason is KnownReason => translator.has(`audit.reason.${reason}`)

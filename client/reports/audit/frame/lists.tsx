@@ -76,28 +76,6 @@ export function TitleWithCount({ icon, title, count, help }: TitleProps) {
   )
 }
 
-interface ChipProps {
-  help?: HelpTerm
-  pressed: boolean
-  onClick: () => void
-  children: ReactNode
-}
-
-/** A chip that filters the list below it, with a help button of its own. */
-export const FilterChipWithHelp = ({ help, pressed, onClick, children }: ChipProps) => (
-  <span className="flex items-center gap-0.5">
-    <button
-      type="button"
-      aria-pressed={pressed}
-      onClick={onClick}
-      className={`choice min-h-11 rounded-full px-3.5 font-semibold ${useUiLanguage().cls('sm')}`}
-    >
-      {children}
-    </button>
-    {help && <HelpButton term={help} size="sm" />}
-  </span>
-)
-
 /** `Facts` that may need several lines. They follow the direction of the language, and a line never breaks inside a fact. */
 export const FactLines = ({ children }: { children: ReactNode }) => (
   <span dir={useUiLanguage().dir} className="block *:inline-block">

@@ -48,9 +48,9 @@ export function useAuditDaysQuery() {
 }
 
 /** Returns a function that adds the first and last day of the audit's period to a link. */
-export function useWithAuditDays(fallbackDays?: { date_from: Day; date_to: Day }) {
+export function useWithAuditDays() {
   const { period } = useAuditPeriodState()
-  const { data = fallbackDays } = useAuditDaysQuery()
+  const { data } = useAuditDaysQuery()
   const days = period.preset === 'custom' ? period : data && { from: data.date_from, to: data.date_to }
   return (path: string) => (days ? withPeriod(path, days) : path)
 }

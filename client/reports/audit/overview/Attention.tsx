@@ -9,8 +9,8 @@ import type { HelpTerm } from '../../../help/terms.ts'
 import { formatReportMoney, LabelledNumber, Num, useWithAuditDays } from '../frame/index.ts'
 
 /** Lists what needs attention today, whatever period the user has chosen. */
-export function Attention({ audit: { attention, period } }: { audit: AuditOverview }) {
-  const lendingPath = useWithAuditDays(period)('/audit/lending')
+export function Attention({ audit: { attention } }: { audit: AuditOverview }) {
+  const lendingPath = useWithAuditDays()('/audit/lending')
   const idChecks = attention.verification_pending + attention.verification_flagged
   const reminders = [
     {
@@ -72,10 +72,7 @@ export function Attention({ audit: { attention, period } }: { audit: AuditOvervi
         ))}
         {shownReminders.map(({ name, count, amount, to, tone }) => (
           <Chip key={name} to={to} tone={tone} help={`audit.overview.att.${name}`}>
-            <LabelledNumber
-              label={name === 'lateInstallments' ? 'audit.att.latePlans' : `audit.att.${name}`}
-              value={count}
-            />
+            <LabelledNumber label={`audit.att.${name}`} value={count} />
             {amount !== null && <Num>{formatReportMoney(amount)}</Num>}
           </Chip>
         ))}

@@ -14,7 +14,7 @@ import type { AuditOverview } from '../../../../contract/reports/audit-overview.
 import { changePct } from '../../../../contract/reports/change.ts'
 import type { BooksChecks } from '../../../../contract/reports/checks.ts'
 import { DonutChart } from '../../../foundation/charts/index.ts'
-import { queryString, useShopQuery } from '../../../foundation/connection/queries.ts'
+import { useShopQuery } from '../../../foundation/connection/queries.ts'
 import { useIsOwnerOrManager, useShowsPhones } from '../../../foundation/connection/session.ts'
 import { ExportButtons } from '../../../foundation/documents/index.ts'
 import { formatDate } from '../../../foundation/format/index.ts'
@@ -34,7 +34,6 @@ import {
   NumberWithNoun,
   PercentChange,
   SectionDownload,
-  useAuditDaysQuery,
   useAuditPeriodState,
   useWithAuditDays,
 } from '../frame/index.ts'
@@ -46,12 +45,7 @@ type AuditReconcile = BooksChecks
 /** Shows the most important figures of the whole shop, and whether its books are consistent. */
 export function AuditOverviewPage() {
   const { pick } = useUiLanguage()
-  const { period, query } = useAuditPeriodState()
-  const { data: days } = useAuditDaysQuery()
-  // Send the first and the last day instead of a preset such as "this month", because the name of the exported file contains
-  // these days.
-  const datedQuery =
-    days && queryString({ date_from: days.date_from, date_to: days.date_to, as_of: period.asOf })
+  const { query } = useAuditPeriodState()
   const { data: audit, error, refetch } = useShopQuery(`/api/v1/shop-audit/overview?${query}`)
   const { data: reconciliation } = useShopQuery(`/api/v1/shop-audit/reconcile?${query}`)
   return (
@@ -65,8 +59,8 @@ export function AuditOverviewPage() {
         <div className="-mt-3 flex items-center justify-between gap-3">
           <AuditLine>{pick('audit.fullReportHint')}</AuditLine>
           <ExportButtons
-            path={`/api/v1/shop-audit/report${datedQuery || (`?${query}` as const)}&mode=detail`}
-            name="shop-audit"
+            path={`/api/v1/shop-audit/report?${query}&mode=detail`}
+            name="shop-audit-report"
             formats={['pdf', 'xlsx']}
           />
         </div>
@@ -90,10 +84,10 @@ export function AuditOverviewPage() {
   )
 }
 
-function Headlines({ audit: { period, sales, profit, previous } }: { audit: AuditOverview }) {
+function Headlines({ audit: { sales, profit, previous } }: { audit: AuditOverview }) {
   const mayManage = useIsOwnerOrManager()
   const showsPhones = useShowsPhones()
-  const withDays = useWithAuditDays(period)
+  const withDays = useWithAuditDays()
   return (
     <div className="grid auto-cols-fr gap-2.5 wide:grid-flow-col">
       <AuditHero
@@ -144,13 +138,9 @@ const AuditTile = ({
   <AuditFigureTile {...tile} value={formatReportNumber(amount)} />
 )
 
-function PeriodFigures({
-  audit: { period, purchases, expenses, money, previous },
-}: {
-  audit: AuditOverview
-}) {
+function PeriodFigures({ audit: { purchases, expenses, money, previous } }: { audit: AuditOverview }) {
   const { pick } = useUiLanguage()
-  const withDays = useWithAuditDays(period)
+  const withDays = useWithAuditDays()
   const showsPhones = useShowsPhones()
   const renderPrevious = (amount: number) => (
     <>
@@ -172,9 +162,6 @@ function PeriodFigures({
             <NumberWithNoun value={purchases.purchases} label="audit.bills" />
             {showsPhones(purchases.phones_bought) && (
               <NumberWithNoun value={purchases.phones_bought} label="audit.phones" />
-            )}
-            {purchases.sent_back !== 0 && (
-              <LabelledNumber label="audit.allowedForReturns" value={purchases.sent_back} />
             )}
           </Facts>
         </AuditTile>

@@ -69,8 +69,8 @@ export function Balances({ audit: { money, stock, debt } }: { audit: AuditOvervi
           to="/khata?f=get"
           balances={debt.receivable}
         >
-          <NumberWithNoun value={debt.receivable.parties} label="audit.peopleOwing" />
-          <LabelledNumber label="audit.udhaarReceived" value={debt.received_in_period} />
+          <LabelledNumber label="audit.receivedInPeriod" value={debt.received_in_period} />
+          <NumberWithNoun value={debt.receivable.parties} label="audit.people" />
         </AuditBalanceCard>
         <AuditBalanceCard
           label="audit.payable"
@@ -80,8 +80,8 @@ export function Balances({ audit: { money, stock, debt } }: { audit: AuditOvervi
           to="/khata?f=give"
           balances={debt.payable}
         >
-          <NumberWithNoun value={debt.payable.parties} label="audit.peopleToPay" />
-          <LabelledNumber label="audit.udhaarPaid" value={debt.paid_in_period} />
+          <LabelledNumber label="audit.paidInPeriod" value={debt.paid_in_period} />
+          <NumberWithNoun value={debt.payable.parties} label="audit.people" />
         </AuditBalanceCard>
       </div>
     </Section>

@@ -3,7 +3,6 @@ import { useNavigate } from 'react-router'
 import type { AuditPeopleMetric, AuditRankings } from '../../../../contract/reports/audit-people.ts'
 import { managerRoles } from '../../../../contract/users/roles.ts'
 import { useShopQuery } from '../../../foundation/connection/queries.ts'
-import { useIsOwnerOrManager } from '../../../foundation/connection/session.ts'
 import {
   CardList,
   Column,
@@ -17,7 +16,6 @@ import { nameOf } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import { useVisibilityFilter, type Visibility } from '../../../foundation/visibility.ts'
 import type { HelpTerm } from '../../../help/terms.ts'
-import type { TextKey } from '../../../texts/index.ts'
 import {
   AuditFigureTile,
   AuditHero,
@@ -50,16 +48,9 @@ const metrics: Record<AuditPeopleMetric, Visibility & { help: HelpTerm; isCount?
 const formatValue = (metric: AuditPeopleMetric, value: number | null) =>
   metrics[metric].isCount ? formatReportNumber(value) : formatReportMoney(value)
 
-/** Labels for the totals of these metrics. All other totals have the label of their metric. */
-const totalLabels: Partial<Record<AuditPeopleMetric, TextKey>> = {
-  receivable: 'audit.receivable',
-  payable: 'audit.payable',
-}
-
 /** Shows with how many people the shop deals, and the first twenty by the chosen metric. */
 export function AuditPartiesPage() {
   const { pick } = useUiLanguage()
-  const mayManage = useIsOwnerOrManager()
   const { query } = useAuditPeriodState()
   const isVisible = useVisibilityFilter()
   const visibleMetrics = (Object.keys(metrics) as AuditPeopleMetric[]).filter((key) =>
@@ -74,9 +65,7 @@ export function AuditPartiesPage() {
   )
   return (
     <AuditLayout right={<SectionDownload sections={['customers', 'suppliers']} name="people" />}>
-      <AuditLine help="audit.people">
-        {pick(mayManage ? 'audit.rank.hint' : 'audit.rank.hintForStaff')}
-      </AuditLine>
+      <AuditLine help="audit.people">{pick('audit.rank.hint')}</AuditLine>
       <Tabs
         help="audit.people.metric"
         options={visibleMetrics.map((value) => ({ value, text: `audit.metric.${value}` as const }))}
@@ -104,14 +93,14 @@ function Rankings({ metric, counts, parties, total, rows }: AuditRankings) {
             >
               <FactLines>
                 <LabelledNumber label="audit.cnt.new" value={counts[kind].new} />
-                {kind !== 'shop' && <LabelledNumber label="audit.rank.dealt" value={counts[kind].active} />}
+                {kind !== 'shop' && <LabelledNumber label="audit.cnt.active" value={counts[kind].active} />}
               </FactLines>
             </AuditFigureTile>
           ))}
         </div>
         <AuditHero
           tone="dark"
-          label={totalLabels[metric] ?? `audit.metric.${metric}`}
+          label={`audit.metric.${metric}`}
           help={metrics[metric].help}
           value={formatValue(metric, total)}
         >

@@ -6,13 +6,13 @@ import { useSession } from '../../../foundation/connection/session.ts'
 import {
   Badge,
   Card,
+  ChoiceChips,
   Figure,
   Figures,
   HelpButton,
   ListRow,
   LoadState,
   SegmentedChoice,
-  Text,
   VirtualRows,
   WithHelp,
 } from '../../../foundation/kit/index.ts'
@@ -20,10 +20,8 @@ import { buildTextKey, fillIn } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import {
   AuditLayout,
-  AuditLine,
   bucketLabel,
   FactLines,
-  FilterChipWithHelp,
   formatReportMoney,
   formatReportNumber,
   LabelledNumber,
@@ -49,7 +47,6 @@ export function AuditProductsPage() {
   const { query } = useAuditPeriodState()
   const [group, chooseGroup] = useChoiceFromUrl('group', ['model', 'brand', 'category'])
   const { data, error, refetch } = useShopQuery(`/api/v1/shop-audit/products?${query}&group=${group}`)
-  const { pick } = useUiLanguage()
   return (
     <AuditLayout right={<SectionDownload sections={['products']} name="products" />}>
       <WithHelp help="audit.products">
@@ -58,7 +55,6 @@ export function AuditProductsPage() {
       {data ? (
         <>
           <Totals {...data} />
-          {group !== 'model' && <AuditLine>{pick('audit.prod.moneyOfAllGoods')}</AuditLine>}
           <SoldAndBought {...data} />
           <Products {...data} group={group} />
         </>
@@ -116,7 +112,6 @@ function SoldAndBought({ series, granularity }: AuditProducts) {
   }))
   return (
     <Card title="audit.prod.soldVsBought" help="audit.products.soldVsBought">
-      <Text text="audit.prod.soldTitle" size="sm" bold />
       <BarChart
         height={110}
         // Always green, because the title calls these bars green.
@@ -128,7 +123,6 @@ function SoldAndBought({ series, granularity }: AuditProducts) {
           hint: `${pick('audit.prod.bought')} ${bar.bought_units} · ${formatReportMoney(bar.revenue)}`,
         }))}
       />
-      <Text text="audit.prod.boughtTitle" size="sm" bold />
       <BarChart
         height={60}
         tone="var(--gold)"
@@ -145,21 +139,18 @@ function Products({ rows, thresholds, group }: AuditProducts & { group: ProductG
   const [chosenClass, chooseClass] = useChoiceFromUrl('class', ['all', ...classes])
   return (
     <>
-      <div className="flex flex-wrap items-center gap-x-2 gap-y-1.5">
-        <HelpButton term="audit.products.classFilter" size="sm" />
-        <FilterChipWithHelp pressed={chosenClass === 'all'} onClick={() => chooseClass('all')}>
-          {pick('common.all')}
-        </FilterChipWithHelp>
-        {classes.map((productClass) => (
-          <FilterChipWithHelp
-            key={productClass}
-            help={`audit.products.${productClass}`}
-            pressed={chosenClass === productClass}
-            onClick={() => chooseClass(productClass)}
-          >
-            {pick(`audit.prod.${productClass}`)}
-          </FilterChipWithHelp>
-        ))}
+      <ChoiceChips
+        options={[
+          { value: 'all', text: 'common.all', help: 'audit.products.classFilter' },
+          ...classes.map((productClass) => ({
+            value: productClass,
+            text: `audit.prod.${productClass}` as const,
+            help: `audit.products.${productClass}` as const,
+          })),
+        ]}
+        value={chosenClass}
+        onChange={chooseClass}
+      >
         <span className={`flex items-center gap-1 text-muted ${cls('sm')}`}>
           <span>
             {fillIn(pick('audit.prod.thresholds'), { top: thresholds.top_share, low: thresholds.low_units })}
@@ -175,7 +166,7 @@ function Products({ rows, thresholds, group }: AuditProducts & { group: ProductG
           <HelpButton term="audit.products.thresholds" size="sm" />
           <HelpButton term="audit.products.rowFigures" size="sm" />
         </span>
-      </div>
+      </ChoiceChips>
       <VirtualRows
         rows={rows.filter(({ performance }) => chosenClass === 'all' || chosenClass === performance)}
         keyOf={(row) => row.key}

@@ -15,7 +15,6 @@ import {
   ListRow,
   LoadState,
   Section,
-  Text,
   tints,
 } from '../../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
@@ -73,7 +72,6 @@ const moneyTiles = [
 ] as const
 
 function RepairFigures({ counts, money }: AuditRepairs) {
-  const { pick } = useUiLanguage()
   return (
     <>
       <AuditHero
@@ -82,13 +80,13 @@ function RepairFigures({ counts, money }: AuditRepairs) {
         help="audit.repairs.income"
         value={formatReportMoney(money.income)}
       >
-        <LabelledNumber value={counts.given} label="audit.repairs.givenBackRepaired" />
+        <LabelledNumber value={counts.given} label="audit.repairs.given" />
       </AuditHero>
       <Figures>
         {countTiles.map(([field, name]) => (
           <Figure
             key={field}
-            label={name === 'given' ? 'audit.repairs.givenBackRepaired' : `audit.repairs.${name}`}
+            label={`audit.repairs.${name}`}
             help={`audit.repairs.${name}`}
             value={String(counts[field])}
             {...(field.startsWith('late') && counts[field] > 0 && { tone: 'payable' })}
@@ -103,7 +101,6 @@ function RepairFigures({ counts, money }: AuditRepairs) {
               label={`audit.repairs.${name}`}
               help={`audit.repairs.${name}`}
               value={field === 'profit' ? formatReportNumber(money.profit) : formatWhole(money[field])}
-              note={field === 'lab_customer' && pick('audit.repairs.onPhonesGivenBack')}
               {...(field === 'profit' && { tone: (money.profit ?? 0) < 0 ? 'payable' : 'repair' })}
             />
           ))}
@@ -113,19 +110,16 @@ function RepairFigures({ counts, money }: AuditRepairs) {
   )
 }
 
-const seriesTitles = {
-  day: 'audit.repairs.series',
-  week: 'audit.repairs.takenIn.week',
-  month: 'audit.repairs.takenIn.month',
-} as const
-
 function ChartsAndLists(repairs: AuditRepairs) {
   const { pick } = useUiLanguage()
   const { series, granularity, labs, late_at_lab, late_jobs, faults } = repairs
   return (
     <Columns>
       <Column>
-        <Section title={seriesTitles[granularity]} help="audit.repairs.series">
+        <Section
+          title={granularity === 'day' ? 'audit.repairs.series' : 'audit.repairs.came'}
+          help="audit.repairs.series"
+        >
           <AuditPanel>
             <BarChart
               empty="audit.noData"
@@ -133,15 +127,12 @@ function ChartsAndLists(repairs: AuditRepairs) {
                 key: bucket,
                 label: bucketLabel(bucket, granularity),
                 value: came,
-                hint: `${pick('audit.repairs.givenBackRepaired')} ${given}`,
+                hint: `${pick('audit.repairs.given')} ${given}`,
               }))}
             />
           </AuditPanel>
         </Section>
         <Section title="rlab.labs" help="audit.repairs.labs">
-          {labs.some(({ cost }) => cost !== null) && (
-            <Text text="audit.repairs.onPhonesSent" size="sm" tone="muted" />
-          )}
           {labs.length ? <Labs labs={labs} /> : <EmptyNote text="audit.noData" />}
         </Section>
       </Column>

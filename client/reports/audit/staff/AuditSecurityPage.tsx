@@ -49,7 +49,7 @@ function Security() {
   const { data, error, refetch } = useShopQuery(
     `/api/v1/shop-audit/security?${query}${kind ? `&kind=${encodeURIComponent(kind)}` : ''}`,
   )
-  const hint = <AuditLine help="audit.security">{pick('audit.sec.whatIsListed')}</AuditLine>
+  const hint = <AuditLine help="audit.security">{pick('audit.sec.hint')}</AuditLine>
   if (!data)
     return (
       <>

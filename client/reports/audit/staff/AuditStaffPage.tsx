@@ -2,7 +2,6 @@ import { UserRound } from 'lucide-react'
 import { Link, useLocation } from 'react-router'
 import type { AuditStaff, AuditStaffRow } from '../../../../contract/reports/audit-staff.ts'
 import { useShopQuery } from '../../../foundation/connection/queries.ts'
-import { useIsOwnerOrManager } from '../../../foundation/connection/session.ts'
 import { EmptyNote, Facts, HelpButton, LoadState, tints } from '../../../foundation/kit/index.ts'
 import type { TextValue } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
@@ -36,7 +35,6 @@ export function AuditStaffPage() {
 
 function Team({ totals, security_shown, rows }: AuditStaff) {
   const { pick } = useUiLanguage()
-  const mayManage = useIsOwnerOrManager()
   return (
     <>
       <AuditHero
@@ -52,13 +50,7 @@ function Team({ totals, security_shown, rows }: AuditStaff) {
         </Facts>
       </AuditHero>
       <AuditLine help="audit.staff">
-        {pick(
-          security_shown
-            ? 'audit.staff.hintForOwner'
-            : mayManage
-              ? 'audit.staff.hint'
-              : 'audit.staff.hintForStaff',
-        )}
+        {pick(security_shown ? 'audit.staff.hintOwner' : 'audit.staff.hint')}
       </AuditLine>
       <div data-testid="staff-rows" className="grid grid-cols-1 gap-3 wide:grid-cols-2">
         {rows.map((row) => (

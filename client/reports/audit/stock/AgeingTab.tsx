@@ -6,13 +6,20 @@ import { BarChart } from '../../../foundation/charts/index.ts'
 import { useShopQuery } from '../../../foundation/connection/queries.ts'
 import { useSession } from '../../../foundation/connection/session.ts'
 import { formatDate } from '../../../foundation/format/index.ts'
-import { Badge, Card, HelpButton, ListRow, LoadState, VirtualRows } from '../../../foundation/kit/index.ts'
+import {
+  Badge,
+  Card,
+  ChoiceChips,
+  HelpButton,
+  ListRow,
+  LoadState,
+  VirtualRows,
+} from '../../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import type { HelpTerm } from '../../../help/terms.ts'
 import {
   AuditLine,
   FactLines,
-  FilterChipWithHelp,
   formatReportMoney,
   formatReportNumber,
   isolateLtr,
@@ -53,31 +60,25 @@ export function AgeingTab({ band, onBandTap }: Props) {
 function Bands({ bands, band_edges, band: chosenBand, onBandTap }: AuditAgeing & Props) {
   const { pick, cls } = useUiLanguage()
   const isOwner = useSession((session) => session.me?.user.role === 'owner')
-  const bars = bands.map(({ band, count, cost, asking }, index) => {
-    const [name, range] = [pick(`audit.band.${band}`), formatAgeBand(band_edges, index)]
-    return {
-      key: band,
-      name,
-      range,
-      label: `${name} ${isolateLtr(range)}`,
-      value: count,
-      hint: formatReportMoney(cost ?? asking),
-    }
-  })
+  const bars = bands.map(({ band, count, cost, asking }, index) => ({
+    key: band,
+    label: `${pick(`audit.band.${band}`)} ${isolateLtr(formatAgeBand(band_edges, index))}`,
+    value: count,
+    hint: formatReportMoney(cost ?? asking),
+  }))
   return (
     <Card title="audit.inv.ageing" help="audit.stock.bands">
       <BarChart data={bars} empty="common.nothingFound" onTap={({ key }) => onBandTap(key)} />
-      <div className="flex flex-wrap items-center gap-x-2 gap-y-1.5">
-        {bars.map(({ key, name, range, value }) => (
-          <FilterChipWithHelp
-            key={key}
-            help={`audit.stock.band.${key}`}
-            pressed={key === chosenBand}
-            onClick={() => onBandTap(key)}
-          >
-            {name} <Num>{range}</Num> · <Num>{value}</Num>
-          </FilterChipWithHelp>
-        ))}
+      <ChoiceChips
+        options={bars.map(({ key, label, value }) => ({
+          value: key,
+          text: { en: label },
+          count: value,
+          help: `audit.stock.band.${key}` as const,
+        }))}
+        value={chosenBand}
+        onChange={onBandTap}
+      >
         {isOwner && (
           <span className="flex items-center">
             <Link
@@ -90,7 +91,7 @@ function Bands({ bands, band_edges, band: chosenBand, onBandTap }: AuditAgeing &
             <HelpButton term="audit.stock.thresholds" size="sm" />
           </span>
         )}
-      </div>
+      </ChoiceChips>
     </Card>
   )
 }

@@ -74,7 +74,7 @@ export function IdChecksTab() {
           count={data.bypasses}
           help="audit.stock.bypasses"
         />
-        <AuditLine help="audit.stock.unusual">{pick('audit.inv.skipsAreListed')}</AuditLine>
+        <AuditLine help="audit.stock.unusual">{pick('audit.inv.bypassHint')}</AuditLine>
         {data.by_user.length ? (
           <CardList>
             {data.by_user.map((user, index) => (
@@ -120,7 +120,7 @@ const UserWhoSkipped = (user: AuditVerification['by_user'][number]) => (
         <NumberWithNoun label="audit.inv.skipped" value={user.bypasses} />
         {user.flagged_bypassed > 0 && (
           <b className="text-payable">
-            <NumberWithNoun label="audit.inv.flagged" value={user.flagged_bypassed} />
+            <NumberWithNoun label="stock.verification.flagged" value={user.flagged_bypassed} />
           </b>
         )}
         <NumberWithNoun label="unit.boughtWord" value={user.intakes} />

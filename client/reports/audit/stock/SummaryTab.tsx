@@ -54,9 +54,7 @@ export function SummaryTab() {
         <DimensionChart stock={stock} dimension="condition" name="byCondition" />
         <DimensionChart stock={stock} dimension="verification" name="byVerification" />
       </Columns>
-      <AuditLine>
-        {pick('audit.inv.dimsHint')} {asOf && pick('audit.inv.listsAreOfToday')}
-      </AuditLine>
+      <AuditLine>{pick('audit.inv.dimsHint')}</AuditLine>
       <Columns>
         {(Object.keys(dimensions) as Dimension[])
           .filter((dimension) => mobiles || dimension !== 'pta')
@@ -102,8 +100,6 @@ function StockFigures({ stock, isPast }: StockProps & { isPast: boolean }) {
   const { pick } = useUiLanguage()
   const seesCost = useIsOwnerOrManager()
   const { unpriced, expected_margin_pct: marginPercent } = stock
-  // `stock.count` includes faulty units, so show how many they are.
-  const faulty = stock.status_counts.faulty ?? 0
   return (
     <Figures columns={seesCost ? 4 : 2}>
       <Figure
@@ -114,7 +110,6 @@ function StockFigures({ stock, isPast }: StockProps & { isPast: boolean }) {
         note={
           <FactLines>
             {pick('audit.phones', stock.count)}
-            {!isPast && faulty > 0 && <LabelledNumber label="stock.status.faulty" value={faulty} />}
             {unpriced > 0 && <NumberWithNoun label="audit.inv.unpriced" value={unpriced} />}
           </FactLines>
         }
@@ -146,14 +141,6 @@ function StockFigures({ stock, isPast }: StockProps & { isPast: boolean }) {
   )
 }
 
-/** Red marks units that must not be sold. */
-const idCheckColours: Record<string, string> = {
-  clear: 'var(--accent)',
-  pending: 'var(--gold)',
-  flagged: 'var(--payable)',
-  not_required: 'var(--muted)',
-}
-
 function DimensionChart({
   stock,
   dimension,
@@ -169,7 +156,6 @@ function DimensionChart({
             key,
             label: pick(buildTextKey(dimensions[dimension].labelPrefix, key)),
             value: count,
-            color: dimension === 'verification' ? idCheckColours[key] : undefined,
           }))}
           unit={pick('audit.phones', stock.count)}
           empty="common.nothingFound"
@@ -234,7 +220,7 @@ function Suppliers({ stock }: StockProps) {
           <ListRow
             wrap
             key={party_id}
-            title={name ?? pick('audit.inv.withoutSupplier')}
+            title={name ?? pick('audit.inv.noSupplier')}
             sub={
               <FactLines>
                 <NumberWithNoun label="audit.phones" value={count} />

@@ -1,7 +1,6 @@
-import { type ReactNode, useState } from 'react'
-import { Button, Section, VirtualRows } from '../../../foundation/kit/index.ts'
-import { withValues } from '../../../foundation/text/translator.ts'
-import { formatReportNumber, Num } from '../frame/index.ts'
+import type { ReactNode } from 'react'
+import { EmptyNote, Section } from '../../../foundation/kit/index.ts'
+import { formatReportNumber, Num, ShortList } from '../frame/index.ts'
 
 interface Props<Row> {
   name: 'byUser' | 'byCustomer' | 'bySupplier' | 'bills'
@@ -12,38 +11,24 @@ interface Props<Row> {
   children: (row: Row) => ReactNode
 }
 
-const initialCount = 10
-
-/** Shows the first ten rows, and a button for all others. */
-export function TradeList<Row>({ name, rows, total, testid, children }: Props<Row>) {
-  const [showsAll, setShowsAll] = useState(total !== undefined)
-  return (
-    <Section
-      labelsButtons
-      title={`audit.trade.${name}`}
-      help={`audit.trade.${name}`}
-      right={
-        total !== undefined && <Num className="text-sm text-muted">{`(${formatReportNumber(total)})`}</Num>
-      }
-    >
-      <div data-testid={testid} className="space-y-2">
-        <VirtualRows
-          rows={showsAll ? rows : rows.slice(0, initialCount)}
-          empty="audit.noData"
-          keyOf={(_, index) => index}
-        >
-          {children}
-        </VirtualRows>
-        {!showsAll && rows.length > initialCount && (
-          <Button
-            type="button"
-            variant="secondary"
-            size="sm"
-            text={withValues('audit.showAll', { n: rows.length })}
-            onClick={() => setShowsAll(true)}
-          />
-        )}
-      </div>
-    </Section>
-  )
-}
+export const TradeList = <Row,>({ name, rows, total, testid, children }: Props<Row>) => (
+  <Section
+    labelsButtons
+    title={`audit.trade.${name}`}
+    help={`audit.trade.${name}`}
+    right={
+      total !== undefined && <Num className="text-sm text-muted">{`(${formatReportNumber(total)})`}</Num>
+    }
+  >
+    <div data-testid={testid}>
+      <ShortList
+        rows={rows}
+        initialCount={total === undefined ? 15 : rows.length}
+        empty={<EmptyNote text="audit.noData" />}
+        keyOf={(_, index) => index}
+      >
+        {children}
+      </ShortList>
+    </div>
+  </Section>
+)

@@ -4,15 +4,7 @@ import { useNavigate } from 'react-router'
 import type { AuditPayStatus } from '../../../../contract/reports/audit-trade.ts'
 import { formatDate } from '../../../foundation/format/index.ts'
 import { Facts, Figures, ListRow } from '../../../foundation/kit/index.ts'
-import { fillIn } from '../../../foundation/text/translator.ts'
-import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
-import {
-  AuditFigureTile,
-  formatReportMoney,
-  formatReportNumber,
-  Num,
-  NumberWithNoun,
-} from '../frame/index.ts'
+import { AuditFigureTile, formatReportMoney, Num, NumberWithNoun } from '../frame/index.ts'
 import { StatusLabel } from './filters.tsx'
 
 /* Components that the lists of sales and purchases share. */
@@ -20,9 +12,7 @@ import { StatusLabel } from './filters.tsx'
 type TileProps = Omit<ComponentProps<typeof AuditFigureTile>, 'value' | 'children'>
 
 interface PaidProps {
-  totals: Record<'at_counter' | 'exchanged' | 'cash_bills' | 'on_credit' | 'credit_bills', number> & {
-    to_exchangers?: number
-  }
+  totals: Record<'at_counter' | 'cash_bills' | 'on_credit' | 'credit_bills', number>
   paidTile: TileProps
   creditTile: Omit<TileProps, 'label'>
   /** How much of the udhaar is still unpaid. */
@@ -31,18 +21,11 @@ interface PaidProps {
 
 /** Shows how much was paid immediately, and how much was left on udhaar. */
 export function PaidAndCredit({ totals, paidTile, creditTile, unpaid }: PaidProps) {
-  const { pick } = useUiLanguage()
   return (
     <div data-testid="trade-counter">
       <Figures columns={2}>
         <AuditFigureTile {...paidTile} icon={<Banknote />} value={formatReportMoney(totals.at_counter)}>
-          <Facts>
-            <NumberWithNoun value={totals.cash_bills} label="audit.bills" />
-            {totals.exchanged !== 0 &&
-              fillIn(pick('ov.exchangedOfIt'), { n: formatReportNumber(totals.exchanged) })}
-            {!!totals.to_exchangers &&
-              fillIn(pick('ov.toExchangersOfIt'), { n: formatReportNumber(totals.to_exchangers) })}
-          </Facts>
+          <NumberWithNoun value={totals.cash_bills} label="audit.bills" />
         </AuditFigureTile>
         <AuditFigureTile
           {...creditTile}

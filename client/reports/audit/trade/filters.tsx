@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react'
+import { useState } from 'react'
 import type { AuditPayStatus, AuditSales } from '../../../../contract/reports/audit-trade.ts'
 import { ChoiceChips, Facts, Figure, Figures, SearchBox, type Tone } from '../../../foundation/kit/index.ts'
 import type { TextValue } from '../../../foundation/text/translator.ts'
@@ -74,21 +74,15 @@ interface Props {
 
 export function SearchAndUsers({ placeholder, users }: Props) {
   const { user, q, changeFilters } = useTradeFilters()
-  // The typed text, until the URL contains it, too.
-  const [typedText, setTypedText] = useState<string>()
-  useEffect(() => setTypedText((previousText) => (previousText === q ? undefined : previousText)), [q])
+  // The URL follows a moment later. If the field read its text from there, letters would be lost while the user types.
+  const [search, setSearch] = useState(q)
   const changeSearch = (text: string) => {
-    setTypedText(text === q ? undefined : text)
+    setSearch(text)
     changeFilters({ q: text })
   }
   return (
     <div className="space-y-2">
-      <SearchBox
-        value={typedText ?? q}
-        onChange={changeSearch}
-        placeholder={placeholder}
-        help="common.search"
-      />
+      <SearchBox value={search} onChange={changeSearch} placeholder={placeholder} help="common.search" />
       {(users.length > 1 || user) && (
         <div data-testid="trade-users">
           <ChoiceChips

@@ -37,10 +37,10 @@ const movementLabels: Record<UdhaarMovement, TextKey> = {
   sale_returns: 'audit.udhaar.m.sale_returns',
   udhaar_taken: 'audit.udhaar.m.udhaar_taken',
   paid: 'audit.udhaar.m.paid',
-  purchase_returns: 'audit.udhaar.onKhata.purchase_returns',
+  purchase_returns: 'audit.udhaar.m.purchase_returns',
   lent: 'audit.udhaar.m.lent',
   borrowed: 'audit.udhaar.m.borrowed',
-  repairs: 'audit.udhaar.onKhata.repairs',
+  repairs: 'audit.udhaar.m.repairs',
   other: 'audit.udhaar.m.other',
   undone: 'audit.udhaar.m.undone',
 }
@@ -109,6 +109,7 @@ function Udhaar({ udhaar }: { udhaar: AuditUdhaar }) {
       </Columns>
       <UnpaidPhones phones={udhaar.phones} />
       {installments.open > 0 && <Installments {...installments} />}
+      <AuditLine>{pick('audit.udhaar.notes')}</AuditLine>
     </>
   )
 }
@@ -138,7 +139,7 @@ function Balance({
         <NumberWithNoun label="audit.people" value={balances.parties} />
         {!!overdue && (
           <b>
-            <LabelledNumber label="audit.udhaar.late" value={overdue} />
+            <LabelledNumber label="audit.udhaar.overdue" value={overdue} />
           </b>
         )}
       </FactLines>

@@ -20,7 +20,7 @@ import {
 const amountClasses = { receivable: 'text-receivable', payable: 'text-payable' }
 
 const Overdue = ({ days }: { days: number }) => (
-  <b className="text-payable">{fillIn(useUiLanguage().pick('audit.udhaar.lateBy'), { n: days })}</b>
+  <b className="text-payable">{fillIn(useUiLanguage().pick('audit.udhaar.overdueBy'), { n: days })}</b>
 )
 const DueDate = ({ day }: { day: string }) => (
   <LabelledNumber label="audit.udhaar.dueOn" value={formatDate(day)} />
@@ -73,7 +73,6 @@ export function LargestBalances({
 }
 
 export function UnpaidPhones({ phones }: Pick<AuditUdhaar, 'phones'>) {
-  const { pick } = useUiLanguage()
   const navigate = useNavigate()
   const showsPhones = useShowsPhones()
   if (!showsPhones(phones.length)) return null
@@ -118,7 +117,6 @@ export function UnpaidPhones({ phones }: Pick<AuditUdhaar, 'phones'>) {
           />
         )}
       </ShortList>
-      {phones.length > 0 && <AuditLine>{pick('audit.udhaar.moreThanOnce')}</AuditLine>}
     </Section>
   )
 }

@@ -12,19 +12,18 @@ import {
   WithHelp,
 } from '../../../foundation/kit/index.ts'
 import { type DateRange, rangeQuery } from '../../../foundation/periods.tsx'
-import { fillIn } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
+import { NewestOnlyNote } from '../../audit/frame/index.ts'
 import { Num, RowFigure } from '../../books/figures.tsx'
 
 export function PricesTab({ range }: { range: DateRange }) {
   const { pick } = useUiLanguage()
   const { data, error, refetch } = useShopQuery(`/api/v1/reports/price-changes?${rangeQuery(range)}`)
   if (!data) return <LoadState error={error} retry={refetch} />
-  const totalChanges = sumOf(data.by_user, (user) => user.asking_changed + user.below_asking)
   return (
     <>
       <WithHelp help="report.priceRows">
-        <Text text="prices.ofPhones" tone="muted" />
+        <Text text="prices.hint" tone="muted" />
       </WithHelp>
       {data.by_user.length > 0 && (
         <CardList>
@@ -46,14 +45,10 @@ export function PricesTab({ range }: { range: DateRange }) {
       <VirtualRows rows={data.rows} keyOf={(_, index) => index} empty="ov.nothing">
         {(change) => <PriceChangeRow change={change} />}
       </VirtualRows>
-      {totalChanges > data.rows.length && (
-        <Text
-          text={{
-            en: `${fillIn(pick('gl.rows'), { n: data.rows.length, t: totalChanges })} · ${pick('gl.tooMany')}`,
-          }}
-          tone="muted"
-        />
-      )}
+      <NewestOnlyNote
+        shown={data.rows.length}
+        all={sumOf(data.by_user, (user) => user.asking_changed + user.below_asking)}
+      />
     </>
   )
 }

@@ -37,14 +37,6 @@ export function ProfitTab({ range }: { range: DateRange }) {
             help="report.taxCollected"
             figure={formatWhole(data.tax_collected)}
           />
-          {data.tax_returned !== 0 && (
-            <FigureRow
-              muted
-              label="counter.taxReturned"
-              help="report.taxReturned"
-              figure={formatWhole(data.tax_returned)}
-            />
-          )}
           {data.tax_paid !== 0 && (
             <FigureRow
               muted

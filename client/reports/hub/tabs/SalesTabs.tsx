@@ -19,7 +19,6 @@ import {
   VirtualRows,
 } from '../../../foundation/kit/index.ts'
 import { type DateRange, rangeQuery } from '../../../foundation/periods.tsx'
-import { fillIn } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import { FigureRow, Num, RowFigure } from '../../books/figures.tsx'
 
@@ -35,7 +34,7 @@ export function TopSellersTab({ range }: { range: DateRange }) {
       retry={refetch}
       empty="counter.noData"
     >
-      {({ rank, kind, name, qty, amount, tax, profit }) => (
+      {({ rank, kind, name, qty, amount, profit }) => (
         <ListRow
           icon={<RowFigure>{rank}</RowFigure>}
           iconTone={kind === 'device' ? tints.stock : tints.sell}
@@ -43,7 +42,6 @@ export function TopSellersTab({ range }: { range: DateRange }) {
           sub={
             <>
               <Num>{qty}</Num> {pick('counter.soldQty')} · <Num>{formatWhole(amount)}</Num>
-              {tax !== 0 && <> · {fillIn(pick('ov.ofItTax'), { n: formatWhole(tax) })}</>}
             </>
           }
           right={
@@ -90,18 +88,13 @@ export function EstimateTab() {
         </CardList>
         <Text text="counter.estimateNote" size="sm" tone="muted" />
       </Column>
-      {/*
-       * `models` contains only phones and similar units. A shop that sells only covers would otherwise read that it sold nothing.
-       */}
-      {data.models.length > 0 && (
-        <Column>
-          <Section title="counter.runOut" help="report.runOut">
-            <VirtualRows rows={data.models} keyOf={(model) => model.model_id}>
-              {(model) => <ModelRow model={model} />}
-            </VirtualRows>
-          </Section>
-        </Column>
-      )}
+      <Column>
+        <Section title="counter.runOut" help="report.runOut">
+          <VirtualRows rows={data.models} keyOf={(model) => model.model_id} empty="common.nothingFound">
+            {(model) => <ModelRow model={model} />}
+          </VirtualRows>
+        </Section>
+      </Column>
     </Columns>
   )
 }
