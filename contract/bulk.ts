@@ -21,8 +21,6 @@ const counts = z.record(status, z.number())
 export const BulkPreviewRow = strictObject({
   /** The row number in the spreadsheet. */
   row: z.number(),
-  /** The tab's name, if several tabs were read. */
-  tab: z.string().nullable(),
   status,
   /** The cells by column key. */
   values: z.record(z.string(), z.string()),
@@ -32,7 +30,7 @@ export type BulkPreviewRow = z.output<typeof BulkPreviewRow>
 
 export const BulkPreview = strictObject({
   file_name: z.string(),
-  /** The tabs that have all required columns. Other tabs are ignored. */
+  /** The name of the tab that was read. Empty for a CSV file. */
   tabs: z.array(z.string()),
   counts,
   already_imported_at: timestamp.nullable(),

@@ -224,46 +224,24 @@ const people = 'Name\tType\tPhone\nعلی\tCustomer\t923001234567'
 const utf16 = Buffer.from(`\uFEFF${people}`, 'utf16le')
 test.each([
   { file: 'UTF-16', bytes: utf16, name: 'علی' },
-  { file: 'UTF-16 the other way round', bytes: Buffer.from(utf16).swap16(), name: 'علی' },
   {
     file: 'semicolons',
     bytes: csv('name;type;phone', 'Ali, Bilal, and sons;Customer;300-1234567'),
     name: 'Ali, Bilal, and sons',
-  },
-  {
-    file: "Windows' letters",
-    bytes: Buffer.from('name,type,phone\nCafé,Customer,3001234567', 'latin1'),
-    name: 'Café',
   },
 ])('a CSV in $file is read', async ({ bytes, name }) => {
   const { rows } = (await uploadSheet(await startShop(), 'preview/people', bytes)).body
   expect(rows).toMatchObject([{ status: 'ok', values: { name, phone: '03001234567' } }])
 })
 
-test('what a sheet says once for several rows is asked about, and booked for none of them', async () => {
+test('a day that stands once for several rows is asked about', async () => {
   const shop = await startShop()
-  const imeis = []
-  for (let n = 0; n < 4; n++) imeis.push((await enterPhone(shop.owner)).imei1)
-  const named = { value: 'Ali', rowSpan: 3 }
-  const rows = [
-    ['IMEI', 'Sale price', 'Paid', 'Customer name', 'Shelf'],
-    [imeis[0], 45_000, { value: 0, rowSpan: 3 }, named, { value: 'A', rowSpan: 4 }],
-    [imeis[1], 45_000, null, null, null],
-    [imeis[2], 45_000, null, null, null],
-    [imeis[3], 45_000, null, null, null],
-  ].map((cells) => cells.map((cell) => (typeof cell === 'object' ? cell : { value: cell })))
-  // The tab with the sales is neither the first tab nor the first file in the archive.
-  const workbook = await writeExcelFile([
-    { sheet: 'Shop & home', data: [[{ value: 'Notes' }]] },
-    { sheet: 'May', data: rows },
-  ] as never).toBuffer()
-  const check = (await uploadSheet(shop, 'preview/sales', workbook)).body
-  const merged = expect.stringMatching(
-    /^error.*Paid: this cell is merged.*Customer name: this cell is merged/,
+  const expenses = csv(
+    'date,category,amount',
+    ',Shop rent,100',
+    '2026-01-05,Shop rent,15000',
+    ',Shop rent,200',
   )
-  expect(rowResults(check)).toEqual([merged, merged, merged, 'ok'])
-
-  const expenses = csv('date,category,amount', ',Tea,100', '2026-01-05,Rent,15000', ',Tea,200')
   expect(rowResults((await uploadSheet(shop, 'preview/expenses', expenses)).body)).toEqual([
     expect.not.stringContaining('Date'),
     expect.not.stringContaining('Date'),
@@ -315,6 +293,18 @@ async function workbookOf(sheet: string, sheets = 1) {
   return zipSync({ ...parts, ...Object.fromEntries(pages) }, { level: 1 })
 }
 const cellAt = (row: number, column: string) => `<row r="${row}"><c r="${column}${row}"><v>1</v></c></row>`
+/** Workbooks with a list of phones in each tab. Two of its rows have the same cost, in one merged cell. */
+const workbookOfLists = (tabs: string[], rowSpan: number) =>
+  writeExcelFile(
+    tabs.map((sheet) => ({
+      sheet,
+      data: [
+        ['IMEI', 'Brand', 'Model', 'Condition', 'Cost'].map((value) => ({ value })),
+        [...['1', 'Apple', 'X', 'Used'].map((value) => ({ value })), { value: 100, rowSpan }],
+        ['2', 'Apple', 'X', 'Used'].map((value) => ({ value })),
+      ],
+    })) as never,
+  ).toBuffer()
 const rowsTo = (last: number, column: string) =>
   Array.from({ length: last }, (_, at) => cellAt(at + 1, column)).join('')
 test.each([
@@ -343,6 +333,17 @@ test.each([
     file: 'many sheets of empty cells',
     bytes: () => workbookOf(rowsTo(4000, 'CV'), 4),
     code: 'bulk_too_large',
+  },
+  {
+    file: 'a cell that is merged over two rows',
+    bytes: () => workbookOfLists(['May'], 2),
+    code: 'bulk_merged_cells',
+  },
+  { file: 'two lists', bytes: () => workbookOfLists(['May', 'June'], 1), code: 'bulk_several_tabs' },
+  {
+    file: 'a CSV without Urdu letters',
+    bytes: () => Buffer.from('IMEI,Brand\n1,Café', 'latin1'),
+    code: 'bulk_letters_lost',
   },
   { file: 'a quote that never closes', bytes: () => phones('"1,2', '3,4'), code: 'bulk_unreadable' },
   { file: '2,001 rows', bytes: () => phones(...Array(2001).fill('1')), code: 'bulk_too_many_rows' },

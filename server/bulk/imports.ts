@@ -23,7 +23,7 @@ import { checkStateToken, createStateToken } from '../core/state-tokens.ts'
 import { type Chunk, emptyCounts, findProgress, processInChunks, type Step } from './chunks.ts'
 import type { Row } from './row.ts'
 import { sheetOfKind } from './sheets/index.ts'
-import { parseRows, readTables, type Table } from './upload.ts'
+import { parseRows, readTable, type Table } from './upload.ts'
 
 type ImportRequest = RequestTo<'POST /bulk/import/:kind'> & { file: Upload }
 
@@ -34,10 +34,10 @@ export const imports = defineRoutes((on) => {
     heavy: true,
     ownTransactions: true,
     prepare: (_: unknown, __: Asker, { kind, file }: ImportRequest) =>
-      readTables(sheetOfKind(kind), file.bytes),
+      readTable(sheetOfKind(kind), file.bytes),
   } as const
-  on.post('/bulk/preview/:kind', { ...options, unlogged: true }, async (database, asker, request, tables) => {
-    const plan = await planImport(database, asker, request, tables)
+  on.post('/bulk/preview/:kind', { ...options, unlogged: true }, async (database, asker, request, table) => {
+    const plan = await planImport(database, asker, request, table)
     await processInChunks(database, { asker, options: request, steps: plan.steps })
     return createPreview(plan, request)
   })
@@ -60,8 +60,8 @@ export const imports = defineRoutes((on) => {
 const isUnderWaySql = sql`not is_whole and run is not null and moved_at > now() - interval '1 minute'`
 
 /** Goes through the whole sheet twice: the first time as a check, so that every error is reported before any row is saved. */
-async function importSheet(database: Database, asker: Asker, request: ImportRequest, tables: Table[]) {
-  const plan = await planImport(database, asker, request, tables)
+async function importSheet(database: Database, asker: Asker, request: ImportRequest, table: Table) {
+  const plan = await planImport(database, asker, request, table)
   const { steps, unfinishedImport } = plan
   checkStateToken(request.import_token, plan.import_token)
   await processInChunks(database, { asker, options: request, steps })
@@ -101,7 +101,7 @@ async function saveProgress(
   runId: string,
   { rows, created, isLast }: { rows: Row[]; created: BulkImportResult['created']; isLast: boolean },
 ) {
-  const savedPositions = rows.filter((row) => row.isValid).map((row) => row.position)
+  const savedPositions = rows.filter((row) => row.isValid).map((row) => row.rowNumber)
   const isCurrentRun = await tx.run(sql`
     update bulk_import set rows_in = rows_in || ${savedPositions}::int[], rows_ok = rows_ok + ${savedPositions.length}, moved_at = now(), is_whole = ${isLast},
       created = ${JSON.stringify(created)}, at = ${asker.at}
@@ -185,7 +185,7 @@ async function planImport(
   database: Database,
   asker: Asker,
   request: ImportRequest,
-  tables: Table[],
+  table: Table,
 ): Promise<ImportPlan> {
   // Send no messages: nobody wants two thousand of them about last year's bills.
   asker.skipsMessages = true
@@ -196,10 +196,10 @@ async function planImport(
     ...(await findPreviousImports(tx, asker, request)),
   }))
   const { unfinishedImport } = previousImports
-  const rows = await parseRows(sheet, tables, columnChoices)
+  const rows = await parseRows(sheet, table, columnChoices)
   const savedPositions = new Set(unfinishedImport?.rows_in)
   for (const row of rows)
-    if (savedPositions.has(row.position))
+    if (savedPositions.has(row.rowNumber))
       row.skip(
         'In already: an import of this file has not come to its end.',
         'یہ پہلے سے محفوظ ہے: اس فائل کا ایک امپورٹ پورا نہیں ہوا۔',
@@ -217,7 +217,7 @@ async function planImport(
   return {
     rows,
     steps,
-    tabs: tables.map(({ name }) => name).filter(Boolean),
+    tabs: table.name ? [table.name] : [],
     ...previousImports,
   }
 }
@@ -239,7 +239,6 @@ function createPreview(
     unpaid: toRupees(sumOf(rows, (row) => (row.isValid ? row.unpaid_paisa : 0))),
     rows: rows.map((row) => ({
       row: row.rowNumber,
-      tab: row.tab.name,
       status: row.status,
       values: row.formatValues(lang),
       messages: row.messages.map((message) => message[lang]),

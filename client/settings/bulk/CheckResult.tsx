@@ -84,7 +84,7 @@ export function CheckResult({ kind, check, isUntried, children }: Props) {
       {isUntried && <Text text="bulk.tapRow" size="sm" tone="muted" />}
       <VirtualRows
         rows={shownStatus ? check.rows.filter((row) => row.status === shownStatus) : check.rows}
-        keyOf={({ tab, row }) => `${row} ${tab}`}
+        keyOf={({ row }) => String(row)}
       >
         {(row) => <RowLine kind={kind} row={row} onOpen={() => setOpenedRow(row)} />}
       </VirtualRows>
@@ -169,7 +169,6 @@ function RowLine({ kind, row, onOpen }: { kind: BulkKind; row: BulkPreviewRow; o
             </span>
           ))}
           {!filledColumns.length && '—'}
-          {row.tab && <bdi className="font-normal text-muted"> ({row.tab})</bdi>}
         </span>
       }
       sub={
@@ -197,11 +196,7 @@ function RowSheet({
   const { pick } = useUiLanguage()
   const { status, values, messages } = row
   return (
-    <BottomSheet
-      open
-      onClose={onClose}
-      title={{ en: `${pick('bulk.row')} ${row.row}${row.tab ? ` · \u2068${row.tab}\u2069` : ''}` }}
-    >
+    <BottomSheet open onClose={onClose} title={{ en: `${pick('bulk.row')} ${row.row}` }}>
       <div className="space-y-2">
         <div className="flex items-center gap-2">
           <span

@@ -20,16 +20,6 @@ import {
 } from '../columns.ts'
 import type { ImportContext, Sheet } from '../sheet.ts'
 
-/** Other names that people use for the built-in categories. The word کرایہ is left out: it can mean the shop's rent or a fare. */
-const registerWords: Record<string, string[]> = {
-  rent: ['Rent'],
-  bills: ['Electricity', 'Electricity bill', 'Bijli', 'Bijli ka bill', 'Bills', 'بجلی', 'بجلی کا بل', 'بل'],
-  salary: ['Salary', 'Staff salary', 'Tankhwah', 'Tankhah', 'تنخواہ'],
-  tea: ['Tea', 'Chai', 'Food', 'Khana', 'چائے', 'کھانا'],
-  transport: ['Petrol', 'Fuel', 'Transport', 'پیٹرول', 'پٹرول'],
-  mobile: ['Internet', 'Phone bill', 'انٹرنیٹ'],
-}
-
 const drawerName = bilingual('Cash (galla)', 'گلہ')
 
 export const expenses: Sheet = {
@@ -52,14 +42,8 @@ export const expenses: Sheet = {
     ['2025-03-25', bilingual('Tea and food', 'چائے اور کھانا'), 350, sampleRowText, null],
   ],
   listChoices: async (tx, shop) => ({
-    category: (await listCategories(tx, shop)).map((category) => ({
-      ...toChoice(category),
-      aliases: registerWords[category.key],
-    })),
-    account: (await listCashAccounts(tx, shop)).map((account) => ({
-      ...toChoice(account),
-      aliases: account.is_default ? ['Cash', 'Galla', 'Drawer', 'کیش', 'نقد'] : [],
-    })),
+    category: (await listCategories(tx, shop)).map(toChoice),
+    account: (await listCashAccounts(tx, shop)).map(toChoice),
   }),
 
   async planSteps(context, rows) {

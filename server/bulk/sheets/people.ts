@@ -5,7 +5,7 @@ import { listViaJson, sql } from '../../core/database/database.ts'
 import type { RequestTo } from '../../core/http/requests.ts'
 import { mapInTimeSlices } from '../../core/time-slices.ts'
 import { addOpeningBalance } from '../../money/opening-balances.ts'
-import { addParty, changeParty, isPartyListedSql } from '../../parties/parties.ts'
+import { addParty, isPartyListedSql } from '../../parties/parties.ts'
 import { type Chunk, singleRowStep } from '../chunks.ts'
 import {
   bilingual,
@@ -33,16 +33,6 @@ const directionNames = {
 }
 
 const yesOrNo = { yes: bilingual('Yes', 'ہاں'), no: bilingual('No', 'نہیں') }
-
-/** Other names that people use in their own registers. */
-const registerWords = {
-  customer: ['Gahak'],
-  supplier: ['Dealer', 'ڈیلر', 'Vendor'],
-  shop: ['Other shop', 'دوسری دکان', 'Dukandar'],
-  technician: ['Karigar', 'کاریگر'],
-  receivable: ['Lene hain', 'لینے ہیں', 'They owe me'],
-  payable: ['Dene hain', 'دینے ہیں', 'I owe them'],
-}
 
 export const people: Sheet = {
   title: bilingual('People', 'لوگ'),
@@ -131,8 +121,8 @@ export const people: Sheet = {
     ['Usman', '03000000003', kindNames.technician, null, null, null, null, null, null, null, sampleRowText],
   ],
   listChoices: async () => ({
-    type: toChoices(kindNames, registerWords),
-    direction: toChoices(directionNames, registerWords),
+    type: toChoices(kindNames),
+    direction: toChoices(directionNames),
     wholesale: toChoices(yesOrNo),
   }),
 
@@ -178,29 +168,20 @@ function readPersonLine(row: Row) {
     phone: party.phone,
     opening_paisa: direction === 'receivable' ? amount : -amount,
   }
-  return { row, party, said: sheetPerson, existingPartyId: undefined as string | undefined }
+  return { row, party, said: sheetPerson }
 }
 
 async function importPerson(
   chunk: Chunk,
-  { row, party, said: sheetPerson, existingPartyId }: ReturnType<typeof readPersonLine>,
+  { row, party, said: sheetPerson }: ReturnType<typeof readPersonLine>,
   existingNames: Set<string>,
 ) {
   const { tx, asker, created, createdRecords } = chunk
-  if (existingPartyId) return changeParty(tx, asker, { id: existingPartyId, phone: sheetPerson.phone })
   const request = PartyRequest.parse(party)
   if (request.phone) await restorePeople(chunk, request)
-  const samePerson = await findSamePerson(chunk, request)
-  const { id, name, phone } = samePerson ?? (await addParty(tx, asker, request))
-  if (samePerson) {
-    await changeParty(tx, asker, {
-      id,
-      kinds: [...samePerson.kinds, ...request.kinds],
-      ...(request.wholesale && { wholesale: true }),
-    })
-    row.note(`It goes on the khata that ${name} has.`, `یہ ${name} کے اسی کھاتے میں جائے گا جو پہلے سے ہے۔`)
-  } else created.parties++
-  createdRecords.add({ kind: samePerson ? 'known_party' : 'party', id, said: sheetPerson })
+  const { id, name, phone } = await addParty(tx, asker, request)
+  created.parties++
+  createdRecords.add({ kind: 'party', id, said: sheetPerson })
   if (!phone) reportNamesake(chunk, row, name, existingNames)
   chunk.seenInSheet.set(nameKey(name), name)
   cachePerson(chunk, request)
@@ -251,19 +232,6 @@ function cachePerson({ seenInSheet, chunkCache }: Chunk, person: NewPerson) {
   chunkCache.set(personKey(person), person)
 }
 
-/** Finds the khata of a customer who is also a supplier: such a person is in two registers, but has one khata. */
-async function findSamePerson({ tx, asker }: Chunk, { name, phone, kinds }: NewPerson) {
-  const match = phone
-    ? await tx.find<NewPerson & { id: string; phone: string }>(sql`
-        select id, name, phone, kinds from party where shop_id = ${asker.shop} and phone = ${phone} and hidden_at is null`)
-    : null
-  return match &&
-    normalizeText(match.name) === normalizeText(name) &&
-    !kinds.some((kind) => match.kinds.includes(kind))
-    ? match
-    : null
-}
-
 /** Only for a check, which rolls back each chunk of rows: creates a person again if an earlier chunk had already created him. */
 async function restorePeople(chunk: Chunk, { name, phone }: Person) {
   const { tx, asker, isCheck, seenInSheet, chunkCache } = chunk
@@ -298,11 +266,9 @@ export async function findOrAddPerson(
 ): Promise<Pick<Party, 'id' | 'name'> | null> {
   const { tx, asker, created, createdRecords } = chunk
   await restorePeople(chunk, { name, phone })
-  const matches = await tx.list<{ id: string; name: string; is_dealer: boolean }>(sql`
-    select id, name, kinds && '{supplier,shop}' as is_dealer from party where shop_id = ${asker.shop} and hidden_at is null
+  const [existingParty, namesake] = await tx.list<{ id: string; name: string }>(sql`
+    select id, name from party where shop_id = ${asker.shop} and hidden_at is null
       and ${phone ? sql`phone = ${phone}` : hasNameSql(name ?? '')}`)
-  const dealers = matches.filter(({ is_dealer }) => is_dealer)
-  const [existingParty, namesake] = dealers.length ? dealers : matches
   if (namesake) {
     for (const row of rows)
       row.fail(
@@ -319,11 +285,6 @@ export async function findOrAddPerson(
           `${phone} is the number of ${existingParty.name}: it goes on that khata.`,
           `${phone} ${existingParty.name} کا نمبر ہے: اسی کھاتے میں جائے گا۔`,
         )
-    if (!phone && !existingParty.is_dealer)
-      rows[0]!.note(
-        `${existingParty.name} is a customer so far: it goes on that khata.`,
-        `${existingParty.name} اب تک گاہک ہے: اسی کھاتے میں جائے گا۔`,
-      )
     return existingParty
   }
   if (!name) {

@@ -131,11 +131,8 @@ export const stock: Sheet = {
       rows.map((row) => toChoice({ ...row, id: row.name }))
     return {
       brand: choicesByName(await listBrands(tx, shop)),
-      condition: toChoices(conditionWords, { box_pack: ['New', 'نیا'], used: ['Kit', 'کٹ'] }),
-      pta: toChoices(
-        { ...ptaWords, ...(cpid_label && { cpid: bilingual(cpid_label, cpid_label) }) },
-        { pta_approved: ['PTA', 'پی ٹی اے'] },
-      ),
+      condition: toChoices(conditionWords),
+      pta: toChoices({ ...ptaWords, ...(cpid_label && { cpid: bilingual(cpid_label, cpid_label) }) }),
       storage: choicesByName(await listStorages(tx, shop)),
       colour: choicesByName(await listColours(tx, shop)),
       category: toChoices(categoryWords),
@@ -271,8 +268,8 @@ async function failDuplicateUnits(context: ImportContext, lines: Line[]) {
       else if (firstRow !== row)
         row.fail(
           'imei1',
-          `the same phone is in ${firstRow.positionText.en}.`,
-          `یہی موبائل ${firstRow.positionText.ur} میں ہے۔`,
+          `the same phone is in row ${firstRow.rowNumber}.`,
+          `یہی موبائل قطار ${firstRow.rowNumber} میں ہے۔`,
         )
       else continue
       break
