@@ -25,7 +25,7 @@ test('phones come in as old stock or on one bill a supplier: checked first, all 
   const file = phones(
     `${twice},samsung,Samsung Galaxy A15,Box pack,"Rs. 40,000"`,
     `${newImei()},Zorbo,Z1,used,10000,Madina,3001234567`,
-    `${newImei()},Zorbo,z 1,box_pack,12000,madina,`,
+    `${newImei()},Zorbo,z 1,box_pack,12000,,03001234567`,
     '',
     `${twice},Samsung,Galaxy A15,used,1`,
     `${held.imei1},Samsung,Galaxy A15,used,1`,
@@ -500,8 +500,8 @@ test('a failure in the middle leaves nothing, also when errors may be skipped', 
   )
   const file = phones(
     `${newImei()},Zorbo,Z1,used,100`,
-    `${newImei()},Zorbo,Z1,used,100,Madina`,
-    `${newImei()},Zorbo,Z1,used,100,Breaks it`,
+    `${newImei()},Zorbo,Z1,used,100,Madina,03001234567`,
+    `${newImei()},Zorbo,Z1,used,100,Breaks it,03001234568`,
   )
   expect((await uploadSheet(shop, 'import/stock', file, { skip_errors: true })).code).toBe('fault')
   expect(await readLedger(shop.id)).toEqual({})

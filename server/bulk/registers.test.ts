@@ -233,15 +233,20 @@ test('a day is told in words, so that the 3rd of April is not taken for a day in
 test('a supplier makes an unpaid bill, and the check tells it before', async () => {
   const shop = await startShop()
   const file = csv(
-    'imei1,brand,model,condition,cost,supplier_name',
-    '356938035643809,Apple,iPhone 13,Box pack,100000,Hall Road Traders',
-    '350000000000006,Apple,iPhone 13,Box pack,80000,hall road traders',
-    '350000000000014,Apple,iPhone 13,Box pack,70000,',
-    '1,Apple,iPhone 13,Box pack,60000,Makka',
+    'imei1,brand,model,condition,cost,supplier_name,supplier_phone',
+    '356938035643809,Apple,iPhone 13,Box pack,100000,Hall Road Traders,03001234567',
+    '350000000000006,Apple,iPhone 13,Box pack,80000,,0300-1234567',
+    '350000000000014,Apple,iPhone 13,Box pack,70000,,',
+    '350000000000022,Apple,iPhone 13,Box pack,60000,Makka,',
   )
   const check = (await uploadSheet(shop, 'preview/stock', file)).body
   expect(check.unpaid).toBe(180_000)
-  expect(rowResults(check)[0]).toMatch(/Unpaid bill of Rs. 180,000 on the khata of Hall Road Traders/)
+  expect(rowResults(check)).toEqual([
+    expect.stringMatching(/Unpaid bill of Rs. 180,000 on the khata of Hall Road Traders/),
+    'ok',
+    'ok',
+    expect.stringMatching(/^error.*Supplier phone: needed/),
+  ])
 })
 
 test.each([
@@ -256,9 +261,9 @@ test.each([
   {
     kind: 'stock',
     lines: [
-      'imei1,brand,model,condition,cost,supplier_name',
-      '356938035643809,Apple,iPhone 13,Box pack,100000,Madina',
-      '350000000000006,Apple,iPhone 13,Box pack,80000,',
+      'imei1,brand,model,condition,cost,supplier_name,supplier_phone',
+      '356938035643809,Apple,iPhone 13,Box pack,100000,Madina,03001234567',
+      '350000000000006,Apple,iPhone 13,Box pack,80000,,',
     ],
   },
   { kind: 'expenses', lines: ['category,amount', 'Shop rent,15000'] },

@@ -178,7 +178,7 @@ async function importPerson(
 ) {
   const { tx, asker, created, createdRecords } = chunk
   const request = PartyRequest.parse(party)
-  if (request.phone) await restorePeople(chunk, request)
+  if (request.phone) await restorePerson(chunk, request.phone)
   const { id, name, phone } = await addParty(tx, asker, request)
   created.parties++
   createdRecords.add({ kind: 'party', id, said: sheetPerson })
@@ -217,67 +217,39 @@ const minusMessage = bilingual(
   'مائنس نہ لکھیں: "کس نے دینے ہیں" میں چنیں۔',
 )
 
-/** A supplier or customer who is named in a row of phones or sales. */
-export interface Person {
-  name: string | null
-  phone: string | null
-}
-
 type NewPerson = RequestTo<'POST /parties'>
 
-const personKey = ({ name, phone }: Person) => `person ${phone ?? name}`
+const personKey = (phone: string) => `person ${phone}`
 
 function cachePerson({ seenInSheet, chunkCache }: Chunk, person: NewPerson) {
-  if (!seenInSheet.has(personKey(person))) seenInSheet.set(personKey(person), person)
-  chunkCache.set(personKey(person), person)
+  if (!person.phone) return
+  seenInSheet.set(personKey(person.phone), person)
+  chunkCache.set(personKey(person.phone), person)
 }
 
 /** Only for a check, which rolls back each chunk of rows: creates a person again if an earlier chunk had already created him. */
-async function restorePeople(chunk: Chunk, { name, phone }: Person) {
-  const { tx, asker, isCheck, seenInSheet, chunkCache } = chunk
-  if (!isCheck) return
-  const candidates = phone
-    ? [seenInSheet.get(personKey({ name, phone }))]
-    : [...seenInSheet].flatMap(([key, person]) => (key.startsWith('person ') ? person : []))
-  for (const person of candidates as (NewPerson | undefined)[]) {
-    if (!person || chunkCache.has(personKey(person))) continue
-    if (!phone && normalizeText(person.name) !== normalizeText(name ?? '')) continue
-    await addParty(tx, asker, person)
-    chunkCache.set(personKey(person), person)
-  }
+async function restorePerson(chunk: Chunk, phone: string) {
+  const person = chunk.seenInSheet.get(personKey(phone)) as NewPerson | undefined
+  if (!chunk.isCheck || !person || chunk.chunkCache.has(personKey(phone))) return
+  await addParty(chunk.tx, chunk.asker, person)
+  cachePerson(chunk, person)
 }
 
 /**
- * SQL that is true for parties with exactly this name. Punctuation, capital letters and different codes of the same Urdu letter
- * don't matter.
- */
-const hasNameSql = (name: string) =>
-  sql`strpos(party.names, ${normalizeText(name)}) > 0 and btrim(folded(name)) = ${normalizeText(name)}`
-
-/**
- * Finds the khata of a supplier or customer, or creates it. If it is unclear who he is, adds an error to the rows and returns
- * `null`.
+ * Finds the khata of a supplier or customer by his phone number, or creates it. If the number is new and the name is missing, adds
+ * an error to the rows and returns `null`.
  */
 export async function findOrAddPerson(
   chunk: Chunk,
   rows: Row[],
   kind: 'supplier' | 'customer',
-  { name, phone }: Person,
+  { name, phone }: { name: string | null; phone: string },
 ): Promise<Pick<Party, 'id' | 'name'> | null> {
   const { tx, asker, created, createdRecords } = chunk
-  await restorePeople(chunk, { name, phone })
-  const [existingParty, namesake] = await tx.list<{ id: string; name: string }>(sql`
-    select id, name from party where shop_id = ${asker.shop} and hidden_at is null
-      and ${phone ? sql`phone = ${phone}` : hasNameSql(name ?? '')}`)
-  if (namesake) {
-    for (const row of rows)
-      row.fail(
-        `${kind}_phone`,
-        `there is more than one ${name}. Give the number.`,
-        `${name} نام کے ایک سے زیادہ لوگ ہیں۔ نمبر لکھیں۔`,
-      )
-    return null
-  }
+  await restorePerson(chunk, phone)
+  const existingParty = await tx.find<Pick<Party, 'id' | 'name'>>(
+    sql`select id, name from party where shop_id = ${asker.shop} and hidden_at is null and phone = ${phone}`,
+  )
   if (existingParty) {
     if (name && normalizeText(name) !== normalizeText(existingParty.name))
       for (const row of rows)
