@@ -81,7 +81,7 @@ export function CheckResult({ kind, check, isUntried, children }: Props) {
           {fillIn(pick('bulk.alreadyImported'), { when: formatDateTime(check.already_imported_at) })}
         </Notice>
       )}
-      {isUntried && <Text text="bulk.tapRow" size="sm" tone="muted" />}
+      {isUntried && <Text text="bulk.previewHint" size="sm" tone="muted" />}
       <VirtualRows
         rows={shownStatus ? check.rows.filter((row) => row.status === shownStatus) : check.rows}
         keyOf={({ row }) => String(row)}

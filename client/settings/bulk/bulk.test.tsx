@@ -28,10 +28,10 @@ test('Import after a lost answer goes under the same key, and another file under
   }
   const sent = await check(answers)
   const importing = await screen.findByRole('button', { name: 'Import' })
-  screen.getByText(/This check saves nothing/)
+  screen.getByText(/Nothing has been saved yet/)
   await tap(importing)
   await screen.findByText(/may have been saved already/)
-  expect(screen.queryByText(/This check saves nothing/)).toBeNull()
+  expect(screen.queryByText(/Nothing has been saved yet/)).toBeNull()
   const created = {
     devices: 12,
     purchases: 1,
