@@ -63,7 +63,6 @@ const isUnderWaySql = sql`not is_whole and run is not null and moved_at > now() 
 async function importSheet(database: Database, asker: Asker, request: ImportRequest, table: Table) {
   const plan = await planImport(database, asker, request, table)
   const { steps, unfinishedImport } = plan
-  checkStateToken(request.import_token, plan.import_token)
   await processInChunks(database, { asker, options: request, steps })
   const preview = createPreview(plan, request)
   if (!preview.can_import)
@@ -126,7 +125,7 @@ async function startImportRun(
   const fileName = fileNameOf(request)
   const latest = await findPreviousImports(tx, asker, request)
   // Refuse the import if somebody else has imported the same file since the check: his rows would be saved twice.
-  checkStateToken(import_token, latest.import_token)
+  checkStateToken(request.import_token ?? import_token, latest.import_token)
   if (latest.unfinishedImport?.is_under_way) throw new Refusal('in_progress')
   if (unfinishedImport)
     await tx.run(

@@ -37,9 +37,6 @@ const looks = {
 } as const
 const statuses = Object.keys(looks) as Status[]
 
-const nextStepText = ({ ok, warn, error }: BulkPreview['counts']) =>
-  !error ? 'bulk.noRows' : ok + warn ? 'bulk.fixFirst' : 'bulk.allWrong'
-
 interface Props {
   kind: BulkKind
   check: BulkPreview
@@ -90,7 +87,9 @@ export function CheckResult({ kind, check, isUntried, children }: Props) {
       </VirtualRows>
       <BottomBar onCard>
         <div className="w-full space-y-2">
-          {!check.can_import && <Text text={nextStepText(check.counts)} size="sm" tone="payable" />}
+          {!check.can_import && (
+            <Text text={check.counts.error ? 'bulk.fixFirst' : 'bulk.noRows'} size="sm" tone="payable" />
+          )}
           {check.unpaid > 0 && (
             <Text
               text={withValues('bulk.unpaidBills', { amount: formatMoney(check.unpaid) })}
