@@ -10,7 +10,7 @@ import { checkBooks } from '../testing/books.ts'
 import { download } from '../testing/downloads.ts'
 import { addParty, enterPhone, newImei, readLedger, sell, unitLine } from '../testing/goods.ts'
 import { csv, rowResults, uploadSheet } from '../testing/sheets.ts'
-import { startShop, type TestShop, type TestUser, testApp } from '../testing/shop.ts'
+import { startShop, type TestShop, testApp } from '../testing/shop.ts'
 
 const today = () => shopDay(new Date())
 const phones = (...lines: string[]) =>
@@ -456,22 +456,14 @@ test('an import that is cut off says which rows are in, and the same file brings
   await checkBooks(shop.id)
 })
 
-test('of two who have checked the same sheet one brings it in, and the other is told so', async () => {
+test('of two who have checked the same sheet one brings it in, and the other nothing more', async () => {
   const shop = await startShop()
   const manager = await shop.hire('manager')
   const file = csv('category,amount', 'Shop rent,100', 'Shop rent,200')
-  const check = async (owner: TestUser) => (await uploadSheet({ owner }, 'preview/expenses', file)).body
-  const [mine, his] = [await check(shop.owner), await check(manager)]
-  const bringIn = (owner: TestUser, { import_token }: { import_token: string }) =>
-    uploadSheet({ owner }, 'import/expenses', file, { import_token })
-  expect((await bringIn(shop.owner, mine)).status).toBe(200)
-  expect((await bringIn(manager, his)).code).toBe('preview_stale')
+  await uploadSheet({ owner: manager }, 'preview/expenses', file)
+  expect((await uploadSheet(shop, 'import/expenses', file)).status).toBe(200)
+  expect((await uploadSheet({ owner: manager }, 'import/expenses', file)).code).toBe('bulk_empty')
   expect(await readLedger(shop.id)).toEqual({ 'expense:rent': 300, cash: -300 })
-
-  // A user who has read that the file was already imported may import it again.
-  const again = await check(manager)
-  expect(again.already_imported_at).not.toBeNull()
-  expect((await bringIn(manager, again)).status).toBe(200)
 })
 
 test('others are served between the pieces of a sheet, which tells how far it is', async () => {

@@ -119,13 +119,13 @@ async function startImportRun(
   tx: Transaction,
   asker: Asker,
   request: ImportRequest,
-  { unfinishedImport, import_token }: PreviousImports,
+  { unfinishedImport, importedState }: PreviousImports,
 ) {
   const runId = randomUUID()
   const fileName = fileNameOf(request)
   const latest = await findPreviousImports(tx, asker, request)
   // Refuse the import if somebody else has imported the same file since the check: his rows would be saved twice.
-  checkStateToken(request.import_token ?? import_token, latest.import_token)
+  checkStateToken(importedState, latest.importedState)
   if (latest.unfinishedImport?.is_under_way) throw new Refusal('in_progress')
   if (unfinishedImport)
     await tx.run(
@@ -152,7 +152,8 @@ interface PreviousImports {
   /** An import of this file that was cut off or is still running. */
   unfinishedImport: UnfinishedImport | undefined
   already_imported_at: string | null
-  import_token: string
+  /** Changes with every import of this file. */
+  importedState: string
 }
 
 async function findPreviousImports(
@@ -170,7 +171,7 @@ async function findPreviousImports(
   return {
     unfinishedImport,
     already_imported_at: at,
-    import_token: createStateToken(at, unfinishedImport?.rows_in),
+    importedState: createStateToken(at, unfinishedImport?.rows_in),
   }
 }
 
@@ -222,10 +223,7 @@ async function planImport(
 }
 
 /** The result of the check, for the whole sheet and for each row. */
-function createPreview(
-  { rows, tabs, already_imported_at, import_token }: ImportPlan,
-  request: ImportRequest,
-): BulkPreview {
+function createPreview({ rows, tabs, already_imported_at }: ImportPlan, request: ImportRequest): BulkPreview {
   const { lang } = request
   const counts = { ok: 0, warn: 0, error: 0, skip: 0 }
   for (const { status } of rows) counts[status]++
@@ -234,7 +232,6 @@ function createPreview(
     tabs,
     counts,
     already_imported_at,
-    import_token,
     unpaid: toRupees(sumOf(rows, (row) => (row.isValid ? row.unpaid_paisa : 0))),
     rows: rows.map((row) => ({
       row: row.rowNumber,

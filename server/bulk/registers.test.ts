@@ -95,19 +95,18 @@ test('a corrected number is told before its balance counts twice', async () => {
   expect(rowResults(check)).toEqual([expect.stringMatching(/^warn.*under 03001234567.*second khata/)])
 })
 
-test('expenses that an earlier upload brought are told before they count twice', async () => {
+test('a corrected sheet of expenses brings only what was missing', async () => {
   const shop = await startShop()
   const heading = 'date,category,amount,description'
   const rent = '2026-01-05,Shop rent,15000,January'
   const tea = '2026-01-06,Tea and food,149.50,'
   await uploadSheet(shop, 'import/expenses', csv(heading, rent, tea, tea))
-  const corrected = csv(heading, rent, tea, '2026-01-06,Tea and food,194.50,')
-  const check = () => uploadSheet(shop, 'preview/expenses', corrected)
-  const twice = expect.stringMatching(/^warn.*makes it twice/)
-  expect(rowResults((await check()).body)).toEqual([twice, twice, expect.not.stringContaining('twice')])
+  const corrected = csv(heading, rent, tea, tea, tea, '2026-01-06,Tea and food,194.50,')
+  const check = async () => (await uploadSheet(shop, 'preview/expenses', corrected)).body.counts
+  expect(await check()).toMatchObject({ skip: 3, error: 0 })
   const [{ id }] = (await shop.owner.get('/bulk/imports')).body
   await expectOk(shop.owner.post(`/bulk/imports/${id}/undo`))
-  expect(rowResults((await check()).body).join()).not.toContain('twice')
+  expect(await check()).toMatchObject({ skip: 0, error: 0 })
 })
 
 test('people go to another branch as all that they are', async () => {
