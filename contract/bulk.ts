@@ -1,7 +1,7 @@
 import { z } from 'zod'
 import { file, money, strictObject, timestamp } from './answers.ts'
 import { ExportQuery } from './documents.ts'
-import { queryFlag, stateToken } from './fields.ts'
+import { queryFlag } from './fields.ts'
 
 export const BulkKind = z.enum(['stock', 'people', 'items', 'sales', 'expenses'])
 export type BulkKind = z.output<typeof BulkKind>
@@ -21,8 +21,6 @@ const counts = z.record(status, z.number())
 export const BulkPreviewRow = strictObject({
   /** The row number in the spreadsheet. */
   row: z.number(),
-  /** The tab's name, if several tabs were read. */
-  tab: z.string().nullable(),
   status,
   /** The cells by column key. */
   values: z.record(z.string(), z.string()),
@@ -32,12 +30,10 @@ export type BulkPreviewRow = z.output<typeof BulkPreviewRow>
 
 export const BulkPreview = strictObject({
   file_name: z.string(),
-  /** The tabs that have all required columns. Other tabs are ignored. */
+  /** The name of the tab that was read. Empty for a CSV file. */
   tabs: z.array(z.string()),
   counts,
   already_imported_at: timestamp.nullable(),
-  /** The import sends this token back. The server refuses it if somebody has imported the same file since the preview. */
-  import_token: z.string(),
   /** What the shop will owe its suppliers for the imported purchases. */
   unpaid: money,
   rows: z.array(BulkPreviewRow),
@@ -92,11 +88,7 @@ export const bulkApi = {
     answer: file,
   },
   'POST /bulk/preview/:kind': { query, body: BulkOptions, answer: BulkPreview },
-  'POST /bulk/import/:kind': {
-    query,
-    body: BulkOptions.extend({ import_token: stateToken }),
-    answer: BulkImportResult,
-  },
+  'POST /bulk/import/:kind': { query, body: BulkOptions, answer: BulkImportResult },
   'GET /bulk/progress': { answer: BulkProgress.nullable() },
   'GET /bulk/imports': { answer: z.array(BulkImportRecord) },
   'POST /bulk/imports/:id/undo': { query, answer: BulkUndoResult },

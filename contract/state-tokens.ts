@@ -14,5 +14,4 @@ export const stateTokenFields = {
   'PUT /expenses/:id': 'expense_token',
   'PUT /payments/:id': 'payment_token',
   'POST /expenses/day-close': 'drawer_token',
-  'POST /bulk/import/:kind': 'import_token',
 } as const satisfies Partial<Record<keyof Api, string>>

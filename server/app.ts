@@ -65,7 +65,7 @@ export async function buildApp(database: Database, environment: Environment): Pr
   registerErrorHandlers(server)
   registerCompression(server)
   await registerSecurity(server)
-  await serveSite(server, database, environment)
+  await serveSite(server, environment)
   await server.register(multipart)
   await loadBuiltInCatalogue(database)
   await recountStaleKhatas(database)

@@ -10,7 +10,7 @@ const clientFolder = join(import.meta.dirname, '..', 'dist')
 export async function serveClient(
   server: FastifyInstance,
   folder = clientFolder,
-  completeHtml: (html: string, path: string) => string | Promise<string> = (html) => html,
+  completeHtml: (html: string, path: string) => string = (html) => html,
 ) {
   // Serve nothing if the client wasn't built: during development, Vite serves it.
   if (!existsSync(join(folder, 'index.html'))) return
@@ -34,11 +34,9 @@ export async function serveClient(
     reply.header('cache-control', cacheControl(path, isFile))
     return isFile
       ? reply.sendFile(path)
-      : reply.type('text/html; charset=utf-8').send(await completeHtml(html, path))
+      : reply.type('text/html; charset=utf-8').send(completeHtml(html, path))
   }
   server.get('/*', { config: { rateLimit: false } }, serveFileOrPage)
-  // The public pages of bills and repairs have a rate limit, because they query the database.
-  for (const path of ['/b/*', '/r/*']) server.get(path, serveFileOrPage)
 }
 
 /** The path at which the provider can place an Android app. */

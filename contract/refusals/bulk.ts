@@ -22,8 +22,18 @@ export const bulkRefusals = {
   },
   bulk_letters_lost: {
     status: 422,
-    en: 'Saving this sheet as CSV has turned its Urdu letters into question marks. Save it as Excel (.xlsx) or "CSV UTF-8" and choose it again.',
-    ur: 'اس شیٹ کو CSV میں محفوظ کرنے سے اردو کے حروف سوالیہ نشان بن گئے۔ اسے ایکسل (xlsx) یا "CSV UTF-8" میں محفوظ کر کے دوبارہ چنیں۔',
+    en: 'An ordinary CSV file loses Urdu letters. Save the sheet as Excel (.xlsx) or "CSV UTF-8" and choose it again.',
+    ur: 'عام CSV فائل میں اردو کے حروف گم ہو جاتے ہیں۔ شیٹ کو ایکسل (xlsx) یا "CSV UTF-8" میں محفوظ کر کے دوبارہ چنیں۔',
+  },
+  bulk_merged_cells: {
+    status: 422,
+    en: 'This file has cells that are merged over several rows. Unmerge them, and write in each row what belongs to it.',
+    ur: 'اس فائل میں کئی قطاروں کے خانے ملے (merge) ہوئے ہیں۔ انہیں الگ کریں اور ہر قطار میں اس کی اپنی بات لکھیں۔',
+  },
+  bulk_several_tabs: {
+    status: 422,
+    en: 'This file has more than one list: {{tabs}}. Save each of them as a file of its own.',
+    ur: 'اس فائل میں ایک سے زیادہ فہرستیں ہیں: {{tabs}}۔ ہر ایک کو الگ فائل میں محفوظ کریں۔',
   },
   bulk_has_errors: {
     status: 422,

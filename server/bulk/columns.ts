@@ -33,18 +33,15 @@ export const requiredColumn: typeof optionalColumn = (...column) => ({
   required: true,
 })
 
-/** An option for a cell. A user can write its value, its name in either language, or one of its other names (`aliases`). */
+/** An option for a cell. A user can write its value, or its name in either language. */
 export interface Choice {
   value: string
   name: BilingualText
-  aliases?: string[]
 }
 export type ColumnChoices = Record<string, Choice[]>
 
-export const toChoices = (
-  names: Record<string, BilingualText>,
-  aliases: Record<string, string[]> = {},
-): Choice[] => Object.entries(names).map(([value, name]) => ({ value, name, aliases: aliases[value] }))
+export const toChoices = (names: Record<string, BilingualText>): Choice[] =>
+  Object.entries(names).map(([value, name]) => ({ value, name }))
 
 export const toChoice = (row: { id: string; name: string; name_ur?: string | null }): Choice => ({
   value: row.id,
@@ -56,13 +53,6 @@ export const textIn = (text: Text, lang: keyof BilingualText) =>
 
 /** Makes two texts equal that differ only in case, spaces, punctuation or the keyboard with which they were typed. */
 export const normalizeCell = (text: string) => normalizeText(text).replace(/[^\p{L}\p{N}]/gu, '')
-
-/**
- * Whether saving as CSV has turned Urdu letters into question marks, for example علی into ??? or عل?. In "PTA??", the user typed
- * the question marks himself.
- */
-export const hasLostLetters = (text: string) =>
-  /(^|[^\p{L}\p{N}?])\?{2,}(?![\p{L}\p{N}?])|\p{Script=Arabic}\?|\?\p{Script=Arabic}/u.test(text)
 
 export const listHelp = bilingual('Choose from the list.', 'فہرست میں سے چنیں۔')
 export const optionalHelp = bilingual('Optional.', 'ضروری نہیں۔')

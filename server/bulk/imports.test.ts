@@ -10,7 +10,7 @@ import { checkBooks } from '../testing/books.ts'
 import { download } from '../testing/downloads.ts'
 import { addParty, enterPhone, newImei, readLedger, sell, unitLine } from '../testing/goods.ts'
 import { csv, rowResults, uploadSheet } from '../testing/sheets.ts'
-import { startShop, type TestShop, type TestUser, testApp } from '../testing/shop.ts'
+import { startShop, type TestShop, testApp } from '../testing/shop.ts'
 
 const today = () => shopDay(new Date())
 const phones = (...lines: string[]) =>
@@ -25,7 +25,7 @@ test('phones come in as old stock or on one bill a supplier: checked first, all 
   const file = phones(
     `${twice},samsung,Samsung Galaxy A15,Box pack,"Rs. 40,000"`,
     `${newImei()},Zorbo,Z1,used,10000,Madina,3001234567`,
-    `${newImei()},Zorbo,z 1,box_pack,12000,madina,`,
+    `${newImei()},Zorbo,z 1,box_pack,12000,,03001234567`,
     '',
     `${twice},Samsung,Galaxy A15,used,1`,
     `${held.imei1},Samsung,Galaxy A15,used,1`,
@@ -224,46 +224,24 @@ const people = 'Name\tType\tPhone\nعلی\tCustomer\t923001234567'
 const utf16 = Buffer.from(`\uFEFF${people}`, 'utf16le')
 test.each([
   { file: 'UTF-16', bytes: utf16, name: 'علی' },
-  { file: 'UTF-16 the other way round', bytes: Buffer.from(utf16).swap16(), name: 'علی' },
   {
     file: 'semicolons',
     bytes: csv('name;type;phone', 'Ali, Bilal, and sons;Customer;300-1234567'),
     name: 'Ali, Bilal, and sons',
-  },
-  {
-    file: "Windows' letters",
-    bytes: Buffer.from('name,type,phone\nCafé,Customer,3001234567', 'latin1'),
-    name: 'Café',
   },
 ])('a CSV in $file is read', async ({ bytes, name }) => {
   const { rows } = (await uploadSheet(await startShop(), 'preview/people', bytes)).body
   expect(rows).toMatchObject([{ status: 'ok', values: { name, phone: '03001234567' } }])
 })
 
-test('what a sheet says once for several rows is asked about, and booked for none of them', async () => {
+test('a day that stands once for several rows is asked about', async () => {
   const shop = await startShop()
-  const imeis = []
-  for (let n = 0; n < 4; n++) imeis.push((await enterPhone(shop.owner)).imei1)
-  const named = { value: 'Ali', rowSpan: 3 }
-  const rows = [
-    ['IMEI', 'Sale price', 'Paid', 'Customer name', 'Shelf'],
-    [imeis[0], 45_000, { value: 0, rowSpan: 3 }, named, { value: 'A', rowSpan: 4 }],
-    [imeis[1], 45_000, null, null, null],
-    [imeis[2], 45_000, null, null, null],
-    [imeis[3], 45_000, null, null, null],
-  ].map((cells) => cells.map((cell) => (typeof cell === 'object' ? cell : { value: cell })))
-  // The tab with the sales is neither the first tab nor the first file in the archive.
-  const workbook = await writeExcelFile([
-    { sheet: 'Shop & home', data: [[{ value: 'Notes' }]] },
-    { sheet: 'May', data: rows },
-  ] as never).toBuffer()
-  const check = (await uploadSheet(shop, 'preview/sales', workbook)).body
-  const merged = expect.stringMatching(
-    /^error.*Paid: this cell is merged.*Customer name: this cell is merged/,
+  const expenses = csv(
+    'date,category,amount',
+    ',Shop rent,100',
+    '2026-01-05,Shop rent,15000',
+    ',Shop rent,200',
   )
-  expect(rowResults(check)).toEqual([merged, merged, merged, 'ok'])
-
-  const expenses = csv('date,category,amount', ',Tea,100', '2026-01-05,Rent,15000', ',Tea,200')
   expect(rowResults((await uploadSheet(shop, 'preview/expenses', expenses)).body)).toEqual([
     expect.not.stringContaining('Date'),
     expect.not.stringContaining('Date'),
@@ -315,6 +293,18 @@ async function workbookOf(sheet: string, sheets = 1) {
   return zipSync({ ...parts, ...Object.fromEntries(pages) }, { level: 1 })
 }
 const cellAt = (row: number, column: string) => `<row r="${row}"><c r="${column}${row}"><v>1</v></c></row>`
+/** Workbooks with a list of phones in each tab. Two of its rows have the same cost, in one merged cell. */
+const workbookOfLists = (tabs: string[], rowSpan: number) =>
+  writeExcelFile(
+    tabs.map((sheet) => ({
+      sheet,
+      data: [
+        ['IMEI', 'Brand', 'Model', 'Condition', 'Cost'].map((value) => ({ value })),
+        [...['1', 'Apple', 'X', 'Used'].map((value) => ({ value })), { value: 100, rowSpan }],
+        ['2', 'Apple', 'X', 'Used'].map((value) => ({ value })),
+      ],
+    })) as never,
+  ).toBuffer()
 const rowsTo = (last: number, column: string) =>
   Array.from({ length: last }, (_, at) => cellAt(at + 1, column)).join('')
 test.each([
@@ -343,6 +333,17 @@ test.each([
     file: 'many sheets of empty cells',
     bytes: () => workbookOf(rowsTo(4000, 'CV'), 4),
     code: 'bulk_too_large',
+  },
+  {
+    file: 'a cell that is merged over two rows',
+    bytes: () => workbookOfLists(['May'], 2),
+    code: 'bulk_merged_cells',
+  },
+  { file: 'two lists', bytes: () => workbookOfLists(['May', 'June'], 1), code: 'bulk_several_tabs' },
+  {
+    file: 'a CSV without Urdu letters',
+    bytes: () => Buffer.from('IMEI,Brand\n1,Café', 'latin1'),
+    code: 'bulk_letters_lost',
   },
   { file: 'a quote that never closes', bytes: () => phones('"1,2', '3,4'), code: 'bulk_unreadable' },
   { file: '2,001 rows', bytes: () => phones(...Array(2001).fill('1')), code: 'bulk_too_many_rows' },
@@ -455,22 +456,14 @@ test('an import that is cut off says which rows are in, and the same file brings
   await checkBooks(shop.id)
 })
 
-test('of two who have checked the same sheet one brings it in, and the other is told so', async () => {
+test('of two who have checked the same sheet one brings it in, and the other nothing more', async () => {
   const shop = await startShop()
   const manager = await shop.hire('manager')
   const file = csv('category,amount', 'Shop rent,100', 'Shop rent,200')
-  const check = async (owner: TestUser) => (await uploadSheet({ owner }, 'preview/expenses', file)).body
-  const [mine, his] = [await check(shop.owner), await check(manager)]
-  const bringIn = (owner: TestUser, { import_token }: { import_token: string }) =>
-    uploadSheet({ owner }, 'import/expenses', file, { import_token })
-  expect((await bringIn(shop.owner, mine)).status).toBe(200)
-  expect((await bringIn(manager, his)).code).toBe('preview_stale')
+  await uploadSheet({ owner: manager }, 'preview/expenses', file)
+  expect((await uploadSheet(shop, 'import/expenses', file)).status).toBe(200)
+  expect((await uploadSheet({ owner: manager }, 'import/expenses', file)).code).toBe('bulk_empty')
   expect(await readLedger(shop.id)).toEqual({ 'expense:rent': 300, cash: -300 })
-
-  // A user who has read that the file was already imported may import it again.
-  const again = await check(manager)
-  expect(again.already_imported_at).not.toBeNull()
-  expect((await bringIn(manager, again)).status).toBe(200)
 })
 
 test('others are served between the pieces of a sheet, which tells how far it is', async () => {
@@ -499,8 +492,8 @@ test('a failure in the middle leaves nothing, also when errors may be skipped', 
   )
   const file = phones(
     `${newImei()},Zorbo,Z1,used,100`,
-    `${newImei()},Zorbo,Z1,used,100,Madina`,
-    `${newImei()},Zorbo,Z1,used,100,Breaks it`,
+    `${newImei()},Zorbo,Z1,used,100,Madina,03001234567`,
+    `${newImei()},Zorbo,Z1,used,100,Breaks it,03001234568`,
   )
   expect((await uploadSheet(shop, 'import/stock', file, { skip_errors: true })).code).toBe('fault')
   expect(await readLedger(shop.id)).toEqual({})

@@ -23,7 +23,7 @@ import { checkStateToken, createStateToken } from '../core/state-tokens.ts'
 import { type Chunk, emptyCounts, findProgress, processInChunks, type Step } from './chunks.ts'
 import type { Row } from './row.ts'
 import { sheetOfKind } from './sheets/index.ts'
-import { parseRows, readTables, type Table } from './upload.ts'
+import { parseRows, readTable, type Table } from './upload.ts'
 
 type ImportRequest = RequestTo<'POST /bulk/import/:kind'> & { file: Upload }
 
@@ -34,10 +34,10 @@ export const imports = defineRoutes((on) => {
     heavy: true,
     ownTransactions: true,
     prepare: (_: unknown, __: Asker, { kind, file }: ImportRequest) =>
-      readTables(sheetOfKind(kind), file.bytes),
+      readTable(sheetOfKind(kind), file.bytes),
   } as const
-  on.post('/bulk/preview/:kind', { ...options, unlogged: true }, async (database, asker, request, tables) => {
-    const plan = await planImport(database, asker, request, tables)
+  on.post('/bulk/preview/:kind', { ...options, unlogged: true }, async (database, asker, request, table) => {
+    const plan = await planImport(database, asker, request, table)
     await processInChunks(database, { asker, options: request, steps: plan.steps })
     return createPreview(plan, request)
   })
@@ -60,10 +60,9 @@ export const imports = defineRoutes((on) => {
 const isUnderWaySql = sql`not is_whole and run is not null and moved_at > now() - interval '1 minute'`
 
 /** Goes through the whole sheet twice: the first time as a check, so that every error is reported before any row is saved. */
-async function importSheet(database: Database, asker: Asker, request: ImportRequest, tables: Table[]) {
-  const plan = await planImport(database, asker, request, tables)
+async function importSheet(database: Database, asker: Asker, request: ImportRequest, table: Table) {
+  const plan = await planImport(database, asker, request, table)
   const { steps, unfinishedImport } = plan
-  checkStateToken(request.import_token, plan.import_token)
   await processInChunks(database, { asker, options: request, steps })
   const preview = createPreview(plan, request)
   if (!preview.can_import)
@@ -101,7 +100,7 @@ async function saveProgress(
   runId: string,
   { rows, created, isLast }: { rows: Row[]; created: BulkImportResult['created']; isLast: boolean },
 ) {
-  const savedPositions = rows.filter((row) => row.isValid).map((row) => row.position)
+  const savedPositions = rows.filter((row) => row.isValid).map((row) => row.rowNumber)
   const isCurrentRun = await tx.run(sql`
     update bulk_import set rows_in = rows_in || ${savedPositions}::int[], rows_ok = rows_ok + ${savedPositions.length}, moved_at = now(), is_whole = ${isLast},
       created = ${JSON.stringify(created)}, at = ${asker.at}
@@ -120,13 +119,13 @@ async function startImportRun(
   tx: Transaction,
   asker: Asker,
   request: ImportRequest,
-  { unfinishedImport, import_token }: PreviousImports,
+  { unfinishedImport, importedState }: PreviousImports,
 ) {
   const runId = randomUUID()
   const fileName = fileNameOf(request)
   const latest = await findPreviousImports(tx, asker, request)
   // Refuse the import if somebody else has imported the same file since the check: his rows would be saved twice.
-  checkStateToken(import_token, latest.import_token)
+  checkStateToken(importedState, latest.importedState)
   if (latest.unfinishedImport?.is_under_way) throw new Refusal('in_progress')
   if (unfinishedImport)
     await tx.run(
@@ -153,7 +152,8 @@ interface PreviousImports {
   /** An import of this file that was cut off or is still running. */
   unfinishedImport: UnfinishedImport | undefined
   already_imported_at: string | null
-  import_token: string
+  /** Changes with every import of this file. */
+  importedState: string
 }
 
 async function findPreviousImports(
@@ -171,7 +171,7 @@ async function findPreviousImports(
   return {
     unfinishedImport,
     already_imported_at: at,
-    import_token: createStateToken(at, unfinishedImport?.rows_in),
+    importedState: createStateToken(at, unfinishedImport?.rows_in),
   }
 }
 
@@ -185,7 +185,7 @@ async function planImport(
   database: Database,
   asker: Asker,
   request: ImportRequest,
-  tables: Table[],
+  table: Table,
 ): Promise<ImportPlan> {
   // Send no messages: nobody wants two thousand of them about last year's bills.
   asker.skipsMessages = true
@@ -196,10 +196,10 @@ async function planImport(
     ...(await findPreviousImports(tx, asker, request)),
   }))
   const { unfinishedImport } = previousImports
-  const rows = await parseRows(sheet, tables, columnChoices)
+  const rows = await parseRows(sheet, table, columnChoices)
   const savedPositions = new Set(unfinishedImport?.rows_in)
   for (const row of rows)
-    if (savedPositions.has(row.position))
+    if (savedPositions.has(row.rowNumber))
       row.skip(
         'In already: an import of this file has not come to its end.',
         'یہ پہلے سے محفوظ ہے: اس فائل کا ایک امپورٹ پورا نہیں ہوا۔',
@@ -217,16 +217,13 @@ async function planImport(
   return {
     rows,
     steps,
-    tabs: tables.map(({ name }) => name).filter(Boolean),
+    tabs: table.name ? [table.name] : [],
     ...previousImports,
   }
 }
 
 /** The result of the check, for the whole sheet and for each row. */
-function createPreview(
-  { rows, tabs, already_imported_at, import_token }: ImportPlan,
-  request: ImportRequest,
-): BulkPreview {
+function createPreview({ rows, tabs, already_imported_at }: ImportPlan, request: ImportRequest): BulkPreview {
   const { lang } = request
   const counts = { ok: 0, warn: 0, error: 0, skip: 0 }
   for (const { status } of rows) counts[status]++
@@ -235,11 +232,9 @@ function createPreview(
     tabs,
     counts,
     already_imported_at,
-    import_token,
     unpaid: toRupees(sumOf(rows, (row) => (row.isValid ? row.unpaid_paisa : 0))),
     rows: rows.map((row) => ({
       row: row.rowNumber,
-      tab: row.tab.name,
       status: row.status,
       values: row.formatValues(lang),
       messages: row.messages.map((message) => message[lang]),

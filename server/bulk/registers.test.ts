@@ -55,10 +55,10 @@ test('a register that was corrected and comes again brings only what was missing
     'Bilal,03001234567,Customer,700,Owes me',
     'Danish,,Customer,1200,Owes me',
     'Hamza,,Customer,900,Owes me',
-    'Madina,,Dealer,"85,000",Dene hain',
+    'Madina,,Supplier,"85,000",I owe',
   )
   expect(rowResults((await uploadSheet(shop, 'preview/people', corrected)).body)).toEqual([
-    expect.stringMatching(/^warn.*only his number/),
+    expect.stringMatching(/^skip/),
     expect.stringMatching(/^skip/),
     expect.stringMatching(/^skip/),
     expect.stringMatching(/^warn.*second khata/),
@@ -72,7 +72,7 @@ test('a register that was corrected and comes again brings only what was missing
     'Ali  500',
     'Ali  500',
     'Ali  500',
-    'Asif 03007654321 10000',
+    'Asif  10000',
     'Bilal 03001234567 700',
     'Danish  2100',
     'Hamza  900',
@@ -95,30 +95,18 @@ test('a corrected number is told before its balance counts twice', async () => {
   expect(rowResults(check)).toEqual([expect.stringMatching(/^warn.*under 03001234567.*second khata/)])
 })
 
-test('expenses that an earlier upload brought are told before they count twice', async () => {
+test('a corrected sheet of expenses brings only what was missing', async () => {
   const shop = await startShop()
   const heading = 'date,category,amount,description'
-  const rent = '2026-01-05,Rent,15000,January'
-  const tea = '2026-01-06,Tea,149.50,'
+  const rent = '2026-01-05,Shop rent,15000,January'
+  const tea = '2026-01-06,Tea and food,149.50,'
   await uploadSheet(shop, 'import/expenses', csv(heading, rent, tea, tea))
-  const corrected = csv(heading, rent, tea, '2026-01-06,Tea,194.50,')
-  const check = () => uploadSheet(shop, 'preview/expenses', corrected)
-  const twice = expect.stringMatching(/^warn.*makes it twice/)
-  expect(rowResults((await check()).body)).toEqual([twice, twice, expect.not.stringContaining('twice')])
+  const corrected = csv(heading, rent, tea, tea, tea, '2026-01-06,Tea and food,194.50,')
+  const check = async () => (await uploadSheet(shop, 'preview/expenses', corrected)).body.counts
+  expect(await check()).toMatchObject({ skip: 3, error: 0 })
   const [{ id }] = (await shop.owner.get('/bulk/imports')).body
   await expectOk(shop.owner.post(`/bulk/imports/${id}/undo`))
-  expect(rowResults((await check()).body).join()).not.toContain('twice')
-})
-
-test('"Cash" is the drawer, unless another account is called so', async () => {
-  const shop = await startShop()
-  const paidFrom = async () => {
-    await uploadSheet(shop, 'import/expenses', csv('category,amount,account', 'Rent,500,Cash'))
-    return (await shop.owner.get('/expenses')).body[0].account_name
-  }
-  expect(await paidFrom()).toBe('Cash (galla)')
-  await expectOk(shop.owner.post('/ledger/accounts', { kind: 'cash', name: 'Cash', opening_balance: 900 }))
-  expect(await paidFrom()).toBe('Cash')
+  expect(await check()).toMatchObject({ skip: 0, error: 0 })
 })
 
 test('people go to another branch as all that they are', async () => {
@@ -141,27 +129,6 @@ test('people go to another branch as all that they are', async () => {
   }
 })
 
-test('who buys and sells has one khata', async () => {
-  const shop = await startShop()
-  const file = csv(
-    'name,phone,type,opening,direction',
-    'Hall Road Traders,03001234567,Customer,5000,Owes me',
-    'Hall Road Traders,03001234567,Supplier,90000,I owe',
-    'Asif,,Customer,,',
-  )
-  await uploadSheet(shop, 'import/people', file)
-  expect(await khatas(shop)).toEqual(['Asif  0', 'Hall Road Traders 03001234567 -85000'])
-  expect((await uploadSheet(shop, 'preview/people', file)).body.counts).toMatchObject({ skip: 3 })
-  const phones = csv(
-    'imei1,brand,model,condition,cost,supplier_name',
-    '356938035643809,Apple,iPhone 13,New,1000,Asif',
-    // With a full stop, this is still the same supplier.
-    '350000000000006,Apple,iPhone 13,New,2000,asif.',
-  )
-  await uploadSheet(shop, 'import/stock', phones)
-  expect(await khatas(shop)).toEqual(['Asif  -3000', 'Hall Road Traders 03001234567 -85000'])
-})
-
 /** Saves a workbook as ordinary CSV, as spreadsheet programs do: letters that the code page lacks become question marks. */
 async function saveAsCsv(workbook: Buffer, codePage: string) {
   const page = new TextDecoder(codePage).decode(Uint8Array.from({ length: 256 }, (_, byte) => byte))
@@ -179,7 +146,7 @@ test.each(BulkKind.options)(
       for (const codePage of ['windows-1252', 'windows-1256']) {
         const template = await download(shop, `/bulk/template/${kind}?lang=${lang}`)
         const { code, body } = await uploadSheet(shop, `preview/${kind}`, await saveAsCsv(template, codePage))
-        if (code) expect([lang, code]).toEqual(['ur', 'bulk_letters_lost'])
+        if (code) expect(code).toBe('bulk_letters_lost')
         else expect(body.counts).toEqual({ ok: 0, warn: 0, error: 0, skip: 3 })
       }
   },
@@ -205,28 +172,17 @@ test.each([
     kind: 'stock',
     lines: [
       'imei1,brand,model,condition,pta,cost,storage',
-      '356938035643809,Samsung,Galaxy A15,New,PTA,40000,4/128',
-      '350000000000006,Samsung,Galaxy A15,kit,Non PTA,40000,6GB + 128GB',
+      '356938035643809,Samsung,Galaxy A15,Box pack,PTA approved,40000,128',
+      '350000000000006,Samsung,Galaxy A15,New,Non PTA,40000,',
+      '350000000000014,Samsung,Galaxy A15,Used,Non PTA,40000,4/128',
       '356938000000000,Samsung,Galaxy A15,Used,,40000,',
     ],
-    says: [/^ok/, /^ok/, /^error.*cut this number short/],
+    says: [/^ok/, /^error.*New.*not on the Lists/, /^error.*such as 128GB/, /^error.*cut this number short/],
   },
   {
     kind: 'expenses',
-    lines: ['category,amount', 'Rent,15000', 'tea,300', 'Tea,-300'],
+    lines: ['category,amount', 'Shop rent,15000', 'tea and food,300', 'Tea and food,-300'],
     says: [/^ok/, /^ok/, /^error.*without a minus/],
-  },
-  {
-    kind: 'expenses',
-    lines: [
-      'category,amount,account',
-      'Salary,30000,Cash',
-      'Electricity,8200,cash',
-      'بجلی کا بل,8200,کیش',
-      'petrol,500,Bank',
-      'Gadget,500,Cash',
-    ],
-    says: [/^ok/, /^ok/, /^ok/, /^ok/, /^error.*not on the Lists/],
   },
 ])('words and slips that every register of $kind has', async ({ kind, lines, says }) => {
   const check = (await uploadSheet(await startShop(), `preview/${kind}`, csv(...lines))).body
@@ -242,7 +198,7 @@ test.each<{ kind: string; column: string; spellings: [string, unknown][]; refuse
   'a sheet of $kind reads each $column as a field does, or refuses it',
   async ({ kind, column, spellings, refused }) => {
     const rest = {
-      expenses: { category: 'Tea', amount: '5' },
+      expenses: { category: 'Tea and food', amount: '5' },
       people: { type: 'Customer' },
       items: { category: 'Charger', price: '900' },
     }
@@ -261,29 +217,9 @@ test.each<{ kind: string; column: string; spellings: [string, unknown][]; refuse
   },
 )
 
-test('a question in a note is no lost letter, but where letters can have been lost it is asked about', async () => {
-  const shop = await startShop()
-  const heading = ['name', 'type', 'notes']
-  const notes = ['کب دے گا؟ کل?', 'PTA ??', 'وعدہ? پکا']
-  const rows = notes.map((note, at) => [`Ali ${at}`, 'Customer', note])
-  const workbook = await writeExcelFile([{ sheet: 'Tab', data: [heading, ...rows] }] as never).toBuffer()
-  const utf8 = Buffer.from([heading, ...rows].map((cells) => cells.join()).join('\n'))
-  for (const file of [workbook, utf8])
-    expect((await uploadSheet(shop, 'preview/people', file)).body.counts).toMatchObject({ ok: 3, error: 0 })
-  // محمد علی in the code page of an Urdu Windows, which lacks the letter ی.
-  const plain = Buffer.concat([
-    csv('name,type,notes', ''),
-    Buffer.from([0xe3, 0xcd, 0xe3, 0xcf, 0x20, 0xda, 0xe1, 0x3f]),
-    csv(',Customer,'),
-  ])
-  expect(rowResults((await uploadSheet(shop, 'preview/people', plain)).body)).toEqual([
-    expect.stringMatching(/CSV UTF-8/),
-  ])
-})
-
 test('a day is told in words, so that the 3rd of April is not taken for a day in March', async () => {
   const shop = await startShop()
-  const file = csv('date,category,amount', '03/04/2025,Rent,15000')
+  const file = csv('date,category,amount', '03/04/2025,Shop rent,15000')
   for (const [lang, date] of [
     ['en', '3 April 2025'],
     ['ur', '3 اپریل، 2025'],
@@ -296,36 +232,20 @@ test('a day is told in words, so that the 3rd of April is not taken for a day in
 test('a supplier makes an unpaid bill, and the check tells it before', async () => {
   const shop = await startShop()
   const file = csv(
-    'imei1,brand,model,condition,cost,supplier_name',
-    '356938035643809,Apple,iPhone 13,New,100000,Hall Road Traders',
-    '350000000000006,Apple,iPhone 13,New,80000,hall road traders',
-    '350000000000014,Apple,iPhone 13,New,70000,',
-    '1,Apple,iPhone 13,New,60000,Makka',
+    'imei1,brand,model,condition,cost,supplier_name,supplier_phone',
+    '356938035643809,Apple,iPhone 13,Box pack,100000,Hall Road Traders,03001234567',
+    '350000000000006,Apple,iPhone 13,Box pack,80000,,0300-1234567',
+    '350000000000014,Apple,iPhone 13,Box pack,70000,,',
+    '350000000000022,Apple,iPhone 13,Box pack,60000,Makka,',
   )
   const check = (await uploadSheet(shop, 'preview/stock', file)).body
   expect(check.unpaid).toBe(180_000)
-  expect(rowResults(check)[0]).toMatch(/Unpaid bill of Rs. 180,000 on the khata of Hall Road Traders/)
-})
-
-test('every tab that fits is read, and a copied row is asked about', async () => {
-  const shop = await startShop()
-  const heading = ['Name', 'Type', 'Opening balance', 'Who owes']
-  const asif = ['Asif', 'Customer', 500, 'Owes me']
-  const book = (...tabs: unknown[][][]) =>
-    writeExcelFile(
-      tabs.map((data, at) => ({ sheet: ['Dealers', 'Totals', 'Udhaar', 'Udhaar copy'][at], data })) as never,
-    ).toBuffer()
-  const dealers = [heading, ['Madina', 'Supplier', 90_000, 'I owe']]
-  const workbook = await book(dealers, [['Total', 90_500]], [['Old khatas'], heading, asif], [heading, asif])
-  const check = (await uploadSheet(shop, 'preview/people', workbook)).body
-  expect(check.tabs).toEqual(['Dealers', 'Udhaar', 'Udhaar copy'])
-  expect(check.rows).toMatchObject([
-    { tab: 'Dealers', row: 2, status: 'ok' },
-    { tab: 'Udhaar', row: 3, status: 'ok' },
-    { tab: 'Udhaar copy', row: 2, status: 'error', messages: [expect.stringContaining('row 3 of "Udhaar"')] },
+  expect(rowResults(check)).toEqual([
+    expect.stringMatching(/Unpaid bill of Rs. 180,000 on the khata of Hall Road Traders/),
+    'ok',
+    'ok',
+    expect.stringMatching(/^error.*Supplier phone: needed/),
   ])
-  await uploadSheet(shop, 'import/people', workbook, { skip_errors: true })
-  expect(await khatas(shop)).toEqual(['Asif  500', 'Madina  -90000'])
 })
 
 test.each([
@@ -340,12 +260,12 @@ test.each([
   {
     kind: 'stock',
     lines: [
-      'imei1,brand,model,condition,cost,supplier_name',
-      '356938035643809,Apple,iPhone 13,New,100000,Madina',
-      '350000000000006,Apple,iPhone 13,New,80000,',
+      'imei1,brand,model,condition,cost,supplier_name,supplier_phone',
+      '356938035643809,Apple,iPhone 13,Box pack,100000,Madina,03001234567',
+      '350000000000006,Apple,iPhone 13,Box pack,80000,,',
     ],
   },
-  { kind: 'expenses', lines: ['category,amount', 'Rent,15000'] },
+  { kind: 'expenses', lines: ['category,amount', 'Shop rent,15000'] },
 ])('a wrong import of $kind is taken back, and comes anew when it is right', async ({ kind, lines }) => {
   const shop = await startShop()
   const file = csv(...lines)
@@ -391,7 +311,7 @@ test('phones go with their import once their sales are taken back', async () => 
   await uploadSheet(
     shop,
     'import/stock',
-    csv('imei1,brand,model,condition,cost', '356938035643809,Apple,iPhone 13,New,1000'),
+    csv('imei1,brand,model,condition,cost', '356938035643809,Apple,iPhone 13,Box pack,1000'),
   )
   const sales = csv(
     'imei1,price,paid,customer_name,customer_phone',
@@ -417,7 +337,6 @@ test('phones go with their import once their sales are taken back', async () => 
 test('what was dealt with since its import stays, and says why', async () => {
   const shop = await startShop()
   const { owner } = shop
-  const madina = await addParty(owner, 'Madina', { phone: '03001234567', kinds: ['customer'] })
   await uploadSheet(
     shop,
     'import/people',
@@ -428,7 +347,7 @@ test('what was dealt with since its import stays, and says why', async () => {
       'Danish,,Customer,,',
       'Hamza,,Customer,300,Owes me',
       'Zain,,Customer,,',
-      `Madina,${madina.phone},Supplier,90000,I owe`,
+      'Madina,03001234567,Supplier,90000,I owe',
     ),
   )
   await uploadSheet(
@@ -445,12 +364,14 @@ test('what was dealt with since its import stays, and says why', async () => {
   const [cable] = (await owner.get('/accessories?q=cable')).body
   const [cover] = (await owner.get('/accessories?q=cover')).body
   await expectOk(owner.post('/payments', { party_id: await find('asif'), direction: 'in', amount: 500 }))
-  await expectOk(owner.post('/payments', { party_id: madina.id, direction: 'out', amount: 40_000 }))
+  await expectOk(
+    owner.post('/payments', { party_id: await find('madina'), direction: 'out', amount: 40_000 }),
+  )
   // Loans, reservations and repairs don't move any money yet.
   const [lent, kept] = [await enterPhone(owner), await enterPhone(owner)]
   await expectOk(owner.post('/loans', { device_id: lent.id, party_id: await find('hamza') }))
   await expectOk(owner.post(`/devices/${kept.id}/reserve`, { party_id: await find('zain') }))
-  await expectOk(owner.post(`/accessories/${cover.id}/reserve`, { party_id: madina.id, qty: 1 }))
+  await expectOk(owner.post(`/accessories/${cover.id}/reserve`, { party_id: await find('madina'), qty: 1 }))
   await expectOk(
     owner.post('/repairs', { party_id: await find('danish'), device_desc: 'Oppo', fault_codes: ['screen'] }),
   )

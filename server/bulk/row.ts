@@ -10,15 +10,10 @@ import { extractScannedImei } from '../../contract/typed/imeis.ts'
 import { phoneForApi } from '../../contract/typed/phones.ts'
 import type { BilingualText } from '../core/documents/paper.ts'
 import type { Refusal } from '../core/http/refusal.ts'
-import { bilingual, type Column, type ColumnChoices, hasLostLetters, normalizeCell } from './columns.ts'
+import { bilingual, type Column, type ColumnChoices, normalizeCell } from './columns.ts'
 
-/** A tab of the workbook. `name` is `null` if only one tab is read. */
-export interface Tab {
-  index: number
-  name: string | null
-  /** True for a CSV file in which letters may have turned into question marks. */
-  canHaveLostLetters: boolean
-}
+/** Whether saving as CSV has turned Urdu letters into question marks. */
+export const hasLostLetters = (text: string) => text.includes('???')
 
 /**
  * One row of an uploaded sheet. Its methods return `null` for an empty or a wrong cell. For a wrong cell, they also save an
@@ -26,7 +21,6 @@ export interface Tab {
  */
 export class Row {
   readonly rowNumber: number
-  readonly tab: Tab
   readonly values: Record<string, string>
   private readonly columns: Column[]
   private readonly columnChoices: ColumnChoices
@@ -35,36 +29,20 @@ export class Row {
   /** How much the row's purchase bill adds to what the shop owes. */
   unpaid_paisa: Paisa = 0
   private readonly days = new Map<string, Day>()
-  /** The columns in which this row's cell is merged with cells of other rows. */
-  readonly mergedColumns = new Set<string>()
   hasDayAbove = false
   private isSkipped = false
   private countsAfterReading = { errors: 0, notes: 0 }
 
   constructor(
     rowNumber: number,
-    tab: Tab,
     values: Record<string, string>,
     columns: Column[],
     columnChoices: ColumnChoices,
   ) {
     this.rowNumber = rowNumber
-    this.tab = tab
     this.values = values
     this.columns = columns
     this.columnChoices = columnChoices
-  }
-
-  /** A number that is unique in the file: no tab has more than 2 ** 20 rows. */
-  get position() {
-    return this.tab.index * 2 ** 20 + this.rowNumber
-  }
-
-  get positionText(): BilingualText {
-    const { name } = this.tab
-    return name === null
-      ? bilingual(`row ${this.rowNumber}`, `قطار ${this.rowNumber}`)
-      : bilingual(`row ${this.rowNumber} of "${name}"`, `"${name}" کی قطار ${this.rowNumber}`)
   }
 
   get status(): BulkPreviewRow['status'] {
@@ -116,11 +94,6 @@ export class Row {
     return null
   }
 
-  /** Adds an error about the whole row, not about one cell. */
-  failRow(en: string, ur: string) {
-    this.errors.push(bilingual(en, ur))
-  }
-
   failWith({ body }: Refusal) {
     this.errors.push(bilingual(body.message_en, body.message_ur))
   }
@@ -130,19 +103,12 @@ export class Row {
   }
 
   text(key: string, maxLength = 2000): string | null {
-    // Refuse merged cells: an amount in them may belong to each row, or be the total of all.
-    if (this.mergedColumns.has(key))
-      return this.fail(
-        key,
-        'this cell is merged with those of other rows. Unmerge them, and write in each row what belongs to it.',
-        'یہ خانہ دوسری قطاروں کے ساتھ ملا (merge) ہوا ہے۔ اسے الگ کریں اور ہر قطار میں اس کی اپنی بات لکھیں۔',
-      )
     const text = this.values[key]
     if (!text)
       return this.columns.some((column) => column.key === key && column.required)
         ? this.failAsEmpty(key)
         : null
-    if (this.tab.canHaveLostLetters ? hasLostLetters(text) : /^[?\s]{3,}$/.test(text))
+    if (hasLostLetters(text))
       return this.fail(
         key,
         'saving it as CSV has turned letters into question marks. Save the sheet as Excel (.xlsx) or "CSV UTF-8".',
@@ -192,7 +158,7 @@ export class Row {
   day(key: string, today: Day): Day | null {
     const typed = this.text(key)
     // Don't guess an empty date: people often write a date once and mean it for the rows below, too.
-    if (!typed && this.hasDayAbove && !this.mergedColumns.has(key))
+    if (!typed && this.hasDayAbove)
       return this.fail(
         key,
         'empty, though a row above has a date. Write the day of this row.',
@@ -226,11 +192,7 @@ export class Row {
   private choose(key: string, typed: string, allowOther = false): string | null {
     const normalizedText = normalizeCell(typed)
     const matches = (names: string[]) => names.map(normalizeCell).includes(normalizedText)
-    const list = this.columnChoices[key] ?? []
-    // Compare with the names of all options first, and only then with their other names (`aliases`).
-    const chosen =
-      list.find(({ value, name }) => matches([value, name.en, name.ur])) ??
-      list.find(({ aliases = [] }) => matches(aliases))
+    const chosen = this.columnChoices[key]?.find(({ value, name }) => matches([value, name.en, name.ur]))
     if (chosen || allowOther) return chosen?.value ?? typed
     return this.fail(key, `"${typed}" is not on the Lists sheet.`, `"${typed}" فہرست (Lists شیٹ) میں نہیں۔`)
   }

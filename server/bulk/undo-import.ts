@@ -98,10 +98,7 @@ async function undoRecords(
     // A person and his opening balance are removed together, or both stay.
     const hasOpeningBalance = record.kind.endsWith('party') && records[index - 1]?.kind === 'opening_balance'
     if (hasOpeningBalance) [...recordsByRow.values()].at(-1)!.push(record)
-    else
-      recordsByRow.set(new Row(index, { index: 0, name: null, canHaveLostLetters: false }, {}, [], {}), [
-        record,
-      ])
+    else recordsByRow.set(new Row(index, {}, [], {}), [record])
   }
   const steps = [...recordsByRow].map(([row, rowRecords]) =>
     singleRowStep(row, async ({ tx, asker }) => {

@@ -27,13 +27,13 @@ test('a card saves its own fields and leaves the others alone', async () => {
   })
   await sendRequest(
     '/shops/current',
-    { name: 'Hall Road', name_ur: null, city: null, tax_rate: 18, no_such_field: 1 },
+    { name: 'Hall Road Mobiles', name_ur: null, city: null, tax_rate: 18, no_such_field: 1 },
     { method: 'PATCH', token: owner.token, shop: id },
   )
   await owner.patch('/shops/current', { tagline: '  ', audit_prefs: { high_value: 80_000 } })
   expect(await read()).toEqual({
     ...defaultSettings,
-    name: 'Hall Road',
+    name: 'Hall Road Mobiles',
     name_ur: 'ہال روڈ موبائلز',
     phone: '04235761234',
     city: null,
@@ -42,7 +42,14 @@ test('a card saves its own fields and leaves the others alone', async () => {
     print_prefs: { ...defaultSettings.print_prefs, qr: false },
     audit_prefs: { ...defaultSettings.audit_prefs, high_value: 80_000 },
   })
-  expect((await owner.get('/me')).body.shops[0]).toMatchObject({ name: 'Hall Road', city: null })
+
+  // A renamed shop does not keep its old name on Urdu papers.
+  await owner.patch('/shops/current', { name: 'Noor Mobiles' })
+  expect((await owner.get('/me')).body.shops[0]).toMatchObject({
+    name: 'Noor Mobiles',
+    name_ur: null,
+    city: null,
+  })
 })
 
 test.each([

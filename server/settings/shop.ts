@@ -24,8 +24,8 @@ export const shopSettings = (files: FileStore) =>
       await saveSettings(tx, asker, settings)
       await tx.run(sql`
         update shop set name = coalesce(${name ?? null}, name),
-          -- The settings page sends null if it doesn't show this field. So null leaves the Urdu name unchanged.
-          name_ur = coalesce(${name_ur ?? null}, name_ur),
+          -- Null leaves the Urdu name unchanged, unless the shop is renamed: it would keep its old name on Urdu papers.
+          name_ur = coalesce(${name_ur ?? null}, case when coalesce(${name ?? null}, name) = name then name_ur end),
           city = case when ${city !== undefined} then ${city ?? null} else city end,
           valued_before = coalesce(valued_before, ${previousSettings.item_prefs.valuation})
         where id = ${asker.shop}`)

@@ -3,10 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import Fastify from 'fastify'
 import { expect, onTestFinished, test } from 'vitest'
-import { sql } from '../core/database/database.ts'
 import { readEnvironment } from '../core/environment.ts'
-import { addParty, expectOk, sell } from '../testing/goods.ts'
-import { startShop, testApp } from '../testing/shop.ts'
 import { serveSite } from './files.ts'
 
 async function openSite(settings: Record<string, string> = {}) {
@@ -15,7 +12,6 @@ async function openSite(settings: Record<string, string> = {}) {
   const server = Fastify()
   await serveSite(
     server,
-    (await testApp()).database,
     readEnvironment({ DATA_DIR: folder, PUBLIC_URL: 'https://shop.example/', ...settings }),
     folder,
   )
@@ -60,29 +56,10 @@ test("the provider's name stays text, whatever signs it has", async () => {
   expect(software.publisher['@id']).toBe(organization['@id'])
 })
 
-test("a customer's link is named after his shop and paper, and advertises nothing", async () => {
-  const { owner } = await startShop('Hall <Road>')
-  const { id: party_id } = await addParty(owner, 'Usman')
-  const bill = await sell(owner, { party_id, misc: [{ description: 'Cable', qty: 1, unit_price: 500 }] })
-  const job = await expectOk<{ id: string; no: string }>(
-    owner.post('/repairs', { party_id, device_desc: 'A15', fault_codes: ['screen'] }),
-  )
-  const { database } = await testApp()
-  const [a, b] = await database.snapshot((tx) =>
-    tx.list<{ token: string }>(sql`
-      select public_token as token from sale where id = ${bill.id}
-      union all select status_token from repair_job where id = ${job.id}`),
-  )
+test("a customer's link is hidden from search engines, and advertises nothing", async () => {
   const { read } = await openSite()
-  const heads = {
-    [`/b/${a!.token}`]: `Hall &lt;Road&gt; · Bill ${bill.no}`,
-    [`/r/${b!.token}`]: `Hall &lt;Road&gt; · Repair ${job.no}`,
-    '/b/unknown': 'Veltora',
-  }
-  for (const [path, name] of Object.entries(heads)) {
-    const page = await read(path)
-    expect(page).toContain(`<title>${name}</title>`)
-    expect(page).toContain(`<meta property="og:title" content="${name}" />`)
-    expect(page).not.toMatch(/canonical|welcome|software|Usman|500/)
+  for (const path of ['/b/a-token', '/r/a-token']) {
+    expect(await read(path)).toContain('<meta name="robots" content="noindex" />')
+    expect(await read(path)).not.toMatch(/canonical|welcome|software/)
   }
 })

@@ -2,28 +2,20 @@ import type { AddressInfo } from 'node:net'
 import type { FastifyInstance } from 'fastify'
 import { guidePaths, landingPaths, topicPaths } from '../../contract/site/pages.ts'
 import { serveAndroidApp, serveClient } from '../client-files.ts'
-import type { Database } from '../core/database/database.ts'
 import { escapeHtml } from '../core/documents/html.ts'
 import type { Environment } from '../core/environment.ts'
-import { describeCustomerLink, isCustomerLink } from './customer-links.ts'
-import { completePage, titleOnlyPage } from './page.ts'
+import { completePage, hidePage } from './page.ts'
 import { compact, describeSite, type Site } from './site.ts'
 import * as words from './words.ts'
 
 /** Serves everything outside `/api`: the client's single page, and the files that crawlers read. */
-export async function serveSite(
-  server: FastifyInstance,
-  database: Database,
-  environment: Environment,
-  builtClient?: string,
-) {
+export async function serveSite(server: FastifyInstance, environment: Environment, builtClient?: string) {
   const port = () => (server.server.address() as AddressInfo | null)?.port ?? environment.PORT
   // Describe the site again for each request, because the provider may add the Android app at any time.
   const site = () => describeSite(environment, port())
-  await serveClient(server, builtClient, async (page, path) =>
-    isCustomerLink(path)
-      ? titleOnlyPage(page, await describeCustomerLink(database, path))
-      : completePage(page, site()),
+  await serveClient(server, builtClient, (page, path) =>
+    // The links to a customer's bill and repair.
+    /^\/[br]\//.test(path) ? hidePage(page) : completePage(page, site()),
   )
   serveAndroidApp(server, environment)
 

@@ -10,13 +10,9 @@ export function completePage(html: string, site: Site): string {
     .replace('</body>', () => `${renderSummary(site)}</body>`)
 }
 
-/** Prepares the client's page for customers who open a link to their bill or repair. It gets a title, but no advertising. */
-export const titleOnlyPage = (html: string, name = 'Veltora') =>
-  html.replace(/<title>.*<\/title>/, () =>
-    [`<title>${escapeHtml(name)}</title>`, metaTag('robots', 'noindex'), openGraphTag('title', name)].join(
-      '\n    ',
-    ),
-  )
+/** Hides the client's page from search engines, and leaves out the advertising. */
+export const hidePage = (html: string) =>
+  html.replace('</title>', `</title>\n    ${metaTag('robots', 'noindex')}`)
 
 const metaTag = (name: string, content: string) => `<meta name="${name}" content="${escapeHtml(content)}" />`
 const openGraphTag = (name: string, content: string) =>

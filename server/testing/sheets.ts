@@ -8,7 +8,7 @@ export async function uploadSheet(
   { owner }: Pick<TestShop, 'owner'>,
   path: string,
   bytes: Uint8Array,
-  options: Partial<BulkOptions> & { import_token?: string } = {},
+  options: Partial<BulkOptions> = {},
   idempotencyKey?: string,
 ) {
   const [form, headers] = await createUploadForm(bytes, 'sheet.xlsx', { create_catalogue: true, ...options })

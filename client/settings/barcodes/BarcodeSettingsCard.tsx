@@ -1,7 +1,6 @@
 import { Barcode } from 'lucide-react'
 import type { BarcodeSettings } from '../../../contract/settings/labels.ts'
 import { useShopQuery } from '../../foundation/connection/queries.ts'
-import { apiGet } from '../../foundation/connection/requests.ts'
 import { useTradeLines } from '../../foundation/connection/session.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { usePrinting } from '../../foundation/documents/index.ts'
@@ -59,8 +58,7 @@ function BarcodeForm({ savedSettings }: { savedSettings: BarcodeSettings }) {
   const { pick, cls } = useUiLanguage()
   const saveSettings = useShopMutation('PATCH', () => '/api/v1/barcodes/settings')
   const form = useCardForm(toFields(savedSettings), async (changes) => {
-    // Somebody else may have changed other settings since this page was opened, so load them again before saving.
-    const { start, ...choices } = { ...toFields(await apiGet('/api/v1/barcodes/settings')), ...changes }
+    const { start, ...choices } = { ...toFields(savedSettings), ...changes }
     await saveSettings.mutateAsync({ ...choices, start_number: Number(start) || 1 })
   })
   const { type, prefix, value_mode } = form.fields

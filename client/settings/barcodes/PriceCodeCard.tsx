@@ -67,7 +67,7 @@ export function PriceCodeCard({ shop }: ShopProps) {
   return (
     <SettingsCard
       title="pcode.title"
-      hint="pcode.ownSigns"
+      hint="pcode.hint"
       help="settings.priceCode"
       summary={[pick(onOffText(shop.price_code !== null))]}
       tone="return"
@@ -76,7 +76,7 @@ export function PriceCodeCard({ shop }: ShopProps) {
       <CardFields form={form} disabled={!canSave} testid="save-price-code">
         <SettingsToggle
           text="pcode.use"
-          hint={isOn ? 'pcode.inPattern' : 'pcode.useOff'}
+          hint={isOn ? 'pcode.useOn' : 'pcode.useOff'}
           {...form.field('isOn')}
         />
         {isOn && (

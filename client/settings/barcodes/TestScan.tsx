@@ -30,7 +30,7 @@ export function TestScan() {
   return (
     <div className="space-y-2 border-line border-t pt-3">
       <FieldLabel label="barcode.testScan" help="barcode.testScan" />
-      <Text text="barcode.testScanShows" size="sm" tone="muted" />
+      <Text text="barcode.testScanHint" size="sm" tone="muted" />
       <TextField
         label="barcode.testScanBox"
         dir="ltr"

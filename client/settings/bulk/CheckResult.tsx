@@ -37,9 +37,6 @@ const looks = {
 } as const
 const statuses = Object.keys(looks) as Status[]
 
-const nextStepText = ({ ok, warn, error }: BulkPreview['counts']) =>
-  !error ? 'bulk.noRows' : ok + warn ? 'bulk.fixFirst' : 'bulk.allWrong'
-
 interface Props {
   kind: BulkKind
   check: BulkPreview
@@ -81,16 +78,18 @@ export function CheckResult({ kind, check, isUntried, children }: Props) {
           {fillIn(pick('bulk.alreadyImported'), { when: formatDateTime(check.already_imported_at) })}
         </Notice>
       )}
-      {isUntried && <Text text="bulk.tapRow" size="sm" tone="muted" />}
+      {isUntried && <Text text="bulk.previewHint" size="sm" tone="muted" />}
       <VirtualRows
         rows={shownStatus ? check.rows.filter((row) => row.status === shownStatus) : check.rows}
-        keyOf={({ tab, row }) => `${row} ${tab}`}
+        keyOf={({ row }) => String(row)}
       >
         {(row) => <RowLine kind={kind} row={row} onOpen={() => setOpenedRow(row)} />}
       </VirtualRows>
       <BottomBar onCard>
         <div className="w-full space-y-2">
-          {!check.can_import && <Text text={nextStepText(check.counts)} size="sm" tone="payable" />}
+          {!check.can_import && (
+            <Text text={check.counts.error ? 'bulk.fixFirst' : 'bulk.noRows'} size="sm" tone="payable" />
+          )}
           {check.unpaid > 0 && (
             <Text
               text={withValues('bulk.unpaidBills', { amount: formatMoney(check.unpaid) })}
@@ -169,7 +168,6 @@ function RowLine({ kind, row, onOpen }: { kind: BulkKind; row: BulkPreviewRow; o
             </span>
           ))}
           {!filledColumns.length && '—'}
-          {row.tab && <bdi className="font-normal text-muted"> ({row.tab})</bdi>}
         </span>
       }
       sub={
@@ -197,11 +195,7 @@ function RowSheet({
   const { pick } = useUiLanguage()
   const { status, values, messages } = row
   return (
-    <BottomSheet
-      open
-      onClose={onClose}
-      title={{ en: `${pick('bulk.row')} ${row.row}${row.tab ? ` · \u2068${row.tab}\u2069` : ''}` }}
-    >
+    <BottomSheet open onClose={onClose} title={{ en: `${pick('bulk.row')} ${row.row}` }}>
       <div className="space-y-2">
         <div className="flex items-center gap-2">
           <span

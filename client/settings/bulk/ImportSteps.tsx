@@ -37,7 +37,7 @@ export function ImportSteps({ kind, lang, options, onOptions, upload }: Props) {
         />
         <ErrorNote error={downloadTemplate.error} />
       </BulkStep>
-      <BulkStep no={2} hint={kind === 'stock' ? 'bulk.rowPerPhone' : `bulk.step2Hint.${kind}`} />
+      <BulkStep no={2} hint={`bulk.step2Hint.${kind}`} />
       <BulkStep no={3} hint="bulk.step3Hint">
         <input
           ref={fileInput}

@@ -28,10 +28,10 @@ test('Import after a lost answer goes under the same key, and another file under
   }
   const sent = await check(answers)
   const importing = await screen.findByRole('button', { name: 'Import' })
-  screen.getByText(/This check saves nothing/)
+  screen.getByText(/Nothing has been saved yet/)
   await tap(importing)
   await screen.findByText(/may have been saved already/)
-  expect(screen.queryByText(/This check saves nothing/)).toBeNull()
+  expect(screen.queryByText(/Nothing has been saved yet/)).toBeNull()
   const created = {
     devices: 12,
     purchases: 1,
@@ -97,7 +97,7 @@ test('an import that finds errors shows their rows in place of the check', async
 
 test.each([
   ['This sheet has no row to import', { error: 0, skip: 3 }],
-  ['None of these rows can be imported', { error: 2, skip: 0 }],
+  ['Fix the rows with errors in Excel', { error: 2, skip: 0 }],
 ])('a sheet without a sound row says so: %s', async (says, wrong) => {
   const counts = { ok: 0, warn: 0, ...wrong }
   await check({ 'POST /bulk/preview/:kind': { ...passed, counts, can_import: false } })

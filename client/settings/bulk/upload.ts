@@ -6,7 +6,6 @@ import { uploadFailure } from '../../foundation/connection/files.ts'
 import { newUuid } from '../../foundation/connection/keys.ts'
 import { refreshShopData, waitForRefresh } from '../../foundation/connection/queries.ts'
 import { ApiError, fetchWithSession } from '../../foundation/connection/requests.ts'
-import { isPreviewStale } from '../../foundation/corrections/index.ts'
 
 interface UploadSettings {
   kind: BulkKind
@@ -23,10 +22,9 @@ export async function bulkUpload<Step extends keyof AnswerByStep>(
   step: Step,
   file: File,
   { kind, lang, options }: UploadSettings,
-  { idempotencyKey, import_token }: { idempotencyKey?: string; import_token?: string | undefined } = {},
+  idempotencyKey?: string,
 ): Promise<AnswerByStep[Step]> {
   const body = new FormData()
-  if (import_token) body.append('import_token', import_token)
   for (const [name, isOn] of Object.entries(options)) body.append(name, String(isOn))
   body.append('file', file, file.name)
   const path = `/api/v1/bulk/${step}/${kind}?lang=${lang}`
@@ -70,8 +68,8 @@ export function useBulkFile() {
     async function checkFile() {
       updateState({ check: await bulkUpload('preview', file, settings), result: undefined })
     }
-    async function importFile(import_token: string | undefined) {
-      const result = await bulkUpload('import', file, settings, { idempotencyKey: sentKey, import_token })
+    async function importFile() {
+      const result = await bulkUpload('import', file, settings, sentKey)
       updateState({ result, check: undefined })
       // If the user imports the same file again, for example to add the skipped rows, this is a new import with a new key.
       if (importKey.current === sentKey) importKey.current = newUuid()
@@ -80,12 +78,10 @@ export function useBulkFile() {
 
     updateState({ busy: step, error: undefined })
     try {
-      await (step === 'preview' ? checkFile() : importFile(fileState.check?.import_token))
+      await (step === 'preview' ? checkFile() : importFile())
     } catch (error) {
       const check = previewWithErrors(error)
       updateState({ error, ...(check && { check }) })
-      // The shop's data has changed since the user has seen the preview. Show him a new one.
-      if (isPreviewStale(error)) updateState({ check: await bulkUpload('preview', file, settings), error })
       // The import may have stopped after some rows, so reload the lists.
       if (step === 'import' && !check) await refreshShopData()
     }

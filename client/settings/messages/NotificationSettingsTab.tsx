@@ -3,7 +3,7 @@ import { useState } from 'react'
 import { useNavigate } from 'react-router'
 import type { NotificationSettings } from '../../../contract/settings/messages.ts'
 import { useShopQuery, waitForRefresh } from '../../foundation/connection/queries.ts'
-import { apiGet, apiRequest } from '../../foundation/connection/requests.ts'
+import { apiRequest } from '../../foundation/connection/requests.ts'
 import {
   Alert,
   BottomBar,
@@ -29,7 +29,6 @@ import type { HelpTerm } from '../../help/terms.ts'
 import { type CardForm, useCardForm } from '../shop/cardForm.ts'
 import { SendReportNow } from './SendReportNow.tsx'
 
-const settingsPath = '/api/v1/notifications/settings'
 type SettingsForm = CardForm<NotificationSettings>
 
 /** Sets which messages the shop sends, to whom, when, and in which language. */
@@ -40,8 +39,7 @@ export function NotificationSettingsTab() {
 
 function Settings({ savedSettings }: { savedSettings: NotificationSettings }) {
   const form = useCardForm(savedSettings, async (changes) => {
-    // The request replaces all settings, so load those that somebody else may have changed.
-    await apiRequest('PUT', settingsPath, { ...(await apiGet(settingsPath)), ...changes })
+    await apiRequest('PUT', '/api/v1/notifications/settings', { ...savedSettings, ...changes })
     await waitForRefresh()
   })
   return (
@@ -75,9 +73,6 @@ interface CardProps {
 
 function OwnerCard({ form }: CardProps) {
   const { fields, change } = form
-  const isAddressMissing = (channel: 'whatsapp' | 'email') =>
-    !fields[`owner_${channel}`] &&
-    Object.entries(fields).some(([name, on]) => /^owner_.*_/.test(name) && name.endsWith(channel) && on)
   return (
     <Card title="notif.toOwner" help="notif.toOwner" icon={<UserRound size={22} />}>
       <PhoneField
@@ -86,7 +81,6 @@ function OwnerCard({ form }: CardProps) {
         value={fields.owner_whatsapp ?? ''}
         onChange={(phone) => change({ owner_whatsapp: phone || null })}
       />
-      {isAddressMissing('whatsapp') && <Text text="notif.emptyPlace" size="sm" tone="gold" />}
       <TextField
         label="notif.ownerEmail"
         help="notif.ownerEmail"
@@ -96,7 +90,6 @@ function OwnerCard({ form }: CardProps) {
         value={fields.owner_email ?? ''}
         onChange={(email) => change({ owner_email: email.trim() || null })}
       />
-      {isAddressMissing('email') && <Text text="notif.emptyPlace" size="sm" tone="gold" />}
       <div>
         <ChannelToggles form={form} event="owner_on_sale" help="notif.ownerOnSale" text={['notif.onSale']} />
         <ChannelToggles
@@ -117,11 +110,7 @@ function SendingChannels() {
   return (
     <div className="space-y-2 px-1">
       <WithHelp help="notif.sending">
-        <Text
-          text={provider.whatsapp_api ? 'notif.apiOn' : 'notif.noServerWhatsapp'}
-          size="sm"
-          tone="muted"
-        />
+        <Text text={provider.whatsapp_api ? 'notif.apiOn' : 'notif.apiOff'} size="sm" tone="muted" />
       </WithHelp>
       <WithHelp help="notif.emailSending">
         <Text text={provider.email ? 'notif.emailOn' : 'notif.noServerEmail'} size="sm" tone="muted" />

@@ -55,7 +55,7 @@ export function LoginSecurityPage() {
                 />
               }
             >
-              {data.rules.device_approval && <Badge text="sec.devicesOnStaff" tone="ok" />}
+              {data.rules.device_approval && <Badge text="sec.devicesOn" tone="ok" />}
             </Card>
             <HoursCard rules={data.rules} actions={actions} />
             <ErrorNote error={actions.error} />
@@ -219,7 +219,7 @@ function LogOutCard({ actions }: { actions: Actions }) {
     <Card
       title="sec.logoutAll"
       help="sec.logoutAll"
-      hint="sec.logoutAllWaits"
+      hint="sec.logoutAllHint"
       icon={<LogOut size={22} />}
       tone="payable"
     >

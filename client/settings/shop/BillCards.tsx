@@ -135,8 +135,7 @@ export function CurrencyCard({ shop }: ShopProps) {
 
 const printOptions = ['logo', 'tagline', 'ntn', 'owner', 'bank', 'terms', 'social', 'qr'] as const
 
-const optionLabel = (option: (typeof printOptions)[number]) =>
-  option === 'qr' ? 'biz.print.qrOfBill' : buildTextKey('biz.print.', option)
+const optionLabel = (option: (typeof printOptions)[number]) => buildTextKey('biz.print.', option)
 
 export function PrintOptionsCard({ shop }: ShopProps) {
   const { pick } = useUiLanguage()

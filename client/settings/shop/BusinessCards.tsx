@@ -50,7 +50,7 @@ export function BusinessProfileCard({ shop }: ShopProps) {
   return (
     <SettingsCard
       title="biz.title"
-      hint="biz.onPaper"
+      hint="biz.hint"
       help="biz.card"
       summary={[shop.legal_name, shop.address, shop.whatsapp]}
       tone="stock"

@@ -93,7 +93,7 @@ const cpidMarks = ['★', '◆', '●', '▲', '■', '✦', '♦', '✱', 'C', 
 const cpidChoices = [...cpidMarks, ''].map((value) => ({ value, text: { en: value || 'CP ID' } }))
 
 export function DevicePrefsCard({ shop }: ShopProps) {
-  const { mobiles, laptops } = useTradeLines()
+  const { mobiles } = useTradeLines()
   const form = useShopSettingsForm(
     shop,
     ({ device_prefs }) => ({ ...device_prefs, grades: device_prefs.grades.join(', ') }),
@@ -113,7 +113,7 @@ export function DevicePrefsCard({ shop }: ShopProps) {
       <CardFields form={form} testid="save-devices">
         <SettingsToggle
           text="devx.prefs.requireLock"
-          {...(mobiles && { hint: laptops ? 'devx.prefs.alsoForLaptops' : 'devx.prefs.requireLockHint' })}
+          {...(mobiles && { hint: 'devx.prefs.requireLockHint' })}
           help="settings.lockCheck"
           {...form.field('require_lock_check')}
         />

@@ -11,13 +11,7 @@ import {
   TextField,
 } from '../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
-import {
-  type CardForm,
-  type ShopProps,
-  toFieldTexts,
-  toRecordTexts,
-  useShopSettingsForm,
-} from './cardForm.ts'
+import { type CardForm, toFieldTexts, toRecordTexts, useShopSettingsForm } from './cardForm.ts'
 import { AutoColumns, onOffText, SettingsCard, SettingsToggle, urduFieldProps } from './pieces.tsx'
 
 const textFieldNames = ['city', 'phone', 'receipt_footer', 'receipt_footer_ur'] as const
@@ -25,7 +19,6 @@ const textFieldNames = ['city', 'phone', 'receipt_footer', 'receipt_footer_ur'] 
 const mainFields = (shop: ShopSettings) => ({
   ...toFieldTexts(shop, textFieldNames),
   name: shop.name,
-  name_ur: shop.name_ur ?? '',
   default_locale: shop.default_locale,
   fingerprint_staff: shop.fingerprint_staff,
   tax_enabled: shop.tax_enabled,
@@ -37,11 +30,9 @@ const mainFields = (shop: ShopSettings) => ({
 type MainFields = ReturnType<typeof mainFields>
 
 export const useMainSettings = (shop: ShopSettings) =>
-  useShopSettingsForm(shop, mainFields, ({ name_ur, ...fields }) => ({
+  useShopSettingsForm(shop, mainFields, (fields) => ({
     ...fields,
     ...toRecordTexts(fields, textFieldNames),
-    // If the user clears the Urdu name, Urdu documents use the normal name of the shop.
-    ...((name_ur || shop.name_ur) && { name_ur: name_ur.trim() || fields.name }),
     tax_rate: Number(fields.tax_rate) || 0,
     invoice_prefix: invoicePrefix(fields),
   }))
@@ -58,7 +49,7 @@ const languages = [
 ] as const
 
 /** The five cards that are saved together, with the save bar of the page. */
-export function MainCards({ shop, form }: ShopProps & { form: CardForm<MainFields> }) {
+export function MainCards({ form }: { form: CardForm<MainFields> }) {
   const { pick } = useUiLanguage()
   const { fields, field } = form
   const { mobiles } = useTradeLines()
@@ -73,13 +64,6 @@ export function MainCards({ shop, form }: ShopProps & { form: CardForm<MainField
           icon={<Store size={22} />}
         >
           <TextField label="settings.name" help="settings.name" maxLength={120} {...field('name')} />
-          {/*
-           * Urdu bills and messages use this name instead of the normal one. Without the field, a renamed shop would keep its old
-           * name there.
-           */}
-          {shop.name_ur && (
-            <TextField label="settings.urduName" maxLength={120} {...urduFieldProps} {...field('name_ur')} />
-          )}
           <AutoColumns>
             <TextField label="settings.city" help="settings.city" maxLength={80} {...field('city')} />
             <PhoneField landline label="settings.phone" help="settings.phone" {...field('phone')} />
@@ -88,7 +72,7 @@ export function MainCards({ shop, form }: ShopProps & { form: CardForm<MainField
 
         <SettingsCard
           title="settings.language"
-          hint="settings.languageOfPapers"
+          hint="settings.languageHint"
           help="settings.language"
           summary={[pick(`docLang.${fields.default_locale}`)]}
           tone="khata"
@@ -106,7 +90,7 @@ export function MainCards({ shop, form }: ShopProps & { form: CardForm<MainField
         >
           <SettingsToggle
             text="fp.staffAllowed"
-            hint="settings.fingerprintLogin"
+            hint="settings.fingerprintHint"
             help="settings.fingerprint"
             {...field('fingerprint_staff')}
           />

@@ -46,7 +46,7 @@ function AllCards({ shop }: ShopProps) {
     <>
       <Columns>
         <Column>
-          <MainCards shop={shop} form={mainForm} />
+          <MainCards form={mainForm} />
           {isSaved && <Alert kind="success" text="settings.saved" />}
           <BusinessCards shop={shop} />
         </Column>

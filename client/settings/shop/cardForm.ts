@@ -1,11 +1,10 @@
-import { useMutation, useQueryClient } from '@tanstack/react-query'
+import { useMutation } from '@tanstack/react-query'
 import { useState } from 'react'
 import type { SettingsChanges } from '../../../contract/settings/changes.ts'
 import type { ShopSettings } from '../../../contract/settings/settings.ts'
-import { shopKey, waitForRefresh } from '../../foundation/connection/queries.ts'
+import { waitForRefresh } from '../../foundation/connection/queries.ts'
 import { refreshMe } from '../../foundation/connection/refreshMe.ts'
-import { sendUntypedRequest } from '../../foundation/connection/requests.ts'
-import { useSession } from '../../foundation/connection/session.ts'
+import { apiRequest } from '../../foundation/connection/requests.ts'
 import { changedFields } from '../../foundation/mergeChanges.ts'
 
 export interface ShopProps {
@@ -65,22 +64,13 @@ export function useShopSettingsForm<Fields extends object>(
   shop: ShopSettings,
   toFields: (shop: ShopSettings) => Fields,
   toRequest: (fields: Fields) => SettingsChanges,
-  followUp?: (saved: ShopSettings) => void,
+  followUp?: (saved: SettingsChanges) => void,
 ) {
-  const shopId = useSession(shopKey)
-  const cache = useQueryClient()
   return useCardForm(toFields(shop), async function saveShopCard(changes) {
-    // Somebody else may have changed other settings since this page was opened, so load them again before saving.
-    const latestSettings = await sendUntypedRequest<ShopSettings>('GET', '/api/v1/shops/current', undefined, {
-      shopId,
-    })
-    const body = toRequest({ ...toFields(latestSettings), ...changes })
-    await sendUntypedRequest('PATCH', '/api/v1/shops/current', body, { shopId })
-    // Cache the saved settings now, so that the page shows them even if reloading fails.
-    const saved = { ...latestSettings, ...body } as ShopSettings
-    cache.setQueryData([shopId, '/api/v1/shops/current'], saved)
+    const body = toRequest({ ...toFields(shop), ...changes })
+    await apiRequest('PATCH', '/api/v1/shops/current', body)
     await waitForShopRefresh()
-    followUp?.(saved)
+    followUp?.(body)
   })
 }
 

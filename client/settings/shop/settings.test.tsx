@@ -91,32 +91,20 @@ test.each([
     expect(screen.queryByText(text)).toBeNull()
 })
 
-test('saving one card keeps what is typed in the others, and undoes nothing that another device has saved', async () => {
+test('saving one card keeps what is typed in the others, and takes over what another device has saved there', async () => {
   const server = await openSettings()
   typeText(field('City'), 'Multan')
   typeText(field('NTN'), '111')
-  server.shop = { ...server.shop, strn: '222', receipt_footer: 'Thanks' }
+  server.shop = { ...server.shop, receipt_footer: 'Thanks' }
   await tap(button('save-tax'))
-  expect(server.shop).toMatchObject({ ntn: '111', strn: '222', city: null })
+  expect(server.shop).toMatchObject({ ntn: '111', receipt_footer: 'Thanks', city: null })
   await screen.findByDisplayValue('Thanks')
   expect(field('City').value).toBe('Multan')
 
   typeText(field('Invoice prefix'), '')
   await tap(within(bar()!).getByRole('button'))
   expect(server.sent[1]).toMatchObject({ city: 'Multan', receipt_footer: 'Thanks', invoice_prefix: 'INV' })
-  expect(server.sent[1]).not.toHaveProperty('name_ur')
   await expect.poll(bar).toBeNull()
-})
-
-test.each([
-  { typed: 'نور موبائلز', name_ur: 'نور موبائلز' },
-  { typed: '', name_ur: 'Noor Mobiles' },
-])('a renamed shop does not keep its old Urdu name: $name_ur', async ({ typed, name_ur }) => {
-  const server = await openSettings({ name_ur: 'لاہوری موبائلز' })
-  typeText(field('Shop name'), 'Noor Mobiles')
-  typeText(field('Shop name (Urdu)'), typed)
-  await tap(within(bar()!).getByRole('button'))
-  expect(server.shop).toMatchObject({ name: 'Noor Mobiles', name_ur })
 })
 
 test('the bar goes when a change is taken back, and stays with its reason after a refusal', async () => {

@@ -20,7 +20,7 @@ export function SetPinSheet({ open, onClose }: { open: boolean; onClose: () => v
   return (
     <BottomSheet open={open} onClose={onClose} title="pin.set">
       <Form onSubmit={() => write.mutate({ password, pin }, { onSuccess })}>
-        <Text text="pin.passwordFirst" tone="muted" />
+        <Text text="pin.setHint" tone="muted" />
         <TextField
           label="pin.current"
           help="more.pinPassword"

@@ -1,6 +1,6 @@
 import { Clock } from 'lucide-react'
 import { useState } from 'react'
-import type { AttendanceDay, AttendanceSummaryRow } from '../../../contract/users/attendance.ts'
+import type { AttendanceStatus, AttendanceSummaryRow } from '../../../contract/users/attendance.ts'
 import { useShopQuery } from '../../foundation/connection/queries.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { clockTime, formatDate } from '../../foundation/format/index.ts'
@@ -46,7 +46,7 @@ export function AttendanceTab() {
             key={row.user_id}
             person={row}
             note={fillIn(pick('hazri.hours'), { h: row.hours })}
-            badge={row.today ? <AttendanceBadge status={row.today} /> : <Badge text="hazri.notIn" />}
+            badge={row.today ? <AttendanceBadge status={row.today} /> : <Badge text="hazri.notToday" />}
             figures={[
               ['hazri.st.present', row.present],
               ['hazri.st.half', row.half],
@@ -70,58 +70,27 @@ export function AttendanceTab() {
   )
 }
 
-function useDaysQuery(userId: string, range: DateRange | null) {
-  const periodQuery = range && rangeQuery(range)
-  return useShopQuery(periodQuery ? `/api/v1/attendance?${periodQuery}&user_id=${userId}` : null)
-}
-
-type AttendanceMark = Pick<AttendanceDay, 'status' | 'note'>
-
-/** Records somebody's attendance on a day, or changes what is already saved for that day. */
+/** Records somebody's attendance on a day. It replaces what is already saved for that day. */
 function AttendanceForm({ userId }: { userId: string }) {
   const today = useToday()
   const [chosenDay, setChosenDay] = useState<DayOrOffset>(0)
   const day = resolveDay(chosenDay)
-  const [changes, setChanges] = useState<Partial<AttendanceMark>>({})
-  // Don't request a day while its year is still being typed.
-  const isCompleteDate = day >= '2000' && day <= today
-  const savedDays = useDaysQuery(userId, isCompleteDate ? { from: day, to: day } : null)
-  const { status = 'present', note = null } = { ...savedDays.data?.[0], ...changes }
+  const [status, setStatus] = useState<AttendanceStatus>('present')
+  const [note, setNote] = useState('')
   const write = useShopMutation('PUT', () => `/api/v1/attendance/${userId}/${day}`)
-  const change = (newChanges: Partial<AttendanceMark>) => {
-    if (write.isSuccess) write.reset()
-    setChanges({ ...changes, ...newChanges })
-  }
-  const chooseDay = (newDay: string) => {
-    // Changes that were saved for one day must not be filled in for the next one.
-    if (write.isSuccess) setChanges({})
-    write.reset()
-    setChosenDay(newDay)
-  }
   return (
     <Card title="hazri.mark" help="staff.hazriMark">
-      <Form focus={false} onSubmit={() => write.mutate({ status, note: note?.trim() || null })}>
-        <DateField label="hazri.day" help="common.date" max={today} value={day} onChange={chooseDay} />
+      <Form focus={false} onSubmit={() => write.mutate({ status, note: note.trim() || null })}>
+        <DateField label="hazri.day" help="common.date" max={today} value={day} onChange={setChosenDay} />
         <SegmentedChoice
           label="hazri.status"
           help="staff.hazriStatus"
           options={attendanceStatuses.map((value) => ({ value, text: `hazri.st.${value}` as const }))}
           value={status}
-          onChange={(status) => change({ status })}
+          onChange={setStatus}
         />
-        <TextField
-          label="common.notes"
-          help="common.notes"
-          maxLength={300}
-          value={note ?? ''}
-          onChange={(note) => change({ note })}
-        />
-        {savedDays.error && <LoadState error={savedDays.error} retry={savedDays.refetch} />}
-        <SaveButton
-          mutation={write}
-          text={write.isSuccess ? 'sec.saved' : 'common.save'}
-          disabled={!savedDays.data}
-        />
+        <TextField label="common.notes" help="common.notes" maxLength={300} value={note} onChange={setNote} />
+        <SaveButton mutation={write} disabled={!day} />
       </Form>
     </Card>
   )
@@ -129,7 +98,11 @@ function AttendanceForm({ userId }: { userId: string }) {
 
 function DayList({ userId, range }: { userId: string; range: DateRange }) {
   const { pick } = useUiLanguage()
-  const { data: days, error, refetch } = useDaysQuery(userId, range)
+  const {
+    data: days,
+    error,
+    refetch,
+  } = useShopQuery(`/api/v1/attendance?${rangeQuery(range)}&user_id=${userId}`)
   if (!days) return <LoadState error={error} retry={refetch} />
   if (!days.length) return <EmptyNote text="hazri.noRows" />
   return (

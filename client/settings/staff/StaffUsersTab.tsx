@@ -23,13 +23,12 @@ import {
   WithHelp,
 } from '../../foundation/kit/index.ts'
 import { useVisibilityFilter } from '../../foundation/visibility.ts'
-import { SetPinSheet } from '../sign-in/SetPinSheet.tsx'
 import { initialOf } from './PersonCard.tsx'
 
 export function StaffUsersTab() {
   const staff = useShopQuery('/api/v1/staff')
   const { id: myId, role } = useSession((session) => session.me?.user) ?? {}
-  const [sheet, setSheet] = useState<OpenedUser | 'new' | 'my PIN'>()
+  const [sheet, setSheet] = useState<OpenedUser | 'new'>()
   const closeSheet = () => setSheet(undefined)
   return (
     <>
@@ -55,21 +54,12 @@ export function StaffUsersTab() {
                 {!user.is_active && <Badge text="staff.disabled" tone="bad" />}
               </span>
             }
-            // In his own row, a user can only set his PIN.
-            onClick={
-              user.id === myId
-                ? () => setSheet('my PIN')
-                : user.role === 'owner'
-                  ? undefined
-                  : () => setSheet(user)
-            }
+            onClick={user.id === myId || user.role === 'owner' ? undefined : () => setSheet(user)}
           />
         )}
       </VirtualRows>
       {sheet === 'new' ? (
         <NewUserSheet onClose={closeSheet} onLoginKept={setSheet} />
-      ) : sheet === 'my PIN' ? (
-        <SetPinSheet open onClose={closeSheet} />
       ) : (
         sheet && <UserSheet openedUser={sheet} onClose={closeSheet} />
       )}
@@ -102,7 +92,6 @@ function NewUserSheet({
   onClose: () => void
   onLoginKept: (user: OpenedUser) => void
 }) {
-  const hasBranches = useVisibilityFilter()({ needs: 'branches' })
   const [name, setName] = useState('')
   const [phone, setPhone] = useState('')
   const [password, setPassword] = useState('')
@@ -143,7 +132,6 @@ function NewUserSheet({
           onChange={(typed) => setPin(digitsOnly(typed))}
         />
         <SegmentedChoice {...roleFieldProps} value={role} onChange={setRole} />
-        {hasBranches && <Text text="staff.oneLogin" size="sm" tone="muted" />}
         <SaveButton mutation={add} disabled={!name.trim() || !phone || password.length < minPasswordLength} />
       </Form>
     </BottomSheet>
@@ -166,11 +154,7 @@ function UserSheet({ openedUser, onClose }: { openedUser: OpenedUser; onClose: (
     <BottomSheet open onClose={onClose} title={{ en: user.name }}>
       <div className="space-y-5">
         {openedUser.kept_login ? (
-          <Alert
-            {...(user.is_active
-              ? { kind: 'success', text: 'staff.keptLogin' }
-              : { text: 'staff.keptDisabled' })}
-          />
+          <Alert kind="success" text="staff.keptLogin" />
         ) : (
           hasBranches && <Text text="staff.holdsEverywhere" size="sm" tone="muted" />
         )}

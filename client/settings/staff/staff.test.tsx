@@ -1,8 +1,8 @@
 import { act, screen, within } from '@testing-library/react'
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import { activityActions, activityEntities } from '../../../contract/activity.ts'
 import { ActivityEntry, StaffActivityRow } from '../../../contract/reports/staff-activity.ts'
-import { AttendanceDay, AttendanceSummaryRow } from '../../../contract/users/attendance.ts'
+import { AttendanceSummaryRow } from '../../../contract/users/attendance.ts'
 import { StaffUser } from '../../../contract/users/staff.ts'
 import { queryCache } from '../../foundation/connection/queryCache.ts'
 import { localDate } from '../../foundation/format/index.ts'
@@ -67,23 +67,6 @@ test('of a salesman from another branch the sheet says what he kept', async () =
   expect(button('Salesman').getAttribute('aria-pressed')).toBe('true')
 })
 
-test('of one who is disabled in the other branches it says so, until he is enabled', async () => {
-  mockServer({
-    'GET /staff': [],
-    'POST /staff': { ...hamza, is_active: false, kept_login: true },
-    'PATCH /staff/:id': hamza,
-  })
-  await openScreen(<StaffPage />, 'owner')
-  await tap(button('Add staff'))
-  typeText(field('Name'), 'Hamza')
-  typeText(field('Mobile number'), '3001234567')
-  typeText(screen.getByLabelText('Password', { selector: 'input' }), '123456')
-  await tap(button('Save'))
-  expect(screen.getByRole('alert').textContent).toMatch(/disabled in all branches/)
-  await tap(button('Enable'))
-  expect(screen.getByRole('alert').textContent).toMatch(/keeps his password/)
-})
-
 test("an owner's row does not open; a user's sheet sends one change at a time and follows the answers", async () => {
   const requests = mockServer({
     'GET /staff': [{ ...hamza, id: 'b', name: 'Bilal', role: 'owner' }, hamza],
@@ -100,24 +83,23 @@ test("an owner's row does not open; a user's sheet sends one change at a time an
   expect(written(requests)).toEqual([{ role: 'manager' }, { is_active: false }])
 })
 
-test('marking a day starts from what is stored, also outside the period on screen', async () => {
-  const old = aRecord(AttendanceDay, { day: '2020-02-03', status: 'leave', note: 'Wedding' })
+test('a day is marked by hand, also outside the period on screen', async () => {
   const requests = mockServer({
     'GET /attendance/summary': [
       aRecord(AttendanceSummaryRow, { user_id: 'h', user_name: 'Hamza', today: null }),
     ],
-    'GET /attendance': ({ query }) => (query.date_from === old.day ? [old] : []),
+    'GET /attendance': [],
     'PUT /attendance/:user_id/:day': undefined,
   })
   await openScreen(<StaffPage />, 'owner', '/?tab=hazri')
-  await tap(button(/Hamza.*Not checked in yet today/))
+  await tap(button(/Hamza.*Not in today/))
   const sheet = within(screen.getByRole('dialog'))
   const day = sheet.getByLabelText<HTMLInputElement>('Day', { selector: 'input' })
   expect([day.value, day.max]).toEqual([localDate(), localDate()])
   typeText(day, '')
   expect(button('Save').disabled).toBe(true)
-  typeText(day, old.day)
-  await vi.waitFor(() => expect(field('Notes').value).toBe('Wedding'))
+  typeText(day, '2020-02-03')
+  typeText(field('Notes'), 'Wedding')
   await tap(sheet.getByText('Half day'))
   await tap(button('Save'))
   expect(requests.find(({ method }) => method === 'PUT')).toMatchObject({

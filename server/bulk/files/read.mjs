@@ -18,7 +18,8 @@ const maxLetters = 10 * 1024 * 1024
 // An empty cell takes the server as long as this many letters.
 const lettersPerCell = 10
 
-class TooLarge extends Error {}
+/** Its message is the code of the refusal. */
+class Refused extends Error {}
 
 /**
  * Unpacks a workbook, but never more than the size that the archive declares. The library gets only the files that were counted
@@ -30,96 +31,55 @@ async function readExcel() {
     filter({ name, size, originalSize }) {
       if (!/\.(xml|rels)$/.test(name)) return false
       unpacked += Math.max(size, originalSize)
-      if (unpacked > maxUnpackedBytes) throw new TooLarge()
+      if (unpacked > maxUnpackedBytes) throw new Refused('bulk_too_large')
       return true
     },
   })
-  for (const [name, part] of Object.entries(parts))
-    if (/worksheets\//.test(name)) checkCellCount(strFromU8(part))
+  const worksheets = Object.keys(parts).filter((name) => /worksheets\//.test(name))
+  for (const name of worksheets) checkCells(strFromU8(parts[name]))
   const sheets = await readWorkbook(new Blob([zipSync(parts, { level: 0 })]))
-  const merged = mergedCells(parts)
-  return sheets.map(({ sheet, data }, index) => ({
-    name: sheet,
-    rows: data,
-    merged: merged[index],
-    canHaveLostLetters: false,
-  }))
-}
-
-const attribute = (tag, name) => new RegExp(`[\\s:]${name}\\s*=\\s*["']([^"']*)`).exec(tag)?.[1] ?? ''
-
-/**
- * For each sheet, the cells that are merged over several rows, such as `B2:B4`. The library returns their text only for the first
- * of these rows.
- */
-function mergedCells(parts) {
-  const textOf = (name) => strFromU8(parts[name] ?? new Uint8Array())
-  const files = new Map(
-    [...textOf('xl/_rels/workbook.xml.rels').matchAll(/<(?:\w+:)?Relationship\s[^>]*/g)].map(([tag]) => [
-      attribute(tag, 'Id'),
-      attribute(tag, 'Target').replace(/^(\/?xl\/)?/, 'xl/'),
-    ]),
-  )
-  return [...textOf('xl/workbook.xml').matchAll(/<(?:\w+:)?sheet\s[^>]*/g)].map(([tag]) =>
-    [...textOf(files.get(attribute(tag, 'id'))).matchAll(/<(?:\w+:)?mergeCell\s[^>]*/g)].flatMap(([tag]) => {
-      const [, left, top, right, bottom] = /^([A-Z]+)(\d+):([A-Z]+)(\d+)$/.exec(attribute(tag, 'ref')) ?? []
-      return top === bottom
-        ? []
-        : { left: columnNo(left), top: Number(top), right: columnNo(right), bottom: Number(bottom) }
-    }),
-  )
+  return sheets.map(({ sheet, data }) => ({ name: sheet, rows: data }))
 }
 
 const columnNo = (letters) => [...letters].reduce((sum, letter) => sum * 26 + letter.charCodeAt(0) - 64, 0)
 
-/** Refuses a sheet with too many cells. The library reserves memory for every cell up to the last one, even if they are empty. */
-function checkCellCount(xml) {
+/**
+ * Refuses a sheet with too many cells: the library reserves memory for every cell up to the last one, even if they are empty. Also
+ * refuses cells that are merged over several rows: their amount may belong to each row, or be the total of all.
+ */
+function checkCells(xml) {
   let [rows, columns] = [0, 0]
   for (const [, cellReference] of xml.matchAll(/\sr\s*=\s*["']([^"']*)["']/g)) {
     const [, letters, number] = /^([A-Z]{0,3})(\d{0,7})$/.exec(cellReference) ?? []
-    if (number === undefined) throw new TooLarge()
+    if (number === undefined) throw new Refused('bulk_too_large')
     rows = Math.max(rows, number)
     columns = Math.max(columns, columnNo(letters))
   }
-  if (rows * columns > maxCells) throw new TooLarge()
+  if (rows * columns > maxCells) throw new Refused('bulk_too_large')
+  for (const [, top, bottom] of xml.matchAll(/mergeCell\s[^>]*ref\s*=\s*["'][A-Z]+(\d+):[A-Z]+(\d+)/g))
+    if (top !== bottom) throw new Refused('bulk_merged_cells')
 }
 
 function readCsv() {
-  const { text, canHaveLostLetters } = decode()
-  if (text.includes('\0')) throw new Error('Not a text')
+  const text = decode()
   // Find the separator of the columns in the headings: the rows below may have commas in their amounts.
-  const [, declaredSeparator, body] = /^(?:sep=(.)\r?\n)?(.*)$/s.exec(text)
-  const headings = body.trimStart().split(/[\r\n]/, 1)[0]
-  const [likelySeparator] = [',', ';', '\t'].sort(
-    (a, b) => headings.split(b).length - headings.split(a).length,
-  )
-  const { data, errors } = Papa.parse(body, { delimiter: declaredSeparator ?? likelySeparator })
+  const headings = text.trimStart().split(/[\r\n]/, 1)[0]
+  const [delimiter] = [',', ';', '\t'].sort((a, b) => headings.split(b).length - headings.split(a).length)
+  const { data, errors } = Papa.parse(text, { delimiter })
   // A quotation mark that is never closed would swallow all rows after it.
   if (errors.some(({ code }) => code === 'MissingQuotes')) throw new Error('Open quote')
   // Remove the apostrophe that our own exports put before a text that looks like a formula.
-  const rows = data.map((cells) => cells.map((cell) => cell.replace(/^'(?=[=+\-@])/, '')))
-  return [{ name: '', rows, canHaveLostLetters }]
+  return [{ name: '', rows: data.map((cells) => cells.map((cell) => cell.replace(/^'(?=[=+\-@])/, ''))) }]
 }
 
-/**
- * Decodes the file. Excel's "Unicode text" is UTF-16, and its ordinary CSV uses a Windows code page. In the Urdu code page,
- * several letters in a row are above ASCII. `canHaveLostLetters`: letters that the code page lacks may have been saved as
- * question marks.
- */
+/** Decodes the file. Excel's "Unicode text" is UTF-16. Its ordinary CSV is refused, because that format loses Urdu letters. */
 function decode() {
-  const [first, second] = bytes
-  const read = (code, canHaveLostLetters = false) => ({
-    text: new TextDecoder(code).decode(bytes),
-    canHaveLostLetters,
-  })
-  if ((first === 0xff && second === 0xfe) || (first && second === 0)) return read('utf-16le')
-  if ((first === 0xfe && second === 0xff) || (first === 0 && second)) return read('utf-16be')
+  if (bytes[0] === 0xff && bytes[1] === 0xfe) return new TextDecoder('utf-16le').decode(bytes)
+  if (bytes.includes(0)) throw new Error('Not a text')
   try {
-    const text = new TextDecoder('utf-8', { fatal: true }).decode(bytes)
-    return { text, canHaveLostLetters: text.length === bytes.length }
+    return new TextDecoder('utf-8', { fatal: true }).decode(bytes)
   } catch {
-    const isUrdu = /[\x80-\xff]{3}/.test(Buffer.from(bytes).toString('latin1'))
-    return read(isUrdu ? 'windows-1256' : 'windows-1252', true)
+    throw new Refused('bulk_letters_lost')
   }
 }
 
@@ -131,43 +91,28 @@ function toText(cell) {
   return String(cell ?? '').trim()
 }
 
-/**
- * Returns the rows that aren't empty, each with its row number, and with the columns (`mergedIndexes`) in which its cell is
- * merged with other rows.
- */
-function toLines(rows, merged = []) {
+/** Returns the rows that aren't empty, each with its row number. */
+function toLines(rows) {
   const lines = []
-  const mergesWithText = merged.filter(({ top, left }) => toText(rows[top - 1]?.[left - 1]))
   for (let index = 0; index < rows.length && lines.length < maxLines; index++) {
     const cells = rows[index].slice(0, maxColumns).map(toText)
-    if (!cells.some(Boolean)) continue
-    const mergesOfRow = mergesWithText.filter(({ top, bottom }) => top <= index + 1 && index + 1 <= bottom)
-    const isMerged = (_, column) =>
-      mergesOfRow.some(({ left, right }) => left <= column + 1 && column + 1 <= right)
-    lines.push({
-      rowNumber: index + 1,
-      cells,
-      mergedIndexes: cells.flatMap((cell, index) => (isMerged(cell, index) ? index : [])),
-    })
+    if (cells.some(Boolean)) lines.push({ rowNumber: index + 1, cells })
   }
   return lines
 }
 
 async function readTabs() {
   const isArchive = bytes[0] === 0x50 && bytes[1] === 0x4b && bytes[2] === 3
-  const tabs = (isArchive ? await readExcel() : readCsv()).map(
-    ({ name, rows, merged, canHaveLostLetters }) => ({
-      name,
-      canHaveLostLetters,
-      lines: toLines(rows, merged),
-    }),
-  )
+  const tabs = (isArchive ? await readExcel() : readCsv()).map(({ name, rows }) => ({
+    name,
+    lines: toLines(rows),
+  }))
   // Count the text of every cell: a workbook stores a text only once, however many cells show it.
   let letters = 0
   for (const { cells } of tabs.flatMap(({ lines }) => lines))
     for (const { length } of cells) letters += lettersPerCell + length
-  if (letters > maxLetters) throw new TooLarge()
+  if (letters > maxLetters) throw new Refused('bulk_too_large')
   return tabs
 }
 
-answer(await readTabs().catch((error) => (error instanceof TooLarge ? 'bulk_too_large' : 'bulk_unreadable')))
+answer(await readTabs().catch((error) => (error instanceof Refused ? error.message : 'bulk_unreadable')))

@@ -20,16 +20,6 @@ import {
 } from '../columns.ts'
 import type { ImportContext, Sheet } from '../sheet.ts'
 
-/** Other names that people use for the built-in categories. The word کرایہ is left out: it can mean the shop's rent or a fare. */
-const registerWords: Record<string, string[]> = {
-  rent: ['Rent'],
-  bills: ['Electricity', 'Electricity bill', 'Bijli', 'Bijli ka bill', 'Bills', 'بجلی', 'بجلی کا بل', 'بل'],
-  salary: ['Salary', 'Staff salary', 'Tankhwah', 'Tankhah', 'تنخواہ'],
-  tea: ['Tea', 'Chai', 'Food', 'Khana', 'چائے', 'کھانا'],
-  transport: ['Petrol', 'Fuel', 'Transport', 'پیٹرول', 'پٹرول'],
-  mobile: ['Internet', 'Phone bill', 'انٹرنیٹ'],
-}
-
 const drawerName = bilingual('Cash (galla)', 'گلہ')
 
 export const expenses: Sheet = {
@@ -52,31 +42,26 @@ export const expenses: Sheet = {
     ['2025-03-25', bilingual('Tea and food', 'چائے اور کھانا'), 350, sampleRowText, null],
   ],
   listChoices: async (tx, shop) => ({
-    category: (await listCategories(tx, shop)).map((category) => ({
-      ...toChoice(category),
-      aliases: registerWords[category.key],
-    })),
-    account: (await listCashAccounts(tx, shop)).map((account) => ({
-      ...toChoice(account),
-      aliases: account.is_default ? ['Cash', 'Galla', 'Drawer', 'کیش', 'نقد'] : [],
-    })),
+    category: (await listCategories(tx, shop)).map(toChoice),
+    account: (await listCashAccounts(tx, shop)).map(toChoice),
   }),
 
   async planSteps(context, rows) {
     const { day: today } = context.asker
-    const importedKeys = await listImportedKeys(context)
+    const imported = await countImportedExpenses(context)
     return mapInTimeSlices(rows, (row) => {
       const day = row.day('date', today) ?? today
       const category_id = row.choice('category')!
       const amount = row.money('amount', 0.01)!
       const description = row.text('description', 300)
       const accountId = row.choice('account') ?? undefined
+      const key = expenseKey({ day, category_id, amount, description })
+      const importedCount = imported.get(key) ?? 0
+      if (importedCount) {
+        imported.set(key, importedCount - 1)
+        row.skip('In already, by an earlier upload.', 'یہ پہلے کی اپ لوڈ سے موجود ہے۔')
+      }
       return singleRowStep(row, async ({ tx, asker, created, createdRecords }) => {
-        if (importedKeys.has(expenseKey({ day, category_id, amount, description })))
-          row.note(
-            'An earlier upload brought the same expense. This row makes it twice.',
-            'یہی خرچہ پہلے کی اپ لوڈ سے موجود ہے۔ اس قطار سے یہ دو بار ہو جائے گا۔',
-          )
         // Book the expense on its own day, however long ago that was: last year's rent is not a loss of today.
         const { id } = await addExpense(
           tx,
@@ -121,8 +106,11 @@ interface ExpenseFields {
 const expenseKey = ({ day, category_id, amount, description }: ExpenseFields) =>
   [day, category_id, amount, description ?? ''].join(' ')
 
-/** Lists the expenses of earlier uploads, to skip them: people correct a sheet and upload it again with all its rows. */
-async function listImportedKeys({ database, asker, continuedImportId }: ImportContext) {
+/**
+ * Counts the expenses of earlier uploads by their key: people correct a sheet and upload it again with all its rows. Each of these
+ * expenses stands for one row, so two equal teas stay two.
+ */
+async function countImportedExpenses({ database, asker, continuedImportId }: ImportContext) {
   const rows = await database.transaction((tx) =>
     tx.list<ExpenseFields>(sql`
       select day, category_id, rupees(amount_paisa) as amount, description
@@ -130,5 +118,7 @@ async function listImportedKeys({ database, asker, continuedImportId }: ImportCo
       where record.shop_id = ${asker.shop} and kind = 'expense' and voided_at is null
         and import_id is distinct from ${continuedImportId}::uuid`),
   )
-  return new Set(rows.map(expenseKey))
+  const counts = new Map<string, number>()
+  for (const key of rows.map(expenseKey)) counts.set(key, (counts.get(key) ?? 0) + 1)
+  return counts
 }

@@ -5,7 +5,7 @@ import { listViaJson, sql } from '../../core/database/database.ts'
 import type { RequestTo } from '../../core/http/requests.ts'
 import { mapInTimeSlices } from '../../core/time-slices.ts'
 import { addOpeningBalance } from '../../money/opening-balances.ts'
-import { addParty, changeParty, isPartyListedSql } from '../../parties/parties.ts'
+import { addParty, isPartyListedSql } from '../../parties/parties.ts'
 import { type Chunk, singleRowStep } from '../chunks.ts'
 import {
   bilingual,
@@ -33,16 +33,6 @@ const directionNames = {
 }
 
 const yesOrNo = { yes: bilingual('Yes', 'ہاں'), no: bilingual('No', 'نہیں') }
-
-/** Other names that people use in their own registers. */
-const registerWords = {
-  customer: ['Gahak'],
-  supplier: ['Dealer', 'ڈیلر', 'Vendor'],
-  shop: ['Other shop', 'دوسری دکان', 'Dukandar'],
-  technician: ['Karigar', 'کاریگر'],
-  receivable: ['Lene hain', 'لینے ہیں', 'They owe me'],
-  payable: ['Dene hain', 'دینے ہیں', 'I owe them'],
-}
 
 export const people: Sheet = {
   title: bilingual('People', 'لوگ'),
@@ -131,8 +121,8 @@ export const people: Sheet = {
     ['Usman', '03000000003', kindNames.technician, null, null, null, null, null, null, null, sampleRowText],
   ],
   listChoices: async () => ({
-    type: toChoices(kindNames, registerWords),
-    direction: toChoices(directionNames, registerWords),
+    type: toChoices(kindNames),
+    direction: toChoices(directionNames),
     wholesale: toChoices(yesOrNo),
   }),
 
@@ -178,29 +168,20 @@ function readPersonLine(row: Row) {
     phone: party.phone,
     opening_paisa: direction === 'receivable' ? amount : -amount,
   }
-  return { row, party, said: sheetPerson, existingPartyId: undefined as string | undefined }
+  return { row, party, said: sheetPerson }
 }
 
 async function importPerson(
   chunk: Chunk,
-  { row, party, said: sheetPerson, existingPartyId }: ReturnType<typeof readPersonLine>,
+  { row, party, said: sheetPerson }: ReturnType<typeof readPersonLine>,
   existingNames: Set<string>,
 ) {
   const { tx, asker, created, createdRecords } = chunk
-  if (existingPartyId) return changeParty(tx, asker, { id: existingPartyId, phone: sheetPerson.phone })
   const request = PartyRequest.parse(party)
-  if (request.phone) await restorePeople(chunk, request)
-  const samePerson = await findSamePerson(chunk, request)
-  const { id, name, phone } = samePerson ?? (await addParty(tx, asker, request))
-  if (samePerson) {
-    await changeParty(tx, asker, {
-      id,
-      kinds: [...samePerson.kinds, ...request.kinds],
-      ...(request.wholesale && { wholesale: true }),
-    })
-    row.note(`It goes on the khata that ${name} has.`, `یہ ${name} کے اسی کھاتے میں جائے گا جو پہلے سے ہے۔`)
-  } else created.parties++
-  createdRecords.add({ kind: samePerson ? 'known_party' : 'party', id, said: sheetPerson })
+  if (request.phone) await restorePerson(chunk, request.phone)
+  const { id, name, phone } = await addParty(tx, asker, request)
+  created.parties++
+  createdRecords.add({ kind: 'party', id, said: sheetPerson })
   if (!phone) reportNamesake(chunk, row, name, existingNames)
   chunk.seenInSheet.set(nameKey(name), name)
   cachePerson(chunk, request)
@@ -236,82 +217,39 @@ const minusMessage = bilingual(
   'مائنس نہ لکھیں: "کس نے دینے ہیں" میں چنیں۔',
 )
 
-/** A supplier or customer who is named in a row of phones or sales. */
-export interface Person {
-  name: string | null
-  phone: string | null
-}
-
 type NewPerson = RequestTo<'POST /parties'>
 
-const personKey = ({ name, phone }: Person) => `person ${phone ?? name}`
+const personKey = (phone: string) => `person ${phone}`
 
 function cachePerson({ seenInSheet, chunkCache }: Chunk, person: NewPerson) {
-  if (!seenInSheet.has(personKey(person))) seenInSheet.set(personKey(person), person)
-  chunkCache.set(personKey(person), person)
-}
-
-/** Finds the khata of a customer who is also a supplier: such a person is in two registers, but has one khata. */
-async function findSamePerson({ tx, asker }: Chunk, { name, phone, kinds }: NewPerson) {
-  const match = phone
-    ? await tx.find<NewPerson & { id: string; phone: string }>(sql`
-        select id, name, phone, kinds from party where shop_id = ${asker.shop} and phone = ${phone} and hidden_at is null`)
-    : null
-  return match &&
-    normalizeText(match.name) === normalizeText(name) &&
-    !kinds.some((kind) => match.kinds.includes(kind))
-    ? match
-    : null
+  if (!person.phone) return
+  seenInSheet.set(personKey(person.phone), person)
+  chunkCache.set(personKey(person.phone), person)
 }
 
 /** Only for a check, which rolls back each chunk of rows: creates a person again if an earlier chunk had already created him. */
-async function restorePeople(chunk: Chunk, { name, phone }: Person) {
-  const { tx, asker, isCheck, seenInSheet, chunkCache } = chunk
-  if (!isCheck) return
-  const candidates = phone
-    ? [seenInSheet.get(personKey({ name, phone }))]
-    : [...seenInSheet].flatMap(([key, person]) => (key.startsWith('person ') ? person : []))
-  for (const person of candidates as (NewPerson | undefined)[]) {
-    if (!person || chunkCache.has(personKey(person))) continue
-    if (!phone && normalizeText(person.name) !== normalizeText(name ?? '')) continue
-    await addParty(tx, asker, person)
-    chunkCache.set(personKey(person), person)
-  }
+async function restorePerson(chunk: Chunk, phone: string) {
+  const person = chunk.seenInSheet.get(personKey(phone)) as NewPerson | undefined
+  if (!chunk.isCheck || !person || chunk.chunkCache.has(personKey(phone))) return
+  await addParty(chunk.tx, chunk.asker, person)
+  cachePerson(chunk, person)
 }
 
 /**
- * SQL that is true for parties with exactly this name. Punctuation, capital letters and different codes of the same Urdu letter
- * don't matter.
- */
-const hasNameSql = (name: string) =>
-  sql`strpos(party.names, ${normalizeText(name)}) > 0 and btrim(folded(name)) = ${normalizeText(name)}`
-
-/**
- * Finds the khata of a supplier or customer, or creates it. If it is unclear who he is, adds an error to the rows and returns
- * `null`.
+ * Finds the khata of a supplier or customer by his phone number, or creates it. If the number is new and the name is missing, adds
+ * an error to the rows and returns `null`.
  */
 export async function findOrAddPerson(
   chunk: Chunk,
   rows: Row[],
   kind: 'supplier' | 'customer',
-  { name, phone }: Person,
+  { name, phone }: { name: string | null; phone: string },
 ): Promise<Pick<Party, 'id' | 'name'> | null> {
   const { tx, asker, created, createdRecords } = chunk
-  await restorePeople(chunk, { name, phone })
-  const matches = await tx.list<{ id: string; name: string; is_dealer: boolean }>(sql`
-    select id, name, kinds && '{supplier,shop}' as is_dealer from party where shop_id = ${asker.shop} and hidden_at is null
-      and ${phone ? sql`phone = ${phone}` : hasNameSql(name ?? '')}`)
-  const dealers = matches.filter(({ is_dealer }) => is_dealer)
-  const [existingParty, namesake] = dealers.length ? dealers : matches
-  if (namesake) {
-    for (const row of rows)
-      row.fail(
-        `${kind}_phone`,
-        `there is more than one ${name}. Give the number.`,
-        `${name} نام کے ایک سے زیادہ لوگ ہیں۔ نمبر لکھیں۔`,
-      )
-    return null
-  }
+  await restorePerson(chunk, phone)
+  const existingParty = await tx.find<Pick<Party, 'id' | 'name'>>(
+    sql`select id, name from party where shop_id = ${asker.shop} and hidden_at is null and phone = ${phone}`,
+  )
   if (existingParty) {
     if (name && normalizeText(name) !== normalizeText(existingParty.name))
       for (const row of rows)
@@ -319,11 +257,6 @@ export async function findOrAddPerson(
           `${phone} is the number of ${existingParty.name}: it goes on that khata.`,
           `${phone} ${existingParty.name} کا نمبر ہے: اسی کھاتے میں جائے گا۔`,
         )
-    if (!phone && !existingParty.is_dealer)
-      rows[0]!.note(
-        `${existingParty.name} is a customer so far: it goes on that khata.`,
-        `${existingParty.name} اب تک گاہک ہے: اسی کھاتے میں جائے گا۔`,
-      )
     return existingParty
   }
   if (!name) {

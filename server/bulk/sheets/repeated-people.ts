@@ -15,12 +15,9 @@ export interface SheetPerson {
 interface Line {
   row: Row
   said: SheetPerson
-  /** The khata to which the row's phone number is added, if the person was already imported without one. */
-  existingPartyId?: string | undefined
 }
 
 interface ImportedPerson extends SheetPerson {
-  id: string
   import_id: string
   /** The phone number that the person has now. */
   latest_phone: string | null
@@ -36,7 +33,7 @@ export async function skipRepeatedPeople(
 ) {
   const importedPeople = await database.transaction((tx) =>
     tx.list<ImportedPerson>(sql`
-      select party.id, import_id, party.phone as latest_phone, said.*
+      select import_id, party.phone as latest_phone, said.*
       from bulk_import_record record
       join party on party.shop_id = record.shop_id and party.id = record_id and hidden_at is null
       cross join jsonb_to_record(record.said) as said (name text, phone text, opening_paisa bigint)
@@ -65,24 +62,19 @@ export async function skipRepeatedPeople(
 
   const hasSameBalance = (person: SheetPerson, imported: ImportedPerson) =>
     person.opening_paisa === imported.opening_paisa
-  const skipOrAddPhone = (line: Line, imported: ImportedPerson) => {
-    repeatedImportIds.add(imported.import_id)
-    if (line.said.phone && !imported.latest_phone) {
-      line.existingPartyId = imported.id
-      line.row.note(
-        'In already: only his number is added.',
-        'یہ پہلے سے موجود ہے: صرف اس کا نمبر لکھا جائے گا۔',
-      )
-    } else line.row.skip('In already, by an earlier upload.', 'یہ پہلے کی اپ لوڈ سے موجود ہے۔')
-  }
-  matchLines(
-    (person, imported) => hasSameBalance(person, imported) && person.phone === imported.phone,
-    skipOrAddPhone,
-  )
-  matchLines(
-    (person, imported) => hasSameBalance(person, imported) && canBeSamePhone(person, imported),
-    skipOrAddPhone,
-  )
+  const isSamePhone = ({ phone }: SheetPerson, imported: ImportedPerson) => phone === imported.phone
+  // Match equal phone numbers first: a row without a number must not take the place of a row that has one.
+  for (const hasMatchingPhone of [isSamePhone, canBeSamePhone])
+    matchLines(
+      (person, imported) => hasSameBalance(person, imported) && hasMatchingPhone(person, imported),
+      ({ row }, { import_id }) => {
+        repeatedImportIds.add(import_id)
+        row.skip(
+          'In already, by an earlier upload. Change him on his khata.',
+          'یہ پہلے کی اپ لوڈ سے موجود ہے۔ تبدیلی اس کے کھاتے میں کریں۔',
+        )
+      },
+    )
   // The user has corrected this person's balance in the sheet and uploaded it again. Tell him to correct it on the khata instead.
   matchLines(
     (person, imported) => repeatedImportIds.has(imported.import_id) && canBeSamePhone(person, imported),

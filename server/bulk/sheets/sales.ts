@@ -214,7 +214,8 @@ function planSale({ asker, options }: ImportContext, row: Row, unit: Unit | unde
     const { tx, asker, created, seenInSheet, createdRecords } = chunk
     if (seenInSheet.has(unit.id))
       throw new Refusal('not_sellable', describeUnitState({ ...unit, status: 'sold' }))
-    const party = customer.phone ? await findOrAddPerson(chunk, [row], 'customer', customer) : null
+    const { name, phone } = customer
+    const party = phone ? await findOrAddPerson(chunk, [row], 'customer', { name, phone }) : null
     if (!row.isValid) return
     const day = dayOfSale(writtenDay, unit)
     const sale = SaleRequest.parse({

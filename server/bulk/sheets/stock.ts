@@ -79,16 +79,16 @@ export const stock: Sheet = {
       'supplier_name',
       'text',
       bilingual('Supplier name', 'سپلائر کا نام'),
-      bilingual(
-        "Empty: your own old stock, and no money moves. Otherwise each supplier's rows become an unpaid purchase bill on his khata, of at most 100 phones.",
-        'خالی ہو تو آپ کا اپنا پرانا اسٹاک، اور رقم پر اثر نہیں پڑتا۔ ورنہ ہر سپلائر کی قطاروں کا ادھار بل اس کے کھاتے میں بنتا ہے، ایک بل میں زیادہ سے زیادہ 100 موبائل۔',
-      ),
+      bilingual('Needed when his number is new to the shop.', 'نمبر دکان میں نیا ہو تو ضروری ہے۔'),
     ),
     optionalColumn(
       'supplier_phone',
       'code',
       bilingual('Supplier phone', 'سپلائر کا موبائل نمبر'),
-      bilingual('His khata is found by this number.', 'اس کا کھاتہ اسی نمبر سے ملتا ہے۔'),
+      bilingual(
+        "Empty: your own old stock, and no money moves. Otherwise each supplier's rows become an unpaid purchase bill on his khata, of at most 100 phones.",
+        'خالی ہو تو آپ کا اپنا پرانا اسٹاک، اور رقم پر اثر نہیں پڑتا۔ ورنہ ہر سپلائر کی قطاروں کا ادھار بل اس کے کھاتے میں بنتا ہے، ایک بل میں زیادہ سے زیادہ 100 موبائل۔',
+      ),
     ),
     optionalColumn(
       'storage',
@@ -131,11 +131,8 @@ export const stock: Sheet = {
       rows.map((row) => toChoice({ ...row, id: row.name }))
     return {
       brand: choicesByName(await listBrands(tx, shop)),
-      condition: toChoices(conditionWords, { box_pack: ['New', 'نیا'], used: ['Kit', 'کٹ'] }),
-      pta: toChoices(
-        { ...ptaWords, ...(cpid_label && { cpid: bilingual(cpid_label, cpid_label) }) },
-        { pta_approved: ['PTA', 'پی ٹی اے'] },
-      ),
+      condition: toChoices(conditionWords),
+      pta: toChoices({ ...ptaWords, ...(cpid_label && { cpid: bilingual(cpid_label, cpid_label) }) }),
       storage: choicesByName(await listStorages(tx, shop)),
       colour: choicesByName(await listColours(tx, shop)),
       category: toChoices(categoryWords),
@@ -192,8 +189,8 @@ async function bookUnits(context: ImportContext, chunk: Chunk, group: Line[]) {
   await chunk.save(
     lines.map(({ row }) => row),
     () => {
-      const { name, phone } = lines[0]!.supplier
-      return name || phone ? bookSupplierBill(context, chunk, lines) : bookOldStock(chunk, lines)
+      const { phone } = lines[0]!.supplier
+      return phone ? bookSupplierBill(context, chunk, lines, phone) : bookOldStock(chunk, lines)
     },
   )
 }
@@ -236,6 +233,12 @@ function readUnitLine(row: Row) {
     asking_price: row.money('asking'),
     supplier: { name: row.text('supplier_name', 120), phone: row.phone('supplier_phone') },
   }
+  if (line.supplier.name && !row.values.supplier_phone)
+    row.fail(
+      'supplier_phone',
+      'needed with a supplier. Old stock? Leave the supplier empty.',
+      'سپلائر کے ساتھ ضروری ہے۔ پرانا اسٹاک ہے؟ تو سپلائر خالی چھوڑیں۔',
+    )
   if (line.cost === 0)
     row.note(
       'Without a cost, all of the price will count as profit.',
@@ -271,8 +274,8 @@ async function failDuplicateUnits(context: ImportContext, lines: Line[]) {
       else if (firstRow !== row)
         row.fail(
           'imei1',
-          `the same phone is in ${firstRow.positionText.en}.`,
-          `یہی موبائل ${firstRow.positionText.ur} میں ہے۔`,
+          `the same phone is in row ${firstRow.rowNumber}.`,
+          `یہی موبائل قطار ${firstRow.rowNumber} میں ہے۔`,
         )
       else continue
       break
@@ -280,20 +283,10 @@ async function failDuplicateUnits(context: ImportContext, lines: Line[]) {
   }
 }
 
-/** Groups the rows by supplier. People write a supplier's number once, and only his name in the rows below. */
 function groupBySupplier(lines: Line[]): Line[][] {
-  const phonesByName = new Map<string | undefined, Set<string>>()
-  for (const { name, phone } of lines.map(({ supplier }) => supplier))
-    if (name && phone)
-      phonesByName.set(name.toLowerCase(), new Set(phonesByName.get(name.toLowerCase())).add(phone))
-  const groups = new Map<string, Line[]>()
-  for (const line of lines) {
-    const name = line.supplier.name?.toLowerCase()
-    const [onlyPhone, otherPhone] = phonesByName.get(name) ?? []
-    if (onlyPhone && !otherPhone) line.supplier.phone ??= onlyPhone
-    const key = line.supplier.phone ?? name ?? ''
-    if (!groups.get(key)?.push(line)) groups.set(key, [line])
-  }
+  const groups = new Map<string | null, Line[]>()
+  for (const line of lines)
+    if (!groups.get(line.supplier.phone)?.push(line)) groups.set(line.supplier.phone, [line])
   return [...groups.values()]
 }
 
@@ -306,14 +299,10 @@ async function bookOldStock({ tx, asker, created, createdRecords }: Chunk, lines
   created.devices += devices.length
 }
 
-async function bookSupplierBill({ formatMoney }: ImportContext, chunk: Chunk, lines: Line[]) {
-  const { supplier } = lines.find(({ supplier }) => supplier.name) ?? lines[0]!
-  const party = await findOrAddPerson(
-    chunk,
-    lines.map(({ row }) => row),
-    'supplier',
-    supplier,
-  )
+async function bookSupplierBill({ formatMoney }: ImportContext, chunk: Chunk, lines: Line[], phone: string) {
+  const rows = lines.map(({ row }) => row)
+  const name = lines.find(({ supplier }) => supplier.name)?.supplier.name ?? null
+  const party = await findOrAddPerson(chunk, rows, 'supplier', { name, phone })
   if (!party) return
   const { id, total_paisa } = await bookPurchase(
     chunk.tx,
