@@ -59,7 +59,7 @@ test('models wait for a brand, which stays chosen; a refused name stays in its f
   await press('Models')
   expect([screen.queryByText('New'), screen.queryByText('Nothing found')]).toEqual([null, null])
   for (const name of ['Apple', 'Brands', 'Models', 'New']) await press(name)
-  expect(screen.getAllByText('Nothing found')).not.toHaveLength(0)
+  expect(screen.getByText('Nothing found')).toBeTruthy()
   typeText(field(), 'Fold')
   await press('Save')
   expect([(await screen.findByRole('alert')).textContent, field().value]).toEqual([
