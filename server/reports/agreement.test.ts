@@ -261,27 +261,26 @@ async function proveBills({ read, same, onPaper, hand }: ReportComparer) {
     audit.sales.phones_sold,
     returns.totals.phones_sold,
   )
-  same('profit on bills', hand.profit_on_bills, overview.sales.profit, sum(top, 'profit'))
   same(
-    'profit on sales',
-    hand.profit_on_sales,
-    audit.profit?.gross_profit,
+    'profit on bills',
+    hand.profit_on_bills,
+    overview.sales.profit,
     totals.profit,
+    sum(sales.by_user, 'profit'),
     products.total_profit,
-    plus(sum(products.rows, 'profit'), -hand.costs_found_later),
-    plus(sum(sellers, 'profit'), -hand.costs_found_later),
+    ...[top, products.rows, sellers].map((rows) => sum<{ profit: Figure }>(rows, 'profit')),
   )
+  same('profit on sales', hand.profit_on_sales, audit.profit?.gross_profit)
   same(
-    'net sales of the products',
-    hand.net_sales,
-    audit.sales.net_sales,
+    'sales of the products without tax',
+    plus(hand.sales_total, -sum(top, 'tax')),
     products.total_revenue,
     sum(products.rows, 'revenue'),
     sum(products.series, 'revenue'),
   )
   same('net sales beside the bills', hand.net_sales, overview.sales.net_sales)
   same('profit on sales beside the bills', hand.profit_on_sales, overview.sales.profit_on_sales)
-  same('returned by customers', hand.sales_returns, audit.sales.sales_returns, totals.returned)
+  same('returned from the bills', plus(hand.billed, -hand.sales_total), totals.returned)
   for (const { total, paid, exchanged, credit } of [overview.sales, overview.purchases])
     same('how the bills were settled', total!, plus(paid, exchanged, credit))
   same(

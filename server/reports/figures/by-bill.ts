@@ -6,6 +6,7 @@ import {
   duePaisaSql,
   isLiveBillSql,
   isPurchaseReturnedSql,
+  isStillSoldSql,
   paidPaisaSql,
   saleStatusSql,
 } from '../../trade/bill-sql.ts'
@@ -28,11 +29,14 @@ export const unpaidAtFirstPaisaSql = {
   purchase: sql`greatest(purchase.total_paisa - purchase.paid_paisa - purchase.set_off_paisa, 0)`,
 }
 
-/**
- * The profit on a row of `sale_line` that is named `line`, before expenses. Sum only lines that weren't voided or returned
- * (`isStored`).
- */
+/** The profit on a row of `sale_line` that is named `line`, before expenses. Sum only lines that match `isStillSoldSql`. */
 export const lineProfitPaisaSql = sql`(line.net_total_paisa - line.tax_paisa - line.cost_paisa)`
+
+/** Joins the `profit` on each sale of the period, without the goods that were returned. */
+export const withProfit = (shop: string, period: Period) => sql`left join (
+  select sale_id, sum(${lineProfitPaisaSql}) as profit from sale_line line
+  where shop_id = ${shop} and ${dayInPeriodSql(period)} and ${isStillSoldSql} group by sale_id
+) unreturned on sale_id = sale.id`
 
 /** Today's status of a bill: `open`, `partially_paid`, `paid`, `returned` or `void`. The query must join `withDebt`. */
 export const billStatusSql = {

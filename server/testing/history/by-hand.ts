@@ -125,8 +125,6 @@ export async function calculateByHand(shop: string) {
       ),
       profit_on_bills: withoutTax(unreturnedLines) - sumField(unreturnedLines, 'cost'),
       profit_on_sales: net_sales - cogs,
-      // Cost that was booked after the sale, because the pieces had been sold before they were bought. It belongs to no bill.
-      costs_found_later: sumBooked('cogs', 'invoice', 'sale_return'),
       paid_with_bills: sumField(sales, 'paid'),
       exchanged: sumField(sales, 'set_off'),
       udhaar_given: sumField(soldLines, 'net_total') - sumField(sales, 'paid') - sumField(sales, 'set_off'),
