@@ -432,8 +432,18 @@ async function proveMoney({ read, same, onPaper, hand, byHand, period }: ReportC
 }
 
 /** In a period that includes every void, the amount of a reason equals the figure with the same name. */
-async function proveReasons({ read, same }: ReportComparer) {
+async function proveReasons({ read, same, hand }: ReportComparer) {
   const [day, cash] = [await read('/reports/day'), await read('/shop-audit/cash')]
+  const { movement } = await read('/shop-audit/udhaar')
+  same('udhaar given, by movement', hand.udhaar_given, movement.udhaar_given)
+  same('udhaar taken, by movement', hand.udhaar_taken, movement.udhaar_taken)
+  same('received, by movement', hand.udhaar_received, movement.received)
+  same('paid, by movement', hand.paid_to_people, movement.paid)
+  same(
+    'lent and borrowed, by movement',
+    plus(hand.lent, -hand.borrowed),
+    plus(movement.lent, -movement.borrowed),
+  )
   same('udhaar received, by reason', day.udhaar_received, day.came_in.udhaar_back)
   const { totals } = await read('/shop-audit/sales')
   same('paid at the counter', totals.at_counter, plus(day.came_in.sales, totals.exchanged))
@@ -493,16 +503,12 @@ async function proveKhatas({ read, same, onPaper, hand, byHand, period }: Report
     day.udhaar_received,
     overview.udhaar_collected,
     debt.received_in_period,
-    udhaar.movement.received,
   )
-  same('paid to people', hand.paid_to_people, debt.paid_in_period, udhaar.movement.paid)
-  same('udhaar given, by movement', hand.udhaar_given, udhaar.movement.udhaar_given)
-  same('udhaar taken, by movement', hand.udhaar_taken, udhaar.movement.udhaar_taken)
+  same('paid to people', hand.paid_to_people, debt.paid_in_period)
   for (const way of ['lent', 'borrowed'] as const)
     same(
       way,
       hand[way],
-      udhaar.movement[way],
       lending.totals[way],
       sum(lending.series, way),
       sum(lending.by_method, way),
