@@ -3,7 +3,7 @@ import { date, money, noSecret, secret, strictObject } from '../answers.ts'
 
 /** The figures of the home screen. They show the present. */
 export const DashboardFigures = strictObject({
-  /** The value of the units on the shelf, or in a shop without units the value of its items. */
+  /** The value of all goods that the shop owns. `stock_count` counts only the units on the shelf. */
   stock_value_cost: secret(money.nullable()),
   stock_value_asking: noSecret(money, 'asking prices stand on the stickers'),
   stock_count: z.number(),

@@ -167,10 +167,14 @@ async function proveProfit({ read, same, onPaper, hand, byHand, period }: Report
   same('repairs given back', repairs.counts.given, jobs.delivered)
 
   await onPaper('/exports/profit-loss', '', [
-    ...amounts({ ...tab, total_expenses: 0 }),
+    ...amounts({ ...tab, total_expenses: 0, tax_returned: 0 }),
     ...amounts(tab.expenses!),
   ])
-  await onPaper('/exports/day', '', [day, day.came_in, day.went_out, day.received].flatMap(amounts))
+  await onPaper(
+    '/exports/day',
+    '',
+    [{ ...day, ...onlyOnOldPages }, day.came_in, day.went_out, day.received].flatMap(amounts),
+  )
   await onPaper('/exports/expenses', '', [
     plus(sum(spent.by_user, 'amount'), -hand.drawings, -hand.tax_paid),
     hand.drawings,
@@ -179,14 +183,23 @@ async function proveProfit({ read, same, onPaper, hand, byHand, period }: Report
   await onPaper(
     '/reports/overview/export',
     '',
-    [overview, overview.sales, overview.purchases, overview.month].flatMap(amounts),
+    [
+      overview,
+      { ...overview.sales, ...onlyOnOldPages },
+      { ...overview.purchases, ...onlyOnOldPages },
+      overview.month,
+    ].flatMap(amounts),
   )
   await onPaper('/shop-audit/report', 'sections=summary', [
     hand.net_profit,
     hand.net_sales,
     ...amounts(audit.money),
   ])
-  await onPaper('/shop-audit/report', 'sections=pnl', [current, pnl.previous].flatMap(amounts))
+  await onPaper(
+    '/shop-audit/report',
+    'sections=pnl',
+    [current, pnl.previous].flatMap((statement) => amounts({ ...statement, tax_returned: 0 })),
+  )
   await onPaper(
     '/shop-audit/report',
     'sections=expenses,tax,repairs',
@@ -195,6 +208,11 @@ async function proveProfit({ read, same, onPaper, hand, byHand, period }: Report
 }
 
 const onScreenOnly = { change_pct: 0, margin_pct: 0, cash_bills: 0, credit_bills: 0, returns: 0 }
+/** Fields that only open pages of release 1.2.0 read. */
+const onlyOnOldPages = {
+  ...{ billed: 0, exchanged: 0, expenses_in_goods: 0, net_sales: 0, profit_on_sales: 0, tax: 0 },
+  tax_returned: 0,
+}
 
 async function proveBills({ read, same, onPaper, hand }: ReportComparer) {
   const [day, overview, audit] = [
@@ -368,11 +386,15 @@ async function proveBills({ read, same, onPaper, hand }: ReportComparer) {
     ...[hand.bought, purchases.totals.owed],
     ...settled(overview.purchases),
   ])
-  await onPaper('/exports/top-sellers', '', top.flatMap(amounts))
+  await onPaper(
+    '/exports/top-sellers',
+    '',
+    top.flatMap((row) => amounts({ ...row, ...onlyOnOldPages })),
+  )
   await onPaper(
     '/shop-audit/report',
     'sections=sales,purchases',
-    [totals, purchases.totals].flatMap((all) => amounts({ ...all, ...onScreenOnly })),
+    [totals, purchases.totals].flatMap((all) => amounts({ ...all, ...onScreenOnly, exchanged: 0 })),
   )
   await onPaper('/shop-audit/report', 'sections=products,invoices,staff', [
     products.total_revenue,
@@ -451,8 +473,8 @@ async function proveReasons({ read, same, hand }: ReportComparer) {
   same(
     'paid at purchase',
     bought.at_counter,
-    plus(day.went_out.stock, bought.exchanged, bought.to_exchangers),
-    plus(cash.out.stock_now, bought.exchanged, bought.to_exchangers),
+    plus(day.went_out.stock, bought.exchanged, hand.paid_to_exchangers),
+    plus(cash.out.stock_now, bought.exchanged, hand.paid_to_exchangers),
   )
   same(
     'expenses paid',

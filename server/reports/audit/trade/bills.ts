@@ -38,7 +38,6 @@ const emptySums = {
   at_counter_paisa: 0,
   on_credit_paisa: 0,
   exchanged_paisa: 0,
-  to_exchangers_paisa: 0,
   due_paisa: 0,
   discount_paisa: 0,
   phones: 0,
@@ -147,7 +146,7 @@ function listChunkGroups(
   const sumGroupSql = (part: string, key: Sql, name: Sql, from: Sql) => sql`
     select ${part}::text as part, ${key}::text as key, ${name}::text as name, sum(bills) as bills, sum(credit_bills) as credit_bills,
       sum(amount) as amount_paisa, sum(paid + exchanged) as at_counter_paisa, sum(on_credit) as on_credit_paisa,
-      sum(exchanged) as exchanged_paisa, coalesce(sum(paid) filter (where is_exchange), 0) as to_exchangers_paisa, sum(due) as due_paisa,
+      sum(exchanged) as exchanged_paisa, sum(due) as due_paisa,
       sum(discount) as discount_paisa, sum(phones) as phones, sum(pieces) as pieces, sum(tax) as tax_paisa, sum(profit) as profit_paisa,
       sum(returned) as returned_paisa, sum(returns) as returns
     from ${from}`
@@ -178,7 +177,7 @@ function listChunkGroups(
     bill as materialized (
       select ${bucket} as bucket, ${bill}.party_id, ${bill}.user_id, ${payStatusSql(kind)} as status,
         1 as bills, (${unpaidAtFirstPaisaSql[kind]} > 0)::int as credit_bills, total_paisa as amount, ${unpaidAtFirstPaisaSql[kind]} as on_credit,
-        paid_paisa as paid, set_off_paisa as exchanged, exchange_id is not null as is_exchange, ${duePaisaSql} as due, discount_paisa as discount, ${sqlByKind[kind].tax} as tax,
+        paid_paisa as paid, set_off_paisa as exchanged, ${duePaisaSql} as due, discount_paisa as discount, ${sqlByKind[kind].tax} as tax,
         phones::int, pieces::int, coalesce(profit, 0)::bigint as profit, returned_paisa as returned, (
           select count(*) from bill_return back where back.shop_id = ${shop} and back.${billId} = ${bill}.id and voided_at is null
         ) as returns

@@ -74,7 +74,6 @@ export async function readAuditPurchases(
   return {
     totals: {
       ...paid,
-      to_exchangers: all.to_exchangers,
       total: all.amount,
       phones: all.phones,
       items: all.pieces - all.phones,
