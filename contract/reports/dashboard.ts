@@ -9,13 +9,9 @@ export const DashboardFigures = strictObject({
   stock_count: z.number(),
   /** The balance of all money accounts together. */
   cash_in_hand: secret(money.nullable()),
-  /**
-   * Money in minus money out. `today_bank` includes wallets. `today_on_its_way`: cheques and money from abroad that haven't
-   * arrived yet.
-   */
+  /** Money in minus money out. `today_bank`: all accounts except cash. */
   today_cash: money,
   today_bank: money,
-  today_on_its_way: money,
   /** What parties owe the shop, and what the shop owes parties. */
   receivable: money,
   payable: money,

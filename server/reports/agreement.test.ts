@@ -625,17 +625,12 @@ async function proveHome({ read, same, onPaper, byHand, period }: ReportComparer
     'money today',
     (await read('/reports/day')).cash_net,
     movedToday(() => true),
-    plus(home.today_cash, home.today_bank, home.today_on_its_way),
+    plus(home.today_cash, home.today_bank),
   )
   same(
     'cash today',
     home.today_cash,
     movedToday((kind) => kind === 'cash'),
-  )
-  same(
-    'in the banks today',
-    home.today_bank,
-    movedToday((kind) => !['cash', 'cheque', 'remittance'].includes(kind)),
   )
 
   const [shelf, ages, types] = [
