@@ -10,10 +10,10 @@ const movementWords: Record<UdhaarMovement, BilingualText> = {
   sale_returns: { en: 'Returns credited', ur: 'واپسی کریڈٹ' },
   udhaar_taken: { en: 'Udhaar taken on purchases', ur: 'خرید پر لیا ادھار' },
   paid: { en: 'Paid to people', ur: 'لوگوں کو ادا' },
-  purchase_returns: { en: 'Returns credited by suppliers', ur: 'سپلائر کی طرف سے واپسی کریڈٹ' },
+  purchase_returns: { en: 'Returns to suppliers', ur: 'سپلائر کو واپسی' },
   lent: { en: 'Len-den given', ur: 'لین دین میں دی' },
   borrowed: { en: 'Len-den taken', ur: 'لین دین میں لی' },
-  repairs: { en: 'Udhaar given on repairs', ur: 'مرمت پر دیا ادھار' },
+  repairs: { en: 'Repair bills', ur: 'مرمت کے بل' },
   other: { en: 'Other / opening', ur: 'دیگر / ابتدائی' },
 }
 const purchaseMovements = ['udhaar_taken', 'paid', 'purchase_returns']
