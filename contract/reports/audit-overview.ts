@@ -55,6 +55,7 @@ export const AuditOverview = strictObject({
     lending_we_owe_due: count,
     lending_we_owe_amount: money,
   }),
+  /** `sent_back`: only open pages of release 1.2.0 read this. */
   purchases: strictObject({ purchases_net: money, sent_back: money, purchases: count, phones_bought: count }),
   expenses: strictObject({ total: money }),
   money: strictObject({

@@ -82,8 +82,6 @@ export const AuditUdhaar = strictObject({
     borrowed: money,
     repairs: money,
     other: money,
-    /** What the khatas gained or lost because older documents were deleted or edited. Secret, because it can include costs. */
-    undone: secret(money),
   }),
   receivable_overdue_bands: Bands,
   payable_overdue_bands: secret(Bands),

@@ -36,7 +36,7 @@ const paymentFigures = {
   change_pct: z.number().nullable(),
   bills: count,
   at_counter: money,
-  /** The part of `at_counter` that was paid with goods instead of money, in an exchange. */
+  /** The part of `at_counter` that was paid with an old phone. Only open pages of release 1.2.0 read this. */
   exchanged: money,
   cash_bills: count,
   on_credit: money,
@@ -84,8 +84,6 @@ export type AuditSales = z.output<typeof AuditSales>
 export const AuditPurchases = strictObject({
   totals: strictObject({
     ...paymentFigures,
-    /** What the shop paid to customers whose old phone was worth more than the new one. `at_counter` includes this money. */
-    to_exchangers: money,
     total: money,
     phones: count,
     items: count,

@@ -3,19 +3,15 @@ import { date, money, noSecret, secret, strictObject } from '../answers.ts'
 
 /** The figures of the home screen. They show the present. */
 export const DashboardFigures = strictObject({
-  /** The value of the units on the shelf, or in a shop without units the value of its items. */
+  /** The value of all goods that the shop owns. `stock_count` counts only the units on the shelf. */
   stock_value_cost: secret(money.nullable()),
   stock_value_asking: noSecret(money, 'asking prices stand on the stickers'),
   stock_count: z.number(),
   /** The balance of all money accounts together. */
   cash_in_hand: secret(money.nullable()),
-  /**
-   * Money in minus money out. `today_bank` includes wallets. `today_on_its_way`: cheques and money from abroad that haven't
-   * arrived yet.
-   */
+  /** Money in minus money out. `today_bank`: all accounts except cash. */
   today_cash: money,
   today_bank: money,
-  today_on_its_way: money,
   /** What parties owe the shop, and what the shop owes parties. */
   receivable: money,
   payable: money,

@@ -12,10 +12,8 @@ export const DayItem = strictObject({
   /** `null`: a walk-in customer. */
   party_name: z.string().nullable(),
   sold_by: z.string().nullable(),
-  /** How the bill was paid at the counter. `exchange`: only with an old phone. */
+  /** How the bill was paid at the counter. `exchange`: only with an old phone. `udhaar`: nothing was paid. */
   how: z.enum([...cashAccountKinds, 'udhaar', 'part', 'exchange']),
-  /** Whether the bill was paid, at least partly from the customer's khata, for example with his advance. */
-  paid_from_khata: z.boolean(),
   /** The price with tax, minus the line's share of the bill's discount. */
   amount: money,
   returned: z.boolean(),
@@ -27,10 +25,6 @@ export const DayReport = strictObject({
   phones_sold: z.number(),
   /** The bills of the period, minus everything that was returned from them until now. */
   sales_total: money,
-  /** The total of the period's bills. Goods that were returned later are not subtracted. */
-  billed: money,
-  /** The amount that was paid with old phones. */
-  exchanged: money,
   /** A transfer between the shop's own accounts counts as money in and as money out. */
   money_in: money,
   came_in: strictObject({
@@ -65,13 +59,18 @@ export const DayReport = strictObject({
   udhaar_received: money,
   /** The expenses as in profit and loss, without the owner's drawings. */
   expenses: money,
-  /** The part of `expenses` that cost no money, such as lost stock. */
-  expenses_in_goods: money,
   returns_refunded: money,
   returns_kept: money,
   profit: secret(money.nullable()),
   /** Newest first. */
   items: z.array(DayItem),
+  /**
+   * Only open pages of release 1.2.0 read these: the bills before returns, what was paid with old phones, and expenses that cost no
+   * money.
+   */
+  billed: money,
+  exchanged: money,
+  expenses_in_goods: money,
 })
 export type DayReport = z.output<typeof DayReport>
 

@@ -29,20 +29,23 @@ export const BusinessOverview = strictObject({
    */
   sales: strictObject({
     total: money,
-    /** The total of the bills without subtracting returns. */
-    billed: money,
-    /** In these two figures, a return counts on the day on which it was made, not on the day of its bill. */
-    net_sales: secretMoney,
-    profit_on_sales: secretMoney,
     count,
     phones: count,
     profit: secretMoney,
     paid: money,
     exchanged: money,
     credit: money,
+    /**
+     * Only open pages of release 1.2.0 read these: the bills before returns, and two figures in which a return counts on the day on
+     * which it was made.
+     */
+    billed: money,
+    net_sales: secretMoney,
+    profit_on_sales: secretMoney,
   }),
   purchases: strictObject({
     total: secretMoney,
+    /** Only open pages of release 1.2.0 read this. */
     billed: secretMoney,
     count,
     phones: count,

@@ -26,10 +26,9 @@ export const ProfitLoss = strictObject({
   other_income: money,
   net_profit: secret(money),
   tax_collected: money,
-  /**
-   * The shop still owes the government `tax_collected`, minus the tax that it returned to customers and the tax that it has paid.
-   */
+  /** Only open pages of release 1.2.0 read this. */
   tax_returned: money,
+  /** Sales tax that the shop paid to the government. */
   tax_paid: money,
   owner_drawing: money,
 })
@@ -40,8 +39,9 @@ export const TopSeller = strictObject({
   kind: z.enum(['device', 'item']),
   name: z.string(),
   qty: count,
-  /** What customers paid, including `tax`. */
+  /** What customers paid, including tax. */
   amount: money,
+  /** Only open pages of release 1.2.0 read this. */
   tax: money,
   profit: secret(money.nullable()),
 })

@@ -85,7 +85,7 @@ export const partyMatchesSql = (q: string) =>
  * شاہد for "Shahid".
  */
 export const partySoundsLikeSql = (q: string) =>
-  canMatchPlace(q) ? containsWordsSql(searchedTextSql, q, '', searchSound) : partyNameMatchesSql(q)
+  canMatchPlace(q) ? containsWordsSql(searchedTextSql, q, searchSound) : partyNameMatchesSql(q)
 
 /** Ranks the matches of a search: "m ali" finds "M. Ali" before "Ali Muhammad". */
 function matchRankSql(q: string): Sql {
@@ -96,14 +96,14 @@ function matchRankSql(q: string): Sql {
     : containsTypedNameSql
 }
 
-/** SQL that is true for a party whose names or numbers match a search. With `wholeWords`, "Ali" doesn't find Khalid. */
-export const partyNameMatchesSql = (q: string, wholeWords = false) =>
-  containsWordsSql(sql`' ' || party.names || ' ' || party.digits || ' '`, q, wholeWords ? ' ' : '')
+/** SQL that is true for a party whose names or numbers match a search. */
+export const partyNameMatchesSql = (q: string) =>
+  containsWordsSql(sql`' ' || party.names || ' ' || party.digits || ' '`, q)
 
-function containsWordsSql(text: Sql, q: string, boundary = '', getSound = goodsSearchSound): Sql {
+function containsWordsSql(text: Sql, q: string, getSound = goodsSearchSound): Sql {
   const containsWordSql = (word: string) => {
     const sound = getSound(word)
-    const textContainsSql = sql`strpos(${text}, ${boundary + word + boundary}) > 0`
+    const textContainsSql = sql`strpos(${text}, ${word}) > 0`
     return sound ? sql`(${textContainsSql} or strpos(party.sounds, ${sound}) > 0)` : textContainsSql
   }
   const words = searchWords(q).slice(0, maxWords)

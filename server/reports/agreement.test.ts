@@ -167,10 +167,14 @@ async function proveProfit({ read, same, onPaper, hand, byHand, period }: Report
   same('repairs given back', repairs.counts.given, jobs.delivered)
 
   await onPaper('/exports/profit-loss', '', [
-    ...amounts({ ...tab, total_expenses: 0 }),
+    ...amounts({ ...tab, total_expenses: 0, tax_returned: 0 }),
     ...amounts(tab.expenses!),
   ])
-  await onPaper('/exports/day', '', [day, day.came_in, day.went_out, day.received].flatMap(amounts))
+  await onPaper(
+    '/exports/day',
+    '',
+    [{ ...day, ...onlyOnOldPages }, day.came_in, day.went_out, day.received].flatMap(amounts),
+  )
   await onPaper('/exports/expenses', '', [
     plus(sum(spent.by_user, 'amount'), -hand.drawings, -hand.tax_paid),
     hand.drawings,
@@ -179,14 +183,23 @@ async function proveProfit({ read, same, onPaper, hand, byHand, period }: Report
   await onPaper(
     '/reports/overview/export',
     '',
-    [overview, overview.sales, overview.purchases, overview.month].flatMap(amounts),
+    [
+      overview,
+      { ...overview.sales, ...onlyOnOldPages },
+      { ...overview.purchases, ...onlyOnOldPages },
+      overview.month,
+    ].flatMap(amounts),
   )
   await onPaper('/shop-audit/report', 'sections=summary', [
     hand.net_profit,
     hand.net_sales,
     ...amounts(audit.money),
   ])
-  await onPaper('/shop-audit/report', 'sections=pnl', [current, pnl.previous].flatMap(amounts))
+  await onPaper(
+    '/shop-audit/report',
+    'sections=pnl',
+    [current, pnl.previous].flatMap((statement) => amounts({ ...statement, tax_returned: 0 })),
+  )
   await onPaper(
     '/shop-audit/report',
     'sections=expenses,tax,repairs',
@@ -195,6 +208,11 @@ async function proveProfit({ read, same, onPaper, hand, byHand, period }: Report
 }
 
 const onScreenOnly = { change_pct: 0, margin_pct: 0, cash_bills: 0, credit_bills: 0, returns: 0 }
+/** Fields that only open pages of release 1.2.0 read. */
+const onlyOnOldPages = {
+  ...{ billed: 0, exchanged: 0, expenses_in_goods: 0, net_sales: 0, profit_on_sales: 0, tax: 0 },
+  tax_returned: 0,
+}
 
 async function proveBills({ read, same, onPaper, hand }: ReportComparer) {
   const [day, overview, audit] = [
@@ -261,27 +279,26 @@ async function proveBills({ read, same, onPaper, hand }: ReportComparer) {
     audit.sales.phones_sold,
     returns.totals.phones_sold,
   )
-  same('profit on bills', hand.profit_on_bills, overview.sales.profit, sum(top, 'profit'))
   same(
-    'profit on sales',
-    hand.profit_on_sales,
-    audit.profit?.gross_profit,
+    'profit on bills',
+    hand.profit_on_bills,
+    overview.sales.profit,
     totals.profit,
+    sum(sales.by_user, 'profit'),
     products.total_profit,
-    plus(sum(products.rows, 'profit'), -hand.costs_found_later),
-    plus(sum(sellers, 'profit'), -hand.costs_found_later),
+    ...[top, products.rows, sellers].map((rows) => sum<{ profit: Figure }>(rows, 'profit')),
   )
+  same('profit on sales', hand.profit_on_sales, audit.profit?.gross_profit)
   same(
-    'net sales of the products',
-    hand.net_sales,
-    audit.sales.net_sales,
+    'sales of the products without tax',
+    plus(hand.sales_total, -sum(top, 'tax')),
     products.total_revenue,
     sum(products.rows, 'revenue'),
     sum(products.series, 'revenue'),
   )
   same('net sales beside the bills', hand.net_sales, overview.sales.net_sales)
   same('profit on sales beside the bills', hand.profit_on_sales, overview.sales.profit_on_sales)
-  same('returned by customers', hand.sales_returns, audit.sales.sales_returns, totals.returned)
+  same('returned from the bills', plus(hand.billed, -hand.sales_total), totals.returned)
   for (const { total, paid, exchanged, credit } of [overview.sales, overview.purchases])
     same('how the bills were settled', total!, plus(paid, exchanged, credit))
   same(
@@ -369,11 +386,15 @@ async function proveBills({ read, same, onPaper, hand }: ReportComparer) {
     ...[hand.bought, purchases.totals.owed],
     ...settled(overview.purchases),
   ])
-  await onPaper('/exports/top-sellers', '', top.flatMap(amounts))
+  await onPaper(
+    '/exports/top-sellers',
+    '',
+    top.flatMap((row) => amounts({ ...row, ...onlyOnOldPages })),
+  )
   await onPaper(
     '/shop-audit/report',
     'sections=sales,purchases',
-    [totals, purchases.totals].flatMap((all) => amounts({ ...all, ...onScreenOnly })),
+    [totals, purchases.totals].flatMap((all) => amounts({ ...all, ...onScreenOnly, exchanged: 0 })),
   )
   await onPaper('/shop-audit/report', 'sections=products,invoices,staff', [
     products.total_revenue,
@@ -433,8 +454,18 @@ async function proveMoney({ read, same, onPaper, hand, byHand, period }: ReportC
 }
 
 /** In a period that includes every void, the amount of a reason equals the figure with the same name. */
-async function proveReasons({ read, same }: ReportComparer) {
+async function proveReasons({ read, same, hand }: ReportComparer) {
   const [day, cash] = [await read('/reports/day'), await read('/shop-audit/cash')]
+  const { movement } = await read('/shop-audit/udhaar')
+  same('udhaar given, by movement', hand.udhaar_given, movement.udhaar_given)
+  same('udhaar taken, by movement', hand.udhaar_taken, movement.udhaar_taken)
+  same('received, by movement', hand.udhaar_received, movement.received)
+  same('paid, by movement', hand.paid_to_people, movement.paid)
+  same(
+    'lent and borrowed, by movement',
+    plus(hand.lent, -hand.borrowed),
+    plus(movement.lent, -movement.borrowed),
+  )
   same('udhaar received, by reason', day.udhaar_received, day.came_in.udhaar_back)
   const { totals } = await read('/shop-audit/sales')
   same('paid at the counter', totals.at_counter, plus(day.came_in.sales, totals.exchanged))
@@ -442,8 +473,8 @@ async function proveReasons({ read, same }: ReportComparer) {
   same(
     'paid at purchase',
     bought.at_counter,
-    plus(day.went_out.stock, bought.exchanged, bought.to_exchangers),
-    plus(cash.out.stock_now, bought.exchanged, bought.to_exchangers),
+    plus(day.went_out.stock, bought.exchanged, hand.paid_to_exchangers),
+    plus(cash.out.stock_now, bought.exchanged, hand.paid_to_exchangers),
   )
   same(
     'expenses paid',
@@ -494,16 +525,12 @@ async function proveKhatas({ read, same, onPaper, hand, byHand, period }: Report
     day.udhaar_received,
     overview.udhaar_collected,
     debt.received_in_period,
-    udhaar.movement.received,
   )
-  same('paid to people', hand.paid_to_people, debt.paid_in_period, udhaar.movement.paid)
-  same('udhaar given, by movement', hand.udhaar_given, udhaar.movement.udhaar_given)
-  same('udhaar taken, by movement', hand.udhaar_taken, udhaar.movement.udhaar_taken)
+  same('paid to people', hand.paid_to_people, debt.paid_in_period)
   for (const way of ['lent', 'borrowed'] as const)
     same(
       way,
       hand[way],
-      udhaar.movement[way],
       lending.totals[way],
       sum(lending.series, way),
       sum(lending.by_method, way),
@@ -598,17 +625,12 @@ async function proveHome({ read, same, onPaper, byHand, period }: ReportComparer
     'money today',
     (await read('/reports/day')).cash_net,
     movedToday(() => true),
-    plus(home.today_cash, home.today_bank, home.today_on_its_way),
+    plus(home.today_cash, home.today_bank),
   )
   same(
     'cash today',
     home.today_cash,
     movedToday((kind) => kind === 'cash'),
-  )
-  same(
-    'in the banks today',
-    home.today_bank,
-    movedToday((kind) => !['cash', 'cheque', 'remittance'].includes(kind)),
   )
 
   const [shelf, ages, types] = [

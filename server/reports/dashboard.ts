@@ -1,5 +1,3 @@
-import type { CashAccountKind } from '../../contract/ledger/accounts.ts'
-import { bankKinds, inTransitKinds } from '../../contract/ledger/books.ts'
 import { type Paisa, sumOf, toRupees } from '../../contract/money.ts'
 import type { DashboardFigures, TrendSeries } from '../../contract/reports/dashboard.ts'
 import { isItemListedSql, isStockLowSql } from '../accessories/item-sql.ts'
@@ -28,8 +26,8 @@ async function readDashboard(tx: Transaction, asker: Asker): Promise<DashboardFi
   const openCounts = await countOpenWork(tx, shop)
   const goodsSums = await sumGoods(tx, shop)
   const money = await sumMoneyByAccountKind(tx, shop, day)
-  const netToday = (...kinds: CashAccountKind[]) =>
-    toRupees(sumOf(money, (sums) => (kinds.includes(sums.kind) ? sums.in_paisa - sums.out_paisa : 0)))
+  const netToday = (accounts: typeof money) =>
+    toRupees(sumOf(accounts, (sums) => sums.in_paisa - sums.out_paisa))
   const countReturns = async (period: Period) =>
     (await sumReturns(tx, 'sale', shop, period))[asker.tradeLines.devices ? 'phones' : 'count']
   const weekTotals = await listBillTotals(tx, 'sale', shop, lastDays(7, day))
@@ -43,9 +41,8 @@ async function readDashboard(tx: Transaction, asker: Asker): Promise<DashboardFi
     stock_value_asking: toRupees(goodsSums.asking_value_paisa),
     stock_count: goodsSums.units,
     cash_in_hand: toRupees(sumOf(money, (sums) => sums.balance_paisa)),
-    today_cash: netToday('cash'),
-    today_bank: netToday(...bankKinds),
-    today_on_its_way: netToday(...inTransitKinds),
+    today_cash: netToday(money.filter(({ kind }) => kind === 'cash')),
+    today_bank: netToday(money.filter(({ kind }) => kind !== 'cash')),
     ...inRupees(await sumKhatas(tx, shop)),
     returns_month: await countReturns(monthUpTo(day)),
     returns_today: await countReturns(oneDay(day)),

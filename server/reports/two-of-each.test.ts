@@ -71,11 +71,11 @@ test('a report names who did it, for whom and from which account', async () => {
     ['Bilal', 300],
     ['manager', 600],
   ])
+  // The list of bills shows a return with the seller's bill, and the staff report with the user who took the goods back.
   const sales = await audit('sales?')
-  expect.soft(pick(sales.by_user, 'user_name', 'bills', 'returns', 'billed')).toEqual([
-    ['salesman', 4, 0, 70_800],
-    ['manager', 0, 1, 0],
-  ])
+  expect
+    .soft(pick(sales.by_user, 'user_name', 'bills', 'returns', 'billed'))
+    .toEqual([['salesman', 4, 1, 70_800]])
   expect.soft(sales.rows[0]).toMatchObject({ user_name: 'salesman', party_name: 'Zain', billed: 500 })
   const { rows: staff } = await audit('staff?')
   expect

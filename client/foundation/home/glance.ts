@@ -148,12 +148,7 @@ export function useGlance(range: DateRange) {
           tone: 'repair',
           to: dayLink(range),
           ...signedFigure(dashboard?.today_cash),
-          note:
-            dashboard &&
-            labelledAmount('home.todayBank', dashboard.today_bank) +
-              (dashboard.today_on_its_way
-                ? ` · ${labelledAmount('home.todayOnItsWay', dashboard.today_on_its_way)}`
-                : ''),
+          note: dashboard && labelledAmount('home.todayBank', dashboard.today_bank),
         },
     {
       id: 'toGet',

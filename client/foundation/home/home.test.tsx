@@ -26,8 +26,7 @@ const answers = {
     stock_count: 1250,
     lending_late: 2,
     today_cash: -2_000,
-    today_bank: -700,
-    today_on_its_way: 200,
+    today_bank: -500,
   }),
   'GET /reports/day': aRecord(DayReport, { sales_total: 144_190, cash_net: -2_500, profit: 13_650 }),
 }
@@ -75,7 +74,7 @@ testFigures({
       'Phones returned (this month)': 'returns_month',
       'today ': 'returns_today',
       Expenses: 'expenses',
-      'Cash & bank: 1004 · 33%, I will get (lene hain): 1008 · 33%, I have to give (dene hain): ': 'payable',
+      'Cash & bank: 1004 · 33%, I will get (lene hain): 1007 · 33%, I have to give (dene hain): ': 'payable',
     },
   },
 })
@@ -110,7 +109,7 @@ test("a salesman sees today, without profit, and nothing of the owner's is asked
   for (const id of ['home-big-reports', 'glance-profit', 'trend-profit'])
     expect(screen.queryByTestId(id)).toBeNull()
   // All that makes up the − 2,500 of the card before it.
-  expect(glance('cashBank').textContent).toMatch(/− 2,000Bank \/ online today: −\s700 · On its way: 200$/)
+  expect(glance('cashBank').textContent).toMatch(/− 2,000Bank \/ online today: −\s500$/)
   expect(leadsTo(/See all/)).toBe(`/hisaab?from=${localDate()}&to=${localDate()}`)
   expect(leadsTo(/late returning/)).toBe('/khata?f=get')
   expect(JSON.stringify(requests)).not.toMatch(/shop-audit|security|staff-access/)

@@ -35,8 +35,7 @@ export const printPage = (paper: Paper, page: Page) =>
 
 export async function renderPage(paper: Paper, page: Page, files: FileStore): Promise<FileAnswer> {
   const size = paper.format === 'thermal' ? 'thermal' : page.landscape ? 'landscape' : 'a4'
-  // The customer signs only the last page. So print the bill's number and the page count on each one.
-  const footerText = page.forCustomer && size === 'a4' && joinFilled([shopName(paper), page.subtitle])
+  const isNumbered = page.numbered || (page.forCustomer && size === 'a4')
   const pageSizeCss = {
     thermal: 'margin: 0',
     a4: 'size: A4; margin: 10mm',
@@ -50,20 +49,13 @@ ${page.forCustomer && renderFooter(paper, page)}
   return renderDocument(paper, {
     title: [paper.localize(page.title), page.subtitle].filter(Boolean).join(' '),
     size,
-    style: `@page { ${pageSizeCss[size]}${page.numbered || footerText ? `; ${pageNumberCss}` : ''}${footerText ? `; ${footerTextCss(footerText)}` : ''} }${pageStyle}`,
+    style: `@page { ${pageSizeCss[size]}${isNumbered ? `; ${pageNumberCss}` : ''} }${pageStyle}`,
     body: await embedPictures(body, [paper.shop, ...(page.branches ?? [])], files),
   })
 }
 
-const marginTextCss = `font: 10px Inter, 'Noto Nastaliq Urdu', sans-serif; color: #555`
-const pageNumberCss = `@bottom-center { content: counter(page) ' / ' counter(pages); direction: ltr; ${marginTextCss} }`
-
-/**
- * Returns the CSS that prints a text at the foot of each page. Users typed the text, so escape everything that could end the CSS
- * string.
- */
-const footerTextCss = (text: string) =>
-  `@bottom-left { content: '${text.replace(/[^\p{L}\p{M}\d .·-]/gu, (character) => `\\${character.codePointAt(0)!.toString(16)} `)}'; ${marginTextCss} }`
+const pageNumberCss =
+  "@bottom-center { content: counter(page) ' / ' counter(pages); direction: ltr; font: 10px Inter, sans-serif; color: #555 }"
 
 /**
  * Builds the complete HTML page. `body` must contain its pictures as data, because a device that makes a PDF of the page loads

@@ -68,7 +68,7 @@ test('the service gets the figures of the shop in rupees', async () => {
       { phones: [{ status: 'sold', holder: 'Ali' }], for_managers: [{ cost: 41_237 }] },
     ],
     ['stock', {}, { devices: 1, on_shelf: [{ count: 1 }], for_managers: { stock_value: 41_237 } }],
-    ['best_sellers', {}, { in_all: 1, amount_in_all: 48_000, devices: [{ sold: 1 }] }],
+    ['best_sellers', {}, { goods: [{ kind: 'device', qty: 1, amount: 48_000 }] }],
     [
       'rate',
       { text: 'galaxy a15' },

@@ -95,10 +95,7 @@ const lookUpDescriptions: Record<LookUpName, [description: string, properties: o
     'What is in stock',
     textProperty('A brand, model, accessory or kind, such as laptop; leave out for all'),
   ],
-  best_sellers: [
-    'The devices and accessories that sold most in some days, and how many in all',
-    { ...periodProperties, ...textProperty('As for the stock: only what it fits; leave out for all') },
-  ],
+  best_sellers: ['The devices and accessories that sold most in some days', periodProperties],
   today_overview: ["Today's trade, the shop's money, khatas and installments", {}],
   rate: [
     'What the shop asks for a model or accessory, and what it last sold for',

@@ -5,14 +5,9 @@ import { type DeviceStatus, serialKey } from '../../../contract/stock/values.ts'
 import { isItemListedSql, itemLabelSql, itemTexts } from '../../accessories/item-sql.ts'
 import { sumKhatas } from '../../books/khata.ts'
 import { matchesGoodsSearchSql } from '../../catalogue/goods-search.ts'
-import { emptySql, rawSql, type Sql, sql, type Transaction } from '../../core/database/database.ts'
+import { emptySql, type Sql, sql, type Transaction } from '../../core/database/database.ts'
 import { type Asker, canManage } from '../../core/http/requests.ts'
-import {
-  isPartyListedSql,
-  partyKnownBySql,
-  partyNameMatchesSql,
-  partySoundsLikeSql,
-} from '../../parties/parties.ts'
+import { isPartyListedSql, partyKnownBySql, partySoundsLikeSql } from '../../parties/parties.ts'
 import { countStock } from '../../stock/devices.ts'
 import {
   cameInOnSql,
@@ -28,8 +23,9 @@ import { countDueInstallments } from '../../trade/installments/plans.ts'
 import { sumBills } from '../figures/by-bill.ts'
 import { readProfit } from '../figures/by-book.ts'
 import { sumMoneyOn } from '../figures/money.ts'
-import { dayInPeriodSql, oneDay, type Period } from '../figures/periods.ts'
+import { oneDay, type Period } from '../figures/periods.ts'
 import { inRupees } from '../figures/rupees.ts'
+import { listTopGoods } from '../tabs/top-sellers.ts'
 
 /** What a look-up is about. Each look-up uses only the fields that it needs. */
 interface LookUpFilter {
@@ -73,27 +69,22 @@ async function readHisaab(tx: Transaction, { shop }: Asker, { period }: LookUpFi
   }
 }
 
-/** Answers a question about khatas. A positive balance is owed to the shop. */
+/** Finds the khatas that match a name or number. Without one, lists the largest. A positive balance is owed to the shop. */
 async function readKhatas(tx: Transaction, { shop }: Asker, { text }: LookUpFilter) {
-  const listPeople = (filter: Sql, order: Sql) =>
-    tx.list<{ name: string; known_by: string | null; balance: Rupees; in_all: number }>(sql`
-      select name, ${partyKnownBySql} as known_by, rupees(balance_paisa) as balance, count(*) over () as in_all from party
-      where shop_id = ${shop} and ${isPartyListedSql} and ${filter} order by ${order}, name, id limit 5`)
-  const largestFirst = sql`abs(balance_paisa) desc`
-  // Search for whole names first. "Ali" finds Khalid and Malik only if nobody is called Ali.
-  const exactMatches = text ? await listPeople(partyNameMatchesSql(text, true), largestFirst) : []
-  const matches =
-    text && !exactMatches.length ? await listPeople(partySoundsLikeSql(text), largestFirst) : exactMatches
+  const listPeople = (filter: Sql) =>
+    tx.list<{ name: string; known_by: string | null; balance: Rupees }>(sql`
+      select name, ${partyKnownBySql} as known_by, rupees(balance_paisa) as balance from party
+      where shop_id = ${shop} and ${isPartyListedSql} and ${filter} order by abs(balance_paisa) desc, name, id limit 10`)
   const sums = await sumKhatas(tx, shop)
-  const withoutCount = (people: Awaited<ReturnType<typeof listPeople>>) =>
-    people.map(({ in_all, ...person }) => person)
   return {
     to_get: toRupees(sums.receivable_paisa),
     to_give: toRupees(sums.payable_paisa),
-    named: withoutCount(matches),
-    named_in_all: matches[0]?.in_all ?? 0,
-    owe_most: withoutCount(await listPeople(sql`balance_paisa > 0`, sql`balance_paisa desc`)),
-    are_owed_most: withoutCount(await listPeople(sql`balance_paisa < 0`, sql`balance_paisa`)),
+    ...(text
+      ? { named: await listPeople(partySoundsLikeSql(text)) }
+      : {
+          owe_most: await listPeople(sql`balance_paisa > 0`),
+          are_owed_most: await listPeople(sql`balance_paisa < 0`),
+        }),
   }
 }
 
@@ -136,10 +127,6 @@ interface ShelfRow {
   in_all: number
 }
 
-/** The number of pieces in all matching rows, including rows that the lists leave out. */
-const countAllPieces = (...lists: { in_all: number }[][]) =>
-  sumOf(lists, ([firstRow]) => firstRow?.in_all ?? 0)
-
 /** Lists the units (by model) and items that match the text. Without a text, lists the models with the most units. */
 async function listOnShelf(tx: Transaction, asker: Asker, { text }: LookUpFilter) {
   const units = await tx.list<ShelfRow>(sql`
@@ -154,7 +141,8 @@ async function listOnShelf(tx: Transaction, asker: Asker, { text }: LookUpFilter
       rupees(price_paisa) as lowest_price, rupees(price_paisa) as highest_price
     from item where shop_id = ${asker.shop} and ${isItemListedSql} and ${matchesGoodsSearchSql(text, itemTexts)} order by qty desc, name limit 5`)
   return {
-    in_all: countAllPieces(units, items),
+    // The number of pieces in all matching rows, including rows that the list leaves out.
+    in_all: sumOf([units, items], ([firstRow]) => firstRow?.in_all ?? 0),
     on_shelf: [...units, ...items].map(({ in_all, ...row }) => row),
   }
 }
@@ -180,42 +168,25 @@ async function readRates(tx: Transaction, asker: Asker, filter: LookUpFilter) {
   const { text } = filter
   const last_sold = await tx.list<{ label: string; day: Day; price: Rupees }>(sql`
     select label, day, rupees(unit_price_paisa) as price from sale_line line
-    where shop_id = ${asker.shop} and day > ${asker.day}::date - 183 and ${isStillSoldSql} and device_id is not null
-      ${text ? sql`and ${soldGoodsMatchSql('device', text)}` : emptySql}
+    where shop_id = ${asker.shop} and day > ${asker.day}::date - 183 and ${isStillSoldSql}
+      and device_id in (
+        select id from device where shop_id = ${asker.shop} and ${matchesGoodsSearchSql(text, { words: sql`words` })}
+      )
     order by day desc, id limit 1`)
   const { on_shelf } = await listOnShelf(tx, asker, filter)
   return { on_shelf, last_sold }
 }
 
-/** Whether a sale line named `line` contains goods that match the text. */
-const soldGoodsMatchSql = (goods: 'device' | 'item', text: string) => sql`${rawSql(goods)}_id in (
-  select id from ${rawSql(goods)} where shop_id = line.shop_id and ${matchesGoodsSearchSql(text, { words: sql`words` })})`
-
-/** Lists what sold most. With a text, only the goods that match it are counted. */
-async function listBestSellers(tx: Transaction, { shop }: Asker, { period, text }: LookUpFilter) {
-  const listBest = (goods: 'device' | 'item') =>
-    tx.list<{
-      label: string
-      sold: number
-      in_all: number
-      amount: Rupees
-      amount_in_all: Rupees
-    }>(sql`
-      select label, sum(qty) as sold, sum(sum(qty)) over () as in_all, rupees(sum(net_total_paisa)) as amount,
-        rupees(sum(sum(net_total_paisa)) over ()) as amount_in_all
-      from sale_line line
-      where shop_id = ${shop} and ${dayInPeriodSql(period)} and ${isStillSoldSql} and ${rawSql(goods)}_id is not null
-        ${text ? sql`and ${soldGoodsMatchSql(goods, text)}` : emptySql}
-      group by label order by sold desc, amount desc, label limit ${text ? 20 : 5}`)
-  const devices = await listBest('device')
-  const items = await listBest('item')
-  const withoutTotals = (goods: typeof devices) => goods.map(({ in_all, amount_in_all, ...row }) => row)
+async function listBestSellers(tx: Transaction, { shop }: Asker, { period }: LookUpFilter) {
+  const goods = await listTopGoods(tx, 'sale', shop, period)
   return {
     ...period,
-    in_all: countAllPieces(devices, items),
-    amount_in_all: sumOf([devices, items], ([firstRow]) => firstRow?.amount_in_all ?? 0),
-    devices: withoutTotals(devices),
-    items: withoutTotals(items),
+    goods: goods.map(({ kind, name, qty, amount_paisa }) => ({
+      kind,
+      name,
+      qty,
+      amount: toRupees(amount_paisa),
+    })),
   }
 }
 

@@ -109,8 +109,8 @@ describe('the worked example', () => {
       total_profit: profit.gross_profit,
       series: [
         { units: 0, bought_units: 13 },
-        { units: 6, revenue: 144_100 },
-        { units: -1, revenue: -48_000 },
+        { units: 5, revenue: 96_100 },
+        { units: 0, revenue: 0 },
       ],
       rows: [
         { label: 'Cable', kind: 'item', units: 3, revenue: 1_100, share: 60, in_stock: 5, model_id: null },
@@ -129,7 +129,7 @@ describe('the worked example', () => {
     for (const group of ['brand', 'category'])
       expect(await read(owner, `products?${always}&group=${group}`)).toMatchObject({
         total_units: 2,
-        series: [{ bought_units: 2 }, { units: 3, revenue: 143_000 }, { units: -1, revenue: -48_000 }],
+        series: [{ bought_units: 2 }, { units: 2, revenue: 95_000 }, { units: 0, revenue: 0 }],
         rows: [{ kind: 'device', model_id: null, revenue: 95_000, in_stock: 1, performance: 'top' }],
       })
 

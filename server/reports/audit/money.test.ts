@@ -229,7 +229,7 @@ test('goods sent back to a supplier count on the day they went, not on that of t
     })
 })
 
-test('who has only a return to his name on a day stands among the employees, and they add up to the profit', async () => {
+test('what came back is taken off the bill and the employee that sold it, whoever took it back on whatever day', async () => {
   await travelTo(first)
   const { owner, hire } = await startShop()
   const [seller, taker] = [await hire('salesman'), await hire('manager')]
@@ -238,13 +238,14 @@ test('who has only a return to his name on a day stands among the employees, and
   await sell(owner, { devices: [unitLine(await enterPhone(owner), 46_000)] })
   const back = { invoice_id: bill.id, line_ids: [bill.lines[0]!.id], settlement: 'refund' }
   await expectOk(taker.post('/returns/sale', back))
-  const { by_user, totals } = await read<AuditSales>(owner, 'sales', on(second))
-  expect(by_user).toMatchObject([
-    { user_id: owner.id, bills: 1, returns: 0, profit: 6_000 },
-    { user_id: seller.id, bills: 0, returns: 0, profit: -5_000 },
-    { user_id: taker.id, bills: 0, returns: 1, profit: 0 },
-  ])
-  expect(totals.profit).toBe(1_000)
+  expect(await read(owner, 'sales', on(first))).toMatchObject({
+    totals: { billed: 45_000, returned: 45_000, profit: 0 },
+    by_user: [{ user_id: seller.id, bills: 1, returns: 1, profit: 0 }],
+  })
+  expect(await read(owner, 'sales', on(second))).toMatchObject({
+    totals: { returned: 0, profit: 6_000 },
+    by_user: [{ user_id: owner.id, bills: 1, returns: 0, profit: 6_000 }],
+  })
 })
 
 test('repair profit is income less parts and labs, and what is late is listed', async () => {

@@ -1,7 +1,15 @@
 import { expect, test } from 'vitest'
 import { addDays } from '../../../contract/days.ts'
 import { sql } from '../../core/database/database.ts'
-import { addParty, enterItem, enterPhone, itemLine, sell, startStockedShop } from '../../testing/goods.ts'
+import {
+  addParty,
+  enterItem,
+  enterPhone,
+  expectOk,
+  itemLine,
+  sell,
+  startStockedShop,
+} from '../../testing/goods.ts'
 import { startShop, type TestUser, testApp } from '../../testing/shop.ts'
 import { days, startWorkedExample, travelTo } from '../../testing/worked-example.ts'
 
@@ -118,32 +126,21 @@ test('a return counts on its bill by bill, and on its own day by book', async ()
   expect((await read(owner, '/shop-audit/reconcile?preset=all_time')).ok).toBe(true)
 })
 
-test('a sale that the khata’s own money has paid is not shown as udhaar, but one that was paid afterwards is', async () => {
+test('a sold line tells how its bill was paid at the counter, whatever was paid before or after', async () => {
   const { owner, cable } = await startStockedShop()
-  const pay = (party_id: string, amount: number) =>
-    owner.post('/payments', { party_id, direction: 'in', amount })
-  const buyFor = (party_id: string, price: number, paid: number) =>
-    sell(owner, { party_id, misc: [itemLine(cable, 1, price)], paid })
   const naveed = await addParty(owner, 'Naveed')
-  await pay(naveed.id, 500)
-  await buyFor(naveed.id, 3_300, 2_800)
-  const rashid = await addParty(owner, 'Rashid')
-  await buyFor(rashid.id, 3_400, 1_000)
-  await pay(rashid.id, 2_400)
-  const sana = await addParty(owner, 'Sana')
-  await pay(sana.id, 200)
-  await buyFor(sana.id, 900, 100)
-  const tariq = await addParty(owner, 'Tariq')
-  const { id, lines } = await buyFor(tariq.id, 700, 700)
-  await owner.post('/returns/sale', { invoice_id: id, line_ids: [lines[0]!.id], settlement: 'credit' })
-  await buyFor(tariq.id, 750, 50)
-
+  const pay = () => expectOk(owner.post('/payments', { party_id: naveed.id, direction: 'in', amount: 500 }))
+  const buyFor = (price: number, paid: number) =>
+    sell(owner, { party_id: naveed.id, misc: [itemLine(cable, 1, price)], paid })
+  await pay()
+  await buyFor(500, 0)
+  await buyFor(800, 300)
+  await pay()
+  await buyFor(900, 900)
   expect((await read(owner, '/reports/day')).items).toMatchObject([
-    { party_name: 'Tariq', amount: 750, how: 'cash', paid_from_khata: true },
-    { party_name: 'Tariq', amount: 700, returned: true },
-    { party_name: 'Sana', how: 'part' },
-    { party_name: 'Rashid', how: 'part' },
-    { party_name: 'Naveed', how: 'cash', paid_from_khata: true },
+    { amount: 900, how: 'cash' },
+    { amount: 800, how: 'part' },
+    { amount: 500, how: 'udhaar' },
   ])
 })
 

@@ -99,26 +99,6 @@ async function listSoldLines(tx: Transaction, shop: string, period: Period) {
   return jsonChunks
 }
 
-/**
- * What the customer still had to pay when the sale was made. What his khata held at that time, such as an advance or the credit
- * of a return, has paid the sale at once and isn't udhaar.
- */
-const udhaarPaisaSql = sql`(${unpaidAtFirstPaisaSql.sale} - (
-  select coalesce(sum(amount_paisa), 0) from (
-    select part.amount_paisa from allocation part
-    join payment on payment.shop_id = part.shop_id and payment.id = payment_id and payment.at <= sale.at and not is_lending
-    where part.shop_id = sale.shop_id and document_id = sale.id and adjusted
-    union all
-    select use.amount_paisa from credit_use use
-    join debt credit on credit.shop_id = use.shop_id and credit.document_id = credit_id and credit_since <= sale.at
-    where use.shop_id = sale.shop_id and use.document_id = sale.id
-    union all
-    select set_off.amount_paisa from set_off
-    join debt payable on payable.shop_id = set_off.shop_id and payable.document_id = payable_id and payable.created_at <= sale.at
-    where set_off.shop_id = sale.shop_id and receivable_id = sale.id
-  ) held
-))`
-
 /** SQL for the goods that were sold in the period, as rows of the type `DayItem`. */
 const soldLines = (shop: string, period: Period) => sql`
     select sale.id as invoice_id, label as name, sum(qty)::int as qty,
@@ -126,8 +106,9 @@ const soldLines = (shop: string, period: Period) => sql`
       case
         when nullif(set_off_paisa, 0) = sale.total_paisa then 'exchange'
         when ${unpaidAtFirstPaisaSql.sale} = 0 then ${accountKindSql}
-        else case ${udhaarPaisaSql} when 0 then ${accountKindSql} when sale.total_paisa then 'udhaar' else 'part' end
-      end as how, ${unpaidAtFirstPaisaSql.sale} > 0 and ${udhaarPaisaSql} = 0 as paid_from_khata,
+        when ${unpaidAtFirstPaisaSql.sale} = sale.total_paisa then 'udhaar'
+        else 'part'
+      end as how,
       rupees(sum(net_total_paisa)) as amount, return_id is not null as returned
     from sale ${withAccount}
     join app_user on app_user.id = sale.user_id

@@ -25,25 +25,13 @@ export function exportDay(paper: Paper, period: Period, day: DayReport) {
     content: [
       figures([
         amount('Sold', 'فروخت', day.sales_total, { strong: true }),
-        day.billed !== day.sales_total && amount('Billed', 'بل کی رقم', day.billed),
-        day.billed !== day.sales_total &&
-          amount('Of it came back', 'اس میں سے واپس آیا', day.billed - day.sales_total),
-        day.exchanged !== 0 && amount('Paid with exchanged goods', 'ایکسچینج کے مال سے ادا', day.exchanged),
         (paper.tradeLines.devices || day.phones_sold > 0) &&
           figure('count', 'Phones sold', 'بکے فون', day.phones_sold),
         amount('Left in hand', 'ہاتھ میں بچا', day.cash_net),
         amount('Profit', 'منافع', day.profit, { secret: true }),
         amount('Given on udhaar', 'ادھار دیا', day.udhaar_given),
         amount('Udhaar received', 'ادھار واپس ملا', day.udhaar_received),
-        day.came_in.udhaar_back !== day.udhaar_received &&
-          amount(
-            'In money, corrected on another day',
-            'اصل رقم، درستی کسی اور دن ہوئی',
-            day.came_in.udhaar_back,
-          ),
         amount('Expenses', 'خرچے', day.expenses),
-        day.expenses_in_goods !== 0 &&
-          amount('Of it in goods, not money', 'اس میں مال، رقم نہیں', day.expenses_in_goods),
         hasReturns && amount('Given back on returns', 'واپسی پر دیے', day.returns_refunded),
         hasReturns && amount('Cut on returns', 'واپسی پر کاٹے', day.returns_kept),
       ]),
@@ -62,9 +50,7 @@ export function exportDay(paper: Paper, period: Period, day: DayReport) {
           column('text', 'Item', 'چیز', (item) => item.name),
           column('text', 'Buyer', 'خریدار', (item) => item.party_name ?? { en: 'Customer', ur: 'گاہک' }),
           column('text', 'Sold by', 'کس نے بیچا', (item) => item.sold_by),
-          column('text', 'How paid', 'ادائیگی', (item) =>
-            item.paid_from_khata ? advanceWords : paymentWords[item.how],
-          ),
+          column('text', 'How paid', 'ادائیگی', (item) => paymentWords[item.how]),
           column('rupees', 'Amount', 'رقم', (item) => item.amount, { total: 'sum' }),
           column('text', 'Returned', 'واپسی', (item) =>
             item.returned ? { en: 'Returned', ur: 'واپس آیا' } : null,
@@ -135,7 +121,6 @@ const wentOut = {
   transfer: { en: 'Moved to own account', ur: 'اپنے اکاؤنٹ میں گیا' },
   other,
 }
-const advanceWords = { en: 'Advance', ur: 'ایڈوانس' }
 const paymentWords: Record<DayItem['how'], BilingualText> = {
   ...paymentMethodWords,
   udhaar: { en: 'Udhaar', ur: 'ادھار' },

@@ -7,6 +7,7 @@ import {
   isLiveBillSql,
   isPurchaseReturnedSql,
   paidPaisaSql,
+  saleProfitPaisaSql,
   saleStatusSql,
 } from '../../trade/bill-sql.ts'
 import { bucketSql, dayInPeriodSql, fillBuckets, type Period } from './periods.ts'
@@ -28,11 +29,19 @@ export const unpaidAtFirstPaisaSql = {
   purchase: sql`greatest(purchase.total_paisa - purchase.paid_paisa - purchase.set_off_paisa, 0)`,
 }
 
-/**
- * The profit on a row of `sale_line` that is named `line`, before expenses. Sum only lines that weren't voided or returned
- * (`isStored`).
- */
+/** The profit on a row of `sale_line` that is named `line`, before expenses. Sum only lines that match `isStillSoldSql`. */
 export const lineProfitPaisaSql = sql`(line.net_total_paisa - line.tax_paisa - line.cost_paisa)`
+
+/**
+ * Joins the `profit` on each sale of the period, without the goods that were returned. Reads only the lines of returned goods,
+ * because a long period has hundreds of thousands of others.
+ */
+export const withProfit = (shop: string, { date_from }: Period) => sql`left join (
+  select line.sale_id, sum(${lineProfitPaisaSql}) as paisa
+  from bill_return back join sale_line line on line.shop_id = back.shop_id and line.sale_id = back.sale_id and line.return_id = back.id
+  where back.shop_id = ${shop} and back.day >= ${date_from} group by line.sale_id
+) returned on returned.sale_id = sale.id
+cross join lateral (select ${saleProfitPaisaSql} - coalesce(returned.paisa, 0) as profit) kept`
 
 /** Today's status of a bill: `open`, `partially_paid`, `paid`, `returned` or `void`. The query must join `withDebt`. */
 export const billStatusSql = {

@@ -23,16 +23,6 @@ export const readProfit = async (
       where shop_id = ${shop} and ${dayInPeriodSql(period)} and ${isProfitAccountSql(viewer)} group by account, why`),
   )
 
-/** SQL for the sale lines that customers returned in the period, even if the sales are older. */
-export const returnedLines = (shop: string, period: Period) => sql`(
-  select line.sale_id, line.device_id, line.item_id, line.label, line.qty, back.day, line.net_total_paisa - line.tax_paisa as revenue_paisa,
-    line.net_total_paisa - line.tax_paisa - returned.cost_paisa as profit_paisa
-  from bill_return back
-  join bill_return_line returned on returned.shop_id = back.shop_id and returned.return_id = back.id
-  join sale_line line on line.shop_id = back.shop_id and line.id = returned.sale_line_id
-  where back.shop_id = ${shop} and ${dayInPeriodSql(period, 'back.day')} and back.kind = 'sale' and back.voided_at is null
-)`
-
 /** Calculates the profit for each bucket of the period. */
 export async function listProfits(tx: Transaction, shop: string, period: Period, viewer?: Viewer) {
   const sums = await listViaJson<AccountSum & { bucket: Day }>(

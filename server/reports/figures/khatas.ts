@@ -1,9 +1,8 @@
 import type { Day } from '../../../contract/days.ts'
 import { type Paisa, sumOf } from '../../../contract/money.ts'
 import type { UdhaarMovement } from '../../../contract/reports/audit-people.ts'
-import { rawSql, sql, type Transaction } from '../../core/database/database.ts'
-import type { BillKind } from '../../trade/bill-kinds.ts'
-import { isLiveBillInPeriodSql } from './by-bill.ts'
+import { sql, type Transaction } from '../../core/database/database.ts'
+import { sumBills } from './by-bill.ts'
 import { dayInPeriodSql, mapDays, type Period } from './periods.ts'
 
 /*
@@ -84,36 +83,24 @@ export const movementSigns: Record<UdhaarMovement, 1 | -1> = {
   borrowed: -1,
   repairs: 1,
   other: 1,
-  undone: 1,
 }
 
-/**
- * Sums the changes of all khatas in the period by kind. `undone`: the effect of documents that were voided or edited on a later
- * day.
- */
+/** Sums the changes of all khatas in the period by movement. A deleted document lowers its movement on the day of the deletion. */
 export async function readKhataMovements(tx: Transaction, shop: string, period: Period) {
-  const sums = await tx.list<{ why: UdhaarMovement; paisa: Paisa; live_paisa: Paisa }>(sql`
-    select why, sum(debit_paisa - credit_paisa)::bigint as paisa, sum(live_paisa)::bigint as live_paisa from ledger_day
+  const sums = await tx.list<{ why: UdhaarMovement; paisa: Paisa }>(sql`
+    select why, sum(debit_paisa - credit_paisa)::bigint as paisa from ledger_day
     where shop_id = ${shop} and ${dayInPeriodSql(period)} and account = 'people' group by why`)
-  // Read the udhaar from the bills: the ledger may have the correction of a purchase on a later day.
-  const unpaidSql = (bill: BillKind) => sql`(
-    select coalesce(sum(total_paisa - paid_paisa - set_off_paisa), 0)::bigint
-    from ${rawSql(bill)} where ${isLiveBillInPeriodSql(bill, shop, period)}
-  )`
-  const udhaar = await tx.one<Record<'udhaar_given' | 'udhaar_taken', Paisa>>(
-    sql`select ${unpaidSql('sale')} as udhaar_given, ${unpaidSql('purchase')} as udhaar_taken`,
-  )
-  const signs = Object.entries(movementSigns) as [UdhaarMovement, 1 | -1][]
-  const liveMovements = Object.fromEntries(
-    signs.map(([movement, sign]) => [
+  const movements = Object.fromEntries(
+    Object.entries(movementSigns).map(([movement, sign]) => [
       movement,
-      sumOf(sums, ({ why, live_paisa }) => (why === movement ? sign * live_paisa : 0)),
+      sumOf(sums, ({ why, paisa }) => (why === movement ? sign * paisa : 0)),
     ]),
   ) as Record<UdhaarMovement, Paisa>
-  const movements = { ...liveMovements, ...udhaar }
-  const undone =
-    sumOf(sums, ({ paisa }) => paisa) - sumOf(signs, ([movement, sign]) => sign * movements[movement])
-  return { ...movements, undone }
+  // The ledger books both phones of an exchange on the khata. They pay each other, so this part is no udhaar.
+  const { exchanged_paisa } = await sumBills(tx, 'sale', shop, period)
+  movements.udhaar_given -= exchanged_paisa
+  movements.udhaar_taken -= exchanged_paisa
+  return movements
 }
 
 /**

@@ -29,20 +29,10 @@ function tradeSection(
     figures(
       [
         amount('Total', 'کل', sales.total),
-        sales.billed !== sales.total && amount('Billed', 'بل کی رقم', sales.billed),
-        sales.billed !== sales.total &&
-          amount('Of it came back', 'اس میں سے واپس آیا', sales.billed - sales.total),
         amount(
           'Profit on these bills, before expenses',
           'ان بلوں کا منافع، خرچوں سے پہلے',
           sales.profit,
-          secret,
-        ),
-        amount('Net sales, as in the audit', 'خالص فروخت، جیسے آڈٹ میں', sales.net_sales, secret),
-        amount(
-          'Profit on sales, as in the audit',
-          'فروخت پر منافع، جیسے آڈٹ میں',
-          sales.profit_on_sales,
           secret,
         ),
         amount(
@@ -60,7 +50,6 @@ function tradeSection(
     figures(
       [
         amount('Total', 'کل', purchases.total, secret),
-        purchases.billed !== purchases.total && amount('Billed', 'بل کی رقم', purchases.billed, secret),
         amount(
           'Paid (cash / bank), with the bill or later',
           'ادا شدہ (نقد / بینک)، بل کے ساتھ یا بعد میں',
@@ -99,11 +88,7 @@ function tradeSection(
     ),
     table(
       top_sold,
-      [
-        ...goodsColumns(),
-        top_sold.some((row) => row.tax) && column('rupees', 'Of it tax', 'اس میں ٹیکس', (row) => row.tax),
-        column('rupees', 'Profit', 'منافع', (row) => row.profit ?? 0, secret),
-      ],
+      [...goodsColumns(), column('rupees', 'Profit', 'منافع', (row) => row.profit ?? 0, secret)],
       titled('Top sold', 'سب سے زیادہ بکے'),
     ),
     table(purchases.top, goodsColumns(), titled('Top bought', 'سب سے زیادہ خریدے', secret)),

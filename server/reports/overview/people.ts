@@ -12,17 +12,14 @@ const maxListed = 5
 
 /** Sums the money that parties have paid or received. Transfers, opening balances, expenses and refunds are left out. */
 export async function readPayments(tx: Transaction, shop: string, period: Period) {
-  // The seller of a purchase may have been corrected since, so read him from the purchase.
-  const bookedPaymentsSql = (chunk: Period) => sql`
-    select case type when 'purchase' then (select party_id from purchase where shop_id = ${shop} and id = document_id) else entry.party_id end,
-      case money_reason when 'repairs' then 'in' else 'out' end,
+  // A repair is paid on several days: an advance first, the rest later. So read these payments from the ledger.
+  const repairPaymentsSql = (chunk: Period) => sql`
+    select entry.party_id, case money_reason when 'repairs' then 'in' else 'out' end,
       sum(case money_reason when 'repairs' then debit_paisa - credit_paisa else credit_paisa - debit_paisa end)::bigint as paisa
     from journal_entry entry
-    join journal_line line on line.shop_id = entry.shop_id and line.entry_id = entry.id
-      and (type, money_reason) in (('purchase', 'stock_now'), ('repair', 'repairs'), ('repair', 'repair_parts'))
-    where entry.shop_id = ${shop} and type in ('purchase', 'repair') and ${dayInPeriodSql(chunk, 'entry.day')} and not reversed
-      and entry.party_id is not null
-    group by entry.id, type, document_id, entry.party_id, money_reason`
+    join journal_line line on line.shop_id = entry.shop_id and line.entry_id = entry.id and money_reason in ('repairs', 'repair_parts')
+    where entry.shop_id = ${shop} and type = 'repair' and ${dayInPeriodSql(chunk, 'entry.day')} and not reversed and entry.party_id is not null
+    group by entry.id, entry.party_id, money_reason`
   const chunkPayments = await readInChunks(period, (chunk) =>
     listViaJson<PartyPayments>(
       tx,
@@ -33,7 +30,9 @@ export async function readPayments(tx: Transaction, shop: string, period: Period
         union all
         select party_id, 'in', paid_paisa from sale where ${isLiveBillInPeriodSql('sale', shop, chunk)} and paid_paisa > 0
         union all
-        ${bookedPaymentsSql(chunk)}
+        select party_id, 'out', paid_paisa from purchase where ${isLiveBillInPeriodSql('purchase', shop, chunk)} and paid_paisa > 0
+        union all
+        ${repairPaymentsSql(chunk)}
       ) moved group by party_id, direction`,
     ),
   )

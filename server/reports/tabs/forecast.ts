@@ -1,4 +1,4 @@
-import { addDays, type Day, daysBetween, shopClock } from '../../../contract/days.ts'
+import { addDays, daysBetween } from '../../../contract/days.ts'
 import { type Paisa, sumOf, toRupees } from '../../../contract/money.ts'
 import type { Forecast } from '../../../contract/reports/tabs.ts'
 import { sql, type Transaction } from '../../core/database/database.ts'
@@ -9,7 +9,7 @@ import { type Asker, defineRoutes, ownerOrManager } from '../../core/http/reques
 import { isOnShelfSql } from '../../stock/unit-sql.ts'
 import { isStillSoldSql } from '../../trade/bill-sql.ts'
 import { listBillTotals } from '../figures/by-bill.ts'
-import { countDays, dayInPeriodSql, lastDays, type Period } from '../figures/periods.ts'
+import { dayInPeriodSql, lastDays } from '../figures/periods.ts'
 import { modelNameSql, modelOrLabelSql } from './top-sellers.ts'
 
 /** Estimates the sales of the next seven days from the last four weeks, and shows which models will run out. */
@@ -26,39 +26,30 @@ export const forecast = defineRoutes((on) => {
 })
 
 async function readForecast(tx: Transaction, asker: Asker): Promise<Forecast> {
-  const tradingPeriod = await findTradingDays(tx, asker)
+  const tradingDays = await countTradingDays(tx, asker)
   const recentDays = await listBillTotals(tx, 'sale', asker.shop, lastDays(28, asker.day))
   const sumSales = (days: typeof recentDays): Paisa => sumOf(days, (day) => day.total_paisa)
-  const tradingDays = await listBillTotals(
-    tx,
-    'sale',
-    asker.shop,
-    lastDays(Math.min(28, countDays(tradingPeriod)), tradingPeriod.date_to),
-  )
+  const weeks = Math.min(4, Math.ceil(tradingDays / 7))
   const nextDays = Array.from({ length: 7 }, (_, index) => {
     const date = addDays(asker.day, index + 1)
-    const sameWeekdays = tradingDays.filter(({ bucket }) => daysBetween(bucket, date) % 7 === 0)
-    // A shop that has traded for only three days has no sales for some weekdays. Use the average of all its days for them.
-    const days = sameWeekdays.length ? sameWeekdays : tradingDays
+    const sameWeekdays = recentDays.filter(({ bucket }) => daysBetween(bucket, date) % 7 === 0)
     // Round to whole rupees, so that the days add up to the total on the screen.
-    return { date, expected: Math.round(toRupees(sumSales(days)) / days.length) }
+    return { date, expected: Math.round(toRupees(sumSales(sameWeekdays)) / weeks) }
   })
   return {
     next_7_total: sumOf(nextDays, (day) => day.expected),
     last_7_days: toRupees(sumSales(recentDays.slice(-7))),
     previous_7_days: toRupees(sumSales(recentDays.slice(-14, -7))),
     next_7_days: nextDays,
-    models: await listModels(tx, asker, Math.min(30, countDays(tradingPeriod))),
+    models: await listModels(tx, asker, Math.min(30, tradingDays)),
   }
 }
 
-/** The days on which the shop has traded, from its first sale. Today counts only from noon on. */
-async function findTradingDays(tx: Transaction, { shop, day, at }: Asker): Promise<Period> {
-  const { first } = await tx.one<{ first: Day | null }>(
-    sql`select min(day) as first from sale where shop_id = ${shop} and voided_at is null`,
-  )
-  const last = shopClock(at) < '12:00' ? addDays(day, -1) : day
-  return { date_from: first && first < last ? first : last, date_to: last }
+/** Counts the days since the shop's first sale. The averages of a new shop don't include the weeks before it opened. */
+async function countTradingDays(tx: Transaction, { shop, day }: Asker) {
+  const { days } = await tx.one<{ days: number }>(sql`
+    select ${day}::date - coalesce(min(day), ${day}::date) + 1 as days from sale where shop_id = ${shop} and voided_at is null`)
+  return days
 }
 
 /** Models that run out soonest come first. Models that don't sell come last. */

@@ -84,12 +84,6 @@ async function profitLossBlocks(tx: Transaction, shop: string, period: Period): 
         figure('money', 'Tax collected', 'گاہکوں سے لیا ٹیکس', profit.tax_collected_paisa),
         figure(
           'money',
-          'Tax given back on returns',
-          'واپسی پر لوٹایا ٹیکس',
-          profit.tax_returned_paisa || null,
-        ),
-        figure(
-          'money',
           'Sales tax paid to the government',
           'حکومت کو جمع کرایا سیلز ٹیکس',
           profit.tax_paid_paisa || null,

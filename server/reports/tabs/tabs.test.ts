@@ -51,7 +51,7 @@ test('profit and loss and the best sellers are those of the worked example, on s
   expect((await read(`/reports/profit-loss?${of(days[1])}`)).net_profit).toBe(4_650)
   expect((await read(`/reports/profit-loss?${of(days[0], days[3])}`)).net_profit).toBe(-850)
   expect(await read(`/exports/top-sellers?${of(days[1])}&format=csv`)).toContain(
-    '2,Samsung Galaxy A15,Device,1,36000,0,6000',
+    '2,Samsung Galaxy A15,Device,1,36000,6000',
   )
 })
 
@@ -84,23 +84,20 @@ test('the estimate of a day is the mean of that weekday in four weeks, and tells
   ])
 })
 
-test('in a young shop the estimate goes by the days since its first sale, and this morning is no day yet', async () => {
+test('the estimate of a new shop leaves out the weeks before its first sale', async () => {
   const today = '2025-03-31'
-  await travelTo(addDays(today, -3), '20:00')
+  await travelTo(addDays(today, -3))
   const { owner } = await startShop()
   for (const ago of [3, 2, 1]) {
-    await travelTo(addDays(today, -ago), '20:00')
+    await travelTo(addDays(today, -ago))
     await sell(owner, { devices: [unitLine(await enterPhone(owner, { asking_price: 50_000 }), 50_000)] })
   }
   for (let left = 3; left > 0; left--) await enterPhone(owner)
-  const guess = async (clock: string) => {
-    await travelTo(today, clock)
-    const { next_7_total, models } = (await owner.get('/reports/forecast')).body
-    return [next_7_total, models[0].days_left, models[0].advice]
-  }
-  expect(await guess('09:00')).toEqual([350_000, 3, 'buy_more'])
-  // Nothing was sold on this Monday. For a weekday without past sales, the estimate is the average of all days.
-  expect(await guess('20:00')).toEqual([262_500, 4, 'buy_more'])
+  await travelTo(today)
+  expect((await owner.get('/reports/forecast')).body).toMatchObject({
+    next_7_total: 150_000,
+    models: [{ days_left: 4, advice: 'buy_more' }],
+  })
 })
 
 test('stock of 15, 30 and 60 days is still in the younger bucket', async () => {

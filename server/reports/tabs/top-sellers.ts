@@ -107,8 +107,6 @@ async function topSellerBlocks(tx: Transaction, shop: string, period: Period): P
         column('text', 'Kind', 'قسم', (row) => kindWords[row.kind]),
         column('count', 'Sold', 'بکے', (row) => row.qty, { total: 'sum' }),
         column('money', 'Amount', 'رقم', (row) => row.amount_paisa, { total: 'sum' }),
-        sellers.some((row) => row.tax_paisa) &&
-          column('money', 'Of it tax', 'اس میں ٹیکس', (row) => row.tax_paisa, { total: 'sum' }),
         column('money', 'Profit', 'منافع', (row) => row.profit_paisa, { total: 'sum', secret: true }),
       ],
       { totals: [{ name: { en: 'These together', ur: 'ان کا کل' }, rows: sellers }] },

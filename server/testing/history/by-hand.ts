@@ -125,10 +125,13 @@ export async function calculateByHand(shop: string) {
       ),
       profit_on_bills: withoutTax(unreturnedLines) - sumField(unreturnedLines, 'cost'),
       profit_on_sales: net_sales - cogs,
-      // Cost that was booked after the sale, because the pieces had been sold before they were bought. It belongs to no bill.
-      costs_found_later: sumBooked('cogs', 'invoice', 'sale_return'),
       paid_with_bills: sumField(sales, 'paid'),
       exchanged: sumField(sales, 'set_off'),
+      // What the shop paid for phones that were worth more than those for which they were exchanged.
+      paid_to_exchangers: sumField(
+        purchases.filter(({ exchange_id }) => exchange_id),
+        'paid',
+      ),
       udhaar_given: sumField(soldLines, 'net_total') - sumField(sales, 'paid') - sumField(sales, 'set_off'),
       udhaar_taken:
         sumField(boughtLines, 'landed_cost') - sumField(purchases, 'paid') - sumField(purchases, 'set_off'),

@@ -42,7 +42,6 @@ const movementLabels: Record<UdhaarMovement, TextKey> = {
   borrowed: 'audit.udhaar.m.borrowed',
   repairs: 'audit.udhaar.m.repairs',
   other: 'audit.udhaar.m.other',
-  undone: 'audit.udhaar.m.undone',
 }
 
 /** Shows who owes whom, and how old the debts are. The server sends what the shop owes only to users who may see it. */

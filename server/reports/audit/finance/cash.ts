@@ -1,4 +1,4 @@
-import { sumOf, sumRupees, toRupees } from '../../../../contract/money.ts'
+import { sumOf, toRupees } from '../../../../contract/money.ts'
 import type { AuditCash } from '../../../../contract/reports/audit-finance.ts'
 import { paymentMethodWords } from '../../../books/entry-words.ts'
 import { sql, type Transaction } from '../../../core/database/database.ts'
@@ -14,8 +14,8 @@ import { reasonWords } from './words.ts'
 
 const explanations = [
   {
-    en: "Money moved between the shop's own accounts is not part of money in and money out. It stands among the reasons and with each account.",
-    ur: 'اپنے اکاؤنٹس کے درمیان منتقل رقم آئے اور گئے پیسے میں شامل نہیں۔ وہ وجوہات میں اور ہر اکاؤنٹ کے ساتھ لکھی ہے۔',
+    en: "Money moved between the shop's own accounts is part of money in and of money out. Only the list by account type leaves it out.",
+    ur: 'اپنے اکاؤنٹس کے درمیان منتقل رقم آئے اور گئے پیسے میں شامل ہے۔ صرف اکاؤنٹ کی قسم والی فہرست میں شامل نہیں۔',
   },
   {
     en: 'What was both entered and deleted within these days is left out. What was deleted later still counts here. What an older bill or payment gave back stands as a reversal, on the day of the delete.',
@@ -75,9 +75,6 @@ export async function readAuditCash(tx: Transaction, asker: Asker, period: Audit
 
 export const cashSection: AuditSection = async (tx, asker, period, { maxRows }) => {
   const cash = await readAuditCash(tx, asker, period)
-  const sumTransfers = (field: 'transfers_in' | 'transfers_out') =>
-    sumRupees(cash.accounts.map((account) => account[field]))
-  const subtract = (total: number, part: number) => sumRupees([total, -part])
   const reasonsTable = (side: 'in' | 'out', en: string, ur: string) =>
     table(
       Object.entries(cash[side]),
@@ -94,14 +91,8 @@ export const cashSection: AuditSection = async (tx, asker, period, { maxRows }) 
   return section({ en: 'Cash & bank', ur: 'نقد اور بینک' }, [
     figures([
       figure('rupees', 'Start', 'شروع', cash.opening),
-      figure('rupees', 'Money in', 'پیسہ آیا', subtract(cash.in_total, sumTransfers('transfers_in'))),
-      figure('rupees', 'Money out', 'پیسہ گیا', subtract(cash.out_total, sumTransfers('transfers_out'))),
-      figure(
-        'rupees',
-        'Moved between own accounts',
-        'اپنے اکاؤنٹس میں منتقل',
-        sumTransfers('transfers_in') || null,
-      ),
+      figure('rupees', 'Money in', 'پیسہ آیا', cash.in_total),
+      figure('rupees', 'Money out', 'پیسہ گیا', cash.out_total),
       figure('rupees', 'End', 'آخر', cash.closing, { strong: true }),
       period.as_of !== period.date_to && figure('rupees', 'On the chosen day', 'چنے ہوئے دن', cash.as_of),
       figure('rupees', 'Now', 'ابھی', cash.current),

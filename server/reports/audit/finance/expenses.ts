@@ -141,11 +141,7 @@ export const expensesSection: AuditSection = async (tx, asker, period) => {
           column('count', 'Entries', 'اندراج', (row) => row.count, withTotal),
           column('rupees', 'Amount', 'رقم', (row) => row.amount, withTotal),
         ],
-        {
-          title: report.by_category.some(({ key }) => isNonExpense(key))
-            ? { en: 'By employee, with what is no expense', ur: 'ملازم کے حساب سے، جو خرچہ نہیں اس سمیت' }
-            : { en: 'By employee', ur: 'ملازم کے حساب سے' },
-        },
+        { title: { en: 'By employee', ur: 'ملازم کے حساب سے' } },
       ),
     notes(listExplanations(asker)),
   ])

@@ -62,7 +62,6 @@ const linesToNetProfit: Line[] = [
 ]
 const taxLines: Line[] = [
   ['tax_collected', { en: 'Apart: tax collected', ur: 'الگ: وصول شدہ ٹیکس' }],
-  ['tax_returned', { en: 'Apart: tax given back on returns', ur: 'الگ: واپسی پر لوٹایا ٹیکس' }],
   ['tax_paid', { en: 'Apart: sales tax paid to the government', ur: 'الگ: حکومت کو جمع کرایا سیلز ٹیکس' }],
 ]
 const drawingsLine: Line = ['owner_drawing', { en: 'Apart: owner took out', ur: 'الگ: مالک نے نکالے' }]

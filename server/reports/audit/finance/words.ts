@@ -12,9 +12,9 @@ const reasonTexts: Record<string, [en: string, ur: string]> = {
   stock_now: ['Stock paid at purchase', 'خرید پر ادا سٹاک'],
   paid_to_people: ['Paid to people (udhaar)', 'لوگوں کو ادا (ادھار)'],
   lent: ['Len-den given', 'لین دین میں دی'],
-  expenses: ['Expenses paid', 'خرچے جو ادا کیے'],
+  expenses: ['Expenses', 'خرچے'],
   refunds: ['Refunds to customers', 'گاہکوں کو واپسی'],
-  repair_parts: ['Paid for outside repairs', 'باہر کی مرمت پر دیے'],
+  repair_parts: ['Repair parts', 'مرمت کے پرزے'],
   transfer_out: ['Moved to own account', 'اپنے اکاؤنٹ میں گیا'],
   other_out: ['Other out', 'دیگر خرچ'],
 }

@@ -5,7 +5,12 @@ import { Refusal } from '../../../core/http/refusal.ts'
 import { type Asker, canManage, defineRoutes, shopStaff } from '../../../core/http/requests.ts'
 import type { BillKind } from '../../../trade/bill-kinds.ts'
 import { isStillSoldSql } from '../../../trade/bill-sql.ts'
-import { isLiveBillInPeriodSql, lineProfitPaisaSql, unreturnedPaisaSql } from '../../figures/by-bill.ts'
+import {
+  isLiveBillInPeriodSql,
+  lineProfitPaisaSql,
+  unreturnedPaisaSql,
+  withProfit,
+} from '../../figures/by-bill.ts'
 import { isUnpaidBillSql, khatasOn } from '../../figures/khatas.ts'
 import { countPartiesByKinds, periodEndSql } from '../../figures/people.ts'
 import { type AuditPeriod, dayInPeriodSql, readAuditPeriod } from '../../figures/periods.ts'
@@ -81,13 +86,7 @@ function rankedValuesSql(metric: AuditPeopleMetric, { shop, day: today }: Asker,
     case 'customers_bills':
       return billValuesSql('sale', sql`count(*)`)
     case 'customers_profit':
-      return billValuesSql(
-        'sale',
-        sql`sum(profit)`,
-        sql`left join (
-          select sale_id, sum(${lineProfitPaisaSql}) as profit from sale_line line where ${isKeptLineSql} group by sale_id
-        ) kept on sale_id = sale.id`,
-      )
+      return billValuesSql('sale', sql`sum(profit)`, withProfit(shop, period))
     case 'suppliers_purchases':
       return billValuesSql('purchase', sql`sum(${unreturnedPaisaSql.purchase})`)
     case 'suppliers_devices':

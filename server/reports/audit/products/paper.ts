@@ -56,8 +56,8 @@ export const productsSection: AuditSection = async (tx, { shop }, period, { maxR
     ),
     notes([
       {
-        en: `Top = ${top_share}% of units or more. Low = ${low_units} unit(s) or fewer. Tax is left out. What came back in these days is taken off, whenever it was sold.`,
-        ur: `ٹاپ = یونٹوں کا ${top_share}% یا زیادہ۔ کم = ${low_units} یونٹ یا کم۔ ٹیکس شامل نہیں۔ جو سامان ان دنوں میں واپس آیا وہ نکال دیا گیا ہے، چاہے کبھی بھی بکا ہو۔`,
+        en: `Top = ${top_share}% of units or more. Low = ${low_units} unit(s) or fewer. Tax and what came back are left out.`,
+        ur: `ٹاپ = یونٹوں کا ${top_share}% یا زیادہ۔ کم = ${low_units} یونٹ یا کم۔ ٹیکس اور واپس آیا سامان شامل نہیں۔`,
       },
     ]),
   ])

@@ -7,7 +7,6 @@ import { readShopSettings } from '../../../core/shop-settings.ts'
 import { isOnShelfSql } from '../../../stock/unit-sql.ts'
 import { isStillSoldSql } from '../../../trade/bill-sql.ts'
 import { lineProfitPaisaSql } from '../../figures/by-bill.ts'
-import { readProfit, returnedLines } from '../../figures/by-book.ts'
 import {
   bucketSql,
   chooseGranularity,
@@ -42,8 +41,6 @@ export async function readProducts(
 ): Promise<Products> {
   const { top_share, low_units } = (await readShopSettings(tx, shop)).audit_prefs
   const soldGoods = await listSoldGoods(tx, shop, period, group)
-  // These totals cover all goods, even if the rows list only phones and other devices.
-  const { net_sales_paisa, gross_profit_paisa } = await readProfit(tx, shop, period)
   const allUnits = sumOf(soldGoods, (row) => row.units)
   const classify = (units: number): ProductClass =>
     units <= low_units ? 'low' : units * 100 >= top_share * allUnits ? 'top' : 'average'
@@ -59,15 +56,13 @@ export async function readProducts(
     rows.filter(({ performance }) => performance === productClass).length
   return {
     total_units: allUnits,
-    total_revenue: toRupees(net_sales_paisa),
-    total_profit: toRupees(gross_profit_paisa),
+    total_revenue: toRupees(sumOf(soldGoods, (row) => row.revenue_paisa)),
+    total_profit: toRupees(sumOf(soldGoods, (row) => row.profit_paisa)),
     classes: { top: countClass('top'), average: countClass('average'), low: countClass('low') },
     thresholds: { top_share, low_units },
     rows,
   }
 }
-
-const revenuePaisaSql = sql`(line.net_total_paisa - line.tax_paisa)`
 
 /** How units are grouped into rows: the column of `device` with the group's key, and SQL for the group's label. */
 const groups: Record<ProductGroup, { groupColumn: Sql; label: Sql }> = {
@@ -82,16 +77,16 @@ type SoldGoods = Pick<
 > &
   Record<'revenue_paisa' | 'profit_paisa', Paisa>
 
-/**
- * The lines that were sold in the period, and with negative amounts the lines that were returned in it. So the rows add up to the
- * period's net sales.
- */
-const soldLines = (shop: string, period: Period) => sql`(
-  select day, device_id, item_id, label, qty, 0 as returned, ${revenuePaisaSql} as revenue_paisa, ${lineProfitPaisaSql} as profit_paisa, days_in_stock
-  from sale_line line where shop_id = ${shop} and ${dayInPeriodSql(period)} and not is_void
-  union all
-  select day, device_id, item_id, label, -qty, qty, -revenue_paisa, -profit_paisa, null from ${returnedLines(shop, period)} line
-)`
+/** The columns that each row sums from `sale_line`. Pieces that were returned later count only in `returns`. */
+const sumColumns = sql`
+  coalesce(sum(qty) filter (where return_id is null), 0)::bigint as units,
+  coalesce(sum(net_total_paisa - tax_paisa) filter (where return_id is null), 0)::bigint as revenue_paisa,
+  coalesce(sum(${lineProfitPaisaSql}) filter (where return_id is null), 0)::bigint as profit_paisa,
+  coalesce(sum(qty) filter (where return_id is not null), 0)::bigint as returns,
+  sum(days_in_stock) as days, count(days_in_stock) as held`
+
+const soldLinesSql = (shop: string, period: Period) =>
+  sql`line.shop_id = ${shop} and ${dayInPeriodSql(period, 'line.day')} and not is_void`
 
 /**
  * The figures of a row for one part of the period, because a long period is read in parts. `days`: the total time that the sold
@@ -115,17 +110,15 @@ async function listSoldGoods(
   group: ProductGroup,
 ): Promise<SoldGoods[]> {
   const { groupColumn, label } = groups[group]
-  const sumColumns = sql`sum(qty)::bigint as units, sum(revenue_paisa)::bigint as revenue_paisa, sum(profit_paisa)::bigint as profit_paisa,
-    sum(returned)::bigint as returns, sum(days_in_stock) as days, count(days_in_stock) as held`
   const devicesSql = (chunk: Period) => sql`
     select ${groupColumn}::text as key, ${label} as label, 'device' as kind, null::uuid as item_id, units, revenue_paisa, profit_paisa, returns, days, held
     from (
-      select ${groupColumn}, ${sumColumns} from ${soldLines(shop, chunk)} line join device on device.shop_id = ${shop} and device.id = line.device_id
-      where device_id is not null group by ${groupColumn}
+      select ${groupColumn}, ${sumColumns} from sale_line line join device on device.shop_id = line.shop_id and device.id = line.device_id
+      where ${soldLinesSql(shop, chunk)} group by ${groupColumn}
     ) sold`
   const otherGoodsSql = (chunk: Period) => sql`
     select 'item:' || label as key, label, 'item' as kind, item_id, ${sumColumns}
-    from ${soldLines(shop, chunk)} line where device_id is null group by label, item_id`
+    from sale_line line where ${soldLinesSql(shop, chunk)} and device_id is null group by label, item_id`
   const parts = await readInChunks(period, (chunk) =>
     listViaJson<SoldPart>(
       tx,
@@ -175,8 +168,8 @@ async function listSoldAndBought(tx: Transaction, shop: string, period: Period, 
   const rows = await tx.list<{ bucket: Day; units: number; bought_units: number; revenue_paisa: Paisa }>(sql`
     select ${bucketSql(period)} as bucket, sum(units)::bigint as units, sum(bought)::bigint as bought_units, sum(paisa)::bigint as revenue_paisa
     from (
-      select day, sum(qty) as units, 0 as bought, sum(revenue_paisa) as paisa from ${soldLines(shop, period)} line
-      where ${isListedLineSql} group by day
+      select day, sum(qty) as units, 0 as bought, sum(net_total_paisa - tax_paisa) as paisa from sale_line line
+      where shop_id = ${shop} and ${dayInPeriodSql(period)} and ${isStillSoldSql} and ${isListedLineSql} group by day
       union all
       select day, 0, sum(pieces), 0 from purchase_line line
       where shop_id = ${shop} and ${dayInPeriodSql(period)} and ${isStillSoldSql} and ${isListedLineSql} group by day

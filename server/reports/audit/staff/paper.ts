@@ -159,7 +159,6 @@ const kindWords: Record<SecurityKind, BilingualText> = {
 
 /** Describes what was done, because the label "Admin action" alone doesn't say it. */
 const actionWords: Record<string, BilingualText> = {
-  send: { en: 'Sent in another’s name', ur: 'دوسرے کے نام سے بھیجا' },
   new_number: { en: 'Login number changed at the server', ur: 'سرور پر لاگ اِن نمبر بدلا گیا' },
   new_password: { en: 'New password', ur: 'نیا پاس ورڈ' },
   provider_password: { en: 'Password set by the provider', ur: 'سافٹ ویئر والے نے پاس ورڈ لگایا' },

@@ -2,9 +2,7 @@ import { sumRupees } from '../../../../contract/money.ts'
 import type { AuditStaff, AuditStaffRow } from '../../../../contract/reports/audit-staff.ts'
 import { type Sql, sql, type Transaction } from '../../../core/database/database.ts'
 import { type Asker, canManage, defineRoutes, shopStaff } from '../../../core/http/requests.ts'
-import { saleProfitPaisaSql } from '../../../trade/bill-sql.ts'
-import { isLiveBillInPeriodSql, unpaidAtFirstPaisaSql } from '../../figures/by-bill.ts'
-import { returnedLines } from '../../figures/by-book.ts'
+import { isLiveBillInPeriodSql, unpaidAtFirstPaisaSql, withProfit } from '../../figures/by-bill.ts'
 import { dayInPeriodSql, type Period, readAuditPeriod } from '../../figures/periods.ts'
 import { countSecurity } from './security.ts'
 
@@ -26,22 +24,17 @@ export async function readAuditStaff(tx: Transaction, asker: Asker, period: Peri
     return new Map(rows.map(({ user_id, ...part }) => [user_id, part as NonNullable<AuditStaffRow[Part]>]))
   }
 
-  // The profit on returned goods is subtracted from the user who had sold them.
+  // A user who only took goods back has no sales, but his returns are listed.
   const sales = await mapByUser<'sales'>(sql`
     select user_id, rupees(coalesce(billed, 0)) as billed, coalesce(bills, 0) as bills, rupees(coalesce(discount, 0)) as discount,
-      rupees(coalesce(profit, 0) - coalesce(lost, 0)) as profit, rupees(coalesce(on_credit, 0)) as on_credit, coalesce(returns, 0) as returns
+      rupees(coalesce(profit, 0)) as profit, rupees(coalesce(on_credit, 0)) as on_credit, coalesce(returns, 0) as returns
     from (
       select user_id, count(*) as bills, sum(total_paisa) as billed, sum(discount_paisa) as discount,
-        sum(${unpaidAtFirstPaisaSql.sale}) as on_credit,
-        sum(${saleProfitPaisaSql}) as profit
-      from sale where ${isLiveBillInPeriodSql('sale', shop, period)} group by user_id
+        sum(${unpaidAtFirstPaisaSql.sale}) as on_credit, sum(profit)::bigint as profit
+      from sale ${withProfit(shop, period)} where ${isLiveBillInPeriodSql('sale', shop, period)} group by user_id
     ) sold
     full join (select user_id, count(*) as returns from bill_return where ${isLiveInPeriodSql} and kind = 'sale' group by user_id) taken_back
-      using (user_id)
-    full join (
-      select user_id, sum(line.profit_paisa) as lost from ${returnedLines(shop, period)} line
-      join sale on sale.shop_id = ${shop} and sale.id = line.sale_id group by user_id
-    ) returned using (user_id)`)
+      using (user_id)`)
   const purchases = await mapByUser<'purchases'>(sql`
     select user_id, count(*) as bills, rupees(sum(total_paisa)) as total from purchase where ${isLiveInPeriodSql} group by user_id`)
   const payments = await mapByUser<'payments'>(sql`

@@ -43,8 +43,6 @@ export const inventorySection: AuditSection = async (tx, asker, period, { paper,
     figures([
       figure('day', 'On', 'بتاریخ', day),
       figure('count', 'In stock', 'اسٹاک میں', stock.count),
-      // Here, "in stock" includes faulty units. Further down, "Where every device is now" lists them separately.
-      day === asker.day && figure('count', 'Of it faulty', 'ان میں خراب', stock.status_counts.faulty || null),
       figure('count', 'Without asking price', 'بغیر قیمت کے', stock.unpriced || null),
       figure('rupees', 'At cost', 'لاگت پر', stock.cost_value, { secret }),
       figure('rupees', 'At asking', 'مانگی قیمت پر', stock.asking_value),

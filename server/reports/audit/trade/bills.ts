@@ -18,7 +18,6 @@ import {
   payStatusSql,
   unpaidAtFirstPaisaSql,
 } from '../../figures/by-bill.ts'
-import { returnedLines } from '../../figures/by-book.ts'
 import {
   type AuditPeriod,
   bucketSql,
@@ -39,23 +38,25 @@ const emptySums = {
   at_counter_paisa: 0,
   on_credit_paisa: 0,
   exchanged_paisa: 0,
-  to_exchangers_paisa: 0,
   due_paisa: 0,
   discount_paisa: 0,
   phones: 0,
   /** The number of sold or bought pieces, including phones. */
   pieces: 0,
   tax_paisa: 0,
+  /** The profit on the goods that weren't returned. */
   profit_paisa: 0,
+  returned_paisa: 0,
+  returns: 0,
 }
-export const emptyBillTotals = inRupees(emptySums)
+const emptyBillTotals = inRupees(emptySums)
 const sumFields = Object.keys(emptySums) as (keyof typeof emptySums)[]
 type BillGroup = typeof emptySums & { part: string; key: string | null; name: string | null }
 
 /** The SQL in which sales and purchases differ. */
 const sqlByKind = {
   sale: {
-    lines: sql`sum(qty) as pieces, sum(${lineProfitPaisaSql}) as profit`,
+    lines: sql`sum(qty) as pieces, sum(${lineProfitPaisaSql}) filter (where return_id is null) as profit`,
     tax: sql`sale.tax_paisa`,
     numbers: sql`sale.no`,
   },
@@ -145,8 +146,9 @@ function listChunkGroups(
   const sumGroupSql = (part: string, key: Sql, name: Sql, from: Sql) => sql`
     select ${part}::text as part, ${key}::text as key, ${name}::text as name, sum(bills) as bills, sum(credit_bills) as credit_bills,
       sum(amount) as amount_paisa, sum(paid + exchanged) as at_counter_paisa, sum(on_credit) as on_credit_paisa,
-      sum(exchanged) as exchanged_paisa, coalesce(sum(paid) filter (where is_exchange), 0) as to_exchangers_paisa, sum(due) as due_paisa,
-      sum(discount) as discount_paisa, sum(phones) as phones, sum(pieces) as pieces, sum(tax) as tax_paisa, sum(profit) as profit_paisa
+      sum(exchanged) as exchanged_paisa, sum(due) as due_paisa,
+      sum(discount) as discount_paisa, sum(phones) as phones, sum(pieces) as pieces, sum(tax) as tax_paisa, sum(profit) as profit_paisa,
+      sum(returned) as returned_paisa, sum(returns) as returns
     from ${from}`
   const parts = [
     sumGroupSql('all', sql`null`, sql`null`, sql`bill where ${matchesBothSql} having count(*) > 0`),
@@ -175,8 +177,10 @@ function listChunkGroups(
     bill as materialized (
       select ${bucket} as bucket, ${bill}.party_id, ${bill}.user_id, ${payStatusSql(kind)} as status,
         1 as bills, (${unpaidAtFirstPaisaSql[kind]} > 0)::int as credit_bills, total_paisa as amount, ${unpaidAtFirstPaisaSql[kind]} as on_credit,
-        paid_paisa as paid, set_off_paisa as exchanged, exchange_id is not null as is_exchange, ${duePaisaSql} as due, discount_paisa as discount, ${sqlByKind[kind].tax} as tax,
-        phones::int, pieces::int, coalesce(profit, 0)::bigint as profit
+        paid_paisa as paid, set_off_paisa as exchanged, ${duePaisaSql} as due, discount_paisa as discount, ${sqlByKind[kind].tax} as tax,
+        phones::int, pieces::int, coalesce(profit, 0)::bigint as profit, returned_paisa as returned, case when returned_paisa > 0 then (
+          select count(*) from bill_return back where back.shop_id = ${shop} and back.${billId} = ${bill}.id and voided_at is null
+        ) else 0 end as returns
       from ${bill} left join goods on goods.id = ${bill}.id ${withDebt(kind, chunk)}
       where ${matchingBillsSql(kind, shop, chunk, { q })}
     )
@@ -226,28 +230,6 @@ export const sumPurchaseReturns = (tx: Transaction, shop: string, period: Period
       select from purchase ${withDebt('purchase')}
       where ${billFilterSql('purchase', shop, sql`purchase.shop_id = ${shop} and purchase.id = back.purchase_id`, filters)}
     )`)
-
-/** Sums what customers returned in the period, by the user who had sold the goods. The filters apply to the sales. */
-export const listReturnsBySeller = (tx: Transaction, shop: string, period: Period, filters: TradeFilters) =>
-  tx.list<{ user_id: string; user_name: string; returned: number; profit: number }>(sql`
-    select user_id, (select name from app_user where id = user_id) as user_name, rupees(sum(revenue_paisa)) as returned,
-      rupees(sum(profit_paisa)) as profit
-    from sale ${withDebt('sale')} join ${returnedLines(shop, period)} line on line.sale_id = sale.id
-    where ${billFilterSql('sale', shop, sql`sale.shop_id = ${shop}`, filters)} group by user_id order by user_name`)
-
-/** Counts what customers returned in the period, by the user who took the goods back. The filters apply to the sales. */
-export const countReturnsByReceiver = (
-  tx: Transaction,
-  shop: string,
-  period: Period,
-  filters: TradeFilters,
-) =>
-  tx.list<{ user_id: string; user_name: string; returns: number }>(sql`
-    select back.user_id, (select name from app_user where id = back.user_id) as user_name, count(*) as returns from bill_return back
-    where back.shop_id = ${shop} and ${dayInPeriodSql(period, 'back.day')} and back.voided_at is null and exists (
-      select from sale ${withDebt('sale')}
-      where ${billFilterSql('sale', shop, sql`sale.shop_id = ${shop} and sale.id = back.sale_id`, filters)}
-    ) group by 1`)
 
 const matchingBillsSql = (kind: BillKind, shop: string, period: Period, filters: TradeFilters) =>
   billFilterSql(kind, shop, isLiveBillInPeriodSql(kind, shop, period), filters)

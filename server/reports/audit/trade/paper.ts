@@ -6,9 +6,6 @@ import { walkInWords } from '../../../trade/paper/receipt.ts'
 import { type AuditSection, listTitle, withTotal } from '../section.ts'
 import { readAuditPurchases, readAuditSales } from './trade.ts'
 
-const exchangedFigure = ({ exchanged }: { exchanged: number }) =>
-  exchanged !== 0 && figure('rupees', 'Of it with exchanged goods', 'اس میں ایکسچینج کا مال', exchanged)
-
 export const salesSection: AuditSection = async (tx, asker, period, { maxRows }) => {
   const { totals, by_status, by_user, by_party, rows, rows_total } = await readAuditSales(
     tx,
@@ -31,7 +28,6 @@ export const salesSection: AuditSection = async (tx, asker, period, { maxRows })
       figure('count', 'Items sold', 'چیزیں بکیں', totals.units),
       figure('rupees', 'Profit on sales', 'فروخت پر منافع', totals.profit, { secret: true }),
       figure('rupees', 'Paid at the counter', 'کاؤنٹر پر وصول', totals.at_counter),
-      exchangedFigure(totals),
       figure('rupees', 'On credit', 'ادھار پر', totals.on_credit),
       figure('rupees', 'Still due', 'ابھی باقی', totals.due),
       figure('rupees', 'Discounts given', 'دی گئی رعایت', totals.discount),
@@ -105,14 +101,6 @@ export const purchasesSection: AuditSection = async (tx, asker, period, { maxRow
       figure('count', 'Phones', 'موبائل', totals.phones),
       figure('count', 'Other items', 'دیگر چیزیں', totals.items),
       figure('rupees', 'Paid at purchase', 'خرید پر ادا', totals.at_counter),
-      exchangedFigure(totals),
-      totals.to_exchangers !== 0 &&
-        figure(
-          'rupees',
-          'Of it to customers in exchanges',
-          'اس میں ایکسچینج پر گاہکوں کو ادا',
-          totals.to_exchangers,
-        ),
       figure('rupees', 'On credit', 'ادھار پر', totals.on_credit),
       figure('rupees', 'Still owed', 'ابھی دینا ہے', totals.owed),
       figure('rupees', 'Returned to suppliers', 'سپلائر کو واپس', totals.returns_amount),

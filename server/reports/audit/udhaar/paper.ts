@@ -1,7 +1,6 @@
 import type { AuditUdhaar, UdhaarMovement } from '../../../../contract/reports/audit-people.ts'
 import { column, figure, figures, notes, section, table } from '../../../core/documents/content.ts'
 import { type BilingualText, bilingualName } from '../../../core/documents/paper.ts'
-import { movementSigns } from '../../figures/khatas.ts'
 import { type AuditSection, listTitle } from '../section.ts'
 import { readUdhaar } from './udhaar.ts'
 
@@ -11,14 +10,13 @@ const movementWords: Record<UdhaarMovement, BilingualText> = {
   sale_returns: { en: 'Returns credited', ur: 'واپسی کریڈٹ' },
   udhaar_taken: { en: 'Udhaar taken on purchases', ur: 'خرید پر لیا ادھار' },
   paid: { en: 'Paid to people', ur: 'لوگوں کو ادا' },
-  purchase_returns: { en: 'Returns credited by suppliers', ur: 'سپلائر کی طرف سے واپسی کریڈٹ' },
+  purchase_returns: { en: 'Returns to suppliers', ur: 'سپلائر کو واپسی' },
   lent: { en: 'Len-den given', ur: 'لین دین میں دی' },
   borrowed: { en: 'Len-den taken', ur: 'لین دین میں لی' },
-  repairs: { en: 'Udhaar given on repairs', ur: 'مرمت پر دیا ادھار' },
+  repairs: { en: 'Repair bills', ur: 'مرمت کے بل' },
   other: { en: 'Other / opening', ur: 'دیگر / ابتدائی' },
-  undone: { en: 'Deleted or corrected on another day', ur: 'کسی اور دن ڈیلیٹ یا درست کیا' },
 }
-const purchaseMovements = ['udhaar_taken', 'paid', 'purchase_returns', 'undone']
+const purchaseMovements = ['udhaar_taken', 'paid', 'purchase_returns']
 
 const bandWords: Record<string, BilingualText> = {
   no_bill: { en: 'No bill date', ur: 'بل کی تاریخ نہیں' },
@@ -69,13 +67,6 @@ export const udhaarSection: AuditSection = async (tx, asker, period, { paper, ma
       [
         column('text', 'What moved', 'تفصیل', (name) => movementWords[name]),
         column('rupees', 'Amount', 'رقم', (name) => udhaar.movement[name]),
-        column(
-          'rupees',
-          'Change in what people owe',
-          'لوگوں کے ذمے میں فرق',
-          (name) => movementSigns[name] * udhaar.movement[name] || 0,
-          { total: 'sum', secret: true },
-        ),
       ],
       { title: { en: 'In this period', ur: 'اس عرصے میں' } },
     ),
