@@ -57,9 +57,10 @@ test.each([
 test('models wait for a brand, which stays chosen; a refused name stays in its field, and in its list', async () => {
   answers['POST /catalogue/models'] = refusal(422, 'validation')
   await press('Models')
-  expect([screen.queryByText('New'), screen.queryByText('Nothing found')]).toEqual([null, null])
+  const findEmptyNote = () => screen.queryByText('Nothing found', { ignore: '[role=status] *' })
+  expect([screen.queryByText('New'), findEmptyNote()]).toEqual([null, null])
   for (const name of ['Apple', 'Brands', 'Models', 'New']) await press(name)
-  expect(screen.getByText('Nothing found')).toBeTruthy()
+  expect(findEmptyNote()).toBeTruthy()
   typeText(field(), 'Fold')
   await press('Save')
   expect([(await screen.findByRole('alert')).textContent, field().value]).toEqual([
