@@ -30,8 +30,7 @@ interface TableDocument {
   direction: 'in' | 'out'
   type: DocumentType | 'old'
   amount: number
-  /** The promised day of a bill doesn't change what pays it. */
-  dueInDays: 0
+  dueInDays: number
   /** One paper a rupee: the adjust button has set this one against them. */
   setOffIds: string[]
   close: () => Promise<unknown>
@@ -50,14 +49,14 @@ const countPaidRupees = (table: TableEntry[], document: TableDocument) =>
 
 const dueDateIn = (days: number) => (days ? { due_date: addDays(shopDay(new Date()), days) } : {})
 
-/** One place for each rupee that the bills still want: old balances first, then the oldest bill. */
+/** One place for each rupee that the bills still want: old balances first, and last what is promised for later. */
 const listUnpaidRupees = (table: TableEntry[], direction: TablePayment['direction'], entries = table) =>
   entries
     .filter(
       (entry): entry is TableDocument =>
         !isPayment(entry) && entry.direction === direction && !isCharge(entry),
     )
-    .sort((a, b) => Number(b.type === 'old') - Number(a.type === 'old'))
+    .sort((a, b) => a.dueInDays - b.dueInDays || Number(b.type === 'old') - Number(a.type === 'old'))
     .flatMap((document) => repeat(document.amount - countPaidRupees(table, document), document))
 
 /** The rupees of len-den, of charges and of advances that nothing has answered. */
@@ -81,7 +80,9 @@ function listOpenRupees(table: TableEntry[]) {
     const earlierEntries = table.filter(
       (other, otherIndex) => otherIndex < index || (!isPayment(other) && other.type === 'old'),
     )
-    const neededForBills = listUnpaidRupees(table, direction, earlierEntries).length
+    const neededForBills = listUnpaidRupees(table, direction, earlierEntries).filter(
+      ({ dueInDays }) => !dueInDays,
+    ).length
     for (const _ of entry.billPerRupee.filter((bill) => !bill)) {
       if (entry.isLending) takeFirst(lendings, opposite) || lendings.push(entry)
       else if (takeFirst(charges, direction)) continue
@@ -172,9 +173,15 @@ test('whatever is entered, edited and deleted, what is open is what a count by h
         const type = (
           { bill: { in: 'invoice', out: 'purchase' }, charge: { in: 'repair', out: 'lab' } } as const
         )[action][direction]
-        const { due_date } = dueDateIn(action === 'bill' ? dueInDays : 0)
-        const document = await addDocument(shop, type, party_id, amount, due_date)
-        table.push({ direction, type, amount, dueInDays: 0, setOffIds: [], ...document })
+        const fields = {
+          direction,
+          type,
+          amount,
+          dueInDays: action === 'bill' ? dueInDays : 0,
+          setOffIds: [],
+        }
+        const { due_date } = dueDateIn(fields.dueInDays)
+        table.push({ ...fields, ...(await addDocument(shop, type, party_id, amount, due_date)) })
       } else if (action === 'edit' && entry && isPayment(entry)) {
         entry.id = (
           await owner.put(`/payments/${entry.id}`, { amount, reason, ...dueDateIn(entry.dueInDays) })

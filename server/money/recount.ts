@@ -27,15 +27,15 @@ export async function readFreeMoney(tx: Transaction, shop: string, partyId: stri
     select document_id as id,
       case when settled_paisa > amount_paisa then 'credit' when ${isBillSql} then 'bill' else 'charge' end as kind,
       case when settled_paisa <= amount_paisa then direction when direction = 'in' then 'out' else 'in' end as direction,
-      abs(amount_paisa - settled_paisa) as paisa, covered_paisa as stored_paisa, '' as no, null::date as due_on, ${datedColumnsSql}
+      abs(amount_paisa - settled_paisa) as paisa, covered_paisa as stored_paisa, '' as no, ${datedColumnsSql}
     from debt where shop_id = ${shop} and party_id = ${partyId} and (settled_paisa <> amount_paisa or covered_paisa > 0)
     union all
-    select id, case when is_lending then 'lending' else 'payment' end, direction, amount_paisa - allocated_paisa, open_paisa, no, due_date,
-      day::text, moment(at), null, 0
+    select id, case when is_lending then 'lending' else 'payment' end, direction, amount_paisa - allocated_paisa, open_paisa, no,
+      day::text, moment(at), due_date, null, 0
     from payment where shop_id = ${shop} and party_id = ${partyId} and voided_at is null and allocated_paisa < amount_paisa
     order by no, id`,
   )
-  // Sort by time. An installment needs no money before its day. A document stays before a payment of the same time.
+  // Sort by time. What is promised needs no money before its day. A document stays before a payment of the same time.
   const khataAmounts = toOpenAmounts(rows)
     .map((row) => ({ ...row, when: row.kind === 'lending' ? row.existsSince : dueSince(row) }))
     .sort((a, b) => Number(a.when > b.when) - Number(a.when < b.when))
