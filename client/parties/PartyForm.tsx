@@ -89,7 +89,7 @@ export function PartyForm({ party, defaultKinds = ['customer'], initialValues = 
         autoComplete="off"
         {...field('name')}
       />
-      <ExistingParties title="party.sameName" people={namesakes} onChoose={onDone} />
+      <ExistingParties title="party.sameName" people={namesakes.people} onChoose={onDone} />
       <PhoneField
         label="party.phoneOpt"
         error={
@@ -131,7 +131,8 @@ export function PartyForm({ party, defaultKinds = ['customer'], initialValues = 
       <Button
         full
         text="common.save"
-        loading={add.isPending || edit.isPending || (isReading && !fields.cnic)}
+        // A person who is saved before his namesakes are shown could get a second khata.
+        loading={add.isPending || edit.isPending || namesakes.isSearching || (isReading && !fields.cnic)}
         disabled={!fields.kinds.length}
       />
     </Form>
@@ -171,9 +172,15 @@ function PartiesWithPhone({ phone, onChoose }: { phone: string; onChoose: (party
 
 /** Searches for parties whose name sounds like the typed one. */
 function useNamesakes(typedName: string) {
-  const q = useDebouncedText(typedName.trim())
-  const { data: parties = [] } = usePartiesQuery(q.length < 2 ? null : { q })
-  return parties.filter((party) => soundsLike(party, q))
+  const name = typedName.trim()
+  const q = useDebouncedText(name)
+  const search = usePartiesQuery(q.length < 2 ? null : { q })
+  const isLoading = search.isFetching && (search.isPending || search.isPlaceholderData)
+  return {
+    people: search.data?.filter((party) => soundsLike(party, q)) ?? [],
+    // Nobody has to wait for a search that has failed once.
+    isSearching: q !== name || (isLoading && !search.failureCount),
+  }
 }
 
 interface ExistingPartiesProps {
