@@ -1,4 +1,3 @@
-import { isDeepStrictEqual } from 'node:util'
 import { expect, test } from 'vitest'
 import { addDays, shopDay } from '../../contract/days.ts'
 import { sql } from '../core/database/database.ts'
@@ -20,8 +19,6 @@ interface TablePayment {
   dueInDays: number
   /** Whoever took it said that it is for no bill. */
   isForNoBill?: boolean
-  /** The adjust button has put some of it on bills. */
-  isAdjusted?: boolean
   /** One place a rupee: the bill that it lies on, or none. */
   billPerRupee: (TableDocument | null)[]
 }
@@ -186,31 +183,17 @@ test('whatever is entered, edited and deleted, what is open is what a count by h
         entry.id = (
           await owner.put(`/payments/${entry.id}`, { amount, reason, ...dueDateIn(entry.dueInDays) })
         ).body.id
-        const others = table.filter((other) => other !== entry)
-        const planRupees = (count: number) => fillRupees(count, chooseBills(others, entry.direction))
-        const places = (bills: (TableDocument | null)[]) => bills.map((bill) => bill?.id).sort()
-        if (
-          !entry.isLending &&
-          !entry.isForNoBill &&
-          !entry.isAdjusted &&
-          isDeepStrictEqual(places(planRupees(entry.billPerRupee.length)), places(entry.billPerRupee))
-        ) {
-          entry.billPerRupee = planRupees(amount)
-        } else if (entry.billPerRupee.every((bill) => !bill)) {
-          entry.billPerRupee = fillRupees(amount, [])
-        } else {
+        if (entry.isLending || entry.isForNoBill) {
           const paidBills = entry.billPerRupee.filter((bill) => bill !== null)
+          entry.billPerRupee = paidBills.slice(0, amount)
           const open = listUnpaidRupees(table, entry.direction)
           const unpaidOnSameBills = [...new Set(paidBills)].flatMap((document) =>
             open.filter((other) => other === document),
           )
-          const addedCount = entry.isLending ? 0 : Math.max(0, amount - entry.billPerRupee.length)
-          entry.billPerRupee = [...paidBills, ...unpaidOnSameBills.slice(0, addedCount)].slice(0, amount)
-          const more = chooseBills(table, entry.direction).slice(
-            0,
-            Math.max(0, addedCount - unpaidOnSameBills.length),
-          )
-          entry.billPerRupee = fillRupees(amount, [...entry.billPerRupee, ...more])
+          entry.billPerRupee = fillRupees(amount, [...entry.billPerRupee, ...unpaidOnSameBills])
+        } else {
+          const others = table.filter((other) => other !== entry)
+          entry.billPerRupee = fillRupees(amount, chooseBills(others, entry.direction))
         }
       } else if (
         entry &&
@@ -232,15 +215,14 @@ test('whatever is entered, edited and deleted, what is open is what a count by h
         ])
         for (const money of table.filter(isPayment)) {
           const parts = await database.snapshot((tx) =>
-            tx.list<{ document_id: string; rupees: number; adjusted: boolean }>(sql`
-              select document_id, rupees(amount_paisa) as rupees, adjusted from allocation
+            tx.list<{ document_id: string; rupees: number }>(sql`
+              select document_id, rupees(amount_paisa) as rupees from allocation
               where shop_id = ${shop.id} and payment_id = ${money.id} order by id`),
           )
           const places = parts.flatMap((part) =>
             repeat(part.rupees, table.find(({ id }) => id === part.document_id) as TableDocument),
           )
           money.billPerRupee = fillRupees(money.billPerRupee.length, places)
-          money.isAdjusted = parts.some(({ adjusted }) => adjusted)
         }
         const setOffs = await database.snapshot((tx) =>
           tx.list<{ document_id: string; other: string; rupees: number }>(sql`
