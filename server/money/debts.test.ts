@@ -5,7 +5,6 @@ import { checkBooks } from '../testing/books.ts'
 import { addDocument } from '../testing/documents.ts'
 import { newPhoneNumber, startShop, type TestShop, testApp } from '../testing/shop.ts'
 import { laterPayments, listPaymentBlockers, splitDueByLine } from './debts.ts'
-import { recountStaleKhatas } from './recount.ts'
 
 let shop: TestShop
 beforeAll(async () => {
@@ -443,20 +442,6 @@ test('a credit and free money pay the oldest bill first, a payment first pays wh
   expect(await open()).toEqual([1_500, 3_000])
   await ali.pay('in', 3_500)
   expect(await open()).toEqual([1_000, 0])
-})
-
-test('a khata that an update lists is counted anew when the server starts', async () => {
-  const ali = await meet()
-  await ali.pay('out', 300, lending)
-  await ali.pay('in', 100, forNoBill)
-  const { database } = await testApp()
-  await database.transaction(async (tx) => {
-    await tx.run(sql`update payment set open_paisa = amount_paisa where party_id = ${ali.id} and is_lending`)
-    await tx.run(sql`insert into stale_count (shop_id, party_id) values (${shop.id}, ${ali.id})`)
-  })
-  await recountStaleKhatas(database)
-  const open = sql`select open_paisa from payment where party_id = ${ali.id} and is_lending`
-  expect(await database.transaction((tx) => tx.list(open))).toEqual([{ open_paisa: 20_000 }])
 })
 
 test('money for a repair that is put right above it stays free beside a phone that is promised for later', async () => {

@@ -1,6 +1,5 @@
 import type { Paisa } from '../../contract/money.ts'
-import { type Database, listViaJson, sql, type Transaction } from '../core/database/database.ts'
-import { lockBusiness } from '../core/http/gate.ts'
+import { listViaJson, sql, type Transaction } from '../core/database/database.ts'
 import { cancelOutdatedMessages } from '../core/messages.ts'
 import {
   adjustSetOffs,
@@ -137,27 +136,4 @@ async function saveCovers(tx: Transaction, shop: string, partyId: string, covers
       select coalesce(sum(amount_paisa), 0) from cover where cover.shop_id = debt.shop_id and cover.document_id = debt.document_id
     )
     where shop_id = ${shop} and document_id = any(${documentIds}::uuid[])`)
-}
-
-/**
- * Runs when the server starts: recounts the parties in `stale_count`. A migration lists them there if it changes how len-den is
- * counted.
- */
-export async function recountStaleKhatas(database: Database) {
-  const staleKhatas = await database.snapshot((tx) =>
-    tx.list<{ business_id: string; shop_id: string; party_id: string }>(sql`
-      select business_id, shop_id, party_id from stale_count join shop on shop.id = shop_id`),
-  )
-  let loggedAt = Date.now()
-  for (const [index, { business_id, shop_id, party_id }] of staleKhatas.entries()) {
-    if (Date.now() - loggedAt > 5_000) {
-      console.log(`… ${index} of ${staleKhatas.length} khatas are counted anew.`)
-      loggedAt = Date.now()
-    }
-    await database.transaction(async (tx) => {
-      await lockBusiness(tx, business_id)
-      await recountKhata(tx, shop_id, party_id)
-      await tx.run(sql`delete from stale_count where shop_id = ${shop_id} and party_id = ${party_id}`)
-    })
-  }
 }
