@@ -66,7 +66,7 @@ const show = (screen: React.ReactNode, at = '/', role: Role = 'owner') =>
     at,
   )
 const open = (at: string, role?: Role) => show(null, at, role)
-const press = async (name: string | RegExp) => tap((await screen.findAllByRole('button', { name })).at(-1)!)
+const press = (name: string | RegExp) => tap(screen.getAllByRole('button', { name }).at(-1)!)
 const write = (label: RegExp, value: string) => typeText(screen.getByLabelText(label), value)
 const asked = (method: string) => requests.filter((request) => request.method === method)
 const lists = () => asked('GET').flatMap(({ path }) => path.match(/parties(\?.*)?$/)?.[1] ?? [])
@@ -194,20 +194,22 @@ function Picker() {
   return <PartyPicker label="party.name" kind="supplier" value={party} onChange={setParty} />
 }
 
-test('a new person is saved once his namesakes are shown', async () => {
-  let arrive = (_: Party[]) => {}
-  answers['GET /parties'] = () => new Promise((resolve) => (arrive = resolve))
+test('a new person is saved once the search for his name has ended, and found nobody', async () => {
   await show(<PartyForm initialValues={{ incompleteNumber: '4567' }} onDone={() => {}} />)
   screen.getByText(/4567.* is no whole number/)
-  write(/^Name/, 'Sajid Butt')
-  await waitFor(() => expect(lists()).toEqual(['?q=Sajid+Butt']))
-  expect(screen.queryByRole('button', { name: 'Save' })).toBeNull()
   people = [{ ...ali, name: 'Sajid Butt' }]
-  answers['GET /parties'] = () => people
-  await act(async () => arrive(people))
-  await screen.findByText('Use this person')
-  await press('Save')
-  expect(asked('POST')).toMatchObject([{ body: { name: 'Sajid Butt' } }])
+  for (const name of ['Sajid Butt', 'Zubair']) {
+    let arrive: (() => void) | undefined
+    answers['GET /parties'] = () => new Promise((resolve) => (arrive = () => resolve(people)))
+    write(/^Name/, name)
+    await act(async () => void fireEvent.click(screen.getByRole('button', { name: 'Save' })))
+    await waitFor(() => expect(arrive).toBeDefined())
+    expect(asked('POST')).toEqual([])
+    answers['GET /parties'] = () => people
+    await act(async () => arrive!())
+    if (name === 'Sajid Butt') await screen.findByText('Use this person')
+  }
+  await waitFor(() => expect(asked('POST')).toMatchObject([{ body: { name: 'Zubair' } }]))
 })
 
 test('the picker chooses, gives back, and starts a new person as what it looks for', async () => {
