@@ -20,7 +20,6 @@ import { registerSecurity } from './core/http/security-headers.ts'
 import { createJobRunner, type JobRunner, type JobWorker } from './core/jobs.ts'
 import { createMachineCheck } from './core/machine.ts'
 import { createVaultKey } from './core/vault.ts'
-import { recountStaleKhatas } from './money/recount.ts'
 import { moneyRoutes } from './money/routes.ts'
 import { parties } from './parties/parties.ts'
 import { repairRoutes } from './repairs/routes.ts'
@@ -68,7 +67,6 @@ export async function buildApp(database: Database, environment: Environment): Pr
   await serveSite(server, environment)
   await server.register(multipart)
   await loadBuiltInCatalogue(database)
-  await recountStaleKhatas(database)
   await createVaultKey(environment.DATA_DIR)
   const files = createFileStore(join(environment.DATA_DIR, 'files'))
   const checkMachine = await createMachineCheck(database, environment)

@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { useEffect, useEffectEvent, useState } from 'react'
 import type { Party, PartyKind } from '../../contract/parties.ts'
 import { soundsLike } from '../../contract/search.ts'
 import { useShopQuery } from '../foundation/connection/queries.ts'
@@ -49,7 +49,10 @@ export function PartyForm({ party, defaultKinds = ['customer'], initialValues = 
   const edit = useShopMutation('PATCH', () => `/api/v1/parties/${party!.id}`)
   const error = add.error ?? edit.error
 
-  const changeFields = (changes: Partial<Fields>) => setFields((current) => ({ ...current, ...changes }))
+  const changeFields = (changes: Partial<Fields>) => {
+    setFields((current) => ({ ...current, ...changes }))
+    setWaiting(false)
+  }
   const field = (name: 'name' | 'phone' | 'cnic' | 'city' | 'address' | 'notes') => ({
     value: fields[name],
     onChange: (value: string) => changeFields({ [name]: value }),
@@ -78,8 +81,19 @@ export function PartyForm({ party, defaultKinds = ['customer'], initialValues = 
     else add.mutate({ ...record, name_ur: null, whatsapp: null }, { onSuccess })
   }
 
+  // A person who is saved before his namesakes are shown could get a second khata. So the save waits for them, and if there are
+  // some, the user has to save again.
+  const [isWaiting, setWaiting] = useState(false)
+  const endWaiting = useEffectEvent(() => {
+    setWaiting(false)
+    if (!namesakes.people.length) save()
+  })
+  useEffect(() => {
+    if (isWaiting && !namesakes.isSearching) endWaiting()
+  }, [isWaiting, namesakes.isSearching])
+
   return (
-    <Form onSubmit={save}>
+    <Form onSubmit={() => (namesakes.isSearching ? setWaiting(true) : save())}>
       <TextField
         label="party.name"
         help="common.name"
@@ -89,7 +103,7 @@ export function PartyForm({ party, defaultKinds = ['customer'], initialValues = 
         autoComplete="off"
         {...field('name')}
       />
-      <ExistingParties title="party.sameName" people={namesakes} onChoose={onDone} />
+      <ExistingParties title="party.sameName" people={namesakes.people} onChoose={onDone} />
       <PhoneField
         label="party.phoneOpt"
         error={
@@ -131,7 +145,7 @@ export function PartyForm({ party, defaultKinds = ['customer'], initialValues = 
       <Button
         full
         text="common.save"
-        loading={add.isPending || edit.isPending || (isReading && !fields.cnic)}
+        loading={add.isPending || edit.isPending || isWaiting || (isReading && !fields.cnic)}
         disabled={!fields.kinds.length}
       />
     </Form>
@@ -171,9 +185,15 @@ function PartiesWithPhone({ phone, onChoose }: { phone: string; onChoose: (party
 
 /** Searches for parties whose name sounds like the typed one. */
 function useNamesakes(typedName: string) {
-  const q = useDebouncedText(typedName.trim())
-  const { data: parties = [] } = usePartiesQuery(q.length < 2 ? null : { q })
-  return parties.filter((party) => soundsLike(party, q))
+  const name = typedName.trim()
+  const q = useDebouncedText(name)
+  const search = usePartiesQuery(q.length < 2 ? null : { q })
+  const isLoading = search.isFetching && (search.isPending || search.isPlaceholderData)
+  return {
+    people: search.data?.filter((party) => soundsLike(party, q)) ?? [],
+    // Nobody has to wait for a search that has failed once.
+    isSearching: q !== name || (isLoading && !search.failureCount),
+  }
 }
 
 interface ExistingPartiesProps {

@@ -194,13 +194,22 @@ function Picker() {
   return <PartyPicker label="party.name" kind="supplier" value={party} onChange={setParty} />
 }
 
-test('a new person is saved at once, also while his name is still searched for', async () => {
-  answers['GET /parties'] = () => new Promise(() => {})
+test('a new person is saved once the search for his name has ended, and found nobody', async () => {
   await show(<PartyForm initialValues={{ incompleteNumber: '4567' }} onDone={() => {}} />)
   screen.getByText(/4567.* is no whole number/)
-  write(/^Name/, 'Zubair')
-  await press('Save')
-  expect(asked('POST')).toMatchObject([{ body: { name: 'Zubair' } }])
+  people = [{ ...ali, name: 'Sajid Butt' }]
+  for (const name of ['Sajid Butt', 'Zubair']) {
+    let arrive: (() => void) | undefined
+    answers['GET /parties'] = () => new Promise((resolve) => (arrive = () => resolve(people)))
+    write(/^Name/, name)
+    await act(async () => void fireEvent.click(screen.getByRole('button', { name: 'Save' })))
+    await waitFor(() => expect(arrive).toBeDefined())
+    expect(asked('POST')).toEqual([])
+    answers['GET /parties'] = () => people
+    await act(async () => arrive!())
+    if (name === 'Sajid Butt') await screen.findByText('Use this person')
+  }
+  await waitFor(() => expect(asked('POST')).toMatchObject([{ body: { name: 'Zubair' } }]))
 })
 
 test('the picker chooses, gives back, and starts a new person as what it looks for', async () => {

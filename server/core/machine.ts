@@ -16,17 +16,15 @@ export const reservedDiskBytes = 64 * 1024 * 1024
 
 export type CheckMachine = (tx: Transaction, business: string) => Promise<void>
 
-/** The owner confirms that the clock is right, although saved entries have a later time. This allows writes again. */
+/**
+ * The owner confirms that the clock is right, although saved entries have a later time. From then on, the clock only has to be
+ * later than this confirmation.
+ */
 export const trustClock = (tx: Transaction, { business, at }: Pick<Asker, 'business' | 'at'>) =>
-  tx.run(sql`
-    update business set clock_trusted_at = ${at}, clock_trusted_until = (
-      -- The running server also remembers the time of writes that left no entry here. They can be later than the last entry, so
-      -- add one day.
-      select max(latest.at) + interval '1 day' from shop, lateral (
-        select at from activity where shop_id = shop.id order by at desc limit 1
-      ) latest
-    )
-    where id = ${business}`)
+  // Only servers of release 1.2.0 read `clock_trusted_until`.
+  tx.run(
+    sql`update business set clock_trusted_at = ${at}, clock_trusted_until = 'infinity' where id = ${business}`,
+  )
 
 /** Creates the check that refuses writes while this machine's clock is behind the last saved entry, or its disk is full. */
 export async function createMachineCheck(
@@ -57,8 +55,7 @@ export async function createMachineCheck(
 
   const findTrustedClock = (tx: Transaction, business: string) =>
     tx.find(sql`
-      select 1 as yes from business
-      where id = ${business} and clock_trusted_at <= ${new Date(Date.now() + hour)} and clock_trusted_until >= ${new Date(latestEntryTime)}`)
+      select 1 as yes from business where id = ${business} and clock_trusted_at <= ${new Date(Date.now() + hour)}`)
 
   return async (tx, business) => {
     if (!checkClock() && !(await findTrustedClock(tx, business))) {

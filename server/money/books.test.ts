@@ -65,6 +65,7 @@ test('three days of money come out to the rupee, and earlier days stay as they s
     cash_in: 8_000,
     cash_out: 43_000,
     expected: 65_000,
+    last_difference: 0,
     closed: false,
   })
   const counted = { date: '2026-03-02', counted: 64_900, difference: -100 }
@@ -83,6 +84,7 @@ test('three days of money come out to the rupee, and earlier days stay as they s
     cash_in: 0,
     cash_out: 0,
     expected: 65_000,
+    last_difference: -100,
     closed: false,
   })
   expect((await figures()).lending_late).toBe(1)

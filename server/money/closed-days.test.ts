@@ -240,6 +240,9 @@ test('a drawer that is counted after midnight closes the evening before, and the
   const evening = await look()
   expect(evening).toMatchObject({ date: days[1], closed: false, opening: 1000, cash_in: 350, expected: 1350 })
   expect((await close(1250, evening.drawer_token)).body).toMatchObject({ date: days[1], difference: -100 })
+  // The shortage comes back every evening until somebody puts it right, so its sheet tells that it is an old one.
+  await travelTo(days[2])
+  expect(await look()).toMatchObject({ expected: 1350, last_difference: -100 })
   await checkClosedDays(id)
   await checkBooks(id)
 })

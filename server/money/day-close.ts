@@ -1,6 +1,6 @@
 import { businessDayOf, type Day } from '../../contract/days.ts'
 import type { DayClose, DayClosePreview } from '../../contract/ledger/expenses.ts'
-import { toPaisa, toRupees } from '../../contract/money.ts'
+import { type Paisa, toPaisa, toRupees } from '../../contract/money.ts'
 import { sumMoneyByAccountKind } from '../books/cash-accounts.ts'
 import { logActivity } from '../core/activity.ts'
 import { sql, type Transaction } from '../core/database/database.ts'
@@ -41,6 +41,9 @@ const isDayClosed = async (tx: Transaction, shop: string, day: Day) =>
 
 async function previewClose(tx: Transaction, asker: Asker): Promise<DayClosePreview> {
   const drawers = await readDrawers(tx, asker)
+  const lastClose = await tx.find<{ difference_paisa: Paisa }>(sql`
+    select ${drawerDifferencePaisaSql} as difference_paisa
+    from day_close where shop_id = ${asker.shop} and day < ${drawers.day} order by day desc limit 1`)
   return {
     date: drawers.day,
     opening: toRupees(drawers.opening_paisa),
@@ -48,6 +51,7 @@ async function previewClose(tx: Transaction, asker: Asker): Promise<DayClosePrev
     cash_out: toRupees(drawers.out_paisa),
     since_midnight: toRupees(drawers.later_paisa),
     expected: toRupees(drawers.balance_paisa),
+    last_difference: toRupees(lastClose?.difference_paisa ?? 0),
     closed: await isDayClosed(tx, asker.shop, drawers.day),
     drawer_token: createStateToken(drawers),
   }

@@ -5,7 +5,6 @@ import { checkBooks } from '../testing/books.ts'
 import { addDocument } from '../testing/documents.ts'
 import { newPhoneNumber, startShop, type TestShop, testApp } from '../testing/shop.ts'
 import { laterPayments, listPaymentBlockers, splitDueByLine } from './debts.ts'
-import { recountStaleKhatas } from './recount.ts'
 
 let shop: TestShop
 beforeAll(async () => {
@@ -395,16 +394,14 @@ test('free money is adjusted at once also where paying a bill would free more of
 })
 
 test.each([{ typed: 35_000 }, { typed: 350 }])(
-  'a payment of 3,500 that was typed as $typed and put right has paid the promised phone, and no len-den',
+  'a payment of 3,500 that was typed as $typed and put right has paid what is due, and then what is promised for later',
   async ({ typed }) => {
     const ali = await meet()
     await ali.pay('out', 1_000, lending)
     const repair = await addDocument(shop, 'repair', ali.id, 500)
     const phone = await addDocument(shop, 'invoice', ali.id, 40_000, addDays(shopDay(new Date()), 9))
     await edit((await ali.pay('in', typed)).id, 3_500)
-    expect([(await ali.lending()).lending, await repair.open(), await phone.open()]).toEqual([
-      1_000, 500, 36_500,
-    ])
+    expect([(await ali.lending()).lending, await repair.open(), await phone.open()]).toEqual([0, 0, 38_000])
   },
 )
 
@@ -429,7 +426,7 @@ test('money for a repair that was typed as too little and is put right pays the 
   expect([await phone.open(), await repair.open()]).toEqual([40_000, 0])
 })
 
-test('a credit, money that is adjusted, and a payment pay the oldest bill first, also if it is promised for later', async () => {
+test('a credit and free money pay the oldest bill first, a payment first pays what is due', async () => {
   const ali = await meet()
   const soon = addDays(shopDay(new Date()), 9)
   const returned = await addDocument(shop, 'invoice', ali.id, 0)
@@ -443,22 +440,8 @@ test('a credit, money that is adjusted, and a payment pay the oldest bill first,
   await ali.pay('in', 1_500, forNoBill)
   await shop.owner.post(`/payments/settle/${ali.id}`, {})
   expect(await open()).toEqual([1_500, 3_000])
-  await ali.pay('in', 2_000)
-  expect(await open()).toEqual([0, 2_500])
-})
-
-test('a khata that an update lists is counted anew when the server starts', async () => {
-  const ali = await meet()
-  await ali.pay('out', 300, lending)
-  await ali.pay('in', 100, forNoBill)
-  const { database } = await testApp()
-  await database.transaction(async (tx) => {
-    await tx.run(sql`update payment set open_paisa = amount_paisa where party_id = ${ali.id} and is_lending`)
-    await tx.run(sql`insert into stale_count (shop_id, party_id) values (${shop.id}, ${ali.id})`)
-  })
-  await recountStaleKhatas(database)
-  const open = sql`select open_paisa from payment where party_id = ${ali.id} and is_lending`
-  expect(await database.transaction((tx) => tx.list(open))).toEqual([{ open_paisa: 20_000 }])
+  await ali.pay('in', 3_500)
+  expect(await open()).toEqual([1_000, 0])
 })
 
 test('money for a repair that is put right above it stays free beside a phone that is promised for later', async () => {

@@ -15,23 +15,26 @@ export interface OpenAmount {
   paisa: Paisa
   /** The day and timestamp from which the amount exists, as text that sorts by time. */
   existsSince?: string
-  /** The agreed day of an installment or len-den. A bill has none: it is paid by its age, promised or not. */
+  /** The promised day of a bill, an installment or len-den. */
   due_on?: Day | null
 }
 
-/** When an amount asks for money: on the agreed day, or else as soon as it exists. Of two on one day, the older comes first. */
+/** When an amount asks for money: on the promised day, or else as soon as it exists. Of two on one day, the older comes first. */
 export const dueSince = ({ existsSince = '', due_on }: Pick<OpenAmount, 'existsSince' | 'due_on'>) =>
   due_on && due_on > existsSince ? `${due_on} ${existsSince}` : existsSince
 
 const compareBy = (keyOf: (item: OpenAmount) => string) => (a: OpenAmount, b: OpenAmount) =>
   Number(keyOf(a) > keyOf(b)) - Number(keyOf(a) < keyOf(b))
 
-/** The order in which money pays: the oldest bill first. So what it has covered stays covered when the customer buys again. */
+/** The order in which free money pays: the oldest first. So what it has covered stays covered when the customer buys again. */
 export const sortByAge = <Item extends OpenAmount>(items: Item[]): Item[] =>
   items.toSorted(compareBy(({ existsSince = '' }) => existsSince))
 
-/** The same for a new payment, which pays installments by their plan, and for len-den. */
-const sortByDue = <Item extends OpenAmount>(items: Item[]): Item[] => items.toSorted(compareBy(dueSince))
+/** The order in which a payment pays: what is due by its day, the oldest first; then what is promised for later, by its day. */
+const sortForPayment = (items: OpenAmount[], { existsSince: paidAt = '' }: OpenAmount): OpenAmount[] =>
+  items.toSorted(
+    compareBy((item) => (item.due_on && item.due_on > paidAt ? dueSince(item) : (item.existsSince ?? ''))),
+  )
 
 export interface Cover {
   document_id: string
@@ -57,7 +60,7 @@ export function replayFreeMoney(khataAmounts: OpenAmount[]) {
     covers.push({ document_id: charge.id, payment_id: payment.id, amount_paisa })
 
   const repayLendings = (item: OpenAmount, side: Side) => {
-    offset(item, sortByDue(side.openLendings), (lending, amount_paisa) =>
+    offset(item, sortForPayment(side.openLendings, item), (lending, amount_paisa) =>
       lendingRepayments.push({ lending_id: lending.id, payment_id: item.id, amount_paisa }),
     )
     side.openLendings = side.openLendings.filter((lending) => lending.paisa)
@@ -172,7 +175,11 @@ export function planAllocations(
   ].filter(({ id }) => id === trialPayment.id)
 
   let remainingAmount = paisa
-  return sortByDue([...filterOpenBills(khataAmounts, direction), ...automaticClaims]).flatMap((claim) => {
+  const claims = sortForPayment(
+    [...filterOpenBills(khataAmounts, direction), ...automaticClaims],
+    trialPayment,
+  )
+  return claims.flatMap((claim) => {
     const amount_paisa = Math.min(remainingAmount, claim.paisa)
     remainingAmount -= amount_paisa
     return claim.kind === 'bill' && amount_paisa ? [{ document_id: claim.id, amount_paisa }] : []

@@ -19,6 +19,7 @@ export const datedColumnsSql = sql`
   -- The leading 0 sorts an old balance before everything else, whenever it was entered.
   case when settled_paisa > amount_paisa then null when document_type = 'opening_balance' then '0' || day else day::text end as day,
   moment(case when settled_paisa > amount_paisa then credit_since else created_at end) as at,
+  case when settled_paisa < amount_paisa then due_date end as due_on,
   case when settled_paisa < amount_paisa and document_type = 'invoice' then (
     select json_build_object('rest_paisa', rest_paisa, 'months', months, 'monthly_paisa', monthly_paisa, 'due_day', due_day,
       'first_due', first_due, 'stopped_on', ${shopDaySql(sql`cancelled_at`)})

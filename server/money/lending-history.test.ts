@@ -1,4 +1,3 @@
-import { isDeepStrictEqual } from 'node:util'
 import { expect, test } from 'vitest'
 import { addDays, shopDay } from '../../contract/days.ts'
 import { sql } from '../core/database/database.ts'
@@ -20,8 +19,6 @@ interface TablePayment {
   dueInDays: number
   /** Whoever took it said that it is for no bill. */
   isForNoBill?: boolean
-  /** The adjust button has put some of it on bills. */
-  isAdjusted?: boolean
   /** One place a rupee: the bill that it lies on, or none. */
   billPerRupee: (TableDocument | null)[]
 }
@@ -30,8 +27,7 @@ interface TableDocument {
   direction: 'in' | 'out'
   type: DocumentType | 'old'
   amount: number
-  /** The promised day of a bill doesn't change what pays it. */
-  dueInDays: 0
+  dueInDays: number
   /** One paper a rupee: the adjust button has set this one against them. */
   setOffIds: string[]
   close: () => Promise<unknown>
@@ -50,14 +46,14 @@ const countPaidRupees = (table: TableEntry[], document: TableDocument) =>
 
 const dueDateIn = (days: number) => (days ? { due_date: addDays(shopDay(new Date()), days) } : {})
 
-/** One place for each rupee that the bills still want: old balances first, then the oldest bill. */
+/** One place for each rupee that the bills still want: old balances first, and last what is promised for later. */
 const listUnpaidRupees = (table: TableEntry[], direction: TablePayment['direction'], entries = table) =>
   entries
     .filter(
       (entry): entry is TableDocument =>
         !isPayment(entry) && entry.direction === direction && !isCharge(entry),
     )
-    .sort((a, b) => Number(b.type === 'old') - Number(a.type === 'old'))
+    .sort((a, b) => a.dueInDays - b.dueInDays || Number(b.type === 'old') - Number(a.type === 'old'))
     .flatMap((document) => repeat(document.amount - countPaidRupees(table, document), document))
 
 /** The rupees of len-den, of charges and of advances that nothing has answered. */
@@ -81,7 +77,9 @@ function listOpenRupees(table: TableEntry[]) {
     const earlierEntries = table.filter(
       (other, otherIndex) => otherIndex < index || (!isPayment(other) && other.type === 'old'),
     )
-    const neededForBills = listUnpaidRupees(table, direction, earlierEntries).length
+    const neededForBills = listUnpaidRupees(table, direction, earlierEntries).filter(
+      ({ dueInDays }) => !dueInDays,
+    ).length
     for (const _ of entry.billPerRupee.filter((bill) => !bill)) {
       if (entry.isLending) takeFirst(lendings, opposite) || lendings.push(entry)
       else if (takeFirst(charges, direction)) continue
@@ -172,38 +170,30 @@ test('whatever is entered, edited and deleted, what is open is what a count by h
         const type = (
           { bill: { in: 'invoice', out: 'purchase' }, charge: { in: 'repair', out: 'lab' } } as const
         )[action][direction]
-        const { due_date } = dueDateIn(action === 'bill' ? dueInDays : 0)
-        const document = await addDocument(shop, type, party_id, amount, due_date)
-        table.push({ direction, type, amount, dueInDays: 0, setOffIds: [], ...document })
+        const fields = {
+          direction,
+          type,
+          amount,
+          dueInDays: action === 'bill' ? dueInDays : 0,
+          setOffIds: [],
+        }
+        const { due_date } = dueDateIn(fields.dueInDays)
+        table.push({ ...fields, ...(await addDocument(shop, type, party_id, amount, due_date)) })
       } else if (action === 'edit' && entry && isPayment(entry)) {
         entry.id = (
           await owner.put(`/payments/${entry.id}`, { amount, reason, ...dueDateIn(entry.dueInDays) })
         ).body.id
-        const others = table.filter((other) => other !== entry)
-        const planRupees = (count: number) => fillRupees(count, chooseBills(others, entry.direction))
-        const places = (bills: (TableDocument | null)[]) => bills.map((bill) => bill?.id).sort()
-        if (
-          !entry.isLending &&
-          !entry.isForNoBill &&
-          !entry.isAdjusted &&
-          isDeepStrictEqual(places(planRupees(entry.billPerRupee.length)), places(entry.billPerRupee))
-        ) {
-          entry.billPerRupee = planRupees(amount)
-        } else if (entry.billPerRupee.every((bill) => !bill)) {
-          entry.billPerRupee = fillRupees(amount, [])
-        } else {
+        if (entry.isLending || entry.isForNoBill) {
           const paidBills = entry.billPerRupee.filter((bill) => bill !== null)
+          entry.billPerRupee = paidBills.slice(0, amount)
           const open = listUnpaidRupees(table, entry.direction)
           const unpaidOnSameBills = [...new Set(paidBills)].flatMap((document) =>
             open.filter((other) => other === document),
           )
-          const addedCount = entry.isLending ? 0 : Math.max(0, amount - entry.billPerRupee.length)
-          entry.billPerRupee = [...paidBills, ...unpaidOnSameBills.slice(0, addedCount)].slice(0, amount)
-          const more = chooseBills(table, entry.direction).slice(
-            0,
-            Math.max(0, addedCount - unpaidOnSameBills.length),
-          )
-          entry.billPerRupee = fillRupees(amount, [...entry.billPerRupee, ...more])
+          entry.billPerRupee = fillRupees(amount, [...entry.billPerRupee, ...unpaidOnSameBills])
+        } else {
+          const others = table.filter((other) => other !== entry)
+          entry.billPerRupee = fillRupees(amount, chooseBills(others, entry.direction))
         }
       } else if (
         entry &&
@@ -225,15 +215,14 @@ test('whatever is entered, edited and deleted, what is open is what a count by h
         ])
         for (const money of table.filter(isPayment)) {
           const parts = await database.snapshot((tx) =>
-            tx.list<{ document_id: string; rupees: number; adjusted: boolean }>(sql`
-              select document_id, rupees(amount_paisa) as rupees, adjusted from allocation
+            tx.list<{ document_id: string; rupees: number }>(sql`
+              select document_id, rupees(amount_paisa) as rupees from allocation
               where shop_id = ${shop.id} and payment_id = ${money.id} order by id`),
           )
           const places = parts.flatMap((part) =>
             repeat(part.rupees, table.find(({ id }) => id === part.document_id) as TableDocument),
           )
           money.billPerRupee = fillRupees(money.billPerRupee.length, places)
-          money.isAdjusted = parts.some(({ adjusted }) => adjusted)
         }
         const setOffs = await database.snapshot((tx) =>
           tx.list<{ document_id: string; other: string; rupees: number }>(sql`

@@ -1,4 +1,3 @@
-import { isDeepStrictEqual } from 'node:util'
 import type { Day } from '../../contract/days.ts'
 import type { Direction, Payment, PaymentDetails, PaymentResult } from '../../contract/ledger/payments.ts'
 import { type Paisa, toPaisa, toRupees } from '../../contract/money.ts'
@@ -29,7 +28,6 @@ import {
   type RequestedAllocation,
   resolveEditedBills,
   saveAllocations,
-  sumAmounts,
   undoSettlements,
 } from './allocations.ts'
 import { cancelReceiptMessage, writeReceiptMessage } from './customer-messages.ts'
@@ -214,7 +212,10 @@ async function saveAndPostPayment(
 const balanceChange = ({ direction, amount_paisa }: Pick<PaymentRecord, 'direction' | 'amount_paisa'>) =>
   direction === 'out' ? amount_paisa : -amount_paisa
 
-/** Voids a payment and saves a corrected one in its place, which pays the same documents up to the new amount. */
+/**
+ * Voids a payment and saves a corrected one in its place. It pays the bills that the user had chosen, or else the server chooses
+ * them anew.
+ */
 async function correctPayment(
   tx: Transaction,
   asker: Asker,
@@ -234,7 +235,6 @@ async function correctPayment(
   })
 
   const amount = toPaisa(correction.amount)
-  const wasAutomatic = await wasAllocatedAutomatically(tx, asker, payment, previousAllocations)
   const correctedPayment = await saveAndPostPayment(
     tx,
     asker,
@@ -249,14 +249,18 @@ async function correctPayment(
     },
     { ...payment, replacedBooks },
   )
-  const savedPayment = { ...payment, ...correctedPayment }
-  if (wasAutomatic) await allocateAutomatically(tx, asker, savedPayment)
-  // A payment that paid no bill, for example money for a repair, pays none after its correction either.
-  else if (previousAllocations.length) {
-    // Len-den that was raised pays no more of the bills than before.
-    const addedAmount = payment.is_lending ? 0 : Math.max(0, amount - payment.amount_paisa)
-    await restoreAllocations(tx, asker, savedPayment, previousAllocations, addedAmount)
-  }
+  const { direction } = payment
+  const bills = await listOpenBills(tx, asker.shop, party.id, direction)
+  const requests =
+    payment.is_lending || payment.has_purpose
+      ? // If the amount was raised, the rest pays the same bills, too.
+        [...previousAllocations, ...previousAllocations.map((part) => ({ ...part, amount_paisa: amount }))]
+      : await planAutomaticAllocations(tx, asker, party.id, {
+          id: correctedPayment.id,
+          direction,
+          paisa: amount,
+        })
+  await saveAllocations(tx, asker.shop, correctedPayment.id, capAllocations(amount, requests, bills))
   await recountKhata(tx, asker.shop, party.id)
   await logActivity(tx, asker, {
     action: 'update',
@@ -266,57 +270,6 @@ async function correctPayment(
   })
   if (payment.direction === 'in') await writeReceiptMessage(tx, asker.shop, party.id, correctedPayment)
   return readPayment(tx, asker.shop, correctedPayment.id)
-}
-
-/** Whether the server had chosen the bills of this payment, which is voided by now. Otherwise the user had chosen them. */
-async function wasAllocatedAutomatically(
-  tx: Transaction,
-  asker: Asker,
-  payment: StoredPayment,
-  allocations: Allocation[],
-) {
-  const { party_id, direction, amount_paisa: paisa } = payment
-  if (payment.is_lending || payment.has_purpose) return false
-  if (allocations.some(({ device_id, adjusted }) => device_id || adjusted)) return false
-  const automaticAllocations = await planAutomaticAllocations(tx, asker, party_id, { direction, paisa })
-  const bills = await listOpenBills(tx, asker.shop, party_id, direction)
-  return isDeepStrictEqual(
-    sumByDocument(capAllocations(paisa, automaticAllocations, bills)),
-    sumByDocument(allocations),
-  )
-}
-
-type SavedPayment = Pick<StoredPayment, 'id' | 'party_id' | 'direction' | 'amount_paisa'>
-
-/** Lets a saved payment, or `paisa` of it, pay the bills that are due first. */
-async function allocateAutomatically(
-  tx: Transaction,
-  asker: Asker,
-  { id, party_id, direction, amount_paisa }: SavedPayment,
-  paisa = amount_paisa,
-) {
-  const allocations = await planAutomaticAllocations(tx, asker, party_id, { id, direction, paisa })
-  const bills = await listOpenBills(tx, asker.shop, party_id, direction)
-  await saveAllocations(tx, asker.shop, id, capAllocations(paisa, allocations, bills))
-}
-
-/** Lets a corrected payment pay the same bills as before. `addedAmount` pays these bills first, and then others. */
-async function restoreAllocations(
-  tx: Transaction,
-  asker: Asker,
-  payment: SavedPayment,
-  previousAllocations: Allocation[],
-  addedAmount: Paisa,
-) {
-  const { id, party_id, direction, amount_paisa: amount } = payment
-  const bills = await listOpenBills(tx, asker.shop, party_id, direction)
-  const restoredAmount = sumAmounts(capAllocations(amount, previousAllocations, bills))
-  const billsAmount = Math.min(amount, restoredAmount + addedAmount)
-  const addedAllocations = previousAllocations.map((part) => ({ ...part, amount_paisa: addedAmount }))
-  const allocations = capAllocations(billsAmount, [...previousAllocations, ...addedAllocations], bills)
-  await saveAllocations(tx, asker.shop, id, allocations)
-  const remainingAmount = billsAmount - sumAmounts(allocations)
-  if (remainingAmount) await allocateAutomatically(tx, asker, payment, remainingAmount)
 }
 
 async function voidPayment(

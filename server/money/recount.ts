@@ -1,6 +1,5 @@
 import type { Paisa } from '../../contract/money.ts'
-import { type Database, listViaJson, sql, type Transaction } from '../core/database/database.ts'
-import { lockBusiness } from '../core/http/gate.ts'
+import { listViaJson, sql, type Transaction } from '../core/database/database.ts'
 import { cancelOutdatedMessages } from '../core/messages.ts'
 import {
   adjustSetOffs,
@@ -27,15 +26,15 @@ export async function readFreeMoney(tx: Transaction, shop: string, partyId: stri
     select document_id as id,
       case when settled_paisa > amount_paisa then 'credit' when ${isBillSql} then 'bill' else 'charge' end as kind,
       case when settled_paisa <= amount_paisa then direction when direction = 'in' then 'out' else 'in' end as direction,
-      abs(amount_paisa - settled_paisa) as paisa, covered_paisa as stored_paisa, '' as no, null::date as due_on, ${datedColumnsSql}
+      abs(amount_paisa - settled_paisa) as paisa, covered_paisa as stored_paisa, '' as no, ${datedColumnsSql}
     from debt where shop_id = ${shop} and party_id = ${partyId} and (settled_paisa <> amount_paisa or covered_paisa > 0)
     union all
-    select id, case when is_lending then 'lending' else 'payment' end, direction, amount_paisa - allocated_paisa, open_paisa, no, due_date,
-      day::text, moment(at), null, 0
+    select id, case when is_lending then 'lending' else 'payment' end, direction, amount_paisa - allocated_paisa, open_paisa, no,
+      day::text, moment(at), due_date, null, 0
     from payment where shop_id = ${shop} and party_id = ${partyId} and voided_at is null and allocated_paisa < amount_paisa
     order by no, id`,
   )
-  // Sort by time. An installment needs no money before its day. A document stays before a payment of the same time.
+  // Sort by time. What is promised needs no money before its day. A document stays before a payment of the same time.
   const khataAmounts = toOpenAmounts(rows)
     .map((row) => ({ ...row, when: row.kind === 'lending' ? row.existsSince : dueSince(row) }))
     .sort((a, b) => Number(a.when > b.when) - Number(a.when < b.when))
@@ -137,27 +136,4 @@ async function saveCovers(tx: Transaction, shop: string, partyId: string, covers
       select coalesce(sum(amount_paisa), 0) from cover where cover.shop_id = debt.shop_id and cover.document_id = debt.document_id
     )
     where shop_id = ${shop} and document_id = any(${documentIds}::uuid[])`)
-}
-
-/**
- * Runs when the server starts: recounts the parties in `stale_count`. A migration lists them there if it changes how len-den is
- * counted.
- */
-export async function recountStaleKhatas(database: Database) {
-  const staleKhatas = await database.snapshot((tx) =>
-    tx.list<{ business_id: string; shop_id: string; party_id: string }>(sql`
-      select business_id, shop_id, party_id from stale_count join shop on shop.id = shop_id`),
-  )
-  let loggedAt = Date.now()
-  for (const [index, { business_id, shop_id, party_id }] of staleKhatas.entries()) {
-    if (Date.now() - loggedAt > 5_000) {
-      console.log(`… ${index} of ${staleKhatas.length} khatas are counted anew.`)
-      loggedAt = Date.now()
-    }
-    await database.transaction(async (tx) => {
-      await lockBusiness(tx, business_id)
-      await recountKhata(tx, shop_id, party_id)
-      await tx.run(sql`delete from stale_count where shop_id = ${shop_id} and party_id = ${party_id}`)
-    })
-  }
 }

@@ -151,7 +151,7 @@ create table set_off (
 create index set_off_payable on set_off (shop_id, payable_id);
 create index set_off_party on set_off (shop_id, party_id);
 
--- Parties whose len-den must be counted anew. A migration lists them if it changes how len-den is counted.
+-- Only release 1.2.0 used this table: for parties whose len-den had to be counted anew.
 create table stale_count (
   shop_id uuid not null,
   party_id uuid not null,

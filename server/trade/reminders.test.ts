@@ -79,9 +79,12 @@ test('a letter about a late installment names the old udhaar, too, and one that 
 
 const cover = { misc: [{ description: 'Cover', qty: 1, unit_price: 2_000 }], paid: 0 }
 
-test('who has paid what was due is not asked for it again, with a phone on installments', async () => {
+test.each<{ story: string; phone: Partial<SaleRequest> }>([
+  { story: 'on installments', phone: { installments: { months: 3, first_due: '2031-05-10' } } },
+  { story: 'promised for May', phone: { due_date: '2031-05-10' } },
+])('who has paid what was due is not asked for it again, with a phone $story', async ({ phone }) => {
   const owner = await openOn('2031-01-10')
-  const party_id = await owe(owner, 'Ali', { installments: { months: 3, first_due: '2031-05-10' } })
+  const party_id = await owe(owner, 'Ali', phone)
   const pay = (amount: number, more = {}) =>
     expectOk(owner.post('/payments', { party_id, direction: 'in', amount, ...more }))
   await travelTo('2031-03-01', '12:00')

@@ -69,6 +69,9 @@ export function DayCloseSheet({ countedAmount, onCount, onClosed, onClose }: Pro
                   v={<Difference value={Number(countedAmount) - drawer.expected} />}
                 />
               </div>
+              {drawer.last_difference !== 0 && (
+                <KeyValueRow k="expense.lastDifference" v={<Difference value={drawer.last_difference} />} />
+              )}
               <SaveButton mutation={closeDay} text="expense.dayClose" disabled={!countedAmount} />
             </>
           )}

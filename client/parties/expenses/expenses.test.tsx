@@ -180,12 +180,18 @@ test('a salesman enters expenses and closes the day, but corrects nothing', asyn
   expect(written()).toMatchObject([{ path: '/api/v1/expenses/day-close', body: { counted: 0 } }])
 })
 
-test('the sheet tells how much cash is short, and nothing more', async () => {
-  answers['GET /expenses/day-close/preview'] = aRecord(DayClosePreview, { expected: 4_500 })
+test('the sheet tells how much cash is short, and how much was short before', async () => {
+  answers['GET /expenses/day-close/preview'] = aRecord(DayClosePreview, {
+    expected: 4_500,
+    last_difference: -300,
+  })
   await openScreen(<ExpensesPage />, 'salesman')
   await press('Close the day')
   fill('Counted cash', '4000')
-  expect(screen.getByText('short').textContent).toBe('Rs. 500 short')
+  expect(screen.getAllByText('short').map(({ textContent }) => textContent)).toEqual([
+    'Rs. 500 short',
+    'Rs. 300 short',
+  ])
 })
 
 test('that the day is closed is said until the next one has begun', async () => {

@@ -1,11 +1,10 @@
-import { useMutation } from '@tanstack/react-query'
 import { Check, MessageCircle } from 'lucide-react'
 import { useEffect, useRef, useState } from 'react'
 import type { NotificationMessage, ReminderRow } from '../../../contract/settings/messages.ts'
-import { Alert, ErrorNote } from '../../foundation/kit/index.ts'
+import { Alert } from '../../foundation/kit/index.ts'
 import { withValues } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
-import { markMessageSent, openUnsentMessage, sendingMessagesText } from './chat.ts'
+import { markMessageSent, sendingMessagesText } from './chat.ts'
 
 export interface ReminderResultProps {
   messages: NotificationMessage[]
@@ -21,21 +20,8 @@ export interface ReminderResultProps {
 export function ReminderResult({ messages, isAutomatic, isOpen, people }: ReminderResultProps) {
   const { cls } = useUiLanguage()
   const [openedIds, setOpenedIds] = useState<string[]>([])
-  const [obsoleteIds, setObsoleteIds] = useState<string[]>([])
-  const messagesToSend = isAutomatic
-    ? []
-    : messages.filter(({ id, status, link }) => status !== 'sent' && link && !obsoleteIds.includes(id))
+  const messagesToSend = isAutomatic ? [] : messages.filter(({ status, link }) => status !== 'sent' && link)
   const sentCount = messages.filter(({ status }) => status === 'sent').length
-
-  const openMessage = useMutation({
-    async mutationFn({ id, opening }: { id: string; opening: Promise<boolean> }) {
-      const isStillNeeded = await opening
-      const setIds = isStillNeeded ? setOpenedIds : setObsoleteIds
-      setIds((previousIds) => [...previousIds, id])
-      if (isStillNeeded) await markMessageSent(id)
-      return isStillNeeded
-    },
-  })
 
   // The user may have tapped a button far down the page, so scroll up to the links.
   const box = useRef<HTMLDivElement>(null)
@@ -57,17 +43,16 @@ export function ReminderResult({ messages, isAutomatic, isOpen, people }: Remind
               : withValues('remind.sentN', { n: sentCount })
         }
       />
-      {openMessage.data === false && <Alert text="remind.noLongerSo" />}
-      <ErrorNote error={openMessage.error} />
       {messagesToSend.map((message) => (
         <a
           key={message.id}
           href={message.link!}
           target="_blank"
           rel="noreferrer"
-          onClick={(event) =>
-            openMessage.mutate({ id: message.id, opening: openUnsentMessage(event, message) })
-          }
+          onClick={() => {
+            setOpenedIds((previousIds) => [...previousIds, message.id])
+            void markMessageSent(message.id)
+          }}
           className={`flex min-h-12 items-center gap-3 rounded-control border border-line bg-surface px-4 font-semibold hover:shade ${cls('md')}`}
         >
           <span className="number">{message.recipient}</span>{' '}

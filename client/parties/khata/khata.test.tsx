@@ -142,19 +142,6 @@ test('where no window opens, the link is there to be tapped', async () => {
   expect(written()[1]).toBe('/api/v1/notifications/m1/mark-sent')
 })
 
-test('a reminder that waits is looked at once more in the tap: who has paid since gets none', async () => {
-  browserWindow(true)
-  await openScreen(<RemindersPage />)
-  await press('Remind Ali')
-  const chat = { ...browserWindow(false) }
-  vi.stubGlobal('open', () => chat)
-  mockServer({ 'GET /notifications/:id': refusal(404, 'not_found') })
-  await tap(screen.getByRole('link', { name: /^03001234567/ }))
-  expect([chat.location.replace, chat.close].map((call) => call.mock.calls.length)).toEqual([0, 1])
-  expect(screen.queryByRole('link', { name: /^03001234567/ })).toBeNull()
-  screen.getByText(/not needed any more/)
-})
-
 test('a server that sends by itself is told whom the filter means', async () => {
   sendsItself = true
   await openScreen(<RemindersPage />)

@@ -182,9 +182,8 @@ function Totals({ lent, borrowed, bills }: Pick<LendingSummary, 'lent' | 'borrow
   )
 }
 
-/** A server of an older release sends no `both`. */
 const adjustableSides = (settle: LendingSummary['settle']) =>
-  (['in', 'out', 'both'] as const).filter((side) => settle[side]?.amount > 0)
+  (['in', 'out', 'both'] as const).filter((side) => settle[side].amount > 0)
 
 interface SettleNoticeProps extends Pick<LendingSummary, 'settle'> {
   busy: boolean

@@ -1,4 +1,3 @@
-import type { ReactNode } from 'react'
 import type { Direction } from '../../../contract/ledger/payments.ts'
 import { type Rupees, remainingRupees } from '../../../contract/money.ts'
 import { formatNumber } from '../../foundation/format/index.ts'
@@ -10,11 +9,10 @@ interface Props {
   /** `unpaid`: the unpaid part of the bill. `covered`: how much of it is already covered, for example by an advance. */
   unpaid: Rupees
   covered: Rupees
-  children?: ReactNode
 }
 
 /** Tells the user how much of a bill is already covered, for example by an advance, so that he pays or collects only the rest. */
-export function CoveredAmountNotice({ direction, unpaid, covered, children }: Props) {
+export function CoveredAmountNotice({ direction, unpaid, covered }: Props) {
   if (covered <= 0) return null
   const amountToPay = remainingRupees(unpaid, covered)
   return (
@@ -24,8 +22,6 @@ export function CoveredAmountNotice({ direction, unpaid, covered, children }: Pr
         held: formatNumber(covered),
         owed: formatNumber(amountToPay),
       })}
-    >
-      {children}
-    </Notice>
+    />
   )
 }

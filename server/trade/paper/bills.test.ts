@@ -219,10 +219,14 @@ test('his money that the shop holds counts against his oldest bill, also if that
   ])
   const [row] = await expectOk<ReminderRow[]>(owner.get('/notifications/reminders'))
   expect(row).toMatchObject({ balance: 1200, due: 1000 })
-  await expectOk(owner.post('/payments', { party_id, direction: 'in', amount: 200 }))
+  // A payment pays what he was asked for.
+  await expectOk(owner.post('/payments', { party_id, direction: 'in', amount: 1000 }))
   expect(await asked()).toEqual([
-    [800, 0],
-    [0, 1000],
+    [800, 200],
+    [0, 0],
+  ])
+  expect(await expectOk<ReminderRow[]>(owner.get('/notifications/reminders'))).toMatchObject([
+    { balance: 200, due: 0 },
   ])
 })
 
