@@ -86,11 +86,11 @@ export const StatementEntry = strictObject({
   memo_ur: z.string(),
   document_type: z.enum(entryTypes),
   document_id: z.string().nullable(),
-  /** Increases what the party owes. If `credit` is 0, too, the user may not see the amount. */
+  /** Increases what the party owes. */
   debit: money,
   credit: money,
-  /** The balance after this row. */
-  balance: money,
+  /** The balance after this row. Left out if the user may not see the amounts of this row. */
+  balance: money.optional(),
   /** True for a row that was reversed, and for the row that reverses it. */
   reversed: z.boolean(),
 })

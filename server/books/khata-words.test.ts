@@ -72,8 +72,8 @@ test('a khata tells in words what was bought, paid, handed back and corrected, o
   // A salesman sees the owner's purchase without amounts.
   const seen = await read(bilal, await hire('salesman'))
   expect(seen.slice(2).map(({ memo, credit, balance }) => [memo, credit, balance])).toEqual([
-    [`Purchase ${purchase.no}`, 0, 20_000],
-    [`Paid with ${purchase.no}, corrected`, 0, 19_000],
+    [`Purchase ${purchase.no}`, 0, undefined],
+    [`Paid with ${purchase.no}, corrected`, 0, undefined],
     [`Len-den ${lent.no}, the shop took`, 700, 18_300],
   ])
 

@@ -48,7 +48,7 @@ const toStatementEntry = (row: KhataRow): StatementEntry => ({
   document_id: row.document_id,
   debit: toRupees(row.debit_paisa),
   credit: toRupees(row.credit_paisa),
-  balance: toRupees(row.balance_paisa),
+  ...(!row.is_secret && { balance: toRupees(row.balance_paisa) }),
   reversed: row.reversed,
 })
 
@@ -117,7 +117,9 @@ export function describeKhata(paper: Paper, party: Khata, lines: KhataLine[]) {
   const balanceColumn = (en: string, ur: string, sign: 1 | -1) => {
     const cellAmount = (line?: KhataLine) =>
       line && line.balance_paisa * sign >= 0 ? Math.abs(line.balance_paisa) : null
-    return column('money', en, ur, cellAmount, { total: (rows) => cellAmount(rows.at(-1)) })
+    return column('money', en, ur, (line: KhataLine) => (line.is_secret ? null : cellAmount(line)), {
+      total: (rows) => cellAmount(rows.at(-1)),
+    })
   }
   // Mark reversed entries in words too, because a CSV file can't strike text through.
   const describeEntry = (line: KhataLine): BilingualText => {

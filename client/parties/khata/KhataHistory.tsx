@@ -88,7 +88,7 @@ function HistoryRow({ entry, onPrint, onEdit }: RowProps) {
       }
       sub={<span className="number">{formatDate(at)}</span>}
       right={
-        debit !== credit && (
+        balance !== undefined && (
           <AmountWithBalance amount={debit > 0 ? debit : -credit} balance={balance} tone="ink" />
         )
       }
