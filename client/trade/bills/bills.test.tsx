@@ -181,6 +181,17 @@ test('a bill that FBR turned down tells why, and its number once it is sent agai
   expect(screen.getByTestId('fbr-strip').textContent).toContain('70DI1')
 })
 
+test('a bill that FBR may have is not said to be turned down, and its button says when to send it', async () => {
+  const submission = aRecord(FbrSubmission, {
+    status: 'rejected',
+    last_error: 'No clear answer',
+    may_be_filed: true,
+  })
+  mockServer({ 'GET /sales/:id': aBill(), 'GET /fbr/invoice/:id': submission })
+  await open('/sales/1')
+  expect(screen.getByTestId('fbr-strip').textContent).toBe('No clear answerNot in IRIS: send again')
+})
+
 test('all bills opened for returns ask for those, and a return opens its bill', async () => {
   const rows = [aRecord(InvoiceRow, { id: '2', kind: 'sale_return', ref_id: '1' })]
   const requests = mockServer({ 'GET /invoices': { rows, to_get: 0, to_give: 0 } })
