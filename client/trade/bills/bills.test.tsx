@@ -216,8 +216,9 @@ const currency = { symbol: 'Rs.', position: 'before', decimals: 0 } as const
 test('the public check shows the goods with the ends of their IMEIs, and money as the paper does', async () => {
   localStorage.setItem('locale', 'en')
   const line = { label: 'A15', qty: 1, unit_price: 1200.5, line_total: 1200.5, imei_last4: '0019' }
+  const aLine = (more: object) => aRecord(PublicBill.shape.lines.element, { ...line, ...more })
   const bill = {
-    lines: [aRecord(PublicBill.shape.lines.element, { ...line, warranty_days: 30 })],
+    lines: [aLine({ warranty_days: 30 }), aLine({ imei_last4: '0027', returned: true })],
     ...{ total: 1200.5, paid: 100, held: 500.25, due: 600.25 },
   }
   mockServer({
@@ -229,6 +230,7 @@ test('the public check shows the goods with the ends of their IMEIs, and money a
   )
   screen.getByText('1 × AED 1,200.50 · ••••0019')
   screen.getByText('Warranty 30 days')
+  expect(screen.getByText('Returned').parentElement!.textContent).toContain('••••0027')
 })
 
 test('the public check of a cancelled bill claims no money that went back with it', async () => {
