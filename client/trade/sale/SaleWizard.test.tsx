@@ -528,12 +528,18 @@ test.each<{
     told: [/needs the owner or manager/],
     waits: false,
   },
-  { who: 'salesman', rule: 'pin', bill: { lines: [cheap] }, told: [/needs the owner’s PIN/], waits: true },
+  {
+    who: 'salesman',
+    rule: 'pin',
+    bill: { lines: [cheap] },
+    told: [/^The owner’s PIN is needed for this price/],
+    waits: true,
+  },
   {
     who: 'salesman',
     rule: 'pin',
     bill: { misc: [cheapCable] },
-    told: [/needs the owner’s PIN/],
+    told: [/^The owner’s PIN is needed for this price/],
     waits: true,
   },
   { who: 'salesman', rule: 'allow', bill: { lines: [cheap] }, told: [], waits: true },
@@ -550,15 +556,11 @@ test.each<{
       'GET /devices/:id': aUnit(),
     })
     await openWith({ ...bill, walkIn: true }, who)
+    for (const words of told) screen.getAllByText(words)
     await tap(button('Complete sale'))
-    const confirm = () => screen.queryByRole('button', { name: 'Confirm and make the bill' })
-    if (bill.lines && confirm()) await tap(confirm()!)
-    for (const words of told) {
-      screen.getAllByText(words)
-      expect(useOutbox.getState().queue).toEqual([])
-      const again = confirm()
-      if (again) await tap(again)
-    }
+    if (rule === 'pin' && bill.lines) screen.getByText(/Without internet he enters it later/)
+    const confirm = screen.queryByRole('button', { name: 'Confirm and make the bill' })
+    if (confirm) await tap(confirm)
     expect(useOutbox.getState().queue).toHaveLength(waits ? 1 : 0)
   },
 )

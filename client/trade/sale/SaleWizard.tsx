@@ -90,7 +90,7 @@ function SaleForm() {
     const needsManager = approvalFor(draft, figures, rules) === 'manager'
     // The owner may just have allowed this price, so load the shop's price rules again.
     if (needsManager) cart.refreshLimits()
-    // If his money pays a part, show what he pays now: that may have changed since the user chose it.
+    // If the customer's money pays a part, show what he pays now: that may have changed since the user chose it.
     if (draft.lines.length || needsManager || draft.fromKhata) setSheet('confirm')
     else send()
   }
