@@ -23,6 +23,8 @@ const accessoryKind = z.enum(boxItemKinds)
 export const SaleDeviceLine = z.object({
   device_id: id,
   price: rupeesAboveZero,
+  /** The asking price that the screen has shown (0: none). The server refuses the sale if it has changed since. */
+  seen_asking_price: rupees.nullish(),
   warranty_days: z.number().int().min(0).max(3650).default(0),
   /** A new asking price that is saved with the sale. */
   new_asking_price: rupees.nullish(),

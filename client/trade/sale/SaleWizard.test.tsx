@@ -472,6 +472,26 @@ test.each<{
   },
 )
 
+test('a phone whose asking price has changed since it was read goes for the new one, after that was shown', async () => {
+  const answers: MockAnswers = { 'GET /devices/:id': aUnit(), 'POST /sales': refusal(409, 'asking_changed') }
+  const requests = mockServer(answers)
+  await openWith({ lines: [saleLineOf(aUnit())], walkIn: true })
+  answers['GET /devices/:id'] = aUnit({ asking_price: 48_000 })
+  const sell = async () => {
+    await tap(button('Complete sale'))
+    await tap(button('Confirm and make the bill'))
+  }
+  await sell()
+  await screen.findByText('Asking changed 45,000 → 48,000')
+  screen.getByText('English asking_changed')
+  delete answers['POST /sales']
+  await sell()
+  expect(sent(requests, 'POST /sales').map(({ body }) => (body as SaleRequest).devices)).toMatchObject([
+    [{ price: 45_000, seen_asking_price: 45_000 }],
+    [{ price: 48_000, seen_asking_price: 48_000 }],
+  ])
+})
+
 test.each<{ allowed: string; bill: Partial<SaleDraft>; now: MockAnswers }>([
   {
     allowed: 'a lower asking price',

@@ -177,6 +177,13 @@ async function readUnitLines(
   return request.devices.map((line, index) => {
     const unit = units[index]!
     refuseUnsellable(asker, unit, request, loanedUnitId)
+    // After a late write, the customer has already left with the goods.
+    if (
+      line.seen_asking_price != null &&
+      !asker.madeAt &&
+      toPaisa(line.seen_asking_price) !== (unit.asking_paisa ?? 0)
+    )
+      throw new Refusal('asking_changed', { unit: formatUnitName(unit) })
     const asking_paisa =
       line.new_asking_price == null ? unit.asking_paisa : toPaisa(line.new_asking_price) || null
     return { ...line, unit, price_paisa: toPaisa(line.price), asking_paisa }
