@@ -1171,6 +1171,7 @@ test('on a line that begins to hang, a sale waits on the device after ten second
   fireEvent.click(button('Complete sale'))
   await act(() => vi.advanceTimersByTimeAsync(10_000))
   expect(useOutbox.getState().queue).toMatchObject([{ kind: 'sale', body: { paid: 200 } }])
+  screen.getByText(/^Sale saved. There is no internet, so its bill comes later/)
 })
 
 test('without internet a customer’s money with the shop is offered until it is used or paid back', async () => {

@@ -99,7 +99,10 @@ function SaleForm() {
   function send(pin?: string) {
     if (isBusy) return
     sending.submitSale(saleRequest(draft, figures, pin)).then(
-      startNewSale,
+      (sale) => {
+        startNewSale(sale)
+        if (!sale) setNews({ isQueued: true })
+      },
       // If the sale needs the owner's approval, open the confirm sheet, where he can enter his PIN.
       (error) => {
         if (isApprovalError(error)) setSheet('confirm')
