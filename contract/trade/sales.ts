@@ -184,10 +184,7 @@ export const salesApi = {
     body: SaleRequest.extend({
       reason,
       bill_token: stateToken,
-      /**
-       * The total on the screen. If the server calculates another one, it refuses the sale. Screens of older releases don't send
-       * it.
-       */
+      /** The total on the screen. The server refuses the sale if it calculates another one. */
       total: rupees.nullish(),
     }),
     answer: SavedSale,

@@ -933,6 +933,7 @@ const savedSale = aRecord(Sale, {
       accessories_given: ['cable'],
     }),
     aRecord(SaleLine, {
+      id: 'cables',
       accessory_id: 'cable',
       description: 'Cable',
       qty: 2,
