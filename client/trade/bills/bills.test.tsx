@@ -189,7 +189,9 @@ test('a bill that FBR may have is not said to be turned down, and its button say
   })
   mockServer({ 'GET /sales/:id': aBill(), 'GET /fbr/invoice/:id': submission })
   await open('/sales/1')
-  expect(screen.getByTestId('fbr-strip').textContent).toBe('No clear answerNot in IRIS: send again')
+  expect(screen.getByTestId('fbr-strip').textContent).toBe(
+    'No clear answerI checked, it isn’t in IRIS: send again',
+  )
 })
 
 test('all bills opened for returns ask for those, and a return opens its bill', async () => {
