@@ -95,6 +95,11 @@ export const goodsRefusals = {
     en: '{{unit}} cannot be sold: it is {{state}}.',
     ur: '{{unit}} نہیں بک سکتا: یہ {{state_ur}}۔',
   },
+  asking_changed: {
+    status: 409,
+    en: 'The asking price of {{unit}} has changed. Look at the price once more, then sell.',
+    ur: '{{unit}} کی مانگی قیمت بدل گئی ہے۔ قیمت ایک بار پھر دیکھ لیں، پھر بیچیں۔',
+  },
   device_flagged: {
     status: 409,
     en: '{{unit}} is suspected stolen. Only the owner can sell it, with a reason.',

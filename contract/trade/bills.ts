@@ -29,6 +29,7 @@ export const PublicBill = strictObject({
       line_total: money,
       imei_last4: z.string().nullable(),
       warranty_days: z.number().nullable(),
+      returned: z.boolean(),
     }),
   ),
   subtotal: money,

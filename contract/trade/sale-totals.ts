@@ -21,7 +21,6 @@ export interface SaleTotalsInput {
   /** Everything except units. An item can have its own tax rate, and `tax_inclusive` says whether its price includes that tax. */
   misc: {
     accessory_id?: string | null | undefined
-    description?: string | undefined
     qty: number
     unit_price: Rupees
     tax_rate?: number | null | undefined
@@ -104,9 +103,7 @@ export function saleTotals(sale: SaleTotalsInput, shop: Partial<TaxSettings> = {
 function keepSavedAmounts(edited: EditedSale | undefined, totals: SaleTotals): SaleTotals {
   if (!edited) return totals
   // Put units first, as on the new bill.
-  const unitsFirst = [...edited.lines].sort(
-    (one, other) => Number(isOtherLine(one)) - Number(isOtherLine(other)),
-  )
+  const unitsFirst = [...edited.lines].sort((one, other) => Number(!one.device_id) - Number(!other.device_id))
   const savedTotals = sumUpLines(
     unitsFirst.map(({ line_total: amount, tax_rate: rate, tax_inclusive: inclusive, ...line }) => ({
       ...{ amount, rate, inclusive, discount: line.discount, net_total: line.net_total },
@@ -158,9 +155,9 @@ function listTaxedLines(sale: SaleTotalsInput, shop: Partial<TaxSettings>): Taxe
 const noTax: Tax = { rate: 0, inclusive: false }
 
 /** Finds the tax with which a line of the edited bill was sold. Today's tax settings apply only to new lines. */
-function findSavedTax({ misc, tax_rate, edited }: SaleTotalsInput, line: Goods): Tax | undefined {
+function findSavedTax({ tax_rate, edited }: SaleTotalsInput, line: Goods): Tax | undefined {
   if (!edited) return
-  const savedLine = findSavedLine(edited.lines, misc, line)
+  const savedLine = findSavedLine(edited.lines, line)
   // Today's tax settings apply to a new line, and to every line of a bill that was sold without tax.
   if (!savedLine || !(edited.tax_rate || savedLine.tax_rate)) return
   if (edited.tax_rate && !tax_rate) return noTax
@@ -169,47 +166,22 @@ function findSavedTax({ misc, tax_rate, edited }: SaleTotalsInput, line: Goods):
   return { rate, inclusive: savedLine.tax_inclusive }
 }
 
-type Goods = Partial<Pick<SaleLine, 'device_id' | 'accessory_id' | 'description'>> & {
+type Goods = Partial<Pick<SaleLine, 'device_id' | 'accessory_id'>> & {
   sold_line_id?: string | null | undefined
 }
 type SoldGoods = Omit<Goods, 'sold_line_id'> & { id?: string }
 
 /**
- * Finds the line of the edited bill that a line continues. `misc`: the lines without units on the new bill. Screens of release
- * 1.1.0 don't send `sold_line_id`: compare the goods of their lines.
+ * Finds the line of the edited bill that a line continues: a unit's own line, or else the one that `sold_line_id` names. A line
+ * must not take over the tax and the lowest price of another item.
  */
-export function findSavedLine<Saved extends SoldGoods>(
-  savedLines: Saved[],
-  misc: Goods[],
-  line: Goods,
-): Saved | undefined {
-  const continuedLine = savedLines.find(({ id }) => id !== undefined && id === line.sold_line_id)
-  // A line must not take over the tax and the lowest price of another item.
-  if (continuedLine && isSameItem(line, continuedLine)) return continuedLine
-  // The same item can be on several lines with different taxes. Match these lines by their order.
-  const sameGoods = misc.filter((other) => isSameGoods(other, line))
-  const savedMatches = savedLines.filter((savedLine) => isSameGoods(line, savedLine))
-  return savedMatches[sameGoods.indexOf(line)] ?? savedMatches[0] ?? findRenamedLine(line, misc, savedLines)
-}
-
-const isOtherLine = (line: Goods) => !line.device_id
-const isTypedLine = (line: Goods) => isOtherLine(line) && !line.accessory_id
-/** Whether both lines have the same unit or item, or both are typed. */
-const isSameItem = (line: Goods, savedLine: Goods) =>
-  (line.device_id ?? line.accessory_id ?? null) === (savedLine.device_id ?? savedLine.accessory_id ?? null)
-const isSameGoods = (line: Goods, savedLine: Goods) =>
-  isSameItem(line, savedLine) && (!isTypedLine(line) || line.description?.trim() === savedLine.description)
-
-/** Finds the saved line whose description the user has changed. Changed lines are matched with saved ones by their order. */
-function findRenamedLine<Saved extends SoldGoods>(line: Goods, misc: Goods[], savedLines: Saved[]) {
-  const unmatchedLines = savedLines.filter(isTypedLine)
-  const renamedLines = misc.filter(isTypedLine).filter((newLine) => {
-    const index = unmatchedLines.findIndex((savedLine) => isSameGoods(newLine, savedLine))
-    if (index >= 0) unmatchedLines.splice(index, 1)
-    return !savedLines.some((savedLine) => isSameGoods(newLine, savedLine))
-  })
-  return unmatchedLines[renamedLines.indexOf(line)]
-}
+export const findSavedLine = <Saved extends SoldGoods>(savedLines: Saved[], line: Goods): Saved | undefined =>
+  savedLines.find(
+    ({ id, device_id, accessory_id }) =>
+      (device_id ?? null) === (line.device_id ?? null) &&
+      (accessory_id ?? null) === (line.accessory_id ?? null) &&
+      (device_id || (id && id === line.sold_line_id)),
+  )
 
 /** Splits the discount in proportion to the amounts. The last line gets the rounding difference. */
 function shareDiscount(discount: Rupees, lines: TaxedLine[], grossTotal: Rupees): Rupees[] {

@@ -23,6 +23,8 @@ const accessoryKind = z.enum(boxItemKinds)
 export const SaleDeviceLine = z.object({
   device_id: id,
   price: rupeesAboveZero,
+  /** The asking price that the screen has shown (0: none). The server refuses the sale if it has changed since. */
+  seen_asking_price: rupees.nullish(),
   warranty_days: z.number().int().min(0).max(3650).default(0),
   /** A new asking price that is saved with the sale. */
   new_asking_price: rupees.nullish(),
@@ -147,7 +149,7 @@ export const Sale = SaleRow.extend({
   returned_total: money,
   /** What was paid with the sale for the goods that the customer has kept. The edit form begins with this amount. */
   paid_for_rest: money,
-  /** What the customer's money on his khata has paid when the sale was made, for example an advance. */
+  /** What the customer's money on his khata has paid, for example an advance. Only screens of an older release read it. */
   paid_from_khata: money,
   due_date: date.nullable(),
   /** The part of `balance_due` that the customer's free money pays. The printed bill asks only for the rest. */
@@ -182,10 +184,7 @@ export const salesApi = {
     body: SaleRequest.extend({
       reason,
       bill_token: stateToken,
-      /**
-       * The total on the screen. If the server calculates another one, it refuses the sale. Screens of older releases don't send
-       * it.
-       */
+      /** The total on the screen. The server refuses the sale if it calculates another one. */
       total: rupees.nullish(),
     }),
     answer: SavedSale,

@@ -82,7 +82,9 @@ const soldAt = (tax_rate: number, tax_inclusive: boolean, goods = {}) => ({
 const wasTaxed = (...lines: EditedSale['lines']) => ({ edited: { tax_rate: 18, lines } })
 const phone = { device_id: 'a15' }
 const cable = { accessory_id: 'cable' }
-const glass = { description: 'Glass' }
+/** A line of the saved bill without a unit, and the line of the edit that continues it. */
+const soldLine = (id: string, goods = {}) => ({ ...goods, id })
+const continues = (sold_line_id: string) => ({ sold_line_id })
 
 test.each<
   [rule: string, sale: Partial<SaleTotalsInput>, shop: Partial<TaxSettings>, tax: number, total: number]
@@ -96,7 +98,10 @@ test.each<
   ],
   [
     'more pieces have the rate at which the first were sold',
-    { misc: [{ ...cable, qty: 3, unit_price: 100, tax_rate: 12 }], ...wasTaxed(soldAt(5, false, cable)) },
+    {
+      misc: [{ ...cable, qty: 3, unit_price: 100, tax_rate: 12, ...continues('a') }],
+      ...wasTaxed(soldAt(5, false, soldLine('a', cable))),
+    },
     holdTax,
     15,
     315,
@@ -104,22 +109,19 @@ test.each<
   [
     'two lines of one item keep the tax of each',
     {
-      misc: [one(1000, cable), one(2000, cable)],
-      ...wasTaxed(soldAt(18, false, cable), soldAt(0, false, cable)),
+      misc: [one(1000, { ...cable, ...continues('a') }), one(2000, { ...cable, ...continues('b') })],
+      ...wasTaxed(soldAt(18, false, soldLine('a', cable)), soldAt(0, false, soldLine('b', cable))),
     },
     {},
     180,
     3180,
   ],
   [
-    'the untaxed one of two lines of one item stays untaxed when the taxed one is removed',
-    {
-      misc: [{ ...one(1000, cable), sold_line_id: 'untaxed' }],
-      ...wasTaxed(soldAt(18, false, cable), soldAt(0, false, { ...cable, id: 'untaxed' })),
-    },
+    'another item doesn’t take over the tax of the line that it replaces',
+    { misc: [one(1000, { ...cable, ...continues('a') })], ...wasTaxed(soldAt(0, false, soldLine('a'))) },
     {},
-    0,
-    1000,
+    180,
+    1180,
   ],
   [
     'a phone that was taxed stays so, and one that was not, too',
@@ -139,9 +141,9 @@ test.each<
     'another rate of the bill is that of all lines that had it',
     {
       units: [{ ...phone, price: 1000 }],
-      misc: [one(1000, cable)],
+      misc: [one(1000, continues('a'))],
       tax_rate: 10,
-      ...wasTaxed(soldAt(18, false, phone), soldAt(5, false, cable)),
+      ...wasTaxed(soldAt(18, false, phone), soldAt(5, false, soldLine('a'))),
     },
     holdTax,
     150,
@@ -149,41 +151,14 @@ test.each<
   ],
   [
     'a typed line beside an old one is new',
-    { misc: [one(118, { description: 'Case' }), one(118, glass)], ...wasTaxed(soldAt(18, true, glass)) },
+    { misc: [one(118), one(118, continues('a'))], ...wasTaxed(soldAt(18, true, soldLine('a'))) },
     {},
     39.24,
     257.24,
   ],
   [
-    'a typed line whose words were put right is none',
-    { misc: [one(118, { description: 'Glass 9H' })], ...wasTaxed(soldAt(18, true, glass)) },
-    {},
-    18,
-    118,
-  ],
-  [
     'tax that is only added now is today’s',
     { units: [{ ...phone, price: 1180 }], edited: { tax_rate: 0, lines: [soldAt(0, false, phone)] } },
-    holdTax,
-    180,
-    1180,
-  ],
-  [
-    'a typed line beside one whose words were put right is new',
-    {
-      misc: [one(500, { description: 'Glass, 9H' }), one(590, { description: 'Cover' })],
-      ...wasTaxed(soldAt(18, false, glass)),
-    },
-    holdTax,
-    180,
-    1180,
-  ],
-  [
-    'of two lines alike the one whose words were put right keeps its tax',
-    {
-      misc: [one(500, glass), one(500, { description: 'Cover' })],
-      ...wasTaxed(soldAt(18, false, glass), soldAt(18, false, glass)),
-    },
     holdTax,
     180,
     1180,
@@ -198,9 +173,9 @@ test.each<
   [
     'a line that was returned before the tax was taken off, and is on it again, keeps its own',
     {
-      misc: [one(1000, glass), one(2000, { description: 'Cover' })],
+      misc: [one(1000, continues('a')), one(2000, continues('b'))],
       tax_rate: 0,
-      edited: { tax_rate: 0, lines: [soldAt(10, false, glass), soldAt(0, false, { description: 'Cover' })] },
+      edited: { tax_rate: 0, lines: [soldAt(10, false, soldLine('a')), soldAt(0, false, soldLine('b'))] },
     },
     holdTax,
     100,

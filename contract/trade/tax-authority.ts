@@ -26,6 +26,10 @@ export const FbrSubmission = strictObject({
   fbr_invoice_no: z.string().nullable(),
   /** Why the bill could not be sent the last time. Screens translate this text with `translateAuthorityReason`. */
   last_error: z.string(),
+  /** The bill was sent, but no clear answer came. If it was filed, sending it again would file it twice. */
+  may_be_filed: z.boolean(),
+  /** The bill was filed, and isn't worth the same anymore: it was deleted, or goods came back or stayed after all. */
+  has_changed: z.boolean(),
 })
 export type FbrSubmission = z.output<typeof FbrSubmission>
 

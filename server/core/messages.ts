@@ -109,6 +109,16 @@ export const cancelMessages = (tx: Transaction, shop: string, topic: string, abo
   tx.run(sql`
     delete from message where shop_id = ${shop} and topic = ${topic} and about_id = ${about} and status <> 'sent'`)
 
+/** Corrects an unsent message about a record that has changed. */
+export const correctMessage = (
+  tx: Transaction,
+  shop: string,
+  { topic, about, recipient, body, party, khata_words }: NewMessage,
+) =>
+  tx.run(sql`
+    update message set recipient = ${recipient}, body = ${body}, party_id = ${party ?? null}, khata_words = ${khata_words ?? null}
+    where shop_id = ${shop} and topic = ${topic} and about_id = ${about} and status <> 'sent'`)
+
 /**
  * Corrects or deletes unsent messages about a khata that has changed. `recountKhata` calls this function after every change of
  * money. Other code must call it after a change of a due date or a plan.

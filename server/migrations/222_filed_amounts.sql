@@ -1,4 +1,8 @@
--- The amounts that the tax authority has got are no longer saved. The trigger filled them in for servers of release 1.0.0.
+-- Under release 1.2.0, a user could tick off a bill that he had corrected himself in the tax authority's portal. What he entered
+-- there now counts as filed, and a rejected bill that he entered there can't be sent again.
+update fbr_submission set filed_paisa = corrected_paisa, filed_tax_paisa = corrected_tax_paisa
+where status = 'sent' and corrected_at is not null;
+delete from fbr_submission where status = 'rejected' and corrected_at is not null;
+-- The trigger filled in the filed amounts for servers of release 1.0.0, which can't use this data anymore.
 drop trigger if exists filed_by_an_old_server on fbr_submission;
 drop function if exists say_what_was_filed();
-alter table fbr_submission drop constraint if exists fbr_submission_check1;

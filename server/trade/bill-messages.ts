@@ -1,7 +1,13 @@
 import type { Paisa } from '../../contract/money.ts'
 import { rawSql, sql, type Transaction } from '../core/database/database.ts'
 import type { Asker } from '../core/http/requests.ts'
-import { cancelMessages, type NewMessage, ownerRecipients, queueMessages } from '../core/messages.ts'
+import {
+  cancelMessages,
+  correctMessage,
+  type NewMessage,
+  ownerRecipients,
+  queueMessages,
+} from '../core/messages.ts'
 import { readNotificationSettings } from '../core/shop-settings.ts'
 import { readMessageLocale } from '../money/customer-messages.ts'
 import { readLeftToPay } from '../money/left-to-pay.ts'
@@ -27,17 +33,34 @@ interface BillFacts {
 
 export async function writeBillMessages(tx: Transaction, asker: Asker, kind: BillKind, id: string) {
   if (asker.skipsMessages) return
-  const settings = await readNotificationSettings(tx, asker.shop)
+  const messages = await composeMessages(tx, asker.shop, kind, id)
+  if (messages.length) await queueMessages(tx, asker.shop, messages)
+}
+
+/** Corrects the message to the customer or supplier of a bill that has changed, unless it was sent already. */
+export async function correctPartyMessage(tx: Transaction, shop: string, kind: BillKind, id: string) {
+  const messages = await composeMessages(tx, shop, kind, id)
+  const message = messages.find(({ topic }) => topic === 'bill_to_party')
+  await (message ? correctMessage(tx, shop, message) : cancelMessages(tx, shop, 'bill_to_party', id))
+}
+
+async function composeMessages(
+  tx: Transaction,
+  shop: string,
+  kind: BillKind,
+  id: string,
+): Promise<NewMessage[]> {
+  const settings = await readNotificationSettings(tx, shop)
   const owners = ownerRecipients(settings, {
     whatsapp: settings[`owner_on_${kind}_whatsapp`],
     email: settings[`owner_on_${kind}_email`],
   })
   const notifiesParty =
     kind === 'sale' ? settings.customer_on_sale_whatsapp : settings.seller_on_purchase_whatsapp
-  if (!owners.length && !notifiesParty) return
+  if (!owners.length && !notifiesParty) return []
 
-  const bill = await readBillFacts(tx, asker.shop, kind, id)
-  const voice = await readMessageLocale(tx, asker.shop)
+  const bill = await readBillFacts(tx, shop, kind, id)
+  const voice = await readMessageLocale(tx, shop)
   const { language, shopName, money, words: letterTexts } = voice
   const texts = textsByLanguage[language]
   const partyName = bill.name && voice.nameOf({ name: bill.name, name_ur: bill.name_ur })
@@ -47,7 +70,7 @@ export async function writeBillMessages(tx: Transaction, asker: Asker, kind: Bil
     bill.lines.length > maxLines && texts.more(bill.lines.length - maxLines),
     `${texts.total}: ${money(bill.total_paisa)}`,
   ]
-  const dueLine = `${texts.left}: ${money(await readLeftToPay(tx, asker.shop, id))}`
+  const dueLine = `${texts.left}: ${money(await readLeftToPay(tx, shop, id))}`
   const subject = `${shopName}: ${texts[kind].title} ${bill.no}`
   const body = joinLines(
     subject,
@@ -64,7 +87,8 @@ export async function writeBillMessages(tx: Transaction, asker: Asker, kind: Bil
     body,
   }))
 
-  if (notifiesParty && bill.party_id && partyName && bill.phone) {
+  // If everything was returned, there is nothing left to tell.
+  if (notifiesParty && bill.party_id && partyName && bill.phone && bill.lines.length) {
     messages.push({
       topic: 'bill_to_party',
       about: id,
@@ -81,7 +105,7 @@ export async function writeBillMessages(tx: Transaction, asker: Asker, kind: Bil
       ...(kind === 'purchase' && { buyer: bill.by_id }),
     })
   }
-  if (messages.length) await queueMessages(tx, asker.shop, messages)
+  return messages
 }
 
 /** Cancels the messages about a deleted bill that haven't been sent yet. */

@@ -70,16 +70,15 @@ test.each<
 test('an edit is refused where its screen came to another total than the server does', async () => {
   const { owner, phone, cable } = await startStockedShop()
   const sale = await sell(owner, { devices: [unitLine(phone, 50_000)], tax_rate: 18, paid: 59_000 })
-  const { total, ...byOldScreen } = unchangedEdit(sale)
+  const { total, ...edit } = unchangedEdit(sale)
   const send = (edit: object) => owner.post(`/sales/${sale.id}/replace`, edit)
 
-  // Prices hold their tax from now on: a screen of an earlier release shows 50,000.
+  // Prices hold their tax from now on.
   await expectOk(owner.patch('/shops/current', { tax_enabled: true, tax_inclusive: true }))
-  expect((await send({ ...byOldScreen, paid: 50_000 })).code).toBe('older_screen')
-  expect((await send({ ...byOldScreen, paid: 50_000, total: 50_000 })).code).toBe('preview_stale')
+  expect((await send({ ...edit, paid: 50_000, total: 50_000 })).code).toBe('preview_stale')
   // A cable is new on the bill: its price holds the tax.
   const more = { misc: [itemLine(cable, 1, 590)], paid: 59_590, total: total + 590 }
-  expect(await expectOk(send({ ...byOldScreen, ...more }))).toMatchObject({
+  expect(await expectOk(send({ ...edit, ...more }))).toMatchObject({
     total: 59_590,
     tax_amount: 9_090,
   })

@@ -144,23 +144,40 @@ test('a bill and a receipt that go late say nothing of a khata that has moved si
   ])
 })
 
-test.each<[string, (owner: TestUser, sale: { id: string; lines: { id: string }[] }) => Promise<unknown>]>([
-  [
-    'belongs to somebody else',
-    async (owner, { id }) => {
-      const ali = await addParty(owner, 'Ali', { phone: '03214445557' })
-      await expectOk(owner.post(`/sales/${id}/customer`, { party_id: ali.id, reason: 'Not hers' }))
-    },
-  ],
-  [
-    'came back',
-    async (owner, { id, lines }) => {
-      const back = { invoice_id: id, line_ids: [lines[0]!.id], settlement: 'credit' }
-      const { id: returned } = await expectOk<{ id: string }>(owner.post('/returns/sale', back))
-      await expectOk(owner.post(`/returns/${returned}/void`, { reason: 'Kept' }))
-    },
-  ],
-])('a bill that %s before its message went is told to the owner only', async (_, change) => {
+test('a bill that is corrected before its message went is told as it is now, and to whom it belongs', async () => {
+  await travelTo('2031-03-03', '12:00')
+  const { owner } = await startShop()
+  await expectOk(
+    owner.put('/notifications/settings', {
+      customer_on_sale_whatsapp: true,
+      seller_on_purchase_whatsapp: true,
+    }),
+  )
+  const sana = await addParty(owner, 'Sana', { phone: '03214445556' })
+  const ali = await addParty(owner, 'Ali', { phone: '03214445557' })
+  const goods = { party_id: sana.id, misc: [{ description: 'Charger', qty: 1, unit_price: 500 }] }
+  const sale = await sell(owner, goods)
+  const bought = await buy(owner, {
+    party_id: sana.id,
+    misc: [{ description: 'Cable', qty: 1, unit_cost: 300 }],
+    paid: 300,
+  })
+  const toAli = { party_id: ali.id, reason: 'Not hers' }
+  await expectOk(owner.post(`/sales/${sale.id}/customer`, toAli))
+  await expectOk(owner.post(`/purchases/${bought.id}/party`, toAli))
+  await expectOk(owner.post(`/purchases/${bought.id}/paid`, { paid_now: 100, reason: 'Typed wrong' }))
+  await at('2031-03-03', '12:01')
+  expect(gateway.texts.map(({ phone, text }) => [phone, text.replaceAll('\n', ' ')]).sort()).toEqual([
+    ['923214445557', expect.stringMatching(/Ali, .*bought from you.* Left to pay: Rs. 200 Thank you/)],
+    ['923214445557', expect.stringMatching(/Ali, your bill .*Total: Rs. 500/)],
+  ])
+
+  await expectOk(owner.post(`/sales/${sale.id}/customer`, { party_id: sana.id, reason: 'Hers after all' }))
+  await at('2031-03-03', '12:02')
+  expect(gateway.texts).toHaveLength(2)
+})
+
+test('a bill of which a phone came back before its message went is told without it, and only to the owner if both did', async () => {
   await travelTo('2031-03-03', '12:00')
   const { owner, hire } = await startShop()
   await expectOk(
@@ -171,14 +188,26 @@ test.each<[string, (owner: TestUser, sale: { id: string; lines: { id: string }[]
     }),
   )
   const { id: party_id } = await addParty(owner, 'Sana', { phone: '03214445556' })
-  const devices = [unitLine(await enterPhone(owner), 46_000)]
-  const sale = await sell(await hire('salesman'), { party_id, devices, paid: 0 })
-  expect(await waiting(owner)).toHaveLength(2)
-  await change(owner, sale)
-  const bodies = (await waiting(owner)).map(({ body }) => body.replaceAll('\n', ' '))
-  expect(bodies).toEqual([
-    expect.stringMatching(/Total: Rs. 46,000 Left to pay: Rs. 46,000 Customer: Sana By: salesman$/),
+  const devices = [unitLine(await enterPhone(owner), 46_000), unitLine(await enterPhone(owner), 47_000)]
+  const { id, lines } = await sell(await hire('salesman'), { party_id, devices, paid: 0 })
+  const takeBack = (line: { id: string }) =>
+    expectOk<{ id: string }>(
+      owner.post('/returns/sale', { invoice_id: id, line_ids: [line.id], settlement: 'credit' }),
+    )
+  const ends = async () => (await waiting(owner)).map(({ body }) => body.match(/Total.*/s)?.[0]).sort()
+  const toOwner = 'Total: Rs. 93,000\nLeft to pay: Rs. 93,000\nCustomer: Sana\nBy: salesman'
+  const back = await takeBack(lines[0]!)
+  expect(await ends()).toEqual([
+    expect.stringMatching(/^Total: Rs. 47,000\nLeft to pay: Rs. 47,000\nThank you/),
+    toOwner,
   ])
+  await expectOk(owner.post(`/returns/${back.id}/void`, { reason: 'Kept' }))
+  expect(await ends()).toEqual([
+    toOwner,
+    expect.stringMatching(/^Total: Rs. 93,000\nLeft to pay: Rs. 93,000\nThank you/),
+  ])
+  for (const line of lines) await takeBack(line)
+  expect(await ends()).toEqual([toOwner])
 })
 
 test('what still waits goes to the number as it was corrected, and nothing of anybody else', async () => {

@@ -27,8 +27,6 @@ interface QueueOptions<Variables> {
   kind: OutboxKind
   /** The write's name in the waiting list. */
   label: (variables: Variables) => string
-  /** Returns an error to show if the write must not wait in the outbox. */
-  objection?: () => ApiError | undefined
   /** What the form contains, if it can be opened again from the waiting list. */
   form?: unknown
 }
@@ -80,8 +78,6 @@ export function useShopMutation<Variables, Answer>(
       const label = queue.label(variables)
       async function queueIfPossible(error: unknown, key: string) {
         if (!canWaitInOutbox(error, body)) throw error
-        const objection = queue!.objection?.()
-        if (objection) throw objection
         return addToOutbox({
           id: key,
           kind: queue!.kind,

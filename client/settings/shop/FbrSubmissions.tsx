@@ -4,7 +4,7 @@ import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { formatDate } from '../../foundation/format/index.ts'
 import { Button, ErrorNote, Facts, HelpButton, LoadState } from '../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
-import { fbrTimeout } from '../../trade/bills/FbrBillStrip.tsx'
+import { fbrTimeout, SendAgainButton } from '../../trade/bills/FbrBillStrip.tsx'
 
 /**
  * Shows how many bills the tax authority has received, all bills that need attention, and the newest of those that are waiting.
@@ -38,29 +38,29 @@ export function FbrSubmissions() {
       </div>
       {data.rows
         .filter(({ status }) => status !== 'sent')
-        .map(({ id, invoice_no, created_at, status, last_error }) => (
-          <div key={id} className="flex items-center gap-3 border-t border-line pt-3">
-            <div className="min-w-0 flex-1 break-words">
-              <b dir="ltr" className="number">
-                {invoice_no} · <span className="whitespace-nowrap">{formatDate(created_at)}</span>
-              </b>
-              <p className={status === 'rejected' ? 'text-payable' : 'text-muted'}>
-                <Facts>
-                  {pick(status === 'rejected' ? 'fbr.rejected' : 'fbr.waiting')}
-                  {pick(translateAuthorityReason(last_error))}
-                </Facts>
-              </p>
+        .map((submission) => {
+          const { id, invoice_no, created_at, status, last_error, may_be_filed } = submission
+          return (
+            <div key={id} className="flex items-center gap-3 border-t border-line pt-3">
+              <div className="min-w-0 flex-1 break-words">
+                <b dir="ltr" className="number">
+                  {invoice_no} · <span className="whitespace-nowrap">{formatDate(created_at)}</span>
+                </b>
+                <p className={status === 'rejected' ? 'text-payable' : 'text-muted'}>
+                  <Facts>
+                    {!may_be_filed && pick(status === 'rejected' ? 'fbr.rejected' : 'fbr.waiting')}
+                    {pick(translateAuthorityReason(last_error))}
+                  </Facts>
+                </p>
+              </div>
+              <SendAgainButton
+                submission={submission}
+                loading={sendOne.isPending}
+                onClick={() => sendOne.mutate(id)}
+              />
             </div>
-            <Button
-              type="button"
-              variant="secondary"
-              size="sm"
-              text="fbr.sendAgain"
-              loading={sendOne.isPending}
-              onClick={() => sendOne.mutate(id)}
-            />
-          </div>
-        ))}
+          )
+        })}
       <ErrorNote error={sendOne.error ?? sendAll.error} />
       {pending > 0 && (
         <Button

@@ -68,6 +68,7 @@ function CheckedBill({ bill }: { bill: PublicBill }) {
           <ListRow
             key={index}
             wrap
+            voided={line.returned}
             title={line.label}
             sub={
               <>
@@ -75,6 +76,7 @@ function CheckedBill({ bill }: { bill: PublicBill }) {
                   {line.qty} × {formatAmount(line.unit_price)}
                   {line.imei_last4 && ` · ••••${line.imei_last4}`}
                 </span>
+                {line.returned && <b className="block">{pick('billcheck.returned')}</b>}
                 {line.warranty_days && (
                   <span dir="auto" className="block">
                     {fillIn(pick('billcheck.warranty'), { n: line.warranty_days })}

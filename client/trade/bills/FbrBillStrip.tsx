@@ -9,7 +9,7 @@ import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 export const fbrTimeout = 75_000
 
 /** Shows whether the tax authority has accepted a bill. Bills that aren't sent there show nothing. */
-export function FbrBillStrip({ saleId, isChanged }: { saleId: string; isChanged: boolean }) {
+export function FbrBillStrip({ saleId }: { saleId: string }) {
   const { data: submission } = useShopQuery(`/api/v1/fbr/invoice/${saleId}`, {
     pollWhile: (answer) => answer?.status === 'pending',
   })
@@ -17,26 +17,25 @@ export function FbrBillStrip({ saleId, isChanged }: { saleId: string; isChanged:
     timeout: fbrTimeout,
   })
   if (!submission) return null
-  return <SubmissionStatus submission={submission} isChanged={isChanged} sendMutation={sendMutation} />
+  return <SubmissionStatus submission={submission} sendMutation={sendMutation} />
 }
 
 interface SubmissionStatusProps {
   submission: FbrSubmission
-  isChanged: boolean
   sendMutation: { error: unknown; isPending: boolean; mutate: (body: Record<string, never>) => void }
 }
 
-function SubmissionStatus({ submission, isChanged, sendMutation }: SubmissionStatusProps) {
+function SubmissionStatus({ submission, sendMutation }: SubmissionStatusProps) {
   const { pick } = useUiLanguage()
-  const { status, fbr_invoice_no, last_error } = submission
+  const { status, fbr_invoice_no, last_error, may_be_filed, has_changed } = submission
   if (status === 'sent')
     return (
-      <Notice tone={isChanged ? 'gold' : 'ok'} help="fbr.billSent" testid="fbr-strip">
+      <Notice tone={has_changed ? 'gold' : 'ok'} help="fbr.billSent" testid="fbr-strip">
         {pick('fbr.billSent')}{' '}
         <b dir="ltr" className="number break-all">
           {fbr_invoice_no}
         </b>
-        {isChanged && <p>{pick('fbr.changed')}</p>}
+        {has_changed && <p>{pick('fbr.changed')}</p>}
       </Notice>
     )
   const isRejected = status === 'rejected'
@@ -44,18 +43,16 @@ function SubmissionStatus({ submission, isChanged, sendMutation }: SubmissionSta
     <Notice tone={isRejected ? 'payable' : 'plain'} testid="fbr-strip">
       <div className="flex flex-wrap items-center justify-between gap-2">
         <span className="min-w-48 flex-1 break-words">
-          {pick(isRejected ? 'fbr.billRejected' : 'fbr.billWaiting')}
+          {!may_be_filed && pick(isRejected ? 'fbr.billRejected' : 'fbr.billWaiting')}
           {isRejected && last_error && (
             <>
-              : <bdi>{pick(translateAuthorityReason(last_error))}</bdi>
+              {!may_be_filed && ': '}
+              <bdi>{pick(translateAuthorityReason(last_error))}</bdi>
             </>
           )}
         </span>
-        <Button
-          type="button"
-          variant="secondary"
-          size="sm"
-          text="fbr.sendAgain"
+        <SendAgainButton
+          submission={submission}
           loading={sendMutation.isPending}
           onClick={() => sendMutation.mutate({})}
         />
@@ -64,3 +61,20 @@ function SubmissionStatus({ submission, isChanged, sendMutation }: SubmissionSta
     </Notice>
   )
 }
+
+interface SendAgainProps {
+  submission: FbrSubmission
+  loading: boolean
+  onClick: () => void
+}
+
+/** Sends a bill to the tax authority once more. The text says if the user must first make sure that it isn't filed there yet. */
+export const SendAgainButton = ({ submission, ...props }: SendAgainProps) => (
+  <Button
+    {...props}
+    type="button"
+    variant="secondary"
+    size="sm"
+    text={submission.may_be_filed ? 'fbr.sendUnfiled' : 'fbr.sendAgain'}
+  />
+)

@@ -63,7 +63,7 @@ function SaleBill({ sale }: { sale: Sale }) {
           </span>
         }
       />
-      <FbrBillStrip saleId={id} isChanged={status === 'void' || sale.returned_total > 0} />
+      <FbrBillStrip saleId={id} />
       {status === 'void' && <VoidedNotice bill={sale} page="sales" />}
       <Columns split="wide-narrow">
         <Column>

@@ -181,6 +181,19 @@ test('a bill that FBR turned down tells why, and its number once it is sent agai
   expect(screen.getByTestId('fbr-strip').textContent).toContain('70DI1')
 })
 
+test('a bill that FBR may have is not said to be turned down, and its button says when to send it', async () => {
+  const submission = aRecord(FbrSubmission, {
+    status: 'rejected',
+    last_error: 'No clear answer',
+    may_be_filed: true,
+  })
+  mockServer({ 'GET /sales/:id': aBill(), 'GET /fbr/invoice/:id': submission })
+  await open('/sales/1')
+  expect(screen.getByTestId('fbr-strip').textContent).toBe(
+    'No clear answerI checked, it isn’t in IRIS: send again',
+  )
+})
+
 test('all bills opened for returns ask for those, and a return opens its bill', async () => {
   const rows = [aRecord(InvoiceRow, { id: '2', kind: 'sale_return', ref_id: '1' })]
   const requests = mockServer({ 'GET /invoices': { rows, to_get: 0, to_give: 0 } })
@@ -205,8 +218,9 @@ const currency = { symbol: 'Rs.', position: 'before', decimals: 0 } as const
 test('the public check shows the goods with the ends of their IMEIs, and money as the paper does', async () => {
   localStorage.setItem('locale', 'en')
   const line = { label: 'A15', qty: 1, unit_price: 1200.5, line_total: 1200.5, imei_last4: '0019' }
+  const aLine = (more: object) => aRecord(PublicBill.shape.lines.element, { ...line, ...more })
   const bill = {
-    lines: [aRecord(PublicBill.shape.lines.element, { ...line, warranty_days: 30 })],
+    lines: [aLine({ warranty_days: 30 }), aLine({ imei_last4: '0027', returned: true })],
     ...{ total: 1200.5, paid: 100, held: 500.25, due: 600.25 },
   }
   mockServer({
@@ -218,6 +232,7 @@ test('the public check shows the goods with the ends of their IMEIs, and money a
   )
   screen.getByText('1 × AED 1,200.50 · ••••0019')
   screen.getByText('Warranty 30 days')
+  expect(screen.getByText('Returned').parentElement!.textContent).toContain('••••0027')
 })
 
 test('the public check of a cancelled bill claims no money that went back with it', async () => {

@@ -46,7 +46,7 @@ const errorCode = (error: unknown) => (error instanceof ApiError ? error.code : 
 const isPinError = (error: unknown) => errorCode(error) === 'pin_required' || errorCode(error) === 'pin_wrong'
 /** Whether the sale was refused because its prices need an approval. */
 export const isApprovalError = (error: unknown) =>
-  isPinError(error) || ['approval_required', 'pin_later'].includes(errorCode(error) ?? '')
+  isPinError(error) || errorCode(error) === 'approval_required'
 
 /** Shows the bill once more before it is saved, with a field for the owner's PIN if the prices need his approval. */
 export function SaleConfirmDialog({ draft, figures, error, isBusy, onConfirm, onHold, onClose }: Props) {
@@ -56,8 +56,8 @@ export function SaleConfirmDialog({ draft, figures, error, isBusy, onConfirm, on
   const [showsPinField, setShowsPinField] = useState(false)
   if (!showsPinField && isPinError(error)) setShowsPinField(true)
   const rules = useSaleRules()
-  const needsManager =
-    approvalFor(draft, figures, rules) === 'manager' || errorCode(error) === 'approval_required'
+  const approval = approvalFor(draft, figures, rules)
+  const needsManager = approval === 'manager' || errorCode(error) === 'approval_required'
 
   const itemsTotal = sumOf(draft.misc, ({ qty, unit_price }) => Number(qty) * Number(unit_price))
   const pricedUnits = draft.lines.map(
@@ -129,13 +129,16 @@ export function SaleConfirmDialog({ draft, figures, error, isBusy, onConfirm, on
               onHold && <Button type="button" full text="hold.button" loading={isBusy} onClick={onHold} />
             ) : (
               <>
-                {showsPinField && (
+                {showsPinField ? (
                   <OwnerPinField
                     help="sale.ownerPin"
                     wasWrong={errorCode(error) === 'pin_wrong'}
                     value={pin}
                     onChange={setPin}
                   />
+                ) : (
+                  // Without internet, the server checks the price only after the customer has left with the goods.
+                  approval === 'pin' && <Text text="confirm.pinLater" size="sm" tone="receivable" bold />
                 )}
                 {!isPinError(error) && <ErrorNote error={error} />}
                 <Button

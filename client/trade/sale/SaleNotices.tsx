@@ -4,8 +4,9 @@ import { Alert, Notice, TextField } from '../../foundation/kit/index.ts'
 import { withValues } from '../../foundation/text/translator.ts'
 import type { ChangeSaleDraft, SaleDraft } from './draft.ts'
 
-/** What the screen tells about a bill that was put aside or resumed. */
+/** What the screen tells about the last bill: it waits in the outbox, was put aside, or was resumed. */
 export interface SaleNews {
+  isQueued?: boolean
   isHeld?: boolean
   /** The number of phones on a resumed bill that aren't in stock now. `areAllSold`: all of them were sold. */
   unavailableCount?: number
@@ -20,7 +21,7 @@ interface Props {
 
 /** Names the saved bill that is being edited, with a field for the reason, and tells the news about this bill. */
 export function SaleNotices({ draft: { replaces: editedSale, reason }, changeDraft, news }: Props) {
-  const { isHeld, unavailableCount, areAllSold } = news
+  const { isQueued, isHeld, unavailableCount, areAllSold } = news
   return (
     <>
       {editedSale && (
@@ -39,6 +40,7 @@ export function SaleNotices({ draft: { replaces: editedSale, reason }, changeDra
           <DeleteBlockers toEdit kind="sale" id={editedSale.id} />
         </>
       )}
+      {isQueued && <Alert kind="success" text="sale.billComesLater" />}
       {isHeld && <Alert kind="success" text="hold.done" />}
       {unavailableCount ? (
         <Alert

@@ -472,6 +472,26 @@ test.each<{
   },
 )
 
+test('a phone whose asking price has changed since it was read goes for the new one, after that was shown', async () => {
+  const answers: MockAnswers = { 'GET /devices/:id': aUnit(), 'POST /sales': refusal(409, 'asking_changed') }
+  const requests = mockServer(answers)
+  await openWith({ lines: [saleLineOf(aUnit())], walkIn: true })
+  answers['GET /devices/:id'] = aUnit({ asking_price: 48_000 })
+  const sell = async () => {
+    await tap(button('Complete sale'))
+    await tap(button('Confirm and make the bill'))
+  }
+  await sell()
+  await screen.findByText('Asking changed 45,000 → 48,000')
+  screen.getByText('English asking_changed')
+  delete answers['POST /sales']
+  await sell()
+  expect(sent(requests, 'POST /sales').map(({ body }) => (body as SaleRequest).devices)).toMatchObject([
+    [{ price: 45_000, seen_asking_price: 45_000 }],
+    [{ price: 48_000, seen_asking_price: 48_000 }],
+  ])
+})
+
 test.each<{ allowed: string; bill: Partial<SaleDraft>; now: MockAnswers }>([
   {
     allowed: 'a lower asking price',
@@ -528,12 +548,18 @@ test.each<{
     told: [/needs the owner or manager/],
     waits: false,
   },
-  { who: 'salesman', rule: 'pin', bill: { lines: [cheap] }, told: [/needs the owner’s PIN/], waits: true },
+  {
+    who: 'salesman',
+    rule: 'pin',
+    bill: { lines: [cheap] },
+    told: [/^The owner’s PIN is needed for this price/],
+    waits: true,
+  },
   {
     who: 'salesman',
     rule: 'pin',
     bill: { misc: [cheapCable] },
-    told: [/needs the owner’s PIN/],
+    told: [/^The owner’s PIN is needed for this price/],
     waits: true,
   },
   { who: 'salesman', rule: 'allow', bill: { lines: [cheap] }, told: [], waits: true },
@@ -550,15 +576,11 @@ test.each<{
       'GET /devices/:id': aUnit(),
     })
     await openWith({ ...bill, walkIn: true }, who)
+    for (const words of told) screen.getAllByText(words)
     await tap(button('Complete sale'))
-    const confirm = () => screen.queryByRole('button', { name: 'Confirm and make the bill' })
-    if (bill.lines && confirm()) await tap(confirm()!)
-    for (const words of told) {
-      screen.getAllByText(words)
-      expect(useOutbox.getState().queue).toEqual([])
-      const again = confirm()
-      if (again) await tap(again)
-    }
+    if (rule === 'pin' && bill.lines) screen.getByText(/Without internet he enters it later/)
+    const confirm = screen.queryByRole('button', { name: 'Confirm and make the bill' })
+    if (confirm) await tap(confirm)
     expect(useOutbox.getState().queue).toHaveLength(waits ? 1 : 0)
   },
 )
@@ -911,6 +933,7 @@ const savedSale = aRecord(Sale, {
       accessories_given: ['cable'],
     }),
     aRecord(SaleLine, {
+      id: 'cables',
       accessory_id: 'cable',
       description: 'Cable',
       qty: 2,
@@ -1149,6 +1172,7 @@ test('on a line that begins to hang, a sale waits on the device after ten second
   fireEvent.click(button('Complete sale'))
   await act(() => vi.advanceTimersByTimeAsync(10_000))
   expect(useOutbox.getState().queue).toMatchObject([{ kind: 'sale', body: { paid: 200 } }])
+  screen.getByText(/^Sale saved. There is no internet, so its bill comes later/)
 })
 
 test('without internet a customer’s money with the shop is offered until it is used or paid back', async () => {

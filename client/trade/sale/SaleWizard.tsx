@@ -4,6 +4,7 @@ import type { SavedSale } from '../../../contract/trade/sales.ts'
 import { isBeingSent, useResumeIfSending } from '../../foundation/connection/entries.ts'
 import { useOutbox } from '../../foundation/connection/outbox.ts'
 import { refreshShopData } from '../../foundation/connection/queries.ts'
+import { ApiError } from '../../foundation/connection/requests.ts'
 import { useSession } from '../../foundation/connection/session.ts'
 import { isStaleRecordError } from '../../foundation/corrections/index.ts'
 import { useDraftedEntry, useDraftState, useFormKey } from '../../foundation/drafts.ts'
@@ -90,7 +91,7 @@ function SaleForm() {
     const needsManager = approvalFor(draft, figures, rules) === 'manager'
     // The owner may just have allowed this price, so load the shop's price rules again.
     if (needsManager) cart.refreshLimits()
-    // If his money pays a part, show what he pays now: that may have changed since the user chose it.
+    // If the customer's money pays a part, show what he pays now: that may have changed since the user chose it.
     if (draft.lines.length || needsManager || draft.fromKhata) setSheet('confirm')
     else send()
   }
@@ -98,10 +99,14 @@ function SaleForm() {
   function send(pin?: string) {
     if (isBusy) return
     sending.submitSale(saleRequest(draft, figures, pin)).then(
-      startNewSale,
+      (sale) => {
+        startNewSale(sale)
+        if (!sale) setNews({ isQueued: true })
+      },
       // If the sale needs the owner's approval, open the confirm sheet, where he can enter his PIN.
       (error) => {
         if (isApprovalError(error)) setSheet('confirm')
+        if (error instanceof ApiError && error.code === 'asking_changed') cart.refreshLimits()
         // The shop's settings may have changed, too, and with them this bill's total.
         if (isStaleRecordError(error)) void refreshShopData()
         // The bill has changed. What was typed stays on the screen, but a reload opens the bill as it is now.

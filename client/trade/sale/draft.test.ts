@@ -252,6 +252,7 @@ test('a unit is sent with its new asking price, and what of its box is given and
   expect(saleRequest(bill, calculateSaleFigures(bill)).devices).toEqual([
     {
       device_id: 'a15',
+      seen_asking_price: 45_000,
       price: 45_000,
       warranty_days: 7,
       new_asking_price: 44_000,

@@ -11,7 +11,11 @@ export function saleRequest(draft: SaleDraft, figures: SaleFigures, pin?: string
   const payment = billPaymentDetails(draft.payment, draft.partPay, paid)
   return {
     party_id: draft.party?.id ?? null,
-    devices: draft.lines.map(saleDevicePayload),
+    devices: draft.lines.map((line) => ({
+      ...saleDevicePayload(line),
+      // The server restores the asking price of an edited sale's phones.
+      ...(!draft.replaces && { seen_asking_price: line.device.asking_price ?? 0 }),
+    })),
     misc: draft.misc.map(({ description, qty, unit_price, accessory_id, sold_line_id }) => ({
       description: description.trim(),
       qty: Number(qty),

@@ -1,27 +1,15 @@
-import { useRef } from 'react'
 import type { ShopSettings } from '../../../contract/settings/settings.ts'
 import type { SaleRequest, SavedSale } from '../../../contract/trade/sales.ts'
 import type { Entry } from '../../foundation/connection/entries.ts'
 import { newUuid } from '../../foundation/connection/keys.ts'
 import { useOutbox } from '../../foundation/connection/outbox.ts'
-import { ApiError } from '../../foundation/connection/requests.ts'
 import { isQueued, useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { formatMoney } from '../../foundation/format/index.ts'
 import { currentTranslator } from '../../foundation/text/translator.ts'
 import { deviceTitle } from '../../stock/units/labels.ts'
-import { useSaleRules } from '../saleRules.ts'
 import type { SaleDraft } from './draft.ts'
 import { calculateSaleFigures } from './figures.ts'
 import { formOfWaitingSale } from './held/resume.ts'
-import { approvalFor } from './rules.ts'
-
-const createPinLaterError = () =>
-  new ApiError(
-    0,
-    'pin_later',
-    'Not sold yet: this price needs the owner’s PIN, and there is no internet to check it. Confirm again if the owner agrees: the sale then waits on this device for his PIN.',
-    'ابھی نہیں بکا: اس قیمت کے لیے مالک کا پن چاہیے، اور اسے چیک کرنے کو انٹرنیٹ نہیں۔ مالک راضی ہو تو دوبارہ پکا کریں: سیل اس ڈیوائس پر اس کے پن کا انتظار کرے گی۔',
-  )
 
 /**
  * Saves the sale. Without a connection, a new sale goes into the outbox. An edit never does, because the saved bill may have
@@ -29,19 +17,6 @@ const createPinLaterError = () =>
  */
 export function useSaleSending(draft: SaleDraft, shop: ShopSettings | undefined, entry: Entry) {
   const { replaces, reason } = draft
-  const rules = useSaleRules()
-  const wasWarnedAboutPin = useRef(false)
-
-  /**
-   * Checks the price rules before a sale goes into the outbox. The server could only refuse it after the customer has left with
-   * the goods.
-   */
-  function objection() {
-    if (approvalFor(draft, calculateSaleFigures(draft, shop), rules) !== 'pin' || wasWarnedAboutPin.current)
-      return
-    wasWarnedAboutPin.current = true
-    return createPinLaterError()
-  }
 
   /** Says what was sold to whom, and for how much, because a waiting sale has no number yet. */
   function describeSale({ paid }: SaleRequest) {
@@ -68,7 +43,6 @@ export function useSaleSending(draft: SaleDraft, shop: ShopSettings | undefined,
       kind: 'sale',
       label: describeSale,
       form: formOfWaitingSale(draft),
-      objection,
     },
   })
   const replace = useShopMutation('POST', () => `/api/v1/sales/${replaces?.id}/replace`, {
@@ -79,11 +53,7 @@ export function useSaleSending(draft: SaleDraft, shop: ShopSettings | undefined,
   return {
     isPending,
     error,
-    forgetError() {
-      if (isPending) return
-      wasWarnedAboutPin.current = false
-      reset()
-    },
+    forgetError: () => isPending || reset(),
     /** Returns the saved sale, or `undefined` if it is in the outbox. */
     async submitSale(request: SaleRequest): Promise<SavedSale | undefined> {
       if (replaces) {

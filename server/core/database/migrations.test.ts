@@ -1,6 +1,6 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import { beforeEach, expect, test, vi } from 'vitest'
-import { addParty, enterItem, expectOk } from '../../testing/goods.ts'
+import { addParty, enterItem, expectOk, sell } from '../../testing/goods.ts'
 import { startShop, testApp } from '../../testing/shop.ts'
 import { type Database, sql } from './database.ts'
 import { migrate } from './migrations.ts'
@@ -89,6 +89,22 @@ test('a reservation that release 1.2.0 used up for a part in a phone counts unti
   })
   await migrate(database)
   expect((await owner.get(`/accessories/${id}/reservations`)).body).toMatchObject([{ left: 3 }])
+})
+
+test('a bill that somebody has entered at the tax authority under release 1.2.0 is not sent there again', async () => {
+  const { owner, id: shop } = await startShop()
+  const misc = [{ description: 'Cable', qty: 1, unit_price: 500 }]
+  const [turnedDown, filed] = [await sell(owner, { misc }), await sell(owner, { misc })]
+  const database = await openOlder()
+  await database.transaction((tx) =>
+    tx.run(sql`
+      insert into fbr_submission (shop_id, sale_id, env, status, fbr_invoice_no, filed_paisa, filed_tax_paisa, corrected_at, corrected_by, corrected_paisa, corrected_tax_paisa)
+      values (${shop}, ${turnedDown.id}, 'production', 'rejected', null, null, null, now(), ${owner.id}, 50000, 0),
+        (${shop}, ${filed.id}, 'production', 'sent', '70DI1', 90000, 0, now(), ${owner.id}, 50000, 0)`),
+  )
+  await migrate(database)
+  expect((await owner.get(`/fbr/invoice/${turnedDown.id}`)).body).toBeNull()
+  expect((await owner.get(`/fbr/invoice/${filed.id}`)).body).toMatchObject({ has_changed: false })
 })
 
 test('an update of which one step fails changes nothing', async () => {

@@ -27,6 +27,7 @@ const fieldNames: Record<string, [string, string]> = {
   as_of: ['Date', 'تاریخ'],
   account: ['Account', 'اکاؤنٹ'],
   asking_price: ['Asking price', 'مانگی قیمت'],
+  seen_asking_price: ['Asking price', 'مانگی قیمت'],
   sections: ['Sections', 'حصے'],
   preset: ['Period', 'عرصہ'],
   bank: ['Bank', 'بینک'],

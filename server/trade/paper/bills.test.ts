@@ -146,7 +146,10 @@ test.each([
   }
   const check = await checkOf(id)
   expect(check).toMatchObject({ paid, returned: 45_000, due: 0, state: 'paid' })
-  expect(check.lines.map((one) => one.warranty_days)).toEqual([null, null])
+  expect(check.lines.map((one) => [one.returned, one.warranty_days])).toEqual([
+    [true, null],
+    [false, null],
+  ])
 })
 
 test('what a return left on the khata stays told when it has paid the next bill', async () => {

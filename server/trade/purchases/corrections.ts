@@ -14,12 +14,12 @@ import { logActivity } from '../../core/activity.ts'
 import { sql, type Transaction } from '../../core/database/database.ts'
 import { Refusal } from '../../core/http/refusal.ts'
 import { type Asker, defineRoutes, ownerOrManager, type RequestTo } from '../../core/http/requests.ts'
-import { cancelMessages } from '../../core/messages.ts'
 import { checkStateToken } from '../../core/state-tokens.ts'
 import { changeDebt, moveDebt } from '../../money/debts.ts'
 import { correctIdCheckSeller } from '../../stock/id-check/seller.ts'
 import { recordUnitEvents, type UnitEvent } from '../../stock/moves.ts'
 import { describeUnitState, formatUnitName, listUnits, readUnit, type Unit } from '../../stock/units.ts'
+import { correctPartyMessage } from '../bill-messages.ts'
 import { withDebt } from '../bill-sql.ts'
 import {
   formatRupees,
@@ -301,7 +301,7 @@ async function bookCorrection(
     asker,
     units.map((event) => ({ ...event, type: 'corrected', document, data, day })),
   )
-  await cancelMessages(tx, asker.shop, 'bill_to_party', bill.id)
+  await correctPartyMessage(tx, asker.shop, 'purchase', bill.id)
   await logActivity(tx, asker, {
     action: 'update',
     entity: 'purchase',

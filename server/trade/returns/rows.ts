@@ -8,11 +8,11 @@ import { logActivity, makerColumns } from '../../core/activity.ts'
 import { joinSql, listViaJson, rawSql, sql, type Transaction } from '../../core/database/database.ts'
 import { Refusal } from '../../core/http/refusal.ts'
 import type { Asker } from '../../core/http/requests.ts'
-import { cancelMessages } from '../../core/messages.ts'
 import { checkNotVoided } from '../../core/state-tokens.ts'
 import { changeDebt, findDebt } from '../../money/debts.ts'
 import type { BoxItemHandover } from '../../stock/box-items.ts'
 import { type BillKind, billKinds } from '../bill-kinds.ts'
+import { correctPartyMessage } from '../bill-messages.ts'
 import type { LiveBill } from '../bills.ts'
 import { updateReturnTotals } from './sums.ts'
 
@@ -154,7 +154,7 @@ export async function saveReturn(
     insert into bill_return_line select * from jsonb_populate_recordset(null::bill_return_line, ${JSON.stringify(rows)}::jsonb)`)
   await updateReturnTotals(tx, shop, kind, bill.id)
   if (debt) await changeDebt(tx, asker, bill.id, { by_paisa: -to_khata_paisa })
-  await cancelMessages(tx, asker.shop, 'bill_to_party', bill.id)
+  await correctPartyMessage(tx, shop, kind, bill.id)
   await logActivity(tx, asker, {
     action: 'return',
     entity: billKinds[kind].document,

@@ -7,12 +7,12 @@ import { rawSql, sql, type Transaction } from '../../core/database/database.ts'
 import { Refusal } from '../../core/http/refusal.ts'
 import type { Asker } from '../../core/http/requests.ts'
 import { markVoided } from '../../core/mark-voided.ts'
-import { cancelMessages } from '../../core/messages.ts'
 import { readShopSettings } from '../../core/shop-settings.ts'
 import { changeDebt } from '../../money/debts.ts'
 import { type BoxItemHandover, handOverBoxItems } from '../../stock/box-items.ts'
 import { listMovedUnits, undoUnitMoves } from '../../stock/moves.ts'
 import { formatUnitName } from '../../stock/units.ts'
+import { correctPartyMessage } from '../bill-messages.ts'
 import { listUnitBlockers } from '../purchases/void.ts'
 import { queueAfterUndoneReturn } from '../tax-authority/sending.ts'
 import type { LiveReturn } from './rows.ts'
@@ -45,7 +45,7 @@ export async function reverseReturn(
     update ${rawSql(liveReturn.kind)}_line set return_id = null
     where shop_id = ${shop} and ${rawSql(liveReturn.kind)}_id = ${liveReturn.bill_id} and return_id = ${liveReturn.id}`)
   await updateReturnTotals(tx, shop, liveReturn.kind, liveReturn.bill_id)
-  await cancelMessages(tx, asker.shop, 'bill_to_party', liveReturn.bill_id)
+  await correctPartyMessage(tx, shop, liveReturn.kind, liveReturn.bill_id)
   if (liveReturn.kind === 'sale') await queueAfterUndoneReturn(tx, shop, liveReturn.bill_id)
   return books
 }

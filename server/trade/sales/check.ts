@@ -72,6 +72,7 @@ export async function checkSale(tx: Transaction, asker: Asker, request: NewSale,
 
   const totalsInput = {
     ...request,
+    edited: previousSale,
     units: units.map((line) => ({ ...line, category: line.unit.category })),
     misc: otherLines.map(({ item, ...line }) => ({
       ...line,
@@ -80,8 +81,8 @@ export async function checkSale(tx: Transaction, asker: Asker, request: NewSale,
     })),
   }
   const settings = await readShopSettings(tx, shop)
-  const totals = saleTotals({ ...totalsInput, edited: previousSale }, settings)
-  if (previousSale) checkSeenTotal(totals, options.seenTotal, saleTotals(totalsInput, settings))
+  const totals = saleTotals(totalsInput, settings)
+  checkSeenTotal(totals, options.seenTotal)
   const amounts = checkMoney(request, totals, options.exchange?.set_off_paisa ?? 0)
   const plan = checkPlan(request, amounts.open, day)
 
@@ -131,13 +132,9 @@ function addCarriedReturns(newTotals: SaleTotals, amounts: { paid: Paisa }, carr
  * Refuses an edit if its total isn't the one that the screen has shown. The user may already have taken the shown amount from the
  * customer.
  */
-function checkSeenTotal(
-  { total }: SaleTotals,
-  seenTotal: Rupees | null | undefined,
-  todaysTotals: SaleTotals,
-) {
-  if (!isNearlySameAmount(toPaisa(total), toPaisa(seenTotal ?? todaysTotals.total)))
-    throw new Refusal(seenTotal == null ? 'older_screen' : 'preview_stale')
+function checkSeenTotal({ total }: SaleTotals, seenTotal: Rupees | null | undefined) {
+  if (seenTotal != null && !isNearlySameAmount(toPaisa(total), toPaisa(seenTotal)))
+    throw new Refusal('preview_stale')
 }
 
 interface PreviousSale extends EditedSale {
@@ -154,7 +151,7 @@ const readPreviousSale = (tx: Transaction, shop: string, id: string) =>
   tx.one<PreviousSale>(sql`
     select tax_rate, tendered_paisa, override_reason, (
       select coalesce(json_agg(json_build_object(
-        'id', line.id, 'device_id', device_id, 'accessory_id', item_id, 'description', label, 'tax_rate', line.tax_rate, 'tax_inclusive', tax_inclusive,
+        'id', line.id, 'device_id', device_id, 'accessory_id', item_id, 'tax_rate', line.tax_rate, 'tax_inclusive', tax_inclusive,
         'line_total', rupees(qty * unit_price_paisa), 'discount', rupees(line.discount_paisa), 'net_total', rupees(net_total_paisa),
         'terms', json_build_object('min_price_paisa', asking_paisa, 'warranty_days', warranty_days, 'warranty_terms', warranty_terms)
       ) order by position), '[]')
@@ -177,6 +174,13 @@ async function readUnitLines(
   return request.devices.map((line, index) => {
     const unit = units[index]!
     refuseUnsellable(asker, unit, request, loanedUnitId)
+    // After a late write, the customer has already left with the goods.
+    if (
+      line.seen_asking_price != null &&
+      !asker.madeAt &&
+      toPaisa(line.seen_asking_price) !== (unit.asking_paisa ?? 0)
+    )
+      throw new Refusal('asking_changed', { unit: formatUnitName(unit) })
     const asking_paisa =
       line.new_asking_price == null ? unit.asking_paisa : toPaisa(line.new_asking_price) || null
     return { ...line, unit, price_paisa: toPaisa(line.price), asking_paisa }
@@ -231,7 +235,7 @@ async function readOtherLines(
   return misc.map((line) => {
     const item = items.find(({ id }) => id === line.accessory_id)
     if (line.accessory_id && !item) throw new Refusal('not_found')
-    const previousLine = previousSale && findSavedLine(previousSale.lines, misc, line)
+    const previousLine = previousSale && findSavedLine(previousSale.lines, line)
     return {
       ...line,
       item: item && { ...item, ...previousLine?.terms },

@@ -7,10 +7,10 @@ import { logActivity } from '../../core/activity.ts'
 import { sql, type Transaction } from '../../core/database/database.ts'
 import { Refusal } from '../../core/http/refusal.ts'
 import { type Asker, defineRoutes, ownerOrManager, type RequestTo } from '../../core/http/requests.ts'
-import { cancelMessages } from '../../core/messages.ts'
 import { createDebt, moveDebt } from '../../money/debts.ts'
 import { payFromKhata } from '../../money/lending.ts'
 import { listMovedUnits, recordUnitEvents } from '../../stock/moves.ts'
+import { correctPartyMessage } from '../bill-messages.ts'
 import { readLiveBill } from '../bills.ts'
 import { listSaleBlockers } from './void.ts'
 
@@ -59,7 +59,7 @@ async function changeCustomer(
   if (unpaid) await payFromKhata(tx, asker, newCustomer.id, id)
 
   await correctItemBuyer(tx, shop, id, newCustomer.id)
-  await cancelMessages(tx, asker.shop, 'bill_to_party', id)
+  await correctPartyMessage(tx, shop, 'sale', id)
   await recordUnitEvents(
     tx,
     asker,

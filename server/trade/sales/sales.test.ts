@@ -150,6 +150,21 @@ test('of two tills one gets the phone, and a repeated request is one sale, on th
   await checkBooks(id)
 })
 
+test('a phone whose asking price has changed since the screen read it is not sold before the new price was seen', async () => {
+  const { owner } = await startShop()
+  const [phone, soldOffline] = [await enterPhone(owner), await enterPhone(owner)]
+  for (const { id } of [phone, soldOffline])
+    await expectOk(owner.patch(`/devices/${id}`, { asking_price: 48_000 }))
+  const offer = async (unit: typeof phone, seen_asking_price: number, headers = {}) => {
+    const devices = [{ ...unitLine(unit, 45_000), seen_asking_price }]
+    return (await owner.post('/sales', aSale({ devices }), headers)).code
+  }
+  expect(await offer(phone, 45_000)).toBe('asking_changed')
+  expect(await offer(phone, 48_000)).toBeUndefined()
+  const lateWrite = { 'x-made-at': new Date().toISOString() }
+  expect(await offer(soldOffline, 45_000, lateWrite), 'the customer has left with it').toBeUndefined()
+})
+
 test("a salesman goes under the asking price as the shop's rule says, and never under cost", async () => {
   const { id, owner, hire } = await startShop()
   const salesman = await hire('salesman')

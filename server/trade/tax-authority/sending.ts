@@ -1,3 +1,4 @@
+import { sumOf } from '../../../contract/money.ts'
 import { authorityReasons } from '../../../contract/trade/authority-reasons.ts'
 import type { FbrSettings, FbrSubmission } from '../../../contract/trade/tax-authority.ts'
 import { type Database, sql, type Transaction } from '../../core/database/database.ts'
@@ -71,18 +72,22 @@ async function sendBill({ DATA_DIR, FBR_URL }: Environment, database: Database, 
     isShopDeleted: await tx.find(sql`
       select 1 from shop join business on business.id = business_id where shop.id = ${shop} and business.deleted_at is not null`),
   }))
-  const saveOutcome = async (
-    status: FbrSubmission['status'],
-    error: string,
-    number: string | null = null,
-  ) => {
+  const lines = linesToSubmit(bill)
+  const saveOutcome = async (status: FbrSubmission['status'], error: string) => {
     await database.transaction((tx) =>
       tx.run(sql`
-        update fbr_submission set status = ${status}, last_error = ${error}, fbr_invoice_no = ${number}, left_at = null
+        update fbr_submission set status = ${status}, last_error = ${error}, left_at = null where ${isOfSaleSql}`),
+    )
+  }
+  // Save the amounts that were filed, because the bill may change later.
+  const markFiled = async (number: string) => {
+    await database.transaction((tx) =>
+      tx.run(sql`
+        update fbr_submission set status = 'sent', last_error = '', left_at = null, fbr_invoice_no = ${number},
+          filed_paisa = ${sumOf(lines, (line) => line.net_total_paisa)}, filed_tax_paisa = ${sumOf(lines, (line) => line.tax_paisa)}
         where ${isOfSaleSql}`),
     )
   }
-  const lines = linesToSubmit(bill)
   // Keep `left_at`, the time of sending, because the authority may have received the bill. With it, the bill stays in the list of
   // submissions even if the shop deletes it.
   const markUnclear = async () => {
@@ -106,7 +111,7 @@ async function sendBill({ DATA_DIR, FBR_URL }: Environment, database: Database, 
   )
   const url = `${FBR_URL}/postinvoicedata${setup.env === 'sandbox' ? '_sb' : ''}`
   const outcome = await submitInvoice(url, token, toInvoice({ ...bill, lines }, settings, setup), job.signal)
-  if (outcome.is === 'accepted' && outcome.number) return saveOutcome('sent', '', outcome.number)
+  if (outcome.is === 'accepted' && outcome.number) return markFiled(outcome.number)
   if (outcome.is === 'accepted' || outcome.is === 'unclear') return markUnclear()
   if (outcome.is === 'refused') return saveOutcome('rejected', outcome.reason)
   if (outcome.is !== 'unreachable' || job.isLastTry)

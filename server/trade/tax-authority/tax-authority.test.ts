@@ -134,11 +134,12 @@ test.each<[string, Reply, string]>([
   await expectOk(ask('/send-pending', {}))
   await jobs.runDue(inAnHour())
   const state = await stateOf(sale)
-  expect([state.status, state.last_error, received.length]).toEqual([
-    'rejected',
-    expect.stringContaining(reason),
-    1,
-  ])
+  expect(state).toMatchObject({
+    status: 'rejected',
+    last_error: expect.stringContaining(reason),
+    may_be_filed: reason === 'IRIS',
+  })
+  expect(received).toHaveLength(1)
   standIn.reply = accepts
   expect((await ask(`/submissions/${state.id}/send`, {})).body.status).toBe('sent')
 })
@@ -234,7 +235,9 @@ test('what goes out is what is still sold', async () => {
     )
   const filed = await make()
   await jobs.runDue()
+  expect((await stateOf(filed)).has_changed).toBe(false)
   await takeBack(filed, 1)
+  expect((await stateOf(filed)).has_changed).toBe(true)
 
   // Edited, the bill keeps what came back as its own line.
   const edited = { ...aSale({ misc: goods.slice(1), tax_rate: 18, paid: 590 }), reason: 'Wrong' }
@@ -247,6 +250,22 @@ test('what goes out is what is still sold', async () => {
   await expectOk(owner.post(`/returns/${back.id}/void`, { reason: 'Not his' }))
   await jobs.runDue()
   expect(received).toHaveLength(3)
+})
+
+test('a bill that was filed while a part of it was back says so once that return is deleted', async () => {
+  const { owner, jobs, received, stateOf } = await startFiling()
+  const misc = [
+    { description: 'Phone', qty: 1, unit_price: 50_000 },
+    { description: 'Cable', qty: 1, unit_price: 500 },
+  ]
+  const sale = await sell(owner, { misc, tax_rate: 18, paid: 59_590 })
+  const back = await expectOk<{ id: string }>(
+    owner.post('/returns/sale', { invoice_id: sale.id, line_ids: [sale.lines[0]!.id], settlement: 'refund' }),
+  )
+  await jobs.runDue()
+  expect([received.length, (await stateOf(sale)).has_changed]).toEqual([1, false])
+  await expectOk(owner.post(`/returns/${back.id}/void`, { reason: 'Not his' }))
+  expect(await stateOf(sale)).toMatchObject({ status: 'sent', has_changed: true })
 })
 
 test('a bill that was turned down stays in sight behind any number of newer ones', async () => {

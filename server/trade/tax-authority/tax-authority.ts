@@ -133,7 +133,8 @@ const submissionsOfShop = (shop: string) => sql`
 const selectSubmissions = (tx: Transaction, shop: string, filter: Sql) =>
   tx.list<FbrSubmission>(sql`
     select submission.id, sale_id as invoice_id, no as invoice_no, moment(submission.created_at) as created_at, status,
-      fbr_invoice_no, last_error
+      fbr_invoice_no, last_error, status = 'rejected' and left_at is not null as may_be_filed,
+      status = 'sent' and filed_paisa <> case when voided_at is null then total_paisa - returned_paisa else 0 end as has_changed
     from ${submissionsOfShop(shop)} and ${filter}`)
 
 async function readSubmission(tx: Transaction, shop: string, id: string) {
