@@ -6,6 +6,9 @@ import { useLocation, useNavigationType } from 'react-router'
  */
 const controlSelector = 'a[href], button, [tabindex="0"]'
 
+/** What a page that was opened with a function key begins with: its search field, or the button for a new entry. */
+const firstControlSelector = 'input[inputmode=search], [data-begins]'
+
 interface ControlPosition {
   /** The key of the list row that contains the element. `undefined`: the element isn't in a list. */
   rowKey: string | undefined
@@ -38,19 +41,29 @@ function findControl({ rowKey, index, label }: ControlPosition, main: Element) {
   return matches.find((control) => control && controlLabel(control) === label) ?? matches[0]
 }
 
-/** Focuses the heading of a newly opened page. After "back", focuses the link that the user had followed. */
+/**
+ * Focuses the heading of a newly opened page. After a function key, focuses what the page begins with, so that the user can type
+ * or press Enter. After "back", focuses the link that he had followed.
+ */
 export function useFocusRestoration() {
-  const { key, pathname } = useLocation()
+  const { key, pathname, state } = useLocation()
   const navigationType = useNavigationType()
   const previousPath = useRef(pathname)
 
+  const isOpenedByKey = navigationType === 'PUSH' && Boolean(state?.isOpenedByKey)
+
   useEffect(() => {
-    if (previousPath.current === pathname) return
+    if (previousPath.current === pathname && !isOpenedByKey) return
     previousPath.current = pathname
     // If the user hasn't tapped or typed yet, the page has only just loaded. Screen readers then read it from the top anyway.
     if (navigator.userActivation?.hasBeenActive === false) return
-    return focusWhenLoaded(navigationType === 'POP' ? lastControls.get(key) : undefined)
-  }, [key, pathname, navigationType])
+    const position = navigationType === 'POP' ? lastControls.get(key) : undefined
+    return focusWhenLoaded((main) =>
+      isOpenedByKey
+        ? main.querySelector<HTMLElement>(firstControlSelector)
+        : position && findControl(position, main),
+    )
+  }, [key, pathname, navigationType, isOpenedByKey])
 
   useEffect(() => {
     // Listen for clicks too, because Safari doesn't focus a clicked button.
@@ -74,12 +87,12 @@ export function scrollToFocused({ key, target }: KeyboardEvent) {
 /** How long to wait for the new page's content, in milliseconds. This is enough on a slow connection. */
 const contentTimeoutMs = 5000
 
-/** Focuses the remembered element, or else the heading, as soon as it appears. Stops when the user taps or presses a key. */
-function focusWhenLoaded(position: ControlPosition | undefined) {
+/** Focuses the element that `find` returns, or else the heading, as soon as it appears. Stops when the user taps or presses a key. */
+function focusWhenLoaded(find: (main: Element) => HTMLElement | null | undefined) {
   const tryFocus = () => {
     const main = document.querySelector('main')
     if (!main) return
-    const control = position && findControl(position, main)
+    const control = find(main)
     if (control) {
       stop()
       return control.focus({ preventScroll: true })

@@ -1,7 +1,7 @@
 import { Component, type ComponentType, lazy, type ReactNode, Suspense, useState } from 'react'
 import { importWithRetry, isImportError } from './foundation/connection/importWithRetry.ts'
 import { cachedAnswersKey, removeFromLocalStorage } from './foundation/connection/localStorage.ts'
-import { useIsAppOutdated } from './foundation/connection/newRelease.ts'
+import { checkForNewRelease, useIsAppOutdated } from './foundation/connection/newRelease.ts'
 import { runWhenOnline } from './foundation/connection/online.ts'
 import { sleep } from './foundation/connection/waitUntilIdle.ts'
 import { LoadState } from './foundation/kit/index.ts'
@@ -77,6 +77,11 @@ export async function preloadApp(signal?: AbortSignal) {
 class ScreenBoundary extends Component<{ children: ReactNode }, { error: unknown }> {
   override state = { error: null }
   static getDerivedStateFromError = (error: unknown) => ({ error })
+
+  /** A newer server may have left out a field that this page needs. Then offer to load the new release. */
+  override componentDidCatch() {
+    void checkForNewRelease()
+  }
 
   override render() {
     if (this.state.error === null) return this.props.children

@@ -4,7 +4,7 @@ import { createRoot } from 'react-dom/client'
 import { unstable_HistoryRouter as HistoryRouter } from 'react-router'
 import { createQueuedHistory } from './browserHistory.ts'
 import { scrollToFocused } from './focusRestoration.ts'
-import { detectNewRelease, useIsAppOutdated } from './foundation/connection/newRelease.ts'
+import { checkForNewRelease, useIsAppOutdated } from './foundation/connection/newRelease.ts'
 import { refreshShopData } from './foundation/connection/queries.ts'
 import { queryCache } from './foundation/connection/queryCache.ts'
 import { sleep, waitUntilIdle } from './foundation/connection/waitUntilIdle.ts'
@@ -24,7 +24,8 @@ translator.redrawTexts()
 const browserHistory = createQueuedHistory()
 ignoreRepeatedEnter()
 createLiveRegion()
-detectNewRelease()
+// Files of an older release are deleted after some time.
+addEventListener('vite:preloadError', checkForNewRelease)
 document.addEventListener('copy', handleCopy)
 document.addEventListener('keyup', scrollToFocused)
 restoreLostFocus()

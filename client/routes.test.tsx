@@ -1,8 +1,9 @@
 import { QueryClientProvider } from '@tanstack/react-query'
 import { act, render, screen, waitFor } from '@testing-library/react'
 import { MemoryRouter, useLocation, useNavigate } from 'react-router'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { StockStatus } from '../contract/stock/devices.ts'
+import { useIsAppOutdated } from './foundation/connection/newRelease.ts'
 import { queryCache } from './foundation/connection/queryCache.ts'
 import { useSession } from './foundation/connection/session.ts'
 import { Screens } from './routes.tsx'
@@ -72,6 +73,20 @@ test('phones that are left in such a shop are still found', async () => {
   open('/stock')
   await screen.findByTestId('status-cards')
   await lands('/stock')
+})
+
+test('a page that can’t show what a newer server answers offers to load the new version', async () => {
+  const answer = JSON.stringify({ shop: { locale: 'en' } })
+  vi.stubGlobal('fetch', async (url: string) => new Response(url === '/' ? '<script src="/new.js">' : answer))
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  const script = document.head.appendChild(document.createElement('script'))
+  Object.assign(script, { type: 'module' }).setAttribute('src', '/old.js')
+  onTestFinished(() => {
+    script.remove()
+    useIsAppOutdated.setState(false)
+  })
+  open('/b/7')
+  await screen.findByText('Load the new version')
 })
 
 test('signing out leads to the sign-in at once, and the back button does not lead in again', async () => {

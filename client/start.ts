@@ -4,7 +4,7 @@ import { replaceOnDisk } from './foundation/connection/indexedDb.ts'
 import { prefetch } from './foundation/connection/queries.ts'
 import { cachePersister } from './foundation/connection/queryCache.ts'
 import { autoRefreshMe } from './foundation/connection/refreshMe.ts'
-import { useSession } from './foundation/connection/session.ts'
+import { restoreChosenShop, useSession } from './foundation/connection/session.ts'
 import { loadLanguage } from './foundation/text/dictionary.ts'
 import { translator } from './foundation/text/translator.ts'
 import { findScreenFile, loadScreenFile, type ScreenFile, shopScreens } from './screens.ts'
@@ -30,6 +30,7 @@ cachePersister.restore()
 const downloads = Promise.all([
   importWithRetry(() => import('./main.tsx')),
   loadLanguage(translator.language),
+  restoreChosenShop(),
   // Load the page before the first render. Otherwise React would show a spinner for at least 300 ms.
   ...filesOfFirstPage().map((file) => loadScreenFile(file).catch(() => {})),
 ])

@@ -99,6 +99,15 @@ test('at a desk a form is filled and saved with the keys alone, and autofill lea
   await page.keyboard.type('Usman Ghani', { delay: 120 })
   await page.keyboard.press('Enter')
   await page.getByRole('heading', { name: 'Usman Ghani' }).waitFor()
+
+  await page.keyboard.press('F4')
+  await page.keyboard.type('Nobody', { delay: 120 })
+  await page.getByText('Usman Ghani').waitFor({ state: 'detached' })
+  await page.keyboard.press('F8')
+  await page.waitForURL('**/expenses')
+  await page.waitForTimeout(200)
+  await page.keyboard.press('Enter')
+  await page.getByRole('dialog').getByText(say('expense.new')).waitFor()
 })
 
 test('with the keys alone one learns where one is, sees what one reaches, and comes back to the row that was opened', async () => {

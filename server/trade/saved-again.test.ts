@@ -216,7 +216,7 @@ test('what a return’s credit has paid stays paid when that bill is saved again
   await checkBooks(id)
 })
 
-test('a purchase that is saved again costs each phone what it did, also after one’s price was corrected', async () => {
+test('an edited purchase divides discount and freight like a new one, also after a phone’s price was corrected', async () => {
   const { owner } = await startShop()
   const lines = [await phoneLine(45_000), await phoneLine(20_000)]
   const { id, kind, party_id, ...bill } = await buy(owner, {
@@ -235,8 +235,8 @@ test('a purchase that is saved again costs each phone what it did, also after on
   const edit = { kind, party_id, devices, discount: 6500, extra_costs: 130, paid: 0, reason: 'Reference' }
   const { lines: now } = await expectOk<Purchase>(owner.post(`/purchases/${id}/replace`, edit))
   expect(now.map((line) => [line.net_cost, line.landed_cost])).toEqual([
-    [20_500, 20_590],
-    [18_000, 18_040],
+    [21_388, 21_460],
+    [17_112, 17_170],
   ])
 })
 
@@ -283,7 +283,7 @@ test('a sale whose return was undone after an edit is the same to the paisa when
   expect(await readFigures(shop, 'sale', (await replace(edited.id)).id)).toEqual(before)
 })
 
-test('a purchase whose return was undone after an edit costs each phone the same when it is saved again', async () => {
+test('a phone whose return was undone after an edit has its part of the discount once the purchase is saved again', async () => {
   const { owner } = await startShop()
   const cable = await enterItem(owner, { opening_qty: 0 })
   const devices = [await phoneLine(45_000), await phoneLine(20_000)]
@@ -301,9 +301,9 @@ test('a purchase whose return was undone after an edit costs each phone the same
   const again = await replace(edited.id, devices)
   const costs = again.lines.map((line) => [line.device_id !== null, line.landed_cost])
   expect(costs).toEqual([
-    [true, 44_100],
-    [true, 20_000],
-    [false, 4900],
+    [true, 44_357],
+    [true, 19_714],
+    [false, 4929],
   ])
 })
 

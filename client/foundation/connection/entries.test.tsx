@@ -259,6 +259,26 @@ test('who has closed his form reads that it was refused', async () => {
   expect(screen.queryByText(words)).toBeNull()
 })
 
+test('a return, which can’t wait on the device, is told as well, and counts once when it is typed anew', async () => {
+  const requests = mockServer({}, () => refusal(502))
+  async function sendReturn() {
+    const { result, unmount } = renderHook(() => useShopMutation('POST', () => '/api/v1/returns/sale'), {
+      wrapper: ({ children }) => <QueryClientProvider client={cache}>{children}</QueryClientProvider>,
+    })
+    const sent = result.current
+      .mutateAsync({ invoice_id: 'sale', line_ids: ['a15'], settlement: 'refund', preview_token: null })
+      .catch(() => {})
+    unmount()
+    await act(() => sent)
+  }
+  render(<LateErrors />)
+  await sendReturn()
+  screen.getByText(/^Return: /)
+  fireEvent.click(screen.getByLabelText('Close'))
+  await sendReturn()
+  expect(keyOf(requests[1]!)).toBe(keyOf(requests[0]!))
+})
+
 test('a change of a record may be made again: only a new entry is known by what it holds', async () => {
   const requests = mockServer({}, () => refusal(502))
   const lost = openForm({})

@@ -56,16 +56,15 @@ interface RemovedWrite {
 
 interface StoredOutbox {
   /** `at`: when the write was added to this list. */
-  queue: (OutboxItem & { at?: number })[]
+  queue: (OutboxItem & { at: number })[]
   gone: RemovedWrite[]
 }
 
 const storedList = createPersistentList<OutboxItem, StoredOutbox>('veltora.outbox', {
-  // Release 1.0.0 saved neither `gone` nor `at`.
-  read: ({ queue = [], gone = [] }) => ({
+  read: ({ queue, gone }) => ({
     begun: 0,
     entries: [
-      ...queue.map(({ at, ...item }) => ({ id: item.id, at: at ?? Date.parse(item.createdAt), value: item })),
+      ...queue.map(({ at, ...item }) => ({ id: item.id, at, value: item })),
       ...gone.map(({ id, goneAt }) => ({ id, at: goneAt, value: null })),
     ],
   }),

@@ -1,15 +1,15 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { Me, ShopBrief } from '../../../contract/users/users.ts'
 import { aRecord } from '../../testing/blank.ts'
 import { syncWithOtherTabs, useSession } from './session.ts'
 
 const storageKey = 'veltora.auth'
 const tokens = (of: string) => ({ access_token: `access ${of}`, refresh_token: `refresh ${of}` })
+const userOfTwoShops = aRecord(Me, {
+  shops: ['hall-road', 'township'].map((id) => aRecord(ShopBrief, { id })),
+})
 
 test('who signs out and in again in one tab finds the other one in the branch where it was', () => {
-  const userOfTwoShops = aRecord(Me, {
-    shops: ['hall-road', 'township'].map((id) => aRecord(ShopBrief, { id })),
-  })
   useSession.getState().setSession(tokens('1'), userOfTwoShops)
   useSession.getState().setActiveShop('township')
   const storedSession = JSON.parse(localStorage.getItem(storageKey)!)
@@ -20,4 +20,31 @@ test('who signs out and in again in one tab finds the other one in the branch wh
   changeInOtherTab({ accessToken: null, refreshToken: null, me: null, activeShopId: null })
   changeInOtherTab({ activeShopId: 'hall-road' })
   expect(useSession.getState().activeShopId).toBe('township')
+})
+
+test('after a power cut the branch is open that was chosen last, and a reload keeps that of each tab', async () => {
+  const disk = new Map<string, unknown>()
+  vi.doMock('./indexedDb.ts', async (original) => ({
+    ...(await original<object>()),
+    writeToIndexedDb: (listKey: string, [[, value]]: [[string, unknown]]) => disk.set(listKey, value),
+    readFromIndexedDb: async (listKey: string) => (disk.has(listKey) ? [disk.get(listKey)] : []),
+  }))
+  onTestFinished(() => vi.doUnmock('./indexedDb.ts'))
+  const start = async () => {
+    vi.resetModules()
+    const { restoreChosenShop, useSession: session } = await import('./session.ts')
+    await restoreChosenShop()
+    return session.getState
+  }
+  const session = await start()
+  session().setSession(tokens('1'), userOfTwoShops)
+  session().setActiveShop('hall-road')
+  const [lastFlush, tabShop] = [localStorage.getItem(storageKey)!, sessionStorage.getItem('veltora.shop')!]
+  await new Promise((resolve) => setTimeout(resolve, 2))
+  session().setActiveShop('township')
+
+  sessionStorage.setItem('veltora.shop', tabShop)
+  expect((await start())().activeShopId).toBe('hall-road')
+  localStorage.setItem(storageKey, lastFlush)
+  expect((await start())().activeShopId).toBe('township')
 })

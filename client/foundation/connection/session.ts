@@ -4,6 +4,7 @@ import { readTradeLines, type TradeLines } from '../../../contract/users/trade-l
 import type { AuthTokens, Me, ShopBrief } from '../../../contract/users/users.ts'
 import { setCurrencySettings } from '../format/money.ts'
 import { apiBase } from './apiBase.ts'
+import { readFromIndexedDb, withTimeout, writeToIndexedDb } from './indexedDb.ts'
 import {
   cachedAnswersKey,
   onStorageChange,
@@ -20,6 +21,8 @@ interface StoredSession {
   refreshToken: string | null
   me: Me | null
   activeShopId: string | null
+  /** When a shop was last chosen, in milliseconds. */
+  shopChosenAt?: number
 }
 
 interface Session extends StoredSession {
@@ -86,7 +89,11 @@ export const useSession = create<Session>()((set, get) => {
       }),
     setTokens: (tokens) => saveChanges(toSessionTokens(tokens)),
     setMe: (me) => saveChanges({ me }),
-    setActiveShop: (activeShopId) => saveChanges({ activeShopId }),
+    setActiveShop(activeShopId) {
+      const choice: ShopChoice = { activeShopId, shopChosenAt: Date.now() }
+      saveChanges(choice)
+      writeToIndexedDb(storageKey, [['latest', choice]])
+    },
 
     /** Signs out. The writes in the outbox stay, and are sent after the next sign-in. */
     logout() {
@@ -100,6 +107,20 @@ export const useSession = create<Session>()((set, get) => {
 
 writeTabShop(useSession.getState())
 useSession.subscribe(writeTabShop)
+
+type ShopChoice = Pick<StoredSession, 'activeShopId' | 'shopChosenAt'>
+
+/**
+ * Opens the shop that the user chose last, if a power cut has removed the choice from local storage. Otherwise the next sale would
+ * be booked in the wrong branch.
+ */
+export async function restoreChosenShop() {
+  const [choice] = (await withTimeout(1, readFromIndexedDb<ShopChoice>(storageKey))) ?? []
+  const { me, setActiveShop } = useSession.getState()
+  const storedChoiceAt = readFromLocalStorage<StoredSession>(storageKey)?.shopChosenAt ?? 0
+  const isLost = (choice?.shopChosenAt ?? 0) > storedChoiceAt
+  if (isLost && me?.shops.some(({ id }) => id === choice!.activeShopId)) setActiveShop(choice!.activeShopId)
+}
 
 const toSessionTokens = (tokens: AuthTokens) => ({
   accessToken: tokens.access_token,

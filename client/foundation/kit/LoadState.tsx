@@ -106,22 +106,24 @@ function ErrorMessage({ error }: { error: unknown }) {
   const shownError = isImportError(error) ? createNoAnswerError() : error
   const message: TextValue =
     shownError instanceof ApiError ? { en: shownError.messageEn, ur: shownError.messageUr } : 'common.error'
-  const needsReload = isOutdated && isAppError(error)
+  const isFromOldPage = isOutdated && isAppError(error)
+  // What the page shows has changed on the server meanwhile, so the server refuses whatever is saved from it.
+  const isStale = error instanceof ApiError && ['preview_stale', 'older_screen'].includes(error.code)
   return (
     <div
       role="alert"
       dir={dir}
       className={`rounded-control bg-payable-tint px-4 py-3 text-payable ${cls('md')}`}
     >
-      {pick(needsReload ? 'app.newRelease' : message)}
+      {pick(isFromOldPage ? 'app.newRelease' : message)}
       {error instanceof ApiError && error.code === 'clock_behind' && <ConfirmClockButton />}
       {error instanceof AlreadySavedError && <AlreadySavedActions error={error} />}
-      {needsReload && (
+      {(isFromOldPage || isStale) && (
         <Button
           type="button"
           size="sm"
           className="mt-3"
-          text="app.loadRelease"
+          text={isStale ? 'app.openAgain' : 'app.loadRelease'}
           onClick={() => location.reload()}
         />
       )}

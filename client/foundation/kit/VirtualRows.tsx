@@ -18,7 +18,7 @@ import { type EmptyListAction, EmptyNote, LoadState } from './LoadState.tsx'
 
 interface RowsProps<Row> {
   rows: Row[]
-  /** Identifies a row, even if the order changes. */
+  /** Identifies a row, even if the order changes. Two lists on one page have different keys. */
   keyOf: (row: Row, index: number) => string | number
   children: (row: Row) => ReactNode
 }
@@ -148,7 +148,8 @@ function VirtualList<Row>({
 }: VirtualListProps<Row>) {
   const list = useRef<HTMLDivElement>(null)
   const [listTop, setListTop] = useState(0)
-  const visitKey = useLocation().key
+  // The first row's key tells several lists of one page apart.
+  const visitKey = `${useLocation().key} ${firstKey}`
   // A new function would make the virtualizer measure all rows again while the user scrolls.
   // biome-ignore lint/correctness/useExhaustiveDependencies: `keyOf` may be written anew, but always says the same
   const getItemKey = useCallback((i: number) => keyOf(rows[i]!, i), [rows])

@@ -486,6 +486,14 @@ test('what just failed comes into view, and a list that could not be loaded move
   Reflect.deleteProperty(Element.prototype, 'scrollIntoView')
 })
 
+test.each([
+  { code: 'preview_stale', buttons: ['Open it again'] },
+  { code: 'sold', buttons: [] },
+])('beside the refusal $code stand the buttons $buttons', ({ code, buttons }) => {
+  render(<ErrorNote error={new ApiError(409, code, 'No', 'نہیں')} />)
+  expect(screen.queryAllByRole('button').map(({ textContent }) => textContent)).toEqual(buttons)
+})
+
 test('a refusal speaks Urdu in the Urdu screens and English in both others', () => {
   const { container } = render(<ErrorNote error={new ApiError(409, 'sold', 'Already sold', 'بک چکا ہے')} />)
   const read = (language: 'ur' | 'roman') => {

@@ -58,7 +58,7 @@ function useFunctionKeys() {
     event.preventDefault()
     if (isSheetOpen()) return
     // Navigate even if the screen is already open. After a sale, or during an edit, the key then starts a new bill.
-    navigate(screen.to)
+    navigate(screen.to, { state: { isOpenedByKey: true } })
   })
   useEffect(() => {
     const handleKeyDown = (event: KeyboardEvent) => openScreenForKey(event)

@@ -75,6 +75,7 @@ export function ExpensesPage() {
               text="expense.new"
               icon={<Plus size={26} />}
               tone="bg-expense text-surface"
+              isFirst
               onClick={() => setSheet({ name: 'form' })}
             />
             <BigButton
@@ -219,15 +220,18 @@ interface BigButtonProps {
   icon: ReactNode
   tone: string
   help?: HelpTerm
+  /** Enter presses this button after the page was opened with a function key. */
+  isFirst?: boolean
   onClick: () => void
 }
 
-function BigButton({ text, icon, tone, help, onClick }: BigButtonProps) {
+function BigButton({ text, icon, tone, help, isFirst, onClick }: BigButtonProps) {
   const { pick, cls } = useUiLanguage()
   return (
     <div className="relative">
       <button
         type="button"
+        data-begins={isFirst}
         onClick={onClick}
         className={`flex min-h-24 w-full flex-col items-start justify-between gap-2 rounded-card p-4 text-start font-bold transition hover:shade active:scale-[0.985] ${cls('lg')} ${tone}`}
       >

@@ -1,6 +1,7 @@
 import { Pencil } from 'lucide-react'
+import type { OutboxItem } from '../../foundation/connection/outbox.ts'
 import { DeleteBlockers } from '../../foundation/corrections/index.ts'
-import { Alert, Notice, TextField } from '../../foundation/kit/index.ts'
+import { Alert, Notice, Text, TextField } from '../../foundation/kit/index.ts'
 import { withValues } from '../../foundation/text/translator.ts'
 import type { ChangeSaleDraft, SaleDraft } from './draft.ts'
 
@@ -16,11 +17,20 @@ export interface SaleNews {
 interface Props {
   draft: SaleDraft
   changeDraft: ChangeSaleDraft
+  /** The refused sale of the waiting list that is being corrected. */
+  waitingSale: OutboxItem | undefined
   news: SaleNews
 }
 
-/** Names the saved bill that is being edited, with a field for the reason, and tells the news about this bill. */
-export function SaleNotices({ draft: { replaces: editedSale, reason }, changeDraft, news }: Props) {
+/**
+ * Names the saved bill or the refused sale that is being edited, with a field for the reason, and tells the news about this bill.
+ */
+export function SaleNotices({
+  draft: { replaces: editedSale, reason },
+  changeDraft,
+  waitingSale,
+  news,
+}: Props) {
   const { isQueued, isHeld, unavailableCount, areAllSold } = news
   return (
     <>
@@ -41,6 +51,11 @@ export function SaleNotices({ draft: { replaces: editedSale, reason }, changeDra
         </>
       )}
       {isQueued && <Alert kind="success" text="sale.billComesLater" />}
+      {waitingSale && (
+        <Notice icon={<Pencil size={20} />} title={{ en: waitingSale.label }}>
+          <Text text="offline.corrected" size="sm" />
+        </Notice>
+      )}
       {isHeld && <Alert kind="success" text="hold.done" />}
       {unavailableCount ? (
         <Alert

@@ -1106,12 +1106,9 @@ test('a price that is typed while the item’s own is looked up stays', async ()
   expect(values('Unit price')).toEqual(['200', '450'])
 })
 
-test.each([
-  { customer: 'the same customer', isOther: false },
-  { customer: 'another customer', isOther: true },
-])(
-  'a refused sale that is opened and booked for $customer stays in the waiting list: $isOther',
-  async ({ isOther }) => {
+test.each([{ customer: 'the same customer' }, { customer: 'the right customer' }])(
+  'a refused sale that is opened and booked for $customer leaves the waiting list',
+  async ({ customer }) => {
     clearOutbox()
     onTestFinished(clearOutbox)
     const ali = aParty({ address: 'Model Town' })
@@ -1146,14 +1143,15 @@ test.each([
     cleanup()
     await open(`?waiting=${id}&step=2`)
     expect(total()).toBe('Rs. 44,000')
-    if (isOther) {
+    screen.getByText(/^Correct it and save it here/)
+    if (customer === 'the right customer') {
       await tap(button('Change'))
       await tap(button(/^Sana/))
     }
     await sell()
-    expect(useOutbox.getState().queue.map((item) => item.id)).toEqual(isOther ? [id] : [])
+    expect(useOutbox.getState().queue).toEqual([])
     const keys = sent(requests, 'POST /sales').map(({ headers }) => headers['Idempotency-Key'])
-    expect(keys[1] === keys[0]).toBe(!isOther)
+    expect(keys).toEqual([id, id])
   },
 )
 

@@ -57,7 +57,8 @@ function SaleForm() {
 
   const editedSale = draft.replaces
   // A saved bill, or a sale that stays in the waiting list until it is booked: if it were held, too, it could be booked twice.
-  const mayHold = !useOutbox(({ queue }) => queue.some(({ id }) => id === entry.key)) && !editedSale
+  const waitingSale = useOutbox(({ queue }) => queue.find(({ id }) => id === entry.key))
+  const mayHold = !waitingSale && !editedSale
   const sending = useSaleSending(draft, shop, entry)
   const search = useStockSearch()
   const cart = useCart(draft, changeDraft, allowsNegativeStock, () => {
@@ -213,7 +214,7 @@ function SaleForm() {
           onStep={receipt ? undefined : wizard.go}
         />
       )}
-      <SaleNotices draft={draft} changeDraft={changeDraft} news={news} />
+      <SaleNotices draft={draft} changeDraft={changeDraft} waitingSale={waitingSale} news={news} />
       <PendingScans codes={scans.awaited} />
       {scans.missed && <MissedScanNote missed={scans.missed} />}
 

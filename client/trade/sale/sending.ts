@@ -1,8 +1,6 @@
 import type { ShopSettings } from '../../../contract/settings/settings.ts'
 import type { SaleRequest, SavedSale } from '../../../contract/trade/sales.ts'
 import type { Entry } from '../../foundation/connection/entries.ts'
-import { newUuid } from '../../foundation/connection/keys.ts'
-import { useOutbox } from '../../foundation/connection/outbox.ts'
 import { isQueued, useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { formatMoney } from '../../foundation/format/index.ts'
 import { currentTranslator } from '../../foundation/text/translator.ts'
@@ -65,11 +63,6 @@ export function useSaleSending(draft: SaleDraft, shop: ShopSettings | undefined,
           bill_token: replaces.bill_token,
         })
       }
-      // Another customer's sale is an entry of its own: the one that was opened stays in the waiting list.
-      const opened = useOutbox.getState().queue.find(({ id }) => id === entry.key)?.body as
-        | SaleRequest
-        | undefined
-      if (opened && opened.party_id !== request.party_id) entry.key = newUuid()
       const answer = await create.mutateAsync(request)
       return isQueued(answer) ? undefined : answer
     },

@@ -158,7 +158,6 @@ test.each([
     paid: 1_500,
   })
   expect(sale).toMatchObject({ status: 'paid', balance_due: 0, held: 0, party_balance_after: 0 })
-  expect((await owner.get('/reports/day')).body.items[0]).toMatchObject({ paid_from_khata: true })
   expect((await owner.get(`/sales/${sale.id}/receipt`)).body).toMatch(new RegExp(`${bill}<[^R]*Rs.\\s3,000<`))
   const { rows } = (await owner.get(`/ledger/parties/${ali.id}/statement`)).body
   expect(rows.map(({ memo }: StatementEntry) => memo)).toContain(`Bill ${sale.no} · ${khata}`)

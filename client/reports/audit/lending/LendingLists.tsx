@@ -119,7 +119,7 @@ function PartyRows<Row extends { party_id: string }>({ rows, testid, children }:
   const navigate = useNavigate()
   return (
     <div data-testid={testid}>
-      <VirtualRows rows={rows} keyOf={(_, index) => index} empty="audit.noData">
+      <VirtualRows rows={rows} keyOf={(_, index) => `${testid} ${index}`} empty="audit.noData">
         {(row) => <ListRow wrap {...children(row)} onClick={() => navigate(`/parties/${row.party_id}`)} />}
       </VirtualRows>
     </div>

@@ -25,7 +25,7 @@ export const TradeList = <Row,>({ name, rows, total, testid, children }: Props<R
         rows={rows}
         initialCount={total === undefined ? 15 : rows.length}
         empty={<EmptyNote text="audit.noData" />}
-        keyOf={(_, index) => index}
+        keyOf={(_, index) => `${name} ${index}`}
       >
         {children}
       </ShortList>
