@@ -12,6 +12,7 @@ create table business (
   modules text[],
   -- The owner's rules for sign-ins: approved devices, and permitted hours. They never apply to the owner himself.
   device_approval boolean not null default false,
+  -- True if staff may sign in only from `hours_from` to `hours_to`.
   hours_on boolean not null default false,
   hours_from time not null default '09:00',
   hours_to time not null default '23:00',
@@ -104,7 +105,7 @@ create table sign_in (
   user_id uuid not null references app_user (id),
   method text not null check (method in ('password', 'pin', 'fingerprint', 'passkey', 'signup', 'reset', 'resumed')),
   device_hash text,
-  -- True if the user's PIN works on this device.
+  -- True if this sign-in makes the user's PIN work on its device.
   vouches boolean not null default true,
   user_agent text,
   ip text,

@@ -28,7 +28,7 @@ create table later_job (
   -- When the job is due. Null: it is finished, or was given up.
   due_at timestamptz,
   tries int not null default 0,
-  -- Set while a server works on the job.
+  -- Set while a server works on the job: identifies its attempt.
   claim uuid,
   error text,
   primary key (shop_id, kind, key)

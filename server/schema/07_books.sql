@@ -136,7 +136,7 @@ create table ledger_day (
   shop_id uuid not null,
   day date not null,
   account text not null,
-  -- Why the account has changed, for example `invoice`.
+  -- The kind of document or movement that changed the account, for example `invoice`.
   why text not null,
   cash_account_id uuid,
   -- The sums of all entries of the day, including reversed ones.

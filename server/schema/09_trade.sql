@@ -31,7 +31,7 @@ create table purchase (
   extra_costs_note text,
   total_paisa bigint not null,
   -- `paid_paisa`: the money that was paid with the bill. `set_off_paisa`: only in an exchange, the part of the old phone's price
-  -- that pays for the new phone.
+  -- that pays for the new phone. It has nothing to do with the table `set_off`.
   paid_paisa bigint not null check (paid_paisa >= 0),
   set_off_paisa bigint not null check (set_off_paisa >= 0),
   -- The value of the live returns of this bill, minus what the seller kept.
@@ -87,7 +87,8 @@ create table sale (
   total_paisa bigint not null check (total_paisa > 0),
   -- The cost of all lines. The profit is the total minus the tax and this cost.
   cost_paisa bigint not null check (cost_paisa >= 0),
-  -- `paid_paisa`: the money that was paid with the bill. `set_off_paisa`: in an exchange, the part that the old phone paid.
+  -- `paid_paisa`: the money that was paid with the bill. `set_off_paisa`: only in an exchange, the part that the old phone paid. It
+  -- has nothing to do with the table `set_off`.
   paid_paisa bigint not null check (paid_paisa >= 0),
   set_off_paisa bigint not null check (set_off_paisa >= 0),
   -- The `net_total` of the returned lines, and whether every line was returned.
@@ -196,8 +197,11 @@ create table bill_return (
   at timestamptz not null,
   -- The value of the returned goods on the bill: the sum of the next three columns.
   amount_paisa bigint not null check (amount_paisa >= 0),
+  -- Paid back in money.
   refund_paisa bigint not null check (refund_paisa >= 0),
+  -- The cut: what the shop doesn't give back to the customer, or the seller to the shop.
   kept_paisa bigint not null check (kept_paisa >= 0),
+  -- Credited to the party's khata.
   to_khata_paisa bigint not null check (to_khata_paisa >= 0),
   -- The unpaid part of the bill that the returned goods cancelled. It is included in `to_khata_paisa`.
   cleared_paisa bigint not null default 0,
@@ -422,7 +426,8 @@ end $$;
 create trigger device_changed after update on device
   referencing old table as was new table as changed for each statement execute function count_other_model();
 
--- Units on amanat. They still belong to the shop, so nothing is posted until they are sold.
+-- Units on amanat: a dealer or customer has them on approval. They still belong to the shop, so nothing is posted until they are
+-- sold. (Lent money, len-den, is in `payment`.)
 create table loan (
   shop_id uuid not null,
   id uuid not null default gen_random_uuid(),

@@ -15,7 +15,7 @@ create table bulk_import (
   -- the same file adds the others.
   rows_in int[] not null,
   is_whole boolean not null,
-  -- Identifies the run that works on the import. If two runs work on the same import, only the later one continues.
+  -- Identifies the run (one attempt to import the file) that works on the import. If two runs work on the same import, only the later one continues.
   run uuid,
   -- When the import last saved rows. An unfinished import that saved rows in the last minute is still running, perhaps on another
   -- server.
