@@ -203,7 +203,8 @@ test.each(['corrected', 'edited'])(
   'the papers stay with the phone when the seller on its purchase is %s',
   async (how) => {
     const { shop, branch, owner, bill, line, phone, papers, send } = await boughtFromKashif()
-    const { id: party_id } = await addParty(owner, 'Omar', { cnic: '3520222222222' })
+    const omarsCard = '35202-2222222-2'
+    const { id: party_id } = await addParty(owner, 'Omar', { cnic: omarsCard })
     const there = await send()
     await expectOk(branch.owner.post('/transfers', { to_shop_id: shop.id, devices: [there.there] }))
     const reason = 'It was the other'
@@ -222,6 +223,8 @@ test.each(['corrected', 'edited'])(
       expect((await user.get(`${at}/verification`)).body).toMatchObject({
         ...papers,
         seller_party_id,
+        // The declaration must not give Omar the CNIC that stands on Kashif's khata.
+        cnic_no: omarsCard,
         seller: { name: 'Omar' },
       })
     }
