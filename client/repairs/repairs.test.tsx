@@ -393,11 +393,15 @@ test('an item from stock takes the place of the row whose name is being typed', 
   await tap(button('+ Part'))
   typeText(screen.getByLabelText('Part'), 'mi')
   await tap(button(/Mic \(3\)/))
+  expect(screen.queryByText('From stock: Mic')).toBeNull()
+  typeText(screen.getByLabelText('Part'), 'Speaker')
+  // The mic still leaves the stock for this part, so the row says so.
+  screen.getByText('From stock: Mic')
   await tap(button('+ Part'))
   typeText(screen.getAllByLabelText('Part').at(-1)!, 'Cleaning')
   await tap(button('Save'))
   expect(writes(requests)[0]!.body.parts).toEqual([
-    { description: 'Mic', accessory_id: 'mic', qty: 1, unit_price: 200 },
+    { description: 'Speaker', accessory_id: 'mic', qty: 1, unit_price: 200 },
     { description: 'Cleaning', accessory_id: null, qty: 1, unit_price: 0 },
   ])
 })

@@ -189,12 +189,16 @@ function refuseOtherCostInBranch(
 ) {
   const undoings = pastMovements.filter(({ is_replaced, undoes }) => is_replaced && undoes)
   const newMovements = [...undoings, ...plannedMoves]
+  const sentIds = new Set(pastMovements.flatMap(({ id, sent_to }) => (sent_to ? id : [])))
   const isOld = ({ id }: { id: string }) => newMovements.every((movement) => movement.id !== id)
   for (const { id, item, qty_delta, undoes } of pastMovements) {
     if (qty_delta < 0 || undoes || newMovements.every((movement) => movement.undoes !== id)) continue
     const history = histories.get(item)!
-    const [steps, undoings] = [history.steps.filter(isOld), history.undoings.filter(isOld)]
-    const [before, after] = [replayHistory({ ...history, steps, undoings }), replayHistory(history)]
+    // Without `pieces`, the cost of the sent pieces is calculated again.
+    const steps = history.steps.map((step) => (sentIds.has(step.id) ? { ...step, pieces: undefined } : step))
+    const undoings = history.undoings.filter(isOld)
+    const before = replayHistory({ ...history, steps: steps.filter(isOld), undoings })
+    const after = replayHistory({ ...history, steps })
     // Less than one paisa per piece is only rounding.
     const isOtherCost = ({ id, qty_delta }: Movement) =>
       Math.abs((before.costOf(id) ?? 0) - (after.costOf(id) ?? 0)) > -qty_delta
@@ -272,9 +276,17 @@ function createHistory(item: Item, pastMovements: Movement[], valuation: Valuati
   }
 }
 
-function piecesForStep({ qty_delta: qty, value_paisa: value, difference, undoes, takings }: Movement) {
-  // If the cost of a sale was corrected later, returned pieces come back at the corrected cost.
-  if (undoes)
+function piecesForStep({
+  qty_delta: qty,
+  value_paisa: value,
+  difference,
+  undoes,
+  sent_to,
+  takings,
+}: Movement) {
+  // If the cost of a sale was corrected later, returned pieces come back at the corrected cost. Pieces in another branch keep the
+  // cost with which they were sent, because it stands in that branch's books.
+  if (undoes || sent_to)
     return {
       pieces: {
         value: qty > 0 ? value - difference : -value,

@@ -140,9 +140,12 @@ test('what lies on the customer’s khata pays his repair, and nobody asks him f
   expect(String((await owner.get(`${job.at}/job-sheet`)).body)).toMatch(
     /Advance.*500.*From your khata.*2,000.*Left to pay.*300/s,
   )
+  // No rupee is promised to two phones: the one that came first has it.
   const second = await take({ estimate: 1_800 })
+  expect(await second.seen()).toMatchObject({ paid: 0, left: 1_800 })
   await job.bill(1_000)
   expect(await job.seen()).toMatchObject({ bill: 1_000, paid: 1_000, left: 0 })
+  expect(await second.seen()).toMatchObject({ paid: 1_500, left: 300 })
   await job.become('repaired')
   await expectOk(job.post('deliver', { paid: 0 }))
   expect(await job.read()).toMatchObject({ khata: 0, paid: 1_000, due: 0 })

@@ -91,6 +91,13 @@ export async function readRepairDetails(tx: Transaction, scope: Scope, id: strin
   return firstOrNotFound(await listRepairDetails(tx, scope, [id]))
 }
 
+/** What the customer's earlier open repairs will take from his credit: two slips must not promise him the same money. */
+const promisedPaisaSql = sql`(
+  select coalesce(sum(greatest(0, coalesce(nullif(total_paisa, 0), estimate_paisa) - advance_paisa)), 0)::bigint from repair_job earlier
+  where earlier.shop_id = repair_job.shop_id and earlier.party_id = repair_job.party_id and closed_on is null
+    and earlier.created_at < repair_job.created_at
+)`
+
 export async function listRepairDetails(tx: Transaction, scope: Scope, ids: string[]) {
   const { shop, day } = scope
   const rows = await tx.list<Omit<RepairDetails, 'at_lab' | 'due'>>(sql`
@@ -98,7 +105,8 @@ export async function listRepairDetails(tx: Transaction, scope: Scope, ids: stri
       fault_text, received_accessories, technician_id, warranty_days, status_token, rupees(labour_paisa) as labour,
       rupees(advance_paisa) as advance, rupees(${totalPaidSql}) as paid, rupees(taken_before_paisa) as taken_before,
       rupees(least(coalesce(credit_paisa, 0), greatest(0, -balance_paisa))) as credit, 0 as handed_back,
-      case when closed_on is null then rupees(coalesce(-${billsBalancePaisaSql}, 0)) else 0 end as khata, ${partsJsonSql} as parts, ${partsTokenSql} as parts_token, ${billTokenSql} as bill_token, (
+      case when closed_on is null then rupees(coalesce(least(-${billsBalancePaisaSql}, greatest(0, -${billsBalancePaisaSql} - ${promisedPaisaSql})), 0)) else 0 end as khata,
+      ${partsJsonSql} as parts, ${partsTokenSql} as parts_token, ${billTokenSql} as bill_token, (
         select coalesce(json_agg(its), '[]')
         from (select ${tripColumns(day)} from ${tripsWithLab} where ${belongsToRepairSql('trip')} order by trip.created_at) its
       ) as trips, (

@@ -26,6 +26,7 @@ import {
   TextField,
 } from '../../foundation/kit/index.ts'
 import { beep, useBarcodeScan } from '../../foundation/scan/index.ts'
+import { withValues } from '../../foundation/text/translator.ts'
 import { CostNote } from './BillCard.tsx'
 import { type BillLine, itemTitle, lineFromPart, partFromItem, partFromLine } from './billLines.ts'
 
@@ -103,6 +104,7 @@ export function BillSheet({ repair, onClose, onSaved }: Props) {
           <PartLine
             key={line.key}
             line={line}
+            item={items.find(({ id }) => id === line.accessory_id)}
             onChange={(changes) => changeLine(line, changes)}
             onRename={(name) => renameLine(line, name)}
             onRemove={() => setLines(lines.filter((other) => other !== line))}
@@ -156,17 +158,25 @@ function initialLabour({ total, estimate, party_id, labour }: RepairJob, parts: 
 
 interface LineProps {
   line: BillLine
+  /** The item that leaves the stock for this part. */
+  item: ItemRow | undefined
   onChange: (changes: Partial<BillLine>) => void
   onRename: (name: string) => void
   onRemove: () => void
 }
 
-const PartLine = ({ line, onChange, onRename, onRemove }: LineProps) => (
+const PartLine = ({ line, item, onChange, onRename, onRemove }: LineProps) => (
   <div className="card space-y-2 p-3">
     <TextField
       label="counter.partName"
       help="repair.part"
       maxLength={200}
+      // A renamed part is still taken from stock.
+      hint={
+        item && itemTitle(item) !== line.description
+          ? withValues('repair.takenFromStock', { item: itemTitle(item) })
+          : undefined
+      }
       value={line.description}
       onChange={onRename}
     />

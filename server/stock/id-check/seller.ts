@@ -24,7 +24,7 @@ export async function moveIdChecks(tx: Transaction, rounds: (Round & { to_round:
 
 /**
  * Call this after the seller of a purchase was corrected. The papers stay with the phones. Only where they name the wrong seller,
- * they name the right one now.
+ * they name the right one now. A CNIC that was filled in from the wrong seller's khata becomes that of the right one.
  */
 export const correctIdCheckSeller = (
   tx: Transaction,
@@ -32,7 +32,12 @@ export const correctIdCheckSeller = (
   { purchase, wrong, right }: Record<'purchase' | 'wrong' | 'right', string>,
 ) =>
   tx.run(sql`
-    update id_check set seller_party_id = ${right}
-    where shop_id = ${shop} and seller_party_id = ${wrong} and (device_id, round) in (
-      select device_id, round from purchase_line where shop_id = ${shop} and purchase_id = ${purchase}
-    )`)
+    update id_check set seller_party_id = right_seller.id,
+      cnic_no = case when ${digitsSql('cnic_no')} = ${digitsSql('wrong_seller.cnic')} then right_seller.cnic else cnic_no end
+    from party wrong_seller, party right_seller
+    where (wrong_seller.shop_id, wrong_seller.id, right_seller.shop_id, right_seller.id) = (${shop}, ${wrong}, ${shop}, ${right})
+      and id_check.shop_id = ${shop} and coalesce(seller_party_id, ${wrong}) = ${wrong} and (device_id, round) in (
+        select device_id, round from purchase_line where shop_id = ${shop} and purchase_id = ${purchase}
+      )`)
+
+const digitsSql = (column: string) => rawSql(`regexp_replace(${column}, '\\D', '', 'g')`)

@@ -199,31 +199,35 @@ test('a phone’s history opens the papers of everybody who ever sold it to the 
   ])
 })
 
-test.each(['corrected', 'edited'])(
-  'the papers stay with the phone when the seller on its purchase is %s',
-  async (how) => {
-    const { shop, branch, owner, bill, line, phone, papers, send } = await boughtFromKashif()
-    const { id: party_id } = await addParty(owner, 'Omar', { cnic: '3520222222222' })
-    const there = await send()
-    await expectOk(branch.owner.post('/transfers', { to_shop_id: shop.id, devices: [there.there] }))
-    const reason = 'It was the other'
-    await expectOk(
-      how === 'corrected'
-        ? owner.post(`/purchases/${bill.id}/party`, { party_id, reason })
-        : owner.post(`/purchases/${bill.id}/replace`, {
-            ...{ kind: 'walk_in', party_id, devices: [line], paid: 0, reason },
-          }),
-    )
-    for (const [user, at, seller_party_id] of [
-      [owner, phone, party_id],
-      [branch.owner, there.phone, null],
-    ] as const) {
-      expect(await statusOf(user, at)).toBe('clear')
-      expect((await user.get(`${at}/verification`)).body).toMatchObject({
-        ...papers,
-        seller_party_id,
-        seller: { name: 'Omar' },
-      })
-    }
-  },
-)
+test.each([
+  ['corrected', {}],
+  // A check that a branch has saved names no seller.
+  ['edited', { seller_party_id: null }],
+])('the papers stay with the phone when the seller on its purchase is %s', async (how, saved) => {
+  const { shop, branch, owner, bill, line, phone, papers, send } = await boughtFromKashif(saved)
+  const omarsCard = '35202-2222222-2'
+  const { id: party_id } = await addParty(owner, 'Omar', { cnic: omarsCard })
+  const there = await send()
+  await expectOk(branch.owner.post('/transfers', { to_shop_id: shop.id, devices: [there.there] }))
+  const reason = 'It was the other'
+  await expectOk(
+    how === 'corrected'
+      ? owner.post(`/purchases/${bill.id}/party`, { party_id, reason })
+      : owner.post(`/purchases/${bill.id}/replace`, {
+          ...{ kind: 'walk_in', party_id, devices: [line], paid: 0, reason },
+        }),
+  )
+  for (const [user, at, seller_party_id] of [
+    [owner, phone, party_id],
+    [branch.owner, there.phone, null],
+  ] as const) {
+    expect(await statusOf(user, at)).toBe('clear')
+    expect((await user.get(`${at}/verification`)).body).toMatchObject({
+      ...papers,
+      seller_party_id,
+      // The declaration must not give Omar the CNIC that stands on Kashif's khata.
+      cnic_no: omarsCard,
+      seller: { name: 'Omar' },
+    })
+  }
+})

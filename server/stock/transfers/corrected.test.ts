@@ -40,3 +40,28 @@ test('a purchase is not corrected or deleted while a branch has pieces whose cos
   ])
   for (const { id } of [home, branch]) await checkBooks(id)
 })
+
+test.each([
+  { valuation: 'fifo', atHome: 600, inBranch: 900 },
+  { valuation: 'avg', atHome: 583.33, inBranch: 916.67 },
+])(
+  'a deleted sale leaves no profit behind if dearer pieces have gone to a branch since: $valuation',
+  async ({ valuation, atHome, inBranch }) => {
+    const home = await startShop()
+    const branch = await home.openBranch()
+    await expectOk(home.owner.patch('/shops/current', { item_prefs: { valuation } }))
+    const cable = await enterItem(home.owner, { opening_qty: 5, opening_cost: 100 })
+    const sale = await sell(home.owner, { misc: [itemLine(cable, 4, 900)] })
+    await buy(home.owner, { misc: [itemLine(cable, 5, 200)] })
+    await expectOk(
+      home.owner.post('/transfers', { to_shop_id: branch.id, items: [{ id: cable.id, qty: 5 }] }),
+    )
+    await expectOk(home.owner.post(`/sales/${sale.id}/void`, { reason: 'Typed twice' }))
+    const ledgers = await Promise.all([home, branch].map(({ id }) => readLedger(id)))
+    expect(ledgers.map(({ inventory, cogs = 0 }) => [inventory, cogs])).toEqual([
+      [atHome, 0],
+      [inBranch, 0],
+    ])
+    for (const { id } of [home, branch]) await checkBooks(id)
+  },
+)
