@@ -64,7 +64,7 @@ export function OfflineBanner() {
 function useBannerAnnouncement(text: string | undefined, justQueued: boolean) {
   const lastQueuedAt = useOutbox((outbox) => outbox.lastQueuedAt)
   const announcedTexts = useRef(new Set<string>())
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another one was saved, and the words are the same
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a second queued write is announced with the same text
   useEffect(() => {
     if (!text) return announcedTexts.current.clear()
     if (justQueued || !announcedTexts.current.has(text)) announceToScreenReader({ en: text })

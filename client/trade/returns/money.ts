@@ -21,7 +21,7 @@ interface CustomerReturnTerms {
   due: Rupees
   credit: TypedAmount
   refund: TypedAmount
-  /** What happens with the part of his money that isn't paid out: the shop keeps it, or it is credited to his khata. */
+  /** What happens with the customer's money that isn't paid out: the shop keeps it (`cut`), or it is credited to his khata. */
   remainderTo: 'cut' | 'khata'
 }
 

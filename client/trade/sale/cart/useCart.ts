@@ -155,7 +155,7 @@ function usePricesOfCustomer({ misc, party }: SaleDraft, changeDraft: ChangeSale
         : {},
     )
   })
-  // biome-ignore lint/correctness/useExhaustiveDependencies: once for each item and customer
+  // biome-ignore lint/correctness/useExhaustiveDependencies: runs once for each item and customer
   useEffect(() => {
     for (const id of itemIds) void updatePrice(id)
   }, [itemIds.join(), customerId])
