@@ -98,16 +98,19 @@ function useVisibleWrites(): OutboxItem[] {
   })
 }
 
+/** How long the banner says that a write was queued, in milliseconds. */
+const queuedMessageMs = 6_000
+
 /** True for six seconds after a write was queued. */
 function useJustQueued(): boolean {
   const lastQueuedAt = useOutbox((outbox) => outbox.lastQueuedAt)
   const [, rerender] = useReducer((count: number) => count + 1, 0)
   useEffect(() => {
     if (lastQueuedAt === null) return
-    const timer = setTimeout(rerender, 6_500)
+    const timer = setTimeout(rerender, queuedMessageMs + 500)
     return () => clearTimeout(timer)
   }, [lastQueuedAt])
-  return lastQueuedAt !== null && Date.now() - lastQueuedAt < 6_000
+  return lastQueuedAt !== null && Date.now() - lastQueuedAt < queuedMessageMs
 }
 
 /** Sends the waiting writes immediately, whenever the connection returns, and every half minute. */

@@ -32,7 +32,8 @@ export function calculateCustomerReturnMoney(terms: CustomerReturnTerms) {
   const dueBack = Math.max(0, credit - due)
   // Cash is paid in whole rupees. The shop keeps a rest of less than a rupee.
   const refund = clampTyped(toPaisa(roundDownRupees(toRupees(dueBack))), terms.refund)
-  const remainder = refund > 0 && dueBack - refund < 100 ? 0 : dueBack - refund
+  const isRestBelowOneRupee = refund > 0 && dueBack - refund < 100
+  const remainder = isRestBelowOneRupee ? 0 : dueBack - refund
   const creditedToKhata = terms.remainderTo === 'khata' ? remainder : 0
   return convertToRupees({
     value,

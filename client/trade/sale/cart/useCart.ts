@@ -173,9 +173,12 @@ async function findPrice(itemId: string, party_id: string | undefined): Promise<
   const path = `/api/v1/accessories/${itemId}/price${queryString({ party_id })}` as const
   const requestPrice = () => apiRequest('GET', path, undefined, shortTimeout)
   const startTime = Date.now()
-  // If the connection broke, try once more. Without an answer, the cart uses the item's normal price, but a dealer may have
-  // another price.
-  const retryOnce = () => (Date.now() - startTime < 2_000 ? requestPrice() : undefined)
+  // If the request failed quickly, the connection broke for a moment, so try once more. Without an answer, the cart uses the item's
+  // normal price, but a dealer may have another price.
+  const retryOnce = () => {
+    const hasFailedQuickly = Date.now() - startTime < 2_000
+    return hasFailedQuickly ? requestPrice() : undefined
+  }
   return requestPrice()
     .catch(retryOnce)
     .catch(() => undefined)
