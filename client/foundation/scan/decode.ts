@@ -34,6 +34,7 @@ export async function decodeBarcodes(
 
   const [reader, patientReader] = await Promise.all([loadBarcodeReader(), loadBarcodeReader(true)])
   const scale = Math.min(2, Math.max(1, minSearchWidth / picture.width))
+  // Search strips of a sixteenth of the picture, because the decoder finds only one code at a time.
   const height = Math.max(24, Math.round(picture.height / 16))
   let top = 0
   while (top + height / 2 < picture.height && codes.size < 2) {
