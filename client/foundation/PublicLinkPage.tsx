@@ -39,7 +39,7 @@ export function PublicLinkPage<Answer extends { shop: PublicShop }>({
   const [answer, setAnswer] = useState<Answer>()
   const [error, setError] = useState<unknown>()
   const [tries, setTries] = useState(0)
-  // biome-ignore lint/correctness/useExhaustiveDependencies: every further try reads again
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a new try repeats the request
   useEffect(() => {
     let isCurrent = true
     setError(undefined)

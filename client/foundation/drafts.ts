@@ -198,7 +198,7 @@ useSession.subscribe(({ me, activeShopId }, previousSession) => {
 function cleanUpDrafts() {
   const isDraftOfOther = (key: string) => key.startsWith('draft:') && !key.startsWith(userPrefix())
   removeStored((key) => {
-    // Up to release 1.2.0, the list of old stock was kept in the tab.
+    // Up to release 1.2.0, the list of old stock was stored in the tab's session storage.
     if (key.endsWith('/opening-stock/opening.devices') && !readTextFromLocalStorage(key))
       writeToLocalStorage(key, readStored(key))
     return isDraftOfOther(key) || (key.startsWith('draft:') && !isFresh(key))
@@ -228,7 +228,7 @@ export function useLastingList<Item>(name: string): [Item[], (change: (list: Ite
   ]
 }
 
-/** Counts what is in such lists, of all shops. Only the user who was signed in last can have any. */
+/** Counts the entries of these lists in all shops. Only the user who was signed in last can have any. */
 export function countLastingItems() {
   try {
     const keys = Object.keys(localStorage).filter((key) => key.startsWith('draft:'))

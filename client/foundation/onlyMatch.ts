@@ -10,8 +10,8 @@ interface SearchState<Row> {
 }
 
 /**
- * Returns the `onTake` of a `SearchBox`, which is called by Enter. It chooses the found row if there is only one. If the search
- * is still running, it waits for the result.
+ * Returns the function that a `SearchBox` calls for Enter. The function chooses the found row if there is only one. While the
+ * search is still running, it waits for the result.
  */
 export function useOnlyMatch<Row>({ search, rows, isSettled, onTake }: SearchState<Row>) {
   const [submittedSearch, setSubmittedSearch] = useState<string>()

@@ -48,7 +48,7 @@ export function useWizardStep(step: number, setStep: (step: number) => void, don
   const finish = (newStep: number) => latestMoveTo.current(newStep, true)
 
   // The browser's back and forward buttons change only the URL, so change the step here.
-  // biome-ignore lint/correctness/useExhaustiveDependencies: see above
+  // biome-ignore lint/correctness/useExhaustiveDependencies: runs only when the URL changes
   useEffect(() => {
     if (step === doneStep || url.step === step) return
     // The user hasn't reached this step yet, so it has no content. Correct the URL instead.

@@ -3,7 +3,7 @@ import { formatNumber } from '../format/numbers.ts'
 import type { TextValue } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { EmptyChart, Plot, plotClass } from './Plot.tsx'
-import { axisMaximum } from './scale.ts'
+import { axisMaximum, plotMargins, plotTop } from './scale.ts'
 
 export interface Bar {
   label: string
@@ -39,8 +39,8 @@ export function BarChart<Item extends Bar>({
 
   const maximum = axisMaximum(Math.max(...data.map(({ value }) => Math.abs(value))))
   const hasNegative = data.some(({ value }) => value < 0)
-  const plotHeight = height - 10
-  const zeroY = 6 + (hasNegative ? plotHeight / 2 : plotHeight)
+  const plotHeight = height - plotMargins
+  const zeroY = plotTop + (hasNegative ? plotHeight / 2 : plotHeight)
   const pixelsPerUnit = (hasNegative ? plotHeight / 2 : plotHeight) / maximum
   const ticks = [maximum, hasNegative ? 0 : maximum / 2, hasNegative ? -maximum : 0]
 
@@ -64,7 +64,7 @@ export function BarChart<Item extends Bar>({
         {selectedIndex !== undefined && (
           <rect
             x={`${barStart(selectedIndex) - gap / 2}%`}
-            y={6}
+            y={plotTop}
             width={`${width + gap}%`}
             height={plotHeight}
             fill="var(--ink)"

@@ -86,7 +86,7 @@ export function DonutChart<Item extends Slice>({
             const start = drawnLength
             drawnLength += length
             return (
-              // biome-ignore lint/a11y: the legend's buttons do the same for the keyboard
+              // biome-ignore lint/a11y: with the keyboard, the user can use the legend's buttons
               <circle
                 key={i}
                 cx="50"
@@ -143,7 +143,7 @@ export function DonutChart<Item extends Slice>({
               <span
                 className={`flex min-w-0 flex-1 flex-wrap items-baseline gap-x-2 ${ur ? 'urdu leading-[1.9]' : ''}`}
               >
-                {/* biome-ignore lint/plugin: beside its dot in either script */}
+                {/* biome-ignore lint/plugin: the text stands next to its dot in every language */}
                 <span dir="auto" className="max-w-full grow text-left break-words">
                   {slice.label}
                 </span>

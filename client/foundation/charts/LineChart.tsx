@@ -3,7 +3,7 @@ import { formatNumber } from '../format/numbers.ts'
 import type { TextValue } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { EmptyChart, Plot, plotClass } from './Plot.tsx'
-import { smoothCurvePath } from './scale.ts'
+import { plotMargins, plotTop, smoothCurvePath } from './scale.ts'
 
 interface Series {
   label: string
@@ -34,8 +34,8 @@ export function LineChart({ labels, series, height = 150, testid, empty }: Props
   const step = 10 ** Math.floor(Math.log10(largest))
   const axisMax = Math.ceil(largest / step) * step
   const axisMin = -Math.ceil(-Math.min(...allValues, 0) / step) * step
-  const plotHeight = height - 10
-  const yOf = (value: number) => 6 + plotHeight - ((value - axisMin) / (axisMax - axisMin)) * plotHeight
+  const plotHeight = height - plotMargins
+  const yOf = (value: number) => plotTop + plotHeight - ((value - axisMin) / (axisMax - axisMin)) * plotHeight
   const xOf = (index: number) => (labels.length === 1 ? 50 : 2 + (index * 96) / (labels.length - 1))
 
   const curves = series.map(({ values }) =>
@@ -94,8 +94,8 @@ export function LineChart({ labels, series, height = 150, testid, empty }: Props
           <line
             x1={`${xOf(selectedIndex)}%`}
             x2={`${xOf(selectedIndex)}%`}
-            y1={6}
-            y2={6 + plotHeight}
+            y1={plotTop}
+            y2={plotTop + plotHeight}
             stroke="var(--muted)"
             strokeDasharray="3 3"
           />

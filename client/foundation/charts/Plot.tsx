@@ -74,7 +74,7 @@ export function Plot({ height, ticks, labels, labelAreas, valueTexts, onSelect, 
               key={i}
               {...(onTap && { type: 'button', 'aria-label': `${labels[i]}: ${valueTexts[i]}` })}
               className="absolute inset-y-0 touch-pan-y"
-              // biome-ignore lint/plugin: the plot runs from the left in Urdu too
+              // biome-ignore lint/plugin: the plot runs from left to right in Urdu, too
               style={{ left: `${start}%`, width: `${width}%` }}
               // Release the pointer, so that a finger can slide over the chart and select other labels.
               onPointerDown={(event: React.PointerEvent) =>
@@ -122,7 +122,7 @@ function PlotLabels({ labels, labelAreas }: Pick<Props, 'labels' | 'labelAreas'>
           dir="auto"
           className={`absolute w-max -translate-x-1/2 one-line text-[0.625rem] text-muted ${ur ? 'urdu leading-6' : 'leading-4'}`}
           style={{
-            // biome-ignore lint/plugin: an Urdu label begins at the right, the plot never does
+            // biome-ignore lint/plugin: the plot runs from left to right in Urdu, too
             left: `${labelAreas[index]!.centre}%`,
             top: `${(i % rowCount) * rowHeight}rem`,
             maxWidth: `${labelAreas[index]!.width * (second - first) * rowCount}%`,

@@ -1,5 +1,10 @@
 import { withSign } from '../../../contract/money.ts'
 
+/** The distance between the top of a chart and its plot, in pixels. The highest value on the axis needs this space. */
+export const plotTop = 6
+/** The height of a chart without its plot, in pixels: the space above and below the plot. */
+export const plotMargins = 10
+
 /** Shortens an amount for an axis: 2k, 1.5L, 2.5Cr. */
 export function shortAmount(value: number): string {
   return withSign(value < 0, abbreviate(Math.abs(value)))

@@ -64,7 +64,7 @@ export function OfflineBanner() {
 function useBannerAnnouncement(text: string | undefined, justQueued: boolean) {
   const lastQueuedAt = useOutbox((outbox) => outbox.lastQueuedAt)
   const announcedTexts = useRef(new Set<string>())
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another one was saved, and the words are the same
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a second queued write is announced with the same text
   useEffect(() => {
     if (!text) return announcedTexts.current.clear()
     if (justQueued || !announcedTexts.current.has(text)) announceToScreenReader({ en: text })
@@ -98,16 +98,19 @@ function useVisibleWrites(): OutboxItem[] {
   })
 }
 
+/** How long the banner says that a write was queued, in milliseconds. */
+const queuedMessageMs = 6_000
+
 /** True for six seconds after a write was queued. */
 function useJustQueued(): boolean {
   const lastQueuedAt = useOutbox((outbox) => outbox.lastQueuedAt)
   const [, rerender] = useReducer((count: number) => count + 1, 0)
   useEffect(() => {
     if (lastQueuedAt === null) return
-    const timer = setTimeout(rerender, 6_500)
+    const timer = setTimeout(rerender, queuedMessageMs + 500)
     return () => clearTimeout(timer)
   }, [lastQueuedAt])
-  return lastQueuedAt !== null && Date.now() - lastQueuedAt < 6_000
+  return lastQueuedAt !== null && Date.now() - lastQueuedAt < queuedMessageMs
 }
 
 /** Sends the waiting writes immediately, whenever the connection returns, and every half minute. */

@@ -17,7 +17,7 @@ export function WaitingList({ items, onClose }: { items: OutboxItem[]; onClose: 
   return (
     <>
       {items.every(isSentAutomatically) && <Text text="offline.listHint" tone="muted" />}
-      {/* biome-ignore lint/a11y/noNoninteractiveTabindex: where nothing can be tapped, the keyboard still has to scroll it */}
+      {/* biome-ignore lint/a11y/noNoninteractiveTabindex: without buttons, the keyboard can only scroll a focusable list */}
       <ul tabIndex={0} className="mt-3 space-y-3">
         {items.map((item) => (
           <WaitingCard key={item.id} item={item} onOpen={onClose} />

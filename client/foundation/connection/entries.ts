@@ -19,8 +19,8 @@ export interface Entry {
   /** Call this when the entry is saved or queued. The next entry of the form then gets a new key. */
   end: () => void
   /**
-   * True if the user typed the same content before, and never saw whether it was saved. If it was, he is asked whether he means a
-   * second entry.
+   * True if the user typed the same content before, and never saw whether it was saved. If it was, the form asks him whether he
+   * means a second entry.
    */
   isTypedAnew?: boolean
 }
@@ -265,13 +265,14 @@ export class AlreadySavedError extends ApiError {
 
 /**
  * Returns a hash that identifies an entry's content without revealing names or costs. PINs are left out, because a short PIN
- * could be guessed from the hash. So is `from_khata`, which changes when the first try was saved.
+ * could be guessed from the hash. `from_khata` is left out, too, because it changes when the first try was saved.
  */
 function hashContent({ method, path, body, shopId }: Write): string {
   const user = useSession.getState().me?.user.id
   const text = JSON.stringify([user, shopId, method, path, body], (name, value) =>
     ['approval_pin', 'pin', 'password', 'from_khata'].includes(name) ? undefined : value,
   )
+  // Two hashes of 32 bits each: with a single one, two different entries could get the same hash.
   let [hashA, hashB] = [0x811c9dc5, 0x41c6ce57]
   for (let index = 0; index < text.length; index++) {
     hashA = Math.imul(hashA ^ text.charCodeAt(index), 0x01000193)

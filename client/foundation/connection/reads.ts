@@ -52,8 +52,8 @@ export const usePartiesQuery = (filters: PartyFilter | null = {}) =>
     readPlaceholder: () => (isOnline() || !filters ? undefined : findCachedParties(filters)),
   })
 /**
- * Returns false while the old list is still shown because a new search is loading. Offline, no answer will come, so the shown
- * list counts as loaded.
+ * Returns false while the old list is still shown because a new search is loading. Offline, no answer will come, so this returns
+ * true.
  */
 export const arePartiesLoaded = ({ isPlaceholderData, fetchStatus }: ReturnType<typeof usePartiesQuery>) =>
   !isPlaceholderData || fetchStatus === 'paused'

@@ -316,7 +316,7 @@ const isStillSignedIn = ({ me }: Session) => {
   return latestSession.accessToken !== null && latestSession.me?.user.id === me?.user.id
 }
 
-/** Whether the shop server itself ended the sign-in. Errors of a proxy or a failing server don't count. */
+/** Whether the shop server itself ended the sign-in. After an error of a proxy or a failing server, the user stays signed in. */
 const isSignInEnded = (error: Error) =>
   error instanceof ApiError && [401, 403].includes(error.status) && error.code !== 'http_error'
 

@@ -89,8 +89,8 @@ async function runInOneTab(work: () => Promise<void>) {
   const lockName = 'veltora.sending'
   if (navigator.locks) return navigator.locks.request(lockName, work)
 
-  // On http pages there are no locks, so use a timestamp in local storage. If two tabs send anyway, the idempotency keys prevent
-  // duplicates.
+  // On http pages there are no locks, so store in local storage until when this tab is sending. If two tabs send anyway, the
+  // idempotency keys prevent duplicates.
   while (Number(readFromLocalStorage(lockName)) > Date.now())
     await new Promise((resolve) => setTimeout(resolve, 500))
   const renewLock = () => writeToLocalStorage(lockName, Date.now() + 15_000)

@@ -12,7 +12,7 @@ interface UnconfirmedEntry {
 }
 const storageKey = 'veltora.unanswered'
 /**
- * An unconfirmed entry is forgotten after half an hour (here in milliseconds). If the user then enters the same again, it counts
+ * An unconfirmed entry is forgotten after half an hour (here in milliseconds). If the user then enters the same again, it is saved
  * as a new entry.
  */
 const maxAgeMs = 30 * 60_000

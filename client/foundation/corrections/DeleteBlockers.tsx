@@ -17,10 +17,10 @@ interface Props {
   onGo?: () => void
 }
 
-/** Blockers that the user can't undo, so the notice doesn't ask him to. */
+/** Blockers that the user can't remove, so the notice doesn't ask him to. */
 const permanentBlockers: DeleteBlocker['code'][] = ['went_out_and_back', 'lab_charge_booked']
 
-/** Lists what the user must undo before he can delete or edit a record. */
+/** Lists the blockers that the user must remove before he can delete or edit a record. */
 export function DeleteBlockers({ kind, id, toEdit = false, onGo }: Props) {
   const { pick, cls, dir } = useUiLanguage()
   const navigate = useNavigate()

@@ -33,7 +33,7 @@ export function useUncachedQuery<Path extends string, Method extends 'GET' | 'PO
     sendUntypedRequest<Answer>(method ?? 'GET', path, method === 'POST' ? body : undefined),
   )
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: key and round are there to ask again
+  // biome-ignore lint/correctness/useExhaustiveDependencies: `key` and `requestCount` only repeat the request
   useEffect(() => {
     if (!url) return setState({ loading: false })
     // Ignore an answer that arrives after the next request was sent.

@@ -26,20 +26,20 @@ export function SharePdfPanel({ path, name, title, picker = true }: Props) {
           variant="secondary"
           size="md"
           className="flex-1 basis-0"
-          text={share.busy === 'dl' ? 'docShare.making' : 'docShare.downloadPdf'}
+          text={share.busy === 'download' ? 'docShare.making' : 'docShare.downloadPdf'}
           icon={<Download size={20} className="shrink-0" />}
           disabled={Boolean(share.busy)}
-          onClick={() => share.run('dl', 'download', createPdf, () => printDocument(path))}
+          onClick={() => share.run('download', 'download', createPdf, () => printDocument(path))}
         />
         <Button
           type="button"
           variant="secondary"
           size="md"
           className="flex-1 basis-0 border-emerald"
-          text={share.busy === 'sh' ? 'docShare.making' : 'docShare.sharePdf'}
+          text={share.busy === 'share' ? 'docShare.making' : 'docShare.sharePdf'}
           icon={<Share2 size={20} className="shrink-0" />}
           disabled={Boolean(share.busy)}
-          onClick={() => share.run('sh', 'share', createPdf)}
+          onClick={() => share.run('share', 'share', createPdf)}
         />
       </div>
       <ShareNowButton share={share} />

@@ -1,3 +1,6 @@
+/** Up to this difference between red, green and blue (0 to 255), a pixel is grey. */
+const maxColourDifference = 24
+
 /**
  * Converts a page to a PNG with sixteen shades of grey, which is a sixth of the size of a JPEG. Returns undefined if the page has
  * colours, or if the browser is too old.
@@ -14,7 +17,10 @@ export async function toGreyPng({
   for (let y = 0, index = 0; y < height; y++) {
     for (let x = 0; x < width; x++, index += 4) {
       const green = data[index + 1]!
-      if (Math.abs(data[index]! - green) > 24 || Math.abs(data[index + 2]! - green) > 24) return undefined
+      const hasColour =
+        Math.abs(data[index]! - green) > maxColourDifference ||
+        Math.abs(data[index + 2]! - green) > maxColourDifference
+      if (hasColour) return undefined
       rows[y * rowLength + 1 + (x >> 1)]! |= Math.round(green / 17) << (x % 2 ? 0 : 4)
     }
   }

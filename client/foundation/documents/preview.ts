@@ -11,7 +11,7 @@ export function usePagePreview(path: FilePath | null, version?: string) {
   const { chosenLanguage, shopLanguage } = useDocumentLanguage()
   const frame = useRef<HTMLIFrameElement>(null)
   const [state, setState] = useState<'empty' | 'shown' | 'failed'>('empty')
-  // biome-ignore lint/correctness/useExhaustiveDependencies: with another language or version, another page stands under the same path
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a new language or version changes the page, but not its path
   useEffect(() => {
     if (!path) return setState('empty')
     let isCurrent = true

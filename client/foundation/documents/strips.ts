@@ -20,6 +20,8 @@ const scale = 2
  * The minimum height of the white gap between two lines of text, in pixels. A smaller gap may be between a letter and its dots.
  */
 const lineGap = 4 * scale
+/** From this brightness of red, green and blue (0 to 255), a pixel is white. */
+const minWhite = 235
 
 /**
  * Cuts a page into strips of at most this height, without cutting through a line of text. If a table continues in the next strip,
@@ -110,7 +112,7 @@ export function findPageBreak(
 ): number {
   const isWhite = (row: number) => {
     for (let index = row * width * 4; index < (row + 1) * width * 4; index += 8) {
-      if (data[index]! < 235 || data[index + 1]! < 235 || data[index + 2]! < 235) return false
+      if (data[index]! < minWhite || data[index + 1]! < minWhite || data[index + 2]! < minWhite) return false
     }
     return true
   }

@@ -6,8 +6,8 @@ import { addDays, type Day, shopClock, shopDay } from '../../../contract/days.ts
 export const localDate = (offset = 0, base = new Date()): Day => addDays(shopDay(base), offset)
 
 /**
- * Replaces dates in the future by today. If the period would then begin after its end, both dates become equal: `mode` says which
- * of them is changed.
+ * Replaces dates in the future by today. If the period would then begin after its end, both dates become equal: the last
+ * parameter says which of them is changed.
  */
 export function clampRange(from: Day, to: Day, mode: 'from' | 'to' = 'from'): { from: Day; to: Day } {
   const today = localDate()

@@ -25,6 +25,7 @@ import { stockLink } from '../shell/jobs.ts'
 import { fillIn } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 
+/** One of the figures at the top of the home screen. A tap opens the page at `to`. */
 export interface GlanceItem {
   id: string
   to: string

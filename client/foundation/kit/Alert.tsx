@@ -12,7 +12,7 @@ const kinds = {
 export function Alert({ text, kind = 'error' }: { text: TextValue; kind?: keyof typeof kinds }) {
   const { pick, cls, dir } = useUiLanguage()
   const message = pick(text)
-  // biome-ignore lint/correctness/useExhaustiveDependencies: whatever it says anew is heard as well
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a changed message is announced, too
   useEffect(cancelAnnouncements, [message])
   return (
     <div role="alert" dir={dir} className={`rounded-control border px-4 py-3 ${cls('md')} ${kinds[kind]}`}>

@@ -81,7 +81,7 @@ function Sheet({ onClose, title, children }: Omit<Props, 'open'>) {
   }
 
   return (
-    // biome-ignore lint/a11y/noStaticElementInteractions: it answers no tap, it holds them back.
+    // biome-ignore lint/a11y/noStaticElementInteractions: the handlers only stop events, the element itself does nothing
     <div
       ref={layer}
       role="presentation"

@@ -34,7 +34,7 @@ interface Props<Row> {
 }
 
 const cellClass = 'px-1.5 whitespace-nowrap first:sticky first:start-0 first:bg-inherit first:ps-3 last:pe-1'
-// biome-ignore lint/plugin: figures end on the right in Urdu too
+// biome-ignore lint/plugin: numbers are right-aligned in Urdu, too
 export const numberAlignClass = 'text-right'
 const alignClass = ({ figure }: { figure?: boolean }) => (figure ? numberAlignClass : 'text-start')
 
@@ -48,7 +48,7 @@ export function DataTable<Row>({ label, columns, rows, keyOf, onOpen, sort, onSo
   return (
     <section
       ref={box}
-      // biome-ignore lint/a11y/noNoninteractiveTabindex: what scrolls must be within reach of the arrow keys
+      // biome-ignore lint/a11y/noNoninteractiveTabindex: the arrow keys can only scroll a focusable element
       tabIndex={0}
       aria-label={pick(label)}
       className="card relative isolate max-h-[70vh] overflow-x-auto [overflow-anchor:none]"
@@ -190,7 +190,7 @@ function useVisibleRows(count: number) {
   // in one frame.
   const items = virtualizer.getVirtualItems().slice(0, overscan < maxOverscan ? 3 + 2 * overscan : undefined)
   // Keep each column as wide as its widest row so far, so that nothing moves while rows are added and removed.
-  // biome-ignore lint/correctness/useExhaustiveDependencies: whenever other rows are drawn
+  // biome-ignore lint/correctness/useExhaustiveDependencies: runs whenever other rows are rendered
   useLayoutEffect(() => {
     if (box.current!.scrollWidth <= box.current!.clientWidth) return
     // Wait until the fonts are loaded. Otherwise the columns would keep the width of the wider fallback font.

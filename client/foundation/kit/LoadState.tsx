@@ -107,7 +107,7 @@ function ErrorMessage({ error }: { error: unknown }) {
   const message: TextValue =
     shownError instanceof ApiError ? { en: shownError.messageEn, ur: shownError.messageUr } : 'common.error'
   const isFromOldPage = isOutdated && isAppError(error)
-  // What the page shows has changed on the server meanwhile, so the server refuses whatever is saved from it.
+  // The page shows outdated data, so the server refuses everything that is saved from it.
   const isStale = error instanceof ApiError && ['preview_stale', 'older_screen'].includes(error.code)
   return (
     <div

@@ -69,8 +69,8 @@ function AddForm({
         <Button
           type="button"
           size="sm"
-          // Don't use the primary variant: such a button saves nothing while a field is invalid, and this field counts as invalid
-          // until its text is saved.
+          // Don't use the primary variant: a primary button does nothing while a field is invalid, and this field is invalid until
+          // its text is saved.
           variant="ghost"
           text="common.save"
           loading={add.isPending}

@@ -29,10 +29,11 @@ interface Props<Row> extends Omit<RowsProps<Row>, 'rows'> {
   /** Why loading has failed, and a function that tries again. */
   error?: unknown
   retry?: () => unknown
-  /** An empty list shows a button to this page, on which the first entry can be created. */
+  /** Loads the next page of a paginated list. `undefined`: all rows are loaded. */
   more?: NextPage
+  /** The text for an empty list. */
   empty?: TextValue
-  /** The page that creates the first entry in a new shop. */
+  /** An empty list shows a button to this page, on which the user creates the first entry. */
   emptyAction?: EmptyListAction | false | undefined
 }
 
@@ -151,7 +152,7 @@ function VirtualList<Row>({
   // The first row's key tells several lists of one page apart.
   const visitKey = `${useLocation().key} ${firstKey}`
   // A new function would make the virtualizer measure all rows again while the user scrolls.
-  // biome-ignore lint/correctness/useExhaustiveDependencies: `keyOf` may be written anew, but always says the same
+  // biome-ignore lint/correctness/useExhaustiveDependencies: `keyOf` can be a new function, but returns the same keys
   const getItemKey = useCallback((i: number) => keyOf(rows[i]!, i), [rows])
   const virtualizer = useWindowVirtualizer<HTMLDivElement>({
     count: rows.length,

@@ -6,7 +6,7 @@ import { type ChangeEvent, useLayoutEffect, useState } from 'react'
  */
 export function useCaretRestoration(stripSeparators: (text: string) => string) {
   const [lastChange, setLastChange] = useState<{ input: HTMLInputElement; charsBefore: number }>()
-  // biome-ignore lint/correctness/useExhaustiveDependencies: once after each key
+  // biome-ignore lint/correctness/useExhaustiveDependencies: runs once after each typed character
   useLayoutEffect(() => {
     if (!lastChange) return
     const { input, charsBefore } = lastChange

@@ -21,6 +21,6 @@ export function ignoreRepeatedEnter() {
     event.preventDefault()
     event.stopImmediatePropagation()
   }
-  // biome-ignore lint/plugin: for as long as the page is open
+  // biome-ignore lint/plugin: the listener stays until the page is closed
   window.addEventListener('keydown', handleKeydown, { capture: true })
 }

@@ -47,7 +47,7 @@ const focusDelayMs = 100
 export function restoreLostFocus() {
   let focusedElement: Element | undefined
   let focusFallback = createFocusFallback(null)
-  // biome-ignore lint/plugin: for as long as the page is open
+  // biome-ignore lint/plugin: the listener stays until the page is closed
   document.addEventListener('focusin', ({ target }) => {
     focusedElement = target as Element
     focusFallback = createFocusFallback(focusedElement)

@@ -103,7 +103,7 @@ export function ignoreDoubleTaps() {
     handledAt = performance.now()
     hasPageChanged = false
   }
-  // biome-ignore lint/plugin: for as long as the page is open
+  // biome-ignore lint/plugin: the listener stays until the page is closed
   document.addEventListener('click', handleClick, { capture: true })
   const detectRemoval = () => {
     if (!tappedElement || tappedElement.isConnected) return

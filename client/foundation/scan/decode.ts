@@ -15,6 +15,9 @@ interface DecodeOptions {
   allCodes?: boolean
 }
 
+/** Narrower pictures are enlarged to this width before they are searched, but at most to twice their size. In pixels. */
+const minSearchWidth = 1200
+
 /** Returns the different codes in a picture, in the order in which they were found. */
 export async function decodeBarcodes(
   picture: ImageBitmap,
@@ -30,7 +33,8 @@ export async function decodeBarcodes(
   if (codes.size) return [...codes]
 
   const [reader, patientReader] = await Promise.all([loadBarcodeReader(), loadBarcodeReader(true)])
-  const scale = Math.min(2, Math.max(1, 1200 / picture.width))
+  const scale = Math.min(2, Math.max(1, minSearchWidth / picture.width))
+  // Search strips of a sixteenth of the picture, because the decoder finds only one code at a time.
   const height = Math.max(24, Math.round(picture.height / 16))
   let top = 0
   while (top + height / 2 < picture.height && codes.size < 2) {

@@ -45,7 +45,7 @@ export class ScanBuffer {
 export const cleanScannedCode = (text: string) =>
   extractScannedImei(
     foldDigits(text)
-      // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what it takes out
+      // biome-ignore lint/suspicious/noControlCharactersInRegex: this pattern removes them
       .replace(/[\u0000-\u001f\u007f]/g, '')
       .trim()
       .replace(/^\][a-z]\d/i, '')

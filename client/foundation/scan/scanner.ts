@@ -117,7 +117,7 @@ function deliverCode(code: string) {
   else pendingScans.push(code)
 }
 
-/** Whether the user is filling in a form. A scan must not open another page then. Search fields don't count. */
+/** Whether the user is filling in a form. A scan must not open another page then. A search field isn't a form. */
 function isFillingForm(): boolean {
   const field = document.activeElement
   const hasCursor = field?.matches('input, textarea') && Reflect.get(field, 'selectionStart') !== null

@@ -22,7 +22,7 @@ export function PinPad({
           aria-label="PIN"
           inputMode="numeric"
           autoComplete="one-time-code"
-          // biome-ignore lint/a11y/noAutofocus: a remembered user comes here to type his PIN and nothing else
+          // biome-ignore lint/a11y/noAutofocus: a remembered user only has to type his PIN
           autoFocus={autoFocus}
           value={pin}
           onChange={(event) => changePin(event.target.value)}

@@ -11,7 +11,10 @@ const missingText = ''
 /** Texts that the shop has replaced by its own words. */
 export const shopWords = new Map<string, Texts>()
 
-/** Adds the texts of a file that `scripts/texts-plugin.ts` has built. */
+/**
+ * Adds the texts of a file that `scripts/texts-plugin.ts` has built. Its columns are separated by form feeds, and their lines by
+ * vertical tabs: first the languages, then the keys, then the texts of each language.
+ */
 export function addTexts(pack: string) {
   const [languages = [], keys = [], ...columns] = pack.split('\f').map((lines) => lines.split('\v'))
   const keyPath: string[] = []

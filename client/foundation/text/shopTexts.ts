@@ -11,7 +11,7 @@ const textsWithoutMobiles: Replacements = {
   'purchase.chooseTitle': 'goods.chooseTitle',
   'purchase.fromDealerHint': 'goods.fromDealerHint',
 }
-/** The same for a shop that sells only accessories. */
+/** Texts about phones, with the text that a shop with accessories only shows instead. */
 const textsWithoutDevices: Replacements = {
   'counter.addStockHint': 'goods.addStockHint',
   'counter.tapPhone': 'goods.tapItem',

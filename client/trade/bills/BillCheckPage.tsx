@@ -100,7 +100,7 @@ function CheckedBill({ bill }: { bill: PublicBill }) {
         {tax > 0 && !hasTaxOnTop && (
           <KeyValueRow k="saleTax.incl" v={<LtrText>{formatAmount(tax)}</LtrText>} />
         )}
-        {/* The money of a cancelled bill was given back, so show no payments. */}
+        {/* The money of a voided bill was given back, so show no payments. */}
         {state !== 'void' && (
           <>
             {returned > 0 && (

@@ -43,7 +43,7 @@ export function ReviewSheet({ draft, changeDraft, write, onSave, onClose }: Prop
   const [checkedDraft, setCheckedDraft] = useState<PurchaseDraft>()
   const isChecked = checkedDraft === draft
   const itemLines = billedLines(draft)
-  // The fields for accessories are on the page under this sheet, so close the sheet first.
+  // The fields of an item are on the page under this sheet, so close the sheet first.
   const editItemLine = (key: string) => {
     flushSync(onClose)
     focusMissingField(key)

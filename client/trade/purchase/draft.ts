@@ -32,6 +32,7 @@ export interface PurchaseDraft {
   chosen: boolean
   party: Party | null
   devices: DeviceFormLine[]
+  /** All goods that aren't units: items of the shop, and typed lines. */
   misc: MiscLine[]
   /** The line whose form is open. */
   editing: DeviceFormLine | null

@@ -16,7 +16,7 @@ import {
 
 const parsePaisa = (amount: string) => toPaisa(Number(amount) || 0)
 
-/** An empty quantity counts as one, in totals and on the bill. */
+/** Returns the quantity of a line. An empty field means one piece, in totals and on the bill. */
 export const qtyOf = ({ qty }: MiscLine) => (qty === '' ? 1 : Number(qty))
 export const packSize = ({ unit = 'piece', sizes }: MiscLine) => sizes?.[unit] ?? 1
 export const linePaisa = (line: MiscLine) => qtyOf(line) * parsePaisa(line.unit_cost)

@@ -21,7 +21,7 @@ interface CustomerReturnTerms {
   due: Rupees
   credit: TypedAmount
   refund: TypedAmount
-  /** What happens with the part of his money that isn't paid out: the shop keeps it, or it is credited to his khata. */
+  /** What happens with the customer's money that isn't paid out: the shop keeps it (`cut`), or it is credited to his khata. */
   remainderTo: 'cut' | 'khata'
 }
 
@@ -32,7 +32,8 @@ export function calculateCustomerReturnMoney(terms: CustomerReturnTerms) {
   const dueBack = Math.max(0, credit - due)
   // Cash is paid in whole rupees. The shop keeps a rest of less than a rupee.
   const refund = clampTyped(toPaisa(roundDownRupees(toRupees(dueBack))), terms.refund)
-  const remainder = refund > 0 && dueBack - refund < 100 ? 0 : dueBack - refund
+  const isRestBelowOneRupee = refund > 0 && dueBack - refund < 100
+  const remainder = isRestBelowOneRupee ? 0 : dueBack - refund
   const creditedToKhata = terms.remainderTo === 'khata' ? remainder : 0
   return convertToRupees({
     value,

@@ -37,7 +37,7 @@ async function findLine(lines: Line[], code: string): Promise<ScanResult<string,
 
 export function MissedScanNote({ missed }: { missed: MissedScan | undefined }) {
   const noteRef = useRef<HTMLDivElement>(null)
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each miss comes into sight, however long the bill is
+  // biome-ignore lint/correctness/useExhaustiveDependencies: scrolls to the note of each new code, because the list may be long
   useEffect(() => void noteRef.current?.scrollIntoView({ block: 'center' }), [missed])
   if (!missed) return null
   return (

@@ -150,12 +150,12 @@ function SaleForm() {
 
   // The confirm sheet must not show old amounts, so close it.
   const closeConfirmSheet = useEffectEvent(() => sheet === 'confirm' && !sending.isPending && closeSheet())
-  // biome-ignore lint/correctness/useExhaustiveDependencies: whatever has changed it
+  // biome-ignore lint/correctness/useExhaustiveDependencies: runs whenever the amounts change
   useEffect(() => void closeConfirmSheet(), [figures.total, figures.paid])
 
   // On a wide screen, the first two steps are one page.
   const page = isWide && !receipt ? pickStepIndex : step
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each page begins at its top
+  // biome-ignore lint/correctness/useExhaustiveDependencies: scrolls each new page to its top
   useLayoutEffect(() => void window.scrollTo(0, 0), [page])
 
   // While the last receipt is shown, F2 or the menu starts the next sale.

@@ -15,7 +15,7 @@ export interface CartLine {
   warranty_days: string
   /** The old asking price, if it was changed after the unit was added to the bill. The price on the bill has changed with it. */
   asked_before?: number | null
-  /** Which accessories the customer gets now, and which later. */
+  /** Which items from the phone's box the customer gets now, and which later: the charger, for example. */
   acc: AccessoryChoices
   /** The sale also changes the unit's asking price. */
   revise?: boolean
@@ -57,7 +57,9 @@ export interface InstallmentDraft {
  * prefill them.
  */
 export interface SaleDraft {
+  /** The units on the bill. */
   lines: CartLine[]
+  /** All other goods: items of the shop, and typed lines. */
   misc: CartItemLine[]
   /** Whether the discount field is shown. */
   more: boolean
@@ -181,7 +183,7 @@ export const hasLines = ({ lines, misc }: SaleDraft) => lines.length + misc.leng
 /** The text of an amount field. `0` leaves it empty. */
 export const amountText = (amount: number | null | undefined) => (amount ? String(amount) : '')
 
-/** Creates the line for a unit: at its asking price, with all accessories from its box. */
+/** Creates the line for a unit: at its asking price, with all items that came in its box. */
 export const saleLineOf = (device: Device): CartLine => ({
   device,
   price: amountText(device.asking_price),

@@ -71,7 +71,7 @@ function paymentFromSaved(sale: Sale, addedToKhata: Rupees) {
 }
 
 function unitLineFromSaved(savedLine: SaleLine, unit: Device): CartLine {
-  // Select only the accessories that the customer got or was promised, not everything that was in the box.
+  // Select only the box items that the customer got or was promised, not everything that was in the box.
   const line = { ...saleLineOf(unit), acc: {} as CartLine['acc'] }
   for (const kind of savedLine.accessories_given) line.acc[kind] = { state: 'now', date: '' }
   for (const { kind, promised_at } of savedLine.accessories_pending)

@@ -36,7 +36,7 @@ export function useFillFromUrl(
     },
   })
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the address counts once, when the screen opens
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the URL is read only once, when the screen opens
   useEffect(() => {
     if (unloadedSaleId) return loadSale.mutate(unloadedSaleId)
     const [party, unit] = ['party', 'device'].map((name) => encodeURIComponent(params.get(name) ?? ''))

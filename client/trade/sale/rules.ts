@@ -11,7 +11,10 @@ import { isPaidTyped, type SaleFigures } from './figures.ts'
 export const maxDueDay = 28
 export const maxTaxRate = 100
 
-/** The `data-part` names of the form's parts, in the order in which they are shown. */
+/**
+ * The `data-part` names of the form's parts, in the order in which they are shown. `held`: the customer's free money. `kept`: a
+ * unit that is reserved for somebody else or locked. `check`: the ID check of a unit.
+ */
 export type BillPart =
   'lines' | 'loss' | 'discount' | 'tax' | 'payment' | 'customer' | 'held' | 'plan' | 'cash' | 'kept' | 'check'
 
@@ -50,7 +53,7 @@ export function findUnfinishedPart(
   const isPriced = (price: string) => Number(price) > 0
   // Without this check, a typing error with an extra zero would book the whole bill as paid.
   const isOverpaid = isPaidTyped(draft) && !inst.on && Number(draft.paidNow) > total
-  // Without a khata for the rest, all must be paid.
+  // A walk-in customer has no khata for the rest, so he must pay everything.
   const isWalkInUnpaid = draft.walkIn && draft.payment.method !== 'udhaar' && !inst.on && unpaid > 0
   const validity: Record<BillPart, boolean> = {
     lines:

@@ -35,7 +35,8 @@ export function useSaleSending(draft: SaleDraft, shop: ShopSettings | undefined,
   const create = useShopMutation('POST', () => '/api/v1/sales', {
     entry,
     hasReceipt: true,
-    // On a line that hangs, the customer doesn't wait: the sale is sent again under its key, and booked once.
+    // If the connection hangs, the customer shouldn't wait for it: the sale goes into the outbox. It is booked only once, because
+    // it keeps its idempotency key.
     timeout: 10_000,
     queue: {
       kind: 'sale',

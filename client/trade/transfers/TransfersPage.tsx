@@ -78,7 +78,7 @@ function TransferRow({ transfer }: { transfer: BranchTransfer }) {
   )
 }
 
-/** Only the sending shop can take a transfer back, and only once. */
+/** Only an owner or manager of the sending shop can undo a transfer, and only once. */
 const useMayUndoTransfer = (transfer: BranchTransfer | undefined) =>
   useIsOwnerOrManager() && transfer?.direction === 'out' && !transfer.undone_by
 

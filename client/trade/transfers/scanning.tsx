@@ -45,7 +45,7 @@ async function findGoods(code: string): Promise<ScanResult<Goods, UnusableCode>>
 
 export function MissedScanNote({ missed }: { missed: MissedScan }) {
   const noteRef = useRef<HTMLDivElement>(null)
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each miss comes into sight, however long the list is
+  // biome-ignore lint/correctness/useExhaustiveDependencies: scrolls to the note of each new code, because the list may be long
   useEffect(() => void noteRef.current!.scrollIntoView({ block: 'center' }), [missed])
   const { pick } = useUiLanguage()
   if ('error' in missed)

@@ -25,7 +25,9 @@ const labelsByField = {
   storage: 'storage memory rom gb space',
   ram: 'ram',
   amount: 'amount raqam rakam rupay rupees rs رقم',
+  /** Only for len-den: the amount that the shop has lent. */
   diya: 'diya gave given dia دیا',
+  /** Only for len-den: the amount that the shop has borrowed. */
   liya: 'liya liye took taken lia لیا',
   method: 'method via mode tareeqa tariqa zariya paymentmethod طریقہ',
   due: 'wapsi returndate due duedate date tareekh واپسی',

@@ -59,8 +59,11 @@ const headings = {
 type FieldsByLabel = Record<string, keyof EntryValues>
 const paymentFields: FieldsByLabel = { Name: 'person', Phone: 'phone', Amount: 'amount', Method: 'method' }
 
-/** The labels of each kind in their order, with their fields. Every message ends with its author and a note. */
-// biome-ignore format: a kind reads best as one table
+/**
+ * The labels of each kind in their order, with their fields. Every message ends with its author and a note. In a len-den, "Diya"
+ * (gave) is what the shop has lent, "Liya" (took) what it has borrowed, and "Wapsi" (return) the day on which it is paid back.
+ */
+// biome-ignore format: one line for each kind is easier to read
 const layouts: Record<EntryKind, FieldsByLabel> = {
   sale: { Mobile: 'mobile', IMEI: 'imeis', Customer: 'person', Phone: 'phone', Price: 'price', Paid: 'paid', Udhaar: 'udhaar' },
   purchase: {

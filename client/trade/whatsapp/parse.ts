@@ -131,7 +131,7 @@ function readLine({ field, value, heading }: Line, kind: EntryKind | null, field
 
 const mergeValues = (lines: ReadLine[]): Values => Object.assign({}, ...lines.map(({ values }) => values))
 
-/** If two lines contradict each other, neither of them counts as read. */
+/** Treats two lines that contradict each other as not read. */
 function rejectContradictions(lines: ReadLine[]): ReadLine[] {
   const merged: Record<string, unknown> = { ...mergeValues(lines) }
   const names = lines.flatMap(({ values = {} }) =>

@@ -24,6 +24,9 @@ const omitUndefined = (values: NonNullable<Reading>) =>
 
 const hasKeys = (object: object) => Object.keys(object).length > 0
 
+/** A day without a year is only understood if it is at most this many days ahead. */
+const maxDaysAhead = 180
+
 /** Returns the first value whose pattern matches. */
 const createDetector =
   <Value extends string>(patterns: Record<Value, RegExp>) =>
@@ -118,6 +121,9 @@ export function readValue(field: keyof typeof valueReaders, value: string): Valu
   return values && (hasKeys(values) || !hasKeys(reading)) ? values : undefined
 }
 
+/** An IMEI may be followed by the two digits of its software version. More digits are another number. */
+const maxDigitsPerImei = 17
+
 const valueReaders: Record<Exclude<Field, 'kind'>, (value: string) => Reading> = {
   mobile(value) {
     // Don't lose a price or a second phone on this line: "iPhone 12 93,000", "A15 x 5".
@@ -126,7 +132,9 @@ const valueReaders: Record<Exclude<Field, 'kind'>, (value: string) => Reading> =
     return hasMore || isPtaUnclear || mentionsPayment(value) ? undefined : { mobile: value }
   },
   imeis: (value) =>
-    /\p{L}/u.test(value) || digitsOnly(value).length > findImeis(value).length * 17 ? undefined : {},
+    /\p{L}/u.test(value) || digitsOnly(value).length > findImeis(value).length * maxDigitsPerImei
+      ? undefined
+      : {},
   person: readPerson,
   from: readPerson,
   to: readPerson,
@@ -158,10 +166,10 @@ const valueReaders: Record<Exclude<Field, 'kind'>, (value: string) => Reading> =
   due(value) {
     const today = localDate()
     const year = Number(today.slice(0, 4))
-    // "15 Feb" without a year: the coming one, if it is near.
+    // "15 Feb" without a year means the next 15 February, if that is near.
     const comingDay = [year, year + 1]
       .map((dueYear) => parseDay(`${value} ${dueYear}`))
-      .find((day) => day && day > today && day < localDate(180))
+      .find((day) => day && day > today && day < localDate(maxDaysAhead))
     const due = parseDay(value) ?? comingDay
     // A day that is over is the date of the message, or a promise that the user must ask about.
     return { due: due && due > today ? due : undefined }

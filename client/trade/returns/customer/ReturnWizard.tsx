@@ -107,6 +107,7 @@ function Wizard({ onNewReturn }: { onNewReturn: () => void }) {
 }
 
 interface BillSearch {
+  /** What `id` identifies: a saved return that is being corrected, a sold unit, or the bill itself. */
   by: 'replace' | 'device' | 'invoice'
   id: string
 }

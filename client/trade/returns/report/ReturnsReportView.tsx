@@ -75,7 +75,7 @@ interface RowsProps {
   empty?: TextValue
 }
 
-/** A list of returns. The user can open and undo each of them. */
+/** A list of returns. The user can open and delete each of them. */
 export function ReturnRows({ rows, showsCost, empty = 'ret.none' }: RowsProps) {
   const [openId, setOpenId] = useState<string>()
   const [undoneId, setUndoneId] = useState<string>()

@@ -105,7 +105,7 @@ export const PendingScans = ({ codes }: { codes: string[] }) =>
 export function MissedScanNote({ missed }: { missed: MissedScan }) {
   const { code, unit, qty, sale, branch } = missed
   const noteRef = useRef<HTMLDivElement>(null)
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each miss comes into sight, however far down the bill is
+  // biome-ignore lint/correctness/useExhaustiveDependencies: scrolls to the note of each new code, because the list may be long
   useEffect(() => void noteRef.current!.scrollIntoView({ block: 'center' }), [missed])
   const navigate = useNavigate()
   const { pick } = useUiLanguage()

@@ -63,6 +63,7 @@ export function useCart(
         line.device.id === id
           ? {
               ...refreshLineUnit(line, device),
+              // If no box items are selected, select all that came with the unit.
               acc: Object.keys(line.acc).length ? line.acc : saleLineOf(device).acc,
             }
           : line,
@@ -155,7 +156,7 @@ function usePricesOfCustomer({ misc, party }: SaleDraft, changeDraft: ChangeSale
         : {},
     )
   })
-  // biome-ignore lint/correctness/useExhaustiveDependencies: once for each item and customer
+  // biome-ignore lint/correctness/useExhaustiveDependencies: runs once for each item and customer
   useEffect(() => {
     for (const id of itemIds) void updatePrice(id)
   }, [itemIds.join(), customerId])
@@ -173,9 +174,12 @@ async function findPrice(itemId: string, party_id: string | undefined): Promise<
   const path = `/api/v1/accessories/${itemId}/price${queryString({ party_id })}` as const
   const requestPrice = () => apiRequest('GET', path, undefined, shortTimeout)
   const startTime = Date.now()
-  // If the connection broke, try once more. Without an answer, the cart uses the item's normal price, but a dealer may have
-  // another price.
-  const retryOnce = () => (Date.now() - startTime < 2_000 ? requestPrice() : undefined)
+  // If the request failed quickly, the connection broke for a moment, so try once more. Without an answer, the cart uses the
+  // item's normal price, but a dealer may have another price.
+  const retryOnce = () => {
+    const hasFailedQuickly = Date.now() - startTime < 2_000
+    return hasFailedQuickly ? requestPrice() : undefined
+  }
   return requestPrice()
     .catch(retryOnce)
     .catch(() => undefined)

@@ -87,6 +87,10 @@ const nullIfNotFound = <Answer>(request: Promise<Answer>) =>
     throw error
   })
 
+/**
+ * Updates the unit of a held line. If the unit can't be sold anymore, returns the reason: `away` means that it is on amanat or in
+ * repair, for example.
+ */
 async function checkLine(line: CartLine): Promise<CartLine | 'sold' | 'away'> {
   const latestUnit = await nullIfNotFound(apiGet(`/api/v1/devices/${line.device.id}`))
   if (!latestUnit || !isOnShelf(latestUnit.status)) return latestUnit?.status === 'sold' ? 'sold' : 'away'
