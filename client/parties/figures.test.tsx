@@ -78,7 +78,7 @@ testFigures({
       'To get (lene hain)': 'totals.get',
       'To give (dene hain)': 'totals.give',
       'taken off the other: to get ': 'receivable',
-      'to get 1008, to give ': 'payable',
+      'to get 1007, to give ': 'payable',
       TechnicianGet: 'groups.0.get',
       '1003Give': 'groups.0.give',
     },
