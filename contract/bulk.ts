@@ -51,7 +51,7 @@ const created = z.record(z.enum(createdRecordKinds), z.number())
 export const BulkImportResult = strictObject({ created, counts })
 export type BulkImportResult = z.output<typeof BulkImportResult>
 
-/** How many rows have been checked or imported. */
+/** How many rows of the sheet have been checked or imported so far. */
 const BulkProgress = strictObject({
   step: z.enum(['preview', 'import']),
   done: z.number(),

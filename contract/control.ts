@@ -3,7 +3,7 @@ import { strictObject, timestamp } from './answers.ts'
 import { id, optionalText, password, phone, pin, queryFlag, text } from './fields.ts'
 import { CredentialEvent, Role } from './users/users.ts'
 
-/** A customer of the provider, with all his branches. `id` and `name` are those of his first shop. */
+/** A business that uses Veltora: a customer of the provider. `id` and `name` are those of its first shop. */
 export const CustomerShop = strictObject({
   id: z.string(),
   name: z.string(),
@@ -12,11 +12,11 @@ export const CustomerShop = strictObject({
   owner_phone: z.string(),
   branches: z.number(),
   users: z.number(),
-  /** When the customer was moved to the bin. */
+  /** When the provider deleted the business. He can restore it. */
   deleted_at: timestamp.nullable(),
   deleted_reason: z.string().nullable(),
   modules: z.array(z.string()).nullable(),
-  /** `false`: the customer's shops sell all kinds of goods. */
+  /** `false`: the business sells all kinds of goods. */
   modules_custom: z.boolean(),
 })
 export type CustomerShop = z.output<typeof CustomerShop>

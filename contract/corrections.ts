@@ -4,7 +4,7 @@ import { queryFlag, reason } from './fields.ts'
 
 export const VoidRequest = z.object({ reason })
 
-/** When somebody deletes such a record, it stays in the database, marked as voided. */
+/** The kinds of records that are voided when a user deletes them: they stay in the database. */
 export type VoidableKind =
   | 'sale'
   | 'purchase'

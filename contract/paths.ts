@@ -45,7 +45,7 @@ export type FilePath = {
 type AnswerOf<Route> = Route extends { answer: infer Answer extends z.ZodType } ? z.output<Answer> : undefined
 type BodyOf<Route> = Route extends { body: infer Body extends z.ZodType }
   ? z.input<Body>
-  : // biome-ignore lint/suspicious/noConfusingVoidType: so that a write of nothing is called with nothing
+  : // biome-ignore lint/suspicious/noConfusingVoidType: a write without a body is called without an argument
     Record<string, never> | undefined | void
 
 type RouteAt<M extends Method, Path extends string> = Routes[RouteKey<M, Path> & keyof Routes]

@@ -27,8 +27,8 @@ export type EntryType = (typeof entryTypes)[number]
 export type DocumentType = Exclude<EntryType, `${string}_void`>
 
 /**
- * Why money came into an account. If a document is reversed, its money moves back with the prefix `reversal_of_` before the
- * reason.
+ * Why money came into an account. `sales_now`: it was paid together with the sale. If a document is reversed, its money moves back
+ * with the prefix `reversal_of_` before the reason.
  */
 export const moneyInReasons = [
   'sales_now',
@@ -40,6 +40,7 @@ export const moneyInReasons = [
   'opening',
   'other_in',
 ] as const
+/** Why money left an account. `stock_now`: it was paid together with the purchase. */
 export const moneyOutReasons = [
   'stock_now',
   'refunds',

@@ -95,7 +95,9 @@ export const DayClosePreview = strictObject({
   /** Cash of the next day that is already in the drawer: the cash received since midnight, minus the cash paid out. */
   since_midnight: money,
   expected: money,
-  /** The difference of the last count before. It is also in this count, unless somebody has put it right. 0: none. */
+  /**
+   * The difference in the previous cash count. Unless somebody has corrected it, this count differs by the same amount. 0: none.
+   */
   last_difference: money,
   closed: z.boolean(),
   /** The state token, sent back with the counted amount. */

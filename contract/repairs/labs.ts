@@ -27,7 +27,7 @@ export const LabTrip = strictObject({
 })
 export type LabTrip = z.output<typeof LabTrip>
 
-/** A lab, with statistics about its repairs. Cancelled trips to the lab don't count. */
+/** A lab, with statistics about its repairs. Cancelled trips to the lab are left out. */
 export const RepairLab = strictObject({
   party_id: z.string(),
   name: z.string(),
@@ -38,7 +38,7 @@ export const RepairLab = strictObject({
   late: z.number(),
   fixed: z.number(),
   not_fixed: z.number(),
-  /** `fix_rate` and `avg_days` count only phones that are back. */
+  /** `fix_rate` (in percent) and `avg_days` are calculated from the phones that are back. */
   fix_rate: z.number().nullable(),
   avg_days: z.number().nullable(),
   cost: labPrice,

@@ -11,6 +11,7 @@ export const repairStatuses = [
 ] as const
 export type RepairStatus = (typeof repairStatuses)[number]
 
+/** The stages that screens show: received, being repaired, ready, and given back (or cancelled). */
 export const repairStages = ['take', 'fix', 'ready', 'given'] as const
 type RepairStage = (typeof repairStages)[number]
 

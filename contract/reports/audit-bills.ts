@@ -19,7 +19,7 @@ const amount = secret(money.nullable(), ({ kind }) =>
   ['purchase', 'purchase_return', 'payment_out'].includes(kind),
 )
 
-/** The documents dated in the period. A payment counts only if it was entered alone, not together with a bill. */
+/** The documents dated in the period. Payments that were entered together with a bill are left out. */
 export const AuditInvoices = strictObject({
   totals: strictObject({ documents: count, voided: count }),
   by_kind: z.array(strictObject({ kind: AuditDocKind, count, amount, voided: count })),

@@ -24,7 +24,7 @@ const Statement = strictObject({
   other_income: secretMoney,
   net_profit: secretMoney,
   tax_collected: money,
-  /** Only open pages of release 1.2.0 read this. */
+  /** Only screens of release 1.2.0 read this. */
   tax_returned: money,
   /** Sales tax that the shop paid to the government. */
   tax_paid: money,

@@ -18,9 +18,7 @@ const onFourDays = <Figure extends z.ZodType>(figure: Figure) => ({
 export const KhataSide = strictObject({ ...onFourDays(money), parties: count })
 export type KhataSide = z.output<typeof KhataSide>
 
-/**
- * The first page of the audit. A return counts on the day on which it was made, not on the day of its bill (`docs/figures.md`).
- */
+/** The first page of the audit. A return lowers the sales of its own day, not those of the bill's day (`docs/figures.md`). */
 export const AuditOverview = strictObject({
   period: strictObject({ date_from: date, date_to: date }),
   sales: strictObject({
@@ -55,7 +53,7 @@ export const AuditOverview = strictObject({
     lending_we_owe_due: count,
     lending_we_owe_amount: money,
   }),
-  /** `sent_back`: only open pages of release 1.2.0 read this. */
+  /** `sent_back`: only screens of release 1.2.0 read this. */
   purchases: strictObject({ purchases_net: money, sent_back: money, purchases: count, phones_bought: count }),
   expenses: strictObject({ total: money }),
   money: strictObject({

@@ -36,7 +36,7 @@ const paymentFigures = {
   change_pct: z.number().nullable(),
   bills: count,
   at_counter: money,
-  /** The part of `at_counter` that was paid with an old phone. Only open pages of release 1.2.0 read this. */
+  /** The part of `at_counter` that was paid with an old phone. Only screens of release 1.2.0 read this. */
   exchanged: money,
   cash_bills: count,
   on_credit: money,

@@ -65,7 +65,7 @@ export const DayReport = strictObject({
   /** Newest first. */
   items: z.array(DayItem),
   /**
-   * Only open pages of release 1.2.0 read these: the bills before returns, what was paid with old phones, and expenses that cost no
+   * Only screens of release 1.2.0 read these: the bills before returns, what was paid with old phones, and expenses that cost no
    * money.
    */
   billed: money,

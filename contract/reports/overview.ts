@@ -36,8 +36,8 @@ export const BusinessOverview = strictObject({
     exchanged: money,
     credit: money,
     /**
-     * Only open pages of release 1.2.0 read these: the bills before returns, and two figures in which a return counts on the day on
-     * which it was made.
+     * Only screens of release 1.2.0 read these: the bills before returns, and two figures from which a return is subtracted on its
+     * own day, not on the day of its bill.
      */
     billed: money,
     net_sales: secretMoney,
@@ -45,7 +45,7 @@ export const BusinessOverview = strictObject({
   }),
   purchases: strictObject({
     total: secretMoney,
-    /** Only open pages of release 1.2.0 read this. */
+    /** Only screens of release 1.2.0 read this. */
     billed: secretMoney,
     count,
     phones: count,

@@ -26,7 +26,7 @@ export const ProfitLoss = strictObject({
   other_income: money,
   net_profit: secret(money),
   tax_collected: money,
-  /** Only open pages of release 1.2.0 read this. */
+  /** Only screens of release 1.2.0 read this. */
   tax_returned: money,
   /** Sales tax that the shop paid to the government. */
   tax_paid: money,
@@ -41,7 +41,7 @@ export const TopSeller = strictObject({
   qty: count,
   /** What customers paid, including tax. */
   amount: money,
-  /** Only open pages of release 1.2.0 read this. */
+  /** Only screens of release 1.2.0 read this. */
   tax: money,
   profit: secret(money.nullable()),
 })

@@ -65,8 +65,8 @@ export interface ShopSettings {
 }
 
 /**
- * Returns the shop's tax number (NTN), or else the owner's CNIC, which the tax authority accepts, too. Texts without digits, such
- * as "none", don't count.
+ * Returns the shop's tax number (NTN), or else the owner's CNIC, which the tax authority accepts, too. A text without digits, such
+ * as "none", is ignored.
  */
 export const taxpayerNo = ({ ntn, owner_cnic }: Pick<ShopSettings, 'ntn' | 'owner_cnic'>) =>
   [ntn, owner_cnic].find((no) => /\d/.test(no ?? ''))
@@ -97,17 +97,27 @@ export interface LabelPrefs {
   h: string
   fields: string[]
   copies: number
+  /** What the barcode contains: the IMEI, or the shop's own code. */
   bar: 'imei' | 'code'
+  /** The version of this format. */
   v: number
 }
 
 interface AuditPrefs {
   /** The four limits, in days, between the five age bands of the stock. */
   age_bands: number[]
+  /** From this cost on, in rupees, a unit that sells slowly is reported as valuable. */
   high_value: number
+  /** A unit is reported if its asking price is less than this percentage above its cost. */
   low_margin_pct: number
+  /** A product with at least this percentage of all sold units is a top product. */
   top_share: number
+  /** A product of which at most this many units were sold is a low product. */
   low_units: number
+  /**
+   * A user is reported if he skipped at least `bypass_min` ID checks, and at least `bypass_share` percent of the checks for the
+   * units that he bought.
+   */
   bypass_share: number
   bypass_min: number
 }

@@ -21,7 +21,7 @@ const numberOrNull = z.number().nullable()
 const specValue = z.union([z.string().max(200), z.number(), z.boolean(), z.array(z.string().max(40)).max(20)])
 const lockChecks = z.record(z.string().max(20), z.enum(lockAnswers))
 
-/** One thing from a unit's box. `pending_from`: who still owes it, the seller (`vendor`) or the shop. */
+/** A box item of a unit, such as its charger. `pending_from`: who still owes it, the seller (`vendor`) or the shop. */
 export const DeviceAccessory = strictObject({
   id: z.string(),
   kind: z.enum(boxItemKinds),
@@ -141,7 +141,7 @@ export const DeviceDetails = z.object({
 })
 export type DeviceDetails = z.input<typeof DeviceDetails>
 
-/** A thing from the box that came with a new unit, or that its seller still owes. */
+/** A box item that came with a new unit, or that the seller still owes. */
 export const BoxItemRequest = z.object({
   kind: z.enum(boxItemKinds),
   label: optionalText(60),
@@ -275,7 +275,7 @@ export const StockStatus = strictObject({
     available: z.number(),
     reserved: z.number(),
     approval: z.number(),
-    /** Units on amanat. They count in the value of the stock, but not in `on_hand`. */
+    /** Units on amanat. The value of the stock includes them, `on_hand` doesn't. */
     on_loan: z.number(),
     inspection: z.number(),
     in_repair: z.number(),

@@ -4,7 +4,7 @@ import { rupees } from '../fields.ts'
 import { Device, OpeningStockRequest } from './devices.ts'
 import { boxItemKinds } from './values.ts'
 
-/** A thing from a unit's box that was not handed over yet. */
+/** A box item that was not handed over yet. */
 export const PendingBoxItem = strictObject({
   item_id: z.string(),
   kind: z.enum(boxItemKinds),

@@ -61,13 +61,13 @@ export type StockWorth = z.output<typeof StockWorth>
 const requestStatus = z.enum(['pending', 'approved', 'rejected', 'revoked'])
 
 /**
- * Whether the user may print the counting sheet. Salesmen and technicians must ask the owner: `status` is the status of their
- * request.
+ * Whether the user may print the tally sheet: the list of units on which he ticks what is in the shop. Salesmen and technicians
+ * must ask the owner. `status` is the status of their request.
  */
 export const TallyAccess = strictObject({
   allowed: z.boolean(),
   status: requestStatus.nullable(),
-  /** For the owner: requests of his staff to print the counting sheet, open and approved ones. */
+  /** For the owner: requests of his staff to print the tally sheet, open and approved ones. */
   requests: z.array(
     strictObject({
       id: z.string(),

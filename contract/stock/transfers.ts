@@ -22,7 +22,7 @@ export const BranchTransfer = strictObject({
     }),
   ),
   total_cost: secret(money),
-  /** The transfer that sent these goods back. `null`: the transfer wasn't undone. */
+  /** The transfer that sent these goods back. `null`: they weren't sent back. */
   undone_by: z.string().nullable(),
 })
 export type BranchTransfer = z.output<typeof BranchTransfer>

@@ -159,7 +159,7 @@ export const defaultRegionCodes = [
 export const defaultSimTypes = ['physical_esim', 'dual_esim', 'dual_physical', 'physical'] as const
 export const warrantyGivers = ['shop', 'supplier', 'brand'] as const
 
-/** The things that can be in a unit's box. */
+/** Box items: the things that can be in a unit's box. */
 export const boxItemKinds = [
   'box',
   'charger',

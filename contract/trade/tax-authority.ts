@@ -28,7 +28,7 @@ export const FbrSubmission = strictObject({
   last_error: z.string(),
   /** The bill was sent, but no clear answer came. If it was filed, sending it again would file it twice. */
   may_be_filed: z.boolean(),
-  /** The bill was filed, and isn't worth the same anymore: it was deleted, or goods came back or stayed after all. */
+  /** The amount has changed since the bill was filed: the bill was deleted, or a return was entered or deleted. */
   has_changed: z.boolean(),
 })
 export type FbrSubmission = z.output<typeof FbrSubmission>

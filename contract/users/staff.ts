@@ -13,7 +13,7 @@ export const StaffUser = strictObject({
 })
 export type StaffUser = z.output<typeof StaffUser>
 
-/** The person already works in another branch, so he keeps his name, role and password. */
+/** `kept_login`: the person already works in another branch, so he keeps his name, role and password. */
 const AddedUser = StaffUser.extend({ kept_login: z.literal(true).optional() })
 
 /** `owner` is missing: a shop's only owner is the user who created it. */

@@ -16,6 +16,7 @@ import type { Staff } from '../demo/staff.ts'
 
 /* The trade of the benchmark's shop, made with the requests that screens send. */
 
+/** A stretch: the two weeks of trade that are simulated once and then copied for the other years. */
 export const stretchDays = 14
 
 type Model = Pick<CatalogueModel, 'id' | 'brand_id'>

@@ -8,7 +8,7 @@ import type { Staff } from './staff.ts'
 export type Subject = (staff: Staff) => Promise<(day: ShopDay) => void>
 
 export interface ShopDay {
-  /** Counts the days on which the shop is open, from 0. Sundays aren't counted, because the shop is closed. */
+  /** The number of this day, from 0. Sundays have none, because the shop is closed. */
   number: number
   date: Day
   weekday: (typeof weekdays)[number]

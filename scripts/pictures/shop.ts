@@ -23,7 +23,7 @@ export async function openDemoShop() {
 
   const owner = { phone: '03912345601', password }
   const headers: Record<string, string> = {}
-  // biome-ignore lint/suspicious/noExplicitAny: a field that is gone shows in the picture
+  // biome-ignore lint/suspicious/noExplicitAny: a missing field is visible in the picture
   async function ask(path: string, payload?: object): Promise<any> {
     const answer = await app.inject({
       method: payload ? 'POST' : 'GET',

@@ -127,8 +127,8 @@ interface Table {
 }
 
 /**
- * Lists the tables, for example `sale_line` before `sale`: if a sale is saved during the backup, no line in the backup lacks its
- * sale.
+ * Lists the tables, each before those to which its foreign keys refer (`names`): `sale_line` before `sale`. If a sale is saved
+ * during the backup, no line in the backup lacks its sale.
  */
 export async function listTables(tx: Transaction): Promise<Table[]> {
   const unsorted = await tx.list<Table & { names: string[] }>(sql`

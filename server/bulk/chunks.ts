@@ -70,7 +70,7 @@ const progress = new Map<string, BulkProgress>()
 /** The progress of the sheet that the shop is checking or importing now. */
 export const findProgress = (shop: string) => progress.get(shop) ?? null
 
-/** Books the steps in chunks, each in its own transaction. Other requests get their turn between two chunks. */
+/** Runs the steps in chunks, each in its own transaction. Other requests get their turn between two chunks. */
 export async function processInChunks(database: Database, { asker, options, steps, finishChunk }: Options) {
   const created = emptyCounts()
   const seenInSheet: Chunk['seenInSheet'] = new Map()

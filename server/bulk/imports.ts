@@ -94,7 +94,10 @@ async function importSheet(database: Database, asker: Asker, request: ImportRequ
   return result!
 }
 
-/** Saves which rows are in, and what they created: an import that is cut off can continue, and a finished one can be undone. */
+/**
+ * Saves which rows were imported, and which records they created: an import that is cut off can continue, and a finished one can
+ * be undone.
+ */
 async function saveProgress(
   { tx, asker, createdRecords }: Chunk,
   runId: string,

@@ -50,7 +50,7 @@ function containsAnySql(column: Sql, texts: string[]) {
 /** SQL for the searched text of a model: the texts of `brand` and `model`, which the query must join. */
 export const modelWordsSql = sql`(brand.words || model.words)`
 
-/** SQL for sorting: whether the name of the goods contains every typed word. Their other details don't count. */
+/** SQL for sorting: whether the name of the goods contains every typed word. Their other details are ignored. */
 export const nameMatchesSearchSql = (q: string, words: Sql) =>
   matchesGoodsSearchSql(q, { words: sql`split_part(${words}, E'\t', 1)` })
 

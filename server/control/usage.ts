@@ -16,7 +16,7 @@ export const usage = defineRoutes((on) => {
   })
 })
 
-// The last time that somebody in a customer's business used the program. Visits of the provider don't count.
+// The last time that somebody in a customer's business used the program. Visits of the provider are ignored.
 const joinLastUse = sql`
   left join (
     select business_id, max((select max(last_seen_at) from sign_in where user_id = app_user.id)) as at

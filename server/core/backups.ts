@@ -138,6 +138,7 @@ async function copyDataFolder(
 }
 
 const unfinishedSuffix = '.unfinished'
+const isCopyBeforeUpdate = (name: string) => name.includes('-before-')
 
 /** Creates the backup folder if necessary, and returns the names of its complete backups, oldest first. */
 async function prepareBackupFolder(folder: string): Promise<string[]> {
@@ -163,7 +164,7 @@ async function deleteUnfinishedBackups(folder: string): Promise<string[]> {
  */
 async function renameLaterBackups(folder: string, backups: string[], day: Day): Promise<string[]> {
   const isClockBehind = backups.every((name) => name > day)
-  const laterBackups = backups.filter((name) => name > day && !name.includes('-before-'))
+  const laterBackups = backups.filter((name) => name > day && !isCopyBeforeUpdate(name))
   let freeDay = day
   for (const name of isClockBehind ? [] : laterBackups.reverse()) {
     do freeDay = addDays(freeDay, -1)
@@ -184,8 +185,8 @@ async function deleteBackup(folder: string, name: string) {
  * two copies from before an update.
  */
 export function listOutdatedBackups(copies: string[]): string[] {
-  const days = copies.filter((name) => !name.includes('-before-')).sort()
-  const updates = copies.filter((name) => name.includes('-before-')).sort()
+  const days = copies.filter((name) => !isCopyBeforeUpdate(name)).sort()
+  const updates = copies.filter(isCopyBeforeUpdate).sort()
   const firstDayByMonth = new Map<string, string>()
   for (const day of days.toReversed()) firstDayByMonth.set(day.slice(0, 7), day)
   const backupsToKeep = new Set([

@@ -1,4 +1,7 @@
-/* The inner side of `runInChildProcess`: what the script was given, and the way back. */
+/*
+ * For scripts that `runInChildProcess` starts. `given` is the input that the server has passed. `answer` sends the script's result
+ * to the server, which then ends this process.
+ */
 
 export const given = await new Promise((arrived) => process.once('message', arrived))
 

@@ -1,9 +1,15 @@
 import { Refusal } from './http/refusal.ts'
 
+/** The error numbers with which the embedded database reports a full disk, or a full quota of the user. */
+const embeddedDiskFullErrnos = [51, 19]
+
 /** Whether an error means that the disk is full. Node, PostgreSQL and the embedded database report this differently. */
 export function isDiskFull(error: unknown): boolean {
   const { code, errno } = (error ?? {}) as { code?: string; errno?: number }
-  return ['ENOSPC', 'EDQUOT', '53100'].includes(code ?? '') || (!code && (errno === 51 || errno === 19))
+  return (
+    ['ENOSPC', 'EDQUOT', '53100'].includes(code ?? '') ||
+    (!code && embeddedDiskFullErrnos.includes(errno ?? 0))
+  )
 }
 
 export const diskFullAtStartMessage =

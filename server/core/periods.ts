@@ -35,13 +35,15 @@ export async function readInChunks<Part>(
     const start = performance.now()
     parts.push(await read({ date_from, date_to }))
     const duration = performance.now() - start
-    if (duration < 25) days *= 2
-    else if (duration > 100) days = halfYearDays
+    if (duration < fastPartMs) days *= 2
+    else if (duration > slowPartMs) days = halfYearDays
     date_to = addDays(date_from, -1)
   }
   return parts
 }
 const halfYearDays = 183
+const fastPartMs = 25
+const slowPartMs = 100
 
 /** SQL for the shop's day of a timestamp in the database. `shopDay` does the same for a `Date`. */
 export const shopDaySql = (moment: Sql) =>

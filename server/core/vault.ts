@@ -33,7 +33,7 @@ export async function createVaultKey(folder: string) {
   await rm(temporaryFile)
 }
 
-/** Encrypts a secret for one `owner`. In another shop's row, it can't be decrypted. */
+/** Encrypts a secret of one shop. If it is copied into another shop's row, it can't be decrypted. */
 export async function encryptSecret(folder: string, owner: string, secret: string): Promise<string> {
   const iv = randomBytes(12)
   const cipher = createCipheriv('aes-256-gcm', await readFile(keyFile(folder)), iv).setAAD(Buffer.from(owner))

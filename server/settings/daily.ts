@@ -19,8 +19,8 @@ const sendTimes = {
 type DailyKind = keyof typeof sendTimes
 
 /**
- * Plans the next message of each kind, even if its job is finished already: the clock may have been ahead. Workers write no message
- * twice.
+ * Schedules the next message of each kind, even if its job is finished already: the clock may have been ahead. Workers write no
+ * message twice.
  */
 export async function planDailyMessages(tx: Transaction, shop: string, settings: NotificationSettings) {
   const now = new Date()
@@ -35,7 +35,7 @@ export async function planDailyMessages(tx: Transaction, shop: string, settings:
 
 const dailyKinds = Object.keys(sendTimes) as DailyKind[]
 
-/** Plans the jobs of all shops by the present time. Runs at every start and every few minutes. */
+/** Schedules the daily messages of all shops by the present time. Runs at every start and every few minutes. */
 export async function planJobs(database: Database) {
   const now = new Date()
   const shops = await database.transaction(async (tx) => {

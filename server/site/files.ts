@@ -14,7 +14,7 @@ export async function serveSite(server: FastifyInstance, environment: Environmen
   // Describe the site again for each request, because the provider may add the Android app at any time.
   const site = () => describeSite(environment, port())
   await serveClient(server, builtClient, (page, path) =>
-    // The links to a customer's bill and repair.
+    // `/b/…` and `/r/…` are the links to a customer's bill and repair. Search engines must not list them.
     /^\/[br]\//.test(path) ? hidePage(page) : completePage(page, site()),
   )
   serveAndroidApp(server, environment)

@@ -8,7 +8,7 @@ interface Limit {
   freeAttempts: number
   /** In minutes. Default: an hour. */
   maxWaitMinutes?: number
-  /** After this many hours an attempt no longer counts. At most thirty days. */
+  /** Attempts are forgotten after this many hours, at most thirty days. */
   hours: number
 }
 
@@ -44,8 +44,8 @@ async function countOneAttempt(
 }
 
 /**
- * Deletes attempts that must not count, for example because the password was right. `key`: all attempts of this phone number are
- * deleted, too.
+ * Deletes attempts that must not make the user wait, because the password was right, for example. `key`: all attempts of this
+ * phone number are deleted, too.
  */
 export const deleteAttempts = (tx: Transaction, attemptIds: string[], key?: string) =>
   tx.run(sql`delete from attempt where id = any(${attemptIds}) or counted_for = ${key ?? null}`)

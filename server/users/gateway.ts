@@ -2,7 +2,10 @@ import type { Environment } from '../core/environment.ts'
 import { postJson } from '../core/external-services.ts'
 import { toInternationalNumber } from '../core/messages.ts'
 
-/** The result of sending a message. An `unclear` message may have arrived, so it must not be sent again automatically. */
+/**
+ * The result of sending a message. `taken`: the message service has accepted it. An `unclear` message may have arrived, so it must
+ * not be sent again automatically.
+ */
 export type SendResult = { is: 'taken' } | { is: 'refused' | 'unclear'; cause: string }
 
 /** Sends a text to a phone number, by WhatsApp or SMS. */

@@ -61,7 +61,7 @@ const deleteReplacedToken = (tx: Transaction, replaced: string) =>
     delete from sign_in_token
     where hash = (select hash from sign_in_token where hash = ${replaced} for update skip locked)`)
 
-/** Exchanges a refresh token for new tokens. Another device than the one that signed in gets none. */
+/** Exchanges a refresh token for new tokens. If the token comes from another device than the one that signed in, it is refused. */
 export async function refreshTokens(
   tx: Transaction,
   { browser }: Pick<Visitor, 'browser'>,

@@ -84,7 +84,7 @@ function decode() {
 }
 
 function toText(cell) {
-  // biome-ignore lint/plugin: a spreadsheet's dates are reckoned in UTC
+  // biome-ignore lint/plugin: a spreadsheet's dates are in UTC
   if (cell instanceof Date) return cell.toJSON()?.slice(0, 10) ?? '?'
   // Keep 15 digits, as spreadsheet programs do: an IMEI stays complete, and a formula's result loses its rounding error.
   if (typeof cell === 'number') return String(Number(cell.toPrecision(15)))

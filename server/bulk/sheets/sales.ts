@@ -134,7 +134,7 @@ export const sales: Sheet = {
       numbers.filter((number) => number !== null),
     )
     const units = allUnits.filter(({ status }) => status !== 'removed')
-    // If two units have had the same number, the later one counts.
+    // If two units have had the same number, use the later one.
     const unitByNumber = new Map(
       units.flatMap((unit) => numbersOf(unit).map((number) => [number, unit] as const)),
     )
@@ -257,7 +257,7 @@ function planSale({ asker, options }: ImportContext, row: Row, unit: Unit | unde
   })
 }
 
-/** Returns the day on which the sale counts. A sale from before the unit came in counts on the day on which it came in. */
+/** Returns the day on which the sale is booked. That can't be before the day on which the unit came in. */
 function dayOfSale(writtenDay: Day, unit: Unit): Day {
   const cameIn = shopDay(new Date(unit.came_in_at))
   return writtenDay < cameIn ? cameIn : writtenDay

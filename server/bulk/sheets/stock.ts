@@ -265,7 +265,7 @@ async function failDuplicateUnits(context: ImportContext, lines: Line[]) {
     const { row } = line
     for (const number of unitNumbers(line)) {
       const unit = existingByNumber.get(number)
-      // If the shop had the phone before, use the id of the unit, so that its two IMEIs count as one phone.
+      // If the shop had the phone before, use the id of the unit, so that its two IMEIs are recognized as one phone.
       const phoneKey = unit?.id ?? number
       const firstRow = firstRows.get(phoneKey) ?? row
       firstRows.set(phoneKey, firstRow)

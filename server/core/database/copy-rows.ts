@@ -27,10 +27,7 @@ export async function copyRows(from: Database, to: Database): Promise<number> {
 interface Table {
   name: string
   columns: string[]
-  /**
-   * Don't copy the list of missing backups. Veltora makes no backups of a PostgreSQL server, so the notice about them would never
-   * disappear.
-   */
+  /** The identity column, if the table has one. Its sequence must continue after the highest copied number. */
   counter: string | null
 }
 

@@ -1,10 +1,10 @@
 /*
- * Copies the data folder of a server that goes on selling, and opens the copy to prove it. Runs by itself (core/backups.ts):
- * no till waits for it.
+ * Copies the data folder while the server is running, and opens the copy to check it. Runs in a process of its own
+ * (`core/backups.ts`), so that no till has to wait.
  *
- * The database's files are read at different moments, and a page may be torn in two. Its log of changes, read last, holds
- * all that was changed since the last checkpoint, torn pages whole: opening the copy, as after a power cut, brings it to the
- * moment at which the copying ended. So until then nobody may write a checkpoint, which clears that log away.
+ * The database changes while its files are copied, so the copied files don't match each other. PostgreSQL's log (`pg_wal`) is
+ * copied last. It contains all changes since the last checkpoint. When the copy is opened, PostgreSQL repeats these changes, as
+ * after a power cut. A checkpoint would delete the log, so none may be written until the copy is complete.
  */
 import { link, mkdir, open, readdir, rename, statfs } from 'node:fs/promises'
 import { constants, setPriority } from 'node:os'
@@ -24,7 +24,7 @@ const buffer = Buffer.allocUnsafe(stretch)
 try {
   await copyDatabase()
   const rows = await readDatabase()
-  // Only now: each picture that the copied records name is there.
+  // Copy the pictures after the database. Then the copy has every picture to which a copied record refers.
   await copyOthers()
   await flush(draft)
   await rename(draft, finishedFolder)
@@ -44,7 +44,7 @@ async function copyDatabase() {
   for (const name of (await listFiles('database')).filter(isLog)) if (await isUsed(name)) await copy(name)
 }
 
-/** Below a folder of the data, also making its folders. Names with `/` on every system. */
+/** Lists the files in a folder of the data, and creates the same folders in the copy. The names have a `/` on Windows, too. */
 async function listFiles(folder) {
   const files = []
   for (const entry of await readdir(join(data, folder), { withFileTypes: true })) {
@@ -57,7 +57,10 @@ async function listFiles(folder) {
   return files
 }
 
-/** PostgreSQL keeps old log files of 16 MB under the names of coming ones. Each tells on its first page which it is. */
+/**
+ * Whether a log file is in use. PostgreSQL renames old log files to reuse them later. The first page of a file contains its
+ * position in the log, which then doesn't match the new name.
+ */
 async function isUsed(name) {
   const [, log, part] = /\/.{8}([0-9A-F]{8})([0-9A-F]{8})$/.exec(name) ?? []
   if (!log) return false
@@ -67,7 +70,7 @@ async function isUsed(name) {
   return buffer.readBigUInt64LE(8) === (BigInt(`0x${log}`) << 32n) + BigInt(`0x${part}`) * BigInt(2 ** 24)
 }
 
-/** Every row, from pages that each carry a checksum. */
+/** Reads every row of the copy, and returns their number. PostgreSQL checks the checksum of each page that it reads. */
 async function readDatabase() {
   const database = await PGlite.create({
     fs: new NodeFS(join(draft, 'database')),
@@ -89,14 +92,14 @@ async function readDatabase() {
 
 async function copyOthers() {
   for (const name of await listFiles('')) {
-    // A stored picture never changes: years of them take their room once.
+    // A stored picture never changes. Link it to the previous backup, so that all backups together contain it only once.
     const isKept =
       before && name.startsWith('files/') && (await isLinked(join(before, name), join(draft, name)))
     if (!isKept) await copy(name)
   }
 }
 
-/** Not every disk knows links. */
+/** Creates a hard link. Returns false if the disk doesn't support them. */
 function isLinked(from, to) {
   return link(from, to).then(
     () => true,
@@ -106,7 +109,7 @@ function isLinked(from, to) {
 
 async function copy(name) {
   const source = await open(join(data, name)).catch((error) => {
-    // Removed meanwhile.
+    // Ignore a file that was deleted in the meantime.
     if (error.code !== 'ENOENT') throw error
   })
   if (!source) return
@@ -114,7 +117,7 @@ async function copy(name) {
   const target = await open(join(draft, name), 'w', 0o600)
   try {
     for (let length = stretch; length === stretch; ) {
-      // The shop's books may need the same disk.
+      // Leave some space free: the database may be on the same disk.
       const { bavail, bsize } = await statfs(draft)
       if (bavail * bsize < reserve) throw Object.assign(new Error('No room'), { code: 'ENOSPC' })
       const { bytesRead } = await source.read(buffer, 0, stretch, null)
@@ -128,23 +131,24 @@ async function copy(name) {
   }
 }
 
-/** The tills wait for the same disk: after each turn it is theirs for as long. */
+/** Writes to the disk, and then pauses for the same time, so that the tills can use the disk. */
 async function gently(work) {
   const begun = performance.now()
   await work()
   await wait(performance.now() - begun)
 }
 
+/** Flushes a folder with all its files and folders to the disk. */
 async function flush(folder) {
   const entries = await readdir(folder, { withFileTypes: true })
   for (const entry of entries) if (entry.isDirectory()) await flush(join(folder, entry.name))
-  // The disk writes what is asked for together in one go.
+  // Flush 16 files in parallel, because the disk then writes them together.
   const files = entries.filter((entry) => entry.isFile()).map((entry) => join(folder, entry.name))
   while (files.length) await gently(() => Promise.all(files.splice(-16).map((path) => flushOne(path))))
   await flushFolder(folder)
 }
 
-// Windows flushes only what is open for writing, and keeps no folder open for that.
+// Does nothing on Windows, which can only flush files that are open for writing.
 async function flushFolder(path) {
   if (process.platform !== 'win32') await flushOne(path, 'r')
 }

@@ -34,10 +34,10 @@ export async function runUpkeep(pool: pg.Pool) {
 
   // Update PostgreSQL's counters first. Otherwise the query below would miss the changes of the last second.
   await pool.query('select pg_stat_force_next_flush()')
-  // Find the tables that need a vacuum. Tables with only new rows need one, too: index-only scans work only for rows that a
-  // vacuum has seen. The indexes of large tables are cleaned only at night, because that takes half a second.
+  // Find the tables that need a vacuum. Tables with only new rows need one, too: index-only scans work only for rows that a vacuum
+  // has seen.
   //
-  // Cleaning the indexes of a large table takes half a second, so that is done only at night.
+  // Cleaning the indexes of a large table takes half a second, so it waits until the night (`waits`).
   const isNight = shopClock(new Date()) < businessDayEnds
   const { rows: tablesToVacuum } = await pool.query<{
     id: number

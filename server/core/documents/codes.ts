@@ -20,15 +20,18 @@ const isEan13 = (text: string) =>
   /^\d{13}$/.test(text) &&
   [...text].reduce((sum, digit, index) => sum + Number(digit) * (index % 2 ? 3 : 1), 0) % 10 === 0
 
+/** The white margin around a QR code, in squares. */
+const qrMargin = 2
+
 /** Draws a QR code in whole printer dots, with a white margin. Returns undefined if its squares would be too small to scan. */
 function drawQrCode(text: string, maxSizeMm: number): Html | undefined {
   const { pixs, pixx: side } = bwip.raw('qrcode', text, {})[0] as { pixs: number[]; pixx: number }
-  const dotsPerSquare = Math.floor(maxSizeMm / dotMm / (side + 4))
+  const dotsPerSquare = Math.floor(maxSizeMm / dotMm / (side + 2 * qrMargin))
   if (dotsPerSquare < 2) return
   const squares = pixs.map((isBlack, index) =>
-    isBlack ? `M${(index % side) + 2} ${Math.floor(index / side) + 2}h1v1h-1z` : '',
+    isBlack ? `M${(index % side) + qrMargin} ${Math.floor(index / side) + qrMargin}h1v1h-1z` : '',
   )
-  const size = Math.ceil((side + 4) * dotsPerSquare * dotPixels)
+  const size = Math.ceil((side + 2 * qrMargin) * dotsPerSquare * dotPixels)
   return html`<svg xmlns="http://www.w3.org/2000/svg" class="bars" width="${size}" height="${size}"><path shape-rendering="crispEdges" transform="scale(${(dotsPerSquare * dotPixels).toFixed(6)})" d="${squares.join('')}"/></svg>`
 }
 

@@ -3,7 +3,7 @@ import { withSign } from '../../../contract/money.ts'
 
 const numberFormat = new Intl.NumberFormat('en-US', { maximumFractionDigits: 6 })
 
-/** Formats counts, rates and foreign currencies. Up to three decimals, because a dinar has three. */
+/** Formats counts, exchange rates and foreign currencies, with up to six decimals. */
 export const formatNumber = (value: number) => withSign(value < 0, numberFormat.format(Math.abs(value)))
 
 /** Formats a day as in Pakistan: 31-01-2026. */

@@ -50,6 +50,9 @@ export function renderFigures(paper: Paper, listClass: string, visibleFigures: F
   return html`<dl class="${listClass}">${visibleFigures.map(renderFigure)}</dl>`
 }
 
+/** In pixels. */
+const billFontSize = 12
+
 /** The lines of a bill. If the columns don't fit on a roll, the first one is printed above the others. */
 export function lineTable(paper: Paper, table: Table): Html {
   const [visibleTable] = filterVisible(paper, [table])
@@ -59,10 +62,10 @@ export function lineTable(paper: Paper, table: Table): Html {
   const title = visibleTable.title && heading(paper, visibleTable.title)
   if (
     !isRoll ||
-    measuredTable.idealWidth * 12 <= pageWidths.thermal ||
+    measuredTable.idealWidth * billFontSize <= pageWidths.thermal ||
     visibleTable.columns[0]?.kind !== 'text'
   )
-    return html`${title}${runWithoutPause(renderTable(paper, measuredTable, isRoll ? pageWidths.thermal : pageWidths.a4, 12))}`
+    return html`${title}${runWithoutPause(renderTable(paper, measuredTable, isRoll ? pageWidths.thermal : pageWidths.a4, billFontSize))}`
   const stacked: Table = {
     ...visibleTable,
     // The first column has no values now. A `text` column without values is left out, but a `code` column stays.
@@ -77,7 +80,7 @@ export function lineTable(paper: Paper, table: Table): Html {
     }),
   }
   const measuredStack = runWithoutPause(measureTable(paper, stacked))
-  return html`${title}${runWithoutPause(renderTable(paper, measuredStack, pageWidths.thermal, 12))}`
+  return html`${title}${runWithoutPause(renderTable(paper, measuredStack, pageWidths.thermal, billFontSize))}`
 }
 
 /** A placeholder for a stored picture, which `printPage` inserts later. */

@@ -147,6 +147,10 @@ export async function renderWorkbook(
   return writeSheets(sheets, paper.lang === 'ur')
 }
 
+/** In characters. */
+const minColumnWidth = 8
+const maxColumnWidth = 48
+
 /**
  * Finds the rows with column names, and the width of each column. Titles and sentences can be wider, because the cells beside
  * them are empty.
@@ -161,7 +165,7 @@ async function measureColumns(rows: Iterable<Row>) {
     if (!kinds) continue
     for (const [index, value] of values.entries()) {
       const characters = typeof value === 'number' ? value.toFixed(2).length * 1.25 : (value?.length ?? 0)
-      widths[index] = Math.max(widths[index] ?? 8, Math.min(characters + 3, 48))
+      widths[index] = Math.max(widths[index] ?? minColumnWidth, Math.min(characters + 3, maxColumnWidth))
     }
   }
   return { widths, headRows }

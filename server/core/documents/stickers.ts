@@ -36,7 +36,9 @@ export function printStickers<Row extends { id: string }>(
       ([name, field]) =>
         canShow(paper, { en: name, ur: name }, field) && (field.always || fieldNames.includes(name)),
     )
-    .filter(([, field]) => size.isSheet || size.height >= 22 || field.essential || field.always)
+    .filter(
+      ([, field]) => size.isSheet || size.height >= minHeightForAllFields || field.essential || field.always,
+    )
   if (keepsChosenOrder) chosenFields.sort(([a], [b]) => fieldNames.indexOf(a) - fieldNames.indexOf(b))
   const byId = new Map(rows.map((row) => [row.id, row]))
 
@@ -58,6 +60,9 @@ export function printStickers<Row extends { id: string }>(
     })
   })
 }
+
+/** In millimetres. */
+const minHeightForAllFields = 22
 
 /** The size of a sticker in millimetres. */
 interface Size {
@@ -91,6 +96,8 @@ const fontScales = { large: 1.4, title: 1.15, line: 1, small: 0.9 }
 /** The empty margin of a sticker: stickers never run through a printer quite straight. */
 const margin = 1
 const minFontSize = 1.1
+/** The space above and below a barcode together (`.bars` in the CSS below). */
+const barcodeSpacing = 0.6
 const lineHeight = (text: string) => (/\p{Script=Arabic}/u.test(text) ? 2 : 1.15)
 
 /** Draws a sticker with the largest letters that fit. The barcode gets the remaining height. */
@@ -106,7 +113,7 @@ function renderSticker(stickerLines: StickerLine[], { width, height }: Size, sym
     : 0
   const computeTextHeight = (fontSize: number) =>
     lines.reduce((sum, { style, text }) => {
-      if (style === 'barcode') return sum + 0.6
+      if (style === 'barcode') return sum + barcodeSpacing
       const size = fontSize * fontScales[style]
       return sum + countLines(text, (width - 2 * margin) / size) * size * lineHeight(text)
     }, 0)
@@ -133,7 +140,7 @@ const protectDays = (text: string) =>
     .map((piece, index) => (index % 2 ? html`<time dir="ltr">${piece}</time>` : piece))
 
 /**
- * Estimates how many lines a text needs. `lineWidth`: the width of a line in em. A word that doesn't fit in a line counts as ten
+ * Estimates how many lines a text needs. `lineWidth`: the width of a line in em. For a word that is wider than a line, it adds ten
  * lines, so that smaller letters are chosen.
  */
 function countLines(text: string, lineWidth: number): number {

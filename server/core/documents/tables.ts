@@ -66,6 +66,7 @@ export const estimateWidth = (text: string) =>
 const columnGap = 1.15
 const shortTextWidth = 12
 const longTextWidth = 20
+const minWrappedWidth = 6
 const handwritingWidths: Partial<Record<Kind, number>> = { tick: 1.5, blank: 6 }
 
 export function* measureTable(paper: Paper, table: Table): PausableWork<MeasuredTable> {
@@ -125,7 +126,7 @@ function measureColumn(paper: Paper, { kind, name }: Heading, textWidths: number
   const usualWidth = Math.max(
     Math.min(sortedWidths[Math.floor(sortedWidths.length * 0.9)] ?? 0, longTextWidth),
     headingWidth,
-    6,
+    minWrappedWidth,
   )
   return { idealWidth: usualWidth, wrapWidth: Math.min(usualWidth, shortTextWidth) }
 }

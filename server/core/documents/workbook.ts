@@ -38,8 +38,12 @@ interface DropDown {
   source: string
 }
 
+/** Workbooks count the days from 30 December 1899. This is the number of 1 January 1970. */
+const workbookDayOf1970 = 25_569
+
 /** Converts a day or time to the number that workbooks use. Pass the shop's local time, because workbooks have no time zones. */
-export const toWorkbookDate = (iso: string) => Date.parse(`${iso.replace(' ', 'T')}Z`) / 86_400_000 + 25_569
+export const toWorkbookDate = (iso: string) =>
+  Date.parse(`${iso.replace(' ', 'T')}Z`) / 86_400_000 + workbookDayOf1970
 
 /** Returns the name of a column: `A`, `Z`, `AA`. */
 export const columnLetters = (index: number): string =>
@@ -145,6 +149,9 @@ const renderSheetList = (sheets: WorkbookSheet[]) =>
     )
     .join('')}</sheets></workbook>`
 
+/** Lower numbers are Excel's built-in number formats. */
+const firstOwnFormatId = 164
+
 /**
  * Writes the styles. Each format has its own font, fill, border and number format, with the same index. Excel needs the first two
  * fills for itself.
@@ -157,7 +164,7 @@ function renderStyles(cellStyles: CellStyle[]) {
     list(
       'numFmts',
       cellStyles.flatMap(({ format }, index) =>
-        format ? `<numFmt numFmtId="${164 + index}" formatCode="${escapeHtml(format)}"/>` : [],
+        format ? `<numFmt numFmtId="${firstOwnFormatId + index}" formatCode="${escapeHtml(format)}"/>` : [],
       ),
     ),
     list(
@@ -187,7 +194,7 @@ function renderStyles(cellStyles: CellStyle[]) {
       'cellXfs',
       cellStyles.map(({ format, align, atTop, wrap }, index) => {
         const alignment = `${align ? ` horizontal="${align}"` : ''}${atTop ? ' vertical="top"' : ''}${wrap ? ' wrapText="1"' : ''}`
-        return `<xf numFmtId="${format ? 164 + index : 0}" fontId="${index}" fillId="${index + 2}" borderId="${index}" xfId="0" applyNumberFormat="1" applyFont="1" applyFill="1" applyBorder="1" applyAlignment="1">${alignment && `<alignment${alignment}/>`}</xf>`
+        return `<xf numFmtId="${format ? firstOwnFormatId + index : 0}" fontId="${index}" fillId="${index + 2}" borderId="${index}" xfId="0" applyNumberFormat="1" applyFont="1" applyFill="1" applyBorder="1" applyAlignment="1">${alignment && `<alignment${alignment}/>`}</xf>`
       }),
     ),
   ].join('')}</styleSheet>`

@@ -57,8 +57,7 @@ interface Services {
 
 /**
  * Registers all routes. Every request passes the same steps: who is the user, may he do this, is the content valid, was the
- * request already answered? Then the route's function (its *rule*) runs in one transaction, and the secrets are removed from its
- * answer.
+ * request already answered? Then the route's handler runs in one transaction, and the secrets are removed from its answer.
  */
 export function registerEndpoints(server: FastifyInstance, services: Services, endpoints: Endpoint[]) {
   const runInTurn = createQueue()
@@ -190,7 +189,7 @@ const parseAndFindAnswer = (call: Call) =>
     return { ...parsed, savedAnswer: parsed.key && (await findSavedAnswer(tx, parsed.key)) }
   })
 
-/** The rule opens its own transactions. Each of them is prepared like that of an ordinary route. */
+/** The handler opens its own transactions. Each of them is prepared like that of an ordinary route. */
 async function runInOwnTransactions(call: Call) {
   const { services, endpoint, isWrite, openTransaction } = call
   const { asker, content, key, savedAnswer } = await parseAndFindAnswer(call)

@@ -31,7 +31,7 @@ export function readIdempotencyKey(
   }
 }
 
-/** Runs a route's function (`rule`) at most once per shop and key. A repeated request gets the first answer again. */
+/** Runs a route's handler at most once per shop and key. A repeated request gets the first answer again. */
 export async function runOnce(
   tx: Transaction,
   key: IdempotencyKey,

@@ -12,8 +12,8 @@ type PlaceholderValues<Code extends RefusalCode> = Record<
 >
 
 /**
- * An expected error, with a message for the user. If it is thrown, everything that the request has written is undone. If a
- * route's function returns it instead, the writes are kept, for example the number of wrong PINs.
+ * An expected error, with a message for the user. If it is thrown, everything that the request has written is rolled back. If a
+ * route's handler returns it instead, the writes stay, for example the number of wrong PINs.
  */
 export class Refusal<Code extends RefusalCode = RefusalCode> extends Error {
   readonly status: number

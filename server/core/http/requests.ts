@@ -11,7 +11,7 @@ import type { DeferredAnswer, FileAnswer, JsonAnswer } from './answers.ts'
 import type { Refusal } from './refusal.ts'
 
 /**
- * Declares the routes of one subject below `/api/v1`. The function that answers a route is called its *rule*. `contract/api.ts`
+ * Declares the routes of one subject below `/api/v1`. The function that answers a route is called its *handler*. `contract/api.ts`
  * has the requests and answers.
  */
 export function defineRoutes(declare: (on: Routes) => void): Endpoint[] {
@@ -33,7 +33,7 @@ interface Route<A extends Visitor, Request> {
   who: AccessRule<A>
   /**
    * Supports the idempotency key: a repeated request has one effect, and gets the first answer again. With `ownTransactions`, the
-   * route's function must call `asker.saveAnswer` in its last transaction.
+   * handler must call `asker.saveAnswer` in its last transaction.
    */
   idempotent?: true
   /** A write without an activity entry. All other writes must call `logActivity`, or they fail. */
@@ -54,13 +54,13 @@ interface Route<A extends Visitor, Request> {
   /** Accepts a picture or file (the multipart part `file`) up to this size. */
   uploadMegabytes?: number
   /**
-   * Slow work that is done before the transaction begins, such as hashing a PIN or reading a workbook. The rule gets its result
+   * Slow work that is done before the transaction begins, such as hashing a PIN or reading a workbook. The handler gets its result
    * as fourth argument.
    */
   prepare?: (database: Database, asker: A, request: Request) => Promise<unknown>
   /**
-   * The route's function gets the database instead of a transaction. It opens its own short transactions, and waits for the disk
-   * or another server between them.
+   * The handler gets the database instead of a transaction. It opens its own short transactions, and waits for the disk or another
+   * server between them.
    */
   ownTransactions?: true
   /** The route reads years of data. Unlike other long reads, it doesn't start again if something is saved meanwhile. */
@@ -71,7 +71,7 @@ interface Route<A extends Visitor, Request> {
 export interface AccessRule<A extends Visitor> {
   needs: 'nothing' | 'signIn' | 'shop' | 'provider'
   roles?: Role[]
-  /** Only for the type check: which asker the route's function gets. */
+  /** Only for the type check: which asker the handler gets. */
   asker?: A
 }
 export const anonymous: AccessRule<Visitor> = { needs: 'nothing' }
@@ -144,7 +144,7 @@ type Result<Contract> = Contract extends { answer: typeof file }
   ? FileAnswer | DeferredAnswer
   : Contract extends { answer: infer Answer extends z.ZodType }
     ? z.output<Answer> | JsonAnswer
-    : // biome-ignore lint/suspicious/noConfusingVoidType: a rule that returns nothing
+    : // biome-ignore lint/suspicious/noConfusingVoidType: a handler that returns nothing
       void
 
 /**
