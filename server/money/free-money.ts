@@ -3,7 +3,7 @@ import type { Direction } from '../../contract/ledger/payments.ts'
 import { type Paisa, sumOf } from '../../contract/money.ts'
 import type { SetOff } from './set-offs.ts'
 
-/** An open amount on a khata: money that is allocated to no bill, or what a document still owes after its allocations. */
+/** An open amount on a khata: money that is allocated to no bill, or what is still owed on a document after its allocations. */
 export interface OpenAmount {
   id: string
   /**
@@ -19,18 +19,27 @@ export interface OpenAmount {
   due_on?: Day | null
 }
 
-/** When an amount asks for money: on the promised day, or else as soon as it exists. Of two on one day, the older comes first. */
+/**
+ * The time from which an amount is due: its promised day, or else the time from which it exists. If two amounts are due on one
+ * day, the older one comes first.
+ */
 export const dueSince = ({ existsSince = '', due_on }: Pick<OpenAmount, 'existsSince' | 'due_on'>) =>
   due_on && due_on > existsSince ? `${due_on} ${existsSince}` : existsSince
 
 const compareBy = (keyOf: (item: OpenAmount) => string) => (a: OpenAmount, b: OpenAmount) =>
   Number(keyOf(a) > keyOf(b)) - Number(keyOf(a) < keyOf(b))
 
-/** The order in which free money pays: the oldest first. So what it has covered stays covered when the customer buys again. */
+/**
+ * Sorts amounts by age, because free money pays the oldest first. So what it has covered stays covered when the customer buys
+ * again.
+ */
 export const sortByAge = <Item extends OpenAmount>(items: Item[]): Item[] =>
   items.toSorted(compareBy(({ existsSince = '' }) => existsSince))
 
-/** The order in which a payment pays: what is due by its day, the oldest first; then what is promised for later, by its day. */
+/**
+ * Sorts amounts in the order in which a payment pays them: first what is due on the day of the payment, the oldest first, and
+ * then what is promised for later, by the promised day.
+ */
 const sortForPayment = (items: OpenAmount[], { existsSince: paidAt = '' }: OpenAmount): OpenAmount[] =>
   items.toSorted(
     compareBy((item) => (item.due_on && item.due_on > paidAt ? dueSince(item) : (item.existsSince ?? ''))),

@@ -85,7 +85,10 @@ function findEarliestDue(
   }
 }
 
-/** Pays the party's open bills with what its khata holds. No money moves, and the khata's balance stays the same. */
+/**
+ * Pays the party's open bills with the free money on its khata, and with what the shop owes the party. No money moves, and the
+ * khata's balance stays the same.
+ */
 async function settleOpenBills(
   tx: Transaction,
   asker: Asker,

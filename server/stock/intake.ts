@@ -48,7 +48,7 @@ export interface NewUnit {
 }
 
 export interface Source {
-  /** What brought the units. For old stock there is no document: `id` is absent, and each unit gets its own `source_id`. */
+  /** The document with which the units came in. Old stock has none: `id` is absent, and each unit gets its own `source_id`. */
   document: { type: UnitState['source_type']; id?: string; no?: string | null }
   party?: string | null
   /** Default: the time of the request. */

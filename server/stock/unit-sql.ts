@@ -7,7 +7,10 @@ import { type Asker, canManage, type RequestTo } from '../core/http/requests.ts'
 import { shopDaySql } from '../core/periods.ts'
 import { partyNameMatchesSql } from '../parties/parties.ts'
 
-/* SQL conditions that all lists, cards and reports share, so that they count alike. Each refers to a row named `device`. */
+/*
+ * SQL conditions that all lists, cards and reports share, so that they include the same units. Each refers to a row named
+ * `device`.
+ */
 
 // Inlined instead of passed as a parameter, so that the query planner can estimate how few units match.
 const hasStatusSql = (statuses: readonly string[]) => rawSql(`device.status in ('${statuses.join("', '")}')`)

@@ -47,7 +47,7 @@ const withBill = sql`installment_plan plan
   join sale on sale.shop_id = plan.shop_id and sale.id = plan.sale_id ${withDebt('sale')}
   join party on party.shop_id = sale.shop_id and party.id = sale.party_id`
 
-/** Reads plans with their present state. `columns`: what else to read of each. */
+/** Reads plans with their present state. `columns`: further columns to read. */
 async function readPlans<Row extends StoredPlan>(
   tx: Transaction,
   { shop, day }: ShopAndDay,

@@ -124,7 +124,7 @@ function renderTotals(paper: Paper, bill: IssuedBill) {
   return html`<div class="sums">${totalsTable}<div>${remarks.map((remark) => remark && html`<p class="note">${paper.localize(remark)}</p>`)}</div></div>`
 }
 
-/** Lists the payments: with the bill, and since then. */
+/** Lists what was paid with the bill and after it, and what is left to pay. */
 function renderPayments(paper: Paper, bill: IssuedBill) {
   const { tendered_paisa: tendered, at_counter_paisa: paid, kept_paisa: keptChange, due_paisa: due } = bill
   const figureIfPositive = (en: string, ur: string, paisa: number) =>
