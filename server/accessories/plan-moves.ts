@@ -425,6 +425,7 @@ async function listPastMovements(
     tx,
     sql`
     with recursive since (item_id, seq, until) as (
+      -- The largest bigint stands for no limit.
       select item_id, min(coalesce(came_seq, seq)), 9223372036854775807 from item_movement
       where shop_id = ${shop} and (id = any(${movementIds}::uuid[]) or document_id = ${replaces}) group by item_id
       union

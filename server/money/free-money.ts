@@ -26,6 +26,9 @@ export interface OpenAmount {
 export const dueSince = ({ existsSince = '', due_on }: Pick<OpenAmount, 'existsSince' | 'due_on'>) =>
   due_on && due_on > existsSince ? `${due_on} ${existsSince}` : existsSince
 
+/** A text that sorts after every timestamp and every day. */
+export const lastInTime = '~'
+
 const compareBy = (keyOf: (item: OpenAmount) => string) => (a: OpenAmount, b: OpenAmount) =>
   Number(keyOf(a) > keyOf(b)) - Number(keyOf(a) < keyOf(b))
 
@@ -171,7 +174,7 @@ export function planAllocations(
     kind: 'payment',
     direction,
     paisa: Number.MAX_SAFE_INTEGER,
-    existsSince: `${day}~`,
+    existsSince: `${day}${lastInTime}`,
   }
   const { covers, lendingRepayments, refunds } = replayFreeMoney([...khataAmounts, trialPayment])
   const automaticClaims: OpenAmount[] = [
@@ -248,10 +251,9 @@ export function planAdjustments(
       })
   }
 
-  // Paying one bill can free money for others, so repeat until nothing changes. Stop after 200 passes, because in rare cases each
-  // pass moves only one rupee.
+  // Paying one bill can free money for others, so repeat until nothing changes.
   const countPlanned = () => plan.in.length + plan.out.length + plan.setOffs.length
-  for (let planned = -1, pass = 0; planned < countPlanned() && pass < 200; pass++) {
+  for (let planned = -1, pass = 0; planned < countPlanned() && pass < maxPasses; pass++) {
     planned = countPlanned()
     const { openLendings, advances, covers } = replayFreeMoney(items)
     const freeMoney = items.map((item) => ({
@@ -263,6 +265,9 @@ export function planAdjustments(
   }
   return plan
 }
+
+/** `planAdjustments` stops after this many passes, because in rare cases each pass moves only one rupee. */
+const maxPasses = 200
 
 const directions = ['in', 'out'] as const
 

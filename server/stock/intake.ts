@@ -219,6 +219,8 @@ async function prepareUnits(
     const label = labels[index]!
     const refusalValues = { unit: formatUnitName({ label, imei1: device.imei1 ?? device.serial }) }
     const ownNumbers = numbersOf(device)
+    // Recognize a unit by its numbers, or else by its barcode. The barcode alone is enough only if the unit isn't in stock, and if
+    // its purchase was deleted or it is now entered without a number.
     const existingUnit = (
       identifyingNumbersOf(device).flatMap((number) =>
         existingUnits.filter(({ numbers }) => numbers.includes(number)),

@@ -23,6 +23,7 @@ export const isOwnedByShopSql = hasStatusSql(ownedStatuses)
 export const isHeldByShopSql = hasStatusSql(stockPageStatuses)
 /** SQL for the units that reports call "In stock": those on the shelf. */
 export const isOnShelfSql = hasStatusSql(shelfStatuses)
+/** Units whose IMEI or serial number is taken: no other unit of the shop can have the same number. */
 export const holdsNumberSql = sql`not ${hasStatusSql([...goneStatuses, 'removed'])}`
 
 export const hasFailedLockCheckSql = sql`coalesce(device.lock_checks @? '$.* ? (@ == "not_cleared")', false)`

@@ -89,8 +89,11 @@ export async function listPlans(
     ), 0)::bigint as given_back_paisa,
     guarantor_name, guarantor_phone, guarantor_cnic, plan.notes`
   const plans = await readPlans<DescribedPlan>(tx, shopAndDay, columns, filter)
-  return plans.sort((a, b) => (a.next_due ?? 'none').localeCompare(b.next_due ?? 'none'))
+  return plans.sort((a, b) => (a.next_due ?? afterAllDays).localeCompare(b.next_due ?? afterAllDays))
 }
+
+/** Sorts plans without a next installment last: letters come after the digits of a date. */
+const afterAllDays = 'none'
 
 export const listRunningPlans = (tx: Transaction, shopAndDay: ShopAndDay) =>
   listPlans(tx, shopAndDay, isPlanRunningSql)

@@ -165,8 +165,9 @@ function renderPlan(paper: Paper, plan: PlanWithStatus) {
   const hasPayments = plan.dues.some((due) => due.paid_paisa)
   const { dues } = plan
   // On A4, print the installments in two columns, so that even a plan of a year fits on the sheet that is signed.
+  const needsTwoColumns = paper.format === 'a4' && dues.length > 4
   const half = Math.ceil(dues.length / 2)
-  const columns = paper.format === 'a4' && half > 2 ? [dues.slice(0, half), dues.slice(half)] : [dues]
+  const columns = needsTwoColumns ? [dues.slice(0, half), dues.slice(half)] : [dues]
   const renderDues = (columnDues: typeof dues) =>
     lineTable(
       paper,
