@@ -281,7 +281,7 @@ const createSide = () => ({
 
 const sumPaisa = (items: OpenAmount[]) => sumOf(items, ({ paisa }) => paisa)
 
-/** Offsets `item` against the amounts in `queue`, oldest first. An amount that is used up leaves the queue. */
+/** Offsets one amount against those in `queue`, oldest first. An amount that is used up leaves the queue. */
 function offset(
   item: OpenAmount,
   queue: OpenAmount[],

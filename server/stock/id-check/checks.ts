@@ -231,7 +231,7 @@ function evaluateCheck(check: Verification): Omit<VerificationResult, 'override_
   }
 }
 
-/** Finds the round under which a unit's ID check is saved. `at`: an event of the unit's history, to find the check of that time. */
+/** Finds the round under which a unit's ID check is saved. With an event of the unit's history, finds the round of that time. */
 export async function readRound(tx: Transaction, { shop_id, id, round }: Unit, at?: number) {
   const event = at
     ? await tx.read<{ round: number }>(
