@@ -412,7 +412,7 @@ interface Movement extends MovedItem, PreviousPrices {
 
 /**
  * Reads the items' movements, beginning with the oldest one that is now undone or replaced. If one of these movements had undone
- * an even older one, the list begins with that one. `until`: movements from this position on were already checked.
+ * an even older one, the list begins with that one. In the query, movements from `until` on were already checked.
  */
 async function listPastMovements(
   tx: Transaction,
