@@ -19,7 +19,7 @@ export interface Batch {
   value: Paisa
 }
 
-/** Pieces taken from one batch, at the price of that batch. `batch` is null for pieces that were sold before they were bought. */
+/** Pieces taken from one batch, at the cost of that batch. `batch` is null for pieces that were sold before they were bought. */
 export interface Taking {
   batch: string | null
   qty: number

@@ -96,7 +96,10 @@ export interface TakenPieces {
   qty: number
 }
 
-/** Reserves the pieces again after the sale or repair was undone, except in reservations that were released since. */
+/**
+ * Reserves the pieces again after the sale was voided or the repair was reopened, except in reservations that were released
+ * since.
+ */
 export const giveBackToReservations = (tx: Transaction, shop: string, taken: TakenPieces[]) =>
   tx.list<TakenPieces>(sql`
     update item_reservation set qty_left = qty_left + taken.qty, status = 'open'

@@ -134,7 +134,7 @@ export async function itemColumns(tx: Transaction, shop: string, request: z.outp
     warranty_by,
     warranty_terms,
     show_in_sale,
-    // Use an existing category with the same letters: "Ring light" and "ring Light" are one category.
+    // Use an existing kind with the same letters: "Ring light" and "ring Light" are one kind.
     category: kinds.find((kind) => kind.toLowerCase() === request.category.toLowerCase()) ?? request.category,
     max_stock: request.max_stock ?? null,
     pack_units: packs.length ? JSON.stringify(Object.fromEntries(packs)) : null,

@@ -84,7 +84,7 @@ export async function savePlannedMoves(
 export const movesByLine = <Line>(lines: Line[], moves: MovedItem[]) =>
   new Map(lines.map((line, index) => [line, moves[index]!]))
 
-/** Reduces a customer's reservations after a sale to him, and restores them when the sale is undone. */
+/** Reduces a customer's reservations after a sale to him, and restores them when the sale is voided. */
 async function updateReservations(
   tx: Transaction,
   { shop }: Asker,
@@ -101,7 +101,7 @@ async function updateReservations(
   return usedReservations
 }
 
-/** Recalculates the sale prices that follow the cost. Undoing a purchase restores the price that the item had before. */
+/** Recalculates the sale prices that follow the cost. Voiding a purchase restores the price that the item had before. */
 function updateSalePrices({ items, itemsBefore, plannedMoves }: MovePlan, isPurchase: boolean) {
   const arrivedItems = new Set(plannedMoves.flatMap((move) => (move.qty_delta < 0 ? [] : move.item)))
   return [...items.values()].flatMap((item) => {

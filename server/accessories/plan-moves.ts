@@ -412,7 +412,7 @@ interface Movement extends MovedItem, PreviousPrices {
 
 /**
  * Reads the items' movements, beginning with the oldest one that is now undone or replaced. If one of these movements had undone
- * an even older one, the list begins with that one. `until`: movements from this position on were already checked.
+ * an even older one, the list begins with that one. In the query, movements from `until` on were already checked.
  */
 async function listPastMovements(
   tx: Transaction,
@@ -425,6 +425,7 @@ async function listPastMovements(
     tx,
     sql`
     with recursive since (item_id, seq, until) as (
+      -- The largest bigint stands for no limit.
       select item_id, min(coalesce(came_seq, seq)), 9223372036854775807 from item_movement
       where shop_id = ${shop} and (id = any(${movementIds}::uuid[]) or document_id = ${replaces}) group by item_id
       union

@@ -102,6 +102,9 @@ async function listVariants(tx: Transaction, shop: string, id: string) {
   return rows
 }
 
+/** The part of the typed words that must match the name of an existing item. */
+const minMatchingShare = 0.6
+
 /** Lists existing items with a similar name, so that nobody enters an item twice. */
 function listSimilarItems(
   tx: Transaction,
@@ -116,7 +119,7 @@ function listSimilarItems(
   return tx.list<SimilarItem>(sql`
     select id, name, brand, coalesce(color, variant) as color, sku, qty
     from item, lateral (select ${matchCountSql} as held) found
-    where shop_id = ${asker.shop} and ${isItemListedSql} and held >= ${Math.ceil(words.length * 0.6)}
+    where shop_id = ${asker.shop} and ${isItemListedSql} and held >= ${Math.ceil(words.length * minMatchingShare)}
     order by held desc, lower(brand) = lower(${brand}) desc nulls last, lower(color) = lower(${color}) desc nulls last,
       length(name), sku
     limit 5`)

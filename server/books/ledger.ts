@@ -48,8 +48,8 @@ interface NewEntry {
   /** The record that this entry belongs to. Reversing the record reverses all its entries. */
   document: { id: string; no?: string | null }
   /**
-   * The day on which the entry counts. Absent: the day of the request. If the day is closed, the entry's cash is booked today
-   * instead.
+   * The day under which the entry is booked. Absent: the day of the request. If the day is closed, the entry's cash is booked
+   * today instead.
    */
   day?: Day
   /** What `reverseEntries` returned for the old version of a corrected record. Absent: the entry corrects nothing. */
@@ -107,12 +107,13 @@ export interface Reversal {
 export interface ReversalResult {
   /** True if the cash of the old and the new version is booked today, because one of their days is closed. */
   cash_counts_today: boolean
-  /** The day on which the record was first entered. The day on which it counts can be earlier. */
+  /** The day on which the record was first entered. The day under which it is booked can be earlier. */
   entered_on: Day
 }
 
 /**
- * Decides on which day a reversal counts: on the record's own day if the record is corrected or was backdated, otherwise today.
+ * Decides under which day a reversal is booked: the record's own day if the record is corrected or was backdated, otherwise
+ * today.
  */
 export async function readReversalDays(
   tx: Transaction,
@@ -132,7 +133,7 @@ export async function readReversalDays(
   }
 }
 
-/** The timestamp of an entry: now if it counts today, otherwise noon of its day. */
+/** The timestamp of an entry: now if it is booked today, otherwise noon of its day. */
 export const timestampOn = (asker: Asker, day: Day) => (day === asker.day ? asker.at : middayOf(day))
 
 /** Reverses the entries of a record, on the days that `readReversalDays` decides. */
@@ -200,7 +201,7 @@ const listEntriesToReverse = (tx: Transaction, shop: string, documentId: string,
     where shop_id = ${shop} and document_id = ${documentId} and not reversed ${entryFilter}
     order by at, id`)
 
-/** A reversed entry doesn't count as the last entry of a khata: a mistake must not make an old debt look recent. */
+/** Updates the day of each khata's last entry. Reversed entries are ignored: a mistake must not make an old debt look recent. */
 async function updateLastEntryDays(tx: Transaction, shop: string, parties: string[]) {
   if (!parties.length) return
   await tx.run(sql`
@@ -281,8 +282,8 @@ async function saveEntries(
 }
 
 /**
- * The cash of the entry's day was already counted, so its cash lines are moved to today. Two lines of the account `suspense` keep
- * both days balanced.
+ * Moves the cash lines of an entry to today, because the cash of the entry's own day was already counted. Two lines of the
+ * account `suspense` keep both days balanced.
  */
 function moveCashToToday(rows: Row[], today: Day): (Row & { day?: Day })[] {
   const amount = sumOf(rows, (row) => (row.cash ? row.amount : 0))

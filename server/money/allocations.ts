@@ -181,8 +181,8 @@ async function reduceCreditUse(
 }
 
 /**
- * Call this after an edit has lowered a document's total by `reduction`. If the khata has now paid too much of it, the excess is
- * freed. Returns the part of `reduction` that wasn't freed.
+ * Call this after an edit has lowered a document's total by `reduction`. If money of the khata has now paid too much on the
+ * document, the excess is free money again. Returns the part of `reduction` that didn't become free money.
  */
 export async function undoOverpayment(
   tx: Transaction,
@@ -198,7 +198,7 @@ export async function undoOverpayment(
   return freed ? undoOverpayment(tx, shop, documentId, reduction - freed) : reduction
 }
 
-/** SQL for how much `part` pays too much of its document. */
+/** SQL for the amount by which `part` overpays its document. */
 const overpaidPaisaSql = (reduction: Paisa) =>
   sql`least(part.amount_paisa, settled_paisa - debt.amount_paisa, ${reduction}::bigint) as overpaid_paisa`
 

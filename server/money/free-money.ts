@@ -3,7 +3,7 @@ import type { Direction } from '../../contract/ledger/payments.ts'
 import { type Paisa, sumOf } from '../../contract/money.ts'
 import type { SetOff } from './set-offs.ts'
 
-/** An open amount on a khata: money that is allocated to no bill, or what a document still owes after its allocations. */
+/** An open amount on a khata: money that is allocated to no bill, or what is still owed on a document after its allocations. */
 export interface OpenAmount {
   id: string
   /**
@@ -19,18 +19,30 @@ export interface OpenAmount {
   due_on?: Day | null
 }
 
-/** When an amount asks for money: on the promised day, or else as soon as it exists. Of two on one day, the older comes first. */
+/**
+ * The time from which an amount is due: its promised day, or else the time from which it exists. If two amounts are due on one
+ * day, the older one comes first.
+ */
 export const dueSince = ({ existsSince = '', due_on }: Pick<OpenAmount, 'existsSince' | 'due_on'>) =>
   due_on && due_on > existsSince ? `${due_on} ${existsSince}` : existsSince
+
+/** A text that sorts after every timestamp and every day. */
+export const lastInTime = '~'
 
 const compareBy = (keyOf: (item: OpenAmount) => string) => (a: OpenAmount, b: OpenAmount) =>
   Number(keyOf(a) > keyOf(b)) - Number(keyOf(a) < keyOf(b))
 
-/** The order in which free money pays: the oldest first. So what it has covered stays covered when the customer buys again. */
+/**
+ * Sorts amounts by age, because free money pays the oldest first. So what it has covered stays covered when the customer buys
+ * again.
+ */
 export const sortByAge = <Item extends OpenAmount>(items: Item[]): Item[] =>
   items.toSorted(compareBy(({ existsSince = '' }) => existsSince))
 
-/** The order in which a payment pays: what is due by its day, the oldest first; then what is promised for later, by its day. */
+/**
+ * Sorts amounts in the order in which a payment pays them: first what is due on the day of the payment, the oldest first, and
+ * then what is promised for later, by the promised day.
+ */
 const sortForPayment = (items: OpenAmount[], { existsSince: paidAt = '' }: OpenAmount): OpenAmount[] =>
   items.toSorted(
     compareBy((item) => (item.due_on && item.due_on > paidAt ? dueSince(item) : (item.existsSince ?? ''))),
@@ -162,7 +174,7 @@ export function planAllocations(
     kind: 'payment',
     direction,
     paisa: Number.MAX_SAFE_INTEGER,
-    existsSince: `${day}~`,
+    existsSince: `${day}${lastInTime}`,
   }
   const { covers, lendingRepayments, refunds } = replayFreeMoney([...khataAmounts, trialPayment])
   const automaticClaims: OpenAmount[] = [
@@ -239,10 +251,9 @@ export function planAdjustments(
       })
   }
 
-  // Paying one bill can free money for others, so repeat until nothing changes. Stop after 200 passes, because in rare cases each
-  // pass moves only one rupee.
+  // Paying one bill can free money for others, so repeat until nothing changes.
   const countPlanned = () => plan.in.length + plan.out.length + plan.setOffs.length
-  for (let planned = -1, pass = 0; planned < countPlanned() && pass < 200; pass++) {
+  for (let planned = -1, pass = 0; planned < countPlanned() && pass < maxPasses; pass++) {
     planned = countPlanned()
     const { openLendings, advances, covers } = replayFreeMoney(items)
     const freeMoney = items.map((item) => ({
@@ -254,6 +265,9 @@ export function planAdjustments(
   }
   return plan
 }
+
+/** `planAdjustments` stops after this many passes, because in rare cases each pass moves only one rupee. */
+const maxPasses = 200
 
 const directions = ['in', 'out'] as const
 
@@ -267,7 +281,7 @@ const createSide = () => ({
 
 const sumPaisa = (items: OpenAmount[]) => sumOf(items, ({ paisa }) => paisa)
 
-/** Offsets `item` against the amounts in `queue`, oldest first. An amount that is used up leaves the queue. */
+/** Offsets one amount against those in `queue`, oldest first. An amount that is used up leaves the queue. */
 function offset(
   item: OpenAmount,
   queue: OpenAmount[],

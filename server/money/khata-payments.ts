@@ -5,7 +5,7 @@ import type { KhataWords } from '../books/khata-words.ts'
 import { sql, type Transaction } from '../core/database/database.ts'
 import { laterPayments } from './debts.ts'
 
-/** What the customer's khata has paid on a sale at the time of the sale, from one source. */
+/** What money on the customer's khata has paid on a sale when the sale was made, from one source. */
 export interface KhataPayment {
   sale_id: string
   source: keyof typeof khataSources

@@ -6,7 +6,7 @@ import { shopDaySql } from '../core/periods.ts'
 import { type OpenAmount, sortByAge } from './free-money.ts'
 
 export interface DatedRow extends OpenAmount {
-  /** The day from which the amount counts. `null` for a credit, which has only a timestamp. */
+  /** The day of the document or payment. `null` for a credit, which has only a timestamp. */
   day: Day | null
   at: string
   /** The installment plan of a sale, and the day on which the plan was cancelled. */
@@ -26,7 +26,10 @@ export const datedColumnsSql = sql`
     from installment_plan plan where plan.shop_id = debt.shop_id and sale_id = document_id
   ) end as plan, settled_paisa as paid_paisa`
 
-/** Adds to each row since when it exists. Splits a sale on installments into its open installments, each with its own due date. */
+/**
+ * Adds to each row the time from which the amount exists. Splits a sale on installments into its open installments, each with its
+ * own due date.
+ */
 export const toOpenAmounts = <Row extends DatedRow>(rows: Row[]) =>
   rows
     .flatMap(splitInstallments)

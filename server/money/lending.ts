@@ -14,7 +14,7 @@ import { type Asker, defineRoutes, type RequestTo, shopStaff } from '../core/htt
 import { cancelOutdatedMessages, readLastSentAt } from '../core/messages.ts'
 import { stateTokenSql } from '../core/state-tokens.ts'
 import { saveAllocations, sumAmounts } from './allocations.ts'
-import { type Adjustments, planAdjustments } from './free-money.ts'
+import { type Adjustments, lastInTime, planAdjustments } from './free-money.ts'
 import { readFreeMoney, recountKhata } from './recount.ts'
 import { saveSetOff } from './set-offs.ts'
 
@@ -85,7 +85,10 @@ function findEarliestDue(
   }
 }
 
-/** Pays the party's open bills with what its khata holds. No money moves, and the khata's balance stays the same. */
+/**
+ * Pays the party's open bills with the free money on its khata, and with what the shop owes the party. No money moves, and the
+ * khata's balance stays the same.
+ */
 async function settleOpenBills(
   tx: Transaction,
   asker: Asker,
@@ -114,7 +117,9 @@ async function saveAdjustments(tx: Transaction, shop: string, partyId: string, p
  */
 export async function payFromKhata(tx: Transaction, { shop }: Asker, partyId: string, billId: string) {
   const { khataAmounts } = await readFreeMoney(tx, shop, partyId)
-  const newBillLast = khataAmounts.map((item) => (item.id === billId ? { ...item, existsSince: '~' } : item))
+  const newBillLast = khataAmounts.map((item) =>
+    item.id === billId ? { ...item, existsSince: lastInTime } : item,
+  )
   const plan = planAdjustments(newBillLast, { usesLending: false })
   await saveAdjustments(tx, shop, partyId, {
     in: plan.in.filter(({ document_id }) => document_id === billId),

@@ -34,7 +34,7 @@ export async function readFreeMoney(tx: Transaction, shop: string, partyId: stri
     from payment where shop_id = ${shop} and party_id = ${partyId} and voided_at is null and allocated_paisa < amount_paisa
     order by no, id`,
   )
-  // Sort by time. What is promised needs no money before its day. A document stays before a payment of the same time.
+  // Sort by time, and promised amounts by their promised day. A document comes before a payment with the same time.
   const khataAmounts = toOpenAmounts(rows)
     .map((row) => ({ ...row, when: row.kind === 'lending' ? row.existsSince : dueSince(row) }))
     .sort((a, b) => Number(a.when > b.when) - Number(a.when < b.when))

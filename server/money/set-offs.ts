@@ -2,7 +2,7 @@ import type { Paisa } from '../../contract/money.ts'
 import { sql, type Transaction } from '../core/database/database.ts'
 
 /**
- * What the party owes on one document, paid with what the shop owes the party on another. Both documents are paid by the amount.
+ * What the party owes on one document, paid with what the shop owes the party on another. The amount is paid on both documents.
  */
 export interface SetOff {
   /** The document on which the party owes. */

@@ -19,7 +19,7 @@ export const cancelling = defineRoutes((on) => {
   on.post('/repairs/:id/cancel', { who: ownerOrManager, idempotent: true }, cancelRepair)
 })
 
-/** Cancels a repair, as if the phone had never been brought. An advance counts as paid back in cash. */
+/** Cancels a repair, as if the phone had never been brought. An advance is booked as paid back in cash. */
 async function cancelRepair(
   tx: Transaction,
   asker: Asker,

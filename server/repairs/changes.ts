@@ -67,7 +67,7 @@ async function changeStatus(
   const repair = await readOpenRepair(tx, asker.shop, id)
   if (status === 'repaired') {
     refuseIfAtLab(repair)
-    // If no technician was chosen, the repair is the work of the one who has fixed the phone.
+    // If no technician was chosen, save the technician who has fixed the phone.
     if (asker.user.role === 'technician')
       await tx.run(sql`
         update repair_job set technician_id = ${asker.user.id}

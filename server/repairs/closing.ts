@@ -26,8 +26,8 @@ import {
 import { readRepairDetails } from './repairs.ts'
 
 /**
- * Closes a repair when the phone is given back, fixed or not. Only then do its parts leave the stock, and its money counts in the
- * profit.
+ * Closes a repair when the phone is given back, fixed or not. Only then do its parts leave the stock, and only then is its income
+ * included in the profit.
  */
 export const closing = defineRoutes((on) => {
   on.post(
@@ -156,7 +156,7 @@ async function postClosing(
     ...stockAndCash,
   ])
   await createDebt(tx, asker, { type: 'repair', document: repair, party, amount_paisa: bill - totalPaid })
-  // Free money pays a repair automatically. This also uses what the shop owes him on other documents, such as an old balance.
+  // Free money pays a repair automatically. Also use what the shop owes the customer on other documents, such as an old balance.
   if (bill > totalPaid) await payFromKhata(tx, asker, party, repair.id)
 }
 

@@ -71,7 +71,7 @@ export async function setRepairStatus(
       closed_on = ${stageOf(status) === 'given' ? day : null},
       voided_at = ${isCancelled ? at : null}, voided_by = ${isCancelled ? user.id : null}, void_reason = ${isCancelled ? note : null}
     where shop_id = ${shop} and id = ${repair.id}`)
-  // Don't ask the customer to collect his phone if "given back" was only undone: he has already come for it.
+  // Don't ask the customer to collect his phone if the repair was only reopened: he has already come for it.
   if (status === 'repaired' && stageOf(repair.status) !== 'given') await writePickupMessage(tx, shop, repair)
   else if (stageOf(repair.status) === 'ready') await cancelMessages(tx, shop, 'repair_ready', repair.id)
 }

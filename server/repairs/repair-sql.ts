@@ -4,7 +4,7 @@ import { stateTokenSql } from '../core/state-tokens.ts'
 
 /* SQL expressions that all answers about repairs share. They refer to rows named `repair_job` and `trip`. */
 
-/** After this many days, a ready phone that nobody has fetched counts as unclaimed. */
+/** After this many days, a ready phone that nobody has collected gets the status `unclaimed`. */
 const daysUntilUnclaimed = 30
 
 /** The status on a day. `unclaimed` depends on the date, so it is never stored. */

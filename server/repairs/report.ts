@@ -17,7 +17,7 @@ import {
 } from './repair-sql.ts'
 import { ownDeviceWords, repairStatusWords } from './words.ts'
 
-/** Exports the repairs that were taken in or closed in a period. Money counts on the day when a repair is closed. */
+/** Exports the repairs that were taken in or closed in a period. The amounts of a repair belong to the day when it was closed. */
 export const repairReport = defineRoutes((on) => {
   on.get('/repairs/report', { who: ownerOrManager, toleratesChanges: true }, exportRepairs)
 })

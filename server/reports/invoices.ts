@@ -128,7 +128,7 @@ const normalizeNumber = (q: string) =>
     .replace(/(\d)-(?=\d)|\s/g, '$1')
     .toLowerCase()
 
-/** SQL for the parties that match the search text, and the bill lines with a matching IMEI. */
+/** The `with` clause of the search: it finds the parties that match the search text, and the bill lines with a matching IMEI. */
 function withSearchMatchesSql(shop: string, q: string): Sql {
   const number = normalizeNumber(q)
   const linesWithUnit = (bill: BillKind) => sql`(

@@ -43,6 +43,7 @@ async function readOrderList(tx: Transaction, shop: string): Promise<ItemsLow> {
   const groups = await tx.list<ItemsLow['groups'][number]>(sql`
     with low as (
       select item.id, ${itemLabelSql} as name, item.sku, ${shelfPiecesSql(shop)} as qty, reorder_level, avg_cost_paisa, last.party_id, coalesce(last.cost_paisa, avg_cost_paisa) as cost_paisa,
+        -- Without a maximum, suggest to fill the shelf up to three times the reorder level.
         greatest(0, coalesce(max_stock, 3 * reorder_level) - ${shelfPiecesSql(shop)}) as suggest_qty
       from item left join lateral (
         select party_id, round(landed_cost_paisa::numeric / pieces)::bigint as cost_paisa

@@ -4,7 +4,7 @@ import type { BoxItemRequest } from '../../contract/stock/devices.ts'
 import type { BoxItemKind } from '../../contract/stock/values.ts'
 import { sql, type Transaction } from '../core/database/database.ts'
 
-/* The accessories in a unit's box. Rows of earlier rounds remain in the table, so join by `round` too. */
+/* The box items of units, such as a charger. Rows of earlier rounds remain in the table, so join by `round` too. */
 
 interface UnitRound {
   id: string
@@ -13,7 +13,8 @@ interface UnitRound {
 
 export type NewBoxItem = z.output<typeof BoxItemRequest> & {
   /**
-   * Only for a unit from another branch: the name of the seller who still owes the accessory. He has a khata only in that branch.
+   * Only for a unit from another branch: the name of the seller who still owes the box item. That seller has a khata only in the
+   * other branch.
    */
   seller_name?: string | null
   seller_phone?: string | null
@@ -44,7 +45,7 @@ export interface BoxItemHandover {
   pending: { kind: BoxItemKind; promised_at: Day | null }[]
 }
 
-/** Saves which accessories each buyer has got, and which the shop has promised him. */
+/** Saves which box items each buyer has got, and which the shop has promised him. */
 export async function handOverBoxItems(
   tx: Transaction,
   shop: string,
@@ -72,7 +73,7 @@ export async function handOverBoxItems(
 }
 
 /**
- * When sold units come back, removes what was noted at the sale: which accessories the buyer got, and which the shop still owed
+ * When sold units come back, removes what was noted at the sale: which box items the buyer got, and which the shop still owed
  * him.
  */
 export async function undoBoxItems(tx: Transaction, shop: string, unitIds: string[]) {
@@ -84,7 +85,7 @@ export async function undoBoxItems(tx: Transaction, shop: string, unitIds: strin
   )
 }
 
-/** Lists the accessories that the sellers of these units still owe, as input for `addBoxItems` in another branch. */
+/** Lists the box items that the sellers of these units still owe, as input for `addBoxItems` in another branch. */
 export const listBoxItemsOwedBySellers = (tx: Transaction, shop: string, unitIds: string[]) =>
   tx.list<{ device_id: string } & NewBoxItem>(sql`
     select device_id, kind, label, false as came_with, 'vendor' as pending_from, expected_at,
@@ -95,7 +96,7 @@ export const listBoxItemsOwedBySellers = (tx: Transaction, shop: string, unitIds
     where box.shop_id = ${shop} and device_id = any(${unitIds}::uuid[]) and owed_by_seller`)
 
 /**
- * If the seller delivered a missing accessory while the unit was in another branch, marks it as delivered in the home shop too.
+ * If the seller delivered a missing box item while the unit was in another branch, marks it as delivered in the home shop too.
  */
 export const copyDeliveriesToHome = (
   tx: Transaction,
@@ -111,7 +112,7 @@ export const copyDeliveriesToHome = (
     where mine.shop_id = ${home} and mine.device_id = here and mine.owed_by_seller and mine.kind = box.kind and box.came_with
       and mine.round = (select round from device home where home.shop_id = mine.shop_id and home.id = mine.device_id)`)
 
-/** Lists the accessories that are in the boxes now. They move with the units. */
+/** Lists the box items that the shop has now. They move with the units. */
 export const listBoxItems = (tx: Transaction, shop: string, unitIds: string[]) =>
   tx.list<{ device_id: string } & Pick<z.output<typeof BoxItemRequest>, 'kind' | 'label'>>(sql`
     select device_id, kind, label from device_accessory box
@@ -123,15 +124,15 @@ const owedToBuyerSql = sql`coalesce(
   jsonb_agg(distinct jsonb_build_object('kind', kind, 'promised_at', promised_at)) filter (where owed_to_buyer), '[]')`
 
 /**
- * SQL for the accessories that the buyer of a unit has got, and those that he is still owed. Only valid while he has the unit.
- * `line` must be a row of `sale_line`.
+ * SQL for the box items that the buyer of a unit has got, and those that the shop still owes him. Only valid while he has the
+ * unit. `line` must be a row of `sale_line`.
  */
 export const lineHandoverSql = sql`(
   select jsonb_build_object('given', ${givenToBuyerSql}, 'pending', ${owedToBuyerSql}) from device_accessory box
   where box.shop_id = line.shop_id and box.device_id = line.device_id and box.round = line.round
 )`
 
-/** Lists which accessories the buyers of these units have got and which they are still owed. */
+/** Lists which box items the buyers of these units have got, and which the shop still owes them. */
 export const listBoxItemHandovers = (tx: Transaction, shop: string, unitIds: string[]) =>
   tx.list<BoxItemHandover & { id: string }>(sql`
     select device_id as id, ${givenToBuyerSql} as given, ${owedToBuyerSql} as pending

@@ -48,7 +48,7 @@ export interface NewUnit {
 }
 
 export interface Source {
-  /** What brought the units. For old stock there is no document: `id` is absent, and each unit gets its own `source_id`. */
+  /** The document with which the units came in. Old stock has none: `id` is absent, and each unit gets its own `source_id`. */
   document: { type: UnitState['source_type']; id?: string; no?: string | null }
   party?: string | null
   /** Default: the time of the request. */
@@ -219,6 +219,8 @@ async function prepareUnits(
     const label = labels[index]!
     const refusalValues = { unit: formatUnitName({ label, imei1: device.imei1 ?? device.serial }) }
     const ownNumbers = numbersOf(device)
+    // Recognize a unit by its numbers, or else by its barcode. The barcode alone is enough only if the unit isn't in stock, and if
+    // its purchase was deleted or it is now entered without a number.
     const existingUnit = (
       identifyingNumbersOf(device).flatMap((number) =>
         existingUnits.filter(({ numbers }) => numbers.includes(number)),

@@ -129,7 +129,7 @@ export interface MovedUnit {
   moved_on: { type: EntryType | null; id: string | null; no: string | null; to_shop: string | null } | null
 }
 
-/* The moves `later` of a unit that don't count as moving on after `event`. */
+/* Three conditions for a later move (`later`) that leaves the unit where the move of the document (`event`) had put it. */
 
 const staysOnShelfSql = sql`(later.from_status = any(${shelfStatuses}) and later.to_status = any(${shelfStatuses}))`
 
@@ -269,7 +269,8 @@ export async function refuseBoughtByBranch(tx: Transaction, asker: Asker, movedU
 }
 
 /**
- * Keeps a corrected IMEI when a purchase is undone. If the unit is entered again, its papers and its flag are found by this IMEI.
+ * Keeps a corrected IMEI when a purchase is voided or edited. If the unit is entered again, its ID check and its flag are found
+ * by this IMEI.
  */
 const keepCorrectedNumbers = ({ imei1, imei2, serial }: Unit, before: Partial<UnitState>) =>
   before.status === 'removed' && { imei1, imei2, serial }

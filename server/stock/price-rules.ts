@@ -17,8 +17,8 @@ export interface Approver {
 }
 
 /**
- * Checks the owner's PIN. After five wrong ones, the next try must wait. A correct PIN doesn't reset the count: otherwise a
- * salesman could guess four more times after each correct one.
+ * Checks the owner's PIN. After five wrong ones, the next try must wait. A correct PIN doesn't reset the number of wrong ones:
+ * otherwise a salesman could guess four more times after each correct one.
  */
 export async function checkOwnerPin(
   database: Database,

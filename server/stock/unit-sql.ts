@@ -7,7 +7,10 @@ import { type Asker, canManage, type RequestTo } from '../core/http/requests.ts'
 import { shopDaySql } from '../core/periods.ts'
 import { partyNameMatchesSql } from '../parties/parties.ts'
 
-/* SQL conditions that all lists, cards and reports share, so that they count alike. Each refers to a row named `device`. */
+/*
+ * SQL conditions that all lists, cards and reports share, so that they include the same units. Each refers to a row named
+ * `device`.
+ */
 
 // Inlined instead of passed as a parameter, so that the query planner can estimate how few units match.
 const hasStatusSql = (statuses: readonly string[]) => rawSql(`device.status in ('${statuses.join("', '")}')`)
@@ -20,6 +23,7 @@ export const isOwnedByShopSql = hasStatusSql(ownedStatuses)
 export const isHeldByShopSql = hasStatusSql(stockPageStatuses)
 /** SQL for the units that reports call "In stock": those on the shelf. */
 export const isOnShelfSql = hasStatusSql(shelfStatuses)
+/** Units whose IMEI or serial number is taken: no other unit of the shop can have the same number. */
 export const holdsNumberSql = sql`not ${hasStatusSql([...goneStatuses, 'removed'])}`
 
 export const hasFailedLockCheckSql = sql`coalesce(device.lock_checks @? '$.* ? (@ == "not_cleared")', false)`

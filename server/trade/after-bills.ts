@@ -16,7 +16,7 @@ export interface BookedBill {
   no: string
   party_id: string | null
   total_paisa: Paisa
-  /** The day on which the purchase counts, which the user can choose. Absent for sales. */
+  /** The day that the user has chosen for the purchase: reports list it under this day. Absent for sales. */
   day?: Day
   /** The voided bill that this one replaces. */
   replaces_id: string | null
@@ -54,7 +54,7 @@ const saveChangedGoods = (tx: Transaction, shop: string, kind: BillKind, id: str
       where shop_id = ${shop} and ${billId} in (${id}, ${oldId}) and return_id is null and coalesce(device_id, item_id) is not null
       group by 1, 2, 3
     ),
-    -- Goods on both bills have two rows.
+    -- Goods that are on both bills have two rows. They haven't changed, so leave them out.
     changed as (
       select bool_and(is_new) as is_new, device_id, item_id, pieces from goods
       group by device_id, item_id, pieces having count(*) = 1

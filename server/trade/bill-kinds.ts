@@ -3,6 +3,7 @@ export const billKinds = {
   sale: {
     /** The name in debts and in the activity log. */
     document: 'invoice',
+    /** The sum of khatas that an unpaid bill belongs to: what people owe the shop, or what the shop owes. */
     people: 'receivable',
     owedBoxItems: 'owed_to_buyer',
     /** Columns of a line: its quantity, its price, its part of the bill's total, and its value when it is returned. */

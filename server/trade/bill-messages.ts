@@ -87,7 +87,7 @@ async function composeMessages(
     body,
   }))
 
-  // If everything was returned, there is nothing left to tell.
+  // If all goods were returned, the message would list nothing, so send none.
   if (notifiesParty && bill.party_id && partyName && bill.phone && bill.lines.length) {
     messages.push({
       topic: 'bill_to_party',

@@ -31,14 +31,17 @@ export const billStateTokenSql = (bill: BillKind) =>
     })`)
 
 /**
- * The accessories of a sold phone as JSON: `given` to the buyer, and `pending` if the shop still owes them. `line` must be a row
- * of `sale_line`.
+ * The box items of a sold phone as JSON: `given` to the buyer, and `pending` if the shop still owes them. `line` must be a row of
+ * `sale_line`.
  */
 export const lineBoxItemsSql = sql`case when line.device_id is null or line.return_id is not null or line.is_void then line.accessories else ${lineHandoverSql} end`
 
 export const duePaisaSql = sql`coalesce(debt.due_paisa, 0)`
 
-/** What was paid on the bill after it was saved. Money that pays another bill since goods were returned still counts here. */
+/**
+ * What was paid on the bill after it was saved. If goods were returned since, and their money now pays another bill, this money
+ * is still included.
+ */
 export const paidLaterPaisaSql = sql`(coalesce(debt.settled_paisa, 0) + coalesce((
   select sum(use.amount_paisa) from credit_use use where use.shop_id = debt.shop_id and credit_id = debt.document_id
 ), 0))::bigint`
@@ -57,7 +60,7 @@ export const settledPaisaSql = (bill: BillKind) => {
   return { byMoney: sql`(${settled} - ${byPhone})`, byPhone }
 }
 
-/** How much of the money paid with the bill belongs to the goods that weren't returned. Later payments don't count. */
+/** How much of the money paid with the bill belongs to the goods that weren't returned. Later payments aren't included. */
 export const paidForUnreturnedPaisaSql = (bill: BillKind) => sql`greatest(0, (
   select coalesce(sum(${rawSql(billKinds[bill].worth)}), 0)::bigint from ${rawSql(bill)}_line line
   where line.shop_id = ${rawSql(bill)}.shop_id and line.${rawSql(bill)}_id = ${rawSql(bill)}.id and return_id is null

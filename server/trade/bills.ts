@@ -22,7 +22,7 @@ import type { CarriedReturns } from './carried-returns.ts'
 export interface BillOptions {
   /** The new bill's id and number, if the caller needed them before the bill is saved. */
   document?: { id: string; no: string }
-  /** The old version of an edited bill. It must be reversed already. The new bill keeps its day and its maker. */
+  /** The old version of an edited bill. It must be reversed already. The new bill keeps its day, and the user who entered it. */
   replaces?: LiveBill & { books: ReversalResult; carried?: CarriedReturns | undefined }
   /**
    * Set if the bill is the purchase or the sale of an exchange. `set_off_paisa`: the part of its total that is paid with the
@@ -31,7 +31,7 @@ export interface BillOptions {
   exchange?: { id: string; set_off_paisa: Paisa }
 }
 
-/** Allows a few paisa of difference between the total on the screen and ours. */
+/** Allows a few paisa of difference between the total on the screen and the server's. */
 export const isNearlySameAmount = (computedAmount: Paisa, shownAmount: Paisa) =>
   Math.abs(computedAmount - shownAmount) <= 5
 
@@ -98,7 +98,7 @@ export interface LiveBill {
   total_paisa: Paisa
   exchange_id: string | null
   user_id: string
-  /** The money that moved with the bill: amount, method and account. */
+  /** What was paid together with the bill: the amount, the method and the money account. */
   paid_paisa: Paisa
   payment: PaymentDetails | null
   cash_account_id: string | null
@@ -119,7 +119,10 @@ export async function readLiveBill(
   return bill
 }
 
-/** Lists what prevents deleting a bill: its exchange, its returns and later payments. `toEdit`: returns are allowed. */
+/**
+ * Lists what prevents deleting a bill: its exchange, its returns and later payments. `toEdit`: lists what prevents an edit, so
+ * returns are left out.
+ */
 export async function listBillBlockers(
   tx: Transaction,
   shop: string,
@@ -160,7 +163,7 @@ export interface ReverseBillOptions {
   withItsExchange?: true
 }
 
-/** Undoes a bill's effect on goods, money and khata, and marks it as deleted. Returns the result of `reverseEntries`. */
+/** Reverses a bill's effect on goods, money and khata, and marks it as voided. Returns the result of `reverseEntries`. */
 export async function reverseBill(
   tx: Transaction,
   asker: Asker,

@@ -170,7 +170,10 @@ export async function carryReturnedLines(
   for (const id of [oldBillId, newBillId]) await updateReturnTotals(tx, shop, kind, id)
 }
 
-/** The old bill keeps copies of the lines, which name no goods, so that its lines still add up to its total. */
+/**
+ * Moves the returned lines to the new bill. The old bill keeps copies that have no link to the goods, so that its lines still add
+ * up to its total.
+ */
 async function moveReturnedLines(
   tx: Transaction,
   shop: string,

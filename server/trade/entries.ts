@@ -85,7 +85,7 @@ export function saleReturnEntry(
 
 /**
  * A return to the supplier. If he gives less than the goods' cost in the books, the difference is a loss. `cut`: the part of the
- * price that he keeps.
+ * price that he keeps. `typed`: the cost of goods that were only typed by name, and are neither a unit nor an item.
  */
 export function purchaseReturnEntry(
   purchaseReturn: EntryInput & { party: string } & Record<'value' | 'cut' | 'refund' | 'typed', Paisa>,

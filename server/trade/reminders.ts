@@ -53,7 +53,10 @@ interface OwingParty {
 }
 export type Debtor = OwingParty & Claims
 
-/** Lists the parties that owe the shop money that is due, those without a payment for longest first. */
+/**
+ * Lists the parties that owe the shop money that is due. The party whose khata has been without a new entry for longest comes
+ * first.
+ */
 export async function listDebtors(
   tx: Transaction,
   shopAndDay: ShopAndDay,

@@ -7,7 +7,7 @@ import { type BillKind, billKinds } from './bill-kinds.ts'
 
 /* Splits bills and their payments by unit. Bills are paid as a whole, but people ask what is still owed on one phone. */
 
-/** One unit on one live bill. */
+/** One unit on one live bill, with its share of what was paid on the bill. */
 export interface UnitDeal extends Omit<Line, 'device_id'> {
   device_id: string
   bill: Omit<Bill, 'lines' | 'payments'> & { is_shared: boolean }

@@ -164,11 +164,13 @@ async function readStock(tx: Transaction, asker: Asker, filter: LookUpFilter) {
   }
 }
 
+const sixMonthsInDays = 183
+
 async function readRates(tx: Transaction, asker: Asker, filter: LookUpFilter) {
   const { text } = filter
   const last_sold = await tx.list<{ label: string; day: Day; price: Rupees }>(sql`
     select label, day, rupees(unit_price_paisa) as price from sale_line line
-    where shop_id = ${asker.shop} and day > ${asker.day}::date - 183 and ${isStillSoldSql}
+    where shop_id = ${asker.shop} and day > ${asker.day}::date - ${sixMonthsInDays}::int and ${isStillSoldSql}
       and device_id in (
         select id from device where shop_id = ${asker.shop} and ${matchesGoodsSearchSql(text, { words: sql`words` })}
       )

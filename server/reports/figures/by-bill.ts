@@ -23,7 +23,7 @@ export const unreturnedPaisaSql = {
   purchase: sql`greatest(purchase.total_paisa - purchase.returned_paisa, 0)`,
 }
 
-/** The part of a bill that wasn't paid when it was made. A phone that was traded in counts as paid. */
+/** The part of a bill that wasn't paid when it was made. What was paid with a traded-in phone isn't included. */
 export const unpaidAtFirstPaisaSql = {
   sale: sql`(sale.total_paisa - sale.paid_paisa - sale.set_off_paisa)`,
   purchase: sql`greatest(purchase.total_paisa - purchase.paid_paisa - purchase.set_off_paisa, 0)`,

@@ -5,8 +5,8 @@ import { type Asker, canManage } from '../../core/http/requests.ts'
 import { bucketSql, dayInPeriodSql, listBuckets, type Period } from './periods.ts'
 
 /*
- * The sums in this file come from the ledger: a return counts on the day on which it was made, and tax is left out. Every profit
- * that a screen shows for a period is calculated here.
+ * The sums in this file come from the ledger: a return is subtracted on the day on which it was made, and tax is left out. Every
+ * profit that a screen shows for a period is calculated here.
  */
 
 export type Profit = ReturnType<typeof calculateProfit>

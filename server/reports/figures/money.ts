@@ -7,8 +7,8 @@ import { sql, type Transaction } from '../../core/database/database.ts'
 import { mapDays, type Period } from './periods.ts'
 
 /*
- * Money in and out, by reason. What the owner took for himself and sales tax paid to the government are not expenses: they count
- * as `other_out`.
+ * Money in and out, by reason. What the owner took for himself and sales tax paid to the government are not expenses: their
+ * reason is `other_out`.
  */
 
 /** The reasons for money in and money out, in the order in which reports list them, each with its heading in the day report. */

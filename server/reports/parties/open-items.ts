@@ -142,7 +142,10 @@ const documentFiguresSql = (table: string, total: string, paid: string) =>
     `(select array[${total}, ${paid}] from ${table} where shop_id = debt.shop_id and id = debt.document_id)`,
   )
 
-/** The units that an open amount is about: the kept ones if money is due, the returned ones if there is a credit. */
+/**
+ * The units that an open amount is about: those that weren't returned if money is due, and the returned ones if there is a
+ * credit.
+ */
 const unitsOfBillSql = (bill: BillKind) =>
   rawSql(`(
     select json_agg(array[device.imei1, device.imei2, line.label] order by line.position)

@@ -71,7 +71,9 @@ async function editDetails(
   return label
 }
 
-/** Accepts prices below the cost. Refusing them would let a salesman find out the cost by trying. */
+/**
+ * Changes the asking price. Prices below the cost are accepted: refusing them would let a salesman find out the cost by trying.
+ */
 async function changeAskingPrice(
   tx: Transaction,
   asker: Asker,

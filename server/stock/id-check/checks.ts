@@ -79,8 +79,9 @@ async function saveCheck(
   const { result, missing } = evaluateCheck(check)
   // Only the owner may clear a flagged phone. Otherwise anybody could do it by saving the check again with another answer.
   if (result !== 'flagged') refuseFlaggedUnlessOwner(asker, unit)
-  // Refuse to remove papers after the phone was sold: the police may ask for them years later. A shop that has sent the phone to
-  // another branch can't replace them either, because that branch may have bought it from somebody else since.
+  // Refuse to remove evidence, such as the photo of an identity card, after the phone was sold: the police may ask for it years
+  // later. A shop that has sent the phone to another branch can't replace it either, because that branch may have bought it from
+  // somebody else since.
   if (
     previousCheck &&
     !isOwnedByShop(unit.status) &&
@@ -130,7 +131,10 @@ async function computeIdCheckStatus(
   return purchase && needsIdCheck(purchase.kind, purchase.condition) ? 'pending' : 'not_required'
 }
 
-/** Skips the ID check of a unit, so that it can be sold without the seller's papers. A flagged unit stays flagged. */
+/**
+ * Skips the ID check of a unit, so that it can be sold without the seller's identity card and signature. A flagged unit stays
+ * flagged.
+ */
 async function overrideCheck(
   tx: Transaction,
   asker: Asker,
@@ -227,7 +231,7 @@ function evaluateCheck(check: Verification): Omit<VerificationResult, 'override_
   }
 }
 
-/** Finds the round under which a unit's ID check is saved. `at`: an event of the unit's history, to find the check of that time. */
+/** Finds the round under which a unit's ID check is saved. With an event of the unit's history, finds the round of that time. */
 export async function readRound(tx: Transaction, { shop_id, id, round }: Unit, at?: number) {
   const event = at
     ? await tx.read<{ round: number }>(

@@ -23,8 +23,8 @@ export async function moveIdChecks(tx: Transaction, rounds: (Round & { to_round:
 }
 
 /**
- * Call this after the seller of a purchase was corrected. The papers stay with the phones. Only where they name the wrong seller,
- * they name the right one now. A CNIC that was filled in from the wrong seller's khata becomes that of the right one.
+ * Call this after the seller of a purchase was corrected. The ID checks stay with the phones. A check that names the wrong seller
+ * gets the right one, and a CNIC that was filled in from the wrong seller's khata becomes that of the right one.
  */
 export const correctIdCheckSeller = (
   tx: Transaction,

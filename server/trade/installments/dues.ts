@@ -11,7 +11,7 @@ export interface Due {
   status: InstallmentPlan['schedule'][number]['status']
 }
 
-/** A plan with its bill's debt: all payments since the sale, and what is left. */
+/** A plan with its bill's debt: all payments since the sale, and what is left to pay. */
 export interface PlanWithDebt extends Plan {
   status: InstallmentPlan['status']
   settled_paisa: Paisa

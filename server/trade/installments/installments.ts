@@ -86,7 +86,7 @@ async function remindOfInstallment(
   })
 }
 
-/** Describes the late installments of a plan, or else the next one. */
+/** Describes the late installments of a plan for a reminder, or else the next installment. */
 export function describePlan({ words, money, day }: MessageLocale, plan: PlanWithStatus) {
   const formatDue = plan.overdue_count ? words.lateInstallment : words.installment
   const dueText = formatDue(money(askedPaisa(plan)), day(plan.next_due!))

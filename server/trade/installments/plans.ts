@@ -47,7 +47,7 @@ const withBill = sql`installment_plan plan
   join sale on sale.shop_id = plan.shop_id and sale.id = plan.sale_id ${withDebt('sale')}
   join party on party.shop_id = sale.shop_id and party.id = sale.party_id`
 
-/** Reads plans with their present state. `columns`: what else to read of each. */
+/** Reads plans with their present state. `columns`: further columns to read. */
 async function readPlans<Row extends StoredPlan>(
   tx: Transaction,
   { shop, day }: ShopAndDay,
@@ -89,8 +89,11 @@ export async function listPlans(
     ), 0)::bigint as given_back_paisa,
     guarantor_name, guarantor_phone, guarantor_cnic, plan.notes`
   const plans = await readPlans<DescribedPlan>(tx, shopAndDay, columns, filter)
-  return plans.sort((a, b) => (a.next_due ?? 'none').localeCompare(b.next_due ?? 'none'))
+  return plans.sort((a, b) => (a.next_due ?? afterAllDays).localeCompare(b.next_due ?? afterAllDays))
 }
+
+/** Sorts plans without a next installment last: letters come after the digits of a date. */
+const afterAllDays = 'none'
 
 export const listRunningPlans = (tx: Transaction, shopAndDay: ShopAndDay) =>
   listPlans(tx, shopAndDay, isPlanRunningSql)

@@ -35,8 +35,8 @@ export interface IssuedBill {
   tax_paisa: Paisa
   total_paisa: Paisa
   /**
-   * The next four fields say how the bill was paid: at once, with the old phone of an exchange, with the customer's money on his
-   * khata, and later.
+   * The next four fields say how the bill was paid: immediately, with the old phone of an exchange, with the customer's money on
+   * his khata, and later.
    */
   at_counter_paisa: Paisa
   set_off_paisa: Paisa
@@ -169,7 +169,7 @@ const readBill = (tx: Transaction, shop: string, id: string) =>
       ) spent
     where sale.shop_id = ${shop} and sale.id = ${id}`)
 
-/** A phone that was sold as faulty counts as faulty, even if nobody has recorded its faults. */
+/** Whether a phone was faulty when it was sold, even if nobody has recorded its faults. */
 const isFaultySql = sql`(cardinality(faults) > 0 or exists (
   select from device_event sold
   where sold.shop_id = line.shop_id and document_id = sale_id and sold.device_id = line.device_id and type = 'sold' and from_status = 'faulty'

@@ -8,9 +8,7 @@ import type { BilingualText, Paper } from '../../core/documents/paper.ts'
 import { boxItemWords } from '../../stock/unit-words.ts'
 import type { IssuedBill, IssuedLine } from './bill.ts'
 
-/**
- * Renders the goods of a bill with their warranty and accessories. Identical phones share one row with a list of their numbers.
- */
+/** Renders the goods of a bill with their warranty and box items. Identical phones share one row with a list of their numbers. */
 export function renderLines(paper: Paper, { lines }: IssuedBill): Html {
   const { localize, settings } = paper
   const hasPaisa = lines.some((line) => line.unit_price_paisa % 100)
@@ -73,7 +71,7 @@ function listRemarks({ localize, lang }: Paper, line: IssuedLine) {
   const { given = [], pending = [] } = line.accessories ?? {}
   const comma = lang === 'ur' ? '، ' : ', '
   const bold = (words: BilingualText) => html`<b>${localize(words)}</b>`
-  // Returned goods have no warranty or accessories anymore.
+  // Returned goods have no warranty or box items anymore.
   if (line.is_returned) return [unit?.cpu && ltr(unit.cpu), bold({ en: 'Returned', ur: 'واپس ہو گیا' })]
   const warrantyEnd = line.warranty_until && ltr(formatDay(line.warranty_until))
   const owedAccessories = pending.map(

@@ -124,7 +124,7 @@ function renderTotals(paper: Paper, bill: IssuedBill) {
   return html`<div class="sums">${totalsTable}<div>${remarks.map((remark) => remark && html`<p class="note">${paper.localize(remark)}</p>`)}</div></div>`
 }
 
-/** Lists the payments: with the bill, and since then. */
+/** Lists what was paid with the bill and after it, and what is left to pay. */
 function renderPayments(paper: Paper, bill: IssuedBill) {
   const { tendered_paisa: tendered, at_counter_paisa: paid, kept_paisa: keptChange, due_paisa: due } = bill
   const figureIfPositive = (en: string, ur: string, paisa: number) =>
@@ -165,8 +165,9 @@ function renderPlan(paper: Paper, plan: PlanWithStatus) {
   const hasPayments = plan.dues.some((due) => due.paid_paisa)
   const { dues } = plan
   // On A4, print the installments in two columns, so that even a plan of a year fits on the sheet that is signed.
+  const needsTwoColumns = paper.format === 'a4' && dues.length > 4
   const half = Math.ceil(dues.length / 2)
-  const columns = paper.format === 'a4' && half > 2 ? [dues.slice(0, half), dues.slice(half)] : [dues]
+  const columns = needsTwoColumns ? [dues.slice(0, half), dues.slice(half)] : [dues]
   const renderDues = (columnDues: typeof dues) =>
     lineTable(
       paper,

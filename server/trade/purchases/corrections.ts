@@ -34,7 +34,7 @@ import { listAccountPayments, planRefunds } from './money.ts'
 import { readPurchase } from './purchases.ts'
 import { reversePurchase } from './void.ts'
 
-/** Corrections of purchases. `replace` saves the whole bill again. The other three post only the difference. */
+/** Corrections of purchases. The route `replace` saves the whole bill again. The other three routes post only the difference. */
 export const purchaseCorrections = defineRoutes((on) => {
   const routeOptions = { who: ownerOrManager, idempotent: true } as const
   on.post('/purchases/:id/replace', routeOptions, replacePurchase)
@@ -318,7 +318,7 @@ interface Bill extends LiveBill {
   later_paisa: Paisa
   /**
    * The highest amount that can be recorded as paid: what was paid with the bill, what is still due, and what set-offs have paid.
-   * If the shop had already paid that part in money, the seller owes again for what he has bought with it.
+   * If the shop has paid the part of a set-off in money instead, the seller owes again what the set-off had paid for him.
    */
   most_paisa: Paisa
 }

@@ -20,8 +20,8 @@ import { accountOfRefund, type ReplacedReturn, readOpenLines, refuseIfBlocked, s
 type Request = RequestTo<'POST /returns/sale'>
 
 /**
- * Books goods that a customer returns, at the cost and the price at which they were sold. `replaces`: the old version of an
- * edited return, already reversed.
+ * Books goods that a customer returns, at the cost and the price at which they were sold. After an edit it also gets the
+ * return's old version, which is already reversed.
  */
 export async function bookSaleReturn(
   tx: Transaction,

@@ -12,13 +12,13 @@ import { readReturnRecord } from './records.ts'
 import type { LiveReturn } from './rows.ts'
 import { canSeePrices } from './to-seller.ts'
 
-/** A return that is made, undone or replaced. The user sees a preview of its effects and then confirms it. */
+/** A return that is being made, voided or replaced. The user sees a preview of its effects and then confirms it. */
 export interface ReturnChange<Made extends { id: string } = { id: string }> {
   kind: BillKind
   bill_id: string
-  /** The return that is undone or replaced. */
+  /** The return that is voided or replaced. */
   old?: LiveReturn
-  /** The request for the new return. Absent if the old return is only undone, and not replaced. */
+  /** The request for the new return. Absent if the old return is only voided, and not replaced. */
   terms?: object
   apply: () => Promise<Made>
 }

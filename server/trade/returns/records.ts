@@ -8,7 +8,7 @@ import {
 } from '../../core/database/database.ts'
 import { isStillSoldSql, paidLaterPaisaSql } from '../bill-sql.ts'
 
-/** A phone that the customer buys within this many days counts as taken instead of the returned one. */
+/** If the customer buys another phone within this many days after a return, reports say that he took it instead. */
 const daysToTakeAnother = 7
 
 /** A return with all its fields, before the gate removes the secret ones. */

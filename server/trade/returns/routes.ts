@@ -79,7 +79,7 @@ const purchaseReturnChange = (tx: Transaction, asker: Asker, request: RequestTo<
     apply: () => bookPurchaseReturn(tx, asker, request),
   }) satisfies ReturnChange
 
-/** Saves an edited return: voids the old one, and books a new one that counts on the same day. */
+/** Plans how an edited return is saved: the old one is voided, and a new one is booked on the same day. */
 async function replacementChange(
   tx: Transaction,
   asker: Asker,

@@ -26,7 +26,7 @@ export async function listSoldGoods(
   const unitsSql = sql`
     select ${rankSql || sql`2`}, device.id, device.last_event_at
     from device where device.shop_id = ${shop} and status = 'sold' ${q ? sql`and ${matchesSearchSql(shop, q)}` : emptySql}
-    order by ${rankSql ? sql`${rankSql},` : emptySql} last_event_at desc limit ${q ? maxSoldResults : 30}`
+    order by ${rankSql ? sql`${rankSql},` : emptySql} last_event_at desc limit ${q ? maxSoldResults : latestUnitsShown}`
   return listViaJson<SoldGoods>(
     tx,
     sql`
@@ -52,6 +52,9 @@ export async function listSoldGoods(
     order by rank, sale.at desc, title limit ${maxSoldResults}`,
   )
 }
+
+/** The number of units that the list shows before the user searches. */
+const latestUnitsShown = 30
 
 const hasSeveralWords = (q: string) => /\s/.test(q)
 

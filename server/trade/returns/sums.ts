@@ -1,7 +1,10 @@
 import { rawSql, sql, type Transaction } from '../../core/database/database.ts'
 import type { BillKind } from '../bill-kinds.ts'
 
-/** Updates the totals of a bill's returns. If the supplier keeps a part of the price, that part doesn't count as returned. */
+/**
+ * Updates the totals of a bill's returns. If the supplier keeps a part of the price, that part isn't included in
+ * `returned_paisa`.
+ */
 export function updateReturnTotals(tx: Transaction, shop: string, kind: BillKind, billId: string) {
   const fromLiveReturns = sql`from bill_return where shop_id = ${shop} and ${rawSql(kind)}_id = ${billId} and voided_at is null`
   const totalsSql = {

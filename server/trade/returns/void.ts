@@ -18,7 +18,9 @@ import { queueAfterUndoneReturn } from '../tax-authority/sending.ts'
 import type { LiveReturn } from './rows.ts'
 import { updateReturnTotals } from './sums.ts'
 
-/** Undoes a return's effect on goods, money and khata, and marks it as deleted. Refuses if other records depend on the return. */
+/**
+ * Reverses a return's effect on goods, money and khata, and marks it as voided. Refuses if other records depend on the return.
+ */
 export async function reverseReturn(
   tx: Transaction,
   asker: Asker,
@@ -31,7 +33,7 @@ export async function reverseReturn(
   await undoUnitMoves(tx, asker, liveReturn.id, reversal)
   await undoItemMoves(tx, asker, liveReturn.id, reversal)
   const books = await reverseEntries(tx, asker, liveReturn.id, reversal)
-  // Do this before `changeDebt`, which reads the bill's returns and must not count this one anymore.
+  // Do this before `changeDebt`, which adds up the bill's returns and must leave this one out.
   await markVoided(tx, asker, 'bill_return', liveReturn.id, reversal.reason)
   if (liveReturn.to_khata_paisa)
     await changeDebt(tx, asker, liveReturn.bill_id, { by_paisa: liveReturn.to_khata_paisa })
@@ -59,7 +61,7 @@ export async function listReturnBlockers(
   const unitBlockers = (await listMovedUnits(tx, shop, liveReturn.id)).flatMap(
     (movedUnit): DeleteBlocker[] => {
       const { unit, moved_on } = movedUnit
-      // If the unit's cost has changed since the return, the return can't be undone: the difference would stay in the stock value
+      // If the unit's cost has changed since the return, the return can't be voided: the difference would stay in the stock value
       // without a unit.
       const isRevalued = soldUnits.some(
         ({ id, cost_paisa }) => id === unit.id && cost_paisa !== unit.cost_paisa,
@@ -72,7 +74,7 @@ export async function listReturnBlockers(
   return [...unitBlockers, ...(await listMissingPieces(tx, shop, liveReturn.id))]
 }
 
-/** Lists the units of a customer's return, with their cost at the sale and the accessories that he had got. */
+/** Lists the units of a customer's return, with their cost at the sale and the box items that he had got. */
 const listSoldUnits = (tx: Transaction, shop: string, id: string) =>
   tx.list<{ id: string; round: number; cost_paisa: Paisa; box: BoxItemHandover | null }>(sql`
     select line.device_id as id, line.round, back.cost_paisa, back.accessories as box

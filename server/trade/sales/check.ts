@@ -302,7 +302,7 @@ async function checkPrices(
   return { revisionApprover, billApprover: priceApprover ?? revisionApprover }
 }
 
-/** Returns what is paid with the bill, what stays open, and other money received at the same time. */
+/** Returns what is paid with the bill, what stays unpaid, and other money received at the same time. */
 function checkMoney(request: NewSale, totals: SaleTotals, setOff: Paisa) {
   refuseTooLargeAmount(Math.max(totals.subtotal, totals.total))
   const total = toPaisa(totals.total)

@@ -69,7 +69,7 @@ export async function voidSale(
   })
 }
 
-/** Saves an edited sale: voids the old bill, and books a new one that counts on the same day. */
+/** Saves an edited sale: voids the old bill, and books a new one on the same day. */
 async function replaceSale(
   tx: Transaction,
   asker: Asker,

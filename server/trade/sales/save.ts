@@ -102,8 +102,8 @@ export async function saveSale(
 }
 
 /**
- * Refuses a sale whose screen has counted on more of the customer's money than he still has. A sale that was made offline can't be
- * refused anymore: what is missing stays as udhaar.
+ * Refuses a sale if its screen has promised to use more of the customer's money than he still has. A sale that was made offline
+ * can't be refused anymore: what is missing stays as udhaar.
  */
 async function checkCustomerMoney(
   tx: Transaction,
@@ -179,7 +179,7 @@ const taxColumns = (line: LineTotals) => ({
 export const isIdCheckSkipped = ({ unit }: UnitLine) =>
   unit.verification_status === 'pending' || unit.verification_status === 'flagged'
 
-/** Returns the accessories that the customer got and those that the shop owes him. An accessory in both lists counts as given. */
+/** Returns the box items that the customer got and those that the shop owes him. A box item in both lists counts as given. */
 export function splitBoxItems(line: UnitLine): BoxItemHandover {
   const given = [...new Set(line.accessories_given)]
   const owedByKind = new Map(

@@ -23,7 +23,7 @@ export async function queueForAuthority(tx: Transaction, shop: string, saleId: s
   if (isQueued) await addJob(tx, fbrJob(shop, saleId))
 }
 
-/** Queues a bill again that was fully returned before it was sent, and whose return was then undone. */
+/** Queues a bill again that was fully returned before it was sent, and whose return was then voided. */
 export async function queueAfterUndoneReturn(tx: Transaction, shop: string, saleId: string) {
   const pendingRow = await tx.find(
     sql`select 1 as here from fbr_submission where shop_id = ${shop} and sale_id = ${saleId} and status = 'pending'`,

@@ -123,7 +123,7 @@ async function sendTest(
   return { ok: false, error: authorityReasons[outcome.is === 'unclear' ? 'unreachable' : outcome.is].en }
 }
 
-/** Leaves out bills that were deleted or fully returned before they were sent. */
+/** The shop's submissions, without bills that were deleted or fully returned before they were sent. */
 const submissionsOfShop = (shop: string) => sql`
   fbr_submission submission join sale on sale.shop_id = submission.shop_id and sale.id = sale_id
   where submission.shop_id = ${shop}

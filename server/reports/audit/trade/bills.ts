@@ -122,13 +122,17 @@ async function listGroups(
     if (group) for (const field of sumFields) group[field] += row[field]
     else groups.set(groupKey, row)
   }
-  const compareNames = (a: string | null, b: string | null) => (a ?? '\uffff').localeCompare(b ?? '\uffff')
+  const compareNames = (a: string | null, b: string | null) =>
+    (a ?? afterAllNames).localeCompare(b ?? afterAllNames)
   return [...groups.values()]
     .sort(
       (a, b) => b.amount_paisa - a.amount_paisa || compareNames(a.name, b.name) || compareNames(a.key, b.key),
     )
     .map(inRupees)
 }
+
+/** Sorts groups without a name last. */
+const afterAllNames = '\uffff'
 
 function listChunkGroups(
   tx: Transaction,

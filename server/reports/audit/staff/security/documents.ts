@@ -139,8 +139,7 @@ export function documentSources(shop: string, period: Period) {
       where shop_id = ${shop} and ${dayInPeriodSql(period)} and type = 'corrected' and not reversed
         and data ->> 'field' in ('model', 'imei1', 'imei2') and data ->> 'from' is not null`,
 
-    // Records that count on an earlier day than the one on which they were entered: they change figures that the owner already
-    // knows.
+    // Records that are dated earlier than the day on which they were entered: they change figures that the owner already knows.
     dated_back: sql`
       select ${columns({
         label: sql`ref`,

@@ -49,7 +49,7 @@ export function goodsSources(shop: string, period: Period) {
       -- Old stock that a user entered within one minute comes from one sheet, so it is one record.
       group by user_id, date_trunc('minute', at)
       union all
-      -- Accessories that a user has turned into units, with another cost than before.
+      -- Pieces of items that a user has turned into units, with another cost than before.
       select ${columns({
         ...unitFields(shop, sql`event.device_id`),
         user_id: sql`event.user_id`,

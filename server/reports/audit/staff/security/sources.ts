@@ -8,8 +8,8 @@ import { peopleSources } from './people.ts'
 import { priceSources } from './prices.ts'
 
 /**
- * The queries of the security list, one for each kind of record. A record counts on the day on which it was entered, even if it
- * is dated on another day.
+ * The queries of the security list, one for each kind of record. A record is listed under the day on which it was entered, even
+ * if it is dated on another day.
  */
 export const securityQueries = (shop: string, period: Period): Record<SecurityKind, Sql> => ({
   ...priceSources(shop, period),
