@@ -60,8 +60,7 @@ export async function keepOfflineListsFresh(signal: AbortSignal) {
     for (const { path, maxAgeMinutes } of shopKey === 'none' ? [] : selectOfflineLists()) {
       const queryKey = [shopKey, path]
       const { dataUpdatedAt = 0, errorUpdatedAt = 0, error } = queryCache.getQueryState(queryKey) ?? {}
-      // If the server refused the request, wait as long as after a success. If there was no answer, request the list again in the
-      // next round.
+      // If the server refused the request, wait as long as after a success. If there was no answer, request the list again soon.
       const lastAnswerAt = isRetryable(error) ? dataUpdatedAt : Math.max(dataUpdatedAt, errorUpdatedAt)
       if (Date.now() - lastAnswerAt < maxAgeMinutes * 60_000) continue
       await waitUntilIdle()

@@ -24,7 +24,7 @@ export function EarlierImports({ lang }: { lang: DocumentLanguage }) {
   const [importToUndo, setImportToUndo] = useState<BulkImportRecord>()
   const [undoResult, setUndoResult] = useState<BulkUndoResult>()
   const undo = useShopMutation('POST', () => `/api/v1/bulk/imports/${importToUndo!.id}/undo?lang=${lang}`, {
-    // Two thousand rows are undone one by one, which takes long.
+    // The server undoes an import row by row. For two thousand rows, this takes long.
     timeout: 30 * 60_000,
   })
   if (imports ? !imports.length : !error) return null

@@ -103,7 +103,7 @@ function OwnerCard({ form }: CardProps) {
   )
 }
 
-/** Tells whether the provider's server can send messages and e-mails by itself. */
+/** Tells whether the server can send WhatsApp messages and e-mails by itself. */
 function SendingChannels() {
   const { data: provider, error, refetch } = useShopQuery('/api/v1/notifications/provider')
   if (!provider) return <LoadState error={error} retry={refetch} />
