@@ -64,10 +64,11 @@ function ImportRow({ record, onUndo }: { record: BulkImportRecord; onUndo: () =>
   const { pick } = useUiLanguage()
   const createdText = useCreatedText()
   const { kind, file_name, at, by, created, rows_ok, is_cut_off, taken_back_at, can_take_back } = record
+  const isFullyUndone = taken_back_at !== null && !can_take_back
   return (
     <ListRow
       wrap
-      voided={taken_back_at !== null && !can_take_back}
+      voided={isFullyUndone}
       title={<Facts>{[pick(`bulk.kind.${kind}`), file_name]}</Facts>}
       sub={
         <>
