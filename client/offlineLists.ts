@@ -25,6 +25,9 @@ const refreshDaily = listWithMaxAge(24 * 60)
 
 const findCached = <Answer>(path: string) => queryCache.getQueryData<Answer>([activeShopKey(), path])
 
+const maxCachedBrands = 8
+const pauseBetweenRoundsMs = 30_000
+
 /** Lists what to load, starting with what a sale needs. */
 function* selectOfflineLists(): Generator<OfflineList> {
   const { mobiles, laptops, accessories, devices } = tradeLines()
@@ -46,10 +49,10 @@ function* selectOfflineLists(): Generator<OfflineList> {
     if (!category) continue
     const brandsPath = `/api/v1/catalogue/brands${queryString({ category })}` as const
     yield refreshDaily(brandsPath)
-    // The whole catalogue is too large, so load only the models of eight brands. Brands that the shop has in stock come first.
+    // The whole catalogue is too large, so load only the models of some brands. Brands that the shop has in stock come first.
     const brands = [...(findCached<CatalogueBrand[]>(brandsPath) ?? [])]
     brands.sort((a, b) => Number(stockedBrandIds.has(b.id)) - Number(stockedBrandIds.has(a.id)))
-    for (const { id: brand_id } of brands.slice(0, 8))
+    for (const { id: brand_id } of brands.slice(0, maxCachedBrands))
       yield refreshDaily(`/api/v1/catalogue/models${queryString({ brand_id, category })}`)
   }
 }
@@ -60,14 +63,13 @@ export async function keepOfflineListsFresh(signal: AbortSignal) {
     for (const { path, maxAgeMinutes } of shopKey === 'none' ? [] : selectOfflineLists()) {
       const queryKey = [shopKey, path]
       const { dataUpdatedAt = 0, errorUpdatedAt = 0, error } = queryCache.getQueryState(queryKey) ?? {}
-      // If the server refused the request, wait as long as after a success. If there was no answer, request the list again in the
-      // next round.
+      // If the server refused the request, wait as long as after a success. If there was no answer, request the list again soon.
       const lastAnswerAt = isRetryable(error) ? dataUpdatedAt : Math.max(dataUpdatedAt, errorUpdatedAt)
       if (Date.now() - lastAnswerAt < maxAgeMinutes * 60_000) continue
       await waitUntilIdle()
       if (signal.aborted || shopKey !== activeShopKey()) break
       await prefetch(path, { ahead: true })
     }
-    await sleep(30_000)
+    await sleep(pauseBetweenRoundsMs)
   }
 }

@@ -1,7 +1,7 @@
 import { apiBase } from '../foundation/connection/apiBase.ts'
 import { useShopQuery } from '../foundation/connection/queries.ts'
 
-/* What the provider gives to a new customer: the address for signing in, a password, and the link to the app. */
+/* What the provider gives to a new customer: the URL for signing in, a password, and the link to the app. */
 
 export const siteAddress = apiBase || location.origin
 export const appDownloadLink = `${siteAddress}/app.apk`

@@ -179,7 +179,8 @@ const hasDetails = ({ cnic, city, address, notes, wholesale }: Fields) =>
 /** Shows who already has the phone number: probably the person whom the user wants to add. */
 function PartiesWithPhone({ phone, onChoose }: { phone: string; onChoose: (party: Party) => void }) {
   const digits = digitsOnly(phone).slice(-10)
-  const { data: matches = [] } = useShopQuery(digits.length < 7 ? null : `/api/v1/parties?q=${digits}`)
+  const isTooShort = digits.length < 7
+  const { data: matches = [] } = useShopQuery(isTooShort ? null : `/api/v1/parties?q=${digits}`)
   return <ExistingParties title="party.alreadySaved" people={matches.slice(0, 3)} onChoose={onChoose} />
 }
 

@@ -142,7 +142,7 @@ const ReorderLevelField = ({ field }: ItemFields) => (
 )
 
 interface PurchaseFieldsProps extends ItemFields {
-  /** The item was taken from the built-in list, so its kind only needs a look. */
+  /** The item was taken from the built-in list, which also says its kind. The user only checks it. */
   isKindKnown: boolean
   hasVariants: boolean
   showsMore: boolean

@@ -177,6 +177,8 @@ function MoveRow({
   const isIncoming = move.qty_delta > 0
   const Icon = reason === 'adjust' ? SlidersHorizontal : isIncoming ? ArrowDownToLine : ArrowUpFromLine
   const qtyChange = `${isIncoming ? '+ ' : ''}${formatNumber(move.qty_delta)}`
+  // Opening stock has no number. The title of the row already says what it is.
+  const documentNumber = doc_no === 'Opening stock' ? null : doc_no
   const documentPage = move.document_id && documentPages[move.document_type ?? '']
   return (
     <ListRow
@@ -187,7 +189,7 @@ function MoveRow({
         <Facts>
           {pick(moveLabel(move))}
           {move.party_name}
-          {doc_no && doc_no !== 'Opening stock' && <span className="number whitespace-nowrap">{doc_no}</span>}
+          {documentNumber && <span className="number whitespace-nowrap">{documentNumber}</span>}
         </Facts>
       }
       sub={

@@ -29,7 +29,10 @@ const itemReportKinds = [
   { value: 'suppliers', text: 'acc.r.suppliers' },
 ] as const
 
-const parseDays = (typed: string) => Math.min(730, Math.max(7, Number(typed) || 60))
+/** For how many days an item in the report about dead stock hasn't been sold. */
+const unsoldDays = { default: 60, min: 7, max: 730 }
+const parseDays = (typed: string) =>
+  Math.min(unsoldDays.max, Math.max(unsoldDays.min, Number(typed) || unsoldDays.default))
 
 /** Shows the reports about items. All roles may open them: the server leaves out the costs for users who may not see them. */
 export function AccessoryReportsPage() {
@@ -38,7 +41,7 @@ export function AccessoryReportsPage() {
   const [chosenDates, setChosenDates] = useState<Record<'from' | 'to', DayOrOffset>>({ from: -29, to: 0 })
   const [from, to] = [useResolvedDay(chosenDates.from), useResolvedDay(chosenDates.to)]
   const [group, setGroup] = useState<'category' | 'brand'>('category')
-  const [typedDays, setTypedDays] = useState('60')
+  const [typedDays, setTypedDays] = useState(String(unsoldDays.default))
   // Wait until the user has stopped typing. Otherwise typing "120" would also load the reports for 1 and 12 days.
   const days = parseDays(useDebouncedText(typedDays))
   const [isChangingPrices, setChangingPrices] = useState(false)

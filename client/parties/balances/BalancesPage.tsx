@@ -118,7 +118,9 @@ export function BalancesPage() {
 function KhataTotalsLink({ totals }: { totals: OpenBalances['totals'] }) {
   const { pick, cls } = useUiLanguage()
   const { data: khataTotals } = useDashboardQuery()
-  if (!khataTotals || Math.round((khataTotals.receivable - totals.get) * 100) === 0) return null
+  if (!khataTotals) return null
+  const hasSameTotal = Math.round((khataTotals.receivable - totals.get) * 100) === 0
+  if (hasSameTotal) return null
   const amounts = { get: formatNumber(khataTotals.receivable), give: formatNumber(khataTotals.payable) }
   return (
     <Link to="/khata" className={`block text-muted underline ${cls('sm')}`}>

@@ -28,6 +28,7 @@ export function CnicPhotoReader({ onRead, onPhoto, hint = 'cnicScan.hint' }: Pro
   const input = useRef<HTMLInputElement>(null)
   /** The progress of the reading, from 0 to 1. */
   const [progress, setProgress] = useState(0)
+  /** `none`: neither a name nor a number was found on the photo. `expired`: the card is no longer valid. */
   const [problem, setProblem] = useState<'none' | 'failed' | 'expired'>()
   // Isolate the percentage. Otherwise Urdu text would move the percent sign to the other side.
   const percent = `\u2066${Math.round(progress * 100)}%\u2069`

@@ -36,10 +36,16 @@ async function createRecogniser(onProgress: (fraction: number) => void) {
   })
 }
 
+/** The width to which a photo is scaled for the text recognition, in pixels. */
+const recognitionWidth = 2000
+const maxEnlargement = 2
+/** Darker points are text, and all others are paper. 0 is black, 255 is white. */
+const minPaperBrightness = 110
+
 /** Returns a black-and-white copy of the photo, without the pattern behind the text of the card. */
 export async function prepareCnicImage(photo: Blob): Promise<Blob> {
   const bitmap = await createImageBitmap(photo)
-  const scale = Math.min(2, 2000 / bitmap.width)
+  const scale = Math.min(maxEnlargement, recognitionWidth / bitmap.width)
   const canvas = document.createElement('canvas')
   canvas.width = Math.round(bitmap.width * scale)
   canvas.height = Math.round(bitmap.height * scale)
@@ -51,7 +57,7 @@ export async function prepareCnicImage(photo: Blob): Promise<Blob> {
   const { data } = image
   for (let i = 0; i < data.length; i += 4) {
     const brightness = 0.299 * data[i]! + 0.587 * data[i + 1]! + 0.114 * data[i + 2]!
-    data.fill(brightness < 110 ? 0 : 255, i, i + 3)
+    data.fill(brightness < minPaperBrightness ? 0 : 255, i, i + 3)
   }
   context.putImageData(image, 0, 0)
   const copy = await new Promise<Blob | null>((resolve) => canvas.toBlob(resolve, 'image/png'))

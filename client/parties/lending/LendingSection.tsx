@@ -40,7 +40,8 @@ function Lending({ party, summary }: { party: Party; summary: LendingSummary }) 
   const { pick } = useUiLanguage()
   const [sheet, setSheet] = useState<LendingSheet>()
   const [notice, setNotice] = useState<TextValue>()
-  // With the same key, a quick second tap gets the answer to the first one, and not that nothing is left to adjust.
+  // Each entry keeps its idempotency key. A quick second tap then gets the answer to the first one, and not the error that
+  // nothing is left to pay.
   const getEntry = useEntries()
   // Runs one action at a time. All buttons are blocked until the action is saved and the figures are loaded again.
   const taskMutation = useMutation({
@@ -55,7 +56,7 @@ function Lending({ party, summary }: { party: Party; summary: LendingSummary }) 
   }
   const settleWithFreeMoney = () =>
     taskMutation.mutate(async () => {
-      // If no answer came, what can be adjusted later is a new entry.
+      // If the amounts have changed since the last attempt, this is a new entry.
       const entry = getEntry('settle', JSON.stringify(settle))
       const { total } = await postEntry(entry, `/api/v1/payments/settle/${party.id}`, {})
       setNotice(withValues('lending.adjusted', { amount: formatMoney(total) }))
@@ -125,7 +126,7 @@ function Lending({ party, summary }: { party: Party; summary: LendingSummary }) 
   )
 }
 
-/** What there is to do in the collapsed card. */
+/** One thing that waits for the user, shown while the card is collapsed. */
 const SummaryLine = ({ text }: { text: TextValue }) => (
   <Text text={text} size="sm" bold className="one-line" />
 )

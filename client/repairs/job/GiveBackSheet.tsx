@@ -22,7 +22,8 @@ export const handOverText = ({ party_id }: RepairJob) =>
 
 /** Gives the phone back to its owner. An unpaid rest or an overpayment is booked on his khata. */
 export function GiveBackSheet({ repair, onClose }: { repair: RepairJob; onClose: () => void }) {
-  // Read the repair again when the sheet opens, because a colleague may have changed the bill. The page then passes the new one.
+  // Load the repair again when the sheet opens, because a colleague may have changed the bill. The page then passes the new
+  // version to this sheet.
   useShopQuery(`/api/v1/repairs/${repair.id}`, { staleTime: 0 })
   const isOwnPhone = repair.party_id === null
   const unpaid = unpaidAmount(repair, repair.total)

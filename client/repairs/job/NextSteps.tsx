@@ -28,8 +28,8 @@ export function NextSteps({ repair, children }: { repair: RepairJob; children: R
   const [sheet, setSheet] = useState<Sheet | null>(null)
   const stage = stageOf(repair.status)
   const close = () => setSheet(null)
-  // Once the phone is given back, the repair no longer contains what the customer has or owes on his khata. If the answer was lost,
-  // the sheet is still open then, and would show wrong amounts. So it shows the repair as it was before.
+  // Once the phone is given back, the repair no longer contains the balance of the customer's khata. If the server's answer was
+  // lost, the sheet is still open then, and would show wrong amounts. So it shows the repair as it was before.
   const [openRepair, setOpenRepair] = useState(repair)
   if (repair !== openRepair && stage !== 'given') setOpenRepair(repair)
   // True if the repair has no bill yet, for example because a lab has fixed the phone.

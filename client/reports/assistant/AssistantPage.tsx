@@ -113,6 +113,9 @@ export function AssistantPage() {
   )
 }
 
+/** How many earlier messages are sent with a question, so that the assistant knows what it is about. */
+const maxSentMessages = 8
+
 /** Sends one question at a time. If the server can't answer it, its text returns to the text field. */
 function useConversation(setField: (text: string) => void) {
   const { pick } = useUiLanguage()
@@ -120,7 +123,7 @@ function useConversation(setField: (text: string) => void) {
   const [answeredMessages, setAnsweredMessages] = useState<AssistantMessage[]>([])
   const chatRequest = useMutation({
     mutationFn(question: string) {
-      const history = answeredMessages.slice(-8).map(({ role, content }) => ({ role, content }))
+      const history = answeredMessages.slice(-maxSentMessages).map(({ role, content }) => ({ role, content }))
       // The server may need several lookups for one answer, so wait up to three minutes.
       return apiPost('/api/v1/ai/chat', { question, history, lang }, { timeout: 180_000 })
     },

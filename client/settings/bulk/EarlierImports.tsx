@@ -24,7 +24,7 @@ export function EarlierImports({ lang }: { lang: DocumentLanguage }) {
   const [importToUndo, setImportToUndo] = useState<BulkImportRecord>()
   const [undoResult, setUndoResult] = useState<BulkUndoResult>()
   const undo = useShopMutation('POST', () => `/api/v1/bulk/imports/${importToUndo!.id}/undo?lang=${lang}`, {
-    // Two thousand rows are undone one by one, which takes long.
+    // The server undoes an import row by row. For two thousand rows, this takes long.
     timeout: 30 * 60_000,
   })
   if (imports ? !imports.length : !error) return null
@@ -64,10 +64,11 @@ function ImportRow({ record, onUndo }: { record: BulkImportRecord; onUndo: () =>
   const { pick } = useUiLanguage()
   const createdText = useCreatedText()
   const { kind, file_name, at, by, created, rows_ok, is_cut_off, taken_back_at, can_take_back } = record
+  const isFullyUndone = taken_back_at !== null && !can_take_back
   return (
     <ListRow
       wrap
-      voided={taken_back_at !== null && !can_take_back}
+      voided={isFullyUndone}
       title={<Facts>{[pick(`bulk.kind.${kind}`), file_name]}</Facts>}
       sub={
         <>

@@ -103,7 +103,7 @@ function OwnerCard({ form }: CardProps) {
   )
 }
 
-/** Tells whether the provider's server can send messages and e-mails by itself. */
+/** Tells whether the server can send WhatsApp messages and e-mails by itself. */
 function SendingChannels() {
   const { data: provider, error, refetch } = useShopQuery('/api/v1/notifications/provider')
   if (!provider) return <LoadState error={error} retry={refetch} />
@@ -271,10 +271,13 @@ function useTextUntilBlur(savedText: string, onText: (text: string) => void) {
   }
 }
 
+const defaultReminderDays = 7
+const maxReminderDays = 90
+
 function ReminderDays({ value, onChange }: FieldProps<number>) {
   const { pick } = useUiLanguage()
   const field = useTextUntilBlur(String(value), (text) =>
-    onChange(Math.min(90, Math.max(1, Number(text) || 7))),
+    onChange(Math.min(maxReminderDays, Math.max(1, Number(text) || defaultReminderDays))),
   )
   return (
     <NumberField

@@ -84,10 +84,13 @@ async function uploadLogo(file: File) {
   await sendFile(logoApiPath, logo ?? file, 'logo.png')
 }
 
+/** The maximum width and height of the saved logo, in pixels. */
+const maxLogoSide = 512
+
 /** Makes the picture smaller, because every bill contains it. */
 async function resizeLogo(file: File): Promise<Blob | null> {
   const bitmap = await createImageBitmap(file)
-  const scale = Math.min(1, 512 / Math.max(bitmap.width, bitmap.height))
+  const scale = Math.min(1, maxLogoSide / Math.max(bitmap.width, bitmap.height))
   const canvas = document.createElement('canvas')
   canvas.width = Math.max(1, Math.round(bitmap.width * scale))
   canvas.height = Math.max(1, Math.round(bitmap.height * scale))

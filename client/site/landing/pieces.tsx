@@ -164,6 +164,7 @@ export function FeatureCard({ icon, title, text, tone, shot }: CardProps) {
 /** Describes one part of the software: once in the words of a shop, and once for technical readers. */
 export function GuideCard({ name, icon, shot }: Omit<Feature, 'key'> & { name: string }) {
   const say = useTextByKey()
+  // `t` is the title, `s` the summary, `e` the text for shops, and `x1` to `x3` are the points for technical readers.
   const text = (field: string) => say(`landing.guide.${name}.${field}`)
   const points = countList(3)
     .map((no) => text(`x${no}`))

@@ -38,7 +38,7 @@ interface CountOfRelease120 {
 
 function StockCount({ storageKey }: { storageKey: string }) {
   const { pick } = useUiLanguage()
-  // The tally sheet contains only units, so don't offer it to a shop without any.
+  // The printed list for counting contains only units, so don't offer it to a shop that has none.
   const hasUnits = Boolean(useStockStatusQuery().data?.units.on_hand)
   // The codes in the order in which they were scanned. They stay on this device until the count is cleared.
   const [codes, setCodes] = useState(() => {

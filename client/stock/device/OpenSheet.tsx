@@ -146,6 +146,7 @@ function WriteOffSheet({ unit, onClose }: DeviceSheetProps) {
   )
 }
 
+/** Returns a phone to stock that was written off as missing and has been found again. */
 function TurnedUpSheet({ unit, onClose }: DeviceSheetProps) {
   const returnToStock = useShopMutation('POST', () => `/api/v1/devices/${unit.id}/turned-up`)
   return (

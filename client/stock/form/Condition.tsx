@@ -86,7 +86,8 @@ export function NetworkFields({ line, changeLine }: LineProps) {
         )}
         <SegmentedChoice
           options={ptaAnswers
-            .slice(0, line.category === 'phone' ? 4 : 2)
+            // Only phones are sold as JV or CPID.
+            .filter((status) => line.category === 'phone' || (status !== 'jv' && status !== 'cpid'))
             .map((value) => ({ value, text: `stock.pta.${value}` as const }))}
           value={line.pta_status}
           onChange={(pta_status) => changeLine({ pta_status })}

@@ -158,10 +158,10 @@ export function FurtherFields({ line, changeLine, isStockEdit }: LineProps & { i
   )
 }
 
-/** Asks for the accessories that came with a unit, and for those that its seller still owes. */
+/** Asks which box items came with a unit, and which its seller still owes. */
 export function BoxItems({ line, changeLine }: LineProps) {
-  // The user's last choice for each accessory. It keeps the day on which a missing accessory will come, even if he taps another
-  // choice by mistake.
+  // The user's last choice for each box item. It keeps the day on which a missing item will come, even if he taps another choice
+  // by mistake.
   const [lastChoices, setLastChoices] = useState<AccessoryChoices>({})
   const choices: AccessoryChoices = {}
   for (const [kind, choice] of Object.entries(lastChoices))

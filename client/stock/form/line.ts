@@ -15,7 +15,7 @@ import {
 import { newUuid } from '../../foundation/connection/keys.ts'
 import { type Specs, specFieldsFor } from '../units/specs.ts'
 
-/** Set if the line belongs to a saved unit that is being edited. The check for duplicate numbers then ignores this unit. */
+/** A unit as it stands in a form. Numbers are texts here, exactly as the user has typed them. */
 export interface DeviceFormLine {
   /** Identifies the line in the caller's list. */
   key: string

@@ -22,6 +22,8 @@ export function useMatchingPeople(q: string): { matches: Party[]; isSettled: boo
   }
 }
 
+const maxShownPeople = 3
+
 /**
  * Shows matching people above the goods. Otherwise a search for a dealer would only show the hundreds of phones that were bought
  * from him.
@@ -30,11 +32,11 @@ export function MatchingPeople({ q }: { q: string }) {
   const navigate = useNavigate()
   const { matches } = useMatchingPeople(q)
   if (!matches.length) return null
-  const remainingCount = matches.length - 3
+  const remainingCount = matches.length - maxShownPeople
   return (
     <Section title="party.title">
       <CardList>
-        {matches.slice(0, 3).map((party) => (
+        {matches.slice(0, maxShownPeople).map((party) => (
           <PartyRow key={party.id} party={party} onClick={() => navigate(`/parties/${party.id}`)} />
         ))}
       </CardList>

@@ -29,7 +29,7 @@ import { CostLine, DeviceCard, DeviceRowActions } from './DeviceCard.tsx'
 import { BrandInitials, NotInStockBadge } from './DeviceRow.tsx'
 import type { StockView } from './viewChoices.tsx'
 
-/* The four ways to show the list. For speed, each renders only the units near the visible part of the screen. */
+/* The four views of the stock list. For speed, each renders only the units near the visible part of the screen. */
 
 interface UnitControls {
   fields: StockColumnKey[]

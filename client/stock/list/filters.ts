@@ -49,11 +49,14 @@ export type StockMode = (typeof statusModes)[number] | 'sellable' | 'reserved' |
 export const stockSorts = ['newest', 'oldest', 'priceLow', 'priceHigh'] as const
 export type StockSort = (typeof stockSorts)[number]
 
+/** These names are stored in the browser, so they stay short. */
 export interface StockFilters {
+  /** The values that are ticked in the filter sheet. */
   sel: StockSelection
   sort: StockSort
   kind: DeviceKind
   mode: StockMode | ''
+  /** The other fields of the filter sheet, such as the price range. */
   fx: StockExtraFilters
 }
 

@@ -28,6 +28,8 @@ import {
   isValidHeight,
   isValidWidth,
   labelPath,
+  minStickerHeight,
+  minStickerWidth,
   type StickerKind,
   useLabelPrefs,
   writeLabelPrefs,
@@ -154,7 +156,7 @@ function SizeChoice({
             maxLength={5}
             value={w}
             onChange={(w) => onChange({ w })}
-            {...(!isValidWidth(w) && { error: sizeRangeError(20) })}
+            {...(!isValidWidth(w) && { error: sizeRangeError(minStickerWidth) })}
           />
           <NumberField
             label="label.height"
@@ -163,7 +165,7 @@ function SizeChoice({
             maxLength={5}
             value={h}
             onChange={(h) => onChange({ h })}
-            {...(!isValidHeight(h) && { error: sizeRangeError(10) })}
+            {...(!isValidHeight(h) && { error: sizeRangeError(minStickerHeight) })}
           />
         </div>
       )}

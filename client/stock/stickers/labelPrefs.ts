@@ -87,9 +87,15 @@ export function labelPath(
   return `/api/v1/labels/${kind}?ids=${ids.join()}&${params}`
 }
 
-const isValidSize = (typedSize: string, min: number) => Number(typedSize) >= min && Number(typedSize) <= 110
-export const isValidWidth = (typedSize: string) => isValidSize(typedSize, 20)
-export const isValidHeight = (typedSize: string) => isValidSize(typedSize, 10)
+/** The limits for the size of a sticker, in millimetres. */
+export const minStickerWidth = 20
+export const minStickerHeight = 10
+const maxStickerSide = 110
+
+const isValidSize = (typedSize: string, min: number) =>
+  Number(typedSize) >= min && Number(typedSize) <= maxStickerSide
+export const isValidWidth = (typedSize: string) => isValidSize(typedSize, minStickerWidth)
+export const isValidHeight = (typedSize: string) => isValidSize(typedSize, minStickerHeight)
 
 export const canPrint = ({ fields, size, w, h }: LabelPrefs) =>
   fields.length > 0 && (size !== 'custom' || (isValidWidth(w) && isValidHeight(h)))

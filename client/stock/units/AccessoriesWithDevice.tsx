@@ -17,7 +17,7 @@ interface Choice {
   /** The promised day, or an empty text. */
   date: string
 }
-/** For each kind of accessory, whether it is handed over now, later or not at all. A missing kind counts as `no`. */
+/** For each box item, whether it is handed over now, later or not at all. An item without a choice counts as `no`. */
 export type AccessoryChoices = Partial<Record<BoxItemKind, Choice>>
 
 interface Props {
@@ -27,7 +27,7 @@ interface Props {
   category?: DeviceCategory
 }
 
-/** Asks for each accessory whether it is handed over now, later or not at all. */
+/** Asks for each box item whether it is handed over now, later or not at all. */
 export function AccessoriesWithDevice({ mode, value, onChange, category = 'phone' }: Props) {
   const { pick } = useUiLanguage()
   const id = useId()

@@ -52,6 +52,7 @@ const resultClasses = {
 
 function PtaCheckSteps({ imei, deviceId, onClose, onSaved, onResult }: Omit<Props, 'open'>) {
   const [isCopied, setCopied] = useState(false)
+  // How the user has asked the PTA: `dirbs` is its website.
   const [via, setVia] = useState<'dirbs' | 'sms'>('dirbs')
   const saveMutation = useShopMutation('POST', () => `/api/v1/devices/${deviceId}/pta-check`)
   const copyImei = async () => setCopied(await copyText(imei))

@@ -32,7 +32,7 @@ export function StockSummaryPage() {
   const mayManage = useIsOwnerOrManager()
   const { data: worth, error, refetch } = useShopQuery('/api/v1/reports/stock-summary')
   const { data: status, isFetching } = useStockStatusQuery()
-  // If staff have asked for the tally sheet, show the page even without stock, because the owner answers them here.
+  // If staff have asked to print the list for counting, show the page even without stock, because the owner answers them here.
   const hasTallyRequests = Boolean(useTallyAccessQuery().data?.requests?.length)
   if (status?.units.on_hand === 0 && !hasTallyRequests) return <EmptyStockPage isFetching={isFetching} />
   return (

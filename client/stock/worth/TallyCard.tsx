@@ -28,7 +28,7 @@ export function TallyCard() {
   return (
     <Card
       labelsButtons
-      // On a phone, this card is closed unless somebody has asked for the tally sheet.
+      // On a phone, this card is closed unless somebody has asked to print the list.
       collapsedSummary={
         access?.requests?.some(({ status }) => status === 'pending') ? pick('tally.requests') : null
       }

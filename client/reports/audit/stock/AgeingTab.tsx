@@ -32,7 +32,7 @@ import {
 } from '../frame/index.ts'
 
 interface Props {
-  /** The selected age group. The list shows only its units. `undefined`: all units. */
+  /** The selected age band, such as 31 to 60 days. The list shows only its units. `undefined`: all units. */
   band: StockAgeBand | undefined
   onBandTap: (tapped: StockAgeBand) => void
 }

@@ -16,7 +16,7 @@ const helpTerms = {
 /** Shows the units in stock: their value, how long they have been there, and their ID checks. */
 export function AuditInventoryPage() {
   const [tab, choose] = useChoiceFromUrl('tab', tabs)
-  // The selected age group. It is stored here, so that it is still selected after the user has opened another tab.
+  // The selected age band. It is stored here, so that it is still selected after the user has opened another tab.
   const [band, setBand] = useState<StockAgeBand>()
   return (
     <AuditLayout

@@ -10,7 +10,7 @@ import { downloads, exportButtonProps } from '../downloads.ts'
 
 const netResultLabel = (netProfit: number) => (netProfit < 0 ? 'counter.netLoss' : 'counter.netProfit')
 
-/** Formats an amount with a plus or minus sign. */
+/** Formats an amount with a plus or minus sign. An amount that is rounded to 0 gets no sign. */
 const formatSigned = (amount: number) =>
   amount >= 0.5 ? `+ ${formatWhole(amount)}` : formatReportNumber(amount)
 

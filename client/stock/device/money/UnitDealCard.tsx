@@ -56,7 +56,7 @@ interface Props {
   onPrint: (paymentId: string) => void
 }
 
-/** Shows the purchase or the sale of a unit, with a button to pay or collect what is still open. */
+/** Shows the purchase or the sale of a unit, with a button to pay or collect what is still unpaid. */
 export function UnitDealCard({ side, deviceId, onPrint }: Props) {
   const { pick, cls } = useUiLanguage()
   const [isSettling, setSettling] = useState(false)

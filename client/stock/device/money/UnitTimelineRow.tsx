@@ -148,7 +148,7 @@ function listFigures(
 
 type EventData = NonNullable<UnitTimelineEntry['data']>
 
-/** What a change or a step in the life of a unit tells about itself, beside its reason and its note. */
+/** For each event in a unit's history, the facts that are shown besides its reason and its note. */
 const factsByEvent: {
   [Event in NonNullable<UnitTimelineEntry['event']>]?: (data: EventData, pick: TextLookup) => ReactNode[]
 } = {
@@ -177,7 +177,7 @@ const factsByEvent: {
 
 const otherShop = ({ to_shop, from_shop }: EventData) => to_shop ?? from_shop ?? '—'
 
-/** Returns the lines below the title of an event. Each line is a list of facts. A line without any is hidden. */
+/** Returns the lines below the title of an event. Each line is a list of facts. A line without facts is hidden. */
 function listDetails(
   { kind, event, amount, refund = 0, reason, data = {}, user_name }: UnitTimelineEntry,
   pick: TextLookup,
