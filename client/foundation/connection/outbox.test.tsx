@@ -296,6 +296,8 @@ test('a power cut brings back what still has to go, and nothing that was sent or
   const oldRecord = localStorage.getItem('veltora.outbox')!
   before.remove('deleted')
   for (const id of ['new', 'newest']) keep(id)
+  // A refused write is corrected, and waits again.
+  before.enqueue({ ...anItem('waits'), body: tea(70) })
   localStorage.setItem('veltora.outbox', oldRecord)
 
   const after = await start()
@@ -305,6 +307,7 @@ test('a power cut brings back what still has to go, and nothing that was sent or
   answer()
   await sending
   expect(requests.map(keyOf)).toEqual(['waits', 'new', 'newest'])
+  expect(requests[0]!.body).toEqual(tea(70))
   expect(readStoredQueue()).toEqual([])
   vi.doUnmock('./indexedDb.ts')
   vi.resetModules()
