@@ -267,6 +267,20 @@ test('what is deleted in one tab is gone in all, and nothing else is, whatever h
   vi.resetModules()
 })
 
+test('a device whose list was last written by release 1.0.0 starts, and sends what waits there', async () => {
+  const item = { ...anItem('old'), method: 'POST', createdAt: '2026-12-28T10:00:00.000Z', error: null }
+  localStorage.setItem('veltora.outbox', JSON.stringify({ queue: [item] }))
+  vi.resetModules()
+  const { flushOutbox } = await import('./sendOutbox.ts')
+  const server = await import('../../testing/server.ts')
+  server.signIn()
+  const requests = server.mockServer()
+  await flushOutbox(cache)
+  expect(requests.map(keyOf)).toEqual(['old'])
+  expect(readStoredQueue()).toEqual([])
+  vi.resetModules()
+})
+
 test('a power cut brings back what still has to go, and nothing that was sent or deleted', async () => {
   const disk = new Map<string, unknown>()
   let answer = () => {}
