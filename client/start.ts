@@ -1,6 +1,6 @@
 import './foundation/look/theme.css'
 import { importWithRetry, isImportError } from './foundation/connection/importWithRetry.ts'
-import { replaceOnDisk } from './foundation/connection/indexedDb.ts'
+import { deleteFromIndexedDb } from './foundation/connection/indexedDb.ts'
 import { prefetch } from './foundation/connection/queries.ts'
 import { cachePersister } from './foundation/connection/queryCache.ts'
 import { autoRefreshMe } from './foundation/connection/refreshMe.ts'
@@ -37,7 +37,7 @@ const downloads = Promise.all([
 if (isSignedIn) void prefetch('/api/v1/shops/current')
 autoRefreshMe()
 // Up to release 1.2.0, photos of identity cards were kept on this device.
-replaceOnDisk('check-photos', '', null)
+deleteFromIndexedDb('check-photos')
 downloads.then(
   ([{ renderApp }]) => renderApp(),
   (error) => {

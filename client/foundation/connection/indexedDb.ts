@@ -31,13 +31,8 @@ export function writeToIndexedDb(listKey: string, entries: [id: string, value: u
   })
 }
 
-/** Replaces all entries of a list by one. After a power cut, the list contains either the old entries or the new one. */
-export function replaceOnDisk(listKey: string, id: string, value: unknown) {
-  scheduleChange((objectStore) => {
-    objectStore.delete(listKeyRange(listKey))
-    objectStore.put(value, [listKey, id])
-  })
-}
+export const deleteFromIndexedDb = (listKey: string) =>
+  scheduleChange((objectStore) => objectStore.delete(listKeyRange(listKey)))
 
 type Change = (objectStore: IDBObjectStore) => void
 

@@ -267,6 +267,20 @@ test('what is deleted in one tab is gone in all, and nothing else is, whatever h
   vi.resetModules()
 })
 
+test('a device whose list was last written by release 1.0.0 starts, and sends what waits there', async () => {
+  const item = { ...anItem('old'), method: 'POST', createdAt: '2026-12-28T10:00:00.000Z', error: null }
+  localStorage.setItem('veltora.outbox', JSON.stringify({ queue: [item] }))
+  vi.resetModules()
+  const { flushOutbox } = await import('./sendOutbox.ts')
+  const server = await import('../../testing/server.ts')
+  server.signIn()
+  const requests = server.mockServer()
+  await flushOutbox(cache)
+  expect(requests.map(keyOf)).toEqual(['old'])
+  expect(readStoredQueue()).toEqual([])
+  vi.resetModules()
+})
+
 test('a power cut brings back what still has to go, and nothing that was sent or deleted', async () => {
   const disk = new Map<string, unknown>()
   let answer = () => {}
@@ -296,6 +310,8 @@ test('a power cut brings back what still has to go, and nothing that was sent or
   const oldRecord = localStorage.getItem('veltora.outbox')!
   before.remove('deleted')
   for (const id of ['new', 'newest']) keep(id)
+  // A refused write is corrected, and waits again.
+  before.enqueue({ ...anItem('waits'), body: tea(70) })
   localStorage.setItem('veltora.outbox', oldRecord)
 
   const after = await start()
@@ -305,6 +321,7 @@ test('a power cut brings back what still has to go, and nothing that was sent or
   answer()
   await sending
   expect(requests.map(keyOf)).toEqual(['waits', 'new', 'newest'])
+  expect(requests[0]!.body).toEqual(tea(70))
   expect(readStoredQueue()).toEqual([])
   vi.doUnmock('./indexedDb.ts')
   vi.resetModules()

@@ -55,20 +55,18 @@ interface RemovedWrite {
 }
 
 interface StoredOutbox {
-  /** `at`: when the write was added to this list. */
-  queue: (OutboxItem & { at: number })[]
-  gone: RemovedWrite[]
+  /** `at`: when the write was last added or changed. */
+  queue: (OutboxItem & { at?: number })[]
+  gone?: RemovedWrite[]
 }
 
 const storedList = createPersistentList<OutboxItem, StoredOutbox>('veltora.outbox', {
-  read: ({ queue, gone }) => ({
-    begun: 0,
-    entries: [
-      ...queue.map(({ at, ...item }) => ({ id: item.id, at, value: item })),
-      ...gone.map(({ id, goneAt }) => ({ id, at: goneAt, value: null })),
-    ],
-  }),
-  write: ({ entries }) => ({
+  // Release 1.0.0 saved neither `gone` nor `at`. Its record stays on a device until another entry has to wait.
+  read: ({ queue, gone = [] }) => [
+    ...queue.map(({ at = 0, ...item }) => ({ id: item.id, at, value: item })),
+    ...gone.map(({ id, goneAt }) => ({ id, at: goneAt, value: null })),
+  ],
+  write: (entries) => ({
     queue: entries.flatMap(({ at, value }) => (value ? { ...value, at } : [])),
     gone: entries.flatMap(({ id, at, value }) => (value ? [] : { id, goneAt: at })),
   }),

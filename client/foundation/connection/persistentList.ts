@@ -1,4 +1,4 @@
-import { readFromIndexedDb, replaceOnDisk, writeToIndexedDb } from './indexedDb.ts'
+import { readFromIndexedDb, writeToIndexedDb } from './indexedDb.ts'
 import {
   onStorageChange,
   readFromLocalStorage,
@@ -7,53 +7,46 @@ import {
 } from './localStorage.ts'
 
 /*
- * A list that exists only on this device, such as the outbox or a running stock count. Each tab has a copy of the list. Two more
- * copies are in local storage and in IndexedDB, which survives a power cut.
+ * A list that exists only on this device: the outbox. Each tab has a copy of the list. Two more copies are in local storage and in
+ * IndexedDB, which survives a power cut.
  *
  * All copies are merged. A deleted entry stays in the list with the value `null`, because otherwise merging would restore it.
  */
 
 interface ListEntry<Value> {
   id: string
-  /** When the entry was added or deleted, in milliseconds. Merging keeps the latest version of each entry. */
+  /** When the entry was last added, changed or deleted, in milliseconds. Merging keeps the latest version of each entry. */
   at: number
   /** `null`: the entry was deleted. */
   value: Value | null
 }
 
-interface EntryList<Value> {
-  /** When the list was last cleared. Copies from before that time are ignored. */
-  begun: number
-  entries: ListEntry<Value>[]
-}
-
 /** Converts between the list and its stored format. */
 interface StorageFormat<Value, Stored> {
-  read: (storedData: Stored) => EntryList<Value>
-  write: (list: EntryList<Value>) => Stored
+  read: (storedData: Stored) => ListEntry<Value>[]
+  write: (entries: ListEntry<Value>[]) => Stored
 }
 
 /** How long a deleted entry stays in the list, in milliseconds. After that time, no copy of the list contains its old value. */
 const deletedEntryLifetimeMs = 30 * 24 * 3_600_000
 
 /** Merges copies of the list. Entries that the first copy lacks come last. */
-function mergeLists<Value>(...lists: EntryList<Value>[]): EntryList<Value> {
-  const begun = Math.max(...lists.map((list) => list.begun))
+function mergeLists<Value>(...lists: ListEntry<Value>[][]): ListEntry<Value>[] {
   const entriesById = new Map<string, ListEntry<Value>>()
-  for (const entry of lists.flatMap((list) => (list.begun === begun ? list.entries : []))) {
+  for (const entry of lists.flat()) {
     const existingEntry = entriesById.get(entry.id)
     if (!existingEntry || entry.at > existingEntry.at) entriesById.set(entry.id, entry)
   }
-  return { begun, entries: [...entriesById.values()] }
+  return [...entriesById.values()]
 }
 
 export function createPersistentList<Value, Stored extends object>(
   listKey: string,
   { read, write }: StorageFormat<Value, Stored>,
 ) {
-  function readStored(): EntryList<Value> {
+  function readStored(): ListEntry<Value>[] {
     const storedData = readFromLocalStorage<Stored>(listKey)
-    return storedData ? read(storedData) : { begun: 0, entries: [] }
+    return storedData ? read(storedData) : []
   }
   let currentList = readStored()
   /** The text that was last read from or written to local storage. */
@@ -61,7 +54,7 @@ export function createPersistentList<Value, Stored extends object>(
   let values = valuesOf(currentList)
   const listeners = new Set<() => void>()
 
-  function setList(newList: EntryList<Value>) {
+  function setList(newList: ListEntry<Value>[]) {
     currentList = newList
     values = valuesOf(currentList)
     for (const listener of listeners) listener()
@@ -72,27 +65,21 @@ export function createPersistentList<Value, Stored extends object>(
     storedText = readTextFromLocalStorage(listKey)
     return isStored
   }
-  function mergeCopies(diskCopies: EntryList<Value>[] = []) {
+  function mergeCopies(diskCopies: ListEntry<Value>[][] = []) {
     const storedList = readStored()
     setList(mergeLists(storedList, currentList, ...diskCopies))
     // Write only if local storage lacks an entry. An unnecessary write could overwrite what another tab is writing at the same
     // time.
-    const isIncomplete = currentList.entries.some((entry, index) => entry !== storedList.entries[index])
-    if (isIncomplete || currentList.begun !== storedList.begun) writeList()
+    if (currentList.some((entry, index) => entry !== storedList[index])) writeList()
   }
   async function mergeWithDisk() {
     const diskCopies = (await readFromIndexedDb<Stored>(listKey)).map(read)
-    mergeCopies(
-      diskCopies.sort((copy, otherCopy) => (copy.entries[0]?.at ?? 0) - (otherCopy.entries[0]?.at ?? 0)),
-    )
-    const expiredEntries = currentList.entries.filter(
+    mergeCopies(diskCopies.sort(([entry], [otherEntry]) => (entry?.at ?? 0) - (otherEntry?.at ?? 0)))
+    const expiredEntries = currentList.filter(
       ({ at, value }) => !value && at < Date.now() - deletedEntryLifetimeMs,
     )
     if (!expiredEntries.length) return
-    setList({
-      ...currentList,
-      entries: currentList.entries.filter((entry) => !expiredEntries.includes(entry)),
-    })
+    setList(currentList.filter((entry) => !expiredEntries.includes(entry)))
     writeList()
     writeToIndexedDb(
       listKey,
@@ -109,28 +96,20 @@ export function createPersistentList<Value, Stored extends object>(
      * Adds, changes or deletes an entry. `update` gets the present value and returns the new one. `null` means that there is no
      * entry. Returns false if the device has no room.
      */
-    change(id: string, update: (value: Value | null) => Value | null, at = Date.now()) {
-      const { begun, entries } = readLatest()
+    change(id: string, update: (value: Value | null) => Value | null) {
+      const entries = readLatest()
       const previousEntry = entries.find((candidate) => candidate.id === id)
       const value = update(previousEntry?.value ?? null)
       if (!value && !previousEntry?.value) return true
       // The time must be later than that of the old version, even if the clock was set back. Otherwise merging would restore the
       // old version.
-      const changedAt =
-        value && previousEntry?.value ? previousEntry.at : Math.max(at, (previousEntry?.at ?? 0) + 1)
-      const entry = { id, at: changedAt, value }
-      writeToIndexedDb(listKey, [[id, write({ begun, entries: [entry] })]])
+      const entry = { id, at: Math.max(Date.now(), (previousEntry?.at ?? 0) + 1), value }
+      writeToIndexedDb(listKey, [[id, write([entry])]])
       const newEntries = previousEntry
         ? entries.map((candidate) => (candidate === previousEntry ? entry : candidate))
         : [...entries, entry]
-      setList({ begun, entries: newEntries })
+      setList(newEntries)
       return writeList()
-    },
-    clear() {
-      const { begun } = readLatest()
-      setList({ begun: Math.max(Date.now(), begun + 1), entries: [] })
-      writeList()
-      replaceOnDisk(listKey, 'begun', write(currentList))
     },
     /** Calls `listener` after each change, in this tab or another. Returns a function that removes the listener. */
     follow(listener: () => void) {
@@ -146,5 +125,5 @@ export function createPersistentList<Value, Stored extends object>(
   }
 }
 
-const valuesOf = <Value>({ entries }: EntryList<Value>) =>
+const valuesOf = <Value>(entries: ListEntry<Value>[]) =>
   entries.map(({ value }) => value).filter((value) => value !== null)
