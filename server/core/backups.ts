@@ -126,7 +126,7 @@ async function copyDataFolder(
     backups,
     finishedFolder,
     draft: finishedFolder + unfinishedSuffix,
-    before: previousBackup && join(backups, previousBackup),
+    previousBackup: previousBackup && join(backups, previousBackup),
   }
   const outcome = await runInChildProcess<{ failure?: string }>(
     new URL('database/copy.mjs', import.meta.url),

@@ -1,8 +1,8 @@
 /*
- * For scripts that `runInChildProcess` starts. `given` is the input that the server has passed. `answer` sends the script's result
+ * For scripts that `runInChildProcess` starts. `input` is the input that the server has passed. `sendResult` sends the script's result
  * to the server, which then ends this process.
  */
 
-export const given = await new Promise((arrived) => process.once('message', arrived))
+export const input = await new Promise((arrived) => process.once('message', arrived))
 
-export const answer = (is) => process.send({ is })
+export const sendResult = (is) => process.send({ is })

@@ -6,19 +6,19 @@ import { expect, test } from 'vitest'
 import { ChildLimitExceeded, runInChildProcess } from './child-process.ts'
 
 test.each([
-  { script: 'that answers', does: 'answer(given.bytes.length)', outcome: 3 },
+  { script: 'that answers', does: 'sendResult(input.bytes.length)', outcome: 3 },
   {
     script: 'that uses up its memory',
     does: 'for (const all = []; ; ) all.push([{}])',
     outcome: ChildLimitExceeded,
   },
   { script: 'that never ends', does: 'for (;;);', outcome: ChildLimitExceeded },
-  { script: 'with a fault', does: 'answer(given.not.there)', outcome: /given\.not/ },
+  { script: 'with a fault', does: 'sendResult(input.not.there)', outcome: /input\.not/ },
 ])('a script $script harms nobody', async ({ does, outcome }) => {
   const folder = await mkdtemp(join(tmpdir(), 'veltora-aside-'))
   const script = pathToFileURL(join(folder, 'script.mjs'))
   const inner = JSON.stringify(new URL('child-process.mjs', import.meta.url).href)
-  await writeFile(script, `import { answer, given } from ${inner}\n${does}`)
+  await writeFile(script, `import { sendResult, input } from ${inner}\n${does}`)
   const answer = runInChildProcess(script, { bytes: Buffer.from('abc') }, { megabytes: 30, seconds: 5 })
   if (typeof outcome === 'number') expect(await answer).toBe(outcome)
   else await expect(answer).rejects.toThrow(outcome)

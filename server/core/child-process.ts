@@ -7,7 +7,7 @@ export class ChildLimitExceeded extends Error {}
  * Runs a script in a child process and returns its result. If a user's file needs too much memory, only this process ends, not
  * the server.
  *
- * The script must be plain JavaScript, and passes its result to `answer` (`child-process.mjs`).
+ * The script must be plain JavaScript, and passes its result to `sendResult` (`child-process.mjs`).
  */
 export function runInChildProcess<Answer>(
   script: URL,

@@ -5,21 +5,21 @@
 import { strFromU8, unzipSync, zipSync } from 'fflate'
 import Papa from 'papaparse'
 import readWorkbook from 'read-excel-file/universal'
-import { answer, given } from '../../core/child-process.mjs'
+import { input, sendResult } from '../../core/child-process.mjs'
 
-const { bytes, maxLines } = given
+const { bytes, maxLines } = input
 
 // A sheet with two thousand full rows needs only about 2 MB.
 const maxUnpackedBytes = 40 * 1024 * 1024
 // Enough for a sheet of ten columns with a stray cell in the last possible row.
 const maxCells = 12_000_000
 const maxColumns = 100
-const maxLetters = 10 * 1024 * 1024
-// An empty cell takes the server as long as this many letters.
-const lettersPerCell = 10
+const maxCharacters = 10 * 1024 * 1024
+// An empty cell takes the server as long as this many characters.
+const charactersPerCell = 10
 
 /** Its message is the code of the refusal. */
-class Refused extends Error {}
+class UnreadableFile extends Error {}
 
 /**
  * Unpacks a workbook, but never more than the size that the archive declares. The library gets only the files that were counted
@@ -31,7 +31,7 @@ async function readExcel() {
     filter({ name, size, originalSize }) {
       if (!/\.(xml|rels)$/.test(name)) return false
       unpacked += Math.max(size, originalSize)
-      if (unpacked > maxUnpackedBytes) throw new Refused('bulk_too_large')
+      if (unpacked > maxUnpackedBytes) throw new UnreadableFile('bulk_too_large')
       return true
     },
   })
@@ -41,7 +41,8 @@ async function readExcel() {
   return sheets.map(({ sheet, data }) => ({ name: sheet, rows: data }))
 }
 
-const columnNo = (letters) => [...letters].reduce((sum, letter) => sum * 26 + letter.charCodeAt(0) - 64, 0)
+const columnNumber = (letters) =>
+  [...letters].reduce((sum, letter) => sum * 26 + letter.charCodeAt(0) - 64, 0)
 
 /**
  * Refuses a sheet with too many cells: the library reserves memory for every cell up to the last one, even if they are empty. Also
@@ -51,13 +52,13 @@ function checkCells(xml) {
   let [rows, columns] = [0, 0]
   for (const [, cellReference] of xml.matchAll(/\sr\s*=\s*["']([^"']*)["']/g)) {
     const [, letters, number] = /^([A-Z]{0,3})(\d{0,7})$/.exec(cellReference) ?? []
-    if (number === undefined) throw new Refused('bulk_too_large')
+    if (number === undefined) throw new UnreadableFile('bulk_too_large')
     rows = Math.max(rows, number)
-    columns = Math.max(columns, columnNo(letters))
+    columns = Math.max(columns, columnNumber(letters))
   }
-  if (rows * columns > maxCells) throw new Refused('bulk_too_large')
+  if (rows * columns > maxCells) throw new UnreadableFile('bulk_too_large')
   for (const [, top, bottom] of xml.matchAll(/mergeCell\s[^>]*ref\s*=\s*["'][A-Z]+(\d+):[A-Z]+(\d+)/g))
-    if (top !== bottom) throw new Refused('bulk_merged_cells')
+    if (top !== bottom) throw new UnreadableFile('bulk_merged_cells')
 }
 
 function readCsv() {
@@ -79,7 +80,7 @@ function decode() {
   try {
     return new TextDecoder('utf-8', { fatal: true }).decode(bytes)
   } catch {
-    throw new Refused('bulk_letters_lost')
+    throw new UnreadableFile('bulk_letters_lost')
   }
 }
 
@@ -108,11 +109,13 @@ async function readTabs() {
     lines: toLines(rows),
   }))
   // Count the text of every cell: a workbook stores a text only once, however many cells show it.
-  let letters = 0
+  let characterCount = 0
   for (const { cells } of tabs.flatMap(({ lines }) => lines))
-    for (const { length } of cells) letters += lettersPerCell + length
-  if (letters > maxLetters) throw new Refused('bulk_too_large')
+    for (const { length } of cells) characterCount += charactersPerCell + length
+  if (characterCount > maxCharacters) throw new UnreadableFile('bulk_too_large')
   return tabs
 }
 
-answer(await readTabs().catch((error) => (error instanceof Refused ? error.message : 'bulk_unreadable')))
+sendResult(
+  await readTabs().catch((error) => (error instanceof UnreadableFile ? error.message : 'bulk_unreadable')),
+)

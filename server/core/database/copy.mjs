@@ -12,26 +12,26 @@ import { dirname, join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { PGlite } from '@electric-sql/pglite'
 import { NodeFS } from '@electric-sql/pglite/nodefs'
-import { answer, given } from '../child-process.mjs'
+import { input, sendResult } from '../child-process.mjs'
 
-const { data, backups, before, draft, finishedFolder, reserve } = given
+const { data, backups, previousBackup, draft, finishedFolder, reserve } = input
 process.once('disconnect', () => process.exit())
 setPriority(constants.priority.PRIORITY_LOW)
 
-const stretch = 4 * 1024 * 1024
-const buffer = Buffer.allocUnsafe(stretch)
+const chunkBytes = 4 * 1024 * 1024
+const buffer = Buffer.allocUnsafe(chunkBytes)
 
 try {
   await copyDatabase()
   const rows = await readDatabase()
   // Copy the pictures after the database. Then the copy has every picture to which a copied record refers.
-  await copyOthers()
+  await copyOtherFiles()
   await flush(draft)
   await rename(draft, finishedFolder)
   await flushFolder(backups)
-  answer({ rows })
+  sendResult({ rows })
 } catch (error) {
-  answer({ failure: String(error.message ?? error), code: error.code, errno: error.errno })
+  sendResult({ failure: String(error.message ?? error), code: error.code, errno: error.errno })
 }
 
 async function copyDatabase() {
@@ -90,17 +90,19 @@ async function readDatabase() {
   return rows
 }
 
-async function copyOthers() {
+async function copyOtherFiles() {
   for (const name of await listFiles('')) {
     // A stored picture never changes. Link it to the previous backup, so that all backups together contain it only once.
-    const isKept =
-      before && name.startsWith('files/') && (await isLinked(join(before, name), join(draft, name)))
-    if (!isKept) await copy(name)
+    const isLinkedToPrevious =
+      previousBackup &&
+      name.startsWith('files/') &&
+      (await createHardLink(join(previousBackup, name), join(draft, name)))
+    if (!isLinkedToPrevious) await copy(name)
   }
 }
 
 /** Creates a hard link. Returns false if the disk doesn't support them. */
-function isLinked(from, to) {
+function createHardLink(from, to) {
   return link(from, to).then(
     () => true,
     () => false,
@@ -116,14 +118,14 @@ async function copy(name) {
   await mkdir(dirname(join(draft, name)), { recursive: true, mode: 0o700 })
   const target = await open(join(draft, name), 'w', 0o600)
   try {
-    for (let length = stretch; length === stretch; ) {
+    for (let length = chunkBytes; length === chunkBytes; ) {
       // Leave some space free: the database may be on the same disk.
       const { bavail, bsize } = await statfs(draft)
       if (bavail * bsize < reserve) throw Object.assign(new Error('No room'), { code: 'ENOSPC' })
-      const { bytesRead } = await source.read(buffer, 0, stretch, null)
+      const { bytesRead } = await source.read(buffer, 0, chunkBytes, null)
       length = bytesRead
       await target.write(buffer, 0, length)
-      if (length === stretch) await gently(() => target.datasync())
+      if (length === chunkBytes) await writeWithPauses(() => target.datasync())
     }
   } finally {
     await source.close()
@@ -132,7 +134,7 @@ async function copy(name) {
 }
 
 /** Writes to the disk, and then pauses for the same time, so that the tills can use the disk. */
-async function gently(work) {
+async function writeWithPauses(work) {
   const begun = performance.now()
   await work()
   await wait(performance.now() - begun)
@@ -144,17 +146,18 @@ async function flush(folder) {
   for (const entry of entries) if (entry.isDirectory()) await flush(join(folder, entry.name))
   // Flush 16 files in parallel, because the disk then writes them together.
   const files = entries.filter((entry) => entry.isFile()).map((entry) => join(folder, entry.name))
-  while (files.length) await gently(() => Promise.all(files.splice(-16).map((path) => flushOne(path))))
+  while (files.length)
+    await writeWithPauses(() => Promise.all(files.splice(-16).map((path) => flushPath(path))))
   await flushFolder(folder)
 }
 
 // Does nothing on Windows, which can only flush files that are open for writing.
 async function flushFolder(path) {
-  if (process.platform !== 'win32') await flushOne(path, 'r')
+  if (process.platform !== 'win32') await flushPath(path, 'r')
 }
 
-async function flushOne(path, how = 'r+') {
-  const file = await open(path, how)
+async function flushPath(path, openFlags = 'r+') {
+  const file = await open(path, openFlags)
   try {
     await file.sync()
   } finally {
