@@ -472,6 +472,7 @@ create table fbr_submission (
   status text not null default 'pending' check (status in ('pending', 'sent', 'rejected')),
   -- When the bill was sent. Cleared when the outcome is known: if it is still set, the bill may have arrived.
   left_at timestamptz,
+  -- The authority's number. Empty: a user has entered the bill there himself.
   fbr_invoice_no text,
   last_error text not null default '',
   created_at timestamptz not null default now(),

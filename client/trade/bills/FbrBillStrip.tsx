@@ -33,7 +33,8 @@ function SubmissionStatus({ submission, sendMutation }: SubmissionStatusProps) {
       <Notice tone={has_changed ? 'gold' : 'ok'} help="fbr.billSent" testid="fbr-strip">
         {pick('fbr.billSent')}{' '}
         <b dir="ltr" className="number break-all">
-          {fbr_invoice_no}
+          {/* Only IRIS, the authority's portal, has the number of a bill that a user has entered there himself. */}
+          {fbr_invoice_no || 'IRIS'}
         </b>
         {has_changed && <p>{pick('fbr.changed')}</p>}
       </Notice>

@@ -91,7 +91,7 @@ test('a reservation that release 1.2.0 used up for a part in a phone counts unti
   expect((await owner.get(`/accessories/${id}/reservations`)).body).toMatchObject([{ left: 3 }])
 })
 
-test('a bill that somebody has entered at the tax authority under release 1.2.0 is not sent there again', async () => {
+test('a bill that somebody has entered at the tax authority under release 1.2.0 counts as filed with what he entered', async () => {
   const { owner, id: shop } = await startShop()
   const misc = [{ description: 'Cable', qty: 1, unit_price: 500 }]
   const [turnedDown, filed] = [await sell(owner, { misc }), await sell(owner, { misc })]
@@ -103,8 +103,14 @@ test('a bill that somebody has entered at the tax authority under release 1.2.0 
         (${shop}, ${filed.id}, 'production', 'sent', '70DI1', 90000, 0, now(), ${owner.id}, 50000, 0)`),
   )
   await migrate(database)
-  expect((await owner.get(`/fbr/invoice/${turnedDown.id}`)).body).toBeNull()
-  expect((await owner.get(`/fbr/invoice/${filed.id}`)).body).toMatchObject({ has_changed: false })
+  for (const { id, lines } of [turnedDown, filed]) {
+    const readState = async () => (await owner.get(`/fbr/invoice/${id}`)).body
+    expect(await readState()).toMatchObject({ status: 'sent', has_changed: false })
+    expect((await owner.get(`/sales/${id}/receipt`)).body).not.toContain('waiting to be sent')
+    const line_ids = lines.map((line) => line.id)
+    await expectOk(owner.post('/returns/sale', { invoice_id: id, line_ids, settlement: 'refund' }))
+    expect(await readState()).toMatchObject({ has_changed: true })
+  }
 })
 
 test('an update of which one step fails changes nothing', async () => {

@@ -155,8 +155,9 @@ const readBill = (tx: Transaction, shop: string, id: string) =>
       -- After a return, the plan is shown only if something is still due.
       (select id from installment_plan where shop_id = sale.shop_id and sale_id = sale.id and cancelled_at is null and sale.voided_at is null
         and (returned_paisa = 0 or ${duePaisaSql} > 0)) as plan_id,
+      -- An empty number: a user has entered the bill at the tax authority himself, so there is no number to print.
       (select json_build_object('no', fbr_invoice_no, 'is_test', env = 'sandbox') from fbr_submission
-        where shop_id = sale.shop_id and sale_id = sale.id) as fbr,
+        where shop_id = sale.shop_id and sale_id = sale.id and fbr_invoice_no is distinct from '') as fbr,
       (select json_build_object('name', name, 'name_ur', name_ur, 'phone', phone, 'cnic', cnic, 'address', address, 'city', city)
         from party where shop_id = sale.shop_id and id = sale.party_id) as customer
     from sale ${withDebt('sale')} left join party on party.shop_id = sale.shop_id and party.id = sale.party_id
