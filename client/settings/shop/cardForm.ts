@@ -67,10 +67,12 @@ export function useShopSettingsForm<Fields extends object>(
   followUp?: (saved: SettingsChanges) => void,
 ) {
   return useCardForm(toFields(shop), async function saveShopCard(changes) {
-    const body = toRequest({ ...toFields(shop), ...changes })
+    const settings = toRequest({ ...toFields(shop), ...changes })
+    // Send only what has changed: the rest may be old, because another device has saved it since.
+    const body = changedFields(settings, toRequest(toFields(shop)))
     await apiRequest('PATCH', '/api/v1/shops/current', body)
     await waitForShopRefresh()
-    followUp?.(body)
+    followUp?.(settings)
   })
 }
 

@@ -51,9 +51,9 @@ test.each([
   {
     card: 'owner',
     typed: { 'Owner / proprietor name': ' Asif ' },
-    sent: { owner_name: 'Asif', owner_cnic: null },
+    sent: { owner_name: 'Asif' },
   },
-  { card: 'tax', typed: { NTN: ' 12-3 ', STRN: '  ' }, sent: { ntn: '12-3', strn: null, fbr_pos_id: null } },
+  { card: 'tax', typed: { NTN: ' 12-3 ', STRN: '  ' }, sent: { ntn: '12-3' } },
   {
     card: 'audit',
     typed: { 'High value from (Rs.)': '', 'Top product from (% of units sold)': '35' },
@@ -71,7 +71,7 @@ test.each([
     typed: { 'Grades of used units (comma separated)': 'A, B ,, Kit، a' },
     sent: { device_prefs: { require_lock_check: false, grades: ['a', 'b', 'kit'], cpid_label: '' } },
   },
-])('the $card card sends its own fields and no others', async ({ card, typed, sent }) => {
+])('the $card card sends what was changed there, and nothing else', async ({ card, typed, sent }) => {
   const server = await openSettings()
   for (const [label, text] of Object.entries(typed)) typeText(field(label), text)
   await tap(button(`save-${card}`))
@@ -91,19 +91,20 @@ test.each([
     expect(screen.queryByText(text)).toBeNull()
 })
 
-test('saving one card keeps what is typed in the others, and takes over what another device has saved there', async () => {
+test('saving one card keeps what is typed in the others, and undoes nothing that another device has saved', async () => {
   const server = await openSettings()
   typeText(field('City'), 'Multan')
   typeText(field('NTN'), '111')
-  server.shop = { ...server.shop, receipt_footer: 'Thanks' }
+  server.shop = { ...server.shop, strn: '222', receipt_footer: 'Thanks' }
   await tap(button('save-tax'))
-  expect(server.shop).toMatchObject({ ntn: '111', receipt_footer: 'Thanks', city: null })
+  expect(server.shop).toMatchObject({ ntn: '111', strn: '222', receipt_footer: 'Thanks', city: null })
   await screen.findByDisplayValue('Thanks')
   expect(field('City').value).toBe('Multan')
 
   typeText(field('Invoice prefix'), '')
+  server.shop = { ...server.shop, tax_rate: 17 }
   await tap(within(bar()!).getByRole('button'))
-  expect(server.sent[1]).toMatchObject({ city: 'Multan', receipt_footer: 'Thanks', invoice_prefix: 'INV' })
+  expect(server.shop).toMatchObject({ city: 'Multan', tax_rate: 17, invoice_prefix: 'INV' })
   await expect.poll(bar).toBeNull()
 })
 
