@@ -101,6 +101,17 @@ test('a corrected sheet of expenses brings only what was missing', async () => {
   const rent = '2026-01-05,Shop rent,15000,January'
   const tea = '2026-01-06,Tea and food,149.50,'
   await uploadSheet(shop, 'import/expenses', csv(heading, rent, tea, tea))
+  // The owner corrects the rent in the app, and adds what was missing to his old sheet.
+  const [expense] = (await shop.owner.get('/expenses?date_from=2026-01-05&date_to=2026-01-05')).body
+  const { category_id, expense_token } = expense
+  await expectOk(
+    shop.owner.put(`/expenses/${expense.id}`, {
+      category_id,
+      expense_token,
+      amount: 16_000,
+      description: null,
+    }),
+  )
   const corrected = csv(heading, rent, tea, tea, tea, '2026-01-06,Tea and food,194.50,')
   const check = async () => (await uploadSheet(shop, 'preview/expenses', corrected)).body.counts
   expect(await check()).toMatchObject({ skip: 3, error: 0 })
