@@ -115,6 +115,11 @@ test('a corrected sheet of expenses brings only what was missing', async () => {
   const corrected = csv(heading, rent, tea, tea, tea, '2026-01-06,Tea and food,194.50,')
   const check = async () => (await uploadSheet(shop, 'preview/expenses', corrected)).body.counts
   expect(await check()).toMatchObject({ skip: 3, error: 0 })
+  const otherAmount = csv(heading, tea, '2026-01-06,Tea and food,194.50,')
+  expect(rowResults((await uploadSheet(shop, 'preview/expenses', otherAmount)).body)).toEqual([
+    expect.stringMatching(/^skip/),
+    expect.stringMatching(/^warn.*with Rs. 149.50. This row adds another/),
+  ])
   const [{ id }] = (await shop.owner.get('/bulk/imports')).body
   await expectOk(shop.owner.post(`/bulk/imports/${id}/undo`))
   expect(await check()).toMatchObject({ skip: 0, error: 0 })

@@ -1,4 +1,5 @@
 import type { Day } from '../../../contract/days.ts'
+import { toPaisa } from '../../../contract/money.ts'
 import { listCashAccounts } from '../../books/cash-accounts.ts'
 import { isDayOpen } from '../../books/days.ts'
 import { timestampOn } from '../../books/ledger.ts'
@@ -56,7 +57,7 @@ export const expenses: Sheet = {
       const description = row.text('description', 300)
       const accountId = row.choice('account') ?? undefined
       const said: ExpenseFields = { day, category_id, amount, description }
-      const importedIndex = importedExpenses.findIndex((keys) => keys.includes(expenseKey(said)))
+      const importedIndex = importedExpenses.findIndex(({ keys }) => keys.includes(expenseKey(said)))
       if (importedIndex >= 0) {
         importedExpenses.splice(importedIndex, 1)
         row.skip('In already, by an earlier upload.', 'یہ پہلے کی اپ لوڈ سے موجود ہے۔')
@@ -71,6 +72,13 @@ export const expenses: Sheet = {
         )
         created.expenses++
         createdRecords.add({ kind: 'expense', id, said })
+        // The user may have corrected an amount in the sheet. All rows were read by now, so these expenses belong to none of them.
+        const similar = importedExpenses.find(({ subject }) => subject === subjectOf(said))
+        if (similar)
+          row.note(
+            `An earlier upload has this expense with ${similar.amount}. This row adds another one.`,
+            `پہلے کی اپ لوڈ میں یہی خرچہ ${similar.amount} کا ہے۔ اس قطار سے ایک اور بنے گا۔`,
+          )
         if (!(await isDayOpen(tx, asker.shop, day)))
           row.note(
             'This day is closed, or before the shop began here: its money leaves the account today.',
@@ -103,15 +111,16 @@ interface ExpenseFields {
   description: string | null
 }
 
-const expenseKey = ({ day, category_id, amount, description }: ExpenseFields) =>
-  [day, category_id, amount, description ?? ''].join(' ')
+const subjectOf = ({ day, category_id, description }: ExpenseFields) =>
+  [day, category_id, description ?? ''].join(' ')
+const expenseKey = (expense: ExpenseFields) => `${subjectOf(expense)} ${expense.amount}`
 
 /**
  * Lists the expenses of earlier uploads: people correct a sheet and upload it again with all its rows. Each of these expenses
  * stands for one row, so two equal teas stay two. It has two keys, what its sheet said and what it says now, because it may have
  * been corrected in the app.
  */
-async function listImportedExpenses({ database, asker, continuedImportId }: ImportContext) {
+async function listImportedExpenses({ database, asker, continuedImportId, formatMoney }: ImportContext) {
   const expenses = await database.transaction((tx) =>
     tx.list<ExpenseFields & { said: ExpenseFields | null }>(sql`
       select said, day, category_id, rupees(amount_paisa) as amount, description
@@ -120,5 +129,9 @@ async function listImportedExpenses({ database, asker, continuedImportId }: Impo
         and import_id is distinct from ${continuedImportId}::uuid
       order by position`),
   )
-  return expenses.map(({ said, ...expense }) => [expenseKey(said ?? expense), expenseKey(expense)])
+  return expenses.map(({ said, ...expense }) => ({
+    keys: [expenseKey(said ?? expense), expenseKey(expense)],
+    subject: subjectOf(expense),
+    amount: formatMoney(toPaisa(expense.amount)),
+  }))
 }
