@@ -51,9 +51,9 @@ test.each([
   {
     card: 'owner',
     typed: { 'Owner / proprietor name': ' Asif ' },
-    sent: { owner_name: 'Asif' },
+    sent: { owner_name: 'Asif', owner_cnic: null },
   },
-  { card: 'tax', typed: { NTN: ' 12-3 ', STRN: '  ' }, sent: { ntn: '12-3' } },
+  { card: 'tax', typed: { NTN: ' 12-3 ', STRN: '  ' }, sent: { ntn: '12-3', strn: null, fbr_pos_id: null } },
   {
     card: 'audit',
     typed: { 'High value from (Rs.)': '', 'Top product from (% of units sold)': '35' },
@@ -71,7 +71,7 @@ test.each([
     typed: { 'Grades of used units (comma separated)': 'A, B ,, Kit، a' },
     sent: { device_prefs: { require_lock_check: false, grades: ['a', 'b', 'kit'], cpid_label: '' } },
   },
-])('the $card card sends what was changed there, and nothing else', async ({ card, typed, sent }) => {
+])('the $card card sends its own fields and no others', async ({ card, typed, sent }) => {
   const server = await openSettings()
   for (const [label, text] of Object.entries(typed)) typeText(field(label), text)
   await tap(button(`save-${card}`))
@@ -104,7 +104,7 @@ test('saving one card keeps what is typed in the others, and undoes nothing that
   typeText(field('Invoice prefix'), '')
   server.shop = { ...server.shop, tax_rate: 17 }
   await tap(within(bar()!).getByRole('button'))
-  expect(server.shop).toMatchObject({ city: 'Multan', tax_rate: 17, invoice_prefix: 'INV' })
+  expect(server.sent[1]).toMatchObject({ city: 'Multan', tax_rate: 17, invoice_prefix: 'INV' })
   await expect.poll(bar).toBeNull()
 })
 
