@@ -16,7 +16,7 @@ import {
 
 import { checkBooks } from '../testing/books.ts'
 import { download } from '../testing/downloads.ts'
-import { addParty, enterPhone, expectOk, readLedger, sell } from '../testing/goods.ts'
+import { addParty, enterPhone, expectOk, readLedger, sell, unitLine } from '../testing/goods.ts'
 import { csv, rowResults, uploadSheet } from '../testing/sheets.ts'
 import { startShop } from '../testing/shop.ts'
 
@@ -123,6 +123,26 @@ test('a corrected sheet of expenses brings only what was missing', async () => {
   const [{ id }] = (await shop.owner.get('/bulk/imports')).body
   await expectOk(shop.owner.post(`/bulk/imports/${id}/undo`))
   expect(await check()).toMatchObject({ skip: 0, error: 0 })
+})
+
+test('a corrected register of phones does not bring those again that were sold since', async () => {
+  const shop = await startShop()
+  const heading = 'imei1,brand,model,condition,cost,supplier_name,supplier_phone'
+  const phone = (imei: string) => `${imei},Apple,iPhone 13,Box pack,80000,Madina,03001234567`
+  await uploadSheet(shop, 'import/stock', csv(heading, phone('350000000000006'), phone('3500000000014')), {
+    skip_errors: true,
+  })
+  const [unit] = (await shop.owner.get('/devices')).body
+  await sell(shop.owner, { devices: [unitLine(unit, 90_000)] })
+
+  const corrected = csv(heading, phone('350000000000006'), phone('350000000000014'))
+  const { body } = await uploadSheet(shop, 'import/stock', corrected, { skip_errors: true })
+  expect(body.created).toMatchObject({ devices: 1, purchases: 1 })
+  expect(await khatas(shop)).toEqual(['Madina 03001234567 -160000'])
+  expect(rowResults((await uploadSheet(shop, 'preview/stock', corrected)).body)).toEqual([
+    expect.stringMatching(/^error.*already sold.*Is it back\? Enter it/),
+    expect.stringMatching(/^error.*in stock/),
+  ])
 })
 
 test('people go to another branch as all that they are', async () => {
