@@ -16,7 +16,7 @@ import {
 
 import { checkBooks } from '../testing/books.ts'
 import { download } from '../testing/downloads.ts'
-import { addParty, enterPhone, expectOk, readLedger, sell } from '../testing/goods.ts'
+import { addParty, enterPhone, expectOk, readLedger, sell, unitLine } from '../testing/goods.ts'
 import { csv, rowResults, uploadSheet } from '../testing/sheets.ts'
 import { startShop } from '../testing/shop.ts'
 
@@ -101,12 +101,63 @@ test('a corrected sheet of expenses brings only what was missing', async () => {
   const rent = '2026-01-05,Shop rent,15000,January'
   const tea = '2026-01-06,Tea and food,149.50,'
   await uploadSheet(shop, 'import/expenses', csv(heading, rent, tea, tea))
+  // The owner corrects the rent in the app, and adds what was missing to his old sheet.
+  const [expense] = (await shop.owner.get('/expenses?date_from=2026-01-05&date_to=2026-01-05')).body
+  const { category_id, expense_token } = expense
+  await expectOk(
+    shop.owner.put(`/expenses/${expense.id}`, {
+      category_id,
+      expense_token,
+      amount: 16_000,
+      description: null,
+    }),
+  )
   const corrected = csv(heading, rent, tea, tea, tea, '2026-01-06,Tea and food,194.50,')
   const check = async () => (await uploadSheet(shop, 'preview/expenses', corrected)).body.counts
   expect(await check()).toMatchObject({ skip: 3, error: 0 })
+  const otherAmount = csv(heading, tea, '2026-01-06,Tea and food,194.50,')
+  expect(rowResults((await uploadSheet(shop, 'preview/expenses', otherAmount)).body)).toEqual([
+    expect.stringMatching(/^skip/),
+    expect.stringMatching(/^warn.*with Rs. 149.50. This row adds another/),
+  ])
   const [{ id }] = (await shop.owner.get('/bulk/imports')).body
   await expectOk(shop.owner.post(`/bulk/imports/${id}/undo`))
   expect(await check()).toMatchObject({ skip: 0, error: 0 })
+})
+
+test('a corrected register of phones does not bring those again that were sold since', async () => {
+  const shop = await startShop()
+  const heading = 'imei1,brand,model,condition,cost,supplier_name,supplier_phone'
+  const phone = (imei: string) => `${imei},Apple,iPhone 13,Box pack,80000,Madina,03001234567`
+  await uploadSheet(shop, 'import/stock', csv(heading, phone('350000000000006'), phone('3500000000014')), {
+    skip_errors: true,
+  })
+  const [unit] = (await shop.owner.get('/devices')).body
+  await sell(shop.owner, { devices: [unitLine(unit, 90_000)] })
+
+  const corrected = csv(heading, phone('350000000000006'), phone('350000000000014'))
+  const { body } = await uploadSheet(shop, 'import/stock', corrected, { skip_errors: true })
+  expect(body.created).toMatchObject({ devices: 1, purchases: 1 })
+  expect(await khatas(shop)).toEqual(['Madina 03001234567 -160000'])
+  expect(rowResults((await uploadSheet(shop, 'preview/stock', corrected)).body)).toEqual([
+    expect.stringMatching(/^error.*already sold.*Is it back\? Enter it/),
+    expect.stringMatching(/^error.*in stock/),
+  ])
+})
+
+test('a corrected sheet of sales does not sell a phone again that came back', async () => {
+  const shop = await startShop()
+  const { owner } = shop
+  const { imei1 } = await enterPhone(owner)
+  const file = (price: number) => csv('imei1,price', `${imei1},${price}`)
+  await uploadSheet(shop, 'import/sales', file(45_000))
+  const [{ id }] = (await owner.get('/sales')).body
+  const [line] = (await owner.get(`/sales/${id}`)).body.lines
+  await expectOk(owner.post('/returns/sale', { invoice_id: id, line_ids: [line.id], settlement: 'refund' }))
+  const check = async (price: number) =>
+    rowResults((await uploadSheet(shop, 'preview/sales', file(price))).body).join()
+  expect(await check(45_000)).toMatch(/^error.*it came back/)
+  expect(await check(46_000)).toBe('ok')
 })
 
 test('people go to another branch as all that they are', async () => {

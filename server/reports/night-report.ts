@@ -41,9 +41,9 @@ export const nightReportWorker = createDailyWorker('night_report', async (tx, sh
   // If the report is sent after midnight, it covers the day that has just ended.
   const reportedDay = settings.daily_report_time < businessDayEnds ? addDays(day, -1) : day
   const topic = `night_report ${reportedDay}`
-  const isWritten = await tx.find(
-    sql`select 1 as yes from message where shop_id = ${shop} and topic = ${topic} limit 1`,
-  )
+  // Ignore a report from the future: the clock was ahead, and the day had not ended.
+  const isWritten = await tx.find(sql`
+    select 1 as yes from message where shop_id = ${shop} and topic = ${topic} and created_at <= now() limit 1`)
   if (isWritten) return
   await queueReport(
     tx,

@@ -3,7 +3,7 @@ import { useState } from 'react'
 import { useNavigate } from 'react-router'
 import type { NotificationSettings } from '../../../contract/settings/messages.ts'
 import { useShopQuery, waitForRefresh } from '../../foundation/connection/queries.ts'
-import { apiRequest } from '../../foundation/connection/requests.ts'
+import { apiGet, apiRequest } from '../../foundation/connection/requests.ts'
 import {
   Alert,
   BottomBar,
@@ -29,6 +29,7 @@ import type { HelpTerm } from '../../help/terms.ts'
 import { type CardForm, useCardForm } from '../shop/cardForm.ts'
 import { SendReportNow } from './SendReportNow.tsx'
 
+const settingsPath = '/api/v1/notifications/settings'
 type SettingsForm = CardForm<NotificationSettings>
 
 /** Sets which messages the shop sends, to whom, when, and in which language. */
@@ -39,7 +40,8 @@ export function NotificationSettingsTab() {
 
 function Settings({ savedSettings }: { savedSettings: NotificationSettings }) {
   const form = useCardForm(savedSettings, async (changes) => {
-    await apiRequest('PUT', '/api/v1/notifications/settings', { ...savedSettings, ...changes })
+    // The request replaces all settings, so load those that another device may have changed.
+    await apiRequest('PUT', settingsPath, { ...(await apiGet(settingsPath)), ...changes })
     await waitForRefresh()
   })
   return (

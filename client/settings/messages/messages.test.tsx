@@ -41,7 +41,7 @@ test("a salesman gets the list only, and no link but an unsent message's to What
   ])
 })
 
-test('the reminder days stay between 1 and 90, and a save keeps what was typed', async () => {
+test('a save keeps what was typed here and what was changed elsewhere', async () => {
   let stored = NotificationSettings.parse({ owner_email: 'bilal@shop.example' })
   mockServer({
     'GET /notifications/settings': () => stored,
@@ -65,10 +65,11 @@ test('the reminder days stay between 1 and 90, and a save keeps what was typed',
   await tap(screen.getAllByLabelText("Send the day's hisaab every night · Email", { selector: 'input' })[0]!)
   await act(() => queryCache.invalidateQueries())
   expect(button("Send today's hisaab now").disabled).toBe(true)
+  stored = { ...stored, owner_email: 'asif@shop.example' }
   await tap(button('Save'))
   await screen.findByText('Settings saved')
   expect(stored).toMatchObject({
-    owner_email: 'bilal@shop.example',
+    owner_email: 'asif@shop.example',
     reminder_after_days: 90,
     owner_daily_report_email: true,
   })

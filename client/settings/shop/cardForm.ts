@@ -5,6 +5,7 @@ import type { ShopSettings } from '../../../contract/settings/settings.ts'
 import { waitForRefresh } from '../../foundation/connection/queries.ts'
 import { refreshMe } from '../../foundation/connection/refreshMe.ts'
 import { apiRequest } from '../../foundation/connection/requests.ts'
+import { useSession } from '../../foundation/connection/session.ts'
 import { changedFields } from '../../foundation/mergeChanges.ts'
 
 export interface ShopProps {
@@ -67,8 +68,11 @@ export function useShopSettingsForm<Fields extends object>(
   followUp?: (saved: SettingsChanges) => void,
 ) {
   return useCardForm(toFields(shop), async function saveShopCard(changes) {
-    const body = toRequest({ ...toFields(shop), ...changes })
-    await apiRequest('PATCH', '/api/v1/shops/current', body)
+    // Load the settings again, because another device may have changed them since this page was opened.
+    const { activeShopId: shopId } = useSession.getState()
+    const latestShop = await apiRequest('GET', '/api/v1/shops/current', undefined, { shopId })
+    const body = toRequest({ ...toFields(latestShop), ...changes })
+    await apiRequest('PATCH', '/api/v1/shops/current', body, { shopId })
     await waitForShopRefresh()
     followUp?.(body)
   })

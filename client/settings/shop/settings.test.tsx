@@ -91,19 +91,20 @@ test.each([
     expect(screen.queryByText(text)).toBeNull()
 })
 
-test('saving one card keeps what is typed in the others, and takes over what another device has saved there', async () => {
+test('saving one card keeps what is typed in the others, and undoes nothing that another device has saved', async () => {
   const server = await openSettings()
   typeText(field('City'), 'Multan')
   typeText(field('NTN'), '111')
-  server.shop = { ...server.shop, receipt_footer: 'Thanks' }
+  server.shop = { ...server.shop, strn: '222', receipt_footer: 'Thanks' }
   await tap(button('save-tax'))
-  expect(server.shop).toMatchObject({ ntn: '111', receipt_footer: 'Thanks', city: null })
+  expect(server.shop).toMatchObject({ ntn: '111', strn: '222', receipt_footer: 'Thanks', city: null })
   await screen.findByDisplayValue('Thanks')
   expect(field('City').value).toBe('Multan')
 
   typeText(field('Invoice prefix'), '')
+  server.shop = { ...server.shop, tax_rate: 17 }
   await tap(within(bar()!).getByRole('button'))
-  expect(server.sent[1]).toMatchObject({ city: 'Multan', receipt_footer: 'Thanks', invoice_prefix: 'INV' })
+  expect(server.sent[1]).toMatchObject({ city: 'Multan', tax_rate: 17, invoice_prefix: 'INV' })
   await expect.poll(bar).toBeNull()
 })
 

@@ -318,21 +318,19 @@ test('a manager corrects a saved return once he has said why', async () => {
   expect(body.sale.item_condition).toBeUndefined()
 })
 
-test.each([
-  { sold: [], sought: false },
-  { sold: [aRecord(SoldGoods, { device_id: 'unit' })], sought: true },
-])(
-  'a shop of accessories finds the bill by a sold unit only where it had some: $sought',
-  async ({ sold, sought }) => {
-    mockServer({ 'GET /returns/sold': sold, 'GET /sales': [] })
-    await openScreen(<ReturnWizard />)
-    act(() =>
-      useSession.setState(({ me }) => ({ me: { ...me!, plan: { modules: ['no_mobiles', 'accessories'] } } })),
-    )
-    screen.getByText('Or pick from recent sales')
-    expect(screen.queryAllByPlaceholderText(/^Find the sold/)).toHaveLength(sought ? 1 : 0)
-  },
-)
+test('a shop of accessories finds an older bill by its buyer', async () => {
+  mockServer({
+    'GET /returns/sold': ({ query }) =>
+      query.q ? [aRecord(SoldGoods, { bill_id: 'old', title: 'Cover' })] : [],
+    'GET /sales': [],
+  })
+  await openScreen(<ReturnWizard />)
+  act(() =>
+    useSession.setState(({ me }) => ({ me: { ...me!, plan: { modules: ['no_mobiles', 'accessories'] } } })),
+  )
+  typeText(screen.getByPlaceholderText(/^Find the sold/), 'Ali')
+  await screen.findByRole('button', { name: /^Cover/ })
+})
 
 test('a return to the seller takes the given line, and cannot be confirmed while it is blocked', async () => {
   const lines = ['a', 'b'].map((id) => aRecord(PurchaseLine, { id, device_label: id, net_cost: 30_000 }))

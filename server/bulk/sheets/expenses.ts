@@ -1,4 +1,5 @@
 import type { Day } from '../../../contract/days.ts'
+import { toPaisa } from '../../../contract/money.ts'
 import { listCashAccounts } from '../../books/cash-accounts.ts'
 import { isDayOpen } from '../../books/days.ts'
 import { timestampOn } from '../../books/ledger.ts'
@@ -48,17 +49,17 @@ export const expenses: Sheet = {
 
   async planSteps(context, rows) {
     const { day: today } = context.asker
-    const imported = await countImportedExpenses(context)
+    const importedExpenses = await listImportedExpenses(context)
     return mapInTimeSlices(rows, (row) => {
       const day = row.day('date', today) ?? today
       const category_id = row.choice('category')!
       const amount = row.money('amount', 0.01)!
       const description = row.text('description', 300)
       const accountId = row.choice('account') ?? undefined
-      const key = expenseKey({ day, category_id, amount, description })
-      const importedCount = imported.get(key) ?? 0
-      if (importedCount) {
-        imported.set(key, importedCount - 1)
+      const said: ExpenseFields = { day, category_id, amount, description }
+      const importedIndex = importedExpenses.findIndex(({ keys }) => keys.includes(expenseKey(said)))
+      if (importedIndex >= 0) {
+        importedExpenses.splice(importedIndex, 1)
         row.skip('In already, by an earlier upload.', 'یہ پہلے کی اپ لوڈ سے موجود ہے۔')
       }
       return singleRowStep(row, async ({ tx, asker, created, createdRecords }) => {
@@ -70,7 +71,14 @@ export const expenses: Sheet = {
           accountId,
         )
         created.expenses++
-        createdRecords.add({ kind: 'expense', id })
+        createdRecords.add({ kind: 'expense', id, said })
+        // The user may have corrected an amount in the sheet. All rows were read by now, so these expenses belong to none of them.
+        const similar = importedExpenses.find(({ subject }) => subject === subjectOf(said))
+        if (similar)
+          row.note(
+            `An earlier upload has this expense with ${similar.amount}. This row adds another one.`,
+            `پہلے کی اپ لوڈ میں یہی خرچہ ${similar.amount} کا ہے۔ اس قطار سے ایک اور بنے گا۔`,
+          )
         if (!(await isDayOpen(tx, asker.shop, day)))
           row.note(
             'This day is closed, or before the shop began here: its money leaves the account today.',
@@ -103,22 +111,27 @@ interface ExpenseFields {
   description: string | null
 }
 
-const expenseKey = ({ day, category_id, amount, description }: ExpenseFields) =>
-  [day, category_id, amount, description ?? ''].join(' ')
+const subjectOf = ({ day, category_id, description }: ExpenseFields) =>
+  [day, category_id, description ?? ''].join(' ')
+const expenseKey = (expense: ExpenseFields) => `${subjectOf(expense)} ${expense.amount}`
 
 /**
- * Counts the expenses of earlier uploads by their key: people correct a sheet and upload it again with all its rows. Each of these
- * expenses stands for one row, so two equal teas stay two.
+ * Lists the expenses of earlier uploads: people correct a sheet and upload it again with all its rows. Each of these expenses
+ * stands for one row, so two equal teas stay two. It has two keys, what its sheet said and what it says now, because it may have
+ * been corrected in the app.
  */
-async function countImportedExpenses({ database, asker, continuedImportId }: ImportContext) {
-  const rows = await database.transaction((tx) =>
-    tx.list<ExpenseFields>(sql`
-      select day, category_id, rupees(amount_paisa) as amount, description
+async function listImportedExpenses({ database, asker, continuedImportId, formatMoney }: ImportContext) {
+  const expenses = await database.transaction((tx) =>
+    tx.list<ExpenseFields & { said: ExpenseFields | null }>(sql`
+      select said, day, category_id, rupees(amount_paisa) as amount, description
       from bulk_import_record record join expense on expense.shop_id = record.shop_id and expense.id = record_id
       where record.shop_id = ${asker.shop} and kind = 'expense' and voided_at is null
-        and import_id is distinct from ${continuedImportId}::uuid`),
+        and import_id is distinct from ${continuedImportId}::uuid
+      order by position`),
   )
-  const counts = new Map<string, number>()
-  for (const key of rows.map(expenseKey)) counts.set(key, (counts.get(key) ?? 0) + 1)
-  return counts
+  return expenses.map(({ said, ...expense }) => ({
+    keys: [expenseKey(said ?? expense), expenseKey(expense)],
+    subject: subjectOf(expense),
+    amount: formatMoney(toPaisa(expense.amount)),
+  }))
 }

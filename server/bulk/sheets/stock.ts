@@ -249,15 +249,17 @@ function readUnitLine(row: Row) {
   return line
 }
 
-/** Adds an error to each row whose phone is already in stock, or twice in the sheet. */
+/**
+ * Adds an error to each row whose phone the shop has or had, or that is twice in the sheet. A corrected sheet still has the phones
+ * that were sold since it was first imported.
+ */
 async function failDuplicateUnits(context: ImportContext, lines: Line[]) {
   const unitNumbers = ({ device: { imei1, imei2, serial } }: Line) =>
     [imei1, imei2, serial && serialKey(serial)].filter((number) => number !== null)
   const units = await listUnitsByNumbers(context, lines.flatMap(unitNumbers))
-  const holdsNumber = ({ status }: (typeof units)[number]) => status !== 'removed' && holdsItsNumber(status)
   const existingByNumber = new Map(
     units
-      .sort((a, b) => Number(holdsNumber(a)) - Number(holdsNumber(b)))
+      .filter(({ status }) => status !== 'removed')
       .flatMap((unit) => numbersOf(unit).map((number) => [number, unit] as const)),
   )
   const firstRows = new Map<string, Row>()
@@ -265,13 +267,16 @@ async function failDuplicateUnits(context: ImportContext, lines: Line[]) {
     const { row } = line
     for (const number of unitNumbers(line)) {
       const unit = existingByNumber.get(number)
-      // If the shop had the phone before, use the id of the unit, so that its two IMEIs are recognized as one phone.
-      const phoneKey = unit?.id ?? number
-      const firstRow = firstRows.get(phoneKey) ?? row
-      firstRows.set(phoneKey, firstRow)
-      if (unit && holdsNumber(unit))
+      const firstRow = firstRows.get(number) ?? row
+      firstRows.set(number, firstRow)
+      if (unit) {
         row.failWith(new Refusal('duplicate_imei', { number, ...describeUnitState(unit) }))
-      else if (firstRow !== row)
+        if (!holdsItsNumber(unit.status))
+          row.note(
+            'Is it back? Enter it under "Add stock".',
+            'واپس آ گیا ہے؟ تو اسے "اسٹاک ڈالیں" میں درج کریں۔',
+          )
+      } else if (firstRow !== row)
         row.fail(
           'imei1',
           `the same phone is in row ${firstRow.rowNumber}.`,

@@ -3,7 +3,6 @@ import type { SoldGoods } from '../../../../contract/trade/returns.ts'
 import { maxSoldResults } from '../../../../contract/trade/values.ts'
 import { usePaginatedList } from '../../../foundation/connection/paginatedLists.ts'
 import { queryString, useShopQuery } from '../../../foundation/connection/queries.ts'
-import { useTradeLines } from '../../../foundation/connection/session.ts'
 import { useDebouncedText } from '../../../foundation/debouncedText.ts'
 import { formatDate, formatWhole } from '../../../foundation/format/index.ts'
 import {
@@ -30,7 +29,7 @@ interface Props {
   onPickBill: (id: string) => void
 }
 
-/** Finds the bill by its sold phone, by a scan or a search, or among the latest sales. */
+/** Finds the bill by its sold phone or its buyer, by a scan or a search, or among the latest sales. */
 export function FindBill({ onPickUnit, onPickBill }: Props) {
   const { pick } = useUiLanguage()
   const [search, setSearch] = useState('')
@@ -41,9 +40,6 @@ export function FindBill({ onPickUnit, onPickBill }: Props) {
     search: q !== '',
   })
   const sales = usePaginatedList('/api/v1/sales')
-  const { devices } = useTradeLines()
-  // A shop that sells only accessories now may have sold phones in the past.
-  const showsUnitSearch = devices || search || soldQuery.error || soldQuery.data?.length
   const recentSales = sales.rows
     ?.filter(({ status }) => status !== 'void' && status !== 'returned')
     .slice(0, 15)
@@ -82,47 +78,45 @@ export function FindBill({ onPickUnit, onPickBill }: Props) {
   })
   return (
     <Columns>
-      {showsUnitSearch && (
-        <Column>
-          <SearchBox
-            scan
-            placeholder="counter.searchSold"
-            help="sale.returnSearch"
-            value={search}
-            onChange={setSearch}
-            onTake={takeOnlyMatch}
-          />
-          {/* Limit the height, or thirty units would push the sales off a phone's screen. */}
-          <div className={search ? '' : 'max-h-[45vh] overflow-y-auto rounded-card @3xl:max-h-none'}>
-            {!soldQuery.data ? (
-              <LoadState error={soldQuery.error} retry={soldQuery.refetch} />
-            ) : soldQuery.data.length ? (
-              <CardList>
-                {soldQuery.data.map((goods) => (
-                  <SoldRow
-                    key={goods.device_id ?? goods.bill_id}
-                    goods={goods}
-                    onClick={() => pickGoods(goods)}
-                  />
-                ))}
-              </CardList>
-            ) : (
-              q && (
-                <EmptyNote
-                  text={
-                    missedScan?.branch && missedScan.code === search
-                      ? codeNotFoundText(missedScan.branch)
-                      : 'common.nothingFound'
-                  }
+      <Column>
+        <SearchBox
+          scan
+          placeholder="counter.searchSold"
+          help="sale.returnSearch"
+          value={search}
+          onChange={setSearch}
+          onTake={takeOnlyMatch}
+        />
+        {/* Limit the height, or thirty units would push the sales off a phone's screen. */}
+        <div className={search ? '' : 'max-h-[45vh] overflow-y-auto rounded-card @3xl:max-h-none'}>
+          {!soldQuery.data ? (
+            <LoadState error={soldQuery.error} retry={soldQuery.refetch} />
+          ) : soldQuery.data.length ? (
+            <CardList>
+              {soldQuery.data.map((goods) => (
+                <SoldRow
+                  key={goods.device_id ?? goods.bill_id}
+                  goods={goods}
+                  onClick={() => pickGoods(goods)}
                 />
-              )
-            )}
-          </div>
-          {q && soldQuery.data?.length === maxSoldResults && (
-            <Text text={withValues('ret.newestOnly', { n: maxSoldResults })} size="sm" tone="muted" />
+              ))}
+            </CardList>
+          ) : (
+            q && (
+              <EmptyNote
+                text={
+                  missedScan?.branch && missedScan.code === search
+                    ? codeNotFoundText(missedScan.branch)
+                    : 'common.nothingFound'
+                }
+              />
+            )
           )}
-        </Column>
-      )}
+        </div>
+        {q && soldQuery.data?.length === maxSoldResults && (
+          <Text text={withValues('ret.newestOnly', { n: maxSoldResults })} size="sm" tone="muted" />
+        )}
+      </Column>
       <Column>
         <Section title="counter.orPickSale" help="sale.recentSales">
           <VirtualRows
