@@ -149,15 +149,13 @@ test('a corrected sheet of sales does not sell a phone again that came back', as
   const shop = await startShop()
   const { owner } = shop
   const { imei1 } = await enterPhone(owner)
-  const file = (price: number) => csv('imei1,price', `${imei1},${price}`)
-  await uploadSheet(shop, 'import/sales', file(45_000))
+  const file = csv('imei1,price', `${imei1},45000`)
+  await uploadSheet(shop, 'import/sales', file)
   const [{ id }] = (await owner.get('/sales')).body
   const [line] = (await owner.get(`/sales/${id}`)).body.lines
   await expectOk(owner.post('/returns/sale', { invoice_id: id, line_ids: [line.id], settlement: 'refund' }))
-  const check = async (price: number) =>
-    rowResults((await uploadSheet(shop, 'preview/sales', file(price))).body).join()
-  expect(await check(45_000)).toMatch(/^error.*it came back/)
-  expect(await check(46_000)).toBe('ok')
+  const { body } = await uploadSheet(shop, 'preview/sales', file)
+  expect(rowResults(body)).toEqual([expect.stringMatching(/^error.*it came back/)])
 })
 
 test('people go to another branch as all that they are', async () => {

@@ -138,13 +138,13 @@ export const sales: Sheet = {
     const unitByNumber = new Map(
       units.flatMap((unit) => numbersOf(unit).map((number) => [number, unit] as const)),
     )
-    const returnedGoods = await listReturnedGoods(context)
+    const returnedUnitIds = await listReturnedUnitIds(context)
     return mapInTimeSlices(rows, (row, index) => {
       const number = numbers[index]
       const unit = number ? unitByNumber.get(number) : undefined
       if (number && !unit)
         row.fail('imei1', 'no phone with this number is in stock.', 'اس نمبر کا کوئی موبائل اسٹاک میں نہیں۔')
-      return planSale(context, row, unit, returnedGoods)
+      return planSale(context, row, unit, returnedUnitIds)
     })
   },
 
@@ -177,20 +177,18 @@ export const sales: Sheet = {
     ),
 }
 
-const goodsKey = (deviceId: string, price: number) => `${deviceId} ${price}`
-
 /**
  * Lists the phones that earlier uploads have sold and that were returned. They are in stock, so a corrected sheet with all its
  * rows would sell them again.
  */
-async function listReturnedGoods({ database, asker }: ImportContext) {
+async function listReturnedUnitIds({ database, asker }: ImportContext) {
   const lines = await database.transaction((tx) =>
-    tx.list<{ device_id: string; price: number }>(sql`
-      select device_id, rupees(unit_price_paisa) as price
+    tx.list<{ device_id: string }>(sql`
+      select device_id
       from bulk_import_record record join sale_line line on line.shop_id = record.shop_id and sale_id = record_id
       where record.shop_id = ${asker.shop} and kind = 'sale' and return_id is not null`),
   )
-  return new Set(lines.map(({ device_id, price }) => goodsKey(device_id, price)))
+  return new Set(lines.map(({ device_id }) => device_id))
 }
 
 type ExportedLine = Record<string, Cell> & { sale_id: string; device_id: string }
@@ -208,7 +206,7 @@ function planSale(
   { asker, options }: ImportContext,
   row: Row,
   unit: Unit | undefined,
-  returnedGoods: Set<string>,
+  returnedUnitIds: Set<string>,
 ): Step {
   const price = row.money('price', 0.01)
   const paid = row.money('paid') ?? price
@@ -218,11 +216,11 @@ function planSale(
   const warranty_days = row.count('warranty_days', 0, 3650) ?? 0
   const override_reason = row.text('reason', 500)
   if (!unit || price === null || paid === null) return { rows: [row], processRows: async () => {} }
-  if (returnedGoods.has(goodsKey(unit.id, price)))
+  if (returnedUnitIds.has(unit.id))
     row.fail(
       'imei1',
-      'an earlier upload has sold this phone at this price, and it came back. Sold again? Enter it under "Sell".',
-      'پہلے کی اپ لوڈ میں یہ موبائل اسی قیمت پر بکا اور واپس آ گیا۔ دوبارہ بکا ہے؟ تو اسے "بیچیں" میں درج کریں۔',
+      'an earlier upload has sold this phone, and it came back. Sold again? Enter it under "Sell".',
+      'پہلے کی اپ لوڈ میں یہ موبائل بکا اور واپس آ گیا۔ دوبارہ بکا ہے؟ تو اسے "بیچیں" میں درج کریں۔',
     )
   if (paid < price && !row.values.customer_phone)
     row.fail(
