@@ -1,6 +1,6 @@
 import react from '@vitejs/plugin-react'
 import { defineConfig } from 'vitest/config'
-import { slowness, testTimeouts } from './scripts/test-timeouts.ts'
+import { slowdownFactor, testTimeouts } from './scripts/test-timeouts.ts'
 import { textsPlugin } from './scripts/texts-plugin.ts'
 
 export default defineConfig({
@@ -34,7 +34,7 @@ export default defineConfig({
           globalSetup: 'journeys/prepare.ts',
           ...testTimeouts(120),
           // Wait for an expected element as long as Playwright does: on a busy machine one second is not enough.
-          expect: { poll: { timeout: 30_000 * slowness() } },
+          expect: { poll: { timeout: 30_000 * slowdownFactor() } },
         },
       },
     ],

@@ -35,7 +35,7 @@ test('what the forms of the counter ask for has been read at the same addresses'
     <>
       <SaleWizard />
       <PartyPicker kind="supplier" label="party.name" value={null} onChange={ignore} />
-      <DeviceForm initial={{ ...blankDeviceLine(), brand_id: 'b' }} onSave={ignore} />
+      <DeviceForm initialLine={{ ...blankDeviceLine(), brand_id: 'b' }} onSave={ignore} />
       <ItemPicker mode="buy" onPick={ignore} />
       <ExpensesPage />
     </>,

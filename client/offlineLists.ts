@@ -17,11 +17,11 @@ interface OfflineList {
   /** The maximum age of the cached list. An older one is loaded again. */
   maxAgeMinutes: number
 }
-const listWithMaxAge =
+const createListFunction =
   (maxAgeMinutes: number) =>
   <Path extends string>(path: KnownPath<'GET', Path>): OfflineList => ({ path, maxAgeMinutes })
-const refreshOften = listWithMaxAge(10)
-const refreshDaily = listWithMaxAge(24 * 60)
+const shortLivedList = createListFunction(10)
+const dailyList = createListFunction(24 * 60)
 
 const findCached = <Answer>(path: string) => queryCache.getQueryData<Answer>([activeShopKey(), path])
 
@@ -30,30 +30,35 @@ const pauseBetweenRoundsMs = 30_000
 
 /** Lists what to load, starting with what a sale needs. */
 function* selectOfflineLists(): Generator<OfflineList> {
-  const { mobiles, laptops, accessories, devices } = tradeLines()
-  yield refreshOften('/api/v1/shops/current')
-  if (devices) yield refreshOften(unitsInStockPath)
-  if (accessories) {
-    yield refreshOften(allItemsPath)
-    yield refreshDaily('/api/v1/accessories/options')
-    yield refreshDaily('/api/v1/accessories/categories')
+  const {
+    mobiles: sellsMobiles,
+    laptops: sellsLaptops,
+    accessories: sellsItems,
+    devices: sellsUnits,
+  } = tradeLines()
+  yield shortLivedList('/api/v1/shops/current')
+  if (sellsUnits) yield shortLivedList(unitsInStockPath)
+  if (sellsItems) {
+    yield shortLivedList(allItemsPath)
+    yield dailyList('/api/v1/accessories/options')
+    yield dailyList('/api/v1/accessories/categories')
   }
-  yield refreshDaily('/api/v1/expenses/categories')
-  for (const kind of partyKinds) yield refreshOften(`/api/v1/parties${queryString({ kind })}`)
-  if (!devices) return
-  yield refreshDaily('/api/v1/devices/options')
-  yield refreshDaily('/api/v1/catalogue/storages')
-  yield refreshDaily('/api/v1/catalogue/colours')
+  yield dailyList('/api/v1/expenses/categories')
+  for (const kind of partyKinds) yield shortLivedList(`/api/v1/parties${queryString({ kind })}`)
+  if (!sellsUnits) return
+  yield dailyList('/api/v1/devices/options')
+  yield dailyList('/api/v1/catalogue/storages')
+  yield dailyList('/api/v1/catalogue/colours')
   const stockedBrandIds = new Set(findCached<Device[]>(unitsInStockPath)?.map(({ brand_id }) => brand_id))
-  for (const category of [mobiles && 'phone', laptops && 'laptop'] as const) {
+  for (const category of [sellsMobiles && 'phone', sellsLaptops && 'laptop'] as const) {
     if (!category) continue
     const brandsPath = `/api/v1/catalogue/brands${queryString({ category })}` as const
-    yield refreshDaily(brandsPath)
+    yield dailyList(brandsPath)
     // The whole catalogue is too large, so load only the models of some brands. Brands that the shop has in stock come first.
     const brands = [...(findCached<CatalogueBrand[]>(brandsPath) ?? [])]
     brands.sort((a, b) => Number(stockedBrandIds.has(b.id)) - Number(stockedBrandIds.has(a.id)))
     for (const { id: brand_id } of brands.slice(0, maxCachedBrands))
-      yield refreshDaily(`/api/v1/catalogue/models${queryString({ brand_id, category })}`)
+      yield dailyList(`/api/v1/catalogue/models${queryString({ brand_id, category })}`)
   }
 }
 

@@ -153,6 +153,7 @@ export const findPage = (file: ScreenFile, page: string) => loadedFiles.get(file
 
 export function findScreenFile(pathname: string): ScreenFile | undefined {
   const screens = [shopScreens, signInScreens, controlScreens, publicScreens].flatMap(listScreens)
-  const matches = (path: string) => new RegExp(`^${path.replace(/:\w+/g, '[^/]+')}$`).test(pathname)
-  return (screens.find(({ path }) => path === pathname) ?? screens.find(({ path }) => matches(path)))?.file
+  const matchesPathname = (path: string) => new RegExp(`^${path.replace(/:\w+/g, '[^/]+')}$`).test(pathname)
+  return (screens.find(({ path }) => path === pathname) ?? screens.find(({ path }) => matchesPathname(path)))
+    ?.file
 }

@@ -17,7 +17,7 @@ import { findScreenFile, loadScreenFile, type ScreenFile, shopScreens } from './
 const isSignedIn = useSession.getState().accessToken !== null
 
 /** The files of the page for this URL. */
-function filesOfFirstPage(): ScreenFile[] {
+function listFilesOfFirstPage(): ScreenFile[] {
   const file = findScreenFile(location.pathname)
   if (!file) return []
   if (!(file in shopScreens)) return [file]
@@ -32,7 +32,7 @@ const downloads = Promise.all([
   loadLanguage(translator.language),
   restoreChosenShop(),
   // Load the page before the first render. Otherwise React would show a spinner for at least 300 ms.
-  ...filesOfFirstPage().map((file) => loadScreenFile(file).catch(() => {})),
+  ...listFilesOfFirstPage().map((file) => loadScreenFile(file).catch(() => {})),
 ])
 if (isSignedIn) void prefetch('/api/v1/shops/current')
 autoRefreshMe()

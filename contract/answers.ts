@@ -47,7 +47,7 @@ interface Marks {
  */
 export const schemaMarks = new WeakMap<z.core.$ZodType, Marks>()
 
-function mark<Schema extends z.ZodType>(schema: Schema, newMarks: Marks): Schema {
+function markSchema<Schema extends z.ZodType>(schema: Schema, newMarks: Marks): Schema {
   // Mark a copy, because the same schema is also used elsewhere without the mark.
   const copy = schema.clone()
   schemaMarks.set(copy, { ...schemaMarks.get(schema), ...newMarks })
@@ -65,7 +65,7 @@ export function secret<Schema extends z.ZodType>(
   condition: (parent: Parent) => boolean = () => true,
 ) {
   const removableSchema = schema.safeParse(null).success ? schema : schema.optional()
-  return mark(removableSchema, { secretWhen: condition }) as null extends z.output<Schema>
+  return markSchema(removableSchema, { secretWhen: condition }) as null extends z.output<Schema>
     ? Schema
     : z.ZodOptional<Schema>
 }
@@ -77,14 +77,14 @@ export function secret<Schema extends z.ZodType>(
 export const revealSecretsIf = <Schema extends z.ZodType>(
   schema: Schema,
   condition: (record: z.output<Schema>, userId: string) => boolean,
-) => mark(schema, { revealWhen: condition })
+) => markSchema(schema, { revealWhen: condition })
 
 /**
  * Marks a field that everybody may see, although its name sounds like cost or profit. A test requires either this mark or
  * `secret` (`api.test.ts`).
  */
 export const noSecret = <Schema extends z.ZodType>(schema: Schema, reason: string) =>
-  mark(schema, { publicReason: reason })
+  markSchema(schema, { publicReason: reason })
 
 /** Returns the mark that `secret` has set on a schema, even if `.optional()` or `.nullable()` was called after it. */
 export function findSecretMark(schema: z.core.$ZodType): ((parent: unknown) => boolean) | undefined {

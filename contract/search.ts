@@ -33,7 +33,7 @@ export const normalizeText = (text: string) =>
  * A phone number is one word, without its country code: +92 300 1234567 becomes 3001234567. A document number such as R-42 is one
  * word, too.
  */
-export const searchWords = (search: string) =>
+export const splitPeopleSearch = (search: string) =>
   search
     .replace(/(^|\D)(?:\+|00)92[\s(-]*0?[\s)-]*(?=3)/, '$1')
     .split(/\s+/)
@@ -88,18 +88,18 @@ export const goodsSearchSound = (word: string) =>
   /[\u0600-\u06ff]/.test(word) ? searchSound(word) : undefined
 
 /** Whether to search for a typed text in towns and streets, too. One or two letters would match almost every address. */
-export const canMatchPlace = (search: string) => normalizeText(search).length > 2
+export const isLongEnoughForAddress = (search: string) => normalizeText(search).length > 2
 
 interface PersonName {
   name: string
   name_ur: string | null
 }
 
-export const soundsLike = ({ name, name_ur }: PersonName, search: string) =>
+export const nameSoundsLike = ({ name, name_ur }: PersonName, search: string) =>
   [name, name_ur].some((ownName) => ownName && soundOf(ownName) === soundOf(search))
 
 /** Whether every typed word is a whole word of the name: "Asif" matches Asif Ali, but not Asifa. */
-export function matchesName({ name, name_ur }: PersonName, search: string) {
+export function nameContainsWords({ name, name_ur }: PersonName, search: string) {
   const nameWords = normalizeText(`${name} ${name_ur ?? ''}`).split(' ')
   return normalizeText(search)
     .split(' ')
@@ -197,10 +197,10 @@ const joinNumbers = (search: string) =>
     .replace(/(^|\s)([a-z])\s+(?=\d+(?!\S))/g, '$1$2')
 
 /** Splits a search for goods into words. A row matches if it contains all of them, in any order. */
-export function goodsWords(search: string): GoodsWord[] {
+export function parseGoodsSearch(search: string): GoodsWord[] {
   // An IMEI or phone number is one word, however it is grouped.
-  const [number = '', ...others] = searchWords(search)
-  if (!others.length && /^\d{7,16}$/.test(number)) return [goodsWord(number)]
+  const [number = '', ...others] = splitPeopleSearch(search)
+  if (!others.length && /^\d{7,16}$/.test(number)) return [parseGoodsWord(number)]
   const words: string[] = []
   const parts = joinNumbers(search)
     .replace(/(?:(?:battery|بیٹری)\s*)?(\d+)\s*%/g, '$1%')
@@ -210,15 +210,17 @@ export function goodsWords(search: string): GoodsWord[] {
     if (words.length && synonymList.some(({ name }) => name === joinedWords)) words.push(words.pop() + part)
     else words.push(part)
   }
-  return words.slice(0, 8).map(goodsWord)
+  return words.slice(0, 8).map(parseGoodsWord)
 }
 
-function goodsWord(typed: string): GoodsWord {
+function parseGoodsWord(typed: string): GoodsWord {
   const text = normalizeGoodsText(typed)
-  return /\d/.test(text) ? wordWithNumber(typed, text) : wordWithSynonyms(typed, text.replace(/\s/g, ''))
+  return /\d/.test(text)
+    ? parseWordWithNumber(typed, text)
+    : parseWordWithSynonyms(typed, text.replace(/\s/g, ''))
 }
 
-function wordWithNumber(typed: string, text: string): GoodsWord {
+function parseWordWithNumber(typed: string, text: string): GoodsWord {
   const code = text.replace(/\s/g, '')
   const texts = [text]
   // A number of up to four digits can also be the storage size, such as 128.
@@ -230,8 +232,8 @@ function wordWithNumber(typed: string, text: string): GoodsWord {
   return { typed, texts, codes: /^\d{3}$/.test(code) ? [`${code} `] : [] }
 }
 
-function wordWithSynonyms(typed: string, word: string): GoodsWord {
-  const singularWord = singular(word)
+function parseWordWithSynonyms(typed: string, word: string): GoodsWord {
+  const singularWord = toSingular(word)
   // Short words must match a synonym as a whole, so that "pro" doesn't mean "protector".
   const matchesStart = (name: string, start: string) =>
     name === start || (start.length > 3 && name.startsWith(start))
@@ -248,7 +250,7 @@ function wordWithSynonyms(typed: string, word: string): GoodsWord {
 }
 
 /** Removes the plural ending: "chargers" and چارجرز become "charger" and چارجر. */
-export function singular(word: string) {
+export function toSingular(word: string) {
   return word
     .replace(/^([a-z]{2,}(?:ch|sh|ss|x))es$/, '$1')
     .replace(/^([a-z]{3,})ies$/, '$1')
@@ -273,24 +275,24 @@ export function rankMatch(
   { words, codes = '', people = '' }: SearchableTexts,
 ): 0 | 1 | 2 {
   const nameText = words.split('\t')[0]!
-  if (wantedWords.every(({ texts }) => texts.some((one) => nameText.includes(one)))) return 2
+  if (wantedWords.every(({ texts }) => texts.some((wantedText) => nameText.includes(wantedText)))) return 2
   const isInRow = (word: GoodsWord) =>
-    word.texts.some((one) => words.includes(one)) ||
-    word.codes.some((one) => codes.includes(one)) ||
+    word.texts.some((wantedText) => words.includes(wantedText)) ||
+    word.codes.some((wantedText) => codes.includes(wantedText)) ||
     ` ${normalizeText(people)}`.includes(` ${normalizeText(word.typed)}`)
   return wantedWords.every(isInRow) ? 1 : 0
 }
 
 /** Moves the rows whose name contains all typed words to the top. Otherwise the order stays. */
 export function sortNameMatchesFirst<Row extends SearchableTexts>(rows: Row[], search: string): Row[] {
-  const words = goodsWords(search)
+  const words = parseGoodsSearch(search)
   const isNameMatch = (row: Row) => rankMatch(words, row) === 2
   return [...rows.filter(isNameMatch), ...rows.filter((row) => !isNameMatch(row))]
 }
 
 /** Moves the names that end with the typed text to the top: a search for "iphone 13" shows the 13 before the 13 Pro. */
 export function sortFullMatchesFirst<Row extends GoodsName>(rows: Row[], search: string): Row[] {
-  const lastWord = goodsWords(search).at(-1)
+  const lastWord = parseGoodsSearch(search).at(-1)
   const isFullMatch = ({ name }: Row) =>
     !!lastWord?.texts.some((text) => normalizeGoodsText(name).endsWith(text))
   return [...rows.filter(isFullMatch), ...rows.filter((row) => !isFullMatch(row))]
@@ -309,7 +311,7 @@ export function searchGoods<Row>(
   nameOf: (row: Row) => GoodsName,
 ): Row[] {
   const findMatches = (text: string) => {
-    const words = goodsWords(text)
+    const words = parseGoodsSearch(text)
     return rows
       .map((row) => ({ row, rank: rankMatch(words, textsOf(row)) }))
       .filter(({ rank }) => rank > 0)
@@ -317,8 +319,8 @@ export function searchGoods<Row>(
       .map(({ row }) => row)
   }
   const matches = findMatches(search)
-  const corrected = matches.length ? undefined : correctSpelling(search, rows.map(nameOf))
-  return corrected ? findMatches(corrected) : matches
+  const correctedSearch = matches.length ? undefined : correctSpelling(search, rows.map(nameOf))
+  return correctedSearch ? findMatches(correctedSearch) : matches
 }
 
 /** Converts names of goods to how they sound: "charjer" equals "charger". Vowels at the end of long words are ignored, too. */
@@ -359,10 +361,10 @@ export function correctSpelling(search: string, names: GoodsName[]): string | un
   const words = normalizeText(search).split(' ')
   const correctedWords: string[] = []
   while (words.length) {
-    const [word = '', next] = words.splice(0, 2)
+    const [word = '', nextWord] = words.splice(0, 2)
     // A name can be written as two words, for example سام سنگ (Samsung).
-    const joinedName = next && !nameByWord.has(word) && findName(word + next)
-    if (next && !joinedName) words.unshift(next)
+    const joinedName = nextWord && !nameByWord.has(word) && findName(word + nextWord)
+    if (nextWord && !joinedName) words.unshift(nextWord)
     correctedWords.push(joinedName || (findName(word) ?? word))
   }
   return correctedWords.join(' ') === normalizeText(search) ? undefined : correctedWords.join(' ')

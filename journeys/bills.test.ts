@@ -23,7 +23,7 @@ test.each([
     const misc = [{ description: 'Charger', qty: 2, unit_price: 1500 }]
     const sale = await saveByApi(page, '/sales', { party_id: customer.id, misc, paid: 1000 })
 
-    await page.goto(`${server.address}/sales`)
+    await page.goto(`${server.baseUrl}/sales`)
     await page.getByText(sale.no).click()
     const [paper] = await Promise.all([
       page.waitForEvent('popup'),
@@ -60,12 +60,12 @@ test('a bill that is edited with a reason alone moves no money, whatever the sho
   await saveByApi(page, '/ledger/accounts', { kind: 'bank', name: 'HBL 0042', opening_balance: 50_000 })
   await saveByApi(page, '/shops/current', { tax_enabled: true, tax_inclusive: true }, 'PATCH')
 
-  await page.goto(`${server.address}/sale/new?replace=${sale.id}`)
+  await page.goto(`${server.baseUrl}/sale/new?replace=${sale.id}`)
   await page.getByLabel(say('common.reason'), { exact: true }).fill('A word was missing')
   await expect.poll(() => page.getByTestId('sale-total').innerText()).toBe('Rs. 35,400')
   await page.getByRole('button', { name: say('sale.complete') }).click()
   await page.getByText(say('sale.created')).waitFor()
-  await page.goto(`${server.address}/more/cash`)
+  await page.goto(`${server.baseUrl}/more/cash`)
   await page.getByText('HBL 0042').waitFor()
   const shown = await page.locator('main').innerText()
   expect(shown).toMatch(/35,400/)

@@ -25,7 +25,7 @@ async function tryPassword({ page, say }: Visit, { phone, password }: typeof pro
 test('a request becomes a shop, its owner gets a new password and a branch, and the provider looks in', async () => {
   const server = await startWithProvider()
   const send = (path: string, body: object) =>
-    fetch(`${server.address}/api/v1${path}`, {
+    fetch(`${server.baseUrl}/api/v1${path}`, {
       method: 'POST',
       headers: { 'content-type': 'application/json' },
       body: JSON.stringify(body),
@@ -41,7 +41,7 @@ test('a request becomes a shop, its owner gets a new password and a branch, and 
   const office = await openPage(server)
   const { page, say } = office
   const sheet = page.getByRole('dialog')
-  await page.goto(`${server.address}/admin`)
+  await page.goto(`${server.baseUrl}/admin`)
   await tryPassword(office, provider)
   await page.getByText('Madina Covers').waitFor()
   await page
@@ -67,12 +67,12 @@ test('a request becomes a shop, its owner gets a new password and a branch, and 
   await page.keyboard.press('Enter')
   await page.getByText(`2 ${say('admin.branches')}`).waitFor()
 
-  await shop.page.goto(`${server.address}/more`)
+  await shop.page.goto(`${server.baseUrl}/more`)
   await shop.page.waitForURL('**/login')
   await tryPassword(shop, rashid)
   await shop.page.getByRole('alert').waitFor()
   await signIn(shop, { ...rashid, password: 'a new word' })
-  await shop.page.goto(`${server.address}/more`)
+  await shop.page.goto(`${server.baseUrl}/more`)
   const switched = shop.page.waitForResponse('**/api/v1/me')
   await shop.page.getByRole('button', { name: 'Gulgasht branch' }).click()
   await switched
@@ -81,7 +81,7 @@ test('a request becomes a shop, its owner gets a new password and a branch, and 
 
   // A new tab opens where he worked last. Each then keeps its own branch, also over a reload.
   const second = await shop.page.context().newPage()
-  await second.goto(`${server.address}/more`)
+  await second.goto(`${server.baseUrl}/more`)
   await waitForBranch(second, 'Gulgasht branch')
   await second.getByRole('button', { name: 'Madina Covers' }).click()
   await waitForBranch(second, 'Madina Covers')

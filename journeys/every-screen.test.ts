@@ -142,7 +142,7 @@ async function findTitleProblems({ page }: Visit, route: string) {
 }
 
 async function open(visit: Visit, path: string) {
-  await visit.page.goto(visit.server.address + path)
+  await visit.page.goto(visit.server.baseUrl + path)
   await waitUntilSettled(visit.page)
   return visit
 }

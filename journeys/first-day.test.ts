@@ -21,7 +21,7 @@ test.each([
     expect(await page.locator('html').getAttribute('dir')).toBe(language === 'ur' ? 'rtl' : 'ltr')
 
     expect(await first.stop()).toBe(0)
-    await startServer({ DATA_DIR: first.folder, PORT: new URL(first.address).port })
+    await startServer({ DATA_DIR: first.folder, PORT: new URL(first.baseUrl).port })
     await page.reload()
     await seesHisShop()
 

@@ -14,7 +14,7 @@ test('half-made work waits behind "back", and a bill under edit is never sold tw
     page.getByTestId('sale-total').getByText(amount, { exact: true }).waitFor()
 
   // Two phones are entered when the thumb slips.
-  await page.goto(server.address)
+  await page.goto(server.baseUrl)
   await page.locator('main a[href="/purchase/new"]').click()
   await counter.chooseSeller('purchase.fromDealer', 'Hafeez Centre')
   await counter.addPhone(imeis[0]!, '40000')
@@ -32,7 +32,7 @@ test('half-made work waits behind "back", and a bill under edit is never sold tw
   const sold = devices.find(({ imei1 }) => imei1 === imeis[0])!
   const line = { device_id: sold.id, price: 45_000 }
   const sale = await api('/sales', { party_id: null, devices: [line], misc: [], paid: 45_000 })
-  await page.goto(`${server.address}/sales/${sale.id}`)
+  await page.goto(`${server.baseUrl}/sales/${sale.id}`)
   await tap('sedit.button')
   await waitForTotal('Rs. 45,000')
   await counter.write('common.reason', 'Wrong price')
@@ -60,7 +60,7 @@ test('half-made work waits behind "back", and a bill under edit is never sold tw
 
   // An update took the file away that this screen wants to load now.
   await page.route(/\/assets\/ur-/, (asked) => asked.fulfill({ status: 404 }))
-  await page.route(`${server.address}/`, (asked) =>
+  await page.route(`${server.baseUrl}/`, (asked) =>
     asked.fulfill({
       contentType: 'text/html',
       body: '<script type="module" src="/assets/next.js"></script>',

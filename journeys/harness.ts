@@ -34,7 +34,7 @@ export interface ServerProcess {
 }
 
 export interface Server extends ServerProcess {
-  address: string
+  baseUrl: string
 }
 
 const runningServers = new Set<ChildProcess>()
@@ -69,7 +69,7 @@ export async function startServer(settings: Record<string, string> = {}): Promis
   const folder = settings.DATA_DIR ?? join(await createTempFolder(), 'data')
   if (!settings.DATA_DIR) await cp(inject('emptyData'), folder, { recursive: true })
   const server = await launchServer({ ...settings, DATA_DIR: folder })
-  const address = await new Promise<string>((resolve, reject) => {
+  const baseUrl = await new Promise<string>((resolve, reject) => {
     const timer = setInterval(() => {
       const [url] = /http:\/\/localhost:\d+/.exec(server.readOutput()) ?? []
       if (!url) return
@@ -81,7 +81,7 @@ export async function startServer(settings: Record<string, string> = {}): Promis
       reject(new Error(`The server did not start: ${server.readOutput()}`))
     })
   })
-  return { ...server, address }
+  return { ...server, baseUrl }
 }
 
 /** Starts a server without waiting, for tests that interrupt its start. */
@@ -159,7 +159,7 @@ export async function openPage(
   page.on('requestfinished', (request) => requests.delete(request))
   page.on('requestfailed', (request) => requests.delete(request))
   await checkA11yOnEachScreen(page, (found) => pageFaults.push(...found))
-  await page.goto(server.address + path)
+  await page.goto(server.baseUrl + path)
   return { page, server, say: (key) => splitLongWord(readText(key, language)) }
 }
 
@@ -202,7 +202,7 @@ export const owner = { phone: '03004567890', password: 'bazaar 47' }
 
 /** Creates a shop through the sign-up page and waits for its home screen. */
 export async function signUp({ page, server, say }: Visit, shopName = 'Hall Road Mobiles', account = owner) {
-  await page.goto(`${server.address}/signup`)
+  await page.goto(`${server.baseUrl}/signup`)
   await page.getByLabel(say('auth.shopName')).fill(shopName)
   await page.getByLabel(say('auth.ownerName')).fill('Bilal Ahmed')
   await page.getByLabel(say('auth.city')).fill('Lahore')
@@ -213,7 +213,7 @@ export async function signUp({ page, server, say }: Visit, shopName = 'Hall Road
 }
 
 export async function signIn({ page, server, say }: Visit, account = owner) {
-  await page.goto(`${server.address}/login`)
+  await page.goto(`${server.baseUrl}/login`)
   await page.getByLabel(say('auth.phone')).fill(account.phone)
   await page.getByLabel(say('auth.password')).fill(account.password)
   await page.getByRole('button', { name: say('auth.login') }).click()
@@ -230,11 +230,11 @@ export async function signOut({ page }: Visit) {
 }
 
 /** Returns a function that sends API requests as the owner, like another device. */
-export async function createOwnerClient({ address }: Server) {
+export async function createOwnerClient({ baseUrl }: Server) {
   const headers: Record<string, string> = {}
   // biome-ignore lint/suspicious/noExplicitAny: the server holds its answers to the contract
-  async function ask(method: string, path: string, body?: object): Promise<any> {
-    const response = await fetch(`${address}/api/v1${path}`, {
+  async function sendRequest(method: string, path: string, body?: object): Promise<any> {
+    const response = await fetch(`${baseUrl}/api/v1${path}`, {
       method,
       headers: { ...headers, ...(body && { 'Content-Type': 'application/json' }) },
       ...(body && { body: JSON.stringify(body) }),
@@ -243,9 +243,9 @@ export async function createOwnerClient({ address }: Server) {
     expect(response.ok, `${method} ${path}: ${text}`).toBe(true)
     return text && JSON.parse(text)
   }
-  const { tokens, me } = await ask('POST', '/auth/login', owner)
+  const { tokens, me } = await sendRequest('POST', '/auth/login', owner)
   Object.assign(headers, { Authorization: `Bearer ${tokens.access_token}`, 'X-Shop-Id': me.shops[0].id })
-  return ask
+  return sendRequest
 }
 
 export async function scanCode(page: Page, code: string) {

@@ -5,7 +5,7 @@ test('a photo of an ID card fills the form, and nothing is fetched from elsewher
   const visit = await openPage(await startServer(), { language: 'ur', width: 390 })
   const { page, server, say } = visit
   await signUp(visit)
-  await page.goto(`${server.address}/parties`)
+  await page.goto(`${server.baseUrl}/parties`)
   await page.getByRole('button', { name: say('party.new') }).click()
   await page.getByLabel(say('party.moreDetails')).check()
 
@@ -19,7 +19,7 @@ test('a photo of an ID card fills the form, and nothing is fetched from elsewher
   const cnic = page.getByLabel(say('party.cnic'), { exact: true })
   await expect.poll(() => cnic.inputValue(), { timeout: 60_000 }).toBe('35202-1234567-1')
   expect(await page.getByLabel(say('party.name'), { exact: true }).inputValue()).toBe('Muhammad Bilal')
-  expect([...hosts]).toEqual([server.address])
+  expect([...hosts]).toEqual([server.baseUrl])
 })
 
 /** The front of a card, as far as the reader looks at it. */

@@ -93,15 +93,15 @@ async function checkFigures({ page, server, say }: Visit) {
     // What the device remembers is shown first, and soon replaced.
     return expect.poll(() => figure.innerText(), { message: words, timeout: 30_000 }).toBe(amount)
   }
-  await page.goto(`${server.address}/khata`)
+  await page.goto(`${server.baseUrl}/khata`)
   await expectFigure(say('counter.toGet'), '6,500')
   await expectFigure(customer, '6,500')
   await page.getByText(customer).click()
   await expectFigure(say('counter.toGet'), 'Rs. 6,500')
 
-  await page.goto(`${server.address}/more/cash`)
+  await page.goto(`${server.baseUrl}/more/cash`)
   await expectFigure(say('pay.cash'), 'Rs. 2,800')
-  await page.goto(`${server.address}/expenses`)
+  await page.goto(`${server.baseUrl}/expenses`)
   await expectFigure(say('expense.expected'), 'Rs. 2,800')
   await page.getByRole('button', { name: startingWith(say('expense.dayClose')) }).click()
   await page.getByText(say('expense.alreadyClosed')).waitFor()

@@ -90,14 +90,14 @@ test('a payment and an expense typed anew after the page was lost are the same, 
   const { page, say } = till
   const { tap, write } = createPageActions(till)
   async function spend() {
-    await page.goto(`${server.address}/expenses`)
+    await page.goto(`${server.baseUrl}/expenses`)
     await tap('expense.new')
     await page.getByRole('dialog').getByRole('button', { name: 'Shop rent', exact: true }).click()
     await write('expense.amount', '700')
     await tap('common.save')
   }
   async function receive() {
-    await page.goto(`${server.address}/khata`)
+    await page.goto(`${server.baseUrl}/khata`)
     await waitUntilSettled(page)
     await page.getByRole('button', { name: say('counter.gotMoney') }).click()
     await page.getByRole('dialog').getByText('Sajid Butt').click()

@@ -13,7 +13,7 @@ test('ten phones of one model are entered with scanner and keyboard alone', asyn
   const { page, server, say } = visit
   const { keyboard } = page
   await signUp(visit)
-  await page.goto(`${server.address}/stock/opening`)
+  await page.goto(`${server.baseUrl}/stock/opening`)
 
   const button = (name: string) => page.getByRole('button', { name, exact: true })
   const field = (name: string) => page.getByRole('textbox', { name, exact: true })
@@ -59,7 +59,7 @@ test('ten phones of one model are entered with scanner and keyboard alone', asyn
   await press(button(say('common.save')))
   await page.getByText('Old stock saved').waitFor()
 
-  const answer = await page.request.get(`${server.address}/api/v1/devices`, {
+  const answer = await page.request.get(`${server.baseUrl}/api/v1/devices`, {
     headers: (await sent).headers(),
   })
   const units: { imei1: string }[] = await answer.json()

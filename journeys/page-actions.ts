@@ -6,13 +6,13 @@ export async function createShop(visit: Visit) {
   const { page, server } = visit
   await signUp(visit)
   const shopRequest = page.waitForRequest((request) => 'x-shop-id' in request.headers())
-  await page.goto(`${server.address}/purchase/new`)
+  await page.goto(`${server.baseUrl}/purchase/new`)
   const headers = (await shopRequest).headers()
   return {
     ...createPageActions(visit),
     async api(path: string, data?: object) {
       const method = data ? 'POST' : 'GET'
-      return (await page.request.fetch(`${server.address}/api/v1${path}`, { method, headers, data })).json()
+      return (await page.request.fetch(`${server.baseUrl}/api/v1${path}`, { method, headers, data })).json()
     },
   }
 }

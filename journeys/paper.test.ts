@@ -31,7 +31,7 @@ beforeAll(async () => {
       notes: notes[i % notes.length],
     })
   }
-  await page.goto(`${visit.server.address}/parties/${id}`)
+  await page.goto(`${visit.server.baseUrl}/parties/${id}`)
 }, 120_000)
 
 test('a khata of many pages becomes a PDF with every entry once, and none is cut in two', async () => {

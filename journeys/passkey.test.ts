@@ -8,7 +8,7 @@ test('a fingerprint signs its owner in until it is turned off, or his password i
   const press = (key: Parameters<typeof say>[0]) =>
     page.getByRole('button', { name: startingWith(say(key)) }).click()
   const touch = page.getByRole('button', { name: say('fp.loginWith') })
-  const openMore = () => page.goto(`${server.address}/more`)
+  const openMore = () => page.goto(`${server.baseUrl}/more`)
   async function turnOn() {
     await press('fp.turnOn')
     await page.getByText(say('fp.onHere')).waitFor()

@@ -23,7 +23,7 @@ import {
 } from './harness.ts'
 
 /** A till without its screens: it signs up once, and works on after every restart. */
-async function openTill({ address }: Server) {
+async function openTill({ baseUrl: address }: Server) {
   const post = (path: string, body: object, headers = {}, server = address) =>
     fetch(`${server}/api/v1/${path}`, {
       method: 'POST',
@@ -41,14 +41,14 @@ async function openTill({ address }: Server) {
         () => false,
       ),
     /** The saved bill, or nothing when no answer came. */
-    async sell({ address }: Server, key: string, sale: SaleRequest) {
+    async sell({ baseUrl: address }: Server, key: string, sale: SaleRequest) {
       const answer = await post('sales', sale, { ...headers, 'idempotency-key': key }, address).catch(
         () => null,
       )
       expect(answer?.status ?? 200).toBeLessThan(300)
       return (await answer?.json().catch(() => undefined)) as SavedSale | undefined
     },
-    async list({ address }: Server) {
+    async list({ baseUrl: address }: Server) {
       const answer = await fetch(`${address}/api/v1/parties`, { headers })
       return ((await answer.json()) as Party[]).map(({ name }) => name)
     },
@@ -218,7 +218,7 @@ test('what only a till knows outlasts a power cut there: an entry that waits for
   before.cut()
 
   const after = await openDevice(folder)
-  await after.page.goto(`${server.address}/login`)
+  await after.page.goto(`${server.baseUrl}/login`)
   // The power cut may have lost the sign-in, too.
   const phone = after.page.getByLabel(say('auth.phone'))
   await phone.or(after.page.getByTestId('profile-button')).waitFor()

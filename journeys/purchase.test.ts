@@ -41,7 +41,7 @@ test.each(devices)(
     expect(bought).toMatchObject({ total: 42_500, balance_due: 32_500, payment: { bank: 'Easypaisa' } })
     const unit = await api(`/devices/${bought.lines[0].device_id}`)
 
-    await page.goto(`${server.address}/purchases`)
+    await page.goto(`${server.baseUrl}/purchases`)
     await page.getByText('Hamza Traders').click()
     await tap('sedit.purchaseButton')
     await write('common.reason', 'Shelf forgotten')

@@ -44,7 +44,7 @@ test('a phone goes from the counter to the lab and back to its customer, who fol
     return paper
   }
 
-  await page.goto(`${server.address}/repairs/new`)
+  await page.goto(`${server.baseUrl}/repairs/new`)
   await page.getByText('Zain Abbas').click()
   await write('counter.phoneName', 'Oppo A57')
   await page.getByRole('button', { name: 'اسکرین', exact: true }).click()
@@ -64,7 +64,7 @@ test('a phone goes from the counter to the lab and back to its customer, who fol
   await sticker.setViewportSize({ width: 800, height: 600 })
   const [code] = await readBarcodes(new Uint8Array(await sticker.screenshot()), { formats: ['Code128'] })
   await sticker.close()
-  await page.goto(`${server.address}/repairs`)
+  await page.goto(`${server.baseUrl}/repairs`)
   await page.getByText('Oppo A57').waitFor()
   await scanCode(page, code!.text)
 
@@ -121,7 +121,7 @@ test('the price that the customer was told is what he is asked for, and a wrong 
   const { id } = await ask('POST', '/repairs', { ...phone, estimate: 3_000, advance: 500 })
   const inDrawer = async () => (await ask('GET', '/ledger/accounts'))[0].balance
 
-  await page.goto(`${server.address}/repairs/${id}`)
+  await page.goto(`${server.baseUrl}/repairs/${id}`)
   await tap('counter.markReady')
   await holds('counter.labourCharge', '3000')
   await tap('counter.addPart', sheet)

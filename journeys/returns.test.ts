@@ -34,7 +34,7 @@ async function openShop(look: (typeof counters)[number]) {
     unit,
     usman,
     bank,
-    go: (path: string) => visit.page.goto(`${visit.server.address}${path}`),
+    go: (path: string) => visit.page.goto(`${visit.server.baseUrl}${path}`),
     state: async () => ({
       phone: (await api(`/devices/${unit}`)).status,
       ...(await balances()),

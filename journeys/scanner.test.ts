@@ -42,7 +42,7 @@ test('every box that is scanned comes onto the purchase, and none breaks into a 
   await sheet.waitFor({ state: 'detached' })
 
   const { id } = await api('/parties', { name: 'Ali', phone: '03001234567', kinds: ['customer'] })
-  await page.goto(`${server.address}/parties/${id}`)
+  await page.goto(`${server.baseUrl}/parties/${id}`)
   await page.getByRole('button', { name: startingWith(say('counter.gotMoney')) }).click()
   const amount = sheet.getByLabel(say('common.amount'), { exact: true })
   await amount.fill('500')

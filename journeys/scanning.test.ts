@@ -51,7 +51,7 @@ beforeEach(async () => {
 })
 
 async function openDeviceForm() {
-  await page.goto(`${server.address}/stock/opening`)
+  await page.goto(`${server.baseUrl}/stock/opening`)
   await page.getByRole('button', { name: 'Add device' }).click()
   // Reading a code needs no server: as in a shop without a connection.
   await page.route('**/api/**', (request) => request.abort())
@@ -109,7 +109,7 @@ test('a photo of a box gives the IMEI that is chosen', async () => {
 })
 
 test('a photo of a sticker gives the shop’s own code to a search', async () => {
-  await page.goto(`${server.address}/stock`)
+  await page.goto(`${server.baseUrl}/stock`)
   await choosePhoto(0, 'VQ000123')
   await expectValue('IMEI, model, brand, name or phone').toBe('VQ000123')
 })

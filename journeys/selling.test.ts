@@ -206,7 +206,7 @@ async function openShop(look: (typeof counters)[number]) {
 
 async function openTill(visit: Visit) {
   const { page, server, say } = visit
-  await page.goto(`${server.address}/sale/new`, { waitUntil: 'networkidle' })
+  await page.goto(`${server.baseUrl}/sale/new`, { waitUntil: 'networkidle' })
   await page.getByText(imeis[0]!).waitFor()
   return {
     ...visit,

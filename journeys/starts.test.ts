@@ -23,11 +23,11 @@ async function expectRefusedStart(settings: Record<string, string>, sentence: st
 
 test('a second server on the same data refuses, and the first lives on', async () => {
   await expectRefusedStart({ DATA_DIR: server.folder }, 'Another Veltora already works with the data in')
-  expect((await fetch(server.address)).status).toBe(200)
+  expect((await fetch(server.baseUrl)).status).toBe(200)
 })
 
 test('a port in use is told before any data is made', async () => {
-  const { port } = new URL(server.address)
+  const { port } = new URL(server.baseUrl)
   const folder = join(await createTempFolder(), 'data')
   await expectRefusedStart({ DATA_DIR: folder, PORT: port }, `Port ${port} is taken`)
   await expect(stat(folder)).rejects.toThrow('ENOENT')

@@ -45,7 +45,7 @@ async function show(asked: Record<string, string>, lang: DocumentLanguage, count
 
 async function showPage(body: string | Buffer) {
   // Under the server's address, for its fonts.
-  const address = `${server.address}/stickers/${randomUUID()}`
+  const address = `${server.baseUrl}/stickers/${randomUUID()}`
   await page.route(address, (route) => route.fulfill({ contentType: 'text/html', body }))
   await page.goto(address)
   await page.evaluate(() => document.fonts.ready)
@@ -117,14 +117,14 @@ test.each([
 
 test('the server takes an address with 500 ids', async () => {
   const ids = new URLSearchParams({ ids: Array.from({ length: 500 }, () => randomUUID()).join() })
-  expect((await fetch(`${server.address}/api/v1/documents/fonts.css?${ids}`)).status).toBe(200)
+  expect((await fetch(`${server.baseUrl}/api/v1/documents/fonts.css?${ids}`)).status).toBe(200)
 })
 
 /** A shop with a used iPhone and a cable, and a way to ask its server. */
 async function openShop() {
   const headers: Record<string, string> = { 'content-type': 'application/json' }
   const ask = async (path: string, body?: object) => {
-    const answer = await fetch(`${server.address}/api/v1${path}`, {
+    const answer = await fetch(`${server.baseUrl}/api/v1${path}`, {
       headers,
       ...(body && { method: 'POST', body: JSON.stringify(body) }),
     })

@@ -13,7 +13,7 @@ test('on a phone "back" goes to the open sheet, and the middle of a row opens it
   const back = () => page.evaluate(() => history.back())
   await signUp(visit)
   // Opened by its address: no screen of the app lies behind it.
-  await page.goto(`${server.address}/parties`)
+  await page.goto(`${server.baseUrl}/parties`)
 
   await newPerson()
   await back()
@@ -42,7 +42,7 @@ test('of two quick taps the second one counts for nothing that the first has ope
   const { api } = await createShop(visit)
   for (let i = 10; i < 22; i++)
     await api('/accessories', { name: `Cable ${i}`, category: 'cable', price: 300, opening_qty: 50 })
-  await page.goto(`${server.address}/sale/new`)
+  await page.goto(`${server.baseUrl}/sale/new`)
   const list = page.getByRole('dialog')
   const addItem = page.getByRole('button', { name: say('items.sellButton'), exact: true })
   await addItem.click()
@@ -71,7 +71,7 @@ test('back from a phone, the stock’s cards stand where they were left', async 
   const [{ id: model_id }] = await api(`/catalogue/models?brand_id=${brand_id}&category=phone`)
   const phone = { brand_id, model_id, condition: 'used', pta_status: 'pta_approved', cost_price: 9000 }
   for (let i = 10; i < 22; i++) await api('/devices/opening-stock', { ...phone, imei1: `3588000000000${i}` })
-  await page.goto(`${server.address}/stock`)
+  await page.goto(`${server.baseUrl}/stock`)
 
   const card = page.locator('[data-index="5"]')
   await card.scrollIntoViewIfNeeded()
@@ -88,7 +88,7 @@ test('at a desk a form is filled and saved with the keys alone, and autofill lea
   const visit = await openPage(await startServer())
   const { page, server, say } = visit
   await signUp(visit)
-  await page.goto(`${server.address}/parties`)
+  await page.goto(`${server.baseUrl}/parties`)
   await page.getByRole('button', { name: say('party.new') }).waitFor()
   await page.evaluate(() => window.dispatchEvent(new Event('keydown')))
 
@@ -164,14 +164,14 @@ test('with a contrast theme of Windows one sees what is chosen, what is on, and 
   await signUp(visit)
   await page.emulateMedia({ forcedColors: 'active', reducedMotion: 'reduce' })
 
-  await page.goto(`${server.address}/more/security`)
+  await page.goto(`${server.baseUrl}/more/security`)
   const rule = page.getByRole('switch').first()
   const off = await rule.screenshot()
   await rule.click()
   await expect.poll(() => page.getByRole('status').innerText()).toBe(say('settings.saved'))
   expect(off.equals(await rule.screenshot())).toBe(false)
 
-  await page.goto(`${server.address}/more/notifications?tab=settings`)
+  await page.goto(`${server.baseUrl}/more/notifications?tab=settings`)
   const groundOf = (pressed: boolean) =>
     page
       .getByRole('button', { pressed })
@@ -187,7 +187,7 @@ test('what people type key by key is read as it is meant, or stays and is refuse
   const visit = await openPage(await startServer(), { width: 360 })
   const { page, server, say } = visit
   await signUp(visit)
-  await page.goto(`${server.address}/expenses`)
+  await page.goto(`${server.baseUrl}/expenses`)
   await page.getByRole('button', { name: say('expense.new') }).click()
   const field = page.getByRole('dialog').getByLabel(say('expense.amount'), { exact: true })
   for (const [text, rupees] of amountSpellings) {

@@ -56,7 +56,7 @@ test('the video plays, and the pictures that the head names are there', async ()
     await page.locator('video').evaluate((video: HTMLVideoElement) => Math.round(video.duration / 60)),
   ).toBe(2)
   for (const path of ['/landing/og-home.jpg', '/apple-touch-icon.png'])
-    expect((await fetch(server.address + path)).headers.get('content-type')).toMatch(/^image\//)
+    expect((await fetch(server.baseUrl + path)).headers.get('content-type')).toMatch(/^image\//)
 })
 
 test('a topic keeps what was typed and has its own head, which is put back on leaving', async () => {
@@ -70,7 +70,7 @@ test('a topic keeps what was typed and has its own head, which is put back on le
   await page.getByTestId('landing-topic').waitFor()
   await expect.poll(() => page.title()).toBe(say('landing.topic.laptops.metaTitle'))
   expect(await page.locator('link[rel=canonical]').getAttribute('href')).toBe(
-    `${server.address}/laptop-shop-software`,
+    `${server.baseUrl}/laptop-shop-software`,
   )
   expect([await page.evaluate(() => scrollY), await page.getByTestId('for-laptops').count()]).toEqual([0, 0])
 
@@ -100,7 +100,7 @@ test.each([
     await old.route(file, (asked) =>
       asked.fulfill({ contentType: 'text/javascript', body: 'import.meta.unreadable = ' }),
     )
-  await old.goto(server.address)
+  await old.goto(server.baseUrl)
   const note = old.getByText('This browser is too old for Veltora.')
   await note.waitFor()
   await old.getByText('یہ براؤزر Veltora کے لیے بہت پرانا ہے۔').waitFor()
@@ -119,7 +119,7 @@ test.each([
     const late = await page.context().newPage()
     const back = Date.now() + seconds * 1000
     await late.route(file, (asked) => (Date.now() < back ? asked.abort() : asked.continue()))
-    await late.goto(`${server.address}/login`)
+    await late.goto(`${server.baseUrl}/login`)
     const note = late.getByText('This browser is too old for Veltora.')
     while (Date.now() < back) {
       expect(await note.isVisible()).toBe(false)

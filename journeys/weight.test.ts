@@ -30,7 +30,7 @@ test.each([
 ])('$path comes light and in few files to a phone in the bazaar', async ({ path, weight }) => {
   const isOpen = ['/login', '/welcome'].includes(path)
   const visit = isOpen ? await openPage(server, { width: 390, path }) : shop
-  if (!isOpen) await visit.page.goto(server.address + path)
+  if (!isOpen) await visit.page.goto(server.baseUrl + path)
   await waitUntilSettled(visit.page)
   const asked = await listFirstRequests(visit)
   // As sent: compressed ahead of time.

@@ -46,11 +46,11 @@ export async function keepOldFiles(previousFolder: string, newFolder: string, no
   const readNames = (folder: string) => readdir(join(folder, 'assets')).catch(() => [])
   const savedDates = await readFile(join(previousFolder, '.replaced'), 'utf8').catch(() => '{}')
   const previousDates: Record<string, number> = JSON.parse(savedDates)
-  const current = new Set(await readNames(newFolder))
+  const currentNames = new Set(await readNames(newFolder))
   const replacementDates: typeof previousDates = {}
   for (const name of await readNames(previousFolder)) {
     const replacedAt = previousDates[name] ?? now
-    if (current.has(name) || now - replacedAt > monthMs) continue
+    if (currentNames.has(name) || now - replacedAt > monthMs) continue
     await copyFile(join(previousFolder, 'assets', name), join(newFolder, 'assets', name))
     replacementDates[name] = replacedAt
   }

@@ -6,7 +6,7 @@ import { buildApp } from '../server/app.ts'
 import { type Database, sql } from '../server/core/database/database.ts'
 import { lockFolder, unwritableFolderRefusal } from '../server/core/database/folder-lock.ts'
 import { openDatabase } from '../server/core/database/open-database.ts'
-import { describeFailure, readEnvironment, StartRefusal } from '../server/core/environment.ts'
+import { describeStartFailure, readEnvironment, StartRefusal } from '../server/core/environment.ts'
 import { fillShop } from './demo/fill-shop.ts'
 import { providerPhone } from './demo/staff.ts'
 
@@ -75,6 +75,6 @@ async function refuseUsedDatabase(database: Database) {
 }
 
 fillDataFolder().catch((error) => {
-  console.error(describeFailure(error))
+  console.error(describeStartFailure(error))
   process.exitCode = 1
 })

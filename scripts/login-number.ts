@@ -3,7 +3,11 @@
  * otherwise open his shop with a one-time code.
  */
 import { z } from 'zod'
-import { changeOwnersNumber, changeShopsNumber, listShopsWithNumber } from '../server/users/login-number.ts'
+import {
+  changeOwnerSignInNumber,
+  listShopsWithNumber,
+  replaceNumberInShopSettings,
+} from '../server/users/login-number.ts'
 import { prompt, promptPhone, runOnDatabase } from './prompts.ts'
 
 await runOnDatabase(async (database) => {
@@ -23,8 +27,8 @@ await runOnDatabase(async (database) => {
       'Write yes or no.',
     )) === 'yes'
   const { name } = await database.transaction(async (tx) => {
-    const owner = await changeOwnersNumber(tx, previousNumber, newNumber)
-    if (changesSettings) await changeShopsNumber(tx, owner.business, previousNumber, newNumber)
+    const owner = await changeOwnerSignInNumber(tx, previousNumber, newNumber)
+    if (changesSettings) await replaceNumberInShopSettings(tx, owner.business, previousNumber, newNumber)
     return owner
   })
   console.log(`${name} now logs in with ${newNumber} and his old password. He is logged out everywhere.`)

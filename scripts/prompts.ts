@@ -4,7 +4,7 @@ import { z } from 'zod'
 import { phone } from '../contract/fields.ts'
 import type { Database } from '../server/core/database/database.ts'
 import { openDatabase } from '../server/core/database/open-database.ts'
-import { describeFailure, readEnvironment, StartRefusal } from '../server/core/environment.ts'
+import { describeStartFailure, readEnvironment, StartRefusal } from '../server/core/environment.ts'
 import { Refusal } from '../server/core/http/refusal.ts'
 
 /* Helpers for commands that ask questions in the server's terminal. */
@@ -50,7 +50,7 @@ export async function runOnDatabase(work: (database: Database) => Promise<void>)
     const database = await openDatabase(readEnvironment(process.env))
     await work(database).finally(() => database.close())
   } catch (error) {
-    console.error(error instanceof Refusal ? error.message : describeFailure(error))
+    console.error(error instanceof Refusal ? error.message : describeStartFailure(error))
     process.exitCode = 1
   } finally {
     terminalInput.close()

@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { copyRows } from '../server/core/database/copy-rows.ts'
 import { sql } from '../server/core/database/database.ts'
 import { openDatabase } from '../server/core/database/open-database.ts'
-import { describeFailure, readEnvironment, StartRefusal } from '../server/core/environment.ts'
+import { describeStartFailure, readEnvironment, StartRefusal } from '../server/core/environment.ts'
 
 async function copyShops() {
   const { DATA_DIR, DATABASE_URL } = readEnvironment(process.env)
@@ -31,6 +31,6 @@ async function copyShops() {
 }
 
 copyShops().catch((error) => {
-  console.error(describeFailure(error))
+  console.error(describeStartFailure(error))
   process.exitCode = 1
 })

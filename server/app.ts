@@ -26,7 +26,7 @@ import { repairRoutes } from './repairs/routes.ts'
 import { assistant } from './reports/assistant/assistant.ts'
 import { nightReport, nightReportWorker } from './reports/night-report.ts'
 import { reportRoutes } from './reports/routes.ts'
-import { planJobs } from './settings/daily.ts'
+import { scheduleDailyJobs } from './settings/daily.ts'
 import { settingsRoutes } from './settings/routes.ts'
 import { createMessageWorkers, declareChannels } from './settings/sending.ts'
 import { serveSite } from './site/files.ts'
@@ -72,7 +72,7 @@ export async function buildApp(database: Database, environment: Environment): Pr
   const checkMachine = await createMachineCheck(database, environment)
   const updateChannelsAndJobs = async () => {
     await declareChannels(database, environment)
-    await planJobs(database)
+    await scheduleDailyJobs(database)
   }
   const services = {
     checkMachine,

@@ -6,7 +6,7 @@ import { startBackups } from './core/backups.ts'
 import { sql } from './core/database/database.ts'
 import { openDatabase } from './core/database/open-database.ts'
 import {
-  describeFailure,
+  describeStartFailure,
   type Environment,
   readEnvironment,
   StartRefusal,
@@ -70,6 +70,6 @@ async function checkPort({ PORT, HOST }: Environment) {
 }
 
 start().catch((error) => {
-  console.error(describeFailure(error))
+  console.error(describeStartFailure(error))
   process.exit(1)
 })

@@ -28,7 +28,7 @@ async function openServer() {
 async function sentAt(day: string, clock: string) {
   await travelTo(day, clock)
   gateway.texts = []
-  await (await testApp()).app.jobs.runDue()
+  await (await testApp()).app.jobs.runDueJobs()
   const words = /hisaab of \S+|your bill|Sana|Ali|due on|that you took|your khata/g
   return gateway.texts.map(({ text }) => text.match(words)!.join(', ')).sort()
 }

@@ -9,7 +9,7 @@ import { listEndpoints } from './app.ts'
 import { sql } from './core/database/database.ts'
 import { formatDay } from './core/documents/format.ts'
 import { createFileStore } from './core/files.ts'
-import { readSecurity } from './reports/audit/staff/security.ts'
+import { readSecurityEvents } from './reports/audit/staff/security.ts'
 import { oneDay } from './reports/figures/periods.ts'
 import {
   addParty,
@@ -546,7 +546,7 @@ test.each(Object.entries(writes))('the owner is told of %s', async (route, prepa
   const { database } = await testApp()
   // Not as the owner: some of these writes sign him out.
   const look = async () =>
-    (await database.snapshot((tx) => readSecurity(tx, shop.id, oneDay(today()), {}))).rows
+    (await database.snapshot((tx) => readSecurityEvents(tx, shop.id, oneDay(today()), {}))).rows
   const [write, ...told] = await prepare(shop)
   // An older row calls a phone by the name that it has now.
   const keyOf = (row: SecurityEvent) => JSON.stringify({ ...row, label: '' })

@@ -32,7 +32,7 @@ import { useUiLanguage } from '../foundation/text/uiLanguage.ts'
 import { MatchingPeople } from '../stock/list/OtherMatches.tsx'
 import { StockKindChips } from '../stock/list/StockKindChips.tsx'
 import { ItemForm } from './form/ItemForm.tsx'
-import { FigureOverMoney, ItemName, itemFacts, LowStockBadge } from './ItemLines.tsx'
+import { FigureOverAmount, ItemName, itemFacts, LowStockBadge } from './ItemLines.tsx'
 import { PendingBoxItems } from './PendingBoxItems.tsx'
 import {
   availableQty,
@@ -88,13 +88,13 @@ function ItemList({ params, category, onClearCategory }: ListProps) {
   })
   const [isAdding, setAdding] = useState(false)
   const q = useDebouncedText(search.trim())
-  const { out, ...brandAndGrade } = filters
+  const { out: onlyOutOfStock, ...brandAndGrade } = filters
   const query = queryString({
     low_only: tab === 'low' || undefined,
     q,
     category,
     ...brandAndGrade,
-    out_only: out || undefined,
+    out_only: onlyOutOfStock || undefined,
   })
   const items = useShopQuery(tab === 'pending' ? null : `/api/v1/accessories${query}`, {
     search: Boolean(q),
@@ -186,7 +186,7 @@ interface FilterProps extends Pick<ListProps, 'category' | 'onClearCategory'> {
 }
 
 function ItemFilters({ value, onChange, category, onClearCategory }: FilterProps) {
-  const { brand, grade, out } = value
+  const { brand, grade, out: onlyOutOfStock } = value
   const navigate = useNavigate()
   const maySeeReports = useIsOwnerOrManager()
   const { brands = [], grades = [] } = useItemOptions().data ?? {}
@@ -197,7 +197,7 @@ function ItemFilters({ value, onChange, category, onClearCategory }: FilterProps
         <ChoiceChips
           help="items.filters"
           options={[{ value: true, text: 'acc.filters', icon: <SlidersHorizontal size={16} /> }]}
-          value={open || Boolean(brand || grade || out)}
+          value={open || Boolean(brand || grade || onlyOutOfStock)}
           onChange={() => setOpen(!open)}
         />
         {maySeeReports && (
@@ -212,7 +212,7 @@ function ItemFilters({ value, onChange, category, onClearCategory }: FilterProps
         )}
         {brand && <FilterChip text={{ en: brand }} onRemove={() => onChange({ brand: '' })} />}
         {grade && <FilterChip text={gradeLabel(grade)} onRemove={() => onChange({ grade: '' })} />}
-        {out && <FilterChip text="acc.outOfStock" onRemove={() => onChange({ out: false })} />}
+        {onlyOutOfStock && <FilterChip text="acc.outOfStock" onRemove={() => onChange({ out: false })} />}
         {category && <FilterChip text={itemKindLabel(category)} onRemove={onClearCategory} />}
       </div>
       {open && (
@@ -225,7 +225,7 @@ function ItemFilters({ value, onChange, category, onClearCategory }: FilterProps
               ...brands.map((name) => ({ value: name, text: { en: name } })),
             ]}
             value={brand}
-            onChange={(tapped) => onChange({ brand: tapped === brand ? '' : tapped })}
+            onChange={(tappedValue) => onChange({ brand: tappedValue === brand ? '' : tappedValue })}
           />
           <ChoiceChips
             label="acc.grade"
@@ -237,13 +237,13 @@ function ItemFilters({ value, onChange, category, onClearCategory }: FilterProps
                 .map((itemGrade) => ({ value: itemGrade, text: gradeLabel(itemGrade) })),
             ]}
             value={grade}
-            onChange={(tapped) => onChange({ grade: tapped === grade ? '' : tapped })}
+            onChange={(tappedValue) => onChange({ grade: tappedValue === grade ? '' : tappedValue })}
           />
           <ChoiceChips
             help="items.outOfStock"
             options={[{ value: true, text: 'acc.outOfStock' }]}
-            value={out}
-            onChange={() => onChange({ out: !out })}
+            value={onlyOutOfStock}
+            onChange={() => onChange({ out: !onlyOutOfStock })}
           />
         </div>
       )}
@@ -274,10 +274,10 @@ const ItemListRow = memo(
           </>
         }
         right={
-          <FigureOverMoney
+          <FigureOverAmount
             figure={formatNumber(availableQty(item))}
             alarming={item.qty < 0}
-            money={item.price}
+            amount={item.price}
           />
         }
         onClick={() => navigate(`/accessories/${item.id}`)}

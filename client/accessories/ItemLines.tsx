@@ -30,13 +30,13 @@ interface EndProps {
   figure: ReactNode
   alarming?: boolean
   /** `null`: the user may not see the amount. */
-  money: number | null | undefined
+  amount: number | null | undefined
 }
 
 /** The end of a row: a count, and below it the price of one piece or the value of all. */
-export const FigureOverMoney = ({ figure, alarming = false, money }: EndProps) => (
+export const FigureOverAmount = ({ figure, alarming = false, amount }: EndProps) => (
   <span className="flex flex-col items-end">
     <bdi className={`font-bold ${alarming ? 'text-payable' : 'text-ink'}`}>{figure}</bdi>
-    {money != null && <MoneyAmount value={money} tone="muted" size="sm" />}
+    {amount != null && <MoneyAmount value={amount} tone="muted" size="sm" />}
   </span>
 )

@@ -25,7 +25,7 @@ import { useBarcodeScan } from '../foundation/scan/index.ts'
 import { emptyListAction } from '../foundation/shell/jobs.ts'
 import { useUiLanguage } from '../foundation/text/uiLanguage.ts'
 import { ItemForm } from './form/ItemForm.tsx'
-import { ItemLibraryHits, useLibraryHits } from './form/NameHints.tsx'
+import { ItemLibraryHits, useLibrarySuggestions } from './form/NameHints.tsx'
 import type { BoughtInfo } from './form/saveItem.ts'
 import { ItemName, itemFacts } from './ItemLines.tsx'
 import { allItemsPath, availableQty, itemKindLabel, searchItems, useItemKinds } from './record.ts'
@@ -37,8 +37,8 @@ interface Props {
   allowOutOfStock?: boolean
   /** A scanned code that no item has yet. The picker then opens with the form for a new item. */
   scannedCode?: string | undefined
-  /** Called once for each chosen or created item. `bought`: the quantity and cost that the user typed while creating the item. */
-  onPick: (item: ItemRow, bought?: { qty: string | undefined; cost: string | undefined }) => void
+  /** Called once for each chosen or created item. `typedQtyAndCost`: the quantity and cost that the user typed while creating the item. */
+  onPick: (item: ItemRow, typedPurchase?: { qty: string | undefined; cost: string | undefined }) => void
 }
 
 const rowsPerPage = 40
@@ -54,7 +54,7 @@ export function ItemPicker({ mode, allowOutOfStock = false, scannedCode, onPick 
   const [visibleCount, setVisibleCount] = useState(rowsPerPage)
   const kinds = useItemKinds()
   const { data: rows, error, refetch } = useItemsToPick(mode, useDebouncedText(search.trim()), kind)
-  const libraryHits = useLibraryHits(isBuying ? search : '')
+  const librarySuggestions = useLibrarySuggestions(isBuying ? search : '')
   useBarcodeScan(setSearch)
 
   function handleCreatedItems(
@@ -80,7 +80,7 @@ export function ItemPicker({ mode, allowOutOfStock = false, scannedCode, onPick 
     return (
       <div className="space-y-10">
         <ItemForm
-          compact
+          isForPurchase
           initialName={search.trim()}
           scannedCode={scannedCode}
           libraryItem={newItemForm.libraryItem}
@@ -138,7 +138,7 @@ export function ItemPicker({ mode, allowOutOfStock = false, scannedCode, onPick 
           action={emptyListAction('addStock')}
         />
       )}
-      {rows?.length === 0 && isBuying && (search ? libraryHits?.length === 0 : kind) && (
+      {rows?.length === 0 && isBuying && (search ? librarySuggestions?.length === 0 : kind) && (
         <EmptyNote text="items.noneBuy" />
       )}
       {rows && rows.length > 0 && (

@@ -26,7 +26,7 @@ export function PendingBoxItems() {
 function PendingRow({ boxItem }: { boxItem: PendingBoxItem }) {
   const { pick } = useUiLanguage()
   const { item_id, pending_from, party_name, party_phone } = boxItem
-  const deliver = useShopMutation('POST', () => `/api/v1/accessories/pending/${item_id}/deliver`)
+  const markDelivered = useShopMutation('POST', () => `/api/v1/accessories/pending/${item_id}/deliver`)
   const dueDate = boxItem.promised_to_customer_at ?? boxItem.expected_at
   return (
     <>
@@ -56,12 +56,12 @@ function PendingRow({ boxItem }: { boxItem: PendingBoxItem }) {
         actions={
           <ChipButton
             text="acc.markDelivered"
-            disabled={deliver.isPending}
-            onClick={() => deliver.mutate({ pending_from })}
+            disabled={markDelivered.isPending}
+            onClick={() => markDelivered.mutate({ pending_from })}
           />
         }
       />
-      <ErrorNote error={deliver.error} />
+      <ErrorNote error={markDelivered.error} />
     </>
   )
 }

@@ -27,7 +27,7 @@ export const searchItems = (items: ItemRow[], search: string): ItemRow[] =>
   )
 
 /** Returns a function that checks whether a scanned code belongs to an item. This also works without internet. */
-export const matchesCode = (code: string) => (item: Pick<ItemRow, 'sku' | 'barcode' | 'codes'>) =>
+export const createCodeMatcher = (code: string) => (item: Pick<ItemRow, 'sku' | 'barcode' | 'codes'>) =>
   [item.sku, item.barcode, ...(item.codes ?? [])].includes(code.toUpperCase())
 
 /**

@@ -35,7 +35,7 @@ export function AdminPage() {
   const [newShop, setNewShop] = useState<{ request?: ShopRequest } | null>(null)
   const [params] = useSearchParams()
   // Read the URL only when the page opens. Otherwise a closed panel would open again.
-  const [shopToOpen, openShop] = useState<ShopToOpen | null>(
+  const [openedShop, openShop] = useState<ShopToOpen | null>(
     params.has('shop') ? { id: params.get('shop')! } : null,
   )
   // Look for the shop in a fresh list only: it may be newer than the cached one.
@@ -77,8 +77,8 @@ export function AdminPage() {
         </Column>
       </Columns>
       {newShop && <NewShopSheet request={newShop.request} onClose={() => setNewShop(null)} />}
-      {shopToOpen && (shopToOpen.shop || isFetchedAfterMount) && (
-        <OpenedShop key={shopToOpen.id} {...shopToOpen} allShops={allShops} onClose={() => openShop(null)} />
+      {openedShop && (openedShop.shop || isFetchedAfterMount) && (
+        <OpenedShop key={openedShop.id} {...openedShop} allShops={allShops} onClose={() => openShop(null)} />
       )}
     </div>
   )

@@ -23,7 +23,7 @@ interface Props {
 
 /** Moves a shop to the bin, or restores it. A shop in the bin keeps all its data, but nobody can sign in to it. */
 export const ShopBinCard = (props: Props) =>
-  props.shop.deleted_at ? <InBin {...props} /> : <MoveToBin {...props} />
+  props.shop.deleted_at ? <BinnedShopCard {...props} /> : <MoveToBin {...props} />
 
 // Scrolls to the confirmation, because it opens at the end of a long sheet.
 const bringIntoView = (box: HTMLElement | null) => box?.scrollIntoView({ block: 'end' })
@@ -99,8 +99,8 @@ function MoveToBin({ shop, onChanged }: Props) {
   )
 }
 
-function InBin({ shop, onChanged }: Props) {
-  const restore = useShopMutation('POST', () => `/api/v1/admin/shops/${shop.id}/restore`)
+function BinnedShopCard({ shop, onChanged }: Props) {
+  const restoreShop = useShopMutation('POST', () => `/api/v1/admin/shops/${shop.id}/restore`)
   return (
     <div data-testid="shop-in-bin" className="space-y-3">
       <Notice title="admin.bin.inBin" help="admin.bin" tone="payable" icon={<Trash2 size={20} />} />
@@ -111,11 +111,11 @@ function InBin({ shop, onChanged }: Props) {
         </p>
       )}
       <SaveButton
-        mutation={restore}
+        mutation={restoreShop}
         icon={<ArchiveRestore size={20} />}
         text="admin.bin.restore"
         data-testid="shop-restore"
-        onClick={() => restore.mutate({}, { onSuccess: onChanged })}
+        onClick={() => restoreShop.mutate({}, { onSuccess: onChanged })}
       />
     </div>
   )

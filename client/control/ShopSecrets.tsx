@@ -73,7 +73,7 @@ const SavedSecretLine = ({ phone, secret }: SavedSecret) => (
 function PasswordCard({ shop, userId }: { shop: CustomerShop; userId: string | undefined }) {
   const [password, setPassword] = useState('')
   const [savedSecret, setSavedSecret] = useState<SavedSecret>()
-  const save = useShopMutation('POST', () => `/api/v1/admin/shops/${shop.id}/owner-password`)
+  const savePassword = useShopMutation('POST', () => `/api/v1/admin/shops/${shop.id}/owner-password`)
   const onSuccess = ({ phone }: { phone: string }) => {
     setSavedSecret({ phone, secret: password })
     setPassword('')
@@ -88,7 +88,7 @@ function PasswordCard({ shop, userId }: { shop: CustomerShop; userId: string | u
       siteAddress,
     ].join('\n')
   return (
-    <Form focus={false} onSubmit={() => save.mutate({ password, user_id: userId }, { onSuccess })}>
+    <Form focus={false} onSubmit={() => savePassword.mutate({ password, user_id: userId }, { onSuccess })}>
       <div className="grid grid-cols-[1fr_auto] items-end gap-2">
         <TextField
           label="admin.password"
@@ -103,10 +103,10 @@ function PasswordCard({ shop, userId }: { shop: CustomerShop; userId: string | u
           variant="secondary"
           text="common.save"
           disabled={password.length < minPasswordLength}
-          loading={save.isPending}
+          loading={savePassword.isPending}
         />
       </div>
-      <ErrorNote error={save.error} />
+      <ErrorNote error={savePassword.error} />
       {savedSecret && (
         <Notice title="admin.pwSet" tone="ok">
           <SavedSecretLine {...savedSecret} />
@@ -127,14 +127,14 @@ function ShopPinCard({ shopId, userId }: { shopId: string; userId: string | unde
   const [pin, setPin] = useState('')
   const [savedSecret, setSavedSecret] = useState<SavedSecret>()
   const [showsHistory, setShowsHistory] = useState(false)
-  const save = useShopMutation('POST', () => `/api/v1/admin/shops/${shopId}/owner-pin`)
+  const savePin = useShopMutation('POST', () => `/api/v1/admin/shops/${shopId}/owner-pin`)
   const onSuccess = ({ phone }: { phone: string }) => {
     setSavedSecret({ phone, secret: pin })
     setPin('')
   }
   return (
     <div data-testid="admin-cred" className="space-y-2">
-      <Form focus={false} onSubmit={() => save.mutate({ pin, user_id: userId }, { onSuccess })}>
+      <Form focus={false} onSubmit={() => savePin.mutate({ pin, user_id: userId }, { onSuccess })}>
         <div className="grid grid-cols-[1fr_auto] items-end gap-2">
           <TextField
             label="cred.newPin"
@@ -150,10 +150,10 @@ function ShopPinCard({ shopId, userId }: { shopId: string; userId: string | unde
             text="common.save"
             data-testid="admin-pin-save"
             disabled={pin.length < minPinLength}
-            loading={save.isPending}
+            loading={savePin.isPending}
           />
         </div>
-        <ErrorNote error={save.error} />
+        <ErrorNote error={savePin.error} />
         {savedSecret && (
           <Notice title="cred.pinSet" tone="ok">
             <SavedSecretLine {...savedSecret} />

@@ -95,11 +95,11 @@ interface PartProps {
 
 function TradeLines({ shop, onChanged }: PartProps) {
   const [modules, setModules] = useState(shop.modules_custom ? shop.modules : null)
-  const save = useShopMutation('PATCH', () => `/api/v1/admin/shops/${shop.id}/modules`)
+  const saveModules = useShopMutation('PATCH', () => `/api/v1/admin/shops/${shop.id}/modules`)
   return (
-    <Form focus={false} onSubmit={() => save.mutate({ modules }, { onSuccess: onChanged })}>
+    <Form focus={false} onSubmit={() => saveModules.mutate({ modules }, { onSuccess: onChanged })}>
       <TradeLinePicker value={modules} onChange={setModules} />
-      <SaveButton mutation={save} variant="secondary" text="admin.saveModules" />
+      <SaveButton mutation={saveModules} variant="secondary" text="admin.saveModules" />
     </Form>
   )
 }

@@ -5,7 +5,7 @@ type TradeLine = (typeof tradeLines)[number]
 
 // The list contains `laptops` and `accessories` if the shop sells them. For phones it is the other way round: `no_mobiles` means
 // that the shop sells none.
-const moduleOf = (line: TradeLine) => (line === 'mobiles' ? 'no_mobiles' : line)
+const moduleForKind = (kind: TradeLine) => (kind === 'mobiles' ? 'no_mobiles' : kind)
 
 interface Props {
   /** `null`: the shop has no list, and trades all three lines of goods. */
@@ -15,23 +15,25 @@ interface Props {
 
 export function TradeLinePicker({ value, onChange }: Props) {
   const modules = value ?? ['laptops', 'accessories']
-  const tradedLines = tradeLines.filter((line) => modules.includes(moduleOf(line)) !== (line === 'mobiles'))
+  const soldKinds = tradeLines.filter(
+    (kind) => modules.includes(moduleForKind(kind)) !== (kind === 'mobiles'),
+  )
   return (
     <div data-testid="trade-picker">
       <Section title="admin.trade.title" help="admin.trade">
         <div className="space-y-2">
           <Text text="admin.trade.hint" size="sm" tone="muted" />
-          {tradeLines.map((line) => (
+          {tradeLines.map((kind) => (
             <div
-              key={line}
-              className={`rounded-control border px-3 ${tradedLines.includes(line) ? 'border-ink' : 'border-line'}`}
+              key={kind}
+              className={`rounded-control border px-3 ${soldKinds.includes(kind) ? 'border-ink' : 'border-line'}`}
             >
               <Checkbox
-                text={`pkg.line.${line}`}
-                testid={`trade-${line}`}
-                value={tradedLines.includes(line)}
-                disabled={tradedLines.length === 1 && tradedLines.includes(line)}
-                onChange={() => onChange(toggleValue(modules, moduleOf(line)))}
+                text={`pkg.line.${kind}`}
+                testid={`trade-${kind}`}
+                value={soldKinds.includes(kind)}
+                disabled={soldKinds.length === 1 && soldKinds.includes(kind)}
+                onChange={() => onChange(toggleValue(modules, moduleForKind(kind)))}
               />
             </div>
           ))}

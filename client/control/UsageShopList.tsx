@@ -104,9 +104,9 @@ interface SheetProps {
 function UsageShopSheet({ shop, onChanged, onClose }: SheetProps) {
   const { pick } = useUiLanguage()
   const navigate = useNavigate()
-  const save = useShopMutation('PATCH', () => `/api/v1/admin/shops/${shop.shop_id}/deployment`)
+  const saveDeployment = useShopMutation('PATCH', () => `/api/v1/admin/shops/${shop.shop_id}/deployment`)
   const changeDeployment = (deployment: Deployment) =>
-    save.mutate({ deployment }, { onSuccess: () => onChanged({ ...shop, deployment }) })
+    saveDeployment.mutate({ deployment }, { onSuccess: () => onChanged({ ...shop, deployment }) })
   return (
     <BottomSheet open onClose={onClose} title={{ en: shop.name }}>
       <div data-testid="prov-shop-sheet" className="space-y-4">
@@ -127,7 +127,7 @@ function UsageShopSheet({ shop, onChanged, onClose }: SheetProps) {
           <FieldLabel label="prov.deployment" help="provider.deployment" />
           <SegmentedChoice options={deployments} value={shop.deployment} onChange={changeDeployment} />
         </div>
-        <ErrorNote error={save.error} />
+        <ErrorNote error={saveDeployment.error} />
         <Button
           type="button"
           full

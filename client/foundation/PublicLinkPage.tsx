@@ -19,7 +19,7 @@ type PublicShop = PublicBill['shop']
 
 interface Props<Answer> {
   /** Loads the page's data. Define it outside the component, because each new function starts a new request. */
-  read: (token: string) => Promise<Answer>
+  loadAnswer: (token: string) => Promise<Answer>
   /** The title for the customer: "Your bill". */
   title: TextValue
   /** The message for a link that the server doesn't know. */
@@ -29,7 +29,7 @@ interface Props<Answer> {
 
 /** A page that a customer opens from a link, without signing in. It shows the shop's name, and saves no data on the device. */
 export function PublicLinkPage<Answer extends { shop: PublicShop }>({
-  read,
+  loadAnswer,
   title,
   notFoundText,
   children,
@@ -38,12 +38,12 @@ export function PublicLinkPage<Answer extends { shop: PublicShop }>({
   const language = useLanguage()
   const [answer, setAnswer] = useState<Answer>()
   const [error, setError] = useState<unknown>()
-  const [tries, setTries] = useState(0)
+  const [requestCount, setRequestCount] = useState(0)
   // biome-ignore lint/correctness/useExhaustiveDependencies: a new try repeats the request
   useEffect(() => {
     let isCurrent = true
     setError(undefined)
-    read(encodeURIComponent(token)).then(
+    loadAnswer(encodeURIComponent(token)).then(
       (loadedAnswer) => {
         if (!isCurrent) return
         switchToShopLanguage(loadedAnswer.shop.locale)
@@ -54,9 +54,9 @@ export function PublicLinkPage<Answer extends { shop: PublicShop }>({
     return () => {
       isCurrent = false
     }
-  }, [read, token, tries])
+  }, [loadAnswer, token, requestCount])
   // Load the data again when the customer returns to the page, perhaps days later.
-  useEffect(() => onPageVisible(() => setTries((count) => count + 1)), [])
+  useEffect(() => onPageVisible(() => setRequestCount((count) => count + 1)), [])
   usePageTitle(title, answer ? nameOf(answer.shop) : 'app.name')
   const isLinkInvalid = error instanceof ApiError && [400, 404, 410, 422].includes(error.status)
   return (
@@ -72,7 +72,9 @@ export function PublicLinkPage<Answer extends { shop: PublicShop }>({
           <Alert text={notFoundText} />
         </>
       )}
-      {!answer && !isLinkInvalid && <LoadState error={error} retry={() => setTries(tries + 1)} />}
+      {!answer && !isLinkInvalid && (
+        <LoadState error={error} retry={() => setRequestCount(requestCount + 1)} />
+      )}
       {answer && !isLinkInvalid && (
         <>
           <header>

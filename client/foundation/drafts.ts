@@ -121,7 +121,7 @@ function saveDraft(key: string, storageKey: string, value: unknown) {
   presets.delete(key)
   if ([...clearedPrefixes].some((prefix) => storageKey.startsWith(prefix))) return
   writeStored(storageKey, value)
-  writeStored(visitPrefix(storageKey), Date.now())
+  writeStored(lastChangeKey(storageKey), Date.now())
 }
 
 /** What a long form saves. Its idempotency key is stored with the form's drafts, and is deleted with them after saving. */
@@ -196,21 +196,21 @@ useSession.subscribe(({ me, activeShopId }, previousSession) => {
 
 /** Deletes the drafts of other users, and those that are older than half an hour. */
 function cleanUpDrafts() {
-  const isDraftOfOther = (key: string) => key.startsWith('draft:') && !key.startsWith(userPrefix())
+  const isDraftOfOtherUser = (key: string) => key.startsWith('draft:') && !key.startsWith(userPrefix())
   removeStored((key) => {
     // Up to release 1.2.0, the list of old stock was stored in the tab's session storage.
     if (key.endsWith('/opening-stock/opening.devices') && !readTextFromLocalStorage(key))
       writeToLocalStorage(key, readStored(key))
-    return isDraftOfOther(key) || (key.startsWith('draft:') && !isFresh(key))
+    return isDraftOfOtherUser(key) || (key.startsWith('draft:') && !isFresh(key))
   })
-  removeStored(isDraftOfOther, 'localStorage')
+  removeStored(isDraftOfOtherUser, 'localStorage')
 }
 
 /**
  * A list that somebody types between customers, sometimes for days. It stays on this device until he empties it or somebody else
  * signs in. All tabs share it, and it can also be changed after the page was left.
  */
-export function useLastingList<Item>(name: string): [Item[], (change: (list: Item[]) => Item[]) => void] {
+export function useUnsavedList<Item>(name: string): [Item[], (change: (list: Item[]) => Item[]) => void] {
   const shopId = useSession(({ activeShopId }) => activeShopId)
   const key = `${userPrefix()}${shopId}/${name}`
   const text = useSyncExternalStore(
@@ -229,7 +229,7 @@ export function useLastingList<Item>(name: string): [Item[], (change: (list: Ite
 }
 
 /** Counts the entries of these lists in all shops. Only the user who was signed in last can have any. */
-export function countLastingItems() {
+export function countUnsavedItems() {
   try {
     const keys = Object.keys(localStorage).filter((key) => key.startsWith('draft:'))
     return sumOf(keys, (key) => readFromLocalStorage<unknown[]>(key)?.length ?? 0)
@@ -239,9 +239,9 @@ export function countLastingItems() {
 }
 
 /** Returns the key that stores when a form was last changed. All drafts of a form expire together. */
-const visitPrefix = (storageKey: string) => storageKey.replace(/[^/]*$/, '')
+const lastChangeKey = (storageKey: string) => storageKey.replace(/[^/]*$/, '')
 const isFresh = (storageKey: string) =>
-  Date.now() - (readStored<number>(visitPrefix(storageKey)) ?? 0) < maxDraftAgeMs
+  Date.now() - (readStored<number>(lastChangeKey(storageKey)) ?? 0) < maxDraftAgeMs
 
 /* Drafts are stored in the tab's session storage. If the browser blocks it, forms work without drafts. */
 

@@ -55,7 +55,7 @@ function plugin<Name extends keyof Plugins>(name: Name): Plugins[Name] {
 export async function saveToDocumentsFolder(file: Blob, name: string): Promise<void> {
   const data = await toBase64(file)
   await plugin('Filesystem').writeFile({
-    path: `Veltora/${fileName(name)}`,
+    path: `Veltora/${toValidFileName(name)}`,
     data,
     directory: 'DOCUMENTS',
     recursive: true,
@@ -70,7 +70,7 @@ export async function shareLinkFromPhone(link: { title: string; text: string; ur
 export async function shareFromPhone(file: Blob, name: string, title: string): Promise<void> {
   const data = await toBase64(file)
   const { uri } = await plugin('Filesystem').writeFile({
-    path: fileName(name),
+    path: toValidFileName(name),
     data,
     directory: 'CACHE',
     recursive: true,
@@ -98,7 +98,7 @@ export const phoneBiometrics = {
  * Replaces characters that phones don't allow in file names. Files are often named after people, whose names can contain any
  * character.
  */
-const fileName = (name: string) => name.replace(/[\\/:*?"<>|]/g, '-')
+const toValidFileName = (name: string) => name.replace(/[\\/:*?"<>|]/g, '-')
 
 /** Converts a file to Base64, because the plugins accept only text. */
 const toBase64 = async (file: Blob) => (await toDataUrl(file)).replace(/^[^,]*,/, '')

@@ -6,22 +6,22 @@ interface SearchState<Row> {
   rows: Row[] | undefined
   /** False while `rows` are still the result of an earlier search text. */
   isSettled: boolean
-  onTake: (row: Row) => void
+  onChoose: (row: Row) => void
 }
 
 /**
  * Returns the function that a `SearchBox` calls for Enter. The function chooses the found row if there is only one. While the
  * search is still running, it waits for the result.
  */
-export function useOnlyMatch<Row>({ search, rows, isSettled, onTake }: SearchState<Row>) {
+export function useOnlyMatch<Row>({ search, rows, isSettled, onChoose }: SearchState<Row>) {
   const [submittedSearch, setSubmittedSearch] = useState<string>()
-  const takeOnlyRow = useEffectEvent(() => {
+  const chooseOnlyRow = useEffectEvent(() => {
     setSubmittedSearch(undefined)
-    if (submittedSearch && submittedSearch === search && rows?.length === 1) onTake(rows[0]!)
+    if (submittedSearch && submittedSearch === search && rows?.length === 1) onChoose(rows[0]!)
   })
   const hasResult = submittedSearch !== undefined && isSettled && rows !== undefined
   useEffect(() => {
-    if (hasResult) takeOnlyRow()
+    if (hasResult) chooseOnlyRow()
   }, [hasResult])
   return () => setSubmittedSearch(search)
 }

@@ -49,7 +49,7 @@ export function PartiesPage() {
     search,
     rows: parties.data,
     isSettled: q === search && arePartiesLoaded(parties),
-    onTake: ({ id }) => navigate(`/parties/${id}`),
+    onChoose: ({ id }) => navigate(`/parties/${id}`),
   })
   const mayDelete = useIsOwnerOrManager()
   const { mutateAsync: deleteParty } = useShopMutation('DELETE', (id: string) => `/api/v1/parties/${id}`, {
@@ -77,7 +77,7 @@ export function PartiesPage() {
             onChange={setSearch}
             placeholder="party.searchPlaceholder"
             help="common.search"
-            onTake={takeOnlyMatch}
+            onChooseMatch={takeOnlyMatch}
           />
           <WithHelp help={`party.filter.${filter}`}>
             <SegmentedChoice

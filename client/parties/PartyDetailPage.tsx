@@ -63,7 +63,7 @@ export function PartyDetailPage() {
             <PaymentTiles party={party} />
           </div>
           <LoanedPhones partyId={party.id} />
-          <OpenRepairs party={party.id} />
+          <OpenRepairs partyId={party.id} />
           <ContactDetails party={party} />
           <div className={`space-y-4 ${sectionsClass}`}>
             <LendingSection party={party} />

@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent, useState } from 'react'
 import type { Party, PartyKind } from '../../contract/parties.ts'
-import { soundsLike } from '../../contract/search.ts'
+import { nameSoundsLike } from '../../contract/search.ts'
 import { useShopQuery } from '../foundation/connection/queries.ts'
 import { usePartiesQuery } from '../foundation/connection/reads.ts'
 import { ApiError } from '../foundation/connection/requests.ts'
@@ -38,20 +38,20 @@ interface Props {
 }
 
 export function PartyForm({ party, defaultKinds = ['customer'], initialValues = {}, onDone }: Props) {
-  const { incompleteNumber, ...knownFields } = initialValues
+  const { incompleteNumber, ...prefilledFields } = initialValues
   const [fields, setFields] = useState(() => ({
-    ...toFields(party, defaultKinds),
-    ...knownFields,
+    ...partyToFields(party, defaultKinds),
+    ...prefilledFields,
   }))
-  const [initialRecord] = useState(() => toRecord(fields))
-  const [showsDetails, setShowsDetails] = useState(hasDetails(fields))
-  const add = useShopMutation('POST', () => '/api/v1/parties')
-  const edit = useShopMutation('PATCH', () => `/api/v1/parties/${party!.id}`)
-  const error = add.error ?? edit.error
+  const [initialRecord] = useState(() => fieldsToRecord(fields))
+  const [showsDetails, setShowsDetails] = useState(hasFurtherDetails(fields))
+  const createParty = useShopMutation('POST', () => '/api/v1/parties')
+  const changeParty = useShopMutation('PATCH', () => `/api/v1/parties/${party!.id}`)
+  const error = createParty.error ?? changeParty.error
 
   const changeFields = (changes: Partial<Fields>) => {
     setFields((current) => ({ ...current, ...changes }))
-    setWaiting(false)
+    setAwaitingNamesakes(false)
   }
   const field = (name: 'name' | 'phone' | 'cnic' | 'city' | 'address' | 'notes') => ({
     value: fields[name],
@@ -71,29 +71,29 @@ export function PartyForm({ party, defaultKinds = ['customer'], initialValues = 
     }))
   }
 
-  const isReading = useIsReadingCnic()
+  const isReadingCard = useIsReadingCnic()
   // Don't search while editing, or after this party was saved: the search would find the party itself.
-  const namesakes = useNamesakes(party || add.isPending || add.data ? '' : fields.name)
+  const namesakes = useNamesakes(party || createParty.isPending || createParty.data ? '' : fields.name)
   const save = () => {
-    const record = toRecord(fields)
+    const record = fieldsToRecord(fields)
     const onSuccess = (saved: Party) => onDone(saved)
-    if (party) edit.mutate(changedFields(record, initialRecord), { onSuccess })
-    else add.mutate({ ...record, name_ur: null, whatsapp: null }, { onSuccess })
+    if (party) changeParty.mutate(changedFields(record, initialRecord), { onSuccess })
+    else createParty.mutate({ ...record, name_ur: null, whatsapp: null }, { onSuccess })
   }
 
   // A person who is saved before his namesakes are shown could get a second khata. So the save waits for them, and if there are
   // some, the user has to save again.
-  const [isWaiting, setWaiting] = useState(false)
-  const endWaiting = useEffectEvent(() => {
-    setWaiting(false)
+  const [isAwaitingNamesakes, setAwaitingNamesakes] = useState(false)
+  const saveUnlessNamesakes = useEffectEvent(() => {
+    setAwaitingNamesakes(false)
     if (!namesakes.people.length) save()
   })
   useEffect(() => {
-    if (isWaiting && !namesakes.isSearching) endWaiting()
-  }, [isWaiting, namesakes.isSearching])
+    if (isAwaitingNamesakes && !namesakes.isSearching) saveUnlessNamesakes()
+  }, [isAwaitingNamesakes, namesakes.isSearching])
 
   return (
-    <Form onSubmit={() => (namesakes.isSearching ? setWaiting(true) : save())}>
+    <Form onSubmit={() => (namesakes.isSearching ? setAwaitingNamesakes(true) : save())}>
       <TextField
         label="party.name"
         help="common.name"
@@ -139,20 +139,25 @@ export function PartyForm({ party, defaultKinds = ['customer'], initialValues = 
         </>
       )}
       <ErrorNote error={error} />
-      {add.error instanceof ApiError && add.error.code === 'party_phone_exists' && (
-        <PartiesWithPhone phone={add.variables?.phone ?? ''} onChoose={onDone} />
+      {createParty.error instanceof ApiError && createParty.error.code === 'party_phone_exists' && (
+        <PartiesWithPhone phone={createParty.variables?.phone ?? ''} onChoose={onDone} />
       )}
       <Button
         full
         text="common.save"
-        loading={add.isPending || edit.isPending || isWaiting || (isReading && !fields.cnic)}
+        loading={
+          createParty.isPending ||
+          changeParty.isPending ||
+          isAwaitingNamesakes ||
+          (isReadingCard && !fields.cnic)
+        }
         disabled={!fields.kinds.length}
       />
     </Form>
   )
 }
 
-const toFields = (party: Party | undefined, defaultKinds: PartyKind[]) => ({
+const partyToFields = (party: Party | undefined, defaultKinds: PartyKind[]) => ({
   name: party?.name ?? '',
   phone: party?.phone ?? '',
   kinds: party?.kinds ?? defaultKinds,
@@ -162,9 +167,9 @@ const toFields = (party: Party | undefined, defaultKinds: PartyKind[]) => ({
   notes: party?.notes ?? '',
   wholesale: party?.wholesale ?? false,
 })
-type Fields = ReturnType<typeof toFields>
+type Fields = ReturnType<typeof partyToFields>
 
-const toRecord = (fields: Fields) => ({
+const fieldsToRecord = (fields: Fields) => ({
   ...fields,
   phone: fields.phone || null,
   cnic: fields.cnic || null,
@@ -173,14 +178,14 @@ const toRecord = (fields: Fields) => ({
   notes: fields.notes || null,
 })
 
-const hasDetails = ({ cnic, city, address, notes, wholesale }: Fields) =>
+const hasFurtherDetails = ({ cnic, city, address, notes, wholesale }: Fields) =>
   Boolean(cnic || city || address || notes || wholesale)
 
 /** Shows who already has the phone number: probably the person whom the user wants to add. */
 function PartiesWithPhone({ phone, onChoose }: { phone: string; onChoose: (party: Party) => void }) {
-  const digits = digitsOnly(phone).slice(-10)
-  const isTooShort = digits.length < 7
-  const { data: matches = [] } = useShopQuery(isTooShort ? null : `/api/v1/parties?q=${digits}`)
+  const nationalDigits = digitsOnly(phone).slice(-10)
+  const isTooShort = nationalDigits.length < 7
+  const { data: matches = [] } = useShopQuery(isTooShort ? null : `/api/v1/parties?q=${nationalDigits}`)
   return <ExistingParties title="party.alreadySaved" people={matches.slice(0, 3)} onChoose={onChoose} />
 }
 
@@ -191,7 +196,7 @@ function useNamesakes(typedName: string) {
   const search = usePartiesQuery(q.length < 2 ? null : { q })
   const isLoading = search.isFetching && (search.isPending || search.isPlaceholderData)
   return {
-    people: search.data?.filter((party) => soundsLike(party, q)) ?? [],
+    people: search.data?.filter((party) => nameSoundsLike(party, q)) ?? [],
     // Nobody has to wait for a search that has failed once.
     isSearching: q !== name || (isLoading && !search.failureCount),
   }

@@ -48,13 +48,15 @@ export function PartyPicker({ value, suggestedParty = {}, ...props }: Props) {
   const [isJustPicked, setJustPicked] = useState(false)
   if (value)
     return <ChosenParty party={value} isJustPicked={isJustPicked} onChange={() => props.onChange(null)} />
-  const choose = (party: Party | null) => {
+  const chooseParty = (party: Party | null) => {
     setJustPicked(true)
     props.onChange(party)
   }
   const isSuggested = search !== '' && [suggestedParty.name, suggestedParty.phone].includes(search)
   const newParty = isSuggested ? suggestedParty : newPartyFromSearch(search)
-  return <PartySearch {...props} onChange={choose} search={search} onSearch={setSearch} newParty={newParty} />
+  return (
+    <PartySearch {...props} onChange={chooseParty} search={search} onSearch={setSearch} newParty={newParty} />
+  )
 }
 
 interface ChosenProps {
@@ -113,7 +115,7 @@ function PartySearch({ search, newParty, onSearch, onChange, kind, label, help, 
     search,
     rows: parties,
     isSettled: q === search && arePartiesLoaded(partiesQuery),
-    onTake: onChange,
+    onChoose: onChange,
   })
   const [countForSearch, setCountForSearch] = useState({ q, rows: rowsPerPage })
   const visibleCount = countForSearch.q === q ? countForSearch.rows : rowsPerPage
@@ -128,7 +130,7 @@ function PartySearch({ search, newParty, onSearch, onChange, kind, label, help, 
               onChange={onSearch}
               placeholder="party.searchPlaceholder"
               labelId={labelId}
-              onTake={takeOnlyMatch}
+              onChooseMatch={takeOnlyMatch}
             />
           </div>
           <SquareButton icon={<UserPlus size={20} />} text="party.new" onClick={() => setAdding(true)} />

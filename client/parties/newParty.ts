@@ -1,10 +1,10 @@
 import {
+  addMissingPlus,
   digitsOnly,
   foldDigits,
   formatCnic,
   isValidPhone,
   phoneForApi,
-  withForeignPlus,
 } from '../foundation/format/index.ts'
 
 /** What the shop knows about a party before it is saved. */
@@ -27,7 +27,7 @@ const numberLabelPattern = new RegExp(
 
 /** Splits a search text into name, phone number and CNIC, to fill in the form for a new party. */
 export function newPartyFromSearch(search: string): NewParty {
-  const text = withForeignPlus(foldDigits(search.trim())).replace(numberLabelPattern, '$1')
+  const text = addMissingPlus(foldDigits(search.trim())).replace(numberLabelPattern, '$1')
   // Find the CNIC before the phone number, because a text can contain both: "Ali 35202-1234567-1 0300 1234567".
   const [, cnic] = /(?:^|[^\d+])([1-9]\d{4}[\s-]?\d{7}[\s-]?\d)(?!\d)/.exec(text) ?? []
   const withoutCnic = text.replace(cnic ?? '', ' ').trim()

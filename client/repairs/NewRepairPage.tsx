@@ -57,14 +57,14 @@ export function NewRepairPage() {
   }
   const missingField = Object.entries(missingFields).find(([, isMissing]) => isMissing)?.[0]
   // If the repair is saved but sending the phone to the lab has failed, the user can only change the lab and try again.
-  const repairFieldset = { disabled: Boolean(savedRepair), className: 'min-w-0 space-y-4' }
+  const repairFieldsetProps = { disabled: Boolean(savedRepair), className: 'min-w-0 space-y-4' }
   return (
     <div className="space-y-4">
       <PageHeader title="counter.rTitleNew" help="repair.new" />
       <Form onSubmit={() => saveNewRepair(form)}>
         <Columns>
           <Column>
-            <fieldset {...repairFieldset}>
+            <fieldset {...repairFieldsetProps}>
               {unitId ? (
                 <Notice tone="repair" title="repair.ownStock">
                   <b className="block text-lg">
@@ -102,7 +102,7 @@ export function NewRepairPage() {
           </Column>
           <Column>
             <RepairerChoice field={field} />
-            <fieldset {...repairFieldset}>
+            <fieldset {...repairFieldsetProps}>
               <div className="grid grid-cols-2 items-end gap-3">
                 <AmountField
                   compact
@@ -210,7 +210,7 @@ function RepairerChoice({ field }: { field: Field }) {
 
 function MoreDetails({ field }: { field: Field }) {
   const [isOpen, setOpen] = useState(false)
-  const received = field('received')
+  const receivedItemsField = field('receivedItems')
   if (!isOpen)
     return <ChipButton icon={<Plus size={16} />} text="counter.moreDetails" onClick={() => setOpen(true)} />
   return (
@@ -220,8 +220,8 @@ function MoreDetails({ field }: { field: Field }) {
         label="repair.received"
         help="repair.received"
         options={receivedItems.map((value) => ({ value, text: `repair.acc.${value}` as const }))}
-        value={received.value}
-        onChange={(item) => received.onChange(toggleValue(received.value, item))}
+        value={receivedItemsField.value}
+        onChange={(item) => receivedItemsField.onChange(toggleValue(receivedItemsField.value, item))}
       />
     </>
   )

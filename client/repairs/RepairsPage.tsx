@@ -1,8 +1,8 @@
 import { Microscope, Plus } from 'lucide-react'
 import { useState } from 'react'
 import { useNavigate } from 'react-router'
-import type { RepairRow } from '../../contract/repairs/jobs.ts'
-import { repairAmount, stageOf } from '../../contract/repairs/values.ts'
+import type { RepairRow } from '../../contract/repairs/repairs.ts'
+import { repairAmount, repairStage } from '../../contract/repairs/values.ts'
 import { usePaginatedList } from '../foundation/connection/paginatedLists.ts'
 import { queryString, useShopQuery } from '../foundation/connection/queries.ts'
 import { useIsOwnerOrManager } from '../foundation/connection/session.ts'
@@ -31,7 +31,7 @@ import { PeriodPicker, rangeOfPreset, rangeQuery, useCurrentPeriodState } from '
 import { useUiLanguage } from '../foundation/text/uiLanguage.ts'
 import { isChangeable, LtrText, PromisedDay, RepairStatusChip, WholeNumber } from './record.tsx'
 
-const isReady = ({ status }: RepairRow) => stageOf(status) === 'ready'
+const isReady = ({ status }: RepairRow) => repairStage(status) === 'ready'
 /** Returns the position in the list. Phones whose owners must be called come first. */
 const sortRank = (repair: RepairRow) => (isReady(repair) ? 0 : 1)
 
@@ -47,7 +47,7 @@ export function RepairsPage() {
     search,
     rows,
     isSettled: isSettled && q === search.trim(),
-    onTake: ({ id }) => navigate(`/repairs/${id}`),
+    onChoose: ({ id }) => navigate(`/repairs/${id}`),
   })
   const openNewRepair = () => navigate('/repairs/new')
   return (
@@ -108,7 +108,7 @@ export function RepairsPage() {
             onChange={setSearch}
             placeholder="repair.searchPlaceholder"
             help="common.search"
-            onTake={openSingleMatch}
+            onChooseMatch={openSingleMatch}
           />
           <VirtualRows
             {...list}

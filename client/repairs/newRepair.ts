@@ -1,13 +1,13 @@
 import { useNavigate } from 'react-router'
 import type { Party } from '../../contract/parties.ts'
-import type { FaultCode, NewRepair } from '../../contract/repairs/jobs.ts'
 import type { LabSending } from '../../contract/repairs/labs.ts'
+import type { FaultCode, NewRepair } from '../../contract/repairs/repairs.ts'
 import type { ReceivedItem } from '../../contract/repairs/values.ts'
 import { useIsMounted } from '../foundation/connection/entries.ts'
 import { useShopMutation } from '../foundation/connection/shopMutation.ts'
 import { printDocument } from '../foundation/documents/index.ts'
 import { type DayOrOffset, resolveDay } from '../foundation/today.ts'
-import { faultFromCode } from './record.tsx'
+import { findFaultNames } from './record.tsx'
 
 /** Returns the initial values of the form. Everything that the user types is stored as text. */
 export const newRepairForm = () => ({
@@ -25,11 +25,11 @@ export const newRepairForm = () => ({
   advance: '',
   readyBy: 1 as DayOrOffset,
   imei: '',
-  received: [] as ReceivedItem[],
+  receivedItems: [] as ReceivedItem[],
 })
 export type RepairForm = ReturnType<typeof newRepairForm>
 
-function repairRequest(form: RepairForm, unitId: string | null): NewRepair {
+function buildRepairRequest(form: RepairForm, unitId: string | null): NewRepair {
   const { customer, imei, faultText, technician } = form
   const readyBy = resolveDay(form.readyBy)
   return {
@@ -42,7 +42,7 @@ function repairRequest(form: RepairForm, unitId: string | null): NewRepair {
           ...(imei && { imei }),
         }),
     fault_codes: form.faults,
-    received_accessories: unitId ? [] : form.received,
+    received_accessories: unitId ? [] : form.receivedItems,
     estimate: Number(form.estimate),
     ...(faultText && { fault_text: faultText }),
     ...(readyBy && { promised_at: readyBy }),
@@ -53,8 +53,11 @@ function repairRequest(form: RepairForm, unitId: string | null): NewRepair {
 /**
  * Returns the request that sends the phone to a lab. If the user hasn't typed what the lab should do, it gets the list of faults.
  */
-function labRequest(form: RepairForm, faultCodes: FaultCode[] | undefined): LabSending {
-  const faultNames = [...form.faults.map((code) => faultFromCode(code, faultCodes).en), form.faultText.trim()]
+function buildLabRequest(form: RepairForm, faultCodes: FaultCode[] | undefined): LabSending {
+  const faultNames = [
+    ...form.faults.map((code) => findFaultNames(code, faultCodes).en),
+    form.faultText.trim(),
+  ]
   const problem = form.labTask.trim() || faultNames.filter(Boolean).join(', ')
   const expectedBack = resolveDay(form.labBack)
   return {
@@ -72,21 +75,22 @@ function labRequest(form: RepairForm, faultCodes: FaultCode[] | undefined): LabS
 export function useSaveNewRepair(unitId: string | null, faultCodes: FaultCode[] | undefined) {
   const navigate = useNavigate()
   const isMounted = useIsMounted()
-  const create = useShopMutation('POST', () => '/api/v1/repairs', { hasReceipt: true })
-  const send = useShopMutation(
+  const createRepair = useShopMutation('POST', () => '/api/v1/repairs', { hasReceipt: true })
+  const sendToLab = useShopMutation(
     'POST',
     ({ id }: { id: string; trip: LabSending }) => `/api/v1/repairs/${id}/lab`,
     {
       body: ({ trip }) => trip,
     },
   )
-  const isPending = create.isPending || send.isPending
+  const isPending = createRepair.isPending || sendToLab.isPending
 
   async function saveNewRepair(form: RepairForm) {
     if (isPending) return
     try {
-      const { id } = create.data ?? (await create.mutateAsync(repairRequest(form, unitId)))
-      if (form.repairer === 'lab') await send.mutateAsync({ id, trip: labRequest(form, faultCodes) })
+      const { id } = createRepair.data ?? (await createRepair.mutateAsync(buildRepairRequest(form, unitId)))
+      if (form.repairer === 'lab')
+        await sendToLab.mutateAsync({ id, trip: buildLabRequest(form, faultCodes) })
       // Ignore printing errors. The repair is saved, and the slip can be printed again on its page.
       if (!unitId) printDocument(`/api/v1/repairs/${id}/job-sheet`).catch(() => {})
       if (isMounted.current) navigate(`/repairs/${id}`, { replace: true })
@@ -94,5 +98,10 @@ export function useSaveNewRepair(unitId: string | null, faultCodes: FaultCode[] 
       // The form shows the returned `error`.
     }
   }
-  return { saveNewRepair, savedRepair: create.data, isPending, error: create.error ?? send.error }
+  return {
+    saveNewRepair,
+    savedRepair: createRepair.data,
+    isPending,
+    error: createRepair.error ?? sendToLab.error,
+  }
 }

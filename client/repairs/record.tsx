@@ -1,6 +1,6 @@
 import { Phone } from 'lucide-react'
-import type { FaultCode, RepairRow } from '../../contract/repairs/jobs.ts'
-import { type RepairStatus, stageOf } from '../../contract/repairs/values.ts'
+import type { FaultCode, RepairRow } from '../../contract/repairs/repairs.ts'
+import { type RepairStatus, repairStage } from '../../contract/repairs/values.ts'
 import { useShopQuery } from '../foundation/connection/queries.ts'
 import { formatDate, formatWhole } from '../foundation/format/index.ts'
 import { Badge, ButtonLink } from '../foundation/kit/index.ts'
@@ -12,7 +12,7 @@ import { useUiLanguage } from '../foundation/text/uiLanguage.ts'
 export const useFaultCodesQuery = () => useShopQuery('/api/v1/repairs/fault-codes')
 
 /** Returns the names of a fault. If the list doesn't contain the fault, its code is shown. */
-export const faultFromCode = (code: string, faults: FaultCode[] = []): FaultCode =>
+export const findFaultNames = (code: string, faults: FaultCode[] = []): FaultCode =>
   faults.find((fault) => fault.code === code) ?? { code, en: code, ur: code }
 
 export const statusLabel = (status: RepairStatus): TextValue =>
@@ -22,7 +22,7 @@ export const statusLabel = (status: RepairStatus): TextValue =>
 export const isChangeable = ({ status }: RepairRow) => status !== 'delivered' && status !== 'cancelled'
 
 export function RepairStatusChip({ status, overdue }: Pick<RepairRow, 'status' | 'overdue'>) {
-  const stage = stageOf(status)
+  const stage = repairStage(status)
   if (status === 'cancelled') return <Badge text="sale.status.void" />
   if (status === 'returned_unrepaired') return <Badge text="counter.cantFix" />
   const tone = stage === 'given' ? 'muted' : stage === 'ready' ? 'ok' : overdue ? 'bad' : 'repair'
@@ -58,10 +58,18 @@ export function FaultChips({ faults, faultText }: { faults: FaultCode[]; faultTe
 }
 
 /** Shows an amount in whole rupees, without the currency. */
-export function WholeNumber({ value, minus, strong }: { value: number; minus?: boolean; strong?: boolean }) {
+export function WholeNumber({
+  value,
+  isDeducted,
+  isEmphasized,
+}: {
+  value: number
+  isDeducted?: boolean
+  isEmphasized?: boolean
+}) {
   return (
-    <span dir="ltr" className={`number ${strong ? 'text-xl font-extrabold' : 'text-sm font-semibold'}`}>
-      {minus && '− '}
+    <span dir="ltr" className={`number ${isEmphasized ? 'text-xl font-extrabold' : 'text-sm font-semibold'}`}>
+      {isDeducted && '− '}
       {formatWhole(value)}
     </span>
   )

@@ -1,5 +1,5 @@
 import type { BodyAt } from '../../contract/paths.ts'
-import { serialKey } from '../../contract/stock/values.ts'
+import { normalizeSerial } from '../../contract/stock/values.ts'
 import { useShopQuery } from '../foundation/connection/queries.ts'
 import { useShopMutation } from '../foundation/connection/shopMutation.ts'
 import { digitsOnly } from '../foundation/format/numbers.ts'
@@ -24,7 +24,7 @@ export function useImeiLookupQuery(text: string) {
 
 /** Finds a unit by its serial number. A text that has only digits is an unfinished IMEI, so it isn't searched. */
 export function useSerialLookupQuery(text: string) {
-  const serial = serialKey(text)
+  const serial = normalizeSerial(text)
   const isSerial = serial.length >= 4 && /\D/.test(serial)
   return useShopQuery(isSerial ? `/api/v1/devices/imei/${encodeURIComponent(serial)}` : null)
 }

@@ -1,10 +1,10 @@
 import { cleanup, configure } from '@testing-library/react'
 import { afterEach, vi } from 'vitest'
-import { slowness, testTimeouts } from '../../scripts/test-timeouts.ts'
+import { slowdownFactor, testTimeouts } from '../../scripts/test-timeouts.ts'
 import { loadLanguage } from '../foundation/text/dictionary.ts'
 
 // Wait longer than the default second, because loading a file may take longer on a busy machine.
-configure({ asyncUtilTimeout: 15_000 * slowness() })
+configure({ asyncUtilTimeout: 15_000 * slowdownFactor() })
 vi.setConfig(testTimeouts(60))
 
 // Load all languages. In the browser, this happens later, while the app is idle.

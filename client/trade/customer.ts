@@ -15,7 +15,7 @@ export function freeMoneyOf(party: Party): Rupees {
 }
 
 /** Loads the customer again if the server has refused a bill because his money was used up meanwhile. */
-export async function reloadIfMoneyUsed(
+export async function reloadPartyIfFreeMoneySpent(
   error: unknown,
   party: Party | null,
   onLoaded: (party: Party) => void,

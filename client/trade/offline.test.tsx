@@ -17,7 +17,7 @@ test('what sales, purchases, payments and expenses are entered with is the last 
     <>
       <SaleWizard />
       <PartyPicker label="party.name" value={null} onChange={ignore} />
-      <DeviceForm initial={{ ...blankDeviceLine(), brand_id: 'brand' }} onSave={ignore} />
+      <DeviceForm initialLine={{ ...blankDeviceLine(), brand_id: 'brand' }} onSave={ignore} />
       <ItemPicker mode="buy" onPick={ignore} />
       <ExpensesPage />
     </>,

@@ -5,10 +5,10 @@ import { useIsOwnerOrManager } from '../foundation/connection/session.ts'
 /** Returns the shop's price rules for this user. Owners and managers may sell at any price. */
 export function useSaleRules(): SaleRules {
   const shop = useShopQuery('/api/v1/shops/current').data
-  return useIsOwnerOrManager() || !shop ? noRules : shop.sale_rules
+  return useIsOwnerOrManager() || !shop ? unrestrictedRules : shop.sale_rules
 }
 
-const noRules: SaleRules = { below_asking: 'allow', asking_change: 'allow' }
+const unrestrictedRules: SaleRules = { below_asking: 'allow', asking_change: 'allow' }
 
 /** The notes under a price field, which say that a price needs approval. */
 export const approvalNotes = {

@@ -32,7 +32,7 @@ const PriceChange = strictObject({
 })
 
 /** All users may see the amount of a sale. The amounts of all other documents are secret, because they reveal costs. */
-const billed = secret(money.nullable(), ({ document_type }) => document_type !== 'invoice')
+const documentAmount = secret(money.nullable(), ({ document_type }) => document_type !== 'invoice')
 const ItemMovement = strictObject({
   kind: z.literal('move'),
   at: timestamp,
@@ -47,8 +47,8 @@ const ItemMovement = strictObject({
   /** `adjust_undo`: the movement undoes another one, whose id is `document_id`. */
   document_type: textOrNull,
   document_id: textOrNull,
-  amount: billed,
-  remaining: billed,
+  amount: documentAmount,
+  remaining: documentAmount,
   /** The reason for an adjustment. */
   note: textOrNull,
 })

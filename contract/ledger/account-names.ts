@@ -37,6 +37,6 @@ export const translateLoggedName = ({ action, entity }: { action: string; entity
  */
 export function translateSecurityLabel({ kind, label, link, logged }: SecurityEvent) {
   if (logged) return translateLoggedName(logged, label)
-  const isOfAccounts = !link && ['transfer', 'opening_balance', 'reversal'].includes(kind)
-  return isOfAccounts ? translateAccountName(label) : { en: label, ur: label }
+  const isAccountName = !link && ['transfer', 'opening_balance', 'reversal'].includes(kind)
+  return isAccountName ? translateAccountName(label) : { en: label, ur: label }
 }

@@ -15,7 +15,7 @@ export type RepairStatus = (typeof repairStatuses)[number]
 export const repairStages = ['take', 'fix', 'ready', 'given'] as const
 type RepairStage = (typeof repairStages)[number]
 
-const stages: Record<RepairStatus, RepairStage> = {
+const stageByStatus: Record<RepairStatus, RepairStage> = {
   received: 'take',
   diagnosed: 'take',
   in_progress: 'fix',
@@ -26,7 +26,7 @@ const stages: Record<RepairStatus, RepairStage> = {
   returned_unrepaired: 'given',
   cancelled: 'given',
 }
-export const stageOf = (status: RepairStatus) => stages[status]
+export const repairStage = (status: RepairStatus) => stageByStatus[status]
 
 /** Things that a customer may leave with his phone. */
 export const receivedItems = ['sim', 'memory_card', 'cover', 'charger', 'box', 'earphones'] as const
@@ -52,7 +52,7 @@ export const repairStickerFields = [
 ] as const
 export type RepairStickerField = (typeof repairStickerFields)[number]
 
-interface Billed {
+interface RepairAmounts {
   status: RepairStatus
   total: number
   estimate: number
@@ -61,7 +61,7 @@ interface Billed {
 /**
  * Returns the bill's total, or the estimate while there is no bill. If the phone could not be repaired, the repair costs nothing.
  */
-export function repairAmount({ status, total, estimate }: Billed) {
+export function repairAmount({ status, total, estimate }: RepairAmounts) {
   if (status === 'returned_unrepaired') return 0
   return total > 0 || status === 'delivered' ? total : estimate
 }

@@ -27,11 +27,11 @@ export const ItemsLow = strictObject({
 })
 export type ItemsLow = z.output<typeof ItemsLow>
 
-const worth = { items: z.number(), units: z.number(), cost: secretMoney, retail: money }
+const valueFields = { items: z.number(), units: z.number(), cost: secretMoney, retail: money }
 export const ItemsValue = strictObject({
-  ...worth,
+  ...valueFields,
   expected_profit: secretMoney,
-  by_category: z.array(strictObject({ category: z.string(), ...worth })),
+  by_category: z.array(strictObject({ category: z.string(), ...valueFields })),
 })
 export type ItemsValue = z.output<typeof ItemsValue>
 

@@ -73,12 +73,12 @@ export const AgeBucket = strictObject({
 })
 export type AgeBucket = z.output<typeof AgeBucket>
 
-const worth = { count, cost: secret(money.nullable()), retail: money }
+const valueFields = { count, cost: secret(money.nullable()), retail: money }
 export const StockByType = strictObject({
   types: z.array(
     strictObject({
       category: z.enum(deviceCategories),
-      ...worth,
+      ...valueFields,
       used: count,
       non_pta: count,
       lock_unchecked: count,
@@ -86,7 +86,7 @@ export const StockByType = strictObject({
       slow_60d: count,
     }),
   ),
-  total: strictObject(worth),
+  total: strictObject(valueFields),
 })
 export type StockByType = z.output<typeof StockByType>
 

@@ -41,18 +41,18 @@ export const ReclassifyPreviewRow = strictObject({
 })
 export type ReclassifyPreviewRow = z.output<typeof ReclassifyPreviewRow>
 
-const worth = { count: z.number(), value: money }
+const valueFields = { count: z.number(), value: money }
 
 /** The units in the shop, most valuable first. `basis`: owners and managers see costs, all others asking prices. */
 export const StockWorth = strictObject({
   basis: z.enum(['cost', 'asking']),
-  ...worth,
+  ...valueFields,
   brands: z.array(
     strictObject({
       brand_id: z.string(),
       name: z.string(),
-      ...worth,
-      models: z.array(strictObject({ model_id: z.string(), name: z.string(), ...worth })),
+      ...valueFields,
+      models: z.array(strictObject({ model_id: z.string(), name: z.string(), ...valueFields })),
     }),
   ),
 })

@@ -42,7 +42,7 @@ export const stockPageStatuses = [...shelfStatuses, 'in_repair', 'with_customer_
 /** The statuses of units that belong to the shop, including units on amanat. */
 export const ownedStatuses = [...stockPageStatuses, 'on_loan'] as const
 /** The statuses of units that have left the shop. A unit with the same IMEI can be added again. */
-export const goneStatuses = ['sold', 'returned_to_supplier', 'transferred'] as const
+export const leftShopStatuses = ['sold', 'returned_to_supplier', 'transferred'] as const
 
 export const isOnShelf = (status: string) => (shelfStatuses as readonly string[]).includes(status)
 export const isOwnedByShop = (status: string) => (ownedStatuses as readonly string[]).includes(status)
@@ -53,7 +53,7 @@ export const isOwnedByShop = (status: string) => (ownedStatuses as readonly stri
 export const isWrittenOff = ({ status, lock_type }: { status: string; lock_type: LockType | null }) =>
   status === 'used_for_parts' && !lock_type
 /** While this is true, no other unit with the same IMEI or serial number can be entered. */
-export const holdsItsNumber = (status: string) => !(goneStatuses as readonly string[]).includes(status)
+export const blocksNumberReuse = (status: string) => !(leftShopStatuses as readonly string[]).includes(status)
 
 /** The lists on the amanat page. `returned` includes cancelled loans. */
 export const loanViews = ['out', 'returned', 'sold'] as const
@@ -198,7 +198,7 @@ export const isImei = (number: string | null | undefined) => /^\d{15}$/.test(num
 export const isSerial = (number: string) => /^(?=.*[A-Z\d])[A-Z\d-]{4,24}$/i.test(number.trim())
 
 /** Normalizes a serial number for comparison: ignores hyphens, blanks and lower case. */
-export const serialKey = (serial: string) => serial.replace(/[\s-]/g, '').toUpperCase()
+export const normalizeSerial = (serial: string) => serial.replace(/[\s-]/g, '').toUpperCase()
 
 /** Checks the last digit of an IMEI or card number, which detects misread numbers. */
 export function luhnValid(digits: string): boolean {

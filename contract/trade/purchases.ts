@@ -75,7 +75,7 @@ export const PurchaseLine = strictObject({
 })
 export type PurchaseLine = z.output<typeof PurchaseLine>
 
-const madeBy = (purchase: { created_by: string }, user: string) => purchase.created_by === user
+const isMadeBy = (purchase: { created_by: string }, user: string) => purchase.created_by === user
 
 const purchaseRow = strictObject({
   id: z.string(),
@@ -96,7 +96,7 @@ const purchaseRow = strictObject({
  * A salesman sees the amounts of a purchase only if he entered it himself: the total of one phone is its cost, and so is what is left
  * to pay if nothing was paid.
  */
-export const PurchaseRow = revealSecretsIf(purchaseRow, madeBy)
+export const PurchaseRow = revealSecretsIf(purchaseRow, isMadeBy)
 export type PurchaseRow = z.output<typeof PurchaseRow>
 
 export const Purchase = revealSecretsIf(
@@ -126,7 +126,7 @@ export const Purchase = revealSecretsIf(
     /** The bill that replaced this one in an edit. */
     replaced_by: successor,
   }),
-  madeBy,
+  isMadeBy,
 )
 export type Purchase = z.output<typeof Purchase>
 

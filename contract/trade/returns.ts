@@ -137,7 +137,7 @@ export const ReturnRecord = strictObject({
 })
 export type ReturnRecord = z.output<typeof ReturnRecord>
 
-function returnsOfKind(kind: ReturnKind) {
+function createReturnsSchema(kind: ReturnKind) {
   const amount = secret(money, () => kind === 'purchase')
   const count = z.number()
   return strictObject({
@@ -166,8 +166,8 @@ function returnsOfKind(kind: ReturnKind) {
 
 export const ReturnsReport = strictObject({
   show_cost: noSecret(z.boolean(), 'says only whether the reader may see cost'),
-  sale: returnsOfKind('sale'),
-  purchase: returnsOfKind('purchase'),
+  sale: createReturnsSchema('sale'),
+  purchase: createReturnsSchema('purchase'),
 })
 export type ReturnsReport = z.output<typeof ReturnsReport>
 

@@ -35,7 +35,7 @@ export interface SaleTotalsInput {
 }
 
 export type EditedSale = Pick<Sale, 'tax_rate'> & {
-  lines: (SoldGoods &
+  lines: (SavedLineIdentity &
     Pick<SaleLine, 'line_total' | 'discount' | 'tax_rate' | 'tax_inclusive' | 'net_total'>)[]
 }
 
@@ -79,7 +79,7 @@ export function saleTotals(sale: SaleTotalsInput, shop: Partial<TaxSettings> = {
   const taxedLines = listTaxedLines(sale, shop)
   const grossTotal = sumOf(taxedLines, (line) => line.amount)
   const discount = Math.min(Math.max(0, sale.discount), grossTotal)
-  const discountShares = shareDiscount(discount, taxedLines, grossTotal)
+  const discountShares = splitDiscount(discount, taxedLines, grossTotal)
   const netAmounts = taxedLines.map((line, index) => line.amount - discountShares[index]!)
   const taxAmounts = taxedLines.every((line) => line.rate === sale.tax_rate && !line.inclusive)
     ? // One rate for all: the tax is that of the whole bill, and the lines only share it.
@@ -132,7 +132,7 @@ export const isTaxOnTop = ({ subtotal, discount, tax, total }: Omit<SaleTotals, 
 function listTaxedLines(sale: SaleTotalsInput, shop: Partial<TaxSettings>): TaxedLine[] {
   const { units, misc, tax_rate } = sale
   const pricesIncludeTax = Boolean(shop.tax_enabled && shop.tax_inclusive)
-  const toTaxedLine = (line: Goods, amount: Rupees, currentTax: Tax): TaxedLine => {
+  const toTaxedLine = (line: LineIdentity, amount: Rupees, currentTax: Tax): TaxedLine => {
     const { rate, inclusive } = findSavedTax(sale, line) ?? (tax_rate > 0 ? currentTax : noTax)
     return { amount, ...(rate > 0 ? { rate, inclusive } : noTax) }
   }
@@ -155,7 +155,7 @@ function listTaxedLines(sale: SaleTotalsInput, shop: Partial<TaxSettings>): Taxe
 const noTax: Tax = { rate: 0, inclusive: false }
 
 /** Finds the tax with which a line of the edited bill was sold. Today's tax settings apply only to new lines. */
-function findSavedTax({ tax_rate, edited }: SaleTotalsInput, line: Goods): Tax | undefined {
+function findSavedTax({ tax_rate, edited }: SaleTotalsInput, line: LineIdentity): Tax | undefined {
   if (!edited) return
   const savedLine = findSavedLine(edited.lines, line)
   // Today's tax settings apply to a new line, and to every line of a bill that was sold without tax.
@@ -166,16 +166,19 @@ function findSavedTax({ tax_rate, edited }: SaleTotalsInput, line: Goods): Tax |
   return { rate, inclusive: savedLine.tax_inclusive }
 }
 
-type Goods = Partial<Pick<SaleLine, 'device_id' | 'accessory_id'>> & {
+type LineIdentity = Partial<Pick<SaleLine, 'device_id' | 'accessory_id'>> & {
   sold_line_id?: string | null | undefined
 }
-type SoldGoods = Omit<Goods, 'sold_line_id'> & { id?: string }
+type SavedLineIdentity = Omit<LineIdentity, 'sold_line_id'> & { id?: string }
 
 /**
  * Finds the line of the edited bill that a line continues: a unit's own line, or else the one that `sold_line_id` names. A line
  * must not take over the tax and the lowest price of another item.
  */
-export const findSavedLine = <Saved extends SoldGoods>(savedLines: Saved[], line: Goods): Saved | undefined =>
+export const findSavedLine = <Saved extends SavedLineIdentity>(
+  savedLines: Saved[],
+  line: LineIdentity,
+): Saved | undefined =>
   savedLines.find(
     ({ id, device_id, accessory_id }) =>
       (device_id ?? null) === (line.device_id ?? null) &&
@@ -184,7 +187,7 @@ export const findSavedLine = <Saved extends SoldGoods>(savedLines: Saved[], line
   )
 
 /** Splits the discount in proportion to the amounts. The last line gets the rounding difference. */
-function shareDiscount(discount: Rupees, lines: TaxedLine[], grossTotal: Rupees): Rupees[] {
+function splitDiscount(discount: Rupees, lines: TaxedLine[], grossTotal: Rupees): Rupees[] {
   if (discount <= 0) return lines.map(() => 0)
   // Without tax, split the discount into whole rupees. Otherwise the refund for a returned line could contain paisa, which nobody
   // has in cash.

@@ -18,7 +18,7 @@ import { boxItemKinds } from '../stock/values.ts'
 import { installmentMonths, saleStatuses } from './values.ts'
 
 const textOrNull = z.string().nullable()
-const accessoryKind = z.enum(boxItemKinds)
+const boxItemKind = z.enum(boxItemKinds)
 
 export const SaleDeviceLine = z.object({
   device_id: id,
@@ -29,9 +29,9 @@ export const SaleDeviceLine = z.object({
   /** A new asking price that is saved with the sale. */
   new_asking_price: rupees.nullish(),
   asking_reason: optionalText(300),
-  accessories_given: z.array(accessoryKind).max(20).default([]),
+  accessories_given: z.array(boxItemKind).max(20).default([]),
   accessories_pending: z
-    .array(z.object({ kind: accessoryKind, promised_at: day.nullish() }))
+    .array(z.object({ kind: boxItemKind, promised_at: day.nullish() }))
     .max(20)
     .default([]),
 })
@@ -108,8 +108,8 @@ export const SaleLine = strictObject({
   net_total: money,
   profit: secret(money.nullable()),
   warranty_days: z.number(),
-  accessories_given: z.array(accessoryKind),
-  accessories_pending: z.array(strictObject({ kind: accessoryKind, promised_at: date.nullable() })),
+  accessories_given: z.array(boxItemKind),
+  accessories_pending: z.array(strictObject({ kind: boxItemKind, promised_at: date.nullable() })),
   returned_at: timestamp.nullable(),
 })
 export type SaleLine = z.output<typeof SaleLine>

@@ -43,8 +43,8 @@ export function findAmount(
     .replace(/[٬،]/g, ',')
   const [match, secondMatch] = normalized.matchAll(amountInText)
   if (!match || secondMatch) return
-  const [matchedText, before, amountText] = match
-  const remainingText = normalized.replace(matchedText, `${before} `).trim()
+  const [matchedText, textBefore, amountText] = match
+  const remainingText = normalized.replace(matchedText, `${textBefore} `).trim()
   const amount = missedNumber.test(remainingText) ? undefined : sumOfParts(amountText!, decimals)
   return amount === undefined ? undefined : { amount, remainingText }
 }

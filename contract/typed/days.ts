@@ -38,17 +38,17 @@ export function parseDay(text: string): Day | undefined {
   const parts = line.match(/\d+|\p{L}+/gu) ?? []
   // The month can come first: "Feb 15 2027".
   if (parts[0] && parseMonth(parts[0])) parts.splice(0, 2, parts[1] ?? '', parts[0])
-  const [date = '', month = '', year = ''] = parts[0]?.length === 4 ? [...parts].reverse() : parts
-  if (parts.length !== 3 || !/^\d\d?$/.test(date) || !/^(19|20)?\d\d$/.test(year)) return
+  const [dayOfMonth = '', month = '', year = ''] = parts[0]?.length === 4 ? [...parts].reverse() : parts
+  if (parts.length !== 3 || !/^\d\d?$/.test(dayOfMonth) || !/^(19|20)?\d\d$/.test(year)) return
   return toValidDay(
     Number(year.length === 2 ? `20${year}` : year),
     parseMonth(month) ?? Number(month),
-    Number(date),
+    Number(dayOfMonth),
   )
 }
 
 /** Returns undefined for days that don't exist, such as 30 February. */
-function toValidDay(year: number, month: number, date: number): Day | undefined {
-  const day = new Date(Date.UTC(year, month - 1, date))
-  return day.getUTCMonth() === month - 1 && day.getUTCDate() === date ? utcDay(day) : undefined
+function toValidDay(year: number, month: number, dayOfMonth: number): Day | undefined {
+  const day = new Date(Date.UTC(year, month - 1, dayOfMonth))
+  return day.getUTCMonth() === month - 1 && day.getUTCDate() === dayOfMonth ? utcDay(day) : undefined
 }

@@ -17,7 +17,7 @@ export const isLandline = (phone: string) => /^0[124-9]\d{7,9}$/.test(phone)
 
 interface PhoneParts {
   country: Country
-  national: string
+  nationalDigits: string
 }
 
 /** Parses a number with its country code: +971 50 123 4567, 0044 7911 123456. */
@@ -26,7 +26,7 @@ export function parseInternational(text: string): PhoneParts | undefined {
   const digits = rest.replace(/\D/g, '')
   for (const length of [1, 2, 3]) {
     const country = countryByDial(digits.slice(0, length))
-    if (country) return { country, national: stripLeadingZeros(digits.slice(length)) }
+    if (country) return { country, nationalDigits: stripLeadingZeros(digits.slice(length)) }
   }
 }
 
@@ -41,7 +41,7 @@ export function phoneForApi(text: string): string {
   const phone = removeSeparators(text)
   if (!/^\+?\d+$/.test(phone)) return text.trim()
   const foreign = parseForeign(phone)
-  if (foreign) return `+${foreign.country.dial}${foreign.national}`
+  if (foreign) return `+${foreign.country.dial}${foreign.nationalDigits}`
   return (
     phone
       // Replace Pakistan's country code by a 0, also in "+92 (0)300". A spreadsheet may have removed the plus sign: "92300".
@@ -56,7 +56,7 @@ const isForeignMobile = (digits: string) => /^(234[7-9]|491[5-7]|628|861[3-9]|88
 /**
  * Adds the missing plus sign to foreign mobile numbers in a text. Without it, they would look like a CNIC. Expects Latin digits.
  */
-export const withForeignPlus = (text: string) =>
-  text.replace(/(^|[^\d+])(\d(?:[\s-]?\d){12})(?!\d)/g, (whole, before, number) =>
-    isForeignMobile(removeSeparators(number)) ? `${before}+${number}` : whole,
+export const addMissingPlus = (text: string) =>
+  text.replace(/(^|[^\d+])(\d(?:[\s-]?\d){12})(?!\d)/g, (matchedText, before, number) =>
+    isForeignMobile(removeSeparators(number)) ? `${before}+${number}` : matchedText,
   )

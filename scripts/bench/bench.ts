@@ -16,7 +16,7 @@ import { listFiles, periodQueries, reports } from './reports.ts'
 import { sheetOfPhones, sheetOfSales } from './sheet.ts'
 import { forkScript, type Shop, startShop } from './shop.ts'
 import {
-  cellsOf,
+  formatRowCells,
   hasGrown,
   type Measure,
   markdownRow,
@@ -43,10 +43,10 @@ const { values: options, positionals: wantedParts } = parseArgs({
   },
 })
 /** No till should wait longer than this many milliseconds. */
-const maxWait = 300
+const maxWaitMs = 300
 
-const stretches = { large: 130, small: 13 }
-const periods = periodQueries(stretches.large * stretchDays)
+const stretchCounts = { large: 130, small: 13 }
+const periods = periodQueries(stretchCounts.large * stretchDays)
 
 const summaryRows: Row[] = []
 const reportRows: Row[] = []
@@ -54,12 +54,12 @@ const khataRows: Row[] = []
 const remarks: string[] = []
 function addRow(row: Row, rows = summaryRows) {
   rows.push(row)
-  console.log(markdownRow(cellsOf(row)))
+  console.log(markdownRow(formatRowCells(row)))
 }
 const isWanted = ({ name }: { name: string }) => new RegExp(options.only).test(name)
 
 const runningShops = new Map<string, Shop>()
-const bothShops = lazily(() => openBothSizes('fill', [stretches.large, stretches.small], openTill))
+const bothShops = lazily(() => openBothSizes('fill', [stretchCounts.large, stretchCounts.small], openTill))
 const bothKhataShops = lazily(() => openBothSizes('fill-khatas', [10_000, 1_000], openKhataShop))
 
 /** The parts of the benchmark. `writes` comes after the parts that only read, because it changes the shops. */
@@ -78,9 +78,9 @@ const parts: Record<string, () => Promise<void>> = {
   control: timeControlRoom,
 }
 
-const unknown = wantedParts.find((name) => !(name in parts))
-if (unknown) {
-  console.error(`There is no part "${unknown}". There are: ${Object.keys(parts).join(', ')}.`)
+const unknownPart = wantedParts.find((name) => !(name in parts))
+if (unknownPart) {
+  console.error(`There is no part "${unknownPart}". There are: ${Object.keys(parts).join(', ')}.`)
   process.exit(1)
 }
 
@@ -97,7 +97,7 @@ try {
       `${name}: done after ${process.uptime().toFixed(0)} s, at a load of ${loads.at(-1)?.toFixed(1)}\n`,
     )
   }
-  const large = runningShops.get(`fill-${stretches.large}`)
+  const large = runningShops.get(`fill-${stretchCounts.large}`)
   if (large) await addMemoryRow(large, 'after everything on this page')
   if (!wantedParts.length && !options.only) await writePage()
 } finally {
@@ -105,10 +105,10 @@ try {
   await rm(scratch, { recursive: true, maxRetries: 5 })
 }
 
-async function addMemoryRow(shop: Pick<Shop, 'readUsage'>, until: string) {
+async function addMemoryRow(shop: Pick<Shop, 'readUsage'>, when: string) {
   const { megabytes } = await shop.readUsage()
   addRow({
-    name: `the server's memory at its highest, in MB: ${until}`,
+    name: `the server's memory at its highest, in MB: ${when}`,
     target: 600,
     large: { all: megabytes },
   })
@@ -162,10 +162,10 @@ async function prepareSavedFolder(folder: string, name: string) {
 
 async function timeEach<PreparedShop extends Shop>(
   openShops: () => Promise<PreparedShop[]>,
-  list: Measure<PreparedShop>[],
+  wantedMeasures: Measure<PreparedShop>[],
   rows = summaryRows,
 ) {
-  for (const { work, ...measure } of list.filter(isWanted)) {
+  for (const { work, ...measure } of wantedMeasures.filter(isWanted)) {
     const [large, small] = await timeRepeatedly(await openShops(), work)
     addRow({ ...measure, large: large!, small }, rows)
   }
@@ -196,12 +196,13 @@ async function timeReports() {
       )
     }
     reportRows.push(...rows)
-    const [slowest] = [...rows].sort((a, b) => b.large.all - a.large.all)
-    if (slowest) addRow({ ...slowest, name: `the slowest of ${rows.length} reports: ${slowest.name}` })
-    const grown = rows.filter(hasGrown).map(({ name }) => name.split(',')[0])
-    if (grown.length)
+    const [slowestRow] = [...rows].sort((a, b) => b.large.all - a.large.all)
+    if (slowestRow)
+      addRow({ ...slowestRow, name: `the slowest of ${rows.length} reports: ${slowestRow.name}` })
+    const grownReports = rows.filter(hasGrown).map(({ name }) => name.split(',')[0])
+    if (grownReports.length)
       remarks.push(
-        `**Missed:** a month takes more than ${maxGrowth} times as long in the large shop in ${grown.join(', ')}. Their figures stand under *Every report*; [figures.md](figures.md) tells what in a month's report grows with the years.`,
+        `**Missed:** a month takes more than ${maxGrowth} times as long in the large shop in ${grownReports.join(', ')}. Their figures stand under *Every report*; [figures.md](figures.md) tells what in a month's report grows with the years.`,
       )
   }
 }
@@ -233,7 +234,7 @@ async function timeFullReport() {
   const waits = await sellBeside(shop, createReport())
   addRow({
     name: `the longest that one of ${waits.length} sales waits meanwhile`,
-    target: maxWait,
+    target: maxWaitMs,
     large: { all: Math.max(...waits) },
   })
 }
@@ -292,7 +293,7 @@ async function timeImport() {
     addRow({ name: `a workbook of 2,000 sales, while a till sells: one ${step}`, large: { all } })
     addRow({
       name: `the longest that one of ${waits.length} sales waits meanwhile`,
-      target: maxWait,
+      target: maxWaitMs,
       large: { all: Math.max(...waits) },
     })
   }
@@ -333,7 +334,7 @@ async function timeExports() {
     addRow({ name: `${name}, while a till sells`, large: { all } })
     addRow({
       name: `the longest that one of ${waits.length} sales waits meanwhile`,
-      target: maxWait,
+      target: maxWaitMs,
       large: { all: Math.max(...waits) },
     })
   }
@@ -363,12 +364,12 @@ async function timeWaits() {
       longestWaits.push({ name, milliseconds })
       console.log(`    ${milliseconds.toFixed(0)}  ${name}`)
     }
-    const [worst] = longestWaits.sort((a, b) => b.milliseconds - a.milliseconds)
-    if (worst)
+    const [longestWait] = longestWaits.sort((a, b) => b.milliseconds - a.milliseconds)
+    if (longestWait)
       addRow({
-        name: `the longest that a sale waits beside any of ${wantedPaths.length} ${kind} over all time: ${worst.name}`,
-        target: maxWait,
-        large: { all: worst.milliseconds },
+        name: `the longest that a sale waits beside any of ${wantedPaths.length} ${kind} over all time: ${longestWait.name}`,
+        target: maxWaitMs,
+        large: { all: longestWait.milliseconds },
       })
   }
 }
@@ -403,7 +404,7 @@ function writePage() {
     [
       markdownRow(['in ms', 'target', large, 'of it database', small, 'of it database', 'ratio']),
       `|---|${'--:|'.repeat(6)}`,
-      ...rows.map((row) => markdownRow(cellsOf(row))),
+      ...rows.map((row) => markdownRow(formatRowCells(row))),
     ].join('\n')
   const page = `# How fast a shop answers
 

@@ -2,7 +2,7 @@ import type { ItemRow } from '../../contract/accessories/items.ts'
 import { shopDay } from '../../contract/days.ts'
 import type { CashAccount } from '../../contract/ledger/accounts.ts'
 import type { Party } from '../../contract/parties.ts'
-import type { RepairRow } from '../../contract/repairs/jobs.ts'
+import type { RepairRow } from '../../contract/repairs/repairs.ts'
 import type { Device } from '../../contract/stock/devices.ts'
 import type { PurchaseRequest } from '../../contract/trade/purchases.ts'
 import type { SaleRequest } from '../../contract/trade/sales.ts'
@@ -18,14 +18,14 @@ export type Till = Awaited<ReturnType<typeof openTill>>
 export async function openTill(shop: Shop) {
   const random = createSeededRandom('counter')
   const units = await shop.read<Device[]>('/devices?limit=1000')
-  const shelf = units.filter(
+  const sellablePhones = units.filter(
     ({ status, verification_status }) => status === 'in_stock' && verification_status !== 'pending',
   )
   const parties = await shop.read<Party[]>('/parties')
   const customers = parties.filter(({ kinds }) => kinds.includes('customer'))
   const dealer = parties.find(({ kinds }) => kinds.includes('supplier'))!
   const items = (await shop.read<ItemRow[]>('/accessories')).filter(({ qty }) => qty > 1_000)
-  const jobs = await shop.read<RepairRow[]>('/repairs')
+  const repairs = await shop.read<RepairRow[]>('/repairs')
   const [drawer] = await shop.read<CashAccount[]>('/ledger/accounts')
   const models = units.map(({ model_id, brand_id }) => ({ id: model_id, brand_id }))
   return {
@@ -36,12 +36,12 @@ export async function openTill(shop: Shop) {
     someName: () => encodeURIComponent(random.pick(customers).name),
     someUnit: () => random.pick(units),
     someItem: () => random.pick(items),
-    someJob: () => random.pick(jobs),
-    countShelf: () => shelf.length,
+    someJob: () => random.pick(repairs),
+    countShelf: () => sellablePhones.length,
     /** Sells a phone and two items, partly on udhaar. */
     sell() {
       // Sell the newest phones. The import of sales needs the older ones.
-      const unit = shelf.shift()
+      const unit = sellablePhones.shift()
       if (!unit) throw new Error('The shelf is empty')
       return shop.ask('/sales', {
         party_id: random.pick(customers).id,

@@ -6,7 +6,7 @@ import { openEmbeddedDatabase } from '../../server/core/database/embedded.ts'
 import { migrate } from '../../server/core/database/migrations.ts'
 import { readEnvironment } from '../../server/core/environment.ts'
 import { fakeClock } from '../demo/clock.ts'
-import { momentOf } from '../demo/days.ts'
+import { timestampAtHour } from '../demo/days.ts'
 import { createDemoShop, signIn } from '../demo/staff.ts'
 import { repeatStretch, savePermanentIds } from './repeat.ts'
 import { password } from './shop.ts'
@@ -22,7 +22,7 @@ const [folder, count] = process.argv.slice(2)
 const stretches = Number(count)
 const now = new Date()
 const first = addDays(shopDay(now), -stretches * stretchDays)
-const clock = fakeClock(momentOf(first, 9))
+const clock = fakeClock(timestampAtHour(first, 9))
 
 const environment = readEnvironment({ DATA_DIR: folder })
 const { pool, close } = await openEmbeddedDatabase(environment.DATA_DIR)

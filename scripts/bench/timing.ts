@@ -88,7 +88,7 @@ export async function timeRepeatedly<PreparedShop extends Shop>(
 export const hasGrown = ({ isFlat, large, small }: Row) =>
   isFlat && small && large.all > maxGrowth * small.all
 
-export function cellsOf(row: Row): string[] {
+export function formatRowCells(row: Row): string[] {
   const { name, large, small, target, isFlat } = row
   const formatFigure = (figure?: number) => figure?.toFixed(figure < 100 ? 1 : 0) ?? ''
   const markMissed = (isMissed: unknown, text: string) => (isMissed ? `**${text} missed**` : text)

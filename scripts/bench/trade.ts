@@ -9,7 +9,7 @@ import type { DeviceLine } from '../../contract/stock/devices.ts'
 import { luhnValid } from '../../contract/stock/values.ts'
 import type { Purchase, PurchaseRequest } from '../../contract/trade/purchases.ts'
 import type { Sale, SaleRequest } from '../../contract/trade/sales.ts'
-import { momentOf } from '../demo/days.ts'
+import { timestampAtHour } from '../demo/days.ts'
 import { generatePeople } from '../demo/names.ts'
 import { createSeededRandom, type SeededRandom } from '../demo/seeded-random.ts'
 import type { Staff } from '../demo/staff.ts'
@@ -163,17 +163,17 @@ export async function prepareTrade(staff: Staff) {
    * follow each other.
    */
   async function simulateStretch(first: Day, goTo: (moment: Date) => void) {
-    const novelties = await createSeveral(23, addItem)
+    const newItems = await createSeveral(23, addItem)
     const customers: Party[] = []
     const plannedByDay: (() => Promise<unknown>)[][] = Array.from({ length: stretchDays }, () => [])
     // Buy enough staples (items that always sell) for the two weeks.
     await buyItems(staples, stretchDays)
-    await buyItems(novelties, 24)
-    let noveltiesTaken = 0
-    const nextNovelty = () => novelties[noveltiesTaken++ % novelties.length]!
+    await buyItems(newItems, 24)
+    let newItemsUsed = 0
+    const nextNewItem = () => newItems[newItemsUsed++ % newItems.length]!
 
     for (let day = 0; day < stretchDays; day++) {
-      const setClock = (hour: number) => goTo(momentOf(addDays(first, day), hour))
+      const setClock = (hour: number) => goTo(timestampAtHour(addDays(first, day), hour))
       const planLater = (days: number, action: () => Promise<unknown>) =>
         plannedByDay[Math.min(day + days, stretchDays - 1)]!.push(action)
       setClock(10)
@@ -191,7 +191,7 @@ export async function prepareTrade(staff: Staff) {
         const hasPlan = bill === 3 && day % 4 === 0
         const sale = await sell(
           1,
-          bill % 2 ? [nextNovelty()] : [],
+          bill % 2 ? [nextNewItem()] : [],
           customer,
           udhaar,
           hasPlan ? { installments: { months: 3 } } : {},
@@ -208,10 +208,10 @@ export async function prepareTrade(staff: Staff) {
           await staff.manager.post('/returns/sale', { ...returnRequest, reason_code: 'changed_mind' })
           shelf.unshift({ device_id: sale.lines[0]!.device_id!, price: sale.lines[0]!.unit_price })
           await sell(1, [])
-        } else await sell(0, [staples[bill] ?? nextNovelty(), ...(bill % 3 ? [] : [nextNovelty()])])
+        } else await sell(0, [staples[bill] ?? nextNewItem(), ...(bill % 3 ? [] : [nextNewItem()])])
       }
       if (day % 7 === 3) {
-        const duplicateSale = await sell(0, [nextNovelty()])
+        const duplicateSale = await sell(0, [nextNewItem()])
         await staff.manager.post(`/sales/${duplicateSale.id}/void`, { reason: 'Entered twice' })
         const { id } = random.pick(shops)
         await pay(id, 'out', 20_000, { purpose: 'lending' })
@@ -219,7 +219,7 @@ export async function prepareTrade(staff: Staff) {
       }
       for (const [index, customer] of newcomers.entries()) {
         const repairPath = await createRepair(customer)
-        planLater(2, () => finishRepair(repairPath, index ? nextNovelty() : undefined))
+        planLater(2, () => finishRepair(repairPath, index ? nextNewItem() : undefined))
       }
 
       setClock(20)
@@ -242,7 +242,7 @@ export async function prepareTrade(staff: Staff) {
     const today = shopDay(new Date())
     for (let bill = 26; bill > 0; bill--)
       await buyPhones(20, random.pick(dealers), {
-        purchased_at: momentOf(addDays(today, -3 * bill), 12).toISOString(),
+        purchased_at: timestampAtHour(addDays(today, -3 * bill), 12).toISOString(),
       })
     await buyItems(staples, 2_000)
     for (const customer of await createSeveral(20, () => addParty('customer'))) {

@@ -1,6 +1,6 @@
 import type { CashAccount, CashAccountRequest, TransferRequest } from '../../contract/ledger/accounts.ts'
 import type { DayClosePreview } from '../../contract/ledger/expenses.ts'
-import type { Subject } from './days.ts'
+import type { DemoPart } from './days.ts'
 import { createSeededRandom } from './seeded-random.ts'
 import type { Colleague } from './staff.ts'
 
@@ -29,7 +29,7 @@ export async function ensureCash(colleague: Colleague, amount: number) {
 }
 
 /** The shop's money accounts. Surplus cash goes from the drawer to the bank, and the cash is counted every evening. */
-export const accounts: Subject = async ({ owner, manager }) => {
+export const accounts: DemoPart = async ({ owner, manager }) => {
   const random = createSeededRandom('accounts')
   const { drawer, bank } = await readMoneyAccounts(owner)
   await owner.patch(`/ledger/accounts/${drawer.id}`, { opening_balance: 86_500 })

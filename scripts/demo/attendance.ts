@@ -1,8 +1,8 @@
-import type { Subject } from './days.ts'
+import type { DemoPart } from './days.ts'
 import { createSeededRandom } from './seeded-random.ts'
 
 /** The staff check in and out. Sometimes the technician is absent or leaves early, and the owner records that. */
-export const attendance: Subject = async ({ owner, manager, salesmen, technician }) => {
+export const attendance: DemoPart = async ({ owner, manager, salesmen, technician }) => {
   const random = createSeededRandom('attendance')
   const users = await owner.get<{ id: string; phone: string }[]>('/staff')
   const randomDelay = () => (random.chance(0.5) ? 0.1 : 0) + (random.chance(0.3) ? 0.35 : 0)

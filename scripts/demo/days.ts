@@ -5,7 +5,7 @@ import type { Staff } from './staff.ts'
  * A part of the shop's life, such as its expenses. It is prepared before the first day, and returns a function that plans each
  * day.
  */
-export type Subject = (staff: Staff) => Promise<(day: ShopDay) => void>
+export type DemoPart = (staff: Staff) => Promise<(day: ShopDay) => void>
 
 export interface ShopDay {
   /** The number of this day, from 0. Sundays have none, because the shop is closed. */
@@ -28,7 +28,7 @@ const weekdays = ['Sun', 'Mon', 'Tue', 'Wed', 'Thu', 'Fri', 'Sat'] as const
 const weekdayOf = (date: Day) => weekdays[new Date(date).getUTCDay()]!
 
 /** The timestamp of an hour on the shop's clock. */
-export const momentOf = (date: Day, hour: number) =>
+export const timestampAtHour = (date: Day, hour: number) =>
   new Date(Date.parse(`${date}T00:00:00+05:00`) + hour * 3_600_000)
 
 /**
@@ -41,9 +41,9 @@ export function* listOpenDays(first: Day, now: Date, today: Day) {
     const weekday = weekdayOf(date)
     const isToday = date === today
     if (weekday === 'Sun' && !isToday) continue
-    const datesSinceLast = weekday === 'Mon' && number > 0 ? [addDays(date, -1), date] : [date]
+    const datesSinceLastOpenDay = weekday === 'Mon' && number > 0 ? [addDays(date, -1), date] : [date]
     const plans: { moment: Date; action: () => Promise<unknown> }[] = []
-    const dayStart = momentOf(date, 0).getTime()
+    const dayStart = timestampAtHour(date, 0).getTime()
     // Fit all of today's events into the time that has passed already, so that today's trade is complete at any hour.
     const hourMs = isToday ? (now.getTime() - dayStart) / 24 : 3_600_000
     const day: ShopDay = {
@@ -52,7 +52,7 @@ export function* listOpenDays(first: Day, now: Date, today: Day) {
       weekday,
       month: Number(date.slice(5, 7)),
       isToday,
-      isDue: (dayOfMonth) => datesSinceLast.some((passed) => Number(passed.slice(8)) === dayOfMonth),
+      isDue: (dayOfMonth) => datesSinceLastOpenDay.some((passed) => Number(passed.slice(8)) === dayOfMonth),
       recurs: (start, every) => number % every === start,
       planAt: (hour, action) => void plans.push({ moment: new Date(dayStart + hour * hourMs), action }),
     }

@@ -5,7 +5,7 @@ import type {
   ExpenseRequest,
 } from '../../contract/ledger/expenses.ts'
 import { ensureCash } from './accounts.ts'
-import type { Subject } from './days.ts'
+import type { DemoPart } from './days.ts'
 import { createSeededRandom } from './seeded-random.ts'
 import type { Colleague } from './staff.ts'
 
@@ -30,7 +30,7 @@ const treats = {
   cold: ['Doodh patti aur biscuit', 'Samose', 'چائے اور پکوڑے'],
 }
 
-export const expenses: Subject = async ({ owner, manager, salesmen, technician }) => {
+export const expenses: DemoPart = async ({ owner, manager, salesmen, technician }) => {
   const random = createSeededRandom('expenses')
   const categories = await owner.get<ExpenseCategory[]>('/expenses/categories')
   const categoryIds = Object.fromEntries(categories.map(({ key, id }) => [key, id]))

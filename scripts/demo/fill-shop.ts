@@ -3,7 +3,7 @@ import { addDays, shopDay } from '../../contract/days.ts'
 import { accounts } from './accounts.ts'
 import { attendance } from './attendance.ts'
 import { fakeClock } from './clock.ts'
-import { listOpenDays, momentOf, type Subject } from './days.ts'
+import { type DemoPart, listOpenDays, timestampAtHour } from './days.ts'
 import { expenses } from './expenses.ts'
 import { khatas } from './khatas.ts'
 import { lending } from './lending.ts'
@@ -13,7 +13,7 @@ import { createDemoShop, newSecrets, type Secrets, type Staff } from './staff.ts
 import { trade } from './trade/trade.ts'
 
 /** The parts of the demo shop's life. A new part gets a file of its own, and is added to this list. */
-const subjects: Subject[] = [accounts, attendance, expenses, trade, khatas, lending, reminders, repairs]
+const demoParts: DemoPart[] = [accounts, attendance, expenses, trade, khatas, lending, reminders, repairs]
 
 interface Options {
   /** For how many days the shop has traded. */
@@ -35,12 +35,12 @@ export async function fillShop({
   const now = new Date()
   const today = shopDay(now)
   const firstDay = addDays(today, -days)
-  const clock = fakeClock(momentOf(firstDay, 9))
+  const clock = fakeClock(timestampAtHour(firstDay, 9))
   try {
     const secrets = newSecrets()
     const staff = await createDemoShop(await openApp(), secrets)
     const dayPlanners = []
-    for (const prepare of subjects) dayPlanners.push(await prepare(staff))
+    for (const prepare of demoParts) dayPlanners.push(await prepare(staff))
     for (const { day, plans } of listOpenDays(firstDay, now, today)) {
       if (day.number === 0 || day.isDue(1)) await onMonth?.(day.date.slice(0, 7))
       for (const planDay of dayPlanners) planDay(day)

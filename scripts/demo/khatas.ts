@@ -2,7 +2,7 @@ import { addDays, type Day } from '../../contract/days.ts'
 import type { PaymentCorrection, PaymentRequest, PaymentResult } from '../../contract/ledger/payments.ts'
 import type { OpeningBalanceRequest, Party } from '../../contract/parties.ts'
 import { ensureCash } from './accounts.ts'
-import type { ShopDay, Subject } from './days.ts'
+import type { DemoPart, ShopDay } from './days.ts'
 import { businessKhatas, customerKhatas, type Habit, type OldKhata } from './old-register.ts'
 import { choosePaymentDetails } from './payment-ways.ts'
 import { createSeededRandom } from './seeded-random.ts'
@@ -27,7 +27,7 @@ const remarks = [
 ]
 
 /** Khatas from the old paper register. A party's khata is entered on his first visit, and he pays it off from then on. */
-export const khatas: Subject = async ({ owner, manager, salesmen }) => {
+export const khatas: DemoPart = async ({ owner, manager, salesmen }) => {
   const random = createSeededRandom('khatas')
   const customers = customerKhatas(random)
   const khatas: Khata[] = []

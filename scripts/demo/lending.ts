@@ -9,7 +9,7 @@ import type {
 import type { Party, PartyKind } from '../../contract/parties.ts'
 import type { NotificationMessage } from '../../contract/settings/messages.ts'
 import { ensureCash } from './accounts.ts'
-import type { ShopDay, Subject } from './days.ts'
+import type { DemoPart, ShopDay } from './days.ts'
 import { createSeededRandom } from './seeded-random.ts'
 
 interface Loan {
@@ -30,7 +30,7 @@ const reasons = [
 ]
 
 /** Len-den with other shops: cash that is lent for some days and then returned, usually on the promised date. */
-export const lending: Subject = async ({ owner, manager }) => {
+export const lending: DemoPart = async ({ owner, manager }) => {
   const random = createSeededRandom('lending')
   const loans: Loan[] = []
 

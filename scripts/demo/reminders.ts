@@ -1,9 +1,9 @@
 import type { NotificationMessage, ReminderRow } from '../../contract/settings/messages.ts'
-import type { Subject } from './days.ts'
+import type { DemoPart } from './days.ts'
 import { createSeededRandom } from './seeded-random.ts'
 
 /** Every Monday, a salesman sends reminders to people who haven't paid for a month. */
-export const reminders: Subject = async ({ salesmen }) => {
+export const reminders: DemoPart = async ({ salesmen }) => {
   const salesman = salesmen[0]!
   const random = createSeededRandom('reminders')
   const remind = async () => {

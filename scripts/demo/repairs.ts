@@ -1,9 +1,9 @@
 import type { AccessoryItem } from '../../contract/accessories/items.ts'
 import { addDays } from '../../contract/days.ts'
 import type { Party } from '../../contract/parties.ts'
-import type { NewRepair } from '../../contract/repairs/jobs.ts'
+import type { NewRepair } from '../../contract/repairs/repairs.ts'
 import { ensureCash } from './accounts.ts'
-import type { ShopDay, Subject } from './days.ts'
+import type { DemoPart, ShopDay } from './days.ts'
 import { createSeededRandom } from './seeded-random.ts'
 
 const phones = [
@@ -29,7 +29,7 @@ const faults: { fault: string; labour: number; part?: [name: string, cost: numbe
 ]
 
 /** Repairs by the shop's technician and by two labs. Each repair makes one step a day. */
-export const repairs: Subject = async ({ manager, salesmen, technician }) => {
+export const repairs: DemoPart = async ({ manager, salesmen, technician }) => {
   const random = createSeededRandom('repairs')
   const addParty = (name: string, phone: string, kind: string) =>
     manager.post<Party>('/parties', { name, phone, kinds: [kind], city: 'Lahore' })

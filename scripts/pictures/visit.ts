@@ -19,15 +19,15 @@ export async function openVisit(
   viewport = phoneScreen,
 ) {
   const isPhone = viewport === phoneScreen
-  const device = await browser.newContext({
+  const browserContext = await browser.newContext({
     viewport,
     deviceScaleFactor: 2,
     hasTouch: isPhone,
     isMobile: isPhone,
     timezoneId: 'Asia/Karachi',
   })
-  await device.addInitScript(`localStorage.setItem('locale', '${language}')`)
-  const page = await device.newPage()
+  await browserContext.addInitScript(`localStorage.setItem('locale', '${language}')`)
+  const page = await browserContext.newPage()
   const say = (key: TextKey): string => {
     const [namespace, ...path] = key.split('.')
     const texts = JSON.parse(readFileSync(`client/texts/${namespace}.json`, 'utf8'))

@@ -16,7 +16,7 @@ import { Refusal } from '../core/http/refusal.ts'
 import { type Asker, defineRoutes, ownerOrManager, type RequestTo } from '../core/http/requests.ts'
 import { priceByMarkup } from './costing.ts'
 import { isItemListedSql, itemLabelSql, partsOfOpenRepairs } from './item-sql.ts'
-import { itemColumns, readItem, saveSupplierCodes } from './items.ts'
+import { readItem, saveSupplierCodes, toItemColumns } from './items.ts'
 import { readListedItem } from './listed.ts'
 import { undoItemMoves } from './moves.ts'
 
@@ -34,7 +34,7 @@ async function editItem(
   const { shop } = asker
   const { name, avg_cost_paisa } = await readListedItem(tx, shop, id)
   const request = validate(ItemRequest, { ...(await readItem(tx, shop, id)), ...changes })
-  const columns = await itemColumns(tx, shop, request)
+  const columns = await toItemColumns(tx, shop, request)
   if (columns.markup_pct !== null && !columns.price_paisa)
     columns.price_paisa = priceByMarkup(avg_cost_paisa, columns.markup_pct)
   await tx.run(sql`

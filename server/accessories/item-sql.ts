@@ -22,7 +22,7 @@ export const piecesInRepairsSql = sql`(select coalesce(sum(part.qty), 0)::int fr
 const fittedParts = sql`${partsOfOpenRepairs} and job.ready_on is not null`
 
 /** The number of fitted pieces. It is calculated once for the whole shop instead of once per item. */
-export const fittedPiecesInList = (shop: string) => sql`coalesce((
+export const fittedPiecesSql = (shop: string) => sql`coalesce((
   select jsonb_object_agg(item_id, qty) from (
     select part.item_id, sum(part.qty) as qty from ${fittedParts} where job.shop_id = ${shop} and part.item_id is not null group by 1
   ) fitted
@@ -30,7 +30,7 @@ export const fittedPiecesInList = (shop: string) => sql`coalesce((
 
 /** The number of pieces on the shelf, which decides when to buy more. Parts in repaired phones don't count. */
 export const shelfPiecesSql = (shop: string) =>
-  sql`greatest(item.qty - ${fittedPiecesInList(shop)}, least(item.qty, 0))`
+  sql`greatest(item.qty - ${fittedPiecesSql(shop)}, least(item.qty, 0))`
 export const isStockLowSql = (shop: string) => sql`(${shelfPiecesSql(shop)} <= item.reorder_level)`
 export const isOutOfStockSql = (shop: string) => sql`(${shelfPiecesSql(shop)} <= 0)`
 

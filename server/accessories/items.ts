@@ -32,7 +32,7 @@ import { readShopSettings } from '../core/shop-settings.ts'
 import { allocateBarcodes, readBarcodeSettings } from '../settings/own-barcodes.ts'
 import { priceByMarkup } from './costing.ts'
 import {
-  fittedPiecesInList,
+  fittedPiecesSql,
   heldPiecesSql,
   isItemListedSql,
   isOutOfStockSql,
@@ -47,7 +47,7 @@ import { moveItems } from './moves.ts'
 export const items = defineRoutes((on) => {
   on.get('/accessories', { who: shopStaff }, listItems)
   on.get('/accessories/options', { who: shopStaff }, (tx, asker) => readItemOptions(tx, asker.shop))
-  on.get('/accessories/categories', { who: shopStaff }, (tx, asker) => listKinds(tx, asker.shop))
+  on.get('/accessories/categories', { who: shopStaff }, (tx, asker) => listItemKinds(tx, asker.shop))
   on.get('/accessories/:id', { who: shopStaff }, (tx, asker, { id }) => readItem(tx, asker.shop, id))
   on.get('/accessories/:id/price', { who: shopStaff }, readSalePrice)
   on.post('/accessories', { who: shopStaff, idempotent: true }, async (tx, asker, request) => {
@@ -78,7 +78,7 @@ export async function addItem(
   const id = randomUUID()
   const settings = await readBarcodeSettings(tx, asker.shop)
   const { code, barcode } = (await allocateBarcodes(tx, asker, settings, 1))[0]!
-  const columns = await itemColumns(tx, asker.shop, request)
+  const columns = await toItemColumns(tx, asker.shop, request)
   if (columns.markup_pct !== null && !columns.price_paisa && opening)
     columns.price_paisa = priceByMarkup(opening.cost_paisa, columns.markup_pct)
   const row = {
@@ -110,10 +110,10 @@ export async function addItem(
 }
 
 /** Converts the item form to the columns of the table. */
-export async function itemColumns(tx: Transaction, shop: string, request: z.output<typeof ItemRequest>) {
+export async function toItemColumns(tx: Transaction, shop: string, request: z.output<typeof ItemRequest>) {
   const toPaisaOrNull = (rupees: Rupees | null | undefined) => (rupees == null ? null : toPaisa(rupees))
   const packs = Object.entries(request.pack_units ?? {}).filter(([, size]) => size)
-  const kinds = await listKinds(tx, shop)
+  const existingKinds = await listItemKinds(tx, shop)
   const { name, brand, compatible, color, size, capacity, connector, wattage, location, description, grade } =
     request
   const { reorder_level, warranty_days, warranty_by, warranty_terms, show_in_sale } = request
@@ -135,7 +135,8 @@ export async function itemColumns(tx: Transaction, shop: string, request: z.outp
     warranty_terms,
     show_in_sale,
     // Use an existing kind with the same letters: "Ring light" and "ring Light" are one kind.
-    category: kinds.find((kind) => kind.toLowerCase() === request.category.toLowerCase()) ?? request.category,
+    category:
+      existingKinds.find((kind) => kind.toLowerCase() === request.category.toLowerCase()) ?? request.category,
     max_stock: request.max_stock ?? null,
     pack_units: packs.length ? JSON.stringify(Object.fromEntries(packs)) : null,
     price_paisa: toPaisa(request.price),
@@ -169,7 +170,7 @@ export async function saveSupplierCodes(
 async function itemRowColumns(tx: Transaction, shop: string) {
   const { units } = (await readShopSettings(tx, shop)).item_prefs
   return sql`
-    id, name, name_ur, variant, category, sku, brand, color, compatible, grade, location, qty, ${fittedPiecesInList(shop)} as fitted,
+    id, name, name_ur, variant, category, sku, brand, color, compatible, grade, location, qty, ${fittedPiecesSql(shop)} as fitted,
     ${isStockLowSql(shop)} as low_stock,
     rupees(price_paisa) as price, rupees(avg_cost_paisa) as avg_cost, pack_units, ${packSizesSql(units)} as units,
     barcode, ${supplierCodesJsonSql(shop)} as codes, tax_rate, tax_inclusive, rupees(min_price_paisa) as min_price, show_in_sale, words`
@@ -262,7 +263,7 @@ async function readItemOptions(tx: Transaction, shop: string): Promise<ItemOptio
 }
 
 /** Lists the built-in categories and then the shop's own. */
-export async function listKinds(tx: Transaction, shop: string): Promise<string[]> {
+export async function listItemKinds(tx: Transaction, shop: string): Promise<string[]> {
   const rows = await tx.list<{ category: string }>(sql`
     select distinct category from item where shop_id = ${shop} and ${isItemListedSql} order by category`)
   return [...new Set([...builtInItemKinds, ...rows.map(({ category }) => category)])]

@@ -104,7 +104,7 @@ export async function planMoves(
   const plannedMoves = moves.map((move) => {
     const item = items.get(itemIdOf(move))!
     const movementToUndo = 'undo' in move ? movementsToUndo.get(move.undo)! : undefined
-    if (movementToUndo) refuseGonePieces(item, movementToUndo, rules)
+    if (movementToUndo) refuseMissingPieces(item, movementToUndo, rules)
     if ('out' in move) refuseShortage(item, move.out, rules)
     // Returned goods were really sold or bought before, so keep that movement. Any other undone movement was a mistake: calculate
     // the cost as if it had never happened.
@@ -119,7 +119,7 @@ export async function planMoves(
     items.set(item.id, itemAfter)
     return plannedMove
   })
-  if (!cause.isReplaced) refuseOtherCostInBranch(items, histories, pastMovements, plannedMoves)
+  if (!cause.isReplaced) refuseCostChangeInBranch(items, histories, pastMovements, plannedMoves)
   return { plannedMoves, items, itemsBefore, undoneMovements: [...movementsToUndo.values()] }
 }
 
@@ -141,7 +141,7 @@ function planMove(
   const id = randomUUID()
   const erasesMovement = movementToUndo && isMistake
   if (erasesMovement) history.undoings.push({ id, undoes: movementToUndo.id })
-  const came_seq = erasesMovement ? null : addStep(history, id, move)
+  const came_seq = erasesMovement ? null : insertStep(history, id, move)
   const { holding, costOf } = replayHistory(history)
   // If all pieces went back to the supplier, restore the average cost from before their purchase.
   if (movementToUndo && !isMistake && holding.qty <= 0)
@@ -181,7 +181,7 @@ function replayHistory({ initialItem, steps, undoings }: ItemHistory) {
  * Refuses to correct or undo an arrival if pieces that have gone to another branch since would then have another cost: that
  * branch's books stay as they are.
  */
-function refuseOtherCostInBranch(
+function refuseCostChangeInBranch(
   items: Map<string, Item>,
   histories: Map<string, ItemHistory>,
   pastMovements: Movement[],
@@ -190,24 +190,24 @@ function refuseOtherCostInBranch(
   const undoings = pastMovements.filter(({ is_replaced, undoes }) => is_replaced && undoes)
   const newMovements = [...undoings, ...plannedMoves]
   const sentIds = new Set(pastMovements.flatMap(({ id, sent_to }) => (sent_to ? id : [])))
-  const isOld = ({ id }: { id: string }) => newMovements.every((movement) => movement.id !== id)
+  const isEarlier = ({ id }: { id: string }) => newMovements.every((movement) => movement.id !== id)
   for (const { id, item, qty_delta, undoes } of pastMovements) {
     if (qty_delta < 0 || undoes || newMovements.every((movement) => movement.undoes !== id)) continue
     const history = histories.get(item)!
     // Without `pieces`, the cost of the sent pieces is calculated again.
     const steps = history.steps.map((step) => (sentIds.has(step.id) ? { ...step, pieces: undefined } : step))
-    const undoings = history.undoings.filter(isOld)
-    const before = replayHistory({ ...history, steps: steps.filter(isOld), undoings })
+    const undoings = history.undoings.filter(isEarlier)
+    const before = replayHistory({ ...history, steps: steps.filter(isEarlier), undoings })
     const after = replayHistory({ ...history, steps })
     // Less than one paisa per piece is only rounding.
-    const isOtherCost = ({ id, qty_delta }: Movement) =>
+    const hasOtherCost = ({ id, qty_delta }: Movement) =>
       Math.abs((before.costOf(id) ?? 0) - (after.costOf(id) ?? 0)) > -qty_delta
-    const sent = pastMovements.find((movement) => movement.sent_to && isOtherCost(movement))
-    if (sent)
+    const sentMovement = pastMovements.find((movement) => movement.sent_to && hasOtherCost(movement))
+    if (sentMovement)
       throw new Refusal('cost_in_branch', {
-        qty: -sent.qty_delta,
+        qty: -sentMovement.qty_delta,
         item: items.get(item)!.label,
-        branch: sent.sent_to!,
+        branch: sentMovement.sent_to!,
       })
   }
 }
@@ -222,7 +222,7 @@ interface StockRules {
 }
 
 /** Refuses to undo the arrival of pieces that have left the stock since. */
-function refuseGonePieces(item: Item, { qty_delta, undoes, takings }: Movement, rules: StockRules) {
+function refuseMissingPieces(item: Item, { qty_delta, undoes, takings }: Movement, rules: StockRules) {
   if (qty_delta < 0) return
   const ownBatch = item.batches.find(({ id }) => id === takings[0]?.batch)
   if (!undoes && (ownBatch?.qty ?? 0) < qty_delta) throw new Refusal('pieces_gone', { item: item.label })
@@ -268,7 +268,7 @@ function createHistory(item: Item, pastMovements: Movement[], valuation: Valuati
     }))
   const defaults = { place: endPlace, valuation, batchPlace: endPlace }
   return {
-    initialItem: rollBack(item, movements),
+    initialItem: rollBackMovements(item, movements),
     steps,
     undoings,
     ...defaults,
@@ -296,7 +296,7 @@ function piecesForStep({
   return qty > 0 && { pieces: { value, takings: [{ batch: takings[0]!.batch, qty, value }] } }
 }
 
-function rollBack(item: Item, movements: Movement[]): Item {
+function rollBackMovements(item: Item, movements: Movement[]): Item {
   const initialItem = structuredClone(item)
   for (const { qty_delta, value_paisa, difference, takings, average_before } of movements.toReversed()) {
     initialItem.qty -= qty_delta
@@ -319,8 +319,8 @@ function rollBack(item: Item, movements: Movement[]): Item {
 function findReplacedVersion(item: Item, movements: Movement[]) {
   const replacedMovements = movements.filter(({ is_replaced }) => is_replaced)
   const [firstMovement] = replacedMovements
-  const undoing = replacedMovements.find(({ undoes, is_return }) => undoes && !is_return)
-  if (!firstMovement || !undoing) return {}
+  const undoingMovement = replacedMovements.find(({ undoes, is_return }) => undoes && !is_return)
+  if (!firstMovement || !undoingMovement) return {}
   const openedBatches = replacedMovements.map(
     ({ undoes, takings }) => !undoes && item.batches.find(({ id }) => id === takings[0]?.batch),
   )
@@ -329,14 +329,14 @@ function findReplacedVersion(item: Item, movements: Movement[]) {
     ...(firstMovement.valuation && { valuation: firstMovement.valuation }),
     batchPlace: Math.min(...openedBatches.map((batch) => (batch ? batch.place : endPlace))),
     previousPrices: {
-      average_before: undoing.average_before,
-      price_before: undoing.price_before ?? item.price,
+      average_before: undoingMovement.average_before,
+      price_before: undoingMovement.price_before ?? item.price,
     },
   }
 }
 
 /** Inserts a new movement into the steps, and returns its position. */
-function addStep(
+function insertStep(
   { initialItem, steps, place, valuation, batchPlace }: ItemHistory,
   id: string,
   move: ItemMove,
@@ -418,16 +418,16 @@ async function listPastMovements(
   tx: Transaction,
   shop: string,
   movementIds: string[],
-  replaces: string | null = null,
+  replacedDocumentId: string | null = null,
 ) {
-  if (!movementIds.length && !replaces) return []
+  if (!movementIds.length && !replacedDocumentId) return []
   return listViaJson<Movement>(
     tx,
     sql`
     with recursive since (item_id, seq, until) as (
       -- The largest bigint stands for no limit.
       select item_id, min(coalesce(came_seq, seq)), 9223372036854775807 from item_movement
-      where shop_id = ${shop} and (id = any(${movementIds}::uuid[]) or document_id = ${replaces}) group by item_id
+      where shop_id = ${shop} and (id = any(${movementIds}::uuid[]) or document_id = ${replacedDocumentId}) group by item_id
       union
       select since.item_id, earlier.seq, since.seq from since cross join lateral (
         select min(least(movement.came_seq, undone.came_seq, undone.seq)) as seq from item_movement movement
@@ -441,7 +441,7 @@ async function listPastMovements(
     )
     select id, item_id as item, coalesce(came_seq, seq) as place, qty_delta, value_paisa, takings, difference_paisa as difference,
       coalesce(valuation, (select valued_before from shop where id = ${shop})) as valuation, undoes_id as undoes,
-      reason = 'return' as is_return, document_id is not distinct from ${replaces} as is_replaced, reservations,
+      reason = 'return' as is_return, document_id is not distinct from ${replacedDocumentId} as is_replaced, reservations,
       case when document_type = 'branch_transfer' and qty_delta < 0 and undoes_id is null then (
         select concat(name, ' (', no, ')') from branch_transfer join shop on shop.id = to_shop_id
         where shop_id = ${shop} and branch_transfer.id = document_id

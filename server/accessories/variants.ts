@@ -3,7 +3,7 @@ import type { z } from 'zod'
 import { type AccessoryItem, ItemRequest } from '../../contract/accessories/items.ts'
 import type { ItemVariant, SimilarItem, VariantsRequest } from '../../contract/accessories/variants.ts'
 import { type Paisa, toPaisa } from '../../contract/money.ts'
-import { goodsWords } from '../../contract/search.ts'
+import { parseGoodsSearch } from '../../contract/search.ts'
 import { matchesGoodsWordSql } from '../catalogue/goods-search.ts'
 import { logActivity } from '../core/activity.ts'
 import { joinSql, sql, type Transaction } from '../core/database/database.ts'
@@ -111,16 +111,16 @@ function listSimilarItems(
   asker: Asker,
   { name, brand, color }: RequestTo<'GET /accessories/similar'>,
 ) {
-  const words = goodsWords([...new Set(name.toLowerCase().split(/\s+/))].join(' '))
+  const words = parseGoodsSearch([...new Set(name.toLowerCase().split(/\s+/))].join(' '))
   const matchCountSql = joinSql(
     [sql`0`, ...words.map((word) => sql`(${matchesGoodsWordSql(word, itemTexts)})::int`)],
     ' + ',
   )
   return tx.list<SimilarItem>(sql`
     select id, name, brand, coalesce(color, variant) as color, sku, qty
-    from item, lateral (select ${matchCountSql} as held) found
-    where shop_id = ${asker.shop} and ${isItemListedSql} and held >= ${Math.ceil(words.length * minMatchingShare)}
-    order by held desc, lower(brand) = lower(${brand}) desc nulls last, lower(color) = lower(${color}) desc nulls last,
+    from item, lateral (select ${matchCountSql} as matched_words) found
+    where shop_id = ${asker.shop} and ${isItemListedSql} and matched_words >= ${Math.ceil(words.length * minMatchingShare)}
+    order by matched_words desc, lower(brand) = lower(${brand}) desc nulls last, lower(color) = lower(${color}) desc nulls last,
       length(name), sku
     limit 5`)
 }

@@ -22,18 +22,18 @@ export async function findOrCreateCashAccount(
 ): Promise<string> {
   const kind = accountKindFor(payment)
   // Ignore the word "Bank" when comparing names: a shop calls its account "Meezan" or "Alfalah 0123".
-  const bank = payment?.method === 'online' ? normalizeBankName(payment.bank) : ''
+  const bankName = payment?.method === 'online' ? normalizeBankName(payment.bank) : ''
   // Other banks whose names contain this one: money for "HBL" must not go into the account "HBL Konnect".
   const longerBankNames = bankList
     .map(normalizeBankName)
-    .filter((other) => other !== bank && other.includes(bank))
+    .filter((other) => other !== bankName && other.includes(bankName))
   const isOfBank = (name: string) =>
-    name.includes(bank) && !longerBankNames.some((other) => name.includes(other))
+    name.includes(bankName) && !longerBankNames.some((other) => name.includes(other))
   const accounts = await tx.list<{ id: string; name: string }>(sql`
       select id, name from cash_account
       where shop_id = ${shop} and kind = ${kind} and hidden_at is null
       order by is_default desc, created_at, id`)
-  const account = (bank && accounts.find(({ name }) => isOfBank(normalizeBankName(name)))) || accounts[0]
+  const account = (bankName && accounts.find(({ name }) => isOfBank(normalizeBankName(name)))) || accounts[0]
   return account?.id ?? (await createAccount(tx, shop, today, kind))
 }
 

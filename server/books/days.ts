@@ -3,7 +3,7 @@ import { sql, type Transaction } from '../core/database/database.ts'
 import type { Asker } from '../core/http/requests.ts'
 
 /** The first day on which money can still be booked: the day after the last closed day. Today always stays open. */
-export async function firstOpenDay(tx: Transaction, shop: string): Promise<Day> {
+export async function findFirstOpenDay(tx: Transaction, shop: string): Promise<Day> {
   const { created_at, closed } = await tx.one<{ created_at: Date; closed: Day | null }>(sql`
     select created_at, (select max(day) from day_close where shop_id = shop.id) as closed from shop where id = ${shop}`)
   if (!closed) return shopDay(created_at)
@@ -12,11 +12,11 @@ export async function firstOpenDay(tx: Transaction, shop: string): Promise<Day> 
 }
 
 export async function isDayOpen(tx: Transaction, shop: string, day: Day): Promise<boolean> {
-  return day >= (await firstOpenDay(tx, shop))
+  return day >= (await findFirstOpenDay(tx, shop))
 }
 
 /** The day on which a record's money is booked: the record's own day if that is still open, otherwise today. */
-export const bookingDay = async (tx: Transaction, shop: string, day: Day): Promise<Day> =>
+export const chooseBookingDay = async (tx: Transaction, shop: string, day: Day): Promise<Day> =>
   (await isDayOpen(tx, shop, day)) ? day : shopDay(new Date())
 
 /** The timestamp at which a late write is booked: when it was made, or now if that day is closed. */

@@ -33,7 +33,7 @@ export const correctionMemos = {
   cost: 'Purchase price corrected',
 }
 
-const memos: StoredTexts = [
+const memoTranslations: StoredTexts = [
   [/^Installment of (\S+)$/, '$1 ki qist', 'بل $1 کی قسط'],
   [/^Change of (\S+)$/, '$1 ki bachi hui raqam', 'بل $1 کی بچی ہوئی رقم'],
   [/^Above (\S+)$/, '$1 se zyada raqam', 'بل $1 سے زائد رقم'],
@@ -50,7 +50,7 @@ const memos: StoredTexts = [
 export function translateMemo(memo: string): BilingualText & { roman: string }
 export function translateMemo(memo: string | null): (BilingualText & { roman: string }) | null
 export function translateMemo(memo: string | null) {
-  return memo ? translateStored(memos, memo) : null
+  return memo ? translateStored(memoTranslations, memo) : null
 }
 
 /** The names of payment methods and of kinds of money accounts. */

@@ -99,14 +99,14 @@ export function describeEntry(
   position: { isFirst: boolean; isLast: boolean },
 ): { what: KhataWords; note: KhataWords | null } {
   const insertNumber = (text: string) => text.replace('#', entry.document_no ?? '').trim()
-  const { en, roman, ur } = findWords(entry, position)
+  const { en, roman, ur } = findEntryWords(entry, position)
   return {
     what: { en: insertNumber(en), roman: insertNumber(roman), ur: insertNumber(ur) },
     note: findNote(entry),
   }
 }
 
-function findWords(entry: KhataEntry, { isFirst, isLast }: { isFirst: boolean; isLast: boolean }) {
+function findEntryWords(entry: KhataEntry, { isFirst, isLast }: { isFirst: boolean; isLast: boolean }) {
   const { type, movement, memo } = entry
   if (memo === correctionMemos.cost && isFirst) return priceCorrectedWords
   if (isCorrection(memo)) return paidCorrectedWords

@@ -5,7 +5,7 @@ import { type Paisa, sumOf } from '../../contract/money.ts'
 import { emptySql, type Sql, sql, type Transaction } from '../core/database/database.ts'
 import type { Asker } from '../core/http/requests.ts'
 import { shopDaySql } from '../core/periods.ts'
-import { firstOpenDay, isDayOpen } from './days.ts'
+import { findFirstOpenDay, isDayOpen } from './days.ts'
 
 /** The only file that writes the ledger. Entries are never changed: a mistake is corrected by a reversal. */
 
@@ -238,9 +238,11 @@ async function saveEntries(
   }))
   const entries = datedEntries.map(({ rows, ...entry }) => entry)
   const today = shopDay(new Date())
-  const firstOpen = datedEntries.some(({ day }) => day < today) ? await firstOpenDay(tx, shop) : today
+  const earliestOpenDay = datedEntries.some(({ day }) => day < today)
+    ? await findFirstOpenDay(tx, shop)
+    : today
   const lines = datedEntries.flatMap((entry) => {
-    const movesCash = entry.cash_counts_today || entry.day < firstOpen
+    const movesCash = entry.cash_counts_today || entry.day < earliestOpenDay
     const rows = movesCash ? moveCashToToday(entry.rows, today) : entry.rows
     return rows.map((row) => ({ day: entry.day, ...row, entry_id: entry.id, at: entry.at }))
   })

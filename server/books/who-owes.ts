@@ -8,10 +8,10 @@ export function describeWhoOwes(
   { name, name_ur }: Pick<Khata, 'name' | 'name_ur'>,
   balance: Paisa,
 ): BilingualText {
-  const [amount, urdu] = [paper.formatPaisa(Math.abs(balance)), name_ur || name]
+  const [amount, urduName] = [paper.formatPaisa(Math.abs(balance)), name_ur || name]
   if (balance > 0)
-    return { en: `${name} owes the shop ${amount}.`, ur: `${urdu} نے دکان کو ${amount} دینے ہیں۔` }
+    return { en: `${name} owes the shop ${amount}.`, ur: `${urduName} نے دکان کو ${amount} دینے ہیں۔` }
   if (balance < 0)
-    return { en: `The shop owes ${amount} to ${name}.`, ur: `دکان نے ${urdu} کو ${amount} دینے ہیں۔` }
+    return { en: `The shop owes ${amount} to ${name}.`, ur: `دکان نے ${urduName} کو ${amount} دینے ہیں۔` }
   return { en: 'The khata is clear: nobody owes anything.', ur: 'کھاتہ صاف ہے: کچھ لینا دینا باقی نہیں۔' }
 }

@@ -14,7 +14,7 @@ import type { FileStore } from '../core/files.ts'
 import { DeferredAnswer, FileAnswer } from '../core/http/answers.ts'
 import { type Asker, defineRoutes, owner } from '../core/http/requests.ts'
 import { type ZipEntry, zip } from '../core/zip.ts'
-import { referencedPictures } from '../stock/id-check/pictures.ts'
+import { referencedPicturesSql } from '../stock/id-check/pictures.ts'
 import { listShopIds } from '../users/businesses.ts'
 
 /**
@@ -32,14 +32,14 @@ export const backup = defineRoutes((on) => {
       async (files) =>
         new FileAnswer(
           'application/zip',
-          Readable.from(zip(listEntries(database, asker, tables, files))),
+          Readable.from(zip(listZipEntries(database, asker, tables, files))),
           `veltora-backup-${asker.day}.zip`,
         ),
     )
   })
 })
 
-async function* listEntries(
+async function* listZipEntries(
   database: Database,
   asker: Asker,
   tables: Table[],
@@ -47,7 +47,7 @@ async function* listEntries(
 ): AsyncGenerator<ZipEntry> {
   const rowCounts: Record<string, number> = {}
   for (const table of tables) {
-    const filter = rowFilter(table, asker)
+    const filter = rowFilterSql(table, asker)
     if (filter)
       yield {
         path: `tables/${table.name}.json`,
@@ -56,19 +56,19 @@ async function* listEntries(
         }),
       }
   }
-  const about = {
+  const backupInfo = {
     shop_id: asker.shop,
     made_at: asker.at,
     read_until: new Date(),
     amounts: 'Columns that end in _paisa hold hundredths of a rupee.',
     rows: rowCounts,
-    tables_left_out: tables.filter((table) => !rowFilter(table, asker)).map(({ name }) => name),
+    tables_left_out: tables.filter((table) => !rowFilterSql(table, asker)).map(({ name }) => name),
   }
-  yield { path: 'about.json', pieces: [JSON.stringify(about, null, 2)] }
+  yield { path: 'about.json', pieces: [JSON.stringify(backupInfo, null, 2)] }
   // Search the other branches, too: a picture for one of this shop's ID checks may have been taken there.
   const shopIds = await database.snapshot((tx) => listShopIds(tx, asker))
   const pictureRows = await database.snapshot((tx) =>
-    tx.list<{ path: string | null }>(referencedPictures(sql`(${asker.shop})`)),
+    tx.list<{ path: string | null }>(referencedPicturesSql(sql`(${asker.shop})`)),
   )
   for (const path of new Set([
     ...(await files.list(asker.shop)),
@@ -117,7 +117,7 @@ export const excludedTables = [
  * Secrets are left out: hashes of passwords and PINs, the tax authority's token, and the tokens in the public links to bills and
  * repairs.
  */
-const isSecret = (column: string) => /(^|_)(hash|token|secret|password|pin)(_|$)/.test(column)
+const isSecretColumn = (column: string) => /(^|_)(hash|token|secret|password|pin)(_|$)/.test(column)
 
 interface Table {
   name: string
@@ -131,7 +131,7 @@ interface Table {
  * during the backup, no line in the backup lacks its sale.
  */
 export async function listTables(tx: Transaction): Promise<Table[]> {
-  const unsorted = await tx.list<Table & { names: string[] }>(sql`
+  const unsortedTables = await tx.list<Table & { names: string[] }>(sql`
     select relname as name, array_agg(attname::text order by attnum) as columns, (
         select array_agg(attribute.attname::text order by array_position(indkey::int2[], attribute.attnum))
         from pg_index join pg_attribute attribute on attribute.attrelid = indrelid and attribute.attnum = any(indkey)
@@ -143,17 +143,21 @@ export async function listTables(tx: Transaction): Promise<Table[]> {
     from pg_class join pg_attribute on attrelid = pg_class.oid
     where relnamespace = current_schema()::regnamespace and relkind = 'r' and attnum > 0 and not attisdropped and attgenerated = ''
     group by pg_class.oid, relname order by relname`)
-  const sorted: Table[] = []
-  while (unsorted.length) {
-    const nextIndex = unsorted.findIndex(({ name }) => !unsorted.some(({ names }) => names.includes(name)))
+  const sortedTables: Table[] = []
+  while (unsortedTables.length) {
+    const nextIndex = unsortedTables.findIndex(
+      ({ name }) => !unsortedTables.some(({ names }) => names.includes(name)),
+    )
     // If the remaining tables refer to each other, there is no right order: take the first one.
-    const [{ names, ...table }] = unsorted.splice(Math.max(0, nextIndex), 1) as [(typeof unsorted)[number]]
-    sorted.push(table)
+    const [{ names, ...table }] = unsortedTables.splice(Math.max(0, nextIndex), 1) as [
+      (typeof unsortedTables)[number],
+    ]
+    sortedTables.push(table)
   }
-  return sorted
+  return sortedTables
 }
 
-function rowFilter({ name, columns }: Table, asker: Asker): Sql | undefined {
+function rowFilterSql({ name, columns }: Table, asker: Asker): Sql | undefined {
   if (excludedTables.includes(name)) return undefined
   return (
     tableFilters[name]?.(asker) ?? (columns.includes('shop_id') ? sql`shop_id = ${asker.shop}` : undefined)
@@ -173,7 +177,7 @@ async function* readTable(
   const columnListSql = (names: string[], prefix = '') =>
     rawSql(names.map((column) => `${prefix}"${column}"`).join(', '))
   const publicColumnsSql = columnListSql(
-    columns.filter((column) => !isSecret(column)),
+    columns.filter((column) => !isSecretColumn(column)),
     'found.',
   )
   const keyColumnsSql = columnListSql(key!)

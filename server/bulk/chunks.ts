@@ -66,9 +66,9 @@ export const emptyCounts = () =>
 /** In milliseconds. Other requests wait at most this long for a chunk. */
 const maxChunkMs = 40
 
-const progress = new Map<string, BulkProgress>()
+const progressByShop = new Map<string, BulkProgress>()
 /** The progress of the sheet that the shop is checking or importing now. */
-export const findProgress = (shop: string) => progress.get(shop) ?? null
+export const findProgress = (shop: string) => progressByShop.get(shop) ?? null
 
 /** Runs the steps in chunks, each in its own transaction. Other requests get their turn between two chunks. */
 export async function processInChunks(database: Database, { asker, options, steps, finishChunk }: Options) {
@@ -78,12 +78,16 @@ export async function processInChunks(database: Database, { asker, options, step
   try {
     for (let firstIndex = 0; firstIndex < steps.length; ) {
       const done = countRows(steps.slice(0, firstIndex))
-      progress.set(asker.shop, { step: finishChunk ? 'import' : 'preview', done, total: countRows(steps) })
+      progressByShop.set(asker.shop, {
+        step: finishChunk ? 'import' : 'preview',
+        done,
+        total: countRows(steps),
+      })
       await pauseForRequests()
-      const restore = createRestorePoint({ created, seenInSheet })
+      const restoreState = createRestorePoint({ created, seenInSheet })
       firstIndex = await database.transaction(async (tx) => {
         // Reset the counts, because a retried transaction runs this function again.
-        restore()
+        restoreState()
         const chunk = createChunk({ tx, asker, options, created, isCheck: !finishChunk, seenInSheet })
         if (!finishChunk) return dryRun(tx, () => processSteps(chunk, steps, firstIndex))
         const nextIndex = await processSteps(chunk, steps, firstIndex)
@@ -93,7 +97,7 @@ export async function processInChunks(database: Database, { asker, options, step
       })
     }
   } finally {
-    progress.delete(asker.shop)
+    progressByShop.delete(asker.shop)
   }
 }
 
@@ -115,7 +119,7 @@ function createChunk(context: Omit<Chunk, 'chunkCache' | 'createdRecords' | 'sav
   const createdRecords: Chunk['createdRecords'] = new Set()
   async function save(rows: Row[], action: () => Promise<unknown>) {
     if (!rows.length || !rows.every((row) => row.isValid)) return
-    const restore = createRestorePoint({ ...context, chunkCache, createdRecords })
+    const restoreState = createRestorePoint({ ...context, chunkCache, createdRecords })
     await tx.run(sql`savepoint sheet_rows`)
     try {
       await action()
@@ -126,7 +130,7 @@ function createChunk(context: Omit<Chunk, 'chunkCache' | 'createdRecords' | 'sav
     }
     if (!rows.every((row) => row.isValid)) {
       await tx.run(sql`rollback to savepoint sheet_rows`)
-      restore()
+      restoreState()
     }
     await tx.run(sql`release savepoint sheet_rows`)
   }

@@ -48,7 +48,7 @@ export const toChoice = (row: { id: string; name: string; name_ur?: string | nul
   name: bilingual(row.name, row.name_ur || row.name),
 })
 
-export const textIn = (text: Text, lang: keyof BilingualText) =>
+export const localizeText = (text: Text, lang: keyof BilingualText) =>
   typeof text === 'string' ? text : text[lang]
 
 /** Makes two texts equal that differ only in case, spaces, punctuation or the keyboard with which they were typed. */

@@ -13,7 +13,7 @@ import {
 import { DeferredAnswer, FileAnswer } from '../core/http/answers.ts'
 import { type Asker, defineRoutes, ownerOrManager, type RequestTo } from '../core/http/requests.ts'
 import { inTimeSlices } from '../core/time-slices.ts'
-import { bilingual, type Cell, type Column, type ColumnChoices, maxRows, textIn } from './columns.ts'
+import { bilingual, type Cell, type Column, type ColumnChoices, localizeText, maxRows } from './columns.ts'
 import type { Sheet } from './sheet.ts'
 import { sheetOfKind } from './sheets/index.ts'
 
@@ -22,7 +22,7 @@ export const downloads = defineRoutes((on) => {
   on.get('/bulk/template/:kind', { who: ownerOrManager, heavy: true }, async (tx, asker, { kind, lang }) => {
     const sheet = sheetOfKind(kind)
     const rows = sheet.samples.map((cells) =>
-      cells.map((cell) => (cell === null || typeof cell === 'number' ? cell : textIn(cell, lang))),
+      cells.map((cell) => (cell === null || typeof cell === 'number' ? cell : localizeText(cell, lang))),
     )
     const columnChoices = await sheet.listChoices(tx, asker.shop)
     return renderWorkbook(`${kind}-template`, sheet, columnChoices, lang, {
@@ -52,7 +52,7 @@ async function exportSheet(
   if (format === 'xlsx')
     return renderWorkbook(name, sheet, columnChoices, lang, { rows, areSamples: false, emptyRowCount: 100 })
 
-  const headings = sheet.columns.map((column) => headingOf(column, lang))
+  const headings = sheet.columns.map((column) => formatHeading(column, lang))
   return new DeferredAnswer(async () => {
     // Begin with a byte order mark: without it, spreadsheet programs show Urdu text wrongly.
     let text = '\uFEFF'
@@ -62,7 +62,7 @@ async function exportSheet(
   })
 }
 
-const headingOf = ({ label, required }: Column, lang: DocumentLanguage) =>
+const formatHeading = ({ label, required }: Column, lang: DocumentLanguage) =>
   `${label[lang]}${required ? ' *' : ''}`
 
 const sampleHelp = bilingual(
@@ -125,24 +125,26 @@ function createEntrySheet(
   lang: DocumentLanguage,
   { rows, areSamples, emptyRowCount }: Content,
 ): WorkbookSheet {
-  const styles = columns.map(({ kind }) => ({ ...(areSamples && { fill: 'FFF2A8' }), ...formats[kind] }))
+  const styles = columns.map(({ kind }) => ({ ...(areSamples && { fill: 'FFF2A8' }), ...cellFormats[kind] }))
   const toCell = (value: Cell, index: number) => {
     const isDay = columns[index]!.kind === 'day' && typeof value === 'string'
     return { value: isDay ? toWorkbookDate(value) : value, style: styles[index] }
   }
   // Format the empty cells of these columns as text: in a number cell, an IMEI is shown as 3.57E+14, and a phone number loses its
   // first 0.
-  const emptyRow = columns.map(({ kind }) => (kind === 'code' ? { value: null, style: formats.code } : null))
+  const emptyRow = columns.map(({ kind }) =>
+    kind === 'code' ? { value: null, style: cellFormats.code } : null,
+  )
   const lastRow = 1 + rows.length + emptyRowCount
   return {
     name: title[lang],
     rows: (function* () {
-      yield columns.map((column) => headingCell(headingOf(column, lang)))
+      yield columns.map((column) => headingCell(formatHeading(column, lang)))
       for (const row of rows) yield row.map(toCell)
       for (let row = 0; row < emptyRowCount; row++) yield emptyRow
     })(),
     widths: columns.map((column) =>
-      Math.max(headingOf(column, lang).length + 4, column.kind === 'number' ? 10 : 20),
+      Math.max(formatHeading(column, lang).length + 4, column.kind === 'number' ? 10 : 20),
     ),
     frozenRows: 1,
     dropDowns: choiceColumns.map(({ index, choices }, listIndex) => ({
@@ -160,7 +162,7 @@ function createHelpSheet(
   const rows = [
     ...helpLines(hasSamples).map((line, index) => [index ? '' : title[lang], line[lang]] as const),
     ['', ''] as const,
-    ...columns.map((column) => [headingOf(column, lang), column.help[lang]] as const),
+    ...columns.map((column) => [formatHeading(column, lang), column.help[lang]] as const),
   ]
   return {
     name: 'Help',
@@ -192,7 +194,7 @@ const headingCell = (text: string) => ({ value: text, style: headingStyle })
 
 const headingStyle: CellStyle = { bold: true, fill: 'E3EFE9', line: 'bottom' }
 
-const formats: Record<Column['kind'], CellStyle> = {
+const cellFormats: Record<Column['kind'], CellStyle> = {
   text: {},
   code: { format: '@' },
   number: {},

@@ -23,7 +23,7 @@ import { checkStateToken, createStateToken } from '../core/state-tokens.ts'
 import { type Chunk, emptyCounts, findProgress, processInChunks, type Step } from './chunks.ts'
 import type { Row } from './row.ts'
 import { sheetOfKind } from './sheets/index.ts'
-import { parseRows, readTable, type Table } from './upload.ts'
+import { findTable, parseRows, type Table } from './upload.ts'
 
 type ImportRequest = RequestTo<'POST /bulk/import/:kind'> & { file: Upload }
 
@@ -34,7 +34,7 @@ export const imports = defineRoutes((on) => {
     heavy: true,
     ownTransactions: true,
     prepare: (_: unknown, __: Asker, { kind, file }: ImportRequest) =>
-      readTable(sheetOfKind(kind), file.bytes),
+      findTable(sheetOfKind(kind), file.bytes),
   } as const
   on.post('/bulk/preview/:kind', { ...options, unlogged: true }, async (database, asker, request, table) => {
     const plan = await planImport(database, asker, request, table)
@@ -103,9 +103,9 @@ async function saveProgress(
   runId: string,
   { rows, created, isLast }: { rows: Row[]; created: BulkImportResult['created']; isLast: boolean },
 ) {
-  const savedPositions = rows.filter((row) => row.isValid).map((row) => row.rowNumber)
+  const savedRowNumbers = rows.filter((row) => row.isValid).map((row) => row.rowNumber)
   const isCurrentRun = await tx.run(sql`
-    update bulk_import set rows_in = rows_in || ${savedPositions}::int[], rows_ok = rows_ok + ${savedPositions.length}, moved_at = now(), is_whole = ${isLast},
+    update bulk_import set rows_in = rows_in || ${savedRowNumbers}::int[], rows_ok = rows_ok + ${savedRowNumbers.length}, moved_at = now(), is_whole = ${isLast},
       created = ${JSON.stringify(created)}, at = ${asker.at}
     where shop_id = ${asker.shop} and run = ${runId}`)
   if (!isCurrentRun) throw new Refusal('in_progress')
@@ -125,11 +125,11 @@ async function startImportRun(
   { unfinishedImport, importedState }: PreviousImports,
 ) {
   const runId = randomUUID()
-  const fileName = fileNameOf(request)
-  const latest = await findPreviousImports(tx, asker, request)
+  const fileName = cleanFileName(request)
+  const latestImports = await findPreviousImports(tx, asker, request)
   // Refuse the import if somebody else has imported the same file since the check: his rows would be saved twice.
-  checkStateToken(importedState, latest.importedState)
-  if (latest.unfinishedImport?.is_under_way) throw new Refusal('in_progress')
+  checkStateToken(importedState, latestImports.importedState)
+  if (latestImports.unfinishedImport?.is_under_way) throw new Refusal('in_progress')
   if (unfinishedImport)
     await tx.run(
       sql`update bulk_import set run = ${runId} where shop_id = ${asker.shop} and id = ${unfinishedImport.id} and not is_whole`,
@@ -137,7 +137,7 @@ async function startImportRun(
   else
     await tx.run(sql`
       insert into bulk_import (shop_id, kind, file_name, digest, created, rows_ok, user_id, at, rows_in, is_whole, run)
-      values (${asker.shop}, ${request.kind}, ${fileName}, ${digestOf(request.file)}, ${JSON.stringify(emptyCounts())}, 0, ${asker.user.id}, ${asker.at},
+      values (${asker.shop}, ${request.kind}, ${fileName}, ${hashFile(request.file)}, ${JSON.stringify(emptyCounts())}, 0, ${asker.user.id}, ${asker.at},
         '{}', false, ${runId})`)
   await logActivity(tx, asker, { action: 'import', entity: 'bulk_import', ref: fileName })
   return runId
@@ -164,7 +164,7 @@ async function findPreviousImports(
   { shop }: Asker,
   { kind, file }: Pick<ImportRequest, 'kind' | 'file'>,
 ): Promise<PreviousImports> {
-  const filter = sql`shop_id = ${shop} and kind = ${kind} and digest = ${digestOf(file)}`
+  const filter = sql`shop_id = ${shop} and kind = ${kind} and digest = ${hashFile(file)}`
   const { at } = await tx.one<{ at: string | null }>(
     sql`select moment(max(at)) as at from bulk_import where ${filter} and is_whole and taken_back_at is null`,
   )
@@ -191,7 +191,7 @@ async function planImport(
   table: Table,
 ): Promise<ImportPlan> {
   // Send no messages: nobody wants two thousand of them about last year's bills.
-  asker.skipsMessages = true
+  asker.isImporting = true
   const sheet = sheetOfKind(request.kind)
   const { columnChoices, currency, ...previousImports } = await database.transaction(async (tx) => ({
     columnChoices: await sheet.listChoices(tx, asker.shop),
@@ -200,9 +200,9 @@ async function planImport(
   }))
   const { unfinishedImport } = previousImports
   const rows = await parseRows(sheet, table, columnChoices)
-  const savedPositions = new Set(unfinishedImport?.rows_in)
+  const savedRowNumbers = new Set(unfinishedImport?.rows_in)
   for (const row of rows)
-    if (savedPositions.has(row.rowNumber))
+    if (savedRowNumbers.has(row.rowNumber))
       row.skip(
         'In already: an import of this file has not come to its end.',
         'یہ پہلے سے محفوظ ہے: اس فائل کا ایک امپورٹ پورا نہیں ہوا۔',
@@ -231,7 +231,7 @@ function createPreview({ rows, tabs, already_imported_at }: ImportPlan, request:
   const counts = { ok: 0, warn: 0, error: 0, skip: 0 }
   for (const { status } of rows) counts[status]++
   return {
-    file_name: fileNameOf(request),
+    file_name: cleanFileName(request),
     tabs,
     counts,
     already_imported_at,
@@ -247,5 +247,5 @@ function createPreview({ rows, tabs, already_imported_at }: ImportPlan, request:
   }
 }
 
-const digestOf = ({ bytes }: Upload) => createHash('sha256').update(bytes).digest('hex')
-const fileNameOf = ({ file }: ImportRequest) => String(cleanTexts((file.name ?? '').slice(-200)))
+const hashFile = ({ bytes }: Upload) => createHash('sha256').update(bytes).digest('hex')
+const cleanFileName = ({ file }: ImportRequest) => String(cleanTexts((file.name ?? '').slice(-200)))

@@ -80,7 +80,7 @@ async function undoRecords(
 ): Promise<BulkUndoResult> {
   if (findProgress(asker.shop)) throw new Refusal('in_progress')
   // Send no messages about the bills that are undone.
-  asker.skipsMessages = true
+  asker.isImporting = true
   const { file_name, records } = await database.transaction(async (tx) => {
     // An import that was cut off can't be continued any more, because its rows are being removed.
     const importRow = await tx.read<{ file_name: string }>(sql`

@@ -3,7 +3,7 @@ import { formatNumber } from '../core/documents/format.ts'
 import { cleanTexts } from '../core/http/content.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import { mapInTimeSlices } from '../core/time-slices.ts'
-import { type Column, type ColumnChoices, maxRows, normalizeCell, textIn } from './columns.ts'
+import { type Column, type ColumnChoices, localizeText, maxRows, normalizeCell } from './columns.ts'
 import { hasLostLetters, Row } from './row.ts'
 import type { Sheet } from './sheet.ts'
 
@@ -28,7 +28,7 @@ export interface Table extends UploadedTab {
 const maxHeadingRow = 10
 
 /** Returns the tab of the file that has the required columns. */
-export async function readTable(sheet: Sheet, bytes: Buffer): Promise<Table> {
+export async function findTable(sheet: Sheet, bytes: Buffer): Promise<Table> {
   const result = await runInChildProcess<
     UploadedTab[] | `bulk_${'too_large' | 'unreadable' | 'letters_lost' | 'merged_cells'}`
   >(
@@ -43,14 +43,14 @@ export async function readTable(sheet: Sheet, bytes: Buffer): Promise<Table> {
 
   const tabs = cleanTexts(result) as UploadedTab[]
   const tables: Table[] = []
-  let fewestMissing = sheet.columns.filter(({ required }) => required)
+  let fewestMissingColumns = sheet.columns.filter(({ required }) => required)
   for (const { name, lines } of tabs)
     for (const [index, headings] of lines.slice(0, maxHeadingRow).entries()) {
-      const missing = sheet.columns.filter(
+      const missingColumns = sheet.columns.filter(
         (column) => column.required && !headings.cells.some(isHeadingFor(column)),
       )
-      if (missing.length < fewestMissing.length) fewestMissing = missing
-      if (missing.length) continue
+      if (missingColumns.length < fewestMissingColumns.length) fewestMissingColumns = missingColumns
+      if (missingColumns.length) continue
       tables.push({ name, headings, lines: lines.slice(index + 1) })
       break
     }
@@ -60,8 +60,8 @@ export async function readTable(sheet: Sheet, bytes: Buffer): Promise<Table> {
   if (table) return table
   if (tabs.some(({ lines }) => lines[0]?.cells.some(hasLostLetters))) throw new Refusal('bulk_letters_lost')
   throw new Refusal('bulk_columns_missing', {
-    columns: fewestMissing.map(({ label }) => label.en).join(', '),
-    columns_ur: fewestMissing.map(({ label }) => label.ur).join('، '),
+    columns: fewestMissingColumns.map(({ label }) => label.en).join(', '),
+    columns_ur: fewestMissingColumns.map(({ label }) => label.ur).join('، '),
   })
 }
 
@@ -77,7 +77,7 @@ export async function parseRows(
   columnChoices: ColumnChoices,
 ): Promise<Row[]> {
   const columnIndexes = sheet.columns.map((column) => headings.cells.findIndex(isHeadingFor(column)))
-  let hasDay = false
+  let hasSeenDay = false
   const rows = await mapInTimeSlices(lines, ({ rowNumber, cells }) => {
     const filledCells = sheet.columns
       .map(({ key }, index) => [key, cells[columnIndexes[index]!]])
@@ -86,8 +86,8 @@ export async function parseRows(
     if (isSample(sheet, row)) row.skip('A sample row.', 'نمونے کی قطار۔')
     for (const { key, kind } of sheet.columns) {
       if (kind !== 'day' || !row.isValid) continue
-      row.hasDayAbove = hasDay
-      hasDay ||= key in row.values
+      row.hasDayAbove = hasSeenDay
+      hasSeenDay ||= key in row.values
     }
     reportUnreadColumns(
       row,
@@ -138,7 +138,7 @@ const isSample = ({ samples, columns }: Sheet, { values }: Row) =>
     (['en', 'ur'] as const).some((lang) =>
       columns.every(({ key, kind }, index) => {
         const cell = cells[index] ?? ''
-        const sampleText = typeof cell === 'number' ? String(cell) : textIn(cell, lang)
+        const sampleText = typeof cell === 'number' ? String(cell) : localizeText(cell, lang)
         const text = values[key] ?? ''
         // Saving the file can change a date, drop a first 0, and lose Urdu letters.
         return kind === 'day' || hasLostLetters(text) || normalizeSample(sampleText) === normalizeSample(text)

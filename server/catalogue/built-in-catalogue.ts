@@ -25,13 +25,13 @@ export async function loadBuiltInCatalogue(database: Database) {
   await database.transaction(async (tx) => {
     await waitForOtherStarts(tx)
     if (await tx.find(sql`select 1 as loaded from catalogue_list where fingerprint = ${fingerprint}`)) return
-    await saveLists(tx, lists)
+    await saveAllLists(tx, lists)
     await tx.run(sql`delete from catalogue_list`)
     await tx.run(sql`insert into catalogue_list (fingerprint) values (${fingerprint})`)
   })
 }
 
-async function saveLists(tx: Transaction, lists: Lists) {
+async function saveAllLists(tx: Transaction, lists: Lists) {
   const models = deviceCategories.flatMap((category) => parseModels(lists[category], category))
   // Merge the brands of all lists: a brand can be in several lists, but have its Urdu name in only one of them.
   const brands = new Map<string, Name>()
@@ -39,13 +39,13 @@ async function saveLists(tx: Transaction, lists: Lists) {
     const { name, name_ur } = brands.get(nameKey(brand.name)) ?? brand
     brands.set(nameKey(brand.name), { name, name_ur: name_ur ?? brand.name_ur })
   }
-  await saveList(tx, 'brand', [...brands.values()])
+  await replaceBuiltInRows(tx, 'brand', [...brands.values()])
   await mergeShopBrands(tx)
   const savedBrands = await tx.list<{ id: string; key: string }>(
     sql`select id, key from brand where shop_id is null`,
   )
   const brandIds = new Map(savedBrands.map(({ id, key }) => [key, id]))
-  await saveList(
+  await replaceBuiltInRows(
     tx,
     'model',
     models.map(({ brand, category, name }) => ({
@@ -54,7 +54,7 @@ async function saveLists(tx: Transaction, lists: Lists) {
       name,
     })),
   )
-  await saveList(
+  await replaceBuiltInRows(
     tx,
     'storage',
     splitLines(lists.storages).map((name) => ({
@@ -62,7 +62,7 @@ async function saveLists(tx: Transaction, lists: Lists) {
       gigabytes: Number(name.slice(0, -2)) * (name.endsWith('TB') ? 1024 : 1),
     })),
   )
-  await saveList(tx, 'colour', splitLines(lists.colours).map(parseName))
+  await replaceBuiltInRows(tx, 'colour', splitLines(lists.colours).map(parseName))
 }
 
 interface Name {
@@ -107,7 +107,7 @@ const nameKey = (name: string) => name.replace(/\s/g, '').toLowerCase()
  * Replaces the built-in rows of a table with a new list. Rows that are no longer in the list get no position, and are no longer
  * offered.
  */
-async function saveList(
+async function replaceBuiltInRows(
   tx: Transaction,
   table: 'brand' | 'model' | 'storage' | 'colour',
   newRows: { name: string; brand_id?: string | undefined }[],

@@ -160,8 +160,9 @@ async function renameRow(
   changes: { name: string; gigabytes?: number | undefined },
 ) {
   const row = await readOwnRow(tx, asker.shop, table, id)
-  const sameName = await findRow(tx, asker.shop, table, hasNameSql(table, { ...row, ...changes }))
-  if (sameName && sameName.id !== id) throw new Refusal('name_taken', { name: sameName.name })
+  const rowWithSameName = await findRow(tx, asker.shop, table, hasNameSql(table, { ...row, ...changes }))
+  if (rowWithSameName && rowWithSameName.id !== id)
+    throw new Refusal('name_taken', { name: rowWithSameName.name })
   await tx.run(
     sql`update ${rawSql(table)} set ${setClause(changes)} where shop_id = ${asker.shop} and id = ${id}`,
   )

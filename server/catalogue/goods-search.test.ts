@@ -1,6 +1,6 @@
 import { beforeAll, expect, test } from 'vitest'
 import type { ItemRow } from '../../contract/accessories/items.ts'
-import type { RepairRow } from '../../contract/repairs/jobs.ts'
+import type { RepairRow } from '../../contract/repairs/repairs.ts'
 import { normalizeGoodsText, searchGoods, sortFullMatchesFirst } from '../../contract/search.ts'
 import type { Device, DeviceDetails } from '../../contract/stock/devices.ts'
 import { sql } from '../core/database/database.ts'

@@ -1,4 +1,4 @@
-import { correctSpelling, type GoodsName, type GoodsWord, goodsWords } from '../../contract/search.ts'
+import { correctSpelling, type GoodsName, type GoodsWord, parseGoodsSearch } from '../../contract/search.ts'
 import { emptySql, joinSql, type Sql, sql, type Transaction } from '../core/database/database.ts'
 import { partyMatchesSql } from '../parties/parties.ts'
 
@@ -18,7 +18,7 @@ export const matchesGoodsSearchSql = (q: string, { words, codes, otherMatchSql }
   joinSql(
     [
       sql`true`,
-      ...goodsWords(q).map(
+      ...parseGoodsSearch(q).map(
         (word) => sql`(${matchesGoodsWordSql(word, { words, codes })} ${orSql(otherMatchSql?.(word))})`,
       ),
     ],
@@ -34,9 +34,9 @@ export const matchesGoodsWordSql = (
 const orSql = (other: Sql | false | undefined) => (other ? sql`or ${other}` : emptySql)
 
 function containsAnySql(column: Sql, texts: string[]) {
-  const [first = '', ...others] = texts
+  const [firstText = '', ...otherTexts] = texts
   // For a single text, such as the end of an IMEI, `strpos` is a third faster than `like`.
-  if (!others.length && !first.endsWith(' ')) return sql`strpos(${column}, ${first}) > 0`
+  if (!otherTexts.length && !firstText.endsWith(' ')) return sql`strpos(${column}, ${firstText}) > 0`
   const patterns = texts.map((text) => `%${text.replace(/[\\%_]/g, '\\$&')}%`)
   // A text that ends with a space is also found at the very end of the column, where no space follows.
   const allPatterns = [
@@ -72,9 +72,9 @@ export async function searchWithSpellingCorrection<Row>(
     union all select name, name_ur from colour where shop_id = ${shop} or shop_id is null
     union all select coalesce(string_agg(name, ' '), ''), null from model where shop_id = ${shop} or shop_id is null
     ${moreNamesSql}`)
-  const corrected = correctSpelling(q, names)
+  const correctedSearch = correctSpelling(q, names)
   const canCorrect =
-    corrected &&
+    correctedSearch &&
     !(await tx.find(sql`select from party where shop_id = ${shop} and ${partyMatchesSql(q)} limit 1`))
-  return canCorrect ? search(corrected) : rows
+  return canCorrect ? search(correctedSearch) : rows
 }

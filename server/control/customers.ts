@@ -15,7 +15,7 @@ import { Refusal } from '../core/http/refusal.ts'
 import { type Asker, defineRoutes, provider, type RequestTo, type SignedIn } from '../core/http/requests.ts'
 import { readShopSettings, readShopTradeLines } from '../core/shop-settings.ts'
 import { createBusiness, createShop } from '../users/businesses.ts'
-import { logCredential } from '../users/credentials.ts'
+import { logCredentialChange } from '../users/credentials.ts'
 import { hashSecret } from '../users/secrets.ts'
 import { endSignIns } from '../users/sessions.ts'
 
@@ -89,18 +89,19 @@ export async function readBusinessId(tx: Transaction, shop: string): Promise<str
 }
 
 /** Lets the provider change a customer's shop. Waits until other writes of that business are finished. */
-async function visitShop(tx: Transaction, asker: SignedIn, shop: string) {
+async function lockCustomer(tx: Transaction, asker: SignedIn, shop: string) {
   const business = await readBusinessId(tx, shop)
   await lockBusiness(tx, business)
   const visitor: Asker = { ...asker, shop, business, tradeLines: await readShopTradeLines(tx, shop) }
   return { visitor, customer: await readCustomer(tx, business) }
 }
 
-/** Like `visitShop`, but refuses a deleted customer. */
-export async function visitActiveShop(tx: Transaction, asker: SignedIn, shop: string) {
-  const visited = await visitShop(tx, asker, shop)
-  if (visited.customer.deleted_at) throw new Refusal('customer_in_bin', { name: visited.customer.name })
-  return visited
+/** Like `lockCustomer`, but refuses a deleted customer. */
+export async function lockActiveCustomer(tx: Transaction, asker: SignedIn, shop: string) {
+  const lockedCustomer = await lockCustomer(tx, asker, shop)
+  if (lockedCustomer.customer.deleted_at)
+    throw new Refusal('customer_in_bin', { name: lockedCustomer.customer.name })
+  return lockedCustomer
 }
 
 async function createCustomer(
@@ -112,15 +113,15 @@ async function createCustomer(
   if (await tx.find(sql`select 1 as taken from app_user where phone = ${request.phone}`))
     throw new Refusal('staff_phone_taken')
   const { shop, user } = await createBusiness(tx, { ...request, password_hash })
-  const { visitor } = await visitActiveShop(tx, asker, shop)
+  const { visitor } = await lockActiveCustomer(tx, asker, shop)
   await saveTradeLines(tx, visitor.business, request.modules)
-  await logCredential(tx, user, 'password', 'set', byProvider(asker))
+  await logCredentialChange(tx, user, 'password', 'set', changedByProvider(asker))
   await tx.run(sql`update shop_request set opened_shop_id = ${shop} where id = ${request.request_id ?? null}`)
   await logActivity(tx, visitor, { action: 'create', entity: 'shop', ref: request.shop_name })
   return readCustomer(tx, visitor.business)
 }
 
-export const byProvider = ({ user, browser }: SignedIn) =>
+export const changedByProvider = ({ user, browser }: SignedIn) =>
   ({ by: 'super_admin', userId: user.id, agent: browser.agent }) as const
 
 const saveTradeLines = (tx: Transaction, business: string, modules: string[] | null) =>
@@ -131,7 +132,7 @@ async function setTradeLines(
   asker: SignedIn,
   { id, modules }: RequestTo<'PATCH /admin/shops/:id/modules'>,
 ) {
-  const { visitor, customer } = await visitActiveShop(tx, asker, id)
+  const { visitor, customer } = await lockActiveCustomer(tx, asker, id)
   await saveTradeLines(tx, visitor.business, modules)
   await logActivity(tx, visitor, { action: 'update', entity: 'shop', ref: customer.name })
   return readCustomer(tx, visitor.business)
@@ -142,7 +143,7 @@ async function addBranch(
   asker: SignedIn,
   { id, name, city }: RequestTo<'POST /admin/shops/:id/branches'>,
 ) {
-  const { visitor } = await visitActiveShop(tx, asker, id)
+  const { visitor } = await lockActiveCustomer(tx, asker, id)
   // Refuse a second branch with the same name and city: the provider may have repeated his request after a lost answer.
   const sameBranch = await tx.find(sql`
     select id from shop
@@ -162,7 +163,7 @@ async function deleteCustomer(
   asker: SignedIn,
   { id, confirm_name, reason }: RequestTo<'POST /admin/shops/:id/delete'>,
 ) {
-  const { visitor, customer } = await visitActiveShop(tx, asker, id)
+  const { visitor, customer } = await lockActiveCustomer(tx, asker, id)
   if (!isSameName(confirm_name, customer.name)) throw new Refusal('other_shop_name', { name: customer.name })
   await tx.run(
     sql`update business set deleted_at = now(), deleted_reason = ${reason} where id = ${visitor.business}`,
@@ -177,7 +178,7 @@ async function restoreCustomer(
   asker: SignedIn,
   { id }: RequestTo<'POST /admin/shops/:id/restore'>,
 ) {
-  const { visitor, customer } = await visitShop(tx, asker, id)
+  const { visitor, customer } = await lockCustomer(tx, asker, id)
   if (!customer.deleted_at) return customer
   await tx.run(
     sql`update business set deleted_at = null, deleted_reason = null where id = ${visitor.business}`,

@@ -5,7 +5,13 @@ import { defineRoutes, type RequestTo, type SignedIn } from '../core/http/reques
 import { listCredentialEvents, setPassword, setPin } from '../users/credentials.ts'
 import { hashSecret } from '../users/secrets.ts'
 import { endProviderVisits } from '../users/sessions.ts'
-import { byProvider, hashPassword, providerRoute, readBusinessId, visitActiveShop } from './customers.ts'
+import {
+  changedByProvider,
+  hashPassword,
+  lockActiveCustomer,
+  providerRoute,
+  readBusinessId,
+} from './customers.ts'
 
 /** What the provider does while an owner calls him for help. Each step is logged in the owner's shop. */
 export const support = defineRoutes((on) => {
@@ -31,7 +37,7 @@ const maxVisitHours = 12
 
 /** Gives the provider an owner's rights in this shop, for twelve hours at most. */
 async function enterShop(tx: Transaction, asker: SignedIn, { id }: RequestTo<'POST /admin/shops/:id/enter'>) {
-  const { visitor, customer } = await visitActiveShop(tx, asker, id)
+  const { visitor, customer } = await lockActiveCustomer(tx, asker, id)
   await endProviderVisits(tx, sql`user_id = ${asker.user.id}`)
   await tx.run(sql`
     insert into shop_member (shop_id, user_id, visit_ends_at)
@@ -46,13 +52,13 @@ async function setUserSecret(
   kind: 'password' | 'pin',
   hash: string,
 ) {
-  const { visitor, customer } = await visitActiveShop(tx, asker, id)
+  const { visitor, customer } = await lockActiveCustomer(tx, asker, id)
   const user = await tx.find<{ id: string; name: string; phone: string }>(sql`
     select id, name, phone from app_user
     where business_id = ${visitor.business} and not is_superuser
       and ${user_id ? sql`id = ${user_id}` : sql`phone = ${customer.owner_phone}`}`)
   if (!user) throw new Refusal('not_their_user', { name: customer.name })
-  await (kind === 'pin' ? setPin : setPassword)(tx, user.id, hash, byProvider(asker))
+  await (kind === 'pin' ? setPin : setPassword)(tx, user.id, hash, changedByProvider(asker))
   await logActivity(tx, visitor, { action: `provider_${kind}`, entity: 'user', ref: user.name })
   return { phone: user.phone }
 }

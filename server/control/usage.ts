@@ -4,14 +4,14 @@ import { emptySql, listJsonChunks, sql, type Transaction } from '../core/databas
 import { version } from '../core/environment.ts'
 import { JsonAnswer } from '../core/http/answers.ts'
 import { defineRoutes, type RequestTo, type SignedIn } from '../core/http/requests.ts'
-import { customerFilterSql, customerRowsSql, providerRoute, visitActiveShop } from './customers.ts'
+import { customerFilterSql, customerRowsSql, lockActiveCustomer, providerRoute } from './customers.ts'
 
 /** Counts which customers use the product. Deleted customers are left out. */
 export const usage = defineRoutes((on) => {
   on.get('/admin/business/overview', providerRoute, countUsage)
   on.get('/admin/business/shops', providerRoute, listUsage)
   on.patch('/admin/shops/:id/deployment', providerRoute, async (tx, asker, { id, deployment }) => {
-    const { visitor } = await visitActiveShop(tx, asker, id)
+    const { visitor } = await lockActiveCustomer(tx, asker, id)
     await tx.run(sql`update business set deployment = ${deployment} where id = ${visitor.business}`)
   })
 })

@@ -13,7 +13,7 @@ export async function logActivity(
   // A new record with an earlier day changes figures that the owner has already seen. So its entry contains that day.
   const recordDay = day ?? (asker.madeAt && asker.day)
   const isBackdated =
-    action === 'create' && recordDay && recordDay < shopDay(new Date()) && !asker.skipsMessages
+    action === 'create' && recordDay && recordDay < shopDay(new Date()) && !asker.isImporting
   await tx.run(sql`
     insert into activity (shop_id, user_id, of_user_id, action, entity, paper_id, ref, amount_paisa, before_paisa, was, becomes,
       counts_on, made_at)

@@ -27,13 +27,13 @@ export function startBackups(database: Database, environment: Environment): () =
   const stopController = new AbortController()
   // Count minutes instead of comparing timestamps. If the PC's clock was ahead for a while, the next backup would otherwise be
   // far in the future.
-  let minutesLeft = 10
+  let minutesToNextCheck = 10
   let isRunning = false
   setInterval(async () => {
-    if (isRunning || --minutesLeft > 0) return
+    if (isRunning || --minutesToNextCheck > 0) return
     isRunning = true
-    const isMade = await backUp(database, environment, stopController.signal)
-    minutesLeft = isMade ? 10 : 60
+    const hasBackup = await backUp(database, environment, stopController.signal)
+    minutesToNextCheck = hasBackup ? 10 : 60
     isRunning = false
   }, minute).unref()
   return () => stopController.abort()
@@ -82,7 +82,7 @@ export async function backUp(
  *
  * `firstMigration`: the first migration that will run (`migrations.ts`).
  */
-export async function copyBeforeUpdate(
+export async function copyDataBeforeUpdate(
   database: Database,
   { DATA_DIR, BACKUP_DIR = `${DATA_DIR}-backups` }: Folders,
   firstMigration: string,
@@ -115,18 +115,18 @@ const describeBackupError = (error: unknown) =>
 
 /** Copies the folder in a child process, so that no till has to wait. */
 async function copyDataFolder(
-  data: string,
-  backups: string,
-  name: string,
+  dataFolder: string,
+  backupFolder: string,
+  backupName: string,
   previousBackup: string | undefined,
 ) {
-  const finishedFolder = join(backups, name)
+  const finishedFolder = join(backupFolder, backupName)
   const paths = {
-    data,
-    backups,
+    data: dataFolder,
+    backups: backupFolder,
     finishedFolder,
     draft: finishedFolder + unfinishedSuffix,
-    previousBackup: previousBackup && join(backups, previousBackup),
+    previousBackup: previousBackup && join(backupFolder, previousBackup),
   }
   const outcome = await runInChildProcess<{ failure?: string }>(
     new URL('database/copy.mjs', import.meta.url),
@@ -184,15 +184,15 @@ async function deleteBackup(folder: string, name: string) {
  * Returns the backups to delete. It keeps the last seven nights, the first night of each of the last four months, and the last
  * two copies from before an update.
  */
-export function listOutdatedBackups(copies: string[]): string[] {
-  const days = copies.filter((name) => !isCopyBeforeUpdate(name)).sort()
-  const updates = copies.filter(isCopyBeforeUpdate).sort()
-  const firstDayByMonth = new Map<string, string>()
-  for (const day of days.toReversed()) firstDayByMonth.set(day.slice(0, 7), day)
+export function listOutdatedBackups(backups: string[]): string[] {
+  const nightlyBackups = backups.filter((name) => !isCopyBeforeUpdate(name)).sort()
+  const copiesBeforeUpdates = backups.filter(isCopyBeforeUpdate).sort()
+  const firstBackupByMonth = new Map<string, string>()
+  for (const day of nightlyBackups.toReversed()) firstBackupByMonth.set(day.slice(0, 7), day)
   const backupsToKeep = new Set([
-    ...days.slice(-7),
-    ...[...firstDayByMonth.values()].slice(0, 4),
-    ...updates.slice(-2),
+    ...nightlyBackups.slice(-7),
+    ...[...firstBackupByMonth.values()].slice(0, 4),
+    ...copiesBeforeUpdates.slice(-2),
   ])
-  return copies.filter((name) => !backupsToKeep.has(name))
+  return backups.filter((name) => !backupsToKeep.has(name))
 }

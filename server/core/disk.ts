@@ -15,12 +15,12 @@ export function isDiskFull(error: unknown): boolean {
 export const diskFullAtStartMessage =
   'The disk is full. Make room on it, then start again. Everything that was saved is still there.'
 
-let loggedAt = 0
+let lastLoggedAt = 0
 
 /** Creates the refusal for a full disk, and logs the problem at most once an hour. */
 export function diskFullRefusal(): Refusal {
-  if (Date.now() - loggedAt > 3_600_000) {
-    loggedAt = Date.now()
+  if (Date.now() - lastLoggedAt > 3_600_000) {
+    lastLoggedAt = Date.now()
     console.error('The disk is full: nothing is saved until there is room on it again.')
   }
   return new Refusal('disk_full')

@@ -11,7 +11,7 @@ export const { version }: { version: string } = JSON.parse(
 export class StartRefusal extends Error {}
 
 /** Returns what to print when a start fails: a sentence if there is one, otherwise the whole error. */
-export const describeFailure = (error: unknown): unknown =>
+export const describeStartFailure = (error: unknown): unknown =>
   error instanceof StartRefusal ? error.message : isDiskFull(error) ? diskFullAtStartMessage : error
 
 const yesOrNo = z.enum(['yes', 'no']).transform((value) => value === 'yes')
@@ -22,8 +22,8 @@ const hostName = z.string().regex(/^[\w.-]+$/, 'must be a name such as shop.exam
 const isEncryptedOrLocal = (url: string) => /^(https:\/\/|http:\/\/(localhost|127\.0\.0\.1)[:/])/.test(url)
 
 function hasSenderAddress(url: string) {
-  const parts = URL.parse(url)
-  return /@|%40/.test(parts?.searchParams.get('from') ?? parts?.username ?? '')
+  const parsedUrl = URL.parse(url)
+  return /@|%40/.test(parsedUrl?.searchParams.get('from') ?? parsedUrl?.username ?? '')
 }
 
 const Settings = z.object({

@@ -28,17 +28,17 @@ async function prepare(work: JobWorker = async () => {}) {
 test('a job is done once, when its time has come, however often it is added', async () => {
   const { add, given, newServer, name } = await prepare()
   const server = newServer()
-  expect([await add({ at: inMinutes(30) }), await add()]).toEqual([true, false])
-  await server.runDue()
+  expect([await add({ dueAt: inMinutes(30) }), await add()]).toEqual([true, false])
+  await server.runDueJobs()
   expect(given).toEqual([])
 
-  await server.runDue(inMinutes(31))
+  await server.runDueJobs(inMinutes(31))
   await add()
-  await server.runDue(inMinutes(600))
+  await server.runDueJobs(inMinutes(600))
   expect(given).toMatchObject([{ ...name, tries: 1, wasInterrupted: false }])
 
-  await add({ again: true })
-  await server.runDue()
+  await add({ redoesExisting: true })
+  await server.runDueJobs()
   expect(given).toMatchObject([{ tries: 1 }, { tries: 1 }])
 })
 
@@ -49,12 +49,12 @@ test('a failed job comes again after ever longer pauses, and is given up in the 
   const start = Date.now()
   const triedAt: number[] = []
   for (let minute = 0; minute <= 16; minute++) {
-    await server.runDue(new Date(start + minute * 60_000))
+    await server.runDueJobs(new Date(start + minute * 60_000))
     if (given.length > triedAt.length) triedAt.push(minute)
   }
   expect(triedAt).toEqual([0, 1, 3, 7, 15])
 
-  for (let hour = 1; hour <= 200; hour++) await server.runDue(inMinutes(hour * 61))
+  for (let hour = 1; hour <= 200; hour++) await server.runDueJobs(inMinutes(hour * 61))
   expect(given.filter(({ isLastTry }) => isLastTry)).toEqual([given.at(-1)])
   expect(given.some(({ wasInterrupted }) => wasInterrupted)).toBe(false)
 })
@@ -65,19 +65,19 @@ test('a job whose server fell silent is taken over, and the next one is told so'
     if (tries === 1) await new Promise((_, fail) => (wakeUp = () => fail(new Error('Too late'))))
   })
   await add()
-  const silent = newServer().runDue()
+  const silent = newServer().runDueJobs()
   await vi.waitFor(() => expect(given).toHaveLength(1))
 
   // The outside call holds no transaction, and nobody can start the job a second time meanwhile.
-  expect(await add({ again: true })).toBe(false)
-  await newServer().runDue(inMinutes(5))
+  expect(await add({ redoesExisting: true })).toBe(false)
+  await newServer().runDueJobs(inMinutes(5))
   expect(given).toHaveLength(1)
-  await newServer().runDue(inMinutes(11))
+  await newServer().runDueJobs(inMinutes(11))
   expect(given[1]).toMatchObject({ tries: 2, wasInterrupted: true })
 
   wakeUp()
   await silent
-  await newServer().runDue(inMinutes(600))
+  await newServer().runDueJobs(inMinutes(600))
   expect(given).toHaveLength(2)
 })
 
@@ -85,7 +85,7 @@ test('several servers share the jobs, and none is done twice', async () => {
   const { add, given, newServer } = await prepare()
   const keys = Array.from({ length: 30 }, (_, at) => `INV-${at}`)
   for (const key of keys) await add({}, key)
-  await Promise.all([newServer().runDue(), newServer().runDue(), newServer().runDue()])
+  await Promise.all([newServer().runDueJobs(), newServer().runDueJobs(), newServer().runDueJobs()])
   expect(given.map(({ key }) => key).sort()).toEqual(keys.sort())
 })
 

@@ -37,20 +37,20 @@ export type JobWorker = (database: Database, job: Job) => Promise<void>
 export const addJob = async (tx: Transaction, { shop, kind, key }: JobName, schedule: Schedule = {}) =>
   (await addJobs(tx, shop, kind, [key], schedule)) > 0
 
-type Schedule = { at?: Date; again?: boolean }
+type Schedule = { dueAt?: Date; redoesExisting?: boolean }
 
 export const addJobs = (
   tx: Transaction,
   shop: string,
   kind: string,
   keys: string[],
-  { at, again = false }: Schedule = {},
+  { dueAt, redoesExisting = false }: Schedule = {},
 ) =>
   tx.run(sql`
     insert into later_job as job (shop_id, kind, key, due_at)
-    select ${shop}, ${kind}, unnest(${keys}::text[]), ${at ?? new Date()}
+    select ${shop}, ${kind}, unnest(${keys}::text[]), ${dueAt ?? new Date()}
     on conflict (shop_id, kind, key) do update set due_at = excluded.due_at, tries = 0, error = null
-    where ${again} and job.claim is null`)
+    where ${redoesExisting} and job.claim is null`)
 
 const minute = 60_000
 /** After this time another server takes over an unfinished job. */
@@ -67,7 +67,7 @@ export interface JobRunner {
   /** Takes no new jobs, and waits for the running ones. */
   stop(): Promise<void>
   /** Does all jobs that are due. Tests call it with a time of their own. */
-  runDue(now?: Date): Promise<void>
+  runDueJobs(now?: Date): Promise<void>
 }
 
 /** Creates the job runner of a server. Several servers can share a database: each job is claimed by one of them. */
@@ -107,7 +107,7 @@ export function createJobRunner(
       clearInterval(timer)
       await Promise.all(queues.flatMap(({ running }) => [...running]))
     },
-    runDue: (now) => runJobs(workers, now),
+    runDueJobs: (now) => runJobs(workers, now),
   }
 }
 

@@ -53,12 +53,12 @@ export async function createMachineCheck(
   }
   checkClock()
 
-  const findTrustedClock = (tx: Transaction, business: string) =>
+  const findClockConfirmation = (tx: Transaction, business: string) =>
     tx.find(sql`
       select 1 as yes from business where id = ${business} and clock_trusted_at <= ${new Date(Date.now() + hour)}`)
 
   return async (tx, business) => {
-    if (!checkClock() && !(await findTrustedClock(tx, business))) {
+    if (!checkClock() && !(await findClockConfirmation(tx, business))) {
       const [now, last] = [Date.now(), latestEntryTime].map((at) => formatTimestamp(new Date(at)))
       throw new Refusal('clock_behind', { now: now!, last: last! })
     }

@@ -59,7 +59,7 @@ export async function queueMessages(
   }))
   for (const openChannel of await listOpenChannels(tx)) {
     const idsToSend = messagesWithIds.filter(({ channel }) => channel === openChannel).map(({ id }) => id)
-    if (idsToSend.length) await addJobs(tx, shop, openChannel, idsToSend, { again: true })
+    if (idsToSend.length) await addJobs(tx, shop, openChannel, idsToSend, { redoesExisting: true })
   }
   // Use a single statement: a shop can send thousands of reminders with one tap, while its other tills wait.
   const rows = await tx.list<MessageRow>(sql`
@@ -120,7 +120,7 @@ export const correctMessage = (
     where shop_id = ${shop} and topic = ${topic} and about_id = ${about} and status <> 'sent'`)
 
 /**
- * Corrects or deletes unsent messages about a khata that has changed. `recountKhata` calls this function after every change of
+ * Corrects or deletes unsent messages about a khata that has changed. `recalculateFreeMoney` calls this function after every change of
  * money. Other code must call it after a change of a due date or a plan.
  */
 export const cancelOutdatedMessages = (tx: Transaction, shop: string, party: string) =>
@@ -132,7 +132,7 @@ export const cancelOutdatedMessages = (tx: Transaction, shop: string, party: str
     ${deleteUnsentSql(sql`shop_id = ${shop} and party_id = ${party} and status <> 'sent' and khata_words is null`)}`)
 
 /** Redirects unsent messages after a phone number or e-mail address was corrected, or deletes them if there is no new one. */
-export async function updateRecipients(
+export async function redirectUnsentMessages(
   tx: Transaction,
   shop: string,
   /** SQL for the rows of `message` that belong to the person. */

@@ -15,10 +15,10 @@ export const countDays = ({ date_from, date_to }: Period) => daysBetween(date_fr
 export const firstOfMonth = (day: Day): Day => `${day.slice(0, 8)}01`
 
 /** Splits a period into parts of at most `days` days, the latest first. */
-export const splitPeriod = (period: Period, days: number): Period[] =>
-  Array.from({ length: Math.ceil(countDays(period) / days) }, (_, index) => {
-    const date_to = addDays(period.date_to, -index * days)
-    const length = Math.min(days, countDays({ ...period, date_to }))
+export const splitPeriod = (period: Period, maxDays: number): Period[] =>
+  Array.from({ length: Math.ceil(countDays(period) / maxDays) }, (_, index) => {
+    const date_to = addDays(period.date_to, -index * maxDays)
+    const length = Math.min(maxDays, countDays({ ...period, date_to }))
     return { date_from: addDays(date_to, 1 - length), date_to }
   })
 

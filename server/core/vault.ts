@@ -8,23 +8,23 @@ import { join } from 'node:path'
  * the database, so a dump of the database reveals nothing.
  */
 
-const keyFile = (folder: string) => join(folder, 'secret.key')
+const keyFilePath = (folder: string) => join(folder, 'secret.key')
 
 /**
  * Creates the key at the first start. The file gets its final name only when it is complete, so that a power cut leaves no
  * incomplete key.
  */
 export async function createVaultKey(folder: string) {
-  if (existsSync(keyFile(folder))) return
+  if (existsSync(keyFilePath(folder))) return
   await mkdir(folder, { recursive: true, mode: 0o700 })
-  const temporaryFile = `${keyFile(folder)}.${randomUUID()}`
+  const temporaryFile = `${keyFilePath(folder)}.${randomUUID()}`
   await writeFile(temporaryFile, randomBytes(32), { mode: 0o600, flush: true })
   try {
-    await link(temporaryFile, keyFile(folder))
+    await link(temporaryFile, keyFilePath(folder))
   } catch {
     // If the key file still doesn't exist, the disk doesn't support hard links. Then write the file directly.
-    if (!existsSync(keyFile(folder)))
-      await writeFile(keyFile(folder), await readFile(temporaryFile), {
+    if (!existsSync(keyFilePath(folder)))
+      await writeFile(keyFilePath(folder), await readFile(temporaryFile), {
         mode: 0o600,
         flush: true,
         flag: 'wx',
@@ -34,9 +34,11 @@ export async function createVaultKey(folder: string) {
 }
 
 /** Encrypts a secret of one shop. If it is copied into another shop's row, it can't be decrypted. */
-export async function encryptSecret(folder: string, owner: string, secret: string): Promise<string> {
+export async function encryptSecret(folder: string, shop: string, secret: string): Promise<string> {
   const iv = randomBytes(12)
-  const cipher = createCipheriv('aes-256-gcm', await readFile(keyFile(folder)), iv).setAAD(Buffer.from(owner))
+  const cipher = createCipheriv('aes-256-gcm', await readFile(keyFilePath(folder)), iv).setAAD(
+    Buffer.from(shop),
+  )
   const ciphertext = Buffer.concat([cipher.update(secret), cipher.final()])
   return Buffer.concat([iv, cipher.getAuthTag(), ciphertext]).toString('base64')
 }
@@ -47,15 +49,15 @@ export async function encryptSecret(folder: string, owner: string, secret: strin
  */
 export async function decryptSecret(
   folder: string,
-  owner: string,
+  shop: string,
   encrypted: string | null,
 ): Promise<string | null> {
   if (!encrypted) return null
-  const key = await readFile(keyFile(folder))
+  const key = await readFile(keyFilePath(folder))
   const bytes = Buffer.from(encrypted, 'base64')
   try {
     const cipher = createDecipheriv('aes-256-gcm', key, bytes.subarray(0, 12), { authTagLength: 16 })
-    cipher.setAAD(Buffer.from(owner)).setAuthTag(bytes.subarray(12, 28))
+    cipher.setAAD(Buffer.from(shop)).setAuthTag(bytes.subarray(12, 28))
     return Buffer.concat([cipher.update(bytes.subarray(28)), cipher.final()]).toString()
   } catch {
     return null

@@ -22,7 +22,7 @@ export async function readAccountBook(
     ))
   if (before && !previousLine) throw new Refusal('not_found')
   const positionSql = previousLine && sql`(${previousLine.day}::date, ${previousLine.id}::bigint)`
-  const movedSinceSql = positionSql
+  const sumOfNewerEntriesSql = positionSql
     ? sql`select sum(debit_paisa - credit_paisa) ${accountLinesSql} and (day, id) >= ${positionSql}`
     : sql`0`
 
@@ -46,7 +46,7 @@ export async function readAccountBook(
     select entry.id as entry_id, moment(case when shown.day = entry.day then entry.at else entry.written_at end) as at, entry.reversed,
       entry.document_no as no, party.name, party.name_ur, entry.memo, ${urduExpenseMemoSql} as expense_ur,
       rupees(debit_paisa) as "in", rupees(credit_paisa) as "out",
-      rupees(cash_account.balance_paisa - (${movedSinceSql}) - coalesce(sum(debit_paisa - credit_paisa) over (
+      rupees(cash_account.balance_paisa - (${sumOfNewerEntriesSql}) - coalesce(sum(debit_paisa - credit_paisa) over (
         order by shown.day desc, shown.id desc rows between unbounded preceding and 1 preceding), 0)) as balance
     from shown
     join cash_account on cash_account.shop_id = ${shop} and cash_account.id = ${accountId}

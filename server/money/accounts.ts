@@ -7,7 +7,7 @@ import {
   readLiveTransfer,
   readOpenCashAccount,
 } from '../books/cash-accounts.ts'
-import { bookingDay } from '../books/days.ts'
+import { chooseBookingDay } from '../books/days.ts'
 import { credit, debit, postEntry, reverseEntries } from '../books/ledger.ts'
 import { logActivity } from '../core/activity.ts'
 import { deleteIfUnused, sql, type Transaction } from '../core/database/database.ts'
@@ -80,7 +80,7 @@ async function setOpeningBalance(tx: Transaction, asker: Asker, id: string, open
     {
       type: 'opening_balance',
       document: { id },
-      day: await bookingDay(tx, asker.shop, account.opened_on),
+      day: await chooseBookingDay(tx, asker.shop, account.opened_on),
       memo: 'Opening balance',
     },
     [debit({ cash: id, reason: 'opening' }, difference), credit('opening_cash', difference)],

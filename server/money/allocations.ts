@@ -5,7 +5,7 @@ import { shopDaySql } from '../core/periods.ts'
 import type { CreditUse } from './free-money.ts'
 import { changeSetOff, lowerOverpaidSetOff, undoSetOffs } from './set-offs.ts'
 
-/* Only this folder writes allocations, credit uses and set-offs. `recountKhata` runs after every change. */
+/* Only this folder writes allocations, credit uses and set-offs. `recalculateFreeMoney` runs after every change. */
 
 export interface OpenBill {
   document_id: string
@@ -223,7 +223,7 @@ async function lowerOverpaidCreditUse(tx: Transaction, shop: string, documentId:
  * If instead the customer returns what he had bought, the set-off stays, and his bill has a credit, as if he had paid it in cash.
  */
 export async function adjustSetOffs(tx: Transaction, shop: string, partyId: string) {
-  const changed = await tx.find<{ id: number; receivable_id: string; difference_paisa: Paisa }>(sql`
+  const changedSetOff = await tx.find<{ id: number; receivable_id: string; difference_paisa: Paisa }>(sql`
     select id, receivable_id, difference_paisa
     from (
       select set_off.id, receivable_id, least(agreed_paisa, greatest(0, set_off.amount_paisa + least(
@@ -246,12 +246,12 @@ export async function adjustSetOffs(tx: Transaction, shop: string, partyId: stri
     ) set_off
     -- Lower the latest set-off first, and raise the earliest first.
     where difference_paisa <> 0 order by difference_paisa > 0, case when difference_paisa < 0 then -id else id end limit 1`)
-  if (!changed) return
-  const { id, receivable_id, difference_paisa } = changed
+  if (!changedSetOff) return
+  const { id, receivable_id, difference_paisa } = changedSetOff
   await changeSetOff(tx, shop, id, difference_paisa)
   for (let excess = difference_paisa; excess > 0; ) {
-    const freed = await lowerOverpaidCreditUse(tx, shop, receivable_id, excess)
-    excess = freed && excess - freed
+    const freedAmount = await lowerOverpaidCreditUse(tx, shop, receivable_id, excess)
+    excess = freedAmount && excess - freedAmount
   }
   await adjustSetOffs(tx, shop, partyId)
 }

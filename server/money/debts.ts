@@ -6,7 +6,7 @@ import { rawSql, sql, type Transaction } from '../core/database/database.ts'
 import type { Asker } from '../core/http/requests.ts'
 import { shopDaySql } from '../core/periods.ts'
 import { undoOverpayment, undoSettlements } from './allocations.ts'
-import { recountKhata } from './recount.ts'
+import { recalculateFreeMoney } from './recalculate.ts'
 
 /*
  * Debts: what is owed on each document. Whoever posts a document to a khata must also change its debt here, because a khata's
@@ -39,7 +39,7 @@ export async function createDebt(tx: Transaction, asker: Asker, debt: NewDebt) {
       due_date, credit_since)
     values (${asker.shop}, ${debt.type}, ${document.id}, ${document.no}, ${debt.party}, ${direction}, ${debt.day ?? asker.day},
       ${asker.at}, ${amount}, ${debt.due_date ?? null}, ${amount < 0 ? asker.at : null})`)
-  if (amount !== 0) await recountKhata(tx, asker.shop, debt.party)
+  if (amount !== 0) await recalculateFreeMoney(tx, asker.shop, debt.party)
 }
 
 /**
@@ -79,7 +79,7 @@ export async function replaceDebt(
   await tx.run(sql`delete from debt where shop_id = ${shop} and document_id = ${oldDocumentId}`)
   const dueReduction = await undoOverpayment(tx, shop, document.id, previousDebt.amount_paisa - amount)
   if (amount || previousDebt.amount_paisa || previousDebt.settled_paisa)
-    await recountKhata(tx, shop, debt.party)
+    await recalculateFreeMoney(tx, shop, debt.party)
   return previousDebt.due_paisa - dueReduction
 }
 
@@ -101,7 +101,7 @@ export async function changeDebt(tx: Transaction, asker: Asker, documentId: stri
       due_date = ${due_date === undefined ? sql`due_date` : due_date},
       credit_since = case when amount_paisa < settled_paisa then credit_since else ${asker.at} end
     where shop_id = ${asker.shop} and document_id = ${documentId} returning party_id`)
-  if (by_paisa !== 0) await recountKhata(tx, asker.shop, party_id)
+  if (by_paisa !== 0) await recalculateFreeMoney(tx, asker.shop, party_id)
 }
 
 /**
@@ -113,11 +113,12 @@ export async function moveDebt(tx: Transaction, asker: Asker, documentId: string
     select party_id from debt where shop_id = ${asker.shop} and document_id = ${documentId}`)
   if (previousDebt.party_id === newPartyId) return
   await undoSettlements(tx, asker.shop, { documentId })
-  // Delete the document's covers here, because `recountKhata` can miss them once the debt belongs to another party.
+  // Delete the document's covers here, because `recalculateFreeMoney` can miss them once the debt belongs to another party.
   await tx.run(sql`delete from cover where shop_id = ${asker.shop} and document_id = ${documentId}`)
   await tx.run(sql`
     update debt set party_id = ${newPartyId}, covered_paisa = 0 where shop_id = ${asker.shop} and document_id = ${documentId}`)
-  for (const partyId of [previousDebt.party_id, newPartyId]) await recountKhata(tx, asker.shop, partyId)
+  for (const partyId of [previousDebt.party_id, newPartyId])
+    await recalculateFreeMoney(tx, asker.shop, partyId)
 }
 
 /** Deletes the debt of a voided or replaced document, if there is one. The money that had paid this debt is free again. */
@@ -127,7 +128,7 @@ export async function deleteDebt(tx: Transaction, asker: Asker, documentId: stri
   await undoSettlements(tx, asker.shop, { documentId })
   await tx.run(sql`delete from debt where shop_id = ${asker.shop} and document_id = ${documentId}`)
   // If the bill was paid in full at the counter, the khata hasn't changed.
-  if (debt.amount_paisa || debt.settled_paisa) await recountKhata(tx, asker.shop, debt.party_id)
+  if (debt.amount_paisa || debt.settled_paisa) await recalculateFreeMoney(tx, asker.shop, debt.party_id)
 }
 
 interface Debt {

@@ -42,7 +42,7 @@ export const expenses = defineRoutes((on) => {
   on.post('/expenses', { who: shopStaff, idempotent: true, acceptsLateWrites: true }, addExpense)
   on.put('/expenses/:id', { who: ownerOrManager, idempotent: true }, correctExpense)
   on.post('/expenses/:id/void', { who: ownerOrManager, idempotent: true }, voidExpense)
-  on.get('/delete-check/expense/:id', { who: shopStaff }, checkDelete)
+  on.get('/delete-check/expense/:id', { who: shopStaff }, checkExpenseDeletion)
   on.get('/exports/expenses', { who: shopStaff, toleratesChanges: true }, exportExpenses)
 })
 
@@ -166,7 +166,7 @@ export async function voidExpense(
 }
 
 /** Screens ask this before they delete an expense. An expense can always be deleted. */
-async function checkDelete(
+async function checkExpenseDeletion(
   tx: Transaction,
   asker: Asker,
   { id }: RequestTo<'GET /delete-check/expense/:id'>,

@@ -29,23 +29,25 @@ export const dueSince = ({ existsSince = '', due_on }: Pick<OpenAmount, 'existsS
 /** A text that sorts after every timestamp and every day. */
 export const lastInTime = '~'
 
-const compareBy = (keyOf: (item: OpenAmount) => string) => (a: OpenAmount, b: OpenAmount) =>
+const compareBy = (keyOf: (amount: OpenAmount) => string) => (a: OpenAmount, b: OpenAmount) =>
   Number(keyOf(a) > keyOf(b)) - Number(keyOf(a) < keyOf(b))
 
 /**
  * Sorts amounts by age, because free money pays the oldest first. So what it has covered stays covered when the customer buys
  * again.
  */
-export const sortByAge = <Item extends OpenAmount>(items: Item[]): Item[] =>
-  items.toSorted(compareBy(({ existsSince = '' }) => existsSince))
+export const sortByAge = <Amount extends OpenAmount>(amounts: Amount[]): Amount[] =>
+  amounts.toSorted(compareBy(({ existsSince = '' }) => existsSince))
 
 /**
  * Sorts amounts in the order in which a payment pays them: first what is due on the day of the payment, the oldest first, and
  * then what is promised for later, by the promised day.
  */
-const sortForPayment = (items: OpenAmount[], { existsSince: paidAt = '' }: OpenAmount): OpenAmount[] =>
-  items.toSorted(
-    compareBy((item) => (item.due_on && item.due_on > paidAt ? dueSince(item) : (item.existsSince ?? ''))),
+const sortForPayment = (amounts: OpenAmount[], { existsSince: paidAt = '' }: OpenAmount): OpenAmount[] =>
+  amounts.toSorted(
+    compareBy((amount) =>
+      amount.due_on && amount.due_on > paidAt ? dueSince(amount) : (amount.existsSince ?? ''),
+    ),
   )
 
 export interface Cover {
@@ -71,38 +73,39 @@ export function replayFreeMoney(khataAmounts: OpenAmount[]) {
   const addCover = (charge: OpenAmount, payment: OpenAmount, amount_paisa: Paisa) =>
     covers.push({ document_id: charge.id, payment_id: payment.id, amount_paisa })
 
-  const repayLendings = (item: OpenAmount, side: Side) => {
-    offset(item, sortForPayment(side.openLendings, item), (lending, amount_paisa) =>
-      lendingRepayments.push({ lending_id: lending.id, payment_id: item.id, amount_paisa }),
+  const repayLendings = (amount: OpenAmount, side: Side) => {
+    offset(amount, sortForPayment(side.openLendings, amount), (lending, amount_paisa) =>
+      lendingRepayments.push({ lending_id: lending.id, payment_id: amount.id, amount_paisa }),
     )
     side.openLendings = side.openLendings.filter((lending) => lending.paisa)
   }
 
-  for (const item of khataAmounts.map((amount) => ({ ...amount }))) {
-    const ownSide = sides[item.direction]
-    const otherSide = sides[oppositeDirection(item.direction)]
-    if (item.kind === 'bill') ownSide.billTotal += item.paisa
-    else if (item.kind === 'charge' || item.kind === 'credit') {
-      offset(item, ownSide.advances, (payment, paisa) => addCover(item, payment, paisa))
-      if (item.paisa) ownSide.charges.push(item)
-    } else if (item.kind === 'lending') {
-      repayLendings(item, otherSide)
-      if (item.paisa) ownSide.openLendings.push(item)
+  for (const amount of khataAmounts.map((amount) => ({ ...amount }))) {
+    const ownSide = sides[amount.direction]
+    const otherSide = sides[oppositeDirection(amount.direction)]
+    if (amount.kind === 'bill') ownSide.billTotal += amount.paisa
+    else if (amount.kind === 'charge' || amount.kind === 'credit') {
+      offset(amount, ownSide.advances, (payment, paisa) => addCover(amount, payment, paisa))
+      if (amount.paisa) ownSide.charges.push(amount)
+    } else if (amount.kind === 'lending') {
+      repayLendings(amount, otherSide)
+      if (amount.paisa) ownSide.openLendings.push(amount)
     } else {
-      offset(item, ownSide.charges, (charge, paisa) => addCover(charge, item, paisa))
+      offset(amount, ownSide.charges, (charge, paisa) => addCover(charge, amount, paisa))
       const neededForBills =
-        ownSide.billTotal && Math.min(item.paisa, Math.max(0, ownSide.billTotal - sumPaisa(ownSide.advances)))
-      item.paisa -= neededForBills
-      repayLendings(item, otherSide)
-      offset(item, otherSide.advances, (advance, paisa) =>
-        refunds.push({ ...advance, paisa }, { ...item, paisa }),
+        ownSide.billTotal &&
+        Math.min(amount.paisa, Math.max(0, ownSide.billTotal - sumPaisa(ownSide.advances)))
+      amount.paisa -= neededForBills
+      repayLendings(amount, otherSide)
+      offset(amount, otherSide.advances, (advance, paisa) =>
+        refunds.push({ ...advance, paisa }, { ...amount, paisa }),
       )
-      item.paisa += neededForBills
-      if (item.paisa) ownSide.advances.push(item)
+      amount.paisa += neededForBills
+      if (amount.paisa) ownSide.advances.push(amount)
     }
   }
 
-  const toPaisaById = (items: OpenAmount[]) => new Map(items.map(({ id, paisa }) => [id, paisa]))
+  const toPaisaById = (amounts: OpenAmount[]) => new Map(amounts.map(({ id, paisa }) => [id, paisa]))
   return {
     covers,
     lendingRepayments,
@@ -125,8 +128,8 @@ export interface CreditUse {
  * credits.
  */
 export function planCreditUses(khataAmounts: OpenAmount[], covers: Cover[], earlierCovers: Cover[]) {
-  const amounts = khataAmounts.map((item) => ({ ...item }))
-  const amountById = new Map(amounts.map((item) => [item.id, item]))
+  const amounts = khataAmounts.map((amount) => ({ ...amount }))
+  const amountById = new Map(amounts.map((amount) => [amount.id, amount]))
   const keyOf = ({ document_id, payment_id }: Cover) => `${document_id} ${payment_id}`
   const earlierPaisaByKey = new Map(earlierCovers.map((cover) => [keyOf(cover), cover.amount_paisa]))
   /**
@@ -146,11 +149,11 @@ export function planCreditUses(khataAmounts: OpenAmount[], covers: Cover[], earl
   const credits: typeof contestedCredits = unpaidAmounts.filter(({ kind }) => kind === 'credit')
   for (const credit of [...credits, ...contestedCredits]) {
     const debts = unpaidAmounts.filter(
-      (item) =>
-        (item.kind === 'bill' || item.kind === 'charge') &&
-        item.direction !== credit.direction &&
-        item.paisa > 0 &&
-        (!credit.payment || isAfter(credit.payment, item)),
+      (amount) =>
+        (amount.kind === 'bill' || amount.kind === 'charge') &&
+        amount.direction !== credit.direction &&
+        amount.paisa > 0 &&
+        (!credit.payment || isAfter(credit.payment, amount)),
     )
     offset(credit, debts, (debt, amount_paisa) =>
       uses.push({ document_id: debt.id, credit_id: credit.id, amount_paisa }),
@@ -167,7 +170,7 @@ export function planAllocations(
   { direction, paisa }: Pick<OpenAmount, 'direction' | 'paisa'>,
   day: Day,
 ) {
-  const amountById = new Map(khataAmounts.map((item) => [item.id, item]))
+  const amountById = new Map(khataAmounts.map((amount) => [amount.id, amount]))
   // Add a huge payment as a trial, to see what free money would pay automatically. It does so after the bills that are due today.
   const trialPayment: OpenAmount = {
     id: 'new',
@@ -198,10 +201,10 @@ export function planAllocations(
   })
 }
 
-const filterOpenBills = (items: OpenAmount[], direction: Direction) =>
-  items.filter((item) => item.kind === 'bill' && item.direction === direction && item.paisa > 0)
+const filterOpenBills = (amounts: OpenAmount[], direction: Direction) =>
+  amounts.filter((amount) => amount.kind === 'bill' && amount.direction === direction && amount.paisa > 0)
 
-export interface Adjustments {
+export interface SettlementPlan {
   /** Free money that pays bills: `in` those of the party, `out` those of the shop. */
   in: Cover[]
   out: Cover[]
@@ -213,17 +216,17 @@ export interface Adjustments {
  * Plans which free money and which debts of the shop pay a party's open bills. `usesLending`: whether money that was lent or
  * borrowed pays bills, too.
  */
-export function planAdjustments(
+export function planBillSettlement(
   khataAmounts: OpenAmount[],
   { usesLending }: { usesLending: boolean },
-): Adjustments {
-  const items = khataAmounts.map((item) => ({ ...item }))
-  const plan: Adjustments = { in: [], out: [], setOffs: [] }
-  const amountById = new Map(items.map((item) => [item.id, item]))
+): SettlementPlan {
+  const amounts = khataAmounts.map((amount) => ({ ...amount }))
+  const plan: SettlementPlan = { in: [], out: [], setOffs: [] }
+  const amountById = new Map(amounts.map((amount) => [amount.id, amount]))
 
   const payBills = (direction: Direction, freeMoney: OpenAmount[]) => {
-    const openBills = sortByAge(filterOpenBills(items, direction))
-    for (const payment of freeMoney.filter((item) => item.direction === direction)) {
+    const openBills = sortByAge(filterOpenBills(amounts, direction))
+    for (const payment of freeMoney.filter((amount) => amount.direction === direction)) {
       offset({ ...payment }, openBills, (bill, paisa) => {
         plan[direction].push({ document_id: bill.id, payment_id: payment.id, amount_paisa: paisa })
         amountById.get(payment.id)!.paisa -= paisa
@@ -236,37 +239,37 @@ export function planAdjustments(
     const coveredById = new Map<string, Paisa>()
     for (const { document_id, amount_paisa } of covers)
       coveredById.set(document_id, (coveredById.get(document_id) ?? 0) + amount_paisa)
-    const itemByDebt = new Map<OpenAmount, OpenAmount>()
-    for (const item of sortByAge(items)) {
-      const paisa = item.paisa - (coveredById.get(item.id) ?? 0)
-      if (/bill|charge/.test(item.kind) && paisa > 0) itemByDebt.set({ ...item, paisa }, item)
+    const amountByDebt = new Map<OpenAmount, OpenAmount>()
+    for (const amount of sortByAge(amounts)) {
+      const paisa = amount.paisa - (coveredById.get(amount.id) ?? 0)
+      if (/bill|charge/.test(amount.kind) && paisa > 0) amountByDebt.set({ ...amount, paisa }, amount)
     }
     const [receivables, payables] = directions.map((direction) =>
-      [...itemByDebt.keys()].filter((debt) => debt.direction === direction),
+      [...amountByDebt.keys()].filter((debt) => debt.direction === direction),
     ) as [OpenAmount[], OpenAmount[]]
     for (const payable of payables)
       offset(payable, receivables, (receivable, amount_paisa) => {
         plan.setOffs.push({ receivable_id: receivable.id, payable_id: payable.id, amount_paisa })
-        for (const debt of [receivable, payable]) itemByDebt.get(debt)!.paisa -= amount_paisa
+        for (const debt of [receivable, payable]) amountByDebt.get(debt)!.paisa -= amount_paisa
       })
   }
 
   // Paying one bill can free money for others, so repeat until nothing changes.
   const countPlanned = () => plan.in.length + plan.out.length + plan.setOffs.length
-  for (let planned = -1, pass = 0; planned < countPlanned() && pass < maxPasses; pass++) {
-    planned = countPlanned()
-    const { openLendings, advances, covers } = replayFreeMoney(items)
-    const freeMoney = items.map((item) => ({
-      ...item,
-      paisa: (usesLending && openLendings.get(item.id)) || advances.get(item.id) || 0,
+  for (let previousCount = -1, pass = 0; previousCount < countPlanned() && pass < maxPasses; pass++) {
+    previousCount = countPlanned()
+    const { openLendings, advances, covers } = replayFreeMoney(amounts)
+    const freeMoney = amounts.map((amount) => ({
+      ...amount,
+      paisa: (usesLending && openLendings.get(amount.id)) || advances.get(amount.id) || 0,
     }))
     for (const direction of directions) payBills(direction, freeMoney)
-    if (planned === countPlanned()) setOffDebts(covers)
+    if (previousCount === countPlanned()) setOffDebts(covers)
   }
   return plan
 }
 
-/** `planAdjustments` stops after this many passes, because in rare cases each pass moves only one rupee. */
+/** `planBillSettlement` stops after this many passes, because in rare cases each pass moves only one rupee. */
 const maxPasses = 200
 
 const directions = ['in', 'out'] as const
@@ -279,18 +282,18 @@ const createSide = () => ({
   advances: [] as OpenAmount[],
 })
 
-const sumPaisa = (items: OpenAmount[]) => sumOf(items, ({ paisa }) => paisa)
+const sumPaisa = (amounts: OpenAmount[]) => sumOf(amounts, ({ paisa }) => paisa)
 
 /** Offsets one amount against those in `queue`, oldest first. An amount that is used up leaves the queue. */
 function offset(
-  item: OpenAmount,
+  amount: OpenAmount,
   queue: OpenAmount[],
   onMatch?: (match: OpenAmount, paisa: Paisa) => unknown,
 ) {
-  while (item.paisa > 0 && queue[0]) {
+  while (amount.paisa > 0 && queue[0]) {
     const match = queue[0]
-    const paisa = Math.min(item.paisa, match.paisa)
-    item.paisa -= paisa
+    const paisa = Math.min(amount.paisa, match.paisa)
+    amount.paisa -= paisa
     match.paisa -= paisa
     onMatch?.(match, paisa)
     if (match.paisa === 0) queue.shift()

@@ -38,11 +38,12 @@ export const toOpenAmounts = <Row extends DatedRow>(rows: Row[]) =>
 function splitInstallments<Row extends DatedRow>(row: Row): Row[] {
   const { plan } = row
   if (!plan) return [row]
-  let [remainingPaid, unpaid] = [row.paid_paisa, row.paisa]
+  let [unassignedPayments, unpaid] = [row.paid_paisa, row.paisa]
   return installmentSchedule(plan).flatMap(({ seq, due_date, amount_paisa }) => {
     const due_on = plan.stopped_on && plan.stopped_on < due_date ? plan.stopped_on : due_date
-    const paisa = seq === plan.months ? unpaid : Math.min(unpaid, Math.max(0, amount_paisa - remainingPaid))
-    remainingPaid = Math.max(0, remainingPaid - amount_paisa)
+    const paisa =
+      seq === plan.months ? unpaid : Math.min(unpaid, Math.max(0, amount_paisa - unassignedPayments))
+    unassignedPayments = Math.max(0, unassignedPayments - amount_paisa)
     unpaid -= paisa
     return paisa ? [{ ...row, paisa, due_on }] : []
   })
@@ -64,16 +65,16 @@ export async function listLeftToPay(tx: Transaction, shop: string, filter: Sql):
     ) lending on lending.party_id = debt.party_id and lending.direction <> debt.direction
     where debt.shop_id = ${shop} and due_paisa > 0 and ${filter}`,
   )
-  const owedPaisa = new Map<string, Paisa>()
-  const leftPaisa = new Map<string, Paisa>()
+  const unassignedDebtByKhata = new Map<string, Paisa>()
+  const leftToPayByDocument = new Map<string, Paisa>()
   for (const { id, party_id, direction, paisa, owed_paisa } of sortByAge(toOpenAmounts(rows)).reverse()) {
-    const khata = `${party_id} ${direction}`
-    const owed = owedPaisa.get(khata) ?? Math.max(0, owed_paisa)
-    const left = Math.min(paisa, owed)
-    owedPaisa.set(khata, owed - left)
-    leftPaisa.set(id, (leftPaisa.get(id) ?? 0) + left)
+    const khataKey = `${party_id} ${direction}`
+    const owed = unassignedDebtByKhata.get(khataKey) ?? Math.max(0, owed_paisa)
+    const unpaid = Math.min(paisa, owed)
+    unassignedDebtByKhata.set(khataKey, owed - unpaid)
+    leftToPayByDocument.set(id, (leftToPayByDocument.get(id) ?? 0) + unpaid)
   }
-  return leftPaisa
+  return leftToPayByDocument
 }
 
 /** What is left to pay on one document, after the free money on the khata. */

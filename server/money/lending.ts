@@ -14,8 +14,8 @@ import { type Asker, defineRoutes, type RequestTo, shopStaff } from '../core/htt
 import { cancelOutdatedMessages, readLastSentAt } from '../core/messages.ts'
 import { stateTokenSql } from '../core/state-tokens.ts'
 import { saveAllocations, sumAmounts } from './allocations.ts'
-import { type Adjustments, lastInTime, planAdjustments } from './free-money.ts'
-import { readFreeMoney, recountKhata } from './recount.ts'
+import { lastInTime, planBillSettlement, type SettlementPlan } from './free-money.ts'
+import { readFreeMoney, recalculateFreeMoney } from './recalculate.ts'
 import { saveSetOff } from './set-offs.ts'
 
 /** Len-den: money lent or borrowed without a bill. It is repaid by len-den in the other direction, or by a normal payment. */
@@ -96,19 +96,19 @@ async function settleOpenBills(
 ): Promise<SettleResult> {
   const party = await readKhata(tx, asker.shop, party_id)
   const plan = await planSettlement(tx, asker, party.id)
-  await saveAdjustments(tx, asker.shop, party.id, plan)
+  await saveSettlement(tx, asker.shop, party.id, plan)
   const total = sumAmounts([...plan.in, ...plan.out, ...plan.setOffs])
   await logActivity(tx, asker, { action: 'update', entity: 'payment', ref: party.name, amount_paisa: total })
   return { total: toRupees(total) }
 }
 
-async function saveAdjustments(tx: Transaction, shop: string, partyId: string, plan: Adjustments) {
+async function saveSettlement(tx: Transaction, shop: string, partyId: string, plan: SettlementPlan) {
   const allocations = [...plan.in, ...plan.out]
   if (!allocations.length && !plan.setOffs.length) return
   for (const allocation of allocations)
     await saveAllocations(tx, shop, allocation.payment_id, [{ ...allocation, adjusted: true }])
   for (const setOff of plan.setOffs) await saveSetOff(tx, shop, setOff)
-  await recountKhata(tx, shop, partyId)
+  await recalculateFreeMoney(tx, shop, partyId)
 }
 
 /**
@@ -117,11 +117,11 @@ async function saveAdjustments(tx: Transaction, shop: string, partyId: string, p
  */
 export async function payFromKhata(tx: Transaction, { shop }: Asker, partyId: string, billId: string) {
   const { khataAmounts } = await readFreeMoney(tx, shop, partyId)
-  const newBillLast = khataAmounts.map((item) =>
-    item.id === billId ? { ...item, existsSince: lastInTime } : item,
+  const amountsWithNewBillLast = khataAmounts.map((amount) =>
+    amount.id === billId ? { ...amount, existsSince: lastInTime } : amount,
   )
-  const plan = planAdjustments(newBillLast, { usesLending: false })
-  await saveAdjustments(tx, shop, partyId, {
+  const plan = planBillSettlement(amountsWithNewBillLast, { usesLending: false })
+  await saveSettlement(tx, shop, partyId, {
     in: plan.in.filter(({ document_id }) => document_id === billId),
     out: [],
     setOffs: plan.setOffs.filter(({ receivable_id }) => receivable_id === billId),
@@ -134,7 +134,7 @@ async function planSettlement(tx: Transaction, { shop }: Asker, partyId: string)
     select 1 as yes from debt
     where shop_id = ${shop} and party_id = ${partyId} and settled_paisa <> amount_paisa and due_paisa > 0 limit 1`)
   const khataAmounts = hasDebts ? (await readFreeMoney(tx, shop, partyId)).khataAmounts : []
-  return planAdjustments(khataAmounts, { usesLending: true })
+  return planBillSettlement(khataAmounts, { usesLending: true })
 }
 
 async function changeDueDate(

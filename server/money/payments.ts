@@ -33,15 +33,15 @@ import {
 import { cancelReceiptMessage, writeReceiptMessage } from './customer-messages.ts'
 import { planAllocations } from './free-money.ts'
 import { paymentTokenSql } from './lending.ts'
-import { readFreeMoney, recountKhata } from './recount.ts'
+import { readFreeMoney, recalculateFreeMoney } from './recalculate.ts'
 
 export const payments = defineRoutes((on) => {
   on.get('/payments', { who: shopStaff }, listPayments)
   on.post('/payments', { who: shopStaff, idempotent: true, acceptsLateWrites: true }, addPayment)
   on.put('/payments/:id', { who: ownerOrManager, idempotent: true }, correctPayment)
   on.post('/payments/:id/void', { who: ownerOrManager, idempotent: true }, voidPayment)
-  on.get('/delete-check/payment/:id', { who: shopStaff }, checkDelete)
-  on.get('/delete-check/lending/:id', { who: shopStaff }, checkDelete)
+  on.get('/delete-check/payment/:id', { who: shopStaff }, checkPaymentDeletion)
+  on.get('/delete-check/lending/:id', { who: shopStaff }, checkPaymentDeletion)
 })
 
 function addPayment(tx: Transaction, asker: Asker, request: RequestTo<'POST /payments'>) {
@@ -99,7 +99,7 @@ export async function bookPayment(
     has_purpose: request.pays !== undefined,
   })
   await saveAllocations(tx, asker.shop, payment.id, allocations)
-  const { advances } = await recountKhata(tx, asker.shop, party.id)
+  const { advances } = await recalculateFreeMoney(tx, asker.shop, party.id)
   await logActivity(tx, asker, { action: 'create', entity: 'payment', ref: payment.no, amount_paisa: amount })
   if (direction === 'in') await writeReceiptMessage(tx, asker.shop, party.id, payment)
 
@@ -261,7 +261,7 @@ async function correctPayment(
           paisa: amount,
         })
   await saveAllocations(tx, asker.shop, correctedPayment.id, capAllocations(amount, requests, bills))
-  await recountKhata(tx, asker.shop, party.id)
+  await recalculateFreeMoney(tx, asker.shop, party.id)
   await logActivity(tx, asker, {
     action: 'update',
     entity: 'payment',
@@ -279,7 +279,7 @@ async function voidPayment(
 ) {
   const { party, payment } = await readLivePayment(tx, asker.shop, id)
   await reversePayment(tx, asker, payment, { cause: 'void', reason })
-  await recountKhata(tx, asker.shop, party.id)
+  await recalculateFreeMoney(tx, asker.shop, party.id)
   await logActivity(tx, asker, {
     action: 'void',
     entity: 'payment',
@@ -289,7 +289,7 @@ async function voidPayment(
 }
 
 /** Answers whether a payment can be deleted. The answer is always yes, but screens ask this before they delete any document. */
-async function checkDelete(
+async function checkPaymentDeletion(
   tx: Transaction,
   asker: Asker,
   { id }: RequestTo<'GET /delete-check/payment/:id'>,

@@ -9,12 +9,19 @@ import { column, type Figure, figure, table } from '../core/documents/content.ts
 import { formatNumber } from '../core/documents/format.ts'
 import { html } from '../core/documents/html.ts'
 import { printPage } from '../core/documents/page.ts'
-import { facts, largeAmount, lineTable, person, result, stamp } from '../core/documents/page-elements.ts'
+import {
+  facts,
+  largeAmount,
+  lineTable,
+  person,
+  stamp,
+  summarySentence,
+} from '../core/documents/page-elements.ts'
 import { bilingualName, createPaper, type Text } from '../core/documents/paper.ts'
 import { type Asker, defineRoutes, type RequestTo, shopStaff } from '../core/http/requests.ts'
 import { listAllocations } from './allocations.ts'
 import { sumByDocument } from './payments.ts'
-import { readFreeMoney } from './recount.ts'
+import { readFreeMoney } from './recalculate.ts'
 
 export const receipts = defineRoutes((on) => {
   on.get('/payments/:id/receipt', { who: shopStaff }, printReceipt)
@@ -59,7 +66,10 @@ async function printReceipt(
       ),
     // Leave out the balance if the payment was deleted: it would be wrong.
     !isDeleted &&
-      result(paper, { en: `After this payment:\n${balance.en}`, ur: `اس ادائیگی کے بعد:\n${balance.ur}` }),
+      summarySentence(paper, {
+        en: `After this payment:\n${balance.en}`,
+        ur: `اس ادائیگی کے بعد:\n${balance.ur}`,
+      }),
   ]
   return printPage(paper, {
     title: titles[payment.is_lending ? 'lending' : 'payment'][payment.direction],

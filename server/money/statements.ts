@@ -102,7 +102,7 @@ export type KhataLine = Partial<Omit<KhataRow, 'what' | 'note'>> & {
   balance_paisa: Paisa
 }
 
-export function describeKhata(paper: Paper, party: Khata, lines: KhataLine[]) {
+export function createKhataReport(paper: Paper, party: Khata, lines: KhataLine[]) {
   const shownEntryIds = new Set(lines.map((line) => line.entry_id))
   const reversedEntryIds = new Set(lines.flatMap((line) => line.reverses_id ?? []))
   // Strike out an entry and its reversal, and leave them out of the totals, but only if both are on this paper.
@@ -178,6 +178,6 @@ async function exportStatement(
     title: { en: 'Khata', ur: 'کھاتہ' },
     period: { date_from: rows[0]?.day, date_to: asker.day },
     about: [await describeAmanat(tx, paper, id)],
-    ...describeKhata(paper, party, rows),
+    ...createKhataReport(paper, party, rows),
   })
 }

@@ -1,5 +1,10 @@
 import type { Party } from '../../contract/parties.ts'
-import { canMatchPlace, goodsSearchSound, searchSound, searchWords } from '../../contract/search.ts'
+import {
+  goodsSearchSound,
+  isLongEnoughForAddress,
+  searchSound,
+  splitPeopleSearch,
+} from '../../contract/search.ts'
 import { phoneForApi } from '../../contract/typed/phones.ts'
 import { readKhata } from '../books/khata.ts'
 import { logActivity } from '../core/activity.ts'
@@ -16,7 +21,7 @@ import {
 import { JsonAnswer } from '../core/http/answers.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import { type Asker, defineRoutes, ownerOrManager, type RequestTo, shopStaff } from '../core/http/requests.ts'
-import { updateRecipients } from '../core/messages.ts'
+import { redirectUnsentMessages } from '../core/messages.ts'
 
 export const parties = defineRoutes((on) => {
   on.get('/parties', { who: shopStaff }, (tx, asker, filter) => listParties(tx, asker.shop, filter))
@@ -78,20 +83,20 @@ async function listParties(
  * SQL that is true for a party that matches a search: each word must occur in its names, its place or its numbers, in any order.
  */
 export const partyMatchesSql = (q: string) =>
-  canMatchPlace(q) ? containsWordsSql(searchedTextSql, q) : partyNameMatchesSql(q)
+  isLongEnoughForAddress(q) ? containsWordsSql(searchedTextSql, q) : partyNameMatchesSql(q)
 
 /**
  * SQL that is true for a party that matches a search, even if a name only sounds like the typed one: Mohammad for "Muhammad",
  * شاہد for "Shahid".
  */
 export const partySoundsLikeSql = (q: string) =>
-  canMatchPlace(q) ? containsWordsSql(searchedTextSql, q, searchSound) : partyNameMatchesSql(q)
+  isLongEnoughForAddress(q) ? containsWordsSql(searchedTextSql, q, searchSound) : partyNameMatchesSql(q)
 
 /** Ranks the matches of a search: "m ali" finds "M. Ali" before "Ali Muhammad". */
 function matchRankSql(q: string): Sql {
-  const words = searchWords(q)
+  const words = splitPeopleSearch(q)
   const containsTypedNameSql = sql`(strpos(' ' || party.names || ' ', ${` ${words.join(' ')} `}) > 0)::int`
-  return canMatchPlace(q) && words.some(searchSound)
+  return isLongEnoughForAddress(q) && words.some(searchSound)
     ? sql`(${partyMatchesSql(q)})::int + ${containsTypedNameSql}`
     : containsTypedNameSql
 }
@@ -106,7 +111,7 @@ function containsWordsSql(text: Sql, q: string, getSound = goodsSearchSound): Sq
     const textContainsSql = sql`strpos(${text}, ${word}) > 0`
     return sound ? sql`(${textContainsSql} or strpos(party.sounds, ${sound}) > 0)` : textContainsSql
   }
-  const words = searchWords(q).slice(0, maxWords)
+  const words = splitPeopleSearch(q).slice(0, maxWords)
   return words.length ? joinSql(words.map(containsWordSql), ' and ') : sql`true`
 }
 
@@ -160,7 +165,7 @@ export async function changeParty(
     }),
   })
   for (const field of ['phone', 'whatsapp'] as const)
-    await updateRecipients(tx, asker.shop, sql`party_id = ${id}`, {
+    await redirectUnsentMessages(tx, asker.shop, sql`party_id = ${id}`, {
       from: previousParty[field],
       to: changedParty[field] ?? changedParty.phone,
     })
@@ -169,10 +174,10 @@ export async function changeParty(
 
 async function refuseTakenPhone(tx: Transaction, shop: string, phone: string | null | undefined) {
   if (!phone) return
-  const owner = await tx.find<{ name: string }>(
+  const otherParty = await tx.find<{ name: string }>(
     sql`select name from party where shop_id = ${shop} and phone = ${phone} and ${isPartyListedSql}`,
   )
-  if (owner) throw new Refusal('party_phone_exists', { name: owner.name })
+  if (otherParty) throw new Refusal('party_phone_exists', { name: otherParty.name })
 }
 
 /** Deletes a party that no record refers to. Any other party is only hidden from lists. */

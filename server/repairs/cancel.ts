@@ -6,14 +6,14 @@ import { Refusal } from '../core/http/refusal.ts'
 import { type Asker, defineRoutes, ownerOrManager, type RequestTo } from '../core/http/requests.ts'
 import { deleteDebt, laterPayments } from '../money/debts.ts'
 import { replayFreeMoney } from '../money/free-money.ts'
-import { readFreeMoney } from '../money/recount.ts'
+import { readFreeMoney } from '../money/recalculate.ts'
 import { undoUnitMoves } from '../stock/moves.ts'
 import { lostBillAmounts, type Repair, readRepair, setRepairStatus } from './progress.ts'
 import { tripsWithLab } from './repair-sql.ts'
 
 export const cancelling = defineRoutes((on) => {
   on.get('/delete-check/repair/:id', { who: ownerOrManager }, async (tx, { shop }, { id }) => {
-    const blockers = await listBlockers(tx, shop, await readRepair(tx, shop, id))
+    const blockers = await listRepairBlockers(tx, shop, await readRepair(tx, shop, id))
     return { ok: !blockers.length, blockers }
   })
   on.post('/repairs/:id/cancel', { who: ownerOrManager, idempotent: true }, cancelRepair)
@@ -27,7 +27,7 @@ async function cancelRepair(
 ) {
   const repair = await readRepair(tx, asker.shop, id)
   if (repair.status === 'cancelled') throw new Refusal('already_voided')
-  const blockers = await listBlockers(tx, asker.shop, repair)
+  const blockers = await listRepairBlockers(tx, asker.shop, repair)
   if (blockers.length) throw new Refusal('blocked', { no: repair.no }, { blockers })
 
   const reversal = { cause: 'void', reason } as const
@@ -49,7 +49,7 @@ async function cancelRepair(
   })
 }
 
-async function listBlockers(tx: Transaction, shop: string, repair: Repair): Promise<DeleteBlocker[]> {
+async function listRepairBlockers(tx: Transaction, shop: string, repair: Repair): Promise<DeleteBlocker[]> {
   if (repair.status === 'delivered')
     return [{ code: 'repair_given_back', ref: repair.no, to: `/repairs/${repair.id}` }]
   return tx.list<DeleteBlocker>(sql`

@@ -13,7 +13,7 @@ import {
   readOpenRepair,
   refuseIfAtLab,
   setRepairStatus,
-  wasFinished,
+  wasEverFinished,
 } from './progress.ts'
 import { checkTechnician } from './repairs.ts'
 
@@ -39,7 +39,7 @@ async function changeRepair(
       update repair_job set technician_id = ${technician_id} where shop_id = ${asker.shop} and id = ${id}`)
   }
   if (parts || labour !== undefined)
-    await saveBill(
+    await saveRepairBill(
       tx,
       asker,
       repair,
@@ -90,7 +90,7 @@ async function changeParts(
   { id, ...request }: RequestTo<'PUT /repairs/:id/parts'>,
 ) {
   const repair = await readOpenRepair(tx, asker.shop, id)
-  await saveBill(tx, asker, repair, await saveParts(tx, asker, repair, request), repair.labour_paisa)
+  await saveRepairBill(tx, asker, repair, await saveParts(tx, asker, repair, request), repair.labour_paisa)
 }
 
 /** Saves the parts and returns their total. The caller must save this total together with the rest of the bill. */
@@ -117,7 +117,13 @@ async function saveParts(
   return sumOf(rows, (row) => row.qty * row.paisa)
 }
 
-async function saveBill(tx: Transaction, asker: Asker, repair: Repair, partsTotal: Paisa, labour: Paisa) {
+async function saveRepairBill(
+  tx: Transaction,
+  asker: Asker,
+  repair: Repair,
+  partsTotal: Paisa,
+  labour: Paisa,
+) {
   const total = partsTotal + labour
   refuseTooLargeAmount(toRupees(total))
   await tx.run(sql`
@@ -130,6 +136,6 @@ async function saveBill(tx: Transaction, asker: Asker, repair: Repair, partsTota
     ref: repair.no,
     amount_paisa: total,
     ...(total < repair.total_paisa &&
-      (await wasFinished(tx, asker.shop, repair)) && { before_paisa: repair.total_paisa }),
+      (await wasEverFinished(tx, asker.shop, repair)) && { before_paisa: repair.total_paisa }),
   })
 }

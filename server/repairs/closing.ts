@@ -1,5 +1,5 @@
 import { type Paisa, sumOf, toPaisa } from '../../contract/money.ts'
-import { stageOf } from '../../contract/repairs/values.ts'
+import { repairStage } from '../../contract/repairs/values.ts'
 import { moveItems, movesByLine } from '../accessories/moves.ts'
 import { findOrCreateCashAccount } from '../books/cash-accounts.ts'
 import { credit, debit, type JournalLine, postEntry } from '../books/ledger.ts'
@@ -34,14 +34,14 @@ export const closing = defineRoutes((on) => {
     '/repairs/:id/deliver',
     { who: shopStaff, idempotent: true, prepare: checkOwnerPin },
     async (tx, asker, { id, ...handover }, approver) =>
-      giveBack(tx, asker, await readOpenRepair(tx, asker.shop, id), handover, approver),
+      giveBackPhone(tx, asker, await readOpenRepair(tx, asker.shop, id), handover, approver),
   )
   on.post('/devices/:id/events', { who: shopStaff, idempotent: true }, addEventOrCloseRepair)
 })
 
 type Handover = Omit<RequestTo<'POST /repairs/:id/deliver'>, 'id' | 'approval_pin'> & { note?: string | null }
 
-async function giveBack(
+async function giveBackPhone(
   tx: Transaction,
   asker: Asker,
   repair: Repair,
@@ -51,7 +51,7 @@ async function giveBack(
   if (asker.user.role === 'technician') throw new Refusal('technician_gives_back')
   refuseIfAtLab(repair)
   checkStateToken(handover.bill_token, repair.bill_token)
-  if (stageOf(repair.status) !== 'ready') throw new Refusal('repair_not_ready', { no: repair.no })
+  if (repairStage(repair.status) !== 'ready') throw new Refusal('repair_not_ready', { no: repair.no })
   if (handover.from_khata && (await readRepairDetails(tx, asker, repair.id)).khata < handover.from_khata)
     throw new Refusal('customer_money_used')
 
@@ -218,7 +218,8 @@ async function addEventOrCloseRepair(
   if (!openRepair) return addDeviceEvent(tx, asker, request)
 
   const repair = await readOpenRepair(tx, asker.shop, openRepair.id)
-  if (stageOf(repair.status) === 'ready') await giveBack(tx, asker, repair, { paid: 0, note: request.note })
+  if (repairStage(repair.status) === 'ready')
+    await giveBackPhone(tx, asker, repair, { paid: 0, note: request.note })
   else {
     await returnUnrepaired(tx, asker, repair, request.note)
     await logActivity(tx, asker, {

@@ -34,7 +34,7 @@ export const papers = ({ PUBLIC_URL }: Environment) =>
       const paper = await createPaper(tx, asker, query)
       const repair = await readRepairDetails(tx, asker, id)
       const customer = repair.party_id ? await readKhata(tx, asker.shop, repair.party_id) : null
-      return printJobSheet(paper, repair, customer, PUBLIC_URL)
+      return printRepairSlip(paper, repair, customer, PUBLIC_URL)
     })
     on.get('/labels/repairs', { who: shopStaff }, printRepairStickers)
   })
@@ -44,7 +44,7 @@ const describeReceivedItems = (repair: RepairDetails) =>
     ? joinWords(repair.received_accessories.map((item) => receivedItemWords[item]))
     : null
 
-const bringSlip = {
+const bringSlipWords = {
   en: 'Please bring this slip when you come for your phone.',
   ur: 'موبائل لینے آئیں تو یہ پرچی ساتھ لائیں۔',
 }
@@ -57,7 +57,7 @@ function lastWarrantyDay({ status, status_log, warranty_days }: RepairDetails) {
     : null
 }
 
-function printJobSheet(
+function printRepairSlip(
   paper: Paper,
   repair: RepairDetails,
   customer: Khata | null,
@@ -110,7 +110,7 @@ function printJobSheet(
       repair.party_id !== null && moneyFigure('Left to pay', 'باقی رقم', left, { strong: true }),
     ]),
     html`<div style="text-align:center;margin:4mm 0">${barcode(repairSlipCode(repair))}</div>`,
-    repair.party_id && !isCalledOff && repair.status !== 'delivered' && paragraph(paper, bringSlip),
+    repair.party_id && !isCalledOff && repair.status !== 'delivered' && paragraph(paper, bringSlipWords),
     repair.party_id &&
       signatures(paper, [{ name: { en: 'Customer', ur: 'گاہک' } }, { name: { en: 'Shop', ur: 'دکان' } }]),
   ]

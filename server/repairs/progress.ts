@@ -1,5 +1,5 @@
 import type { Paisa } from '../../contract/money.ts'
-import { type RepairStatus, stageOf } from '../../contract/repairs/values.ts'
+import { type RepairStatus, repairStage } from '../../contract/repairs/values.ts'
 import { readKhata } from '../books/khata.ts'
 import { sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
@@ -37,7 +37,7 @@ export function readRepair(tx: Transaction, shop: string, id: string): Promise<R
 
 export async function readOpenRepair(tx: Transaction, shop: string, id: string): Promise<Repair> {
   const repair = await readRepair(tx, shop, id)
-  if (stageOf(repair.status) === 'given') throw new Refusal('repair_closed', { no: repair.no })
+  if (repairStage(repair.status) === 'given') throw new Refusal('repair_closed', { no: repair.no })
   return repair
 }
 
@@ -68,16 +68,17 @@ export async function setRepairStatus(
       values (${shop}, ${repair.id}, ${status}, ${note}, ${at}, ${user.id})
     )
     update repair_job set status = ${status}, ready_on = ${status === 'repaired' ? day : sql`ready_on`},
-      closed_on = ${stageOf(status) === 'given' ? day : null},
+      closed_on = ${repairStage(status) === 'given' ? day : null},
       voided_at = ${isCancelled ? at : null}, voided_by = ${isCancelled ? user.id : null}, void_reason = ${isCancelled ? note : null}
     where shop_id = ${shop} and id = ${repair.id}`)
   // Don't ask the customer to collect his phone if the repair was only reopened: he has already come for it.
-  if (status === 'repaired' && stageOf(repair.status) !== 'given') await writePickupMessage(tx, shop, repair)
-  else if (stageOf(repair.status) === 'ready') await cancelMessages(tx, shop, 'repair_ready', repair.id)
+  if (status === 'repaired' && repairStage(repair.status) !== 'given')
+    await writePickupMessage(tx, shop, repair)
+  else if (repairStage(repair.status) === 'ready') await cancelMessages(tx, shop, 'repair_ready', repair.id)
 }
 
 /** Returns whether the repair was ever finished, even if the work was resumed since. */
-export const wasFinished = async (tx: Transaction, shop: string, { id }: Repair) =>
+export const wasEverFinished = async (tx: Transaction, shop: string, { id }: Repair) =>
   Boolean(
     await tx.find(
       sql`select 1 as finished from repair_log where shop_id = ${shop} and job_id = ${id} and to_status = 'repaired' limit 1`,
@@ -89,7 +90,7 @@ export const wasFinished = async (tx: Transaction, shop: string, { id }: Repair)
  * bill falls to 0.
  */
 export const lostBillAmounts = async (tx: Transaction, shop: string, repair: Repair) =>
-  repair.party_id && stageOf(repair.status) !== 'given' && (await wasFinished(tx, shop, repair))
+  repair.party_id && repairStage(repair.status) !== 'given' && (await wasEverFinished(tx, shop, repair))
     ? { before_paisa: repair.total_paisa, amount_paisa: 0 }
     : {}
 

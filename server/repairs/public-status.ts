@@ -1,7 +1,7 @@
 import { shopDay } from '../../contract/days.ts'
 import { remainingRupees } from '../../contract/money.ts'
-import type { PublicRepairStatus } from '../../contract/repairs/jobs.ts'
-import { type RepairStatus, repairAmount, stageOf } from '../../contract/repairs/values.ts'
+import type { PublicRepairStatus } from '../../contract/repairs/repairs.ts'
+import { type RepairStatus, repairAmount, repairStage } from '../../contract/repairs/values.ts'
 import { type Database, sql } from '../core/database/database.ts'
 import { anonymous, defineRoutes, type RequestTo, type Visitor } from '../core/http/requests.ts'
 import { readShopSettings } from '../core/shop-settings.ts'
@@ -24,11 +24,11 @@ async function readPublicStatus(
     { key: `repair links from ${browser.ip}`, freeAttempts: 20, hours: 1 },
   ])
   const { job: repair, settings } = await database.snapshot(async (tx) => {
-    const found = await tx.read<{ shop: string; id: string }>(sql`
+    const match = await tx.read<{ shop: string; id: string }>(sql`
       select shop_id as shop, repair_job.id from repair_job
       join shop on shop.id = shop_id join business on business.id = business_id
       where status_token = ${token} and business.deleted_at is null`)
-    const { shop, id } = found
+    const { shop, id } = match
     return { job: await readRepairDetails(tx, { shop, day }, id), settings: await readShopSettings(tx, shop) }
   })
   await database.transaction((tx) => deleteAttempts(tx, attempts))
@@ -46,7 +46,7 @@ async function readPublicStatus(
     device: repair.device_desc,
     imei_last4: repair.imei?.slice(-4) ?? null,
     at_workshop: repair.at_lab !== null,
-    closed: stageOf(status) === 'given',
+    closed: repairStage(status) === 'given',
     steps: listSteps(repair),
     faults: repair.fault_codes.map(faultFromCode),
     ...computeBill(repair),
@@ -55,7 +55,7 @@ async function readPublicStatus(
 
 /** Returns what the customer has to pay and what he has paid. A repair that ended without fixing the phone costs nothing. */
 export function computeBill(repair: RepairDetails) {
-  const isClosed = stageOf(repair.status) === 'given'
+  const isClosed = repairStage(repair.status) === 'given'
   const bill = repair.status === 'cancelled' ? 0 : repairAmount(repair)
   // The customer's free money pays the repair when it is closed. Subtract it already, or he would be asked for it again.
   const left = isClosed ? repair.due : remainingRupees(bill, repair.paid + Math.max(0, repair.khata))

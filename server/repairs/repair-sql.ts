@@ -13,7 +13,7 @@ export const repairStatusSql = (day: Day) => sql`case
   else repair_job.status end`
 
 /** A repair is overdue only while there is work to do, not while the phone waits for its owner. */
-export const isOverdueSql = (day: Day) =>
+export const isRepairOverdueSql = (day: Day) =>
   sql`coalesce(closed_on is null and repair_job.status <> 'repaired' and promised_at < ${day}, false)`
 
 export const isTripLateSql = (day: Day) =>
@@ -50,7 +50,7 @@ export const totalPaidSql = sql`case when repair_job.status = 'cancelled' then 0
 export const tripsWithLab = sql`lab_trip trip join party lab on lab.shop_id = trip.shop_id and lab.id = lab_party_id`
 
 /** The lab that fixed the phone, or that had it last. `null`: the shop's technician did the work. */
-export const labNameSql = sql`(
+export const repairingLabNameSql = sql`(
   select lab.name from ${tripsWithLab} where ${belongsToRepairSql('trip')} and trip.status <> 'cancelled'
     and (outcome is distinct from 'not_fixed' or repair_job.status not in ('repaired', 'delivered'))
   order by trip.created_at desc limit 1

@@ -1,6 +1,6 @@
 import { describe, expect, test } from 'vitest'
 import { addDays, shopDay } from '../../contract/days.ts'
-import type { NewRepair, RepairJob } from '../../contract/repairs/jobs.ts'
+import type { NewRepair, RepairJob } from '../../contract/repairs/repairs.ts'
 import type { StaffActivityRow } from '../../contract/reports/staff-activity.ts'
 import type { StockCountResult } from '../../contract/stock/shelf.ts'
 import { sql } from '../core/database/database.ts'

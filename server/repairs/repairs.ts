@@ -1,6 +1,6 @@
 import type { Day } from '../../contract/days.ts'
 import { toRupees } from '../../contract/money.ts'
-import type { RepairJob, RepairRow } from '../../contract/repairs/jobs.ts'
+import type { RepairJob, RepairRow } from '../../contract/repairs/repairs.ts'
 import { normalizeGoodsText, rankMatch } from '../../contract/search.ts'
 import { matchesGoodsSearchSql, searchWithSpellingCorrection } from '../catalogue/goods-search.ts'
 import { emptySql, firstOrNotFound, listViaJson, sql, type Transaction } from '../core/database/database.ts'
@@ -15,7 +15,7 @@ import { documentNumberFromCode } from '../trade/paper/codes.ts'
 import {
   belongsToRepairSql,
   billTokenSql,
-  isOverdueSql,
+  isRepairOverdueSql,
   isTripLateSql,
   partsJsonSql,
   partsTokenSql,
@@ -39,7 +39,7 @@ export const repairs = ({ PUBLIC_URL }: Environment) =>
   })
 
 const repairRowColumns = (day: Day) => sql`repair_job.id, repair_job.no, ${repairStatusSql(day)} as status,
-  ${isOverdueSql(day)} as overdue, device_desc, party.name as party_name, ${partyKnownBySql} as party_known_by,
+  ${isRepairOverdueSql(day)} as overdue, device_desc, party.name as party_name, ${partyKnownBySql} as party_known_by,
   promised_at,
   rupees(total_paisa) as total, rupees(estimate_paisa) as estimate`
 
@@ -59,7 +59,7 @@ async function listRepairs(tx: Transaction, { shop, day }: Asker, request: Reque
         where ${belongsToRepairSql('trip')} and trip.status = 'at_lab'
       ) as at_lab
       from repair_job left join party on party.shop_id = repair_job.shop_id and party.id = party_id
-      where ${q ? sql`(${searchMatchesSql(q)}) and` : emptySql}
+      where ${q ? sql`(${repairMatchesSql(q)}) and` : emptySql}
         ${party_id ? sql`repair_job.party_id = ${party_id} and` : emptySql} ${pageSql}`,
     )
   return searchWithSpellingCorrection(
@@ -72,7 +72,7 @@ async function listRepairs(tx: Transaction, { shop, day }: Asker, request: Reque
 }
 
 /** Matches words of the phone, its faults and its owner in any order, or the number of the repair. */
-const searchMatchesSql = (q: string) =>
+const repairMatchesSql = (q: string) =>
   sql`${matchesDocumentNumberSql(sql`repair_job.no`, q)} or ${matchesGoodsSearchSql(q, {
     words: sql`repair_job.words`,
     codes: sql`lower(concat_ws(' ', repair_job.no, imei))`,
@@ -85,10 +85,14 @@ const searchMatchesSql = (q: string) =>
   })}`
 
 export type RepairDetails = Omit<RepairJob, 'public_url'>
-type Scope = Pick<Asker, 'shop' | 'day'>
+type ShopAndDay = Pick<Asker, 'shop' | 'day'>
 
-export async function readRepairDetails(tx: Transaction, scope: Scope, id: string): Promise<RepairDetails> {
-  return firstOrNotFound(await listRepairDetails(tx, scope, [id]))
+export async function readRepairDetails(
+  tx: Transaction,
+  shopAndDay: ShopAndDay,
+  id: string,
+): Promise<RepairDetails> {
+  return firstOrNotFound(await listRepairDetails(tx, shopAndDay, [id]))
 }
 
 /** What the customer's earlier open repairs will take from his credit: two slips must not promise him the same money. */
@@ -98,8 +102,8 @@ const promisedPaisaSql = sql`(
     and earlier.created_at < repair_job.created_at
 )`
 
-export async function listRepairDetails(tx: Transaction, scope: Scope, ids: string[]) {
-  const { shop, day } = scope
+export async function listRepairDetails(tx: Transaction, shopAndDay: ShopAndDay, ids: string[]) {
+  const { shop, day } = shopAndDay
   const rows = await tx.list<Omit<RepairDetails, 'at_lab' | 'due'>>(sql`
     select ${repairRowColumns(day)}, repair_job.day, repair_job.party_id, party.phone as party_phone, device_id, imei, fault_codes,
       fault_text, received_accessories, technician_id, warranty_days, status_token, rupees(labour_paisa) as labour,

@@ -11,7 +11,7 @@ import { dayInPeriodSql } from '../core/periods.ts'
 import {
   belongsToRepairSql,
   labChargesSql,
-  labNameSql,
+  repairingLabNameSql,
   repairStatusSql,
   repairsWithKhata,
 } from './repair-sql.ts'
@@ -72,7 +72,7 @@ async function exportRepairs(tx: Transaction, asker: Asker, query: RequestTo<'GE
       sql`
     select repair_job.no, repair_job.day, closed_on, ${repairStatusSql(asker.day)} as status, repair_job.party_id,
       party.name as customer, party.phone, device_desc,
-      coalesce(${labNameSql}, (select name from app_user where id = technician_id)) as repairer,
+      coalesce(${repairingLabNameSql}, (select name from app_user where id = technician_id)) as repairer,
       coalesce(${closedInPeriodSql} and status <> 'cancelled', false) as counts,
       case when status = 'cancelled' then 0 else coalesce(nullif(total_paisa, 0), estimate_paisa) end as expected,
       case when status = 'cancelled' then 0 else advance_paisa end as advance,

@@ -1,4 +1,4 @@
-import type { FaultCode } from '../../contract/repairs/jobs.ts'
+import type { FaultCode } from '../../contract/repairs/repairs.ts'
 import type { ReceivedItem, RepairStatus } from '../../contract/repairs/values.ts'
 import type { BilingualText } from '../core/documents/paper.ts'
 

@@ -1,5 +1,5 @@
 import type { BarcodeLookup } from '../../contract/reports/barcodes.ts'
-import { isOnShelf, serialKey } from '../../contract/stock/values.ts'
+import { isOnShelf, normalizeSerial } from '../../contract/stock/values.ts'
 import { extractScannedImei } from '../../contract/typed/imeis.ts'
 import { heldPiecesSql, isItemListedSql } from '../accessories/item-sql.ts'
 import { sql, type Transaction } from '../core/database/database.ts'
@@ -16,13 +16,13 @@ import { findBranchWithUnit } from '../stock/units.ts'
 import { documentNumberFromCode, findBranchByCode, findSaleByNumber } from '../trade/paper/codes.ts'
 
 export const barcodes = defineRoutes((on) => {
-  on.get('/barcodes/lookup', { who: shopStaff }, lookUp)
+  on.get('/barcodes/lookup', { who: shopStaff }, lookUpBarcode)
 })
 
 /**
  * Finds what a scanned code belongs to. If the shop doesn't know the code, the answer says so, and the screen offers to add it.
  */
-async function lookUp(
+async function lookUpBarcode(
   tx: Transaction,
   asker: Asker,
   { code: scannedCode }: RequestTo<'GET /barcodes/lookup'>,
@@ -54,8 +54,12 @@ type Match = Partial<BarcodeLookup> | undefined
 
 async function findInOtherBranch(tx: Transaction, asker: Asker, code: string): Promise<Match> {
   const branch =
-    (await findBranchWithUnit(tx, asker, [serialKey(code)], sql`(${isOwnedByShopSql} or status = 'sold')`)) ??
-    (await findBranchByCode(tx, asker, code))
+    (await findBranchWithUnit(
+      tx,
+      asker,
+      [normalizeSerial(code)],
+      sql`(${isOwnedByShopSql} or status = 'sold')`,
+    )) ?? (await findBranchByCode(tx, asker, code))
   return branch && { in_branch: branch.name }
 }
 
@@ -66,7 +70,7 @@ async function findUnit(
   byItsBox?: 'by its box',
 ): Promise<Match> {
   const fromUnitsSql = sql`from device where shop_id = ${shop}`
-  const key = serialKey(code)
+  const key = normalizeSerial(code)
   // The manufacturer's barcode is the same on every box of a model. It identifies a unit only if no other unit on the shelf has
   // it.
   const matchesSql = byItsBox

@@ -28,10 +28,10 @@ async function listInvoices(tx: Transaction, asker: Asker, request: Filter) {
   const hasExactNumberSql = filter.q ? matchesDocumentNumberSql(sql`no`, filter.q) : sql`false`
   if (filter.q) queries.push(...billQueries(asker, filter, { fits: () => hasExactNumberSql }))
   const exactNumberFirstSql = sql`case when ${hasExactNumberSql} then 0 else 1 end`
-  const withMatchesSql = filter.q ? withSearchMatchesSql(shop, filter.q) : emptySql
+  const matchesCteSql = filter.q ? searchMatchesCteSql(shop, filter.q) : emptySql
   // Read names and goods only for the rows that are shown.
   const { rows } = await tx.one<{ rows: InvoiceRow[] }>(sql`
-    ${withMatchesSql} select coalesce(json_agg(json_build_object(
+    ${matchesCteSql} select coalesce(json_agg(json_build_object(
       'id', id, 'kind', kind, 'no', no, 'date', day, 'ref_id', ref_id, 'total', rupees(total), 'due', rupees(due), 'state', state,
       'party_name', (select name from party where shop_id = ${shop} and id = shown.party_id),
       'ref_no', coalesce(
@@ -45,7 +45,7 @@ async function listInvoices(tx: Transaction, asker: Asker, request: Filter) {
     ' union all ',
   )
   const dues = await tx.one<{ to_get: number; to_give: number }>(sql`
-    ${withMatchesSql} select rupees(coalesce(sum(due) filter (where kind <> 'purchase'), 0)::bigint) as to_get,
+    ${matchesCteSql} select rupees(coalesce(sum(due) filter (where kind <> 'purchase'), 0)::bigint) as to_get,
       rupees(coalesce(sum(due) filter (where kind = 'purchase'), 0)::bigint) as to_give
     from (${owedBillsSql}) bill`)
   return { rows, ...dues }
@@ -111,7 +111,7 @@ function matchesFilterSql(table: Table, { q, ...days }: Filter): Sql {
   const bill = rawSql(table)
   if (!q) return dayInPeriodSql(days, `${table}.day`)
   const number = normalizeNumber(q)
-  const holdsUnitSql = {
+  const containsUnitSql = {
     sale: sql`sale.id in (select bill_id from sold)`,
     purchase: sql`purchase.id in (select bill_id from bought)`,
     bill_return: sql`id in (
@@ -120,7 +120,7 @@ function matchesFilterSql(table: Table, { q, ...days }: Filter): Sql {
     repair_job: sql`strpos(lower(imei), ${number}) > 0`,
   }
   return sql`(strpos(no, ${number.toUpperCase()}) > 0 or ${matchesDocumentNumberSql(sql`no`, q)} or ${bill}.party_id in (select id from people)
-    ${number.length >= 4 ? sql`or ${holdsUnitSql[table]}` : emptySql})`
+    ${number.length >= 4 ? sql`or ${containsUnitSql[table]}` : emptySql})`
 }
 
 const normalizeNumber = (q: string) =>
@@ -129,7 +129,7 @@ const normalizeNumber = (q: string) =>
     .toLowerCase()
 
 /** The `with` clause of the search: it finds the parties that match the search text, and the bill lines with a matching IMEI. */
-function withSearchMatchesSql(shop: string, q: string): Sql {
+function searchMatchesCteSql(shop: string, q: string): Sql {
   const number = normalizeNumber(q)
   const linesWithUnit = (bill: BillKind) => sql`(
     select id, ${rawSql(bill)}_id as bill_id from ${rawSql(bill)}_line

@@ -11,32 +11,32 @@ import { isItemListedSql, isStockLowSql, itemLabelSql, shelfPiecesSql } from '..
 import { sql, type Transaction } from '../core/database/database.ts'
 import { type Asker, canManage, defineRoutes, type RequestTo, shopStaff } from '../core/http/requests.ts'
 import { dayInPeriodSql, type Period } from '../core/periods.ts'
-import { isStillSoldSql } from '../trade/bill-sql.ts'
+import { isUnreturnedLineSql } from '../trade/bill-sql.ts'
 
 /* Six reports on accessories, for every role. Lists are sorted by cost only for users who may see costs. */
 
 export const itemReports = defineRoutes((on) => {
   on.get('/accessories/reports/low-stock', { who: shopStaff }, (tx, asker) => readOrderList(tx, asker.shop))
-  on.get('/accessories/reports/valuation', { who: shopStaff }, (tx, asker) => readValue(tx, asker.shop))
-  on.get('/accessories/reports/movers', { who: shopStaff }, readMovers)
-  on.get('/accessories/reports/profit', { who: shopStaff }, listProfit)
+  on.get('/accessories/reports/valuation', { who: shopStaff }, (tx, asker) => readItemsValue(tx, asker.shop))
+  on.get('/accessories/reports/movers', { who: shopStaff }, readFastAndSlowItems)
+  on.get('/accessories/reports/profit', { who: shopStaff }, listItemProfits)
   on.get('/accessories/reports/dead-stock', { who: shopStaff }, listDeadStock)
-  on.get('/accessories/reports/suppliers', { who: shopStaff }, listSuppliers)
+  on.get('/accessories/reports/suppliers', { who: shopStaff }, listItemSuppliers)
 })
 
 const itemColumns = sql`item.id, ${itemLabelSql} as name, item.sku, item.qty`
 
 /** What was sold of each item on these days. The revenue is without tax. */
-const soldPieces = (shop: string, period: Period) => sql`(
+const soldPiecesSql = (shop: string, period: Period) => sql`(
   select item_id, sum(qty) as pieces, sum(net_total_paisa - tax_paisa)::bigint as revenue,
     sum(net_total_paisa - tax_paisa - cost_paisa)::bigint as profit
   from sale_line line
-  where shop_id = ${shop} and ${dayInPeriodSql(period)} and item_id is not null and ${isStillSoldSql}
+  where shop_id = ${shop} and ${dayInPeriodSql(period)} and item_id is not null and ${isUnreturnedLineSql}
   group by item_id
 )`
 
 /** `offset 0` makes PostgreSQL look up the few sold items one by one, instead of reading all items of the shop. */
-const soldItems = (shop: string, period: Period) => sql`${soldPieces(shop, period)} sold
+const soldItemsSql = (shop: string, period: Period) => sql`${soldPiecesSql(shop, period)} sold
   cross join lateral (select * from item where shop_id = ${shop} and id = item_id offset 0) item`
 
 async function readOrderList(tx: Transaction, shop: string): Promise<ItemsLow> {
@@ -48,7 +48,7 @@ async function readOrderList(tx: Transaction, shop: string): Promise<ItemsLow> {
       from item left join lateral (
         select party_id, round(landed_cost_paisa::numeric / pieces)::bigint as cost_paisa
         from purchase_line line join purchase on purchase.shop_id = line.shop_id and purchase.id = purchase_id
-        where line.shop_id = item.shop_id and item_id = item.id and ${isStillSoldSql}
+        where line.shop_id = item.shop_id and item_id = item.id and ${isUnreturnedLineSql}
         order by line.day desc, purchase.created_at desc limit 1
       ) last on true
       where item.shop_id = ${shop} and ${isItemListedSql} and ${isStockLowSql(shop)}
@@ -63,14 +63,14 @@ async function readOrderList(tx: Transaction, shop: string): Promise<ItemsLow> {
 }
 
 /** The value of all items. The cost is exactly the amount in the ledger. */
-async function readValue(tx: Transaction, shop: string): Promise<ItemsValue> {
-  const cost = sql`coalesce(sum(value_paisa), 0)::bigint`
-  const retail = sql`coalesce(sum(qty * price_paisa), 0)::bigint`
-  const figures = sql`count(*) as items, coalesce(sum(qty), 0) as units, rupees(${cost}) as cost, rupees(${retail}) as retail`
+async function readItemsValue(tx: Transaction, shop: string): Promise<ItemsValue> {
+  const costSql = sql`coalesce(sum(value_paisa), 0)::bigint`
+  const retailSql = sql`coalesce(sum(qty * price_paisa), 0)::bigint`
+  const figures = sql`count(*) as items, coalesce(sum(qty), 0) as units, rupees(${costSql}) as cost, rupees(${retailSql}) as retail`
   const fromItemsSql = sql`from item where shop_id = ${shop} and ${isItemListedSql}`
   return {
     ...(await tx.one<Omit<ItemsValue, 'by_category'>>(
-      sql`select ${figures}, rupees(${retail} - ${cost}) as expected_profit ${fromItemsSql}`,
+      sql`select ${figures}, rupees(${retailSql} - ${costSql}) as expected_profit ${fromItemsSql}`,
     )),
     by_category: await tx.list(
       sql`select category, ${figures} ${fromItemsSql} group by category order by retail desc, category`,
@@ -78,28 +78,28 @@ async function readValue(tx: Transaction, shop: string): Promise<ItemsValue> {
   }
 }
 
-async function readMovers(tx: Transaction, { shop }: Asker, period: Period): Promise<ItemMovers> {
+async function readFastAndSlowItems(tx: Transaction, { shop }: Asker, period: Period): Promise<ItemMovers> {
   const dayCountSql = sql`(${period.date_to}::date - ${period.date_from}::date + 1)`
   return {
     fast: await tx.list(sql`
       select ${itemColumns}, pieces as sold, rupees(profit) as profit,
         case when qty > 0 then round(qty::numeric * ${dayCountSql} / pieces) end as days_of_cover
-      from ${soldItems(shop, period)}
+      from ${soldItemsSql(shop, period)}
       order by pieces desc, revenue desc, sku limit 20`),
     slow: await tx.list(sql`
       select ${itemColumns}, sold from (
-        select id, name, variant, sku, qty, coalesce(pieces, 0) as sold from item left join ${soldPieces(shop, period)} sold on item_id = item.id
+        select id, name, variant, sku, qty, coalesce(pieces, 0) as sold from item left join ${soldPiecesSql(shop, period)} sold on item_id = item.id
         where shop_id = ${shop} and qty > 0
         order by coalesce(pieces, 0), qty desc, sku limit 20
       ) item order by sold, qty desc, sku`),
   }
 }
 
-function listProfit(tx: Transaction, asker: Asker, query: RequestTo<'GET /accessories/reports/profit'>) {
+function listItemProfits(tx: Transaction, asker: Asker, query: RequestTo<'GET /accessories/reports/profit'>) {
   const key = query.group === 'brand' ? sql`coalesce(brand, '')` : sql`category`
   return tx.list<ItemProfit>(sql`
     select min(${key}) as key, sum(pieces) as units, rupees(sum(revenue)::bigint) as revenue, rupees(sum(profit)::bigint) as profit
-    from ${soldItems(asker.shop, query)}
+    from ${soldItemsSql(asker.shop, query)}
     group by lower(${key})
     order by ${canManage(asker) ? sql`sum(profit)` : sql`sum(revenue)`} desc, key`)
 }
@@ -112,21 +112,21 @@ function listDeadStock(
   return tx.list<DeadItem>(sql`
     select ${itemColumns}, last.day as last_sold, rupees(value_paisa) as value
     from item left join lateral (
-      select day from sale_line line where line.shop_id = item.shop_id and item_id = item.id and ${isStillSoldSql}
+      select day from sale_line line where line.shop_id = item.shop_id and item_id = item.id and ${isUnreturnedLineSql}
       order by day desc limit 1
     ) last on true
     where shop_id = ${asker.shop} and qty > 0 and (last.day is null or last.day < ${addDays(asker.day, -days)})
     order by ${canManage(asker) ? sql`value_paisa` : sql`qty * price_paisa`} desc, sku`)
 }
 
-function listSuppliers(tx: Transaction, asker: Asker, period: Period) {
+function listItemSuppliers(tx: Transaction, asker: Asker, period: Period) {
   return tx.list<ItemSupplier>(sql`
     select party_id, party.name as party_name, count(distinct purchase_id) as bills, sum(pieces) as units,
       rupees(sum(net_cost_paisa)::bigint) as amount
     from purchase_line line
     join purchase on purchase.shop_id = line.shop_id and purchase.id = purchase_id
     join party on party.shop_id = line.shop_id and party.id = party_id
-    where line.shop_id = ${asker.shop} and ${dayInPeriodSql(period, 'line.day')} and item_id is not null and ${isStillSoldSql}
+    where line.shop_id = ${asker.shop} and ${dayInPeriodSql(period, 'line.day')} and item_id is not null and ${isUnreturnedLineSql}
     group by party_id, party.name
     order by ${canManage(asker) ? sql`sum(net_cost_paisa)` : sql`sum(pieces)`} desc, party.name`)
 }

@@ -42,9 +42,9 @@ export const nightReportWorker = createDailyWorker('night_report', async (tx, sh
   const reportedDay = settings.daily_report_time < businessDayEnds ? addDays(day, -1) : day
   const topic = `night_report ${reportedDay}`
   // Ignore a report from the future: the clock was ahead, and the day had not ended.
-  const isWritten = await tx.find(sql`
+  const existingMessage = await tx.find(sql`
     select 1 as yes from message where shop_id = ${shop} and topic = ${topic} and created_at <= now() limit 1`)
-  if (isWritten) return
+  if (existingMessage) return
   await queueReport(
     tx,
     shop,
@@ -105,18 +105,18 @@ async function queueReport(
   const balances = await sumMoneyOn(tx, shop, day)
   const { day: khatas } = await sumKhatasOn(tx, shop, { day })
   const { day: stock } = await sumStockOn(tx, { shop, day: shopDay(new Date()) }, { day })
-  const rupees = (amount: number | null) => money(toPaisa(amount ?? 0))
+  const formatRupees = (amount: number | null) => money(toPaisa(amount ?? 0))
   const { devices: sellsDevices } = await readShopTradeLines(tx, shop)
   const phoneLines = (count: number, line: Line) => (sellsDevices || count ? [line] : [])
   const lines: Line[] = [
     ...phoneLines(report.phones_sold, ['Phones sold', 'بکے فون', report.phones_sold]),
-    ['Sales', 'سیل', rupees(report.sales_total)],
+    ['Sales', 'سیل', formatRupees(report.sales_total)],
     ...(repairs.bills ? [repairsLine(repairs.bills, money(repairs.income))] : []),
-    ['Given on udhaar', 'ادھار دیا', rupees(report.udhaar_given)],
+    ['Given on udhaar', 'ادھار دیا', formatRupees(report.udhaar_given)],
     ...(repairs.due ? [repairsOnUdhaar(money(repairs.due))] : []),
-    ['Udhaar received', 'ادھار واپس ملا', rupees(report.udhaar_received)],
-    ['Expenses', 'خرچے', rupees(report.expenses)],
-    ['Profit', 'منافع', rupees(report.profit)],
+    ['Udhaar received', 'ادھار واپس ملا', formatRupees(report.udhaar_received)],
+    ['Expenses', 'خرچے', formatRupees(report.expenses)],
+    ['Profit', 'منافع', formatRupees(report.profit)],
     ['Cash in hand', 'گلے میں نقد', money(balances.in_drawers)],
     ['Banks and wallets', 'بینک اور والٹ', money(balances.in_banks)],
     ...(balances.on_its_way ? [moneyOnItsWay(money(balances.on_its_way))] : []),

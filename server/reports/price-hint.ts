@@ -4,7 +4,7 @@ import type { PriceHint } from '../../contract/stock/checks.ts'
 import { joinSql, sql, type Transaction } from '../core/database/database.ts'
 import { type Asker, defineRoutes, type RequestTo, shopStaff } from '../core/http/requests.ts'
 import { isOnShelfSql } from '../stock/unit-sql.ts'
-import { isStillSoldSql } from '../trade/bill-sql.ts'
+import { isUnreturnedLineSql } from '../trade/bill-sql.ts'
 
 export const priceHint = defineRoutes((on) => {
   on.get('/devices/price-hint', { who: shopStaff }, readPriceHint)
@@ -21,11 +21,11 @@ interface SoldUnit {
   condition: string
 }
 
-const sixMonths = 183
+const sixMonthsInDays = 183
 
-async function readPriceHint(tx: Transaction, asker: Asker, question: Question): Promise<PriceHint> {
-  const isOfModelSql = sql`device.shop_id = ${asker.shop} and device.model_id = ${question.model_id}
-    and device.id is distinct from ${question.exclude_device_id ?? null}::uuid`
+async function readPriceHint(tx: Transaction, asker: Asker, request: Question): Promise<PriceHint> {
+  const isOfModelSql = sql`device.shop_id = ${asker.shop} and device.model_id = ${request.model_id}
+    and device.id is distinct from ${request.exclude_device_id ?? null}::uuid`
   // Read the prices at which units of the model were sold, the newest sale first. The cost is what the seller got, without
   // freight and repairs.
   const soldUnits = await tx.list<SoldUnit>(sql`
@@ -36,11 +36,11 @@ async function readPriceHint(tx: Transaction, asker: Asker, question: Question):
     join sale on sale.shop_id = line.shop_id and sale.id = line.sale_id
     left join purchase_line bought
       on bought.shop_id = line.shop_id and bought.device_id = line.device_id and bought.round = line.round
-    where ${isOfModelSql} and line.day >= ${addDays(asker.day, -sixMonths)} and ${isStillSoldSql}
+    where ${isOfModelSql} and line.day >= ${addDays(asker.day, -sixMonthsInDays)} and ${isUnreturnedLineSql}
     order by line.day desc, sale.created_at desc, line.position desc`)
-  const { basis, sales } = findSimilarSales(soldUnits, question)
+  const { basis, sales } = findSimilarSales(soldUnits, request)
   // Select units in stock by the same criteria as the sales, because the screen shows both under one heading.
-  const { condition = null, storage_id = null } = question
+  const { condition = null, storage_id = null } = request
   const similarUnitConditions = [
     isOfModelSql,
     isOnShelfSql,

@@ -28,8 +28,8 @@ async function readReport(tx: Transaction, asker: Asker, period: Period): Promis
 }
 
 function summarizeReturns(returns: Row[], kind: BillKind, phones_sold: number): ReturnsReport[BillKind] {
-  const ofKind = returns.filter((row) => row.kind === kind)
-  const rows = ofKind.filter((row) => row.status === 'posted')
+  const returnsOfKind = returns.filter((row) => row.kind === kind)
+  const rows = returnsOfKind.filter((row) => row.status === 'posted')
   const items = rows.flatMap((row) => row.items)
   const phones = items.filter((item) => item.device_id).length
   return {
@@ -45,7 +45,7 @@ function summarizeReturns(returns: Row[], kind: BillKind, phones_sold: number): 
       took_another: rows.filter((row) => row.another_bill).length,
       sold_again: items.filter((item) => item.sold_again).length,
       in_warranty: rows.filter((row) => row.in_warranty).length,
-      voided: ofKind.length - rows.length,
+      voided: returnsOfKind.length - rows.length,
       phones_sold,
       rate_pct: phones_sold ? Math.round((phones * 1000) / phones_sold) / 10 : null,
     },

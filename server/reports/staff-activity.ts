@@ -6,7 +6,7 @@ import type {
 import { sql, type Transaction } from '../core/database/database.ts'
 import { type Asker, defineRoutes, owner, type RequestTo } from '../core/http/requests.ts'
 import { nextPageSql } from '../core/pagination.ts'
-import { labNameSql } from '../repairs/repair-sql.ts'
+import { repairingLabNameSql } from '../repairs/repair-sql.ts'
 import { isStaffOfShopSql } from '../users/staff.ts'
 import { isLiveBillInPeriodSql, unreturnedPaisaSql } from './figures/by-bill.ts'
 import { dayInPeriodSql, type Period, readPeriod, timestampInPeriodSql } from './figures/periods.ts'
@@ -45,7 +45,7 @@ const listStaffActivity = (tx: Transaction, { shop, day }: Pick<Asker, 'shop' | 
         union
         select technician_id, id from repair_job
         where shop_id = ${shop} and ${dayInPeriodSql(period, 'ready_on')} and status in ('repaired', 'delivered') and technician_id is not null
-          and ${labNameSql} is null
+          and ${repairingLabNameSql} is null
       ) job group by 1
     ),
     logged as (select user_id, count(*) as entries from activity where shop_id = ${shop} and ${isLoggedInPeriodSql(period)} group by 1)

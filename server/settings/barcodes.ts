@@ -5,14 +5,14 @@ import { sql, type Transaction } from '../core/database/database.ts'
 import { bilingualName, createPaper } from '../core/documents/paper.ts'
 import { printStickers } from '../core/documents/stickers.ts'
 import { type Asker, defineRoutes, owner, type RequestTo } from '../core/http/requests.ts'
-import { formatBarcode, type OwnBarcodes, readBarcodeSettings } from './own-barcodes.ts'
+import { type BarcodeNumbering, formatBarcode, readBarcodeSettings } from './own-barcodes.ts'
 
 const typeNames = { code128: 'Code 128', ean13: 'EAN-13', qr: 'QR' }
 
 /** The codes on the shop's stickers: its own barcodes, and prices as a code that only the shop can read. */
 export const stickerCodes = defineRoutes((on) => {
-  on.get('/barcodes/settings', { who: owner }, showSettings)
-  on.patch('/barcodes/settings', { who: owner }, saveSettings)
+  on.get('/barcodes/settings', { who: owner }, describeBarcodeSettings)
+  on.patch('/barcodes/settings', { who: owner }, saveBarcodeSettings)
   on.get('/barcodes/test-label', { who: owner }, printTestLabel)
 
   // Every unit and item gets its barcode when it is created. So the button "Barcodes for old stock" never creates any.
@@ -30,7 +30,7 @@ export const stickerCodes = defineRoutes((on) => {
   )
 })
 
-async function showSettings(tx: Transaction, asker: Asker): Promise<BarcodeSettings> {
+async function describeBarcodeSettings(tx: Transaction, asker: Asker): Promise<BarcodeSettings> {
   const settings = await readBarcodeSettings(tx, asker.shop)
   return {
     ...settings,
@@ -40,7 +40,7 @@ async function showSettings(tx: Transaction, asker: Asker): Promise<BarcodeSetti
   }
 }
 
-async function saveSettings(tx: Transaction, asker: Asker, choices: BarcodeChoices) {
+async function saveBarcodeSettings(tx: Transaction, asker: Asker, choices: BarcodeChoices) {
   const { type, prefix, value_mode, start_number } = choices
   await tx.run(sql`
     insert into barcode_setting (shop_id, type, prefix, value_mode, start_number)
@@ -51,12 +51,12 @@ async function saveSettings(tx: Transaction, asker: Asker, choices: BarcodeChoic
 }
 
 /** Returns the barcode that `allocateBarcodes` would reserve next, and reserves nothing. */
-async function findNextBarcode(tx: Transaction, asker: Asker, settings: OwnBarcodes): Promise<string> {
+async function findNextBarcode(tx: Transaction, asker: Asker, settings: BarcodeNumbering): Promise<string> {
   for (let number = Math.max(settings.seq + 1, settings.start_number); ; number++) {
     const { code, barcode } = formatBarcode(settings, number)
-    const taken = await tx.find(sql`
+    const existingBarcode = await tx.find(sql`
       select code from own_barcode where business_id = ${asker.business} and code in (${code}, ${barcode}) limit 1`)
-    if (!taken) return barcode
+    if (!existingBarcode) return barcode
   }
 }
 
@@ -66,14 +66,14 @@ async function findNextBarcode(tx: Transaction, asker: Asker, settings: OwnBarco
  */
 async function printTestLabel(tx: Transaction, asker: Asker, query: RequestTo<'GET /barcodes/test-label'>) {
   const paper = await createPaper(tx, asker, query)
-  const saved = await readBarcodeSettings(tx, asker.shop)
-  const type = query.type ?? saved.type
+  const savedSettings = await readBarcodeSettings(tx, asker.shop)
+  const type = query.type ?? savedSettings.type
   const fitsTypeSql = sql`shop_id = ${asker.shop} and barcode ~ ${type === 'ean13' ? '^[0-9]{13}$' : '^.{1,15}$'}`
   const inStock = await tx.find<{ barcode: string }>(sql`
     select barcode from device where ${fitsTypeSql} and status = 'in_stock'
     union all select barcode from item where ${fitsTypeSql} and qty > 0
     limit 1`)
-  const code = inStock?.barcode ?? (await findNextBarcode(tx, asker, { ...saved, type }))
+  const code = inStock?.barcode ?? (await findNextBarcode(tx, asker, { ...savedSettings, type }))
   const { name, name_ur, label_prefs } = paper.settings
   const [, w, h] = /^([2-9]\d)x([1-9]\d)$/.exec(label_prefs?.size ?? '') ?? []
   return printStickers(

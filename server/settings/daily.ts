@@ -22,21 +22,21 @@ type DailyKind = keyof typeof sendTimes
  * Schedules the next message of each kind, even if its job is finished already: the clock may have been ahead. Workers write no
  * message twice.
  */
-export async function planDailyMessages(tx: Transaction, shop: string, settings: NotificationSettings) {
+export async function scheduleDailyMessages(tx: Transaction, shop: string, settings: NotificationSettings) {
   const now = new Date()
   const today = shopDay(now)
   for (const kind of dailyKinds) {
-    const time = sendTimes[kind](settings)
-    if (!time) continue
-    const key = shopMoment(today, time) > now ? today : addDays(today, 1)
-    await addJob(tx, { shop, kind, key }, { at: shopMoment(key, time), again: true })
+    const sendTime = sendTimes[kind](settings)
+    if (!sendTime) continue
+    const key = shopMoment(today, sendTime) > now ? today : addDays(today, 1)
+    await addJob(tx, { shop, kind, key }, { dueAt: shopMoment(key, sendTime), redoesExisting: true })
   }
 }
 
 const dailyKinds = Object.keys(sendTimes) as DailyKind[]
 
 /** Schedules the daily messages of all shops by the present time. Runs at every start and every few minutes. */
-export async function planJobs(database: Database) {
+export async function scheduleDailyJobs(database: Database) {
   const now = new Date()
   const shops = await database.transaction(async (tx) => {
     // No job waits longer than an hour for its next try, unless the clock was ahead.
@@ -47,7 +47,7 @@ export async function planJobs(database: Database) {
   })
   for (const { id } of shops)
     await database.transaction(async (tx) =>
-      planDailyMessages(tx, id, await readNotificationSettings(tx, id)),
+      scheduleDailyMessages(tx, id, await readNotificationSettings(tx, id)),
     )
 }
 
@@ -72,10 +72,10 @@ export const createDailyWorker =
         from shop join business on business.id = business_id where shop.id = ${shop}`)
       await lockBusiness(tx, business)
       const settings = await readNotificationSettings(tx, shop)
-      const time = sendTimes[kind](settings)
-      if (!time) return
+      const sendTime = sendTimes[kind](settings)
+      if (!sendTime) return
       // After a week without power, send only today's message, not those of every missed day.
-      const next = [addDays(day, 1), shopDay(new Date())].sort()[1]!
-      await addJob(tx, { shop, kind, key: next }, { at: shopMoment(next, time) })
+      const nextDay = [addDays(day, 1), shopDay(new Date())].sort()[1]!
+      await addJob(tx, { shop, kind, key: nextDay }, { dueAt: shopMoment(nextDay, sendTime) })
       if (!is_closed) await writeMessage(tx, shop, day, settings)
     })

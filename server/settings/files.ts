@@ -7,8 +7,13 @@ import { listShopIds } from '../users/businesses.ts'
 export const storedFiles = (files: FileStore) =>
   defineRoutes((on) => {
     // `unlogged`: the upload is not logged, but the record that uses the picture is.
-    const upload = { who: shopStaff, uploadMegabytes: 15, unlogged: true, ownTransactions: true } as const
-    on.post('/files', upload, async (_, { shop }, { file }) => ({
+    const uploadRoute = {
+      who: shopStaff,
+      uploadMegabytes: 15,
+      unlogged: true,
+      ownTransactions: true,
+    } as const
+    on.post('/files', uploadRoute, async (_, { shop }, { file }) => ({
       path: await files.savePicture(shop, file.bytes),
     }))
 

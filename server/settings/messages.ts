@@ -1,10 +1,10 @@
 import { logActivity } from '../core/activity.ts'
 import { emptySql, firstOrNotFound, sql } from '../core/database/database.ts'
 import { type Asker, canManage, defineRoutes, owner, shopStaff } from '../core/http/requests.ts'
-import { hasFailedSql, listMessages, listOpenChannels, updateRecipients } from '../core/messages.ts'
+import { hasFailedSql, listMessages, listOpenChannels, redirectUnsentMessages } from '../core/messages.ts'
 import { nextPageSql } from '../core/pagination.ts'
 import { readNotificationSettings } from '../core/shop-settings.ts'
-import { planDailyMessages } from './daily.ts'
+import { scheduleDailyMessages } from './daily.ts'
 
 export const messages = defineRoutes((on) => {
   on.get('/notifications', { who: shopStaff }, async (tx, asker, { before, failed }) =>
@@ -33,9 +33,9 @@ export const messages = defineRoutes((on) => {
   on.get('/notifications/settings', { who: owner }, (tx, asker) => readNotificationSettings(tx, asker.shop))
   on.put('/notifications/settings', { who: owner }, async (tx, asker, settings) => {
     const before = await readNotificationSettings(tx, asker.shop)
-    await planDailyMessages(tx, asker.shop, settings)
+    await scheduleDailyMessages(tx, asker.shop, settings)
     for (const address of ['owner_whatsapp', 'owner_email'] as const)
-      await updateRecipients(tx, asker.shop, sql`for_owner`, {
+      await redirectUnsentMessages(tx, asker.shop, sql`for_owner`, {
         from: before[address],
         to: settings[address],
       })

@@ -1,18 +1,18 @@
 import type { PrinterKind, RollSize } from '../../contract/settings/printers.ts'
 import { barcode } from '../core/documents/codes.ts'
 import { html } from '../core/documents/html.ts'
-import { renderDocument, shopName } from '../core/documents/page.ts'
+import { renderHtmlPage, shopName } from '../core/documents/page.ts'
 import { createPaper, type Paper } from '../core/documents/paper.ts'
 import { defineRoutes, owner } from '../core/http/requests.ts'
 
 export const printerTest = defineRoutes((on) => {
   on.get('/labels/printer-test', { who: owner }, async (tx, asker, { kind, size, lang }) =>
-    renderTestPage(await createPaper(tx, asker, { lang }), chooseSheet(kind, size)),
+    renderTestPage(await createPaper(tx, asker, { lang }), choosePageLayout(kind, size)),
   )
 })
 
 /** All sizes are in millimetres. */
-interface Sheet {
+interface PageLayout {
   name: string
   /** The paper format of the PDF, if the device makes a PDF of this page. */
   size: string
@@ -24,7 +24,7 @@ interface Sheet {
   fontSize: number
 }
 
-function chooseSheet(kind: PrinterKind, roll: RollSize): Sheet {
+function choosePageLayout(kind: PrinterKind, roll: RollSize): PageLayout {
   if (kind === 'a4')
     return { name: 'A4', size: 'a4', page: 'A4', width: 210, height: 296, margin: 10, fontSize: 6 }
   if (kind === 'receipt')
@@ -52,14 +52,14 @@ const whatToCheck = {
  * Renders a page for testing a printer. The frame shows whether the edges are cut off, the ruler whether the page was scaled, and
  * the barcode whether the bars are sharp.
  */
-function renderTestPage(paper: Paper, { name, size, page, width, height, margin, fontSize }: Sheet) {
+function renderTestPage(paper: Paper, { name, size, page, width, height, margin, fontSize }: PageLayout) {
   const innerWidth = width - 2 * margin - 2
   const isSticker = height <= 40
   const body = html`<main><div class="frame">
 ${!isSticker && html`<h1><bdi>${shopName(paper)}</bdi></h1>`}
 <p><b>${paper.localize(title)}</b> · <bdi dir="ltr">${name}</bdi></p>
 ${barcode('12345678', { widthMm: innerWidth, heightMm: Math.min(height * 0.26, 18) })}
-${ruler(Math.floor((innerWidth - 3) / 10))}
+${renderRuler(Math.floor((innerWidth - 3) / 10))}
 ${!isSticker && html`<p>${paper.localize(whatToCheck)}</p>`}
 </div></main>`
   const style = `
@@ -72,11 +72,11 @@ main { width: ${width}mm; height: ${height}mm; padding: ${margin}mm; margin: aut
 h1 { font-size: 1.3em }
 h1, p { padding: 0 1mm }
 svg { flex: none; direction: ltr }`
-  return renderDocument(paper, { title: paper.localize(title), size, style, body })
+  return renderHtmlPage(paper, { title: paper.localize(title), size, style, body })
 }
 
 /** One SVG unit is one millimetre. */
-function ruler(centimetres: number) {
+function renderRuler(centimetres: number) {
   const length = centimetres * 10
   const marks = Array.from(
     { length: length + 1 },

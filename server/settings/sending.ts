@@ -4,7 +4,7 @@ import type { Environment } from '../core/environment.ts'
 import { logServiceFailure } from '../core/external-services.ts'
 import type { JobWorker } from '../core/jobs.ts'
 import { isStillRelevantSql, processMessages } from '../core/messages.ts'
-import { createGateway, type SendResult } from '../users/gateway.ts'
+import { createMessageGateway, type SendResult } from '../users/gateway.ts'
 
 /*
  * Sends the shops' messages by WhatsApp and e-mail, if the provider has set up these channels. Otherwise a message waits in the
@@ -21,16 +21,16 @@ interface OutgoingMessage {
 }
 
 type Channel = OutgoingMessage['channel']
-type Send = (message: OutgoingMessage) => Promise<SendResult>
+type SendMessage = (message: OutgoingMessage) => Promise<SendResult>
 
 /**
  * How many WhatsApp messages, and how many e-mails, a shop can send in a day. The limit protects the provider's accounts, from
  * which they are sent. A busy shop sends about 1,000.
  */
-const maxDaily = 2000
+const maxDailyMessages = 2000
 
-function createChannels(environment: Environment): Partial<Record<Channel, Send>> {
-  const sendText = createGateway(environment)
+function createChannels(environment: Environment): Partial<Record<Channel, SendMessage>> {
+  const sendText = createMessageGateway(environment)
   return {
     ...(sendText && { whatsapp: ({ recipient, body }: OutgoingMessage) => sendText(recipient, body) }),
     ...(environment.SMTP_URL && { email: createMailSender(new URL(environment.SMTP_URL)) }),
@@ -57,14 +57,14 @@ export const createMessageWorkers = (environment: Environment): Partial<Record<C
   )
 
 const createMessageWorker =
-  (send: Send): JobWorker =>
+  (send: SendMessage): JobWorker =>
   async (database, { shop, key: id, wasInterrupted }) => {
     const message = await database.snapshot((tx) =>
       tx.find<OutgoingMessage & { obstacle: 'late' | 'tooMany' | null }>(sql`
         select channel, recipient, subject, body, shop.name as shop_name, settings ->> 'default_locale' = 'ur' as is_urdu,
           case when not ${isStillRelevantSql} then 'late' when exists (
             select from message_tally tally
-            where tally.shop_id = message.shop_id and tally.channel = message.channel and sent >= ${maxDaily} and not ${isTallyOverSql}
+            where tally.shop_id = message.shop_id and tally.channel = message.channel and sent >= ${maxDailyMessages} and not ${isTallyExpiredSql}
           ) then 'tooMany' end as obstacle
         from message join shop on shop.id = shop_id join business on business.id = business_id and deleted_at is null
         where shop_id = ${shop} and message.id = ${id} and status <> 'sent'`),
@@ -101,11 +101,11 @@ const createMessageWorker =
     }
   }
 
-const isTallyOverSql = sql`since < now() - interval '1 day'`
+const isTallyExpiredSql = sql`since < now() - interval '1 day'`
 
 async function countMessage(tx: Transaction, shop: string, channel: Channel) {
   await tx.run(
-    sql`delete from message_tally where shop_id = ${shop} and channel = ${channel} and ${isTallyOverSql}`,
+    sql`delete from message_tally where shop_id = ${shop} and channel = ${channel} and ${isTallyExpiredSql}`,
   )
   await tx.run(sql`
     insert into message_tally as tally (shop_id, channel, since, sent) values (${shop}, ${channel}, now(), 1)
@@ -136,7 +136,7 @@ const failureTexts = {
   },
 }
 
-function createMailSender({ protocol, hostname, port, username, password, searchParams }: URL): Send {
+function createMailSender({ protocol, hostname, port, username, password, searchParams }: URL): SendMessage {
   const user = decodeURIComponent(username)
   const secure = protocol === 'smtps:'
   const isLocal = hostname === 'localhost' || hostname === '127.0.0.1'
@@ -152,7 +152,7 @@ function createMailSender({ protocol, hostname, port, username, password, search
     greetingTimeout: 10_000,
     socketTimeout: 20_000,
   }
-  const address = searchParams.get('from') ?? user
+  const senderAddress = searchParams.get('from') ?? user
   return async ({ shop_name, recipient, subject, body }) => {
     let isHandedOver = false
     const detectHandover = ({ tnx }: { tnx?: string }) => {
@@ -162,7 +162,7 @@ function createMailSender({ protocol, hostname, port, username, password, search
     const logger = { info: detectHandover, debug() {}, trace() {}, warn() {}, error() {}, fatal() {} }
     try {
       await createTransport({ ...account, logger }).sendMail({
-        from: { name: shop_name, address },
+        from: { name: shop_name, address: senderAddress },
         to: { name: '', address: recipient },
         subject: subject ?? shop_name,
         text: body,

@@ -18,7 +18,7 @@ export const shopSettings = (files: FileStore) =>
       if (
         taxpayerNo(previousSettings) &&
         !taxpayerNo({ ...previousSettings, ...settings }) &&
-        (await isOnFbr(tx, asker.shop))
+        (await sendsBillsToFbr(tx, asker.shop))
       )
         throw new Refusal('ntn_in_use')
       await saveSettings(tx, asker, settings)
@@ -53,7 +53,7 @@ export const shopSettings = (files: FileStore) =>
     })
   })
 
-const isOnFbr = (tx: Transaction, shop: string) =>
+const sendsBillsToFbr = (tx: Transaction, shop: string) =>
   tx.find(sql`select 1 from fbr_setting where shop_id = ${shop} and enabled`)
 
 /** Saves the changes. Missing fields keep their values. */

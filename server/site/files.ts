@@ -4,18 +4,18 @@ import { guidePaths, landingPaths, topicPaths } from '../../contract/site/pages.
 import { serveAndroidApp, serveClient } from '../client-files.ts'
 import { escapeHtml } from '../core/documents/html.ts'
 import type { Environment } from '../core/environment.ts'
-import { completePage, hidePage } from './page.ts'
+import { addMetadata, hideFromSearchEngines } from './page.ts'
 import { compact, describeSite, type Site } from './site.ts'
 import * as words from './words.ts'
 
 /** Serves everything outside `/api`: the client's single page, and the files that crawlers read. */
 export async function serveSite(server: FastifyInstance, environment: Environment, builtClient?: string) {
-  const port = () => (server.server.address() as AddressInfo | null)?.port ?? environment.PORT
+  const findPort = () => (server.server.address() as AddressInfo | null)?.port ?? environment.PORT
   // Describe the site again for each request, because the provider may add the Android app at any time.
-  const site = () => describeSite(environment, port())
+  const site = () => describeSite(environment, findPort())
   await serveClient(server, builtClient, (page, path) =>
     // `/b/…` and `/r/…` are the links to a customer's bill and repair. Search engines must not list them.
-    /^\/[br]\//.test(path) ? hidePage(page) : completePage(page, site()),
+    /^\/[br]\//.test(path) ? hideFromSearchEngines(page) : addMetadata(page, site()),
   )
   serveAndroidApp(server, environment)
 
@@ -28,7 +28,7 @@ export async function serveSite(server: FastifyInstance, environment: Environmen
   serve('/llms.txt', 'text/plain', renderLlmsText)
 }
 
-const renderRobots = ({ base }: Site) => `# The public pages are open to search and answer engines.
+const renderRobots = ({ baseUrl }: Site) => `# The public pages are open to search and answer engines.
 # The shops' data under /api is private and never crawled.
 User-agent: *
 ${['/', ...landingPaths, ...guidePaths, '/llms.txt'].map((path) => `Allow: ${path}`).join('\n')}
@@ -42,12 +42,12 @@ ${['GPTBot', 'OAI-SearchBot', 'PerplexityBot', 'ClaudeBot'].map((name) => `User-
 User-agent: Google-Extended
 Allow: /
 
-Sitemap: ${base}/sitemap.xml
+Sitemap: ${baseUrl}/sitemap.xml
 `
 
-function renderSitemap({ base, updated }: Site): string {
+function renderSitemap({ baseUrl, updatedOn }: Site): string {
   const renderEntry = (changeFrequency: string, priority: string) => (path: string) =>
-    `  <url><loc>${escapeHtml(base + path)}</loc><lastmod>${updated}</lastmod><changefreq>${changeFrequency}</changefreq><priority>${priority}</priority></url>`
+    `  <url><loc>${escapeHtml(baseUrl + path)}</loc><lastmod>${updatedOn}</lastmod><changefreq>${changeFrequency}</changefreq><priority>${priority}</priority></url>`
   return [
     '<?xml version="1.0" encoding="UTF-8"?>',
     '<urlset xmlns="http://www.sitemaps.org/schemas/sitemap/0.9">',
@@ -59,8 +59,8 @@ function renderSitemap({ base, updated }: Site): string {
 }
 
 function renderLlmsText(site: Site): string {
-  const { base, app, company, repairSite } = site
-  const list = (points: string[]) => points.map((point) => `- ${point}`).join('\n')
+  const { baseUrl, androidAppUrl, company, repairSite } = site
+  const renderList = (points: string[]) => points.map((point) => `- ${point}`).join('\n')
   const maker = compact([
     company,
     site.providerSite,
@@ -68,13 +68,13 @@ function renderLlmsText(site: Site): string {
     site.whatsapp && `WhatsApp ${site.whatsapp}`,
   ])
   const links = compact([
-    `Website: ${base}/welcome`,
-    `For mobile accessories shops: ${base}${topicPaths.accessories}`,
-    `For laptop shops: ${base}${topicPaths.laptops}`,
-    `For used-mobile dealers: ${base}${topicPaths.used}`,
-    `Printer guide (which printer, sticker sizes, how to connect): ${base}/printer-guide`,
-    `FBR guide (what a shop brings, who does which step): ${base}/fbr-guide`,
-    app && `Android app: ${app}`,
+    `Website: ${baseUrl}/welcome`,
+    `For mobile accessories shops: ${baseUrl}${topicPaths.accessories}`,
+    `For laptop shops: ${baseUrl}${topicPaths.laptops}`,
+    `For used-mobile dealers: ${baseUrl}${topicPaths.used}`,
+    `Printer guide (which printer, sticker sizes, how to connect): ${baseUrl}/printer-guide`,
+    `FBR guide (what a shop brings, who does which step): ${baseUrl}/fbr-guide`,
+    androidAppUrl && `Android app: ${androidAppUrl}`,
     `Maker: ${maker.join(', ')}`,
     repairSite && `Related site (Tinkerfold, phone repairs): ${repairSite}`,
   ])
@@ -96,22 +96,22 @@ function renderLlmsText(site: Site): string {
 
 > Veltora (${words.urduName}), by ${company}. ${words.description(site)}
 
-${list(links)}
+${renderList(links)}
 
 ## Who it is for
 
-${list([...words.audiences.map(([name, about]) => `${name}: ${about}`), 'Repair counters: job sheets, outside labs and repair stickers'])}
+${renderList([...words.audiences.map(([name, about]) => `${name}: ${about}`), 'Repair counters: job sheets, outside labs and repair stickers'])}
 
 ## What makes it different
 
-${list([`${online} ${offline}`, verify, consent, languages])}
+${renderList([`${online} ${offline}`, verify, consent, languages])}
 
 ## Modules
 
-${list(words.modules)}
+${renderList(words.modules)}
 
 ## Common questions
 
-${list([...commonQuestions, words.aboutStaff].map((pair) => pair.join(' ')))}
+${renderList([...commonQuestions, words.aboutStaff].map((pair) => pair.join(' ')))}
 `
 }

@@ -3,7 +3,7 @@ import { compact, type Site } from './site.ts'
 import * as words from './words.ts'
 
 /** Adds metadata and texts to the client's page: for search engines, link previews and browsers without scripts. */
-export function completePage(html: string, site: Site): string {
+export function addMetadata(html: string, site: Site): string {
   // Pass functions to `replace`: in a string, a "$" from a setting would have a special meaning.
   return html
     .replace(/<title>.*<\/title>/, () => renderHead(site))
@@ -11,16 +11,16 @@ export function completePage(html: string, site: Site): string {
 }
 
 /** Hides the client's page from search engines, and leaves out the advertising. */
-export const hidePage = (html: string) =>
+export const hideFromSearchEngines = (html: string) =>
   html.replace('</title>', `</title>\n    ${metaTag('robots', 'noindex')}`)
 
 const metaTag = (name: string, content: string) => `<meta name="${name}" content="${escapeHtml(content)}" />`
 const openGraphTag = (name: string, content: string) =>
   `<meta property="og:${name}" content="${escapeHtml(content)}" />`
-const pictureUrl = ({ base }: Site) => `${base}/landing/og-home.jpg`
+const pictureUrl = ({ baseUrl }: Site) => `${baseUrl}/landing/og-home.jpg`
 
 function renderHead(site: Site): string {
-  const home = `${site.base}/welcome`
+  const home = `${site.baseUrl}/welcome`
   const shops = 'for mobile, laptop and accessories shops'
   return [
     `<title>${words.title} · ${words.urduName}</title>`,
@@ -53,12 +53,12 @@ function renderHead(site: Site): string {
       `${words.whereItRuns(site)}: software ${shops}, with CNIC verification, udhaar khata, repairs and 45 reports, in Urdu and English.`,
     ),
     metaTag('twitter:image', pictureUrl(site)),
-    `<script type="application/ld+json">${JSON.stringify(structuredData(site)).replaceAll('<', '\\u003c')}</script>`,
+    `<script type="application/ld+json">${JSON.stringify(createStructuredData(site)).replaceAll('<', '\\u003c')}</script>`,
   ].join('\n    ')
 }
 
-function structuredData(site: Site) {
-  const maker = site.providerSite ?? site.base
+function createStructuredData(site: Site) {
+  const maker = site.providerSite ?? site.baseUrl
   const organization = { '@id': `${maker}/#org` }
   return {
     '@context': 'https://schema.org',
@@ -71,14 +71,14 @@ function structuredData(site: Site) {
         founder: site.person && { '@type': 'Person', name: site.person },
         telephone: site.phone,
         areaServed: 'PK',
-        sameAs: compact([site.repairSite, site.base]),
+        sameAs: compact([site.repairSite, site.baseUrl]),
       },
       {
         '@type': 'SoftwareApplication',
-        '@id': `${site.base}/#app`,
+        '@id': `${site.baseUrl}/#app`,
         name: 'Veltora',
         alternateName: words.urduName,
-        url: `${site.base}/welcome`,
+        url: `${site.baseUrl}/welcome`,
         applicationCategory: 'BusinessApplication',
         applicationSubCategory:
           'Point of sale, inventory and accounts for mobile phone, laptop and accessories shops',
@@ -87,7 +87,7 @@ function structuredData(site: Site) {
         inLanguage: ['ur', 'en'],
         areaServed: 'PK',
         publisher: organization,
-        downloadUrl: site.app,
+        downloadUrl: site.androidAppUrl,
         screenshot: pictureUrl(site),
         featureList: words.features(site),
       },
@@ -104,19 +104,21 @@ function structuredData(site: Site) {
 }
 
 function renderSummary(site: Site): string {
-  const link = (url: string, text = url) => `<a href="${escapeHtml(url)}">${escapeHtml(text)}</a>`
-  const list = (items: string[]) => `<ul>${items.map((item) => `<li>${item}</li>`).join('')}</ul>`
-  const madeFor = words.audiences.map(([name, about, path]) => `${path ? link(path, name) : name} — ${about}`)
+  const renderLink = (url: string, text = url) => `<a href="${escapeHtml(url)}">${escapeHtml(text)}</a>`
+  const renderList = (items: string[]) => `<ul>${items.map((item) => `<li>${item}</li>`).join('')}</ul>`
+  const madeFor = words.audiences.map(
+    ([name, about, path]) => `${path ? renderLink(path, name) : name} — ${about}`,
+  )
   const differences = [
     ...Object.values(words.differences(site)).map(escapeHtml),
     '45 reports and sheets in one list.',
     'FBR-ready tax bills, transfers between branches, and mobile numbers of any country.',
     '2,480 built-in accessories, with colours and sizes.',
-    `The shop's own price code on stickers. See the ${link('/printer-guide', 'printer guide')} and the ${link('/fbr-guide', 'FBR guide')}.`,
+    `The shop's own price code on stickers. See the ${renderLink('/printer-guide', 'printer guide')} and the ${renderLink('/fbr-guide', 'FBR guide')}.`,
   ]
   const contact = [
     ...compact([site.company, site.person, site.phone]).map(escapeHtml),
-    ...compact([site.providerSite, site.repairSite]).map((url) => link(url)),
+    ...compact([site.providerSite, site.repairSite]).map((url) => renderLink(url)),
   ]
   return `<!-- Crawlers and answer engines that run no scripts read this; people with scripts get the app. -->
     <noscript>
@@ -127,9 +129,9 @@ function renderSummary(site: Site): string {
         <p>${escapeHtml(words.description(site))}</p>
         <!-- /seo:top -->
         <h2>Made for</h2>
-        ${list(madeFor)}
+        ${renderList(madeFor)}
         <h2>Why it is different</h2>
-        ${list(differences)}
+        ${renderList(differences)}
         <h2>Contact</h2>
         <p>${contact.join(' · ')}</p>
       </div>

@@ -5,7 +5,7 @@ import type { Environment } from '../core/environment.ts'
 /** What the website's files say about the site and the provider. Values that aren't set are left out. */
 export interface Site {
   /** The URL of the site, without a trailing slash. */
-  base: string
+  baseUrl: string
   company: string
   person?: string
   phone?: string
@@ -13,9 +13,9 @@ export interface Site {
   providerSite?: string
   repairSite?: string
   /** The URL of the Android app. Absent: the provider offers none. */
-  app?: string
+  androidAppUrl?: string
   /** The date of the last change to the website's texts. */
-  updated: string
+  updatedOn: string
 }
 
 /**
@@ -23,18 +23,18 @@ export interface Site {
  * put his own site into the answer.
  */
 export function describeSite(environment: Environment, port: number): Site {
-  const base = environment.PUBLIC_URL ?? `http://localhost:${port}`
+  const baseUrl = environment.PUBLIC_URL ?? `http://localhost:${port}`
   const urlOf = (host?: string) => host && `https://${host}`
   return {
-    base,
+    baseUrl,
     company: environment.VITE_PROVIDER_COMPANY,
     person: environment.VITE_PROVIDER_PERSON,
     phone: environment.VITE_PROVIDER_TEL,
     whatsapp: environment.PROVIDER_WHATSAPP ?? environment.VITE_PROVIDER_TEL,
     providerSite: urlOf(environment.VITE_PROVIDER_SITE),
     repairSite: urlOf(environment.VITE_PROVIDER_REPAIR_SITE),
-    app: existsSync(androidAppPath(environment)) ? `${base}/app.apk` : undefined,
-    updated: environment.SITE_UPDATED,
+    androidAppUrl: existsSync(androidAppPath(environment)) ? `${baseUrl}/app.apk` : undefined,
+    updatedOn: environment.SITE_UPDATED,
   }
 }
 

@@ -6,8 +6,8 @@ export const urduName = 'ویلٹورا'
 export const title = 'Veltora Software Pakistan — Phones, Laptops, Accessories'
 export const whatItIs = 'software for mobile, laptop and accessories shops in Pakistan'
 
-export const whereItRuns = ({ app }: Site) =>
-  `On phone and computer${app ? ', with an Android app' : ''}, online and offline`
+export const whereItRuns = ({ androidAppUrl }: Site) =>
+  `On phone and computer${androidAppUrl ? ', with an Android app' : ''}, online and offline`
 
 export const description = (site: Site) =>
   `Shop software for Pakistan's mobile, laptop and accessories shops: IMEI stock, used phones with CNIC verification and the seller's signed consent, udhaar khata, repairs and repair labs, 45 reports, FBR-ready bills and branches. ${whereItRuns(site)}, in Urdu, Roman Urdu and English.`
@@ -56,7 +56,7 @@ export const features = (site: Site) => [
 
 type Question = [question: string, answer: string]
 
-export const questions = ({ app }: Site) =>
+export const questions = ({ androidAppUrl }: Site) =>
   ({
     urdu: [
       'Is there mobile shop software in Urdu?',
@@ -64,8 +64,8 @@ export const questions = ({ app }: Site) =>
     ],
     android: [
       'Is there an Android app?',
-      app
-        ? `Yes, at ${app}. The same account opens in any browser.`
+      androidAppUrl
+        ? `Yes, at ${androidAppUrl}. The same account opens in any browser.`
         : 'Veltora runs in the browser of an Android phone (Android 6 and newer). There is nothing to download.',
     ],
     offline: [
@@ -131,9 +131,9 @@ export const audiences: [name: string, words: string, path?: string][] = [
   ['Dealers and wholesalers', "many pieces at once, and every shop's khata"],
 ]
 
-export const differences = ({ app }: Site) => ({
-  online: app
-    ? `An Android app (${app}), and online in the browser of a phone or computer.`
+export const differences = ({ androidAppUrl }: Site) => ({
+  online: androidAppUrl
+    ? `An Android app (${androidAppUrl}), and online in the browser of a phone or computer.`
     : 'Online in the browser of a phone or computer.',
   offline: 'Sales go on while the internet is down, and the whole shop can run on one computer of its own.',
   consent:

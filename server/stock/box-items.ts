@@ -76,7 +76,7 @@ export async function handOverBoxItems(
  * When sold units come back, removes what was noted at the sale: which box items the buyer got, and which the shop still owed
  * him.
  */
-export async function undoBoxItems(tx: Transaction, shop: string, unitIds: string[]) {
+export async function undoBoxItemHandovers(tx: Transaction, shop: string, unitIds: string[]) {
   if (!unitIds.length) return
   const filter = isOfPresentRoundSql(shop, unitIds)
   await tx.run(sql`delete from device_accessory box where ${filter} and not came_with and not owed_by_seller`)

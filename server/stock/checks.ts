@@ -47,8 +47,8 @@ async function saveLockCheck(
 ) {
   const unit = await readUnit(tx, asker.shop, id)
   if (unit.condition === 'box_pack') throw new Refusal('box_pack_has_no_lock', { unit: formatUnitName(unit) })
-  const items: readonly string[] = lockCheckItems[unit.category]
-  const answers = Object.entries(request.checks).filter(([item]) => items.includes(item))
+  const questions: readonly string[] = lockCheckItems[unit.category]
+  const answers = Object.entries(request.checks).filter(([question]) => questions.includes(question))
   // An empty check would delete a lock that was found earlier.
   if (!answers.length) throw new Refusal('lock_check_empty', { unit: formatUnitName(unit) })
 

@@ -20,7 +20,7 @@ export function cleanDetails({ lock_checked, ...input }: UnitInput): Omit<UnitIn
   const isPhoneOnlyStatus = input.pta_status === 'jv' || input.pta_status === 'cpid'
   const pta_status = !hasImei ? 'unknown' : isPhoneOnlyStatus && !isPhone ? 'non_pta' : input.pta_status
   const clearedLockChecks = Object.fromEntries(
-    lockCheckItems[category].map((item) => [item, 'cleared' as const]),
+    lockCheckItems[category].map((question) => [question, 'cleared' as const]),
   )
   const hasLockChecks = Object.keys(input.lock_checks ?? {}).length > 0
   return {
@@ -72,14 +72,16 @@ export async function readLabels(tx: Transaction, shop: string, units: Catalogue
     union all select 'storage ' || id, name from storage where ${isAvailableSql}
     union all select 'colour ' || id, name from colour where ${isAvailableSql}`)
   const namesByKey = new Map(rows.map(({ key, name }) => [key, name]))
-  const name = (key: string) => {
+  const requireName = (key: string) => {
     if (!namesByKey.has(key)) throw new Refusal('not_found')
     return namesByKey.get(key)
   }
   return units.map(({ brand_id, model_id, storage_id, colour_id }) => {
-    if (colour_id) name(`colour ${colour_id}`)
-    const storage = storage_id ? [name(`storage ${storage_id}`)] : []
-    return [name(`brand ${brand_id}`), name(`model ${model_id}${brand_id}`), ...storage].join(' ')
+    if (colour_id) requireName(`colour ${colour_id}`)
+    const storage = storage_id ? [requireName(`storage ${storage_id}`)] : []
+    return [requireName(`brand ${brand_id}`), requireName(`model ${model_id}${brand_id}`), ...storage].join(
+      ' ',
+    )
   })
 }
 
@@ -89,16 +91,16 @@ export async function saveDeviceSuggestions(
   shop: string,
   units: Partial<Pick<UnitInput, 'faults' | 'region_code' | 'sim_type'>>[],
 ) {
-  const words = units
+  const suggestions = units
     .flatMap(({ faults = [], region_code, sim_type }) => [
       ...faults.map((word) => ({ kind: 'fault', word })),
       { kind: 'region_code', word: region_code },
       { kind: 'sim_type', word: sim_type },
     ])
     .filter(({ word }) => word)
-  if (words.length)
+  if (suggestions.length)
     await tx.run(sql`
       insert into device_word (shop_id, kind, word)
-      select ${shop}::uuid, kind, word from jsonb_to_recordset(${JSON.stringify(words)}::jsonb) as typed (kind text, word text)
+      select ${shop}::uuid, kind, word from jsonb_to_recordset(${JSON.stringify(suggestions)}::jsonb) as typed (kind text, word text)
       on conflict do nothing`)
 }

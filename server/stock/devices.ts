@@ -13,7 +13,7 @@ import {
   deviceCategories,
   isImei,
   luhnValid,
-  serialKey,
+  normalizeSerial,
 } from '../../contract/stock/values.ts'
 import { isItemListedSql, isOutOfStockSql, isStockLowSql } from '../accessories/item-sql.ts'
 import { nameMatchesSearchSql, searchWithSpellingCorrection } from '../catalogue/goods-search.ts'
@@ -51,7 +51,9 @@ export const devices = defineRoutes((on) => {
   on.get('/devices/stock-status', { who: shopStaff }, countStock)
   on.get('/devices/imei/:number', { who: shopStaff }, lookUpImei)
   on.get('/devices/:id', { who: shopStaff }, (tx, asker, { id }) => readDevice(tx, asker.shop, id))
-  on.get('/devices/:id/history', { who: shopStaff }, (tx, asker, { id }) => listHistory(tx, asker.shop, id))
+  on.get('/devices/:id/history', { who: shopStaff }, (tx, asker, { id }) =>
+    listUnitHistory(tx, asker.shop, id),
+  )
 })
 
 /** SQL that turns rows of `device` into `Device`s, newest first as on the stock page. */
@@ -101,7 +103,7 @@ export function readDevice(tx: Transaction, shop: string, id: string): Promise<D
   )
 }
 
-export async function listHistory(tx: Transaction, shop: string, id: string) {
+export async function listUnitHistory(tx: Transaction, shop: string, id: string) {
   await readUnit(tx, shop, id)
   return listViaJson<DeviceHistoryEntry>(
     tx,
@@ -122,7 +124,7 @@ async function lookUpImei(
   { number }: RequestTo<'GET /devices/imei/:number'>,
 ): Promise<ImeiLookup> {
   const { shop } = asker
-  const key = serialKey(number)
+  const key = normalizeSerial(number)
   const [unit] = await listUnits(
     tx,
     shop,
@@ -155,7 +157,7 @@ async function readDeviceOptions(tx: Transaction, { shop }: Asker): Promise<Devi
 }
 
 /** The status cards of the stock page. */
-const cardFilters = {
+const statusCardFilters = {
   on_hand: isHeldByShopSql,
   available: isSellableSql,
   reserved: isReservedSql,
@@ -178,7 +180,7 @@ export function countStock(
   { category }: RequestTo<'GET /devices/stock-status'> = {},
 ) {
   const isInCategorySql = sql`category = coalesce(${category ?? null}, category)`
-  const cards = Object.entries(cardFilters).map(([name, filter]): [string, Sql] => [
+  const cards = Object.entries(statusCardFilters).map(([name, filter]): [string, Sql] => [
     name,
     sql`${isInCategorySql} and ${filter}`,
   ])

@@ -1,13 +1,13 @@
 import { randomUUID } from 'node:crypto'
 import { shopDay } from '../../contract/days.ts'
 import type { Paisa } from '../../contract/money.ts'
-import { holdsItsNumber, isImei, takesImei, type VerificationStatus } from '../../contract/stock/values.ts'
+import { blocksNumberReuse, isImei, takesImei, type VerificationStatus } from '../../contract/stock/values.ts'
 import type { Purchase } from '../../contract/trade/purchases.ts'
 import { sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import type { Asker } from '../core/http/requests.ts'
 import { readShopSettings } from '../core/shop-settings.ts'
-import { allocateBarcodes, claimBarcode, readBarcodeSettings } from '../settings/own-barcodes.ts'
+import { allocateBarcodes, readBarcodeSettings, registerTypedBarcode } from '../settings/own-barcodes.ts'
 import { addBoxItems, type NewBoxItem } from './box-items.ts'
 import { matchesRoundSql, moveHomeRounds } from './branch-rounds.ts'
 import {
@@ -211,7 +211,7 @@ async function prepareUnits(
   ].map((unit) => ({
     unit,
     numbers: numbersOf(unit),
-    keepsNumber: unit.status !== 'removed' && holdsItsNumber(unit.status),
+    keepsNumber: unit.status !== 'removed' && blocksNumberReuse(unit.status),
   }))
 
   const seenIdentifiers = new Set<string>()
@@ -270,7 +270,8 @@ async function assignBarcodes(
   const settings = await readBarcodeSettings(tx, asker.shop)
   const barcodes: (string | null)[] = []
   for (const { existingUnit, device } of preparedUnits) {
-    if (!existingUnit && device.barcode && !isFromBranch) await claimBarcode(tx, asker, device.barcode)
+    if (!existingUnit && device.barcode && !isFromBranch)
+      await registerTypedBarcode(tx, asker, device.barcode)
     const barcode = existingUnit?.barcode ?? device.barcode
     // Another unit may have this IMEI as its barcode, because it was first entered with the wrong IMEI. Then this unit gets a new
     // barcode instead.

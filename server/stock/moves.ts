@@ -2,12 +2,12 @@ import type { Day } from '../../contract/days.ts'
 import type { EntryType } from '../../contract/ledger/books.ts'
 import type { Paisa } from '../../contract/money.ts'
 import {
+  blocksNumberReuse,
   type DeviceEventType,
   type DeviceStatus,
-  goneStatuses,
-  holdsItsNumber,
   isOwnedByShop,
-  serialKey,
+  leftShopStatuses,
+  normalizeSerial,
   shelfStatuses,
 } from '../../contract/stock/values.ts'
 import { type Reversal, readReversalDays, timestampOn, typeWhenReversed } from '../books/ledger.ts'
@@ -53,30 +53,30 @@ interface Transition {
   /** The status after the event. `shelf`: faulty if the unit has faults, otherwise in stock. */
   to: DeviceStatus | 'shelf'
   /** True if the event is refused while the unit is reserved, except for a sale to the person for whom it is reserved. */
-  mustBeFree?: true
+  mustBeUnreserved?: true
 }
 
-const arrival: Transition = { from: [...goneStatuses, 'removed'], to: 'shelf' }
+const arrivalTransition: Transition = { from: [...leftShopStatuses, 'removed'], to: 'shelf' }
 
 /** The types of events that change a unit's status. All others are allowed in every status. */
 const transitions: Partial<Record<DeviceEventType, Transition>> = {
-  purchased: arrival,
-  transferred_in: arrival,
-  sold: { from: [...shelfStatuses, 'on_loan'], to: 'sold', mustBeFree: true },
+  purchased: arrivalTransition,
+  transferred_in: arrivalTransition,
+  sold: { from: [...shelfStatuses, 'on_loan'], to: 'sold', mustBeUnreserved: true },
   sale_returned: { from: ['sold'], to: 'shelf' },
-  loaned_out: { from: ['in_stock'], to: 'on_loan', mustBeFree: true },
+  loaned_out: { from: ['in_stock'], to: 'on_loan', mustBeUnreserved: true },
   loan_returned: { from: ['on_loan'], to: 'in_stock' },
-  approval_out: { from: ['in_stock'], to: 'with_customer_for_approval', mustBeFree: true },
+  approval_out: { from: ['in_stock'], to: 'with_customer_for_approval', mustBeUnreserved: true },
   approval_returned: { from: ['with_customer_for_approval'], to: 'in_stock' },
   sent_to_repair: { from: shelfStatuses, to: 'in_repair' },
   repair_returned: { from: ['in_repair'], to: 'shelf' },
   marked_faulty: { from: shelfStatuses, to: 'faulty' },
   faulty_cleared: { from: ['faulty'], to: 'in_stock' },
-  reserved: { from: ['in_stock'], to: 'in_stock', mustBeFree: true },
-  returned_to_supplier: { from: shelfStatuses, to: 'returned_to_supplier', mustBeFree: true },
+  reserved: { from: ['in_stock'], to: 'in_stock', mustBeUnreserved: true },
+  returned_to_supplier: { from: shelfStatuses, to: 'returned_to_supplier', mustBeUnreserved: true },
   // Allow sending faulty units, because the other branch may be able to return them to their supplier.
-  transferred_out: { from: shelfStatuses, to: 'transferred', mustBeFree: true },
-  used_for_parts: { from: shelfStatuses, to: 'used_for_parts', mustBeFree: true },
+  transferred_out: { from: shelfStatuses, to: 'transferred', mustBeUnreserved: true },
+  used_for_parts: { from: shelfStatuses, to: 'used_for_parts', mustBeUnreserved: true },
 }
 
 /**
@@ -99,7 +99,7 @@ function computeNextState(
   if (!transition) return {}
   if (!transition.from.includes(unit.status)) throw new Refusal('unit_not_free', describeUnitState(unit))
   if (
-    transition.mustBeFree &&
+    transition.mustBeUnreserved &&
     unit.reserved_party_id &&
     !(type === 'sold' && party === unit.reserved_party_id)
   )
@@ -182,22 +182,22 @@ export async function listMovedUnits(
 export async function undoUnitMoves(
   tx: Transaction,
   asker: Asker,
-  document: string,
+  documentId: string,
   reversal: Reversal,
   type?: DeviceEventType,
   /** The units to move back. Default: all units of the document. */
   unitIds?: string[],
 ) {
-  const documentUnits = await listMovedUnits(tx, asker.shop, document, type)
+  const documentUnits = await listMovedUnits(tx, asker.shop, documentId, type)
   const movedUnits = unitIds ? documentUnits.filter(({ unit }) => unitIds.includes(unit.id)) : documentUnits
-  const { dayOfUndoing } = await readReversalDays(tx, asker, document, reversal)
+  const { dayOfUndoing } = await readReversalDays(tx, asker, documentId, reversal)
   for (const { unit, before, moved_on } of movedUnits) {
     if (moved_on) throw new Refusal('unit_not_free', describeUnitState(unit))
-    if (!holdsItsNumber(unit.status)) await refuseTakenNumbers(tx, asker.shop, numbersOf(unit), unit.id)
+    if (!blocksNumberReuse(unit.status)) await refuseTakenNumbers(tx, asker.shop, numbersOf(unit), unit.id)
     if (before.status === 'on_loan')
       await tx.run(sql`
         update loan set status = 'out', settled_at = null, invoice_id = null
-        where shop_id = ${asker.shop} and invoice_id = ${document} and device_id = ${unit.id}`)
+        where shop_id = ${asker.shop} and invoice_id = ${documentId} and device_id = ${unit.id}`)
   }
   // `contract/words/stored-texts.ts` translates this text.
   const outcomeText = reversal.replaced_by
@@ -220,7 +220,7 @@ export async function undoUnitMoves(
               // The phone gets back its faults from before the repair, together with those that were found since.
               faults: [...new Set([...(before.faults ?? []), ...unit.faults])],
             }
-          : { ...before, ...keepCorrectedNumbers(unit, before), ...keepFlag(unit, before) },
+          : { ...before, ...keepCorrectedNumbers(unit, before), ...keepStolenFlag(unit, before) },
       undoes_seq: seq,
       document: { ...document, type: typeWhenReversed(document.type) },
       day: dayOfUndoing(day),
@@ -276,7 +276,7 @@ const keepCorrectedNumbers = ({ imei1, imei2, serial }: Unit, before: Partial<Un
   before.status === 'removed' && { imei1, imei2, serial }
 
 /** The flag for stolen phones doesn't depend on documents: undoing a document neither removes nor restores it. */
-function keepFlag(
+function keepStolenFlag(
   { verification_status: currentStatus }: Unit,
   { verification_status: previousStatus }: Partial<UnitState>,
 ) {
@@ -288,7 +288,7 @@ type UnitNumbers = { [Name in 'imei1' | 'imei2' | 'serial']: string | null }
 
 /** All numbers of a unit, normalized for comparison. */
 export const numbersOf = ({ imei1, imei2, serial }: UnitNumbers) => [
-  ...new Set([imei1, imei2, serial].flatMap((number) => (number ? serialKey(number) : []))),
+  ...new Set([imei1, imei2, serial].flatMap((number) => (number ? normalizeSerial(number) : []))),
 ]
 
 /**

@@ -37,10 +37,10 @@ async function markDelivered(
 ) {
   const filter = sql`shop_id = ${asker.shop} and id = ${id}`
   if (!(await tx.find(sql`select id from device_accessory where ${filter}`))) throw new Refusal('not_found')
-  const openItems = await tx.list<PendingBoxItem>(
+  const pendingRows = await tx.list<PendingBoxItem>(
     sql`${pendingBoxItemsSql(asker)} and box.id = ${id} order by pending_from desc`,
   )
-  const boxItem = openItems.find((row) => !pending_from || row.pending_from === pending_from)
+  const boxItem = pendingRows.find((row) => !pending_from || row.pending_from === pending_from)
   if (!boxItem) throw new Refusal('not_pending')
   const deliveredSql =
     boxItem.pending_from === 'vendor'

@@ -1,6 +1,11 @@
 import { toPaisa } from '../../contract/money.ts'
-import { goodsWords } from '../../contract/search.ts'
-import { goneStatuses, ownedStatuses, shelfStatuses, stockPageStatuses } from '../../contract/stock/values.ts'
+import { parseGoodsSearch } from '../../contract/search.ts'
+import {
+  leftShopStatuses,
+  ownedStatuses,
+  shelfStatuses,
+  stockPageStatuses,
+} from '../../contract/stock/values.ts'
 import { matchesGoodsSearchSql } from '../catalogue/goods-search.ts'
 import { emptySql, joinSql, rawSql, type Sql, sql } from '../core/database/database.ts'
 import { type Asker, canManage, type RequestTo } from '../core/http/requests.ts'
@@ -24,7 +29,7 @@ export const isHeldByShopSql = hasStatusSql(stockPageStatuses)
 /** SQL for the units that reports call "In stock": those on the shelf. */
 export const isOnShelfSql = hasStatusSql(shelfStatuses)
 /** Units whose IMEI or serial number is taken: no other unit of the shop can have the same number. */
-export const holdsNumberSql = sql`not ${hasStatusSql([...goneStatuses, 'removed'])}`
+export const holdsNumberSql = sql`not ${hasStatusSql([...leftShopStatuses, 'removed'])}`
 
 export const hasFailedLockCheckSql = sql`coalesce(device.lock_checks @? '$.* ? (@ == "not_cleared")', false)`
 export const isLockedSql = sql`(device.lock_type is not null or ${hasFailedLockCheckSql})`
@@ -145,7 +150,9 @@ const canBePhoneNumber = (digits: string) =>
 
 /** Returns whether this search includes people. */
 export const canMatchPerson = (q: string) =>
-  goodsWords(q).some(({ typed }) => !extractPhoneDigits(typed) || canBePhoneNumber(extractPhoneDigits(typed)))
+  parseGoodsSearch(q).some(
+    ({ typed }) => !extractPhoneDigits(typed) || canBePhoneNumber(extractPhoneDigits(typed)),
+  )
 
 function matchesPersonSql(shop: string, word: string, peopleScope: PeopleScope): Sql | false {
   const digits = extractPhoneDigits(word)

@@ -116,7 +116,7 @@ export async function readUnits(tx: Transaction, shop: string, ids: string[]): P
 export const readUnit = async (tx: Transaction, shop: string, id: string) =>
   (await readUnits(tx, shop, [id]))[0]!
 
-/** SQL for the units with one of these IMEIs or serial numbers, normalized by `serialKey`. Each part uses its own index. */
+/** SQL for the units with one of these IMEIs or serial numbers, normalized by `normalizeSerial`. Each part uses its own index. */
 export const matchesNumbersSql = (shop: string, numbers: string[]) => sql`device.id = any(array(
   select id from device where shop_id = ${shop} and imei1 = any(${numbers}::text[])
   union all select id from device where shop_id = ${shop} and imei2 = any(${numbers}::text[])

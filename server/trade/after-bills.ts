@@ -7,7 +7,7 @@ import type { Asker } from '../core/http/requests.ts'
 import { unitLabelSql } from '../stock/unit-sql.ts'
 import { type BillKind, billKinds } from './bill-kinds.ts'
 import { writeBillMessages } from './bill-messages.ts'
-import { queueForAuthority } from './tax-authority/sending.ts'
+import { queueForTaxAuthority } from './tax-authority/sending.ts'
 
 /* Runs after every new bill, in the bill's own transaction. Nothing here may wait for another server; queue a job for that. */
 
@@ -24,7 +24,7 @@ export interface BookedBill {
 
 export async function afterSale(tx: Transaction, asker: Asker, sale: BookedBill) {
   await afterBill(tx, asker, 'sale', sale)
-  await queueForAuthority(tx, asker.shop, sale.id)
+  await queueForTaxAuthority(tx, asker.shop, sale.id)
 }
 
 export const afterPurchase = (tx: Transaction, asker: Asker, purchase: BookedBill) =>
@@ -45,13 +45,19 @@ async function afterBill(tx: Transaction, asker: Asker, kind: BillKind, bill: Bo
 }
 
 /** Saves which goods an edit has changed: `goods_before` are on the old bill only, `goods_after` on the new one only. */
-const saveChangedGoods = (tx: Transaction, shop: string, kind: BillKind, id: string, oldId: string) => {
-  const [bill, billId] = [rawSql(kind), rawSql(`${kind}_id`)]
+const saveChangedGoods = (
+  tx: Transaction,
+  shop: string,
+  kind: BillKind,
+  newBillId: string,
+  oldBillId: string,
+) => {
+  const [billTable, billIdColumn] = [rawSql(kind), rawSql(`${kind}_id`)]
   return tx.run(sql`
     with goods as (
-      select ${billId} = ${id} as is_new, device_id, item_id, sum(${rawSql(billKinds[kind].pieces)}) as pieces
-      from ${bill}_line
-      where shop_id = ${shop} and ${billId} in (${id}, ${oldId}) and return_id is null and coalesce(device_id, item_id) is not null
+      select ${billIdColumn} = ${newBillId} as is_new, device_id, item_id, sum(${rawSql(billKinds[kind].pieces)}) as pieces
+      from ${billTable}_line
+      where shop_id = ${shop} and ${billIdColumn} in (${newBillId}, ${oldBillId}) and return_id is null and coalesce(device_id, item_id) is not null
       group by 1, 2, 3
     ),
     -- Goods that are on both bills have two rows. They haven't changed, so leave them out.
@@ -69,9 +75,9 @@ const saveChangedGoods = (tx: Transaction, shop: string, kind: BillKind, id: str
     summary as (
       select is_new, concat_ws(' … ', min(name), nullif(max(name), min(name))) as text from named group by is_new
     )
-    update ${bill} set goods_before = was, goods_after = becomes
+    update ${billTable} set goods_before = was, goods_after = becomes
     from (
       select max(text) filter (where not is_new) as was, max(text) filter (where is_new) as becomes from summary
     ) change
-    where shop_id = ${shop} and id = ${id} and was is distinct from becomes`)
+    where shop_id = ${shop} and id = ${newBillId} and was is distinct from becomes`)
 }

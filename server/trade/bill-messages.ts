@@ -32,19 +32,19 @@ interface BillFacts {
 }
 
 export async function writeBillMessages(tx: Transaction, asker: Asker, kind: BillKind, id: string) {
-  if (asker.skipsMessages) return
-  const messages = await composeMessages(tx, asker.shop, kind, id)
+  if (asker.isImporting) return
+  const messages = await composeBillMessages(tx, asker.shop, kind, id)
   if (messages.length) await queueMessages(tx, asker.shop, messages)
 }
 
 /** Corrects the message to the customer or supplier of a bill that has changed, unless it was sent already. */
 export async function correctPartyMessage(tx: Transaction, shop: string, kind: BillKind, id: string) {
-  const messages = await composeMessages(tx, shop, kind, id)
+  const messages = await composeBillMessages(tx, shop, kind, id)
   const message = messages.find(({ topic }) => topic === 'bill_to_party')
   await (message ? correctMessage(tx, shop, message) : cancelMessages(tx, shop, 'bill_to_party', id))
 }
 
-async function composeMessages(
+async function composeBillMessages(
   tx: Transaction,
   shop: string,
   kind: BillKind,
@@ -60,10 +60,10 @@ async function composeMessages(
   if (!owners.length && !notifiesParty) return []
 
   const bill = await readBillFacts(tx, shop, kind, id)
-  const voice = await readMessageLocale(tx, shop)
-  const { language, shopName, money, words: letterTexts } = voice
+  const messageLocale = await readMessageLocale(tx, shop)
+  const { language, shopName, money, words: letterTexts } = messageLocale
   const texts = textsByLanguage[language]
-  const partyName = bill.name && voice.nameOf({ name: bill.name, name_ur: bill.name_ur })
+  const partyName = bill.name && messageLocale.nameOf({ name: bill.name, name_ur: bill.name_ur })
   const summaryLines = [
     bill.replaces && texts.replaces(bill.replaces),
     ...bill.lines.slice(0, maxLines),

@@ -6,23 +6,23 @@ import { type BillKind, billKinds } from './bill-kinds.ts'
 
 /* SQL expressions for rows of `sale` and `purchase`, joined to their debt by `withDebt`. All lists and reports share them. */
 
-export const isLiveBillSql = (bill: BillKind) => rawSql(`${bill}.voided_at is null`)
+export const isLiveBillSql = (kind: BillKind) => rawSql(`${kind}.voided_at is null`)
 
 /** Joins the debt of each bill. `period`: makes the join faster if the query reads all bills of a period. */
-export const withDebt = (bill: BillKind, period?: Period) =>
-  sql`left join debt on debt.shop_id = ${rawSql(bill)}.shop_id and debt.document_id = ${rawSql(bill)}.id
+export const withDebt = (kind: BillKind, period?: Period) =>
+  sql`left join debt on debt.shop_id = ${rawSql(kind)}.shop_id and debt.document_id = ${rawSql(kind)}.id
     ${period ? sql`and ${dayInPeriodSql(period, 'debt.day')}` : emptySql}`
 
 /** The bill's state token, checked before an edit. Payments don't change it. */
-export const billStateTokenSql = (bill: BillKind) =>
-  stateTokenSql(sql`json_build_array(${rawSql(bill)}.party_id, ${rawSql(bill)}.voided_at,
-    (select count(*) from journal_entry where shop_id = ${rawSql(bill)}.shop_id and document_id = ${rawSql(bill)}.id),
-    (select count(*) + count(voided_at) from bill_return where shop_id = ${rawSql(bill)}.shop_id and ${rawSql(bill)}_id = ${rawSql(bill)}.id),
-    (select count(*) from ${rawSql(bill)}_line line join device_accessory box
+export const billStateTokenSql = (kind: BillKind) =>
+  stateTokenSql(sql`json_build_array(${rawSql(kind)}.party_id, ${rawSql(kind)}.voided_at,
+    (select count(*) from journal_entry where shop_id = ${rawSql(kind)}.shop_id and document_id = ${rawSql(kind)}.id),
+    (select count(*) + count(voided_at) from bill_return where shop_id = ${rawSql(kind)}.shop_id and ${rawSql(kind)}_id = ${rawSql(kind)}.id),
+    (select count(*) from ${rawSql(kind)}_line line join device_accessory box
       on box.shop_id = line.shop_id and box.device_id = line.device_id and box.round = line.round
-      where line.shop_id = ${rawSql(bill)}.shop_id and ${rawSql(bill)}_id = ${rawSql(bill)}.id and ${rawSql(billKinds[bill].owedBoxItems)})
+      where line.shop_id = ${rawSql(kind)}.shop_id and ${rawSql(kind)}_id = ${rawSql(kind)}.id and ${rawSql(billKinds[kind].owedBoxItems)})
     ${
-      bill === 'purchase'
+      kind === 'purchase'
         ? sql`, (
           select sum(last_seq) from purchase_line line join device on device.shop_id = line.shop_id and device.id = device_id
           where line.shop_id = purchase.shop_id and purchase_id = purchase.id
@@ -50,20 +50,20 @@ export const paidLaterPaisaSql = sql`(coalesce(debt.settled_paisa, 0) + coalesce
  * Everything that was paid on the bill, with it or later. Don't add this up over several bills: money that has moved from one
  * bill to another would count twice.
  */
-export const paidPaisaSql = (bill: BillKind) =>
-  sql`(${rawSql(bill)}.paid_paisa + ${rawSql(bill)}.set_off_paisa + ${paidLaterPaisaSql})`
+export const paidPaisaSql = (kind: BillKind) =>
+  sql`(${rawSql(kind)}.paid_paisa + ${rawSql(kind)}.set_off_paisa + ${paidLaterPaisaSql})`
 
 /** What was paid for the goods that weren't returned: in money, and with the other phone of an exchange. */
-export const settledPaisaSql = (bill: BillKind) => {
-  const settled = sql`greatest(${rawSql(`${bill}.total_paisa - ${bill}.returned_paisa`)} - ${duePaisaSql}, 0)`
-  const byPhone = sql`least(${settled}, ${rawSql(bill)}.set_off_paisa)`
-  return { byMoney: sql`(${settled} - ${byPhone})`, byPhone }
+export const paymentsForUnreturnedSql = (kind: BillKind) => {
+  const paidForUnreturned = sql`greatest(${rawSql(`${kind}.total_paisa - ${kind}.returned_paisa`)} - ${duePaisaSql}, 0)`
+  const byPhone = sql`least(${paidForUnreturned}, ${rawSql(kind)}.set_off_paisa)`
+  return { byMoney: sql`(${paidForUnreturned} - ${byPhone})`, byPhone }
 }
 
 /** How much of the money paid with the bill belongs to the goods that weren't returned. Later payments aren't included. */
-export const paidForUnreturnedPaisaSql = (bill: BillKind) => sql`greatest(0, (
-  select coalesce(sum(${rawSql(billKinds[bill].worth)}), 0)::bigint from ${rawSql(bill)}_line line
-  where line.shop_id = ${rawSql(bill)}.shop_id and line.${rawSql(bill)}_id = ${rawSql(bill)}.id and return_id is null
+export const paidUpfrontForUnreturnedPaisaSql = (kind: BillKind) => sql`greatest(0, (
+  select coalesce(sum(${rawSql(billKinds[kind].worth)}), 0)::bigint from ${rawSql(kind)}_line line
+  where line.shop_id = ${rawSql(kind)}.shop_id and line.${rawSql(kind)}_id = ${rawSql(kind)}.id and return_id is null
 ) - greatest(0, coalesce(debt.amount_paisa, 0)))`
 
 /** Whether all goods of a purchase were returned. For a sale, the column `is_returned` says so. */
@@ -83,7 +83,7 @@ end`
 export const pricedBySql = sql`coalesce(edited_by, user_id)`
 
 /** The id of a payment that was saved with a `sale`. If the payment was edited: the id of its latest version. */
-export const paymentSavedWithSaleSql = (column: 'change_payment_id' | 'advance_payment_id') => sql`(
+export const idOfPaymentSavedWithSaleSql = (column: 'change_payment_id' | 'advance_payment_id') => sql`(
   with recursive taken as (
     select sale.${rawSql(column)} as id
     union all
@@ -96,7 +96,7 @@ export const paymentSavedWithSaleSql = (column: 'change_payment_id' | 'advance_p
 export const saleProfitPaisaSql = sql`(sale.total_paisa - sale.tax_paisa - sale.cost_paisa)`
 
 /** For a row `line`: its bill isn't deleted, and its goods weren't returned. */
-export const isStillSoldSql = sql`(not line.is_void and line.return_id is null)`
+export const isUnreturnedLineSql = sql`(not line.is_void and line.return_id is null)`
 
 /** For a row `line`: when it was returned, as a timestamp for answers. */
 export const returnedAtSql = sql`(select moment(at) from bill_return where bill_return.shop_id = line.shop_id and bill_return.id = line.return_id)`
@@ -105,11 +105,11 @@ export const returnedAtSql = sql`(select moment(at) from bill_return where bill_
 export const lineTextSql = sql`case when line.qty > 1 then line.qty || ' × ' else '' end || line.label`
 
 /** The goods of a bill in one line of text. */
-export const goodsTextSql = (bill: BillKind, filter = emptySql) => sql`(
+export const goodsTextSql = (kind: BillKind, filter = emptySql) => sql`(
   select string_agg(${lineTextSql}, ', ' order by line.position)
-  from ${rawSql(`${bill}_line line where line.shop_id = ${bill}.shop_id and line.${bill}_id = ${bill}.id`)} ${filter}
+  from ${rawSql(`${kind}_line line where line.shop_id = ${kind}.shop_id and line.${kind}_id = ${kind}.id`)} ${filter}
 )`
 
 /** SQL for the goods of a bill that weren't returned, or for all of its goods if everything was returned. */
-export const unreturnedGoodsTextSql = (bill: BillKind) =>
-  sql`coalesce(${goodsTextSql(bill, sql`and return_id is null`)}, ${goodsTextSql(bill)})`
+export const unreturnedGoodsTextSql = (kind: BillKind) =>
+  sql`coalesce(${goodsTextSql(kind, sql`and return_id is null`)}, ${goodsTextSql(kind)})`

@@ -120,7 +120,7 @@ export async function readLiveBill(
 }
 
 /**
- * Lists what prevents deleting a bill: its exchange, its returns and later payments. `toEdit`: lists what prevents an edit, so
+ * Lists what prevents deleting a bill: its exchange, its returns and later payments. `isForEdit`: lists what prevents an edit, so
  * returns are left out.
  */
 export async function listBillBlockers(
@@ -128,7 +128,7 @@ export async function listBillBlockers(
   shop: string,
   kind: BillKind,
   bill: LiveBill,
-  toEdit = false,
+  isForEdit = false,
 ): Promise<DeleteBlocker[]> {
   const documentBlockers = await tx.list<DeleteBlocker>(sql`
     select 'in_exchange' as code, no as ref, null::float8 as amount,
@@ -136,7 +136,7 @@ export async function listBillBlockers(
     from exchange where shop_id = ${shop} and id = ${bill.exchange_id}
     union all
     select 'has_return', no, rupees(amount_paisa), '/returns?id=' || id
-    from bill_return where shop_id = ${shop} and ${rawSql(kind)}_id = ${bill.id} and voided_at is null and not ${toEdit}`)
+    from bill_return where shop_id = ${shop} and ${rawSql(kind)}_id = ${bill.id} and voided_at is null and not ${isForEdit}`)
   return [...documentBlockers, ...(await listPaymentBlockers(tx, shop, bill.id))]
 }
 
@@ -144,7 +144,7 @@ export async function listBillBlockers(
  * Returns a function that tells whether a unit was returned after a given move. A unit can be on the same bill twice: it was
  * returned, and then an edit added it again.
  */
-export async function createReturnedMoveFilter(
+export async function createReturnedLaterCheck(
   tx: Transaction,
   shop: string,
   kind: BillKind,

@@ -7,7 +7,7 @@ import { Refusal } from '../core/http/refusal.ts'
 import type { Asker } from '../core/http/requests.ts'
 import { deleteDebt, type NewDebt, replaceDebt } from '../money/debts.ts'
 import type { BillKind } from './bill-kinds.ts'
-import { paidForUnreturnedPaisaSql, withDebt } from './bill-sql.ts'
+import { paidUpfrontForUnreturnedPaisaSql, withDebt } from './bill-sql.ts'
 import { updateReturnTotals } from './returns/sums.ts'
 
 /*
@@ -66,7 +66,7 @@ export async function carryReturnedGoods(
   if (!lines.length) return undefined
   const bill = await tx.one<Omit<CarriedReturns, 'lines' | 'returns'>>(sql`
     select no, ${rawSql(kind)}.party_id, ${rawSql(kind)}.day,
-      least(paid_paisa, total_paisa) - ${paidForUnreturnedPaisaSql(kind)} as paid_paisa
+      least(paid_paisa, total_paisa) - ${paidUpfrontForUnreturnedPaisaSql(kind)} as paid_paisa
     from ${rawSql(kind)} ${withDebt(kind)} where ${rawSql(kind)}.shop_id = ${shop} and id = ${oldBillId}`)
   const returns = await tx.list<CarriedReturns['returns'][number]>(sql`
     select id, at, to_khata_paisa, cleared_paisa from bill_return

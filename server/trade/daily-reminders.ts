@@ -3,7 +3,7 @@ import { listViaJson, sql, type Transaction } from '../core/database/database.ts
 import { isReminderSql, queueMessages } from '../core/messages.ts'
 import { readMessageLocale } from '../money/customer-messages.ts'
 import { createDailyWorker } from '../settings/daily.ts'
-import { listDebtors, writeLetter } from './reminders.ts'
+import { composeReminder, listDebtors } from './reminders.ts'
 
 /** The number of days between two reminders about money that is due. */
 const daysBetweenReminders = 3
@@ -14,11 +14,11 @@ export const remindersWorker = createDailyWorker(
   async (tx, shop, day, { reminder_after_days: reminderAfterDays }) => {
     // Skip days on which the server was off: catching up could send messages in the middle of the night.
     if (day < shopDay(new Date())) return
-    const voice = await readMessageLocale(tx, shop)
+    const messageLocale = await readMessageLocale(tx, shop)
     const lastReminders = await readLastReminders(tx, shop)
     const daysSince = (lastDay?: Day | null) =>
       lastDay ? daysBetween(lastDay, day) : Number.POSITIVE_INFINITY
-    const letters = (await listDebtors(tx, { shop, day }, { min_days: 0 })).flatMap((debtor) => {
+    const reminderMessages = (await listDebtors(tx, { shop, day }, { min_days: 0 })).flatMap((debtor) => {
       const lastReminder = lastReminders.get(debtor.party_id)
       if (daysSince(lastReminder?.ever) < 1) return []
       const daysSinceDueReminder = daysSince(lastReminder?.of_due)
@@ -34,13 +34,13 @@ export const remindersWorker = createDailyWorker(
       const isKhataIncluded =
         (debtor.days_since ?? 0) >= reminderAfterDays &&
         (hasOtherClaims || daysSince(lastReminder?.ever) >= reminderAfterDays)
-      return writeLetter(voice, debtor, {
+      return composeReminder(messageLocale, debtor, {
         plans,
         lending_paisa,
         khata_paisa: isKhataIncluded ? debtor.khata_paisa : 0,
       })
     })
-    await queueMessages(tx, shop, letters)
+    await queueMessages(tx, shop, reminderMessages)
   },
 )
 

@@ -2,7 +2,13 @@ import { expect, test } from 'vitest'
 import { sumOf } from '../../contract/money.ts'
 import { type SaleTotalsInput, saleTotals, type TaxSettings } from '../../contract/trade/sale-totals.ts'
 import type { JournalLine } from '../books/ledger.ts'
-import { goodsLines, purchaseEntry, purchaseReturnEntry, saleEntry, saleReturnEntry } from './entries.ts'
+import {
+  goodsEntryLines,
+  purchaseEntryLines,
+  purchaseReturnEntryLines,
+  saleEntryLines,
+  saleReturnEntryLines,
+} from './entries.ts'
 
 /** By account, above 0 on the debit side. An entry that does not balance fails. */
 function sumUp(lines: JournalLine[]) {
@@ -18,7 +24,7 @@ function sumUp(lines: JournalLine[]) {
 /** A phone that cost 40,000 and cables that cost 300. */
 const phone = { id: 'phone', cost_paisa: 40_000 }
 const cables = (value_paisa: number) => [{ id: 'move', item: 'cable', qty_delta: 2, value_paisa }]
-const soldGoods = goodsLines('out', [phone], cables(-300))
+const soldGoods = goodsEntryLines('out', [phone], cables(-300))
 
 const holdTax = { tax_enabled: true, tax_inclusive: true }
 test.each<[string, Partial<SaleTotalsInput>, Partial<TaxSettings>, { party?: string; paid: number }, object]>(
@@ -49,13 +55,13 @@ test.each<[string, Partial<SaleTotalsInput>, Partial<TaxSettings>, { party?: str
 )('the entry of a sale %s', (_, sums, shop, { party = null, paid }, entry) => {
   const totals = saleTotals({ units: [{ price: 500 }], misc: [], discount: 0, tax_rate: 0, ...sums }, shop)
   const cash = paid ? 'drawer' : null
-  expect(sumUp(saleEntry({ party, cash, goods: soldGoods, totals, paid }))).toMatchObject(entry)
+  expect(sumUp(saleEntryLines({ party, cash, goods: soldGoods, totals, paid }))).toMatchObject(entry)
 })
 
 test('the entry of a purchase that is partly paid, from two accounts', () => {
   const purchase = {
     party: 'Hamza',
-    goods: goodsLines('in', [phone], cables(300)),
+    goods: goodsEntryLines('in', [phone], cables(300)),
     reason: 'stock_now',
   } as const
   const payings = [
@@ -63,8 +69,11 @@ test('the entry of a purchase that is partly paid, from two accounts', () => {
     { cash: 'bank', paisa: 1000 },
   ]
   const stock = { unit: 40_000, item: 300 }
-  expect(sumUp(purchaseEntry({ ...purchase, accountPayments: [] }))).toEqual({ ...stock, party: -40_300 })
-  expect(sumUp(purchaseEntry({ ...purchase, accountPayments: payings }))).toEqual({
+  expect(sumUp(purchaseEntryLines({ ...purchase, accountPayments: [] }))).toEqual({
+    ...stock,
+    party: -40_300,
+  })
+  expect(sumUp(purchaseEntryLines({ ...purchase, accountPayments: payings }))).toEqual({
     ...stock,
     party: -39_000,
     cash: -1300,
@@ -74,10 +83,10 @@ test('the entry of a purchase that is partly paid, from two accounts', () => {
 test.each([
   {
     rule: 'from a customer who gets most of it back',
-    lines: saleReturnEntry({
+    lines: saleReturnEntryLines({
       party: 'Ali',
       cash: 'drawer',
-      goods: goodsLines('in', [phone], cables(300)),
+      goods: goodsEntryLines('in', [phone], cables(300)),
       value: 55_000,
       tax: 5000,
       refund: 45_000,
@@ -96,10 +105,10 @@ test.each([
   },
   {
     rule: 'from a walk-in',
-    lines: saleReturnEntry({
+    lines: saleReturnEntryLines({
       party: null,
       cash: 'drawer',
-      goods: goodsLines('in', [phone], []),
+      goods: goodsEntryLines('in', [phone], []),
       value: 50_000,
       tax: 0,
       refund: 49_000,
@@ -109,7 +118,7 @@ test.each([
   },
   {
     rule: 'to a seller who cuts some of it, with freight lost',
-    lines: purchaseReturnEntry({
+    lines: purchaseReturnEntryLines({
       party: 'Hamza',
       cash: 'drawer',
       goods: soldGoods,

@@ -16,7 +16,7 @@ interface EntryInput {
   goods: JournalLine[]
 }
 
-export const goodsLines = (
+export const goodsEntryLines = (
   direction: 'in' | 'out',
   units: { id: string; cost_paisa: Paisa }[],
   itemMoves: MovedItem[],
@@ -27,7 +27,7 @@ export const goodsLines = (
 
 const sumAmounts = (goods: JournalLine[]): Paisa => sumOf(goods, (line) => line.amount)
 
-export function saleEntry(sale: EntryInput & { totals: SaleTotals; paid: Paisa }): JournalLine[] {
+export function saleEntryLines(sale: EntryInput & { totals: SaleTotals; paid: Paisa }): JournalLine[] {
   const { party, cash, goods, totals, paid } = sale
   const [total, tax] = [toPaisa(totals.total), toPaisa(totals.tax)]
   const grossSales = sumOf(totals.lines, amountWithoutTax)
@@ -48,7 +48,7 @@ const amountWithoutTax = ({ amount, rate, inclusive }: LineTotals): Paisa =>
   toPaisa(amount) - (inclusive ? toPaisa(roundTax((amount * rate) / (100 + rate))) : 0)
 
 /** Returns the lines of a purchase's journal entry. The purchase may be paid from several accounts. */
-export function purchaseEntry(purchase: {
+export function purchaseEntryLines(purchase: {
   party: string
   goods: JournalLine[]
   accountPayments: AccountPayment[]
@@ -67,7 +67,7 @@ export function purchaseEntry(purchase: {
  * A return from a customer. Of the goods' value, `refund` is paid out and `kept` stays with the shop. The rest is credited to the
  * khata.
  */
-export function saleReturnEntry(
+export function saleReturnEntryLines(
   saleReturn: EntryInput & Record<'value' | 'tax' | 'refund' | 'kept', Paisa>,
 ): JournalLine[] {
   const { party, cash, goods, value, tax, refund, kept: keptAmount } = saleReturn
@@ -87,7 +87,7 @@ export function saleReturnEntry(
  * A return to the supplier. If he gives less than the goods' cost in the books, the difference is a loss. `cut`: the part of the
  * price that he keeps. `typed`: the cost of goods that were only typed by name, and are neither a unit nor an item.
  */
-export function purchaseReturnEntry(
+export function purchaseReturnEntryLines(
   purchaseReturn: EntryInput & { party: string } & Record<'value' | 'cut' | 'refund' | 'typed', Paisa>,
 ): JournalLine[] {
   const { party, cash, goods, value, cut, refund, typed: typedGoodsCost } = purchaseReturn

@@ -17,7 +17,7 @@ import {
 import { markVoided } from '../core/mark-voided.ts'
 import { listBoxItems } from '../stock/box-items.ts'
 import { formatUnitName, readUnit } from '../stock/units.ts'
-import { isStillSoldSql } from './bill-sql.ts'
+import { isUnreturnedLineSql } from './bill-sql.ts'
 import { readLiveBill } from './bills.ts'
 import { bookPurchase } from './purchases/book.ts'
 import { listPurchaseBlockers, reversePurchase } from './purchases/void.ts'
@@ -74,7 +74,7 @@ async function bookExchange(tx: Transaction, asker: Asker, request: RequestTo<'P
 
   const originalSale = await tx.find<{ no: string }>(sql`
     select sale.no from purchase_line bought
-    join sale_line line on line.shop_id = bought.shop_id and line.device_id = bought.device_id and ${isStillSoldSql}
+    join sale_line line on line.shop_id = bought.shop_id and line.device_id = bought.device_id and ${isUnreturnedLineSql}
     join sale on sale.shop_id = line.shop_id and sale.id = line.sale_id
     where bought.shop_id = ${shop} and bought.purchase_id = ${purchase.id} order by line.round desc limit 1`)
   return {

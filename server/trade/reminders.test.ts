@@ -31,7 +31,7 @@ async function owe(owner: TestUser, name: string, sale: Partial<SaleRequest>) {
 /** What goes out on a day at eleven, each letter in the words that tell it from others. It is sent at once. */
 async function lettersOf(owner: TestUser, day: Day) {
   await travelTo(day, '11:05')
-  await (await testApp()).app.jobs.runDue()
+  await (await testApp()).app.jobs.runDueJobs()
   const waiting = (await expectOk<NotificationMessage[]>(owner.get('/notifications'))).filter(
     ({ status }) => status !== 'sent',
   )

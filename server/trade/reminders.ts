@@ -11,7 +11,7 @@ import { type MessageLocale, readMessageLocale } from '../money/customer-message
 import { listLeftToPay } from '../money/left-to-pay.ts'
 import { sumLending } from '../money/lending.ts'
 import { partyKnownBySql } from '../parties/parties.ts'
-import { askedPaisa, describePlan } from './installments/installments.ts'
+import { formatPlanReminder, lateOrNextPaisa } from './installments/installments.ts'
 import { isPlanRunningSql, listPlans, type PlanWithStatus } from './installments/plans.ts'
 
 /** Reminds parties of what they owe. Users send reminders here; `daily-reminders.ts` sends them automatically. */
@@ -63,20 +63,20 @@ export async function listDebtors(
   { party_ids, min_days }: { party_ids?: string[] | null; min_days: number },
 ): Promise<Debtor[]> {
   const { shop, day } = shopAndDay
-  const ofPartiesSql = (party: typeof emptySql) =>
-    party_ids ? sql`and ${party} = any(${party_ids}::uuid[])` : emptySql
+  const isOneOfPartiesSql = (partyColumn: typeof emptySql) =>
+    party_ids ? sql`and ${partyColumn} = any(${party_ids}::uuid[])` : emptySql
   const owingParties = await listViaJson<OwingParty & DatedAmounts>(
     tx,
     sql`
     with promised as (
       select party_id, open_paisa as paisa, due_date, null::uuid as bill_id from payment
       where shop_id = ${shop} and is_lending and direction = 'out' and open_paisa > 0
-        and voided_at is null ${ofPartiesSql(sql`party_id`)}
+        and voided_at is null ${isOneOfPartiesSql(sql`party_id`)}
       union all
       select party_id, 0, due_date, document_id from debt
       where shop_id = ${shop} and settled_paisa <> amount_paisa and direction = 'in' and due_paisa > 0 and ${isNotOverdueSql(day)}
         and not exists (select from installment_plan plan where plan.shop_id = debt.shop_id and sale_id = document_id and cancelled_at is null)
-        ${ofPartiesSql(sql`party_id`)}
+        ${isOneOfPartiesSql(sql`party_id`)}
     ),
     dated as (
       select party_id, coalesce(sum(paisa) filter (where due_date is not null), 0)::bigint as dated_paisa,
@@ -93,17 +93,19 @@ export async function listDebtors(
       moment(reminded.at) as last_reminded_at, coalesce(dated_paisa, 0) as dated_paisa, coalesce(lent_paisa, 0) as lent_paisa, coalesce(undated_paisa, 0) as undated_paisa,
       promised_on, coalesce(promised_bills, '[]') as promised_bills
     from party left join reminded on about_id = party.id left join dated on dated.party_id = party.id
-    where shop_id = ${shop} and balance_paisa > 0 ${ofPartiesSql(sql`id`)}
+    where shop_id = ${shop} and balance_paisa > 0 ${isOneOfPartiesSql(sql`id`)}
       ${!party_ids && min_days ? sql`and ${day}::date - last_entry_on > ${min_days}` : emptySql}
     order by last_entry_on, balance_paisa desc, id`,
   )
-  const promisingIds = owingParties.flatMap((party) => (party.promised_bills.length ? party.party_id : []))
-  const leftToPay = await listLeftToPay(tx, shop, sql`debt.party_id = any(${promisingIds}::uuid[])`)
+  const promisingPartyIds = owingParties.flatMap((party) =>
+    party.promised_bills.length ? party.party_id : [],
+  )
+  const leftToPay = await listLeftToPay(tx, shop, sql`debt.party_id = any(${promisingPartyIds}::uuid[])`)
   const plansByParty = new Map<string, PlanWithStatus[]>()
   for (const plan of await listPlans(
     tx,
     shopAndDay,
-    sql`${isPlanRunningSql} ${ofPartiesSql(sql`sale.party_id`)}`,
+    sql`${isPlanRunningSql} ${isOneOfPartiesSql(sql`sale.party_id`)}`,
   ))
     plansByParty.set(plan.party_id, [...(plansByParty.get(plan.party_id) ?? []), plan])
   const tomorrow = addDays(day, 1)
@@ -152,7 +154,7 @@ const toReminderRow = ({
   name_ur,
   ...row
 }: Debtor): ReminderRow => {
-  const due = lending_paisa + khata_paisa + sumOf(plans, askedPaisa)
+  const due = lending_paisa + khata_paisa + sumOf(plans, lateOrNextPaisa)
   return Object.assign(row, {
     balance: toRupees(owed_paisa),
     due: toRupees(Math.min(due, owed_paisa)),
@@ -161,18 +163,18 @@ const toReminderRow = ({
 }
 
 /** Writes one reminder that lists all claims. Returns none if there are no claims or the party has no phone number. */
-export function writeLetter(
-  voice: MessageLocale,
+export function composeReminder(
+  messageLocale: MessageLocale,
   { party_id, phone, owed_paisa: balance, ...person }: Debtor,
   { plans, lending_paisa: dueLending, khata_paisa: dueOnKhata }: Claims,
 ): NewMessage[] {
-  const { words, money } = voice
-  const lines = plans.map((plan) => describePlan(voice, plan))
+  const { words, money } = messageLocale
+  const lines = plans.map((plan) => formatPlanReminder(messageLocale, plan))
   if (dueLending) lines.push(words.lending(money(dueLending)))
   if (dueOnKhata)
     lines.push(dueOnKhata === balance ? words.khata(money(balance)) : words.restOfKhata(money(dueOnKhata)))
   const topic = dueLending ? 'lending_reminder' : plans.length ? 'installment_reminder' : 'khata_reminder'
-  const body = words.letter(voice.nameOf(person), ...lines)
+  const body = words.letter(messageLocale.nameOf(person), ...lines)
   return phone && lines.length ? [{ topic, about: party_id, party: party_id, recipient: phone, body }] : []
 }
 
@@ -182,9 +184,9 @@ async function remindDebtors(
   request: RequestTo<'POST /notifications/reminders'>,
 ) {
   const debtors = await listDebtors(tx, asker, request)
-  const voice = await readMessageLocale(tx, asker.shop)
-  const letters = debtors.flatMap((debtor) => writeLetter(voice, debtor, debtor))
-  if (request.party_ids?.length === 1 && !letters.length) {
+  const messageLocale = await readMessageLocale(tx, asker.shop)
+  const reminderMessages = debtors.flatMap((debtor) => composeReminder(messageLocale, debtor, debtor))
+  if (request.party_ids?.length === 1 && !reminderMessages.length) {
     const { name } = await readReminderRecipient(
       tx,
       asker.shop,
@@ -193,7 +195,7 @@ async function remindDebtors(
     )
     throw new Refusal('nothing_due', { name, day: formatDay(debtors[0]!.promised_on!) })
   }
-  return queueMessages(tx, asker.shop, letters)
+  return queueMessages(tx, asker.shop, reminderMessages)
 }
 
 /** Reminds a party of len-den only. */

@@ -29,7 +29,7 @@ beforeEach(async () => {
 /** Years ahead: a shop's clock never goes back, and its database lives in this process. */
 const at = async (day: string, clock: string) => {
   await travelTo(day, clock)
-  await (await testApp()).app.jobs.runDue()
+  await (await testApp()).app.jobs.runDueJobs()
 }
 const waiting = async (user: TestUser) =>
   (await expectOk<NotificationMessage[]>(user.get('/notifications'))).filter(

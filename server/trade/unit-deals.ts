@@ -110,11 +110,11 @@ export async function listUnitDeals(
 export function splitBillByUnit({ lines, payments, ...bill }: Bill): UnitDeal[] {
   const listPaymentsFor = ({ device_id }: Line) =>
     payments.filter((payment) => device_id && payment.device_id === device_id)
-  const keptAmounts = lines.map((line) => (line.returned ? 0 : line.agreed_paisa))
+  const unreturnedAmounts = lines.map((line) => (line.returned ? 0 : line.agreed_paisa))
   const unpaidAmounts = splitDueByLine(
     bill.due_paisa,
     lines.map((line, index) => ({
-      value_paisa: keptAmounts[index]!,
+      value_paisa: unreturnedAmounts[index]!,
       paid_for_unit_paisa: sumPaid(listPaymentsFor(line)),
     })),
   )

@@ -22,11 +22,11 @@ export const countOrRefuseAttempt = (database: Database, limits: Limit[]): Promi
   database.transaction(async (tx) => {
     await tx.run(sql`delete from attempt where at < now() - interval '30 days'`)
     const attemptIds: string[] = []
-    for (const limit of limits) attemptIds.push(await countOneAttempt(tx, limit))
+    for (const limit of limits) attemptIds.push(await countOrRefuseOneAttempt(tx, limit))
     return attemptIds
   })
 
-async function countOneAttempt(
+async function countOrRefuseOneAttempt(
   tx: Transaction,
   { key, freeAttempts, hours, maxWaitMinutes = 60 }: Limit,
 ): Promise<string> {

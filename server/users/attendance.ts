@@ -12,14 +12,14 @@ import { dayInPeriodSql, readPeriod, shopDaySql } from '../core/periods.ts'
 /** Attendance ("hazri"): users check in and out themselves, and the owner marks the days on which nobody did. */
 export const attendance = defineRoutes((on) => {
   on.get('/attendance/today', { who: shopStaff }, async (tx, asker) => {
-    const ownDay = await findOwnDay(tx, asker)
+    const ownDay = await findOwnAttendance(tx, asker)
     return { record: ownDay ? { in_at: ownDay.in_at, out_at: ownDay.out_at, hours: ownDay.hours } : null }
   })
   on.post('/attendance/check-in', { who: shopStaff, idempotent: true }, checkIn)
   on.post('/attendance/check-out', { who: shopStaff, idempotent: true }, checkOut)
-  on.get('/attendance/summary', { who: owner }, sumDays)
-  on.get('/attendance', { who: owner }, listDays)
-  on.put('/attendance/:user_id/:day', { who: owner }, markDay)
+  on.get('/attendance/summary', { who: owner }, summarizeAttendance)
+  on.get('/attendance', { who: owner }, listAttendance)
+  on.put('/attendance/:user_id/:day', { who: owner }, markAttendance)
 })
 
 const hoursSql = sql`round(extract(epoch from out_at - in_at) / 3600, 1)`
@@ -27,7 +27,7 @@ const selectDaysSql = sql`
   select id, day, moment(in_at) as in_at, moment(out_at) as out_at, ${hoursSql} as hours, note, status from attendance`
 
 /** Finds the working day on which the user has checked in. After midnight, this can still be yesterday. */
-function findOwnDay(tx: Transaction, { shop, user, at, day }: Asker) {
+function findOwnAttendance(tx: Transaction, { shop, user, at, day }: Asker) {
   return tx.find<AttendanceDay & { in_at: string }>(sql`
     ${selectDaysSql}
     where shop_id = ${shop} and user_id = ${user.id} and day between ${businessDayOf(at)} and ${day}
@@ -36,7 +36,7 @@ function findOwnDay(tx: Transaction, { shop, user, at, day }: Asker) {
 }
 
 async function checkIn(tx: Transaction, asker: Asker) {
-  if (await findOwnDay(tx, asker)) throw new Refusal('already_checked_in')
+  if (await findOwnAttendance(tx, asker)) throw new Refusal('already_checked_in')
   // A user who was marked as absent and comes later is present. If the owner has marked a half day, that stays.
   await tx.run(sql`
     insert into attendance (shop_id, user_id, day, status, in_at)
@@ -47,7 +47,7 @@ async function checkIn(tx: Transaction, asker: Asker) {
 }
 
 async function checkOut(tx: Transaction, asker: Asker) {
-  const ownDay = await findOwnDay(tx, asker)
+  const ownDay = await findOwnAttendance(tx, asker)
   if (!ownDay) throw new Refusal('not_checked_in')
   if (ownDay.out_at) throw new Refusal('already_checked_out')
   await tx.run(sql`
@@ -57,7 +57,11 @@ async function checkOut(tx: Transaction, asker: Asker) {
 }
 
 /** The days and hours of each user in a period, including former staff. */
-function sumDays(tx: Transaction, { shop, day }: Asker, query: RequestTo<'GET /attendance/summary'>) {
+function summarizeAttendance(
+  tx: Transaction,
+  { shop, day }: Asker,
+  query: RequestTo<'GET /attendance/summary'>,
+) {
   const period = readPeriod({ day }, query)
   return tx.list<AttendanceSummaryRow>(sql`
     select app_user.id as user_id, name as user_name, role,
@@ -76,7 +80,7 @@ function sumDays(tx: Transaction, { shop, day }: Asker, query: RequestTo<'GET /a
     order by role <> 'owner', name, app_user.id`)
 }
 
-async function listDays(tx: Transaction, asker: Asker, query: RequestTo<'GET /attendance'>) {
+async function listAttendance(tx: Transaction, asker: Asker, query: RequestTo<'GET /attendance'>) {
   await readMember(tx, asker.shop, query.user_id)
   return tx.list<AttendanceDay>(sql`
     ${selectDaysSql}
@@ -84,7 +88,7 @@ async function listDays(tx: Transaction, asker: Asker, query: RequestTo<'GET /at
 }
 
 /** The owner marks a day for a user. The times at which the user checked in and out don't change. */
-async function markDay(
+async function markAttendance(
   tx: Transaction,
   asker: Asker,
   { user_id, day, status, note }: RequestTo<'PUT /attendance/:user_id/:day'>,

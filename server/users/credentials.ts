@@ -8,14 +8,14 @@ import { countOrRefuseAttempt } from './attempts.ts'
 import { consumeConfirmation } from './one-time-codes.ts'
 import { hashSecret } from './secrets.ts'
 import { endSignIns, signIn } from './sessions.ts'
-import { resetGuesses, verifyUser } from './verify-user.ts'
+import { deleteWrongAttempts, verifyUser } from './verify-user.ts'
 
 export const credentials = defineRoutes((on) => {
   // `unlogged`: these changes are saved in a history of their own, not in the activity log.
-  const ownRoute = { who: signedIn, unlogged: true, ownTransactions: true } as const
+  const signedInRoute = { who: signedIn, unlogged: true, ownTransactions: true } as const
   const publicRoute = { who: anonymous, unlogged: true, ownTransactions: true } as const
 
-  on.put('/me/pin', ownRoute, async (database, { user, browser, signInId }, { password, pin }) => {
+  on.put('/me/pin', signedInRoute, async (database, { user, browser, signInId }, { password, pin }) => {
     await verifyUser(database, browser, user.phone, 'password', password)
     const hash = await hashSecret(pin)
     await database.transaction((tx) =>
@@ -23,7 +23,7 @@ export const credentials = defineRoutes((on) => {
     )
   })
 
-  on.put('/me/password', ownRoute, async (database, asker, request) => {
+  on.put('/me/password', signedInRoute, async (database, asker, request) => {
     const { user, browser, signInId } = asker
     await verifyUser(database, browser, user.phone, 'password', request.current_password)
     const hash = await hashSecret(request.new_password)
@@ -47,7 +47,7 @@ export const credentials = defineRoutes((on) => {
     await countOrRefuseAttempt(database, [
       { key: `forgotten from ${browser.ip}`, freeAttempts: 20, hours: 1 },
     ])
-    return database.transaction((tx) => requestPassword(tx, phone))
+    return database.transaction((tx) => requestNewPassword(tx, phone))
   })
 
   on.get('/credentials/history', { who: shopStaff }, async (tx, asker): Promise<CredentialEvent[]> => {
@@ -66,7 +66,7 @@ export const hasProvider = async (tx: Transaction) =>
   Boolean(await tx.find(sql`select id from app_user where is_superuser and is_active limit 1`))
 
 /** Requests a new password. Staff ask their owner, and an owner asks the provider. */
-async function requestPassword(tx: Transaction, phone: string): Promise<PasswordRequest> {
+async function requestNewPassword(tx: Transaction, phone: string): Promise<PasswordRequest> {
   const user = await tx.find<{
     id: string
     name: string
@@ -85,14 +85,14 @@ async function requestPassword(tx: Transaction, phone: string): Promise<Password
     where app_user.phone = ${phone} and app_user.is_active
     order by owner.created_at, shop.created_at limit 1`)
   if (!user) return { to: 'none' }
-  const to = user.role === 'owner' ? 'admin' : 'owner'
-  if (to === 'admin' && !(await hasProvider(tx))) throw new Refusal('password_is_set_on_server')
+  const routedTo = user.role === 'owner' ? 'admin' : 'owner'
+  if (routedTo === 'admin' && !(await hasProvider(tx))) throw new Refusal('password_is_set_on_server')
   await tx.run(sql`
-    insert into password_request (user_id, routed_to) values (${user.id}, ${to})
+    insert into password_request (user_id, routed_to) values (${user.id}, ${routedTo})
     on conflict (user_id) where done_at is null do nothing`)
   // Anybody can send this request as often as he likes, so the owner gets at most one message an hour.
   const lastSentAt = await readLastSentAt(tx, user.shop, 'forgotten_password', user.id)
-  if (to === 'owner' && !(lastSentAt && Date.now() - Date.parse(lastSentAt) < 3_600_000)) {
+  if (routedTo === 'owner' && !(lastSentAt && Date.now() - Date.parse(lastSentAt) < 3_600_000)) {
     const body = forgottenPasswordTexts[user.locale](user.name, phone)
     await queueMessage(tx, user.shop, {
       topic: 'forgotten_password',
@@ -102,7 +102,7 @@ async function requestPassword(tx: Transaction, phone: string): Promise<Password
       for_owner: true,
     })
   }
-  return { to }
+  return { to: routedTo }
 }
 
 const forgottenPasswordTexts = {
@@ -123,22 +123,22 @@ interface ChangedBy {
 const isUserSql = (id: string) => sql`id = ${id}`
 const isOtherSignInSql = (signIn: string | undefined) => sql`id is distinct from ${signIn ?? null}::uuid`
 
-/** Replaces a password and ends the user's sign-ins, except `keepSignIn`. */
+/** Replaces a password and ends the user's sign-ins, except `keptSignInId`. */
 export async function setPassword(
   tx: Transaction,
   userId: string,
   hash: string,
   changedBy: ChangedBy,
-  keepSignIn?: string,
+  keptSignInId?: string,
 ) {
   await tx.run(sql`update app_user set password_hash = ${hash} where id = ${userId}`)
-  await logCredential(tx, userId, 'password', changedBy.by === 'self' ? 'changed' : 'reset', changedBy)
+  await logCredentialChange(tx, userId, 'password', changedBy.by === 'self' ? 'changed' : 'reset', changedBy)
   await tx.run(sql`update password_request set done_at = now() where user_id = ${userId} and done_at is null`)
   // Delete codes that were confirmed earlier: they must not change the password again.
   await tx.run(sql`
     delete from one_time_code where purpose = 'reset' and phone = (select phone from app_user where id = ${userId})`)
-  await endSignIns(tx, isUserSql(userId), 'password', isOtherSignInSql(keepSignIn))
-  await resetGuesses(tx, userId)
+  await endSignIns(tx, isUserSql(userId), 'password', isOtherSignInSql(keptSignInId))
+  await deleteWrongAttempts(tx, userId)
 }
 
 /** Replaces a PIN, and ends the sign-ins that used the old one, because somebody else may have known it. */
@@ -147,18 +147,18 @@ export async function setPin(
   userId: string,
   hash: string,
   changedBy: ChangedBy,
-  keepSignIn?: string,
+  keptSignInId?: string,
 ) {
   const { had_pin } = await tx.one<{ had_pin: boolean }>(sql`
     select pin_hash is not null as had_pin from app_user where id = ${userId} for update`)
   await tx.run(sql`update app_user set pin_hash = ${hash} where id = ${userId}`)
-  await logCredential(tx, userId, 'pin', had_pin ? 'changed' : 'set', changedBy)
+  await logCredentialChange(tx, userId, 'pin', had_pin ? 'changed' : 'set', changedBy)
   if (had_pin)
-    await endSignIns(tx, isUserSql(userId), 'pin', sql`method = 'pin' and ${isOtherSignInSql(keepSignIn)}`)
-  await resetGuesses(tx, userId)
+    await endSignIns(tx, isUserSql(userId), 'pin', sql`method = 'pin' and ${isOtherSignInSql(keptSignInId)}`)
+  await deleteWrongAttempts(tx, userId)
 }
 
-export const logCredential = (
+export const logCredentialChange = (
   tx: Transaction,
   userId: string,
   kind: CredentialEvent['kind'],

@@ -12,18 +12,18 @@ import type { Environment } from '../core/environment.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import { anonymous, defineRoutes, signedIn } from '../core/http/requests.ts'
 import { canUseFingerprint } from './may-sign-in.ts'
-import { hashToken, newToken } from './secrets.ts'
+import { createToken, hashToken } from './secrets.ts'
 import { signIn } from './sessions.ts'
 
 /** Signing in by fingerprint: with a key of the Android app, or with a passkey of the browser. */
 export const fingerprint = (environment: Environment) =>
   defineRoutes((on) => {
-    const ownRoute = { who: signedIn, unlogged: true } as const
+    const signedInRoute = { who: signedIn, unlogged: true } as const
     const publicRoute = { who: anonymous, unlogged: true } as const
 
     on.get(
       '/auth/fingerprint',
-      ownRoute,
+      signedInRoute,
       async (tx, { user }): Promise<FingerprintStatus> => ({
         allowed: await canUseFingerprint(tx, user.id),
         keys: await tx.list<FingerprintKey>(sql`
@@ -32,13 +32,13 @@ export const fingerprint = (environment: Environment) =>
       }),
     )
 
-    on.delete('/auth/fingerprint/keys/:id', ownRoute, async (tx, { user }, { id }) => {
+    on.delete('/auth/fingerprint/keys/:id', signedInRoute, async (tx, { user }, { id }) => {
       await tx.read(sql`delete from fingerprint_key where id = ${id} and user_id = ${user.id} returning id`)
     })
 
-    on.post('/auth/fingerprint/device', ownRoute, async (tx, { user }, { name }) => {
+    on.post('/auth/fingerprint/device', signedInRoute, async (tx, { user }, { name }) => {
       if (!(await canUseFingerprint(tx, user.id))) throw new Refusal('fingerprint_off')
-      const secret = newToken()
+      const secret = createToken()
       const key = await tx.one<{ id: string }>(sql`
           insert into fingerprint_key (user_id, kind, name, secret_hash)
           values (${user.id}, 'device', ${name}, ${hashToken(secret)}) returning id`)
@@ -53,7 +53,7 @@ export const fingerprint = (environment: Environment) =>
       return signIn(tx, key.user_id, 'fingerprint', visitor)
     })
 
-    on.post('/auth/passkey/register-options', ownRoute, async (tx, { user, host }) => {
+    on.post('/auth/passkey/register-options', signedInRoute, async (tx, { user, host }) => {
       if (!(await canUseFingerprint(tx, user.id))) throw new Refusal('fingerprint_off')
       const existingKeys = await tx.list<{ id: string }>(sql`
         select credential_id as id from fingerprint_key where user_id = ${user.id} and kind = 'passkey'`)
@@ -70,7 +70,7 @@ export const fingerprint = (environment: Environment) =>
       return { options, token: await saveChallenge(tx, options.challenge, user.id) }
     })
 
-    on.post('/auth/passkey/register', ownRoute, async (tx, { user, host }, request) => {
+    on.post('/auth/passkey/register', signedInRoute, async (tx, { user, host }, request) => {
       const challenge = await consumeChallenge(tx, request.token, user.id)
       const { registrationInfo } = await verifyRegistrationResponse({
         response: request.credential as unknown as RegistrationResponseJSON,
@@ -119,15 +119,15 @@ const unverified = () => ({ verified: false, registrationInfo: undefined, authen
 
 /** The site that a passkey must belong to: `PUBLIC_URL` if it is set, otherwise the host of this request. */
 function expectedSite({ PUBLIC_URL }: Environment, host: string) {
-  const addresses = PUBLIC_URL ? [PUBLIC_URL] : [`https://${host}`, `http://${host}`]
-  if (!addresses.every((address) => URL.canParse(address))) throw new Refusal('unreadable')
-  const urls = addresses.map((address) => new URL(address))
+  const possibleUrls = PUBLIC_URL ? [PUBLIC_URL] : [`https://${host}`, `http://${host}`]
+  if (!possibleUrls.every((url) => URL.canParse(url))) throw new Refusal('unreadable')
+  const urls = possibleUrls.map((url) => new URL(url))
   return { expectedRPID: urls[0]?.hostname ?? '', expectedOrigin: urls.map((url) => url.origin) }
 }
 
 /** Saves the challenge that the browser has to sign. The browser sends the returned token back with the signature. */
 async function saveChallenge(tx: Transaction, challenge: string, userId: string | null): Promise<string> {
-  const token = newToken()
+  const token = createToken()
   await tx.run(sql`delete from passkey_challenge where expires_at < now()`)
   await tx.run(sql`
     insert into passkey_challenge (token_hash, challenge, user_id, expires_at)

@@ -12,7 +12,10 @@ export type SendResult = { is: 'taken' } | { is: 'refused' | 'unclear'; cause: s
 export type SendText = (phone: string, text: string) => Promise<SendResult>
 
 /** The message gateway that the provider has set up. `null`: this server can't send texts. */
-export function createGateway({ MESSAGE_GATEWAY_URL, MESSAGE_GATEWAY_TOKEN }: Environment): SendText | null {
+export function createMessageGateway({
+  MESSAGE_GATEWAY_URL,
+  MESSAGE_GATEWAY_TOKEN,
+}: Environment): SendText | null {
   if (!MESSAGE_GATEWAY_URL) return null
   return async (phone, text) => {
     const message = { phone: toInternationalNumber(phone), text }

@@ -1,7 +1,7 @@
 import { sql } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import { defineRoutes, shopStaff } from '../core/http/requests.ts'
-import { hashToken, newToken } from './secrets.ts'
+import { createToken, hashToken } from './secrets.ts'
 
 /**
  * Links by which the Android app opens a document in the phone's browser, where the user isn't signed in. A link works for one
@@ -14,7 +14,7 @@ export const links = defineRoutes((on) => {
     if (origin !== 'http://here' || !pathname.startsWith('/api/v1/') || searchParams.has('link'))
       throw new Refusal('unknown_address')
     const linkedUrl = pathname + search
-    const token = newToken()
+    const token = createToken()
     await tx.run(sql`
       insert into sign_in_token (hash, sign_in_id, kind, expires_at, opens, shop_id)
       values (${hashToken(token)}, ${asker.signInId}, 'link', now() + interval '10 minutes', ${linkedUrl}, ${asker.shop})`)

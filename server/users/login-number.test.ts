@@ -3,7 +3,7 @@ import { sql } from '../core/database/database.ts'
 import { listMessages, queueMessage } from '../core/messages.ts'
 import { readNotificationSettings, readShopSettings } from '../core/shop-settings.ts'
 import { newPhoneNumber, sendRequest, startShop, testApp } from '../testing/shop.ts'
-import { changeOwnersNumber, changeShopsNumber, listShopsWithNumber } from './login-number.ts'
+import { changeOwnerSignInNumber, listShopsWithNumber, replaceNumberInShopSettings } from './login-number.ts'
 
 test('an owner logs in with his new number alone, is out everywhere, and reads of it in his security list', async () => {
   const { database } = await testApp()
@@ -18,7 +18,7 @@ test('an owner logs in with his new number alone, is out everywhere, and reads o
   }
   const { tokens, me } = (await sendRequest('/auth/signup', wanted, { address: from })).body
   const change = (of: string, into: string) =>
-    database.transaction((tx) => changeOwnersNumber(tx, of, into)).catch(({ body }) => body.code)
+    database.transaction((tx) => changeOwnerSignInNumber(tx, of, into)).catch(({ body }) => body.code)
 
   const salesman = (await (await (await startShop()).hire('salesman')).get('/me')).body.user
   expect(await change(salesman.phone, to)).toBe('no_such_owner')
@@ -50,8 +50,8 @@ test("an owner's shops take over his new number, for their messages to him and o
 
   await database.transaction(async (tx) => {
     expect(await listShopsWithNumber(tx, from)).toHaveLength(1)
-    const { business } = await changeOwnersNumber(tx, from, to)
-    await changeShopsNumber(tx, business, from, to)
+    const { business } = await changeOwnerSignInNumber(tx, from, to)
+    await replaceNumberInShopSettings(tx, business, from, to)
     expect(await readNotificationSettings(tx, mine.id)).toEqual({ ...wishes, owner_whatsapp: to })
     expect(await readShopSettings(tx, mine.id)).toEqual({ ...settings, phone: to })
     expect(await listMessages(tx, sql`shop_id = ${mine.id}`)).toMatchObject([{ recipient: to }])

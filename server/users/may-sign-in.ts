@@ -18,17 +18,18 @@ export async function findSignInRefusal(
   method: SignInMethod,
   browser: Visitor['browser'],
 ): Promise<Refusal | undefined> {
-  const user = await readRules(tx, userId)
+  const user = await readSignInRules(tx, userId)
   if (!user.is_active) return new Refusal('account_off')
   if (user.is_closed) return new Refusal('business_closed')
-  const hash = browser.key && hashToken(browser.key)
-  if (method === 'pin' && (await needsPasswordFirst(tx, userId, hash))) return new Refusal('password_first')
+  const deviceHash = browser.key && hashToken(browser.key)
+  if (method === 'pin' && (await needsPasswordBeforePin(tx, userId, deviceHash)))
+    return new Refusal('password_first')
   if (user.role === 'owner') return
   if ((method === 'fingerprint' || method === 'passkey') && !user.fingerprint_staff)
     return new Refusal('fingerprint_off')
   return (
     findHoursRefusal(user) ??
-    (user.device_approval ? findDeviceRefusal(tx, user, { ...browser, hash }) : undefined)
+    (user.device_approval ? findDeviceRefusal(tx, user, { ...browser, hash: deviceHash }) : undefined)
   )
 }
 
@@ -36,7 +37,7 @@ export async function findSignInRefusal(
  * Whether the user must sign in with his password before his PIN works on this device. This is so after a change of the password:
  * somebody who knew the old one may have set the PIN.
  */
-async function needsPasswordFirst(tx: Transaction, userId: string, device: string | null) {
+async function needsPasswordBeforePin(tx: Transaction, userId: string, deviceHash: string | null) {
   const { needs } = await tx.one<{ needs: boolean }>(sql`
     select exists (
       select 1 from credential_event renewed
@@ -44,15 +45,15 @@ async function needsPasswordFirst(tx: Transaction, userId: string, device: strin
         and not exists (select 1 from credential_event where user_id = ${userId} and kind = 'pin' and at > renewed.at)
         and not exists (
           select 1 from sign_in
-          where user_id = ${userId} and device_hash = ${device} and (ended_at is null or ended_at > renewed.at)
+          where user_id = ${userId} and device_hash = ${deviceHash} and (ended_at is null or ended_at > renewed.at)
         )
     ) as needs`)
   return needs
 }
 
 /** Returns a refusal if the user may not stay signed in now. The rule for devices applies only to new sign-ins. */
-export async function findStayRefusal(tx: Transaction, userId: string): Promise<Refusal | undefined> {
-  const user = await readRules(tx, userId)
+export async function findForcedSignOut(tx: Transaction, userId: string): Promise<Refusal | undefined> {
+  const user = await readSignInRules(tx, userId)
   return user.role === 'owner' ? undefined : findHoursRefusal(user)
 }
 
@@ -65,11 +66,11 @@ interface SignInDevice {
 
 /** Whether the user may sign in by fingerprint. For staff the owner decides. */
 export async function canUseFingerprint(tx: Transaction, userId: string): Promise<boolean> {
-  const user = await readRules(tx, userId)
+  const user = await readSignInRules(tx, userId)
   return user.role === 'owner' || user.fingerprint_staff
 }
 
-interface RulesForUser {
+interface SignInRules {
   id: string
   role: Role
   is_active: boolean
@@ -82,15 +83,15 @@ interface RulesForUser {
   hours_to: string
 }
 
-const readRules = (tx: Transaction, userId: string) =>
-  tx.one<RulesForUser>(sql`
+const readSignInRules = (tx: Transaction, userId: string) =>
+  tx.one<SignInRules>(sql`
     select app_user.id, role, is_active, business.id as business, deleted_at is not null as is_closed,
       device_approval, fingerprint_staff, hours_on,
       to_char(hours_from, 'HH24:MI') as hours_from, to_char(hours_to, 'HH24:MI') as hours_to
     from app_user left join business on business.id = app_user.business_id
     where app_user.id = ${userId}`)
 
-function findHoursRefusal({ hours_on, hours_from, hours_to }: RulesForUser) {
+function findHoursRefusal({ hours_on, hours_from, hours_to }: SignInRules) {
   if (!hours_on || isWithinHours(shopClock(new Date()), hours_from, hours_to)) return
   return new Refusal('outside_hours', { from: hours_from, to: hours_to })
 }
@@ -108,7 +109,7 @@ export function isWithinHours(time: string, from: string, to: string): boolean {
  */
 async function findDeviceRefusal(
   tx: Transaction,
-  { id: userId, business }: RulesForUser,
+  { id: userId, business }: SignInRules,
   { hash, agent, ip }: SignInDevice,
 ) {
   if (!hash) return new Refusal('device_refused')

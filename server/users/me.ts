@@ -22,11 +22,11 @@ export async function readMe(tx: Transaction, userId: string, activeShop?: strin
     join business on business.id = shop.business_id and deleted_at is null
     where user_id = ${userId} and ${isAccessValidSql}
     order by shop.created_at, shop.id`)
-  const active = shops.find((shop) => shop.id === activeShop) ?? shops[0]
+  const activeShopRow = shops.find((shop) => shop.id === activeShop) ?? shops[0]
   return {
     user,
     shops: shops.map(({ modules, ...shop }) => shop),
-    ...(active && { active_shop_id: active.id }),
-    plan: { modules: active?.modules ?? null },
+    ...(activeShopRow && { active_shop_id: activeShopRow.id }),
+    plan: { modules: activeShopRow?.modules ?? null },
   }
 }

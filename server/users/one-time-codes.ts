@@ -6,8 +6,8 @@ import { logServiceFailure } from '../core/external-services.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import { anonymous, defineRoutes, type RequestTo } from '../core/http/requests.ts'
 import { countOrRefuseAttempt, deleteAttempts } from './attempts.ts'
-import { createGateway, type SendText } from './gateway.ts'
-import { hashSecret, hashToken, newToken, verifySecret } from './secrets.ts'
+import { createMessageGateway, type SendText } from './gateway.ts'
+import { createToken, hashSecret, hashToken, verifySecret } from './secrets.ts'
 
 type Purpose = 'signup' | 'reset'
 const publicRoute = { who: anonymous, unlogged: true, ownTransactions: true } as const
@@ -15,7 +15,7 @@ const publicRoute = { who: anonymous, unlogged: true, ownTransactions: true } as
 /** One-time codes prove that a phone number is the user's. With the right code, he can sign up or set a new password. */
 export const oneTimeCodes = (environment: Environment) =>
   defineRoutes((on) => {
-    const send = createGateway(environment)
+    const sendText = createMessageGateway(environment)
 
     on.post(
       '/auth/otp/send',
@@ -30,27 +30,27 @@ export const oneTimeCodes = (environment: Environment) =>
         )
         if (purpose === 'reset' && !account) return { delivery: 'unknown' }
         if (purpose === 'signup' && account) return { delivery: 'registered' }
-        if (!send) return { delivery: 'none' }
-        await sendCode(database, send, { phone, purpose, lang })
+        if (!sendText) return { delivery: 'none' }
+        await sendCode(database, sendText, { phone, purpose, lang })
         return { delivery: 'sent' }
       },
     )
 
     on.post('/auth/otp/verify', publicRoute, async (database, _, { phone, purpose, code }) => {
       // Count the attempt before comparing the code, so that parallel requests can't try more than five codes.
-      const sent = await database.transaction((tx) =>
+      const sentCode = await database.transaction((tx) =>
         tx.find<{ code_hash: string }>(sql`
             update one_time_code set attempts_left = attempts_left - 1
             where phone = ${phone} and purpose = ${purpose} and attempts_left > 0 and expires_at > now()
             returning code_hash`),
       )
-      if (!sent) throw new Refusal('code_over')
-      if (!(await verifySecret(code, sent.code_hash))) throw new Refusal('code_wrong')
-      const otp_token = newToken()
+      if (!sentCode) throw new Refusal('code_over')
+      if (!(await verifySecret(code, sentCode.code_hash))) throw new Refusal('code_wrong')
+      const otp_token = createToken()
       await database.transaction((tx) =>
         tx.run(sql`
             update one_time_code set proof_hash = ${hashToken(otp_token)}, expires_at = now() + interval '15 minutes'
-            where phone = ${phone} and purpose = ${purpose} and code_hash = ${sent.code_hash}`),
+            where phone = ${phone} and purpose = ${purpose} and code_hash = ${sentCode.code_hash}`),
       )
       return { otp_token }
     })
@@ -59,7 +59,7 @@ export const oneTimeCodes = (environment: Environment) =>
 /** Sends a new code to a phone number. Only the code's hash is saved. */
 async function sendCode(
   database: Database,
-  send: SendText,
+  sendText: SendText,
   { phone, purpose, lang }: RequestTo<'POST /auth/otp/send'>,
 ) {
   const attemptIds = await countOrRefuseAttempt(database, [
@@ -74,7 +74,7 @@ async function sendCode(
       on conflict (phone, purpose) do update set
         code_hash = excluded.code_hash, attempts_left = excluded.attempts_left, expires_at = excluded.expires_at, proof_hash = null`),
   )
-  const sendResult = await send(phone, codeTexts[lang](code))
+  const sendResult = await sendText(phone, codeTexts[lang](code))
   if (sendResult.is === 'taken') return
   logServiceFailure('The message gateway, for a code', null, sendResult.cause)
   if (sendResult.is === 'refused') await database.transaction((tx) => deleteAttempts(tx, attemptIds))

@@ -18,14 +18,14 @@ export async function hashSecret(secret: string): Promise<string> {
  * Compares a password or PIN with its hash. Without a hash, this takes just as long, so that the response time doesn't reveal who
  * has an account.
  */
-export async function verifySecret(secret: string, stored: string | null | undefined): Promise<boolean> {
-  const [, salt = '', hash = ''] = (stored ?? '').split(':')
+export async function verifySecret(secret: string, saltAndHash: string | null | undefined): Promise<boolean> {
+  const [, salt = '', hash = ''] = (saltAndHash ?? '').split(':')
   const computedHash = await deriveKey(secret, Buffer.from(salt, 'base64url'), 32, scryptOptions)
   const storedHash = Buffer.from(hash, 'base64url')
   return storedHash.length === computedHash.length && timingSafeEqual(computedHash, storedHash)
 }
 
-export const newToken = () => randomBytes(32).toString('base64url')
+export const createToken = () => randomBytes(32).toString('base64url')
 
 /** Hashes random tokens and device keys. They can't be guessed, so a fast hash is safe. */
 export const hashToken = (token: string) => createHash('sha256').update(token).digest('base64url')

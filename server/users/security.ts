@@ -14,7 +14,7 @@ export const security = defineRoutes((on) => {
   on.get('/login-activity', { who: owner }, listSignIns)
   on.post('/login-activity/:id/end', { who: owner, idempotent: true }, endSignIn)
   on.get('/security', { who: owner }, readSecurity)
-  on.put('/security/rules', { who: owner }, saveRules)
+  on.put('/security/rules', { who: owner }, saveSignInRules)
   on.post('/security/devices/:id/approve', { who: owner, idempotent: true }, (tx, asker, { id }) =>
     decideDevice(tx, asker, id, 'approve'),
   )
@@ -72,7 +72,7 @@ async function readSecurity(tx: Transaction, { business }: Asker): Promise<Login
   return { rules, devices, pending: devices.filter(({ status }) => status === 'pending').length }
 }
 
-async function saveRules(tx: Transaction, asker: Asker, rules: RequestTo<'PUT /security/rules'>) {
+async function saveSignInRules(tx: Transaction, asker: Asker, rules: RequestTo<'PUT /security/rules'>) {
   await tx.run(sql`
     update business set
       device_approval = coalesce(${rules.device_approval ?? null}, device_approval),

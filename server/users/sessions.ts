@@ -4,9 +4,9 @@ import { type Sql, sql, type Transaction } from '../core/database/database.ts'
 import type { Identify } from '../core/http/gate.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import type { Visitor } from '../core/http/requests.ts'
-import { findSignInRefusal, findStayRefusal, type SignInMethod } from './may-sign-in.ts'
+import { findForcedSignOut, findSignInRefusal, type SignInMethod } from './may-sign-in.ts'
 import { isAccessValidSql, readMe } from './me.ts'
-import { hashToken, newToken } from './secrets.ts'
+import { createToken, hashToken } from './secrets.ts'
 
 /**
  * Signs in a user whose password, PIN or key was right. Returns a refusal instead of throwing it. Throwing would roll back the
@@ -37,17 +37,21 @@ export const endProviderVisits = (tx: Transaction, filter: Sql) =>
 
 // How long an access token is valid. After the working hours that the owner has set, staff can still work until their token
 // expires.
-const accessMinutes = 30
-const refreshDays = 90
+const accessTokenMinutes = 30
+const refreshTokenDays = 90
 
-async function issueTokens(tx: Transaction, signInId: string, replacedToken?: string): Promise<AuthTokens> {
-  const tokens = { access_token: newToken(), refresh_token: newToken() }
+async function issueTokens(
+  tx: Transaction,
+  signInId: string,
+  replacedTokenHash?: string,
+): Promise<AuthTokens> {
+  const tokens = { access_token: createToken(), refresh_token: createToken() }
   await tx.run(sql`
     insert into sign_in_token (hash, sign_in_id, replaces, kind, expires_at)
-    select hash, ${signInId}, ${replacedToken ?? null}, kind, now() + lasts
+    select hash, ${signInId}, ${replacedTokenHash ?? null}, kind, now() + lasts
     from (values
-      (${hashToken(tokens.access_token)}, 'access', ${accessMinutes} * interval '1 minute'),
-      (${hashToken(tokens.refresh_token)}, 'refresh', ${refreshDays} * interval '1 day')
+      (${hashToken(tokens.access_token)}, 'access', ${accessTokenMinutes} * interval '1 minute'),
+      (${hashToken(tokens.refresh_token)}, 'refresh', ${refreshTokenDays} * interval '1 day')
     ) token (hash, kind, lasts)`)
   return tokens
 }
@@ -56,10 +60,10 @@ async function issueTokens(tx: Transaction, signInId: string, replacedToken?: st
  * Deletes the old refresh token when the device uses a new token. Only then is it sure that the device has received the new
  * tokens.
  */
-const deleteReplacedToken = (tx: Transaction, replaced: string) =>
+const deleteReplacedToken = (tx: Transaction, replacedTokenHash: string) =>
   tx.run(sql`
     delete from sign_in_token
-    where hash = (select hash from sign_in_token where hash = ${replaced} for update skip locked)`)
+    where hash = (select hash from sign_in_token where hash = ${replacedTokenHash} for update skip locked)`)
 
 /** Exchanges a refresh token for new tokens. If the token comes from another device than the one that signed in, it is refused. */
 export async function refreshTokens(
@@ -67,17 +71,17 @@ export async function refreshTokens(
   { browser }: Pick<Visitor, 'browser'>,
   refreshToken: string,
 ): Promise<AuthTokens | Refusal> {
-  const hash = hashToken(refreshToken)
+  const refreshTokenHash = hashToken(refreshToken)
   const session = await tx.find<{ sign_in: string; user: string; replaces: string | null }>(sql`
     select sign_in.id as sign_in, app_user.id as user, token.replaces
     from sign_in_token token
     join sign_in on sign_in.id = token.sign_in_id and sign_in.ended_at is null
     join app_user on app_user.id = sign_in.user_id and app_user.is_active
     left join business on business.id = app_user.business_id
-    where token.hash = ${hash} and token.kind = 'refresh' and token.expires_at > now() and business.deleted_at is null
+    where token.hash = ${refreshTokenHash} and token.kind = 'refresh' and token.expires_at > now() and business.deleted_at is null
       and (device_hash is null or device_hash = ${browser.key && hashToken(browser.key)})`)
   if (!session) throw new Refusal('signed_out')
-  const refusal = await findStayRefusal(tx, session.user)
+  const refusal = await findForcedSignOut(tx, session.user)
   if (refusal) {
     await tx.run(sql`update sign_in set ended_at = now(), end_reason = 'rules' where id = ${session.sign_in}`)
     return refusal
@@ -85,10 +89,10 @@ export async function refreshTokens(
   if (session.replaces) await deleteReplacedToken(tx, session.replaces)
   // Keep the old token for a day. If the device didn't receive the answer, it has no other token.
   await tx.run(
-    sql`update sign_in_token set expires_at = least(expires_at, now() + interval '1 day') where hash = ${hash}`,
+    sql`update sign_in_token set expires_at = least(expires_at, now() + interval '1 day') where hash = ${refreshTokenHash}`,
   )
   await tx.run(sql`delete from sign_in_token where sign_in_id = ${session.sign_in} and expires_at < now()`)
-  return issueTokens(tx, session.sign_in, hash)
+  return issueTokens(tx, session.sign_in, refreshTokenHash)
 }
 
 /**

@@ -4,7 +4,7 @@ import { Refusal } from '../core/http/refusal.ts'
 import { anonymous, defineRoutes } from '../core/http/requests.ts'
 import { countOrRefuseAttempt } from './attempts.ts'
 import { createBusiness } from './businesses.ts'
-import { logCredential } from './credentials.ts'
+import { logCredentialChange } from './credentials.ts'
 import { consumeConfirmation } from './one-time-codes.ts'
 import { hashSecret, hashToken } from './secrets.ts'
 import { refreshTokens, signIn } from './sessions.ts'
@@ -43,7 +43,7 @@ export const signingIn = (environment: Environment) =>
       return database.transaction(async (tx) => {
         if (needsConfirmation) await consumeConfirmation(tx, phone, 'signup', otp_token ?? '')
         const { user } = await createBusiness(tx, { ...request, password_hash })
-        await logCredential(tx, user, 'password', 'set', { by: 'self', agent: visitor.browser.agent })
+        await logCredentialChange(tx, user, 'password', 'set', { by: 'self', agent: visitor.browser.agent })
         return signIn(tx, user, 'signup', visitor)
       })
     })

@@ -3,7 +3,7 @@ import { logActivity } from '../core/activity.ts'
 import { type Database, sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import { type Asker, defineRoutes, owner, type RequestTo, type SignedIn } from '../core/http/requests.ts'
-import { logCredential, setPassword } from './credentials.ts'
+import { logCredentialChange, setPassword } from './credentials.ts'
 import { hashSecret } from './secrets.ts'
 import { endSignIns } from './sessions.ts'
 
@@ -46,52 +46,55 @@ async function changeStaff(
   tx: Transaction,
   asker: Asker,
   { id, role, is_active }: RequestTo<'PATCH /staff/:id'>,
-  newHash: string | null,
+  newPasswordHash: string | null,
 ): Promise<StaffUser> {
-  if ([role, is_active, newHash].filter((change) => change !== undefined && change !== null).length !== 1)
+  if (
+    [role, is_active, newPasswordHash].filter((change) => change !== undefined && change !== null).length !==
+    1
+  )
     throw new Refusal('one_staff_change')
   const user = await tx.read<StaffUser>(
     sql`select ${staffColumns} from app_user where id = ${id} and ${isStaffOfShopSql(asker.shop)}`,
   )
   if (user.role === 'owner') throw new Refusal('owner_unchangeable')
 
-  const changed = { ...user, role: role ?? user.role, is_active: is_active ?? user.is_active }
+  const changedUser = { ...user, role: role ?? user.role, is_active: is_active ?? user.is_active }
   await tx.run(
-    sql`update app_user set role = ${changed.role}, is_active = ${changed.is_active} where id = ${id}`,
+    sql`update app_user set role = ${changedUser.role}, is_active = ${changedUser.is_active} where id = ${id}`,
   )
-  if (newHash) await setPassword(tx, id, newHash, changedBy(asker))
+  if (newPasswordHash) await setPassword(tx, id, newPasswordHash, changedBy(asker))
   // End his sign-ins. Otherwise they would work again after he was enabled, on phones that he may no longer have.
   if (is_active === false) await endSignIns(tx, sql`id = ${id}`, 'owner')
-  const action = newHash ? 'new_password' : role ? 'new_role' : is_active ? 'enable' : 'disable'
+  const action = newPasswordHash ? 'new_password' : role ? 'new_role' : is_active ? 'enable' : 'disable'
   await logActivity(tx, asker, { action, entity: 'user', ref: user.name })
-  return changed
+  return changedUser
 }
 
 const changedBy = ({ user, browser }: Asker) =>
   ({ by: user.is_superuser ? 'super_admin' : 'owner', userId: user.id, agent: browser.agent }) as const
 
-type Newcomer = Pick<StaffUser, 'name' | 'phone' | 'role'> & {
+type NewUser = Pick<StaffUser, 'name' | 'phone' | 'role'> & {
   password_hash: string
   pin_hash: string | null
 }
 
 /** Adds a user to the shop. If he already works in another branch, he keeps his password and PIN. */
-async function addStaff(tx: Transaction, asker: Asker, newcomer: Newcomer) {
+async function addStaff(tx: Transaction, asker: Asker, newUser: NewUser) {
   const existingUser = await tx.find<StaffUser>(sql`
-    select ${staffColumns} from app_user where phone = ${newcomer.phone} and business_id = ${asker.business}`)
+    select ${staffColumns} from app_user where phone = ${newUser.phone} and business_id = ${asker.business}`)
   const worksHere = existingUser && (await findStaff(tx, asker.shop, existingUser.id))
   if (worksHere && !existingUser.is_active) throw new Refusal('staff_disabled', { name: existingUser.name })
-  const colleague = worksHere ? undefined : existingUser
-  const user = colleague ?? (await addUser(tx, asker, newcomer))
+  const userOfOtherBranch = worksHere ? undefined : existingUser
+  const user = userOfOtherBranch ?? (await addUser(tx, asker, newUser))
   await tx.run(sql`insert into shop_member (shop_id, user_id) values (${asker.shop}, ${user.id})`)
   await logActivity(tx, asker, { action: 'create', entity: 'user', ref: user.name })
-  return colleague ? { ...colleague, kept_login: true as const } : user
+  return userOfOtherBranch ? { ...userOfOtherBranch, kept_login: true as const } : user
 }
 
 async function addUser(
   tx: Transaction,
   asker: Asker,
-  { name, phone, role, password_hash, pin_hash }: Newcomer,
+  { name, phone, role, password_hash, pin_hash }: NewUser,
 ): Promise<StaffUser> {
   const user = await tx.find<StaffUser>(sql`
     insert into app_user (business_id, name, phone, role, password_hash, pin_hash)
@@ -99,7 +102,7 @@ async function addUser(
     on conflict (phone) do nothing returning ${staffColumns}`)
   if (!user) throw new Refusal('staff_phone_taken')
   const by = changedBy(asker)
-  await logCredential(tx, user.id, 'password', 'set', by)
-  if (pin_hash) await logCredential(tx, user.id, 'pin', 'set', by)
+  await logCredentialChange(tx, user.id, 'password', 'set', by)
+  if (pin_hash) await logCredentialChange(tx, user.id, 'pin', 'set', by)
   return user
 }

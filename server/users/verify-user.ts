@@ -4,7 +4,7 @@ import type { Visitor } from '../core/http/requests.ts'
 import { countOrRefuseAttempt, deleteAttempts } from './attempts.ts'
 import { hashToken, verifySecret } from './secrets.ts'
 
-const limits = {
+const attemptLimits = {
   password: { hours: 24 },
   // There are only 10,000 PINs of four digits, so guessing must stay slow even over months.
   pin: { hours: 30 * 24, maxWaitMinutes: 12 * 60 },
@@ -12,7 +12,7 @@ const limits = {
 
 /** A password or PIN that was right. `hash`: the saved hash with which it was compared. */
 interface VerifiedSecret {
-  user: string
+  userId: string
   kind: 'password' | 'pin'
   hash: string
 }
@@ -23,13 +23,13 @@ interface VerifiedSecret {
  */
 export async function readVerifiedUser(
   tx: Transaction,
-  { user, kind, hash }: VerifiedSecret,
+  { userId, kind, hash }: VerifiedSecret,
 ): Promise<string> {
   const isUnchanged = await tx.find(sql`
     select id from app_user
-    where id = ${user} and ${kind === 'pin' ? sql`pin_hash` : sql`password_hash`} = ${hash} for no key update`)
+    where id = ${userId} and ${kind === 'pin' ? sql`pin_hash` : sql`password_hash`} = ${hash} for no key update`)
   if (!isUnchanged) throw new Refusal('bad_credentials')
-  return user
+  return userId
 }
 
 /**
@@ -62,7 +62,7 @@ export async function verifyUser(
   const deviceKey = user?.knows_device ? hashToken(browser.key ?? '') : 'other devices'
   const attemptKey = `secret of ${phone}: ${kind} on ${deviceKey}`
   const attemptIds = await countOrRefuseAttempt(database, [
-    { key: attemptKey, freeAttempts: 10, ...limits[kind] },
+    { key: attemptKey, freeAttempts: 10, ...attemptLimits[kind] },
     // The limit is higher for network addresses: thousands of phones can share the address of a mobile network.
     ...(user?.knows_device ? [] : [{ key: `secrets from ${browser.ip}`, freeAttempts: 50, hours: 1 }]),
   ])
@@ -72,11 +72,11 @@ export async function verifyUser(
   await database.transaction((tx) =>
     deleteAttempts(tx, attemptIds, kind === 'password' ? attemptKey : undefined),
   )
-  return { user: user.id, kind, hash: user.hash! }
+  return { userId: user.id, kind, hash: user.hash! }
 }
 
 /** Deletes the wrong attempts of a user who got a new password or PIN: they must not make him wait. */
-export const resetGuesses = (tx: Transaction, userId: string) =>
+export const deleteWrongAttempts = (tx: Transaction, userId: string) =>
   tx.run(sql`
     delete from attempt
     where starts_with(counted_for, 'secret of ' || (select phone from app_user where id = ${userId}) || ':')`)

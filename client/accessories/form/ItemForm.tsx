@@ -32,7 +32,7 @@ interface Props {
   /** The item to edit. Absent: a new item. */
   item?: AccessoryItem
   /** True if the form was opened from a purchase. The pieces are then added to that purchase, and not to the opening stock. */
-  compact?: boolean
+  isForPurchase?: boolean
   initialName?: string
   /** A scanned code. It is saved with the new item, so that the next scan finds it. */
   scannedCode?: string | undefined
@@ -40,16 +40,23 @@ interface Props {
   onDone: OnItemSaved
 }
 
-export function ItemForm({ item, compact = false, initialName, scannedCode, libraryItem, onDone }: Props) {
+export function ItemForm({
+  item,
+  isForPurchase = false,
+  initialName,
+  scannedCode,
+  libraryItem,
+  onDone,
+}: Props) {
   const { pick } = useUiLanguage()
   const isNew = !item
-  const isBuying = compact && isNew
+  const isBuying = isForPurchase && isNew
   const [values, setValues] = useState(() => {
     const initialValues = itemFormValues(item, initialName)
     if (scannedCode) initialValues.supplier_skus = [{ key: newUuid(), party_id: null, sku: scannedCode }]
     return libraryItem ? fillFromLibrary(initialValues, libraryItem) : initialValues
   })
-  const [chosenHit, setChosenHit] = useState(libraryItem)
+  const [chosenLibraryItem, setChosenLibraryItem] = useState(libraryItem)
   const [variantAttribute, setVariantAttribute] = useState<VariantAttribute>(
     libraryItem?.variant_by ?? 'color',
   )
@@ -67,18 +74,20 @@ export function ItemForm({ item, compact = false, initialName, scannedCode, libr
     setVariantAttribute(attribute)
     setVariants([])
   }
-  const fillFromHit = (hit: LibraryItem) => {
-    setChosenHit(hit)
-    changeVariantAttribute(hit.variant_by)
-    setValues(fillFromLibrary(values, hit))
+  const fillFromLibraryItem = (newLibraryItem: LibraryItem) => {
+    setChosenLibraryItem(newLibraryItem)
+    changeVariantAttribute(newLibraryItem.variant_by)
+    setValues(fillFromLibrary(values, newLibraryItem))
   }
   const variantsEditor = (
     <VariantsEditor
-      by={variantAttribute}
+      attribute={variantAttribute}
       onAttribute={(attribute) => attribute !== variantAttribute && changeVariantAttribute(attribute)}
       value={variants}
       onChange={setVariants}
-      suggestions={chosenHit?.variant_by === variantAttribute ? chosenHit.variants : undefined}
+      suggestions={
+        chosenLibraryItem?.variant_by === variantAttribute ? chosenLibraryItem.variants : undefined
+      }
       {...(isBuying && { title: 'buy.s3', qtyLabel: 'var.qtyBought' })}
     />
   )
@@ -95,12 +104,18 @@ export function ItemForm({ item, compact = false, initialName, scannedCode, libr
         autoFocus={isNew && !libraryItem}
         {...field('name')}
       />
-      {isNew && <ItemLibraryHits text={values.name} chosenName={chosenHit?.name} onPick={fillFromHit} />}
+      {isNew && (
+        <ItemLibraryHits
+          text={values.name}
+          chosenName={chosenLibraryItem?.name}
+          onPick={fillFromLibraryItem}
+        />
+      )}
       {isNew && <SimilarItems name={values.name} brand={values.brand} color={values.color} />}
       {isBuying ? (
         <PurchaseFields
           {...fields}
-          isKindKnown={chosenHit !== undefined}
+          isKindKnown={chosenLibraryItem !== undefined}
           hasVariants={variants.length > 0}
           showsMore={showsMore}
         >

@@ -17,7 +17,7 @@ interface HitsProps {
 }
 
 /** Searches the built-in list of common items. `undefined`: too little was typed, or the answer hasn't arrived yet. */
-export function useLibraryHits(text: string, chosenName?: string): LibraryItem[] | undefined {
+export function useLibrarySuggestions(text: string, chosenName?: string): LibraryItem[] | undefined {
   const search = text.trim()
   const q = useDebouncedText(search.length >= 2 && search !== chosenName ? search : '', 250)
   const { data } = useShopQuery(q ? `/api/v1/accessories/library${queryString({ q, limit: 12 })}` : null, {
@@ -28,31 +28,31 @@ export function useLibraryHits(text: string, chosenName?: string): LibraryItem[]
 
 export function ItemLibraryHits({ text, chosenName, onPick }: HitsProps) {
   const { pick } = useUiLanguage()
-  const hits = useLibraryHits(text, chosenName)
-  if (!hits?.length) return null
+  const suggestions = useLibrarySuggestions(text, chosenName)
+  if (!suggestions?.length) return null
   return (
     <Section title="lib.title" help="items.library">
       <div className="max-h-64 overflow-y-auto rounded-card">
         <CardList>
-          {hits.map((hit) => (
+          {suggestions.map((suggestion) => (
             <ListRow
-              key={hit.name}
+              key={suggestion.name}
               wrap
-              title={hit.name}
+              title={suggestion.name}
               sub={
                 <Facts>
-                  {pick(itemKindLabel(hit.kind))}
-                  {hit.variants.slice(0, 4).join(', ') + (hit.variants.length > 4 ? ' …' : '')}
+                  {pick(itemKindLabel(suggestion.kind))}
+                  {suggestion.variants.slice(0, 4).join(', ') + (suggestion.variants.length > 4 ? ' …' : '')}
                 </Facts>
               }
               right={
-                hit.have ? (
+                suggestion.have ? (
                   <Badge text="lib.listed" tone="ok" />
                 ) : (
                   <Plus size={20} className="text-emerald-deep" />
                 )
               }
-              onClick={() => onPick(hit)}
+              onClick={() => onPick(suggestion)}
             />
           ))}
         </CardList>

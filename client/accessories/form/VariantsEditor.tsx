@@ -29,8 +29,8 @@ export const variantsPayload = (chosen: ChosenVariant[]) =>
   chosen.map(({ label, qty }) => ({ label, opening_qty: Number(qty) }))
 
 interface Props {
-  by: VariantAttribute
-  onAttribute: (by: VariantAttribute) => void
+  attribute: VariantAttribute
+  onAttribute: (attribute: VariantAttribute) => void
   value: ChosenVariant[]
   onChange: (chosen: ChosenVariant[]) => void
   /** Replaces the default suggestions. */
@@ -45,7 +45,7 @@ interface Props {
 const isSameLabel = (a: string, b: string) => a.toLowerCase() === b.toLowerCase()
 
 export function VariantsEditor({
-  by,
+  attribute,
   onAttribute,
   value,
   onChange,
@@ -58,14 +58,14 @@ export function VariantsEditor({
   const { pick, cls } = useUiLanguage()
   const [ownLabel, setOwnLabel] = useState('')
   const isChosen = (label: string) => value.some((chosen) => isSameLabel(chosen.label, label))
-  const add = (label: string) => onChange([...value, { label, qty: '' }])
-  const remove = (label: string) => onChange(value.filter((chosen) => !isSameLabel(chosen.label, label)))
+  const addLabel = (label: string) => onChange([...value, { label, qty: '' }])
+  const removeLabel = (label: string) => onChange(value.filter((chosen) => !isSameLabel(chosen.label, label)))
   const addOwnLabel = () => {
     const label = ownLabel.trim().replace(/\s+/g, ' ').slice(0, 60)
-    if (label && !isChosen(label)) add(label)
+    if (label && !isChosen(label)) addLabel(label)
     setOwnLabel('')
   }
-  const suggestedLabels = (suggestions?.length ? suggestions : variantSuggestions[by]).filter(
+  const suggestedLabels = (suggestions?.length ? suggestions : variantSuggestions[attribute]).filter(
     (label) => !existingLabels.some((existingLabel) => isSameLabel(existingLabel, label)),
   )
   const typedLabels = value
@@ -83,7 +83,7 @@ export function VariantsEditor({
           value: option,
           text: `var.byKind.${option}` as const,
         }))}
-        value={by}
+        value={attribute}
         onChange={onAttribute}
       />
       {offeredLabels.length > 0 && (
@@ -95,13 +95,13 @@ export function VariantsEditor({
               icon: isChosen(label) && <Check size={16} />,
             }))}
             value={offeredLabels.filter(isChosen)}
-            onChange={(label) => (isChosen(label) ? remove(label) : add(label))}
+            onChange={(label) => (isChosen(label) ? removeLabel(label) : addLabel(label))}
           />
         </div>
       )}
       <TextField
         label="var.own"
-        placeholder={pick(`var.ownPh.${by}`)}
+        placeholder={pick(`var.ownPh.${attribute}`)}
         maxLength={60}
         value={ownLabel}
         onChange={setOwnLabel}
@@ -133,7 +133,11 @@ export function VariantsEditor({
                   }
                 />
               </div>
-              <IconButton icon={<Trash2 size={18} />} label="crud.delete" onClick={() => remove(label)} />
+              <IconButton
+                icon={<Trash2 size={18} />}
+                label="crud.delete"
+                onClick={() => removeLabel(label)}
+              />
             </div>
           ))}
         </div>

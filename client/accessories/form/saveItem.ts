@@ -16,8 +16,12 @@ export interface BoughtInfo {
   cost: string
 }
 
-/** Receives the saved item. `all`: the created items, if the user has created one for each colour or size. */
-export type OnItemSaved = (item: AccessoryItem, all?: AccessoryItem[], bought?: BoughtInfo) => void
+/** Receives the saved item. `createdItems`: the created items, if the user has created one for each colour or size. */
+export type OnItemSaved = (
+  item: AccessoryItem,
+  createdItems?: AccessoryItem[],
+  typedPurchase?: BoughtInfo,
+) => void
 
 interface TypedItem {
   values: ItemFormValues
@@ -36,9 +40,9 @@ export function useSaveItem(
 ) {
   const [initialRequest] = useState(() => itemPayload(itemFormValues(item)))
   const entry = useEntry()
-  const create = useShopMutation('POST', () => '/api/v1/accessories', { entry })
-  const createMany = useShopMutation('POST', () => '/api/v1/accessories/with-variants', { entry })
-  const edit = useShopMutation('PATCH', () => `/api/v1/accessories/${item!.id}`)
+  const createItem = useShopMutation('POST', () => '/api/v1/accessories', { entry })
+  const createVariants = useShopMutation('POST', () => '/api/v1/accessories/with-variants', { entry })
+  const changeItem = useShopMutation('PATCH', () => `/api/v1/accessories/${item!.id}`)
   const { opening_qty: qty, opening_cost: cost } = values
 
   function describePurchase(createdItems: AccessoryItem[]): BoughtInfo | undefined {
@@ -51,7 +55,9 @@ export function useSaveItem(
   function save() {
     const payload = itemPayload(values)
     if (item)
-      return edit.mutate(changedFields(payload, initialRequest), { onSuccess: (saved) => onSaved(saved) })
+      return changeItem.mutate(changedFields(payload, initialRequest), {
+        onSuccess: (saved) => onSaved(saved),
+      })
     const request = {
       ...payload,
       name_ur: null,
@@ -59,15 +65,15 @@ export function useSaveItem(
       opening_cost: isBuying ? 0 : Number(cost),
     }
     if (!variants.length)
-      return create.mutate(request, {
+      return createItem.mutate(request, {
         onSuccess: (created) => onSaved(created, undefined, describePurchase([created])),
       })
     const variantsToSave = isBuying ? variants.map(({ label }) => ({ label, qty: '' })) : variants
-    createMany.mutate(
+    createVariants.mutate(
       { ...request, variant_by: variantAttribute, variants: variantsPayload(variantsToSave) },
       { onSuccess: (created) => onSaved(created[0]!, created, describePurchase(created)) },
     )
   }
 
-  return { save, mutation: item ? edit : variants.length ? createMany : create }
+  return { save, mutation: item ? changeItem : variants.length ? createVariants : createItem }
 }

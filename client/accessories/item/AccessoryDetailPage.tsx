@@ -48,7 +48,7 @@ function ItemPage({ item }: { item: AccessoryItem }) {
   const close = () => setSheet(undefined)
   const remove = useDeleteItem()
   const isMounted = useIsMounted()
-  const mayTakeOut = mayChange && item.qty > 0
+  const mayRemovePieces = mayChange && item.qty > 0
   const name = itemTitle(item, pick)
   return (
     <>
@@ -89,7 +89,7 @@ function ItemPage({ item }: { item: AccessoryItem }) {
             />
           </div>
           <ItemReservationsPanel itemId={item.id} qty={availableQty(item)} />
-          {mayTakeOut && hasBranches && (
+          {mayRemovePieces && hasBranches && (
             <ActionButton
               icon={<ArrowLeftRight size={20} />}
               text="transfer.sendBranch"
@@ -97,7 +97,7 @@ function ItemPage({ item }: { item: AccessoryItem }) {
               onClick={() => navigate(`/transfers/new?item=${item.id}`)}
             />
           )}
-          {mayTakeOut && canBecomeUnit(item.category) && (
+          {mayRemovePieces && canBecomeUnit(item.category) && (
             <ActionButton
               icon={<Watch size={20} />}
               text="devx.makeUnit"
@@ -105,7 +105,7 @@ function ItemPage({ item }: { item: AccessoryItem }) {
               onClick={() => setSheet('unit')}
             />
           )}
-          <DetailsCard item={item} withCosts={mayChange} />
+          <DetailsCard item={item} showsCosts={mayChange} />
           <ItemVariantsPanel item={item} canAdd={mayAddVariants} />
         </Column>
         <Column>

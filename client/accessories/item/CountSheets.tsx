@@ -31,11 +31,11 @@ export function AdjustSheet({ item, onClose }: Props) {
   const [typedChange, setTypedChange] = useState('')
   const [cost, setCost] = useState('')
   const { reason, isMissing: isReasonMissing, field: reasonField } = useReason(minCorrectionReasonLength)
-  const adjust = useShopMutation('POST', () => `/api/v1/accessories/${item.id}/adjust`)
+  const adjustCount = useShopMutation('POST', () => `/api/v1/accessories/${item.id}/adjust`)
   const [previousQty] = useState(item.qty)
   const qty_delta = Number(typedChange) || 0
   const save = () =>
-    adjust.mutate(
+    adjustCount.mutate(
       { qty_delta, ...(qty_delta > 0 && cost && { unit_cost: Number(cost) }), note: reason },
       { onSuccess: onClose },
     )
@@ -71,7 +71,7 @@ export function AdjustSheet({ item, onClose }: Props) {
           help="items.reason"
           placeholder={pick('acc.reasonPh')}
         />
-        <SaveButton mutation={adjust} disabled={!qty_delta || isReasonMissing} />
+        <SaveButton mutation={adjustCount} disabled={!qty_delta || isReasonMissing} />
       </Form>
     </BottomSheet>
   )
@@ -79,7 +79,7 @@ export function AdjustSheet({ item, onClose }: Props) {
 
 export function MakeUnitSheet({ item, category, onClose }: Props & { category: 'watch' | 'tablet' }) {
   const navigate = useNavigate()
-  const [initial] = useState<DeviceFormLine>(() => ({
+  const [initialLine] = useState<DeviceFormLine>(() => ({
     ...blankDeviceLine(),
     category,
     condition: 'box_pack',
@@ -97,7 +97,7 @@ export function MakeUnitSheet({ item, category, onClose }: Props & { category: '
   return (
     <BottomSheet open onClose={onClose} title="devx.makeUnit">
       <Text text="devx.makeUnitHint" size="sm" tone="muted" className="mb-4" />
-      <DeviceForm initial={initial} isAlreadyOwned write={makeUnit} onSave={save} />
+      <DeviceForm initialLine={initialLine} isAlreadyOwned write={makeUnit} onSave={save} />
     </BottomSheet>
   )
 }

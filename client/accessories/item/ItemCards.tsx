@@ -45,7 +45,7 @@ export function CountCard({ item }: { item: AccessoryItem }) {
   )
 }
 
-export function DetailsCard({ item, withCosts }: { item: AccessoryItem; withCosts: boolean }) {
+export function DetailsCard({ item, showsCosts }: { item: AccessoryItem; showsCosts: boolean }) {
   const { pick } = useUiLanguage()
   const renderMoney = (amount: number | null | undefined, suffix?: string | null) =>
     amount != null && (
@@ -71,20 +71,20 @@ export function DetailsCard({ item, withCosts }: { item: AccessoryItem; withCost
     ['acc.warranty', 'warranty', item.warranty_days > 0 && `${item.warranty_days} · ${warrantyGiver}`],
     ['acc.location', 'items.location', item.location],
     ['acc.wholesale', 'items.wholesale', renderMoney(item.wholesale_price)],
-    ['acc.minPrice', 'items.minPrice', withCosts && renderMoney(item.min_price)],
+    ['acc.minPrice', 'items.minPrice', showsCosts && renderMoney(item.min_price)],
     [
       'acc.promo',
       'items.promo',
       renderMoney(item.promo_price, item.promo_to && `→ ${formatDate(item.promo_to)}`),
     ],
-    ['acc.avgCost', 'items.avgCost', withCosts && renderMoney(item.avg_cost ?? 0)],
+    ['acc.avgCost', 'items.avgCost', showsCosts && renderMoney(item.avg_cost ?? 0)],
     [
       'acc.profitEach',
       'items.profitEach',
-      withCosts &&
+      showsCosts &&
         renderMoney(item.profit, item.margin_pct === null ? null : `· ${Math.round(item.margin_pct)}%`),
     ],
-    ['acc.stockValue', 'items.stockValue', withCosts && renderMoney(item.stock_value ?? 0)],
+    ['acc.stockValue', 'items.stockValue', showsCosts && renderMoney(item.stock_value ?? 0)],
     ['acc.reorder', 'items.reorder', formatNumber(item.reorder_level)],
     ['acc.maxStock', 'items.maxStock', item.max_stock !== null && formatNumber(item.max_stock)],
     ['acc.supplierSkus', 'items.supplierSkus', codes.length > 0 && codes],

@@ -18,7 +18,7 @@ import {
 } from '../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import type { TextKey } from '../../texts/index.ts'
-import { FigureOverMoney } from '../ItemLines.tsx'
+import { FigureOverAmount } from '../ItemLines.tsx'
 import { unitLabel } from '../record.ts'
 
 const sourceLabels: Record<string, TextKey> = {
@@ -60,7 +60,7 @@ function BatchRow({ batch }: { batch: ItemBatch }) {
         </Facts>
       }
       right={
-        <FigureOverMoney
+        <FigureOverAmount
           figure={
             <>
               <span
@@ -70,7 +70,7 @@ function BatchRow({ batch }: { batch: ItemBatch }) {
               <span className={`font-normal text-muted ${cls('sm')}`}>{pick('acc.left')}</span>
             </>
           }
-          money={batch.unit_cost}
+          amount={batch.unit_cost}
         />
       }
     />

@@ -19,7 +19,7 @@ import {
 } from '../../foundation/kit/index.ts'
 import { nameOf } from '../../foundation/text/translator.ts'
 import { type ChosenVariant, VariantsEditor, variantsPayload } from '../form/VariantsEditor.tsx'
-import { FigureOverMoney } from '../ItemLines.tsx'
+import { FigureOverAmount } from '../ItemLines.tsx'
 
 /** Lists the other colours or sizes of an item. */
 export function ItemVariantsPanel({ item, canAdd }: { item: AccessoryItem; canAdd: boolean }) {
@@ -41,7 +41,7 @@ export function ItemVariantsPanel({ item, canAdd }: { item: AccessoryItem; canAd
               sub={<span className="number">{sku}</span>}
               right={
                 <>
-                  <FigureOverMoney figure={formatNumber(qty)} alarming={qty <= 0} money={price} />
+                  <FigureOverAmount figure={formatNumber(qty)} alarming={qty <= 0} amount={price} />
                   {id === item.id && <Check size={18} className="ms-1 text-emerald-deep" />}
                 </>
               }
@@ -72,13 +72,13 @@ interface AddProps {
 function AddVariantsSheet({ item, existingLabels, onClose }: AddProps) {
   const [attribute, setAttribute] = useState<VariantAttribute>('color')
   const [chosenVariants, setChosenVariants] = useState<ChosenVariant[]>([])
-  const add = useShopMutation('POST', () => `/api/v1/accessories/${item.id}/variants`)
+  const addVariants = useShopMutation('POST', () => `/api/v1/accessories/${item.id}/variants`)
   return (
     <BottomSheet open onClose={onClose} title="var.addKind">
       <Form
         focus={false}
         onSubmit={() =>
-          add.mutate(
+          addVariants.mutate(
             { variant_by: attribute, variants: variantsPayload(chosenVariants) },
             { onSuccess: onClose },
           )
@@ -86,13 +86,13 @@ function AddVariantsSheet({ item, existingLabels, onClose }: AddProps) {
       >
         <Text text={nameOf(item)} size="lg" bold />
         <VariantsEditor
-          by={attribute}
+          attribute={attribute}
           onAttribute={setAttribute}
           value={chosenVariants}
           onChange={setChosenVariants}
           existingLabels={existingLabels}
         />
-        <SaveButton mutation={add} disabled={!chosenVariants.length} />
+        <SaveButton mutation={addVariants} disabled={!chosenVariants.length} />
       </Form>
     </BottomSheet>
   )

@@ -31,8 +31,8 @@ const itemReportKinds = [
 
 /** For how many days an item in the report about dead stock hasn't been sold. */
 const unsoldDays = { default: 60, min: 7, max: 730 }
-const parseDays = (typed: string) =>
-  Math.min(unsoldDays.max, Math.max(unsoldDays.min, Number(typed) || unsoldDays.default))
+const parseDays = (typedDays: string) =>
+  Math.min(unsoldDays.max, Math.max(unsoldDays.min, Number(typedDays) || unsoldDays.default))
 
 /** Shows the reports about items. All roles may open them: the server leaves out the costs for users who may not see them. */
 export function AccessoryReportsPage() {

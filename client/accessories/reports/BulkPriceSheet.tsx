@@ -37,15 +37,17 @@ export function BulkPriceSheet({ open, onClose }: { open: boolean; onClose: () =
   const [lastRequest, setLastRequest] = useState('')
   const isAlreadyApplied = lastRequest === JSON.stringify(request)
   if (lastRequest && !isAlreadyApplied) setLastRequest('')
-  const change = useShopMutation('POST', () => '/api/v1/accessories/bulk-price')
+  const changePrices = useShopMutation('POST', () => '/api/v1/accessories/bulk-price')
   const close = () => {
-    if (!change.isPending) change.reset()
+    if (!changePrices.isPending) changePrices.reset()
     onClose()
   }
   return (
     <BottomSheet open={open} onClose={close} title="acc.bulkPrice">
       <Form
-        onSubmit={() => change.mutate(request, { onSuccess: () => setLastRequest(JSON.stringify(request)) })}
+        onSubmit={() =>
+          changePrices.mutate(request, { onSuccess: () => setLastRequest(JSON.stringify(request)) })
+        }
       >
         <div>
           <FieldLabel label="acc.bulkField" help="items.bulk.field" />
@@ -69,18 +71,18 @@ export function BulkPriceSheet({ open, onClose }: { open: boolean; onClose: () =
           />
         </SideBySide>
         <ItemKindChips
-          withAll
+          offersAll
           label="acc.bulkScope"
           help="items.bulk.scope"
           value={kind}
           onChange={setKind}
         />
         <Text text="acc.bulkHint" size="sm" tone="muted" />
-        {change.data && (
-          <Alert kind="success" text={{ en: `${pick('acc.bulkDone')}: ${change.data.updated}` }} />
+        {changePrices.data && (
+          <Alert kind="success" text={{ en: `${pick('acc.bulkDone')}: ${changePrices.data.updated}` }} />
         )}
         <SaveButton
-          mutation={change}
+          mutation={changePrices}
           text="common.confirm"
           disabled={isAlreadyApplied || (!request.pct && !request.amount)}
         />

@@ -16,7 +16,7 @@ import {
   WithHelp,
 } from '../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
-import { FigureOverMoney } from '../ItemLines.tsx'
+import { FigureOverAmount } from '../ItemLines.tsx'
 import { itemKindLabel } from '../record.ts'
 import { ItemReportRow, LabelledNumber, NumberWithNoun } from './ItemReportRow.tsx'
 
@@ -59,9 +59,9 @@ export function ReorderList() {
               key={line.id}
               item={line}
               right={
-                <FigureOverMoney
+                <FigureOverAmount
                   figure={<LabelledNumber label="acc.r.suggest" n={line.suggest_qty} />}
-                  money={line.last_cost}
+                  amount={line.last_cost}
                 />
               }
             />
@@ -109,9 +109,9 @@ export function StockValueReport() {
               title={pick(itemKindLabel(kind.category))}
               sub={renderCounts(kind)}
               right={
-                <FigureOverMoney
+                <FigureOverAmount
                   figure={kind.cost !== null && <MoneyAmount value={kind.cost} tone="ink" />}
-                  money={kind.retail}
+                  amount={kind.retail}
                 />
               }
             />

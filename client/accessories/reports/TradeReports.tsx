@@ -12,7 +12,7 @@ import {
   VirtualRows,
 } from '../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
-import { FigureOverMoney } from '../ItemLines.tsx'
+import { FigureOverAmount } from '../ItemLines.tsx'
 import { itemKindLabel } from '../record.ts'
 import { ItemReportRow, LabelledNumber, NumberWithNoun } from './ItemReportRow.tsx'
 
@@ -39,9 +39,9 @@ export function MoversReport({ dates }: Props) {
                 item.days_of_cover !== null && <NumberWithNoun n={item.days_of_cover} noun="acc.daysCover" />
               }
               right={
-                <FigureOverMoney
+                <FigureOverAmount
                   figure={<LabelledNumber label="acc.sold" n={item.sold} />}
-                  money={item.profit}
+                  amount={item.profit}
                 />
               }
             />
@@ -55,7 +55,7 @@ export function MoversReport({ dates }: Props) {
               key={item.id}
               item={item}
               right={
-                <FigureOverMoney figure={<LabelledNumber label="acc.sold" n={item.sold} />} money={null} />
+                <FigureOverAmount figure={<LabelledNumber label="acc.sold" n={item.sold} />} amount={null} />
               }
             />
           )),

@@ -26,7 +26,7 @@ export function OfflineBanner() {
   const waitingWrites = useVisibleWrites()
   const justQueued = useJustQueued()
   const [listOpen, setListOpen] = useState(false)
-  const { text, tone } = useMessage(waitingWrites, justQueued)
+  const { text, tone } = useBannerMessage(waitingWrites, justQueued)
   useOutboxSending()
 
   const Icon = !online ? WifiOff : justQueued ? Check : Send
@@ -72,7 +72,7 @@ function useBannerAnnouncement(text: string | undefined, justQueued: boolean) {
   }, [text, justQueued, lastQueuedAt])
 }
 
-function useMessage(
+function useBannerMessage(
   waitingWrites: OutboxItem[],
   justQueued: boolean,
 ): { text: string; tone: keyof typeof tones } {

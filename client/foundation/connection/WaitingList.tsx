@@ -64,7 +64,7 @@ function WaitingCard({ item, onOpen }: { item: OutboxItem; onOpen: () => void })
       {isRefused ? (
         <Text text={{ en: item.error, ur: item.errorUr }} size="sm" tone="payable" className="mt-1" />
       ) : (
-        <Text text={waitingText()} size="sm" tone="muted" className="mt-1" />
+        <Text text={waitingReason()} size="sm" tone="muted" className="mt-1" />
       )}
       <div className="mt-3 flex flex-wrap gap-2">
         {maySend && isRefused && !wasSavedBefore && Boolean(item.form) && (
@@ -102,7 +102,7 @@ function WaitingCard({ item, onOpen }: { item: OutboxItem; onOpen: () => void })
     </li>
   )
 
-  function waitingText() {
+  function waitingReason() {
     if (!inShop) return 'offline.otherShop'
     if (!isOwn) return 'offline.ofColleague'
     return online ? 'offline.waiting' : 'offline.waitingNet'

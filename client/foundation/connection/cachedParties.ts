@@ -1,5 +1,5 @@
 import type { Party, PartyFilter } from '../../../contract/parties.ts'
-import { canMatchPlace, normalizeText, searchWords } from '../../../contract/search.ts'
+import { isLongEnoughForAddress, normalizeText, splitPeopleSearch } from '../../../contract/search.ts'
 import { digitsOnly } from '../format/numbers.ts'
 import { findCachedLists } from './queries.ts'
 
@@ -13,8 +13,8 @@ export function findCachedParties({
   // Several lists can contain the same party. The newest list comes last, and its balance is the one that is shown.
   const parties = findCachedLists<Party>('/api/v1/parties').flat()
   if (!parties.length) return undefined
-  const words = searchWords(q)
-  const searchesAddresses = canMatchPlace(q)
+  const words = splitPeopleSearch(q)
+  const searchesAddresses = isLongEnoughForAddress(q)
   const rankKind = ({ kinds }: Party) => Number(first !== undefined && kinds.includes(first))
   return [...new Map(parties.map((party) => [party.id, party])).values()]
     .filter((party) => (!kind || party.kinds.includes(kind)) && (!with_balance || party.balance !== 0))

@@ -8,12 +8,12 @@ import { CurrentUrl } from '../../testing/screen.tsx'
 import { dropConnection, type MockRequest, mockServer, refusal, signIn } from '../../testing/server.ts'
 import { ErrorNote } from '../kit/index.ts'
 import { type AlreadySavedError, sendEntry } from './entries.ts'
-import { LateErrors } from './LateErrors.tsx'
-import { clearLateErrors, recordPagePath, useLateErrors } from './lateResults.ts'
 import { useOutbox } from './outbox.ts'
 import { useShopQuery } from './queries.ts'
 import { queryCache } from './queryCache.ts'
 import { useShopMutation } from './shopMutation.ts'
+import { UnseenErrors } from './UnseenErrors.tsx'
+import { clearUnseenErrors, recordPagePath, useUnseenErrors } from './unseenErrors.ts'
 
 const cache = new QueryClient()
 const queue = { kind: 'expense' as const, label: ({ amount }: ExpenseRequest) => `Tea · Rs. ${amount}` }
@@ -22,7 +22,7 @@ const keyOf = ({ headers }: MockRequest) => headers['Idempotency-Key']
 
 beforeEach(() => {
   clearOutbox()
-  clearLateErrors()
+  clearUnseenErrors()
   signIn()
 })
 afterEach(() => vi.useRealTimers())
@@ -220,7 +220,7 @@ test('the next one at the till reads nothing of the last one’s entry', async (
   signIn({ id: 'usman' })
   refusals[0]!()
   await act(() => sent)
-  expect(useLateErrors.getState().errors).toEqual([])
+  expect(useUnseenErrors.getState().errors).toEqual([])
 })
 
 test('what was saved before it was changed is named, and only the user says that the form holds another entry', async () => {
@@ -252,7 +252,7 @@ test('who has closed his form reads that it was refused', async () => {
   form.close()
   answers[0]!()
   await act(() => sent)
-  render(<LateErrors />)
+  render(<UnseenErrors />)
   const words = 'Not saved: Tea · Rs. 500. English day_closed'
   screen.getByText(words)
   fireEvent.click(screen.getByLabelText('Close'))
@@ -271,7 +271,7 @@ test('a return, which can’t wait on the device, is told as well, and counts on
     unmount()
     await act(() => sent)
   }
-  render(<LateErrors />)
+  render(<UnseenErrors />)
   await sendReturn()
   screen.getByText(/^Return: /)
   fireEvent.click(screen.getByLabelText('Close'))
@@ -294,6 +294,6 @@ test('who waits for his answer reads it in his form alone', async () => {
   mockServer({}, dropConnection)
   await openForm().save(tea(500))
   cleanup()
-  const { container } = render(<LateErrors />)
+  const { container } = render(<UnseenErrors />)
   expect(container.textContent).toBe('')
 })

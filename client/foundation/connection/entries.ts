@@ -1,11 +1,11 @@
 import { useEffect, useRef, useState } from 'react'
 import type { AnswerAt, BodyAt, KnownPath } from '../../../contract/paths.ts'
 import { newUuid } from './keys.ts'
-import { addLateError, newEntryLabel, type SavedRecord } from './lateResults.ts'
 import { useOutbox } from './outbox.ts'
 import { ApiError, sendUntypedRequest } from './requests.ts'
 import { useSession } from './session.ts'
 import { addUnconfirmed, findUnconfirmed, removeUnconfirmed } from './unconfirmed.ts'
+import { addUnseenError, newRecordLabel, type SavedRecord } from './unseenErrors.ts'
 
 /*
  * Makes sure that an entry is saved only once, even if it is sent several times: all tries use the same idempotency key. If the
@@ -43,12 +43,12 @@ export const useEntry = () => useState(newEntry)[0]
  * pass its new content as `change`, because each change needs its own key.
  */
 export function useEntries() {
-  const entries = useRef(new Map<string, { entry: Entry; change: string | undefined }>())
-  return (name: string, change?: string) => {
-    const item = entries.current.get(name)
-    if (item && item.change === change) return item.entry
+  const entries = useRef(new Map<string, { entry: Entry; changeHash: string | undefined }>())
+  return (name: string, changeHash?: string) => {
+    const existingEntry = entries.current.get(name)
+    if (existingEntry && existingEntry.changeHash === changeHash) return existingEntry.entry
     const entry = newEntry()
-    entries.current.set(name, { entry, change })
+    entries.current.set(name, { entry, changeHash })
     return entry
   }
 }
@@ -63,7 +63,7 @@ interface Write {
 
 /** Whether a write changes an existing record, instead of creating one. */
 const isChange = ({ method, path }: Write) => method !== 'POST' || path.endsWith('/status')
-export const fingerprintOfChange = (write: Write) => (isChange(write) ? hashContent(write) : undefined)
+export const hashIfChange = (write: Write) => (isChange(write) ? hashContent(write) : undefined)
 
 /** Tells whether the component that waits for an answer is still mounted. */
 export interface MountedRef {
@@ -82,7 +82,7 @@ export function useIsMounted(): MountedRef {
 }
 
 interface SendEntryOptions<Answer> {
-  isMounted?: MountedRef
+  mountedRef?: MountedRef
   /** A step that must be finished before the form shows that the entry was saved. */
   afterSave?: (() => Promise<unknown>) | undefined
   /** What is saved, for the notice that appears if it fails after the form was closed. */
@@ -94,10 +94,10 @@ interface SendEntryOptions<Answer> {
 interface WriteInProgress {
   path: string
   /** Settles when the server has answered. */
-  asked: Promise<unknown>
+  serverAnswer: Promise<unknown>
   /** Settles when the form can continue: after the server's answer and the steps that follow it. */
   answer: Promise<unknown>
-  readers: Set<MountedRef>
+  waitingForms: Set<MountedRef>
 }
 /**
  * The writes that are being sent, by key. If the user sends the same entry again, the form waits for the answer to the first
@@ -120,9 +120,9 @@ export function useResumeIfSending(entry: Entry, send: () => void) {
 export async function sendEntry<Answer>(
   entry: Entry,
   write: Write,
-  { isMounted = { current: true }, ...options }: SendEntryOptions<Answer> = {},
+  { mountedRef = { current: true }, ...options }: SendEntryOptions<Answer> = {},
 ): Promise<Answer> {
-  const label = options.label ?? newEntryLabel(write.method, write.path)
+  const label = options.label ?? newRecordLabel(write.method, write.path)
   const contentHash = label && hashContent(write)
   reuseUnconfirmedKey(entry, contentHash)
   const isWaiting = isBeingSent(entry) || useOutbox.getState().queue.some(({ id }) => id === entry.key)
@@ -132,7 +132,7 @@ export async function sendEntry<Answer>(
   }
   const inProgress =
     writesInProgress.get(entry.key) ?? startWrite(entry, write, { ...options, label, contentHash })
-  inProgress.readers.add(isMounted)
+  inProgress.waitingForms.add(mountedRef)
   try {
     const answer = (await inProgress.answer) as Answer
     entry.end()
@@ -160,15 +160,15 @@ function startWrite<Answer>(
   write: Write,
   { afterSave, fallback, label, contentHash }: StartOptions<Answer>,
 ): WriteInProgress {
-  const readers = new Set<MountedRef>()
+  const waitingForms = new Set<MountedRef>()
   const userId = useSession.getState().me?.user.id
-  const isFormOpen = () => [...readers].some(({ current: isMounted }) => isMounted)
+  const isFormOpen = () => [...waitingForms].some(({ current: isMounted }) => isMounted)
   if (contentHash) addUnconfirmed(contentHash, key)
-  const asked = sendAfterEarlierChanges<Answer>(write, { idempotencyKey: key, isTypedAnew })
+  const serverAnswer = sendAfterEarlierChanges<Answer>(write, { idempotencyKey: key, isTypedAnew })
 
-  async function finish() {
+  async function completeWrite() {
     try {
-      const saved = await asked
+      const saved = await serverAnswer
       // The form may have been opened from the waiting list.
       useOutbox.getState().remove(key)
       await afterSave?.()
@@ -178,21 +178,21 @@ function startWrite<Answer>(
       throw error
     }
   }
-  const answer = finish().then(
+  const answer = completeWrite().then(
     (answer) => {
       if (isFormOpen()) removeUnconfirmed(key)
       return answer
     },
     (error) => {
       if (!isRetryable(error)) removeUnconfirmed(key)
-      if (error instanceof ApiError && !isFormOpen()) addLateError({ key, label, error }, userId)
+      if (error instanceof ApiError && !isFormOpen()) addUnseenError({ key, label, error }, userId)
       throw error
     },
   )
   const inProgress = {
     path: write.path,
-    asked,
-    readers,
+    serverAnswer,
+    waitingForms,
     answer: answer.finally(() => writesInProgress.delete(key)),
   }
   writesInProgress.set(key, inProgress)
@@ -210,7 +210,7 @@ function sendAfterEarlierChanges<Answer>(
     (other) => isChange(write) && other.path === path,
   )
   return earlierChanges.length
-    ? Promise.allSettled(earlierChanges.map(({ asked }) => asked)).then(send)
+    ? Promise.allSettled(earlierChanges.map(({ serverAnswer }) => serverAnswer)).then(send)
     : send()
 }
 

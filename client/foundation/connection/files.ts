@@ -51,7 +51,7 @@ const maxSidePixels = 2000
  */
 export async function shrinkPhoto(photo: File): Promise<File> {
   const picture = await createImageBitmap(photo).catch(() => null)
-  if (!picture) throw createUnreadableError()
+  if (!picture) throw createUnreadablePhotoError()
   const scale = Math.min(1, maxSidePixels / Math.max(picture.width, picture.height))
   const canvas = document.createElement('canvas')
   canvas.width = Math.max(1, Math.round(picture.width * scale))
@@ -65,11 +65,11 @@ export async function shrinkPhoto(photo: File): Promise<File> {
   const jpeg = await new Promise<Blob | null>((resolve) => canvas.toBlob(resolve, 'image/jpeg', 0.85))
   // Free the memory of the canvas: Safari also counts unused canvases, and soon refuses new ones.
   canvas.width = 0
-  if (!jpeg) throw createUnreadableError()
+  if (!jpeg) throw createUnreadablePhotoError()
   return new File([jpeg], 'photo.jpg', { type: 'image/jpeg' })
 }
 
-const createUnreadableError = () =>
+const createUnreadablePhotoError = () =>
   new ApiError(
     0,
     'unreadable_photo',
@@ -98,10 +98,10 @@ export function sendFile(
   path: string,
   file: Blob,
   name: string,
-  failure = uploadFailure,
+  fallbackError = uploadFailure,
   send?: typeof uploadWithIdleTimeout,
 ) {
   const body = new FormData()
   body.append('file', file, name)
-  return fetchWithSession(path, { method: 'POST', body, failure, send })
+  return fetchWithSession(path, { method: 'POST', body, fallbackError, send })
 }

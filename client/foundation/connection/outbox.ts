@@ -76,7 +76,7 @@ const storedList = createPersistentList<OutboxItem, StoredOutbox>('veltora.outbo
  * Resolves when the writes that a power cut removed from local storage are restored, but after ten seconds at the latest. Nothing
  * is sent before that.
  */
-export const outboxRestored = withTimeout(10, storedList.joined)
+export const outboxRestored = withTimeout(10, storedList.restored)
 
 let lastQueuedId: string | undefined
 
@@ -112,4 +112,4 @@ export const useOutbox = create<Outbox>()((set) => ({
     void storedList.change(id, (item) => item && { ...item, error, errorUr, refusal }),
   setSending: (sending) => set({ sending }),
 }))
-storedList.follow(() => useOutbox.setState({ queue: storedList.values() }))
+storedList.subscribe(() => useOutbox.setState({ queue: storedList.values() }))

@@ -112,7 +112,7 @@ export function createPersistentList<Value, Stored extends object>(
       return writeList()
     },
     /** Calls `listener` after each change, in this tab or another. Returns a function that removes the listener. */
-    follow(listener: () => void) {
+    subscribe(listener: () => void) {
       listeners.add(listener)
       const unsubscribe = onStorageChange(listKey, () => mergeCopies())
       return () => {
@@ -121,7 +121,7 @@ export function createPersistentList<Value, Stored extends object>(
       }
     },
     /** Resolves when the entries that a power cut removed from local storage are restored from IndexedDB. */
-    joined: mergeWithDisk(),
+    restored: mergeWithDisk(),
   }
 }
 

@@ -145,9 +145,9 @@ let latestRefresh = Promise.resolve()
 
 // After every write, reads all cached answers again. A sale, for example, also changes balances, stock and reports.
 onWriteSent(({ method, path, shopId, answer }) => {
-  const write = `${method} ${path.split('?')[0]}`
-  if (readOnlyPattern.test(write)) return
-  const isAnnounced = useSession.getState().me && !unannouncedPattern.test(write)
+  const sentRoute = `${method} ${path.split('?')[0]}`
+  if (readOnlyPattern.test(sentRoute)) return
+  const isAnnounced = useSession.getState().me && !unannouncedPattern.test(sentRoute)
   // If several writes follow each other, only the last one is announced.
   cancelAnnouncements()
   const handleAnswer = () => {
@@ -155,7 +155,7 @@ onWriteSent(({ method, path, shopId, answer }) => {
       shopId ?? 'none',
       method === 'DELETE' ? path.split('/').at(-1) : undefined,
     )
-    const isDeletion = method === 'DELETE' || deletionPattern.test(write)
+    const isDeletion = method === 'DELETE' || deletionPattern.test(sentRoute)
     if (isAnnounced) announceToScreenReader(isDeletion ? 'del.done' : 'settings.saved', latestRefresh)
   }
   // If the answer was lost, the write may still have been saved. Refresh the screen, so that the user sees this and doesn't enter

@@ -131,7 +131,7 @@ export const offlineListPaths = [
   'accessories',
   'accessories/options',
   'accessories/categories',
-].map((address) => `/api/v1/${address}`)
+].map((path) => `/api/v1/${path}`)
 const isNeededOffline = (path: unknown) => offlineListPaths.includes(String(path).split('?')[0]!)
 
 /** The length of an answer as JSON. Calculated only once. */

@@ -79,11 +79,11 @@ export const useStockStatusQuery = (category: DeviceCategory | '' = '', isEnable
   useShopQuery(isEnabled ? `/api/v1/devices/stock-status${queryString({ category })}` : null)
 
 /** Whether the shop sells these goods, or still has some of them in stock. `undefined`: this isn't known yet. */
-export function useHasGoods(line: 'devices' | 'accessories'): boolean | undefined {
-  const sellsGoods = useTradeLines()[line]
+export function useHasGoods(tradeLine: 'devices' | 'accessories'): boolean | undefined {
+  const sellsGoods = useTradeLines()[tradeLine]
   const { data, isLoading } = useStockStatusQuery('', !sellsGoods)
   if (sellsGoods) return true
-  return isLoading ? undefined : Boolean(data?.[line === 'devices' ? 'units' : 'items'].on_hand)
+  return isLoading ? undefined : Boolean(data?.[tradeLine === 'devices' ? 'units' : 'items'].on_hand)
 }
 
 export const useDevicesQuery = (filters: DeviceFilter = {}) =>

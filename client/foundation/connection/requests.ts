@@ -98,7 +98,7 @@ export async function rawRequest<Answer>(
     const text = await (idleTimeout ? idleTimeout.textOf(response) : response.text())
     return (text ? JSON.parse(text) : undefined) as Answer
   }
-  return sendOnce(path, request, readAnswer, { ...options, standstill: idleTimeout?.signal }).finally(
+  return sendOnce(path, request, readAnswer, { ...options, idleSignal: idleTimeout?.signal }).finally(
     idleTimeout?.end,
   )
 }
@@ -135,8 +135,8 @@ export function createIdleTimeout(timeoutMs = maxIdleMs) {
 
 interface SendOptions {
   idempotencyKey?: string | undefined
-  failure?: FallbackError | undefined
-  standstill?: AbortSignal | undefined
+  fallbackError?: FallbackError | undefined
+  idleSignal?: AbortSignal | undefined
   send?: ((url: string, init: RequestInit) => Promise<Response>) | undefined
 }
 
@@ -144,21 +144,21 @@ interface SendOptions {
 async function sendOnce<Answer>(
   path: string,
   request: RequestInit,
-  read: (response: Response) => Answer | Promise<Answer>,
-  { idempotencyKey, failure, standstill, send = fetch }: SendOptions,
+  parseAnswer: (response: Response) => Answer | Promise<Answer>,
+  { idempotencyKey, fallbackError, idleSignal, send = fetch }: SendOptions,
 ): Promise<Answer> {
   let response: Response
   let answer: unknown
   try {
     response = await send(apiBase + path, request)
-    answer = response.ok ? await read(response) : parseJson(await response.text())
+    answer = response.ok ? await parseAnswer(response) : parseJson(await response.text())
   } catch {
-    if (standstill?.aborted) throw createNoAnswerError(idempotencyKey, 'standstill')
+    if (idleSignal?.aborted) throw createNoAnswerError(idempotencyKey, 'standstill')
     setOnline(false)
     throw createNoAnswerError(idempotencyKey)
   }
   setOnline(true)
-  if (!response.ok) throw createApiError(response, answer, failure)
+  if (!response.ok) throw createApiError(response, answer, fallbackError)
   return answer as Answer
 }
 
@@ -224,8 +224,8 @@ export function fetchWithSession(
   path: string,
   {
     idempotencyKey,
-    failure,
-    standstill,
+    fallbackError,
+    idleSignal,
     send,
     ...init
   }: RequestInit & SendOptions & { shopId?: string } = {},
@@ -233,11 +233,11 @@ export function fetchWithSession(
   const { method = 'GET', shopId = useSession.getState().activeShopId, ...request } = init
   const answer = withFreshToken(() => {
     const headers = { ...authHeaders(shopId), ...(idempotencyKey && { 'Idempotency-Key': idempotencyKey }) }
-    const signal = standstill && { signal: standstill }
+    const signal = idleSignal && { signal: idleSignal }
     return sendOnce(path, { ...request, ...signal, method, headers }, (response) => response, {
       idempotencyKey,
-      failure,
-      standstill,
+      fallbackError,
+      idleSignal,
       send,
     })
   })

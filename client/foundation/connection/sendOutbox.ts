@@ -35,7 +35,7 @@ async function sendQueuedWrites(cache: QueryClient, chosenId?: string) {
   if (!ids.length) return
   setSending(true)
   try {
-    await runInOneTab(() => sendAll(ids, chosenId))
+    await runInOneTab(() => sendInOrder(ids, chosenId))
     const { queue: remainingQueue } = useOutbox.getState()
     // Load the lists again if a write has left the outbox, even if it was another tab that has sent it.
     if (ids.some((id) => !remainingQueue.some((item) => item.id === id))) void refetchQueries({}, cache)
@@ -60,7 +60,7 @@ function canSend(item: OutboxItem, chosenId?: string) {
   return item.error === null && (item.id === chosenId ? maySend : inShop && isOwn)
 }
 
-async function sendAll(ids: string[], chosenId?: string) {
+async function sendInOrder(ids: string[], chosenId?: string) {
   const { remove, setError } = useOutbox.getState()
   for (const id of ids) {
     // Read each write again before sending it: the user may have deleted it or signed out since.

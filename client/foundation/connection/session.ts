@@ -118,8 +118,9 @@ export async function restoreChosenShop() {
   const [choice] = (await withTimeout(1, readFromIndexedDb<ShopChoice>(storageKey))) ?? []
   const { me, setActiveShop } = useSession.getState()
   const storedChoiceAt = readFromLocalStorage<StoredSession>(storageKey)?.shopChosenAt ?? 0
-  const isLost = (choice?.shopChosenAt ?? 0) > storedChoiceAt
-  if (isLost && me?.shops.some(({ id }) => id === choice!.activeShopId)) setActiveShop(choice!.activeShopId)
+  const isChoiceLost = (choice?.shopChosenAt ?? 0) > storedChoiceAt
+  if (isChoiceLost && me?.shops.some(({ id }) => id === choice!.activeShopId))
+    setActiveShop(choice!.activeShopId)
 }
 
 const toSessionTokens = (tokens: AuthTokens) => ({
@@ -182,6 +183,6 @@ export const useTradeLines = () => tradeLinesOf(useSession((session) => session.
  * if one of the given counts isn't 0.
  */
 export function useShowsPhones() {
-  const { devices } = useTradeLines()
-  return (...counts: number[]) => devices || counts.some(Boolean)
+  const { devices: sellsUnits } = useTradeLines()
+  return (...counts: number[]) => sellsUnits || counts.some(Boolean)
 }

@@ -1,6 +1,6 @@
 import { type UseMutationResult, useMutation } from '@tanstack/react-query'
 import type { AnswerAt, BodyAt, KnownPath, Method } from '../../../contract/paths.ts'
-import { type Entry, fingerprintOfChange, sendEntry, useEntries, useIsMounted } from './entries.ts'
+import { type Entry, hashIfChange, sendEntry, useEntries, useIsMounted } from './entries.ts'
 import { waitForDisk } from './indexedDb.ts'
 import { isOnline } from './online.ts'
 import { type NewOutboxItem, type OutboxKind, useOutbox } from './outbox.ts'
@@ -72,8 +72,8 @@ export function useShopMutation<Variables, Answer>(
       // What may wait in the outbox gets only a short try while the connection is known to be lost.
       const timeout = queue && !isOnline() ? 4_000 : options.timeout
       const write = { method, path, body, shopId, timeout }
-      const entry = options.entry ?? getEntry(path, fingerprintOfChange(write))
-      if (!queue) return sendEntry<Answer | QueuedWrite>(entry, write, { isMounted, afterSave })
+      const entry = options.entry ?? getEntry(path, hashIfChange(write))
+      if (!queue) return sendEntry<Answer | QueuedWrite>(entry, write, { mountedRef: isMounted, afterSave })
 
       const label = queue.label(variables)
       async function queueIfPossible(error: unknown, key: string) {
@@ -92,7 +92,7 @@ export function useShopMutation<Variables, Answer>(
         })
       }
       return sendEntry<Answer | QueuedWrite>(entry, write, {
-        isMounted,
+        mountedRef: isMounted,
         afterSave,
         label,
         fallback: queueIfPossible,

@@ -28,7 +28,7 @@ export function DeleteBlockers({ kind, id, toEdit = false, onGo }: Props) {
     url: id ? `/api/v1/delete-check/${kind}/${id}${toEdit ? '?to_edit=true' : ''}` : null,
   })
   if (!check || check.ok || !check.blockers?.length) return null
-  const isFinal = check.blockers.some(({ code }) => permanentBlockers.includes(code))
+  const hasPermanentBlocker = check.blockers.some(({ code }) => permanentBlockers.includes(code))
   return (
     <div
       role="alert"
@@ -38,9 +38,11 @@ export function DeleteBlockers({ kind, id, toEdit = false, onGo }: Props) {
     >
       <div className="flex items-center gap-2">
         <TriangleAlert size={18} className="shrink-0 text-gold" />
-        <Text text={isFinal ? 'delchk.inTheWay' : 'delchk.title'} bold />
+        <Text text={hasPermanentBlocker ? 'delchk.inTheWay' : 'delchk.title'} bold />
       </div>
-      {!isFinal && <Text text={toEdit ? 'delchk.edit.intro' : 'delchk.intro'} size="sm" tone="muted" />}
+      {!hasPermanentBlocker && (
+        <Text text={toEdit ? 'delchk.edit.intro' : 'delchk.intro'} size="sm" tone="muted" />
+      )}
       <ul className="divide-y divide-gold/30">
         {describeBlockers(check.blockers, toEdit ? ['edit', 'undo'] : ['undo']).map(
           ({ blocker, text }, i) => (

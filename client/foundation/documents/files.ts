@@ -29,7 +29,7 @@ export interface DocumentFile {
 
 /** Loads a page or file from the server. A refusal throws an error with the server's message. */
 export const fetchDocument = (path: FilePath, idleSignal?: AbortSignal): Promise<Response> =>
-  fetchWithSession(path, { standstill: idleSignal })
+  fetchWithSession(path, { idleSignal })
 
 /** Downloads a file. The server may send its name. */
 export async function fetchDocumentFile(path: FilePath, defaultName: string): Promise<DocumentFile> {

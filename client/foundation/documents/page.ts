@@ -35,12 +35,14 @@ export function showLoadingPage(target: Window): void {
   target.document.body.append(placeholder)
 }
 
-const policy =
+const contentSecurityPolicy =
   "default-src 'none'; style-src 'unsafe-inline'; img-src data:; font-src data:; form-action 'none'; base-uri 'none'"
 
 function openWithoutScripts({ document }: Window) {
   document.open()
-  document.write(`<!doctype html><meta http-equiv="content-security-policy" content="${policy}"><body>`)
+  document.write(
+    `<!doctype html><meta http-equiv="content-security-policy" content="${contentSecurityPolicy}"><body>`,
+  )
   document.close()
 }
 
@@ -49,8 +51,8 @@ export async function waitForPage({ document }: Window): Promise<void> {
   // Force a layout, because browsers only start to load fonts then.
   document.body.getBoundingClientRect()
   const pictures = Array.from(document.images, (picture) => picture.decode().catch(() => {}))
-  const complete = Promise.all([document.fonts.ready, ...pictures])
-  await Promise.race([complete, new Promise((resolve) => setTimeout(resolve, 6000))])
+  const assetsReady = Promise.all([document.fonts.ready, ...pictures])
+  await Promise.race([assetsReady, new Promise((resolve) => setTimeout(resolve, 6000))])
 }
 
 async function inlineWebFonts(page: Document) {
@@ -59,7 +61,7 @@ async function inlineWebFonts(page: Document) {
     Array.from(links, async (link) => {
       const style = page.createElement('style')
       // If the fonts can't be loaded, show the page in the device's own fonts.
-      style.textContent = await readCssWithFonts(link.getAttribute('href') ?? '').catch(() => '')
+      style.textContent = await loadCssWithFonts(link.getAttribute('href') ?? '').catch(() => '')
       link.replaceWith(style)
     }),
   )
@@ -67,14 +69,14 @@ async function inlineWebFonts(page: Document) {
 
 const serverUrl = () => new URL(apiBase || '/', window.location.href)
 
-async function readCssWithFonts(href: string): Promise<string> {
+async function loadCssWithFonts(href: string): Promise<string> {
   const stylesheetUrl = new URL(href, serverUrl())
-  const css = await (await fetchFont(stylesheetUrl)).text()
+  const css = await (await fetchFontResource(stylesheetUrl)).text()
   const fontUrls = new Set(Array.from(css.matchAll(/url\(["']?([^"')]+)["']?\)/g), ([, fontUrl]) => fontUrl!))
   const embeddedFonts = await Promise.all(
     Array.from(
       fontUrls,
-      async (fontUrl) => [fontUrl, await readFont(new URL(fontUrl, stylesheetUrl).href)] as const,
+      async (fontUrl) => [fontUrl, await loadFontAsDataUrl(new URL(fontUrl, stylesheetUrl).href)] as const,
     ),
   )
   return embeddedFonts.reduce((text, [fontUrl, data]) => text.replaceAll(fontUrl, data), css)
@@ -83,17 +85,17 @@ async function readCssWithFonts(href: string): Promise<string> {
 const webFontCache = new Map<string, Promise<string>>()
 
 /** Returns a font file as a data URL. Each font is loaded once while the app is open. */
-function readFont(fontUrl: string): Promise<string> {
+function loadFontAsDataUrl(fontUrl: string): Promise<string> {
   const cachedFont = webFontCache.get(fontUrl)
   if (cachedFont) return cachedFont
-  const font = fetchFont(fontUrl).then(async (answer) => toDataUrl(await answer.blob()))
+  const font = fetchFontResource(fontUrl).then(async (answer) => toDataUrl(await answer.blob()))
   webFontCache.set(fontUrl, font)
   // If the font couldn't be loaded, remove it from the cache, so that the next document tries again.
   font.catch(() => webFontCache.delete(fontUrl))
   return font
 }
 
-async function fetchFont(fontUrl: string | URL) {
+async function fetchFontResource(fontUrl: string | URL) {
   const { signal, end } = createIdleTimeout()
   const answer = await fetch(fontUrl, { signal }).finally(end)
   if (!answer.ok) throw new Error(`No font at ${fontUrl}`)

@@ -31,7 +31,7 @@ export async function* cutIntoStrips({ picture, rows, isPaged }: PageLayout, ful
   const canvas = document.createElement('canvas')
   const context = canvas.getContext('2d', { willReadFrequently: true })!
   // Use greyscale for long documents. In colour, each page takes over half a megabyte, and the file would be too large to send.
-  const isLong = picture.height > 2 * fullHeight
+  const isLongDocument = picture.height > 2 * fullHeight
 
   let top = 0
   while (top < picture.height - 1) {
@@ -46,7 +46,7 @@ export async function* cutIntoStrips({ picture, rows, isPaged }: PageLayout, ful
     const isLast = top + strip.height >= picture.height
     const end = isPaged || isLast ? fullEnd : findStripEnd(context, rows, strip)
     if (end < fullEnd) context.fillRect(0, end * scale, canvas.width, canvas.height)
-    const png = isLong && (await toGreyPng(context.getImageData(0, 0, canvas.width, canvas.height)))
+    const png = isLongDocument && (await toGreyPng(context.getImageData(0, 0, canvas.width, canvas.height)))
     yield { top, height: fullEnd, type: png ? 'PNG' : 'JPEG', image: png || (await toJpeg(canvas)) }
     top += end - headHeight
   }
@@ -71,8 +71,18 @@ function drawStrip(
 ) {
   const { canvas } = context
   const { width } = picture
-  const draw = (from: number, height: number, to: number) =>
-    context.drawImage(picture, 0, from, width, height, 0, to * scale, width * scale, height * scale)
+  const draw = (sourceTop: number, height: number, targetTop: number) =>
+    context.drawImage(
+      picture,
+      0,
+      sourceTop,
+      width,
+      height,
+      0,
+      targetTop * scale,
+      width * scale,
+      height * scale,
+    )
   canvas.width = width * scale
   canvas.height = Math.round((headHeight + height) * scale)
   context.fillStyle = '#fff'
@@ -91,8 +101,8 @@ function findStripEnd(
   const row = findRowAt(rows, top + height)
   const canMoveRow = row && row.top > top + height / (row.staysWhole ? 8 : 2) && row.bottom - row.top < height
   // `row.top` can be a fraction, but browsers draw lines on whole pixels. So round it up.
-  const lastEnd = headHeight + (canMoveRow ? Math.ceil(row.top) + 2 - top : height)
-  const drawnPixels = context.getImageData(0, 0, context.canvas.width, Math.round(lastEnd * scale))
+  const maxEnd = headHeight + (canMoveRow ? Math.ceil(row.top) + 2 - top : height)
+  const drawnPixels = context.getImageData(0, 0, context.canvas.width, Math.round(maxEnd * scale))
   return findPageBreak(drawnPixels, canMoveRow ? 2 : lineGap) / scale
 }
 

@@ -9,12 +9,12 @@ export const localDate = (offset = 0, base = new Date()): Day => addDays(shopDay
  * Replaces dates in the future by today. If the period would then begin after its end, both dates become equal: the last
  * parameter says which of them is changed.
  */
-export function clampRange(from: Day, to: Day, mode: 'from' | 'to' = 'from'): { from: Day; to: Day } {
+export function clampRange(from: Day, to: Day, changedEnd: 'from' | 'to' = 'from'): { from: Day; to: Day } {
   const today = localDate()
   const start = from > today ? today : from
   const end = to > today ? today : to
   if (start <= end) return { from: start, to: end }
-  return mode === 'from' ? { from: end, to: end } : { from: start, to: start }
+  return changedEnd === 'from' ? { from: end, to: end } : { from: start, to: start }
 }
 
 /** Parses a timestamp of the server. It is in UTC, even without a time zone. */

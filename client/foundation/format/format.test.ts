@@ -131,7 +131,7 @@ describe('phones', () => {
     ['0300 1234567', undefined, undefined],
   ])('%s names its country', (text, iso, national) => {
     const parts = parseInternational(text)
-    expect([parts?.country.iso, parts?.national]).toEqual([iso, national])
+    expect([parts?.country.iso, parts?.nationalDigits]).toEqual([iso, national])
   })
 
   test.each([

@@ -1,14 +1,14 @@
 import {
+  addMissingPlus,
   parseForeign,
   parseInternational,
   phoneForApi,
   stripLeadingZeros,
-  withForeignPlus,
 } from '../../../contract/typed/phones.ts'
 import { type Country, pakistan } from './countries.ts'
 import { digitsOnly } from './numbers.ts'
 
-export { parseInternational, phoneForApi, withForeignPlus }
+export { addMissingPlus, parseInternational, phoneForApi }
 
 /** Returns a Pakistani number without its country code and its leading 0: 3001234567. */
 export function pakistaniNational(text: string): string {
@@ -28,7 +28,7 @@ const parseStoredForeign = (stored: string) =>
 export const countryOfNumber = (stored: string): Country => parseStoredForeign(stored)?.country ?? pakistan
 
 export const nationalPart = (stored: string): string =>
-  parseStoredForeign(stored)?.national ?? pakistaniNational(stored)
+  parseStoredForeign(stored)?.nationalDigits ?? pakistaniNational(stored)
 
 /** Converts a typed number to its stored form. */
 export function composePhone(country: Country, typed: string): string {
@@ -45,11 +45,11 @@ export function isValidPhone(text: string): boolean {
   if (!phone.startsWith('+')) return /^03\d{9}$/.test(phone)
   const parts = parseInternational(phone)
   if (!parts) return false
-  const { country, national } = parts
+  const { country, nationalDigits } = parts
   return (
-    national.length >= country.minDigits &&
-    national.length <= country.maxDigits &&
-    country.dial.length + national.length <= 15
+    nationalDigits.length >= country.minDigits &&
+    nationalDigits.length <= country.maxDigits &&
+    country.dial.length + nationalDigits.length <= 15
   )
 }
 

@@ -10,9 +10,13 @@ import { useUiLanguage } from '../text/uiLanguage.ts'
 export function AttendanceCard() {
   const { pick, cls } = useUiLanguage()
   const { data } = useShopQuery('/api/v1/attendance/today')
-  const check = useShopMutation('POST', (kind: 'check-in' | 'check-out') => `/api/v1/attendance/${kind}`, {
-    body: () => ({}),
-  })
+  const attendanceMutation = useShopMutation(
+    'POST',
+    (kind: 'check-in' | 'check-out') => `/api/v1/attendance/${kind}`,
+    {
+      body: () => ({}),
+    },
+  )
   if (!data) return null
 
   const { in_at, out_at, hours } = data.record ?? {}
@@ -48,12 +52,12 @@ export function AttendanceCard() {
             size="sm"
             text={isCheckedIn ? 'hazri.checkOut' : 'hazri.checkIn'}
             variant={isCheckedIn ? 'secondary' : 'primary'}
-            loading={check.isPending}
-            onClick={() => check.mutate(isCheckedIn ? 'check-out' : 'check-in')}
+            loading={attendanceMutation.isPending}
+            onClick={() => attendanceMutation.mutate(isCheckedIn ? 'check-out' : 'check-in')}
           />
         )}
       </section>
-      <ErrorNote error={check.error} />
+      <ErrorNote error={attendanceMutation.error} />
     </div>
   )
 }

@@ -25,7 +25,7 @@ const uncheckedUnitsPath = '/stock?verification=pending&verification=flagged'
 /** Lists what needs somebody's attention. Hidden if there is nothing. */
 export function Attention({ figures }: { figures: DashboardFigures }) {
   const mayManage = useIsOwnerOrManager()
-  const { accessories } = useTradeLines()
+  const { accessories: sellsItems } = useTradeLines()
   const lendingPath = (side: string) => (mayManage ? '/audit/lending' : `/khata?f=${side}`)
   const rows = (
     [
@@ -37,7 +37,7 @@ export function Attention({ figures }: { figures: DashboardFigures }) {
       ['lendWeOwe', figures.lending_we_owe_due, lendingPath('give'), HandCoins],
       ['missingBackups', figures.missing_backups, '/more/bulk', DatabaseBackup],
       ['failedMessages', figures.failed_messages, '/more/notifications?failed=true', MessageCircleWarning],
-      ['lowStock', accessories ? figures.low_stock_items : 0, '/accessories?tab=low', Headphones],
+      ['lowStock', sellsItems ? figures.low_stock_items : 0, '/accessories?tab=low', Headphones],
     ] as const
   ).filter(([, n]) => n > 0)
   if (!rows.length) return null

@@ -152,10 +152,10 @@ function Greeting() {
 function HomeSearch() {
   const { pick, cls, dir } = useUiLanguage()
   const navigate = useNavigate()
-  const { devices, mobiles } = useTradeLines()
+  const { devices: sellsUnits, mobiles: sellsMobiles } = useTradeLines()
   const [text, setText] = useState('')
   const runSearch = (search: string) =>
-    navigate(`${devices ? '/stock' : '/accessories'}?q=${encodeURIComponent(search.trim())}`)
+    navigate(`${sellsUnits ? '/stock' : '/accessories'}?q=${encodeURIComponent(search.trim())}`)
   return (
     <form
       role="search"
@@ -176,7 +176,7 @@ function HomeSearch() {
         className={`min-h-14 w-0 flex-1 basis-28 rounded-control border border-edge bg-surface ps-3 text-ink outline-none placeholder:text-muted focus:border-emerald-deep focus:ring-2 focus:ring-emerald/25 ${cls('md')}`}
       />
       <HelpButton term="counter.search" size="sm" />
-      {mobiles && <ScanButton size="sm" onImei={runSearch} />}
+      {sellsMobiles && <ScanButton size="sm" onImei={runSearch} />}
       <SquareButton icon={<Search size={20} />} text="common.search" onClick={() => runSearch(text)} />
     </form>
   )

@@ -26,7 +26,12 @@ export function TrendCharts() {
 
   const { rows, totals, show_cost } = data
   const labels = rows.map(({ date }) => (rows.length > 7 ? formatDayAndMonth(date) : weekdayName(date, ur)))
-  const line = (label: TextValue, field: keyof TrendSeries['totals'], color: string, dash = false) => ({
+  const createSeries = (
+    label: TextValue,
+    field: keyof TrendSeries['totals'],
+    color: string,
+    dash = false,
+  ) => ({
     label: pick(label),
     values: rows.map((row) => row[field] ?? 0),
     color,
@@ -68,8 +73,8 @@ export function TrendCharts() {
             {...chartProps}
             labels={labels}
             series={[
-              line('ov.sales', 'sales', 'var(--accent)'),
-              ...(show_cost ? [line('ov.purchases', 'purchases', 'var(--ink)', true)] : []),
+              createSeries('ov.sales', 'sales', 'var(--accent)'),
+              ...(show_cost ? [createSeries('ov.purchases', 'purchases', 'var(--ink)', true)] : []),
             ]}
           />
         </Card>
@@ -96,8 +101,8 @@ export function TrendCharts() {
             {...chartProps}
             labels={labels}
             series={[
-              line('counter.toGet', 'to_get', 'var(--receivable)'),
-              line('counter.toGive', 'to_give', 'var(--payable)', true),
+              createSeries('counter.toGet', 'to_get', 'var(--receivable)'),
+              createSeries('counter.toGive', 'to_give', 'var(--payable)', true),
             ]}
           />
         </Card>

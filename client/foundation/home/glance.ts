@@ -66,12 +66,12 @@ export const stockWorth = (dashboard?: DashboardFigures) =>
 /** Loads the reports from which the home screen takes its figures. `failed` is the first request that has failed. */
 function useGlanceReports(range: DateRange) {
   const mayManage = useIsOwnerOrManager()
-  const { devices } = useTradeLines()
+  const { devices: sellsUnits } = useTradeLines()
   const auditPeriod = auditPeriodQuery(range, rangeQuery(range))
   const dashboard = useDashboardQuery()
   const day = useDayReportQuery(range)
   const overview = useShopQuery(mayManage ? `/api/v1/shop-audit/overview?${auditPeriod}` : null)
-  const stockStatus = useStockStatusQuery('', !devices)
+  const stockStatus = useStockStatusQuery('', !sellsUnits)
   return {
     dashboard: dashboard.data,
     day: day.data,

@@ -43,14 +43,14 @@ export function NumberField({
   onInvalid,
   ...rest
 }: Props) {
-  const typed = useTypedText(value)
+  const typing = useTypedText(value)
   const isUnreadable = value !== '' && Number.isNaN(Number(value))
   const isTooLarge = Number(value) > maxValue
   const ungroupedNumber = isTooLarge ? String(maxValue) : value.replace(invalidMark, '') || fallbackValue
   const formattedNumber = isUnreadable || plain ? ungroupedNumber : groupDigits(ungroupedNumber)
-  const units = [rest.prefix, rest.suffix].filter((unit) => unit !== undefined)
+  const affixes = [rest.prefix, rest.suffix].filter((affix) => affix !== undefined)
   const tooLargeError = isTooLarge ? tooLargeMessage(groupDigits(ungroupedNumber)) : undefined
-  const isReadDifferently = typed.text !== undefined && !isUnreadable && typed.text !== formattedNumber
+  const isReadDifferently = typing.text !== undefined && !isUnreadable && typing.text !== formattedNumber
   return (
     <LabelledInput
       inputMode={decimals ? 'decimal' : 'numeric'}
@@ -60,32 +60,32 @@ export function NumberField({
       right={signed && <SignButton value={value} onChange={onChange} />}
       {...rest}
       unreadable={isUnreadable || Boolean(rest.unreadable)}
-      error={isUnreadable && !typed.isBegun ? invalidMessage : (tooLargeError ?? error)}
+      error={isUnreadable && !typing.isTyping ? invalidMessage : (tooLargeError ?? error)}
       readAs={isReadDifferently ? formattedNumber : undefined}
       className={`number ${className}`}
-      value={typed.text ?? formattedNumber}
+      value={typing.text ?? formattedNumber}
       onChange={({ target }) => {
-        const stored = parseNumber(target.value, { decimals, signed, units })
-        typed.keep(target, stored)
+        const stored = parseNumber(target.value, { decimals, signed, affixes })
+        typing.storeText(target, stored)
         onChange(stored)
       }}
-      onMouseDown={typed.tap}
+      onMouseDown={typing.handleTap}
       onFocus={(event) => {
         // Show no thousands separators while the user edits the number. Otherwise he would have to move them after inserting a
         // digit.
-        typed.begin(event.target, ungroupedNumber)
+        typing.startEditing(event.target, ungroupedNumber)
         onFocus?.(event)
       }}
       onBlur={(event) => {
-        typed.end()
+        typing.stopEditing()
         onBlur?.(event)
       }}
       onInvalid={(event) => {
-        typed.pause()
+        typing.allowErrors()
         onInvalid?.(event)
       }}
       onKeyDown={(event) => {
-        if (event.key === 'Enter' && isUnreadable) typed.pause()
+        if (event.key === 'Enter' && isUnreadable) typing.allowErrors()
         else onKeyDown?.(event)
       }}
     />
@@ -105,18 +105,18 @@ interface NumberFormat {
   decimals: number
   signed: boolean
   /** Texts that may stand beside the number, such as "Rs." or "%". */
-  units: string[]
+  affixes: string[]
 }
 
 /** Returns the typed number as the field's value. Text that isn't a number gets the `invalidMark`. */
-function parseNumber(text: string, { decimals, signed, units }: NumberFormat): string {
+function parseNumber(text: string, { decimals, signed, affixes }: NumberFormat): string {
   if (!text.trim()) return ''
   const [, minus, textWithoutSign = ''] = /^\s*([-−])?(.*)$/s.exec(text) ?? []
-  const textWithoutUnits = units.reduce(
-    (remainingText, unit) => remainingText.replace(unit, ''),
+  const textWithoutAffixes = affixes.reduce(
+    (remainingText, affix) => remainingText.replace(affix, ''),
     textWithoutSign,
   )
-  const number = parseAmount(textWithoutUnits, decimals)
+  const number = parseAmount(textWithoutAffixes, decimals)
   if (number === undefined || (minus && !signed)) return text.trim() + invalidMark
   return `${minus ? '-' : ''}${number}`
 }

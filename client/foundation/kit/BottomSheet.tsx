@@ -123,7 +123,7 @@ function Sheet({ onClose, title, children }: Omit<Props, 'open'>) {
             className={`flex min-h-14 min-w-14 shrink-0 flex-col items-center justify-center rounded-control border px-1.5 py-1 transition active:scale-95 ${isWarning ? 'border-payable bg-payable-tint text-payable' : 'border-line bg-surface hover:bg-ground'}`}
           >
             <X size={20} />
-            <IconCaption k="common.close" />
+            <IconCaption text="common.close" />
           </button>
         </div>
         {isWarning && (

@@ -222,7 +222,7 @@ export function SquareButton({
       className={`flex flex-col items-center gap-0.5 rounded-control transition active:scale-95 enabled:hover:shade disabled:opacity-40 ${compact ? 'size-10 shrink-0 justify-center' : 'min-h-14 max-w-max grow basis-14 px-1 pt-2 *:last:min-w-12'} ${pressed ? 'choice' : tone}`}
     >
       {compact ? <Tooltip text={pick(label)}>{icon}</Tooltip> : icon}
-      {!compact && <IconCaption k={text} />}
+      {!compact && <IconCaption text={text} />}
     </button>
   )
 }
@@ -264,13 +264,13 @@ const Tooltip = ({ text, children }: { text: string; children: ReactNode }) => (
 )
 
 /** The caption under an icon button. It has extra space below, because letters of the Urdu font reach far below their line. */
-export function IconCaption({ k }: { k: TextValue }) {
+export function IconCaption({ text }: { text: TextValue }) {
   const { ur, pick } = useUiLanguage()
   return (
     <span
       className={`block max-w-21 text-center ${ur ? 'urdu -mt-0.5 pb-1.5 text-xs leading-[1.6]' : 'pb-1 text-[0.6875rem] leading-tight font-bold'}`}
     >
-      {pick(k)}
+      {pick(text)}
     </span>
   )
 }

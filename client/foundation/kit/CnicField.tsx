@@ -15,9 +15,9 @@ export function CnicField({
   className = '',
   ...rest
 }: FieldProps) {
-  const { wrong, leave } = useDigitCheck(value, 13, 'field.badCnic')
+  const { lengthError, markFieldLeft } = useDigitCheck(value, 13, 'field.badCnic')
   const keepCaret = useCaretRestoration(digitsOnly)
-  const { cutNote, noteCut } = useTruncationNote(value)
+  const { truncationError, detectTruncation } = useTruncationNote(value)
   return (
     <LabelledInput
       inputMode="numeric"
@@ -27,15 +27,15 @@ export function CnicField({
       help={help}
       className={`number ${className}`}
       value={formatCnic(value)}
-      error={error || wrong || cutNote}
+      error={error || lengthError || truncationError}
       onChange={(event) => {
         keepCaret(event)
         const cnic = formatCnic(event.target.value)
-        noteCut(event.target.value, cnic, cnic)
+        detectTruncation(event.target.value, cnic, cnic)
         onChange(cnic)
       }}
       onBlur={(event) => {
-        leave()
+        markFieldLeft()
         onBlur?.(event)
       }}
     />
@@ -47,7 +47,7 @@ export function useDigitCheck(value: string, length: number, message: TextValue)
   const [hasLeftField, setHasLeftField] = useState(false)
   const digits = digitsOnly(value).length
   return {
-    wrong: hasLeftField && digits > 0 && digits !== length ? message : undefined,
-    leave: () => setHasLeftField(true),
+    lengthError: hasLeftField && digits > 0 && digits !== length ? message : undefined,
+    markFieldLeft: () => setHasLeftField(true),
   }
 }

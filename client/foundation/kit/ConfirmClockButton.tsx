@@ -11,9 +11,9 @@ import { Button } from './Button.tsx'
 export function ConfirmClockButton() {
   const { pick } = useUiLanguage()
   const isOwner = useSession(({ me }) => me?.user.role === 'owner')
-  const trust = useMutation({ mutationFn: () => apiPost('/api/v1/shops/current/clock') })
+  const confirmMutation = useMutation({ mutationFn: () => apiPost('/api/v1/shops/current/clock') })
   if (!isOwner) return null
-  if (trust.isSuccess) return <p className="mt-2 font-semibold">{pick('fault.saveAgain')}</p>
+  if (confirmMutation.isSuccess) return <p className="mt-2 font-semibold">{pick('fault.saveAgain')}</p>
   return (
     <Button
       type="button"
@@ -21,8 +21,8 @@ export function ConfirmClockButton() {
       variant="secondary"
       className="mt-3"
       text="fault.clockIsRight"
-      loading={trust.isPending}
-      onClick={() => trust.mutate()}
+      loading={confirmMutation.isPending}
+      onClick={() => confirmMutation.mutate()}
     />
   )
 }

@@ -44,7 +44,7 @@ const alignClass = ({ figure }: { figure?: boolean }) => (figure ? numberAlignCl
  */
 export function DataTable<Row>({ label, columns, rows, keyOf, onOpen, sort, onSort, isPicked }: Props<Row>) {
   const { ur, pick, cls } = useUiLanguage()
-  const { box, inSight, above, below, measure } = useVisibleRows(rows.length)
+  const { box, renderedIndexes, heightAbove, heightBelow, measure } = useRowsToRender(rows.length)
   return (
     <section
       ref={box}
@@ -62,8 +62,8 @@ export function DataTable<Row>({ label, columns, rows, keyOf, onOpen, sort, onSo
           </tr>
         </thead>
         <tbody>
-          {above > 0 && <tr style={{ height: above }} />}
-          {inSight.map((i) => (
+          {heightAbove > 0 && <tr style={{ height: heightAbove }} />}
+          {renderedIndexes.map((i) => (
             <MemoizedRow
               // Use the index as key: after sorting, changing the text of rows is faster than creating them again.
               key={i}
@@ -76,7 +76,7 @@ export function DataTable<Row>({ label, columns, rows, keyOf, onOpen, sort, onSo
               picked={isPicked?.(rows[i]!) ?? false}
             />
           ))}
-          {below > 0 && <tr style={{ height: below }} />}
+          {heightBelow > 0 && <tr style={{ height: heightBelow }} />}
         </tbody>
         {columns.some(({ total }) => total !== undefined) && (
           <tfoot className="sticky bottom-0 z-1">
@@ -174,7 +174,7 @@ const MemoizedRow = memo(TableRow) as typeof TableRow
 const maxOverscan = 16
 
 /** Returns the rows to render: only those near the visible part of the table. */
-function useVisibleRows(count: number) {
+function useRowsToRender(count: number) {
   const box = useRef<HTMLElement>(null)
   const overscan = useOverscan(maxOverscan)
   const virtualizer = useVirtualizer<HTMLElement, HTMLTableRowElement>({
@@ -201,9 +201,9 @@ function useVisibleRows(count: number) {
   }, [count, items[0]?.index, items.length])
   return {
     box,
-    inSight: items.map(({ index }) => index),
-    above: items[0]?.start ?? 0,
-    below: virtualizer.getTotalSize() - (items.at(-1)?.end ?? 0),
+    renderedIndexes: items.map(({ index }) => index),
+    heightAbove: items[0]?.start ?? 0,
+    heightBelow: virtualizer.getTotalSize() - (items.at(-1)?.end ?? 0),
     measure: virtualizer.measureElement,
   }
 }

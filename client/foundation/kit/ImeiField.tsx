@@ -23,7 +23,7 @@ export function ImeiField({
   className = '',
   ...rest
 }: ImeiProps) {
-  const { wrong, leave } = useDigitCheck(value, imeiLength, 'field.badImei')
+  const { lengthError, markFieldLeft } = useDigitCheck(value, imeiLength, 'field.badImei')
   return (
     <LabelledInput
       inputMode="numeric"
@@ -32,7 +32,7 @@ export function ImeiField({
       help={help}
       className={`number placeholder:text-sm ${className}`}
       value={value}
-      error={error || wrong}
+      error={error || lengthError}
       right={
         scan &&
         !rest.disabled && (
@@ -41,7 +41,7 @@ export function ImeiField({
       }
       onChange={(event) => onChange(cleanImeiInput(event.target.value))}
       onBlur={(event) => {
-        leave()
+        markFieldLeft()
         onBlur?.(event)
       }}
     />

@@ -56,7 +56,7 @@ export function LabelledInput({
   const { message, onInvalid } = useFieldMessage(input.value)
   const errorText = error || message
   const boxClass = fieldBoxClass(Boolean(errorText))
-  const hasUnit = Boolean(prefix || suffix)
+  const hasAffix = Boolean(prefix || suffix)
   // Use less padding, so that two dates or times fit side by side on a phone.
   const paddingClass = input.type === 'date' || input.type === 'time' ? 'px-3 text-[0.9375rem]!' : 'px-4'
   const field = (
@@ -77,7 +77,7 @@ export function LabelledInput({
       aria-labelledby={`${baseId}label`}
       aria-invalid={errorText ? true : undefined}
       aria-describedby={errorText || hint ? `${baseId}note` : undefined}
-      className={`w-full min-w-0 ${hasUnit ? 'self-stretch bg-transparent outline-none' : `${boxClass} ${paddingClass}`} ${fieldTextClass} ${hasUrdu ? 'urdu' : ''} ${className}`}
+      className={`w-full min-w-0 ${hasAffix ? 'self-stretch bg-transparent outline-none' : `${boxClass} ${paddingClass}`} ${fieldTextClass} ${hasUrdu ? 'urdu' : ''} ${className}`}
     />
   )
   return (
@@ -85,7 +85,7 @@ export function LabelledInput({
       <FieldLabel id={`${baseId}label`} htmlFor={inputId} label={label} help={help} />
       <div className="flex items-center gap-2">
         <div className="relative w-full min-w-0">
-          {hasUnit ? (
+          {hasAffix ? (
             <div dir="ltr" className={`flex w-full min-w-0 items-center gap-2 px-3.5 ${boxClass}`}>
               {prefix && <span className="shrink-0 font-semibold text-muted">{prefix}</span>}
               {field}

@@ -3,10 +3,10 @@ import { type ReactNode, useEffect, useRef, useState } from 'react'
 import { useNavigate } from 'react-router'
 import { AlreadySavedError } from '../connection/entries.ts'
 import { isImportError } from '../connection/importWithRetry.ts'
-import { recordPagePath } from '../connection/lateResults.ts'
 import { useIsAppOutdated } from '../connection/newRelease.ts'
 import { useOnline } from '../connection/online.ts'
 import { ApiError, createNoAnswerError } from '../connection/requests.ts'
+import { recordPagePath } from '../connection/unseenErrors.ts'
 import { useAnnouncement } from '../text/screenReader.ts'
 import type { TextValue } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
@@ -21,7 +21,7 @@ export function LoadState({ error, retry }: { error?: unknown; retry?: () => unk
   return (
     <div data-testid="load-error" className="space-y-3 py-3">
       <ErrorMessage error={error} />
-      {retry && !(isOutdated && isAppError(error)) && (
+      {retry && !(isOutdated && isNonServerError(error)) && (
         <Button type="button" text="offline.retry" variant="secondary" size="sm" onClick={() => retry()} />
       )}
     </div>
@@ -79,7 +79,7 @@ function ActionButton({
   return <Button type="button" size="md" variant={variant} text={label} onClick={() => navigate(to)} />
 }
 
-const isAppError = (error: unknown) => !(error instanceof ApiError)
+const isNonServerError = (error: unknown) => !(error instanceof ApiError)
 
 /**
  * The error of the user's last action. It scrolls into view, because it may be at the end of a long form, hidden by the bar with
@@ -106,7 +106,7 @@ function ErrorMessage({ error }: { error: unknown }) {
   const shownError = isImportError(error) ? createNoAnswerError() : error
   const message: TextValue =
     shownError instanceof ApiError ? { en: shownError.messageEn, ur: shownError.messageUr } : 'common.error'
-  const isFromOldPage = isOutdated && isAppError(error)
+  const isFromOldPage = isOutdated && isNonServerError(error)
   // The page shows outdated data, so the server refuses everything that is saved from it.
   const isStale = error instanceof ApiError && ['preview_stale', 'older_screen'].includes(error.code)
   return (

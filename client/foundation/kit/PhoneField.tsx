@@ -55,8 +55,8 @@ export function PhoneField({
   const [hasLeftField, setHasLeftField] = useState(false)
   const isPakistani = country === pakistan
   const nationalNumber = value && nationalPart(value)
-  const typed = useTypedText(value)
-  const { cutNote, noteCut } = useTruncationNote(value)
+  const typing = useTypedText(value)
+  const { truncationError, detectTruncation } = useTruncationNote(value)
 
   const handleTyping = (field: HTMLInputElement) => {
     const text = foldDigits(field.value).trim()
@@ -64,9 +64,9 @@ export function PhoneField({
     setCountry(typedCountry)
     // If the text contains letters or too many digits, show the recognized number instead.
     const isFullyParsed = /^[+\d\s().-]*$/.test(text) && digitsOnly(text).endsWith(nationalPart(phone))
-    if (isFullyParsed) typed.keep(field, phone)
-    else typed.end()
-    noteCut(text, nationalPart(phone), phone)
+    if (isFullyParsed) typing.storeText(field, phone)
+    else typing.stopEditing()
+    detectTruncation(text, nationalPart(phone), phone)
     onChange(phone)
   }
   const changeCountry = (newCountry: Country) => {
@@ -78,7 +78,7 @@ export function PhoneField({
   const numberError =
     hasLeftField && !isValid ? (isPakistani ? 'field.badMobile' : 'field.badMobileIntl') : undefined
   const validation = useFieldMessage(value)
-  const message = error || numberError || cutNote || validation.message
+  const message = error || numberError || truncationError || validation.message
   return (
     <div>
       <FieldLabel id={`${baseId}label`} htmlFor={inputId} label={label} help={help} />
@@ -96,14 +96,14 @@ export function PhoneField({
           onInvalid={validation.onInvalid}
           {...input}
           id={inputId}
-          value={typed.text ?? nationalNumber}
+          value={typing.text ?? nationalNumber}
           placeholder={isPakistani ? placeholder : country.example}
           aria-invalid={message ? true : undefined}
           aria-describedby={`${baseId}note`}
           onChange={(event) => handleTyping(event.target)}
           onBlur={(event) => {
             setHasLeftField(true)
-            typed.end()
+            typing.stopEditing()
             onBlur?.(event)
           }}
           className={`number w-full min-w-0 bg-transparent px-3 outline-none ${fieldTextClass} ${className}`}
@@ -122,8 +122,8 @@ export function PhoneField({
 function parsePhone(text: string, selectedCountry: Country): { phone: string; country: Country } {
   const parsedNumber = parseInternational(text)
   if (parsedNumber) {
-    const { country, national } = parsedNumber
-    return { phone: composePhone(country, national), country }
+    const { country, nationalDigits } = parsedNumber
+    return { phone: composePhone(country, nationalDigits), country }
   }
   // "+3" or "00" is the beginning of a foreign number, whose country isn't known yet.
   const isIncomplete = /^(\+|00)/.test(text)

@@ -46,9 +46,9 @@ function AddForm({
 }: Props & { onClose: () => void }) {
   const { pick } = useUiLanguage()
   const [typedText, setTypedText] = useState(initial)
-  const add = useMutation({ mutationFn: async () => onAdd(typedText.trim()) })
-  const save = () => add.mutate(undefined, { onSuccess: onClose })
-  const canSave = valid(typedText.trim()) && !add.isPending
+  const addMutation = useMutation({ mutationFn: async () => onAdd(typedText.trim()) })
+  const save = () => addMutation.mutate(undefined, { onSuccess: onClose })
+  const canSave = valid(typedText.trim()) && !addMutation.isPending
   return (
     <div className="w-full space-y-2">
       <TextField
@@ -73,13 +73,13 @@ function AddForm({
           // its text is saved.
           variant="ghost"
           text="common.save"
-          loading={add.isPending}
+          loading={addMutation.isPending}
           disabled={!canSave}
           onClick={save}
         />
         <Button type="button" size="sm" variant="secondary" text="common.cancel" onClick={onClose} />
       </div>
-      <ErrorNote error={add.error} />
+      <ErrorNote error={addMutation.error} />
     </div>
   )
 }

@@ -31,9 +31,9 @@ export function useFieldMessage(value: unknown) {
 export function useTruncationNote(value: string) {
   const [truncatedValue, setTruncatedValue] = useState<string>()
   return {
-    cutNote:
+    truncationError:
       truncatedValue !== undefined && truncatedValue === value ? ('field.tooManyDigits' as const) : undefined,
-    noteCut: (typed: string, accepted: string, value: string) =>
+    detectTruncation: (typed: string, accepted: string, value: string) =>
       setTruncatedValue(digitsOnly(typed).endsWith(digitsOnly(accepted)) ? undefined : value),
   }
 }

@@ -6,30 +6,30 @@ import { useRef, useState } from 'react'
  */
 export function useTypedText(value: string) {
   const isTapped = useRef(false)
-  const [typed, setTyped] = useState<{ text: string; value: string; isBegun: boolean }>()
+  const [typed, setTyped] = useState<{ text: string; value: string; isTyping: boolean }>()
   // A new value from elsewhere, for example from a scan, replaces the typed text.
   const currentTyping = typed?.value === value ? typed : undefined
   return {
     text: currentTyping?.text,
     /** True while the user is typing. It is then too early to report errors. */
-    isBegun: currentTyping?.isBegun ?? false,
-    tap() {
+    isTyping: currentTyping?.isTyping ?? false,
+    handleTap() {
       isTapped.current = true
     },
-    begin(field: HTMLInputElement, text: string) {
+    startEditing(field: HTMLInputElement, text: string) {
       // Changing the text removes the selection, so select it again. After a tap, leave the cursor where the user has placed it.
       if (field.value !== text) {
         field.value = text
         if (!isTapped.current) field.select()
       }
-      setTyped({ text, value, isBegun: false })
+      setTyped({ text, value, isTyping: false })
     },
-    keep: (field: HTMLInputElement, stored: string) =>
+    storeText: (field: HTMLInputElement, stored: string) =>
       setTyped(
-        document.activeElement === field ? { text: field.value, value: stored, isBegun: true } : undefined,
+        document.activeElement === field ? { text: field.value, value: stored, isTyping: true } : undefined,
       ),
-    pause: () => setTyped((previous) => previous && { ...previous, isBegun: false }),
-    end() {
+    allowErrors: () => setTyped((previous) => previous && { ...previous, isTyping: false }),
+    stopEditing() {
       isTapped.current = false
       setTyped(undefined)
     },

@@ -17,7 +17,7 @@ let latestSearch = 0
  * Call this before a search. The returned function tells whether the user still waits for the result, and hasn't opened another
  * page or started another search.
  */
-export function createStillHereCheck(): () => boolean {
+export function createStillWaitingCheck(): () => boolean {
   const ownSearch = ++latestSearch
   const { pathname } = window.location
   return () => ownSearch === latestSearch && pathname === window.location.pathname
@@ -35,9 +35,9 @@ interface MissedScan {
 export function useOpenScannedCode(onMiss: (missedScan: MissedScan) => void) {
   const navigate = useNavigate()
   return async (code: string) => {
-    const isStillHere = createStillHereCheck()
+    const isStillWaiting = createStillWaitingCheck()
     const result = await lookupBarcode(code).catch((error: ApiError) => ({ error }))
-    if (!isStillHere()) return
+    if (!isStillWaiting()) return
     const path = 'error' in result ? undefined : recordPath(result)
     beep(path ? 'ok' : 'error')
     if (path) navigate(path)

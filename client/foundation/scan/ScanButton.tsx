@@ -38,8 +38,8 @@ export function ScanButton({
   forItems = false,
 }: Props) {
   const { pick } = useUiLanguage()
-  const { mobiles } = useTradeLines()
-  const seeksImei = mobiles && !forItems
+  const { mobiles: sellsMobiles } = useTradeLines()
+  const seeksImei = sellsMobiles && !forItems
   const canReadWithAi = useAiStatusQuery().data?.configured ?? false
   const photoInput = useRef<HTMLInputElement>(null)
   const [isCameraOpen, setCameraOpen] = useState(false)
@@ -91,7 +91,7 @@ export function ScanButton({
         className={`flex shrink-0 flex-col items-center justify-center gap-0.5 rounded-control px-1 text-emerald-deep transition hover:shade active:scale-95 ${size === 'lg' ? 'min-h-14 min-w-14' : 'min-h-12 min-w-12'}`}
       >
         <ScanLine size={size === 'lg' ? 22 : 18} />
-        <IconCaption k={isReading ? 'scan.reading' : 'scan.button'} />
+        <IconCaption text={isReading ? 'scan.reading' : 'scan.button'} />
       </button>
       <input
         ref={photoInput}

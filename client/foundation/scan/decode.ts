@@ -32,20 +32,20 @@ export async function decodeBarcodes(
   for (const text of await detectWithBrowser(picture)) addCode(text)
   if (codes.size) return [...codes]
 
-  const [reader, patientReader] = await Promise.all([loadBarcodeReader(), loadBarcodeReader(true)])
+  const [reader, thoroughReader] = await Promise.all([loadBarcodeReader(), loadBarcodeReader(true)])
   const scale = Math.min(2, Math.max(1, minSearchWidth / picture.width))
   // Search strips of a sixteenth of the picture, because the decoder finds only one code at a time.
-  const height = Math.max(24, Math.round(picture.height / 16))
+  const stripHeight = Math.max(24, Math.round(picture.height / 16))
   let top = 0
-  while (top + height / 2 < picture.height && codes.size < 2) {
-    const text = await decodeStrip(reader, picture, top, height, scale)
+  while (top + stripHeight / 2 < picture.height && codes.size < 2) {
+    const text = await decodeStrip(reader, picture, top, stripHeight, scale)
     if (text) addCode(text)
     // If no code was read, the next strip overlaps this one, because a barcode can be on the border between two.
-    top += text ? height : Math.round(height / 2)
+    top += text ? stripHeight : Math.round(stripHeight / 2)
   }
 
   if (!codes.size && searchWholePicture) {
-    const text = await decodeStrip(patientReader, picture, 0, picture.height, scale)
+    const text = await decodeStrip(thoroughReader, picture, 0, picture.height, scale)
     if (text) addCode(text)
   }
   return [...codes]

@@ -14,7 +14,7 @@ import { ScanBuffer } from './scanBuffer.ts'
 type ScanHandler = (code: string) => unknown
 
 const buffer = new ScanBuffer()
-const scanHandlers: { take: ScanHandler; canReceive: () => boolean }[] = []
+const scanHandlers: { receive: ScanHandler; canReceive: () => boolean }[] = []
 const subscribers = new Set<ScanHandler>()
 const pendingScans: string[] = []
 
@@ -32,7 +32,7 @@ export function useBarcodeScan(handler?: ScanHandler, { restoresField = false, u
   useEffect(() => {
     if (!isEnabled) return
     const registration = {
-      take(code: string) {
+      receive(code: string) {
         if (restoresField && code.length >= minSureScanLength) removeScannedText()
         handleCode(code)
       },
@@ -67,10 +67,10 @@ export function installScanListener(): () => void {
 function handleKeyDown(event: KeyboardEvent) {
   // Ignore events without a key: browsers send them when they fill in a saved password.
   if (event.isComposing || !event.key) return
-  if (asksForSecret(event.target)) return buffer.reset()
+  if (asksForPassword(event.target)) return buffer.reset()
   const code = buffer.push(event)
   if (buffer.hasJustBegun) valuesBeforeScan.clear()
-  rememberField(event.target)
+  rememberFieldValue(event.target)
   if (!code) return
   // The scanner's Enter must not submit the form, and its Tab must not leave the field.
   event.preventDefault()
@@ -80,7 +80,7 @@ function handleKeyDown(event: KeyboardEvent) {
 }
 
 /** Whether the user may be typing a password or PIN. If he types it quickly, it must not be taken for a scan. */
-function asksForSecret(target: EventTarget | null) {
+function asksForPassword(target: EventTarget | null) {
   const form = target instanceof Element && target.closest('form')
   const sheet = document.querySelector('[data-sheet]:not([inert])')
   const container = form || sheet || (subscribers.size + scanHandlers.length ? undefined : document)
@@ -95,7 +95,7 @@ const minSureScanLength = 8
 /** The value of each field before the scan, so that the scanned code can be removed from the field. */
 const valuesBeforeScan = new Map<HTMLInputElement | HTMLSelectElement, string>()
 
-function rememberField(field: EventTarget | null) {
+function rememberFieldValue(field: EventTarget | null) {
   const isField = field instanceof HTMLInputElement || field instanceof HTMLSelectElement
   if (isField && !valuesBeforeScan.has(field)) valuesBeforeScan.set(field, field.value)
 }
@@ -111,7 +111,7 @@ function removeScannedText() {
 
 function deliverCode(code: string) {
   const screenHandler = scanHandlers.findLast(({ canReceive }) => canReceive())
-  if (screenHandler) screenHandler.take(code)
+  if (screenHandler) screenHandler.receive(code)
   else if (isSheetOpen() || isFillingForm()) rejectCode(code)
   else if (subscribers.size) for (const handler of subscribers) handler(code)
   else pendingScans.push(code)

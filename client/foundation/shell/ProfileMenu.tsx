@@ -33,7 +33,7 @@ export function ProfileMenu() {
         className={`${barItemClass} w-full`}
       >
         <Initials user={user} className="size-[1.625rem] text-[0.6875rem]" />
-        <IconCaption k="profile.short" />
+        <IconCaption text="profile.short" />
       </button>
       {open && <Menu user={user} close={() => setOpen(false)} signOut={signOut} />}
       {confirmation}

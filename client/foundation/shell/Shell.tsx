@@ -1,8 +1,8 @@
 import { useEffect, useEffectEvent, useState } from 'react'
 import { Outlet, useLocation, useNavigate } from 'react-router'
-import { LateErrors } from '../connection/LateErrors.tsx'
 import { OfflineBanner } from '../connection/OfflineBanner.tsx'
 import { useActiveShop } from '../connection/session.ts'
+import { UnseenErrors } from '../connection/UnseenErrors.tsx'
 import { useSyncDocumentLanguage } from '../documents/language.ts'
 import { isSheetOpen } from '../kit/index.ts'
 import { GlobalScanHandler } from '../scan/index.ts'
@@ -29,7 +29,7 @@ export function Shell() {
       <TopBar onLanguage={() => setLanguageOpen(true)} />
       <GlobalScanHandler />
       <OfflineBanner />
-      <LateErrors />
+      <UnseenErrors />
       <div className="mx-auto flex w-full max-w-md flex-1 items-start print:max-w-none wide:max-w-[1360px] wide:gap-6 wide:px-6">
         <SidePanel />
         <main

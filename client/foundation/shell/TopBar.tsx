@@ -22,11 +22,11 @@ export function TopBar({ onLanguage }: { onLanguage: () => void }) {
           <ThemeButton />
           <Link to="/more/notifications" className={barItemClass}>
             <Bell size={21} />
-            <IconCaption k="counter.messages" />
+            <IconCaption text="counter.messages" />
           </Link>
           <Link to="/more" className={`${barItemClass} wide:hidden`}>
             <Ellipsis size={21} />
-            <IconCaption k="nav.more" />
+            <IconCaption text="nav.more" />
           </Link>
           <ProfileMenu />
         </div>
@@ -78,7 +78,7 @@ function LanguageButton({ onClick }: { onClick: () => void }) {
       className={barItemClass}
     >
       <Globe size={21} />
-      <IconCaption k={languageNames} />
+      <IconCaption text={languageNames} />
     </button>
   )
 }
@@ -94,7 +94,7 @@ function ThemeButton() {
       className={`${barItemClass} hidden wide:flex`}
     >
       <Icon size={21} />
-      <IconCaption k={label} />
+      <IconCaption text={label} />
     </button>
   )
 }

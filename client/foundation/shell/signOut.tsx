@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import { useSession } from '../connection/session.ts'
-import { countLastingItems } from '../drafts.ts'
+import { countUnsavedItems } from '../drafts.ts'
 import { BottomSheet, Button, Text } from '../kit/index.ts'
 import { withValues } from '../text/translator.ts'
 
@@ -9,7 +9,7 @@ export function useSignOut() {
   const logout = useSession((session) => session.logout)
   const [unsavedCount, setUnsavedCount] = useState(0)
   function signOut() {
-    const count = countLastingItems()
+    const count = countUnsavedItems()
     if (count) setUnsavedCount(count)
     else logout()
   }

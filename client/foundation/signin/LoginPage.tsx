@@ -4,7 +4,7 @@ import { Link } from 'react-router'
 import { minPinLength } from '../../../contract/users/secrets.ts'
 import { useOutbox } from '../connection/outbox.ts'
 import { ApiError, apiPost } from '../connection/requests.ts'
-import { countLastingItems } from '../drafts.ts'
+import { countUnsavedItems } from '../drafts.ts'
 import { isValidPhone, phoneForApi } from '../format/phones.ts'
 import { Alert, Button, Form, PhoneField, SegmentedChoice, Text, TextField } from '../kit/index.ts'
 import { withValues } from '../text/translator.ts'
@@ -24,7 +24,7 @@ export function LoginPage() {
   const lastLogin = readLastLogin()
   const waitingCount = useOutbox(({ queue }) => queue.length)
   // The sign-in may have ended without a warning, for example because the password was changed.
-  const [unsavedCount] = useState(countLastingItems)
+  const [unsavedCount] = useState(countUnsavedItems)
   const [mode, setMode] = useState<Mode>(lastLogin?.hasPin ? 'pin' : 'password')
   const [phone, setPhone] = useState(lastLogin?.phone ?? '')
   const [password, setPassword] = useState('')

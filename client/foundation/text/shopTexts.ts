@@ -22,7 +22,8 @@ const textsWithoutDevices: Replacements = {
 
 /** Returns the text for a key, in the shop's own words or for the goods that it sells. */
 export function findShopText(key: string): Texts | undefined {
-  const { mobiles, devices } = tradeLines()
-  const replacementKey = (!devices && textsWithoutDevices[key]) || (!mobiles && textsWithoutMobiles[key])
+  const { mobiles: sellsMobiles, devices: sellsUnits } = tradeLines()
+  const replacementKey =
+    (!sellsUnits && textsWithoutDevices[key]) || (!sellsMobiles && textsWithoutMobiles[key])
   return shopWords.get(key) ?? dictionary.get(replacementKey || key)
 }

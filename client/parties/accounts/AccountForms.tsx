@@ -23,7 +23,7 @@ interface NewAccount {
 }
 export const emptyAccount: NewAccount = { kind: 'easypaisa', name: '', accountNo: '', opening: '' }
 
-const kinds = openableAccountKinds.map((value) => ({
+const accountKindOptions = openableAccountKinds.map((value) => ({
   value,
   text: `pay.${value}` as const,
 }))
@@ -36,11 +36,11 @@ interface AddProps {
 }
 
 export function AddAccountSheet({ values, onChange, onClose }: AddProps) {
-  const add = useShopMutation('POST', () => '/api/v1/ledger/accounts')
+  const createAccount = useShopMutation('POST', () => '/api/v1/ledger/accounts')
   const changeValues = (changes: Partial<NewAccount>) => onChange({ ...values, ...changes })
   const name = values.name.trim()
   const save = () => {
-    add.mutate(
+    createAccount.mutate(
       {
         kind: values.kind,
         name,
@@ -61,7 +61,11 @@ export function AddAccountSheet({ values, onChange, onClose }: AddProps) {
       <Form onSubmit={save}>
         <div>
           <FieldLabel label="cash.kind" help="accounts.kind" />
-          <SegmentedChoice options={kinds} value={values.kind} onChange={(kind) => changeValues({ kind })} />
+          <SegmentedChoice
+            options={accountKindOptions}
+            value={values.kind}
+            onChange={(kind) => changeValues({ kind })}
+          />
         </div>
         <TextField
           label="cash.name"
@@ -86,7 +90,7 @@ export function AddAccountSheet({ values, onChange, onClose }: AddProps) {
           value={values.opening}
           onChange={(opening) => changeValues({ opening })}
         />
-        <SaveButton mutation={add} disabled={!name} />
+        <SaveButton mutation={createAccount} disabled={!name} />
       </Form>
     </BottomSheet>
   )
@@ -97,12 +101,12 @@ export function EditAccountSheet({ account, onClose }: { account: CashAccount; o
   const [typedName, setTypedName] = useState(shownName)
   const [opening, setOpening] = useState(String(account.opening_balance))
   const [initialAccount] = useState(account)
-  const change = useShopMutation('PATCH', () => `/api/v1/ledger/accounts/${account.id}`)
+  const changeAccount = useShopMutation('PATCH', () => `/api/v1/ledger/accounts/${account.id}`)
   const name = typedName.trim()
   const save = () => {
     // The form may show the Urdu name. If the user hasn't changed it, keep the English name that is saved.
     const changes = { name: name === shownName ? account.name : name, opening_balance: Number(opening) }
-    change.mutate(changedFields(changes, initialAccount), { onSuccess: onClose })
+    changeAccount.mutate(changedFields(changes, initialAccount), { onSuccess: onClose })
   }
   return (
     <BottomSheet open onClose={onClose} title="crud.editAccount">
@@ -116,7 +120,7 @@ export function EditAccountSheet({ account, onClose }: { account: CashAccount; o
           onChange={setTypedName}
         />
         <AmountField label="cash.opening" help="accounts.opening" value={opening} onChange={setOpening} />
-        <SaveButton mutation={change} disabled={!name} />
+        <SaveButton mutation={changeAccount} disabled={!name} />
       </Form>
     </BottomSheet>
   )

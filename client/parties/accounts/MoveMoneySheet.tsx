@@ -18,11 +18,11 @@ export function MoveMoneySheet({ accounts, onClose }: { accounts: CashAccount[];
   const [toId, setToId] = useState(() => accounts.find(({ id }) => id !== fromId)?.id)
   const [amount, setAmount] = useState('')
   const [note, setNote] = useState('')
-  const move = useShopMutation('POST', () => '/api/v1/ledger/transfers')
+  const transferMoney = useShopMutation('POST', () => '/api/v1/ledger/transfers')
 
   const accountOptions = accounts.map((account) => ({ value: account.id, text: nameOf(account) }))
   const save = () =>
-    move.mutate(
+    transferMoney.mutate(
       { from_account_id: fromId!, to_account_id: toId!, amount: Number(amount), note: note.trim() || null },
       { onSuccess: onClose },
     )
@@ -63,7 +63,7 @@ export function MoveMoneySheet({ accounts, onClose }: { accounts: CashAccount[];
           onChange={setNote}
         />
         <SaveButton
-          mutation={move}
+          mutation={transferMoney}
           text="cash.moveNow"
           disabled={!fromId || !toId || !(Number(amount) > 0)}
         />

@@ -24,7 +24,7 @@ import { fillIn } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import type { BalanceSide } from '../khata/BalanceTile.tsx'
 import { GroupSheet } from './GroupSheet.tsx'
-import { bothSides, groupTitle, sides } from './words.ts'
+import { bothSides, groupTitle, sides } from './sides.ts'
 
 /** Lists every open amount, grouped by phone or by party. The user can pay or collect each amount here. */
 export function BalancesPage() {
@@ -42,8 +42,8 @@ export function BalancesPage() {
     search: Boolean(q),
   })
 
-  const chooseView = (chosen: BalanceView) => {
-    setView(chosen)
+  const chooseView = (chosenView: BalanceView) => {
+    setView(chosenView)
     setOpenedGroup(undefined)
   }
   return (

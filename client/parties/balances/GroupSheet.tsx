@@ -20,7 +20,7 @@ import {
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import type { BillTarget } from '../payments/billTargets.ts'
 import { PaymentForm } from '../payments/PaymentForm.tsx'
-import { bothSides, groupTitle, sides, sourceLabel } from './words.ts'
+import { bothSides, groupTitle, sides, sourceLabel } from './sides.ts'
 
 /** The number of amounts that are shown at a time. A group can have thousands. */
 const itemsPerPage = 40
@@ -110,7 +110,7 @@ function SettleSheet({ item, party, paymentOptions, onClose, onDone }: SettlePro
 
 /** Returns the options with which the payment form pays only this amount. */
 async function findPaymentOptions({ source, other_kind, source_id, no, direction, amount }: BalanceItem) {
-  if (other_kind === 'lending') return { lending: true }
+  if (other_kind === 'lending') return { isLending: true }
   // A payment without options pays old balances first.
   if (other_kind === 'old_balance') return {}
   const document_type = direction === 'get' ? 'invoice' : 'purchase'
@@ -120,7 +120,7 @@ async function findPaymentOptions({ source, other_kind, source_id, no, direction
   return { allocations: [{ ...bill, held }] }
 }
 
-const documentFolders: Partial<Record<BalanceSource, string>> = {
+const documentPageNames: Partial<Record<BalanceSource, string>> = {
   invoice: 'sales',
   purchase: 'purchases',
   repair: 'repairs',
@@ -129,7 +129,7 @@ const documentFolders: Partial<Record<BalanceSource, string>> = {
 function ItemCard({ item, isBusy, onSettle }: { item: BalanceItem; isBusy: boolean; onSettle: () => void }) {
   const { pick, cls } = useUiLanguage()
   const navigate = useNavigate()
-  const documentFolder = item.source_id && documentFolders[item.source]
+  const documentPageName = item.source_id && documentPageNames[item.source]
   const isReceivable = item.direction === 'get'
   return (
     <div className="card space-y-2 p-4">
@@ -172,12 +172,12 @@ function ItemCard({ item, isBusy, onSettle }: { item: BalanceItem; isBusy: boole
         </p>
       ))}
       <div className="flex gap-2">
-        {documentFolder && (
+        {documentPageName && (
           <Button
             size="md"
             variant="secondary"
             text="bal.open"
-            onClick={() => navigate(`/${documentFolder}/${item.source_id}`)}
+            onClick={() => navigate(`/${documentPageName}/${item.source_id}`)}
           />
         )}
         <Button

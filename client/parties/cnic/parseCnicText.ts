@@ -18,7 +18,7 @@ export interface CnicReading {
  * its format, names by their position, and dates by their order.
  */
 export function parseCnicText(text: string, now = new Date()): CnicReading {
-  const { cnic, rest: remainingText } = extractCnic(fixDigits(text))
+  const { cnic, rest: remainingText } = extractCnic(correctMisreadDigits(text))
   const lines = text
     .split('\n')
     .map((line) => line.trim())
@@ -31,7 +31,7 @@ export function parseCnicText(text: string, now = new Date()): CnicReading {
   }
 }
 
-const fixDigits = (text: string) =>
+const correctMisreadDigits = (text: string) =>
   text.replace(/(\d)[Oo]|[Oo](?=\d)/g, (_, digit = '') => `${digit}0`).replace(/[Il|](?=\d{4})/g, '1')
 
 const dashedCnicPattern = /(\d{5}) *[-–—~] *(\d{7}) *[-–—~] *(\d)/
@@ -48,11 +48,13 @@ const fatherLabel = /(father|husband) *name/i
 
 function findNames(lines: string[]) {
   // Remove the father's label and name first, because "Father Name" also contains the label "Name".
-  const ownLines = lines.map((line) => line.replace(/\b(father|husband) name\b.*?(?=\bname\b|$)/gi, ''))
-  const name = nameAfterLabel(ownLines, /\bname\b/i)
+  const linesWithoutFather = lines.map((line) =>
+    line.replace(/\b(father|husband) name\b.*?(?=\bname\b|$)/gi, ''),
+  )
+  const name = nameAfterLabel(linesWithoutFather, /\bname\b/i)
   const fatherName = nameAfterLabel(lines, fatherLabel)
   if (!name || (fatherName && fatherName !== name)) return { name, fatherName }
-  return { name, fatherName: nameBelow(lines, name) }
+  return { name, fatherName: findNameBelow(lines, name) }
 }
 
 /** Returns the first name after a label, on the same line or one of the next two. */
@@ -67,7 +69,7 @@ export function nameAfterLabel(lines: string[], label: RegExp): string | undefin
 }
 
 /** Finds the father's name if the word "Father" on the card is unreadable: it is the next name below the card holder's. */
-function nameBelow(lines: string[], name: string): string | undefined {
+function findNameBelow(lines: string[], name: string): string | undefined {
   const nameIndex = lines.findIndex((line) => nameRun(line) === name)
   for (const line of lines.slice(nameIndex + 1, nameIndex + 4)) {
     if (/gender|identity|\d{5}/i.test(line)) return
@@ -87,13 +89,14 @@ const isNameWord = (word: string) =>
 
 /** Returns the longest sequence of at least two words that look like names. */
 export function nameRun(line: string): string | undefined {
-  let longest: string[] = []
-  let run: string[] = []
+  let longestWords: string[] = []
+  let currentWords: string[] = []
   for (const word of line.split(/[^A-Za-z]+/)) {
-    run = isNameWord(word) ? [...run, word] : []
-    if (run.length > longest.length) longest = run
+    currentWords = isNameWord(word) ? [...currentWords, word] : []
+    if (currentWords.length > longestWords.length) longestWords = currentWords
   }
-  if (longest.length > 1) return longest.map((word) => word.charAt(0) + word.slice(1).toLowerCase()).join(' ')
+  if (longestWords.length > 1)
+    return longestWords.map((word) => word.charAt(0) + word.slice(1).toLowerCase()).join(' ')
 }
 
 function findGender(text: string) {
@@ -112,13 +115,14 @@ const findDates = (text: string) => [
  * expiry date, and the one before it the date of issue.
  */
 function assignDates(dates: string[], now: Date) {
-  const sorted = [...dates].sort((a, b) => toIsoDate(a).localeCompare(toIsoDate(b)))
+  const sortedDates = [...dates].sort((a, b) => toIsoDate(a).localeCompare(toIsoDate(b)))
   const today = localDate(0, now)
   const eighteenYearsAgo = `${Number(today.slice(0, 4)) - 18}${today.slice(4)}`
-  const dob = sorted[0] && toIsoDate(sorted[0]) <= eighteenYearsAgo ? sorted.shift() : undefined
+  const dob =
+    sortedDates[0] && toIsoDate(sortedDates[0]) <= eighteenYearsAgo ? sortedDates.shift() : undefined
 
-  let expiry = sorted.pop()
-  let issue = sorted.pop()
+  let expiry = sortedDates.pop()
+  let issue = sortedDates.pop()
   if (expiry && !issue && toIsoDate(expiry) <= today) [issue, expiry] = [expiry, undefined]
   return { dob, issue, expiry, ...(expiry && { expired: isPast(expiry, now) }) }
 }

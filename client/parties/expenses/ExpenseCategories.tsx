@@ -84,11 +84,11 @@ export function ExpenseCategories({ categories, onClose }: Props) {
 
 function RenameCategory({ category, onClose }: { category: ExpenseCategory; onClose: () => void }) {
   const [typedName, setTypedName] = useState(category.name)
-  const rename = useShopMutation('PATCH', () => `/api/v1/expenses/categories/${category.id}`)
+  const renameCategory = useShopMutation('PATCH', () => `/api/v1/expenses/categories/${category.id}`)
   const name = typedName.trim()
   return (
     <BottomSheet open onClose={onClose} title="catalogue.rename">
-      <Form onSubmit={() => rename.mutate({ name }, { onSuccess: onClose })}>
+      <Form onSubmit={() => renameCategory.mutate({ name }, { onSuccess: onClose })}>
         <TextField
           label="catalogue.namePh"
           help="expense.categoryName"
@@ -96,7 +96,7 @@ function RenameCategory({ category, onClose }: { category: ExpenseCategory; onCl
           value={typedName}
           onChange={setTypedName}
         />
-        <SaveButton mutation={rename} disabled={!name} />
+        <SaveButton mutation={renameCategory} disabled={!name} />
       </Form>
     </BottomSheet>
   )

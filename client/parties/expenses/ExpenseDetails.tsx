@@ -9,10 +9,10 @@ interface Props {
   expense: Expense
   onClose: () => void
   onEdit: () => void
-  onCancel: () => void
+  onVoid: () => void
 }
 
-export function ExpenseDetails({ expense, onClose, onEdit, onCancel }: Props) {
+export function ExpenseDetails({ expense, onClose, onEdit, onVoid }: Props) {
   const mayCorrect = useIsOwnerOrManager()
   return (
     <BottomSheet open onClose={onClose} title={{ en: expense.no }}>
@@ -30,15 +30,15 @@ export function ExpenseDetails({ expense, onClose, onEdit, onCancel }: Props) {
       {mayCorrect && (
         <div className="mt-4 space-y-2">
           <Button type="button" full variant="secondary" text="common.edit" onClick={onEdit} />
-          <Button type="button" full variant="quietDanger" text="crud.cancelExpense" onClick={onCancel} />
+          <Button type="button" full variant="quietDanger" text="crud.cancelExpense" onClick={onVoid} />
         </div>
       )}
     </BottomSheet>
   )
 }
 
-export function CancelExpense({ expense, onClose }: Pick<Props, 'expense' | 'onClose'>) {
-  const cancel = useShopMutation('POST', () => `/api/v1/expenses/${expense.id}/void`)
+export function VoidExpenseDialog({ expense, onClose }: Pick<Props, 'expense' | 'onClose'>) {
+  const voidExpense = useShopMutation('POST', () => `/api/v1/expenses/${expense.id}/void`)
   return (
     <ConfirmDelete
       open
@@ -47,7 +47,7 @@ export function CancelExpense({ expense, onClose }: Pick<Props, 'expense' | 'onC
       name={<MoneyAmount value={expense.amount} tone="ink" />}
       warn="expense"
       reason
-      onConfirm={(reason) => cancel.mutateAsync({ reason })}
+      onConfirm={(reason) => voidExpense.mutateAsync({ reason })}
     />
   )
 }

@@ -28,7 +28,7 @@ export interface ExpenseFormValues {
   description: string
 }
 export const emptyExpenseForm: ExpenseFormValues = { category_id: '', amount: '', description: '' }
-export const expenseFormOf = ({ category_id, amount, description }: Expense): ExpenseFormValues => ({
+export const expenseToFormValues = ({ category_id, amount, description }: Expense): ExpenseFormValues => ({
   category_id,
   amount: String(amount),
   description: description ?? '',
@@ -48,13 +48,13 @@ interface Props {
 export function ExpenseForm({ editedExpense, categories, values, onChange, onClose, onSaved }: Props) {
   const { pick } = useUiLanguage()
   const [areCategoriesOpen, setCategoriesOpen] = useState(false)
-  const add = useShopMutation('POST', () => '/api/v1/expenses', {
+  const createExpense = useShopMutation('POST', () => '/api/v1/expenses', {
     queue: {
       kind: 'expense',
       label: ({ amount }) => `${pick('more.expenses')} · ${formatMoney(amount)}`,
     },
   })
-  const correct = useShopMutation('PUT', () => `/api/v1/expenses/${editedExpense?.id}`)
+  const correctExpense = useShopMutation('PUT', () => `/api/v1/expenses/${editedExpense?.id}`)
   // `undefined` if the chosen category was deleted in the meantime.
   const category = categories.data?.find(({ id }) => id === values.category_id)
   const offeredCategories =
@@ -67,10 +67,10 @@ export function ExpenseForm({ editedExpense, categories, values, onChange, onClo
       ...(values.description && { description: values.description }),
     }
     // Ignore the error here: `SaveButton` shows it.
-    if (!editedExpense) return add.mutateAsync(expense).then(onSaved, () => {})
+    if (!editedExpense) return createExpense.mutateAsync(expense).then(onSaved, () => {})
     const { cash_account_id, date, party_id, staff_user_id, notes, expense_token } = editedExpense
     const unchangedFields = { cash_account_id, date, party_id, staff_user_id, notes, expense_token }
-    correct
+    correctExpense
       .mutateAsync({ ...expense, ...unchangedFields })
       .then(onSaved, (error) => isPreviewStale(error) && void refreshShopData())
   }
@@ -87,7 +87,10 @@ export function ExpenseForm({ editedExpense, categories, values, onChange, onClo
           </div>
           {!categories.data && <LoadState error={categories.error} retry={categories.refetch} />}
           <ChoiceChips
-            options={offeredCategories.map((offer) => ({ value: offer.id, text: nameOf(offer) }))}
+            options={offeredCategories.map((offeredCategory) => ({
+              value: offeredCategory.id,
+              text: nameOf(offeredCategory),
+            }))}
             value={category?.id}
             onChange={(category_id) => onChange({ ...values, category_id })}
           />
@@ -108,7 +111,7 @@ export function ExpenseForm({ editedExpense, categories, values, onChange, onClo
         <BottomBar>
           <div className="w-full space-y-2">
             <SaveButton
-              mutation={editedExpense ? correct : add}
+              mutation={editedExpense ? correctExpense : createExpense}
               missing={!category ? 'category' : values.amount ? undefined : 'expense.amount'}
             />
           </div>

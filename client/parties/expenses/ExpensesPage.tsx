@@ -27,12 +27,12 @@ import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import type { HelpTerm } from '../../help/terms.ts'
 import type { TextKey } from '../../texts/index.ts'
 import { DayClosed, DayCloseSheet } from './DayCloseSheet.tsx'
-import { CancelExpense, ExpenseDetails } from './ExpenseDetails.tsx'
-import { ExpenseForm, type ExpenseFormValues, emptyExpenseForm, expenseFormOf } from './ExpenseForm.tsx'
+import { ExpenseDetails, VoidExpenseDialog } from './ExpenseDetails.tsx'
+import { ExpenseForm, type ExpenseFormValues, emptyExpenseForm, expenseToFormValues } from './ExpenseForm.tsx'
 
 type Sheet =
   | { name: 'form'; editedExpense?: Expense }
-  | { name: 'details' | 'cancel'; expense: Expense }
+  | { name: 'details' | 'void'; expense: Expense }
   | { name: 'dayClose' }
 
 /** Lists what the shop spends on anything except stock. In the evening, the cash drawer is counted here. */
@@ -48,7 +48,7 @@ export function ExpensesPage() {
 
   const openDetails = useCallback((expense: Expense) => setSheet({ name: 'details', expense }), [])
   const openEditForm = useCallback((editedExpense: Expense) => {
-    setFormValues(expenseFormOf(editedExpense))
+    setFormValues(expenseToFormValues(editedExpense))
     setSheet({ name: 'form', editedExpense })
   }, [])
   const closeSheet = () => {
@@ -75,7 +75,7 @@ export function ExpensesPage() {
               text="expense.new"
               icon={<Plus size={26} />}
               tone="bg-expense text-surface"
-              isFirst
+              isDefaultButton
               onClick={() => setSheet({ name: 'form' })}
             />
             <BigButton
@@ -115,10 +115,10 @@ export function ExpensesPage() {
           expense={sheet.expense}
           onClose={closeSheet}
           onEdit={() => openEditForm(sheet.expense)}
-          onCancel={() => setSheet({ name: 'cancel', expense: sheet.expense })}
+          onVoid={() => setSheet({ name: 'void', expense: sheet.expense })}
         />
       )}
-      {sheet?.name === 'cancel' && <CancelExpense expense={sheet.expense} onClose={closeSheet} />}
+      {sheet?.name === 'void' && <VoidExpenseDialog expense={sheet.expense} onClose={closeSheet} />}
       {sheet?.name === 'dayClose' && (
         <DayCloseSheet
           countedAmount={countedAmount}
@@ -221,17 +221,17 @@ interface BigButtonProps {
   tone: string
   help?: HelpTerm
   /** Enter presses this button after the page was opened with a function key. */
-  isFirst?: boolean
+  isDefaultButton?: boolean
   onClick: () => void
 }
 
-function BigButton({ text, icon, tone, help, isFirst, onClick }: BigButtonProps) {
+function BigButton({ text, icon, tone, help, isDefaultButton, onClick }: BigButtonProps) {
   const { pick, cls } = useUiLanguage()
   return (
     <div className="relative">
       <button
         type="button"
-        data-begins={isFirst}
+        data-begins={isDefaultButton}
         onClick={onClick}
         className={`flex min-h-24 w-full flex-col items-start justify-between gap-2 rounded-card p-4 text-start font-bold transition hover:shade active:scale-[0.985] ${cls('lg')} ${tone}`}
       >

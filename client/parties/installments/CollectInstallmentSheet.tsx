@@ -25,13 +25,13 @@ interface Props {
 export function CollectInstallmentSheet({ plan, onDone, onClose }: Props) {
   const [typedAmount, setTypedAmount] = useState(String(roundUpRupees(plan.next_amount ?? plan.monthly)))
   const [draft, setDraft] = useState(newPaymentDraft())
-  const collect = useShopMutation('POST', () => `/api/v1/installments/${plan.id}/collect`)
+  const collectInstallment = useShopMutation('POST', () => `/api/v1/installments/${plan.id}/collect`)
   const amount = Number(typedAmount)
   // Round up to whole rupees: because of taxes, the last installment can contain paisa, but the customer pays in whole rupees.
   const maxAmount = roundUpRupees(plan.remaining)
   const isAmountValid = amount >= Math.min(1, plan.remaining) && amount <= maxAmount
   const save = () =>
-    collect.mutate(
+    collectInstallment.mutate(
       { amount, payment: paymentDetailsOf(draft) },
       {
         onSuccess({ payment_no }) {
@@ -57,9 +57,9 @@ export function CollectInstallmentSheet({ plan, onDone, onClose }: Props) {
             value={typedAmount}
             onChange={setTypedAmount}
           />
-          <PaymentMethodPicker udhaar={false} value={draft} onChange={setDraft} />
+          <PaymentMethodPicker offersUdhaar={false} value={draft} onChange={setDraft} />
           <SaveButton
-            mutation={collect}
+            mutation={collectInstallment}
             text="inst.collectNow"
             disabled={!isAmountValid || !paymentDraftComplete(draft)}
           />

@@ -37,7 +37,7 @@ export function InstallmentDetailPage() {
   const { pick } = useUiLanguage()
   const { data: plan, error, refetch } = useShopQuery(`/api/v1/installments/${id}`)
   const mayCancel = useIsOwnerOrManager()
-  const cancel = useShopMutation('POST', () => `/api/v1/installments/${id}/cancel`)
+  const cancelPlan = useShopMutation('POST', () => `/api/v1/installments/${id}/cancel`)
   const [isCollecting, setCollecting] = useState(false)
   const [paymentNo, setPaymentNo] = useState('')
   if (!plan) return <LoadStatePage title="inst.title" error={error} retry={refetch} />
@@ -76,7 +76,7 @@ export function InstallmentDetailPage() {
                 title="del.cancelPlan"
                 warn="installment"
                 name={plan.party_name}
-                onDelete={(reason) => cancel.mutateAsync({ reason })}
+                onDelete={(reason) => cancelPlan.mutateAsync({ reason })}
               />
             </div>
           )}
@@ -84,7 +84,7 @@ export function InstallmentDetailPage() {
         </Column>
         <Column>
           {/* If the bill was deleted or the goods were returned, nothing is due anymore. */}
-          {plan.status !== 'void' && plan.schedule.length > 0 && <Schedule dues={plan.schedule} />}
+          {plan.status !== 'void' && plan.schedule.length > 0 && <Schedule installments={plan.schedule} />}
           <PlanPeople plan={plan} />
         </Column>
       </Columns>
@@ -137,14 +137,14 @@ function PlanCard({ plan }: { plan: InstallmentPlan }) {
 
 function ReminderButton({ id }: { id: string }) {
   const entry = useEntry()
-  const remind = useMutation({
+  const sendReminder = useMutation({
     async mutationFn(chat: ReturnType<typeof openChatWindow>) {
       const message = await postEntry(entry, `/api/v1/installments/${id}/remind`)
       return { ...message, isOpen: await chat.show(message) }
     },
     onError: (_, chat) => chat.close(),
   })
-  const reminder = remind.data
+  const reminder = sendReminder.data
   return (
     <>
       <WithHelp help="inst.remind">
@@ -154,11 +154,11 @@ function ReminderButton({ id }: { id: string }) {
           variant="secondary"
           text="inst.remind"
           icon={<MessageCircle size={20} />}
-          loading={remind.isPending}
-          onClick={() => remind.mutate(openChatWindow())}
+          loading={sendReminder.isPending}
+          onClick={() => sendReminder.mutate(openChatWindow())}
         />
       </WithHelp>
-      <ErrorNote error={remind.error} />
+      <ErrorNote error={sendReminder.error} />
       {reminder?.status === 'sent' && <Alert kind="success" text="inst.reminded" />}
       {reminder?.status === 'queued' && !reminder.link && (
         <Alert kind="success" text={sendingMessagesText(1)} />

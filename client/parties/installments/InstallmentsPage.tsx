@@ -37,7 +37,9 @@ export function InstallmentsPage() {
         help={`inst.view.${view}`}
         options={installmentViews.map((value) => ({ value, text: buildTextKey('inst.view.', value) }))}
         value={view}
-        onChange={(next) => setParams(next === 'active' ? {} : { view: next }, { replace: true })}
+        onChange={(chosenView) =>
+          setParams(chosenView === 'active' ? {} : { view: chosenView }, { replace: true })
+        }
       />
       <SearchBox value={search} onChange={setSearch} placeholder="inst.search" help="common.search" />
       <VirtualRows

@@ -8,12 +8,12 @@ import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 
 const dueTones = { paid: 'ok', partial: 'warn', today: 'warn', late: 'bad', due: 'muted' } as const
 
-export function Schedule({ dues }: { dues: InstallmentPlan['schedule'] }) {
+export function Schedule({ installments }: { installments: InstallmentPlan['schedule'] }) {
   const { pick } = useUiLanguage()
   return (
     <Section title="inst.schedule" help="inst.schedule">
       <CardList>
-        {dues.map(({ seq, due_date, amount, paid, status }) => (
+        {installments.map(({ seq, due_date, amount, paid, status }) => (
           <ListRow
             key={seq}
             icon={status === 'paid' ? <Check size={20} /> : <b className="number">{seq}</b>}

@@ -15,10 +15,10 @@ export function JourneyFigures({ journey, isPast }: { journey: PartyJourney; isP
       {value !== undefined && <span className="number whitespace-nowrap">{formatMoney(value)}</span>}
     </Facts>
   )
-  const timingNote = (atCounter: number, later: number) => (
+  const timingNote = (atCounter: number, paidLater: number) => (
     <Facts>
       {`${pick('audit.journey.atCounter')} ${formatWhole(atCounter)}`}
-      {`${pick('audit.journey.later')} ${formatWhole(later)}`}
+      {`${pick('audit.journey.later')} ${formatWhole(paidLater)}`}
     </Facts>
   )
   const showsPhones = useShowsPhones()(sold.phones, bought.phones)

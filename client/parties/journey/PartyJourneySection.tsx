@@ -93,7 +93,7 @@ function Journey({ party }: Props) {
   )
 }
 
-function eventPath({ kind, id, ref_id }: JourneyEvent) {
+function documentPath({ kind, id, ref_id }: JourneyEvent) {
   if (kind === 'sale' || kind === 'sale_return') return `/sales/${ref_id ?? id}`
   if (kind === 'purchase' || kind === 'purchase_return') return `/purchases/${ref_id ?? id}`
   return '/payments'
@@ -138,7 +138,7 @@ function Timeline({ events }: { events: JourneyEvent[] }) {
                 </Facts>
               }
               right={<span className="number font-bold">{formatWhole(event.amount)}</span>}
-              onClick={() => navigate(eventPath(event))}
+              onClick={() => navigate(documentPath(event))}
             />
           )}
         </VirtualRows>

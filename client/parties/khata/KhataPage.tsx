@@ -50,16 +50,16 @@ export function KhataPage() {
   const isFullList = !search && !parties.isPlaceholderData
   // A search ignores the chosen filter ("they owe" or "we owe"), because the party may have no balance.
   const side = q ? undefined : chosenSide
-  function showSide(next?: BalanceSide) {
+  function showSide(newSide?: BalanceSide) {
     setSearch('')
-    setSide(next)
+    setSide(newSide)
   }
   const shownParties = side === 'get' ? debtors : side === 'give' ? creditors : parties.data
   const takeOnlyMatch = useOnlyMatch({
     search,
     rows: shownParties,
     isSettled: q === search && arePartiesLoaded(parties),
-    onTake: ({ id }) => navigate(`/parties/${id}`),
+    onChoose: ({ id }) => navigate(`/parties/${id}`),
   })
   return (
     <>
@@ -114,7 +114,7 @@ export function KhataPage() {
             onChange={setSearch}
             placeholder="party.searchPlaceholder"
             help="common.search"
-            onTake={takeOnlyMatch}
+            onChooseMatch={takeOnlyMatch}
           />
         </Column>
         <Column>
@@ -149,7 +149,10 @@ function useSideFromUrl() {
   const filterParam = params.get('f')
   const side: BalanceSide | undefined =
     filterParam === 'get' || filterParam === 'give' ? filterParam : undefined
-  return [side, (next?: BalanceSide) => setParams(next ? { f: next } : {}, { replace: true })] as const
+  return [
+    side,
+    (newSide?: BalanceSide) => setParams(newSide ? { f: newSide } : {}, { replace: true }),
+  ] as const
 }
 
 // Memoized, so that scrolling through thousands of parties renders each row only once.

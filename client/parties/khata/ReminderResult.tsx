@@ -11,13 +11,13 @@ export interface ReminderResultProps {
   /** The server sends the WhatsApp messages itself. */
   isAutomatic: boolean
   /** There was a single message, and its chat is already open. */
-  isOpen: boolean
+  isChatOpen: boolean
   /** The people who were on the list of reminders. */
   people: ReminderRow[]
 }
 
 /** Shows whether the reminders were sent. If the user must send them himself, lists a link to each chat. */
-export function ReminderResult({ messages, isAutomatic, isOpen, people }: ReminderResultProps) {
+export function ReminderResult({ messages, isAutomatic, isChatOpen, people }: ReminderResultProps) {
   const { cls } = useUiLanguage()
   const [openedIds, setOpenedIds] = useState<string[]>([])
   const messagesToSend = isAutomatic ? [] : messages.filter(({ status, link }) => status !== 'sent' && link)
@@ -25,17 +25,17 @@ export function ReminderResult({ messages, isAutomatic, isOpen, people }: Remind
 
   // The user may have tapped a button far down the page, so scroll up to the links.
   const box = useRef<HTMLDivElement>(null)
-  const isSeen = isOpen || isAutomatic
+  const needsNoLinks = isChatOpen || isAutomatic
   useEffect(() => {
-    if (messages.length && !isSeen) box.current?.scrollIntoView()
-  }, [messages, isSeen])
+    if (messages.length && !needsNoLinks) box.current?.scrollIntoView()
+  }, [messages, needsNoLinks])
   return (
     <div ref={box} className="scroll-mt-16 space-y-2">
       <Alert
         kind="success"
         text={
           messagesToSend.length
-            ? isOpen
+            ? isChatOpen
               ? 'notif.reportQueued'
               : 'remind.openEach'
             : sentCount < messages.length
@@ -59,7 +59,7 @@ export function ReminderResult({ messages, isAutomatic, isOpen, people }: Remind
           <span className="min-w-0 flex-1 one-line font-normal text-muted">
             <bdi>{people.find(({ phone }) => phone === message.recipient)?.name}</bdi>
           </span>
-          {isOpen || openedIds.includes(message.id) ? (
+          {isChatOpen || openedIds.includes(message.id) ? (
             <Check size={20} className="text-muted" />
           ) : (
             <MessageCircle size={20} className="text-emerald-deep" />

@@ -37,8 +37,8 @@ export function RemindersPage() {
   const getEntry = useEntries()
   const [minDays, setMinDays] = useState<MinDays>(0)
   const debtors = useShopQuery(`${remindersPath}?min_days=${minDays}`)
-  const provider = useShopQuery('/api/v1/notifications/provider')
-  const isAutomatic = provider.data?.whatsapp_api ?? false
+  const messageService = useShopQuery('/api/v1/notifications/provider')
+  const isAutomatic = messageService.data?.whatsapp_api ?? false
   /** The number of people who can get a reminder. Those without a phone number or without a due amount get none. */
   const reachableCount = debtors.data?.filter(({ phone, due }) => phone && due).length ?? 0
   const sending = useMutation({
@@ -49,8 +49,8 @@ export function RemindersPage() {
       }
       try {
         const messages = await postEntry(getEntry(JSON.stringify(request)), remindersPath, request)
-        const isOpen = !isAutomatic && (await showOnlyChat(messages, chat))
-        return { messages, isOpen, isAutomatic, people: debtors.data! }
+        const isChatOpen = !isAutomatic && (await showOnlyChat(messages, chat))
+        return { messages, isChatOpen, isAutomatic, people: debtors.data! }
       } catch (failure) {
         chat?.close()
         throw failure

@@ -24,7 +24,7 @@ export function openChatWindow(): ChatWindow {
   if (popup) showLoadingPage(popup)
   return {
     async show(message) {
-      const link = chatLinkOf(message)
+      const link = findChatLink(message)
       const isOpen = link !== null && (isNativeApp() ? await openOutsideApp(link) : openInPopup(link, popup))
       if (isOpen) await markMessageSent(message.id)
       else popup?.close()
@@ -38,7 +38,7 @@ export function openChatWindow(): ChatWindow {
  * Returns the link of a message that the user must send himself, or `null`. Links to anything other than WhatsApp are never
  * opened.
  */
-export const chatLinkOf = ({ status, link }: NotificationMessage) =>
+export const findChatLink = ({ status, link }: NotificationMessage) =>
   status !== 'sent' && link?.startsWith('https://wa.me/') ? link : null
 
 /**
@@ -52,7 +52,7 @@ export async function openUnsentMessage(event: MouseEvent, { id }: NotificationM
   event.preventDefault()
   showLoadingPage(popup)
   try {
-    const link = chatLinkOf(await apiGet(`/api/v1/notifications/${id}`))
+    const link = findChatLink(await apiGet(`/api/v1/notifications/${id}`))
     if (link) return openInPopup(link, popup)
   } catch (error) {
     if (!(error instanceof ApiError) || error.status !== 404) {

@@ -40,13 +40,13 @@ export function LendingDateSheet({
   )
 }
 
-interface CancelProps extends Props {
+interface VoidProps extends Props {
   /** `reenterReversed`: the user will enter the amount again, in the other direction. */
-  onCancel: (reason: string, formEntry: Entry, reenterReversed: boolean) => void
+  onVoid: (reason: string, formEntry: Entry, reenterReversed: boolean) => void
 }
 
 /** Voids a len-den entry with a reason. */
-export function CancelLendingSheet({ entry, write, onCancel, onClose }: CancelProps) {
+export function VoidLendingSheet({ entry, write, onVoid, onClose }: VoidProps) {
   const { reason, isMissing, field } = useReason()
   const formEntry = useEntry()
   const buttonProps = {
@@ -75,13 +75,13 @@ export function CancelLendingSheet({ entry, write, onCancel, onClose }: CancelPr
           <Button
             {...buttonProps}
             text={entry.direction === 'in' ? 'lending.cancelAsGive' : 'lending.cancelAsTake'}
-            onClick={() => onCancel(reason, formEntry, true)}
+            onClick={() => onVoid(reason, formEntry, true)}
           />
           <Button
             {...buttonProps}
             variant="secondary"
             text="lending.cancelOnly"
-            onClick={() => onCancel(reason, formEntry, false)}
+            onClick={() => onVoid(reason, formEntry, false)}
           />
         </div>
       </div>

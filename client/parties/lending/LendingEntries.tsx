@@ -8,7 +8,7 @@ import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 
 interface Props {
   entries: LendingEntry[]
-  onCorrect: (action: 'date' | 'edit' | 'cancel', entry: LendingEntry) => void
+  onCorrect: (action: 'date' | 'edit' | 'void', entry: LendingEntry) => void
 }
 
 export const LendingEntries = ({ entries, onCorrect }: Props) => (
@@ -29,7 +29,7 @@ export const LendingEntries = ({ entries, onCorrect }: Props) => (
 
 interface EntryProps {
   entry: LendingEntry
-  onCorrect: (action: 'date' | 'edit' | 'cancel') => void
+  onCorrect: (action: 'date' | 'edit' | 'void') => void
 }
 
 function LendingRow({ entry, onCorrect }: EntryProps) {
@@ -69,7 +69,7 @@ function LendingRow({ entry, onCorrect }: EntryProps) {
           {mayCorrect && (
             <span className="ms-auto flex gap-5">
               <InlineButton text="del.rowEdit" onClick={() => onCorrect('edit')} />
-              <InlineButton text="lending.cancel" tone="text-payable" onClick={() => onCorrect('cancel')} />
+              <InlineButton text="lending.cancel" tone="text-payable" onClick={() => onCorrect('void')} />
             </span>
           )}
         </div>

@@ -22,18 +22,18 @@ interface Props {
 export function LendingReminder({ party, taskMutation }: Props) {
   const { pick, cls } = useUiLanguage()
   const entry = useEntry()
-  const { data: provider } = useShopQuery('/api/v1/notifications/provider')
+  const { data: messageService } = useShopQuery('/api/v1/notifications/provider')
   const [unsentMessage, setUnsentMessage] = useState<NotificationMessage>()
   const [notice, setNotice] = useState<TextValue>()
 
   const remind = () => {
-    const chat = provider?.whatsapp_api ? undefined : openChatWindow()
+    const chat = messageService?.whatsapp_api ? undefined : openChatWindow()
     taskMutation.mutate(async () => {
       try {
         const message = await postEntry(entry, `/api/v1/payments/lending/${party.id}/remind`)
-        const isOpen = (await chat?.show(message)) ?? false
-        setUnsentMessage(isOpen || message.status === 'sent' ? undefined : message)
-        setNotice(reminderNotice(message, isOpen))
+        const isChatOpen = (await chat?.show(message)) ?? false
+        setUnsentMessage(isChatOpen || message.status === 'sent' ? undefined : message)
+        setNotice(reminderNotice(message, isChatOpen))
       } catch (failure) {
         chat?.close()
         throw failure
@@ -81,8 +81,8 @@ export function LendingReminder({ party, taskMutation }: Props) {
 }
 
 /** Says what has become of the reminder. `undefined`: a link to its chat is shown instead. */
-function reminderNotice({ status, link }: NotificationMessage, isOpen: boolean): TextValue | undefined {
-  if (isOpen) return 'lending.reminderOpened'
+function reminderNotice({ status, link }: NotificationMessage, isChatOpen: boolean): TextValue | undefined {
+  if (isChatOpen) return 'lending.reminderOpened'
   if (status === 'sent') return 'lending.reminderSent'
   return link ? undefined : sendingMessagesText(1)
 }

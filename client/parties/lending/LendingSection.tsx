@@ -36,7 +36,7 @@ export function LendingSection({ party }: { party: Party }) {
 }
 
 function Lending({ party, summary }: { party: Party; summary: LendingSummary }) {
-  const { lending, lent, borrowed, bills, settle, due, entries } = summary
+  const { lending, lent, borrowed, bills: balanceFromBills, settle, due, entries } = summary
   const { pick } = useUiLanguage()
   const [sheet, setSheet] = useState<LendingSheet>()
   const [notice, setNotice] = useState<TextValue>()
@@ -49,10 +49,10 @@ function Lending({ party, summary }: { party: Party; summary: LendingSummary }) 
     onSuccess: waitForRefresh,
   })
 
-  const openSheet = (next: LendingSheet) => {
+  const openSheet = (newSheet: LendingSheet) => {
     // Clear the last error, so that the new sheet doesn't show it.
     if (taskMutation.isError) taskMutation.reset()
-    setSheet(next)
+    setSheet(newSheet)
   }
   const settleWithFreeMoney = () =>
     taskMutation.mutate(async () => {
@@ -68,7 +68,7 @@ function Lending({ party, summary }: { party: Party; summary: LendingSummary }) 
       collapsedSummary={
         <>
           {pick(hint)}
-          {due && due.status !== 'later' && <SummaryLine text={lateText(due)} />}
+          {due && due.status !== 'later' && <SummaryLine text={dueStatusText(due)} />}
           {canSettle && <SummaryLine text="lending.settleTitle" />}
         </>
       }
@@ -89,7 +89,9 @@ function Lending({ party, summary }: { party: Party; summary: LendingSummary }) 
         <Text text="lending.hint" size="sm" tone="muted" />
         <SayLine k="say.lending" englishOnly className="text-muted" />
       </div>
-      {(entries.length > 0 || bills !== 0) && <Totals lent={lent} borrowed={borrowed} bills={bills} />}
+      {(entries.length > 0 || balanceFromBills !== 0) && (
+        <Totals lent={lent} borrowed={borrowed} bills={balanceFromBills} />
+      )}
       <div className="grid gap-2.5">
         <ActionTile
           tone="out"
@@ -131,7 +133,7 @@ const SummaryLine = ({ text }: { text: TextValue }) => (
   <Text text={text} size="sm" bold className="one-line" />
 )
 
-const lateText = ({ status, days_late }: LendingDue): TextValue =>
+const dueStatusText = ({ status, days_late }: LendingDue): TextValue =>
   status === 'late' ? withValues('lending.lateBy', { n: days_late }) : 'lending.dueToday'
 
 const dueTones = { late: 'payable', today: 'receivable', later: 'plain' } as const
@@ -141,8 +143,8 @@ function DueLine({ due }: { due: LendingDue }) {
   const { pick, cls } = useUiLanguage()
   const withDate = (key: TextKey) => fillIn(pick(key), { date: formatDate(due_date) })
   const texts = {
-    late: () => `${withDate('lending.dueOn')} · ${pick(lateText(due))}`,
-    today: () => pick(lateText(due)),
+    late: () => `${withDate('lending.dueOn')} · ${pick(dueStatusText(due))}`,
+    today: () => pick(dueStatusText(due)),
     later: () => withDate(side === 'we_owe' ? 'lending.weGiveBy' : 'lending.dueOn'),
   }
   return (
@@ -159,12 +161,16 @@ function DueLine({ due }: { due: LendingDue }) {
   )
 }
 
-function Totals({ lent, borrowed, bills }: Pick<LendingSummary, 'lent' | 'borrowed' | 'bills'>) {
+function Totals({
+  lent,
+  borrowed,
+  bills: balanceFromBills,
+}: Pick<LendingSummary, 'lent' | 'borrowed' | 'bills'>) {
   const { pick, cls } = useUiLanguage()
   const figures: [TextKey & HelpTerm, number, string][] = [
     ['lending.lent', lent, 'text-ink'],
     ['lending.borrowed', borrowed, 'text-ink'],
-    ['lending.fromBills', bills, balanceTone(bills)],
+    ['lending.fromBills', balanceFromBills, balanceTone(balanceFromBills)],
   ]
   return (
     <dl className="grid grid-cols-3 gap-2 rounded-control bg-ground px-3 py-2.5">

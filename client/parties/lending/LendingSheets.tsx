@@ -7,11 +7,11 @@ import { apiPatch } from '../../foundation/connection/requests.ts'
 import { PaymentEditSheet } from '../../foundation/corrections/index.ts'
 import { BottomSheet } from '../../foundation/kit/index.ts'
 import { PaymentForm } from '../payments/PaymentForm.tsx'
-import { CancelLendingSheet, LendingDateSheet } from './LendingCorrections.tsx'
+import { LendingDateSheet, VoidLendingSheet } from './LendingCorrections.tsx'
 
 export type LendingSheet =
   | { name: 'money'; direction: Direction; amount?: number }
-  | { name: 'date' | 'edit' | 'cancel'; entry: LendingEntry }
+  | { name: 'date' | 'edit' | 'void'; entry: LendingEntry }
 
 interface Props {
   party: Party
@@ -32,7 +32,7 @@ export function LendingSheets({ party, sheet, setSheet, taskMutation }: Props) {
       await apiPatch(`/api/v1/payments/${entry.id}/due-date`, { due_date: date || null })
       replaceSheet()
     })
-  const cancel = (
+  const voidEntry = (
     { id, direction, amount }: LendingEntry,
     reason: string,
     formEntry: Entry,
@@ -56,7 +56,7 @@ export function LendingSheets({ party, sheet, setSheet, taskMutation }: Props) {
           <PaymentForm
             party={party}
             direction={sheet.direction}
-            lending
+            isLending
             amount={sheet.amount}
             onDone={closeSheet}
           />
@@ -70,11 +70,11 @@ export function LendingSheets({ party, sheet, setSheet, taskMutation }: Props) {
           onClose={closeSheet}
         />
       )}
-      {sheet?.name === 'cancel' && (
-        <CancelLendingSheet
+      {sheet?.name === 'void' && (
+        <VoidLendingSheet
           entry={sheet.entry}
           write={taskMutation}
-          onCancel={(...cancelArguments) => cancel(sheet.entry, ...cancelArguments)}
+          onVoid={(...voidArguments) => voidEntry(sheet.entry, ...voidArguments)}
           onClose={closeSheet}
         />
       )}

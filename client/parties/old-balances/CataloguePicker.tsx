@@ -38,7 +38,7 @@ export function CataloguePicker({ category, draft: { brand, model, search }, cha
           model={model}
           search={search}
           onSearch={(text) => changeDraft({ search: text })}
-          onPick={(picked) => changeDraft({ model: picked })}
+          onPick={(pickedModel) => changeDraft({ model: pickedModel })}
         />
       )}
       <InlineButton

@@ -24,9 +24,9 @@ import {
   goodsKinds,
   goodsName,
   isDevice,
-  isStarted,
+  isDraftStarted,
   parseGoodsLine,
-  totalOf,
+  sumGoodsLines,
 } from './oldGoods.ts'
 
 const kinds: Record<GoodsKind, { text: TextKey; icon: LucideIcon; example?: TextKey }> = {
@@ -89,7 +89,7 @@ export function OldGoodsStep({ question, lines, draft, onChange, onNext }: Props
         type="button"
         full
         text="common.next"
-        missing={(isStarted(draft) ? line : lines.length) ? undefined : 'goods'}
+        missing={(isDraftStarted(draft) ? line : lines.length) ? undefined : 'goods'}
         onClick={goToNextStep}
       />
     </div>
@@ -117,7 +117,7 @@ function GoodsLines({ lines, onRemove }: { lines: GoodsLine[]; onRemove: (index:
       ))}
       <div className="flex items-center justify-between gap-3 px-4 py-2.5">
         <Text text="old.total" tone="muted" />
-        <span className="number font-bold">{formatMoney(totalOf(lines))}</span>
+        <span className="number font-bold">{formatMoney(sumGoodsLines(lines))}</span>
       </div>
     </CardList>
   )
@@ -125,7 +125,7 @@ function GoodsLines({ lines, onRemove }: { lines: GoodsLine[]; onRemove: (index:
 
 const LineSum = ({ line }: { line: GoodsLine }) => (
   <span className="number whitespace-nowrap">
-    {formatNumber(line.qty)} × {formatNumber(line.rate)} = {formatMoney(totalOf([line]))}
+    {formatNumber(line.qty)} × {formatNumber(line.rate)} = {formatMoney(sumGoodsLines([line]))}
   </span>
 )
 

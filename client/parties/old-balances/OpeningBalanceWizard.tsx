@@ -22,7 +22,7 @@ import { nameOf, type TextValue } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import type { TextKey } from '../../texts/index.ts'
 import { OldGoodsStep } from './OldGoodsStep.tsx'
-import { emptyGoodsDraft, type GoodsDraft, type GoodsLine, totalOf } from './oldGoods.ts'
+import { emptyGoodsDraft, type GoodsDraft, type GoodsLine, sumGoodsLines } from './oldGoods.ts'
 
 const goodsSteps: TextKey[] = ['old.step1', 'old.step2', 'old.step3', 'old.step4']
 const amountSteps: TextKey[] = ['old.step1', 'old.step2', 'old.amount', 'common.save']
@@ -45,7 +45,7 @@ export function OpeningBalanceWizard({ party, onClose, onSaved }: Props) {
   const [draft, setDraft] = useState(emptyGoodsDraft)
   const [otherFields, setOtherFields] = useState(emptyOtherFields)
 
-  const book = useShopMutation('POST', () => `/api/v1/ledger/parties/${party.id}/opening-balance`)
+  const bookOldBalance = useShopMutation('POST', () => `/api/v1/ledger/parties/${party.id}/opening-balance`)
   const save = () => {
     const memo = otherFields.notes.trim()
     const commonFields = {
@@ -56,7 +56,7 @@ export function OpeningBalanceWizard({ party, onClose, onSaved }: Props) {
     const request = hasGoods
       ? { ...commonFields, items: lines, settled: Number(otherFields.settled) }
       : { ...commonFields, amount: Number(amount) }
-    book.mutate(request, {
+    bookOldBalance.mutate(request, {
       onSuccess() {
         onSaved()
         onClose()
@@ -64,9 +64,9 @@ export function OpeningBalanceWizard({ party, onClose, onSaved }: Props) {
     })
   }
 
-  const goToStep = (next: number) => {
-    book.reset()
-    setStep(next)
+  const goToStep = (newStep: number) => {
+    bookOldBalance.reset()
+    setStep(newStep)
     // Scroll to the top, because the previous step may have been long.
     top.current?.scrollIntoView({ block: 'nearest' })
   }
@@ -93,8 +93,8 @@ export function OpeningBalanceWizard({ party, onClose, onSaved }: Props) {
             question={partyOwes ? 'old.q2They' : 'old.q2I'}
             options={goodsChoices(partyOwes!)}
             value={hasGoods}
-            onChoose={(goods) => {
-              setHasGoods(goods)
+            onChoose={(choosesGoods) => {
+              setHasGoods(choosesGoods)
               goToStep(2)
             }}
           />
@@ -118,11 +118,11 @@ export function OpeningBalanceWizard({ party, onClose, onSaved }: Props) {
           <IgnoreEarlyTaps>
             <LastStep
               partyOwes={partyOwes!}
-              goodsValue={hasGoods ? totalOf(lines) : null}
+              goodsValue={hasGoods ? sumGoodsLines(lines) : null}
               amount={Number(amount)}
               value={otherFields}
               onChange={setOtherFields}
-              write={book}
+              write={bookOldBalance}
               onSave={save}
             />
           </IgnoreEarlyTaps>
@@ -133,7 +133,7 @@ export function OpeningBalanceWizard({ party, onClose, onSaved }: Props) {
             variant="ghost"
             full
             text="common.back"
-            disabled={book.isPending}
+            disabled={bookOldBalance.isPending}
             onClick={() => goToStep(step - 1)}
           />
         )}

@@ -36,7 +36,10 @@ function OldBalances({ party }: { party: Party }) {
   const [isAdding, setAdding] = useState(false)
   const [isSaved, setSaved] = useState(false)
   const [entryToUndo, setEntryToUndo] = useState<OpeningBalanceEntry>()
-  const undo = useShopMutation('POST', () => `/api/v1/ledger/opening-balances/${entryToUndo!.group_id}/undo`)
+  const undoOldBalance = useShopMutation(
+    'POST',
+    () => `/api/v1/ledger/opening-balances/${entryToUndo!.group_id}/undo`,
+  )
   return (
     <Card
       collapsedSummary={pick('old.hint')}
@@ -79,7 +82,7 @@ function OldBalances({ party }: { party: Party }) {
         name={entryToUndo && <MoneyAmount value={entryToUndo.amount} tone="ink" size="lg" />}
         hint="old.undoHint"
         reason
-        onConfirm={(reason) => undo.mutateAsync({ reason })}
+        onConfirm={(reason) => undoOldBalance.mutateAsync({ reason })}
       />
     </Card>
   )

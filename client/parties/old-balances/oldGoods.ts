@@ -40,7 +40,7 @@ export function goodsName({ typedName, brand, model }: GoodsDraft): string {
   return startsWithBrand ? model.name : `${brand.name} ${model.name}`
 }
 
-export const isStarted = (draft: GoodsDraft) =>
+export const isDraftStarted = (draft: GoodsDraft) =>
   draft.kind !== undefined && Boolean(goodsName(draft) || draft.qty || draft.rate)
 
 /** Returns the finished line, or `undefined` if something is missing. */
@@ -52,5 +52,5 @@ export function parseGoodsLine(draft: GoodsDraft): GoodsLine | undefined {
   return { description, qty, rate }
 }
 
-export const totalOf = (lines: GoodsLine[]) =>
+export const sumGoodsLines = (lines: GoodsLine[]) =>
   toRupees(lines.reduce((sum, { qty, rate }) => sum + qty * toPaisa(rate), 0))

@@ -6,20 +6,20 @@ import { withValues } from '../../foundation/text/translator.ts'
 
 interface Props {
   direction: Direction
-  /** `unpaid`: the unpaid part of the bill. `covered`: how much of it is already covered, for example by an advance. */
+  /** `unpaid`: the unpaid part of the bill. `coveredAmount`: how much of it is already covered, for example by an advance. */
   unpaid: Rupees
-  covered: Rupees
+  coveredAmount: Rupees
 }
 
 /** Tells the user how much of a bill is already covered, for example by an advance, so that he pays or collects only the rest. */
-export function CoveredAmountNotice({ direction, unpaid, covered }: Props) {
-  if (covered <= 0) return null
-  const amountToPay = remainingRupees(unpaid, covered)
+export function CoveredAmountNotice({ direction, unpaid, coveredAmount }: Props) {
+  if (coveredAmount <= 0) return null
+  const amountToPay = remainingRupees(unpaid, coveredAmount)
   return (
     <Notice
       tone="khata"
       title={withValues(amountToPay ? `pay.held.${direction}` : `pay.heldAll.${direction}`, {
-        held: formatNumber(covered),
+        held: formatNumber(coveredAmount),
         owed: formatNumber(amountToPay),
       })}
     />

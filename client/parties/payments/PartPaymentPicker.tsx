@@ -18,7 +18,7 @@ export function PartPaymentPicker({ value, onChange, amount }: Props) {
       <PaymentMethodPicker
         value={isOffered ? value : { ...value, method: 'cash' }}
         onChange={onChange}
-        udhaar={false}
+        offersUdhaar={false}
       />
     </div>
   )

@@ -28,7 +28,7 @@ import { withValues } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { PartyNameWithDetails, partyFacts } from '../partyFacts.tsx'
 import { BillsToPay } from './BillsToPay.tsx'
-import { allocateToBills, type BillTarget, mergeTargets } from './billTargets.ts'
+import { allocateToBills, type BillTarget, mergeBillTargets } from './billTargets.ts'
 import { CoveredAmountNotice } from './CoveredAmountNotice.tsx'
 import { PaymentMethodPicker } from './PaymentMethodPicker.tsx'
 import { PaymentSaved } from './PaymentSaved.tsx'
@@ -49,7 +49,7 @@ interface Props {
   /** The bills that the money pays, in this order. */
   allocations?: BillTarget[] | undefined
   /** Len-den: money that is given or received without a bill. */
-  lending?: boolean
+  isLending?: boolean
   /** The initial values of the form. */
   amount?: number | undefined
   method?: PaymentDraft['method'] | undefined
@@ -70,7 +70,7 @@ export function PaymentForm({
   direction,
   onDone,
   allocations = [],
-  lending = false,
+  isLending = false,
   amount: initialAmount,
   method,
   dueDate: initialDueDate = '',
@@ -81,20 +81,20 @@ export function PaymentForm({
 }: Props) {
   const { pick } = useUiLanguage()
   const isIncoming = direction === 'in'
-  const bills = mergeTargets(allocations)
-  const { debt, unpaid, covered } = calculateDebt(party, direction, allocations)
+  const bills = mergeBillTargets(allocations)
+  const { debt, unpaid, covered: coveredAmount } = calculateDebt(party, direction, allocations)
   // Fill in only what isn't covered yet. If nothing is left, the field stays empty, so that nobody pays twice by mistake.
   const [amount, setAmount] = useState(() => {
-    const suggestedAmount = unpaid ? remainingRupees(unpaid, covered) : (initialAmount ?? 0)
+    const suggestedAmount = unpaid ? remainingRupees(unpaid, coveredAmount) : (initialAmount ?? 0)
     return String((isIncoming ? roundUpRupees(suggestedAmount) : roundDownRupees(suggestedAmount)) || '')
   })
   const [isPrefilled] = useState(amount !== '')
   const [draft, setDraft] = useState(() => newPaymentDraft(method))
   const [dueDate, setDueDate] = useState(initialDueDate)
   const [notes, setNotes] = useState(initialNotes)
-  const texts = (lending ? lendingTexts : khataTexts)[direction]
+  const texts = (isLending ? lendingTexts : khataTexts)[direction]
 
-  const payment = useShopMutation('POST', () => '/api/v1/payments', {
+  const savePayment = useShopMutation('POST', () => '/api/v1/payments', {
     hasReceipt: true,
     queue: {
       kind: 'payment',
@@ -102,8 +102,8 @@ export function PaymentForm({
     },
   })
 
-  const isInOutbox = useOutbox(({ queue }) => queue.some(({ id }) => id === payment.data?.id))
-  if (isQueued(payment.data))
+  const isInOutbox = useOutbox(({ queue }) => queue.some(({ id }) => id === savePayment.data?.id))
+  if (isQueued(savePayment.data))
     return (
       <DonePanel
         tone={isInOutbox ? 'gold' : 'ok'}
@@ -112,8 +112,8 @@ export function PaymentForm({
         note={<PartyNameWithDetails party={party} />}
       />
     )
-  if (payment.data)
-    return <PaymentSaved party={party} payment={payment.data} lending={lending} onDone={onDone} />
+  if (savePayment.data)
+    return <PaymentSaved party={party} payment={savePayment.data} isLending={isLending} onDone={onDone} />
 
   const changeDraft = (newDraft: PaymentDraft) => {
     setDraft(newDraft)
@@ -122,28 +122,28 @@ export function PaymentForm({
   }
   const save = () => {
     const details = paymentDetailsOf(draft)
-    const saving = payment.mutateAsync({
+    const saving = savePayment.mutateAsync({
       party_id: party.id,
       direction,
       amount: Number(amount),
       ...(details && { payment: details }),
       ...(notes && { notes }),
       ...((bills.length > 0 || noAllocation) && { allocations: allocateToBills(Number(amount), bills) }),
-      ...(lending && { purpose: 'lending' }),
-      ...(lending && dueDate && { due_date: dueDate }),
+      ...(isLending && { purpose: 'lending' }),
+      ...(isLending && dueDate && { due_date: dueDate }),
     })
     saving.then(onSaved, () => {})
   }
   const isAboveBill = bills.length === 1 && Number(amount) > roundUpRupees(unpaid)
   // The part of the amount that is more than the balance. The form points it out, because it may be a typing mistake.
-  const advance = lending ? 0 : remainingRupees(Number(amount), debt)
+  const advance = isLending ? 0 : remainingRupees(Number(amount), debt)
   const form = (
     <Form onSubmit={save}>
       <SayLine k={texts.say} className="text-muted" />
       {!isPartyShown && <PartyCard party={party} />}
       {bills.length > 0 && <BillsToPay bills={bills} unpaid={unpaid} direction={direction} />}
-      <CoveredAmountNotice direction={direction} unpaid={unpaid} covered={covered} />
-      {lending && (
+      <CoveredAmountNotice direction={direction} unpaid={unpaid} coveredAmount={coveredAmount} />
+      {isLending && (
         <div className="flex items-center gap-1.5">
           <Text text={lendingHints[direction]} size="sm" tone="muted" />
           <HelpButton term="payment.lending" size="sm" />
@@ -151,7 +151,7 @@ export function PaymentForm({
       )}
       <AmountField
         label="common.amount"
-        help={lending ? 'payment.lendAmount' : noAllocation ? 'common.amount' : 'payment.amount'}
+        help={isLending ? 'payment.lendAmount' : noAllocation ? 'common.amount' : 'payment.amount'}
         hint={
           isAboveBill
             ? 'unit.moreThanLeft'
@@ -166,9 +166,14 @@ export function PaymentForm({
       />
       <div>
         <FieldLabel label="pay.method" help="common.method" />
-        <PaymentMethodPicker value={draft} onChange={changeDraft} remittance={isIncoming} udhaar={false} />
+        <PaymentMethodPicker
+          value={draft}
+          onChange={changeDraft}
+          offersRemittance={isIncoming}
+          offersUdhaar={false}
+        />
       </div>
-      {lending && (
+      {isLending && (
         <DateField label="lending.dueDate" help="payment.lendDue" value={dueDate} onChange={setDueDate} />
       )}
       <TextField
@@ -179,13 +184,13 @@ export function PaymentForm({
         value={notes}
         onChange={setNotes}
       />
-      <ErrorNote error={payment.error} />
+      <ErrorNote error={savePayment.error} />
       <BottomBar>
         <Button
           full
           variant={isIncoming ? 'primary' : 'secondary'}
           text={texts.save}
-          loading={payment.isPending}
+          loading={savePayment.isPending}
           missing={
             !(Number(amount) > 0) ? 'common.amount' : paymentDraftComplete(draft) ? undefined : 'pay.method'
           }

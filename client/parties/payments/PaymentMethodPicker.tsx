@@ -25,15 +25,20 @@ interface Props {
   value: PaymentDraft
   onChange: (draft: PaymentDraft) => void
   /** Offers remittances: money from abroad. */
-  remittance?: boolean
+  offersRemittance?: boolean
   /** Offers udhaar, which leaves the bill unpaid. */
-  udhaar?: boolean
+  offersUdhaar?: boolean
 }
 
 /** Asks how something was paid, and for the details that the chosen method needs. */
-export function PaymentMethodPicker({ value, onChange, remittance = false, udhaar = true }: Props) {
+export function PaymentMethodPicker({
+  value,
+  onChange,
+  offersRemittance = false,
+  offersUdhaar = true,
+}: Props) {
   const offeredMethods = methods.filter(
-    ({ method }) => (method !== 'remittance' || remittance) && (method !== 'udhaar' || udhaar),
+    ({ method }) => (method !== 'remittance' || offersRemittance) && (method !== 'udhaar' || offersUdhaar),
   )
   const details = {
     draft: value,

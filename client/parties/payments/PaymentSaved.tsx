@@ -21,12 +21,12 @@ import { PartyNameWithDetails } from '../partyFacts.tsx'
 interface Props {
   party: Party
   payment: PaymentResult
-  lending: boolean
+  isLending: boolean
   onDone: (payment: PaymentResult) => void
 }
 
 /** Shows a saved payment: the bills that it paid, the rest that stays as an advance, and the new balance. */
-export function PaymentSaved({ party, payment, lending, onDone }: Props) {
+export function PaymentSaved({ party, payment, isLending, onDone }: Props) {
   const [printError, setPrintError] = useState<unknown>()
   // Close the receipt only when the page behind it shows the new balance. With the old one, the user would enter the payment
   // again.
@@ -59,7 +59,7 @@ export function PaymentSaved({ party, payment, lending, onDone }: Props) {
             ))}
           </div>
         )}
-        {payment.unallocated >= 1 && !lending && (
+        {payment.unallocated >= 1 && !isLending && (
           <KeyValueRow
             k="pay.unallocated"
             help="payment.advance"

@@ -13,17 +13,17 @@ export interface BillTarget extends Omit<Allocation, 'amount'> {
 }
 
 /** Combines the entries of the same bill, and adds up what they still owe. An entry for a single phone stays separate. */
-export function mergeTargets(targets: BillTarget[]): BillTarget[] {
-  const merged = new Map<string, BillTarget>()
+export function mergeBillTargets(targets: BillTarget[]): BillTarget[] {
+  const mergedTargets = new Map<string, BillTarget>()
   for (const target of targets) {
     const key = `${target.document_id} ${target.device_id ?? ''}`
-    const existingTarget = merged.get(key)
+    const existingTarget = mergedTargets.get(key)
     const remaining = existingTarget
       ? sumRupees([existingTarget.remaining, target.remaining])
       : target.remaining
-    merged.set(key, { ...(existingTarget ?? target), remaining })
+    mergedTargets.set(key, { ...(existingTarget ?? target), remaining })
   }
-  return [...merged.values()]
+  return [...mergedTargets.values()]
 }
 
 /** Divides an amount among the bills, in the given order. The server decides what happens to the rest. */

@@ -196,7 +196,7 @@ describe('a payment', () => {
     { direction: 'in', balance: -3_000, advance: '50,000' },
     { direction: 'out', balance: -20_000, advance: '30,000' },
     { direction: 'out', balance: -50_000, advance: undefined },
-    { direction: 'in', balance: 12_500, lending: true, advance: undefined },
+    { direction: 'in', balance: 12_500, isLending: true, advance: undefined },
   ] as const)(
     'of 50,000, $direction, on a balance of $balance says what is more than owed: $advance',
     async ({ balance, advance, ...props }) => {
@@ -263,7 +263,7 @@ describe('a payment', () => {
 
   test('waits on the device without a connection', async () => {
     answers['POST /payments'] = dropConnection
-    await show({ lending: true })
+    await show({ isLending: true })
     write('Amount', '5000')
     await save()
     expect(screen.getByRole('alert').textContent).toContain('Saved on this phone')

@@ -7,7 +7,7 @@ import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
 import { formatDate, formatWhole } from '../../foundation/format/index.ts'
 import { Badge, DeviceIcon, SquareButton, Text, VirtualRows } from '../../foundation/kit/index.ts'
 import type { TextValue } from '../../foundation/text/translator.ts'
-import { roles, unpaidAmount } from './phones.ts'
+import { phoneRoleTexts, unpaidAmount } from './phones.ts'
 
 export interface PhonesProps {
   partyId: string
@@ -28,7 +28,7 @@ export const PhoneRows = ({ partyId, onPay, model }: PhonesProps & { model?: str
 function PartyPhoneRow({ row, onPay }: { row: PartyUnitRow; onPay: () => void }) {
   const isBought = row.role === 'bought_from'
   const seesFigures = useIsOwnerOrManager() || !isBought
-  const role = roles[row.role]
+  const roleTexts = phoneRoleTexts[row.role]
   const isUnpaid = unpaidAmount(row) > 0
   return (
     <div>
@@ -49,13 +49,13 @@ function PartyPhoneRow({ row, onPay }: { row: PartyUnitRow; onPay: () => void })
           </span>
         </span>
         <span className="flex shrink-0 flex-col items-end gap-1">
-          <Badge text={role.short} tone={isBought ? 'ink' : 'ok'} />
+          <Badge text={roleTexts.short} tone={isBought ? 'ink' : 'ok'} />
           {row.returned_at ? (
             <Badge text="unit.returned" tone="bad" />
           ) : (
             // Salesmen and technicians must not see whether the shop has paid for a phone.
             seesFigures && (
-              <Badge text={isUnpaid ? role.owes : 'unit.settled'} tone={isUnpaid ? 'gold' : 'ok'} />
+              <Badge text={isUnpaid ? roleTexts.owes : 'unit.settled'} tone={isUnpaid ? 'gold' : 'ok'} />
             )
           )}
         </span>
@@ -64,14 +64,14 @@ function PartyPhoneRow({ row, onPay }: { row: PartyUnitRow; onPay: () => void })
         <div className="flex items-center gap-2 px-3 pb-3">
           <div className="grid min-w-0 flex-1 grid-cols-3 gap-2">
             <Cell label="unit.agreed" amount={row.agreed} />
-            <Cell label={role.paid} amount={row.paid} />
-            <Cell label={role.left} amount={row.remaining} colour={isUnpaid ? role.colour : ''} />
+            <Cell label={roleTexts.paid} amount={row.paid} />
+            <Cell label={roleTexts.left} amount={row.remaining} colour={isUnpaid ? roleTexts.colour : ''} />
           </div>
           {isUnpaid && (
             <SquareButton
               icon={isBought ? <HandCoins size={20} /> : <Wallet size={20} />}
-              text={role.action}
-              label={role.title}
+              text={roleTexts.action}
+              label={roleTexts.title}
               tone={isBought ? 'bg-surface text-payable' : 'bg-emerald text-white'}
               onClick={onPay}
             />

@@ -25,7 +25,7 @@ import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { PaymentForm } from '../payments/PaymentForm.tsx'
 import { PhoneRows } from './PartyPhoneRow.tsx'
 import { PhonesByBrand } from './PhonesByBrand.tsx'
-import { phoneTotals, roles, usePartyUnitsQuery } from './phones.ts'
+import { phoneRoleTexts, phoneTotals, usePartyUnitsQuery } from './phones.ts'
 
 /** Lists all phones that the shop has bought from the party or sold to him, with their payments. */
 export function PartyPhonesSection({ party }: { party: Party }) {
@@ -72,7 +72,7 @@ interface PayProps {
 
 /** The payment form for the bills of these phones. */
 function PaySheet({ party, phones, onClose }: PayProps) {
-  const { title, direction } = roles[phones.role]
+  const { title, direction } = phoneRoleTexts[phones.role]
   // Load the open bills only once. Otherwise the paid bills would disappear from the receipt after the payment.
   const loadUnpaidBills = useMutation({
     mutationFn: () => apiGet(`/api/v1/parties/${party.id}/units/due${queryString(phones)}`),
@@ -120,13 +120,13 @@ function Totals({ bought_from: bought, sold_to: sold }: ReturnType<typeof phoneT
       />
       <Figure
         label="unit.stillToPay"
-        value={canSeeCosts ? formatMoney(bought.open) : '—'}
-        tone={canSeeCosts && bought.open > 0 ? 'expense' : undefined}
+        value={canSeeCosts ? formatMoney(bought.unpaid) : '—'}
+        tone={canSeeCosts && bought.unpaid > 0 ? 'expense' : undefined}
       />
       <Figure
         label="unit.stillToGet"
-        value={formatMoney(sold.open)}
-        tone={sold.open > 0 ? 'khata' : undefined}
+        value={formatMoney(sold.unpaid)}
+        tone={sold.unpaid > 0 ? 'khata' : undefined}
       />
     </Figures>
   )

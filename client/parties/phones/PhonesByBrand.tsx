@@ -7,7 +7,7 @@ import { formatWhole } from '../../foundation/format/index.ts'
 import { ChipButton, Facts } from '../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { PhoneRows, type PhonesProps } from './PartyPhoneRow.tsx'
-import { byBrand, byModel, type PhoneRole, phoneTotals, roles } from './phones.ts'
+import { byBrand, groupByModel, type PhoneRole, phoneRoleTexts, phoneTotals } from './phones.ts'
 
 /** Lists phones by brand and model. One brand and one model can be open at a time. */
 export function PhonesByBrand({ partyId, models, onPay }: PhonesProps & { models: PartyModel[] }) {
@@ -15,7 +15,7 @@ export function PhonesByBrand({ partyId, models, onPay }: PhonesProps & { models
   const [openModel, setOpenModel] = useState<string>()
   const brands = byBrand(models)
   const isOneBrand = brands.length === 1
-  const isOneModel = isOneBrand && byModel(models).length === 1
+  const isOneModel = isOneBrand && groupByModel(models).length === 1
   return brands.map((brand) => (
     <CollapsibleGroup
       key={brand.key}
@@ -26,7 +26,7 @@ export function PhonesByBrand({ partyId, models, onPay }: PhonesProps & { models
       isOpen={isOneBrand || brand.key === openBrand}
       onToggle={() => setOpenBrand(brand.key === openBrand ? undefined : brand.key)}
     >
-      {byModel(brand.models).map((model) => (
+      {groupByModel(brand.models).map((model) => (
         <CollapsibleGroup
           key={model.key}
           title={`${model.name} × ${formatWhole(sumOf(model.models, ({ count }) => count))}`}
@@ -96,7 +96,7 @@ function CollapsibleGroup({ badge, title, models, onPay, isOpen, onToggle, child
 function CountsLine({ models }: Pick<GroupProps, 'models'>) {
   const { pick, cls } = useUiLanguage()
   const { bought_from: bought, sold_to: sold } = phoneTotals(models)
-  const [payable, receivable] = [bought.open, sold.open]
+  const [payable, receivable] = [bought.unpaid, sold.unpaid]
   const canSeeCosts = useIsOwnerOrManager()
   const showsPayable = canSeeCosts && payable > 0
   // Salesmen and technicians must not see whether the shop has paid for a phone. For them, phones that it has bought are never
@@ -125,11 +125,11 @@ function PayButton({
   onPay,
 }: Pick<GroupProps, 'models' | 'onPay'> & { phoneRole: PhoneRole }) {
   const { pick } = useUiLanguage()
-  const { open: unpaid } = phoneTotals(models)[phoneRole]
+  const { unpaid } = phoneTotals(models)[phoneRole]
   if (!unpaid) return null
   return (
     <ChipButton
-      text={{ en: `${pick(roles[phoneRole].action)} ${formatWhole(unpaid)}` }}
+      text={{ en: `${pick(phoneRoleTexts[phoneRole].action)} ${formatWhole(unpaid)}` }}
       tone={
         phoneRole === 'sold_to'
           ? 'border-transparent bg-emerald text-white'

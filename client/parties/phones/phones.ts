@@ -7,7 +7,7 @@ export const usePartyUnitsQuery = (id?: string) => useShopQuery(id ? `/api/v1/pa
 export type PhoneRole = PartyUnitRow['role']
 
 /** The texts and colours for phones bought from a party and phones sold to him. */
-export const roles = {
+export const phoneRoleTexts = {
   bought_from: {
     direction: 'out',
     short: 'unit.boughtFromShort',
@@ -39,7 +39,7 @@ export function phoneTotals(models: PartyModel[]) {
       count: sumOf(modelsOfRole, ({ count }) => count),
       returned: sumOf(modelsOfRole, ({ returned }) => returned),
       agreed: sumRupees(modelsOfRole.map(({ agreed = 0 }) => agreed)),
-      open: sumRupees(modelsOfRole.map(({ open = 0 }) => open)),
+      unpaid: sumRupees(modelsOfRole.map(({ open = 0 }) => open)),
     }
   }
   return { bought_from: totalsOfRole('bought_from'), sold_to: totalsOfRole('sold_to') }
@@ -66,4 +66,4 @@ function groupModels(
 }
 
 export const byBrand = (models: PartyModel[]) => groupModels(models, 'brand_id', 'brand_name')
-export const byModel = (models: PartyModel[]) => groupModels(models, 'model_id', 'model_name')
+export const groupByModel = (models: PartyModel[]) => groupModels(models, 'model_id', 'model_name')

@@ -1,6 +1,6 @@
 import { remainingRupees, sumOf } from '../../../contract/money.ts'
-import type { RepairJob } from '../../../contract/repairs/jobs.ts'
-import { repairAmount, stageOf } from '../../../contract/repairs/values.ts'
+import type { RepairJob } from '../../../contract/repairs/repairs.ts'
+import { repairAmount, repairStage } from '../../../contract/repairs/values.ts'
 import { formatMoney } from '../../foundation/format/index.ts'
 import { KeyValueRow, Notice, Section, Text } from '../../foundation/kit/index.ts'
 import { withValues } from '../../foundation/text/translator.ts'
@@ -33,10 +33,10 @@ export function BillCard({ repair }: { repair: RepairJob }) {
           total={amount}
           label={amount > repair.total ? 'counter.estimateCost' : 'common.total'}
         />
-        <CostNote repair={repair} />
+        <UncostedAmountNote repair={repair} />
         {/* Nobody pays for the repair of the shop's own phone. */}
         {repair.party_id !== null &&
-          (stageOf(repair.status) === 'given' ? (
+          (repairStage(repair.status) === 'given' ? (
             <>
               <KeyValueRow
                 k={repair.advance > 0 ? 'repair.paidWithAdvance' : 'inst.paidSoFar'}
@@ -52,7 +52,7 @@ export function BillCard({ repair }: { repair: RepairJob }) {
               )}
             </>
           ) : (
-            <LeftToTake amount={unpaidAmount(repair, amount)} />
+            <AmountToCollect amount={unpaidAmount(repair, amount)} />
           ))}
       </div>
     </Section>
@@ -74,16 +74,22 @@ export const TotalAndAdvance = ({
     <KeyValueRow
       k={label}
       help={label === 'common.total' ? 'repair.total' : 'repair.estimate'}
-      v={<WholeNumber strong value={total} />}
+      v={<WholeNumber isEmphasized value={total} />}
     />
     {advance > 0 && (
-      <KeyValueRow k="counter.advanceTaken" help="repair.advance" v={<WholeNumber minus value={advance} />} />
+      <KeyValueRow
+        k="counter.advanceTaken"
+        help="repair.advance"
+        v={<WholeNumber isDeducted value={advance} />}
+      />
     )}
-    {khata > 0 && total > 0 && <KeyValueRow k="repair.onKhata" v={<WholeNumber minus value={khata} />} />}
+    {khata > 0 && total > 0 && (
+      <KeyValueRow k="repair.onKhata" v={<WholeNumber isDeducted value={khata} />} />
+    )}
   </>
 )
 
-interface CostNoteProps {
+interface UncostedAmountProps {
   repair: Pick<RepairJob, 'party_id' | 'parts' | 'labour'>
 }
 
@@ -91,15 +97,15 @@ interface CostNoteProps {
  * Shows which part of the bill isn't added to the cost of the shop's own phone: the work charge, and parts that didn't come from
  * stock.
  */
-export function CostNote({ repair: { party_id, parts, labour } }: CostNoteProps) {
+export function UncostedAmountNote({ repair: { party_id, parts, labour } }: UncostedAmountProps) {
   const partsNotFromStock = parts.filter((part) => !part.accessory_id)
   const amount = sumOf(partsNotFromStock, ({ qty, unit_price }) => qty * unit_price) + labour
   if (party_id !== null || !amount) return null
   return <Text text={withValues('repair.noCost', { n: formatMoney(amount) })} size="sm" tone="muted" />
 }
 
-export const LeftToTake = ({ amount }: { amount: number }) => (
-  <KeyValueRow k="counter.leftToTake" help="repair.left" v={<WholeNumber strong value={amount} />} />
+export const AmountToCollect = ({ amount }: { amount: number }) => (
+  <KeyValueRow k="counter.leftToTake" help="repair.left" v={<WholeNumber isEmphasized value={amount} />} />
 )
 
 interface OverpaidProps {
@@ -111,12 +117,14 @@ interface OverpaidProps {
 
 /** Says where the money goes that the customer has paid above the total: it pays his debts, and the shop owes him the rest. */
 export function OverpaidNotices({ repair: { advance, khata }, paid = 0, total }: OverpaidProps) {
-  const owed = remainingRupees(advance + khata + paid, total)
-  const toKhata = remainingRupees(remainingRupees(advance + paid, total), owed)
+  const owedToCustomer = remainingRupees(advance + khata + paid, total)
+  const paidOffKhata = remainingRupees(remainingRupees(advance + paid, total), owedToCustomer)
   return (
     <>
-      {toKhata >= 1 && <Notice title={withValues('repair.takenOffKhata', { n: formatMoney(toKhata) })} />}
-      {owed >= 1 && <Notice title={owedToCustomerText(owed)} />}
+      {paidOffKhata >= 1 && (
+        <Notice title={withValues('repair.takenOffKhata', { n: formatMoney(paidOffKhata) })} />
+      )}
+      {owedToCustomer >= 1 && <Notice title={owedToCustomerText(owedToCustomer)} />}
     </>
   )
 }

@@ -2,9 +2,9 @@ import { Check, Plus, Trash2 } from 'lucide-react'
 import { useState } from 'react'
 import type { ItemRow } from '../../../contract/accessories/items.ts'
 import { remainingRupees, sumOf } from '../../../contract/money.ts'
-import type { RepairJob, RepairPart } from '../../../contract/repairs/jobs.ts'
-import { stageOf } from '../../../contract/repairs/values.ts'
-import { availableQty, matchesCode, searchItems } from '../../accessories/record.ts'
+import type { RepairJob, RepairPart } from '../../../contract/repairs/repairs.ts'
+import { repairStage } from '../../../contract/repairs/values.ts'
+import { availableQty, createCodeMatcher, searchItems } from '../../accessories/record.ts'
 import { refreshShopData, useShopQuery } from '../../foundation/connection/queries.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { isPreviewStale } from '../../foundation/corrections/index.ts'
@@ -27,7 +27,7 @@ import {
 } from '../../foundation/kit/index.ts'
 import { beep, useBarcodeScan } from '../../foundation/scan/index.ts'
 import { withValues } from '../../foundation/text/translator.ts'
-import { CostNote } from './BillCard.tsx'
+import { UncostedAmountNote } from './BillCard.tsx'
 import { type BillLine, itemTitle, lineFromPart, partFromItem, partFromLine } from './billLines.ts'
 
 interface Props {
@@ -46,14 +46,16 @@ export function BillSheet({ repair, onClose, onSaved }: Props) {
   /** The `key` of the row whose name the user is typing. Items with a similar name are suggested for it. */
   const [typingKey, setTypingKey] = useState<string>()
   const [typedLabour, setLabour] = useState<string>()
-  const bill = useShopMutation('PATCH', () => `/api/v1/repairs/${repair.id}`)
-  const isUnfinished = stageOf(seenRepair.status) !== 'ready'
+  const saveBill = useShopMutation('PATCH', () => `/api/v1/repairs/${repair.id}`)
+  const isUnfinished = repairStage(seenRepair.status) !== 'ready'
   const parts = lines.map(partFromLine).filter(({ description, unit_price }) => description || unit_price)
   const hasNamelessPart = parts.some(({ description }) => !description)
   const labour = typedLabour ?? initialLabour(seenRepair, parts)
 
   const changeLine = (line: BillLine, changes: Partial<BillLine>) =>
-    setLines(lines.map((other) => (other === line ? { ...other, ...changes } : other)))
+    setLines(
+      lines.map((currentLine) => (currentLine === line ? { ...currentLine, ...changes } : currentLine)),
+    )
   function renameLine(line: BillLine, description: string) {
     setTypingKey(line.key)
     changeLine(line, { description })
@@ -66,12 +68,14 @@ export function BillSheet({ repair, onClose, onSaved }: Props) {
     if (!typingLine || !part.accessory_id) return setLines([...lines, line])
     const { qty, price } = typingLine
     setLines(
-      lines.map((other) => (other === typingLine ? { ...line, qty, price: price || line.price } : other)),
+      lines.map((currentLine) =>
+        currentLine === typingLine ? { ...line, qty, price: price || line.price } : currentLine,
+      ),
     )
   }
 
   /** Adds one piece of a scanned item. */
-  function addScanned(item: ItemRow) {
+  function addScannedItem(item: ItemRow) {
     setTypingKey(undefined)
     setLines((lines) => {
       const existingLine = lines.find(({ accessory_id }) => accessory_id === item.id)
@@ -83,8 +87,8 @@ export function BillSheet({ repair, onClose, onSaved }: Props) {
   }
 
   const save = (isFixed: boolean) =>
-    bill.isPending ||
-    bill.mutate(
+    saveBill.isPending ||
+    saveBill.mutate(
       {
         ...{
           parts,
@@ -107,11 +111,11 @@ export function BillSheet({ repair, onClose, onSaved }: Props) {
             item={items.find(({ id }) => id === line.accessory_id)}
             onChange={(changes) => changeLine(line, changes)}
             onRename={(name) => renameLine(line, name)}
-            onRemove={() => setLines(lines.filter((other) => other !== line))}
+            onRemove={() => setLines(lines.filter((currentLine) => currentLine !== line))}
           />
         ))}
         <PartSuggestions items={items} typedName={typingLine?.description ?? ''} onAdd={addPart} />
-        <PartScanner items={items} isLocked={bill.isPending} onScan={addScanned} />
+        <PartScanner items={items} isLocked={saveBill.isPending} onScan={addScannedItem} />
         {error && <LoadState error={error} retry={refetch} />}
         <AmountField label="counter.labourCharge" help="repair.labour" value={labour} onChange={setLabour} />
         <Figure
@@ -120,8 +124,8 @@ export function BillSheet({ repair, onClose, onSaved }: Props) {
           help="repair.total"
           value={formatMoney(sumOfParts(parts) + Number(labour))}
         />
-        <CostNote repair={{ ...repair, parts, labour: Number(labour) }} />
-        <ErrorNote error={bill.error} />
+        <UncostedAmountNote repair={{ ...repair, parts, labour: Number(labour) }} />
+        <ErrorNote error={saveBill.error} />
         <BottomBar>
           <Button
             type="submit"
@@ -129,7 +133,7 @@ export function BillSheet({ repair, onClose, onSaved }: Props) {
             variant={isUnfinished ? 'secondary' : 'primary'}
             text="common.save"
             missing={hasNamelessPart ? 'counter.partName' : undefined}
-            loading={bill.isPending}
+            loading={saveBill.isPending}
           />
           {isUnfinished && (
             <Button
@@ -138,7 +142,7 @@ export function BillSheet({ repair, onClose, onSaved }: Props) {
               icon={<Check size={20} />}
               text="counter.markReady"
               missing={hasNamelessPart ? 'counter.partName' : undefined}
-              loading={bill.isPending}
+              loading={saveBill.isPending}
               onClick={() => save(true)}
             />
           )}
@@ -212,7 +216,7 @@ interface ScansProps {
 function PartScanner({ items, isLocked, onScan }: ScansProps) {
   useBarcodeScan(
     (code) => {
-      const item = isLocked ? undefined : items.find(matchesCode(code))
+      const item = isLocked ? undefined : items.find(createCodeMatcher(code))
       beep(item ? 'ok' : 'error')
       if (item) onScan(item)
     },

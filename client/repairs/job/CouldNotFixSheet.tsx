@@ -1,4 +1,4 @@
-import type { RepairJob } from '../../../contract/repairs/jobs.ts'
+import type { RepairJob } from '../../../contract/repairs/repairs.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { BottomSheet, Form, SaveButton } from '../../foundation/kit/index.ts'
 import { OverpaidNotices } from './BillCard.tsx'

@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import { remainingRupees, roundUpRupees } from '../../../contract/money.ts'
-import type { RepairJob } from '../../../contract/repairs/jobs.ts'
+import type { RepairJob } from '../../../contract/repairs/repairs.ts'
 import { refreshShopData, useShopQuery } from '../../foundation/connection/queries.ts'
 import { ApiError } from '../../foundation/connection/requests.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
@@ -14,7 +14,13 @@ import {
   Text,
   useOwnerPin,
 } from '../../foundation/kit/index.ts'
-import { CostNote, LeftToTake, OverpaidNotices, TotalAndAdvance, unpaidAmount } from './BillCard.tsx'
+import {
+  AmountToCollect,
+  OverpaidNotices,
+  TotalAndAdvance,
+  UncostedAmountNote,
+  unpaidAmount,
+} from './BillCard.tsx'
 
 /** The shop's own phone isn't given to a customer, but returns to stock. */
 export const handOverText = ({ party_id }: RepairJob) =>
@@ -34,12 +40,12 @@ export function GiveBackSheet({ repair, onClose }: { repair: RepairJob; onClose:
   const [outsideCost, setOutsideCost] = useState('')
   // If the repair was opened again, begin with the warranty that was promised before.
   const [warrantyDays, setWarrantyDays] = useState(repair.warranty_days ? String(repair.warranty_days) : '')
-  const deliver = useShopMutation('POST', () => `/api/v1/repairs/${repair.id}/deliver`)
-  const { approval, field: pinField, write } = useOwnerPin(deliver, 'repair.ownerPin')
+  const handOverPhone = useShopMutation('POST', () => `/api/v1/repairs/${repair.id}/deliver`)
+  const { approval, field: pinField, write } = useOwnerPin(handOverPhone, 'repair.ownerPin')
   const paid = isOwnPhone ? 0 : Number(payment)
   const fromKhata = Math.min(repair.khata, remainingRupees(repair.total, repair.advance + paid))
   const giveBack = () =>
-    deliver.mutate(
+    handOverPhone.mutate(
       {
         paid,
         ...(warrantyDays && { warranty_days: Number(warrantyDays) }),
@@ -65,7 +71,7 @@ export function GiveBackSheet({ repair, onClose }: { repair: RepairJob; onClose:
         <Form onSubmit={giveBack}>
           <div className="card px-4 py-2">
             <TotalAndAdvance repair={repair} total={repair.total} />
-            {isOwnPhone ? <CostNote repair={repair} /> : <LeftToTake amount={unpaid} />}
+            {isOwnPhone ? <UncostedAmountNote repair={repair} /> : <AmountToCollect amount={unpaid} />}
           </div>
           {!isOwnPhone && (
             <AmountField

@@ -1,8 +1,8 @@
 import { Check, HandHelping, Undo2, Wallet } from 'lucide-react'
 import { type ReactNode, useState } from 'react'
 import { useNavigate } from 'react-router'
-import type { RepairJob } from '../../../contract/repairs/jobs.ts'
-import { stageOf } from '../../../contract/repairs/values.ts'
+import type { RepairJob } from '../../../contract/repairs/repairs.ts'
+import { repairStage } from '../../../contract/repairs/values.ts'
 import { useIsOwnerOrManager, useSession } from '../../foundation/connection/session.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { ConfirmDelete } from '../../foundation/corrections/index.ts'
@@ -26,12 +26,12 @@ export function NextSteps({ repair, children }: { repair: RepairJob; children: R
   const isTechnician = useSession(({ me }) => me?.user.role === 'technician')
   const mayManage = useIsOwnerOrManager()
   const [sheet, setSheet] = useState<Sheet | null>(null)
-  const stage = stageOf(repair.status)
+  const stage = repairStage(repair.status)
   const close = () => setSheet(null)
   // Once the phone is given back, the repair no longer contains the balance of the customer's khata. If the server's answer was
   // lost, the sheet is still open then, and would show wrong amounts. So it shows the repair as it was before.
-  const [openRepair, setOpenRepair] = useState(repair)
-  if (repair !== openRepair && stage !== 'given') setOpenRepair(repair)
+  const [repairBeforeHandOver, setRepairBeforeHandOver] = useState(repair)
+  if (repair !== repairBeforeHandOver && stage !== 'given') setRepairBeforeHandOver(repair)
   // True if the repair has no bill yet, for example because a lab has fixed the phone.
   const isUnbilled = repair.party_id !== null && repair.total === 0
   return (
@@ -77,8 +77,8 @@ export function NextSteps({ repair, children }: { repair: RepairJob; children: R
       {sheet === 'bill first' && (
         <BillSheet repair={repair} onClose={close} onSaved={() => setSheet('give back')} />
       )}
-      {sheet === 'give back' && <GiveBackSheet repair={openRepair} onClose={close} />}
-      {sheet === 'could not fix' && <CouldNotFixSheet repair={openRepair} onClose={close} />}
+      {sheet === 'give back' && <GiveBackSheet repair={repairBeforeHandOver} onClose={close} />}
+      {sheet === 'could not fix' && <CouldNotFixSheet repair={repairBeforeHandOver} onClose={close} />}
       {sheet === 'undo' && <ReopenSheet repair={repair} onClose={close} />}
     </>
   )
@@ -110,7 +110,7 @@ function OwedOnKhata({ repair: { party_id, due, credit } }: { repair: RepairJob 
 function ProgressButtons({ repair, onOpen }: { repair: RepairJob; onOpen: (sheet: Sheet) => void }) {
   const statusChange = useShopMutation('POST', () => `/api/v1/repairs/${repair.id}/status`)
   // If the customer has paid an advance, the sheet first says what happens to it.
-  const markUnfixed = () =>
+  const markUnrepaired = () =>
     repair.advance ? onOpen('could not fix') : statusChange.mutate({ status: 'returned_unrepaired' })
   // While the phone is at a lab, "Fixed" is only a secondary button.
   const isMainAction = !repair.at_lab
@@ -160,7 +160,7 @@ function ProgressButtons({ repair, onOpen }: { repair: RepairJob; onOpen: (sheet
           className="px-2!"
           text="counter.cantFix"
           loading={statusChange.isPending}
-          onClick={markUnfixed}
+          onClick={markUnrepaired}
         />
       </div>
       <ErrorNote error={statusChange.error} />
@@ -169,7 +169,7 @@ function ProgressButtons({ repair, onOpen }: { repair: RepairJob; onOpen: (sheet
 }
 
 function ReopenSheet({ repair, onClose }: { repair: RepairJob; onClose: () => void }) {
-  const reopen = useShopMutation('POST', () => `/api/v1/repairs/${repair.id}/reopen`)
+  const reopenRepair = useShopMutation('POST', () => `/api/v1/repairs/${repair.id}/reopen`)
   return (
     <ConfirmDelete
       open
@@ -184,7 +184,7 @@ function ReopenSheet({ repair, onClose }: { repair: RepairJob; onClose: () => vo
             : 'repair.undo.unrepaired'
       }
       reason
-      onConfirm={(reason) => reopen.mutateAsync({ reason })}
+      onConfirm={(reason) => reopenRepair.mutateAsync({ reason })}
     />
   )
 }

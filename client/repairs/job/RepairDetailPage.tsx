@@ -1,8 +1,8 @@
 import { Printer, Tag } from 'lucide-react'
 import { useState } from 'react'
 import { useParams } from 'react-router'
-import type { RepairJob } from '../../../contract/repairs/jobs.ts'
-import { repairStages, stageOf } from '../../../contract/repairs/values.ts'
+import type { RepairJob } from '../../../contract/repairs/repairs.ts'
+import { repairStage, repairStages } from '../../../contract/repairs/values.ts'
 import { useShopQuery } from '../../foundation/connection/queries.ts'
 import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
@@ -32,7 +32,7 @@ import { StatusLinkButton } from '../link/StatusLinkButton.tsx'
 import {
   CallButton,
   FaultChips,
-  faultFromCode,
+  findFaultNames,
   isChangeable,
   LtrText,
   PromisedDay,
@@ -102,7 +102,7 @@ function RepairCard({ repair }: { repair: RepairJob }) {
         {repair.party_phone && <CallButton phone={repair.party_phone} />}
       </div>
       <FaultChips
-        faults={repair.fault_codes.map((code) => faultFromCode(code, faultCodes))}
+        faults={repair.fault_codes.map((code) => findFaultNames(code, faultCodes))}
         faultText={repair.fault_text}
       />
       {receivedItems.length > 0 && (
@@ -110,7 +110,7 @@ function RepairCard({ repair }: { repair: RepairJob }) {
           {pick('repair.received')}: {receivedItems.join(' · ')}
         </p>
       )}
-      {repair.promised_at && stageOf(repair.status) !== 'given' && (
+      {repair.promised_at && repairStage(repair.status) !== 'given' && (
         <p className="font-semibold">
           {pick('counter.whenReady')}: <PromisedDay {...repair} />
         </p>
@@ -120,7 +120,7 @@ function RepairCard({ repair }: { repair: RepairJob }) {
 }
 
 function StageBar({ repair }: { repair: RepairJob }) {
-  const current = repairStages.indexOf(stageOf(repair.status))
+  const current = repairStages.indexOf(repairStage(repair.status))
   return (
     <WithHelp help="repair.stages">
       <ol className="grid w-full grid-cols-4 gap-1.5">
@@ -143,7 +143,7 @@ function StageBar({ repair }: { repair: RepairJob }) {
 
 /** Chooses which technician of the shop does the repair. */
 function TechnicianChoice({ repair }: { repair: RepairJob }) {
-  const stage = stageOf(repair.status)
+  const stage = repairStage(repair.status)
   const canBeAssigned = (stage === 'take' || stage === 'fix') && !repair.at_lab
   const { data: technicians } = useShopQuery(canBeAssigned ? '/api/v1/repairs/technicians' : null)
   const assignment = useShopMutation('PATCH', () => `/api/v1/repairs/${repair.id}`)

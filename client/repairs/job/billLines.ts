@@ -1,5 +1,5 @@
 import type { ItemRow } from '../../../contract/accessories/items.ts'
-import type { RepairPart } from '../../../contract/repairs/jobs.ts'
+import type { RepairPart } from '../../../contract/repairs/repairs.ts'
 import { newUuid } from '../../foundation/connection/keys.ts'
 
 /** Converts a spare part on the bill into the text fields of a form row. */

@@ -1,9 +1,9 @@
 import { Check, X } from 'lucide-react'
 import { useState } from 'react'
 import { Link, useNavigate } from 'react-router'
-import type { RepairJob } from '../../../contract/repairs/jobs.ts'
 import type { LabTrip } from '../../../contract/repairs/labs.ts'
-import { stageOf } from '../../../contract/repairs/values.ts'
+import type { RepairJob } from '../../../contract/repairs/repairs.ts'
+import { repairStage } from '../../../contract/repairs/values.ts'
 import { formatDate, formatMoney } from '../../foundation/format/index.ts'
 import {
   BottomBar,
@@ -27,7 +27,7 @@ export function LabPanel({ repair }: { repair: RepairJob }) {
   return (
     <>
       {repair.at_lab && <AtLab repairId={repair.id} trip={repair.at_lab} />}
-      {!repair.at_lab && stageOf(repair.status) !== 'given' && <SendToLab repairId={repair.id} />}
+      {!repair.at_lab && repairStage(repair.status) !== 'given' && <SendToLab repairId={repair.id} />}
       {pastTrips.length > 0 && (
         <Section title="rlab.trips" help="rlab.trips">
           <CardList>

@@ -33,15 +33,15 @@ export function SendToLab({ repairId }: { repairId: string }) {
   const [chosenReturnDay, setReturnDay] = useState<DayOrOffset>(2)
   const returnDay = useResolvedDay(chosenReturnDay)
   const [notes, setNotes] = useState('')
-  const send = useShopMutation('POST', () => `/api/v1/repairs/${repairId}/lab`)
+  const sendPhone = useShopMutation('POST', () => `/api/v1/repairs/${repairId}/lab`)
   function openSheet() {
     setLab(null)
-    send.reset()
+    sendPhone.reset()
     setOpen(true)
   }
   const save = () =>
     lab &&
-    send.mutate(
+    sendPhone.mutate(
       {
         lab_party_id: lab.id,
         quoted_cost: Number(quote),
@@ -88,7 +88,7 @@ export function SendToLab({ repairId }: { repairId: string }) {
             value={notes}
             onChange={setNotes}
           />
-          <SaveButton mutation={send} text="rlab.sendNow" disabled={!lab} />
+          <SaveButton mutation={sendPhone} text="rlab.sendNow" disabled={!lab} />
         </Form>
       </BottomSheet>
     </>
@@ -106,7 +106,7 @@ export function BackFromLabSheet({ repairId, trip, onClose }: TripSheetProps) {
   const [charge, setCharge] = useState(trip.quoted_cost ? String(trip.quoted_cost) : '')
   const [paid, setPaid] = useState('')
   const [note, setNote] = useState('')
-  const takeBack = useShopMutation('POST', () => `/api/v1/repairs/${repairId}/lab/${trip.id}/back`)
+  const saveReturn = useShopMutation('POST', () => `/api/v1/repairs/${repairId}/lab/${trip.id}/back`)
   const amounts = { final_cost: Number(charge), paid_now: Number(paid) }
   const unpaid = amounts.final_cost - amounts.paid_now
   return (
@@ -114,7 +114,7 @@ export function BackFromLabSheet({ repairId, trip, onClose }: TripSheetProps) {
       <IgnoreEarlyTaps>
         <Form
           onSubmit={() =>
-            takeBack.mutate({ outcome, ...amounts, ...(note && { note }) }, { onSuccess: onClose })
+            saveReturn.mutate({ outcome, ...amounts, ...(note && { note }) }, { onSuccess: onClose })
           }
         >
           <SegmentedChoice
@@ -154,7 +154,7 @@ export function BackFromLabSheet({ repairId, trip, onClose }: TripSheetProps) {
             onChange={setNote}
           />
           <SaveButton
-            mutation={takeBack}
+            mutation={saveReturn}
             text="rlab.saveBack"
             missing={unpaid < 0 ? 'rlab.paidNow' : undefined}
           />
@@ -166,13 +166,13 @@ export function BackFromLabSheet({ repairId, trip, onClose }: TripSheetProps) {
 
 export function CancelTripSheet({ repairId, trip, onClose }: TripSheetProps) {
   const { reason, isMissing, field } = useReason()
-  const cancel = useShopMutation('POST', () => `/api/v1/repairs/${repairId}/lab/${trip.id}/cancel`)
+  const cancelTrip = useShopMutation('POST', () => `/api/v1/repairs/${repairId}/lab/${trip.id}/cancel`)
   return (
     <BottomSheet open onClose={onClose} title="rlab.cancel">
-      <Form onSubmit={() => cancel.mutate({ reason }, { onSuccess: onClose })}>
+      <Form onSubmit={() => cancelTrip.mutate({ reason }, { onSuccess: onClose })}>
         <DeleteWarning kind="labTrip" />
         <TextField {...field} label="rlab.reason" help="rlab.cancel" maxLength={300} />
-        <SaveButton mutation={cancel} variant="danger" text="rlab.cancel" disabled={isMissing} />
+        <SaveButton mutation={cancelTrip} variant="danger" text="rlab.cancel" disabled={isMissing} />
       </Form>
     </BottomSheet>
   )

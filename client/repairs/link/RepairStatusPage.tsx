@@ -1,7 +1,7 @@
 import { Check, CircleCheck, Phone, Wrench } from 'lucide-react'
 import { toPaisa } from '../../../contract/money.ts'
 import { formatMoney } from '../../../contract/money-text.ts'
-import type { PublicRepairStatus } from '../../../contract/repairs/jobs.ts'
+import type { PublicRepairStatus } from '../../../contract/repairs/repairs.ts'
 import { apiRequest } from '../../foundation/connection/requests.ts'
 import { formatDate } from '../../foundation/format/index.ts'
 import { KeyValueRow, Text, tints } from '../../foundation/kit/index.ts'
@@ -18,7 +18,7 @@ const readStatus = (token: string) =>
  * he may have brought a laptop.
  */
 export const RepairStatusPage = () => (
-  <PublicLinkPage read={readStatus} title="rstatus.title" notFoundText="rstatus.gone">
+  <PublicLinkPage loadAnswer={readStatus} title="rstatus.title" notFoundText="rstatus.gone">
     {(repair) => <RepairProgress repair={repair} />}
   </PublicLinkPage>
 )
@@ -27,7 +27,7 @@ function RepairProgress({ repair }: { repair: PublicRepairStatus }) {
   const { pick, cls } = useUiLanguage()
   const { shop, status, device, imei_last4, closed, promised_at, warranty_days } = repair
   const isDone = status === 'repaired' || status === 'delivered'
-  const formatAmount = (amount: number) => <LtrText>{formatMoney(toPaisa(amount), repair.currency)}</LtrText>
+  const renderAmount = (amount: number) => <LtrText>{formatMoney(toPaisa(amount), repair.currency)}</LtrText>
   return (
     <>
       <div
@@ -65,10 +65,10 @@ function RepairProgress({ repair }: { repair: PublicRepairStatus }) {
         {promised_at && !closed && (
           <KeyValueRow k="rstatus.promised" v={<LtrText>{formatDate(promised_at)}</LtrText>} />
         )}
-        <KeyValueRow k={repair.final ? 'rstatus.bill' : 'rstatus.estimate'} v={formatAmount(repair.bill)} />
-        <KeyValueRow k="rstatus.paid" v={formatAmount(repair.paid)} />
+        <KeyValueRow k={repair.final ? 'rstatus.bill' : 'rstatus.estimate'} v={renderAmount(repair.bill)} />
+        <KeyValueRow k="rstatus.paid" v={renderAmount(repair.paid)} />
         {repair.left > 0 && (
-          <KeyValueRow k="rstatus.left" v={<b className="text-xl">{formatAmount(repair.left)}</b>} />
+          <KeyValueRow k="rstatus.left" v={<b className="text-xl">{renderAmount(repair.left)}</b>} />
         )}
         {status === 'delivered' && Boolean(warranty_days) && (
           <Text text={withValues('rstatus.warranty', { n: warranty_days! })} tone="emerald-deep" bold />

@@ -1,6 +1,6 @@
 import { Check, Copy, MessageCircle, Share2 } from 'lucide-react'
 import { useState } from 'react'
-import type { RepairJob } from '../../../contract/repairs/jobs.ts'
+import type { RepairJob } from '../../../contract/repairs/repairs.ts'
 import { copyText } from '../../foundation/clipboard.ts'
 import { apiBase } from '../../foundation/connection/apiBase.ts'
 import { whatsappLink } from '../../foundation/format/index.ts'

@@ -117,7 +117,7 @@ export function AssistantPage() {
 const maxSentMessages = 8
 
 /** Sends one question at a time. If the server can't answer it, its text returns to the text field. */
-function useConversation(setField: (text: string) => void) {
+function useConversation(setTypedQuestion: (text: string) => void) {
   const { pick } = useUiLanguage()
   const lang = useLanguage()
   const [answeredMessages, setAnsweredMessages] = useState<AssistantMessage[]>([])
@@ -134,7 +134,7 @@ function useConversation(setField: (text: string) => void) {
         { role: 'assistant', content: answer || pick('ai.noAnswer'), tools },
       ])
     },
-    onError: (_, question) => setField(question),
+    onError: (_, question) => setTypedQuestion(question),
   })
   const pendingMessages: AssistantMessage[] = chatRequest.isPending
     ? [{ role: 'user', content: chatRequest.variables }]
@@ -145,7 +145,7 @@ function useConversation(setField: (text: string) => void) {
     failure: chatRequest.error,
     ask(text: string) {
       if (!text.trim() || chatRequest.isPending) return
-      setField('')
+      setTypedQuestion('')
       chatRequest.mutate(text.trim())
     },
   }

@@ -50,7 +50,7 @@ export function BooksView() {
             label={pick('books.asOf')}
             value={day}
             max={today}
-            onPick={(picked) => setChosenDay(clampRange(picked, picked).to)}
+            onPick={(pickedDay) => setChosenDay(clampRange(pickedDay, pickedDay).to)}
           />
         </div>
       </div>

@@ -150,9 +150,9 @@ function AccountLedger({ account, range, onRangeChange, onLeave }: LedgerProps) 
       <PeriodPicker
         size="sm"
         value={range}
-        onChange={(next) => {
+        onChange={(newRange) => {
           setLimit(rowsPerPage)
-          onRangeChange(next)
+          onRangeChange(newRange)
         }}
       />
       {page ? (

@@ -25,7 +25,7 @@ import { PeriodPicker, rangeQuery } from '../../foundation/periods.tsx'
 import { emptyListAction } from '../../foundation/shell/jobs.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { useToday } from '../../foundation/today.ts'
-import { DayTile, Heading, heroClass, MoneyFlowBox } from './pieces.tsx'
+import { DayTile, darkCardClass, Heading, MoneyFlowBox } from './pieces.tsx'
 
 /** Shows the hisaab of a day. Owners and managers can choose any period. */
 export function DayReportPage() {
@@ -102,7 +102,7 @@ function SalesCard({ report }: { report: DayReport }) {
 }
 
 const CashCard = ({ report, isToday }: { report: DayReport; isToday: boolean }) => (
-  <div data-testid="day-cash" className={`space-y-3 rounded-card p-4 ${heroClass}`}>
+  <div data-testid="day-cash" className={`space-y-3 rounded-card p-4 ${darkCardClass}`}>
     <div>
       <Heading text={isToday ? 'counter.netCash' : 'counter.leftInHand'} help="inHand" />
       <ShrinkToFitNumber className={`text-4xl ${report.cash_net < 0 ? 'text-(--out)' : 'text-(--in)'}`}>
@@ -170,7 +170,7 @@ function FigureTiles({ report }: { report: DayReport }) {
           label="counter.profit"
           help="counter.glance.profit"
           figure={formatReportNumber(report.profit)}
-          tileClass={heroClass}
+          tileClass={darkCardClass}
         />
       )}
     </div>

@@ -4,7 +4,7 @@ import { buildTextKey, type TextValue } from '../../foundation/text/translator.t
 import type { HelpTerm, HelpTermSuffix } from '../../help/terms.ts'
 
 /** A background that is dark in every theme, with a light green and a light red that are readable on it. */
-export const heroClass = 'bg-night text-white [--in:#bbf7d0] [--out:#fecaca] **:data-help:text-current'
+export const darkCardClass = 'bg-night text-white [--in:#bbf7d0] [--out:#fecaca] **:data-help:text-current'
 
 export const Heading = ({ text, help }: { text: TextValue; help: HelpTerm }) => (
   <div className="flex items-center">
@@ -78,7 +78,7 @@ interface FlowProps {
   reasons: Record<string, number>
 }
 
-/** Shows how much money came in or went out, and for what reasons. Its colours are made for the background `heroClass`. */
+/** Shows how much money came in or went out, and for what reasons. Its colours are made for the background `darkCardClass`. */
 export function MoneyFlowBox({ direction, total, reasons }: FlowProps) {
   const { label, help, prefix, tone } = directions[direction]
   const helpTerms: Record<string, HelpTermSuffix<'counter.why.'>> = directions[direction].terms

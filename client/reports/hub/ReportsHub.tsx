@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import { Link, useNavigate, useSearchParams } from 'react-router'
-import { normalizeText, searchWords } from '../../../contract/search.ts'
+import { normalizeText, splitPeopleSearch } from '../../../contract/search.ts'
 import { useSession } from '../../foundation/connection/session.ts'
 import { ExportButtons } from '../../foundation/documents/index.ts'
 import { TapCard, wholeCardLinkClass } from '../../foundation/home/TapCard.tsx'
@@ -23,7 +23,7 @@ import {
 } from '../../foundation/periods.tsx'
 import { buildTextKey } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
-import { heroClass } from '../day/pieces.tsx'
+import { darkCardClass } from '../day/pieces.tsx'
 import { exportButtonProps } from './downloads.ts'
 import { ReportTabs } from './ReportTabs.tsx'
 import { type ReportEntry, type ReportGroup, reportGroups, visibleReports } from './reportCatalogue.ts'
@@ -34,8 +34,8 @@ export function ReportsHome() {
   return tab ? <ReportTabs key={tab} initialTab={tab} /> : <ReportsHub />
 }
 
-const titleOf = ({ id }: ReportEntry) => buildTextKey('hub.r.', `${id}.t`)
-const hintOf = ({ id }: ReportEntry) => buildTextKey('hub.r.', `${id}.d`)
+const reportTitle = ({ id }: ReportEntry) => buildTextKey('hub.r.', `${id}.t`)
+const reportDescription = ({ id }: ReportEntry) => buildTextKey('hub.r.', `${id}.d`)
 
 /** Lists all reports. One choice of the period applies to all of them. */
 export function ReportsHub() {
@@ -44,9 +44,9 @@ export function ReportsHub() {
   const [search, setSearch] = useState('')
   const [range, setRange] = useCurrentPeriodState(useState(() => rangeOfPreset('today')))
 
-  const words = searchWords(search)
+  const words = splitPeopleSearch(search)
   const matchingReports = visibleReports(me).filter((report) => {
-    const text = normalizeText(`${pick(titleOf(report))} ${pick(hintOf(report))}`)
+    const text = normalizeText(`${pick(reportTitle(report))} ${pick(reportDescription(report))}`)
     return words.every((word) => text.includes(word))
   })
   return (
@@ -107,8 +107,8 @@ function Group({ group, reports, range }: { group: ReportGroup; reports: ReportE
               wrap
               icon={<report.icon size={20} />}
               iconTone={groupTones[group]}
-              title={pick(titleOf(report))}
-              sub={pick(hintOf(report))}
+              title={pick(reportTitle(report))}
+              sub={pick(reportDescription(report))}
               onClick={() => navigate(report.to(range))}
               actions={
                 report.download && (
@@ -134,7 +134,7 @@ const DownloadButtons = ({ report: { download }, range }: ReportProps) =>
   download && <ExportButtons compact {...exportButtonProps(download, range)} />
 
 const tileTones: Record<string, string> = {
-  day: heroClass,
+  day: darkCardClass,
   tally: tints.stock,
   khata: tints.khata,
   lending: tints.khata,
@@ -162,8 +162,8 @@ const ReportTile = ({ report, range }: ReportProps) => (
       to={report.to(range)}
       className={`block font-extrabold ${wholeCardLinkClass}`}
     >
-      <Text text={titleOf(report)} size="lg" tone="inherit" />
+      <Text text={reportTitle(report)} size="lg" tone="inherit" />
     </Link>
-    <Text text={hintOf(report)} size="sm" tone="inherit" />
+    <Text text={reportDescription(report)} size="sm" tone="inherit" />
   </TapCard>
 )

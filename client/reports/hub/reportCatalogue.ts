@@ -68,7 +68,7 @@ export interface ReportEntry extends Visibility {
 type CatalogueRow = [id: string, icon: LucideIcon, to: string | ReportEntry['to'], visibility?: Visibility]
 
 /** Returns a function that adds the chosen period to a path. */
-const datedPath = (path: string) => (range: DateRange) => withPeriod(path, range)
+const pathWithPeriod = (path: string) => (range: DateRange) => withPeriod(path, range)
 // Returns a function that links to a section of the audit for the chosen days.
 const auditPath =
   (section: string) =>
@@ -77,14 +77,14 @@ const auditPath =
 
 const rowsByGroup: Record<ReportGroup, CatalogueRow[]> = {
   daily: [
-    ['day', CalendarCheck, datedPath('/hisaab')],
+    ['day', CalendarCheck, pathWithPeriod('/hisaab')],
     ['tally', ClipboardList, '/stock/summary', { needs: 'devices' }],
     ['khata', BookOpen, '/khata'],
     ['sales', Receipt, '/sales'],
     ['purchases', ShoppingBag, '/purchases'],
     ['lending', HandCoins, auditPath('/lending'), { roles: managerRoles }],
     ['cash', Wallet, '/more/cash', { roles: managerRoles }],
-    ['expenses', Coins, datedPath('/expenses'), { roles: managerRoles }],
+    ['expenses', Coins, pathWithPeriod('/expenses'), { roles: managerRoles }],
     ['returns', Undo2, '/returns'],
   ],
   sales: [
@@ -122,7 +122,7 @@ const rowsByGroup: Record<ReportGroup, CatalogueRow[]> = {
     ['accounts', Landmark, '/accounts', { roles: managerRoles }],
     ['finance', ChartPie, auditPath('/finance'), { roles: managerRoles }],
     ['books', Scale, '/reports?tab=books', { roles: managerRoles }],
-    ['ledger', BookText, datedPath('/reports/ledger'), { roles: managerRoles }],
+    ['ledger', BookText, pathWithPeriod('/reports/ledger'), { roles: managerRoles }],
     ['overview', LayoutDashboard, '/overview', { roles: managerRoles }],
     ['audit', ClipboardCheck, auditPath(''), { roles: managerRoles }],
     ['full', FileDown, auditPath('/reports'), { roles: managerRoles }],

@@ -89,7 +89,7 @@ export function ShopCards({
   )
 }
 
-export const ModulesCard = ({ overview: { counts, people } }: { overview: BusinessOverview }) => (
+export const CountsCard = ({ overview: { counts, people } }: { overview: BusinessOverview }) => (
   <OverviewCard id="modules" title="ov.modules" help="ov.modules">
     <Tiles threeColumns>
       <OverviewTile label="ov.sales" value={formatReportNumber(counts.sales)} to="/sales" />

@@ -6,7 +6,7 @@ import { ExportButtons } from '../../foundation/documents/index.ts'
 import { TrendCharts } from '../../foundation/home/TrendCharts.tsx'
 import { LoadState, PageHeader, Text } from '../../foundation/kit/index.ts'
 import { PeriodPicker, rangeOfPreset, rangeQuery, useCurrentPeriodState } from '../../foundation/periods.tsx'
-import { ModulesCard, ShopCards } from './FigureCards.tsx'
+import { CountsCard, ShopCards } from './FigureCards.tsx'
 import { GoodsCards, PeopleCards, RecentCard } from './ListCards.tsx'
 import { TradeCards } from './TradeCards.tsx'
 
@@ -43,7 +43,7 @@ export function OverviewPage() {
           <PeopleCards overview={overview} range={range} />
           <GoodsCards overview={overview} range={range} />
           <RecentCard overview={overview} />
-          <ModulesCard overview={overview} />
+          <CountsCard overview={overview} />
         </div>
       ) : (
         <LoadState error={error} retry={refetch} />

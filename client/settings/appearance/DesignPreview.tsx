@@ -8,7 +8,7 @@ export const DesignPreview = ({ design }: { design: AppearanceSettings['dashboar
   </span>
 )
 
-const blocks = (shapeClass: string, ...toneClasses: string[]) =>
+const renderBlocks = (shapeClass: string, ...toneClasses: string[]) =>
   toneClasses.map((tone, i) => <span key={i} className={`${shapeClass} ${tone}`} />)
 const repeat = (count: number, tone: string) => Array<string>(count).fill(tone)
 
@@ -19,11 +19,11 @@ const lineClass = 'h-0.5 rounded-full'
 const sketches: Record<AppearanceSettings['dashboardLayout'], ReactNode> = {
   classic: (
     <>
-      <span className="grid gap-1">{blocks('rounded-xs opacity-60', ...iconClasses)}</span>
+      <span className="grid gap-1">{renderBlocks('rounded-xs opacity-60', ...iconClasses)}</span>
       <span className="grid grid-cols-2 gap-1">
         {iconClasses.slice(0, 4).map((tone) => (
           <span key={tone} className={`p-1 ${cardClass}`}>
-            {blocks('block size-2 rounded-xs opacity-50', tone)}
+            {renderBlocks('block size-2 rounded-xs opacity-50', tone)}
           </span>
         ))}
       </span>
@@ -32,30 +32,30 @@ const sketches: Record<AppearanceSettings['dashboardLayout'], ReactNode> = {
   tiles: (
     <>
       <span className="grid grid-cols-2 gap-0.5">
-        {blocks('rounded-xs opacity-60', ...iconClasses, 'bg-return')}
+        {renderBlocks('rounded-xs opacity-60', ...iconClasses, 'bg-return')}
       </span>
       <span className="grid grid-cols-2 gap-1">
-        {blocks('rounded-xs', 'bg-sell', 'bg-ink', 'bg-emerald/25', 'bg-khata')}
+        {renderBlocks('rounded-xs', 'bg-sell', 'bg-ink', 'bg-emerald/25', 'bg-khata')}
       </span>
     </>
   ),
   simple: (
     <>
       <span className="flex flex-col justify-around px-0.5">
-        {blocks(lineClass, 'bg-emerald', ...repeat(5, 'bg-muted/50'))}
+        {renderBlocks(lineClass, 'bg-emerald', ...repeat(5, 'bg-muted/50'))}
       </span>
       <span className={`flex flex-col justify-around p-1.5 ${cardClass}`}>
-        {blocks(lineClass, ...repeat(4, 'bg-muted/50'))}
+        {renderBlocks(lineClass, ...repeat(4, 'bg-muted/50'))}
       </span>
     </>
   ),
   bold: (
     <>
       <span className="flex flex-col justify-around rounded-xs bg-night p-1">
-        {blocks(lineClass, 'bg-white', ...repeat(4, 'bg-white/40'))}
+        {renderBlocks(lineClass, 'bg-white', ...repeat(4, 'bg-white/40'))}
       </span>
       <span className="grid grid-cols-3 grid-rows-[2fr_1fr] gap-1">
-        {blocks('', 'col-span-3 rounded-xs bg-night', ...repeat(3, cardClass))}
+        {renderBlocks('', 'col-span-3 rounded-xs bg-night', ...repeat(3, cardClass))}
       </span>
     </>
   ),

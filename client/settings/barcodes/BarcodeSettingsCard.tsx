@@ -46,7 +46,7 @@ const valueModes = [
   { value: 'imei', text: 'barcode.modeImei' },
 ] as const
 
-const toFields = ({ type, prefix, value_mode, start_number, seq }: BarcodeSettings) => ({
+const settingsToFields = ({ type, prefix, value_mode, start_number, seq }: BarcodeSettings) => ({
   type,
   prefix,
   value_mode,
@@ -57,13 +57,13 @@ const toFields = ({ type, prefix, value_mode, start_number, seq }: BarcodeSettin
 function BarcodeForm({ savedSettings }: { savedSettings: BarcodeSettings }) {
   const { pick, cls } = useUiLanguage()
   const saveSettings = useShopMutation('PATCH', () => '/api/v1/barcodes/settings')
-  const form = useCardForm(toFields(savedSettings), async (changes) => {
-    const { start, ...choices } = { ...toFields(savedSettings), ...changes }
+  const form = useCardForm(settingsToFields(savedSettings), async (changes) => {
+    const { start, ...choices } = { ...settingsToFields(savedSettings), ...changes }
     await saveSettings.mutateAsync({ ...choices, start_number: Number(start) || 1 })
   })
   const { type, prefix, value_mode } = form.fields
-  const { mobiles } = useTradeLines()
-  const holdsImei = mobiles && value_mode === 'imei'
+  const { mobiles: sellsMobiles } = useTradeLines()
+  const usesImeiAsBarcode = sellsMobiles && value_mode === 'imei'
   return (
     <>
       <CardFields form={form} testid="save-barcodes">
@@ -95,7 +95,7 @@ function BarcodeForm({ savedSettings }: { savedSettings: BarcodeSettings }) {
           <NumberField label="barcode.start" help="barcode.start" decimals={0} {...form.field('start')} />
         </SideBySide>
         {/* Only phones can have their IMEI as the barcode. */}
-        {mobiles && (
+        {sellsMobiles && (
           <SegmentedChoice
             label="barcode.mode"
             help="barcode.mode"
@@ -103,8 +103,8 @@ function BarcodeForm({ savedSettings }: { savedSettings: BarcodeSettings }) {
             {...form.field('value_mode')}
           />
         )}
-        {type === 'ean13' && (holdsImei || /\D/.test(prefix)) && (
-          <Alert kind="info" text={holdsImei ? 'barcode.eanImeiWarn' : 'barcode.eanPrefixWarn'} />
+        {type === 'ean13' && (usesImeiAsBarcode || /\D/.test(prefix)) && (
+          <Alert kind="info" text={usesImeiAsBarcode ? 'barcode.eanImeiWarn' : 'barcode.eanPrefixWarn'} />
         )}
         <WithHelp help="barcode.next">
           <p data-testid="next-barcode" className={`text-muted ${cls('md')}`}>
@@ -122,8 +122,8 @@ function BarcodeForm({ savedSettings }: { savedSettings: BarcodeSettings }) {
 
 function BarcodeActions({ type }: Pick<BarcodeSettings, 'type'>) {
   const printing = usePrinting()
-  const backfill = useShopMutation('POST', () => '/api/v1/barcodes/backfill')
-  const result = backfill.data
+  const addMissingBarcodes = useShopMutation('POST', () => '/api/v1/barcodes/backfill')
+  const result = addMissingBarcodes.data
   return (
     <>
       <AutoColumns>
@@ -143,13 +143,13 @@ function BarcodeActions({ type }: Pick<BarcodeSettings, 'type'>) {
             variant="ghost"
             size="md"
             text={result ? 'barcode.backfilled' : 'barcode.backfill'}
-            loading={backfill.isPending}
-            onClick={() => backfill.mutate(undefined)}
+            loading={addMissingBarcodes.isPending}
+            onClick={() => addMissingBarcodes.mutate(undefined)}
           />
         </WithHelp>
       </AutoColumns>
       <ErrorNote error={printing.error} />
-      <ErrorNote error={backfill.error} />
+      <ErrorNote error={addMissingBarcodes.error} />
       {result && (
         <Alert
           kind="info"

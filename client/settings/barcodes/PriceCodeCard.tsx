@@ -40,7 +40,7 @@ const styles = priceCodeStyles.map((value) => ({
   hint: buildTextKey('pcode.styles.', `${value}.d`),
 }))
 
-const toFields = ({ price_code }: ShopSettings) => ({
+const settingsToFields = ({ price_code }: ShopSettings) => ({
   isOn: Boolean(price_code),
   ...(price_code ?? defaultPattern),
 })
@@ -51,14 +51,14 @@ const toFields = ({ price_code }: ShopSettings) => ({
  */
 export function PriceCodeCard({ shop }: ShopProps) {
   const { pick } = useUiLanguage()
-  const form = useShopSettingsForm(shop, toFields, ({ isOn, ...pattern }) => ({
+  const form = useShopSettingsForm(shop, settingsToFields, ({ isOn, ...pattern }) => ({
     price_code: isOn ? pattern : null,
   }))
   const { isOn, ...pattern } = form.fields
   const [typedPrice, setTypedPrice] = useState('')
   const preview = usePreview(isOn ? pattern : null, Math.floor(Number(typedPrice)))
   const canSave = isOn ? form.isChanged && Boolean(preview.answer) : Boolean(shop.price_code)
-  const affixField = (name: 'prefix' | 'postfix') => ({
+  const affixFieldProps = (name: 'prefix' | 'postfix') => ({
     dir: 'ltr',
     autoComplete: 'off',
     value: pattern[name],
@@ -114,8 +114,8 @@ export function PriceCodeCard({ shop }: ShopProps) {
               </div>
             </div>
             <SideBySide>
-              <TextField label="pcode.prefix" placeholder="##" {...affixField('prefix')} />
-              <TextField label="pcode.postfix" placeholder="@@" {...affixField('postfix')} />
+              <TextField label="pcode.prefix" placeholder="##" {...affixFieldProps('prefix')} />
+              <TextField label="pcode.postfix" placeholder="@@" {...affixFieldProps('postfix')} />
             </SideBySide>
             <ChoiceCards
               label="pcode.style"

@@ -9,24 +9,24 @@ import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 export function TestScan() {
   const { pick } = useUiLanguage()
   const [typedCode, setTypedCode] = useState('')
-  const lookup = useMutation({
+  const codeLookup = useMutation({
     mutationFn: (code: string) => lookupBarcode(code),
     onSettled: (match) => beep(match && match.kind !== 'none' ? 'ok' : 'error'),
   })
   function lookUpCode(code: string) {
     setTypedCode('')
-    lookup.mutate(code)
+    codeLookup.mutate(code)
   }
   useBarcodeScan(lookUpCode, { restoresField: true })
 
   // Scroll to the result: the page is long, and the user may scan while he looks at another part of it.
   const result = useRef<HTMLDivElement>(null)
-  const { data: match, error, variables: code } = lookup
+  const { data: match, error, variables: code } = codeLookup
   useEffect(() => {
     if (match || error) result.current?.scrollIntoView?.({ block: 'center' })
   }, [match, error])
 
-  const matchText = match && goodsText(match)
+  const matchText = match && describeGoods(match)
   return (
     <div className="space-y-2 border-line border-t pt-3">
       <FieldLabel label="barcode.testScan" help="barcode.testScan" />
@@ -60,7 +60,7 @@ export function TestScan() {
   )
 }
 
-const goodsText = ({ device, item }: BarcodeLookup) =>
+const describeGoods = ({ device, item }: BarcodeLookup) =>
   device
     ? `${device.brand_name} ${device.model_name} · ${device.imei1}`
     : item && `${item.name} · ${item.sku}`

@@ -35,8 +35,14 @@ const kinds = [
 export function BulkPage() {
   const lang = useUiLanguage().ur ? 'ur' : 'en'
   const isOwner = useSession(({ me }) => me?.user.role === 'owner')
-  const { devices, accessories } = useTradeLines()
-  const tradedKinds = { stock: devices, sales: devices, items: accessories, people: true, expenses: true }
+  const { devices: sellsUnits, accessories: sellsItems } = useTradeLines()
+  const tradedKinds = {
+    stock: sellsUnits,
+    sales: sellsUnits,
+    items: sellsItems,
+    people: true,
+    expenses: true,
+  }
   const [kind, setKind] = useState<BulkKind>()
   const [options, setOptions] = useState<BulkOptions>({
     create_catalogue: true,
@@ -45,7 +51,7 @@ export function BulkPage() {
   })
   const bulkFile = useBulkFile()
   const { result, error, busy } = bulkFile
-  const check = bulkFile.check && allowSkipping(bulkFile.check, options)
+  const check = bulkFile.check && allowImportOfOtherRows(bulkFile.check, options)
   const upload = { ...bulkFile, check }
 
   // On a phone, the result is below the steps. Scroll to it.
@@ -125,7 +131,7 @@ export function BulkPage() {
 }
 
 /** If the user has chosen to skip rows with errors, allows an import of the others. */
-const allowSkipping = (check: BulkPreview, { skip_errors }: BulkOptions): BulkPreview => ({
+const allowImportOfOtherRows = (check: BulkPreview, { skip_errors }: BulkOptions): BulkPreview => ({
   ...check,
   can_import: check.can_import || (skip_errors && check.counts.ok + check.counts.warn > 0),
 })

@@ -29,13 +29,13 @@ const bulkPreviewColumns: Record<BulkKind, string[]> = {
   expenses: ['date', 'category', 'amount', 'description', 'account'],
 }
 
-const looks = {
+const statusStyles = {
   ok: { Icon: Check, badge: 'ok', tint: 'ok' },
   warn: { Icon: TriangleAlert, badge: 'warn', tint: 'receivable' },
   error: { Icon: X, badge: 'bad', tint: 'payable' },
   skip: { Icon: Minus, badge: 'muted', tint: 'plain' },
 } as const
-const statuses = Object.keys(looks) as Status[]
+const statuses = Object.keys(statusStyles) as Status[]
 
 interface Props {
   kind: BulkKind
@@ -131,7 +131,7 @@ function BulkCountChip({
     >
       <Badge
         text={{ en: `${formatNumber(count)} ${pick(`bulk.${status}`)}` }}
-        tone={pressed ? 'ink' : looks[status].badge}
+        tone={pressed ? 'ink' : statusStyles[status].badge}
       />
     </button>
   )
@@ -139,7 +139,7 @@ function BulkCountChip({
 
 function BulkRowStatusIcon({ status }: { status: Status }) {
   const { pick } = useUiLanguage()
-  const { Icon } = looks[status]
+  const { Icon } = statusStyles[status]
   return (
     <Icon size={16} strokeWidth={2.6} role="img" aria-hidden={false} aria-label={pick(`bulk.${status}`)} />
   )
@@ -152,7 +152,7 @@ function RowLine({ kind, row, onOpen }: { kind: BulkKind; row: BulkPreviewRow; o
     <ListRow
       wrap
       onClick={onOpen}
-      iconTone={`flex-col ${tints[looks[status].tint]}`}
+      iconTone={`flex-col ${tints[statusStyles[status].tint]}`}
       icon={
         <>
           <span className="number text-xs font-bold">{row.row}</span>
@@ -200,7 +200,7 @@ function RowSheet({
         <div className="flex items-center gap-2">
           <span
             aria-hidden
-            className={`grid size-8 place-items-center rounded-full ${tints[looks[status].tint]}`}
+            className={`grid size-8 place-items-center rounded-full ${tints[statusStyles[status].tint]}`}
           >
             <BulkRowStatusIcon status={status} />
           </span>

@@ -23,10 +23,14 @@ export function EarlierImports({ lang }: { lang: DocumentLanguage }) {
   const { data: imports, error, refetch } = useShopQuery('/api/v1/bulk/imports')
   const [importToUndo, setImportToUndo] = useState<BulkImportRecord>()
   const [undoResult, setUndoResult] = useState<BulkUndoResult>()
-  const undo = useShopMutation('POST', () => `/api/v1/bulk/imports/${importToUndo!.id}/undo?lang=${lang}`, {
-    // The server undoes an import row by row. For two thousand rows, this takes long.
-    timeout: 30 * 60_000,
-  })
+  const undoImport = useShopMutation(
+    'POST',
+    () => `/api/v1/bulk/imports/${importToUndo!.id}/undo?lang=${lang}`,
+    {
+      // The server undoes an import row by row. For two thousand rows, this takes long.
+      timeout: 30 * 60_000,
+    },
+  )
   if (imports ? !imports.length : !error) return null
   return (
     <Section title="bulk.history" help="more.bulk.history">
@@ -54,7 +58,7 @@ export function EarlierImports({ lang }: { lang: DocumentLanguage }) {
         title="bulk.takeBack"
         name={importToUndo?.file_name}
         hint="bulk.takeBackHint"
-        onConfirm={async () => setUndoResult(await undo.mutateAsync())}
+        onConfirm={async () => setUndoResult(await undoImport.mutateAsync())}
       />
     </Section>
   )

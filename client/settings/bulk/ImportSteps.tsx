@@ -120,7 +120,7 @@ export function UploadProgress({ step }: { step: 'preview' | 'import' }) {
   const { data: progress } = useShopQuery('/api/v1/bulk/progress', polling)
   const [seconds, setSeconds] = useState(0)
   useEffect(() => {
-    const timer = setInterval(() => setSeconds((passed) => passed + 1), 1000)
+    const timer = setInterval(() => setSeconds((previousSeconds) => previousSeconds + 1), 1000)
     return () => clearInterval(timer)
   }, [])
   return (

@@ -31,7 +31,7 @@ export async function bulkUpload<Step extends keyof AnswerByStep>(
   const answer = await fetchWithSession(path, {
     method: 'POST',
     body,
-    failure: uploadFailure,
+    fallbackError: uploadFailure,
     idempotencyKey,
   })
   return answer.json()
@@ -80,7 +80,7 @@ export function useBulkFile() {
     try {
       await (step === 'preview' ? checkFile() : importFile())
     } catch (error) {
-      const check = previewWithErrors(error)
+      const check = findPreviewInRefusal(error)
       updateState({ error, ...(check && { check }) })
       // The import may have stopped after some rows, so reload the lists.
       if (step === 'import' && !check) await refreshShopData()
@@ -91,11 +91,11 @@ export function useBulkFile() {
 }
 
 /** If the file can't be imported because of wrong rows, the refusal contains a preview that shows them. */
-const previewWithErrors = (error: unknown) =>
+const findPreviewInRefusal = (error: unknown) =>
   error instanceof ApiError && error.code === 'bulk_has_errors'
     ? (error.details as BulkPreview | undefined)
     : undefined
 
 /** Returns a mutation for a button that downloads a file. The button can show its progress and its error. */
-export const useDownload = <What = void>(download: (what: What) => Promise<void>) =>
+export const useDownload = <Argument = void>(download: (argument: Argument) => Promise<void>) =>
   useMutation({ mutationFn: download })

@@ -33,7 +33,7 @@ import {
 const kinds: CatalogueKind[] = ['brands', 'models', 'storages', 'colours']
 
 /** Converts the typed text into a request for this list. Returns `undefined` if the text is invalid. */
-function toRequest(kind: CatalogueKind, typedName: string) {
+function nameToRequest(kind: CatalogueKind, typedName: string) {
   if (kind === 'storages') return parseStorageSize(typedName)
   return typedName.trim() ? { name: typedName.trim() } : undefined
 }
@@ -94,10 +94,10 @@ export function CataloguePage() {
             <QuickAdd
               label="catalogue.new"
               placeholder={kind === 'storages' ? 'catalogue.storagePh' : 'catalogue.namePh'}
-              valid={(typedName) => Boolean(toRequest(kind, typedName))}
+              valid={(typedName) => Boolean(nameToRequest(kind, typedName))}
               onAdd={(typedName) =>
                 catalogueEdits.add(kind, {
-                  ...toRequest(kind, typedName)!,
+                  ...nameToRequest(kind, typedName)!,
                   ...(kind === 'models' && { brand_id: brand?.id }),
                 })
               }
@@ -172,18 +172,18 @@ function RenameSheet({
   onClose: () => void
 }) {
   const [typedName, setTypedName] = useState(row.name)
-  const body = toRequest(kind, typedName)
-  const rename = useMutation({ mutationFn: () => catalogueEdits.rename(kind, row.id, body!) })
+  const body = nameToRequest(kind, typedName)
+  const renameRow = useMutation({ mutationFn: () => catalogueEdits.rename(kind, row.id, body!) })
   return (
     <BottomSheet open onClose={onClose} title="catalogue.rename">
-      <Form onSubmit={() => rename.mutate(undefined, { onSuccess: onClose })}>
+      <Form onSubmit={() => renameRow.mutate(undefined, { onSuccess: onClose })}>
         <TextField
           label={kind === 'storages' ? 'catalogue.storages' : 'party.name'}
           autoFocus
           value={typedName}
           onChange={setTypedName}
         />
-        <SaveButton mutation={rename} disabled={!body} />
+        <SaveButton mutation={renameRow} disabled={!body} />
       </Form>
     </BottomSheet>
   )

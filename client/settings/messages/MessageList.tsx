@@ -18,7 +18,7 @@ import {
   tints,
   VirtualRows,
 } from '../../foundation/kit/index.ts'
-import { chatLinkOf, openUnsentMessage } from '../../parties/khata/chat.ts'
+import { findChatLink, openUnsentMessage } from '../../parties/khata/chat.ts'
 
 export function MessageList({ onlyFailed }: { onlyFailed: boolean }) {
   const messages = usePaginatedList(
@@ -54,7 +54,7 @@ interface RowProps {
 
 function MessageRow({ message, onOpen }: RowProps) {
   const { id, channel, recipient, created_at, status, body, error } = message
-  const link = chatLinkOf(message)
+  const link = findChatLink(message)
   const nameId = useId()
   const markSent = useMutation({
     mutationFn: () => apiPost(`/api/v1/notifications/${id}/mark-sent`),

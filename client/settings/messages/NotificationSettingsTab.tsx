@@ -107,22 +107,22 @@ function OwnerCard({ form }: CardProps) {
 
 /** Tells whether the server can send WhatsApp messages and e-mails by itself. */
 function SendingChannels() {
-  const { data: provider, error, refetch } = useShopQuery('/api/v1/notifications/provider')
-  if (!provider) return <LoadState error={error} retry={refetch} />
+  const { data: messageService, error, refetch } = useShopQuery('/api/v1/notifications/provider')
+  if (!messageService) return <LoadState error={error} retry={refetch} />
   return (
     <div className="space-y-2 px-1">
       <WithHelp help="notif.sending">
-        <Text text={provider.whatsapp_api ? 'notif.apiOn' : 'notif.apiOff'} size="sm" tone="muted" />
+        <Text text={messageService.whatsapp_api ? 'notif.apiOn' : 'notif.apiOff'} size="sm" tone="muted" />
       </WithHelp>
       <WithHelp help="notif.emailSending">
-        <Text text={provider.email ? 'notif.emailOn' : 'notif.noServerEmail'} size="sm" tone="muted" />
+        <Text text={messageService.email ? 'notif.emailOn' : 'notif.noServerEmail'} size="sm" tone="muted" />
       </WithHelp>
     </div>
   )
 }
 
 function DailyReportCard({ form, savedSettings }: CardProps & { savedSettings: NotificationSettings }) {
-  const provider = useShopQuery('/api/v1/notifications/provider')
+  const messageService = useShopQuery('/api/v1/notifications/provider')
   return (
     <Card title="notif.dailyReport" help="notif.dailyReport" icon={<Moon size={22} />}>
       <div>
@@ -140,8 +140,8 @@ function DailyReportCard({ form, savedSettings }: CardProps & { savedSettings: N
       />
       <SendReportNow
         savedSettings={savedSettings}
-        isChanged={reportAddressFields.some((name) => form.fields[name] !== savedSettings[name])}
-        isAutomatic={provider.data?.whatsapp_api ?? false}
+        hasUnsavedChanges={reportAddressFields.some((name) => form.fields[name] !== savedSettings[name])}
+        isAutomatic={messageService.data?.whatsapp_api ?? false}
       />
     </Card>
   )
@@ -262,12 +262,12 @@ interface FieldProps<Value> {
 
 /** Keeps the typed text until the user leaves the field. Otherwise an emptied field would immediately show its default again. */
 function useTextUntilBlur(savedText: string, onText: (text: string) => void) {
-  const [typed, setTyped] = useState<string>()
+  const [typedText, setTypedText] = useState<string>()
   return {
-    value: typed ?? savedText,
-    onBlur: () => setTyped(undefined),
+    value: typedText ?? savedText,
+    onBlur: () => setTypedText(undefined),
     onChange(text: string) {
-      setTyped(text)
+      setTypedText(text)
       onText(text)
     },
   }

@@ -3,18 +3,18 @@ import { MessageCircle, Send } from 'lucide-react'
 import type { NotificationMessage, NotificationSettings } from '../../../contract/settings/messages.ts'
 import { apiPost } from '../../foundation/connection/requests.ts'
 import { Alert, Button, ButtonLink, ErrorNote, Text, WithHelp } from '../../foundation/kit/index.ts'
-import { chatLinkOf, markMessageSent, openChatWindow } from '../../parties/khata/chat.ts'
+import { findChatLink, markMessageSent, openChatWindow } from '../../parties/khata/chat.ts'
 
 interface Props {
   /** The saved settings. The report goes to their addresses, not to those that are typed but not saved yet. */
   savedSettings: NotificationSettings
-  isChanged: boolean
+  hasUnsavedChanges: boolean
   /** The server sends WhatsApp messages itself, so no chat has to be opened. */
   isAutomatic: boolean
 }
 
-export function SendReportNow({ savedSettings, isChanged, isAutomatic }: Props) {
-  const send = useMutation({
+export function SendReportNow({ savedSettings, hasUnsavedChanges, isAutomatic }: Props) {
+  const sendReport = useMutation({
     async mutationFn(chat?: ReturnType<typeof openChatWindow>) {
       const message = await apiPost('/api/v1/notifications/daily-report', {})
       return { message, isOpen: (await chat?.show(message)) ?? false }
@@ -32,16 +32,16 @@ export function SendReportNow({ savedSettings, isChanged, isAutomatic }: Props) 
           variant="secondary"
           text="notif.sendReportNow"
           icon={<Send size={18} />}
-          loading={send.isPending}
-          disabled={!hasAddress || isChanged}
+          loading={sendReport.isPending}
+          disabled={!hasAddress || hasUnsavedChanges}
           onClick={() =>
-            send.mutate(savedSettings.owner_whatsapp && !isAutomatic ? openChatWindow() : undefined)
+            sendReport.mutate(savedSettings.owner_whatsapp && !isAutomatic ? openChatWindow() : undefined)
           }
         />
       </WithHelp>
-      {isChanged && <Text text="notif.saveFirst" size="sm" tone="muted" />}
-      {send.data && <ReportOutcome {...send.data} />}
-      <ErrorNote error={send.error} />
+      {hasUnsavedChanges && <Text text="notif.saveFirst" size="sm" tone="muted" />}
+      {sendReport.data && <ReportOutcome {...sendReport.data} />}
+      <ErrorNote error={sendReport.error} />
     </>
   )
 }
@@ -49,7 +49,7 @@ export function SendReportNow({ savedSettings, isChanged, isAutomatic }: Props) 
 /** Shows what has happened to the report. If no chat was opened, a link to the chat is shown. */
 function ReportOutcome({ message, isOpen }: { message: NotificationMessage; isOpen: boolean }) {
   const { id, status, channel, error } = message
-  const link = chatLinkOf(message)
+  const link = findChatLink(message)
   if (status === 'sent')
     return <Alert kind="success" text={channel === 'email' ? 'notif.mailed' : 'notif.reportSent'} />
   if (isOpen) return <Alert kind="success" text="notif.reportQueued" />

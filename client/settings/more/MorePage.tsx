@@ -21,7 +21,7 @@ import { ChangePasswordSheet } from '../sign-in/ChangePasswordSheet.tsx'
 import { FingerprintCard } from '../sign-in/FingerprintCard.tsx'
 import { SetPinSheet } from '../sign-in/SetPinSheet.tsx'
 import { MenuTile } from './MenuTile.tsx'
-import { menuFor } from './moreMenu.ts'
+import { visibleMenuGroups } from './moreMenu.ts'
 import { ShopSwitcher } from './ShopSwitcher.tsx'
 
 /** Shows the complete menu. On a phone, it contains everything for which the bottom bar has no room. */
@@ -30,7 +30,7 @@ export function MorePage() {
   const navigate = useNavigate()
   const me = useSession((session) => session.me)
   usePageTitle('nav.more')
-  const groups = menuFor(me)
+  const groups = visibleMenuGroups(me)
   const [sheet, setSheet] = useState<'pin' | 'password'>()
   const close = () => setSheet(undefined)
 

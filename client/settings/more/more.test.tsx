@@ -6,13 +6,13 @@ import { switchLanguage } from '../../foundation/text/translator.ts'
 import { CurrentUrl, openScreen, tap } from '../../testing/screen.tsx'
 import { mockServer, signIn } from '../../testing/server.ts'
 import { MorePage } from './MorePage.tsx'
-import { menuFor } from './moreMenu.ts'
+import { visibleMenuGroups } from './moreMenu.ts'
 
 function menu(role: Role | null, { shops = ['shop'], modules = null as string[] | null } = {}) {
   signIn({ role: role ?? 'owner' }, shops)
   const { me, setMe } = useSession.getState()
   setMe({ ...me!, plan: { modules } })
-  return menuFor(role && useSession.getState().me)
+  return visibleMenuGroups(role && useSession.getState().me)
 }
 
 test.each<[Role | null, number[]]>([

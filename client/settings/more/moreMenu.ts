@@ -67,7 +67,7 @@ interface MoreGroup {
 export const tileTones = { ...screenColours, plain: { tile: 'bg-ground text-ink' } }
 
 /** Returns the menu that this user may see. */
-export const menuFor = (me: Me | null): MoreGroup[] =>
+export const visibleMenuGroups = (me: Me | null): MoreGroup[] =>
   moreMenu
     .map((group) => ({ ...group, tiles: group.tiles.filter(createVisibilityFilter(me)) }))
     .filter(({ tiles }) => tiles.length)

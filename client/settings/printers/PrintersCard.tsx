@@ -24,9 +24,9 @@ import { buildTextKey, translator, withValues } from '../../foundation/text/tran
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { GuideLink, SettingsCard } from '../shop/pieces.tsx'
 
-const devices = ['pc', 'phone'] as const
+const printingDevices = ['pc', 'phone'] as const
 const connections = ['usb', 'wifi', 'bluetooth'] as const
-type Device = (typeof devices)[number]
+type Device = (typeof printingDevices)[number]
 
 interface PrinterState {
   conn?: (typeof connections)[number]
@@ -49,21 +49,21 @@ function readSetup(): PrinterSetup {
 }
 
 /** Some iPads identify themselves as a Macintosh. No Macintosh has a touch screen, so a touch screen means an iPad. */
-const isAppleTouch = () =>
+const isAppleTouchDevice = () =>
   /iphone|ipad/i.test(navigator.userAgent) ||
   (/macintosh/i.test(navigator.userAgent) && navigator.maxTouchPoints > 1)
 
 const detectDevice = (): Device =>
-  isNativeApp() || isAppleTouch() || /android/i.test(navigator.userAgent) ? 'phone' : 'pc'
+  isNativeApp() || isAppleTouchDevice() || /android/i.test(navigator.userAgent) ? 'phone' : 'pc'
 
 /** Explains how to connect each printer to this device. */
 export function PrintersCard() {
   const [setup, setSetup] = useState(readSetup)
   const changeSetup = (update: (setup: PrinterSetup) => PrinterSetup) =>
     setSetup((current) => {
-      const next = { ...current, ...update(current) }
-      writeToLocalStorage(storageKey, next)
-      return next
+      const newSetup = { ...current, ...update(current) }
+      writeToLocalStorage(storageKey, newSetup)
+      return newSetup
     })
   const device = setup.device ?? detectDevice()
   const { pick } = useUiLanguage()
@@ -90,7 +90,7 @@ export function PrintersCard() {
       />
       <ChoiceChips
         label="printers.device"
-        options={devices.map((value) => ({ value, text: `printers.${value}` as const }))}
+        options={printingDevices.map((value) => ({ value, text: `printers.${value}` as const }))}
         value={device}
         onChange={(device) => changeSetup(() => ({ device }))}
       />
@@ -124,7 +124,7 @@ function PrinterSection({ kind, device, printer, onChange }: SectionProps) {
   const headingId = useId()
   const { conn, ok, size = '60x40' } = printer
   const Icon = icons[kind]
-  const hasAirPrintOnly = device === 'phone' && isAppleTouch()
+  const hasAirPrintOnly = device === 'phone' && isAppleTouchDevice()
   const warning = buildTextKey('printers.warn.', `${device}.${conn}`)
   return (
     <div

@@ -32,7 +32,7 @@ export function LoginSecurityPage() {
   const { data, error, refetch } = useShopQuery('/api/v1/security', {
     pollWhile: (security) => security?.rules.device_approval ?? false,
   })
-  const actions = useActions()
+  const actions = useSingleAction()
   return (
     <>
       <PageHeader title="sec.title" help="sec.page" />
@@ -69,7 +69,7 @@ export function LoginSecurityPage() {
                 actions={actions}
               />
             ))}
-            <LogOutCard actions={actions} />
+            <LogOutStaffCard actions={actions} />
           </Column>
         </Columns>
       ) : (
@@ -80,7 +80,7 @@ export function LoginSecurityPage() {
 }
 
 /** Runs one action at a time. `name` identifies the button that shows the progress. */
-function useActions() {
+function useSingleAction() {
   const write = useMutation({
     mutationFn: ({ send }: { name: string; send: () => Promise<unknown> }) => send(),
     onSuccess: waitForRefresh,
@@ -94,7 +94,7 @@ function useActions() {
       write.mutate({ name, send }, { onSuccess }),
   }
 }
-type Actions = ReturnType<typeof useActions>
+type Actions = ReturnType<typeof useSingleAction>
 
 const saveRules = (rules: Partial<Rules>) => apiRequest('PUT', '/api/v1/security/rules', rules)
 
@@ -107,10 +107,10 @@ function HoursCard({ rules, actions }: { rules: Rules; actions: Actions }) {
     setSaved(false)
     setTypedHours({ ...typedHours, ...changes })
   }
-  const save = (name: string, otherRules?: Partial<Rules>) =>
+  const save = (name: string, changedRules?: Partial<Rules>) =>
     actions.run(
       name,
-      () => saveRules({ ...otherRules, hours_from, hours_to }),
+      () => saveRules({ ...changedRules, hours_from, hours_to }),
       () => {
         setTypedHours({})
         setSaved(isChanged)
@@ -152,9 +152,9 @@ function HoursCard({ rules, actions }: { rules: Rules; actions: Actions }) {
 
 // biome-ignore format: one list a line
 const deviceLists = [
-  { status: 'pending', title: 'sec.waiting', empty: 'sec.noneWaiting', when: 'sec.asked', buttons: [['approve', 'sec.allow'], ['reject', 'sec.no']] },
-  { status: 'approved', title: 'sec.allowed', empty: 'sec.noneAllowed', when: 'sec.lastUsed', buttons: [['revoke', 'sec.takeBack']] },
-  { status: 'rejected', title: 'sec.refusedList', empty: null, when: 'sec.refused', buttons: [['approve', 'sec.allow'], ['revoke', 'sec.forget']] },
+  { status: 'pending', title: 'sec.waiting', empty: 'sec.noneWaiting', timeLabel: 'sec.asked', buttons: [['approve', 'sec.allow'], ['reject', 'sec.no']] },
+  { status: 'approved', title: 'sec.allowed', empty: 'sec.noneAllowed', timeLabel: 'sec.lastUsed', buttons: [['revoke', 'sec.takeBack']] },
+  { status: 'rejected', title: 'sec.refusedList', empty: null, timeLabel: 'sec.refused', buttons: [['approve', 'sec.allow'], ['revoke', 'sec.forget']] },
 ] as const
 
 const statusTime = ({ status, requested_at, last_used_at, decided_at }: SecurityDevice) =>
@@ -166,7 +166,7 @@ interface ListProps {
   actions: Actions
 }
 
-function DeviceList({ list: { status, title, empty, when, buttons }, devices, actions }: ListProps) {
+function DeviceList({ list: { status, title, empty, timeLabel, buttons }, devices, actions }: ListProps) {
   if (!devices.length && !empty) return null
   const isWaiting = status === 'pending' && devices.length > 0
   return (
@@ -180,7 +180,7 @@ function DeviceList({ list: { status, title, empty, when, buttons }, devices, ac
             device={device.label ?? '—'}
             icon={<Smartphone size={20} />}
             isHighlighted={status === 'approved'}
-            times={<LabelledTime label={when} at={statusTime(device)} />}
+            times={<LabelledTime label={timeLabel} at={statusTime(device)} />}
           >
             {buttons.map(([action, text]) => (
               <Button
@@ -205,10 +205,10 @@ function DeviceList({ list: { status, title, empty, when, buttons }, devices, ac
   )
 }
 
-function LogOutCard({ actions }: { actions: Actions }) {
+function LogOutStaffCard({ actions }: { actions: Actions }) {
   const [isConfirming, setConfirming] = useState(false)
   const [endedCount, setEndedCount] = useState<number>()
-  const logOut = () =>
+  const logOutStaff = () =>
     actions.run(
       'log out',
       async () => setEndedCount((await apiPost('/api/v1/security/logout-staff', {})).ended),
@@ -229,7 +229,7 @@ function LogOutCard({ actions }: { actions: Actions }) {
         <div className="space-y-4">
           <Text text="sec.logoutConfirm" />
           {actions.lastAction === 'log out' && <ErrorNote error={actions.error} />}
-          <Button {...buttonProps} loading={actions.busy === 'log out'} onClick={logOut} />
+          <Button {...buttonProps} loading={actions.busy === 'log out'} onClick={logOutStaff} />
         </div>
       </BottomSheet>
     </Card>

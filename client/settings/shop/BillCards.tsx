@@ -33,7 +33,7 @@ export function TaxRegistrationCard({ shop }: ShopProps) {
     (record) => toFieldTexts(record, taxNumbers),
     (fields) => toRecordTexts(fields, taxNumbers),
   )
-  const numberField = (name: (typeof taxNumbers)[number]) => ({
+  const taxNumberFieldProps = (name: (typeof taxNumbers)[number]) => ({
     dir: 'ltr',
     maxLength: 40,
     ...form.field(name),
@@ -49,19 +49,24 @@ export function TaxRegistrationCard({ shop }: ShopProps) {
     >
       <CardFields form={form} testid="save-tax">
         <SideBySide>
-          <TextField label="settings.ntn" help="biz.ntn" placeholder="1234567-8" {...numberField('ntn')} />
+          <TextField
+            label="settings.ntn"
+            help="biz.ntn"
+            placeholder="1234567-8"
+            {...taxNumberFieldProps('ntn')}
+          />
           <TextField
             label="settings.strn"
             help="biz.strn"
             placeholder={pick('settings.strnPlaceholder')}
-            {...numberField('strn')}
+            {...taxNumberFieldProps('strn')}
           />
         </SideBySide>
         <TextField
           label="biz.fbrPos"
           help="biz.fbrPos"
           hint="biz.fbrPosHint"
-          {...numberField('fbr_pos_id')}
+          {...taxNumberFieldProps('fbr_pos_id')}
         />
       </CardFields>
     </SettingsCard>

@@ -26,7 +26,7 @@ const textFieldNames = [
   'opening_hours',
 ] as const
 
-const profileFields = (shop: ShopSettings) => ({
+const profileToFields = (shop: ShopSettings) => ({
   ...toFieldTexts(shop, textFieldNames),
   ...shop.social,
   business_type: shop.business_type,
@@ -37,7 +37,7 @@ const profileFields = (shop: ShopSettings) => ({
 export function BusinessProfileCard({ shop }: ShopProps) {
   const form = useShopSettingsForm(
     shop,
-    profileFields,
+    profileToFields,
     ({ facebook, instagram, tiktok, year, ...fields }) => ({
       ...fields,
       ...toRecordTexts(fields, textFieldNames),

@@ -51,7 +51,7 @@ export function FbrSettingsCard() {
   )
 }
 
-const toFields = ({ enabled, env, kinds }: FbrSettings) => ({
+const settingsToFields = ({ enabled, env, kinds }: FbrSettings) => ({
   enabled,
   env,
   token: '',
@@ -63,7 +63,7 @@ const toFields = ({ enabled, env, kinds }: FbrSettings) => ({
   item_code: kinds.item.hs_code,
 })
 
-function toRequest({ enabled, env, token, ...texts }: ReturnType<typeof toFields>) {
+function fieldsToRequest({ enabled, env, token, ...texts }: ReturnType<typeof settingsToFields>) {
   const kindSettings = (kind: FbrKind) => ({
     sale_type: texts[`${kind}_type`],
     hs_code: texts[`${kind}_code`],
@@ -83,11 +83,11 @@ const kindLabel = (kind: FbrKind) =>
 function FbrForm({ savedSettings }: { savedSettings: FbrSettings }) {
   const { pick } = useUiLanguage()
   const saveSettings = useShopMutation('PUT', () => '/api/v1/fbr/settings')
-  const form = useCardForm(toFields(savedSettings), async (changes) => {
+  const form = useCardForm(settingsToFields(savedSettings), async (changes) => {
     // Load the settings again before saving. If somebody else has switched the shop from the test mode to live, the old values
     // would switch it back.
     const latestSettings = await apiGet('/api/v1/fbr/settings')
-    await saveSettings.mutateAsync(toRequest({ ...toFields(latestSettings), ...changes }))
+    await saveSettings.mutateAsync(fieldsToRequest({ ...settingsToFields(latestSettings), ...changes }))
   })
   const { field } = form
   return (
@@ -135,8 +135,8 @@ function FbrForm({ savedSettings }: { savedSettings: FbrSettings }) {
 
 function FbrTest({ hasToken }: { hasToken: boolean }) {
   const { pick } = useUiLanguage()
-  const test = useMutation({ mutationFn: () => apiPost('/api/v1/fbr/test', {}) })
-  const result = test.data
+  const testConnection = useMutation({ mutationFn: () => apiPost('/api/v1/fbr/test', {}) })
+  const result = testConnection.data
   return (
     <>
       <WithHelp help="fbr.test">
@@ -147,11 +147,11 @@ function FbrTest({ hasToken }: { hasToken: boolean }) {
           size="md"
           text="fbr.test"
           disabled={!hasToken}
-          loading={test.isPending}
-          onClick={() => test.mutate()}
+          loading={testConnection.isPending}
+          onClick={() => testConnection.mutate()}
         />
       </WithHelp>
-      <ErrorNote error={test.error} />
+      <ErrorNote error={testConnection.error} />
       {result &&
         (result.ok ? (
           <Alert kind="success" text="fbr.testOk" />

@@ -93,7 +93,7 @@ const cpidMarks = ['★', '◆', '●', '▲', '■', '✦', '♦', '✱', 'C', 
 const cpidChoices = [...cpidMarks, ''].map((value) => ({ value, text: { en: value || 'CP ID' } }))
 
 export function DevicePrefsCard({ shop }: ShopProps) {
-  const { mobiles } = useTradeLines()
+  const { mobiles: sellsMobiles } = useTradeLines()
   const form = useShopSettingsForm(
     shop,
     ({ device_prefs }) => ({ ...device_prefs, grades: device_prefs.grades.join(', ') }),
@@ -113,12 +113,12 @@ export function DevicePrefsCard({ shop }: ShopProps) {
       <CardFields form={form} testid="save-devices">
         <SettingsToggle
           text="devx.prefs.requireLock"
-          {...(mobiles && { hint: 'devx.prefs.requireLockHint' })}
+          {...(sellsMobiles && { hint: 'devx.prefs.requireLockHint' })}
           help="settings.lockCheck"
           {...form.field('require_lock_check')}
         />
         <TextField label="devx.prefs.grades" help="settings.grades" dir="ltr" {...form.field('grades')} />
-        {mobiles && (
+        {sellsMobiles && (
           <>
             <TextField
               label="devx.prefs.cpid"

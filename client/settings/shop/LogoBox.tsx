@@ -15,7 +15,7 @@ export function LogoBox({ path }: { path: string | null }) {
   const { pick } = useUiLanguage()
   const fileInput = useRef<HTMLInputElement>(null)
   const picture = useStoredPicture(path)
-  const write = useMutation({
+  const saveLogo = useMutation({
     mutationFn: (file: File | null) => (file ? uploadLogo(file) : sendUntypedRequest('DELETE', logoApiPath)),
     onSuccess: waitForShopRefresh,
   })
@@ -44,15 +44,15 @@ export function LogoBox({ path }: { path: string | null }) {
             variant="secondary"
             size="md"
             text={path ? 'biz.changeLogo' : 'biz.uploadLogo'}
-            loading={write.isPending}
+            loading={saveLogo.isPending}
             onClick={() => fileInput.current!.click()}
           />
           {path && (
             <InlineButton
               text="biz.removeLogo"
               tone="text-payable"
-              disabled={write.isPending}
-              onClick={() => write.mutate(null)}
+              disabled={saveLogo.isPending}
+              onClick={() => saveLogo.mutate(null)}
             />
           )}
         </div>
@@ -66,14 +66,14 @@ export function LogoBox({ path }: { path: string | null }) {
             const file = target.files?.[0]
             // Reset the field. Otherwise choosing the same file again would not trigger a change event.
             target.value = ''
-            if (file) write.mutate(file)
+            if (file) saveLogo.mutate(file)
           }}
         />
       </div>
       <WithHelp help="biz.logo">
         <Text text="biz.logoHint" size="sm" tone="muted" />
       </WithHelp>
-      <ErrorNote error={write.error} />
+      <ErrorNote error={saveLogo.error} />
     </div>
   )
 }

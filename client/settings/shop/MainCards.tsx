@@ -16,7 +16,7 @@ import { AutoColumns, onOffText, SettingsCard, SettingsToggle, urduFieldProps } 
 
 const textFieldNames = ['city', 'phone', 'receipt_footer', 'receipt_footer_ur'] as const
 
-const mainFields = (shop: ShopSettings) => ({
+const mainSettingsToFields = (shop: ShopSettings) => ({
   ...toFieldTexts(shop, textFieldNames),
   name: shop.name,
   default_locale: shop.default_locale,
@@ -27,10 +27,10 @@ const mainFields = (shop: ShopSettings) => ({
   phones_tax_at_import: shop.phones_tax_at_import,
   invoice_prefix: shop.invoice_prefix,
 })
-type MainFields = ReturnType<typeof mainFields>
+type MainFields = ReturnType<typeof mainSettingsToFields>
 
 export const useMainSettings = (shop: ShopSettings) =>
-  useShopSettingsForm(shop, mainFields, (fields) => ({
+  useShopSettingsForm(shop, mainSettingsToFields, (fields) => ({
     ...fields,
     ...toRecordTexts(fields, textFieldNames),
     tax_rate: Number(fields.tax_rate) || 0,
@@ -52,7 +52,7 @@ const languages = [
 export function MainCards({ form }: { form: CardForm<MainFields> }) {
   const { pick } = useUiLanguage()
   const { fields, field } = form
-  const { mobiles } = useTradeLines()
+  const { mobiles: sellsMobiles } = useTradeLines()
   return (
     <Form focus={false} onSubmit={form.save}>
       <Column>
@@ -120,7 +120,7 @@ export function MainCards({ form }: { form: CardForm<MainFields> }) {
               />
             </>
           )}
-          {(mobiles || fields.phones_tax_at_import) && (
+          {(sellsMobiles || fields.phones_tax_at_import) && (
             <SettingsToggle
               text="settings.phonesTaxAtImport"
               help="settings.phonesTaxAtImport"

@@ -17,7 +17,7 @@ const approvalOptions = [
 
 export function PriceRulesCard({ shop }: ShopProps) {
   const { pick } = useUiLanguage()
-  const { devices } = useTradeLines()
+  const { devices: sellsUnits } = useTradeLines()
   const form = useShopSettingsForm(
     shop,
     ({ sale_rules }) => sale_rules,
@@ -39,7 +39,7 @@ export function PriceRulesCard({ shop }: ShopProps) {
           options={approvalOptions}
           {...form.field('below_asking')}
         />
-        {devices && (
+        {sellsUnits && (
           <SegmentedChoice
             label="rules.askingChange"
             help="settings.rulesAsking"
@@ -102,14 +102,14 @@ const allGoodsThresholds = ['top_share', 'low_units']
 
 export function AuditPrefsCard({ shop }: ShopProps) {
   const { pick } = useUiLanguage()
-  const { devices } = useTradeLines()
+  const { devices: sellsUnits } = useTradeLines()
   const form = useShopSettingsForm(shop, toThresholds, (fields) => ({
     audit_prefs: toAuditPrefs(fields),
   }))
   const areBandsInOrder = toAuditPrefs(form.fields).age_bands.every(
     (band, index, bands) => band > (bands[index - 1] ?? 0),
   )
-  const shownThresholds = thresholds.filter(({ name }) => devices || allGoodsThresholds.includes(name))
+  const shownThresholds = thresholds.filter(({ name }) => sellsUnits || allGoodsThresholds.includes(name))
   return (
     <SettingsCard
       title="audit.prefs.title"

@@ -39,7 +39,7 @@ export function SettingsPage() {
 
 function AllCards({ shop }: ShopProps) {
   const mainForm = useMainSettings(shop)
-  const { devices } = useTradeLines()
+  const { devices: sellsUnits } = useTradeLines()
   const { write, isChanged, isSaved, save: saveMainSettings } = mainForm
   useScrollToLinkedCard()
   return (
@@ -59,7 +59,7 @@ function AllCards({ shop }: ShopProps) {
           <PriceRulesCard shop={shop} />
           <AuditPrefsCard shop={shop} />
           <ItemPrefsCard shop={shop} />
-          {devices && <DevicePrefsCard shop={shop} />}
+          {sellsUnits && <DevicePrefsCard shop={shop} />}
         </Column>
       </Columns>
       {(isChanged || write.isPending || write.isError) && (

@@ -65,7 +65,7 @@ export function useShopSettingsForm<Fields extends object>(
   shop: ShopSettings,
   toFields: (shop: ShopSettings) => Fields,
   toRequest: (fields: Fields) => SettingsChanges,
-  followUp?: (saved: SettingsChanges) => void,
+  afterSave?: (saved: SettingsChanges) => void,
 ) {
   return useCardForm(toFields(shop), async function saveShopCard(changes) {
     // Load the settings again, because another device may have changed them since this page was opened.
@@ -74,7 +74,7 @@ export function useShopSettingsForm<Fields extends object>(
     const body = toRequest({ ...toFields(latestShop), ...changes })
     await apiRequest('PATCH', '/api/v1/shops/current', body, { shopId })
     await waitForShopRefresh()
-    followUp?.(body)
+    afterSave?.(body)
   })
 }
 

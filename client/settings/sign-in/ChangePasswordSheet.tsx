@@ -17,9 +17,9 @@ function PasswordForm({ onDone }: { onDone: () => void }) {
   const [currentPassword, setCurrentPassword] = useState('')
   const [newPassword, setNewPassword] = useState('')
   const [repeatedPassword, setRepeatedPassword] = useState('')
-  const write = useShopMutation('PUT', () => '/api/v1/me/password')
+  const savePassword = useShopMutation('PUT', () => '/api/v1/me/password')
 
-  if (write.isSuccess) {
+  if (savePassword.isSuccess) {
     return (
       <div className="space-y-4">
         <Alert kind="success" text="cred.saved" />
@@ -28,7 +28,9 @@ function PasswordForm({ onDone }: { onDone: () => void }) {
     )
   }
   return (
-    <Form onSubmit={() => write.mutate({ current_password: currentPassword, new_password: newPassword })}>
+    <Form
+      onSubmit={() => savePassword.mutate({ current_password: currentPassword, new_password: newPassword })}
+    >
       <Text text="cred.changeHint" tone="muted" />
       <TextField
         {...passwordFieldProps}
@@ -57,7 +59,7 @@ function PasswordForm({ onDone }: { onDone: () => void }) {
         onChange={setRepeatedPassword}
       />
       <SaveButton
-        mutation={write}
+        mutation={savePassword}
         data-testid="cp-save"
         disabled={!currentPassword || newPassword.length < minLength || repeatedPassword !== newPassword}
       />

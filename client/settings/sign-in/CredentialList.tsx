@@ -16,14 +16,14 @@ export function CredentialList({ rows }: { rows: CredentialEvent[] }) {
   )
 }
 
-const looks = {
+const kindStyles = {
   pin: { icon: Hash, tone: 'bg-khata-tint text-khata' },
   password: { icon: KeyRound, tone: 'bg-emerald-tint text-emerald-deep' },
 }
 
 function EventRow({ kind, action, user_name, role, by_kind, by_name, at, user_agent }: CredentialEvent) {
   const { pick, cls } = useUiLanguage()
-  const { icon: Icon, tone } = looks[kind]
+  const { icon: Icon, tone } = kindStyles[kind]
   return (
     <li className="flex items-center gap-3 px-4 py-3">
       <span className={`grid size-10 shrink-0 place-items-center rounded-full ${tone}`}>

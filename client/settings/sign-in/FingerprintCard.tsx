@@ -39,7 +39,7 @@ export function FingerprintCard() {
   return (
     <Card title="fp.title" icon={<Fingerprint size={22} />} help="more.fingerprint">
       {data ? (
-        <FingerprintSwitch {...data} isFresh={!isFetching && !error} />
+        <FingerprintSwitch {...data} isListFresh={!isFetching && !error} />
       ) : (
         error && <LoadState error={error} retry={refetch} />
       )}
@@ -60,21 +60,22 @@ export function FingerprintCard() {
   )
 }
 
-function FingerprintSwitch({ allowed, keys, isFresh }: FingerprintStatus & { isFresh: boolean }) {
+function FingerprintSwitch({ allowed, keys, isListFresh }: FingerprintStatus & { isListFresh: boolean }) {
   // Until the device has answered, assume that it has a fingerprint sensor.
-  const [isAvailable, setAvailable] = useState(true)
-  useEffect(() => void fingerprintAvailable().then(setAvailable), [])
+  const [hasSensor, setHasSensor] = useState(true)
+  useEffect(() => void fingerprintAvailable().then(setHasSensor), [])
   const switchFingerprint = useMutation({
-    mutationFn: (on: boolean) => (on ? enrolFingerprint() : disableFingerprint()),
+    mutationFn: (turnsOn: boolean) => (turnsOn ? enrolFingerprint() : disableFingerprint()),
     onSuccess: waitForRefresh,
   })
   if (!allowed) return <Text text="fp.notAllowed" tone="muted" />
-  if (!isAvailable)
+  if (!hasSensor)
     return <Text text={window.isSecureContext === false ? 'fp.needsHttps' : 'fp.noSensor'} tone="muted" />
 
   const keyId = readFingerprintKeyId()
   // True if this device's key was removed on the server. An outdated list doesn't prove that: the key may be new.
-  const isKeyRemoved = fingerprintOn() && isFresh && keyId !== null && !keys.some(({ id }) => id === keyId)
+  const isKeyRemoved =
+    fingerprintOn() && isListFresh && keyId !== null && !keys.some(({ id }) => id === keyId)
   const isOn = fingerprintOn() && !isKeyRemoved
   return (
     <>

@@ -9,7 +9,7 @@ import { saveLastLogin } from '../../foundation/signin/lastLogin.ts'
 export function SetPinSheet({ open, onClose }: { open: boolean; onClose: () => void }) {
   const [password, setPassword] = useState('')
   const [pin, setPin] = useState('')
-  const write = useShopMutation('PUT', () => '/api/v1/me/pin')
+  const savePin = useShopMutation('PUT', () => '/api/v1/me/pin')
 
   const onSuccess = () => {
     rememberThatPinIsSet()
@@ -19,7 +19,7 @@ export function SetPinSheet({ open, onClose }: { open: boolean; onClose: () => v
   }
   return (
     <BottomSheet open={open} onClose={onClose} title="pin.set">
-      <Form onSubmit={() => write.mutate({ password, pin }, { onSuccess })}>
+      <Form onSubmit={() => savePin.mutate({ password, pin }, { onSuccess })}>
         <Text text="pin.setHint" tone="muted" />
         <TextField
           label="pin.current"
@@ -40,7 +40,7 @@ export function SetPinSheet({ open, onClose }: { open: boolean; onClose: () => v
           value={pin}
           onChange={(typed) => setPin(typed.replace(/\D/g, '').slice(0, maxPinLength))}
         />
-        <SaveButton mutation={write} disabled={pin.length < minPinLength || !password} />
+        <SaveButton mutation={savePin} disabled={pin.length < minPinLength || !password} />
       </Form>
     </BottomSheet>
   )
@@ -50,7 +50,7 @@ export function SetPinSheet({ open, onClose }: { open: boolean; onClose: () => v
 function rememberThatPinIsSet() {
   const { me, setMe } = useSession.getState()
   if (!me) return
-  const withPin = { ...me, user: { ...me.user, has_pin: true } }
-  setMe(withPin)
-  saveLastLogin(withPin)
+  const updatedMe = { ...me, user: { ...me.user, has_pin: true } }
+  setMe(updatedMe)
+  saveLastLogin(updatedMe)
 }

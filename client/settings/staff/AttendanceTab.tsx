@@ -77,10 +77,10 @@ function AttendanceForm({ userId }: { userId: string }) {
   const day = resolveDay(chosenDay)
   const [status, setStatus] = useState<AttendanceStatus>('present')
   const [note, setNote] = useState('')
-  const write = useShopMutation('PUT', () => `/api/v1/attendance/${userId}/${day}`)
+  const saveAttendance = useShopMutation('PUT', () => `/api/v1/attendance/${userId}/${day}`)
   return (
     <Card title="hazri.mark" help="staff.hazriMark">
-      <Form focus={false} onSubmit={() => write.mutate({ status, note: note.trim() || null })}>
+      <Form focus={false} onSubmit={() => saveAttendance.mutate({ status, note: note.trim() || null })}>
         <DateField label="hazri.day" help="common.date" max={today} value={day} onChange={setChosenDay} />
         <SegmentedChoice
           label="hazri.status"
@@ -90,7 +90,7 @@ function AttendanceForm({ userId }: { userId: string }) {
           onChange={setStatus}
         />
         <TextField label="common.notes" help="common.notes" maxLength={300} value={note} onChange={setNote} />
-        <SaveButton mutation={write} disabled={!day} />
+        <SaveButton mutation={saveAttendance} disabled={!day} />
       </Form>
     </Card>
   )

@@ -41,7 +41,7 @@ export function PersonCard({ person, note, badge, figures, onClick }: Props) {
           aria-hidden
           className="grid size-10 shrink-0 place-items-center rounded-full bg-emerald-tint font-bold text-emerald-deep"
         >
-          {initialOf(person.user_name)}
+          {firstLetter(person.user_name)}
         </span>
         <span className="min-w-0 flex-1">
           <span className={`block break-words ${cls('md')}`}>
@@ -69,12 +69,12 @@ export function PersonCard({ person, note, badge, figures, onClick }: Props) {
   )
 }
 
-export const initialOf = (name: string) => [...name][0]?.toUpperCase()
+export const firstLetter = (name: string) => [...name][0]?.toUpperCase()
 
-const tones = { present: 'ok', half: 'warn', leave: 'ink', absent: 'bad' } as const
+const attendanceTones = { present: 'ok', half: 'warn', leave: 'ink', absent: 'bad' } as const
 
-export const attendanceStatuses = Object.keys(tones) as AttendanceStatus[]
+export const attendanceStatuses = Object.keys(attendanceTones) as AttendanceStatus[]
 
 export const AttendanceBadge = ({ status }: { status: AttendanceStatus }) => (
-  <Badge text={`hazri.st.${status}`} tone={tones[status]} />
+  <Badge text={`hazri.st.${status}`} tone={attendanceTones[status]} />
 )

@@ -23,7 +23,7 @@ import {
   WithHelp,
 } from '../../foundation/kit/index.ts'
 import { useVisibilityFilter } from '../../foundation/visibility.ts'
-import { initialOf } from './PersonCard.tsx'
+import { firstLetter } from './PersonCard.tsx'
 
 export function StaffUsersTab() {
   const staff = useShopQuery('/api/v1/staff')
@@ -45,7 +45,7 @@ export function StaffUsersTab() {
         {(user) => (
           <ListRow
             wrap
-            icon={<span className="font-bold">{initialOf(user.name)}</span>}
+            icon={<span className="font-bold">{firstLetter(user.name)}</span>}
             title={user.name}
             sub={<span className="number">{user.phone}</span>}
             right={
@@ -71,11 +71,11 @@ export function StaffUsersTab() {
 type OpenedUser = StaffUser & { kept_login?: true | undefined }
 type StaffRole = StaffRequest['role']
 
-const roles = (['salesman', 'technician', 'manager'] as const).map((value) => ({
+const roleOptions = (['salesman', 'technician', 'manager'] as const).map((value) => ({
   value,
   text: `staff.roles.${value}` as const,
 }))
-const roleFieldProps = { label: 'staff.role', help: 'staff.role', options: roles } as const
+const roleFieldProps = { label: 'staff.role', help: 'staff.role', options: roleOptions } as const
 
 // `new-password` prevents the browser from filling in the owner's own password.
 const newPassword = {
@@ -97,9 +97,9 @@ function NewUserSheet({
   const [password, setPassword] = useState('')
   const [pin, setPin] = useState('')
   const [role, setRole] = useState<StaffRole>('salesman')
-  const add = useShopMutation('POST', () => '/api/v1/staff')
+  const createUser = useShopMutation('POST', () => '/api/v1/staff')
   const save = () =>
-    add.mutate(
+    createUser.mutate(
       { name, phone: phoneForApi(phone), password, role, ...(pin && { pin }) },
       { onSuccess: (user) => (user.kept_login ? onLoginKept(user) : onClose()) },
     )
@@ -132,7 +132,10 @@ function NewUserSheet({
           onChange={(typed) => setPin(digitsOnly(typed))}
         />
         <SegmentedChoice {...roleFieldProps} value={role} onChange={setRole} />
-        <SaveButton mutation={add} disabled={!name.trim() || !phone || password.length < minPasswordLength} />
+        <SaveButton
+          mutation={createUser}
+          disabled={!name.trim() || !phone || password.length < minPasswordLength}
+        />
       </Form>
     </BottomSheet>
   )
@@ -142,9 +145,9 @@ function UserSheet({ openedUser, onClose }: { openedUser: OpenedUser; onClose: (
   const hasBranches = useVisibilityFilter()({ needs: 'branches' })
   const [user, setUser] = useState<StaffUser>(openedUser)
   const [password, setPassword] = useState('')
-  const write = useShopMutation('PATCH', () => `/api/v1/staff/${user.id}`)
+  const saveUser = useShopMutation('PATCH', () => `/api/v1/staff/${user.id}`)
   const saveChanges = (changes: StaffChange) =>
-    write.mutate(changes, {
+    saveUser.mutate(changes, {
       onSuccess(savedUser) {
         setUser(savedUser)
         if (changes.password) setPassword('')
@@ -176,10 +179,10 @@ function UserSheet({ openedUser, onClose }: { openedUser: OpenedUser; onClose: (
             full
             variant="secondary"
             text="common.save"
-            loading={write.isPending}
+            loading={saveUser.isPending}
             disabled={password.length < minPasswordLength}
           />
-          {write.isSuccess && write.variables.password && <Alert kind="success" text="sec.saved" />}
+          {saveUser.isSuccess && saveUser.variables.password && <Alert kind="success" text="sec.saved" />}
         </Form>
         <WithHelp help="staff.disable">
           <Button
@@ -187,11 +190,11 @@ function UserSheet({ openedUser, onClose }: { openedUser: OpenedUser; onClose: (
             full
             variant={user.is_active ? 'danger' : 'primary'}
             text={user.is_active ? 'staff.disable' : 'staff.enable'}
-            loading={write.isPending}
+            loading={saveUser.isPending}
             onClick={() => saveChanges({ is_active: !user.is_active })}
           />
         </WithHelp>
-        <ErrorNote error={write.error} />
+        <ErrorNote error={saveUser.error} />
       </div>
     </BottomSheet>
   )

@@ -19,14 +19,14 @@ export const audiences: (Feature & { topic?: LandingTopic })[] = [
   { key: 'dealers', icon: 'shop' },
 ]
 
-/** `flipped`: the screenshot is in the other language than the page. */
-export const uniqueCards: (Required<Feature> & { web?: boolean; flipped?: boolean })[] = [
+/** `isOtherLanguage`: the screenshot is in the other language than the page. */
+export const uniqueCards: (Required<Feature> & { web?: boolean; isOtherLanguage?: boolean })[] = [
   { key: 'android', icon: 'phone', shot: 'home' },
   { key: 'online', icon: 'computer', shot: 'home', web: true },
   { key: 'offline', icon: 'offline', shot: 'sale' },
   { key: 'consent', icon: 'signature', shot: 'history' },
   { key: 'verify', icon: 'security', shot: 'verify' },
-  { key: 'langs', icon: 'languages', shot: 'home', flipped: true },
+  { key: 'langs', icon: 'languages', shot: 'home', isOtherLanguage: true },
 ]
 
 export const newFeaturesShown = 12
@@ -125,7 +125,7 @@ export const moduleGuides: Feature[] = [
   { key: 'transfers', icon: 'transfer' },
 ]
 
-export const basics: Feature[] = [
+export const basicFeatures: Feature[] = [
   { key: 'sale', icon: 'sale', shot: 'sale' },
   { key: 'purchase', icon: 'purchase', shot: 'purchases' },
   { key: 'stock', icon: 'phone', shot: 'stock' },
@@ -156,7 +156,7 @@ export const moduleCards: Feature[] = [
   { key: 'ai', icon: 'assistant' },
 ]
 
-export const extras: Feature[] = [
+export const extraFeatures: Feature[] = [
   { key: 'offline', icon: 'offline' },
   { key: 'fingerprint', icon: 'fingerprint' },
   { key: 'cnic', icon: 'security' },

@@ -6,8 +6,8 @@ import { fillIn } from '../../foundation/text/translator.ts'
 import { countList, useTextByKey } from '../words.ts'
 import {
   audiences,
-  basics,
-  extras,
+  basicFeatures,
+  extraFeatures,
   type Feature,
   faqTopics,
   moduleCards,
@@ -81,9 +81,9 @@ export function Differences() {
           dark
         />
         <ul className={cardGridClass}>
-          {uniqueCards.map(({ key, icon, shot, web, flipped }) => (
+          {uniqueCards.map(({ key, icon, shot, web, isOtherLanguage }) => (
             <li key={key} className="overflow-hidden rounded-2xl border border-white/10 bg-[#17211d]">
-              <ZoomableShot shot={shot} web={web} lang={flipped ? otherLanguage : undefined} banner />
+              <ZoomableShot shot={shot} web={web} lang={isOtherLanguage ? otherLanguage : undefined} banner />
               <div className="p-5">
                 <p className="flex items-center gap-3 text-[1.125rem] font-bold">
                   <IconTile icon={icon} tone="bg-white/10 text-[#f0c869]" />
@@ -169,7 +169,7 @@ function FeatureCards({ features, textKeys, tone, gridClass = cardGridClass }: C
   )
 }
 
-const textKeysOf =
+const createTextKeyFunction =
   (group: string): CardsProps['textKeys'] =>
   (key) => [`landing.${group}.${key}.t`, `landing.${group}.${key}.d`]
 
@@ -184,7 +184,7 @@ export function NewFeatures() {
         </SectionHeading>
         <FeatureCards
           features={newFeatures.slice(0, newFeaturesShown)}
-          textKeys={textKeysOf('new')}
+          textKeys={createTextKeyFunction('new')}
           tone="bg-emerald text-white"
         />
         <details className="group mt-8">
@@ -194,7 +194,7 @@ export function NewFeatures() {
             {fillIn(say('landing.earlier'), { n: earlierFeatures.length })}
             <Chevron />
           </summary>
-          <FeatureCards features={earlierFeatures} textKeys={textKeysOf('new')} tone={tints.ok} />
+          <FeatureCards features={earlierFeatures} textKeys={createTextKeyFunction('new')} tone={tints.ok} />
         </details>
       </div>
     </FullWidthSection>
@@ -230,7 +230,7 @@ export function Modules() {
       <div className={containerClass}>
         <SectionHeading title="landing.modulesTitle" sub="landing.modulesSub" />
         {renderGroupTitle('landing.basicsTitle')}
-        <FeatureCards features={basics} textKeys={textKeysOf('basics')} tone={tints.ok} />
+        <FeatureCards features={basicFeatures} textKeys={createTextKeyFunction('basics')} tone={tints.ok} />
         {renderGroupTitle('landing.optionalTitle')}
         <FeatureCards
           features={moduleCards}
@@ -239,8 +239,8 @@ export function Modules() {
         />
         {renderGroupTitle('landing.extrasTitle')}
         <FeatureCards
-          features={extras}
-          textKeys={textKeysOf('extras')}
+          features={extraFeatures}
+          textKeys={createTextKeyFunction('extras')}
           tone={tints.gold}
           gridClass="grid grid-cols-1 gap-3 min-[640px]:grid-cols-2 wide:gap-4"
         />

@@ -9,13 +9,13 @@ export function usePageHead(title: string, description: string, url: string) {
     const previousTitle = document.title
     document.title = title
     const restoreFunctions = [
-      setHeadAttribute('meta[name="description"]', 'content', description),
-      setHeadAttribute('link[rel="canonical"]', 'href', url),
-      setHeadAttribute('meta[property="og:url"]', 'content', url),
-      setHeadAttribute('meta[property="og:title"]', 'content', title),
-      setHeadAttribute('meta[property="og:description"]', 'content', description),
-      setHeadAttribute('meta[name="twitter:title"]', 'content', title),
-      setHeadAttribute('meta[name="twitter:description"]', 'content', description),
+      replaceHeadAttribute('meta[name="description"]', 'content', description),
+      replaceHeadAttribute('link[rel="canonical"]', 'href', url),
+      replaceHeadAttribute('meta[property="og:url"]', 'content', url),
+      replaceHeadAttribute('meta[property="og:title"]', 'content', title),
+      replaceHeadAttribute('meta[property="og:description"]', 'content', description),
+      replaceHeadAttribute('meta[name="twitter:title"]', 'content', title),
+      replaceHeadAttribute('meta[name="twitter:description"]', 'content', description),
     ]
     return () => {
       document.title = previousTitle
@@ -24,7 +24,7 @@ export function usePageHead(title: string, description: string, url: string) {
   }, [title, description, url])
 }
 
-function setHeadAttribute(selector: string, attribute: string, value: string) {
+function replaceHeadAttribute(selector: string, attribute: string, value: string) {
   const element = document.head.querySelector(selector)
   const previousValue = element?.getAttribute(attribute) ?? ''
   element?.setAttribute(attribute, value)

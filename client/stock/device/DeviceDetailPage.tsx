@@ -10,7 +10,7 @@ import { useVisibilityFilter } from '../../foundation/visibility.ts'
 import { useAddDeviceEvent } from '../reads.ts'
 import { DeviceReservationPanel } from '../reservations/ReservationPanels.tsx'
 import { StickerPreview } from '../stickers/StickerPreview.tsx'
-import { findOpeningStockEvent, findPurchaseEvent, purchasePrice } from '../units/history.ts'
+import { findOpeningStockEvent, findPurchaseEvent, findPurchasePrice } from '../units/history.ts'
 import { deviceTitle } from '../units/labels.ts'
 import { ActionGrid, MainActionBar } from './ActionButtons.tsx'
 import {
@@ -20,13 +20,13 @@ import {
   isDeleteAction,
   listDeviceActions,
 } from './actions.ts'
-import { DeviceSheet } from './DeviceSheet.tsx'
+import { DeviceActionSheet } from './DeviceActionSheet.tsx'
+import { DeviceSheet } from './DevicePrintout.tsx'
 import { DeviceSpecs } from './DeviceSpecs.tsx'
 import { DeviceStyleSwitch, readDeviceStyle } from './DeviceStyleSwitch.tsx'
 import { DeviceTableView } from './DeviceTableView.tsx'
 import { LockedPhonePanel } from './LockedPhonePanel.tsx'
 import { UnitMoneyPanel } from './money/UnitMoneyPanel.tsx'
-import { OpenSheet } from './OpenSheet.tsx'
 
 /** The page of one unit: everything that the shop knows about it, and everything that the user can do with it. */
 export function DeviceDetailPage() {
@@ -39,7 +39,7 @@ export function DeviceDetailPage() {
   return <DevicePage key={unit.id} unit={unit} />
 }
 
-const keysBesideSheet: DeviceAction['key'][] = ['edit', 'price', 'sticker', 'loan', 'repair']
+const actionKeysBesidePrintout: DeviceAction['key'][] = ['edit', 'price', 'sticker', 'loan', 'repair']
 
 function DevicePage({ unit }: { unit: Device }) {
   const navigate = useNavigate()
@@ -47,11 +47,11 @@ function DevicePage({ unit }: { unit: Device }) {
   const hasBranches = useVisibilityFilter()({ needs: 'branches' })
   const history = useShopQuery(`/api/v1/devices/${unit.id}/history`)
   const [searchParams] = useSearchParams()
-  const [style, setStyle] = useState(readDeviceStyle)
+  const [viewStyle, setViewStyle] = useState(readDeviceStyle)
   const [sheet, setSheet] = useState<DeviceSheetName | null>(searchParams.get('edit') === '1' ? 'edit' : null)
   const eventMutation = useAddDeviceEvent()
 
-  const listActions = (navigateTo: (address: string) => void) =>
+  const listActions = (navigateTo: (path: string) => void) =>
     listDeviceActions(unit, {
       history: history.data ?? [],
       mayManage,
@@ -67,13 +67,16 @@ function DevicePage({ unit }: { unit: Device }) {
   // Set if the user has tapped the delete button in the stock list. This page then starts to delete the unit.
   const wantsDelete = useRef(searchParams.get('delete') === '1')
   const [cannotDelete, setCannotDelete] = useState(false)
-  const pastEvents = history.data ?? []
+  const loadedHistory = history.data ?? []
   const isOldStock =
-    mayManage && isOnShelf(unit.status) && !findPurchaseEvent(pastEvents) && findOpeningStockEvent(pastEvents)
+    mayManage &&
+    isOnShelf(unit.status) &&
+    !findPurchaseEvent(loadedHistory) &&
+    findOpeningStockEvent(loadedHistory)
   useEffect(() => {
     if (!wantsDelete.current || !history.data || history.isFetching) return
     wantsDelete.current = false
-    const deleteAction = listActions((address) => navigate(address, { replace: true })).find(isDeleteAction)
+    const deleteAction = listActions((path) => navigate(path, { replace: true })).find(isDeleteAction)
     if (deleteAction) deleteAction.run()
     else setCannotDelete(true)
   })
@@ -90,21 +93,21 @@ function DevicePage({ unit }: { unit: Device }) {
     <div className="space-y-4">
       <PageHeader title={{ en: deviceTitle(unit) }} help="stock.detail" />
       {cannotDelete && <Alert text={isOldStock ? 'stock.changedOldStock' : 'del.phoneMovedOn'} />}
-      <DeviceStyleSwitch value={style} onChange={setStyle} />
-      {style === 'classic' ? (
+      <DeviceStyleSwitch value={viewStyle} onChange={setViewStyle} />
+      {viewStyle === 'classic' ? (
         <>
           <DeviceTableView
-            d={unit}
-            acts={otherActions}
+            unit={unit}
+            actions={otherActions}
             canSeeCost={mayManage}
             onPta={takesImei(unit) ? () => setSheet('pta') : undefined}
-            aside={
+            besideTable={
               <StickerPreview deviceId={unit.id} version={version} onOpenDialog={() => setSheet('sticker')} />
             }
-            extra={
+            belowActions={
               <>
-                <DeviceReservationPanel deviceId={unit.id} d={unit} inStock={unit.status === 'in_stock'} />
-                <LockedPhonePanel d={unit} canManage={mayManage} />
+                <DeviceReservationPanel deviceId={unit.id} unit={unit} inStock={unit.status === 'in_stock'} />
+                <LockedPhonePanel unit={unit} canManage={mayManage} />
                 {errorNotes}
               </>
             }
@@ -114,22 +117,22 @@ function DevicePage({ unit }: { unit: Device }) {
         </>
       ) : (
         <DeviceSheet
-          key={style}
+          key={viewStyle}
           deviceId={unit.id}
-          format={style}
-          name={`${unit.brand_name}-${unit.model_name}-${unit.imei1.slice(-4)}`.replace(/\s+/g, '-')}
+          format={viewStyle}
+          fileName={`${unit.brand_name}-${unit.model_name}-${unit.imei1.slice(-4)}`.replace(/\s+/g, '-')}
           version={version}
         >
-          <ActionGrid actions={otherActions.filter(({ key }) => keysBesideSheet.includes(key))} />
+          <ActionGrid actions={otherActions.filter(({ key }) => actionKeysBesidePrintout.includes(key))} />
           {errorNotes}
         </DeviceSheet>
       )}
       {mainAction && <MainActionBar unit={unit} action={mainAction} />}
       {sheet && (
-        <OpenSheet
+        <DeviceActionSheet
           name={sheet}
           unit={unit}
-          purchasePrice={purchasePrice(history.data ?? [])}
+          purchasePrice={findPurchasePrice(history.data ?? [])}
           onClose={() => setSheet(null)}
         />
       )}

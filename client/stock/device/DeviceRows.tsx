@@ -61,13 +61,13 @@ export const listActionKeysInRows = (unit: Device): DeviceAction['key'][] => [
 ]
 
 /** Finds an action of the page, and gives it a shorter label for its button in a row. */
-function findActionAs(actions: DeviceAction[], key: DeviceAction['key'], label: TextKey) {
+function findActionWithLabel(actions: DeviceAction[], key: DeviceAction['key'], label: TextKey) {
   const action = findAction(actions, key)
   return action && { ...action, label }
 }
 
 const renderCode = (text: string | null) => text && <span className="number select-all">{text}</span>
-const renderColoured = (text: string, colour: string) => text && <span className={colour}>{text}</span>
+const renderColouredText = (text: string, colour: string) => text && <span className={colour}>{text}</span>
 const renderAmount = (rupees: number | null | undefined, colour = '') =>
   rupees != null && <span className={`number ${colour}`}>{formatMoney(Math.round(rupees))}</span>
 
@@ -90,8 +90,8 @@ export function IdentityRows({ unit, actions }: Props) {
           label="stock.imei2"
           value={renderCode(unit.imei2)}
           action={
-            findActionAs(actions, 'fixImei', imei2ButtonText) ??
-            findActionAs(actions, 'edit', imei2ButtonText)
+            findActionWithLabel(actions, 'fixImei', imei2ButtonText) ??
+            findActionWithLabel(actions, 'edit', imei2ButtonText)
           }
           help="device.imei2"
         />
@@ -101,7 +101,7 @@ export function IdentityRows({ unit, actions }: Props) {
           icon={Hash}
           label="stock.serial"
           value={renderCode(unit.serial)}
-          action={findActionAs(actions, 'edit', unit.serial ? 'dview.edit' : 'dview.add')}
+          action={findActionWithLabel(actions, 'edit', unit.serial ? 'dview.edit' : 'dview.add')}
           help="device.serial"
         />
       )}
@@ -109,7 +109,7 @@ export function IdentityRows({ unit, actions }: Props) {
         icon={Barcode}
         label="barcode.label"
         value={renderCode(unit.barcode)}
-        action={findActionAs(actions, 'sticker', 'dview.sticker')}
+        action={findActionWithLabel(actions, 'sticker', 'dview.sticker')}
         help="label.barcode"
       />
     </>
@@ -118,7 +118,7 @@ export function IdentityRows({ unit, actions }: Props) {
 
 export function DetailRows({ unit, actions, onPta }: Props & { onPta: (() => void) | undefined }) {
   const { pick } = useUiLanguage()
-  const editAction = findActionAs(actions, 'edit', 'dview.edit')
+  const editAction = findActionWithLabel(actions, 'edit', 'dview.edit')
   const warranty =
     unit.warranty_months > 0 &&
     joinFacts([
@@ -159,7 +159,7 @@ export function DetailRows({ unit, actions, onPta }: Props & { onPta: (() => voi
 interface EditableProps {
   unit: Device
   /** Opens the form with all details. Absent if the user may not edit them. */
-  editAction: ReturnType<typeof findActionAs>
+  editAction: ReturnType<typeof findActionWithLabel>
 }
 
 const MemoryRows = ({ unit, editAction }: EditableProps) => (
@@ -245,7 +245,7 @@ function NetworkRows({ unit, editAction, onPta }: EditableProps & { onPta: (() =
       <Row
         icon={CardSim}
         label="simlock.label"
-        value={renderColoured(
+        value={renderColouredText(
           simLockLabel(unit),
           unit.sim_lock === 'locked' ? 'text-gold' : 'text-emerald-deep',
         )}
@@ -270,7 +270,7 @@ function CheckRows({ unit, actions }: Props) {
         <Row
           icon={Lock}
           label="devx.lock.title"
-          value={renderColoured(pick(`devx.lock.${lockState}`), lockColours[lockState])}
+          value={renderColouredText(pick(`devx.lock.${lockState}`), lockColours[lockState])}
           action={findAction(actions, 'lock')}
           help="device.lock"
         />
@@ -279,7 +279,7 @@ function CheckRows({ unit, actions }: Props) {
         <Row
           icon={IdCard}
           label="dview.idCheck"
-          value={renderColoured(
+          value={renderColouredText(
             pick(`stock.verification.${unit.verification_status}`),
             idCheckColours[unit.verification_status],
           )}
@@ -300,7 +300,7 @@ export function MoneyRows({ unit, actions, canSeeCost }: Props & { canSeeCost: b
         icon={Tag}
         label="stock.asking"
         value={renderAmount(unit.asking_price)}
-        action={findActionAs(actions, 'price', 'dview.change')}
+        action={findActionWithLabel(actions, 'price', 'dview.change')}
         help="asking"
         strong
       />
@@ -317,7 +317,7 @@ export function MoneyRows({ unit, actions, canSeeCost }: Props & { canSeeCost: b
           icon={Coins}
           label="stock.cost"
           value={renderAmount(unit.cost_price)}
-          action={findActionAs(actions, 'fixCost', 'dview.correct')}
+          action={findActionWithLabel(actions, 'fixCost', 'dview.correct')}
           help="cost"
           strong
         />
@@ -370,7 +370,9 @@ export function PeopleRows({ unit, actions }: Props) {
         icon={Truck}
         label="dview.boughtFrom"
         value={unit.source_party_name}
-        action={unit.source_party_name ? findActionAs(actions, 'changeSeller', 'dview.change') : undefined}
+        action={
+          unit.source_party_name ? findActionWithLabel(actions, 'changeSeller', 'dview.change') : undefined
+        }
         help="device.seller"
       />
       {hasHolderRow(unit) && (
@@ -378,7 +380,7 @@ export function PeopleRows({ unit, actions }: Props) {
           icon={User}
           label={unit.status === 'sold' ? 'dview.customer' : 'stock.withParty'}
           value={unit.current_party_name ?? pick('inv.noName')}
-          action={findActionAs(actions, 'changeBuyer', 'dview.change')}
+          action={findActionWithLabel(actions, 'changeBuyer', 'dview.change')}
           help="device.holder"
         />
       )}
@@ -386,7 +388,7 @@ export function PeopleRows({ unit, actions }: Props) {
   )
 }
 
-function describeAccessoryState({
+function describeBoxItemState({
   given_at_sale,
   pending_from,
   came_with,
@@ -403,14 +405,14 @@ export function BoxRows({ unit }: { unit: Device }) {
     <>
       <DeviceRowGroup text="stock.accessories" help="stock.accessories" />
       {!unit.accessories.length && <Row icon={Package} label="stock.accessories" value={null} />}
-      {unit.accessories.map((accessory) => {
-        const [text, colour] = describeAccessoryState(accessory)
+      {unit.accessories.map((boxItem) => {
+        const [text, colour] = describeBoxItemState(boxItem)
         const label =
-          accessory.kind === 'other' && accessory.label
-            ? { en: accessory.label }
-            : (`stock.acc.${accessory.kind}` as const)
+          boxItem.kind === 'other' && boxItem.label
+            ? { en: boxItem.label }
+            : (`stock.acc.${boxItem.kind}` as const)
         return (
-          <Row key={accessory.id} icon={Package} label={label} value={renderColoured(pick(text), colour)} />
+          <Row key={boxItem.id} icon={Package} label={label} value={renderColouredText(pick(text), colour)} />
         )
       })}
     </>

@@ -9,8 +9,10 @@ import { specRows } from '../units/specs.ts'
 export function DeviceSpecs({ unit }: { unit: Device }) {
   const { pick, cls } = useUiLanguage()
   const specs = specRows(unit.category, unit.specs, translator.lookup)
-  const lockIndex = (item: string) => (lockCheckItems[unit.category] as readonly string[]).indexOf(item)
-  const checks = Object.entries(unit.lock_checks ?? {}).sort(([a], [b]) => lockIndex(a) - lockIndex(b))
+  const lockCheckIndex = (item: string) => (lockCheckItems[unit.category] as readonly string[]).indexOf(item)
+  const checks = Object.entries(unit.lock_checks ?? {}).sort(
+    ([a], [b]) => lockCheckIndex(a) - lockCheckIndex(b),
+  )
   if (!specs.length && !checks.length && !unit.patch_details && !unit.notes) return null
   return (
     <Section title="stock.device" help="stock.deviceInfo">

@@ -20,21 +20,21 @@ import {
 const secondaryActionKeys: DeviceAction['key'][] = ['loan', 'repair', 'faultyCleared']
 
 interface Props {
-  d: Device
-  acts: DeviceAction[]
+  unit: Device
+  actions: DeviceAction[]
   canSeeCost: boolean
   /** Opens the PTA check. Absent for units without an IMEI. */
   onPta?: (() => void) | undefined
   /** Shown beside the table on a desk, and below it on a phone. */
-  aside?: ReactNode
+  besideTable?: ReactNode
   /** Shown below the actions. */
-  extra?: ReactNode
+  belowActions?: ReactNode
 }
 
 /** Shows everything about a unit as a table. Each row has the button that changes its value. */
-export function DeviceTableView({ d: unit, acts: actions, canSeeCost, onPta, aside, extra }: Props) {
+export function DeviceTableView({ unit, actions, canSeeCost, onPta, besideTable, belowActions }: Props) {
   const { pick } = useUiLanguage()
-  const placedKeys = [...secondaryActionKeys, ...listActionKeysInRows(unit)]
+  const visibleActionKeys = [...secondaryActionKeys, ...listActionKeysInRows(unit)]
   const rowsProps = { unit, actions }
   return (
     <Columns split="wide-narrow">
@@ -54,10 +54,10 @@ export function DeviceTableView({ d: unit, acts: actions, canSeeCost, onPta, asi
           </div>
         </div>
         <ActionGrid actions={secondaryActionKeys.flatMap((key) => findAction(actions, key) ?? [])} />
-        <MoreActions actions={actions.filter(({ key }) => !placedKeys.includes(key))} />
-        {extra}
+        <MoreActions actions={actions.filter(({ key }) => !visibleActionKeys.includes(key))} />
+        {belowActions}
       </Column>
-      <Column isSticky>{aside}</Column>
+      <Column isSticky>{besideTable}</Column>
     </Columns>
   )
 }

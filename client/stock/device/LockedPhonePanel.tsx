@@ -34,16 +34,16 @@ const lockedParts = [
  * Shows what can be done with a phone that was bought locked: sell it as it is, take it apart, or record that its lock was
  * removed.
  */
-export function LockedPhonePanel({ d, canManage }: { d: Device; canManage: boolean }) {
+export function LockedPhonePanel({ unit, canManage }: { unit: Device; canManage: boolean }) {
   const [sheet, setSheet] = useState<'parts' | 'opened' | null>(null)
   const close = () => setSheet(null)
-  const isUsedForParts = d.status === 'used_for_parts'
-  const isMissing = isWrittenOff(d)
-  const title = isMissing
+  const isUsedForParts = unit.status === 'used_for_parts'
+  const hasBeenWrittenOff = isWrittenOff(unit)
+  const title = hasBeenWrittenOff
     ? 'stock.status.written_off'
     : isUsedForParts
       ? 'locked.usedForParts'
-      : d.lock_type && (`locked.type.${d.lock_type}` as const)
+      : unit.lock_type && (`locked.type.${unit.lock_type}` as const)
   // The sheets must be outside the notice, which disappears when the phone is unlocked.
   return (
     <>
@@ -55,10 +55,10 @@ export function LockedPhonePanel({ d, canManage }: { d: Device; canManage: boole
           icon={isUsedForParts ? <Wrench size={20} /> : <Lock size={20} />}
         >
           {/* Show no hint for a phone that was sold or is on amanat. */}
-          {(isUsedForParts || isOnShelf(d.status)) && (
+          {(isUsedForParts || isOnShelf(unit.status)) && (
             <Text
               text={
-                isMissing
+                hasBeenWrittenOff
                   ? 'locked.lossInProfit'
                   : isUsedForParts
                     ? 'locked.usedHint'
@@ -69,7 +69,7 @@ export function LockedPhonePanel({ d, canManage }: { d: Device; canManage: boole
               size="sm"
             />
           )}
-          {canManage && isOnShelf(d.status) && (
+          {canManage && isOnShelf(unit.status) && (
             <div className="flex flex-wrap gap-2">
               <ChipButton text="locked.parts" onClick={() => setSheet('parts')} />
               <ChipButton text="locked.opened" onClick={() => setSheet('opened')} />
@@ -77,8 +77,8 @@ export function LockedPhonePanel({ d, canManage }: { d: Device; canManage: boole
           )}
         </Notice>
       )}
-      {sheet === 'parts' && <PartsSheet unit={d} onClose={close} />}
-      {sheet === 'opened' && <LockRemovedSheet unit={d} onClose={close} />}
+      {sheet === 'parts' && <PartsSheet unit={unit} onClose={close} />}
+      {sheet === 'opened' && <LockRemovedSheet unit={unit} onClose={close} />}
     </>
   )
 }

@@ -42,11 +42,11 @@ interface NameProps extends LineProps {
 export function BrandAndModel({ line, changeLine, locked = false }: NameProps) {
   const brands = useBrandsQuery(line.category)
   const modelFieldRef = useRef<HTMLDivElement>(null)
-  const [hasChosen, setHasChosen] = useState(false)
+  const [hasUserChosen, setHasUserChosen] = useState(false)
   const sortPriority = ({ name }: CatalogueRow) => Number(locked && /apple/i.test(name))
-  const rows = [...(brands.data ?? [])].sort((a, b) => sortPriority(b) - sortPriority(a))
-  function choose({ id, name }: CatalogueRow) {
-    setHasChosen(true)
+  const sortedBrands = [...(brands.data ?? [])].sort((a, b) => sortPriority(b) - sortPriority(a))
+  function chooseBrand({ id, name }: CatalogueRow) {
+    setHasUserChosen(true)
     changeLine({ brand_id: id, brand_name: name, model_id: '', model_name: '' })
     // The long list of brands has just collapsed, so scroll to the models.
     requestAnimationFrame(() => modelFieldRef.current?.scrollIntoView?.({ block: 'nearest' }))
@@ -57,14 +57,14 @@ export function BrandAndModel({ line, changeLine, locked = false }: NameProps) {
         label="stock.brand"
         help="device.brand"
         initialCount={10}
-        options={toOptions(rows)}
+        options={toOptions(sortedBrands)}
         value={line.brand_id}
-        onChange={(id) => choose(rows.find((brand) => brand.id === id)!)}
+        onChange={(id) => chooseBrand(sortedBrands.find((brand) => brand.id === id)!)}
       >
         <QuickAdd
           label="catalogue.newBrand"
           placeholder="catalogue.namePh"
-          onAdd={async (name) => choose(await catalogueEdits.add('brands', { name }))}
+          onAdd={async (name) => chooseBrand(await catalogueEdits.add('brands', { name }))}
         />
       </ChoiceChips>
       <CatalogueLoadState query={brands} />
@@ -75,12 +75,12 @@ export function BrandAndModel({ line, changeLine, locked = false }: NameProps) {
             key={line.brand_id}
             line={line}
             changeLine={(changes) => {
-              setHasChosen(true)
+              setHasUserChosen(true)
               changeLine(changes)
             }}
             locked={locked}
             // Don't focus the search on a phone, because the keyboard would cover the models.
-            focus={hasChosen && hasMouse()}
+            focus={hasUserChosen && hasMouse()}
           />
         </div>
       )}
@@ -91,8 +91,8 @@ export function BrandAndModel({ line, changeLine, locked = false }: NameProps) {
 function ModelField({ line, changeLine, locked, focus }: NameProps & { focus: boolean }) {
   const { pick } = useUiLanguage()
   const [search, setSearch] = useState('')
-  const { models, allModelsQuery } = useModels(line, search.trim())
-  const choose = ({ id, name }: CatalogueRow) => changeLine({ model_id: id, model_name: name })
+  const { models, allModelsQuery } = useMatchingModels(line, search.trim())
+  const chooseModel = ({ id, name }: CatalogueRow) => changeLine({ model_id: id, model_name: name })
 
   if (line.model_id) {
     return (
@@ -126,14 +126,14 @@ function ModelField({ line, changeLine, locked, focus }: NameProps & { focus: bo
           // Enter chooses a model only if it is clear which one is meant.
           const exactMatch = models.find(({ name }) => normalizeName(name) === normalizeName(search))
           const match = exactMatch ?? (models.length === 1 ? models[0] : undefined)
-          if (match) choose(match)
+          if (match) chooseModel(match)
         })}
       />
       <ChoiceChips
         initialCount={10}
         options={toOptions(models)}
         value=""
-        onChange={(id) => choose(models.find((model) => model.id === id)!)}
+        onChange={(id) => chooseModel(models.find((model) => model.id === id)!)}
       />
       {!models.length && <CatalogueLoadState query={allModelsQuery} />}
       <QuickAdd
@@ -142,7 +142,7 @@ function ModelField({ line, changeLine, locked, focus }: NameProps & { focus: bo
         placeholder="catalogue.namePh"
         initial={search}
         onAdd={async (name) => {
-          choose(
+          chooseModel(
             await catalogueEdits.add('models', { name, brand_id: line.brand_id, category: line.category }),
           )
           setSearch('')
@@ -158,7 +158,7 @@ const normalizeName = (name: string) => name.toLowerCase().replace(/\s/g, '')
  * Searches the models of a brand. Until the server has answered, and without internet, the models saved on this device are
  * searched.
  */
-function useModels({ brand_id, brand_name, category }: LineProps['line'], search: string) {
+function useMatchingModels({ brand_id, brand_name, category }: LineProps['line'], search: string) {
   const debouncedSearch = useDebouncedText(search)
   const allModelsQuery = useModelsQuery(brand_id, '', category)
   const { data: serverMatches, isPlaceholderData } = useModelsQuery(brand_id, debouncedSearch, category)

@@ -14,7 +14,12 @@ import { FormBlock } from '../units/FormBlock.tsx'
 import { LockCheckFields, lockCheckHint } from '../units/LockCheckFields.tsx'
 import { PtaCheckButton, PtaCheckSheet } from '../units/PtaCheck.tsx'
 import type { LineProps } from './line.ts'
-import { areCyclesInvalid, isBatteryInvalid, lockCheckError, needsCycles } from './rules.ts'
+import {
+  areBatteryCyclesInvalid,
+  asksBatteryCycles,
+  isBatteryHealthInvalid,
+  lockCheckError,
+} from './rules.ts'
 import { WordChips } from './Variants.tsx'
 
 export function ConditionFields({ line, changeLine }: LineProps) {
@@ -46,18 +51,18 @@ export function ConditionFields({ line, changeLine }: LineProps) {
           help="device.battery"
           hint={line.category === 'laptop' ? 'stock.simTimeOptional' : 'devx.batteryHint'}
           decimals={0}
-          error={isBatteryInvalid(line) ? 'devx.batteryBad' : undefined}
+          error={isBatteryHealthInvalid(line) ? 'devx.batteryBad' : undefined}
           value={line.battery_health}
           onChange={(battery_health) => changeLine({ battery_health })}
         />
       )}
-      {needsCycles(line) && (
+      {asksBatteryCycles(line) && (
         <NumberField
           label="devx.cycles"
           help="device.cycles"
           hint={line.category === 'phone' ? 'devx.whereCyclesStand' : 'stock.simTimeOptional'}
           decimals={0}
-          error={areCyclesInvalid(line) ? 'devx.cyclesBad' : undefined}
+          error={areBatteryCyclesInvalid(line) ? 'devx.cyclesBad' : undefined}
           value={line.battery_cycles}
           onChange={(battery_cycles) => changeLine({ battery_cycles })}
         />
@@ -152,7 +157,7 @@ export function SimLockPicker({ line, changeLine }: LineProps) {
   )
 }
 
-const ownedUnitErrors = {
+const ownedUnitLockErrors = {
   'devx.lock.blocked': 'devx.lock.stillOn',
   'devx.lock.required': 'devx.lock.tickIt',
 } as const
@@ -184,7 +189,7 @@ export function LockCheckBlock({ line, changeLine, isAlreadyOwned }: LockCheckPr
         />
       </div>
       {lockError && (
-        <Text text={isAlreadyOwned ? ownedUnitErrors[lockError] : lockError} tone="payable" bold />
+        <Text text={isAlreadyOwned ? ownedUnitLockErrors[lockError] : lockError} tone="payable" bold />
       )}
     </FormBlock>
   )

@@ -19,7 +19,7 @@ import {
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import type { TextKey } from '../../texts/index.ts'
 import { useDeviceOptionsQuery } from '../reads.ts'
-import { AccessoriesWithDevice, type AccessoryChoices } from '../units/AccessoriesWithDevice.tsx'
+import { AccessoriesWithDevice, type BoxItemChoices } from '../units/BoxItemsField.tsx'
 import { FaultPicker } from '../units/Faults.tsx'
 import { gradeLabel } from '../units/labels.ts'
 import { SpecFields } from '../units/SpecFields.tsx'
@@ -162,15 +162,15 @@ export function FurtherFields({ line, changeLine, isStockEdit }: LineProps & { i
 export function BoxItems({ line, changeLine }: LineProps) {
   // The user's last choice for each box item. It keeps the day on which a missing item will come, even if he taps another choice
   // by mistake.
-  const [lastChoices, setLastChoices] = useState<AccessoryChoices>({})
-  const choices: AccessoryChoices = {}
+  const [lastChoices, setLastChoices] = useState<BoxItemChoices>({})
+  const choices: BoxItemChoices = {}
   for (const [kind, choice] of Object.entries(lastChoices))
     choices[kind as BoxItemKind] = { ...choice, state: 'no' }
   for (const { kind, came_with, expected_at } of line.accessories) {
     choices[kind] = { state: came_with ? 'now' : 'later', date: expected_at ?? lastChoices[kind]?.date ?? '' }
   }
 
-  function changeChoices(newChoices: AccessoryChoices) {
+  function changeChoices(newChoices: BoxItemChoices) {
     setLastChoices(newChoices)
     const requestedItems = Object.entries(newChoices).flatMap(([name, { state, date }]): BoxItemRequest[] => {
       const kind = name as BoxItemKind

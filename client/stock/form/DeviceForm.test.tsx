@@ -45,7 +45,7 @@ async function openForm(
 ) {
   const requests = mockServer({ ...catalogue, ...answers })
   const onSave = vi.fn()
-  await openScreen(<DeviceForm initial={aLine(line)} onSave={onSave} {...props} />)
+  await openScreen(<DeviceForm initialLine={aLine(line)} onSave={onSave} {...props} />)
   const saved = async (): Promise<DeviceFormLine> => {
     await tap(submit())
     return onSave.mock.lastCall?.[0]
@@ -65,18 +65,18 @@ test.each([
 ] as const)(
   'the IMEI of a unit that is $status, on the line of $unit_id: held back is $isHeld',
   async ({ status, unit_id, isHeld }) => {
-    await openForm({ unit_id }, { 'GET /devices/imei/:number': seen(status) }, { again: true })
+    await openForm({ unit_id }, { 'GET /devices/imei/:number': seen(status) }, { isExistingLine: true })
     expect(isDisabled(submit())).toBe(isHeld)
   },
 )
 
 test('only a unit that the shop took in without an IMEI is saved without one, and never with half of one', async () => {
-  const { saved } = await openForm({ unit_id: 'unit', imei1: '' }, {}, { again: true })
+  const { saved } = await openForm({ unit_id: 'unit', imei1: '' }, {}, { isExistingLine: true })
   expect(await saved()).toMatchObject({ imei1: '' })
   typeText(field('IMEI'), imei.slice(1))
   expect(isDisabled(submit())).toBe(true)
   cleanup()
-  await openForm({ unit_id: 'other' }, {}, { again: true })
+  await openForm({ unit_id: 'other' }, {}, { isExistingLine: true })
   typeText(field('IMEI'), '')
   expect(isDisabled(submit())).toBe(true)
 })
@@ -131,7 +131,7 @@ test('further pieces wait while one is doubled, half typed or the shop’s alrea
     {
       'GET /devices/imei/:number': ({ params }) => (params.number === second ? seen('in_repair') : undefined),
     },
-    { many: true },
+    { allowsManyPieces: true },
   )
   await tap(screen.getByRole('switch'))
   const add = async (number: string) => {
@@ -154,7 +154,7 @@ test('further pieces wait while one is doubled, half typed or the shop’s alrea
 
 test('a number that is on the list already is told, not dropped', async () => {
   const others = [aLine({ imei1: '356938035643817', imei2: second })]
-  await openForm({ imei1: '356938035643817' }, {}, { many: true, otherLines: others })
+  await openForm({ imei1: '356938035643817' }, {}, { allowsManyPieces: true, otherLines: others })
   screen.getByText('This number is already in the list')
   expect(isDisabled(submit())).toBe(true)
   typeText(field('IMEI'), imei)
@@ -187,7 +187,7 @@ test.each<{ cursor: string; code: string; line: Partial<DeviceFormLine>; becomes
   },
 ])('$code, scanned with the cursor in $cursor, gives $becomes', async ({ cursor, code, line, becomes }) => {
   onTestFinished(installScanListener())
-  const { saved } = await openForm(line, {}, { many: true })
+  const { saved } = await openForm(line, {}, { allowsManyPieces: true })
   const input = field(cursor)
   input.focus()
   await scan(code, input, (key) => typeText(input, input.value + key))
@@ -243,7 +243,7 @@ test('the day promised for a charger outlasts a slipped tap', async () => {
 test('a locked phone needs no number, and has no warranty or PTA status', async () => {
   mockServer(catalogue)
   const onSave = vi.fn()
-  await openScreen(<LockedPhoneForm initial={blankDeviceLine()} onSave={onSave} />)
+  await openScreen(<LockedPhoneForm initialLine={blankDeviceLine()} onSave={onSave} />)
   expect(screen.getAllByText(/^(Apple|Samsung)$/).map((chip) => chip.textContent)).toEqual([
     'Apple',
     'Samsung',

@@ -22,24 +22,24 @@ import type { DeviceFormLine, LineProps } from './line.ts'
 import { useLineChecks } from './lineChecks.ts'
 import { ManyPieces, useManyPieces } from './ManyPieces.tsx'
 import { useModelLibrary } from './modelLibrary.ts'
-import { changesForCategory } from './rules.ts'
+import { changesForNewCategory } from './rules.ts'
 import { useScannedCodes } from './scanned.ts'
 import { VariantFields } from './Variants.tsx'
 
 interface Props {
-  initial: DeviceFormLine
+  initialLine: DeviceFormLine
   /** Receives the finished line. The caller must then close the form. */
   onSave: (line: DeviceFormLine) => void
   /** Edits a unit that is in stock. Its category, its prices and the number that identifies it can't be changed here. */
-  edit?: boolean
+  isStockEdit?: boolean
   /** Edits a line that is already in the caller's list. */
-  again?: boolean
+  isExistingLine?: boolean
   /** The other lines in the caller's list. Used to find duplicate numbers. */
   otherLines?: DeviceFormLine[]
   /** The line is saved as a draft under this prefix, so that it survives a reload of the page. */
   draftKey?: string
   /** The user may enter several pieces with the same details in one line. */
-  many?: boolean
+  allowsManyPieces?: boolean
   /** The shop already has the unit, so don't show warnings about buying it. */
   isAlreadyOwned?: boolean
   /** Only if the caller sends the unit to the server as soon as it gets it: the state of that request. */
@@ -51,38 +51,38 @@ interface Props {
  * so that each unit gets a new form.
  */
 export function DeviceForm({
-  initial,
+  initialLine,
   onSave,
-  edit = false,
-  again = false,
+  isStockEdit = false,
+  isExistingLine = false,
   otherLines = [],
   draftKey,
-  many = false,
+  allowsManyPieces = false,
   isAlreadyOwned = false,
   write,
 }: Props) {
-  const [line, setLine] = useDraftState(draftKey ? `${draftKey}.${initial.key}` : null, initial)
+  const [line, setLine] = useDraftState(draftKey ? `${draftKey}.${initialLine.key}` : null, initialLine)
   const changeLine: LineProps['changeLine'] = (changes) => setLine((line) => ({ ...line, ...changes }))
   const clearDrafts = useClearDrafts(draftKey)
   const lineProps = { line, changeLine }
-  const [focusesImei] = useState(!initial.imei1)
+  const [focusesImei] = useState(!initialLine.imei1)
 
   const offeredCategories = tradedCategories(useTradeLines())
   // Choose a category that the shop sells, and remove the spaces from a pasted IMEI.
-  if (!edit && offeredCategories[0] && !offeredCategories.includes(line.category))
-    changeLine(changesForCategory(line, offeredCategories[0]))
-  if (!edit && line.imei1 !== digitsOnly(line.imei1)) changeLine({ imei1: digitsOnly(line.imei1) })
+  if (!isStockEdit && offeredCategories[0] && !offeredCategories.includes(line.category))
+    changeLine(changesForNewCategory(line, offeredCategories[0]))
+  if (!isStockEdit && line.imei1 !== digitsOnly(line.imei1)) changeLine({ imei1: digitsOnly(line.imei1) })
 
-  const offersManyPieces = many && !edit && !again
+  const offersManyPieces = allowsManyPieces && !isStockEdit && !isExistingLine
   const pieces = useManyPieces(lineProps, offersManyPieces, otherLines)
-  const isFilledFromLibrary = useModelLibrary(line, setLine, !edit)
+  const isFilledFromLibrary = useModelLibrary(line, setLine, !isStockEdit)
   const { lookup, isDuplicate, asksLockCheck, invalidFields } = useLineChecks(line, {
-    initial,
-    isStockEdit: edit,
+    initialLine,
+    isStockEdit,
     otherLines,
     pieces,
   })
-  useScannedCodes(lineProps, pieces, edit)
+  useScannedCodes(lineProps, pieces, isStockEdit)
 
   function save() {
     if (invalidFields.length) return
@@ -91,26 +91,26 @@ export function DeviceForm({
   }
 
   // The form itself may have changed the category, so this doesn't count as typed by the user.
-  const { category, ...userChanges } = changedFields(line, initial)
+  const { category, ...userChanges } = changedFields(line, initialLine)
   return (
     <Form onSubmit={save} focus={false}>
       <MarkSheetTouched when={Object.keys(userChanges).length > 0} />
-      {!edit && <CategoryFields {...lineProps} offeredCategories={offeredCategories} />}
+      {!isStockEdit && <CategoryFields {...lineProps} offeredCategories={offeredCategories} />}
       <NumberFields
         {...lineProps}
-        isStockEdit={edit}
+        isStockEdit={isStockEdit}
         isDuplicate={isDuplicate}
         lookup={lookup}
         focusesImei={focusesImei}
         asksImei2={line.category === 'phone' && !pieces.isOn}
       />
       {offersManyPieces && <ManyPieces line={line} pieces={pieces} />}
-      {!edit && <BarcodeFields {...lineProps} />}
+      {!isStockEdit && <BarcodeFields {...lineProps} />}
       <BrandAndModel {...lineProps} />
       <VariantFields {...lineProps} />
       <ConditionFields {...lineProps} />
       {takesImei(line) && <NetworkFields {...lineProps} />}
-      {!edit && (
+      {!isStockEdit && (
         <>
           <PriceFields {...lineProps} />
           <PriceHintCard
@@ -125,10 +125,10 @@ export function DeviceForm({
       <WarrantyField {...lineProps} />
       {asksLockCheck && <LockCheckBlock {...lineProps} isAlreadyOwned={isAlreadyOwned} />}
       <MoreDetails note={isFilledFromLibrary && 'devx.libraryFilled'}>
-        <FurtherFields {...lineProps} isStockEdit={edit} />
+        <FurtherFields {...lineProps} isStockEdit={isStockEdit} />
       </MoreDetails>
-      {!edit && <BoxItems {...lineProps} />}
-      <SaveBar invalidFields={invalidFields} isExistingLine={edit || again} write={write} />
+      {!isStockEdit && <BoxItems {...lineProps} />}
+      <SaveBar invalidFields={invalidFields} isExistingLine={isStockEdit || isExistingLine} write={write} />
     </Form>
   )
 }

@@ -1,7 +1,7 @@
 import { Laptop, Smartphone, Tablet, Watch } from 'lucide-react'
 import { useNavigate } from 'react-router'
 import type { ImeiLookup } from '../../../contract/stock/devices.ts'
-import { type DeviceCategory, holdsItsNumber, takesImei } from '../../../contract/stock/values.ts'
+import { blocksNumberReuse, type DeviceCategory, takesImei } from '../../../contract/stock/values.ts'
 import { useDebouncedText } from '../../foundation/debouncedText.ts'
 import { foldDigits } from '../../foundation/format/index.ts'
 import {
@@ -16,7 +16,7 @@ import { fillIn, withValues } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { useImeiLookupQuery, useSerialLookupQuery } from '../reads.ts'
 import type { DeviceFormLine, LineProps } from './line.ts'
-import { changesForCategory, isSerialInvalid } from './rules.ts'
+import { changesForNewCategory, isSerialInvalid } from './rules.ts'
 
 const categoryIcons = { phone: <Smartphone />, tablet: <Tablet />, watch: <Watch />, laptop: <Laptop /> }
 const cellularOptions = {
@@ -52,7 +52,7 @@ export function CategoryFields({
             }))}
             value={category}
             onChange={(chosenCategory) =>
-              chosenCategory !== category && changeLine(changesForCategory(line, chosenCategory))
+              chosenCategory !== category && changeLine(changesForNewCategory(line, chosenCategory))
             }
           />
         </div>
@@ -86,7 +86,7 @@ export function useNumberLookup(line: DeviceFormLine, isEnabled: boolean): ImeiL
 }
 
 export const isNumberTaken = (lookup?: ImeiLookup) =>
-  Boolean(lookup?.device && holdsItsNumber(lookup.device.status))
+  Boolean(lookup?.device && blocksNumberReuse(lookup.device.status))
 
 /** Warns that another branch has the unit in stock, so that it should be transferred and not bought. */
 export function InBranchBadge({ lookup }: { lookup: ImeiLookup | undefined }) {

@@ -6,13 +6,13 @@ import { Form, ImeiField, Notice, SegmentedChoice, Text } from '../../foundation
 import { BrandAndModel, ColourField, RamField, StorageField } from './Catalogue.tsx'
 import { MoreDetails, PriceFields, SaveBar, ShelfField } from './Details.tsx'
 import { SerialField } from './Identity.tsx'
-import { type DeviceFormLine, hasNumber, type LineProps } from './line.ts'
+import { type DeviceFormLine, hasLineWithNumber, type LineProps } from './line.ts'
 import { isImeiInvalid, listInvalidLockedFields } from './rules.ts'
 
 interface Props {
-  initial: DeviceFormLine
+  initialLine: DeviceFormLine
   /** True if the user edits a unit that is already on the purchase. */
-  again?: boolean
+  isExistingLine?: boolean
   /** The other units on the purchase, to find a number that was entered twice. */
   otherLines?: DeviceFormLine[]
   onSave: (line: DeviceFormLine) => void
@@ -22,11 +22,11 @@ interface Props {
  * The form for a phone that is locked to an account. Shops buy such phones for their parts, or to sell them locked. Often not
  * even the IMEI can be read.
  */
-export function LockedPhoneForm({ initial, again = false, otherLines = [], onSave }: Props) {
+export function LockedPhoneForm({ initialLine, isExistingLine = false, otherLines = [], onSave }: Props) {
   const [line, setLine] = useState<DeviceFormLine>({
-    ...initial,
-    lock_type: initial.lock_type ?? 'icloud',
-    imei1: digitsOnly(initial.imei1),
+    ...initialLine,
+    lock_type: initialLine.lock_type ?? 'icloud',
+    imei1: digitsOnly(initialLine.imei1),
     imei2: '',
     condition: 'used',
     pta_status: 'unknown',
@@ -36,7 +36,7 @@ export function LockedPhoneForm({ initial, again = false, otherLines = [], onSav
   })
   const changeLine: LineProps['changeLine'] = (changes) => setLine((line) => ({ ...line, ...changes }))
   const lineProps = { line, changeLine }
-  const isDuplicate = hasNumber(otherLines, line.imei1 || line.serial)
+  const isDuplicate = hasLineWithNumber(otherLines, line.imei1 || line.serial)
   const invalidFields = listInvalidLockedFields(line, isDuplicate)
   return (
     <Form onSubmit={() => invalidFields.length === 0 && onSave(line)} focus={false}>
@@ -56,7 +56,7 @@ export function LockedPhoneForm({ initial, again = false, otherLines = [], onSav
         <ColourField {...lineProps} />
       </div>
       <PriceFields {...lineProps} />
-      <MoreDetails startsOpen={Boolean(initial.imei1 || initial.serial)}>
+      <MoreDetails startsOpen={Boolean(initialLine.imei1 || initialLine.serial)}>
         <ImeiField
           label="locked.imei"
           hint="locked.imeiHint"
@@ -68,7 +68,7 @@ export function LockedPhoneForm({ initial, again = false, otherLines = [], onSav
         <RamField {...lineProps} />
         <ShelfField {...lineProps} />
       </MoreDetails>
-      <SaveBar invalidFields={invalidFields} isExistingLine={again} />
+      <SaveBar invalidFields={invalidFields} isExistingLine={isExistingLine} />
     </Form>
   )
 }

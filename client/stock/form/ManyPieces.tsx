@@ -1,7 +1,7 @@
 import { X } from 'lucide-react'
 import { useState } from 'react'
 import type { ImeiLookup } from '../../../contract/stock/devices.ts'
-import { isImei, isSerial, serialKey, takesImei } from '../../../contract/stock/values.ts'
+import { isImei, isSerial, normalizeSerial, takesImei } from '../../../contract/stock/values.ts'
 import { apiGet } from '../../foundation/connection/requests.ts'
 import { cleanImeiInput, formatNumber, withCurrency } from '../../foundation/format/index.ts'
 import {
@@ -16,7 +16,7 @@ import {
 import { withValues } from '../../foundation/text/translator.ts'
 import type { TextKey } from '../../texts/index.ts'
 import { cleanSerialInput, InBranchBadge, isNumberTaken } from './Identity.tsx'
-import { type DeviceFormLine, hasNumber, type LineProps } from './line.ts'
+import { type DeviceFormLine, hasLineWithNumber, type LineProps } from './line.ts'
 
 /**
  * Lets the user add further pieces with the same details, each with its own number. `otherLines`: units whose numbers are already
@@ -45,10 +45,12 @@ export function useManyPieces(
   }
 
   /** Adds a number to the list. Returns whether the number was accepted. */
-  function add(text: string): boolean {
+  function addNumber(text: string): boolean {
     const number = hasImei ? cleanImeiInput(text) : text.trim().toUpperCase()
     if (!number) return false
-    const isListed = numbers.some((listed) => serialKey(listed) === serialKey(number))
+    const isListed = numbers.some(
+      (existingNumber) => normalizeSerial(existingNumber) === normalizeSerial(number),
+    )
     const numberError = findNumberError(number, line, otherLines) ?? (isListed ? 'many.dup' : undefined)
     setError(numberError)
     if (numberError) return false
@@ -68,8 +70,9 @@ export function useManyPieces(
       setNextNumber(hasImei ? cleanImeiInput(text) : cleanSerialInput(text))
       setError(undefined)
     },
-    add,
-    remove: (number: string) => changeLine({ extra_ids: numbers.filter((other) => other !== number) }),
+    add: addNumber,
+    remove: (number: string) =>
+      changeLine({ extra_ids: numbers.filter((existingNumber) => existingNumber !== number) }),
     findPieceError,
     lookups,
     areInvalid: isOn && (nextNumber.trim() !== '' || numbers.some(findPieceError)),
@@ -86,8 +89,8 @@ function findNumberError(
   const hasImei = takesImei(line)
   if (hasImei ? !isImei(number) : !isSerial(number)) return hasImei ? 'field.badImei' : 'devx.serialBad'
   // Include the second IMEI. Both are printed on the box, and the scanner may read either of them.
-  const ownNumbers = (hasImei ? [line.imei1, line.imei2] : [line.serial]).map(serialKey)
-  if (ownNumbers.includes(serialKey(number)) || hasNumber(otherLines, number)) return 'many.dup'
+  const ownNumbers = (hasImei ? [line.imei1, line.imei2] : [line.serial]).map(normalizeSerial)
+  if (ownNumbers.includes(normalizeSerial(number)) || hasLineWithNumber(otherLines, number)) return 'many.dup'
 }
 
 /** What the server knows about the pieces' IMEIs. */

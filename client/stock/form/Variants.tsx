@@ -35,7 +35,7 @@ export function VariantFields(props: LineProps) {
       {isApple(line) && line.category !== 'laptop' && (
         <AppleVariantFields
           region={line.region_code}
-          sim={line.sim_type}
+          simType={line.sim_type}
           showSim={takesImei(line)}
           regionOptions={options?.region_codes ?? []}
           simOptions={options?.sim_types ?? appleSimTypes}
@@ -76,7 +76,7 @@ function WatchSize({ line, changeLine }: LineProps) {
 
 interface AppleProps {
   region: string
-  sim: string
+  simType: string
   showSim: boolean
   regionOptions: readonly string[]
   simOptions: readonly string[]
@@ -86,7 +86,7 @@ interface AppleProps {
 
 export function AppleVariantFields({
   region,
-  sim,
+  simType,
   showSim,
   regionOptions,
   simOptions,
@@ -116,7 +116,7 @@ export function AppleVariantFields({
           help="device.simType"
           words={simOptions}
           formatWord={simTypeLabel}
-          value={sim}
+          value={simType}
           onChange={onSim}
         >
           <QuickAdd

@@ -8,8 +8,8 @@ import {
   type LockCheck,
   type LockType,
   lockCheckItems,
+  normalizeSerial,
   type PtaStatus,
-  serialKey,
   takesImei,
 } from '../../../contract/stock/values.ts'
 import { newUuid } from '../../foundation/connection/keys.ts'
@@ -175,7 +175,7 @@ export function deviceLineFromUnit(unit: Device, cost = unit.cost_price): Device
 export const deviceLineFromCode = (code: string, source: string) =>
   isImei(code) ? blankDeviceLine(code, source) : { ...blankDeviceLine('', source), manufacturer_code: code }
 
-const pickKeys = <Value>(map: Record<string, Value>, keys: readonly string[]) =>
+const keepKeys = <Value>(map: Record<string, Value>, keys: readonly string[]) =>
   Object.fromEntries(Object.entries(map).filter(([key]) => keys.includes(key)))
 
 /**
@@ -183,7 +183,7 @@ const pickKeys = <Value>(map: Record<string, Value>, keys: readonly string[]) =>
  * answered.
  */
 export const applicableLockChecks = (line: DeviceFormLine) =>
-  pickKeys(line.lock_checks, lockCheckItems[line.category])
+  keepKeys(line.lock_checks, lockCheckItems[line.category])
 
 /** Converts the line into the form that the server accepts. Values of fields that are hidden now are left out. */
 export function deviceLinePayload(line: DeviceFormLine) {
@@ -228,7 +228,7 @@ export function deviceLinePayload(line: DeviceFormLine) {
       location: textOrNull(line.location),
       faults: line.faults,
       lock_type: line.lock_type ?? null,
-      specs: nullIfEmpty(pickKeys(line.specs, specKeys)),
+      specs: nullIfEmpty(keepKeys(line.specs, specKeys)),
       lock_checks: isUsed ? nullIfEmpty(applicableLockChecks({ ...line, category })) : null,
       lock_checked: isUsed && line.lock_checked,
     },
@@ -258,10 +258,10 @@ export function splitManyPieces(line: DeviceFormLine): DeviceFormLine[] {
 }
 
 /** Whether one of the lines contains this number, as an IMEI, second IMEI or serial number. */
-export const hasNumber = (lines: DeviceFormLine[], number: string) =>
+export const hasLineWithNumber = (lines: DeviceFormLine[], number: string) =>
   number.trim() !== '' &&
   lines.some(({ imei1, imei2, serial }) =>
-    [imei1, imei2, serial].some((lineNumber) => serialKey(lineNumber) === serialKey(number)),
+    [imei1, imei2, serial].some((lineNumber) => normalizeSerial(lineNumber) === normalizeSerial(number)),
   )
 
 /**

@@ -6,7 +6,7 @@ import { applicableLockChecks, type DeviceFormLine } from './line.ts'
 type Line = DeviceFormLine
 
 /** Returns the changes when the user chooses another category. Values that only the old category has are cleared. */
-export const changesForCategory = (line: Line, category: DeviceCategory): Partial<Line> => ({
+export const changesForNewCategory = (line: Line, category: DeviceCategory): Partial<Line> => ({
   category,
   cellular: false,
   imei2: '',
@@ -32,12 +32,12 @@ export const isSerialInvalid = ({ serial }: Line) => serial.trim() !== '' && !is
 export const isAskingBelowCost = ({ cost, asking_price }: Line) =>
   cost !== '' && asking_price !== '' && Number(asking_price) < Number(cost)
 
-export const isBatteryInvalid = (line: Line) =>
+export const isBatteryHealthInvalid = (line: Line) =>
   line.condition !== 'box_pack' && isOutOfRange(line.battery_health, 1, 100)
 
-export const needsCycles = (line: Line) => line.condition !== 'box_pack' && isApple(line)
-export const areCyclesInvalid = (line: Line) =>
-  needsCycles(line) &&
+export const asksBatteryCycles = (line: Line) => line.condition !== 'box_pack' && isApple(line)
+export const areBatteryCyclesInvalid = (line: Line) =>
+  asksBatteryCycles(line) &&
   (isOutOfRange(line.battery_cycles, 0, 5000) || !Number.isInteger(Number(line.battery_cycles)))
 
 export const isWarrantyInvalid = (line: Line) => isOutOfRange(line.warranty_months, 0, 60)
@@ -82,8 +82,8 @@ export function listInvalidFields(
     ['stock.brand', !line.brand_id],
     ['stock.model', !line.model_id],
     ['stock.patchDetails', line.condition === 'patched' && !line.patch_details.trim()],
-    ['devx.battery', isBatteryInvalid(line)],
-    ['devx.cycles', areCyclesInvalid(line)],
+    ['devx.battery', isBatteryHealthInvalid(line)],
+    ['devx.cycles', areBatteryCyclesInvalid(line)],
     ['purchase.cost', !isStockEdit && line.cost === ''],
     ['stock.asking', !isStockEdit && isAskingBelowCost(line)],
     ['stock.warranty', isWarrantyInvalid(line)],

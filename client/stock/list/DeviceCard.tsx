@@ -44,7 +44,7 @@ export function DeviceCard({
   const idPrefix = useId()
   const isFlagged = unit.verification_status === 'flagged'
   const showsField = (key: StockColumnKey) => !fields || fields.includes(key)
-  const figures = fields ? chosenFigures(unit, fields, pick) : defaultFigures(unit, pick)
+  const figures = fields ? listChosenFigures(unit, fields, pick) : listDefaultFigures(unit, pick)
   return (
     <article
       data-testid="device-card"
@@ -119,14 +119,14 @@ export function DeviceCard({
 
 type CardFigure = [label: TextKey, value: string | number]
 
-const chosenFigures = (unit: Device, fields: StockColumnKey[], pick: TextLookup) =>
+const listChosenFigures = (unit: Device, fields: StockColumnKey[], pick: TextLookup) =>
   columnValues(unit, fields, pick, ['asking', 'cost', 'imei', 'status', 'verification'])
     .slice(0, 4)
     .map(({ column, value }): CardFigure => [column.label, value])
 
-function defaultFigures(unit: Device, pick: TextLookup): CardFigure[] {
+function listDefaultFigures(unit: Device, pick: TextLookup): CardFigure[] {
   const isWatch = unit.category === 'watch'
-  const figureWithoutImei: CardFigure =
+  const figureInsteadOfPta: CardFigure =
     unit.category === 'laptop'
       ? ['devx.ram', unit.ram_gb ? `${unit.ram_gb}GB` : '—']
       : ['devx.simLabel', pick(isWatch ? 'devx.gpsShort' : 'devx.wifiShort')]
@@ -134,7 +134,7 @@ function defaultFigures(unit: Device, pick: TextLookup): CardFigure[] {
     isWatch
       ? ['devx.sizeShort', unit.size_mm ? `${unit.size_mm}mm` : '—']
       : ['stock.storageShort', unit.storage_name ?? '—'],
-    takesImei(unit) ? ['stock.ptaShort', pick(`stock.pta.${unit.pta_status}`)] : figureWithoutImei,
+    takesImei(unit) ? ['stock.ptaShort', pick(`stock.pta.${unit.pta_status}`)] : figureInsteadOfPta,
     ['stock.conditionShort', pick(`stock.condition.${unit.condition}`)],
     ['stock.daysIn', daysInStock(unit)],
   ]

@@ -45,7 +45,7 @@ export function FilterBar({
   children,
 }: Props) {
   const { pick, cls } = useUiLanguage()
-  const { sel: selection, fx: extraFilters, mode, sort } = filters
+  const { sel: selection, fx: extraFilters, mode: selectedCard, sort } = filters
   const [isOpen, setOpen] = useState(false)
   const brands = useBrandsQuery().data ?? []
   const suppliers =
@@ -56,7 +56,10 @@ export function FilterBar({
   return (
     <div className="flex flex-col gap-1.5 wide:flex-row wide:flex-wrap wide:items-center wide:gap-x-3">
       <div className="sideways flex items-center gap-2">
-        <FiltersButton filterCount={countFilters(filters) + (mode ? 1 : 0)} onClick={() => setOpen(true)} />
+        <FiltersButton
+          filterCount={countFilters(filters) + (selectedCard ? 1 : 0)}
+          onClick={() => setOpen(true)}
+        />
         <select
           aria-label={pick('sfx.sortBy')}
           value={sort}
@@ -77,14 +80,16 @@ export function FilterBar({
         {children}
       </div>
       <ActiveFilterChips
-        sel={selection}
-        onSel={(selection) => onChange({ sel: selection })}
-        fx={extraFilters}
-        onFx={onExtraFilters}
-        brandName={(id) => brands.find((brand) => brand.id === id)?.name ?? '—'}
+        selection={selection}
+        onSelection={(selection) => onChange({ sel: selection })}
+        extraFilters={extraFilters}
+        onExtraFilters={onExtraFilters}
+        findBrandName={(id) => brands.find((brand) => brand.id === id)?.name ?? '—'}
         supplierName={suppliers.find(({ id }) => id === extraFilters.supplier)?.name}
-        modeChips={
-          mode ? [{ key: 'mode', label: pick(`sfx.mode.${mode}`), remove: () => onChange({ mode: '' }) }] : []
+        statusCardChips={
+          selectedCard
+            ? [{ key: 'mode', label: pick(`sfx.mode.${selectedCard}`), remove: () => onChange({ mode: '' }) }]
+            : []
         }
         onClearAll={() => onChange({ sel: emptySelection, fx: emptyExtraFilters, mode: '' })}
         isPartialList={showsOneModel || filters.kind !== ''}
@@ -92,11 +97,13 @@ export function FilterBar({
       <StockFilterSheet
         open={isOpen}
         onClose={() => setOpen(false)}
-        sel={selection}
+        selection={selection}
         // Selecting a status here deselects the status card above the list, because only one of the two can filter the list.
-        onSel={(selection) => onChange({ sel: selection, ...(selection.status.length > 0 && { mode: '' }) })}
-        fx={extraFilters}
-        onFx={onExtraFilters}
+        onSelection={(selection) =>
+          onChange({ sel: selection, ...(selection.status.length > 0 && { mode: '' }) })
+        }
+        extraFilters={extraFilters}
+        onExtraFilters={onExtraFilters}
         brands={brands.flatMap((brand) =>
           countByBrand.has(brand.id) ? { ...brand, count: countByBrand.get(brand.id)! } : [],
         )}
@@ -134,31 +141,31 @@ interface Chip {
 }
 
 interface ChipsProps extends FilterControls {
-  brandName: (id: string) => string
+  findBrandName: (id: string) => string
   supplierName: string | undefined
-  modeChips: Chip[]
+  statusCardChips: Chip[]
   onClearAll: () => void
   /** True if the page shows only one category or model. The text "no filter" would then be wrong, so it is hidden. */
   isPartialList: boolean
 }
 
 function ActiveFilterChips({
-  sel: selection,
-  onSel: onSelection,
-  fx: extraFilters,
-  onFx: onExtraFilters,
-  brandName,
+  selection,
+  onSelection,
+  extraFilters,
+  onExtraFilters,
+  findBrandName,
   supplierName,
-  modeChips,
+  statusCardChips,
   onClearAll,
   isPartialList,
 }: ChipsProps) {
   const { pick } = useUiLanguage()
   const createLabelFunction = (prefix: string) => (value: string) => pick(buildTextKey(prefix, value))
-  const selectionChips = (filterName: keyof StockSelection, labelOf: (value: string) => string) =>
+  const selectionChips = (filterName: keyof StockSelection, formatValue: (value: string) => string) =>
     selection[filterName].map((value) => ({
       key: `${filterName} ${value}`,
-      label: labelOf(value),
+      label: formatValue(value),
       remove: () => onSelection({ ...selection, [filterName]: toggleValue(selection[filterName], value) }),
     }))
   const extraFilterChip = (key: keyof StockExtraFilters, label: string) =>
@@ -166,9 +173,9 @@ function ActiveFilterChips({
       ? [{ key, label, remove: () => onExtraFilters({ ...extraFilters, [key]: emptyExtraFilters[key] }) }]
       : []
   const chips: Chip[] = [
-    ...modeChips,
+    ...statusCardChips,
     ...selectionChips('status', createLabelFunction('stock.status.')),
-    ...selectionChips('brand', brandName),
+    ...selectionChips('brand', findBrandName),
     ...selectionChips('condition', createLabelFunction('stock.condition.')),
     ...selectionChips('pta', createLabelFunction('stock.pta.')),
     ...selectionChips('verification', createLabelFunction('stock.verification.')),

@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import type { ImeiLookup } from '../../../contract/stock/devices.ts'
-import { holdsItsNumber } from '../../../contract/stock/values.ts'
+import { blocksNumberReuse } from '../../../contract/stock/values.ts'
 import { cleanImeiInput } from '../../foundation/format/index.ts'
 import { Badge, Button, CardList, ImeiField, LoadState, Notice } from '../../foundation/kit/index.ts'
 import { useBarcodeScan } from '../../foundation/scan/index.ts'
@@ -67,7 +67,7 @@ function LookupResult({
       ) : (
         isNewNumber(lookup) && <Notice tone="ok" title="stock.notSeen" help="stock.notSeen" />
       )}
-      {!(unit && holdsItsNumber(unit.status)) && (
+      {!(unit && blocksNumberReuse(unit.status)) && (
         <Button full variant={unit ? 'secondary' : 'primary'} text="purchase.title" onClick={onBuy} />
       )}
     </>

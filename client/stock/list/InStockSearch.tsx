@@ -11,12 +11,12 @@ interface Props {
   maxRows: number
   /** The ids of units that are already chosen. */
   excludedIds?: string[]
-  withFaulty?: boolean
+  includesFaulty?: boolean
   onPick: (unit: Device) => void
 }
 
 /** Finds a unit in stock by typing or scanning. */
-export function InStockSearch({ maxRows, excludedIds = [], withFaulty, onPick }: Props) {
+export function InStockSearch({ maxRows, excludedIds = [], includesFaulty, onPick }: Props) {
   const [q, setQ] = useState('')
   // Handle scanned codes here. Otherwise the app would open the page of the scanned phone, and the user's input on this one would
   // be lost.
@@ -24,7 +24,7 @@ export function InStockSearch({ maxRows, excludedIds = [], withFaulty, onPick }:
   const { data, error, refetch, isFetching } = useDevicesQuery({
     status: 'in_stock',
     limit: 50,
-    ...(withFaulty && { with_faulty: true }),
+    ...(includesFaulty && { with_faulty: true }),
     ...(q && { q }),
   })
   const offeredUnits = data?.filter(({ id }) => !excludedIds.includes(id)).slice(0, maxRows)

@@ -6,14 +6,14 @@ import { Button, ErrorNote } from '../../foundation/kit/index.ts'
 interface Props {
   path: FilePath
   /** The name of the saved files. */
-  name: string
+  fileName: string
   /** Makes the print button the main button of its card. */
-  main?: boolean
+  isMainButton?: boolean
   testid?: string
 }
 
 /** Prints an A4 list with one tap, or saves it as a file. */
-export function PrintButtons({ path, name, main = false, testid }: Props) {
+export function PrintButtons({ path, fileName, isMainButton = false, testid }: Props) {
   const print = usePrinting()
   return (
     <div className="space-y-2">
@@ -21,7 +21,7 @@ export function PrintButtons({ path, name, main = false, testid }: Props) {
         <Button
           type="button"
           className="min-w-0 flex-1"
-          variant={main ? 'primary' : 'secondary'}
+          variant={isMainButton ? 'primary' : 'secondary'}
           size="md"
           text="tally.print"
           icon={<Printer size={20} className="shrink-0" />}
@@ -29,7 +29,7 @@ export function PrintButtons({ path, name, main = false, testid }: Props) {
           data-testid={testid}
           onClick={() => print.start(withQuery(path, 'format=pdf'))}
         />
-        <ExportButtons path={path} name={name} />
+        <ExportButtons path={path} name={fileName} />
       </div>
       <ErrorNote error={print.error} />
     </div>

@@ -48,6 +48,6 @@ const PriceListBlock = ({
     hint={audience === 'staff' ? 'plist.staffFields' : 'plist.customerHint'}
     testid={`plist-${audience}`}
   >
-    <PrintButtons path={withQuery(path, `copy=${audience}`)} name={name} />
+    <PrintButtons path={withQuery(path, `copy=${audience}`)} fileName={name} />
   </Card>
 )

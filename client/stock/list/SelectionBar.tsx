@@ -4,19 +4,19 @@ import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
 import { BottomBar, Button } from '../../foundation/kit/index.ts'
 import { withValues } from '../../foundation/text/translator.ts'
 import { StickerDialog } from '../stickers/StickerDialog.tsx'
-import { RetypeSheet } from '../units/RetypeSheet.tsx'
+import { RetypeSheet } from '../units/ReclassifySheet.tsx'
 
 interface Props {
   /** `undefined`: the user isn't selecting units. */
   selectedIds: string[] | undefined
   onSelectAll: () => void
-  onRetyped: () => void
+  onReclassified: () => void
 }
 
-export function SelectionBar({ selectedIds, onSelectAll, onRetyped }: Props) {
-  const mayRetype = useIsOwnerOrManager()
+export function SelectionBar({ selectedIds, onSelectAll, onReclassified }: Props) {
+  const mayReclassify = useIsOwnerOrManager()
   const [sheet, setSheet] = useState<'stickers' | 'retype'>()
-  const [target, setTarget] = useState<ReclassifyTarget>('tablet')
+  const [newCategory, setNewCategory] = useState<ReclassifyTarget>('tablet')
   if (!selectedIds) return null
   const close = () => setSheet(undefined)
   const buttonProps = { size: 'md', className: 'flex-1 px-2!' } as const
@@ -29,7 +29,7 @@ export function SelectionBar({ selectedIds, onSelectAll, onRetyped }: Props) {
         disabled={!selectedIds.length}
         onClick={() => setSheet('stickers')}
       />
-      {mayRetype && (
+      {mayReclassify && (
         <Button
           {...buttonProps}
           variant="secondary"
@@ -43,11 +43,11 @@ export function SelectionBar({ selectedIds, onSelectAll, onRetyped }: Props) {
         <RetypeSheet
           showsImei
           ids={selectedIds}
-          targets={reclassifyTargets}
-          target={target}
-          onTarget={setTarget}
+          offeredCategories={reclassifyTargets}
+          newCategory={newCategory}
+          onNewCategory={setNewCategory}
           onClose={close}
-          onRetyped={onRetyped}
+          onReclassified={onReclassified}
         />
       )}
     </BottomBar>

@@ -23,9 +23,15 @@ export function StockControls({ matches, viewChoices, onReports }: Props) {
   const canSeeCost = useIsOwnerOrManager()
   const isWide = useIsWideScreen()
   const { filters, changeFilters, units, rows, q, modelId } = matches
-  const { kind, mode } = filters
+  const { kind, mode: selectedCard } = filters
   const kindChips = <StockKindChips value={kind} onChange={(kind) => changeFilters({ kind })} />
-  const statusCards = <StockStatusCards kind={kind} mode={mode} onMode={(mode) => changeFilters({ mode })} />
+  const statusCards = (
+    <StockStatusCards
+      kind={kind}
+      selectedCard={selectedCard}
+      onSelectCard={(selectedCard) => changeFilters({ mode: selectedCard })}
+    />
+  )
   const filterBarProps = {
     filters,
     onChange: changeFilters,

@@ -24,10 +24,10 @@ import { gradeLabel } from '../units/labels.ts'
 import { emptyExtraFilters, emptySelection, type StockExtraFilters, type StockSelection } from './filters.ts'
 
 export interface FilterControls {
-  sel: StockSelection
-  onSel: (sel: StockSelection) => void
-  fx: StockExtraFilters
-  onFx: (fx: StockExtraFilters) => void
+  selection: StockSelection
+  onSelection: (selection: StockSelection) => void
+  extraFilters: StockExtraFilters
+  onExtraFilters: (extraFilters: StockExtraFilters) => void
 }
 
 interface Props extends FilterControls {
@@ -53,14 +53,14 @@ const optionsWithLabels = (prefix: string, values: readonly string[]) =>
 export function StockFilterSheet({
   open,
   onClose,
-  sel: selection,
-  onSel: onSelection,
+  selection,
+  onSelection,
   brands,
   visibleCount,
   ...moreFilterProps
 }: Props) {
   const { pick } = useUiLanguage()
-  const { mobiles } = useTradeLines()
+  const { mobiles: sellsMobiles } = useTradeLines()
   const renderGroup = (
     filterName: keyof StockSelection,
     title: TextValue,
@@ -85,7 +85,7 @@ export function StockFilterSheet({
     )
   const clearFilters = () => {
     onSelection(emptySelection)
-    moreFilterProps.onFx(emptyExtraFilters)
+    moreFilterProps.onExtraFilters(emptyExtraFilters)
   }
   return (
     <BottomSheet open={open} onClose={onClose} title="sfx.filters">
@@ -109,7 +109,7 @@ export function StockFilterSheet({
           'device.condition',
           optionsWithLabels('stock.condition.', deviceConditions),
         )}
-        {mobiles &&
+        {sellsMobiles &&
           renderGroup('pta', 'stock.ptaShort', 'device.pta', optionsWithLabels('stock.pta.', ptaAnswers))}
         <MoreFilters {...moreFilterProps} />
         <BottomBar>
@@ -148,11 +148,11 @@ const FilterTick = ({
 )
 
 function MoreFilters({
-  fx: extraFilters,
-  onFx: onExtraFilters,
+  extraFilters,
+  onExtraFilters,
   canSeeCost,
   suppliers,
-}: Pick<Props, 'fx' | 'onFx' | 'canSeeCost' | 'suppliers'>) {
+}: Pick<Props, 'extraFilters' | 'onExtraFilters' | 'canSeeCost' | 'suppliers'>) {
   const { pick } = useUiLanguage()
   const field = <Name extends keyof StockExtraFilters>(name: Name) => ({
     value: extraFilters[name],

@@ -8,15 +8,15 @@ import { Tabs } from '../../foundation/kit/index.ts'
 export type DeviceKind = DeviceCategory | ''
 export type StockKind = DeviceKind | 'items' | 'part' | 'other'
 
-const stockKinds: { kind: StockKind; line: keyof TradeLines; path?: string }[] = [
-  { kind: '', line: 'devices' },
-  { kind: 'phone', line: 'mobiles' },
-  { kind: 'tablet', line: 'mobiles' },
-  { kind: 'watch', line: 'mobiles' },
-  { kind: 'laptop', line: 'laptops' },
-  { kind: 'items', line: 'accessories', path: '/accessories' },
-  { kind: 'part', line: 'accessories', path: '/accessories?category=part' },
-  { kind: 'other', line: 'accessories', path: '/accessories?category=other' },
+const stockKinds: { kind: StockKind; soldKind: keyof TradeLines; path?: string }[] = [
+  { kind: '', soldKind: 'devices' },
+  { kind: 'phone', soldKind: 'mobiles' },
+  { kind: 'tablet', soldKind: 'mobiles' },
+  { kind: 'watch', soldKind: 'mobiles' },
+  { kind: 'laptop', soldKind: 'laptops' },
+  { kind: 'items', soldKind: 'accessories', path: '/accessories' },
+  { kind: 'part', soldKind: 'accessories', path: '/accessories?category=part' },
+  { kind: 'other', soldKind: 'accessories', path: '/accessories?category=other' },
 ]
 
 interface Props {
@@ -27,24 +27,24 @@ interface Props {
 
 export function StockKindChips({ value, onChange }: Props) {
   const navigate = useNavigate()
-  const lines = useTradeLines()
+  const tradeLines = useTradeLines()
   const { data } = useStockStatusQuery()
   const counts: Partial<Record<StockKind, number>> = data
     ? { '': data.units.on_hand, ...data.by_kind, items: data.items.on_hand }
     : {}
-  const choose = (chosen: StockKind) => {
-    const path = stockKinds.find(({ kind }) => kind === chosen)?.path
+  const chooseKind = (chosenKind: StockKind) => {
+    const path = stockKinds.find(({ kind }) => kind === chosenKind)?.path
     if (path) navigate(path)
-    else onChange(chosen as DeviceKind)
+    else onChange(chosenKind as DeviceKind)
   }
   return (
     <Tabs
       help="stock.kinds"
       value={value}
-      onChange={choose}
+      onChange={chooseKind}
       options={stockKinds
         // If the shop no longer trades a kind of goods, show its chip until the last piece is sold.
-        .filter(({ kind, line }) => lines[line] || counts[kind])
+        .filter(({ kind, soldKind }) => tradeLines[soldKind] || counts[kind])
         .map(({ kind }) => ({
           value: kind,
           text: `stock.kind.${kind || 'all'}` as const,

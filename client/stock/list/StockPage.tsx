@@ -67,7 +67,7 @@ function Stock({ searchParams }: { searchParams: URLSearchParams }) {
       ...rows.map(({ id }) => `/stock/${id}`),
     ],
     isSettled: matches.isSettled && people.isSettled,
-    onTake: (page) => navigate(page),
+    onChoose: (page) => navigate(page),
   })
 
   return (
@@ -83,7 +83,7 @@ function Stock({ searchParams }: { searchParams: URLSearchParams }) {
         onChange={setSearch}
         placeholder="stock.searchPlaceholder"
         help="stock.search"
-        onTake={openOnlyMatch}
+        onChooseMatch={openOnlyMatch}
       />
       {matches.modelId && (
         <ModelChip name={searchParams.get('model') ?? ''} onClear={matches.showAllModels} />
@@ -96,7 +96,7 @@ function Stock({ searchParams }: { searchParams: URLSearchParams }) {
       <SelectionBar
         selectedIds={selectedIds}
         onSelectAll={() => setSelectedIds(rows?.map(({ id }) => id) ?? [])}
-        onRetyped={() => setSelectedIds([])}
+        onReclassified={() => setSelectedIds([])}
       />
 
       {sheet === 'reports' && (
@@ -124,7 +124,7 @@ interface HeaderProps {
 
 function StockHeader({ isSelecting, onSelecting, onImeiLookup }: HeaderProps) {
   const navigate = useNavigate()
-  const { mobiles } = useTradeLines()
+  const { mobiles: sellsMobiles } = useTradeLines()
   return (
     <PageHeader
       title="stock.title"
@@ -138,7 +138,7 @@ function StockHeader({ isSelecting, onSelecting, onImeiLookup }: HeaderProps) {
             pressed={isSelecting}
             onClick={() => onSelecting(!isSelecting)}
           />
-          {mobiles && (
+          {sellsMobiles && (
             <SquareButton icon={<ScanSearch size={20} />} text="stock.imeiLookup" onClick={onImeiLookup} />
           )}
           <SquareButton

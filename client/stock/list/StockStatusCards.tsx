@@ -12,12 +12,12 @@ import type { DeviceKind } from './StockKindChips.tsx'
 
 interface Props {
   kind: DeviceKind
-  mode: StockMode | ''
-  onMode: (mode: StockMode | '') => void
+  selectedCard: StockMode | ''
+  onSelectCard: (selectedCard: StockMode | '') => void
 }
 
 /** Shows how many units have each status. On a phone, the cards scroll sideways in a single line. */
-export function StockStatusCards({ kind, mode, onMode }: Props) {
+export function StockStatusCards({ kind, selectedCard, onSelectCard }: Props) {
   const { pick } = useUiLanguage()
   const navigate = useNavigate()
   const canSeeCost = useIsOwnerOrManager()
@@ -26,15 +26,15 @@ export function StockStatusCards({ kind, mode, onMode }: Props) {
   const { data: status } = useStockStatusQuery(kind)
   if (!status) return null
   const { units, items } = status
-  const renderCard = (cardMode: StockMode, label: TextKey, count: number, note?: string | false) => (
+  const renderCard = (card: StockMode, label: TextKey, count: number, note?: string | false) => (
     <Figure
       flat
       label={label}
       value={formatWhole(count)}
       note={note}
-      testid={`card-${cardMode}`}
-      pressed={mode === cardMode}
-      onClick={() => onMode(mode === cardMode ? '' : cardMode)}
+      testid={`card-${card}`}
+      pressed={selectedCard === card}
+      onClick={() => onSelectCard(selectedCard === card ? '' : card)}
     />
   )
   const amanatText = `${pick('stock.status.on_loan')} ${formatWhole(units.on_loan)}`
@@ -63,7 +63,8 @@ export function StockStatusCards({ kind, mode, onMode }: Props) {
       {renderCard('inspection', 'stock.card.inspection', units.inspection)}
       {renderCard('in_repair', 'stock.card.repair', units.in_repair)}
       {renderCard('faulty', 'stock.card.faulty', units.faulty)}
-      {(units.locked > 0 || mode === 'locked') && renderCard('locked', 'stock.card.locked', units.locked)}
+      {(units.locked > 0 || selectedCard === 'locked') &&
+        renderCard('locked', 'stock.card.locked', units.locked)}
       {!kind && hasItems && (
         <Figure
           flat

@@ -212,14 +212,14 @@ function StockTableView({ rows, fields, columnSort, onSort, onOpen, selectedIds,
       ),
     },
     ...visibleColumns.map(
-      ({ key, label, value, numeric, ltr, money }): TableColumn<Device> => ({
+      ({ key, label, getValue, numeric, ltr, money }): TableColumn<Device> => ({
         key,
         head: label,
         sortable: true,
         figure: Boolean(numeric),
         total: money && formatMoney(sumPrices(rows, key === 'cost' ? 'cost_price' : 'asking_price')),
         cell(unit) {
-          const cellValue = value(unit, pick)
+          const cellValue = getValue(unit, pick)
           if (isEmptyValue(cellValue)) return '—'
           if (money) return formatMoney(cellValue)
           if (ltr) return <span className="number text-xs">{cellValue}</span>
@@ -245,7 +245,7 @@ function StockTableView({ rows, fields, columnSort, onSort, onOpen, selectedIds,
       columns={columns}
       rows={rows}
       keyOf={idOf}
-      sort={columnSort && { key: columnSort.key, desc: !columnSort.up }}
+      sort={columnSort && { key: columnSort.key, desc: !columnSort.isAscending }}
       onSort={(key) => onSort(nextColumnSort(columnSort, key as ColumnSort['key']))}
       onOpen={({ id }) => onOpen(id)}
       isPicked={({ id }) => Boolean(selectedIds?.includes(id))}

@@ -16,7 +16,7 @@ type ColumnValue = string | number | null | undefined
 export interface StockColumn {
   key: StockColumnKey
   label: TextKey
-  value: (unit: Device, pick: TextLookup) => ColumnValue
+  getValue: (unit: Device, pick: TextLookup) => ColumnValue
   numeric?: true
   /** A code, or a figure with its unit. It is written from left to right in every language. */
   ltr?: true
@@ -26,47 +26,47 @@ export interface StockColumn {
 const columns: Record<StockColumnKey, Omit<StockColumn, 'key'>> = {
   storage: {
     label: 'stock.storageShort',
-    value: (unit) =>
+    getValue: (unit) =>
       unit.category !== 'watch' ? unit.storage_name : unit.size_mm ? `${unit.size_mm}mm` : null,
   },
-  colour: { label: 'stock.col.colour', value: (unit) => unit.colour_name },
+  colour: { label: 'stock.col.colour', getValue: (unit) => unit.colour_name },
   condition: {
     label: 'stock.conditionShort',
-    value: (unit, pick) => pick(`stock.condition.${unit.condition}`),
+    getValue: (unit, pick) => pick(`stock.condition.${unit.condition}`),
   },
   pta: {
     label: 'stock.ptaShort',
-    value: (unit, pick) => (takesImei(unit) ? pick(`stock.pta.${unit.pta_status}`) : null),
+    getValue: (unit, pick) => (takesImei(unit) ? pick(`stock.pta.${unit.pta_status}`) : null),
   },
-  sim_time: { label: 'stock.col.simTime', value: (unit) => unit.sim_time_months, numeric: true },
+  sim_time: { label: 'stock.col.simTime', getValue: (unit) => unit.sim_time_months, numeric: true },
   battery: {
     label: 'stock.col.battery',
-    value: (unit) => (unit.battery_health ? `${unit.battery_health}%` : null),
+    getValue: (unit) => (unit.battery_health ? `${unit.battery_health}%` : null),
     ltr: true,
   },
-  cycles: { label: 'stock.col.cycles', value: (unit) => unit.battery_cycles, numeric: true },
-  region: { label: 'devx.region', value: (unit) => unit.region_code, ltr: true },
+  cycles: { label: 'stock.col.cycles', getValue: (unit) => unit.battery_cycles, numeric: true },
+  region: { label: 'devx.region', getValue: (unit) => unit.region_code, ltr: true },
   sim: {
     label: 'devx.simTypeLabel',
-    value: (unit) => unit.sim_type && simTypeLabel(unit.sim_type),
+    getValue: (unit) => unit.sim_type && simTypeLabel(unit.sim_type),
   },
-  simlock: { label: 'simlock.label', value: (unit) => simLockLabel(unit) || null },
-  grade: { label: 'devx.grade', value: (unit) => unit.grade && gradeLabel(unit.grade) },
-  ram: { label: 'devx.ram', value: (unit) => (unit.ram_gb ? `${unit.ram_gb} GB` : null), ltr: true },
-  imei: { label: 'stock.col.imei', value: (unit) => unit.imei1, ltr: true },
-  imei2: { label: 'stock.col.imei2', value: (unit) => unit.imei2, ltr: true },
-  serial: { label: 'stock.col.serial', value: (unit) => unit.serial, ltr: true },
-  barcode: { label: 'stock.col.barcode', value: (unit) => unit.barcode, ltr: true },
-  days: { label: 'stock.daysIn', value: (unit) => daysInStock(unit), numeric: true },
-  source: { label: 'stock.col.source', value: (unit) => unit.source_party_name },
-  shelf: { label: 'stock.shelf', value: (unit) => unit.location },
-  reserved: { label: 'stock.card.reserved', value: (unit) => unit.reserved_party_name },
-  cost: { label: 'stock.col.cost', value: (unit) => unit.cost_price, numeric: true, money: true },
-  asking: { label: 'stock.col.asking', value: (unit) => unit.asking_price, numeric: true, money: true },
-  status: { label: 'stock.col.status', value: (unit, pick) => pick(deviceStatusLabel(unit)) },
+  simlock: { label: 'simlock.label', getValue: (unit) => simLockLabel(unit) || null },
+  grade: { label: 'devx.grade', getValue: (unit) => unit.grade && gradeLabel(unit.grade) },
+  ram: { label: 'devx.ram', getValue: (unit) => (unit.ram_gb ? `${unit.ram_gb} GB` : null), ltr: true },
+  imei: { label: 'stock.col.imei', getValue: (unit) => unit.imei1, ltr: true },
+  imei2: { label: 'stock.col.imei2', getValue: (unit) => unit.imei2, ltr: true },
+  serial: { label: 'stock.col.serial', getValue: (unit) => unit.serial, ltr: true },
+  barcode: { label: 'stock.col.barcode', getValue: (unit) => unit.barcode, ltr: true },
+  days: { label: 'stock.daysIn', getValue: (unit) => daysInStock(unit), numeric: true },
+  source: { label: 'stock.col.source', getValue: (unit) => unit.source_party_name },
+  shelf: { label: 'stock.shelf', getValue: (unit) => unit.location },
+  reserved: { label: 'stock.card.reserved', getValue: (unit) => unit.reserved_party_name },
+  cost: { label: 'stock.col.cost', getValue: (unit) => unit.cost_price, numeric: true, money: true },
+  asking: { label: 'stock.col.asking', getValue: (unit) => unit.asking_price, numeric: true, money: true },
+  status: { label: 'stock.col.status', getValue: (unit, pick) => pick(deviceStatusLabel(unit)) },
   verification: {
     label: 'stock.col.verification',
-    value: ({ verification_status: idCheckStatus }, pick) =>
+    getValue: ({ verification_status: idCheckStatus }, pick) =>
       idCheckStatus === 'not_required' ? null : pick(`stock.verification.${idCheckStatus}`),
   },
 }
@@ -85,33 +85,37 @@ export const columnValues = (
 ) =>
   stockColumns.flatMap((column) => {
     const value =
-      fields.includes(column.key) && !excludedKeys.includes(column.key) ? column.value(unit, pick) : null
+      fields.includes(column.key) && !excludedKeys.includes(column.key) ? column.getValue(unit, pick) : null
     return isEmptyValue(value) ? [] : { column, value }
   })
 
 /** Returns the chosen columns, without those that are empty for all listed units. */
 export const visibleTableColumns = (fields: StockColumnKey[], rows: Device[]) =>
   stockColumns.filter(
-    ({ key, value }) => fields.includes(key) && rows.some((unit) => !isEmptyValue(value(unit, String))),
+    ({ key, getValue }) => fields.includes(key) && rows.some((unit) => !isEmptyValue(getValue(unit, String))),
   )
 
 export interface ColumnSort {
   key: StockColumnKey | 'name'
-  up: boolean
+  isAscending: boolean
 }
 
 /** Returns the order after a tap on a column title: first ascending, then descending, then the page's own order. */
 export const nextColumnSort = (columnSort: ColumnSort | null, key: ColumnSort['key']): ColumnSort | null =>
-  columnSort?.key !== key ? { key, up: true } : columnSort.up ? { key, up: false } : null
+  columnSort?.key !== key
+    ? { key, isAscending: true }
+    : columnSort.isAscending
+      ? { key, isAscending: false }
+      : null
 
 export function sortByColumn(rows: Device[], columnSort: ColumnSort | null, pick: TextLookup): Device[] {
   if (!columnSort) return rows
-  const { key, up: ascending } = columnSort
-  if (key === 'asking') return sortRowsBy(rows, priceSortKey, ascending)
+  const { key, isAscending } = columnSort
+  if (key === 'asking') return sortRowsBy(rows, priceSortKey, isAscending)
   return sortRowsBy(
     rows,
-    (unit) => (key === 'name' ? deviceTitle(unit) : columns[key].value(unit, pick)),
-    ascending,
+    (unit) => (key === 'name' ? deviceTitle(unit) : columns[key].getValue(unit, pick)),
+    isAscending,
   )
 }
 

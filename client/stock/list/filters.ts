@@ -42,9 +42,9 @@ export const emptyExtraFilters = {
 }
 export type StockExtraFilters = typeof emptyExtraFilters
 
-const statusModes = ['in_repair', 'faulty', 'with_customer_for_approval'] as const
+const cardsOfOneStatus = ['in_repair', 'faulty', 'with_customer_for_approval'] as const
 /** The selected status card. */
-export type StockMode = (typeof statusModes)[number] | 'sellable' | 'reserved' | 'inspection' | 'locked'
+export type StockMode = (typeof cardsOfOneStatus)[number] | 'sellable' | 'reserved' | 'inspection' | 'locked'
 
 export const stockSorts = ['newest', 'oldest', 'priceLow', 'priceHigh'] as const
 export type StockSort = (typeof stockSorts)[number]
@@ -156,16 +156,17 @@ export function deviceListFilter({
   canSeeCost,
   sel: selection,
   kind,
-  mode,
+  mode: selectedCard,
   fx: extraFilters,
 }: StockListQuery) {
-  const trueInMode = (filterMode: StockMode) => mode === filterMode || undefined
+  const trueIfSelected = (card: StockMode) => selectedCard === card || undefined
   return {
     q,
-    status: mode === 'locked' ? 'in_stock' : statusModes.find((status) => status === mode),
+    status:
+      selectedCard === 'locked' ? 'in_stock' : cardsOfOneStatus.find((status) => status === selectedCard),
     // If no status is selected, list all units of the shop except those on amanat.
-    statuses: mode ? '' : (selection.status.length ? selection.status : stockPageStatuses).join(),
-    with_faulty: trueInMode('locked'),
+    statuses: selectedCard ? '' : (selection.status.length ? selection.status : stockPageStatuses).join(),
+    with_faulty: trueIfSelected('locked'),
     model_id: modelId,
     category: kind,
     conditions: selection.condition.join(),
@@ -177,10 +178,10 @@ export function deviceListFilter({
     price_min: numberIfTyped(extraFilters.min),
     price_max: numberIfTyped(extraFilters.max),
     lock_unchecked: extraFilters.lock || undefined,
-    sellable: trueInMode('sellable'),
-    inspection: trueInMode('inspection'),
-    reserved: trueInMode('reserved'),
-    locked: trueInMode('locked'),
+    sellable: trueIfSelected('sellable'),
+    inspection: trueIfSelected('inspection'),
+    reserved: trueIfSelected('reserved'),
+    locked: trueIfSelected('locked'),
     location: extraFilters.shelf,
     age_min: numberIfTyped(extraFilters.age),
     cost_min: canSeeCost ? numberIfTyped(extraFilters.costMin) : undefined,
@@ -206,7 +207,7 @@ export function filterAndSortUnits(
   return q ? sortNameMatchesFirst(sortedUnits, q) : sortedUnits
 }
 
-const exportSortParams: Record<StockSort, object> = {
+const exportParamsBySort: Record<StockSort, object> = {
   newest: {},
   oldest: { sort: 'oldest' },
   priceLow: { sort: 'asking' },
@@ -227,7 +228,7 @@ export function stockExportPath(
     brand_ids: listQuery.sel.brand.join(),
     ...filter,
     ...(columnSort
-      ? { sort: columnSort.key, desc: !columnSort.up || undefined }
-      : exportSortParams[listQuery.sort]),
+      ? { sort: columnSort.key, desc: !columnSort.isAscending || undefined }
+      : exportParamsBySort[listQuery.sort]),
   })}`
 }

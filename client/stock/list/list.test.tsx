@@ -8,8 +8,8 @@ import { useSession } from '../../foundation/connection/session.ts'
 import { aRecord } from '../../testing/blank.ts'
 import { CurrentUrl, openScreen, tap } from '../../testing/screen.tsx'
 import { mockServer, refusal } from '../../testing/server.ts'
-import { readLabelPrefs } from '../stickers/labelPrefs.ts'
 import { StickerFields } from '../stickers/StickerFields.tsx'
+import { readLabelPrefs } from '../stickers/stickerPrefs.ts'
 import { sortByColumn, visibleTableColumns } from './columns.ts'
 import { DeviceRow } from './DeviceRow.tsx'
 import { deviceListFilter, filterAndSortUnits, readInitialFilters, stockExportPath } from './filters.ts'
@@ -76,7 +76,9 @@ test.each([
   [false, [100, 85, null]],
 ])('ordered by battery (up: %s), a unit without one comes last', (up, order) => {
   const units = [null, 100, 85].map((battery_health) => aRecord(Device, { battery_health }))
-  expect(sortByColumn(units, { key: 'battery', up: up }, String).map((d) => d.battery_health)).toEqual(order)
+  expect(
+    sortByColumn(units, { key: 'battery', isAscending: up }, String).map((d) => d.battery_health),
+  ).toEqual(order)
 })
 
 test('the table has no column that is empty in every row', () => {

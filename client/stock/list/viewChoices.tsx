@@ -24,9 +24,10 @@ import { stockColumns } from './columns.ts'
 const stockViews = ['cards', 'table', 'grid', 'list'] as const
 export type StockView = (typeof stockViews)[number]
 
-const readView = () => stockViews.find((view) => view === readTextFromLocalStorage('stock.view')) ?? 'cards'
+const readStoredView = () =>
+  stockViews.find((view) => view === readTextFromLocalStorage('stock.view')) ?? 'cards'
 
-function readFields(): StockColumnKey[] {
+function readStoredFields(): StockColumnKey[] {
   const storedFields = readFromLocalStorage<StockColumnKey[]>('stock.fields')
   return Array.isArray(storedFields) && storedFields.every((key) => stockColumnKeys.includes(key))
     ? storedFields
@@ -35,8 +36,8 @@ function readFields(): StockColumnKey[] {
 
 /** The chosen view and columns of the stock list. They are saved on this device, for all shops. */
 export function useViewChoices() {
-  const [view, setView] = useState<StockView>(readView)
-  const [fields, setFields] = useState(readFields)
+  const [view, setView] = useState<StockView>(readStoredView)
+  const [fields, setFields] = useState(readStoredFields)
   return {
     view,
     fields,
@@ -77,8 +78,8 @@ const mobileOnlyColumns: StockColumnKey[] = ['pta', 'sim_time', 'region', 'sim',
 
 export function StockFieldsPicker({ value, onChange }: ChoiceProps<StockColumnKey[]>) {
   const [isOpen, setOpen] = useState(false)
-  const { mobiles } = useTradeLines()
-  const offeredColumns = stockColumns.filter(({ key }) => mobiles || !mobileOnlyColumns.includes(key))
+  const { mobiles: sellsMobiles } = useTradeLines()
+  const offeredColumns = stockColumns.filter(({ key }) => sellsMobiles || !mobileOnlyColumns.includes(key))
   const close = () => setOpen(false)
   const toggleColumn = (toggledKey: StockColumnKey, isVisible: boolean) =>
     onChange(stockColumnKeys.filter((key) => (key === toggledKey ? isVisible : value.includes(key))))

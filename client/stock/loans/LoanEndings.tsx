@@ -53,14 +53,14 @@ export function LoanReturnSheet({ loan, onClose, onDone }: Props) {
 export function LoanSaleSheet({ loan, onClose, onDone }: Props) {
   const [price, setPrice] = useState('')
   const [paid, setPaid] = useState('')
-  const [reason, setReason] = useState('')
+  const [overrideReason, setOverrideReason] = useState('')
   const role = useSession(({ me }) => me?.user.role)
   const unit = { id: loan.device_id, verification_status: loan.verification_status }
   const sellMutation = useShopMutation('POST', () => `/api/v1/loans/${loan.id}/sell`)
   const sale = {
     price: toNumber(price),
     paid: toNumber(paid),
-    ...(reason && { override_reason: reason }),
+    ...(overrideReason && { override_reason: overrideReason }),
   }
   return (
     <BottomSheet open onClose={onClose} title="loan.sellToShop">
@@ -80,12 +80,12 @@ export function LoanSaleSheet({ loan, onClose, onDone }: Props) {
           tone="receivable"
           value={formatWhole(Math.max(0, sale.price - sale.paid))}
         />
-        <IdCheckNotice unit={unit} reason={reason} onReason={setReason} />
+        <IdCheckNotice unit={unit} reason={overrideReason} onReason={setOverrideReason} />
         <SaveButton
           mutation={sellMutation}
           text="common.confirm"
           disabled={!price || sale.paid > sale.price}
-          missing={mayPassIdCheck(unit, reason, role) ? undefined : 'check'}
+          missing={mayPassIdCheck(unit, overrideReason, role) ? undefined : 'check'}
         />
       </Form>
     </BottomSheet>

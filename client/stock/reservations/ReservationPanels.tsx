@@ -23,25 +23,26 @@ import { ReserveDialog } from './ReserveDialog.tsx'
 /** Shows for whom a unit is reserved, or a button to reserve it. */
 export function DeviceReservationPanel({
   deviceId,
-  d,
+  unit,
   inStock,
 }: {
   deviceId: string
-  d: Device
+  unit: Device
   inStock: boolean
 }) {
-  const release = useShopMutation('POST', () => `/api/v1/devices/${deviceId}/release`)
-  if (!d.reserved_party_id) return inStock && <ReserveButton path={`/api/v1/devices/${deviceId}/reserve`} />
+  const releaseUnit = useShopMutation('POST', () => `/api/v1/devices/${deviceId}/release`)
+  if (!unit.reserved_party_id)
+    return inStock && <ReserveButton path={`/api/v1/devices/${deviceId}/reserve`} />
   return (
     <Notice title="reserve.heldFor" icon={<Bookmark size={20} />} help="reserve.page">
       <ReservationDetails
-        customerName={d.reserved_party_name ?? ''}
-        until={d.reserved_until}
-        note={d.reserved_note}
-        isReleasing={release.isPending}
-        onRelease={() => release.mutate({})}
+        customerName={unit.reserved_party_name ?? ''}
+        until={unit.reserved_until}
+        note={unit.reserved_note}
+        isReleasing={releaseUnit.isPending}
+        onRelease={() => releaseUnit.mutate({})}
       />
-      <ErrorNote error={release.error} />
+      <ErrorNote error={releaseUnit.error} />
     </Notice>
   )
 }
@@ -50,9 +51,13 @@ export function DeviceReservationPanel({
 export function ItemReservationsPanel({ itemId, qty }: { itemId: string; qty: number }) {
   const { pick, cls } = useUiLanguage()
   const { data, error, refetch } = useShopQuery(`/api/v1/accessories/${itemId}/reservations`)
-  const release = useShopMutation('POST', (id: string) => `/api/v1/accessories/reservations/${id}/release`, {
-    body: () => ({}),
-  })
+  const releasePieces = useShopMutation(
+    'POST',
+    (id: string) => `/api/v1/accessories/reservations/${id}/release`,
+    {
+      body: () => ({}),
+    },
+  )
   if (!data && error) return <LoadState error={error} retry={refetch} />
   const openReservations = data?.filter(({ status }) => status === 'open') ?? []
   const reservedQty = sumOf(openReservations, ({ left }) => left)
@@ -75,8 +80,8 @@ export function ItemReservationsPanel({ itemId, qty }: { itemId: string; qty: nu
               pieceCount={left}
               until={until}
               note={note}
-              isReleasing={release.isPending}
-              onRelease={() => release.mutate(id)}
+              isReleasing={releasePieces.isPending}
+              onRelease={() => releasePieces.mutate(id)}
             />
           ))}
           <p className={`font-semibold text-muted ${cls('sm')}`}>
@@ -84,8 +89,8 @@ export function ItemReservationsPanel({ itemId, qty }: { itemId: string; qty: nu
           </p>
         </Card>
       )}
-      <ErrorNote error={release.error} />
-      <ReserveButton path={`/api/v1/accessories/${itemId}/reserve`} withQty max={freeQty} />
+      <ErrorNote error={releasePieces.error} />
+      <ReserveButton path={`/api/v1/accessories/${itemId}/reserve`} withQty freeQty={freeQty} />
     </>
   )
 }
@@ -133,7 +138,7 @@ function ReservationDetails({
   )
 }
 
-interface ReserveProps extends Pick<ComponentProps<typeof ReserveDialog>, 'withQty' | 'max'> {
+interface ReserveProps extends Pick<ComponentProps<typeof ReserveDialog>, 'withQty' | 'freeQty'> {
   path: `/api/v1/${'devices' | 'accessories'}/${string}/reserve`
 }
 
@@ -148,7 +153,7 @@ function ReserveButton({ path, ...qtyProps }: ReserveProps) {
         size="md"
         icon={<Bookmark size={20} />}
         text="reserve.button"
-        disabled={qtyProps.max === 0}
+        disabled={qtyProps.freeQty === 0}
         onClick={() => setOpen(true)}
       />
       <ReserveDialog

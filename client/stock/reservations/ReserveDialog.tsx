@@ -21,7 +21,7 @@ interface Props {
   /** Asks how many pieces to reserve. */
   withQty?: boolean
   /** The number of free pieces. The server checks the number again. */
-  max?: number
+  freeQty?: number
   /** Sends the request. If it fails, the sheet stays open and shows the error. */
   onSave: (reservation: Reservation & { qty?: number }, entry: Entry) => Promise<unknown>
 }
@@ -29,13 +29,13 @@ interface Props {
 export const ReserveDialog = ({ open, ...sheetProps }: Props) =>
   open ? <ReserveSheet {...sheetProps} /> : null
 
-function ReserveSheet({ onClose, withQty = false, max, onSave }: Omit<Props, 'open'>) {
+function ReserveSheet({ onClose, withQty = false, freeQty, onSave }: Omit<Props, 'open'>) {
   const entry = useEntry()
   const [customer, setCustomer] = useState<Party | null>(null)
   const [qty, setQty] = useState('1')
   const [until, setUntil] = useState('')
   const [note, setNote] = useState('')
-  const save = useMutation({
+  const saveReservation = useMutation({
     mutationFn: () =>
       onSave(
         {
@@ -49,7 +49,7 @@ function ReserveSheet({ onClose, withQty = false, max, onSave }: Omit<Props, 'op
   })
   return (
     <BottomSheet open onClose={onClose} title="reserve.title">
-      <Form onSubmit={() => save.mutate(undefined, { onSuccess: onClose })}>
+      <Form onSubmit={() => saveReservation.mutate(undefined, { onSuccess: onClose })}>
         <Text text={withQty ? 'reserve.hintOfPieces' : 'reserve.hint'} size="sm" tone="muted" />
         <PartyPicker kind="customer" label="reserve.for" value={customer} onChange={setCustomer} />
         {withQty && (
@@ -57,7 +57,7 @@ function ReserveSheet({ onClose, withQty = false, max, onSave }: Omit<Props, 'op
             label="reserve.qty"
             help="reserve.qty"
             decimals={0}
-            {...(max && { suffix: `/ ${formatNumber(max)}` })}
+            {...(freeQty && { suffix: `/ ${formatNumber(freeQty)}` })}
             value={qty}
             onChange={setQty}
           />
@@ -70,7 +70,7 @@ function ReserveSheet({ onClose, withQty = false, max, onSave }: Omit<Props, 'op
           onChange={setUntil}
         />
         <TextField label="reserve.note" maxLength={200} value={note} onChange={setNote} />
-        <SaveButton mutation={save} text="reserve.save" disabled={!customer || Number(qty) < 1} />
+        <SaveButton mutation={saveReservation} text="reserve.save" disabled={!customer || Number(qty) < 1} />
       </Form>
     </BottomSheet>
   )

@@ -22,6 +22,7 @@ import {
 } from '../../foundation/kit/index.ts'
 import { type TextValue, withValues } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import { StickerFields } from './StickerFields.tsx'
 import {
   canPrint,
   isCodedPrice,
@@ -31,10 +32,9 @@ import {
   minStickerHeight,
   minStickerWidth,
   type StickerKind,
-  useLabelPrefs,
-  writeLabelPrefs,
-} from './labelPrefs.ts'
-import { StickerFields } from './StickerFields.tsx'
+  useStickerPrefs,
+  writeStickerPrefs,
+} from './stickerPrefs.ts'
 
 interface Props {
   kind: StickerKind
@@ -51,7 +51,7 @@ export const StickerDialog = ({ open, onClose, ...formProps }: Props) => (
 
 function StickerForm({ kind, ids }: Pick<Props, 'kind' | 'ids'>) {
   const { pick } = useUiLanguage()
-  const { shop, prefs, setPrefs } = useLabelPrefs()
+  const { shop, prefs, setPrefs } = useStickerPrefs()
   const mayPrintCodedPrices = useIsOwnerOrManager()
   const isOwner = useSession(({ me }) => me?.user.role === 'owner')
   const [isSaved, setSaved] = useState(false)
@@ -61,7 +61,7 @@ function StickerForm({ kind, ids }: Pick<Props, 'kind' | 'ids'>) {
   }
 
   async function savePrefs() {
-    writeLabelPrefs(prefs)
+    writeStickerPrefs(prefs)
     if (isOwner)
       // Ignore an error: the choices are saved on this device, and the stickers must be printed anyway.
       await apiPatch('/api/v1/shops/current', { label_prefs: prefs }).catch(() => {})
@@ -70,21 +70,21 @@ function StickerForm({ kind, ids }: Pick<Props, 'kind' | 'ids'>) {
 
   const path = labelPath(kind, ids, prefs)
   const print = usePrinting()
-  const isTooMany = ids.length > maxStickers
-  const isReady = canPrint(prefs) && !isTooMany
+  const areTooMany = ids.length > maxStickers
+  const isReady = canPrint(prefs) && !areTooMany
   return (
     <Form focus={false} onSubmit={() => isReady && print.start(path, savePrefs)}>
       <div className="flex items-center gap-1">
         <Text text={withValues('label.count', { n: formatWhole(ids.length) })} bold />
         <HelpButton term="label.sheet" size="sm" />
       </div>
-      {isTooMany && <Notice title={withValues('label.tooMany', { n: maxStickers })} />}
+      {areTooMany && <Notice title={withValues('label.tooMany', { n: maxStickers })} />}
       <SizeChoice kind={kind} prefs={prefs} onChange={changePrefs} />
       <div className="space-y-2">
         <FieldLabel label="label.fields" help="label.fields" />
         <StickerFields kind={kind} prefs={prefs} onChange={changePrefs} />
       </div>
-      {mayPrintCodedPrices && shop && !isShortSticker(prefs) && prefs.fields.some(isCodedPrice) && (
+      {mayPrintCodedPrices && shop && !isTooLowForCodedPrices(prefs) && prefs.fields.some(isCodedPrice) && (
         <PriceCodeNote shop={shop} />
       )}
       <ChoiceChips
@@ -118,7 +118,7 @@ function StickerForm({ kind, ids }: Pick<Props, 'kind' | 'ids'>) {
   )
 }
 
-function sizeName(size: string): TextValue {
+function stickerSizeLabel(size: string): TextValue {
   if (size === 'a4' || size === 'custom') return `label.${size}`
   return { en: `${size.replace('x', ' × ')} mm` }
 }
@@ -126,7 +126,8 @@ function sizeName(size: string): TextValue {
 const sizeRangeError = (min: number) => withValues('label.between', { n: min })
 
 /** Whether the sticker is less than 22 mm high, which leaves no room for the coded prices. */
-const isShortSticker = ({ size, h }: LabelPrefs) => size === 'custom' && Number(h) > 0 && Number(h) < 22
+const isTooLowForCodedPrices = ({ size, h }: LabelPrefs) =>
+  size === 'custom' && Number(h) > 0 && Number(h) < 22
 
 function SizeChoice({
   kind,
@@ -143,7 +144,7 @@ function SizeChoice({
       <ChoiceChips
         label="label.size"
         help="label.size"
-        options={[...stickerSizes, 'custom'].map((value) => ({ value, text: sizeName(value) }))}
+        options={[...stickerSizes, 'custom'].map((value) => ({ value, text: stickerSizeLabel(value) }))}
         value={size}
         onChange={(size) => onChange({ size })}
       />
@@ -169,7 +170,7 @@ function SizeChoice({
           />
         </div>
       )}
-      {isShortSticker(prefs) && (
+      {isTooLowForCodedPrices(prefs) && (
         <Text text={kind === 'items' ? 'label.shortItemNote' : 'label.shortNote'} size="sm" tone="gold" />
       )}
     </>

@@ -2,7 +2,7 @@ import type { LabelPrefs } from '../../../contract/settings/settings.ts'
 import { useIsOwnerOrManager, useTradeLines } from '../../foundation/connection/session.ts'
 import { Checkbox, ChoiceChips, toggleValue } from '../../foundation/kit/index.ts'
 import type { TextValue } from '../../foundation/text/translator.ts'
-import { deviceOnlyStickerFields, isCodedPrice, type StickerKind, stickerFields } from './labelPrefs.ts'
+import { deviceOnlyStickerFields, isCodedPrice, type StickerKind, stickerFields } from './stickerPrefs.ts'
 
 interface Props {
   kind: StickerKind
@@ -16,12 +16,12 @@ interface Props {
  */
 export function StickerFields({ kind, prefs, onChange }: Props) {
   const mayPrintCodedPrices = useIsOwnerOrManager()
-  const { mobiles } = useTradeLines()
+  const { mobiles: sellsMobiles } = useTradeLines()
   const offeredFields = stickerFields.filter(
     (field) =>
       (mayPrintCodedPrices || !isCodedPrice(field)) &&
       (kind === 'devices' || !deviceOnlyStickerFields.includes(field)) &&
-      (mobiles || !mobileOnlyFields.includes(field) || prefs.fields.includes(field)),
+      (sellsMobiles || !mobileOnlyFields.includes(field) || prefs.fields.includes(field)),
   )
   return (
     <>
@@ -35,7 +35,7 @@ export function StickerFields({ kind, prefs, onChange }: Props) {
           />
         ))}
       </div>
-      {kind === 'devices' && mobiles && prefs.fields.includes('barcode') && (
+      {kind === 'devices' && sellsMobiles && prefs.fields.includes('barcode') && (
         <BarcodeSourcePicker value={prefs.bar} onChange={(bar) => onChange({ ...prefs, bar })} />
       )}
     </>

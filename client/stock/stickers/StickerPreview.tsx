@@ -4,8 +4,8 @@ import { usePagePreview, usePrinting } from '../../foundation/documents/index.ts
 import { Button, Card, ErrorNote, Facts, Text } from '../../foundation/kit/index.ts'
 import { buildTextKey } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
-import { canPrint, labelPath, useLabelPrefs, writeLabelPrefs } from './labelPrefs.ts'
 import { StickerFields } from './StickerFields.tsx'
+import { canPrint, labelPath, useStickerPrefs, writeStickerPrefs } from './stickerPrefs.ts'
 
 /**
  * Shows how the sticker of a unit will be printed. A new `version` loads the preview again. `onOpenDialog` opens the
@@ -21,7 +21,7 @@ export function StickerPreview({
   onOpenDialog: () => void
 }) {
   const { pick } = useUiLanguage()
-  const { prefs } = useLabelPrefs()
+  const { prefs } = useStickerPrefs()
   const print = usePrinting()
   const singleStickerPath = labelPath('devices', [deviceId], { ...prefs, copies: 1 })
   return (
@@ -34,7 +34,7 @@ export function StickerPreview({
     >
       <PreviewFrame path={`${singleStickerPath}&preview=1` as FilePath} version={version} />
       <Text text="dview.stickerFields" size="sm" tone="muted" />
-      <StickerFields kind="devices" prefs={prefs} onChange={writeLabelPrefs} />
+      <StickerFields kind="devices" prefs={prefs} onChange={writeStickerPrefs} />
       <ErrorNote error={print.error} />
       <div className="grid grid-cols-2 gap-2">
         <Button

@@ -35,7 +35,7 @@ export function PriceHintCard({ modelId, storageId, condition, excludeDeviceId, 
   if (!hint || (!hint.samples && !hint.in_stock_same)) return null
 
   const { last: lastSale } = hint
-  const rangeValues = (n: number, low: number, high: number) => ({
+  const rangePlaceholders = (n: number, low: number, high: number) => ({
     n,
     a: formatWhole(low),
     b: formatWhole(high),
@@ -45,13 +45,13 @@ export function PriceHintCard({ modelId, storageId, condition, excludeDeviceId, 
       fillIn(pick('hint.last'), { p: formatWhole(lastSale.price), d: formatDate(lastSale.date) }),
       lastSale.days_to_sell !== null && fillIn(pick('hint.soldIn'), { n: lastSale.days_to_sell }),
     ],
-    hint.samples > 1 && fillIn(pick('hint.range'), rangeValues(hint.samples, hint.low, hint.high)),
+    hint.samples > 1 && fillIn(pick('hint.range'), rangePlaceholders(hint.samples, hint.low, hint.high)),
     hint.cost_median && fillIn(pick('hint.cost'), { p: formatWhole(hint.cost_median) }),
     // The units in stock may have no asking price.
     hint.stock_asking_high &&
       fillIn(
         pick('hint.inStock'),
-        rangeValues(hint.in_stock_same, hint.stock_asking_low, hint.stock_asking_high),
+        rangePlaceholders(hint.in_stock_same, hint.stock_asking_low, hint.stock_asking_high),
       ),
   ].filter(Boolean)
   if (!lines.length) return null

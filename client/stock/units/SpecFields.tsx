@@ -5,7 +5,7 @@ import { ChoiceChips, NumberField, TextField, toggleValue } from '../../foundati
 import { buildTextKey } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import {
-  hasValue,
+  isSpecFilled,
   type SpecField,
   type SpecPart,
   type Specs,
@@ -23,9 +23,9 @@ interface Props {
 }
 
 export function SpecFields({ category, value, onChange, part }: Props) {
-  function change(key: string, newValue: SpecValue) {
+  function changeSpec(key: string, newValue: SpecValue) {
     const { [key]: _, ...otherSpecs } = value
-    onChange(hasValue(newValue) ? { ...otherSpecs, [key]: newValue } : otherSpecs)
+    onChange(isSpecFilled(newValue) ? { ...otherSpecs, [key]: newValue } : otherSpecs)
   }
   return (
     <div className="grid grid-cols-2 items-end gap-3">
@@ -34,7 +34,7 @@ export function SpecFields({ category, value, onChange, part }: Props) {
           <SpecInput
             field={field}
             value={value[field.key]}
-            onChange={(newValue) => change(field.key, newValue)}
+            onChange={(newValue) => changeSpec(field.key, newValue)}
           />
         </div>
       ))}

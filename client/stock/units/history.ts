@@ -19,7 +19,7 @@ function listEventsSincePurchase(history: History) {
 }
 
 /** Returns the purchase price, as last corrected. `null`: there is no purchase bill, or the user may not see the price. */
-export function purchasePrice(history: History): number | null {
+export function findPurchasePrice(history: History): number | null {
   const originalPrice = findPurchaseEvent(history)?.amount ?? null
   const correction = listEventsSincePurchase(history).findLast(
     ({ type, data }) => type === 'corrected' && data.field === 'cost',
@@ -28,7 +28,7 @@ export function purchasePrice(history: History): number | null {
 }
 
 /** Whether the unit was sold after its last purchase, even if the customer has returned it. */
-export const isSoldSincePurchase = (history: History) =>
+export const wasSoldSincePurchase = (history: History) =>
   listEventsSincePurchase(history).some(({ type }) => type === 'sold')
 
 /** Returns the event with which the unit was entered as old stock. */
@@ -39,10 +39,10 @@ export const findOpeningStockEvent = (history: History) =>
 export function isUntouchedOpeningStock(history: History) {
   const openingEvent = findOpeningStockEvent(history)
   return Boolean(
-    openingEvent && history.every((entry) => entry.seq <= openingEvent.seq || allowsRemoval(entry)),
+    openingEvent && history.every((entry) => entry.seq <= openingEvent.seq || allowsRemovalOfOldStock(entry)),
   )
 }
 
 /** Whether old stock can still be removed after this event. The server has the same rule. */
-const allowsRemoval = ({ type, document_type, data }: DeviceHistoryEntry) =>
+const allowsRemovalOfOldStock = ({ type, document_type, data }: DeviceHistoryEntry) =>
   type === 'verified' || (type === 'note' && document_type !== null) || data.field === 'model'

@@ -96,7 +96,7 @@ export const specFieldsFor = (category: DeviceCategory, part?: SpecPart) =>
 export const specLabel = (key: string) => buildTextKey('devx.spec.', key)
 export const specHelp = (key: SpecField['key']) => `device.spec.${key}` as const
 
-export const hasValue = (value: SpecValue | undefined): value is SpecValue =>
+export const isSpecFilled = (value: SpecValue | undefined): value is SpecValue =>
   value !== undefined && String(value) !== ''
 
 /** Returns the labels and values of the details that the unit has. `lookup` returns a text in the language of the screen. */
@@ -107,7 +107,7 @@ export function specRows(
 ) {
   return specFieldsFor(category).flatMap(({ key, optionKey }) => {
     const value = specs?.[key]
-    if (!hasValue(value)) return []
+    if (!isSpecFilled(value)) return []
     const formatSpecValue = (singleValue: string | number | boolean) => {
       if (typeof singleValue === 'boolean') return lookup(singleValue ? 'devx.yes' : 'devx.no')
       return optionKey ? lookup(`${optionKey}.${singleValue}`) : String(singleValue)

@@ -8,7 +8,7 @@ import { aRecord } from '../../testing/blank.ts'
 import { openScreen, tap, typeText } from '../../testing/screen.tsx'
 import { mockServer, refusal } from '../../testing/server.ts'
 import { FaultSheet } from './Faults.tsx'
-import { isSoldSincePurchase, isUntouchedOpeningStock, purchasePrice } from './history.ts'
+import { findPurchasePrice, isUntouchedOpeningStock, wasSoldSincePurchase } from './history.ts'
 import { PriceHintCard } from './PriceHintCard.tsx'
 import { PtaCheckSheet } from './PtaCheck.tsx'
 import { SpecFields } from './SpecFields.tsx'
@@ -42,11 +42,11 @@ test.each<{ story: string; entries: Entry[]; price?: number; sold?: true; untouc
   },
 ])('the history of a unit that was $story', ({ entries, price = null, sold = false, untouched = false }) => {
   const history = entries.map((entry, seq) => aRecord(DeviceHistoryEntry, { ...entry, seq }))
-  expect([purchasePrice(history), isSoldSincePurchase(history), isUntouchedOpeningStock(history)]).toEqual([
-    price,
-    sold,
-    untouched,
-  ])
+  expect([
+    findPurchasePrice(history),
+    wasSoldSincePurchase(history),
+    isUntouchedOpeningStock(history),
+  ]).toEqual([price, sold, untouched])
 })
 
 test('every spec has its label, and is written out in the order of the table', () => {

@@ -55,20 +55,23 @@ function useTallyActions() {
   const [runningActions, setRunningActions] = useState<string[]>([])
   const [error, setError] = useState<unknown>()
   /** Returns the props of a button that sends a request and shows that the request is running. */
-  const buttonProps = (name: string, send: () => Promise<unknown>) => ({
+  const createButtonProps = (name: string, send: () => Promise<unknown>) => ({
     loading: runningActions.includes(name),
     async onClick() {
       setError(undefined)
       setRunningActions((names) => [...names, name])
       await send().then(waitForRefresh, setError)
-      setRunningActions((names) => names.filter((other) => other !== name))
+      setRunningActions((names) => names.filter((runningName) => runningName !== name))
     },
   })
   return {
     error,
-    askButton: () => buttonProps('ask', () => apiPost('/api/v1/staff-access/stock_tally/request', {})),
-    decideButton: (id: string, decision: 'approve' | 'reject' | 'revoke') =>
-      buttonProps(`${id} ${decision}`, () => apiPost(`/api/v1/staff-access/requests/${id}/${decision}`, {})),
+    accessRequestButtonProps: () =>
+      createButtonProps('ask', () => apiPost('/api/v1/staff-access/stock_tally/request', {})),
+    decisionButtonProps: (id: string, decision: 'approve' | 'reject' | 'revoke') =>
+      createButtonProps(`${id} ${decision}`, () =>
+        apiPost(`/api/v1/staff-access/requests/${id}/${decision}`, {}),
+      ),
   }
 }
 
@@ -77,7 +80,7 @@ interface PartProps {
   actions: ReturnType<typeof useTallyActions>
 }
 
-function OwnerPart({ access: { requests }, actions: { decideButton } }: PartProps) {
+function OwnerPart({ access: { requests }, actions: { decisionButtonProps } }: PartProps) {
   const { pick, cls } = useUiLanguage()
   const staffCopyId = useId()
   return (
@@ -113,16 +116,21 @@ function OwnerPart({ access: { requests }, actions: { decideButton } }: PartProp
               <LabelledByContext value={id}>
                 {status === 'pending' ? (
                   <div className="flex gap-2">
-                    <Button size="md" text="tally.approve" {...decideButton(id, 'approve')} />
+                    <Button size="md" text="tally.approve" {...decisionButtonProps(id, 'approve')} />
                     <Button
                       size="md"
                       variant="secondary"
                       text="tally.reject"
-                      {...decideButton(id, 'reject')}
+                      {...decisionButtonProps(id, 'reject')}
                     />
                   </div>
                 ) : (
-                  <Button size="md" variant="secondary" text="tally.revoke" {...decideButton(id, 'revoke')} />
+                  <Button
+                    size="md"
+                    variant="secondary"
+                    text="tally.revoke"
+                    {...decisionButtonProps(id, 'revoke')}
+                  />
                 )}
               </LabelledByContext>
             </div>
@@ -139,14 +147,18 @@ function StaffPart({ access: { allowed, status }, actions }: PartProps) {
   return (
     <>
       {(status === 'rejected' || status === 'revoked') && <Notice tone="payable" title={`tally.${status}`} />}
-      <Button full text="tally.ask" {...actions.askButton()} />
+      <Button full text="tally.ask" {...actions.accessRequestButtonProps()} />
     </>
   )
 }
 
 const TallyPrintButtons = ({ staff = false, testid }: { staff?: boolean; testid: string }) =>
   staff ? (
-    <PrintButtons path="/api/v1/exports/stock-tally?staff=true" name="stock-tally-staff" testid={testid} />
+    <PrintButtons
+      path="/api/v1/exports/stock-tally?staff=true"
+      fileName="stock-tally-staff"
+      testid={testid}
+    />
   ) : (
-    <PrintButtons main path="/api/v1/exports/stock-tally" name="stock-tally" testid={testid} />
+    <PrintButtons isMainButton path="/api/v1/exports/stock-tally" fileName="stock-tally" testid={testid} />
   )

@@ -24,7 +24,7 @@ const readPublicBill = (token: string) =>
 
 /** The public page behind a bill's QR code. */
 export const BillCheckPage = () => (
-  <PublicLinkPage read={readPublicBill} title="billcheck.title" notFoundText="billcheck.gone">
+  <PublicLinkPage loadAnswer={readPublicBill} title="billcheck.title" notFoundText="billcheck.gone">
     {(bill) => <CheckedBill bill={bill} />}
   </PublicLinkPage>
 )

@@ -104,11 +104,11 @@ export function InvoicesPage() {
     search: q !== '',
   })
   const rows = data?.rows
-  const takeOnlyMatch = useOnlyMatch({
+  const openOnlyMatch = useOnlyMatch({
     search,
     rows,
     isSettled: q === search.trim() && !isPlaceholderData,
-    onTake: (row) => navigate(invoiceKinds[row.kind].pagePath(row)),
+    onChoose: (row) => navigate(invoiceKinds[row.kind].pagePath(row)),
   })
   return (
     <div className="space-y-2 wide:space-y-3">
@@ -123,7 +123,7 @@ export function InvoicesPage() {
         placeholder="inv.search"
         scan
         help="invoices.search"
-        onTake={takeOnlyMatch}
+        onChooseMatch={openOnlyMatch}
       />
       <Columns split="narrow-wide">
         <Column isSticky>

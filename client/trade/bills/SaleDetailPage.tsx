@@ -39,7 +39,7 @@ function SaleBill({ sale }: { sale: Sale }) {
   const mayCorrect = useIsOwnerOrManager()
   const [params] = useSearchParams()
   const { id, no, status, exchange_id } = sale
-  const hasSoldGoods = status !== 'void' && status !== 'returned'
+  const hasUnreturnedGoods = status !== 'void' && status !== 'returned'
   const mayChangeCustomer = mayCorrect && status !== 'void' && !exchange_id
   const [sheet, setSheet] = useState<SheetName | undefined>(() => {
     if (!mayCorrect || status === 'void') return undefined
@@ -74,7 +74,7 @@ function SaleBill({ sale }: { sale: Sale }) {
         <Column isSticky>
           <PrintBill id={id} no={no} />
           <div className="space-y-2">
-            {hasSoldGoods && sale.party_id && (
+            {hasUnreturnedGoods && sale.party_id && (
               <Button
                 {...buttonProps}
                 text="sale.return"
@@ -82,7 +82,7 @@ function SaleBill({ sale }: { sale: Sale }) {
                 onClick={() => setSheet('return')}
               />
             )}
-            {hasSoldGoods && mayCorrect && !exchange_id && (
+            {hasUnreturnedGoods && mayCorrect && !exchange_id && (
               <>
                 <WithHelp help="sedit.button">
                   <Button
@@ -103,7 +103,7 @@ function SaleBill({ sale }: { sale: Sale }) {
                 </WithHelp>
               </>
             )}
-            {hasSoldGoods && mayCorrect && exchange_id && <ExchangeActions id={exchange_id} no={no} />}
+            {hasUnreturnedGoods && mayCorrect && exchange_id && <ExchangeActions id={exchange_id} no={no} />}
           </div>
         </Column>
       </Columns>

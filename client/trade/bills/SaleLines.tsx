@@ -11,7 +11,7 @@ import { LotRows } from '../LotRows.tsx'
 
 export const lineName = (line: SaleLine) => line.device_label ?? line.description ?? ''
 
-const accessoriesInUrdu = (kinds: string[]) =>
+const boxItemsInUrdu = (kinds: string[]) =>
   kinds.map((kind) => translator.lookup(buildTextKey('stock.acc.', kind), 'ur')).join('، ')
 
 const lotKeyOf = (line: SaleLine, index: number) =>
@@ -42,8 +42,8 @@ export const SaleLines = ({ lines }: { lines: SaleLine[] }) => (
 function SaleLineRow({ line }: { line: SaleLine }) {
   const navigate = useNavigate()
   const { ur, dir } = useUiLanguage()
-  const { device_id, qty, warranty_days: warrantyDays, accessories_given: givenKinds } = line
-  const pendingKinds = line.accessories_pending.map(({ kind }) => kind)
+  const { device_id, qty, warranty_days: warrantyDays, accessories_given: givenBoxItems } = line
+  const owedBoxItems = line.accessories_pending.map(({ kind }) => kind)
   return (
     <ListRow
       wrap
@@ -53,14 +53,14 @@ function SaleLineRow({ line }: { line: SaleLine }) {
         <span dir={dir} className="flex flex-wrap items-center gap-1.5">
           {line.imei1 && <span className="number">{line.imei1}</span>}
           {qty > 1 && <span className="number">× {qty}</span>}
-          {givenKinds.length > 0 && (
-            <Badge tone="ok" text={{ en: givenKinds.join(', '), ur: accessoriesInUrdu(givenKinds) }} />
+          {givenBoxItems.length > 0 && (
+            <Badge tone="ok" text={{ en: givenBoxItems.join(', '), ur: boxItemsInUrdu(givenBoxItems) }} />
           )}
-          {pendingKinds.length > 0 && (
+          {owedBoxItems.length > 0 && (
             <Badge
               tone="warn"
               text={withValues('sale.itemsOwed', {
-                items: ur ? accessoriesInUrdu(pendingKinds) : pendingKinds.join(', '),
+                items: ur ? boxItemsInUrdu(owedBoxItems) : owedBoxItems.join(', '),
               })}
             />
           )}
@@ -117,7 +117,7 @@ export function SaleTotals({ sale }: { sale: Sale }) {
           help="common.remaining"
           v={<MoneyAmount value={sale.balance_due} size={sale.balance_due ? 'lg' : 'md'} />}
         />
-        <CoveredAmountNotice direction="in" unpaid={sale.balance_due} covered={sale.held} />
+        <CoveredAmountNotice direction="in" unpaid={sale.balance_due} coveredAmount={sale.held} />
         {/* If all goods were returned, the sale has earned nothing. */}
         {profit !== null && sale.status !== 'returned' && (
           <KeyValueRow k="dashboard.profit" help="sale.billProfit" v={renderAmount(profit)} />

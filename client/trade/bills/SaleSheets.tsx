@@ -94,7 +94,7 @@ function QuickReturnForm({ sale, onClose }: Props) {
   const [settlement, setSettlement] = useState<ReturnSettlement>('refund')
   const [reason, setReason] = useState('')
   const returnMutation = useShopMutation('POST', () => '/api/v1/returns/sale')
-  const money = calculateCustomerReturnMoney({
+  const returnMoney = calculateCustomerReturnMoney({
     lines: unreturnedLines.filter(({ id }) => selectedIds.includes(id)).map((line) => line.net_total),
     due: sale.balance_due,
     credit: null,
@@ -106,8 +106,8 @@ function QuickReturnForm({ sale, onClose }: Props) {
       invoice_id: sale.id,
       line_ids: selectedIds,
       settlement,
-      refund_amount: money.refund,
-      kept_amount: money.kept,
+      refund_amount: returnMoney.refund,
+      kept_amount: returnMoney.kept,
       ...(reason.trim() && { reason: reason.trim() }),
       // `null`: this form shows no preview.
       preview_token: null,
@@ -163,7 +163,7 @@ function QuickReturnForm({ sale, onClose }: Props) {
         value={settlement}
         onChange={setSettlement}
       />
-      {selectedIds.length > 0 && <ReturnOutcome settlement={settlement} {...money} />}
+      {selectedIds.length > 0 && <ReturnOutcome settlement={settlement} {...returnMoney} />}
       <TextField
         label="common.reason"
         help="sale.returnReason"

@@ -11,7 +11,7 @@ import { isDisabled, openScreen, tap } from '../../testing/screen.tsx'
 import { type MockAnswers, mockServer, refusal } from '../../testing/server.ts'
 import { aUnit } from '../sale/testing.ts'
 import { ExchangeWizard } from './ExchangeWizard.tsx'
-import { newSettlement } from './SettleStep.tsx'
+import { newExchangeMoneyDraft } from './SettleStep.tsx'
 
 test.each<{ phone: Device; note: RegExp | undefined }>([
   { phone: aUnit(), note: undefined },
@@ -123,7 +123,7 @@ test('an exchange whose answer was lost doesn’t ask again, after a reload, for
   const old = { ...blankDeviceLine('', 'trade_in'), cost: '20000' }
   presetDrafts('exchange.', {
     ...{ step: 3, party: aParty({ balance: -3_000 }), old, phone: aUnit(), price: '45000' },
-    ...{ money: { ...newSettlement(), paid: '22000' }, key: 'sent' },
+    ...{ money: { ...newExchangeMoneyDraft(), paid: '22000' }, key: 'sent' },
   })
   await openScreen(<ExchangeWizard />, 'owner', '/exchange/new?step=4')
   expect(screen.getByTestId('balance-after').textContent).toBe('Settled: nobody owes')

@@ -21,8 +21,8 @@ import { PartyPicker } from '../../parties/PartyPicker.tsx'
 import type { DeviceFormLine } from '../../stock/form/line.ts'
 import { PrintBill } from '../bills/PrintBill.tsx'
 import { NewBalanceNotice } from '../NewBalanceNotice.tsx'
-import { findNewPhoneProblem, NewPhoneStep, OldPhoneStep } from './PhoneSteps.tsx'
-import { newSettlement, SettleStep } from './SettleStep.tsx'
+import { findPartBlockingNewPhone, NewPhoneStep, OldPhoneStep } from './PhoneSteps.tsx'
+import { newExchangeMoneyDraft, SettleStep } from './SettleStep.tsx'
 
 const doneStepIndex = 4
 
@@ -42,7 +42,7 @@ const newExchange = () => ({
   phone: null as Device | null,
   /** `null`: the user has typed no price, so the phone is sold for its asking price. */
   price: null as string | null,
-  money: newSettlement(),
+  money: newExchangeMoneyDraft(),
 })
 
 function Wizard({ onNewExchange }: { onNewExchange: () => void }) {
@@ -67,12 +67,12 @@ function Wizard({ onNewExchange }: { onNewExchange: () => void }) {
   const missingByStep = [
     !party && 'sale.selectCustomer',
     !(oldPhone && toNumber(oldPhone.cost) > 0) && 'old-phone',
-    findNewPhoneProblem(newPhone, price, party),
+    findPartBlockingNewPhone(newPhone, price, party),
   ]
   // The browser's forward button may lead to a step whose previous steps are incomplete.
   const shownStep = Math.min(step, [...missingByStep, 'money'].findIndex(Boolean))
   const missingPart = missingByStep[shownStep] || undefined
-  function showSaved(exchange: SavedExchange) {
+  function showSavedExchange(exchange: SavedExchange) {
     setSavedExchange(exchange)
     finish(doneStepIndex)
     window.scrollTo(0, 0)
@@ -121,7 +121,7 @@ function Wizard({ onNewExchange }: { onNewExchange: () => void }) {
                 money={money}
                 onMoney={(money) => changeDraft({ money })}
                 entry={entry}
-                onSaved={showSaved}
+                onSaved={showSavedExchange}
                 onPartyReloaded={updateParty}
               />
             </IgnoreEarlyTaps>

@@ -52,7 +52,7 @@ export function OldPhoneStep({
       />
       {editedLine && (
         <BottomSheet open onClose={() => setEditedLine(undefined)} title="exchange.oldDevice">
-          <DeviceForm initial={editedLine} again={Boolean(line)} onSave={saveLine} />
+          <DeviceForm initialLine={editedLine} isExistingLine={Boolean(line)} onSave={saveLine} />
         </BottomSheet>
       )}
     </>
@@ -80,7 +80,7 @@ const isBlockedByIdCheck = ({ verification_status: idCheckStatus }: Device) =>
   idCheckStatus === 'pending' || idCheckStatus === 'flagged'
 
 /** Returns the part of the step that prevents this phone from being sold at this price. */
-export function findNewPhoneProblem(phone: Device | null, price: string, party: Party | null) {
+export function findPartBlockingNewPhone(phone: Device | null, price: string, party: Party | null) {
   if (!phone) return 'new-phone'
   if (isUnavailableTo(phone, party?.id)) return 'kept'
   if (isBlockedByIdCheck(phone)) return 'check'

@@ -31,33 +31,37 @@ import {
 } from '../../parties/payments/paymentDraft.ts'
 import { type DeviceFormLine, deviceLinePayload } from '../../stock/form/line.ts'
 import { DeviceRow } from '../../stock/list/DeviceRow.tsx'
-import { freeMoneyOf, reloadIfMoneyUsed } from '../customer.ts'
+import { freeMoneyOf, reloadPartyIfFreeMoneySpent } from '../customer.ts'
 import { NewBalanceNotice } from '../NewBalanceNotice.tsx'
 import { OldPhoneCard } from './PhoneSteps.tsx'
 
 /** By default, the customer pays nothing now, and the shop pays everything that it owes. */
-export const newSettlement = () => ({ paid: '', refund: null as string | null, payment: newPaymentDraft() })
-type TypedMoney = ReturnType<typeof newSettlement>
+export const newExchangeMoneyDraft = () => ({
+  paid: '',
+  refund: null as string | null,
+  payment: newPaymentDraft(),
+})
+type ExchangeMoneyDraft = ReturnType<typeof newExchangeMoneyDraft>
 
 export function calculateExchangeMoney(
-  price: number,
+  newPhonePrice: number,
   tradeIn: number,
   party: Party,
-  typedMoney: Omit<TypedMoney, 'payment'>,
+  typedMoney: Omit<ExchangeMoneyDraft, 'payment'>,
 ) {
-  const difference = toPaisa(price) - toPaisa(tradeIn)
+  const difference = toPaisa(newPhonePrice) - toPaisa(tradeIn)
   const parsePaisa = (text: string) => Math.max(0, toPaisa(toNumber(text)))
   const paid = difference > 0 ? parsePaisa(typedMoney.paid) : 0
   const owedByShop = Math.max(0, -difference)
   const refund = typedMoney.refund === null ? owedByShop : Math.min(owedByShop, parsePaisa(typedMoney.refund))
   const previousBalance = toPaisa(party.balance)
-  const balance = previousBalance + difference - paid + refund
+  const newBalance = previousBalance + difference - paid + refund
   const freeMoney = toPaisa(freeMoneyOf(party))
   return {
     difference: toRupees(difference),
     paid: toRupees(paid),
     refund: toRupees(refund),
-    balance: toRupees(balance),
+    balance: toRupees(newBalance),
     /** `held`: the customer's free money. `unpaidDifference`: what he still has to pay. */
     held: toRupees(freeMoney),
     unpaidDifference: toRupees(Math.max(0, difference - freeMoney)),
@@ -65,7 +69,7 @@ export function calculateExchangeMoney(
     fromFreeMoney: toRupees(Math.min(freeMoney, Math.max(0, difference - paid))),
     /** By how much the customer's debt on his khata grows. Free money on the khata doesn't count as debt. */
     addedToKhata: toRupees(
-      difference > 0 ? Math.max(0, balance) - Math.max(0, previousBalance) : balance - previousBalance,
+      difference > 0 ? Math.max(0, newBalance) - Math.max(0, previousBalance) : newBalance - previousBalance,
     ),
   }
 }
@@ -75,8 +79,8 @@ interface Props {
   oldPhone: DeviceFormLine
   newPhone: Device
   price: number
-  money: TypedMoney
-  onMoney: (money: TypedMoney) => void
+  money: ExchangeMoneyDraft
+  onMoney: (money: ExchangeMoneyDraft) => void
   entry: Entry
   onSaved: (exchange: SavedExchange) => void
   onPartyReloaded: (party: Party) => void
@@ -94,7 +98,7 @@ export function SettleStep({
   onPartyReloaded,
 }: Props) {
   const { pick } = useUiLanguage()
-  const write = useShopMutation('POST', () => '/api/v1/exchanges', { entry, hasReceipt: true })
+  const saveMutation = useShopMutation('POST', () => '/api/v1/exchanges', { entry, hasReceipt: true })
   const previousBalance = party.balance
   const {
     difference,
@@ -106,23 +110,23 @@ export function SettleStep({
     fromFreeMoney,
     addedToKhata,
   } = calculateExchangeMoney(price, toNumber(oldPhone.cost), party, money)
-  const movesMoney = paid + refund > 0
-  const isAboveMax = paid > Math.max(0, difference)
-  const isPaymentIncomplete = movesMoney && !paymentDraftComplete(money.payment)
+  const isMoneyPaidNow = paid + refund > 0
+  const isPaidAboveDifference = paid > Math.max(0, difference)
+  const isPaymentIncomplete = isMoneyPaidNow && !paymentDraftComplete(money.payment)
   const save = () =>
-    write.mutate(
+    saveMutation.mutate(
       {
         party_id: party.id,
         trade_in: [deviceLinePayload(oldPhone)],
         devices: [{ device_id: newPhone.id, price }],
         paid,
         refund,
-        ...(movesMoney && { payment: paymentDetailsOf(money.payment) }),
+        ...(isMoneyPaidNow && { payment: paymentDetailsOf(money.payment) }),
         ...(fromFreeMoney > 0 && { from_khata: fromFreeMoney }),
       },
       {
         onSuccess: onSaved,
-        onError: (error) => void reloadIfMoneyUsed(error, party, onPartyReloaded),
+        onError: (error) => void reloadPartyIfFreeMoneySpent(error, party, onPartyReloaded),
       },
     )
 
@@ -184,7 +188,7 @@ export function SettleStep({
           })}
         />
         {difference > 0 && unpaidDifference === 0 && (
-          <CoveredAmountNotice direction="in" unpaid={difference} covered={difference} />
+          <CoveredAmountNotice direction="in" unpaid={difference} coveredAmount={difference} />
         )}
         <Form onSubmit={save}>
           {difference > 0 && (
@@ -192,7 +196,7 @@ export function SettleStep({
               label="common.paid"
               help="common.paid"
               hint="exchange.paidHint"
-              error={isAboveMax ? tooLargeMessage(differenceText) : undefined}
+              error={isPaidAboveDifference ? tooLargeMessage(differenceText) : undefined}
               value={money.paid}
               onChange={(typedAmount) => onMoney({ ...money, paid: typedAmount })}
             />
@@ -207,10 +211,10 @@ export function SettleStep({
               onChange={(typedAmount) => onMoney({ ...money, refund: typedAmount })}
             />
           )}
-          {movesMoney && (
+          {isMoneyPaidNow && (
             <div data-part="payment">
               <PaymentMethodPicker
-                udhaar={false}
+                offersUdhaar={false}
                 value={money.payment}
                 onChange={(payment) => onMoney({ ...money, payment })}
               />
@@ -232,9 +236,9 @@ export function SettleStep({
            * payment, and the whole amount would go on udhaar.
            */}
           <SaveButton
-            mutation={write}
+            mutation={saveMutation}
             text="exchange.confirm"
-            missing={isAboveMax ? 'common.paid' : isPaymentIncomplete ? 'payment' : undefined}
+            missing={isPaidAboveDifference ? 'common.paid' : isPaymentIncomplete ? 'payment' : undefined}
           />
         </Form>
       </Column>

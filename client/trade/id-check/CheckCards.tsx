@@ -187,8 +187,8 @@ export function DeclarationCard({
   unit,
   check,
   changeCheck,
-  uploadRef,
-}: Props & Pick<SignatureProps, 'uploadRef'>) {
+  uploadSignatureRef,
+}: Props & Pick<SignatureProps, 'uploadSignatureRef'>) {
   const declaration = usePrintDeclaration(unit.id)
   return (
     <Card
@@ -205,7 +205,7 @@ export function DeclarationCard({
       />
       <SignaturePad
         unit={unit}
-        uploadRef={uploadRef}
+        uploadSignatureRef={uploadSignatureRef}
         path={check.declaration_path}
         onSigned={(declaration_path) => changeCheck({ declaration_path, declaration_signed: true })}
       />

@@ -8,7 +8,7 @@ import { Button, DonePanel, ErrorNote, Facts, Text } from '../../foundation/kit/
 import { fillIn } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { usePrintDeclaration } from './declaration.ts'
-import { formatMissingParts, verdictOf } from './verdict.ts'
+import { formatMissingParts, resultWithOverride } from './verdict.ts'
 
 const verdicts = {
   clear: { tone: 'ok', icon: Check, text: 'verify.doneClear' },
@@ -27,20 +27,20 @@ export function CheckOutcome({ unit, savedResult, onEdit }: Props) {
   const { pick } = useUiLanguage()
   const navigate = useNavigate()
   const declaration = usePrintDeclaration(unit.id)
-  const verdict = verdictOf(savedResult)
+  const verdict = resultWithOverride(savedResult)
   const { tone, icon, text } = verdicts[verdict]
-  const maySell = isOnShelf(unit.status) && !isSaleBlockedByLock(unit)
-  const isCheckSkipped = verdict === 'clear' && savedResult.result === 'pending'
+  const canBeSold = isOnShelf(unit.status) && !isSaleBlockedByLock(unit)
+  const isIncompleteCheckSkipped = verdict === 'clear' && savedResult.result === 'pending'
   const note = (
     <>
       {/*
        * If the ID check has passed, the text says that the phone can be sold. Hide it then for a phone that is locked, in repair
        * or already sold.
        */}
-      {(verdict !== 'clear' || maySell) && (
+      {(verdict !== 'clear' || canBeSold) && (
         <Text
           text={{
-            en: fillIn(pick(isCheckSkipped ? 'verify.letPass' : text), {
+            en: fillIn(pick(isIncompleteCheckSkipped ? 'verify.letPass' : text), {
               missing: formatMissingParts(savedResult),
             }),
           }}
@@ -57,7 +57,7 @@ export function CheckOutcome({ unit, savedResult, onEdit }: Props) {
   )
   return (
     <DonePanel title="verify.saved" tone={tone} icon={icon} note={note}>
-      {verdict === 'clear' && unit.status === 'in_stock' && maySell && (
+      {verdict === 'clear' && unit.status === 'in_stock' && canBeSold && (
         <Button full text="verify.sellNow" onClick={() => navigate(`/sale/new?device=${unit.id}`)} />
       )}
       <Button

@@ -12,12 +12,12 @@ interface Props {
   unitId: string
   check: SavedVerification
   /** The entry of the phone's history that has led here. */
-  at: string | null
+  historyCheckNumber: string | null
 }
 
 /** The papers of an earlier seller, if the shop has bought the phone again. They can't be changed. */
-export function PastCheck({ unitId, check, at }: Props) {
-  const declaration = usePrintDeclaration(unitId, at)
+export function PastCheck({ unitId, check, historyCheckNumber }: Props) {
+  const declaration = usePrintDeclaration(unitId, historyCheckNumber)
   return (
     <Columns>
       <Column>

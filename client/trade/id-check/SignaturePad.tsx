@@ -11,18 +11,18 @@ export interface SignatureProps {
   path: string | null
   onSigned: (path: string) => void
   /** The form calls this function before it saves the check, to upload the signature. */
-  uploadRef: RefObject<(() => Promise<string>) | null>
+  uploadSignatureRef: RefObject<(() => Promise<string>) | null>
 }
 
 /** Lets the seller sign with a finger or the mouse. */
-export function SignaturePad({ unit, path, onSigned, uploadRef }: SignatureProps) {
+export function SignaturePad({ unit, path, onSigned, uploadSignatureRef }: SignatureProps) {
   const [isSigningAgain, setSigningAgain] = useState(false)
   const pictureUrl = useStoredPicture(path)
   if (!path || isSigningAgain)
     return (
       <DrawingArea
         unit={unit}
-        uploadRef={uploadRef}
+        uploadSignatureRef={uploadSignatureRef}
         onSigned={(storedPath) => {
           setSigningAgain(false)
           onSigned(storedPath)
@@ -45,7 +45,7 @@ export function SignaturePad({ unit, path, onSigned, uploadRef }: SignatureProps
 // White in dark mode too, because the ink is dark, as in print.
 const paperClass = 'block h-[160px] w-full overflow-hidden rounded-control border border-edge bg-white'
 
-function DrawingArea({ unit, onSigned, uploadRef }: Omit<SignatureProps, 'path'>) {
+function DrawingArea({ unit, onSigned, uploadSignatureRef }: Omit<SignatureProps, 'path'>) {
   const canvasRef = useRef<HTMLCanvasElement>(null)
   const [isDrawn, setDrawn] = useState(false)
   const uploadMutation = useMutation({
@@ -54,9 +54,9 @@ function DrawingArea({ unit, onSigned, uploadRef }: Omit<SignatureProps, 'path'>
     onSuccess: (path) => onSigned(path),
   })
   useEffect(() => {
-    uploadRef.current = isDrawn ? () => uploadMutation.mutateAsync() : null
+    uploadSignatureRef.current = isDrawn ? () => uploadMutation.mutateAsync() : null
     return () => {
-      uploadRef.current = null
+      uploadSignatureRef.current = null
     }
   })
   const clear = () => {

@@ -41,11 +41,11 @@ export function VerifyPage() {
   const { id = '' } = useParams()
   const visitKey = useFormKey()
   // An entry of the phone's history, which leads to the seller's papers of that time.
-  const at = useSearchParams()[0].get('at')
+  const historyCheckNumber = useSearchParams()[0].get('at')
   const unitQuery = useDeviceQuery(id)
   // `null`: there is no check yet.
   const checkQuery: UseQueryResult<SavedVerification | null> = useShopQuery(
-    `/api/v1/devices/${id}/verification${queryString({ at })}`,
+    `/api/v1/devices/${id}/verification${queryString({ at: historyCheckNumber })}`,
     { nullIfMissing: true },
   )
   const [savedResult, setSavedResult] = useState<VerificationResult>()
@@ -63,7 +63,7 @@ export function VerifyPage() {
           retry={() => Promise.all([unitQuery.refetch(), checkQuery.refetch()])}
         />
       ) : checkQuery.data?.is_past ? (
-        <PastCheck unitId={id} check={checkQuery.data} at={at} />
+        <PastCheck unitId={id} check={checkQuery.data} historyCheckNumber={historyCheckNumber} />
       ) : savedResult ? (
         <CheckOutcome unit={unitQuery.data} savedResult={savedResult} onEdit={() => showResult()} />
       ) : (
@@ -146,11 +146,11 @@ function CheckForm({ unit, savedCheck, onSaved }: Props) {
     useIsMutating(uploadMutationKey(unit.id)) > 0,
     useIsReadingCnic() && !cnic,
   ].includes(true)
-  const write = useShopMutation('PUT', () => `/api/v1/devices/${unit.id}/verification`)
-  const uploadRef = useRef<() => Promise<string>>(null)
+  const saveMutation = useShopMutation('PUT', () => `/api/v1/devices/${unit.id}/verification`)
+  const uploadSignatureRef = useRef<() => Promise<string>>(null)
   const save = async () => {
     // If the upload fails, the signature pad shows the error and keeps the drawing.
-    const signaturePath = await uploadRef.current?.().catch(() => null)
+    const signaturePath = await uploadSignatureRef.current?.().catch(() => null)
     if (signaturePath === null) return
     const completeCheck = {
       ...check,
@@ -161,7 +161,7 @@ function CheckForm({ unit, savedCheck, onSaved }: Props) {
       physical_notes: check.physical_notes || null,
       check_token: savedCheck?.check_token ?? null,
     }
-    write.mutate(completeCheck, {
+    saveMutation.mutate(completeCheck, {
       // Somebody else has changed the check: load it again, and keep the changes made here.
       onError: (error) => void (isPreviewStale(error) && refreshShopData()),
       onSuccess: (result) => {
@@ -186,9 +186,13 @@ function CheckForm({ unit, savedCheck, onSaved }: Props) {
       <Column>
         <StolenPhoneCard {...cardProps} />
         {takesImei(unit) && <PtaCard {...cardProps} />}
-        <DeclarationCard {...cardProps} uploadRef={uploadRef} />
+        <DeclarationCard {...cardProps} uploadSignatureRef={uploadSignatureRef} />
         {savedCheck && <SavedResult savedResult={savedCheck} />}
-        <SaveButton mutation={write} loading={write.isPending || isInputPending} onClick={save} />
+        <SaveButton
+          mutation={saveMutation}
+          loading={saveMutation.isPending || isInputPending}
+          onClick={save}
+        />
         {mayOverride && (
           <WithHelp help="stock.verify.override">
             <Button

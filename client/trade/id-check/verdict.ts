@@ -15,7 +15,7 @@ export const formatMissingParts = ({ missing }: VerificationResult) =>
     .join(', ')
 
 /** A pending phone may be sold if somebody has skipped its check, but a flagged one may not. */
-export const verdictOf = ({ result, override_reason }: VerificationResult) =>
+export const resultWithOverride = ({ result, override_reason }: VerificationResult) =>
   result === 'pending' && override_reason ? 'clear' : result
 
 export const checkStatusTone = (status: string) =>

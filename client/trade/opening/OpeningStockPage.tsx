@@ -4,7 +4,7 @@ import { useState } from 'react'
 import { useNavigate } from 'react-router'
 import { activeShopKey, refreshShopData } from '../../foundation/connection/queries.ts'
 import { apiPost } from '../../foundation/connection/requests.ts'
-import { useDraftState, useFormKey, useLastingList } from '../../foundation/drafts.ts'
+import { useDraftState, useFormKey, useUnsavedList } from '../../foundation/drafts.ts'
 import { formatMoney, formatNumber } from '../../foundation/format/index.ts'
 import {
   Alert,
@@ -37,12 +37,12 @@ export const OpeningStockPage = () => <OpeningStock key={useFormKey()} />
 
 function OpeningStock() {
   const navigate = useNavigate()
-  const [lines, changeLines] = useLastingList<DeviceFormLine>('opening-stock/opening.devices')
+  const [lines, changeLines] = useUnsavedList<DeviceFormLine>('opening-stock/opening.devices')
   const [editedLine, setEditedLine] = useDraftState<DeviceFormLine | null>('opening.editing', null)
   const [wasJustAdded, setWasJustAdded] = useState(false)
   const removeLine = ({ key }: DeviceFormLine) =>
     changeLines((lines) => lines.filter((line) => line.key !== key))
-  const { save, isSaving, sentCount } = useSendUnits(removeLine)
+  const { save, isSaving, savedCount } = useSaveOldStock(removeLine)
 
   function startNewLine() {
     setWasJustAdded(false)
@@ -61,8 +61,12 @@ function OpeningStock() {
   return (
     <div className="space-y-4">
       <PageHeader title="opening.kind" help="opening" />
-      {sentCount > 0 && !isSaving && (
-        <DonePanel title="opening.saved" figure={formatNumber(sentCount)} tone={save.isError ? 'gold' : 'ok'}>
+      {savedCount > 0 && !isSaving && (
+        <DonePanel
+          title="opening.saved"
+          figure={formatNumber(savedCount)}
+          tone={save.isError ? 'gold' : 'ok'}
+        >
           {!lines.length && (
             <Button full variant="secondary" text="nav.stock" onClick={() => navigate('/stock')} />
           )}
@@ -98,7 +102,7 @@ function OpeningStock() {
           {wasJustAdded && <Alert kind="success" text="stock.addedOk" />}
         </>
       ) : (
-        !sentCount && <EmptyNote icon={<Archive />} text="opening.hint" />
+        !savedCount && <EmptyNote icon={<Archive />} text="opening.hint" />
       )}
       <Button
         full
@@ -127,10 +131,10 @@ function OpeningStock() {
         <BottomSheet open onClose={() => setEditedLine(null)} title="purchase.addDevice">
           <DeviceForm
             key={editedLine.key}
-            initial={editedLine}
+            initialLine={editedLine}
             otherLines={lines.filter(({ key }) => key !== editedLine.key)}
             draftKey="opening-line"
-            many
+            allowsManyPieces
             isAlreadyOwned
             onSave={saveLine}
           />
@@ -143,14 +147,14 @@ function OpeningStock() {
 const mutationOptions = { mutationKey: ['opening-stock'] }
 
 /** Saves the units one by one and stops at the first that is refused. */
-function useSendUnits(onSent: (line: DeviceFormLine) => void) {
-  const [sentCount, setSentCount] = useState(0)
+function useSaveOldStock(onSent: (line: DeviceFormLine) => void) {
+  const [savedCount, setSavedCount] = useState(0)
   const isSaving = useIsMutating(mutationOptions) > 0
   const save = useMutation({
     ...mutationOptions,
     async mutationFn(lines: DeviceFormLine[]) {
       const shopId = activeShopKey()
-      setSentCount(0)
+      setSavedCount(0)
       for (const line of lines) {
         const { device, cost, ...otherFields } = deviceLinePayload(line)
         // Without the idempotency key, a laptop without a serial number could be saved twice.
@@ -160,10 +164,10 @@ function useSendUnits(onSent: (line: DeviceFormLine) => void) {
           { shopId, idempotencyKey: line.key, skipRefresh: true },
         )
         onSent(line)
-        setSentCount((count) => count + 1)
+        setSavedCount((count) => count + 1)
       }
     },
     onSettled: () => refreshShopData(),
   })
-  return { save, isSaving, sentCount }
+  return { save, isSaving, savedCount }
 }

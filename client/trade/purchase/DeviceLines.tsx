@@ -25,7 +25,7 @@ import type { DraftProps } from './draft.ts'
 
 /** The units of a purchase, and the sheet in which one of them is described. */
 export function DeviceLines({ draft, changeDraft }: DraftProps) {
-  const trades = useTradeLines()
+  const tradeLines = useTradeLines()
   const storages = useStoragesQuery().data
   const { devices, kind } = draft
   const addLockedPhone = () =>
@@ -67,9 +67,9 @@ export function DeviceLines({ draft, changeDraft }: DraftProps) {
         </ScrollableLines>
       )}
       {!devices.length && !draft.misc.length && (
-        <EmptyNote text="purchase.noDevices" {...(trades.devices && { icon: <DeviceIcon /> })} />
+        <EmptyNote text="purchase.noDevices" {...(tradeLines.devices && { icon: <DeviceIcon /> })} />
       )}
-      {trades.devices && (
+      {tradeLines.devices && (
         <WithHelp help="purchase.lines">
           <Button
             full
@@ -80,7 +80,7 @@ export function DeviceLines({ draft, changeDraft }: DraftProps) {
           />
         </WithHelp>
       )}
-      {trades.mobiles && (
+      {tradeLines.mobiles && (
         <WithHelp help="locked.lock">
           <Button full variant="secondary" size="md" text="locked.add" onClick={addLockedPhone} />
         </WithHelp>
@@ -140,8 +140,8 @@ function DeviceLine({
 function DeviceLineSheet({ line, draft, changeDraft }: DraftProps & { line: DeviceFormLine }) {
   const isExistingLine = draft.devices.some(({ key }) => key === line.key)
   const formProps = {
-    initial: line,
-    again: isExistingLine,
+    initialLine: line,
+    isExistingLine,
     otherLines: draft.devices.filter(({ key }) => key !== line.key),
     onSave: (savedLine: DeviceFormLine) =>
       changeDraft({ devices: upsertDeviceLine(draft.devices, savedLine), editing: null }),
@@ -153,7 +153,7 @@ function DeviceLineSheet({ line, draft, changeDraft }: DraftProps & { line: Devi
       {line.lock_type ? (
         <LockedPhoneForm {...formProps} />
       ) : (
-        <DeviceForm {...formProps} draftKey="purchase-line" many />
+        <DeviceForm {...formProps} draftKey="purchase-line" allowsManyPieces />
       )}
     </BottomSheet>
   )

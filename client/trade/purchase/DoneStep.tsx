@@ -31,7 +31,7 @@ export function DoneStep({ purchase: savedPurchase, ...draftProps }: DraftProps 
   const units = lines.filter((line) => line.device_id)
   const needsIdCheck = ({ device_id, verification_status: idCheckStatus }: PurchaseLine) =>
     idCheckStatus === 'pending' && !draftProps.draft.skipped[device_id!]
-  const idsToPrint = {
+  const stickerIds = {
     devices: units.map((line) => line.device_id!),
     items: [...new Set(lines.flatMap((line) => line.accessory_id ?? []))],
   }
@@ -67,7 +67,7 @@ export function DoneStep({ purchase: savedPurchase, ...draftProps }: DraftProps 
             onClick={() => setStickerKind('devices')}
           />
         )}
-        {idsToPrint.items.length > 0 && (
+        {stickerIds.items.length > 0 && (
           <Button
             {...buttonProps}
             icon={<Tag size={20} />}
@@ -81,7 +81,7 @@ export function DoneStep({ purchase: savedPurchase, ...draftProps }: DraftProps 
         <StickerDialog
           open
           kind={stickerKind}
-          ids={idsToPrint[stickerKind]}
+          ids={stickerIds[stickerKind]}
           onClose={() => setStickerKind(undefined)}
         />
       )}

@@ -4,7 +4,7 @@ import { packUnits } from '../../../contract/accessories/values.ts'
 import { toPaisa, toRupees } from '../../../contract/money.ts'
 import { isImei } from '../../../contract/stock/values.ts'
 import { ItemPicker } from '../../accessories/ItemPicker.tsx'
-import { matchesCode } from '../../accessories/record.ts'
+import { createCodeMatcher } from '../../accessories/record.ts'
 import { newUuid } from '../../foundation/connection/keys.ts'
 import { isOnline } from '../../foundation/connection/online.ts'
 import { apiRequest } from '../../foundation/connection/requests.ts'
@@ -42,11 +42,11 @@ interface Props extends DraftProps {
 
 /** The goods of a purchase that aren't units: the shop's items, and other typed goods. */
 export function ItemLines({ draft, changeDraft, initialCode, isReviewing, isLocked }: Props) {
-  const trades = useTradeLines()
+  const tradeLines = useTradeLines()
   const isBillEmpty = !draft.devices.length && !draft.misc.length
   // Set while the sheet that adds an item is open. `code`: a scanned code that no item of the shop has yet.
   const [itemPicker, setItemPicker] = useState<{ code?: string } | undefined>(
-    initialCode && isBillEmpty && !trades.devices ? { code: initialCode } : undefined,
+    initialCode && isBillEmpty && !tradeLines.devices ? { code: initialCode } : undefined,
   )
   const addLine = (line: Omit<MiscLine, 'key'>) =>
     changeDraft(({ misc }) => ({ misc: [...misc, withKey(line)] }))
@@ -54,8 +54,8 @@ export function ItemLines({ draft, changeDraft, initialCode, isReviewing, isLock
     changeDraft(({ misc }) => ({
       misc: misc.map((line) => (line.key === key ? { ...line, ...changes } : line)),
     }))
-  const addItem: ComponentProps<typeof ItemPicker>['onPick'] = (item, typedPurchase) => {
-    addLine(lineFromItem(item, typedPurchase))
+  const addItem: ComponentProps<typeof ItemPicker>['onPick'] = (item, typedQtyAndCost) => {
+    addLine(lineFromItem(item, typedQtyAndCost))
     setItemPicker(undefined)
   }
 
@@ -67,12 +67,12 @@ export function ItemLines({ draft, changeDraft, initialCode, isReviewing, isLock
 
   return (
     <>
-      {trades.accessories && (
+      {tradeLines.accessories && (
         <WithHelp help="purchase.items">
           <Button
             full
-            variant={trades.devices ? 'secondary' : 'primary'}
-            size={trades.devices ? 'md' : 'lg'}
+            variant={tradeLines.devices ? 'secondary' : 'primary'}
+            size={tradeLines.devices ? 'md' : 'lg'}
             icon={<Cable size={20} />}
             text="items.buyButton"
             onClick={() => setItemPicker({})}
@@ -91,7 +91,7 @@ export function ItemLines({ draft, changeDraft, initialCode, isReviewing, isLock
         <div className="space-y-1.5">
           {/* The text mentions "the button above", so it must be shown below the button for items. */}
           <Text
-            text={trades.accessories ? 'buy.typedHint' : 'purchase.onlyOnTheBill'}
+            text={tradeLines.accessories ? 'buy.typedHint' : 'purchase.onlyOnTheBill'}
             size="sm"
             tone="muted"
           />
@@ -125,18 +125,18 @@ function useScannedGoods(
     isPickerOpen,
   }: Pick<Props, 'isReviewing' | 'isLocked'> & { isPickerOpen: boolean },
 ) {
-  const trades = useTradeLines()
+  const tradeLines = useTradeLines()
   useBarcodeScan(
     (code) => (isLocked() ? beep('error') : changeDraft(({ scanned }) => ({ scanned: [...scanned, code] }))),
     { restoresField: true, underSheet: isReviewing },
   )
   const [isLookingUp, setLookingUp] = useState(false)
-  const canTakeScan = !isLookingUp && !draft.editing && !isPickerOpen
+  const canAddNextScan = !isLookingUp && !draft.editing && !isPickerOpen
   const { scanned } = draft
   const addNextScan = useEffectEvent(async (code: string) => {
     setLookingUp(true)
-    const scanResult = await lookUp(code)
-    const needsForm = !scanResult.item && !scanResult.isPaper
+    const scanResult = await lookUpPurchasedGoods(code)
+    const needsForm = !scanResult.item && !scanResult.isReceiptOrSlip
     beep(scanResult.item || scanResult.unit || isImei(code) ? 'ok' : 'error')
     // If the user leaves this step and comes back, the same code may be looked up twice. Add it only once.
     changeDraft((latestDraft) =>
@@ -144,29 +144,30 @@ function useScannedGoods(
         ? {
             scanned: latestDraft.scanned.slice(1),
             ...(scanResult.item && { misc: addPiece(latestDraft.misc, scanResult.item) }),
-            ...(needsForm && trades.devices && { editing: lineToEdit(latestDraft, scanResult.unit ?? code) }),
+            ...(needsForm &&
+              tradeLines.devices && { editing: findOrCreateUnitLine(latestDraft, scanResult.unit ?? code) }),
           }
         : {},
     )
-    if (needsForm && !trades.devices) openItemPicker({ code })
+    if (needsForm && !tradeLines.devices) openItemPicker({ code })
     setLookingUp(false)
   })
   useEffect(() => {
-    if (scanned[0] && canTakeScan) void addNextScan(scanned[0])
-  }, [scanned, canTakeScan])
+    if (scanned[0] && canAddNextScan) void addNextScan(scanned[0])
+  }, [scanned, canAddNextScan])
 }
 
 interface ScanResult {
-  item?: PickArguments[0] | undefined
+  item?: ItemPickArguments[0] | undefined
   /** The number of a phone that the shop knows. */
   unit?: string | undefined
   /** The code of a receipt or a repair slip, which aren't goods. */
-  isPaper?: boolean
+  isReceiptOrSlip?: boolean
 }
 
 /** Looks up a scanned code. Without a connection, or if it is too slow, uses the items cached on this device. */
-async function lookUp(code: string): Promise<ScanResult> {
-  const searchCache = () => ({ item: findCachedItem(matchesCode(code)) })
+async function lookUpPurchasedGoods(code: string): Promise<ScanResult> {
+  const searchCache = () => ({ item: findCachedItem(createCodeMatcher(code)) })
   if (!isOnline()) return searchCache()
   try {
     const { item, device, matched, sale, repair } = await lookupBarcode(code, shortTimeout)
@@ -175,7 +176,7 @@ async function lookUp(code: string): Promise<ScanResult> {
     // All boxes of a model have the same maker's barcode, so the server may have found another phone. Use the scanned code
     // instead.
     const unit = matched === "Maker's barcode" ? code : device ? (device.imei1 ?? code) : undefined
-    return { unit, isPaper: Boolean(sale || repair) }
+    return { unit, isReceiptOrSlip: Boolean(sale || repair) }
   } catch {
     return searchCache()
   }
@@ -183,21 +184,24 @@ async function lookUp(code: string): Promise<ScanResult> {
 
 const withKey = (line: Omit<MiscLine, 'key'>): MiscLine => ({ key: newUuid(), ...line })
 
-function addPiece(lines: MiscLine[], item: PickArguments[0]): MiscLine[] {
+function addPiece(lines: MiscLine[], item: ItemPickArguments[0]): MiscLine[] {
   const existingLine = lines.find(({ accessory_id, unit }) => accessory_id === item.id && unit === 'piece')
   if (!existingLine) return [...lines, withKey(lineFromItem(item))]
   return lines.map((line) => (line === existingLine ? { ...line, qty: String(qtyOf(line) + 1) } : line))
 }
 
-const lineToEdit = ({ devices, kind }: PurchaseDraft, number: string) =>
+const findOrCreateUnitLine = ({ devices, kind }: PurchaseDraft, number: string) =>
   devices.find(({ imei1, serial }) => [imei1, serial].includes(number)) ?? deviceLineFromCode(number, kind)
 
-type PickArguments = Parameters<ComponentProps<typeof ItemPicker>['onPick']>
+type ItemPickArguments = Parameters<ComponentProps<typeof ItemPicker>['onPick']>
 
-const lineFromItem = (item: PickArguments[0], typedPurchase?: PickArguments[1]): Omit<MiscLine, 'key'> => ({
+const lineFromItem = (
+  item: ItemPickArguments[0],
+  typedQtyAndCost?: ItemPickArguments[1],
+): Omit<MiscLine, 'key'> => ({
   description: [item.name, item.variant].filter(Boolean).join(' · '),
-  qty: typedPurchase?.qty || '1',
-  unit_cost: typedPurchase?.cost || (item.avg_cost ? String(item.avg_cost) : ''),
+  qty: typedQtyAndCost?.qty || '1',
+  unit_cost: typedQtyAndCost?.cost || (item.avg_cost ? String(item.avg_cost) : ''),
   accessory_id: item.id,
   unit: 'piece',
   sizes: item.units,

@@ -133,21 +133,21 @@ const PurchaseTimeFields = ({ draft, changeDraft }: DraftProps) => (
 )
 
 function MoreFields({ draft, changeDraft }: DraftProps) {
-  const isDealer = draft.kind === 'supplier'
+  const isFromDealer = draft.kind === 'supplier'
   const fieldProps = (name: 'discount' | 'reference' | 'supplierBill' | 'extraCosts' | 'extraNote') => ({
     help: `purchase.${name}` as const,
     value: draft[name],
     onChange: (value: string) => changeDraft({ [name]: value }),
   })
   // Only purchases from dealers need these fields. But always show a field that is filled in, because it is part of the bill.
-  const showsField = (name: 'reference' | 'extraCosts' | 'extraNote') => isDealer || draft[name] !== ''
+  const showsField = (name: 'reference' | 'extraCosts' | 'extraNote') => isFromDealer || draft[name] !== ''
   return (
     <div className="card space-y-4 p-4">
       <AmountField compact label="common.discount" {...fieldProps('discount')} />
       {showsField('reference') && (
         <TextField label="purchase.reference" maxLength={120} {...fieldProps('reference')} />
       )}
-      {isDealer && (
+      {isFromDealer && (
         <TextField
           dir="ltr"
           label="purchase.supplierInvoice"

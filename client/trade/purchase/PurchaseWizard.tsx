@@ -55,7 +55,7 @@ export function PurchaseWizard() {
 
 function Wizard({ onNext }: { onNext: () => void }) {
   const { imei, code, replace: replacedId } = useUrlParams()
-  const { devices } = useTradeLines()
+  const { devices: sellsUnits } = useTradeLines()
   const draftProps = usePurchaseDraft(Boolean(imei))
   const { draft, changeDraft } = draftProps
   // Save the finished purchase as a draft, too, so that the user can return here from the ID checks and other pages.
@@ -70,7 +70,7 @@ function Wizard({ onNext }: { onNext: () => void }) {
     onNext()
   })
   function openGoodsStep() {
-    if (!draft.devices.length && (imei || code) && devices)
+    if (!draft.devices.length && (imei || code) && sellsUnits)
       changeDraft({ editing: deviceLineFromCode(imei || code, draft.kind) })
     go(1)
   }
@@ -123,7 +123,7 @@ function useUrlParams() {
 function useBillToEdit(id: string | null, { draft, changeDraft }: DraftProps, onLoaded: () => void) {
   const navigate = useNavigate()
   const loadBill = useMutation({ mutationFn: loadPurchase })
-  const [isMissing] = useState(id !== null && !draft.replaces)
+  const [needsLoading] = useState(id !== null && !draft.replaces)
   const startLoading = () =>
     loadBill.mutate(id!, {
       onSuccess(loaded) {
@@ -134,9 +134,9 @@ function useBillToEdit(id: string | null, { draft, changeDraft }: DraftProps, on
     })
   // biome-ignore lint/correctness/useExhaustiveDependencies: once, when the screen opens
   useEffect(() => {
-    if (isMissing) startLoading()
+    if (needsLoading) startLoading()
   }, [])
-  return isMissing && !loadBill.isSuccess ? { error: loadBill.error, retry: startLoading } : undefined
+  return needsLoading && !loadBill.isSuccess ? { error: loadBill.error, retry: startLoading } : undefined
 }
 
 function EditBanner({ draft, changeDraft, bill }: DraftProps & { bill: { id: string; no: string } }) {
@@ -205,7 +205,7 @@ function GoodsStep({ initialCode, entry, onSaved, ...draftProps }: GoodsProps) {
       {isReviewing && (
         <ReviewSheet
           {...draftProps}
-          write={{ error: save.error, isPending: isBusy || draft.scanned.length > 0 }}
+          saveState={{ error: save.error, isPending: isBusy || draft.scanned.length > 0 }}
           onSave={() => save.mutate()}
           onClose={() => isBusy || setReviewing(false)}
         />
@@ -223,7 +223,7 @@ function useSavePurchase(
   const navigate = useNavigate()
   const isMounted = useIsMounted()
   const skipChecks = useSkipChecks(changeDraft)
-  const create = useShopMutation('POST', () => '/api/v1/purchases', {
+  const createMutation = useShopMutation('POST', () => '/api/v1/purchases', {
     entry,
     hasReceipt: true,
     queue: {
@@ -234,15 +234,15 @@ function useSavePurchase(
           .join(' · '),
     },
   })
-  const replace = useShopMutation('POST', () => `/api/v1/purchases/${draft.replaces!.id}/replace`, {
+  const replaceMutation = useShopMutation('POST', () => `/api/v1/purchases/${draft.replaces!.id}/replace`, {
     entry,
     hasReceipt: true,
   })
   const save = useMutation({
     async mutationFn() {
       const answer = await (draft.replaces
-        ? replace.mutateAsync(replacementRequest(draft))
-        : create.mutateAsync(purchaseRequest(draft)))
+        ? replaceMutation.mutateAsync(replacementRequest(draft))
+        : createMutation.mutateAsync(purchaseRequest(draft)))
       if (isQueued(answer)) return isMounted.current && navigate('/')
       if (draft.skipCheck && draft.kind !== 'supplier')
         // If skipping the ID checks fails, the next page has buttons to try it again.

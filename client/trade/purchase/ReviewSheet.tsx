@@ -31,13 +31,13 @@ import { billedLines, calculateTotals, linePaisa, packSize, qtyOf } from './requ
 import { sellerLabel } from './SellerStep.tsx'
 
 interface Props extends DraftProps {
-  write: MutationState
+  saveState: MutationState
   onSave: () => void
   onClose: () => void
 }
 
 /** Shows the purchase once more before it is saved, because a wrong digit in an IMEI is hard to notice later. */
-export function ReviewSheet({ draft, changeDraft, write, onSave, onClose }: Props) {
+export function ReviewSheet({ draft, changeDraft, saveState, onSave, onClose }: Props) {
   const { pick } = useUiLanguage()
   // The draft that the user has checked. After any change, he must check it again.
   const [checkedDraft, setCheckedDraft] = useState<PurchaseDraft>()
@@ -58,12 +58,12 @@ export function ReviewSheet({ draft, changeDraft, write, onSave, onClose }: Prop
           <Text text={sellerLabel(draft)} size="sm" tone="muted" />
           {draft.party && <PartyNameWithDetails party={draft.party} />}
         </div>
-        {groupIntoLots(draft.devices, likeness).map((lot) => (
+        {groupIntoLots(draft.devices, lotKeyOf).map((lot) => (
           <LotCard
             key={lot[0]!.key}
             lot={lot}
             positionOf={(line) => draft.devices.indexOf(line) + 1}
-            isBusy={write.isPending}
+            isBusy={saveState.isPending}
             onEdit={(line) => {
               onClose()
               changeDraft({ editing: line })
@@ -83,7 +83,7 @@ export function ReviewSheet({ draft, changeDraft, write, onSave, onClose }: Prop
                   <ChipButton
                     icon={<Pencil size={16} />}
                     text="common.edit"
-                    disabled={write.isPending}
+                    disabled={saveState.isPending}
                     onClick={() => editItemLine(line.key)}
                   />
                 }
@@ -102,7 +102,7 @@ export function ReviewSheet({ draft, changeDraft, write, onSave, onClose }: Prop
               />
             </div>
             <SaveButton
-              mutation={write}
+              mutation={saveState}
               text="counter.putInStock"
               missing={isChecked ? undefined : 'checked'}
               onClick={onSave}
@@ -115,7 +115,7 @@ export function ReviewSheet({ draft, changeDraft, write, onSave, onClose }: Prop
 }
 
 /** Returns everything about a phone except its own numbers. Phones with equal results are shown together. */
-function likeness(line: DeviceFormLine) {
+function lotKeyOf(line: DeviceFormLine) {
   const { device, ...prices } = deviceLinePayload(line)
   return { ...device, ...prices, imei1: null, imei2: null, serial: null, barcode: null }
 }
@@ -154,7 +154,7 @@ function LotCard({ lot, positionOf, isBusy, onEdit }: LotProps) {
       {!isSinglePhone && (
         <div className="space-y-1">
           {lot.map((line) =>
-            renderHead(line, numbersOf(line).filter(Boolean).join(' / '), 'number font-semibold'),
+            renderHead(line, imeisAndSerialOf(line).filter(Boolean).join(' / '), 'number font-semibold'),
           )}
         </div>
       )}
@@ -162,7 +162,7 @@ function LotCard({ lot, positionOf, isBusy, onEdit }: LotProps) {
   )
 }
 
-function numbersOf(line: DeviceFormLine) {
+function imeisAndSerialOf(line: DeviceFormLine) {
   const { imei1, imei2, serial } = deviceLinePayload(line).device
   return [imei1, imei2, serial]
 }
@@ -203,7 +203,7 @@ function DeviceFacts({ line, showsNumbers }: { line: DeviceFormLine; showsNumber
 
 function PurchaseTotals({ draft }: { draft: PurchaseDraft }) {
   const { ur, pick } = useUiLanguage()
-  const { discount, freight, total, paid, stillToGive } = calculateTotals(draft)
+  const { discount, extraCosts, total, paid, stillToGive } = calculateTotals(draft)
   const { payment, partPay } = draft
   const partPaymentDetails = partPay.method === 'cash' ? [] : [partPay.bank, partPay.reference]
   const partPaymentText = [pick(`purchase.review.method.${partPay.method}`), ...partPaymentDetails]
@@ -214,7 +214,7 @@ function PurchaseTotals({ draft }: { draft: PurchaseDraft }) {
       {discount > 0 && (
         <KeyValueRow k="common.discount" v={<MoneyAmount value={-discount} tone="ink" size="sm" />} />
       )}
-      {freight > 0 && <KeyValueRow k="purchase.extraCosts" v={formatMoney(freight)} />}
+      {extraCosts > 0 && <KeyValueRow k="purchase.extraCosts" v={formatMoney(extraCosts)} />}
       <KeyValueRow k="common.total" v={<MoneyAmount value={total} tone="ink" size="lg" />} />
       <FactRows
         rows={[

@@ -62,7 +62,7 @@ function OldStockButton() {
 }
 
 function PurchaseSourceCards({ draft, changeDraft }: DraftProps) {
-  const { devices } = useTradeLines()
+  const { devices: sellsUnits } = useTradeLines()
   const chosenKind = draft.chosen ? draft.kind : undefined
   const dealerCard = {
     value: 'supplier',
@@ -75,7 +75,7 @@ function PurchaseSourceCards({ draft, changeDraft }: DraftProps) {
     <ChoiceCards<PurchaseDraft['kind']>
       label="purchase.chooseTitle"
       help="purchase.source"
-      options={(devices ? [dealerCard, customerCard] : [dealerCard]).map((card) =>
+      options={(sellsUnits ? [dealerCard, customerCard] : [dealerCard]).map((card) =>
         card.value === chosenKind ? { ...card, icon: <CircleCheck size={26} className="shrink-0" /> } : card,
       )}
       value={chosenKind}

@@ -45,7 +45,7 @@ export function calculateTotals(draft: PurchaseDraft) {
   const paid = isPaidTyped(draft) ? Math.min(parsePaisa(draft.paidNow), total) : total
   return {
     discount: toRupees(discount),
-    freight: toRupees(parsePaisa(draft.extraCosts)),
+    extraCosts: toRupees(parsePaisa(draft.extraCosts)),
     total: toRupees(total),
     paid: toRupees(paid),
     stillToGive: toRupees(total - paid),
@@ -71,11 +71,11 @@ export function listInvalidFields(draft: PurchaseDraft): TextKey[] {
     ['common.date', (draft.earlier && !draft.when) || isInFuture(draft)],
     ['common.total', !(total > 0)],
   ]
-  return fieldChecks.flatMap(([label, isWrong]) => (isWrong ? [label] : []))
+  return fieldChecks.flatMap(([label, isInvalid]) => (isInvalid ? [label] : []))
 }
 
 export function purchaseRequest(draft: PurchaseDraft): PurchaseRequest {
-  const { paid, freight } = calculateTotals(draft)
+  const { paid, extraCosts } = calculateTotals(draft)
   const optionalFields = {
     supplier_invoice_no: draft.kind === 'supplier' && draft.supplierBill.trim(),
     extra_costs_note: draft.extraNote.trim(),
@@ -90,7 +90,7 @@ export function purchaseRequest(draft: PurchaseDraft): PurchaseRequest {
     devices: draft.devices.map(deviceLinePayload),
     misc: billedLines(draft).map(miscLinePayload),
     discount: toRupees(parsePaisa(draft.discount)),
-    extra_costs: freight,
+    extra_costs: extraCosts,
     paid,
     ...Object.fromEntries(Object.entries(optionalFields).filter(([, value]) => value)),
   }

@@ -4,7 +4,7 @@ import type { Purchase, PurchaseLine } from '../../../contract/trade/purchases.t
 import { apiGet } from '../../foundation/connection/requests.ts'
 import { newPaymentDraft, paymentDraftFromDetails } from '../../parties/payments/paymentDraft.ts'
 import { deviceLineFromUnit } from '../../stock/form/line.ts'
-import { readBillUnits } from '../billUnits.ts'
+import { createBillUnitReader } from '../billUnits.ts'
 import { formatLocalDateTime, type MiscLine, newPurchaseDraft, type PurchaseDraft } from './draft.ts'
 
 /**
@@ -17,7 +17,7 @@ export async function loadPurchase(id: string): Promise<PurchaseDraft | null> {
   if (bill.replaced_by) return loadPurchase(bill.replaced_by.id)
   if (bill.status === 'voided' || bill.kind === 'trade_in') return null
   const lines = bill.lines.filter((line) => !line.returned_at)
-  const readUnit = await readBillUnits(id)
+  const readUnit = await createBillUnitReader(id)
   const [party, ...devices] = await Promise.all([
     apiGet(`/api/v1/parties/${bill.party_id}`),
     ...lines

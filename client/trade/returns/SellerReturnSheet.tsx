@@ -74,11 +74,11 @@ function SellerReturnForm({ purchase, lineIds, onClose }: Omit<Props, 'open'>) {
   const [reasonKey, setReasonKey] = useState<ReasonKey>('faulty')
   const [note, setNote] = useState('')
   const [cut, setCut] = useState('')
-  const [received, setReceived] = useState<string | null>(null)
+  const [typedRefund, setTypedRefund] = useState<string | null>(null)
   const [tappedAccountId, setTappedAccountId] = useState<string>()
   const [previewedRequest, setPreviewedRequest] = useState<PurchaseReturnRequest>()
   const isMounted = useIsMounted()
-  const write = useShopMutation('POST', () => '/api/v1/returns/purchase')
+  const saveMutation = useShopMutation('POST', () => '/api/v1/returns/purchase')
   const preview = useUncachedQuery({
     method: 'POST',
     url: previewedRequest ? '/api/v1/returns/purchase/preview' : null,
@@ -88,7 +88,7 @@ function SellerReturnForm({ purchase, lineIds, onClose }: Omit<Props, 'open'>) {
   // The typed amount was meant for other goods, so clear it.
   function changeSelection(change: (previousIds: string[] | null) => string[]) {
     setChosenIds(change)
-    setReceived(null)
+    setTypedRefund(null)
   }
   const { missed: missedScan, isLookingUp } = useLineScans(
     unreturnedLines,
@@ -101,14 +101,14 @@ function SellerReturnForm({ purchase, lineIds, onClose }: Omit<Props, 'open'>) {
   if (previewedRequest) {
     const reason = [currentTranslator()(`pret.why.${reasonKey}`), note.trim()].filter(Boolean).join(' — ')
     const save = (preview_token?: string) =>
-      write
+      saveMutation
         .mutateAsync({ ...previewedRequest, reason, reason_code: reasonCodes[reasonKey], preview_token })
         .then(() => isMounted.current && onClose())
     return (
       <ConfirmReturnPreview
         onlyWhenPossible
         preview={preview}
-        write={write}
+        write={saveMutation}
         save={save}
         onBack={() => setPreviewedRequest(undefined)}
       />
@@ -122,13 +122,13 @@ function SellerReturnForm({ purchase, lineIds, onClose }: Omit<Props, 'open'>) {
     lines: selectedLines.map((line) => line.net_cost ?? 0),
     due: purchase.balance_due ?? 0,
     cut,
-    received,
+    typedRefund,
   })
   // Only an owner or manager may leave the money on the khata of a seller who isn't a dealer.
   const mayLeaveOnKhata = mayAgreeCut || dealerKinds.includes(purchase.kind)
   const accountId = tappedAccountId ?? findDefaultAccount(accounts.data)?.id
   function openPreview() {
-    write.reset()
+    saveMutation.reset()
     setPreviewedRequest({
       purchase_id: purchase.id,
       line_ids: selectedLines.map((line) => line.id),
@@ -190,7 +190,7 @@ function SellerReturnForm({ purchase, lineIds, onClose }: Omit<Props, 'open'>) {
               maxValue={money.value}
               onChange={(typedCut) => {
                 setCut(typedCut)
-                setReceived(null)
+                setTypedRefund(null)
               }}
             />
           )}
@@ -201,8 +201,8 @@ function SellerReturnForm({ purchase, lineIds, onClose }: Omit<Props, 'open'>) {
       )}
       <RefundFields
         money={money}
-        received={received}
-        onReceived={setReceived}
+        typedRefund={typedRefund}
+        onTypedRefund={setTypedRefund}
         accountId={accountId}
         onAccount={setTappedAccountId}
       />
@@ -232,14 +232,14 @@ function SellerReturnForm({ purchase, lineIds, onClose }: Omit<Props, 'open'>) {
 interface RefundProps {
   money: SellerReturnMoney
   /** The amount as typed. `null`: the seller gives back everything that he owes. */
-  received: string | null
-  onReceived: (received: string) => void
+  typedRefund: string | null
+  onTypedRefund: (typedRefund: string) => void
   accountId: string | undefined
   onAccount: (accountId: string) => void
 }
 
 /** What the seller gives back now, and into which account it goes. */
-function RefundFields({ money, received, onReceived, accountId, onAccount }: RefundProps) {
+function RefundFields({ money, typedRefund, onTypedRefund, accountId, onAccount }: RefundProps) {
   const accounts = useCashAccountsQuery()
   return (
     <>
@@ -247,9 +247,9 @@ function RefundFields({ money, received, onReceived, accountId, onAccount }: Ref
         <AmountField
           label="pret.gotNow"
           help="pret.gotNow"
-          value={received ?? String(money.dueBack)}
+          value={typedRefund ?? String(money.dueBack)}
           maxValue={money.dueBack}
-          onChange={onReceived}
+          onChange={onTypedRefund}
         />
       )}
       {money.refund > 0 && accounts.error && !accounts.data && (

@@ -6,7 +6,7 @@ import { toNumber } from '../../foundation/format/index.ts'
 type TypedAmount = string | null
 
 /** Calculate in paisa like the server, because a taxed line isn't a whole number of rupees. */
-const clampTyped = (max: number, typedAmount: TypedAmount) =>
+const typedPaisaOrMax = (max: number, typedAmount: TypedAmount) =>
   typedAmount === null ? max : Math.min(max, Math.max(0, toPaisa(toNumber(typedAmount))))
 
 const convertToRupees = <Name extends string>(amounts: Record<Name, number>) =>
@@ -14,7 +14,7 @@ const convertToRupees = <Name extends string>(amounts: Record<Name, number>) =>
     Object.entries<number>(amounts).map(([name, paisa]) => [name, toRupees(paisa)]),
   ) as Record<Name, Rupees>
 
-interface CustomerReturnTerms {
+interface CustomerReturnInput {
   /** The price of each returned line. */
   lines: Rupees[]
   /** What the customer still owes on the bill. */
@@ -25,13 +25,13 @@ interface CustomerReturnTerms {
   remainderTo: 'cut' | 'khata'
 }
 
-export function calculateCustomerReturnMoney(terms: CustomerReturnTerms) {
+export function calculateCustomerReturnMoney(terms: CustomerReturnInput) {
   const value = sumOf(terms.lines, toPaisa)
   const due = toPaisa(terms.due)
-  const credit = clampTyped(value, terms.credit)
+  const credit = typedPaisaOrMax(value, terms.credit)
   const dueBack = Math.max(0, credit - due)
   // Cash is paid in whole rupees. The shop keeps a rest of less than a rupee.
-  const refund = clampTyped(toPaisa(roundDownRupees(toRupees(dueBack))), terms.refund)
+  const refund = typedPaisaOrMax(toPaisa(roundDownRupees(toRupees(dueBack))), terms.refund)
   const isRestBelowOneRupee = refund > 0 && dueBack - refund < 100
   const remainder = isRestBelowOneRupee ? 0 : dueBack - refund
   const creditedToKhata = terms.remainderTo === 'khata' ? remainder : 0
@@ -55,14 +55,14 @@ export function calculateSellerReturnMoney(terms: {
   lines: Rupees[]
   due: Rupees
   cut: string
-  received: TypedAmount
+  typedRefund: TypedAmount
 }) {
   const value = sumOf(terms.lines, toPaisa)
   const due = toPaisa(terms.due)
-  const cut = clampTyped(value, terms.cut)
+  const cut = typedPaisaOrMax(value, terms.cut)
   const cancelledDebt = Math.min(due, value - cut)
   const dueBack = value - cut - cancelledDebt
-  const refund = clampTyped(dueBack, terms.received)
+  const refund = typedPaisaOrMax(dueBack, terms.typedRefund)
   return convertToRupees({
     value,
     due,

@@ -90,7 +90,7 @@ export function RefundAmounts({ refund, kept }: { refund: number; kept: number }
   )
 }
 
-interface CheckProps {
+interface ReturnPreviewProps {
   preview: { data?: ChangePreview; error?: unknown; loading: boolean; refetch: () => void }
   write: MutationState
   /** Saves with the token of the preview that the user sees. */
@@ -101,7 +101,7 @@ interface CheckProps {
 }
 
 /** Shows the server's preview of a return. If the records change in the meantime, shows a new preview instead of saving. */
-export function ConfirmReturnPreview({ preview, write, save, onBack, onlyWhenPossible }: CheckProps) {
+export function ConfirmReturnPreview({ preview, write, save, onBack, onlyWhenPossible }: ReturnPreviewProps) {
   const [hasChanged, setHasChanged] = useState(false)
   const { data, error, loading, refetch } = preview
   // If the preview fails, the bill may have been deleted. Reload the shop's data, so that the page under this sheet shows that.

@@ -179,11 +179,21 @@ test.each([
 })
 
 test.each([
-  { due: 60_000, cut: '', received: null, falls: { cancelledDebt: 40_000, unpaid: 20_000, dueBack: 0 } },
-  { due: 60_000, cut: '5000', received: null, falls: { cancelledDebt: 35_000, unpaid: 25_000, refund: 0 } },
-  { due: 10_000, cut: '', received: '10000', falls: { dueBack: 30_000, refund: 10_000, dueLater: 20_000 } },
-  { due: 10_000, cut: '', received: '99999', falls: { refund: 30_000, dueLater: 0 } },
-  { due: 10_000, cut: '50000', received: null, falls: { cut: 40_000, cancelledDebt: 0, dueBack: 0 } },
+  { due: 60_000, cut: '', typedRefund: null, falls: { cancelledDebt: 40_000, unpaid: 20_000, dueBack: 0 } },
+  {
+    due: 60_000,
+    cut: '5000',
+    typedRefund: null,
+    falls: { cancelledDebt: 35_000, unpaid: 25_000, refund: 0 },
+  },
+  {
+    due: 10_000,
+    cut: '',
+    typedRefund: '10000',
+    falls: { dueBack: 30_000, refund: 10_000, dueLater: 20_000 },
+  },
+  { due: 10_000, cut: '', typedRefund: '99999', falls: { refund: 30_000, dueLater: 0 } },
+  { due: 10_000, cut: '50000', typedRefund: null, falls: { cut: 40_000, cancelledDebt: 0, dueBack: 0 } },
 ])('a phone of 40,000 goes back to its seller: $falls', ({ falls, ...terms }) => {
   expect(calculateSellerReturnMoney({ lines: [40_000], ...terms })).toMatchObject(falls)
 })

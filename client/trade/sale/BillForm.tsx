@@ -21,7 +21,7 @@ interface Props extends SaleDraftProps {
   /** The sheet that confirms the sale is open, and shows whether it is being saved. */
   isConfirming: boolean
   /** Whether the bill can be put aside. */
-  mayHold: boolean
+  canHold: boolean
   error: unknown
   onComplete: () => void
   onOpenSheet: (sheet: 'unit' | 'item' | 'hold') => void
@@ -37,12 +37,12 @@ export function BillForm({
   unfinishedPart,
   isBusy,
   isConfirming,
-  mayHold,
+  canHold,
   error,
   onComplete,
   onOpenSheet,
   onBackToGoods,
-  ...moneyProps
+  ...draftProps
 }: Props) {
   // Enter completes the sale. A `<form>` could do the same, but the sheets that open from here contain forms of their own.
   function handleEnter(event: KeyboardEvent) {
@@ -55,21 +55,22 @@ export function BillForm({
     clickMainButton()
   }
 
-  const { draft, changeDraft } = moneyProps
+  const { draft, changeDraft } = draftProps
   const uncheckedLine = draft.lines.find(isIdCheckFlagged) ?? draft.lines.find(isIdCheckPending)
   const unavailableLine = draft.lines.find(({ device }) => isUnavailableTo(device, draft.party?.id))
-  const isUnsellable = error instanceof ApiError && ['not_sellable', 'device_flagged'].includes(error.code)
+  const hasUnsellableUnit =
+    error instanceof ApiError && ['not_sellable', 'device_flagged'].includes(error.code)
   return (
     <div role="group" className="space-y-4" onKeyDown={handleEnter}>
       <CartLines
-        {...moneyProps}
+        {...draftProps}
         allowsNegativeStock={allowsNegativeStock}
         onPickUnit={() => onOpenSheet('unit')}
         onPickItem={() => onOpenSheet('item')}
         onAddTypedLine={cart.addTypedLine}
         onAddItem={cart.addItemLine}
       />
-      <PaymentSection {...moneyProps} />
+      <PaymentSection {...draftProps} />
       {unavailableLine && <UnavailableNotice unit={unavailableLine.device} />}
       {uncheckedLine && (
         <IdCheckNotice
@@ -86,8 +87,8 @@ export function BillForm({
       )}
       <BottomBar>
         <div className="flex-1 space-y-2">
-          <TotalCard {...moneyProps} />
-          {isUnsellable && <Badge text="sale.notSellable" tone="bad" />}
+          <TotalCard {...draftProps} />
+          {hasUnsellableUnit && <Badge text="sale.notSellable" tone="bad" />}
           <ErrorNote error={error} />
           <div className="flex gap-2">
             <Button
@@ -102,7 +103,7 @@ export function BillForm({
             {!hasLines(draft) ? (
               <Button {...sideButtonProps} text="counter.whichPhone" onClick={onBackToGoods} />
             ) : (
-              mayHold && (
+              canHold && (
                 <Button
                   {...sideButtonProps}
                   text="hold.button"

@@ -28,7 +28,7 @@ import { useSaleRules } from '../saleRules.ts'
 import { type CartLine, revisedAskingPrice, type SaleDraft } from './draft.ts'
 import type { SaleFigures } from './figures.ts'
 import { planSummary } from './money/InstallmentPanel.tsx'
-import { approvalFor } from './rules.ts'
+import { findNeededApproval } from './rules.ts'
 
 interface Props {
   draft: SaleDraft
@@ -56,7 +56,7 @@ export function SaleConfirmDialog({ draft, figures, error, isBusy, onConfirm, on
   const [showsPinField, setShowsPinField] = useState(false)
   if (!showsPinField && isPinError(error)) setShowsPinField(true)
   const rules = useSaleRules()
-  const approval = approvalFor(draft, figures, rules)
+  const approval = findNeededApproval(draft, figures, rules)
   const needsManager = approval === 'manager' || errorCode(error) === 'approval_required'
 
   const itemsTotal = sumOf(draft.misc, ({ qty, unit_price }) => Number(qty) * Number(unit_price))
@@ -75,7 +75,7 @@ export function SaleConfirmDialog({ draft, figures, error, isBusy, onConfirm, on
         <WithHelp help="sale.confirm">
           <Text text="confirm.hint" size="sm" tone="muted" />
         </WithHelp>
-        {groupIntoLots(pricedUnits, likeness).map((lot) => (
+        {groupIntoLots(pricedUnits, lotKeyOf).map((lot) => (
           <PricedUnitCard key={lot[0]!.line.device.id} lot={lot} />
         ))}
         <div className="card divide-y divide-line px-4 py-1">
@@ -163,7 +163,7 @@ interface PricedUnit {
   amountBelowAsking: number
 }
 
-const likeness = ({ line, amountBelowAsking }: PricedUnit) => {
+const lotKeyOf = ({ line, amountBelowAsking }: PricedUnit) => {
   const { cost_price, asking_price } = line.device
   return [
     deviceTitle(line.device),

@@ -6,7 +6,7 @@ import { withValues } from '../../foundation/text/translator.ts'
 import type { ChangeSaleDraft, SaleDraft } from './draft.ts'
 
 /** What the screen tells about the last bill: it waits in the outbox, was put aside, or was resumed. */
-export interface SaleNews {
+export interface SaleNoticeState {
   isQueued?: boolean
   isHeld?: boolean
   /** The number of phones on a resumed bill that aren't in stock now. `areAllSold`: all of them were sold. */
@@ -19,7 +19,7 @@ interface Props {
   changeDraft: ChangeSaleDraft
   /** The refused sale of the waiting list that is being corrected. */
   waitingSale: OutboxItem | undefined
-  news: SaleNews
+  noticeState: SaleNoticeState
 }
 
 /**
@@ -29,9 +29,9 @@ export function SaleNotices({
   draft: { replaces: editedSale, reason },
   changeDraft,
   waitingSale,
-  news,
+  noticeState,
 }: Props) {
-  const { isQueued, isHeld, unavailableCount, areAllSold } = news
+  const { isQueued, isHeld, unavailableCount, areAllSold } = noticeState
   return (
     <>
       {editedSale && (

@@ -11,7 +11,7 @@ import { useDraftedEntry, useDraftState, useFormKey } from '../../foundation/dra
 import { blockTapsBriefly, EmptyNote, LoadState, PageHeader, StepsBar } from '../../foundation/kit/index.ts'
 import { useIsWideScreen } from '../../foundation/look/wideScreen.ts'
 import { useRestartOnNewVisit, useWizardStep } from '../../foundation/wizardStep.ts'
-import { reloadIfMoneyUsed } from '../customer.ts'
+import { reloadPartyIfFreeMoneySpent } from '../customer.ts'
 import { useSaleRules } from '../saleRules.ts'
 import { BillForm } from './BillForm.tsx'
 import { PickSheets } from './cart/PickSheets.tsx'
@@ -19,7 +19,7 @@ import { PickStep } from './cart/PickStep.tsx'
 import { useStockSearch } from './cart/StockList.tsx'
 import { MissedScanNote, PendingScans, useCartScans } from './cart/scanning.tsx'
 import { useCart } from './cart/useCart.ts'
-import { useCounterReads } from './counterReads.ts'
+import { useShopSettingsForSale } from './counterReads.ts'
 import { hasLines, newSaleDraft, useSaleDraft } from './draft.ts'
 import { calculateSaleFigures } from './figures.ts'
 import { useFillFromUrl, useWaitingSale } from './fillFromUrl.ts'
@@ -27,10 +27,10 @@ import { HeldSalesButton, HeldSalesSheet } from './held/HeldSales.tsx'
 import { HoldSheet } from './held/HoldSheet.tsx'
 import type { ResumedSale } from './held/resume.ts'
 import { saleRequest } from './request.ts'
-import { approvalFor, findUnfinishedPart } from './rules.ts'
+import { findNeededApproval, findUnfinishedPart } from './rules.ts'
 import { isApprovalError, SaleConfirmDialog } from './SaleConfirmDialog.tsx'
 import { SaleDone } from './SaleDone.tsx'
-import { type SaleNews, SaleNotices } from './SaleNotices.tsx'
+import { type SaleNoticeState, SaleNotices } from './SaleNotices.tsx'
 import { useSaleSending } from './sending.ts'
 
 const [pickStepIndex, billStepIndex, doneStepIndex] = [0, 1, 2]
@@ -43,7 +43,7 @@ export function SaleWizard() {
 function SaleForm() {
   const isWide = useIsWideScreen()
   const role = useSession(({ me }) => me?.user.role)
-  const { shop, allowsNegativeStock } = useCounterReads()
+  const { shop, allowsNegativeStock } = useShopSettingsForSale()
   const rules = useSaleRules()
 
   const [step, setStep] = useDraftState('sale.step', pickStepIndex)
@@ -51,14 +51,14 @@ function SaleForm() {
   const [draft, changeDraft] = useSaleDraft()
   const entry = useDraftedEntry('sale.')
   const [sheet, setSheet] = useState<'unit' | 'item' | 'hold' | 'held' | 'confirm'>()
-  const [news, setNews] = useState<SaleNews>({})
+  const [noticeState, setNoticeState] = useState<SaleNoticeState>({})
   const [receipt, setReceipt] = useState<{ sale: SavedSale; changeToGive: number }>()
   const closeSheet = () => setSheet(undefined)
 
   const editedSale = draft.replaces
   // A saved bill, or a sale that stays in the waiting list until it is booked: if it were held, too, it could be booked twice.
   const waitingSale = useOutbox(({ queue }) => queue.find(({ id }) => id === entry.key))
-  const mayHold = !waitingSale && !editedSale
+  const canHold = !waitingSale && !editedSale
   const sending = useSaleSending(draft, shop, entry)
   const search = useStockSearch()
   const cart = useCart(draft, changeDraft, allowsNegativeStock, () => {
@@ -80,16 +80,16 @@ function SaleForm() {
     allowsNegativeStock,
   })
 
-  const isBusy = sending.isPending || cart.isWaiting
+  const isBusy = sending.isPending || cart.isLookingUpGoods
   const figures = calculateSaleFigures(draft, shop)
   const unfinishedPart =
     findUnfinishedPart(draft, figures, { role, allowsNegativeStock }) ??
     (editedSale && draft.reason.trim().length < minReasonLength ? 'edit' : undefined)
 
   function confirmOrSend() {
-    if (cart.isWaiting) return
-    sending.forgetError()
-    const needsManager = approvalFor(draft, figures, rules) === 'manager'
+    if (cart.isLookingUpGoods) return
+    sending.clearError()
+    const needsManager = findNeededApproval(draft, figures, rules) === 'manager'
     // The owner may just have allowed this price, so load the shop's price rules again.
     if (needsManager) cart.refreshLimits()
     // If the customer's money pays a part, show what he pays now: that may have changed since the user chose it.
@@ -102,7 +102,7 @@ function SaleForm() {
     sending.submitSale(saleRequest(draft, figures, pin)).then(
       (sale) => {
         startNewSale(sale)
-        if (!sale) setNews({ isQueued: true })
+        if (!sale) setNoticeState({ isQueued: true })
       },
       // If the sale needs the owner's approval, open the confirm sheet, where he can enter his PIN.
       (error) => {
@@ -112,7 +112,7 @@ function SaleForm() {
         if (isStaleRecordError(error)) void refreshShopData()
         // The bill has changed. What was typed stays on the screen, but a reload opens the bill as it is now.
         if (isStaleRecordError(error) && editedSale) entry.end()
-        void reloadIfMoneyUsed(error, draft.party, (party) =>
+        void reloadPartyIfFreeMoneySpent(error, draft.party, (party) =>
           changeDraft((latestDraft) => (latestDraft.party?.id === party.id ? { party } : {})),
         )
       },
@@ -125,11 +125,11 @@ function SaleForm() {
   function startNewSale(sale?: SavedSale) {
     changeDraft(newSaleDraft())
     setReceipt(sale && { sale, changeToGive: figures.changeToGive })
-    setNews({})
+    setNoticeState({})
     closeSheet()
     scans.forget()
     search.clear()
-    sending.forgetError()
+    sending.clearError()
     wizard.finish(sale ? doneStepIndex : pickStepIndex)
     if (!sale) entry.begin()
   }
@@ -137,14 +137,14 @@ function SaleForm() {
   function handleHeld() {
     entry.end()
     startNewSale()
-    setNews({ isHeld: true })
+    setNoticeState({ isHeld: true })
   }
 
-  function resume({ draft, ...unavailableGoods }: ResumedSale, isHeld: boolean) {
+  function resume({ draft, ...unavailableGoods }: ResumedSale, isPreviousBillHeld: boolean) {
     changeDraft(draft)
-    setNews({ isHeld, ...unavailableGoods })
+    setNoticeState({ isHeld: isPreviousBillHeld, ...unavailableGoods })
     closeSheet()
-    sending.forgetError()
+    sending.clearError()
     wizard.go(billStepIndex)
   }
 
@@ -163,7 +163,7 @@ function SaleForm() {
 
   const firstStep = (
     <div className="flex min-w-0 flex-col gap-3 wide:sticky wide:top-24 wide:max-h-[calc(100dvh-11rem)]">
-      {mayHold && <HeldSalesButton disabled={cart.isWaiting} onClick={() => setSheet('held')} />}
+      {canHold && <HeldSalesButton disabled={cart.isLookingUpGoods} onClick={() => setSheet('held')} />}
       <PickStep
         search={search}
         cart={cart}
@@ -183,7 +183,7 @@ function SaleForm() {
       unfinishedPart={unfinishedPart}
       isBusy={isBusy}
       isConfirming={sheet === 'confirm'}
-      mayHold={mayHold}
+      canHold={canHold}
       error={sending.error}
       onComplete={confirmOrSend}
       onOpenSheet={setSheet}
@@ -214,7 +214,12 @@ function SaleForm() {
           onStep={receipt ? undefined : wizard.go}
         />
       )}
-      <SaleNotices draft={draft} changeDraft={changeDraft} waitingSale={waitingSale} news={news} />
+      <SaleNotices
+        draft={draft}
+        changeDraft={changeDraft}
+        waitingSale={waitingSale}
+        noticeState={noticeState}
+      />
       <PendingScans codes={scans.awaited} />
       {scans.missed && <MissedScanNote missed={scans.missed} />}
 
@@ -251,7 +256,7 @@ function SaleForm() {
           error={sending.error}
           isBusy={isBusy}
           onConfirm={send}
-          onHold={mayHold ? () => setSheet('hold') : undefined}
+          onHold={canHold ? () => setSheet('hold') : undefined}
           onClose={closeSheet}
         />
       )}

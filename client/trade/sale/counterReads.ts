@@ -4,11 +4,11 @@ import { usePartiesQuery } from '../../foundation/connection/reads.ts'
 import { useTradeLines } from '../../foundation/connection/session.ts'
 
 /** Loads the shop's rules for sales. Also loads customers and items, so that they are cached if the connection is lost later. */
-export function useCounterReads() {
-  const { accessories } = useTradeLines()
+export function useShopSettingsForSale() {
+  const { accessories: sellsItems } = useTradeLines()
   const shop = useShopQuery('/api/v1/shops/current').data
-  const options = useShopQuery(accessories ? '/api/v1/accessories/options' : null).data
+  const options = useShopQuery(sellsItems ? '/api/v1/accessories/options' : null).data
   usePartiesQuery({ q: '', kind: 'customer' })
-  useShopQuery(accessories ? allItemsPath : null)
-  return { shop, allowsNegativeStock: accessories && Boolean(options?.allow_negative_stock) }
+  useShopQuery(sellsItems ? allItemsPath : null)
+  return { shop, allowsNegativeStock: sellsItems && Boolean(options?.allow_negative_stock) }
 }

@@ -6,7 +6,7 @@ import type { EditedSale } from '../../../contract/trade/sale-totals.ts'
 import { newUuid } from '../../foundation/connection/keys.ts'
 import { useDraftFields } from '../../foundation/drafts.ts'
 import { newPaymentDraft, type PaymentDraft } from '../../parties/payments/paymentDraft.ts'
-import type { AccessoryChoices } from '../../stock/units/AccessoriesWithDevice.tsx'
+import type { BoxItemChoices } from '../../stock/units/BoxItemsField.tsx'
 
 /** A unit on the bill. */
 export interface CartLine {
@@ -16,7 +16,7 @@ export interface CartLine {
   /** The old asking price, if it was changed after the unit was added to the bill. The price on the bill has changed with it. */
   asked_before?: number | null
   /** Which items from the phone's box the customer gets now, and which later: the charger, for example. */
-  acc: AccessoryChoices
+  acc: BoxItemChoices
   /** The sale also changes the unit's asking price. */
   revise?: boolean
   new_asking?: string
@@ -131,17 +131,17 @@ export const newSaleDraft = (): SaleDraft => ({
 export type ChangeSaleDraft = Dispatch<Partial<SaleDraft> | ((draft: SaleDraft) => Partial<SaleDraft>)>
 
 export function useSaleDraft(): [SaleDraft, ChangeSaleDraft] {
-  const [draft, setBill] = useDraftFields('sale.', newSaleDraft)
+  const [draft, setDraft] = useDraftFields('sale.', newSaleDraft)
   // Keep the same function between renders: a bill may have fifty cards, and only the changed ones should render again.
   const changeDraft: ChangeSaleDraft = useCallback(
     (changes) =>
-      setBill((previousDraft) =>
+      setDraft((previousDraft) =>
         resetStaleFields(
           { ...previousDraft, ...(changes instanceof Function ? changes(previousDraft) : changes) },
           previousDraft,
         ),
       ),
-    [setBill],
+    [setDraft],
   )
   return [draft, changeDraft]
 }
@@ -196,7 +196,7 @@ export const saleLineOf = (device: Device): CartLine => ({
 })
 
 /** Updates a line with the unit's present record. If the user hasn't changed the price, it follows the asking price. */
-export function refreshLineUnit(line: CartLine, device: Device): CartLine {
+export function updateLineUnit(line: CartLine, device: Device): CartLine {
   const { asking_price: previousAsking } = line.device
   const followsAsking =
     device.asking_price !== previousAsking && line.price === amountText(previousAsking) && !line.revise

@@ -3,7 +3,7 @@ import type { Device } from '../../../contract/stock/devices.ts'
 import type { Sale, SaleLine } from '../../../contract/trade/sales.ts'
 import { apiGet } from '../../foundation/connection/requests.ts'
 import { newPaymentDraft, paymentDraftFromDetails } from '../../parties/payments/paymentDraft.ts'
-import { readBillUnits } from '../billUnits.ts'
+import { createBillUnitReader } from '../billUnits.ts'
 import {
   amountText,
   type CartItemLine,
@@ -18,15 +18,15 @@ export async function loadSaleForEdit(id: string): Promise<SaleDraft> {
   const sale = await apiGet(`/api/v1/sales/${id}`)
   // The sale was edited in the meantime, so load the one that has replaced it.
   if (sale.replaced_by) return loadSaleForEdit(sale.replaced_by.id)
-  const liveLines = sale.lines.filter((line) => !line.returned_at)
-  const readUnit = await readBillUnits(id)
+  const unreturnedLines = sale.lines.filter((line) => !line.returned_at)
+  const readUnit = await createBillUnitReader(id)
   const loadUnitLine = async (line: SaleLine) => unitLineFromSaved(line, await readUnit(line.device_id!))
   const [lines, misc, party] = await Promise.all([
-    Promise.all(liveLines.filter((line) => line.device_id).map(loadUnitLine)),
-    Promise.all(liveLines.filter((line) => !line.device_id).map(loadItemLine)),
+    Promise.all(unreturnedLines.filter((line) => line.device_id).map(loadUnitLine)),
+    Promise.all(unreturnedLines.filter((line) => !line.device_id).map(loadItemLine)),
     sale.party_id ? apiGet(`/api/v1/parties/${sale.party_id}`) : null,
   ])
-  const addedToKhata = remainingRupees(sumRupees(liveLines, 'net_total'), sale.paid_for_rest)
+  const addedToKhata = remainingRupees(sumRupees(unreturnedLines, 'net_total'), sale.paid_for_rest)
   const payment = paymentFromSaved(sale, addedToKhata)
   return {
     ...newSaleDraft(),
@@ -34,7 +34,7 @@ export async function loadSaleForEdit(id: string): Promise<SaleDraft> {
     misc,
     party,
     walkIn: !party,
-    discount: amountText(sumRupees(liveLines, 'discount')),
+    discount: amountText(sumRupees(unreturnedLines, 'discount')),
     ...payment,
     overrideReason: sale.override_reason ?? '',
     taxOn: sale.tax_rate !== 0,
@@ -44,7 +44,7 @@ export async function loadSaleForEdit(id: string): Promise<SaleDraft> {
       no: sale.no,
       bill_token: sale.bill_token,
       seller: sale.created_by_name,
-      sold: { tax_rate: sale.tax_rate, lines: liveLines },
+      sold: { tax_rate: sale.tax_rate, lines: unreturnedLines },
       party_id: sale.party_id,
       wasUdhaar: payment.payment.method === 'udhaar',
       paidOnKhata: remainingRupees(addedToKhata, sale.balance_due),

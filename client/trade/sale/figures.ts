@@ -53,7 +53,7 @@ interface PaymentFigures {
   freeMoney: Rupees
   fromKhata: Rupees
   /** What the customer pays now if his free money pays a part of the bill. */
-  unpaidByFreeMoney: Rupees
+  dueAfterFreeMoney: Rupees
   /** The user must choose whether the customer's free money pays a part of the bill. */
   asksAboutFreeMoney: boolean
   /** What stays as udhaar, or is paid in installments. */
@@ -145,8 +145,8 @@ function calculatePayment(draft: SaleDraft, total: Rupees): PaymentFigures {
   const { payment, inst } = draft
   const isFromAbroad = payment.method === 'remittance'
   const freeMoney = findFreeMoney(draft)
-  const unpaidByFreeMoney = roundUpRupees(remainingRupees(total, freeMoney))
-  const amountToPay = draft.fromKhata ? unpaidByFreeMoney : total
+  const dueAfterFreeMoney = roundUpRupees(remainingRupees(total, freeMoney))
+  const amountToPay = draft.fromKhata ? dueAfterFreeMoney : total
   const offeredAmount = isFromAbroad
     ? remittanceRupees(payment)
     : isPaidTyped(draft)
@@ -155,16 +155,16 @@ function calculatePayment(draft: SaleDraft, total: Rupees): PaymentFigures {
   const paid = Math.min(offeredAmount, total)
   const unpaidBeforeFreeMoney = remainingRupees(total, paid)
   const fromKhata = inst.on ? 0 : Math.min(freeMoney, unpaidBeforeFreeMoney)
-  const excess = isFromAbroad ? remainingRupees(offeredAmount, total) : 0
+  const remittanceAboveTotal = isFromAbroad ? remainingRupees(offeredAmount, total) : 0
   return {
     paid,
     freeMoney,
     fromKhata,
-    unpaidByFreeMoney,
+    dueAfterFreeMoney,
     asksAboutFreeMoney: !isFromAbroad && !isPaidTyped(draft) && freeMoney > 0 && total > 0,
     unpaid: remainingRupees(unpaidBeforeFreeMoney, fromKhata),
     // Less than a rupee is only a rounding difference.
-    advance: excess >= 1 ? excess : 0,
+    advance: remittanceAboveTotal >= 1 ? remittanceAboveTotal : 0,
   }
 }
 
@@ -177,18 +177,18 @@ function findFreeMoney({ party, replaces }: SaleDraft): Rupees {
 
 /** Calculates the change, if the customer pays in cash. An edit has no change: the customer got it with the old bill. */
 function calculateCash(draft: SaleDraft, paid: Rupees): CashFigures {
-  const takesCash =
+  const hasCashGiven =
     draft.payment.method === 'cash' && !draft.inst.on && !draft.replaces && draft.cashGiven !== ''
   // A total with tax may contain paisa, but cash is paid in whole rupees.
   const isTotalCovered = toNumber(draft.cashGiven) >= roundDownRupees(paid)
-  const tendered = takesCash && isTotalCovered ? toNumber(draft.cashGiven) : undefined
+  const tendered = hasCashGiven && isTotalCovered ? toNumber(draft.cashGiven) : undefined
   const change = roundDownRupees(remainingRupees(tendered ?? 0, paid))
   const oldUdhaar = Math.max(0, draft.party?.balance ?? 0)
   const maxChangeToKhata = Math.min(change, oldUdhaar)
   const changeToKhata = draft.toKhata ? maxChangeToKhata : 0
   return {
     tendered,
-    isCashShort: takesCash && tendered === undefined,
+    isCashShort: hasCashGiven && tendered === undefined,
     changeToGive: change - changeToKhata,
     oldUdhaar,
     maxChangeToKhata,

@@ -39,17 +39,17 @@ export function useFillFromUrl(
   // biome-ignore lint/correctness/useExhaustiveDependencies: the URL is read only once, when the screen opens
   useEffect(() => {
     if (unloadedSaleId) return loadSale.mutate(unloadedSaleId)
-    const [party, unit] = ['party', 'device'].map((name) => encodeURIComponent(params.get(name) ?? ''))
+    const [partyId, unitId] = ['party', 'device'].map((name) => encodeURIComponent(params.get(name) ?? ''))
     // Ignore errors, because the user can also choose the unit and the customer himself.
     const readRecord = <Path extends string>(path: KnownPath<'GET', Path>) =>
       waitFor(apiRequest<'GET', Path>('GET', path, undefined, shortTimeout))
-    if (party && !draft.party && !draft.walkIn)
-      readRecord(`/api/v1/parties/${party}`).then(
+    if (partyId && !draft.party && !draft.walkIn)
+      readRecord(`/api/v1/parties/${partyId}`).then(
         (party) => changeDraft((latestDraft) => (latestDraft.party || latestDraft.walkIn ? {} : { party })),
         ignore,
       )
-    if (unit && !draft.lines.length)
-      readRecord(`/api/v1/devices/${unit}`).then((device) => addUnits([device], true), ignore)
+    if (unitId && !draft.lines.length)
+      readRecord(`/api/v1/devices/${unitId}`).then((device) => addUnits([device], true), ignore)
   }, [])
 
   return unloadedSaleId ? { error: loadSale.error, retry: () => loadSale.mutate(unloadedSaleId) } : undefined
@@ -63,22 +63,23 @@ const ignore = () => {}
  */
 export function useWaitingSale(draft: SaleDraft, entry: Entry, onOpened: (sale: ResumedSale) => void) {
   const [params] = useSearchParams()
-  const [item, setItem] = useState(() =>
+  const [waitingItem, setWaitingItem] = useState(() =>
     useOutbox
       .getState()
       .queue.find(
-        (item) => item.id === params.get('waiting') && !hasLines(draft) && permissionsFor(item).maySend,
+        (waitingItem) =>
+          waitingItem.id === params.get('waiting') && !hasLines(draft) && permissionsFor(waitingItem).maySend,
       ),
   )
-  const open = useMutation({
-    mutationFn: () => reopenWaitingSale(item!.form as SaleDraft),
+  const openMutation = useMutation({
+    mutationFn: () => reopenWaitingSale(waitingItem!.form as SaleDraft),
     onSuccess(sale) {
-      entry.key = item!.id
-      setItem(undefined)
+      entry.key = waitingItem!.id
+      setWaitingItem(undefined)
       onOpened(sale)
     },
   })
   // biome-ignore lint/correctness/useExhaustiveDependencies: once, when the screen opens
-  useEffect(() => void (item && open.mutate()), [])
-  return item && { error: open.error, retry: () => open.mutate() }
+  useEffect(() => void (waitingItem && openMutation.mutate()), [])
+  return waitingItem && { error: openMutation.error, retry: () => openMutation.mutate() }
 }

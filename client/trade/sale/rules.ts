@@ -87,7 +87,11 @@ export function findUnfinishedPart(
 }
 
 /** Returns whose approval a salesman needs for these prices, according to the shop's rules. */
-export function approvalFor({ lines }: SaleDraft, { amountsBelowLimit }: SaleFigures, rules: SaleRules) {
+export function findNeededApproval(
+  { lines }: SaleDraft,
+  { amountsBelowLimit }: SaleFigures,
+  rules: SaleRules,
+) {
   const isAskingChanged = lines.some(
     (line) => (revisedAskingPrice(line) ?? line.device.asking_price) !== line.device.asking_price,
   )

@@ -32,7 +32,7 @@ export function useSaleSending(draft: SaleDraft, shop: ShopSettings | undefined,
       .join(' · ')
   }
 
-  const create = useShopMutation('POST', () => '/api/v1/sales', {
+  const createMutation = useShopMutation('POST', () => '/api/v1/sales', {
     entry,
     hasReceipt: true,
     // If the connection hangs, the customer shouldn't wait for it: the sale goes into the outbox. It is booked only once, because
@@ -44,27 +44,27 @@ export function useSaleSending(draft: SaleDraft, shop: ShopSettings | undefined,
       form: formOfWaitingSale(draft),
     },
   })
-  const replace = useShopMutation('POST', () => `/api/v1/sales/${replaces?.id}/replace`, {
+  const replaceMutation = useShopMutation('POST', () => `/api/v1/sales/${replaces?.id}/replace`, {
     entry,
     hasReceipt: true,
   })
-  const { isPending, error, reset } = replaces ? replace : create
+  const { isPending, error, reset } = replaces ? replaceMutation : createMutation
   return {
     isPending,
     error,
-    forgetError: () => isPending || reset(),
+    clearError: () => isPending || reset(),
     /** Returns the saved sale, or `undefined` if it is in the outbox. */
     async submitSale(request: SaleRequest): Promise<SavedSale | undefined> {
       if (replaces) {
         const { total } = calculateSaleFigures(draft, shop)
-        return replace.mutateAsync({
+        return replaceMutation.mutateAsync({
           ...request,
           total,
           reason: reason.trim(),
           bill_token: replaces.bill_token,
         })
       }
-      const answer = await create.mutateAsync(request)
+      const answer = await createMutation.mutateAsync(request)
       return isQueued(answer) ? undefined : answer
     },
   }

@@ -26,7 +26,7 @@ export function ChosenItemRow({ item, qty, onChange, onRemove }: Props) {
   const changeQty = (wantedQty: number) => onChange(clampQty(wantedQty))
   const changeTypedQty = (input: HTMLInputElement) => {
     const wantedQty = clampQty(parseAmount(input.value, 0) ?? qty)
-    typedQty.keep(input, String(wantedQty))
+    typedQty.storeText(input, String(wantedQty))
     onChange(wantedQty)
   }
   return (
@@ -50,7 +50,7 @@ export function ChosenItemRow({ item, qty, onChange, onRemove }: Props) {
           value={typedQty.text ?? qty}
           onFocus={({ target }) => target.select()}
           onChange={({ target }) => changeTypedQty(target)}
-          onBlur={typedQty.end}
+          onBlur={typedQty.stopEditing}
           className="number h-11 w-14 rounded-control border border-muted bg-surface text-center font-bold"
         />
         <IconButton

@@ -211,7 +211,7 @@ function TransferForm({ branches, initialUnit, initialItem }: Props) {
         <BottomSheet open={picker === 'units'} onClose={() => setPicker(null)} title="transfer.addPhone">
           <InStockSearch
             maxRows={30}
-            withFaulty
+            includesFaulty
             excludedIds={units.map(({ id }) => id)}
             onPick={(unit) => {
               setUnits([...units, unit])

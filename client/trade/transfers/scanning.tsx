@@ -27,12 +27,12 @@ export const useGoodsScans = (
   { isLocked = false } = {},
 ) =>
   useScanLookups(
-    findGoods,
+    findTransferableGoods,
     (goods) => ('unit' in goods ? addUnit(goods.unit) : addItem(goods.item)),
     isLocked,
   )
 
-async function findGoods(code: string): Promise<ScanResult<Goods, UnusableCode>> {
+async function findTransferableGoods(code: string): Promise<ScanResult<Goods, UnusableCode>> {
   const { device, item: matchedItem } = await lookupBarcode(code, shortTimeout)
   if (device) {
     const unit = await apiRequest('GET', `/api/v1/devices/${device.id}`, undefined, shortTimeout)

@@ -1,5 +1,5 @@
 import type { Device } from '../../../contract/stock/devices.ts'
-import { holdsItsNumber } from '../../../contract/stock/values.ts'
+import { blocksNumberReuse } from '../../../contract/stock/values.ts'
 import { useTradeLines } from '../../foundation/connection/session.ts'
 import { formatDate, formatMoney } from '../../foundation/format/index.ts'
 import { Badge, CardList, KeyValueRow, ListRow, Notice } from '../../foundation/kit/index.ts'
@@ -69,10 +69,12 @@ export function EntryFields({ entry, units }: Props) {
 
 /** Shows for each phone in the message whether it can be sold or bought. */
 export function EntryPhones({ entry, units }: Props) {
-  const { mobiles } = useTradeLines()
+  const { mobiles: sellsMobiles } = useTradeLines()
   if (!entry.imeis.length)
     return (
-      <Notice title={mobiles ? 'wa.noImei' : `wa.noSerial.${entry.kind === 'sale' ? 'sale' : 'purchase'}`} />
+      <Notice
+        title={sellsMobiles ? 'wa.noImei' : `wa.noSerial.${entry.kind === 'sale' ? 'sale' : 'purchase'}`}
+      />
     )
   return (
     <CardList>
@@ -102,6 +104,6 @@ function saleBadge(unit: Device | null) {
 }
 
 const purchaseBadge = (unit: Device | null) =>
-  unit && holdsItsNumber(unit.status)
+  unit && blocksNumberReuse(unit.status)
     ? ({ text: 'wa.alreadyIn', tone: 'bad' } as const)
     : ({ text: 'wa.newPhone', tone: 'ok' } as const)

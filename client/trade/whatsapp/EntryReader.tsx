@@ -18,7 +18,7 @@ import { parseEntryMessage } from './parse.ts'
 export function EntryReader() {
   const [text, setText] = useState('')
   const [photoImeis, setPhotoImeis] = useState<string[]>([])
-  const { mobiles } = useTradeLines()
+  const { mobiles: sellsMobiles } = useTradeLines()
   const [chosenKind, setChosenKind] = useState<EntryKind>()
   const [chosenDir, setChosenDir] = useState<EntryValues['lendDir']>()
   const [chosenPayment, setChosenPayment] = useState<PaymentDraft['method']>()
@@ -69,7 +69,7 @@ export function EntryReader() {
         />
         <div className="flex flex-wrap gap-2">
           <ChipButton icon={<ClipboardPaste size={18} />} text="wa.paste" onClick={paste} />
-          {mobiles && (
+          {sellsMobiles && (
             <ChipButton
               icon={<Camera size={18} />}
               text="wa.photoImei"

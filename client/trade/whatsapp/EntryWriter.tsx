@@ -79,7 +79,7 @@ const methodOptions = entryMethods.map((value) => ({ value, text: `wa.method.${v
 /** Writes an entry as a message that `EntryReader` can read, and offers blank forms to post in WhatsApp groups. */
 export function EntryWriter() {
   const by = useSession((session) => session.me?.user.name ?? '')
-  const { mobiles } = useTradeLines()
+  const { mobiles: sellsMobiles } = useTradeLines()
   const [kind, setKind] = useState<EntryKind>('sale')
   const [form, setForm] = useState(emptyForm)
   const fieldProps = <Name extends keyof Form>(name: Name) => ({
@@ -110,7 +110,7 @@ export function EntryWriter() {
                   {...fieldProps('imei')}
                 />
               </div>
-              {mobiles && <ScanButton size="sm" onImei={addImei} />}
+              {sellsMobiles && <ScanButton size="sm" onImei={addImei} />}
             </div>
           </>
         )}

@@ -144,7 +144,7 @@ function OpenPaymentButton({ entry, party, onSaved }: OpenProps & Pick<Props, 'o
           <PaymentForm
             party={party}
             direction={direction}
-            lending={isLending}
+            isLending={isLending}
             amount={entry.amount}
             method={entry.method}
             dueDate={entry.due}

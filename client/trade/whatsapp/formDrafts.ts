@@ -13,8 +13,8 @@ import type { ParsedEntry } from './parse.ts'
 export function calculatePaidAndUdhaar(entry: ParsedEntry) {
   const agreedAmount = getAgreedAmount(entry.kind, entry)
   // If the message says nothing about the payment, everything was paid. But a note or an unread line may say something else.
-  const isSilent = !entry.unknown.length && entry.note === undefined && entry.udhaar === undefined
-  const paid = entry.paid ?? (isSilent ? agreedAmount : undefined)
+  const isPaymentUnmentioned = !entry.unknown.length && entry.note === undefined && entry.udhaar === undefined
+  const paid = entry.paid ?? (isPaymentUnmentioned ? agreedAmount : undefined)
   return { paid, udhaar: calculateUnpaid(agreedAmount, paid) }
 }
 

@@ -67,6 +67,6 @@ export function fieldInEntry(kind: EntryKind | null, field: Field, allFields: (F
   const replacements: Field[] = allFields.includes('udhaar')
     ? ['amount', 'paid']
     : ['amount', 'paid', 'price']
-  const source = replacements.find((replacement) => allFields.includes(replacement))
-  return !isTrade(kind) && field === source ? 'amount' : undefined
+  const amountSource = replacements.find((replacement) => allFields.includes(replacement))
+  return !isTrade(kind) && field === amountSource ? 'amount' : undefined
 }

@@ -1,6 +1,6 @@
 import { useQueries, useQuery } from '@tanstack/react-query'
 import type { Party } from '../../../contract/parties.ts'
-import { matchesName, soundsLike } from '../../../contract/search.ts'
+import { nameContainsWords, nameSoundsLike } from '../../../contract/search.ts'
 import type { Device } from '../../../contract/stock/devices.ts'
 import { queryString, shopKey } from '../../foundation/connection/queries.ts'
 import { apiGet } from '../../foundation/connection/requests.ts'
@@ -32,21 +32,23 @@ async function findParty(phone?: string, name?: string) {
   // "Hamza bhai" (brother Hamza) is saved as Hamza.
   const plainName = name.replace(/ (bhai|sahib|saab|بھائی|صاحب)$/i, '')
   const isNamed = (party: Party) =>
-    [name, plainName].some((spelling) => soundsLike(party, spelling) || matchesName(party, spelling))
+    [name, plainName].some(
+      (spelling) => nameSoundsLike(party, spelling) || nameContainsWords(party, spelling),
+    )
   // If the number belongs to somebody else than the name, the user chooses.
   if (phoneOwner) return isNamed(phoneOwner) ? phoneOwner : null
   const people =
     (await apiGet(`/api/v1/parties${queryString({ q: plainName.slice(0, 60) })}`).catch(returnNull)) ?? []
-  return findOnlyMatch(people, people.some((party) => soundsLike(party, name)) ? name : plainName, phone)
+  return findOnlyMatch(people, people.some((party) => nameSoundsLike(party, name)) ? name : plainName, phone)
 }
 
 /** Finds a person by name. Returns `null` in case of doubt, so that the money isn't booked on the wrong khata. */
 export function findOnlyMatch(people: Party[], name: string, phone?: string): Party | null {
-  const namesakes = people.filter((party) => soundsLike(party, name))
+  const namesakes = people.filter((party) => nameSoundsLike(party, name))
   const [match, secondMatch] = namesakes.length
     ? namesakes
-    : people.filter((party) => matchesName(party, name))
-  if (!match || secondMatch || !matchesName(match, name)) return null
+    : people.filter((party) => nameContainsWords(party, name))
+  if (!match || secondMatch || !nameContainsWords(match, name)) return null
   const ownNumbers = [match.phone, match.whatsapp].flatMap((number) => (number ? phoneForApi(number) : []))
   return !phone || !ownNumbers.length || ownNumbers.includes(phoneForApi(phone)) ? match : null
 }

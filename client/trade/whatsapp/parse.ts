@@ -20,7 +20,7 @@ interface Line {
   heading?: EntryKind | undefined
 }
 /** `values`: what the line says. `undefined`: it wasn't read. */
-interface ReadLine {
+interface InterpretedLine {
   text: string
   values: Values | undefined
 }
@@ -36,20 +36,20 @@ export function parseEntryMessage(text: string, chosenKind?: EntryKind): ParsedE
   const consistentLines = rejectContradictions(
     allLines.map((line) => ({
       text: line.text,
-      values: lines.includes(line) ? readLine(line, kind, fields) : undefined,
+      values: lines.includes(line) ? interpretLine(line, kind, fields) : undefined,
     })),
   )
 
-  const stated = mergeValues(consistentLines)
-  const total = getAgreedAmount(kind, stated)
-  const paid = findPaidAmount(stated, total)
-  const readLines = addsUp(total, paid, stated.udhaar)
+  const statedValues = mergeValues(consistentLines)
+  const agreedAmount = getAgreedAmount(kind, statedValues)
+  const paid = findPaidAmount(statedValues, agreedAmount)
+  const interpretedLines = addsUp(agreedAmount, paid, statedValues.udhaar)
     ? consistentLines
     : rejectLines(consistentLines, ['price', 'cost', 'paid', 'udhaar'])
-  const values = mergeValues(readLines)
-  const unknown = readLines.flatMap(({ text, values }) => (values ? [] : text))
+  const values = mergeValues(interpretedLines)
+  const unknown = interpretedLines.flatMap(({ text, values }) => (values ? [] : text))
   return {
-    ...(stated.paid === undefined && paid !== undefined && { paid }),
+    ...(statedValues.paid === undefined && paid !== undefined && { paid }),
     ...(values.mobile && readPhoneDetails(values.mobile)),
     ...(kind === 'lending' && values.amount && !unknown.length && findDirection(lines, values)),
     ...values,
@@ -120,7 +120,11 @@ function findKind(lines: Line[]): EntryKind | null {
 }
 
 /** `fields`: the fields of all lines. */
-function readLine({ field, value, heading }: Line, kind: EntryKind | null, fields: (Field | undefined)[]) {
+function interpretLine(
+  { field, value, heading }: Line,
+  kind: EntryKind | null,
+  fields: (Field | undefined)[],
+) {
   if (heading) return headings.some(([, pattern]) => value.replace(pattern, '') === '') ? {} : undefined
   // Without a price, the number in "Itel A16 6500" may be it. "Nokia 3310" is a name.
   const hasPrice = fields.includes('price') || fields.includes('cost')
@@ -129,10 +133,11 @@ function readLine({ field, value, heading }: Line, kind: EntryKind | null, field
   return entryField && entryField !== 'kind' ? readValue(entryField, value) : undefined
 }
 
-const mergeValues = (lines: ReadLine[]): Values => Object.assign({}, ...lines.map(({ values }) => values))
+const mergeValues = (lines: InterpretedLine[]): Values =>
+  Object.assign({}, ...lines.map(({ values }) => values))
 
 /** Treats two lines that contradict each other as not read. */
-function rejectContradictions(lines: ReadLine[]): ReadLine[] {
+function rejectContradictions(lines: InterpretedLine[]): InterpretedLine[] {
   const merged: Record<string, unknown> = { ...mergeValues(lines) }
   const names = lines.flatMap(({ values = {} }) =>
     Object.entries(values).flatMap(([name, value]) => (merged[name] === value ? [] : name)),
@@ -141,7 +146,7 @@ function rejectContradictions(lines: ReadLine[]): ReadLine[] {
   return rejectLines(lines, names.includes('person') ? [...names, 'phone'] : names)
 }
 
-const rejectLines = (lines: ReadLine[], names: string[]): ReadLine[] =>
+const rejectLines = (lines: InterpretedLine[], names: string[]): InterpretedLine[] =>
   lines.map(({ text, values }) => ({
     text,
     values: values && names.some((name) => name in values) ? undefined : values,

@@ -86,7 +86,7 @@ function parseMoney(value: string) {
 }
 
 /** Leaves out unclear prices of phones: dealers write 93 for 93,000. */
-const clearPrice = (price: number | undefined) => (price && price < 1_000 ? undefined : price)
+const omitUnclearPrice = (price: number | undefined) => (price && price < 1_000 ? undefined : price)
 
 const createAmountReader =
   (name: 'price' | 'cost' | 'amount', lendDir?: 'in' | 'out') =>
@@ -94,7 +94,7 @@ const createAmountReader =
     const { amount, paymentWord } = parseMoney(value) ?? {}
     // People fill in both lines of a len-den: "Diya: 5,000", "Liya: 0".
     if (lendDir && amount === 0) return {}
-    return (name === 'amount' ? amount : clearPrice(amount)) && paymentWord !== 'udhaar'
+    return (name === 'amount' ? amount : omitUnclearPrice(amount)) && paymentWord !== 'udhaar'
       ? { [name]: amount, method: paymentWord, lendDir }
       : undefined
   }
@@ -127,9 +127,9 @@ const maxDigitsPerImei = 17
 const valueReaders: Record<Exclude<Field, 'kind'>, (value: string) => Reading> = {
   mobile(value) {
     // Don't lose a price or a second phone on this line: "iPhone 12 93,000", "A15 x 5".
-    const hasMore = /\d{5}|\d,\d|\b\d+ ?(k|hazar|lakh)\b|[@&*]|\d\w* x ?\d/i.test(value)
+    const hasPriceOrSecondPhone = /\d{5}|\d,\d|\b\d+ ?(k|hazar|lakh)\b|[@&*]|\d\w* x ?\d/i.test(value)
     const isPtaUnclear = /pta/i.test(value) && !detectPtaStatus(value)
-    return hasMore || isPtaUnclear || mentionsPayment(value) ? undefined : { mobile: value }
+    return hasPriceOrSecondPhone || isPtaUnclear || mentionsPayment(value) ? undefined : { mobile: value }
   },
   imeis: (value) =>
     /\p{L}/u.test(value) || digitsOnly(value).length > findImeis(value).length * maxDigitsPerImei
@@ -145,7 +145,7 @@ const valueReaders: Record<Exclude<Field, 'kind'>, (value: string) => Reading> =
   amount: createAmountReader('amount'),
   diya: createAmountReader('amount', 'out'),
   liya: createAmountReader('amount', 'in'),
-  asking: (value) => ({ asking: clearPrice(parseAmount(value)) }),
+  asking: (value) => ({ asking: omitUnclearPrice(parseAmount(value)) }),
   udhaar: (value) => ({ udhaar: parseAmount(value) }),
   paid(value) {
     const { amount, paymentWord } = parseMoney(value) ?? {}

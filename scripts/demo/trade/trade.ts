@@ -1,5 +1,5 @@
 import type { Party, PartyKind } from '../../../contract/parties.ts'
-import type { ShopDay, Subject } from '../days.ts'
+import type { DemoPart, ShopDay } from '../days.ts'
 import { createSeededRandom } from '../seeded-random.ts'
 import { buyFromCustomer, restock, returnToDealer } from './buying.ts'
 import {
@@ -48,7 +48,7 @@ const events: [
 ]
 
 /** Buying and selling, in the shop and in its branch. */
-export const trade: Subject = async (staff) => {
+export const trade: DemoPart = async (staff) => {
   const random = createSeededRandom('goods')
   const addParty = (name: string, phone: string, kind: PartyKind) =>
     staff.manager.post<Party>('/parties', { name, phone, kinds: [kind], city: 'Lahore' })

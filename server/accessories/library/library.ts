@@ -1,5 +1,5 @@
 import type { LibraryItem } from '../../../contract/accessories/variants.ts'
-import { goodsWords, normalizeGoodsText, rankMatch } from '../../../contract/search.ts'
+import { normalizeGoodsText, parseGoodsSearch, rankMatch } from '../../../contract/search.ts'
 import { matchesGoodsSearchSql, modelWordsSql } from '../../catalogue/goods-search.ts'
 import { sql, type Transaction } from '../../core/database/database.ts'
 import { type Asker, defineRoutes, type RequestTo, shopStaff } from '../../core/http/requests.ts'
@@ -24,10 +24,12 @@ async function searchLibrary(
   asker: Asker,
   { q, limit }: RequestTo<'GET /accessories/library'>,
 ): Promise<LibraryItem[]> {
-  const words = goodsWords(q)
+  const words = parseGoodsSearch(q)
   if (!words.length) return []
-  const near = searchableEntries.map((entry) => ({ ...entry, near: rankMatch(words, entry) }))
-  const matches = [2, 1].flatMap((rank) => near.flatMap(({ entry, near }) => (near === rank ? entry : [])))
+  const rankedEntries = searchableEntries.map((entry) => ({ ...entry, matchRank: rankMatch(words, entry) }))
+  const matches = [2, 1].flatMap((rank) =>
+    rankedEntries.flatMap(({ entry, matchRank }) => (matchRank === rank ? entry : [])),
+  )
   const typed = words.map(({ typed }) => typed)
   const modelEntries = await listModelAccessories(tx, asker.shop, typed, limit)
   // With a digit, the search is for a phone model ("iphone 15 cover"). Without one it is for a brand ("samsung charger").
@@ -66,14 +68,16 @@ const modelAccessories: (Pick<LibraryEntry, 'kind' | 'name' | 'variant_by' | 'va
 async function listModelAccessories(
   tx: Transaction,
   shop: string,
-  typed: string[],
+  typedWords: string[],
   limit: number,
 ): Promise<LibraryEntry[]> {
   // Require four letters, because "pro" is part of a model name and not the beginning of "protector".
   const startsAnyWord = (words: string[], start: string) =>
     start.length >= 4 && words.some((word) => word.startsWith(start))
-  const accessory = modelAccessories.find(({ words }) => typed.some((start) => startsAnyWord(words, start)))
-  const modelSearch = typed.filter((start) => accessory && !startsAnyWord(accessory.words, start))
+  const accessory = modelAccessories.find(({ words }) =>
+    typedWords.some((start) => startsAnyWord(words, start)),
+  )
+  const modelSearch = typedWords.filter((start) => accessory && !startsAnyWord(accessory.words, start))
   if (!accessory || !modelSearch.length) return []
   const models = await tx.list<{ name: string }>(sql`
     select brand.name || ' ' || model.name as name from model join brand on brand.id = brand_id

@@ -49,9 +49,10 @@ async function findIds(chunk: Chunk, names: NamedUnit['names'], storageSize: Sto
 }
 
 /** Finds the id of a name. It is cached, because thousands of rows use the same few dozen names. */
-async function findId({ tx, asker, chunkCache }: Chunk, kind: NameKind, name: CatalogueName) {
-  const key = `${kind} ${name.brand_id} ${name.name}`
-  const id = (chunkCache.get(key) as string) ?? (await findName(tx, asker.shop, kind, name))?.id ?? null
+async function findId({ tx, asker, chunkCache }: Chunk, kind: NameKind, catalogueName: CatalogueName) {
+  const key = `${kind} ${catalogueName.brand_id} ${catalogueName.name}`
+  const id =
+    (chunkCache.get(key) as string) ?? (await findName(tx, asker.shop, kind, catalogueName))?.id ?? null
   if (id) chunkCache.set(key, id)
   return id
 }

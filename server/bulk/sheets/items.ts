@@ -3,7 +3,7 @@ import type { builtInItemKinds } from '../../../contract/accessories/values.ts'
 import { maxPieces } from '../../../contract/fields.ts'
 import { toPaisa } from '../../../contract/money.ts'
 import { isItemListedSql, itemLabelSql } from '../../accessories/item-sql.ts'
-import { addItem, listKinds } from '../../accessories/items.ts'
+import { addItem, listItemKinds } from '../../accessories/items.ts'
 import { listViaJson, sql } from '../../core/database/database.ts'
 import type { BilingualText } from '../../core/documents/paper.ts'
 import { mapInTimeSlices } from '../../core/time-slices.ts'
@@ -40,7 +40,7 @@ const kindNames = {
 type IdentityFields = Record<'name' | 'brand' | 'compatible', string | null>
 
 /** The key for finding an item that already exists. Two covers with the same name, but for different phones, are two items. */
-const identityOf = ({ name, brand, compatible }: IdentityFields) =>
+const itemIdentityKey = ({ name, brand, compatible }: IdentityFields) =>
   JSON.stringify([name, brand, compatible]).toLowerCase().replace(/\s/g, '')
 
 export const items: Sheet = {
@@ -101,7 +101,7 @@ export const items: Sheet = {
   async listChoices(tx, shop) {
     const names = new Map<string, BilingualText>(Object.entries(kindNames))
     return {
-      category: (await listKinds(tx, shop)).map((value) => ({
+      category: (await listItemKinds(tx, shop)).map((value) => ({
         value,
         name: names.get(value) ?? bilingual(value, value),
       })),
@@ -113,7 +113,7 @@ export const items: Sheet = {
       tx.list<IdentityFields>(sql`
         select ${itemLabelSql} as name, brand, compatible from item where shop_id = ${asker.shop} and ${isItemListedSql}`),
     )
-    const existingIdentities = new Set(existingItems.map(identityOf))
+    const existingIdentities = new Set(existingItems.map(itemIdentityKey))
     return mapInTimeSlices(rows, (row) => {
       const item = {
         name: row.text('name', 150),
@@ -127,7 +127,7 @@ export const items: Sheet = {
       }
       const qty = row.count('qty', 0, maxPieces) ?? 0
       const cost = row.money('cost') ?? 0
-      const identity = identityOf(item)
+      const identity = itemIdentityKey(item)
       const failAsDuplicate = () =>
         row.fail(
           'name',

@@ -178,7 +178,7 @@ async function importPerson(
 ) {
   const { tx, asker, created, createdRecords } = chunk
   const request = PartyRequest.parse(party)
-  if (request.phone) await restorePerson(chunk, request.phone)
+  if (request.phone) await recreatePersonForCheck(chunk, request.phone)
   const { id, name, phone } = await addParty(tx, asker, request)
   created.parties++
   createdRecords.add({ kind: 'party', id, said: sheetPerson })
@@ -203,9 +203,9 @@ async function importOpeningBalance(
   partyId: string,
   opening_paisa: Paisa,
 ) {
-  const opening = { party_owes: opening_paisa > 0, amount: toRupees(Math.abs(opening_paisa)) }
+  const openingBalance = { party_owes: opening_paisa > 0, amount: toRupees(Math.abs(opening_paisa)) }
   const { group_id } = await addOpeningBalance(tx, asker, {
-    ...OpeningBalanceRequest.parse(opening),
+    ...OpeningBalanceRequest.parse(openingBalance),
     id: partyId,
   })
   created.opening_balances++
@@ -228,7 +228,7 @@ function cachePerson({ seenInSheet, chunkCache }: Chunk, person: NewPerson) {
 }
 
 /** Only for a check, which rolls back each chunk of rows: creates a person again if an earlier chunk had already created him. */
-async function restorePerson(chunk: Chunk, phone: string) {
+async function recreatePersonForCheck(chunk: Chunk, phone: string) {
   const person = chunk.seenInSheet.get(personKey(phone)) as NewPerson | undefined
   if (!chunk.isCheck || !person || chunk.chunkCache.has(personKey(phone))) return
   await addParty(chunk.tx, chunk.asker, person)
@@ -246,7 +246,7 @@ export async function findOrAddPerson(
   { name, phone }: { name: string | null; phone: string },
 ): Promise<Pick<Party, 'id' | 'name'> | null> {
   const { tx, asker, created, createdRecords } = chunk
-  await restorePerson(chunk, phone)
+  await recreatePersonForCheck(chunk, phone)
   const existingParty = await tx.find<Pick<Party, 'id' | 'name'>>(
     sql`select id, name from party where shop_id = ${asker.shop} and hidden_at is null and phone = ${phone}`,
   )

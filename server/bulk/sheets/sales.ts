@@ -1,6 +1,6 @@
 import { type Day, shopDay } from '../../../contract/days.ts'
 import { toPaisa, toRupees } from '../../../contract/money.ts'
-import { serialKey } from '../../../contract/stock/values.ts'
+import { normalizeSerial } from '../../../contract/stock/values.ts'
 import { SaleRequest } from '../../../contract/trade/sales.ts'
 import { isDayOpen } from '../../books/days.ts'
 import { paymentMethodWords } from '../../books/entry-words.ts'
@@ -12,7 +12,7 @@ import { listInChunks } from '../../core/pagination.ts'
 import { mapInTimeSlices } from '../../core/time-slices.ts'
 import { numbersOf } from '../../stock/moves.ts'
 import { describeUnitState, type Unit } from '../../stock/units.ts'
-import { isStillSoldSql } from '../../trade/bill-sql.ts'
+import { isUnreturnedLineSql } from '../../trade/bill-sql.ts'
 import { bookSale } from '../../trade/sales/book.ts'
 import { listUnitDeals } from '../../trade/unit-deals.ts'
 import { type Step, singleRowStep } from '../chunks.ts'
@@ -128,7 +128,7 @@ export const sales: Sheet = {
   listChoices: async () => ({ method: toChoices(paymentMethods) }),
 
   async planSteps(context, rows) {
-    const numbers = await mapInTimeSlices(rows, readNumber)
+    const numbers = await mapInTimeSlices(rows, readImeiOrSerial)
     const allUnits = await listUnitsByNumbers(
       context,
       numbers.filter((number) => number !== null),
@@ -167,7 +167,7 @@ export const sales: Sheet = {
           join device on device.shop_id = line.shop_id and device.id = device_id
           left join party on party.shop_id = sale.shop_id and party.id = sale.party_id
           left join cash_account account on account.shop_id = sale.shop_id and account.id = cash_account_id
-          where line.shop_id = ${shop} and ${isStillSoldSql} and sale.id ${isOneOfSql} order by sale.day, sale.no, position`,
+          where line.shop_id = ${shop} and ${isUnreturnedLineSql} and sale.id ${isOneOfSql} order by sale.day, sale.no, position`,
         )
         const paidByLine = new Map(
           deals.map((deal) => [deal.bill.id + deal.device_id, toRupees(deal.paid_paisa)]),
@@ -197,9 +197,9 @@ type ExportedLine = Record<string, Cell> & { sale_id: string; device_id: string 
  * Reads an IMEI or a serial number. A text with a letter is a serial number, unless it is an IMEI that Excel has shortened to
  * 3.57E+14.
  */
-function readNumber(row: Row) {
+function readImeiOrSerial(row: Row) {
   const typed = row.values.imei1 ?? ''
-  return /[a-z]/i.test(typed) && !typed.includes('+') ? serialKey(typed) : row.imei('imei1')
+  return /[a-z]/i.test(typed) && !typed.includes('+') ? normalizeSerial(typed) : row.imei('imei1')
 }
 
 function planSale(
@@ -243,7 +243,7 @@ function planSale(
     const { name, phone } = customer
     const party = phone ? await findOrAddPerson(chunk, [row], 'customer', { name, phone }) : null
     if (!row.isValid) return
-    const day = dayOfSale(writtenDay, unit)
+    const day = findBookingDay(writtenDay, unit)
     const sale = SaleRequest.parse({
       party_id: party?.id,
       devices: [{ device_id: unit.id, price, warranty_days }],
@@ -284,7 +284,7 @@ function planSale(
 }
 
 /** Returns the day on which the sale is booked. That can't be before the day on which the unit came in. */
-function dayOfSale(writtenDay: Day, unit: Unit): Day {
+function findBookingDay(writtenDay: Day, unit: Unit): Day {
   const cameIn = shopDay(new Date(unit.came_in_at))
   return writtenDay < cameIn ? cameIn : writtenDay
 }

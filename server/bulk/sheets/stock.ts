@@ -1,5 +1,10 @@
 import { OpeningStockRequest } from '../../../contract/stock/devices.ts'
-import { type DeviceCategory, holdsItsNumber, isSerial, serialKey } from '../../../contract/stock/values.ts'
+import {
+  blocksNumberReuse,
+  type DeviceCategory,
+  isSerial,
+  normalizeSerial,
+} from '../../../contract/stock/values.ts'
 import { PurchaseRequest } from '../../../contract/trade/purchases.ts'
 import { listBrands, listColours, listStorages } from '../../catalogue/catalogue.ts'
 import { listViaJson, sql } from '../../core/database/database.ts'
@@ -254,24 +259,24 @@ function readUnitLine(row: Row) {
  * that were sold since it was first imported.
  */
 async function failDuplicateUnits(context: ImportContext, lines: Line[]) {
-  const unitNumbers = ({ device: { imei1, imei2, serial } }: Line) =>
-    [imei1, imei2, serial && serialKey(serial)].filter((number) => number !== null)
-  const units = await listUnitsByNumbers(context, lines.flatMap(unitNumbers))
-  const existingByNumber = new Map(
+  const listNumbers = ({ device: { imei1, imei2, serial } }: Line) =>
+    [imei1, imei2, serial && normalizeSerial(serial)].filter((number) => number !== null)
+  const units = await listUnitsByNumbers(context, lines.flatMap(listNumbers))
+  const existingUnitByNumber = new Map(
     units
       .filter(({ status }) => status !== 'removed')
       .flatMap((unit) => numbersOf(unit).map((number) => [number, unit] as const)),
   )
-  const firstRows = new Map<string, Row>()
+  const firstRowByPhone = new Map<string, Row>()
   for (const line of lines) {
     const { row } = line
-    for (const number of unitNumbers(line)) {
-      const unit = existingByNumber.get(number)
-      const firstRow = firstRows.get(number) ?? row
-      firstRows.set(number, firstRow)
+    for (const number of listNumbers(line)) {
+      const unit = existingUnitByNumber.get(number)
+      const firstRow = firstRowByPhone.get(number) ?? row
+      firstRowByPhone.set(number, firstRow)
       if (unit) {
         row.failWith(new Refusal('duplicate_imei', { number, ...describeUnitState(unit) }))
-        if (!holdsItsNumber(unit.status))
+        if (!blocksNumberReuse(unit.status))
           row.note(
             'Is it back? Enter it under "Add stock".',
             'واپس آ گیا ہے؟ تو اسے "اسٹاک ڈالیں" میں درج کریں۔',

@@ -55,27 +55,29 @@ async function copyTable(source: Transaction, target: Transaction, { name, colum
   for (;;) {
     const rows = await source.list<{ row: string }>(sql`fetch 2000 from copied`)
     if (!rows.length) break
-    const text = `[${rows.map(({ row }) => row).join()}]`
+    const rowsJson = `[${rows.map(({ row }) => row).join()}]`
     count += await target.run(sql`
       insert into ${table} (${columnList}) overriding system value
-      select ${columnList} from json_populate_recordset(null::${table}, ${text}::json)`)
+      select ${columnList} from json_populate_recordset(null::${table}, ${rowsJson}::json)`)
   }
   await source.run(sql`close copied`)
   if (counter) {
-    const last = sql`(select coalesce(max(${rawSql(`"${counter}"`)}), 0) from ${table})`
-    await target.run(sql`select setval(pg_get_serial_sequence(${name}, ${counter}), ${last} + 1, false)`)
+    const lastNumberSql = sql`(select coalesce(max(${rawSql(`"${counter}"`)}), 0) from ${table})`
+    await target.run(
+      sql`select setval(pg_get_serial_sequence(${name}, ${counter}), ${lastNumberSql} + 1, false)`,
+    )
   }
   return count
 }
 
 /** Removes the foreign keys during the copy. Tables refer to each other in circles, so no order of copying would satisfy them. */
 async function dropForeignKeys(tx: Transaction) {
-  const keys = await tx.list<{ table: string; name: string; definition: string }>(sql`
+  const foreignKeys = await tx.list<{ table: string; name: string; definition: string }>(sql`
     select conrelid::regclass::text as table, quote_ident(conname) as name, pg_get_constraintdef(oid) as definition
     from pg_constraint where contype = 'f' and connamespace = current_schema()::regnamespace`)
-  for (const { table, name } of keys) await tx.script(`alter table ${table} drop constraint ${name}`)
+  for (const { table, name } of foreignKeys) await tx.script(`alter table ${table} drop constraint ${name}`)
   return async () => {
-    for (const { table, name, definition } of keys)
+    for (const { table, name, definition } of foreignKeys)
       await tx.script(`alter table ${table} add constraint ${name} ${definition}`)
   }
 }

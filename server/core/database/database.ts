@@ -93,7 +93,7 @@ const lastTrySliceMs = 120
 // How long to wait for a database that restarts. After ten seconds the user gets an error.
 const maxReconnectMs = 10_000
 
-const ignore = () => {}
+const ignoreError = () => {}
 
 /**
  * Lets the server read new requests. The embedded database runs in the same process, so the server can't do that during a
@@ -131,10 +131,10 @@ export function wrapPool(pool: pg.Pool, reportError: (error: unknown) => void): 
         release(client)
         // Give the waiting requests some time. A sale needs two or three transactions, and this read should not continue between
         // them.
-        const until = performance.now() + maxSliceMs
+        const pauseEnd = performance.now() + maxSliceMs
         do await wait(2)
-        while (!pool.idleCount && performance.now() < until)
-        await turn?.take()
+        while (!pool.idleCount && performance.now() < pauseEnd)
+        await turn?.waitForTurn()
         client = await connect(pool)
         await client.query(beginStatement)
         if ((await readSnapshotId(client)) !== snapshotId && !toleratesChanges) throw new DataChanged()
@@ -208,7 +208,7 @@ export function wrapPool(pool: pg.Pool, reportError: (error: unknown) => void): 
 /** The right of a long read to continue after a pause. */
 interface Turn {
   /** Waits until the read may continue. A read that starts again keeps its turn. */
-  take(): Promise<void>
+  waitForTurn(): Promise<void>
   end(): void
 }
 
@@ -218,7 +218,7 @@ function createLongReadQueue(): () => Turn {
   return () => {
     let endTurn: (() => void) | undefined
     return {
-      async take() {
+      async waitForTurn() {
         if (endTurn) return
         const previousTurn = lastTurn
         lastTurn = new Promise((resolve) => {
@@ -237,7 +237,7 @@ async function connect(pool: pg.Pool) {
   })
   // Without a listener, an error of the connection would end the whole process. The next statement fails anyway and reports the
   // problem.
-  client.on('error', ignore)
+  client.on('error', ignoreError)
   // Let the server read new requests first. The embedded database runs in the same thread, so busy tills would otherwise prevent
   // that.
   await yieldToEventLoop()
@@ -245,7 +245,7 @@ async function connect(pool: pg.Pool) {
 }
 
 function release(client: pg.PoolClient, rollbackError?: Error) {
-  client.off('error', ignore)
+  client.off('error', ignoreError)
   // A connection that can't roll back is closed, so that no other request gets it.
   client.release(rollbackError)
 }
@@ -308,10 +308,10 @@ export async function dryRun<Result>(tx: Transaction, work: () => Promise<Result
 }
 
 /** Deletes a row if no other record refers to it. Otherwise returns false and leaves it. */
-export async function deleteIfUnused(tx: Transaction, query: Sql): Promise<boolean> {
+export async function deleteIfUnused(tx: Transaction, deletionSql: Sql): Promise<boolean> {
   await tx.run(sql`savepoint removal`)
   try {
-    await tx.run(query)
+    await tx.run(deletionSql)
     return true
   } catch (error) {
     if ((error as { code?: string }).code !== '23503') throw error

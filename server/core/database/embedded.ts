@@ -16,7 +16,7 @@ import { startUpkeep } from './upkeep.ts'
  */
 export async function openEmbeddedDatabase(folder: string) {
   const databasePath = join(folder, 'database')
-  await refuseForeignData(databasePath)
+  await refuseUnreadableData(databasePath)
   await mkdir(folder, { recursive: true, mode: 0o700 }).catch((error) => {
     throw unwritableFolderRefusal(folder, error)
   })
@@ -61,7 +61,7 @@ const exists = (path: string) =>
 // The PostgreSQL version of this release, as in its file PG_VERSION. Before you raise it, read `docs/embedded-database.md`.
 const postgresVersion = 19
 
-async function refuseForeignData(databasePath: string) {
+async function refuseUnreadableData(databasePath: string) {
   if (!(await exists(databasePath))) return
   const version = Number(await readFile(join(databasePath, 'PG_VERSION'), 'utf8').catch(() => ''))
   if (version === postgresVersion) return
@@ -158,19 +158,19 @@ class DurableFiles extends NodeFS {
   fatalError = ''
 
   override async init(database: PGlite, options: PostgresMod) {
-    const initialized = await super.init(database, options)
+    const initializedOptions = await super.init(database, options)
     const enableFsync = (postgres: PostgresMod) => {
       const fileSystem = (postgres as unknown as { NODEFS: { stream_ops: object } }).NODEFS
       Object.assign(fileSystem.stream_ops, { fsync: ({ nfd }: { nfd: number }) => flushToDisk(nfd) })
     }
-    Object.assign(initialized.emscriptenOpts, {
-      preRun: [initialized.emscriptenOpts.preRun ?? [], enableFsync].flat(),
+    Object.assign(initializedOptions.emscriptenOpts, {
+      preRun: [initializedOptions.emscriptenOpts.preRun ?? [], enableFsync].flat(),
       printErr: (line: string) => {
         this.fatalError = /(?:PANIC|FATAL): +(.*)/.exec(line)?.[1] ?? this.fatalError
       },
       onAbort: () => this.endServer(),
     })
-    return initialized
+    return initializedOptions
   }
 
   /**
@@ -189,9 +189,9 @@ class DurableFiles extends NodeFS {
 
 // Writes a file to the disk. Returns an error number instead of throwing: PGlite ignores exceptions, and would confirm a commit
 // that isn't saved.
-function flushToDisk(file: number): number {
+function flushToDisk(fileDescriptor: number): number {
   try {
-    fdatasyncSync(file)
+    fdatasyncSync(fileDescriptor)
     return 0
   } catch (error) {
     // On Windows, folders can't be flushed and needn't be, so this isn't an error there.

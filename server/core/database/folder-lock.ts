@@ -37,8 +37,8 @@ export async function lockFolder(folder: string): Promise<() => Promise<void>> {
       throw unwritableFolderRefusal(folder, error)
     })
     const otherLocks = (await readdir(folder)).filter((name) => name.startsWith('lock-') && name !== ownLock)
-    const areInUse = await Promise.all(otherLocks.map((name) => isLockInUse(join(shorterPath, name))))
-    if (!areInUse.includes(true)) return unlock
+    const areOthersInUse = await Promise.all(otherLocks.map((name) => isLockInUse(join(shorterPath, name))))
+    if (!areOthersInUse.includes(true)) return unlock
     await unlock()
     // If two servers started at the same time, both may give up. So try again after a random time.
     if (tries === 3) throw folderInUseRefusal(folder)

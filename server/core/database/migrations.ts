@@ -17,7 +17,7 @@ const schemaNumber = 221
  * `docs/server.md` has the rules for migrations.
  */
 export async function migrate(database: Database, beforeChange?: (firstMigration: string) => Promise<void>) {
-  const [firstMissing, hasData] = await database.transaction(async (tx) => {
+  const [firstMissingMigration, hasData] = await database.transaction(async (tx) => {
     await waitForOtherStarts(tx)
     await tx.script(
       'create table if not exists migration (name text primary key, ran_at timestamptz not null default now())',
@@ -25,9 +25,9 @@ export async function migrate(database: Database, beforeChange?: (firstMigration
     const { missing, isNew } = await listMigrations(tx)
     return [missing[0], !isNew]
   })
-  if (!firstMissing) return
+  if (!firstMissingMigration) return
   if (hasData) {
-    await beforeChange?.(firstMissing.replace(/_.*/, ''))
+    await beforeChange?.(firstMissingMigration.replace(/_.*/, ''))
     console.log('The data is being made ready for this release. With years of trade this takes a while …')
   }
   const runMigrations = async (tx: Transaction) => {
@@ -53,23 +53,27 @@ const schemaStep = `${schemaNumber}_schema`
 
 async function listMigrations(tx: Transaction) {
   const files = await listFiles(migrationsFolder)
-  const ran = (await tx.list<{ name: string }>(sql`select name from migration`)).map(({ name }) => name)
-  const isNew = !ran.length
-  if (!isNew && !ran.some((name) => numberOf(name) === schemaNumber))
+  const finishedMigrations = (await tx.list<{ name: string }>(sql`select name from migration`)).map(
+    ({ name }) => name,
+  )
+  const isNew = !finishedMigrations.length
+  if (!isNew && !finishedMigrations.some((name) => migrationNumber(name) === schemaNumber))
     throw new StartRefusal(
       'This data is from a release before 1.2.0: open it once with release 1.2.0, then with this one. Nothing was changed.',
     )
-  const unknownMigration = ran.find((name) => numberOf(name) > schemaNumber && !files.includes(name))
+  const unknownMigration = finishedMigrations.find(
+    (name) => migrationNumber(name) > schemaNumber && !files.includes(name),
+  )
   if (unknownMigration) {
     throw new StartRefusal(
       `This data was written by a newer Veltora (it knows ${unknownMigration}). Update this one. Nothing was changed.`,
     )
   }
-  const missing = files.filter((name) => !ran.includes(name))
+  const missing = files.filter((name) => !finishedMigrations.includes(name))
   return { isNew, missing: isNew ? [schemaStep, ...missing] : missing }
 }
 
-const numberOf = (migration: string) => Number.parseInt(migration, 10)
+const migrationNumber = (migration: string) => Number.parseInt(migration, 10)
 
 const listFiles = async (folder: URL) =>
   (await readdir(folder)).filter((name) => name.endsWith('.sql')).sort()
@@ -127,16 +131,16 @@ async function waitForTransactions(database: Database) {
         from pg_locks join pg_stat_activity using (pid)
         where granted and relation in (select oid from ${ownTablesSql}) and database = datid and pid <> pg_backend_pid()`),
     )
-  let remaining = await listTransactions()
-  for (let checks = 1; remaining.length; checks++) {
-    const { program, pid } = remaining[0]!
+  let remainingTransactions = await listTransactions()
+  for (let checks = 1; remainingTransactions.length; checks++) {
+    const { program, pid } = remainingTransactions[0]!
     if (checks === 5)
       console.log(
         `${program || 'A long request of another server'} (process ${pid} of the database) works with the shops' data. This start waits until it has ended; the shops go on selling.`,
       )
     await wait(500)
     const stillRunning = new Set((await listTransactions()).map(({ work }) => work))
-    remaining = remaining.filter(({ work }) => stillRunning.has(work))
+    remainingTransactions = remainingTransactions.filter(({ work }) => stillRunning.has(work))
   }
 }
 

@@ -1,5 +1,5 @@
 import pg from 'pg'
-import { copyBeforeUpdate } from '../backups.ts'
+import { copyDataBeforeUpdate } from '../backups.ts'
 import { type Environment, StartRefusal } from '../environment.ts'
 import { type Database, wrapPool } from './database.ts'
 import { openEmbeddedDatabase } from './embedded.ts'
@@ -16,7 +16,7 @@ export async function openDatabase(
   const database: Database = { ...wrapPool(pool, reportError), ...methods }
   try {
     await migrate(database, async (firstMigration) => {
-      if (!environment.UPDATE_WITHOUT_COPY) await copyBeforeUpdate(database, environment, firstMigration)
+      if (!environment.UPDATE_WITHOUT_COPY) await copyDataBeforeUpdate(database, environment, firstMigration)
     })
     return database
   } catch (error) {

@@ -6,11 +6,11 @@ export function amountInWords(paisa: Paisa, lang: DocumentLanguage): string {
   const [rupees, remainingPaisa] = [Math.floor(Math.abs(paisa) / 100), Math.abs(paisa) % 100]
   const words = languages[lang]
   const spell = (number: number): string => {
-    const stepIndex = stepSizes.findIndex((size) => number >= size)
-    const size = stepSizes[stepIndex]
-    if (!size) return words.belowHundred(number)
-    const multiple = `${spell(Math.floor(number / size))} ${words.steps[stepIndex]}`
-    return number % size ? `${multiple} ${spell(number % size)}` : multiple
+    const magnitudeIndex = magnitudes.findIndex((magnitude) => number >= magnitude)
+    const magnitude = magnitudes[magnitudeIndex]
+    if (!magnitude) return words.belowHundred(number)
+    const multiple = `${spell(Math.floor(number / magnitude))} ${words.steps[magnitudeIndex]}`
+    return number % magnitude ? `${multiple} ${spell(number % magnitude)}` : multiple
   }
   const parts = [
     (rupees || !remainingPaisa) && `${spell(rupees)} ${words.rupees[rupees === 1 ? 0 : 1]}`,
@@ -19,7 +19,7 @@ export function amountInWords(paisa: Paisa, lang: DocumentLanguage): string {
   return words.sentence(`${paisa < 0 ? `${words.minus} ` : ''}${parts.filter(Boolean).join(words.and)}`)
 }
 
-const stepSizes = [10_000_000, 100_000, 1000, 100]
+const magnitudes = [10_000_000, 100_000, 1000, 100]
 
 const ones =
   `zero one two three four five six seven eight nine ten eleven twelve thirteen fourteen fifteen sixteen

@@ -25,13 +25,15 @@ const qrMargin = 2
 
 /** Draws a QR code in whole printer dots, with a white margin. Returns undefined if its squares would be too small to scan. */
 function drawQrCode(text: string, maxSizeMm: number): Html | undefined {
-  const { pixs, pixx: side } = bwip.raw('qrcode', text, {})[0] as { pixs: number[]; pixx: number }
-  const dotsPerSquare = Math.floor(maxSizeMm / dotMm / (side + 2 * qrMargin))
+  const { pixs, pixx: squaresPerSide } = bwip.raw('qrcode', text, {})[0] as { pixs: number[]; pixx: number }
+  const dotsPerSquare = Math.floor(maxSizeMm / dotMm / (squaresPerSide + 2 * qrMargin))
   if (dotsPerSquare < 2) return
   const squares = pixs.map((isBlack, index) =>
-    isBlack ? `M${(index % side) + qrMargin} ${Math.floor(index / side) + qrMargin}h1v1h-1z` : '',
+    isBlack
+      ? `M${(index % squaresPerSide) + qrMargin} ${Math.floor(index / squaresPerSide) + qrMargin}h1v1h-1z`
+      : '',
   )
-  const size = Math.ceil((side + 2 * qrMargin) * dotsPerSquare * dotPixels)
+  const size = Math.ceil((squaresPerSide + 2 * qrMargin) * dotsPerSquare * dotPixels)
   return html`<svg xmlns="http://www.w3.org/2000/svg" class="bars" width="${size}" height="${size}"><path shape-rendering="crispEdges" transform="scale(${(dotsPerSquare * dotPixels).toFixed(6)})" d="${squares.join('')}"/></svg>`
 }
 
@@ -46,18 +48,20 @@ export function barcode(
 ): Html {
   const qrSvg = symbol === 'qr' && drawQrCode(text, Math.min(widthMm, heightMm))
   if (qrSvg) return qrSvg
-  const kind = symbol === 'ean13' && isEan13(text) ? symbol : 'code128'
-  const widths = /^[ -~]{1,80}$/.test(text) ? (bwip.raw(kind, text, {})[0] as { sbs: number[] }).sbs : []
-  const totalWidth = widths.reduce((sum, width) => sum + width, 0)
+  const usedSymbol = symbol === 'ean13' && isEan13(text) ? symbol : 'code128'
+  const barWidths = /^[ -~]{1,80}$/.test(text)
+    ? (bwip.raw(usedSymbol, text, {})[0] as { sbs: number[] }).sbs
+    : []
+  const totalWidth = barWidths.reduce((sum, width) => sum + width, 0)
   const dotsPerBar = Math.min(3, Math.floor(widthMm / dotMm / (totalWidth + 2 * quietZone)))
   if (!totalWidth || !dotsPerBar) return html`<p class="no-bars" dir="auto">${text}</p>`
   let x = 0
   let bars = ''
-  for (const [index, width] of widths.entries()) {
+  for (const [index, width] of barWidths.entries()) {
     if (index % 2 === 0) bars += `M${x} 0h${width}v1h-${width}z`
     x += width
   }
   // Don't use a viewBox: browsers would stretch the bars to whole pixels.
-  const [unit, height] = [dotsPerBar * dotPixels, (heightMm / dotMm) * dotPixels]
-  return html`<svg xmlns="http://www.w3.org/2000/svg" class="bars" width="${Math.ceil(totalWidth * unit) + 1}" height="${Math.floor(height)}"><path shape-rendering="crispEdges" transform="translate(0.3) scale(${unit.toFixed(6)} ${Math.ceil(height)})" d="${bars}"/></svg>`
+  const [barPixels, height] = [dotsPerBar * dotPixels, (heightMm / dotMm) * dotPixels]
+  return html`<svg xmlns="http://www.w3.org/2000/svg" class="bars" width="${Math.ceil(totalWidth * barPixels) + 1}" height="${Math.floor(height)}"><path shape-rendering="crispEdges" transform="translate(0.3) scale(${barPixels.toFixed(6)} ${Math.ceil(height)})" d="${bars}"/></svg>`
 }

@@ -25,16 +25,16 @@ interface Values {
   tick: null
   blank: null
 }
-export type Kind = Exclude<keyof Values, 'rupees'>
-export type Cell = Values[Kind] | undefined
+export type CellKind = Exclude<keyof Values, 'rupees'>
+export type Cell = Values[CellKind] | undefined
 type ValueOf<K extends keyof Values> = Values[K] | null | undefined
 
-const toCellKind = (kind: keyof Values): Kind => (kind === 'rupees' ? 'money' : kind)
+const toCellKind = (kind: keyof Values): CellKind => (kind === 'rupees' ? 'money' : kind)
 const toCell = <K extends keyof Values>(kind: K, value: ValueOf<K>): Cell =>
   kind === 'rupees' && value != null ? toPaisa(value as Rupees) : value
 
 export interface Heading extends Secrecy {
-  kind: Kind
+  kind: CellKind
   name: BilingualText
 }
 
@@ -158,11 +158,11 @@ export interface Figures extends Secrecy {
 
 /** Describes the key figures, which are printed large and side by side. */
 export const figures = (
-  all: (Figure | false)[],
+  figuresOrFalse: (Figure | false)[],
   options: Secrecy & { title?: BilingualText } = {},
 ): Figures => ({
   is: 'figures',
-  figures: all.filter((one) => one !== false),
+  figures: figuresOrFalse.filter((one) => one !== false),
   ...options,
 })
 
@@ -172,9 +172,9 @@ export interface Notes extends Secrecy {
   notes: Text[]
 }
 
-export const notes = (all: Text[], options: Secrecy & { title?: BilingualText } = {}): Notes => ({
+export const notes = (texts: Text[], options: Secrecy & { title?: BilingualText } = {}): Notes => ({
   is: 'notes',
-  notes: all,
+  notes: texts,
   ...options,
 })
 
@@ -190,7 +190,7 @@ export interface Section extends Secrecy {
 export const section = (title: BilingualText, blocks: (Block | false)[], options: Secrecy = {}): Section => ({
   is: 'section',
   title,
-  blocks: blocks.filter((one) => one !== false),
+  blocks: blocks.filter((block) => block !== false),
   ...options,
 })
 
@@ -236,10 +236,11 @@ function filterFigures(paper: Paper, { figures, ...block }: Figures, secrecy: Se
 const isHeadingVisible = (paper: Paper, heading: Heading, secrecy: Secrecy) =>
   canShow(paper, heading.name, inheritSecrecy(secrecy, heading))
 
-export const isNumericKind = (kind: Kind) => kind === 'money' || kind === 'count' || kind === 'percent'
+export const isNumericKind = (kind: CellKind) => kind === 'money' || kind === 'count' || kind === 'percent'
 
 /** Everything inside a secret part is also secret. */
-const inheritSecrecy = (outer: Secrecy | undefined, own: Secrecy): Secrecy => (outer?.secret ? outer : own)
+const inheritSecrecy = (outerSecrecy: Secrecy | undefined, ownSecrecy: Secrecy): Secrecy =>
+  outerSecrecy?.secret ? outerSecrecy : ownSecrecy
 
 export const isEmpty = (cell: Cell) => cell === null || cell === undefined || cell === ''
 
@@ -247,9 +248,9 @@ export const isTotal = ({ style }: Line) => style === 'total' || style === 'subt
 
 export function filterColumns(
   { columns, lines }: Table,
-  isKept: boolean[],
+  areColumnsKept: boolean[],
 ): Pick<Table, 'columns' | 'lines'> {
-  const filterKept = <Item>(items: Item[]) => items.filter((_, index) => isKept[index])
+  const filterKept = <Item>(items: Item[]) => items.filter((_, index) => areColumnsKept[index])
   function* filterLines(): Generator<Line> {
     for (const { cells, ...line } of lines) {
       const filteredLine = { ...line, cells: filterKept(cells) }

@@ -24,18 +24,18 @@ const require = createRequire(import.meta.url)
 const packageFile = (name: string, file: string) =>
   join(dirname(require.resolve(`${name}/package.json`)), 'files', file)
 
-const latin = 'U+0000-024F, U+2000-206F, U+20A0-20CF'
-const arabic = 'U+0600-06FF, U+0750-077F, U+200C-200E, U+FB50-FDFF, U+FE70-FEFC'
-const inter = packageFile('@fontsource-variable/inter', 'inter-latin-wght-normal.woff2')
-const nastaliq = (weight: number) =>
+const latinCharacters = 'U+0000-024F, U+2000-206F, U+20A0-20CF'
+const arabicCharacters = 'U+0600-06FF, U+0750-077F, U+200C-200E, U+FB50-FDFF, U+FE70-FEFC'
+const interFile = packageFile('@fontsource-variable/inter', 'inter-latin-wght-normal.woff2')
+const nastaliqFile = (weight: number) =>
   packageFile('@fontsource/noto-nastaliq-urdu', `noto-nastaliq-urdu-arabic-${weight}-normal.woff2`)
 // The line heights. Nastaliq stacks its letters, and needs much more height than English text.
-const latinFace = { family: 'Inter', ascent: 105, descent: 30, unicodeRange: latin }
-const urduFace = { family: 'Noto Nastaliq Urdu', ascent: 150, descent: 60, unicodeRange: arabic }
+const latinFace = { family: 'Inter', ascent: 105, descent: 30, unicodeRange: latinCharacters }
+const urduFace = { family: 'Noto Nastaliq Urdu', ascent: 150, descent: 60, unicodeRange: arabicCharacters }
 const fonts = [
-  { ...latinFace, name: 'inter.woff2', weight: '100 900', file: inter },
-  { ...urduFace, name: 'nastaliq-400.woff2', weight: '400', file: nastaliq(400) },
-  { ...urduFace, name: 'nastaliq-700.woff2', weight: '700', file: nastaliq(700) },
+  { ...latinFace, name: 'inter.woff2', weight: '100 900', file: interFile },
+  { ...urduFace, name: 'nastaliq-400.woff2', weight: '400', file: nastaliqFile(400) },
+  { ...urduFace, name: 'nastaliq-700.woff2', weight: '700', file: nastaliqFile(700) },
 ]
 const fontFaces = fonts
   .map(

@@ -16,7 +16,7 @@ export interface Person {
 
 /** The person to whom the paper is addressed, or whom it is about. */
 export const person = ({ localize }: Paper, { name, details = [] }: Person) =>
-  html`<div class="person"><b><bdi>${localize(name)}</bdi></b>${details.map((one) => one && html` <bdi>${one}</bdi>`)}</div>`
+  html`<div class="person"><b><bdi>${localize(name)}</bdi></b>${details.map((detail) => detail && html` <bdi>${detail}</bdi>`)}</div>`
 
 export const heading = ({ localize }: Paper, text: Text) => html`<h3>${localize(text)}</h3>`
 
@@ -27,20 +27,23 @@ export const paragraph = ({ localize }: Paper, text: Text) =>
 export const stamp = ({ localize }: Paper, text: Text) => html`<p class="stamp">${localize(text)}</p>`
 
 /** The sentence at the end of a page that sums it up, for example who owes whom. */
-export const result = ({ localize }: Paper, text: Text) => html`<p class="result">${localize(text)}</p>`
+export const summarySentence = ({ localize }: Paper, text: Text) =>
+  html`<p class="result">${localize(text)}</p>`
 
 /** The main amount of the paper, in figures and in words. */
 export const largeAmount = (paper: Paper, paisa: Paisa, { gone = false } = {}) =>
   html`<div class="amount${gone && ' gone'}"><b>${ltr(paper.formatPaisa(paisa))}</b><p>${amountInWords(paisa, paper.lang)}</p></div>`
 
 /** Names with their values, on A4 in two columns. */
-export const facts = (paper: Paper, all: (Figure | false)[]) => renderVisibleFigures(paper, 'facts', all)
+export const facts = (paper: Paper, figuresOrFalse: (Figure | false)[]) =>
+  renderVisibleFigures(paper, 'facts', figuresOrFalse)
 
 /** The sums of a bill or receipt. Mark the most important one as `strong`. */
-export const totals = (paper: Paper, all: (Figure | false)[]) => renderVisibleFigures(paper, 'totals', all)
+export const totals = (paper: Paper, figuresOrFalse: (Figure | false)[]) =>
+  renderVisibleFigures(paper, 'totals', figuresOrFalse)
 
-const renderVisibleFigures = (paper: Paper, listClass: string, all: (Figure | false)[]) =>
-  html`${filterVisible(paper, [figures(all)]).map((visiblePart) => renderFigures(paper, listClass, visiblePart.figures))}`
+const renderVisibleFigures = (paper: Paper, listClass: string, figuresOrFalse: (Figure | false)[]) =>
+  html`${filterVisible(paper, [figures(figuresOrFalse)]).map((visiblePart) => renderFigures(paper, listClass, visiblePart.figures))}`
 
 export function renderFigures(paper: Paper, listClass: string, visibleFigures: Figure[]): Html {
   const renderFigure = ({ kind, name, value, strong, part }: Figure) => {
@@ -66,7 +69,7 @@ export function lineTable(paper: Paper, table: Table): Html {
     visibleTable.columns[0]?.kind !== 'text'
   )
     return html`${title}${runWithoutPause(renderTable(paper, measuredTable, isRoll ? pageWidths.thermal : pageWidths.a4, billFontSize))}`
-  const stacked: Table = {
+  const stackedTable: Table = {
     ...visibleTable,
     // The first column has no values now. A `text` column without values is left out, but a `code` column stays.
     columns: visibleTable.columns.map((column, index) => (index ? column : { ...column, kind: 'code' })),
@@ -79,8 +82,8 @@ export function lineTable(paper: Paper, table: Table): Html {
       ]
     }),
   }
-  const measuredStack = runWithoutPause(measureTable(paper, stacked))
-  return html`${title}${runWithoutPause(renderTable(paper, measuredStack, pageWidths.thermal, billFontSize))}`
+  const measuredStackedTable = runWithoutPause(measureTable(paper, stackedTable))
+  return html`${title}${runWithoutPause(renderTable(paper, measuredStackedTable, pageWidths.thermal, billFontSize))}`
 }
 
 /** A placeholder for a stored picture, which `printPage` inserts later. */
@@ -95,8 +98,8 @@ export interface Signature {
   thumb?: boolean
 }
 
-export const signatures = ({ localize }: Paper, all: Signature[]) =>
-  html`<div class="signatures">${all.map(
+export const signatures = ({ localize }: Paper, signers: Signature[]) =>
+  html`<div class="signatures">${signers.map(
     ({ name, picture, thumb }) =>
       html`<div><div class="${thumb ? 'thumb' : 'signed'}">${storedPicture(picture, thumb ? 24 : 16)}</div>${localize(name)}</div>`,
   )}</div>`

@@ -24,7 +24,7 @@ export interface Page {
   /** The content of the QR code at the foot of the page. */
   qr?: string
   /** Leaves out the shop's name or the print date, if the user doesn't want them. */
-  without?: { shop: boolean; date: boolean }
+  hiddenParts?: { shop: boolean; date: boolean }
   /** Printed below the QR code: why somebody should scan it. */
   qrCaption?: Text | undefined
 }
@@ -34,22 +34,22 @@ export const printPage = (paper: Paper, page: Page) =>
   new DeferredAnswer((files) => renderPage(paper, page, files))
 
 export async function renderPage(paper: Paper, page: Page, files: FileStore): Promise<FileAnswer> {
-  const size = paper.format === 'thermal' ? 'thermal' : page.landscape ? 'landscape' : 'a4'
-  const isNumbered = page.numbered || (page.forCustomer && size === 'a4')
+  const paperSize = paper.format === 'thermal' ? 'thermal' : page.landscape ? 'landscape' : 'a4'
+  const isNumbered = page.numbered || (page.forCustomer && paperSize === 'a4')
   const pageSizeCss = {
     thermal: 'margin: 0',
     a4: 'size: A4; margin: 10mm',
     landscape: 'size: A4 landscape; margin: 10mm',
   }
-  const body = html`<main class="${size}">
+  const body = html`<main class="${paperSize}">
 ${renderHeading(paper, page)}
 ${page.body}
 ${page.forCustomer && renderFooter(paper, page)}
 </main>`
-  return renderDocument(paper, {
+  return renderHtmlPage(paper, {
     title: [paper.localize(page.title), page.subtitle].filter(Boolean).join(' '),
-    size,
-    style: `@page { ${pageSizeCss[size]}${isNumbered ? `; ${pageNumberCss}` : ''} }${pageStyle}`,
+    size: paperSize,
+    style: `@page { ${pageSizeCss[paperSize]}${isNumbered ? `; ${pageNumberCss}` : ''} }${pageStyle}`,
     body: await embedPictures(body, [paper.shop, ...(page.branches ?? [])], files),
   })
 }
@@ -61,7 +61,7 @@ const pageNumberCss =
  * Builds the complete HTML page. `body` must contain its pictures as data, because a device that makes a PDF of the page loads
  * only the fonts.
  */
-export const renderDocument = (
+export const renderHtmlPage = (
   { lang }: Paper,
   { title, size, style, body }: { title: string; size: string; style: string; body: Html },
 ) =>
@@ -115,16 +115,17 @@ async function embedPictures({ pieces }: Html, shops: string[], files: FileStore
 }
 
 /** Returns the text in the page's language, or in the other one if the shop has filled in only that. */
-const pick = ({ lang }: Paper, english: string | null, urdu: string | null) =>
+const pickFilledText = ({ lang }: Paper, english: string | null, urdu: string | null) =>
   lang === 'ur' ? urdu || english : english || urdu
 
-export const shopName = (paper: Paper) => pick(paper, paper.settings.name, paper.settings.name_ur) ?? ''
+export const shopName = (paper: Paper) =>
+  pickFilledText(paper, paper.settings.name, paper.settings.name_ur) ?? ''
 
 export const printedWord = { en: 'Printed', ur: 'پرنٹ' }
 
 const joinFilled = (parts: unknown[], separator = ' · ') => parts.filter(Boolean).join(separator)
 
-function renderHeading(paper: Paper, { title, subtitle, without }: Page) {
+function renderHeading(paper: Paper, { title, subtitle, hiddenParts }: Page) {
   const { settings: shop, printed, localize } = paper
   const printOptions = shop.print_prefs
   const taxNumbers = [
@@ -135,23 +136,23 @@ function renderHeading(paper: Paper, { title, subtitle, without }: Page) {
   ].filter(Boolean)
   const lines = [
     shop.legal_name !== shop.name && shop.legal_name,
-    printOptions.tagline && pick(paper, shop.tagline, shop.tagline_ur),
+    printOptions.tagline && pickFilledText(paper, shop.tagline, shop.tagline_ur),
     joinFilled([shop.address, shop.city], ', '),
     ltr(joinFilled([...new Set([shop.phone, shop.whatsapp])])),
     printOptions.owner && shop.owner_name,
     printOptions.ntn &&
       taxNumbers.length > 0 &&
-      html`<bdi dir="ltr">${taxNumbers.map((no, index) => html`${index > 0 && ' · '}<span class="no">${no}</span>`)}</bdi>`,
+      html`<bdi dir="ltr">${taxNumbers.map((taxNumber, index) => html`${index > 0 && ' · '}<span class="no">${taxNumber}</span>`)}</bdi>`,
   ]
   const shopHeading = html`${printOptions.logo && storedPicture(shop.logo_path, 16)}
 <div class="shop"><h1><bdi>${shopName(paper)}</bdi></h1>
 ${lines.map((line) => line && html`<p><bdi>${line}</bdi></p>`)}</div>`
   const printDate = html`<p class="printed">${localize(printedWord)} ${ltr(formatTimestamp(printed.at))} · <bdi>${printed.by}</bdi></p>`
   return html`<header>
-${!without?.shop && shopHeading}
+${!hiddenParts?.shop && shopHeading}
 <div class="what"><h2>${localize(title)}</h2>
 ${subtitle && html`<p class="subtitle"><bdi>${subtitle}</bdi></p>`}
-${!without?.date && printDate}</div>
+${!hiddenParts?.date && printDate}</div>
 </header>`
 }
 
@@ -182,11 +183,11 @@ function renderFooter(paper: Paper, { qr, qrCaption }: Page) {
   const printOptions = shop.print_prefs
   const { bank, title, account, iban, wallet } = shop.bank_details
   const lines = [
-    printOptions.terms && pick(paper, shop.terms, shop.terms_ur),
+    printOptions.terms && pickFilledText(paper, shop.terms, shop.terms_ur),
     printOptions.bank && joinFilled([bank, title, account, iban, wallet]),
     ...listShopDetails(paper),
     printOptions.social && joinFilled(Object.values(shop.social)),
-    pick(paper, shop.receipt_footer, shop.receipt_footer_ur),
+    pickFilledText(paper, shop.receipt_footer, shop.receipt_footer_ur),
   ]
   const qrLines = printOptions.qr && qr ? [qrCode(qr), qrCaption && paper.localize(qrCaption)] : []
   const blocks = [lines, qrLines].filter((block) => block.some(Boolean))

@@ -6,7 +6,14 @@ import { type Block, filterVisible, type Section } from './content.ts'
 import { formatDay, formatTimestamp } from './format.ts'
 import { type Html, html } from './html.ts'
 import { type Page, printedWord, renderPage, shopName } from './page.ts'
-import { type Person, person, renderFigures, result, type Signature, signatures } from './page-elements.ts'
+import {
+  type Person,
+  person,
+  renderFigures,
+  type Signature,
+  signatures,
+  summarySentence,
+} from './page-elements.ts'
 import { type BilingualText, canShow, type Paper, type Secrecy, type Text } from './paper.ts'
 import { renderCsv, renderWorkbook } from './spreadsheets.ts'
 import { type MeasuredTable, measureTable, pageWidths, renderTable, tableFontSize } from './tables.ts'
@@ -115,7 +122,7 @@ async function createPage(paper: Paper, report: Report, visibleReport: VisibleRe
   const body = html`${report.person && person(paper, report.person)}
 ${visibleReport.about.map((line) => html`<p class="note"><bdi>${line}</bdi></p>`)}
 ${await renderParts(visibleReport.parts)}
-${visibleReport.result && result(paper, visibleReport.result)}
+${visibleReport.result && summarySentence(paper, visibleReport.result)}
 ${report.signatures && signatures(paper, report.signatures)}`
   return { title: visibleReport.title, subtitle: visibleReport.period, landscape, numbered: true, body }
 }

@@ -4,10 +4,10 @@ import { inTimeSlices } from '../time-slices.ts'
 import {
   type Block,
   type Cell,
+  type CellKind,
   headingText,
   isEmpty,
   isNumericKind,
-  type Kind,
   type Line,
   type Section,
 } from './content.ts'
@@ -24,10 +24,10 @@ import {
 interface Row {
   style?: Line['style'] | 'title' | 'head' | 'sentence'
   values: (string | number | null)[]
-  kinds?: Kind[]
+  kinds?: CellKind[]
 }
 
-function toValue({ localize }: Paper, kind: Kind, cell: Cell): string | number | null {
+function toValue({ localize }: Paper, kind: CellKind, cell: Cell): string | number | null {
   if (isEmpty(cell)) return null
   if (kind === 'money') return toRupees(cell as number)
   if (kind === 'moment') return `${shopDay(new Date(cell as string))} ${shopClock(new Date(cell as string))}`
@@ -43,12 +43,12 @@ function* toRows(paper: Paper, part: Block | Section): Generator<Row> {
   if (part.is === 'section') return yield* stackParts(paper, part.blocks)
   if (part.is === 'notes') return yield* part.notes.map((note) => sentenceRow(paper.localize(note)))
   if (part.is === 'figures')
-    return yield* part.figures.map((item) => ({
-      values: [headingText(paper, item), toValue(paper, item.kind, item.value)],
-      kinds: ['text' as const, item.kind],
+    return yield* part.figures.map((heading) => ({
+      values: [headingText(paper, heading), toValue(paper, heading.kind, heading.value)],
+      kinds: ['text' as const, heading.kind],
     }))
   const kinds = part.columns.map(({ kind }) => kind)
-  yield { style: 'head', values: part.columns.map((item) => headingText(paper, item)), kinds }
+  yield { style: 'head', values: part.columns.map((heading) => headingText(paper, heading)), kinds }
   for (const { style, label, cells } of part.lines) {
     const values = cells.map((cell, index) => toValue(paper, kinds[index]!, cell))
     if (!label || values[0] !== null) yield { style, values, kinds }
@@ -72,8 +72,8 @@ const needsSheet = ({ is }: Block | Section) => is === 'table' || is === 'sectio
  * list.
  */
 export async function renderCsv(paper: Paper, parts: (Block | Section)[]): Promise<string> {
-  const [firstTable, second] = parts.filter(needsSheet)
-  const isList = firstTable?.is === 'table' && !second
+  const [firstTable, otherPartWithSheet] = parts.filter(needsSheet)
+  const isList = firstTable?.is === 'table' && !otherPartWithSheet
   const rows = stackParts(
     paper,
     isList ? [firstTable, ...parts.filter((part) => part !== firstTable)] : parts,
@@ -86,11 +86,11 @@ export async function renderCsv(paper: Paper, parts: (Block | Section)[]): Promi
   }
   // Begin with a byte order mark, so that spreadsheets display the Urdu correctly.
   let text = '\uFEFF'
-  let isFirst = true
+  let isFirstRow = true
   for await (const { values } of inTimeSlices(rows)) {
     // Skip the list's title, which isn't a column name.
-    if (!(isFirst && isList && firstTable.title)) text += `${values.map(formatCell).join(',')}\r\n`
-    isFirst = false
+    if (!(isFirstRow && isList && firstTable.title)) text += `${values.map(formatCell).join(',')}\r\n`
+    isFirstRow = false
   }
   return text
 }
@@ -173,10 +173,10 @@ async function measureColumns(rows: Iterable<Row>) {
 
 /** Makes a valid sheet name: Excel refuses a workbook with long or duplicate names, or with certain characters. */
 function createSheetName(title: string, usedNames: Set<string>) {
-  const plain = title.replace(/[[\]/\\:*?'\s]+/g, ' ').trim()
-  let name = plain.slice(0, 31)
-  for (let copy = 2; !name || usedNames.has(name.toLowerCase()); copy++)
-    name = `${plain.slice(0, 27)} ${copy}`
+  const validTitle = title.replace(/[[\]/\\:*?'\s]+/g, ' ').trim()
+  let name = validTitle.slice(0, 31)
+  for (let copyNumber = 2; !name || usedNames.has(name.toLowerCase()); copyNumber++)
+    name = `${validTitle.slice(0, 27)} ${copyNumber}`
   usedNames.add(name.toLowerCase())
   return name
 }

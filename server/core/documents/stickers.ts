@@ -3,7 +3,7 @@ import type { StickerQuery } from '../../../contract/documents.ts'
 import { DeferredAnswer } from '../http/answers.ts'
 import { barcode, type CodeSymbol } from './codes.ts'
 import { type Html, html } from './html.ts'
-import { renderDocument } from './page.ts'
+import { renderHtmlPage } from './page.ts'
 import { canShow, type Paper, type Secrecy, type Text } from './paper.ts'
 import { estimateWidth } from './tables.ts'
 
@@ -29,7 +29,7 @@ export function printStickers<Row extends { id: string }>(
   fields: Record<string, StickerField<NoInfer<Row>>>,
   { keepsChosenOrder = false, symbol = 'code128' as CodeSymbol } = {},
 ): DeferredAnswer {
-  const size = readStickerSize(query)
+  const size = parseStickerSize(query)
   const fieldNames = query.fields ?? Object.keys(fields)
   const chosenFields = Object.entries(fields)
     .filter(
@@ -40,11 +40,11 @@ export function printStickers<Row extends { id: string }>(
       ([, field]) => size.isSheet || size.height >= minHeightForAllFields || field.essential || field.always,
     )
   if (keepsChosenOrder) chosenFields.sort(([a], [b]) => fieldNames.indexOf(a) - fieldNames.indexOf(b))
-  const byId = new Map(rows.map((row) => [row.id, row]))
+  const rowById = new Map(rows.map((row) => [row.id, row]))
 
   return new DeferredAnswer(async () => {
     const stickers = query.ids.flatMap((id) => {
-      const row = byId.get(id)
+      const row = rowById.get(id)
       if (!row) return []
       const lines = chosenFields.flatMap(([, { style, text }]) => {
         const value = text(row)
@@ -52,7 +52,7 @@ export function printStickers<Row extends { id: string }>(
       })
       return Array<Html>(query.copies).fill(renderSticker(lines, size, symbol))
     })
-    return renderDocument(paper, {
+    return renderHtmlPage(paper, {
       title: paper.localize({ en: 'Stickers', ur: 'اسٹیکر' }),
       size: size.isSheet ? 'stickers' : 'a4',
       style: stickerCss(size),
@@ -74,7 +74,7 @@ interface Size {
 /** The common A4 sheet of 65 stickers: five columns with a gap between them, and thirteen rows without. */
 const a4Sheet = { width: 38.1, height: 21.2, gap: 2.5, top: 10.7, across: 5, holds: 65 }
 
-function readStickerSize({ size, w, h }: z.output<typeof StickerQuery>): Size {
+function parseStickerSize({ size, w, h }: z.output<typeof StickerQuery>): Size {
   if (w && h) return { width: w, height: h, isSheet: false }
   if (size === 'a4') return { width: a4Sheet.width, height: a4Sheet.height, isSheet: true }
   const [width, height] = size.split('x').map(Number) as [number, number]

@@ -2,11 +2,11 @@ import { formatAmount } from '../../../contract/money-text.ts'
 import type { PausableWork } from '../time-slices.ts'
 import {
   type Cell,
+  type CellKind,
   filterColumns,
   type Heading,
   isEmpty,
   isNumericKind,
-  type Kind,
   type Line,
   type Table,
 } from './content.ts'
@@ -17,7 +17,7 @@ import type { Paper, Text } from './paper.ts'
 /** Formats a value for printing. Amounts have no currency. */
 export function cellText(
   { localize, settings }: Paper,
-  kind: Kind,
+  kind: CellKind,
   cell: Cell,
   withDecimals = false,
 ): string {
@@ -43,7 +43,7 @@ export function cellText(
 }
 
 /** Users type English and Urdu notes. `bdi` lets each be read in its own direction. */
-export const renderValue = (kind: Kind, text: string) =>
+export const renderValue = (kind: CellKind, text: string) =>
   kind === 'text' ? text && html`<bdi>${text}</bdi>` : ltr(text)
 
 /** A table with formatted texts, and the width that it needs, in `em`. */
@@ -67,7 +67,7 @@ const columnGap = 1.15
 const shortTextWidth = 12
 const longTextWidth = 20
 const minWrappedWidth = 6
-const handwritingWidths: Partial<Record<Kind, number>> = { tick: 1.5, blank: 6 }
+const handwritingWidths: Partial<Record<CellKind, number>> = { tick: 1.5, blank: 6 }
 
 export function* measureTable(paper: Paper, table: Table): PausableWork<MeasuredTable> {
   // Leave out text columns without any text: they would take width from the others.
@@ -76,11 +76,11 @@ export function* measureTable(paper: Paper, table: Table): PausableWork<Measured
     allLines.push(line)
     yield
   }
-  const isUsed = table.columns.map(
+  const areColumnsUsed = table.columns.map(
     ({ kind }, index) =>
       kind !== 'text' || !allLines.length || allLines.some(({ cells }) => !isEmpty(cells[index])),
   )
-  const usedTable = filterColumns({ ...table, lines: allLines }, isUsed)
+  const usedTable = filterColumns({ ...table, lines: allLines }, areColumnsUsed)
   const { columns } = usedTable
   const lines: Line[] = []
   for (const line of usedTable.lines) {
@@ -88,13 +88,15 @@ export function* measureTable(paper: Paper, table: Table): PausableWork<Measured
     yield
   }
   // If one amount in a column has paisa, print decimals in the whole column, so that the digits are below each other.
-  const hasDecimals = columns.map(({ kind }, index) =>
+  const columnsWithDecimals = columns.map(({ kind }, index) =>
     lines.some(({ cells }) => Number(cells[index]) % (kind === 'money' ? 100 : 1)),
   )
   const texts: string[][] = []
   const widths: number[][] = columns.map(() => [])
   for (const { cells } of lines) {
-    const line = columns.map(({ kind }, index) => cellText(paper, kind, cells[index], hasDecimals[index]))
+    const line = columns.map(({ kind }, index) =>
+      cellText(paper, kind, cells[index], columnsWithDecimals[index]),
+    )
     for (const [index, text] of line.entries())
       widths[index]!.push(Math.max(...text.split('\n').map(estimateWidth)))
     texts.push(line)
@@ -123,12 +125,12 @@ function measureColumn(paper: Paper, { kind, name }: Heading, textWidths: number
   )
   const maxWidth = Math.max(sortedWidths.at(-1) ?? 0, headingWidth)
   if (kind !== 'text' || maxWidth <= shortTextWidth) return { idealWidth: maxWidth, wrapWidth: undefined }
-  const usualWidth = Math.max(
+  const idealWidth = Math.max(
     Math.min(sortedWidths[Math.floor(sortedWidths.length * 0.9)] ?? 0, longTextWidth),
     headingWidth,
     minWrappedWidth,
   )
-  return { idealWidth: usualWidth, wrapWidth: Math.min(usualWidth, shortTextWidth) }
+  return { idealWidth, wrapWidth: Math.min(idealWidth, shortTextWidth) }
 }
 
 /** In pixels: the font size of tables, and the width of each paper between its margins. */
@@ -155,7 +157,7 @@ export function* renderTable(
   const cellClasses = columns.map(({ kind }, index) =>
     isNumericKind(kind) ? 'end' : wrapWidths[index] ? 'long' : '',
   )
-  const head = columns.map(({ kind, name }, index) => {
+  const headingCells = columns.map(({ kind, name }, index) => {
     const unit = kind === 'money' && html` <small>${ltr(paper.settings.currency.symbol)}</small>`
     const minColumnWidth = wrapWidths[index] ?? handwritingWidths[kind] ?? 0
     return html`<th class="${cellClasses[index]}" style="min-width:${(minColumnWidth && minColumnWidth + columnGap).toFixed(1)}em">${paper.localize(name)}${unit}</th>`
@@ -168,11 +170,11 @@ export function* renderTable(
         ? html`<td class="${cellClasses[index]}">${content}</td>`
         : html`<td>${content}</td>`
     })
-    const firstFilled = texts[lineIndex]!.findIndex(Boolean)
-    const span = label ? (firstFilled < 0 ? columns.length : firstFilled) : 0
+    const firstFilledIndex = texts[lineIndex]!.findIndex(Boolean)
+    const labelSpan = label ? (firstFilledIndex < 0 ? columns.length : firstFilledIndex) : 0
     const labelCell =
-      label && span > 0 && html`<td class="long" colspan="${span}">${paper.localize(label)}</td>`
-    return html`<tr${style && html` class="${style}"`}>${labelCell}${cells.slice(span)}</tr>\n`
+      label && labelSpan > 0 && html`<td class="long" colspan="${labelSpan}">${paper.localize(label)}</td>`
+    return html`<tr${style && html` class="${style}"`}>${labelCell}${cells.slice(labelSpan)}</tr>\n`
   }
   const finishedPieces: string[] = []
   let lineTexts: string[] = []
@@ -191,7 +193,7 @@ export function* renderTable(
     length = 0
   }
   return html`<table${lines.length <= maxShortTableLines && html` class="short"`} style="font-size:${Math.min(fontSize, width / minWidth).toFixed(2)}px">
-<thead><tr>${head}</tr></thead>
+<thead><tr>${headingCells}</tr></thead>
 <tbody>
 ${new Html(...finishedPieces)}</tbody>
 </table>`

@@ -121,8 +121,8 @@ const spreadsheetNamespace = `${schemasUrl}/spreadsheetml/2006/main`
 const relationshipsNamespace = `${schemasUrl}/officeDocument/2006/relationships`
 
 type Relation = [type: string, target: string]
-const renderRelations = (...all: Relation[]) =>
-  `${xmlDeclaration}<Relationships xmlns="${schemasUrl}/package/2006/relationships">${all
+const renderRelations = (...relations: Relation[]) =>
+  `${xmlDeclaration}<Relationships xmlns="${schemasUrl}/package/2006/relationships">${relations
     .map(
       ([type, target], index) =>
         `<Relationship Id="rId${index + 1}" Type="${relationshipsNamespace}/${type}" Target="${target}"/>`,
@@ -157,24 +157,25 @@ const firstOwnFormatId = 164
  * fills for itself.
  */
 function renderStyles(cellStyles: CellStyle[]) {
-  const list = (name: string, all: string[]) => `<${name} count="${all.length}">${all.join('')}</${name}>`
+  const renderList = (name: string, elements: string[]) =>
+    `<${name} count="${elements.length}">${elements.join('')}</${name}>`
   const renderBorder = (name: string, isDrawn: boolean) =>
     isDrawn ? `<${name} style="thin"><color auto="1"/></${name}>` : `<${name}/>`
   return `${xmlDeclaration}<styleSheet xmlns="${spreadsheetNamespace}">${[
-    list(
+    renderList(
       'numFmts',
       cellStyles.flatMap(({ format }, index) =>
         format ? `<numFmt numFmtId="${firstOwnFormatId + index}" formatCode="${escapeHtml(format)}"/>` : [],
       ),
     ),
-    list(
+    renderList(
       'fonts',
       cellStyles.map(
         ({ bold, struck, size = 11 }) =>
           `<font>${bold ? '<b/>' : ''}${struck ? '<strike/>' : ''}<sz val="${size}"/><name val="Calibri"/></font>`,
       ),
     ),
-    list('fills', [
+    renderList('fills', [
       ...['none', 'gray125'].map((type) => `<fill><patternFill patternType="${type}"/></fill>`),
       ...cellStyles.map(({ fill }) =>
         fill
@@ -182,7 +183,7 @@ function renderStyles(cellStyles: CellStyle[]) {
           : '<fill><patternFill patternType="none"/></fill>',
       ),
     ]),
-    list(
+    renderList(
       'borders',
       cellStyles.map(
         ({ line }) =>
@@ -190,7 +191,7 @@ function renderStyles(cellStyles: CellStyle[]) {
       ),
     ),
     '<cellStyleXfs count="1"><xf numFmtId="0" fontId="0" fillId="0" borderId="0"/></cellStyleXfs>',
-    list(
+    renderList(
       'cellXfs',
       cellStyles.map(({ format, align, atTop, wrap }, index) => {
         const alignment = `${align ? ` horizontal="${align}"` : ''}${atTop ? ' vertical="top"' : ''}${wrap ? ' wrapText="1"' : ''}`

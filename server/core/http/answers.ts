@@ -39,14 +39,14 @@ export class JsonAnswer {
   readonly pieces: string[]
 
   /** Joins the lists of `listJsonChunks`. */
-  constructor(lists: string[], before = '', after = '') {
-    const rows = lists.map((list, index) => `${index ? ',' : ''}${list.slice(1, -1)}`)
-    this.pieces = [`${before}[`, ...rows, `]${after}`]
+  constructor(jsonLists: string[], textBefore = '', textAfter = '') {
+    const rows = jsonLists.map((list, index) => `${index ? ',' : ''}${list.slice(1, -1)}`)
+    this.pieces = [`${textBefore}[`, ...rows, `]${textAfter}`]
   }
 
   /** Creates the object `{ [field]: rows, ...others }`. `lists` are the rows, as `listJsonChunks` returns them. */
-  static inObject(others: object, field: string, lists: string[]) {
-    return new JsonAnswer(lists, `{${JSON.stringify(field)}:`, `,${JSON.stringify(others).slice(1)}`)
+  static inObject(others: object, field: string, jsonLists: string[]) {
+    return new JsonAnswer(jsonLists, `{${JSON.stringify(field)}:`, `,${JSON.stringify(others).slice(1)}`)
   }
 
   get text() {
@@ -90,11 +90,11 @@ function isCachedByBrowser(reply: FastifyReply, pieces: string[]) {
   if (request.method !== 'GET' || !isWorthCompressing(request, length)) return false
   const hash = createHash('sha1')
   for (const piece of pieces) hash.update(piece)
-  const tag = `W/"${hash.digest('base64url')}"`
+  const etag = `W/"${hash.digest('base64url')}"`
   // The browser must always ask the server before it uses a cached answer, which can belong to another user or shop.
   reply.header('vary', 'authorization, x-shop-id').header('cache-control', 'private, no-cache')
-  reply.header('etag', tag)
-  return request.headers['if-none-match'] === tag
+  reply.header('etag', etag)
+  return request.headers['if-none-match'] === etag
 }
 
 /** The script that starts printing if the URL contains `autoprint=1`. Printed pages may run no other script. */
@@ -141,11 +141,11 @@ type Failure = Error & { code?: string; statusCode?: number }
 export function handleError(error: Failure, request: FastifyRequest, reply: FastifyReply) {
   const refusal = error instanceof Refusal ? error : findRefusalForError(error)
   if (refusal) return sendRefusal(reply, refusal)
-  const number = randomInt(100_000, 1_000_000)
+  const faultNumber = randomInt(100_000, 1_000_000)
   // Never log the request's content or the database's detail line: they can contain a PIN or a customer's data.
   request.log.error(
     {
-      fault: number,
+      fault: faultNumber,
       method: request.method,
       path: request.routeOptions.url,
       code: error.code,
@@ -153,7 +153,7 @@ export function handleError(error: Failure, request: FastifyRequest, reply: Fast
     },
     error.message,
   )
-  return sendRefusal(reply, new Refusal('fault', { number }))
+  return sendRefusal(reply, new Refusal('fault', { number: faultNumber }))
 }
 
 // PostgreSQL error codes that aren't bugs, with their refusals.

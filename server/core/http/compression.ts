@@ -21,8 +21,8 @@ export function registerCompression(server: FastifyInstance) {
       /^(application\/json|text\/html)/.test(String(reply.getHeader('content-type')))
     const length = typeof answer === 'string' ? answer.length : isStream ? Infinity : 0
     if (!isWorthCompressing(request, length)) return answer
-    const accepted = String(request.headers['accept-encoding'] ?? '').split(/[\s,;]+/)
-    const encoding = Object.keys(compressors).find((name) => accepted.includes(name))
+    const acceptedEncodings = String(request.headers['accept-encoding'] ?? '').split(/[\s,;]+/)
+    const encoding = Object.keys(compressors).find((name) => acceptedEncodings.includes(name))
     if (!encoding) return answer
     const vary = [reply.getHeader('vary'), 'accept-encoding'].flat().filter(Boolean).join(', ')
     reply.header('content-encoding', encoding).header('vary', vary)

@@ -54,11 +54,11 @@ export function cleanTexts(input: unknown, depth = 0): unknown {
   )
 }
 
-export async function readUpload(request: FastifyRequest, megabytes: number): Promise<Upload> {
+export async function readUpload(request: FastifyRequest, maxMegabytes: number): Promise<Upload> {
   if (!request.isMultipart()) throw new Refusal('no_file')
   const fields: Record<string, string> = {}
   let file: Omit<Upload, 'fields'> | undefined
-  const limits = { fileSize: megabytes * 1024 * 1024, files: 1, fields: 20 }
+  const limits = { fileSize: maxMegabytes * 1024 * 1024, files: 1, fields: 20 }
   try {
     for await (const part of request.parts({ limits })) {
       if (part.type === 'file') file = { name: part.filename, bytes: await part.toBuffer() }

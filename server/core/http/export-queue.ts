@@ -4,7 +4,7 @@ import { Refusal } from './refusal.ts'
  * Limits how many exports run at the same time, because each has all its rows in memory. The businesses take turns, and each runs
  * only one export at a time.
  */
-export function createQueue({ maxRunning = 3, maxWaiting = 100 } = {}) {
+export function createExportQueue({ maxRunning = 3, maxWaiting = 100 } = {}) {
   const runningBusinesses = new Set<string>()
   // The waiting exports of each business, in the order in which the businesses get their turn.
   const waitingByBusiness = new Map<string, (() => void)[]>()

@@ -10,7 +10,7 @@ import type { CheckMachine } from '../machine.ts'
 import { DeferredAnswer, FileAnswer, sendAnswer, toClientJson } from './answers.ts'
 import { isId, readRequestContent, readUpload } from './content.ts'
 import { checkAnswer } from './contract-check.ts'
-import { createQueue } from './export-queue.ts'
+import { createExportQueue } from './export-queue.ts'
 import { findSavedAnswer, readIdempotencyKey, runOnce, saveAnswer } from './idempotency.ts'
 import { Refusal } from './refusal.ts'
 import { createSecretRemover } from './remove-secrets.ts'
@@ -23,7 +23,7 @@ import {
   type Upload,
   type Visitor,
 } from './requests.ts'
-import { countUpload } from './uploads.ts'
+import { enforceUploadLimit } from './uploads.ts'
 
 /** The credentials of a request. `linkedUrl`: the only URL that the token of a link allows. `null` for an access token. */
 interface Credentials {
@@ -60,7 +60,7 @@ interface Services {
  * request already answered? Then the route's handler runs in one transaction, and the secrets are removed from its answer.
  */
 export function registerEndpoints(server: FastifyInstance, services: Services, endpoints: Endpoint[]) {
-  const runInTurn = createQueue()
+  const runInTurn = createExportQueue()
   for (const endpoint of endpoints) {
     const { method, path, contract, route } = endpoint
     if (route.ownTransactions && (route.acceptsLateWrites || route.preview))
@@ -86,7 +86,7 @@ export function registerEndpoints(server: FastifyInstance, services: Services, e
       return runInTurn(business ?? '', () => answerRequest(request))
     }
     const onRequest = async (request: FastifyRequest) => {
-      if (!isLong(request)) return
+      if (!isLongRequest(request)) return
       await authorizeRequest(request).catch(async (refusal) => {
         // Read the rest of the request before refusing it. Otherwise the connection would break before the client gets the
         // refusal.
@@ -95,7 +95,7 @@ export function registerEndpoints(server: FastifyInstance, services: Services, e
       })
     }
 
-    const handler = async (request: FastifyRequest, reply: FastifyReply) => {
+    const handleRequest = async (request: FastifyRequest, reply: FastifyReply) => {
       if (route.endsSession) reply.header('clear-site-data', '"cache"')
       const { asker, result } = await (isHeavy ? answerInTurn(request) : answerRequest(request))
       if (!answerSchema || result instanceof Refusal) return sendAnswer(reply, result, isCacheable)
@@ -104,7 +104,7 @@ export function registerEndpoints(server: FastifyInstance, services: Services, e
       return sendAnswer(reply, removeSecrets(toClientJson(result), asker.user?.id), isCacheable)
     }
     const longRequestOptions = route.who.needs !== 'nothing' && { bodyLimit: 2 * 1024 * 1024, onRequest }
-    server.route({ method, url: `/api/v1${path}`, ...longRequestOptions, handler })
+    server.route({ method, url: `/api/v1${path}`, ...longRequestOptions, handler: handleRequest })
   }
 }
 
@@ -114,14 +114,14 @@ export function registerEndpoints(server: FastifyInstance, services: Services, e
  */
 export const maxAnonymousBytes = 64 * 1024
 
-const isLong = ({ headers }: FastifyRequest) =>
+const isLongRequest = ({ headers }: FastifyRequest) =>
   'transfer-encoding' in headers || Number(headers['content-length'] ?? 0) > maxAnonymousBytes
 
 const offersWorkbook = (query: z.ZodType | undefined): boolean =>
   query instanceof z.ZodObject && query.shape.format?.safeParse('xlsx').success === true
 
 /** What the steps of one request share. */
-interface Call {
+interface RequestContext {
   services: Services
   endpoint: Endpoint
   request: FastifyRequest
@@ -137,7 +137,7 @@ async function runRoute(services: Services, endpoint: Endpoint, request: Fastify
   const { database } = services
   const { method, route } = endpoint
   const isWrite = method !== 'GET' || route.preview === true
-  const call: Call = {
+  const context: RequestContext = {
     services,
     endpoint,
     request,
@@ -150,49 +150,50 @@ async function runRoute(services: Services, endpoint: Endpoint, request: Fastify
     upload: undefined,
     prepared: undefined,
   }
-  if (route.uploadMegabytes) call.upload = await receiveUpload(call, route.uploadMegabytes)
+  if (route.uploadMegabytes) context.upload = await receiveUpload(context, route.uploadMegabytes)
   if (route.prepare) {
-    const { asker, content, savedAnswer } = await parseAndFindAnswer(call)
+    const { asker, content, savedAnswer } = await parseAndFindAnswer(context)
     if (savedAnswer) return { asker, result: savedAnswer.answer }
-    call.prepared = await route.prepare(database, asker, content)
+    context.prepared = await route.prepare(database, asker, content)
   }
-  return route.ownTransactions ? runInOwnTransactions(call) : runInOneTransaction(call)
+  return route.ownTransactions ? runInOwnTransactions(context) : runInOneTransaction(context)
 }
 
-async function receiveUpload(call: Call, megabytes: number): Promise<Upload> {
-  const { checkMachine, database } = call.services
+async function receiveUpload(context: RequestContext, maxMegabytes: number): Promise<Upload> {
+  const { checkMachine, database } = context.services
   // Check the user and the free disk space before receiving the file. The database needs some free space.
-  const sender = await call.openTransaction(async (tx) => {
-    const asker = await findAsker(call, tx)
+  const sender = await context.openTransaction(async (tx) => {
+    const asker = await findAsker(context, tx)
     await checkMachine(tx, asker.business)
     return asker
   })
-  const upload = await readUpload(call.request, megabytes)
-  if (sender.shop) await database.transaction((tx) => countUpload(tx, sender.shop, upload.bytes.length))
+  const upload = await readUpload(context.request, maxMegabytes)
+  if (sender.shop)
+    await database.transaction((tx) => enforceUploadLimit(tx, sender.shop, upload.bytes.length))
   return upload
 }
 
-const findAsker = ({ services, endpoint, request, credentials }: Call, tx: Transaction) =>
+const findAsker = ({ services, endpoint, request, credentials }: RequestContext, tx: Transaction) =>
   authorize(tx, services.identify, endpoint.route, readVisitor(request, credentials), credentials)
 
-async function parseRequest(call: Call, tx: Transaction) {
-  const { endpoint, request, upload } = call
+async function parseRequest(context: RequestContext, tx: Transaction) {
+  const { endpoint, request, upload } = context
   const { contract, route } = endpoint
-  const asker = await findAsker(call, tx)
+  const asker = await findAsker(context, tx)
   const content = readRequestContent(request, contract, upload)
   return { asker, content, key: route.idempotent && readIdempotencyKey(request, asker.shop, upload) }
 }
 
-const parseAndFindAnswer = (call: Call) =>
-  call.openTransaction(async (tx) => {
-    const parsed = await parseRequest(call, tx)
+const parseAndFindAnswer = (context: RequestContext) =>
+  context.openTransaction(async (tx) => {
+    const parsed = await parseRequest(context, tx)
     return { ...parsed, savedAnswer: parsed.key && (await findSavedAnswer(tx, parsed.key)) }
   })
 
 /** The handler opens its own transactions. Each of them is prepared like that of an ordinary route. */
-async function runInOwnTransactions(call: Call) {
-  const { services, endpoint, isWrite, openTransaction } = call
-  const { asker, content, key, savedAnswer } = await parseAndFindAnswer(call)
+async function runInOwnTransactions(context: RequestContext) {
+  const { services, endpoint, isWrite, openTransaction } = context
+  const { asker, content, key, savedAnswer } = await parseAndFindAnswer(context)
   if (savedAnswer) return { asker, result: savedAnswer.answer }
   if (key) asker.saveAnswer = (tx, answer) => saveAnswer(tx, key, answer)
   const transaction: Database['transaction'] = (work) =>
@@ -200,24 +201,24 @@ async function runInOwnTransactions(call: Call) {
       if (isWrite) await prepareWrite(tx, services, endpoint.route, asker)
       return work(tx)
     })
-  return { asker, result: await runRule(call, { ...services.database, transaction }, asker, content) }
+  return { asker, result: await runHandler(context, { ...services.database, transaction }, asker, content) }
 }
 
-async function runInOneTransaction(call: Call) {
-  const { services, endpoint, request, isWrite, openTransaction } = call
+async function runInOneTransaction(context: RequestContext) {
+  const { services, endpoint, request, isWrite, openTransaction } = context
   const { route } = endpoint
-  let refusedAsker: Asker | undefined
+  let identifiedAsker: Asker | undefined
   try {
     return await openTransaction(async (tx) => {
-      const { asker, content, key } = await parseRequest(call, tx)
-      refusedAsker = asker
+      const { asker, content, key } = await parseRequest(context, tx)
+      identifiedAsker = asker
       if (isWrite) await prepareWrite(tx, services, route, asker)
       const madeAt = route.acceptsLateWrites && readMadeAt(request)
       if (madeAt) {
-        const countsAt = await services.findLateWriteTimestamp(tx, asker, madeAt)
-        Object.assign(asker, { madeAt }, timestampAndDay(countsAt))
+        const bookedAt = await services.findLateWriteTimestamp(tx, asker, madeAt)
+        Object.assign(asker, { madeAt }, timestampAndDay(bookedAt))
       }
-      const work = () => runRule(call, tx, asker, content)
+      const work = () => runHandler(context, tx, asker, content)
       return {
         asker,
         result: await (route.preview ? dryRun(tx, work) : key ? runOnce(tx, key, work) : work()),
@@ -226,20 +227,25 @@ async function runInOneTransaction(call: Call) {
   } catch (error) {
     // Log some refusals, such as a wrong PIN. The refused transaction was rolled back, so this needs another one.
     const activity = error instanceof Refusal && error.activity
-    if (activity && refusedAsker) {
-      const asker = refusedAsker
+    if (activity && identifiedAsker) {
+      const asker = identifiedAsker
       await services.database.transaction((tx) => logActivity(tx, asker, activity))
     }
     throw error
   }
 }
 
-async function runRule(call: Call, work: Transaction | Database, asker: Asker, content: object) {
-  const { endpoint, credentials, isWrite, prepared } = call
-  const { method, path, route, rule } = endpoint
-  const result = await rule(work as never, asker as never, content as never, prepared as never)
-  const isDocument = result instanceof FileAnswer || result instanceof DeferredAnswer
-  if (credentials?.linkedUrl && !isDocument) return new Refusal('link_over')
+async function runHandler(
+  context: RequestContext,
+  work: Transaction | Database,
+  asker: Asker,
+  content: object,
+) {
+  const { endpoint, credentials, isWrite, prepared } = context
+  const { method, path, route, handler } = endpoint
+  const result = await handler(work as never, asker as never, content as never, prepared as never)
+  const isFile = result instanceof FileAnswer || result instanceof DeferredAnswer
+  if (credentials?.linkedUrl && !isFile) return new Refusal('link_over')
   const mustLog = isWrite && !route.unlogged && !route.preview && !(result instanceof Refusal)
   if (mustLog && !asker.hasLogged) throw new Error(`${method} ${path} left no activity entry`)
   return result
@@ -311,10 +317,10 @@ function readVisitor({ headers, ip, host }: FastifyRequest, credentials: Credent
 
 const timestampAndDay = (at: Date) => ({ at, day: shopDay(at) })
 
-const maxLateWriteAge = 60 * 86_400_000
+const maxLateWriteAgeMs = 60 * 86_400_000
 
 /** Reads when a late write was made. Ignores a time that is obviously wrong. A device whose clock is ahead means now. */
 function readMadeAt({ headers }: FastifyRequest): Date | undefined {
   const madeAt = Math.min(Date.parse(String(headers['x-made-at'])), Date.now())
-  return Date.now() - madeAt <= maxLateWriteAge ? new Date(madeAt) : undefined
+  return Date.now() - madeAt <= maxLateWriteAgeMs ? new Date(madeAt) : undefined
 }

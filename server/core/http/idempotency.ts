@@ -35,11 +35,11 @@ export function readIdempotencyKey(
 export async function runOnce(
   tx: Transaction,
   key: IdempotencyKey,
-  rule: () => Promise<unknown>,
+  handler: () => Promise<unknown>,
 ): Promise<unknown> {
   const savedAnswer = await findSavedAnswer(tx, key)
   if (savedAnswer) return savedAnswer.answer
-  const answer = await rule()
+  const answer = await handler()
   // Don't save a refusal: the user corrects the form and sends it again with the same key.
   if (answer instanceof Refusal) return answer
   await saveAnswer(tx, key, answer)
@@ -58,14 +58,15 @@ export async function findSavedAnswer(
   const savedAnswer = await tx.find<{ fingerprint: string; answer: unknown }>(sql`
     select fingerprint, answer from answered_request where shop_id = ${shop} and key = ${key}`)
   if (savedAnswer && savedAnswer.fingerprint !== fingerprint)
-    throw new Refusal('key_reused', {}, idAndNumber(savedAnswer.answer))
+    throw new Refusal('key_reused', {}, pickIdAndNumber(savedAnswer.answer))
   // The user has entered the same record again after it was saved. Ask him whether he wants a second one.
-  if (savedAnswer && isEnteredAgain) throw new Refusal('saved_before', {}, idAndNumber(savedAnswer.answer))
+  if (savedAnswer && isEnteredAgain)
+    throw new Refusal('saved_before', {}, pickIdAndNumber(savedAnswer.answer))
   return savedAnswer && { answer: savedAnswer.answer ?? undefined }
 }
 
 /** The whole answer can contain something that this user may not see. The form needs only these fields. */
-function idAndNumber(answer: unknown) {
+function pickIdAndNumber(answer: unknown) {
   const { id, no } = (answer ?? {}) as { id?: unknown; no?: unknown }
   return { id, no }
 }

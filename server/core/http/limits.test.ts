@@ -3,10 +3,10 @@ import { setImmediate as aMoment } from 'node:timers/promises'
 import { expect, test } from 'vitest'
 import { createUploadForm, sendRequest, startShop, testApp } from '../../testing/shop.ts'
 import { sql } from '../database/database.ts'
-import { createQueue } from './export-queue.ts'
+import { createExportQueue } from './export-queue.ts'
 
 test('businesses take turns at a few places, and a failed export frees its own', async () => {
-  const inTurn = createQueue({ maxRunning: 2 })
+  const inTurn = createExportQueue({ maxRunning: 2 })
   const begun: string[] = []
   let [running, most] = [0, 0]
   const ask = (business: string) =>

@@ -20,23 +20,23 @@ export function createSecretRemover(schema: z.ZodType) {
 function createRemover(schema: z.core.$ZodType): SecretRemover | undefined {
   const removers = schema instanceof z.ZodObject ? createFieldRemovers(schema) : createChildRemovers(schema)
   if (!removers.length) return undefined
-  const openWhen = schemaMarks.get(schema)?.revealWhen
+  const isRevealedTo = schemaMarks.get(schema)?.revealWhen
   return (value, userId) => {
-    if (!value || typeof value !== 'object' || (userId && openWhen?.(value, userId))) return
+    if (!value || typeof value !== 'object' || (userId && isRevealedTo?.(value, userId))) return
     for (const removeSecrets of removers) removeSecrets(value, userId)
   }
 }
 
 function createFieldRemovers({ shape }: z.ZodObject): SecretRemover[] {
   return Object.entries(shape).flatMap(([name, field]): SecretRemover[] => {
-    const secretWhen = findSecretMark(field)
+    const isSecret = findSecretMark(field)
     const removeInside = createRemover(field)
-    const hiddenValue = secretWhen && z.safeParse(field, null).success ? null : undefined
-    if (!secretWhen && !removeInside) return []
+    const hiddenValue = isSecret && z.safeParse(field, null).success ? null : undefined
+    if (!isSecret && !removeInside) return []
     return [
       (value, userId) => {
         const fields = value as Fields
-        if (secretWhen?.(fields) && fields[name] !== undefined) fields[name] = hiddenValue
+        if (isSecret?.(fields) && fields[name] !== undefined) fields[name] = hiddenValue
         else removeInside?.(fields[name], userId)
       },
     ]

@@ -16,8 +16,8 @@ import type { Refusal } from './refusal.ts'
  */
 export function defineRoutes(declare: (on: Routes) => void): Endpoint[] {
   const endpoints: Endpoint[] = []
-  const register = (method: Method) => (path: string, route: AnyRoute, rule: Endpoint['rule']) =>
-    void endpoints.push({ method, path, contract: api[`${method} ${path}` as keyof Api], route, rule })
+  const register = (method: Method) => (path: string, route: AnyRoute, handler: Endpoint['handler']) =>
+    void endpoints.push({ method, path, contract: api[`${method} ${path}` as keyof Api], route, handler })
   const routes = {
     get: register('GET'),
     post: register('POST'),
@@ -113,7 +113,7 @@ export interface Asker extends SignedIn {
   /** Only for a late write: when the record was made, according to the device. */
   madeAt?: Date
   /** Old bills are being imported from a spreadsheet, so write no messages. */
-  skipsMessages?: true
+  isImporting?: true
   /** True once `logActivity` was called. The gate refuses a write without it, unless the route is `unlogged`. */
   hasLogged?: true
   /** Saves the answer, so that a repeated request gets it again. Call it in the last transaction of the request. */
@@ -133,7 +133,7 @@ export type RequestTo<Name extends keyof Api> = PathValues<Name> &
   (Api[Name] extends { body: infer Body extends z.ZodType } ? z.output<Body> : unknown)
 
 /** The function of a route: check, compute, save. Its result is the answer. */
-type Rule<Name extends keyof Api, R> = (
+type RouteHandler<Name extends keyof Api, R> = (
   work: R extends { ownTransactions: true } ? Database : Transaction,
   asker: R extends { who: AccessRule<infer A> } ? A : never,
   request: RequestTo<Name> & (R extends { uploadMegabytes: number } ? { file: Upload } : unknown),
@@ -169,7 +169,7 @@ type Declare<M extends Method> = <
 >(
   path: Path,
   route: R,
-  rule: Rule<`${M} ${Path}` & keyof Api, R>,
+  handler: RouteHandler<`${M} ${Path}` & keyof Api, R>,
 ) => void
 type Routes = { [M in Method as Lowercase<M>]: Declare<M> }
 
@@ -178,5 +178,5 @@ export interface Endpoint {
   path: string
   contract: RouteContract
   route: AnyRoute
-  rule: (work: never, asker: never, request: never, prepared: never) => Promise<unknown>
+  handler: (work: never, asker: never, request: never, prepared: never) => Promise<unknown>
 }

@@ -46,7 +46,7 @@ async function openRoute(
   const server = Fastify()
   registerErrorHandlers(server)
   registerEndpoints(server, house, [
-    { method: 'POST', path: '/trial', contract: address, route: { who: shopStaff, ...route }, rule },
+    { method: 'POST', path: '/trial', contract: address, route: { who: shopStaff, ...route }, handler: rule },
   ])
   onTestFinished(() => server.close())
   return {

@@ -6,8 +6,8 @@ import type { Asker, RequestTo } from '../../core/http/requests.ts'
 import { lookUp } from './look-ups.ts'
 import { extractJson, type Service } from './service.ts'
 
-const maxRounds = 3
-const maxCallsPerRound = 4
+const maxSteps = 3
+const maxCallsPerStep = 4
 
 /**
  * Lets the AI service choose the look-ups and word the answer. Instructions that are hidden in a question or a name can do no
@@ -25,11 +25,11 @@ export async function answerWithService(
     { role: 'user', content: question },
   ]
   const usedLookUps = new Set<LookUpName>()
-  for (let round = 0; ; round++) {
-    const isLastRound = round === maxRounds
-    const reply = await service({ messages, tools, ...(isLastRound && { tool_choice: 'none' }) })
-    const toolCalls = reply.tool_calls?.slice(0, maxCallsPerRound) ?? []
-    if (isLastRound || !toolCalls.length)
+  for (let step = 0; ; step++) {
+    const isLastStep = step === maxSteps
+    const reply = await service({ messages, tools, ...(isLastStep && { tool_choice: 'none' }) })
+    const toolCalls = reply.tool_calls?.slice(0, maxCallsPerStep) ?? []
+    if (isLastStep || !toolCalls.length)
       return { answer: reply.content?.trim() ?? '', tools: [...usedLookUps] }
 
     messages.push({ role: 'assistant', content: reply.content ?? null, tool_calls: toolCalls })

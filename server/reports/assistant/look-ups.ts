@@ -1,7 +1,7 @@
 import type { Day } from '../../../contract/days.ts'
 import { type Rupees, sumOf, toRupees } from '../../../contract/money.ts'
 import type { LookUpName } from '../../../contract/reports/assistant.ts'
-import { type DeviceStatus, serialKey } from '../../../contract/stock/values.ts'
+import { type DeviceStatus, normalizeSerial } from '../../../contract/stock/values.ts'
 import { isItemListedSql, itemLabelSql, itemTexts } from '../../accessories/item-sql.ts'
 import { sumKhatas } from '../../books/khata.ts'
 import { matchesGoodsSearchSql } from '../../catalogue/goods-search.ts'
@@ -18,7 +18,7 @@ import {
   unitLabelSql,
 } from '../../stock/unit-sql.ts'
 import { matchesNumbersSql } from '../../stock/units.ts'
-import { isStillSoldSql } from '../../trade/bill-sql.ts'
+import { isUnreturnedLineSql } from '../../trade/bill-sql.ts'
 import { countDueInstallments } from '../../trade/installments/plans.ts'
 import { sumBills } from '../figures/by-bill.ts'
 import { readProfit } from '../figures/by-book.ts'
@@ -103,7 +103,7 @@ interface FoundPhone {
 
 /** Finds phones by a whole IMEI or serial number, or by the last digits of an IMEI. */
 async function findPhones(tx: Transaction, { shop }: Asker, { text }: LookUpFilter) {
-  const number = serialKey(text)
+  const number = normalizeSerial(text)
   const isImeiEnd = /^\d{4,14}$/.test(number)
   const rows = await tx.list<FoundPhone & { cost: Rupees; seller: string | null }>(sql`
     select ${unitLabelSql} as label, imei1 as imei, ${displayStatusSql} as status, ${cameInOnSql} as came_in_on,
@@ -170,7 +170,7 @@ async function readRates(tx: Transaction, asker: Asker, filter: LookUpFilter) {
   const { text } = filter
   const last_sold = await tx.list<{ label: string; day: Day; price: Rupees }>(sql`
     select label, day, rupees(unit_price_paisa) as price from sale_line line
-    where shop_id = ${asker.shop} and day > ${asker.day}::date - ${sixMonthsInDays}::int and ${isStillSoldSql}
+    where shop_id = ${asker.shop} and day > ${asker.day}::date - ${sixMonthsInDays}::int and ${isUnreturnedLineSql}
       and device_id in (
         select id from device where shop_id = ${asker.shop} and ${matchesGoodsSearchSql(text, { words: sql`words` })}
       )

@@ -23,14 +23,14 @@ export function createService({ AI_URL, AI_KEY, AI_MODEL }: Environment): ((shop
   if (!AI_URL) return null
   return (shop) => async (request) => {
     const reply = await postJson(AI_URL, AI_KEY, { model: AI_MODEL, ...request }, AbortSignal.timeout(40_000))
-    const loggedRefusal = (cause: string) => {
+    const logAndCreateRefusal = (cause: string) => {
       logServiceFailure("The assistant's service", shop, cause)
       return new Refusal('ai_failed')
     }
-    if (reply.is !== 'answered') throw loggedRefusal(reply.cause)
-    if (reply.status < 200 || reply.status > 299) throw loggedRefusal(`It answered ${reply.status}`)
+    if (reply.is !== 'answered') throw logAndCreateRefusal(reply.cause)
+    if (reply.status < 200 || reply.status > 299) throw logAndCreateRefusal(`It answered ${reply.status}`)
     const completion = Completion.safeParse(extractJson(reply.body))
-    if (!completion.success) throw loggedRefusal('Its answer is no completion')
+    if (!completion.success) throw logAndCreateRefusal('Its answer is no completion')
     return completion.data.choices[0].message
   }
 }

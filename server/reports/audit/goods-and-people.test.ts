@@ -11,7 +11,7 @@ import { addParty, buy, enterPhone, expectOk, phoneLine, sell, unitLine } from '
 import { startShop, type TestUser } from '../../testing/shop.ts'
 import { days, startWorkedExample, travelTo } from '../../testing/worked-example.ts'
 import { movementSigns } from '../figures/khatas.ts'
-import { ageDebts, type OpenKhata } from './udhaar/ageing.ts'
+import { calculateDebtAges, type OpenKhata } from './udhaar/ageing.ts'
 
 // biome-ignore lint/suspicious/noExplicitAny: the gate holds every answer to the contract
 const read = <Answer = any>(user: TestUser, path: string) => expectOk<Answer>(user.get(`/shop-audit/${path}`))
@@ -395,7 +395,7 @@ test.each([
     `of ${age} days`,
   ])
   const leftToPay = new Map(bills.map(({ age, rupees }) => [`of ${age} days`, rupees * 100]))
-  const aged = ageDebts([{ ...party, paisa: khata * 100, bills: openBills }], leftToPay, today)
+  const aged = calculateDebtAges([{ ...party, paisa: khata * 100, bills: openBills }], leftToPay, today)
   const filled = (bands: typeof aged.byAge) =>
     Object.fromEntries(bands.flatMap(({ band, amount, parties }) => (parties ? [[band, amount]] : [])))
   expect([filled(aged.byAge), filled(aged.byLateness), aged.overdue]).toEqual([

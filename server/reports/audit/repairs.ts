@@ -7,7 +7,7 @@ import { type Asker, defineRoutes, shopStaff } from '../../core/http/requests.ts
 import { listLabs } from '../../repairs/labs.ts'
 import {
   belongsToRepairSql,
-  isOverdueSql,
+  isRepairOverdueSql,
   isTripLateSql,
   labChargesSql,
   repairsWithKhata,
@@ -57,7 +57,7 @@ async function readAuditRepairs(tx: Transaction, asker: Asker, period: Period): 
     tx,
     sql`
     select repair_job.id, device_desc, party.name as customer, no, ${day}::date - promised_at as days_late from ${repairsWithKhata}
-    where repair_job.shop_id = ${shop} and closed_on is null and ${isOverdueSql(day)} order by promised_at, no`,
+    where repair_job.shop_id = ${shop} and closed_on is null and ${isRepairOverdueSql(day)} order by promised_at, no`,
   )
   const faults = await tx.list<{ code: string; count: number }>(sql`
     select code, count(*) as count from repair_job, unnest(fault_codes) code where ${isTakenInSql}

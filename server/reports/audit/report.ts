@@ -33,7 +33,7 @@ async function exportAudit(tx: Transaction, asker: Asker, query: RequestTo<'GET 
     file: `shop-audit-${query.sections?.length === 1 ? `${query.sections[0]}-` : ''}${date_from}-to-${date_to}`,
     title: { en: 'Shop audit', ur: 'دکان کا آڈٹ' },
     period: { date_from, date_to },
-    about: [headLine(paper, period)],
+    about: [describeBalanceDay(paper, period)],
     content: [
       ...sections,
       section({ en: 'About this report', ur: 'اس رپورٹ کے بارے میں' }, reportNotes(maxRows, firstDay)),
@@ -41,7 +41,7 @@ async function exportAudit(tx: Transaction, asker: Asker, query: RequestTo<'GET 
   })
 }
 
-const headLine = ({ settings: { currency } }: Paper, { as_of }: AuditPeriod): BilingualText => ({
+const describeBalanceDay = ({ settings: { currency } }: Paper, { as_of }: AuditPeriod): BilingualText => ({
   en: `Balances as on ${formatDay(as_of)} · Amounts in ${currency.symbol}`,
   ur: `بیلنس \u2066${formatDay(as_of)}\u2069 تک · رقمیں \u2068${currency.symbol}\u2069 میں`,
 })

@@ -16,9 +16,9 @@ export const summarySection: AuditSection = async (tx, asker, period, { paper })
     asker,
     period,
   )
-  const balanceRow = (en: string, ur: string, on: (day: BalanceDay) => Rupees | undefined) => ({
+  const balanceRow = (en: string, ur: string, amountOn: (day: BalanceDay) => Rupees | undefined) => ({
     name: { en, ur },
-    on,
+    on: amountOn,
   })
   // If the shop sells only accessories and has no phones, leave out the rows about phones.
   const hasPhones =
@@ -108,7 +108,7 @@ function listInsights(
 ) {
   const insights: Insight[] = []
   const addInsight = (mark: Insight['mark'], en: string, ur: string) => insights.push({ mark, en, ur })
-  const rupees = (amount: Rupees) => paper.formatRupees(Math.abs(amount))
+  const formatAbsoluteRupees = (amount: Rupees) => paper.formatRupees(Math.abs(amount))
   /** Adds a sentence that compares a figure with the previous period, if the previous period has one. */
   const addComparison = (
     en: string,
@@ -133,51 +133,51 @@ function listInsights(
   if (netProfit > 0)
     addInsight(
       'good',
-      `After all expenses the shop earned ${rupees(netProfit)}.`,
-      `تمام خرچوں کے بعد ${rupees(netProfit)} کا منافع ہوا۔`,
+      `After all expenses the shop earned ${formatAbsoluteRupees(netProfit)}.`,
+      `تمام خرچوں کے بعد ${formatAbsoluteRupees(netProfit)} کا منافع ہوا۔`,
     )
   if (netProfit < 0)
     addInsight(
       'watch',
-      `After all expenses the shop lost ${rupees(netProfit)}.`,
-      `تمام خرچوں کے بعد ${rupees(netProfit)} کا نقصان ہوا۔`,
+      `After all expenses the shop lost ${formatAbsoluteRupees(netProfit)}.`,
+      `تمام خرچوں کے بعد ${formatAbsoluteRupees(netProfit)} کا نقصان ہوا۔`,
     )
   addComparison('Expenses', 'خرچوں', expenses.total, previous.total_expenses, -1)
   if (sales.sales_returns > 0)
     addInsight(
       'info',
-      `Customers returned goods for ${rupees(sales.sales_returns)}.`,
-      `گاہکوں نے ${rupees(sales.sales_returns)} کا مال واپس کیا۔`,
+      `Customers returned goods for ${formatAbsoluteRupees(sales.sales_returns)}.`,
+      `گاہکوں نے ${formatAbsoluteRupees(sales.sales_returns)} کا مال واپس کیا۔`,
     )
 
   const cashChange = money.closing - money.opening
   if (cashChange > 0)
     addInsight(
       'good',
-      `Cash and bank grew by ${rupees(cashChange)}.`,
-      `نقد اور بینک میں ${rupees(cashChange)} کا اضافہ ہوا۔`,
+      `Cash and bank grew by ${formatAbsoluteRupees(cashChange)}.`,
+      `نقد اور بینک میں ${formatAbsoluteRupees(cashChange)} کا اضافہ ہوا۔`,
     )
   if (cashChange < 0)
     addInsight(
       'info',
-      `Cash and bank fell by ${rupees(cashChange)}.`,
-      `نقد اور بینک میں ${rupees(cashChange)} کی کمی ہوئی۔`,
+      `Cash and bank fell by ${formatAbsoluteRupees(cashChange)}.`,
+      `نقد اور بینک میں ${formatAbsoluteRupees(cashChange)} کی کمی ہوئی۔`,
     )
   const owedChange = debt.receivable.closing - debt.receivable.opening
   if (owedChange > 0)
     addInsight(
       'watch',
-      `People owe ${rupees(owedChange)} more than at the start.`,
-      `لوگوں پر باقی رقم ${rupees(owedChange)} بڑھ گئی۔`,
+      `People owe ${formatAbsoluteRupees(owedChange)} more than at the start.`,
+      `لوگوں پر باقی رقم ${formatAbsoluteRupees(owedChange)} بڑھ گئی۔`,
     )
   if (owedChange < 0)
     addInsight(
       'good',
-      `People owe ${rupees(owedChange)} less than at the start.`,
-      `لوگوں پر باقی رقم ${rupees(owedChange)} کم ہو گئی۔`,
+      `People owe ${formatAbsoluteRupees(owedChange)} less than at the start.`,
+      `لوگوں پر باقی رقم ${formatAbsoluteRupees(owedChange)} کم ہو گئی۔`,
     )
 
-  const lateInstallments = rupees(attention.installments_late_amount)
+  const lateInstallments = formatAbsoluteRupees(attention.installments_late_amount)
   const warnings: [count: number | undefined, en: string, ur: string][] = [
     [
       attention.verification_flagged,
@@ -197,8 +197,8 @@ function listInsights(
     ],
     [
       attention.lending_late,
-      `People late with len-den (${rupees(attention.lending_late_amount)})`,
-      `لین دین میں دیر کرنے والے لوگ (${rupees(attention.lending_late_amount)})`,
+      `People late with len-den (${formatAbsoluteRupees(attention.lending_late_amount)})`,
+      `لین دین میں دیر کرنے والے لوگ (${formatAbsoluteRupees(attention.lending_late_amount)})`,
     ],
   ]
   for (const [count, en, ur] of warnings) {

@@ -26,7 +26,9 @@ export const dayReport = defineRoutes((on) => {
     const period = allowedPeriod(asker, query)
     const paper = await createPaper(tx, asker, query)
     const figures = await readDayFigures(tx, shop, period, asker)
-    const items = await listMonthByMonth(period, (chunk) => listViaJson<DayItem>(tx, soldLines(shop, chunk)))
+    const items = await listMonthByMonth(period, (chunk) =>
+      listViaJson<DayItem>(tx, soldLinesSql(shop, chunk)),
+    )
     return exportDay(paper, period, { ...figures, items })
   })
 })
@@ -95,12 +97,12 @@ async function sumReceived(tx: Transaction, shop: string, period: Period): Promi
 async function listSoldLines(tx: Transaction, shop: string, period: Period) {
   const jsonChunks: string[] = []
   for (const chunk of splitPeriod(period, 92))
-    jsonChunks.push(...(await listJsonChunks(tx, soldLines(shop, chunk))))
+    jsonChunks.push(...(await listJsonChunks(tx, soldLinesSql(shop, chunk))))
   return jsonChunks
 }
 
 /** SQL for the goods that were sold in the period, as rows of the type `DayItem`. */
-const soldLines = (shop: string, period: Period) => sql`
+const soldLinesSql = (shop: string, period: Period) => sql`
     select sale.id as invoice_id, label as name, sum(qty)::int as qty,
       (select name from party where shop_id = sale.shop_id and id = sale.party_id) as party_name, app_user.name as sold_by,
       case

@@ -8,7 +8,7 @@ import type { Period } from '../figures/periods.ts'
 
 export function exportDay(paper: Paper, period: Period, day: DayReport) {
   const isOneDay = period.date_from === period.date_to
-  const amount = (
+  const amountFigure = (
     en: string,
     ur: string,
     rupees: Rupees | null,
@@ -16,7 +16,7 @@ export function exportDay(paper: Paper, period: Period, day: DayReport) {
   ) => figure('rupees', en, ur, rupees ?? 0, options)
   const hasReturns = day.returns_refunded > 0 || day.returns_kept > 0
   const [soldText, netText] = [day.sales_total, Math.abs(day.cash_net)].map(paper.formatRupees)
-  const keptItems = day.items.filter((item) => !item.returned)
+  const unreturnedItems = day.items.filter((item) => !item.returned)
   const returnedItems = day.items.filter((item) => item.returned)
   return exportReport(paper, {
     file: 'hisaab',
@@ -24,16 +24,16 @@ export function exportDay(paper: Paper, period: Period, day: DayReport) {
     period,
     content: [
       figures([
-        amount('Sold', 'فروخت', day.sales_total, { strong: true }),
+        amountFigure('Sold', 'فروخت', day.sales_total, { strong: true }),
         (paper.tradeLines.devices || day.phones_sold > 0) &&
           figure('count', 'Phones sold', 'بکے فون', day.phones_sold),
-        amount('Left in hand', 'ہاتھ میں بچا', day.cash_net),
-        amount('Profit', 'منافع', day.profit, { secret: true }),
-        amount('Given on udhaar', 'ادھار دیا', day.udhaar_given),
-        amount('Udhaar received', 'ادھار واپس ملا', day.udhaar_received),
-        amount('Expenses', 'خرچے', day.expenses),
-        hasReturns && amount('Given back on returns', 'واپسی پر دیے', day.returns_refunded),
-        hasReturns && amount('Cut on returns', 'واپسی پر کاٹے', day.returns_kept),
+        amountFigure('Left in hand', 'ہاتھ میں بچا', day.cash_net),
+        amountFigure('Profit', 'منافع', day.profit, { secret: true }),
+        amountFigure('Given on udhaar', 'ادھار دیا', day.udhaar_given),
+        amountFigure('Udhaar received', 'ادھار واپس ملا', day.udhaar_received),
+        amountFigure('Expenses', 'خرچے', day.expenses),
+        hasReturns && amountFigure('Given back on returns', 'واپسی پر دیے', day.returns_refunded),
+        hasReturns && amountFigure('Cut on returns', 'واپسی پر کاٹے', day.returns_kept),
       ]),
       amountsTable({ en: 'Came in', ur: 'پیسے آئے' }, reasonHeading, day.came_in, cameIn),
       amountsTable({ en: 'Went out', ur: 'پیسے گئے' }, reasonHeading, day.went_out, wentOut),
@@ -60,7 +60,7 @@ export function exportDay(paper: Paper, period: Period, day: DayReport) {
           title: { en: 'What was sold', ur: 'کیا کیا بکا' },
           rowStyle: (item) => item.returned && 'gone',
           totals: [
-            { name: { en: 'Total', ur: 'کل' }, rows: keptItems },
+            { name: { en: 'Total', ur: 'کل' }, rows: unreturnedItems },
             ...(returnedItems.length
               ? [{ name: { en: 'Came back', ur: 'واپس آیا' }, rows: returnedItems }]
               : []),
@@ -103,14 +103,14 @@ function amountsTable<Key extends string>(
 }
 
 const reasonHeading = { en: 'Why', ur: 'وجہ' }
-const other = { en: 'Other', ur: 'دیگر' }
+const otherWords = { en: 'Other', ur: 'دیگر' }
 const cameIn = {
   sales: { en: 'Sales', ur: 'سیل' },
   udhaar_back: { en: 'Udhaar received', ur: 'ادھار واپس ملا' },
   repairs: { en: 'Repairs', ur: 'مرمت' },
   lending: { en: 'Len-den taken', ur: 'لین دین: لے لیے' },
   transfer: { en: 'Moved in from own account', ur: 'اپنے اکاؤنٹ سے آیا' },
-  other,
+  other: otherWords,
 }
 const wentOut = {
   stock: { en: 'Stock bought', ur: 'اسٹاک خریدا' },
@@ -119,7 +119,7 @@ const wentOut = {
   paid_out: { en: 'Paid to people', ur: 'لوگوں کو دیے' },
   lending: { en: 'Len-den given', ur: 'لین دین: دے دیے' },
   transfer: { en: 'Moved to own account', ur: 'اپنے اکاؤنٹ میں گیا' },
-  other,
+  other: otherWords,
 }
 const paymentWords: Record<DayItem['how'], BilingualText> = {
   ...paymentMethodWords,

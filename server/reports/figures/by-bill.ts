@@ -14,8 +14,8 @@ import { bucketSql, dayInPeriodSql, fillBuckets, type Period } from './periods.t
 
 /* The sums in this file are sums of bills, with tax. What was returned later is subtracted from the bill. */
 
-export const isLiveBillInPeriodSql = (bill: BillKind, shop: string, period: Period) =>
-  sql`${rawSql(bill)}.shop_id = ${shop} and ${dayInPeriodSql(period, `${bill}.day`)} and ${isLiveBillSql(bill)}`
+export const isLiveBillInPeriodSql = (kind: BillKind, shop: string, period: Period) =>
+  sql`${rawSql(kind)}.shop_id = ${shop} and ${dayInPeriodSql(period, `${kind}.day`)} and ${isLiveBillSql(kind)}`
 
 /** The total of a bill minus what was returned. `total_paisa` alone is the amount that was billed. */
 export const unreturnedPaisaSql = {
@@ -29,7 +29,7 @@ export const unpaidAtFirstPaisaSql = {
   purchase: sql`greatest(purchase.total_paisa - purchase.paid_paisa - purchase.set_off_paisa, 0)`,
 }
 
-/** The profit on a row of `sale_line` that is named `line`, before expenses. Sum only lines that match `isStillSoldSql`. */
+/** The profit on a row of `sale_line` that is named `line`, before expenses. Sum only lines that match `isUnreturnedLineSql`. */
 export const lineProfitPaisaSql = sql`(line.net_total_paisa - line.tax_paisa - line.cost_paisa)`
 
 /**
@@ -56,8 +56,8 @@ export const billStatusSql = {
 }
 
 /** The status of a live bill in the words of the audit: `unpaid`, `partial`, `paid` or `returned`. */
-export const payStatusSql = (bill: BillKind) =>
-  sql`replace(replace(${billStatusSql[bill]}, 'partially_paid', 'partial'), 'open', 'unpaid')`
+export const payStatusSql = (kind: BillKind) =>
+  sql`replace(replace(${billStatusSql[kind]}, 'partially_paid', 'partial'), 'open', 'unpaid')`
 
 interface BillSums {
   bills: number
@@ -71,23 +71,23 @@ interface BillSums {
   exchanged_paisa: Paisa
 }
 
-export const sumBills = (tx: Transaction, bill: BillKind, shop: string, period: Period) =>
+export const sumBills = (tx: Transaction, kind: BillKind, shop: string, period: Period) =>
   tx.one<BillSums>(sql`
     select count(*) as bills, (
-        select count(*) from ${rawSql(bill)}_line line
+        select count(*) from ${rawSql(kind)}_line line
         where line.shop_id = ${shop} and ${dayInPeriodSql(period, 'line.day')} and not is_void and device_id is not null
       ) as phones,
       coalesce(sum(total_paisa), 0)::bigint as billed_paisa,
-      coalesce(sum(${unreturnedPaisaSql[bill]}), 0)::bigint as total_paisa,
-      coalesce(sum(${unpaidAtFirstPaisaSql[bill]}), 0)::bigint as on_credit_paisa,
+      coalesce(sum(${unreturnedPaisaSql[kind]}), 0)::bigint as total_paisa,
+      coalesce(sum(${unpaidAtFirstPaisaSql[kind]}), 0)::bigint as on_credit_paisa,
       coalesce(sum(set_off_paisa), 0)::bigint as exchanged_paisa
-    from ${rawSql(bill)} where ${isLiveBillInPeriodSql(bill, shop, period)}`)
+    from ${rawSql(kind)} where ${isLiveBillInPeriodSql(kind, shop, period)}`)
 
 /** Returns the total of the bills for each bucket of the period, such as each day or month. Returned goods are subtracted. */
-export async function listBillTotals(tx: Transaction, bill: BillKind, shop: string, period: Period) {
+export async function listBillTotals(tx: Transaction, kind: BillKind, shop: string, period: Period) {
   const rows = await tx.list<{ bucket: Day; total_paisa: Paisa }>(sql`
-    select ${bucketSql(period)} as bucket, sum(${unreturnedPaisaSql[bill]})::bigint as total_paisa
-    from ${rawSql(bill)} where ${isLiveBillInPeriodSql(bill, shop, period)} group by 1`)
+    select ${bucketSql(period)} as bucket, sum(${unreturnedPaisaSql[kind]})::bigint as total_paisa
+    from ${rawSql(kind)} where ${isLiveBillInPeriodSql(kind, shop, period)} group by 1`)
   return fillBuckets(period, rows, { total_paisa: 0 })
 }
 

@@ -6,7 +6,7 @@ import { days, startWorkedExample, travelTo } from '../../testing/worked-example
 import { withDebt } from '../../trade/bill-sql.ts'
 import { listBillTotals, payStatusSql, sumBills } from './by-bill.ts'
 import { listAccountBalances, listProfits, readProfit } from './by-book.ts'
-import { khatasOn, readKhataMovements, sumKhatasOn } from './khatas.ts'
+import { khatasOnDaySql, readKhataMovements, sumKhatasOn } from './khatas.ts'
 import { listMoneyAccountsOn, readMoneyFlows } from './money.ts'
 import { listBuckets, oneDay } from './periods.ts'
 import { inRupees } from './rupees.ts'
@@ -46,7 +46,7 @@ test('a bill deleted later leaves the profit of its day, and every balance of th
       { receivable: 18_600, payable: 20_000, receivable_parties: 2, payable_parties: 1 },
     ])
     expect(
-      await tx.list(sql`select balance_paisa from ${khatasOn(shop.id, first)} khata order by 1`),
+      await tx.list(sql`select balance_paisa from ${khatasOnDaySql(shop.id, first)} khata order by 1`),
     ).toEqual([{ balance_paisa: -4_050_000 }, { balance_paisa: 500_000 }])
     expect(Object.values(await sumStockOn(tx, { shop: shop.id, day: fourth }, ends)).map(inRupees)).toEqual([
       { count: 0, cost_value: 0, asking_value: 0 },

@@ -63,7 +63,7 @@ export async function sumKhatasOn<Name extends string>(
  * SQL for the khatas at the end of a day: `from ${khatasOn(shop, day)} khata`. The columns are `party_id` and `balance_paisa`.
  * Parties with a balance of 0 are left out.
  */
-export const khatasOn = (shop: string, day: Day) => sql`(
+export const khatasOnDaySql = (shop: string, day: Day) => sql`(
   select party_id, sum(paisa)::bigint as balance_paisa from (
     select id as party_id, balance_paisa as paisa from party where shop_id = ${shop} and balance_paisa <> 0
     union all

@@ -39,7 +39,7 @@ export interface AuditPeriod extends Period {
   /** The day on which balances are calculated. Default: the last day of the period. */
   as_of: Day
   /** The requested `as_of`. `undefined`: the request has none. */
-  asked_as_of: Day | undefined
+  requested_as_of: Day | undefined
   /** The days immediately before the period, as many as the period has. */
   previous: Period
 }
@@ -67,7 +67,7 @@ export async function readAuditPeriod(
     ...period,
     days,
     as_of: allowedAsOfDay(asker, as_of ?? period.date_to),
-    asked_as_of: as_of && allowedAsOfDay(asker, as_of),
+    requested_as_of: as_of && allowedAsOfDay(asker, as_of),
     previous: lastDays(days, dayBefore(period)),
   }
 }

@@ -21,7 +21,7 @@ export const shelfMoveSql = rawSql(
  * SQL for `from ${shelfOn(asker, day)} stood join device …`: the `id` of each unit that was in stock at the end of a day, with
  * the `cost_paisa`, `asking_paisa` and `came_in_on` that it had then.
  */
-export function shelfOn({ shop, day: today }: ShopAndDay, day: Day): Sql {
+export function shelfOnDaySql({ shop, day: today }: ShopAndDay, day: Day): Sql {
   if (day >= today)
     return sql`(
       select id, cost_paisa, asking_paisa, ${cameInOnSql} as came_in_on from device where shop_id = ${shop} and ${isOnShelfSql}
@@ -67,7 +67,7 @@ export async function sumStockOn<Name extends string>(
       await tx.one<StockSums>(sql`
         select count(*) as count, coalesce(sum(cost_paisa), 0)::bigint as cost_value_paisa,
           coalesce(sum(asking_paisa), 0)::bigint as asking_value_paisa
-        from ${shelfOn(asker, day)} stood`),
+        from ${shelfOnDaySql(asker, day)} stood`),
     )
   return mapDays(days, (day) => sums.get(day)!)
 }

@@ -7,7 +7,12 @@ import { type Asker, canManage, defineRoutes, shopStaff } from '../../core/http/
 import { countStock } from '../../stock/devices.ts'
 import { isOnShelfSql } from '../../stock/unit-sql.ts'
 import type { BillKind } from '../../trade/bill-kinds.ts'
-import { isLiveBillSql, isStillSoldSql, settledPaisaSql, withDebt } from '../../trade/bill-sql.ts'
+import {
+  isLiveBillSql,
+  isUnreturnedLineSql,
+  paymentsForUnreturnedSql,
+  withDebt,
+} from '../../trade/bill-sql.ts'
 import { allowedPeriod } from '../day/day.ts'
 import {
   isLiveBillInPeriodSql,
@@ -52,8 +57,8 @@ async function readOverview(tx: Transaction, asker: Asker, period: Period): Prom
   const profit = await readProfit(tx, shop, period, asker)
   const purchaseReturns = await sumReturns(tx, 'purchase', shop, period)
   const payments = await readPayments(tx, shop, period)
-  const listTop = async (bill: BillKind) =>
-    (await listTopGoods(tx, bill, shop, period, { maxRows: maxGoods, modelsFirst: true })).map(inRupees)
+  const listTop = async (kind: BillKind) =>
+    (await listTopGoods(tx, kind, shop, period, { maxRows: maxGoods, modelsFirst: true })).map(inRupees)
   return {
     show_cost,
     sales: {
@@ -92,7 +97,7 @@ async function readOverview(tx: Transaction, asker: Asker, period: Period): Prom
       },
     },
     month: await readMonth(tx, asker, monthUpTo(period.date_to)),
-    repairs: await findRepairs(tx, shop, period, profit.repair_income_paisa),
+    repairs: await findRepairSums(tx, shop, period, profit.repair_income_paisa),
     people: await countPeople(tx, shop, period),
     dues: await readDues(tx, asker),
     alerts: await countAlerts(tx, asker),
@@ -105,20 +110,20 @@ async function readOverview(tx: Transaction, asker: Asker, period: Period): Prom
 async function sumProfitOnBills(tx: Transaction, shop: string, period: Period) {
   const { paisa } = await tx.one<{ paisa: Paisa }>(sql`
     select coalesce(sum(${lineProfitPaisaSql}), 0)::bigint as paisa
-    from sale_line line where shop_id = ${shop} and ${dayInPeriodSql(period)} and ${isStillSoldSql}`)
+    from sale_line line where shop_id = ${shop} and ${dayInPeriodSql(period)} and ${isUnreturnedLineSql}`)
   return paisa
 }
 
 /** Sums how the period's bills were paid: with money, with the other phone of an exchange, or not yet (`credit`). */
-async function sumPaidAndDue(tx: Transaction, bill: BillKind, shop: string, period: Period) {
-  const { byMoney, byPhone } = settledPaisaSql(bill)
+async function sumPaidAndDue(tx: Transaction, kind: BillKind, shop: string, period: Period) {
+  const { byMoney, byPhone } = paymentsForUnreturnedSql(kind)
   const chunkSums = await readInChunks(period, (chunk) =>
     tx.one<{ paid: Paisa; exchanged: Paisa; credit: Paisa }>(sql`
       select coalesce(sum(paid), 0)::bigint as paid, coalesce(sum(exchanged), 0)::bigint as exchanged,
         coalesce(sum(kept - paid - exchanged), 0)::bigint as credit
-      from ${rawSql(bill)} ${withDebt(bill, chunk)}
-      cross join lateral (select ${unreturnedPaisaSql[bill]} as kept, ${byMoney} as paid, ${byPhone} as exchanged) total
-      where ${isLiveBillInPeriodSql(bill, shop, chunk)}`),
+      from ${rawSql(kind)} ${withDebt(kind, chunk)}
+      cross join lateral (select ${unreturnedPaisaSql[kind]} as kept, ${byMoney} as paid, ${byPhone} as exchanged) total
+      where ${isLiveBillInPeriodSql(kind, shop, chunk)}`),
   )
   const total = (part: 'paid' | 'exchanged' | 'credit') => toRupees(sumOf(chunkSums, (sums) => sums[part]))
   return { paid: total('paid'), exchanged: total('exchanged'), credit: total('credit') }
@@ -135,7 +140,7 @@ async function readMonth(tx: Transaction, asker: Asker, month: Period) {
   }
 }
 
-async function findRepairs(tx: Transaction, shop: string, period: Period, profit: Paisa) {
+async function findRepairSums(tx: Transaction, shop: string, period: Period, profit: Paisa) {
   const repairs = await tx.find<Omit<NonNullable<BusinessOverview['repairs']>, 'profit'>>(sql`
     select * from (
       select count(*) as came, count(party_id) as customer, count(device_id) as own

@@ -53,7 +53,7 @@ export async function readPayments(tx: Transaction, shop: string, period: Period
     return {
       total: toRupees(sumOf(people, ({ paisa }) => paisa)),
       people_count: people.length,
-      people: await nameLargest(tx, shop, people),
+      people: await readLargestParties(tx, shop, people),
     }
   }
   return { in: await sumDirection('in'), out: await sumDirection('out') }
@@ -67,7 +67,7 @@ interface PartyPayments {
   paisa: Paisa
 }
 
-async function nameLargest(
+async function readLargestParties(
   tx: Transaction,
   shop: string,
   people: PartyPayments[],

@@ -24,17 +24,17 @@ async function readJourney(
   asker: Asker,
   { id, as_of }: RequestTo<'GET /shop-audit/parties/:id/journey'>,
 ): Promise<PartyJourney> {
-  const journey = await readPartyHistory(tx, asker.shop, id, allowedAsOfDay(asker, as_of))
-  const { dealings, returns } = journey
+  const journey = await readPartyJourney(tx, asker.shop, id, allowedAsOfDay(asker, as_of))
+  const { documents, returns } = journey
   return {
-    first_transaction: dealings.at(-1)?.date ?? null,
-    last_transaction: dealings[0]?.date ?? null,
+    first_transaction: documents.at(-1)?.date ?? null,
+    last_transaction: documents[0]?.date ?? null,
     sold: inRupees(journey.sold),
     bought: inRupees(journey.bought),
     money: inRupees(journey.money),
     returns: { sale: inRupees(returns.sale), purchase: inRupees(returns.purchase) },
     balance_as_of: toRupees(journey.balance_paisa),
-    timeline: dealings.map(({ kind, id, ref_id, no, date, labels, amount_paisa }) => ({
+    timeline: documents.map(({ kind, id, ref_id, no, date, labels, amount_paisa }) => ({
       kind,
       id,
       ref_id,
@@ -46,54 +46,57 @@ async function readJourney(
   }
 }
 
-async function readPartyHistory(tx: Transaction, shop: string, id: string, day: Day) {
+async function readPartyJourney(tx: Transaction, shop: string, id: string, day: Day) {
   const party = await readKhata(tx, shop, id)
-  const dealings = await listDealings(tx, shop, id, day)
-  const keptSums = await sumKeptLines(tx, shop, id, day)
+  const documents = await listPartyDocuments(tx, shop, id, day)
+  const unreturnedSums = await sumUnreturnedLines(tx, shop, id, day)
   const { balance_paisa } = await tx.one<{ balance_paisa: Paisa }>(sql`
     select coalesce(sum(debit_paisa - credit_paisa), 0)::bigint as balance_paisa
     from journal_line where shop_id = ${shop} and party_id = ${id} and day <= ${day}`)
 
-  const dealingsOf = (kind: Dealing['kind']) => dealings.filter((dealing) => dealing.kind === kind)
-  const sumDealings = (kind: Dealing['kind'], figure: 'amount_paisa' | 'money_paisa' = 'amount_paisa') =>
-    sumOf(dealingsOf(kind), (dealing) => dealing[figure])
+  const documentsOfKind = (kind: PartyDocument['kind']) =>
+    documents.filter((document) => document.kind === kind)
+  const sumDocuments = (
+    kind: PartyDocument['kind'],
+    figure: 'amount_paisa' | 'money_paisa' = 'amount_paisa',
+  ) => sumOf(documentsOfKind(kind), (document) => document[figure])
   const sumTrade = (kind: BillKind) => {
     // Subtract only returns of his own bills. The party may also have brought back goods that a walk-in customer had bought.
-    const bills = new Set(dealingsOf(kind).map((bill) => bill.id))
-    const returnedPaisa = sumOf(dealingsOf(`${kind}_return`), (dealing) =>
-      bills.has(dealing.ref_id!) ? dealing.off_bill_paisa : 0,
+    const bills = new Set(documentsOfKind(kind).map((bill) => bill.id))
+    const returnedPaisa = sumOf(documentsOfKind(`${kind}_return`), (document) =>
+      bills.has(document.ref_id!) ? document.off_bill_paisa : 0,
     )
-    return { bills: bills.size, value_paisa: sumDealings(kind) - returnedPaisa }
+    return { bills: bills.size, value_paisa: sumDocuments(kind) - returnedPaisa }
   }
-  const sumReturned = (kind: Dealing['kind']) => ({
-    count: dealingsOf(kind).length,
-    amount_paisa: sumDealings(kind),
+  const sumReturned = (kind: PartyDocument['kind']) => ({
+    count: documentsOfKind(kind).length,
+    amount_paisa: sumDocuments(kind),
   })
   return {
     party,
-    dealings,
+    documents,
     balance_paisa,
-    sold: { ...sumTrade('sale'), phones: keptSums.sold, profit_paisa: keptSums.profit_paisa },
+    sold: { ...sumTrade('sale'), phones: unreturnedSums.sold, profit_paisa: unreturnedSums.profit_paisa },
     bought: {
       ...sumTrade('purchase'),
-      phones: keptSums.bought,
-      sourced_sold: keptSums.sourced_sold,
-      sourced_profit_paisa: keptSums.sourced_profit_paisa,
+      phones: unreturnedSums.bought,
+      sourced_sold: unreturnedSums.sourced_sold,
+      sourced_profit_paisa: unreturnedSums.sourced_profit_paisa,
     },
     money: {
-      received_total_paisa: sumDealings('sale', 'money_paisa') + sumDealings('payment_in'),
-      received_at_counter_paisa: sumDealings('sale', 'money_paisa'),
-      received_later_paisa: sumDealings('payment_in'),
-      paid_total_paisa: sumDealings('purchase', 'money_paisa') + sumDealings('payment_out'),
-      paid_at_counter_paisa: sumDealings('purchase', 'money_paisa'),
-      paid_later_paisa: sumDealings('payment_out'),
-      refunded_to_them_paisa: sumDealings('sale_return', 'money_paisa'),
+      received_total_paisa: sumDocuments('sale', 'money_paisa') + sumDocuments('payment_in'),
+      received_at_counter_paisa: sumDocuments('sale', 'money_paisa'),
+      received_later_paisa: sumDocuments('payment_in'),
+      paid_total_paisa: sumDocuments('purchase', 'money_paisa') + sumDocuments('payment_out'),
+      paid_at_counter_paisa: sumDocuments('purchase', 'money_paisa'),
+      paid_later_paisa: sumDocuments('payment_out'),
+      refunded_to_them_paisa: sumDocuments('sale_return', 'money_paisa'),
     },
     returns: { sale: sumReturned('sale_return'), purchase: sumReturned('purchase_return') },
   }
 }
 
-interface Dealing extends Omit<JourneyEvent, 'devices' | 'amount'> {
+interface PartyDocument extends Omit<JourneyEvent, 'devices' | 'amount'> {
   labels: string[]
   amount_paisa: Paisa
   /** The money that was paid with the document. */
@@ -103,20 +106,20 @@ interface Dealing extends Omit<JourneyEvent, 'devices' | 'amount'> {
 }
 
 /** Lists the party's live bills, payments and returns, the newest first. */
-function listDealings(tx: Transaction, shop: string, party: string, day: Day) {
+function listPartyDocuments(tx: Transaction, shop: string, party: string, day: Day) {
   const isOfPartySql = sql`shop_id = ${shop} and party_id = ${party} and day <= ${day} and voided_at is null`
-  const phoneLabelsSql = (bill: string, billId: string, condition = '') =>
+  const phoneLabelsSql = (kind: string, billId: string, condition = '') =>
     rawSql(`array(
-      select case when count(*) > 1 then count(*) || ' × ' else '' end || label from ${bill}_line line
-      where line.shop_id = dealing.shop_id and line.${bill}_id = ${billId} and device_id is not null ${condition}
+      select case when count(*) > 1 then count(*) || ' × ' else '' end || label from ${kind}_line line
+      where line.shop_id = document.shop_id and line.${kind}_id = ${billId} and device_id is not null ${condition}
       group by label order by min(position)
     )`)
-  const billsSql = (bill: BillKind) => sql`
-    select ${bill}::text as kind, id, null::uuid as ref_id, no, day as date, at, ${phoneLabelsSql(bill, 'dealing.id')} as labels,
+  const billsSql = (kind: BillKind) => sql`
+    select ${kind}::text as kind, id, null::uuid as ref_id, no, day as date, at, ${phoneLabelsSql(kind, 'document.id')} as labels,
       total_paisa as amount_paisa, paid_paisa as money_paisa, 0::bigint as off_bill_paisa
-    from ${rawSql(bill)} dealing where ${isOfPartySql}`
-  const onlyReturnedSql = 'and return_id = dealing.id'
-  return listViaJson<Dealing>(
+    from ${rawSql(kind)} document where ${isOfPartySql}`
+  const onlyReturnedSql = 'and return_id = document.id'
+  return listViaJson<PartyDocument>(
     tx,
     sql`
     ${billsSql('sale')}
@@ -126,9 +129,9 @@ function listDealings(tx: Transaction, shop: string, party: string, day: Day) {
     select 'payment_' || direction, id, null, no, day, at, '{}', amount_paisa, amount_paisa, 0 from payment where ${isOfPartySql}
     union all
     select kind || '_return', id, coalesce(sale_id, purchase_id), no, day, at,
-      ${phoneLabelsSql('sale', 'dealing.sale_id', onlyReturnedSql)} || ${phoneLabelsSql('purchase', 'dealing.purchase_id', onlyReturnedSql)},
+      ${phoneLabelsSql('sale', 'document.sale_id', onlyReturnedSql)} || ${phoneLabelsSql('purchase', 'document.purchase_id', onlyReturnedSql)},
       amount_paisa, refund_paisa, amount_paisa - case kind when 'purchase' then kept_paisa else 0 end
-    from bill_return dealing where ${isOfPartySql}
+    from bill_return document where ${isOfPartySql}
     order by date desc, at desc, no desc`,
   )
 }
@@ -137,13 +140,13 @@ function listDealings(tx: Transaction, shop: string, party: string, day: Day) {
  * Counts the phones that were bought from the party or sold to him, and not returned by this day. `profit_paisa` is the profit on
  * everything that was sold to him, including accessories.
  */
-function sumKeptLines(tx: Transaction, shop: string, party: string, day: Day) {
-  const wasKeptSql = sql`not line.is_void and line.day <= ${day} and (
+function sumUnreturnedLines(tx: Transaction, shop: string, party: string, day: Day) {
+  const wasNotReturnedSql = sql`not line.is_void and line.day <= ${day} and (
     line.return_id is null or (select day from bill_return where shop_id = line.shop_id and id = line.return_id) > ${day}
   )`
   const fromPartyLinesSql = (bill: BillKind) => sql`
     from ${rawSql(bill)} bill join ${rawSql(bill)}_line line on line.shop_id = bill.shop_id and line.${rawSql(bill)}_id = bill.id
-    where bill.shop_id = ${shop} and bill.party_id = ${party} and ${wasKeptSql}`
+    where bill.shop_id = ${shop} and bill.party_id = ${party} and ${wasNotReturnedSql}`
   return tx.one<
     Record<'sold' | 'profit_paisa' | 'bought' | 'sourced_sold' | 'sourced_profit_paisa', number>
   >(sql`
@@ -152,14 +155,14 @@ function sumKeptLines(tx: Transaction, shop: string, party: string, day: Day) {
     sold_on as (
       select ${lineProfitPaisaSql} as profit
       from bought join sale_line line on line.shop_id = ${shop} and line.device_id = bought.device_id and line.round = bought.round
-      where ${wasKeptSql}
+      where ${wasNotReturnedSql}
     )
     select (select count(device_id) from sold) as sold, (select coalesce(sum(profit), 0)::bigint from sold) as profit_paisa,
       (select count(*) from bought) as bought, (select count(*) from sold_on) as sourced_sold,
       (select coalesce(sum(profit), 0)::bigint from sold_on) as sourced_profit_paisa`)
 }
 
-const kindWords: Record<Dealing['kind'], BilingualText> = {
+const kindWords: Record<PartyDocument['kind'], BilingualText> = {
   sale: { en: 'Sale', ur: 'فروخت' },
   purchase: { en: 'Purchase', ur: 'خرید' },
   payment_in: { en: 'Payment received', ur: 'رقم وصول' },
@@ -175,7 +178,7 @@ async function exportJourney(
 ) {
   const paper = await createPaper(tx, asker, query)
   const day = allowedAsOfDay(asker, as_of)
-  const { party, sold, bought, money, returns, dealings, balance_paisa } = await readPartyHistory(
+  const { party, sold, bought, money, returns, documents, balance_paisa } = await readPartyJourney(
     tx,
     asker.shop,
     id,
@@ -189,8 +192,8 @@ async function exportJourney(
     person: { name: bilingualName(party.name, party.name_ur), details: [party.phone] },
     content: [
       figures([
-        figure('day', 'First dealing', 'پہلا سودا', dealings.at(-1)?.date),
-        figure('day', 'Last dealing', 'آخری سودا', dealings[0]?.date),
+        figure('day', 'First dealing', 'پہلا سودا', documents.at(-1)?.date),
+        figure('day', 'Last dealing', 'آخری سودا', documents[0]?.date),
         figure('count', 'Phones sold to them', 'جو موبائل انہیں بیچے', sold.phones),
         figure('money', 'Sold to them', 'انہیں بیچا', sold.value_paisa),
         figure('count', 'Phones bought from them', 'جو موبائل ان سے خریدے', bought.phones),
@@ -220,14 +223,14 @@ async function exportJourney(
         figure('money', 'Refunded to them', 'ان کو رقم واپس', money.refunded_to_them_paisa),
       ]),
       table(
-        dealings.toReversed(),
+        documents.toReversed(),
         [
-          column('day', 'Date', 'تاریخ', (dealing) => dealing.date),
-          column('text', 'Entry', 'اندراج', (dealing) => kindWords[dealing.kind]),
-          column('code', 'No.', 'نمبر', (dealing) => dealing.no),
-          (paper.tradeLines.devices || dealings.some(({ labels }) => labels.length > 0)) &&
-            column('text', 'Phones', 'فون', (dealing) => dealing.labels.join(', ')),
-          column('money', 'Amount', 'رقم', (dealing) => dealing.amount_paisa),
+          column('day', 'Date', 'تاریخ', (document) => document.date),
+          column('text', 'Entry', 'اندراج', (document) => kindWords[document.kind]),
+          column('code', 'No.', 'نمبر', (document) => document.no),
+          (paper.tradeLines.devices || documents.some(({ labels }) => labels.length > 0)) &&
+            column('text', 'Phones', 'فون', (document) => document.labels.join(', ')),
+          column('money', 'Amount', 'رقم', (document) => document.amount_paisa),
         ],
         {
           title: { en: 'Sales, purchases, payments and returns', ur: 'سیل، خریداری، ادائیگیاں اور واپسیاں' },

@@ -8,7 +8,7 @@ import { createPaper, type Paper } from '../../core/documents/paper.ts'
 import { exportReport } from '../../core/documents/reports.ts'
 import { type Asker, defineRoutes, type RequestTo, shopStaff } from '../../core/http/requests.ts'
 import { addKhataPayments } from '../../money/khata-payments.ts'
-import { describeAmanat, describeKhata, type KhataLine } from '../../money/statements.ts'
+import { createKhataReport, describeAmanat, type KhataLine } from '../../money/statements.ts'
 import { type BillKind, billKinds } from '../../trade/bill-kinds.ts'
 
 /** A party's khata with details: the lines of each bill, return and old balance, and how each payment was made. */
@@ -38,7 +38,7 @@ async function exportLedger(
     title: { en: 'Account ledger', ur: 'پورا کھاتہ' },
     period: query,
     about: [await describeAmanat(tx, paper, id)],
-    ...describeKhata(paper, party, lines),
+    ...createKhataReport(paper, party, lines),
   })
 }
 
@@ -69,9 +69,9 @@ async function readContents(tx: Transaction, paper: Paper, party: string) {
   const addAmount = (id: string, paisa: Paisa | null, en: string, ur: string) =>
     paisa && addLines(id, `${paper.localize({ en, ur })}: ${formatRupees(paisa / 100)}`)
 
-  for (const bill of ['sale', 'purchase'] as const) {
-    const showsPrices = bill === 'sale' || paper.showsSecrets
-    for (const { id, lines, discount, added } of await listBills(tx, paper.shop, party, bill)) {
+  for (const kind of ['sale', 'purchase'] as const) {
+    const showsPrices = kind === 'sale' || paper.showsSecrets
+    for (const { id, lines, discount, added } of await listBills(tx, paper.shop, party, kind)) {
       for (const lot of groupIntoLots(lines, lotKey)) {
         const { qty, price, label, return_id } = lot[0]!
         const numbers = lot.flatMap(({ number }) => number ?? []).join(', ')
@@ -81,7 +81,7 @@ async function readContents(tx: Transaction, paper: Paper, party: string) {
       }
       if (!showsPrices) continue
       addAmount(id, discount, 'Discount', 'رعایت')
-      if (bill === 'sale') addAmount(id, added, 'Tax', 'ٹیکس')
+      if (kind === 'sale') addAmount(id, added, 'Tax', 'ٹیکس')
       else addAmount(id, added, 'Extra costs', 'اضافی خرچ')
     }
   }
@@ -139,18 +139,18 @@ interface BillLine {
 const lotKey = ({ number, ...line }: BillLine, index: number) => (number ? line : index)
 
 /** Lists voided bills, too: they stay on the khata, crossed out. */
-const listBills = (tx: Transaction, shop: string, party: string, bill: BillKind) =>
+const listBills = (tx: Transaction, shop: string, party: string, kind: BillKind) =>
   listViaJson<Bill>(
     tx,
     sql`
     select id, discount_paisa as discount, total_paisa - subtotal_paisa + discount_paisa as added, (
       select coalesce(json_agg(json_build_object(
-        'qty', qty, 'price', rupees(${rawSql(billKinds[bill].price)}), 'return_id', return_id,
+        'qty', qty, 'price', rupees(${rawSql(billKinds[kind].price)}), 'return_id', return_id,
         'label', label, 'number', (select imei1 from device where shop_id = line.shop_id and id = line.device_id)
       ) order by position), '[]')
-      from ${rawSql(bill)}_line line where line.shop_id = bill.shop_id and line.${rawSql(bill)}_id = bill.id
+      from ${rawSql(kind)}_line line where line.shop_id = bill.shop_id and line.${rawSql(kind)}_id = bill.id
     ) as lines
-    from ${rawSql(bill)} bill
+    from ${rawSql(kind)} bill
     where shop_id = ${shop} and id = any(array(
       select entry.document_id from journal_line line
       join journal_entry entry on entry.shop_id = line.shop_id and entry.id = line.entry_id

@@ -146,11 +146,11 @@ const documentFiguresSql = (table: string, total: string, paid: string) =>
  * The units that an open amount is about: those that weren't returned if money is due, and the returned ones if there is a
  * credit.
  */
-const unitsOfBillSql = (bill: BillKind) =>
+const unitsOfBillSql = (kind: BillKind) =>
   rawSql(`(
     select json_agg(array[device.imei1, device.imei2, line.label] order by line.position)
-    from ${bill}_line line join device on device.shop_id = line.shop_id and device.id = line.device_id
-    where line.shop_id = debt.shop_id and line.${bill}_id = debt.document_id and (line.return_id is null) = (debt.due_paisa > 0)
+    from ${kind}_line line join device on device.shop_id = line.shop_id and device.id = line.device_id
+    where line.shop_id = debt.shop_id and line.${kind}_id = debt.document_id and (line.return_id is null) = (debt.due_paisa > 0)
   )`)
 
 const repairedUnitSql = (job: string) =>

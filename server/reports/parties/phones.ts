@@ -21,8 +21,8 @@ import { listUnitDeals, type UnitDeal } from '../../trade/unit-deals.ts'
  */
 export const partyPhones = defineRoutes((on) => {
   on.get('/parties/:id/units', { who: shopStaff }, readPartyUnits)
-  on.get('/parties/:id/units/rows', { who: shopStaff }, listRows)
-  on.get('/parties/:id/units/due', { who: shopStaff }, listDue)
+  on.get('/parties/:id/units/rows', { who: shopStaff }, listUnitRows)
+  on.get('/parties/:id/units/due', { who: shopStaff }, listUnitsDue)
 })
 
 const roleByBillType = { purchase: 'bought_from', invoice: 'sold_to' } as const
@@ -35,16 +35,16 @@ async function readPartyUnits(
   { id }: RequestTo<'GET /parties/:id/units'>,
 ): Promise<PartyUnits> {
   const { balance_paisa } = await readKhata(tx, shop, id)
-  const openParts = {
-    bought_from: await listOpenParts(tx, shop, id, 'bought_from'),
-    sold_to: await listOpenParts(tx, shop, id, 'sold_to'),
+  const unpaidShares = {
+    bought_from: await listUnpaidShares(tx, shop, id, 'bought_from'),
+    sold_to: await listUnpaidShares(tx, shop, id, 'sold_to'),
   }
-  const sumOpen = (role: Role, model?: string) =>
-    sumOf(openParts[role], (part) => (!model || part.model_id === model ? part.paisa : 0))
-  const [receivable, payable] = [sumOpen('sold_to'), sumOpen('bought_from')]
+  const sumUnpaid = (role: Role, model?: string) =>
+    sumOf(unpaidShares[role], (share) => (!model || share.model_id === model ? share.paisa : 0))
+  const [receivable, payable] = [sumUnpaid('sold_to'), sumUnpaid('bought_from')]
   const models = await listModels(tx, shop, id)
   return {
-    models: models.map((model) => ({ ...model, open: toRupees(sumOpen(model.role, model.model_id)) })),
+    models: models.map((model) => ({ ...model, open: toRupees(sumUnpaid(model.role, model.model_id)) })),
     receivable: toRupees(receivable),
     payable: toRupees(payable),
     other: toRupees(balance_paisa - receivable + payable),
@@ -52,7 +52,7 @@ async function readPartyUnits(
 }
 
 /** What is still owed on one phone, or on all phones of a model on one bill. */
-interface OpenPart {
+interface UnpaidShare {
   bill: Pick<UnitDeal['bill'], 'type' | 'id' | 'no'>
   brand_id: string
   model_id: string
@@ -62,8 +62,8 @@ interface OpenPart {
   device_id?: string
 }
 
-interface OpenBill {
-  bill: OpenPart['bill']
+interface UnpaidBill {
+  bill: UnpaidShare['bill']
   total_paisa: Paisa
   due_paisa: Paisa
   has_return: boolean
@@ -71,46 +71,46 @@ interface OpenBill {
 }
 
 type UnitFilter = Omit<RequestTo<'GET /parties/:id/units/due'>, 'id' | 'role'>
-const matchesUnitFilter = (filter: UnitFilter) => (part: UnitFilter) =>
-  (!filter.brand_id || part.brand_id === filter.brand_id) &&
-  (!filter.model_id || part.model_id === filter.model_id) &&
-  (!filter.line_id || part.line_id === filter.line_id)
+const createUnitFilter = (filter: UnitFilter) => (share: UnitFilter) =>
+  (!filter.brand_id || share.brand_id === filter.brand_id) &&
+  (!filter.model_id || share.model_id === filter.model_id) &&
+  (!filter.line_id || share.line_id === filter.line_id)
 
 /**
  * Lists what is still owed on phones, the oldest bill first. A dealer's bills can contain thousands of phones, so single phones
  * are read only if necessary.
  */
-async function listOpenParts(
+async function listUnpaidShares(
   tx: Transaction,
   shop: string,
   party: string,
   role: Role,
   filter: UnitFilter = {},
 ) {
-  const side = rawSql(billKindByRole[role])
-  const bills = await listViaJson<OpenBill>(
+  const billTable = rawSql(billKindByRole[role])
+  const bills = await listViaJson<UnpaidBill>(
     tx,
     sql`
     select json_build_object('type', ${role === 'sold_to' ? 'invoice' : 'purchase'}::text, 'id', bill.id, 'no', bill.no) as bill,
       bill.total_paisa, due_paisa, exists (
-        select from bill_return where shop_id = bill.shop_id and ${side}_id = bill.id and voided_at is null
+        select from bill_return where shop_id = bill.shop_id and ${billTable}_id = bill.id and voided_at is null
       ) as has_return, json_agg(json_build_object('brand_id', brand_id, 'model_id', model_id,
         'agreed_paisa', lot.agreed_paisa, 'kept_paisa', lot.agreed_paisa - lot.returned_paisa)) as models
-    from ${side} bill
+    from ${billTable} bill
     join debt on debt.shop_id = bill.shop_id and document_id = bill.id and due_paisa > 0
     join bill_model lot on lot.shop_id = bill.shop_id and bill_id = bill.id
     join model on model.id = model_id
     where bill.shop_id = ${shop} and bill.party_id = ${party} and bill.voided_at is null
-      ${filter.line_id ? sql`and bill.id = (select ${side}_id from ${side}_line where shop_id = ${shop} and id = ${filter.line_id})` : emptySql}
+      ${filter.line_id ? sql`and bill.id = (select ${billTable}_id from ${billTable}_line where shop_id = ${shop} and id = ${filter.line_id})` : emptySql}
     group by bill.shop_id, bill.id, due_paisa order by bill.day, bill.created_at`,
   )
-  const canSplitByModel = ({ models }: OpenBill) =>
-    !filter.line_id && (models.every(matchesUnitFilter(filter)) || !models.some(matchesUnitFilter(filter)))
-  const modelParts = bills.map((bill) => (canSplitByModel(bill) ? splitByModel(bill) : undefined))
-  const detailedBillIds = bills.filter((_, index) => !modelParts[index]).map(({ bill }) => bill.id)
-  const phones = detailedBillIds.length ? await listOpenPhones(tx, shop, role, detailedBillIds) : []
+  const canSplitByModel = ({ models }: UnpaidBill) =>
+    !filter.line_id && (models.every(createUnitFilter(filter)) || !models.some(createUnitFilter(filter)))
+  const sharesByModel = bills.map((bill) => (canSplitByModel(bill) ? splitByModel(bill) : undefined))
+  const detailedBillIds = bills.filter((_, index) => !sharesByModel[index]).map(({ bill }) => bill.id)
+  const phones = detailedBillIds.length ? await listUnpaidPhones(tx, shop, role, detailedBillIds) : []
   return bills
-    .flatMap(({ bill }, index) => modelParts[index] ?? phones.filter((phone) => phone.bill.id === bill.id))
+    .flatMap(({ bill }, index) => sharesByModel[index] ?? phones.filter((phone) => phone.bill.id === bill.id))
     .filter(({ paisa }) => paisa > 0)
 }
 
@@ -121,50 +121,50 @@ function splitByModel({
   due_paisa,
   has_return,
   models,
-}: OpenBill): OpenPart[] | undefined {
-  const createPart = ({ brand_id, model_id }: OpenBill['models'][number], paisa: Paisa) => [
+}: UnpaidBill): UnpaidShare[] | undefined {
+  const createShare = ({ brand_id, model_id }: UnpaidBill['models'][number], paisa: Paisa) => [
     { bill, brand_id, model_id, paisa },
   ]
   if (due_paisa === total_paisa && !has_return)
-    return models.flatMap((model) => createPart(model, model.agreed_paisa))
+    return models.flatMap((model) => createShare(model, model.agreed_paisa))
   const [keptModel, ...others] = models.filter(({ kept_paisa }) => kept_paisa > 0)
   const hasOnlyUnits = sumOf(models, ({ agreed_paisa }) => agreed_paisa) === total_paisa
-  return keptModel && !others.length && hasOnlyUnits ? createPart(keptModel, due_paisa) : undefined
+  return keptModel && !others.length && hasOnlyUnits ? createShare(keptModel, due_paisa) : undefined
 }
 
-async function listOpenPhones(
+async function listUnpaidPhones(
   tx: Transaction,
   shop: string,
   role: Role,
   bills: string[],
-): Promise<OpenPart[]> {
+): Promise<UnpaidShare[]> {
   const deals = await listUnitDeals(tx, shop, billKindByRole[role], sql`bill.id = any(${bills}::uuid[])`)
-  const openParts = deals.filter((deal) => deal.remaining_paisa > 0)
+  const unpaidDeals = deals.filter((deal) => deal.remaining_paisa > 0)
   const units = await listViaJson<{ id: string; brand_id: string; model_id: string }>(
     tx,
     sql`
     select id, brand_id, model_id from device
-    where shop_id = ${shop} and id = any(${openParts.map((deal) => deal.device_id)}::uuid[])`,
+    where shop_id = ${shop} and id = any(${unpaidDeals.map((deal) => deal.device_id)}::uuid[])`,
   )
   const unitById = new Map(units.map(({ id, ...unit }) => [id, unit]))
-  return openParts.map(({ bill, line_id, device_id, remaining_paisa }) => ({
+  return unpaidDeals.map(({ bill, line_id, device_id, remaining_paisa }) => ({
     ...unitById.get(device_id)!,
     ...{ bill, line_id, device_id, paisa: remaining_paisa },
   }))
 }
 
-async function listDue(
+async function listUnitsDue(
   tx: Transaction,
   asker: Asker,
   { id, role, ...filter }: RequestTo<'GET /parties/:id/units/due'>,
 ): Promise<PartyUnitDue[]> {
   if (role === 'bought_from' && !canManage(asker)) return []
-  const openParts = await listOpenParts(tx, asker.shop, id, role, filter)
+  const unpaidShares = await listUnpaidShares(tx, asker.shop, id, role, filter)
   const partlySelectedBills = new Set(
-    openParts.filter((part) => !matchesUnitFilter(filter)(part)).map(({ bill }) => bill.id),
+    unpaidShares.filter((share) => !createUnitFilter(filter)(share)).map(({ bill }) => bill.id),
   )
   const dues = new Map<string, Omit<PartyUnitDue, 'remaining'> & { paisa: Paisa }>()
-  for (const { bill, device_id, paisa } of openParts.filter(matchesUnitFilter(filter))) {
+  for (const { bill, device_id, paisa } of unpaidShares.filter(createUnitFilter(filter))) {
     // If only some phones of the bill were selected, include the phone's id. Otherwise the payment would also pay for the other
     // phones.
     const unitField = partlySelectedBills.has(bill.id) && { device_id }
@@ -187,7 +187,7 @@ async function listDue(
   })
 }
 
-async function listRows(
+async function listUnitRows(
   tx: Transaction,
   asker: Asker,
   { id, model_id, before }: RequestTo<'GET /parties/:id/units/rows'>,
@@ -195,12 +195,12 @@ async function listRows(
   const { shop } = asker
   // Purchases with an open amount come first only for owners and managers: the order alone would show a salesman what the shop
   // owes.
-  const isFirstSql = canManage(asker) ? sql`is_due` : sql`(is_due and role = 'sold_to')`
-  const billOrderSql = sql`${isFirstSql}, day, created_at, bill.id`
+  const isDueFirstSql = canManage(asker) ? sql`is_due` : sql`(is_due and role = 'sold_to')`
+  const billOrderSql = sql`${isDueFirstSql}, day, created_at, bill.id`
   const lineOrderSql = sql`${billOrderSql}, -position, line.id`
   const billsSql = sql`(${partyBillsSql(shop, id)}) bill`
   const lastLineSql = (columns: Sql) =>
-    sql`select ${columns} from ${billsSql} join ${linesOfBill(shop)} where line.id = ${before}`
+    sql`select ${columns} from ${billsSql} join ${unitLinesOfBillSql(shop)} where line.id = ${before}`
   if (before && !(await tx.find(lastLineSql(sql`line.id`)))) throw new Refusal('not_found')
   // Read one bill more than the page has lines, because the previous page may have shown a part of the first bill.
   const lines = await tx.list<{ id: string; bill_id: string }>(sql`
@@ -208,13 +208,13 @@ async function listRows(
       select * from ${billsSql}
       where ${model_id ? sql`exists (select from bill_model where shop_id = ${shop} and bill_id = bill.id and model_id = ${model_id})` : sql`true`}
         ${before ? sql`and (${billOrderSql}) <= (${lastLineSql(billOrderSql)})` : emptySql}
-      order by ${isFirstSql} desc, day desc, created_at desc, id desc limit ${pageSize + 1}
+      order by ${isDueFirstSql} desc, day desc, created_at desc, id desc limit ${pageSize + 1}
     ) bill
-    join ${linesOfBill(shop)}
+    join ${unitLinesOfBillSql(shop)}
     where true
       ${model_id ? sql`and (select model_id from device where shop_id = ${shop} and id = device_id) = ${model_id}` : emptySql}
       ${before ? sql`and (${lineOrderSql}) < (${lastLineSql(lineOrderSql)})` : emptySql}
-    order by ${isFirstSql} desc, day desc, created_at desc, bill.id desc, position, line.id desc limit ${pageSize}`)
+    order by ${isDueFirstSql} desc, day desc, created_at desc, bill.id desc, position, line.id desc limit ${pageSize}`)
   const isListedBillSql = sql`bill.id = any(${[...new Set(lines.map((line) => line.bill_id))]}::uuid[])`
   const deals = [
     ...(await listUnitDeals(tx, shop, 'purchase', isListedBillSql)),
@@ -239,7 +239,7 @@ const partyBillsSql = (shop: string, party: string) => {
 }
 
 /** SQL for a join: adds to each row named `bill` those of its lines that contain a unit. */
-const linesOfBill = (shop: string) => sql`lateral (
+const unitLinesOfBillSql = (shop: string) => sql`lateral (
   select id, position, device_id from purchase_line where shop_id = ${shop} and purchase_id = bill.id and role = 'bought_from'
   union all
   select id, position, device_id from sale_line where shop_id = ${shop} and sale_id = bill.id and role = 'sold_to'

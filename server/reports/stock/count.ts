@@ -1,5 +1,5 @@
 import type { StockCountResult } from '../../../contract/stock/shelf.ts'
-import { type DeviceStatus, isOnShelf, serialKey } from '../../../contract/stock/values.ts'
+import { type DeviceStatus, isOnShelf, normalizeSerial } from '../../../contract/stock/values.ts'
 import { isItemListedSql, itemLabelSql, piecesInRepairsSql } from '../../accessories/item-sql.ts'
 import { listViaJson, sql, type Transaction } from '../../core/database/database.ts'
 import { type Asker, defineRoutes, type RequestTo, shopStaff } from '../../core/http/requests.ts'
@@ -40,20 +40,21 @@ async function checkCount(
   const upperCaseCodes = [...new Set(codes.map((code) => code.toUpperCase()))]
   const units = await listCandidates(tx, shop, upperCaseCodes)
   const shelfUnits = units.filter(({ status }) => isOnShelf(status))
-  const byNumber = indexBy(units, (unit) => [unit.imei1, unit.imei2, unit.serial_key])
-  const byBarcode = indexBy(units, (unit) => [unit.barcode])
-  const byBox = indexBy(shelfUnits, (unit) => [unit.manufacturer_code])
+  const unitsByNumber = indexBy(units, (unit) => [unit.imei1, unit.imei2, unit.serial_key])
+  const unitsByBarcode = indexBy(units, (unit) => [unit.barcode])
+  const shelfUnitsByBoxCode = indexBy(shelfUnits, (unit) => [unit.manufacturer_code])
   const itemsByCode = indexBy(await listItems(tx, shop, upperCaseCodes), ({ code }) => [code])
 
   const foundUnits = new Set<Unit>()
   const unexpected = new Map<string, StockCountResult['unexpected'][number]>()
   const foundItems = new Map<string, Item>()
   for (const code of codes) {
-    const [unitWithNumber] = byNumber.get(serialKey(code)) ?? byBarcode.get(code.toUpperCase()) ?? []
+    const [unitWithNumber] =
+      unitsByNumber.get(normalizeSerial(code)) ?? unitsByBarcode.get(code.toUpperCase()) ?? []
     const [item] = itemsByCode.get(code.toUpperCase()) ?? []
     // The manufacturer's barcode is the same on every box of a model. It identifies a unit only if no other unit on the shelf has
     // it.
-    const unitsWithBoxCode = byBox.get(code) ?? []
+    const unitsWithBoxCode = shelfUnitsByBoxCode.get(code) ?? []
     const unit = unitWithNumber ?? (!item && unitsWithBoxCode.length === 1 ? unitsWithBoxCode[0] : undefined)
     if (unit && isOnShelf(unit.status)) foundUnits.add(unit)
     else if (unit)
@@ -84,7 +85,7 @@ const listCandidates = (tx: Transaction, shop: string, codes: string[]) =>
     where device.shop_id = ${shop} and ${isNotRemovedSql} and device.id in (
       select id from device where shop_id = ${shop} and ${isOnShelfSql}
       union select id from device where shop_id = ${shop} and barcode = any(${codes}::text[])
-      union select id from device where shop_id = ${shop} and ${matchesNumbersSql(shop, codes.map(serialKey))}
+      union select id from device where shop_id = ${shop} and ${matchesNumbersSql(shop, codes.map(normalizeSerial))}
     )
     order by ${holdsNumberSql} desc, case when ${holdsNumberSql} then ${joinedUnitLabelSql} end, came_in_at desc`,
   )

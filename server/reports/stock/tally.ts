@@ -20,7 +20,7 @@ import { exportReport } from '../../core/documents/reports.ts'
 import { cellText } from '../../core/documents/tables.ts'
 import { Refusal } from '../../core/http/refusal.ts'
 import { type Asker, canManage, defineRoutes, type RequestTo, shopStaff } from '../../core/http/requests.ts'
-import { costOf, listUnitsForPaper, unitColumnsOn } from '../../stock/shelf/columns.ts'
+import { costOf, createUnitColumns, listUnitsForPaper } from '../../stock/shelf/columns.ts'
 import { readTallyAccess } from '../../stock/shelf/tally-access.ts'
 import { isOwnedByShopSql } from '../../stock/unit-sql.ts'
 import { modelText, statusWords } from '../../stock/unit-words.ts'
@@ -60,7 +60,7 @@ async function exportTally(tx: Transaction, asker: Asker, query: RequestTo<'GET 
     period: { as_of: asker.day },
     content: [
       section({ en: 'Summary', ur: 'خلاصہ' }, [
-        countFigures(units, items),
+        stockCountFigures(units, items),
         !query.staff && (await readMoneyFigures(tx, asker, units, items)),
         units.length > 0 && modelTable(units),
       ]),
@@ -76,7 +76,7 @@ async function exportTally(tx: Transaction, asker: Asker, query: RequestTo<'GET 
 
 const countShelf = (units: Device[]) => units.filter(({ status }) => isOnShelf(status)).length
 
-function countFigures(units: Device[], items: Item[]) {
+function stockCountFigures(units: Device[], items: Item[]) {
   const statusFigure = (status: Device['status']) => {
     const { en, ur } = statusWords[status]
     return figure('count', en, ur, units.filter((unit) => unit.status === status).length)
@@ -156,7 +156,7 @@ function modelTable(units: Device[]) {
 }
 
 function unitTable(paper: Paper, units: Device[]) {
-  const unitColumns = unitColumnsOn(paper)
+  const unitColumns = createUnitColumns(paper)
   // Shows where a unit is if it isn't on the shelf, or that it is reserved.
   const whereabouts = column('text', 'Where', 'کہاں', (unit: Device) => {
     const statusText = unit.status !== 'in_stock' && paper.localize(statusWords[unit.status])

@@ -10,7 +10,7 @@ import { isOnShelfSql, withNames } from '../../stock/unit-sql.ts'
 export const stockWorth = defineRoutes((on) => {
   on.get('/reports/stock-summary', { who: shopStaff }, readWorth)
   on.get('/exports/stock-summary', { who: shopStaff }, exportWorth)
-  on.get('/exports/stock-cost', { who: shopStaff }, exportItemWise)
+  on.get('/exports/stock-cost', { who: shopStaff }, exportModelVariants)
 })
 
 interface ModelWorth {
@@ -101,7 +101,11 @@ interface Variant {
 }
 
 /** Exports one row for each model and storage size, with the average price of its units. */
-async function exportItemWise(tx: Transaction, asker: Asker, query: RequestTo<'GET /exports/stock-cost'>) {
+async function exportModelVariants(
+  tx: Transaction,
+  asker: Asker,
+  query: RequestTo<'GET /exports/stock-cost'>,
+) {
   const paper = await createPaper(tx, asker, query)
   const variants = await tx.list<Variant>(sql`
     select brand.name as brand, concat_ws(' ', model.name, storage.name) as name, count(*) as count,
@@ -110,7 +114,7 @@ async function exportItemWise(tx: Transaction, asker: Asker, query: RequestTo<'G
     where device.shop_id = ${asker.shop} and ${isOnShelfSql}
     group by brand.name, model.name, storage.name, storage.gigabytes
     order by lower(brand.name), lower(model.name), storage.gigabytes`)
-  const isAtCost = paper.showsSecrets
+  const showsCost = paper.showsSecrets
   return exportReport(paper, {
     file: 'stock-item-wise',
     title: { en: 'Item-wise stock sheet', ur: 'آئٹم کے حساب سے اسٹاک شیٹ' },
@@ -129,8 +133,8 @@ async function exportItemWise(tx: Transaction, asker: Asker, query: RequestTo<'G
             { secret: true },
           ),
           column('money', 'Cost', 'کل قیمتِ خرید', (row) => row.cost_paisa, { total: 'sum', secret: true }),
-          !isAtCost && column('money', 'Price of one', 'ایک کی قیمت', (row) => row.asking_each_paisa),
-          !isAtCost &&
+          !showsCost && column('money', 'Price of one', 'ایک کی قیمت', (row) => row.asking_each_paisa),
+          !showsCost &&
             column('money', 'Asking', 'کل مانگی قیمت', (row) => row.asking_paisa, { total: 'sum' }),
         ],
         { groupBy: (row) => row.brand },

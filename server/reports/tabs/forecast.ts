@@ -7,7 +7,7 @@ import { createPaper } from '../../core/documents/paper.ts'
 import { exportReport } from '../../core/documents/reports.ts'
 import { type Asker, defineRoutes, ownerOrManager } from '../../core/http/requests.ts'
 import { isOnShelfSql } from '../../stock/unit-sql.ts'
-import { isStillSoldSql } from '../../trade/bill-sql.ts'
+import { isUnreturnedLineSql } from '../../trade/bill-sql.ts'
 import { listBillTotals } from '../figures/by-bill.ts'
 import { dayInPeriodSql, lastDays } from '../figures/periods.ts'
 import { modelNameSql, modelOrLabelSql } from './top-sellers.ts'
@@ -53,19 +53,19 @@ async function countTradingDays(tx: Transaction, { shop, day }: Asker) {
 }
 
 /** Models that run out soonest come first. Models that don't sell come last. */
-const listModels = (tx: Transaction, { shop, day }: Asker, days: number) =>
+const listModels = (tx: Transaction, { shop, day }: Asker, tradingDays: number) =>
   tx.list<Forecast['models'][number]>(sql`
     with counted as (
       select model_id, count(*) filter (where is_sold) as sold_30_days, count(*) filter (where not is_sold) as in_stock from (
         select model_id, true as is_sold from (
           select ${modelOrLabelSql} from sale_line line
-          where shop_id = ${shop} and ${dayInPeriodSql(lastDays(30, day))} and ${isStillSoldSql} and device_id is not null
+          where shop_id = ${shop} and ${dayInPeriodSql(lastDays(30, day))} and ${isUnreturnedLineSql} and device_id is not null
         ) sold
         union all
         select model_id, false from device where shop_id = ${shop} and ${isOnShelfSql}
       ) unit group by model_id
     ),
-    lasting as (select *, ceil(in_stock * ${days}::numeric / nullif(sold_30_days, 0))::int as days_left from counted)
+    lasting as (select *, ceil(in_stock * ${tradingDays}::numeric / nullif(sold_30_days, 0))::int as days_left from counted)
     select *, ${modelNameSql} as name, case when days_left is null then 'slow' when days_left <= 7 then 'buy_more' else 'ok' end as advice
     from lasting order by days_left, sold_30_days desc, in_stock desc, name`)
 

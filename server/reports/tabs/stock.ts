@@ -36,13 +36,13 @@ export const stockTabs = defineRoutes((on) => {
 const ageSql = (today: Day) => sql`(${today}::date - ${cameInOnSql})`
 export const isOlderThan60DaysSql = (today: Day) => sql`${ageSql(today)} > 60`
 
-const buckets = ['0-15', '16-30', '31-60', '60+'] satisfies AgeBucket['bucket'][]
+const ageBuckets = ['0-15', '16-30', '31-60', '60+'] satisfies AgeBucket['bucket'][]
 
 async function listAgeBuckets(tx: Transaction, { shop, day }: Asker) {
   const sums = await tx.list<{ index: number; count: number; paisa: Paisa }>(sql`
     select width_bucket(${ageSql(day)}, array[16, 31, 61]) as index, count(*) as count, sum(cost_paisa)::bigint as paisa
     from device where shop_id = ${shop} and ${isOnShelfSql} group by 1`)
-  return buckets.map((bucket, index) => {
+  return ageBuckets.map((bucket, index) => {
     const sum = sums.find((row) => row.index === index)
     return { bucket, count: sum?.count ?? 0, value_paisa: sum?.paisa ?? 0 }
   })

@@ -6,7 +6,7 @@ import { createPaper } from '../../core/documents/paper.ts'
 import { exportReport } from '../../core/documents/reports.ts'
 import { defineRoutes, ownerOrManager, shopStaff } from '../../core/http/requests.ts'
 import type { BillKind } from '../../trade/bill-kinds.ts'
-import { isStillSoldSql } from '../../trade/bill-sql.ts'
+import { isUnreturnedLineSql } from '../../trade/bill-sql.ts'
 import { allowedPeriod } from '../day/day.ts'
 import { lineProfitPaisaSql } from '../figures/by-bill.ts'
 import { dayInPeriodSql, type Period, readInChunks, readPeriod } from '../figures/periods.ts'
@@ -67,20 +67,20 @@ export async function listTopGoods(
         coalesce(label, ${modelNameSql}) as name, qty, amount_paisa, tax_paisa, profit_paisa
       from (
         select ${modelOrLabelSql}, ${sumColumns[bill]}
-        from ${rawSql(`${bill}_line`)} line where shop_id = ${shop} and ${dayInPeriodSql(chunk)} and ${isStillSoldSql} group by 1, 2
+        from ${rawSql(`${bill}_line`)} line where shop_id = ${shop} and ${dayInPeriodSql(chunk)} and ${isUnreturnedLineSql} group by 1, 2
       ) moved`,
     ),
   )
-  const goods = new Map<string, Goods>()
+  const goodsByKey = new Map<string, Goods>()
   for (const { key, ...part } of chunkGoods.flat()) {
-    const sum = goods.get(key)
-    if (!sum) goods.set(key, part)
+    const sum = goodsByKey.get(key)
+    if (!sum) goodsByKey.set(key, part)
     else
       for (const figure of ['qty', 'amount_paisa', 'tax_paisa', 'profit_paisa'] as const)
         sum[figure] += part[figure]
   }
   const sortRank = ({ kind }: Goods) => Number(modelsFirst && kind === 'item')
-  return [...goods.values()]
+  return [...goodsByKey.values()]
     .sort(
       (a, b) =>
         sortRank(a) - sortRank(b) ||

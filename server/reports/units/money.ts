@@ -4,7 +4,7 @@ import type { UnitDealSide, UnitMoney, UnitTimelineEntry } from '../../../contra
 import { rawSql, sql, type Transaction } from '../../core/database/database.ts'
 import { defineRoutes, shopStaff } from '../../core/http/requests.ts'
 import { readLeftToPay } from '../../money/left-to-pay.ts'
-import { listHistory } from '../../stock/devices.ts'
+import { listUnitHistory } from '../../stock/devices.ts'
 import { readUnit, type Unit } from '../../stock/units.ts'
 import type { BillKind } from '../../trade/bill-kinds.ts'
 import { listUnitDeals, type UnitDeal } from '../../trade/unit-deals.ts'
@@ -28,7 +28,7 @@ export async function readUnitMoney(tx: Transaction, shop: string, unit: Unit): 
     (await tx.one<{ price_paisa: Paisa; cost_paisa: Paisa; asking_paisa: Paisa | null }>(sql`
       select net_total_paisa - tax_paisa as price_paisa, cost_paisa, asking_paisa
       from sale_line where shop_id = ${shop} and id = ${shownSale.line_id}`))
-  const soldLine = sale && saleLine
+  const liveSaleLine = sale && saleLine
   return {
     summary: {
       source: unit.source_type === 'branch_transfer' ? 'branch' : unit.source_type,
@@ -36,9 +36,9 @@ export async function readUnitMoney(tx: Transaction, shop: string, unit: Unit): 
       original_asking: rupeesOrNull(unit.first_asking_paisa),
       cost: toRupees(unit.cost_paisa),
       payable: rupeesOrNull(purchase?.remaining_paisa),
-      sold_for: rupeesOrNull(soldLine?.price_paisa),
+      sold_for: rupeesOrNull(liveSaleLine?.price_paisa),
       receivable: rupeesOrNull(sale?.remaining_paisa),
-      margin: rupeesOrNull(soldLine && soldLine.price_paisa - soldLine.cost_paisa),
+      margin: rupeesOrNull(liveSaleLine && liveSaleLine.price_paisa - liveSaleLine.cost_paisa),
     },
     purchase: purchase
       ? { ...toDealSide(purchase), held: await readCoveredAmount(tx, shop, purchase) }
@@ -49,7 +49,7 @@ export async function readUnitMoney(tx: Transaction, shop: string, unit: Unit): 
           held: await readCoveredAmount(tx, shop, shownSale),
         }
       : null,
-    timeline: mergePayments(unit.id, await listHistory(tx, shop, unit.id), [...purchases, ...sales]),
+    timeline: mergePayments(unit.id, await listUnitHistory(tx, shop, unit.id), [...purchases, ...sales]),
   }
 }
 
@@ -133,7 +133,7 @@ function toTimelineEntries(
   const deal = deals.find(({ bill, returned }) =>
     isBill ? bill.id === document_id : isReturn && returned?.id === document_id,
   )
-  const common = {
+  const commonFields = {
     device_id,
     at,
     no: event.document_no,
@@ -144,7 +144,7 @@ function toTimelineEntries(
     const details = { doc_type: event.document_type, doc_id: document_id, data: event.data, user_name }
     return [
       {
-        ...common,
+        ...commonFields,
         ...details,
         kind: 'event',
         event: type,
@@ -158,7 +158,7 @@ function toTimelineEntries(
   const { bill, returned } = deal
   const names = entryNames[bill.type]
   const billFields = {
-    ...common,
+    ...commonFields,
     party_id: bill.party_id,
     party_name: bill.party_name,
     doc_type: bill.type,

@@ -91,7 +91,7 @@ async function printSheet(
   return printPage(paper, {
     title: { en: 'Device details', ur: 'ڈیوائس کی تفصیل' },
     body: html`${pageParts}`,
-    without: { shop: !showsField('shop'), date: !showsField('date') },
+    hiddenParts: { shop: !showsField('shop'), date: !showsField('date') },
   })
 }
 

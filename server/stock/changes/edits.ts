@@ -1,6 +1,6 @@
 import { toPaisa, toRupeesOrNull } from '../../../contract/money.ts'
 import { type EditableDetail, editableDetails } from '../../../contract/stock/changes.ts'
-import { isOnShelf, isSerial, serialKey, takesImei } from '../../../contract/stock/values.ts'
+import { isOnShelf, isSerial, normalizeSerial, takesImei } from '../../../contract/stock/values.ts'
 import { logActivity } from '../../core/activity.ts'
 import { rawSql, sql, type Transaction } from '../../core/database/database.ts'
 import { Refusal } from '../../core/http/refusal.ts'
@@ -51,7 +51,7 @@ async function editDetails(
   const serial = takesImei(unit) ? details.serial : unit.serial
   if (serial && serial !== unit.serial) {
     if (!isSerial(serial)) throw new Refusal('bad_serial', { unit: formatUnitName(unit) })
-    await refuseTakenNumbers(tx, shop, [serialKey(serial)], unit.id)
+    await refuseTakenNumbers(tx, shop, [normalizeSerial(serial)], unit.id)
   }
   if (unit.category === 'phone')
     await changeImeis(tx, asker, unit, { imei1: unit.imei1, imei2: details.imei2 })
@@ -107,9 +107,9 @@ async function removeLock(tx: Transaction, asker: Asker, unit: Unit) {
   const lock_checks =
     unit.lock_checks &&
     Object.fromEntries(
-      Object.entries(unit.lock_checks).map(([item, answer]) => [
-        item,
-        answer === 'not_cleared' && item !== 'carrier' ? 'cleared' : answer,
+      Object.entries(unit.lock_checks).map(([question, answer]) => [
+        question,
+        answer === 'not_cleared' && question !== 'carrier' ? 'cleared' : answer,
       ]),
     )
   await recordUnitEvents(tx, asker, [

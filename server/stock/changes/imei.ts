@@ -57,12 +57,12 @@ export async function changeImeis(
     if (!isImei(number) || numbers.imei1 === numbers.imei2)
       throw new Refusal('bad_imei', { unit: formatUnitName(unit) })
     // Also refuse the IMEI of a phone that was sold: each phone has one record, and buying it again must find its history.
-    const [other] = await listUnits(
+    const [otherUnit] = await listUnits(
       tx,
       asker.shop,
       sql`${matchesNumbersSql(asker.shop, [number])} and ${isNotRemovedSql} and id <> ${unit.id}`,
     )
-    if (other) throw new Refusal('duplicate_imei', { number, ...describeUnitState(other) })
+    if (otherUnit) throw new Refusal('duplicate_imei', { number, ...describeUnitState(otherUnit) })
   }
   const flaggedNumbers = await listFlaggedNumbers(tx, asker, identifyingNumbersOf({ ...unit, ...numbers }))
   const changes = { ...numbers, ...(flaggedNumbers.length && { verification_status: 'flagged' as const }) }

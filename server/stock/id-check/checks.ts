@@ -22,7 +22,7 @@ import { needsIdCheck } from './seller.ts'
 export const idChecks = defineRoutes((on) => {
   on.get('/devices/:id/verification', { who: shopStaff }, async (tx, { shop }, { id, at }) => {
     const unit = await readUnit(tx, shop, id)
-    const round = await readRound(tx, unit, at)
+    const round = await readHomeRound(tx, unit, at)
     const { check, seller } = await readCheckAndSeller(tx, round)
     const isBoughtHere = round.shop_id === shop
     // If another branch bought the unit, answer even without a check, because the answer also names the seller.
@@ -33,18 +33,18 @@ export const idChecks = defineRoutes((on) => {
       check_token: createStateToken(check),
       seller: seller && { name: seller.name, phone: seller.phone, cnic: seller.cnic },
       bought_in: isBoughtHere ? null : await readShopName(tx, round.shop_id),
-      is_past: !isDeepStrictEqual(round, await readRound(tx, unit)),
+      is_past: !isDeepStrictEqual(round, await readHomeRound(tx, unit)),
     }
   })
   on.put('/devices/:id/verification', { who: shopStaff, idempotent: true }, saveCheck)
   on.post('/devices/:id/verification/override', { who: shopStaff, idempotent: true }, overrideCheck)
 })
 
-const fields = Object.keys(VerificationRequest.shape) as (keyof Verification)[]
-const columns = rawSql(fields.join(', '))
+const checkFields = Object.keys(VerificationRequest.shape) as (keyof Verification)[]
+const checkColumns = rawSql(checkFields.join(', '))
 const emptyCheck = VerificationRequest.parse({})
 
-const paperFields = [
+const evidenceFields = [
   'cnic_no',
   'cnic_front_path',
   'cnic_back_path',
@@ -54,8 +54,8 @@ const paperFields = [
   'declaration_signed',
   'declaration_path',
 ] as const
-const isPaperGiven = (paper: Verification[(typeof paperFields)[number]]) =>
-  Array.isArray(paper) ? paper.length > 0 : Boolean(paper)
+const hasEvidence = (value: Verification[(typeof evidenceFields)[number]]) =>
+  Array.isArray(value) ? value.length > 0 : Boolean(value)
 
 async function saveCheck(
   tx: Transaction,
@@ -63,14 +63,14 @@ async function saveCheck(
   { id, check_token, ...check }: RequestTo<'PUT /devices/:id/verification'>,
 ): Promise<VerificationResult> {
   const unit = await readUnit(tx, asker.shop, id)
-  const homeRound = await readRound(tx, unit)
+  const homeRound = await readHomeRound(tx, unit)
   const previousCheck = await findCheck(tx, homeRound)
   // If another branch saves the check, keep the seller that was saved before, because he has no khata in that branch.
   if (homeRound.shop_id !== asker.shop) check.seller_party_id = previousCheck?.seller_party_id ?? null
   else if (check.seller_party_id) await readKhata(tx, asker.shop, check.seller_party_id)
   // A request that changes nothing needs no state token, because it may be a repeated one.
   const isUnchanged =
-    previousCheck && fields.every((field) => isDeepStrictEqual(check[field], previousCheck[field]))
+    previousCheck && checkFields.every((field) => isDeepStrictEqual(check[field], previousCheck[field]))
   if (!isUnchanged)
     checkStateToken(
       check_token === null ? createStateToken(undefined) : check_token,
@@ -85,21 +85,21 @@ async function saveCheck(
   if (
     previousCheck &&
     !isOwnedByShop(unit.status) &&
-    paperFields.some(
-      (paper) =>
-        isPaperGiven(previousCheck[paper]) &&
+    evidenceFields.some(
+      (field) =>
+        hasEvidence(previousCheck[field]) &&
         (unit.status === 'transferred'
-          ? !isDeepStrictEqual(check[paper], previousCheck[paper])
-          : !isPaperGiven(check[paper])),
+          ? !isDeepStrictEqual(check[field], previousCheck[field])
+          : !hasEvidence(check[field])),
     )
   )
     throw new Refusal('papers_stay', { unit: formatUnitName(unit) })
 
   await tx.run(sql`delete from id_check where ${matchesRoundSql(homeRound)}`)
   await tx.run(sql`
-    insert into id_check (shop_id, device_id, round, result, day, at, user_id, ${columns})
+    insert into id_check (shop_id, device_id, round, result, day, at, user_id, ${checkColumns})
     select ${homeRound.shop_id}::uuid, ${homeRound.device_id}::uuid, ${homeRound.round}::int, ${result}::text, ${asker.day}::date,
-      ${asker.at}::timestamptz, ${asker.user.id}::uuid, ${columns}
+      ${asker.at}::timestamptz, ${asker.user.id}::uuid, ${checkColumns}
     from jsonb_populate_record(null::id_check, ${JSON.stringify(check)}::jsonb)`)
 
   await saveStatusInAllBranches(tx, asker, unit, {
@@ -142,7 +142,7 @@ async function overrideCheck(
 ): Promise<VerificationResult> {
   const unit = await readUnit(tx, asker.shop, id)
   refuseFlaggedUnlessOwner(asker, unit)
-  const homeRound = await readRound(tx, unit)
+  const homeRound = await readHomeRound(tx, unit)
   const previousStatus = unit.verification_status
   // A unit that has passed already has no check to skip.
   if (previousStatus === 'pending' || previousStatus === 'flagged') {
@@ -172,7 +172,7 @@ async function saveStatusInAllBranches(
     data,
   }: { verification_status: VerificationStatus; party?: string | null; data: object },
 ) {
-  const homeRound = await readRound(tx, checkedUnit)
+  const homeRound = await readHomeRound(tx, checkedUnit)
   const sameRoundRecords = await tx.list<{ shop: string; id: string; status: VerificationStatus }>(sql`
     select shop_id as shop, id, ${verification_status} as status
     from ${roundsInAllShopsSql(homeRound)} its join device using (shop_id, round) where id = device_id`)
@@ -214,7 +214,7 @@ function refuseFlaggedUnlessOwner({ user }: Asker, unit: Unit) {
 
 /** Lists what is missing in a check. The PTA's answer, the thumbprint, the phone's photo and the notes are optional. */
 function evaluateCheck(check: Verification): Omit<VerificationResult, 'override_reason'> {
-  const givenPapers = {
+  const givenEvidence = {
     cnic_no: check.cnic_no?.replace(/\D/g, '').length === 13,
     cnic_front_path: check.cnic_front_path,
     cnic_back_path: check.cnic_back_path,
@@ -222,8 +222,8 @@ function evaluateCheck(check: Verification): Omit<VerificationResult, 'override_
     egadget: check.egadget_result !== 'not_checked',
     declaration: check.declaration_signed,
   }
-  const missing = (Object.keys(givenPapers) as (keyof typeof givenPapers)[]).filter(
-    (paper) => !givenPapers[paper],
+  const missing = (Object.keys(givenEvidence) as (keyof typeof givenEvidence)[]).filter(
+    (requirement) => !givenEvidence[requirement],
   )
   return {
     result: check.egadget_result === 'flagged' ? 'flagged' : missing.length ? 'pending' : 'clear',
@@ -232,10 +232,10 @@ function evaluateCheck(check: Verification): Omit<VerificationResult, 'override_
 }
 
 /** Finds the round under which a unit's ID check is saved. With an event of the unit's history, finds the round of that time. */
-export async function readRound(tx: Transaction, { shop_id, id, round }: Unit, at?: number) {
-  const event = at
+export async function readHomeRound(tx: Transaction, { shop_id, id, round }: Unit, eventSeq?: number) {
+  const event = eventSeq
     ? await tx.read<{ round: number }>(
-        sql`select round from device_event where shop_id = ${shop_id} and device_id = ${id} and seq = ${at}`,
+        sql`select round from device_event where shop_id = ${shop_id} and device_id = ${id} and seq = ${eventSeq}`,
       )
     : { round }
   return findHomeRound(tx, { shop_id, device_id: id, round: event.round })
@@ -282,7 +282,7 @@ type SavedCheck = Verification & VerificationResult
 /** Reads the check as it was saved. If the check was skipped, only the reason for skipping it is set. */
 async function findSavedCheck(tx: Transaction, homeRound: Round): Promise<SavedCheck | undefined> {
   const savedAnswers = await tx.find<Verification>(
-    sql`select ${columns} from id_check where ${matchesRoundSql(homeRound)}`,
+    sql`select ${checkColumns} from id_check where ${matchesRoundSql(homeRound)}`,
   )
   const override_reason = await findSkipReason(tx, homeRound)
   if (!savedAnswers && !override_reason) return

@@ -9,7 +9,7 @@ import { type BilingualText, bilingualName, createPaper } from '../../core/docum
 import { type Asker, defineRoutes, type RequestTo, shopStaff } from '../../core/http/requests.ts'
 import { listShopIds } from '../../users/businesses.ts'
 import { readUnit } from '../units.ts'
-import { readCheckAndSeller, readRound } from './checks.ts'
+import { readCheckAndSeller, readHomeRound } from './checks.ts'
 
 /** Prints the declaration on which a seller signs that the phone is his own. The shop shows it to the police. */
 export const declarations = defineRoutes((on) => {
@@ -22,7 +22,7 @@ async function printDeclaration(
   { id, at, lang }: RequestTo<'GET /devices/:id/verification/declaration'>,
 ) {
   const unit = await readUnit(tx, asker.shop, id)
-  const round = await readRound(tx, unit, at)
+  const round = await readHomeRound(tx, unit, at)
   // The paper names the shop that bought the phone, even if another branch prints it.
   const paper = await createPaper(tx, { ...asker, shop: round.shop_id }, { lang, format: 'a4' })
   const { check, purchase, seller } = await readCheckAndSeller(tx, round)
@@ -59,7 +59,7 @@ async function printDeclaration(
       figure('text', 'Condition', 'حالت', check?.physical_notes),
     ]),
     heading(paper, { en: 'I declare', ur: 'میں اقرار کرتا / کرتی ہوں' }),
-    statements.map((statement) => paragraph(paper, statement)),
+    sellerStatements.map((statement) => paragraph(paper, statement)),
     signatures(paper, [
       {
         name: { en: 'Seller’s signature', ur: 'بیچنے والے کے دستخط' },
@@ -89,7 +89,7 @@ const egadgetResultWords = {
   flagged: { en: 'Reported as stolen', ur: 'چوری شدہ رپورٹ ہے' },
 }
 
-const statements: BilingualText[] = [
+const sellerStatements: BilingualText[] = [
   {
     en: '1. The device named above is my own property, and I sell it to this shop of my own free will.',
     ur: '1۔ اوپر درج ڈیوائس میری اپنی ملکیت ہے، اور میں اسے اپنی مرضی سے اس دکان کو بیچ رہا / رہی ہوں۔',

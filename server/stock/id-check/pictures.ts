@@ -1,7 +1,7 @@
 import { type Database, joinSql, rawSql, type Sql, sql } from '../../core/database/database.ts'
 import type { FileStore } from '../../core/files.ts'
 
-const week = 7 * 24 * 60 * 60_000
+const weekMs = 7 * 24 * 60 * 60_000
 
 /** The columns that contain paths of pictures. Pictures that aren't in any of them are deleted after a week. */
 export const pictureColumnsByTable = {
@@ -11,7 +11,7 @@ export const pictureColumnsByTable = {
 }
 
 /** SQL for all pictures that a record of these shops refers to. */
-export const referencedPictures = (shops: Sql) =>
+export const referencedPicturesSql = (shops: Sql) =>
   joinSql(
     Object.entries(pictureColumnsByTable).map(
       ([table, paths]) => sql`
@@ -31,12 +31,12 @@ export async function deleteUnusedPictures(database: Database, files: FileStore)
     // Search the records of all branches, because any branch can add pictures to the ID check of a phone.
     const usedPictures = await database.snapshot((tx) =>
       tx.list<{ path: string | null }>(
-        referencedPictures(
+        referencedPicturesSql(
           sql`(select id from shop where business_id = (select business_id from shop where id = ${id}))`,
         ),
       ),
     )
     const usedPaths = new Set(usedPictures.map(({ path }) => path))
-    await files.removeUnused(id, usedPaths, Date.now() - week)
+    await files.removeUnused(id, usedPaths, Date.now() - weekMs)
   }
 }

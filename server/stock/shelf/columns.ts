@@ -38,7 +38,7 @@ export const askingPriceOf = ({ asking_price }: Device) =>
 export type ColumnKey = StockColumnKey | 'name'
 
 /** The columns of the stock page, for papers. */
-export const unitColumnsOn = (paper: Paper): Record<ColumnKey, Column<Device>> => ({
+export const createUnitColumns = (paper: Paper): Record<ColumnKey, Column<Device>> => ({
   name: column('text', 'Device', 'ڈیوائس', modelText),
   storage: column('text', 'Memory', 'میموری', memoryText),
   colour: column('text', 'Colour', 'رنگ', (unit) => unit.colour_name),

@@ -15,7 +15,7 @@ import { exportReport } from '../../core/documents/reports.ts'
 import { type Asker, defineRoutes, type RequestTo, shopStaff } from '../../core/http/requests.ts'
 import { isLockedSql, unitFilterSql } from '../unit-sql.ts'
 import { modelText } from '../unit-words.ts'
-import { askingPriceOf, type ColumnKey, listUnitsForPaper, unitColumnsOn } from './columns.ts'
+import { askingPriceOf, type ColumnKey, createUnitColumns, listUnitsForPaper } from './columns.ts'
 
 /** Exports the stock page's list, and two price lists made from it. */
 export const stockExports = defineRoutes((on) => {
@@ -61,7 +61,7 @@ async function exportStock(tx: Transaction, asker: Asker, request: Request) {
 function sortUnits(paper: Paper, units: Device[], { sort, desc }: Pick<Request, 'sort' | 'desc'>): Device[] {
   if (sort === 'oldest') return sortRowsBy(units, (unit) => Date.parse(unit.first_seen_at), true)
   if (sort === 'asking') return sortRowsBy(units, priceSortKey, !desc)
-  const sortColumn = sort && unitColumnsOn(paper)[sort]
+  const sortColumn = sort && createUnitColumns(paper)[sort]
   // Ignore a sort by a secret column, because the order alone would show which of two phones cost more.
   if (!sortColumn || (sortColumn.secret && !paper.showsSecrets)) return units
   const sortValueOf = (unit: Device) => {
@@ -75,7 +75,7 @@ function sortUnits(paper: Paper, units: Device[], { sort, desc }: Pick<Request, 
 
 /** Leaves out empty columns in a PDF. A workbook keeps them, because formulas may refer to them. */
 function selectColumns(paper: Paper, units: Device[], keys: ColumnKey[]): Column<Device>[] {
-  const allColumns = unitColumnsOn(paper)
+  const allColumns = createUnitColumns(paper)
   return keys
     .map((key) => allColumns[key])
     .filter(({ cell }) => paper.format !== 'pdf' || units.some((unit) => !isEmpty(cell(unit))))
@@ -116,7 +116,7 @@ function staffPriceList(paper: Paper, units: Device[]) {
         [
           ...selectColumns(paper, units, isAllInStock ? keys : [...keys, 'status']),
           column('count', 'Qty', 'تعداد', () => 1, { total: 'sum' }),
-          unitColumnsOn(paper).asking,
+          createUnitColumns(paper).asking,
         ],
         { groupBy: modelText },
       ),

@@ -19,7 +19,7 @@ export const reclassifying = defineRoutes((on) => {
     '/devices/reclassify/preview',
     { who: ownerOrManager, unlogged: true },
     async (tx, asker, request) =>
-      (await checkUnits(tx, asker, request)).map(({ unit: { id, imei1 }, problems }) => ({
+      (await checkReclassification(tx, asker, request)).map(({ unit: { id, imei1 }, problems }) => ({
         id,
         imei1,
         problems,
@@ -32,7 +32,7 @@ type Request = RequestTo<'POST /devices/reclassify/apply'>
 
 async function reclassify(tx: Transaction, asker: Asker, request: Request) {
   const { to_category: newCategory } = request
-  const checkedUnits = await checkUnits(tx, asker, request)
+  const checkedUnits = await checkReclassification(tx, asker, request)
   const unfitUnit = checkedUnits.find(({ problems }) => problems.length)
   if (unfitUnit) throw new Refusal('type_does_not_fit', { unit: formatUnitName(unfitUnit.unit) })
 
@@ -71,7 +71,7 @@ interface Model {
   goes_along: boolean
 }
 
-async function checkUnits(
+async function checkReclassification(
   tx: Transaction,
   { shop }: Asker,
   { device_ids, to_category: newCategory }: Request,

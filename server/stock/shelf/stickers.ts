@@ -22,7 +22,7 @@ export const stickers = defineRoutes((on) => {
 async function printUnitStickers(tx: Transaction, asker: Asker, query: RequestTo<'GET /labels/devices'>) {
   const paper = await createPaper(tx, asker, query)
   const units = await listUnitsForPaper(tx, asker, sql`id = any(${query.ids}::uuid[]) and ${isNotRemovedSql}`)
-  refuseMissing(query.ids, units)
+  refuseMissingRows(query.ids, units)
   const showsImei = query.fields?.includes('imei') ?? true
   const { type: symbol } = await readBarcodeSettings(tx, asker.shop)
   return printStickers(
@@ -87,7 +87,7 @@ async function printItemStickers(tx: Transaction, asker: Asker, query: RequestTo
   const items = await tx.list<Item>(sql`
     select id, name, name_ur, variant, barcode, price_paisa, avg_cost_paisa
     from item where shop_id = ${asker.shop} and id = any(${query.ids}::uuid[])`)
-  refuseMissing(query.ids, items)
+  refuseMissingRows(query.ids, items)
   const formatItemName = ({ name, name_ur, variant }: Item) =>
     [paper.localize(bilingualName(name, name_ur)), variant].filter(Boolean).join('\n')
   const { type: symbol } = await readBarcodeSettings(tx, asker.shop)
@@ -111,7 +111,7 @@ async function printItemStickers(tx: Transaction, asker: Asker, query: RequestTo
 }
 
 /** Refuses the print if something wasn't found: with one sticker missing, all later ones would go onto the wrong boxes. */
-function refuseMissing(ids: string[], rows: unknown[]) {
+function refuseMissingRows(ids: string[], rows: unknown[]) {
   if (rows.length < new Set(ids).size) throw new Refusal('not_found')
 }
 

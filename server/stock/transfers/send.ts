@@ -2,9 +2,9 @@ import { randomUUID } from 'node:crypto'
 import { isDeepStrictEqual } from 'node:util'
 import { type Paisa, sumOf } from '../../../contract/money.ts'
 import { isOnShelf } from '../../../contract/stock/values.ts'
+import { findOrCreateBranchItems, hideUnusedItems } from '../../accessories/branch-items.ts'
 import { listItemBlockers, moveItems } from '../../accessories/moves.ts'
 import type { ItemCause } from '../../accessories/plan-moves.ts'
-import { findOrCreateBranchItems, hideUnusedItems } from '../../accessories/same-in-branch.ts'
 import { credit, debit, postEntry } from '../../books/ledger.ts'
 import { findOrCreateCatalogueIds } from '../../catalogue/catalogue.ts'
 import { logActivity } from '../../core/activity.ts'
@@ -242,7 +242,7 @@ async function sendItems(
 }
 
 /** Undoes a transfer by sending the goods back at the same cost. */
-export async function sendBack(
+export async function undoTransfer(
   tx: Transaction,
   home: Asker,
   branch: Asker,
@@ -256,8 +256,8 @@ export async function sendBack(
     [...receivedUnits, ...sentUnits].find(({ moved_on }) => moved_on) ??
     receivedUnits.find(({ unit }) => !isOnShelf(unit.status))
   const [itemBlocker] = await listItemBlockers(tx, branch.shop, transferToUndo.id)
-  const movedName = movedUnit ? formatUnitName(movedUnit.unit) : itemBlocker?.phone
-  if (movedName) throw new Refusal('moved_on_in_branch', { what: movedName })
+  const nameOfMovedGoods = movedUnit ? formatUnitName(movedUnit.unit) : itemBlocker?.phone
+  if (nameOfMovedGoods) throw new Refusal('moved_on_in_branch', { what: nameOfMovedGoods })
 
   const transfer = await createTransfer(tx, branch, home, `${transferToUndo.no}: ${reason}`)
   const lines = await sendUnits(
@@ -271,13 +271,13 @@ export async function sendBack(
     order by position`)
   // If the transfer `transferToUndo` has itself undone an earlier transfer, send its pieces back as a new movement, at their
   // present cost.
-  const earlierUndoing = await tx.find(sql`
+  const undidEarlierTransfer = await tx.find(sql`
     select from item_movement where shop_id = ${home.shop} and document_id = ${transferToUndo.id} and undoes_id is not null limit 1`)
-  if (earlierUndoing) {
+  if (undidEarlierTransfer) {
     const itemsToSend = items.map(({ item_id, qty }) => ({ id: item_id, qty }))
     lines.push(...(await sendItems(tx, transfer, itemsToSend)))
   } else lines.push(...items)
-  for (const asker of earlierUndoing ? [] : [branch, home]) {
+  for (const asker of undidEarlierTransfer ? [] : [branch, home]) {
     const moves = await tx.list<{ undo: string }>(sql`
       select id as undo from item_movement where shop_id = ${asker.shop} and document_id = ${transferToUndo.id} order by seq desc`)
     await moveItems(tx, asker, transfer.itemCause, moves)
@@ -291,11 +291,11 @@ export async function sendBack(
   const returnTransfer = await bookTransferLines(tx, transfer, lines)
   // The branch had already sold some of these units, or returned them to the supplier, before the transfer brought them back.
   // Restore this earlier status.
-  const unitsGoneBefore = receivedUnits
+  const idsOfUnitsGoneBefore = receivedUnits
     .filter(({ before: { status } }) => status === 'sold' || status === 'returned_to_supplier')
     .map(({ unit }) => unit.id)
-  for (const { id } of unitsGoneBefore.length ? [returnTransfer, transferToUndo] : [])
-    await undoUnitMoves(tx, branch, id, { cause: 'correction', reason }, undefined, unitsGoneBefore)
+  for (const { id } of idsOfUnitsGoneBefore.length ? [returnTransfer, transferToUndo] : [])
+    await undoUnitMoves(tx, branch, id, { cause: 'correction', reason }, undefined, idsOfUnitsGoneBefore)
   await tx.run(sql`
     update branch_transfer set undone_by_id = ${returnTransfer.id}, undo_reason = ${reason} where shop_id = ${home.shop} and id = ${transferToUndo.id}`)
   await logActivity(tx, home, { action: 'reverse', entity: 'branch_transfer', ref: transferToUndo.no })

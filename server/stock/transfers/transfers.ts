@@ -16,7 +16,7 @@ import {
   type RequestTo,
   shopStaff,
 } from '../../core/http/requests.ts'
-import { sendBack, sendGoods } from './send.ts'
+import { sendGoods, undoTransfer } from './send.ts'
 
 /**
  * Transfers of goods between the shops of one business. Both shops see the same transfer, one as sent and the other as received.
@@ -49,7 +49,7 @@ export const transfers = defineRoutes((on) => {
         to_shop_id,
         new Refusal('not_in_its_branch', { branch }),
       )
-      return sendBack(tx, asker, branchAsker, { id, no }, reason)
+      return undoTransfer(tx, asker, branchAsker, { id, no }, reason)
     },
   )
 })

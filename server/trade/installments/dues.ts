@@ -3,7 +3,7 @@ import { type Paisa, sumOf } from '../../../contract/money.ts'
 import type { InstallmentPlan } from '../../../contract/trade/installments.ts'
 import { installmentSchedule, type Plan } from '../../../contract/trade/schedule.ts'
 
-export interface Due {
+export interface Installment {
   seq: number
   due_date: Day
   amount_paisa: Paisa
@@ -18,18 +18,18 @@ export interface PlanWithDebt extends Plan {
   remaining_paisa: Paisa
 }
 
-const unpaidPaisa = (due: Due): Paisa => due.amount_paisa - due.paid_paisa
+const unpaidPaisa = (due: Installment): Paisa => due.amount_paisa - due.paid_paisa
 
 /** Calculates which installments are paid, due and late on a day. Payments fill the installments in order. */
 export function calculatePlanStatus(plan: PlanWithDebt, today: Day) {
   const isRunning = plan.status === 'active'
   let remainingDebt = plan.status === 'void' ? plan.rest_paisa : plan.settled_paisa + plan.remaining_paisa
-  let remainingPaid = plan.status === 'void' ? 0 : plan.settled_paisa
-  const dues = installmentSchedule(plan).flatMap((due): Due[] => {
+  let unassignedPayments = plan.status === 'void' ? 0 : plan.settled_paisa
+  const dues = installmentSchedule(plan).flatMap((due): Installment[] => {
     const amount = Math.min(due.amount_paisa, remainingDebt)
-    const paid = Math.min(amount, remainingPaid)
+    const paid = Math.min(amount, unassignedPayments)
     remainingDebt -= amount
-    remainingPaid -= paid
+    unassignedPayments -= paid
     const unpaidStatus =
       !isRunning || due.due_date > today ? 'due' : due.due_date === today ? 'today' : 'late'
     const status = paid === amount ? 'paid' : paid ? 'partial' : unpaidStatus

@@ -74,9 +74,9 @@ async function remindOfInstallment(
 ) {
   const plan = await readRunningPlan(tx, asker, id)
   if (!plan.party_phone) throw new Refusal('no_phone', { name: plan.party_name })
-  const voice = await readMessageLocale(tx, asker.shop)
-  const name = voice.nameOf({ name: plan.party_name, name_ur: plan.party_name_ur })
-  const body = voice.words.letter(name, describePlan(voice, plan))
+  const messageLocale = await readMessageLocale(tx, asker.shop)
+  const name = messageLocale.nameOf({ name: plan.party_name, name_ur: plan.party_name_ur })
+  const body = messageLocale.words.letter(name, formatPlanReminder(messageLocale, plan))
   return queueMessage(tx, asker.shop, {
     topic: 'installment_reminder',
     about: id,
@@ -87,13 +87,13 @@ async function remindOfInstallment(
 }
 
 /** Describes the late installments of a plan for a reminder, or else the next installment. */
-export function describePlan({ words, money, day }: MessageLocale, plan: PlanWithStatus) {
+export function formatPlanReminder({ words, money, day }: MessageLocale, plan: PlanWithStatus) {
   const formatDue = plan.overdue_count ? words.lateInstallment : words.installment
-  const dueText = formatDue(money(askedPaisa(plan)), day(plan.next_due!))
+  const dueText = formatDue(money(lateOrNextPaisa(plan)), day(plan.next_due!))
   return words.plan(`${plan.item}, ${plan.invoice_no}`, dueText, money(plan.remaining_paisa))
 }
 
-export const askedPaisa = (plan: PlanWithStatus): Paisa => plan.late_paisa || plan.next_paisa!
+export const lateOrNextPaisa = (plan: PlanWithStatus): Paisa => plan.late_paisa || plan.next_paisa!
 
 async function cancelPlan(
   tx: Transaction,

@@ -43,7 +43,7 @@ type ShopAndDay = Pick<Asker, 'shop' | 'day'>
 
 export const isPlanRunningSql = sql`(plan.cancelled_at is null and debt.due_paisa is not null and debt.due_paisa > 0)`
 
-const withBill = sql`installment_plan plan
+const plansWithBills = sql`installment_plan plan
   join sale on sale.shop_id = plan.shop_id and sale.id = plan.sale_id ${withDebt('sale')}
   join party on party.shop_id = sale.shop_id and party.id = sale.party_id`
 
@@ -61,7 +61,7 @@ async function readPlans<Row extends StoredPlan>(
       ${paidLaterPaisaSql} as settled_paisa, ${duePaisaSql} as remaining_paisa,
       case when sale.voided_at is not null or (sale.is_returned and ${duePaisaSql} = 0) then 'void' when cancelled_at is not null then 'cancelled'
         when ${duePaisaSql} = 0 then 'closed' else 'active' end as status ${columns}
-    from ${withBill} where plan.shop_id = ${shop} and ${filter} order by sale.at desc`,
+    from ${plansWithBills} where plan.shop_id = ${shop} and ${filter} order by sale.at desc`,
   )
   const isOfCustomerSql = sql`debt.party_id = any(${plans.map((plan) => plan.party_id)}::uuid[])`
   const leftToPay = await listLeftToPay(tx, shop, isOfCustomerSql)

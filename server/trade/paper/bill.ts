@@ -10,9 +10,9 @@ import { readLeftToPay } from '../../money/left-to-pay.ts'
 import type { BoxItemHandover } from '../../stock/box-items.ts'
 import {
   duePaisaSql,
+  idOfPaymentSavedWithSaleSql,
   lineBoxItemsSql,
   paidLaterPaisaSql,
-  paymentSavedWithSaleSql,
   saleStatusSql,
   withDebt,
 } from '../bill-sql.ts'
@@ -46,7 +46,7 @@ export interface IssuedBill {
   /** How the value of returned goods was given back. The parts add up to `returned_paisa`. */
   refund: NamedAmount[]
   /** Free money on the khata that covers this bill, so the customer isn't asked for it again. */
-  held_paisa: Paisa
+  free_money_paisa: Paisa
   /** What the customer still has to pay. */
   due_paisa: Paisa
   due_date: Day | null
@@ -103,14 +103,14 @@ export interface IssuedLine {
 export async function readIssuedBill(tx: Transaction, shop: string, id: string): Promise<IssuedBill> {
   const { back, ...bill } = await readBill(tx, shop, id)
   const leftToPay = await readLeftToPay(tx, shop, id)
-  const held_paisa = bill.due_paisa - leftToPay
+  const free_money_paisa = bill.due_paisa - leftToPay
   const khataPayments = await listKhataPayments(tx, shop, [id])
   bill.later_paisa -= sumOf(khataPayments, ({ paisa }) => paisa)
-  if (held_paisa && bill.status !== 'returned') bill.status = leftToPay ? 'partially_paid' : 'paid'
+  if (free_money_paisa && bill.status !== 'returned') bill.status = leftToPay ? 'partially_paid' : 'paid'
   const lines = await listLines(tx, shop, id)
   return {
     ...bill,
-    held_paisa,
+    free_money_paisa,
     due_paisa: leftToPay,
     from_khata: khataPayments.map(({ source, paisa }) => ({ name: khataSources[source], paisa })),
     lines: lines.map((line) => ({
@@ -137,7 +137,9 @@ const earlierNumbersSql = sql`(
 const paymentAmountSql = (paymentId: Sql) =>
   sql`coalesce((select amount_paisa from payment where shop_id = sale.shop_id and id = ${paymentId}), 0)`
 
-type BillRow = Omit<IssuedBill, 'lines' | 'refund' | 'from_khata' | 'held_paisa'> & { back: ReturnAmounts }
+type BillRow = Omit<IssuedBill, 'lines' | 'refund' | 'from_khata' | 'free_money_paisa'> & {
+  back: ReturnAmounts
+}
 
 const readBill = (tx: Transaction, shop: string, id: string) =>
   tx.read<BillRow>(sql`
@@ -149,7 +151,7 @@ const readBill = (tx: Transaction, shop: string, id: string) =>
         'paid_out', case when settled_paisa > debt.amount_paisa then covered_paisa else 0 end
       ) as back,
       ${duePaisaSql} as due_paisa, due_date, payment, tendered_paisa, public_token,
-      ${paymentAmountSql(paymentSavedWithSaleSql('change_payment_id'))} as kept_paisa, ${paymentAmountSql(paymentSavedWithSaleSql('advance_payment_id'))} as advance_paisa,
+      ${paymentAmountSql(idOfPaymentSavedWithSaleSql('change_payment_id'))} as kept_paisa, ${paymentAmountSql(idOfPaymentSavedWithSaleSql('advance_payment_id'))} as advance_paisa,
       (select no from sale next where next.shop_id = sale.shop_id and next.replaces_id = sale.id) as replaced_by,
       ${earlierNumbersSql} as corrects,
       -- After a return, the plan is shown only if something is still due.

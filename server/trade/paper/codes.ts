@@ -44,17 +44,17 @@ export async function findBranchByCode(tx: Transaction, { shop, business }: Aske
 
 /** Finds the sale with a typed or scanned number. */
 export const findSaleByNumber = (tx: Transaction, shop: string, no: string) =>
-  findLatestVersion(
+  findLatestBillVersion(
     tx,
     sql`shop_id = ${shop} and ${matchesDocumentNumberSql(sql`no`, no)} order by created_at desc`,
   )
 
 /** Finds the sale to which the link on a receipt leads. */
 export const findSaleByToken = async (tx: Transaction, token: string) =>
-  /^[\w-]+$/.test(token) ? findLatestVersion(tx, sql`public_token = ${token}`) : undefined
+  /^[\w-]+$/.test(token) ? findLatestBillVersion(tx, sql`public_token = ${token}`) : undefined
 
 /** Finds a bill or, if it was edited, its latest version. The customer may still have the receipt of the first version. */
-const findLatestVersion = (tx: Transaction, filter: Sql) =>
+const findLatestBillVersion = (tx: Transaction, filter: Sql) =>
   tx.find<{ shop_id: string; id: string; no: string }>(sql`
     with recursive bill as (
       (select shop_id, id, no, 0 as edits from sale where ${filter} limit 1)

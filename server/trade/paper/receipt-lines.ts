@@ -21,7 +21,7 @@ export function renderLines(paper: Paper, { lines }: IssuedBill): Html {
     const line = lot[0]!
     const qty = lot.length * line.qty
     const serialNumbers = lot.length > 1 ? lot.map(({ unit }) => [unit!.imei1, unit!.imei2]) : []
-    const remarks = [...(serialNumbers.length ? [] : listNumbers(line)), ...listRemarks(paper, line)]
+    const remarks = [...(serialNumbers.length ? [] : formatUnitNumbers(line)), ...listRemarks(paper, line)]
     const goods = html`<b class="${line.is_returned && 'gone'}"><bdi>${line.label}</bdi></b>${remarks.map((remark) => remark && html`<small>${remark}</small>`)}`
     const amountCells = html`<td class="end">${qty}</td><td class="end">${formatPrice(line.unit_price_paisa)}</td><td class="end"><b>${formatPrice(qty * line.unit_price_paisa)}</b></td>`
     const rowClass = serialNumbers.length > 0 && 'above'
@@ -61,7 +61,7 @@ function splitIntoRows<Item>(items: Item[]): Item[][] {
   return items.length ? [items.slice(0, maxPerRow), ...splitIntoRows(items.slice(maxPerRow))] : []
 }
 
-const listNumbers = ({ unit }: IssuedLine) => [
+const formatUnitNumbers = ({ unit }: IssuedLine) => [
   unit && ltr(`${isImei(unit.imei1) ? 'IMEI' : 'S/N'} ${unit.imei1}`),
   unit?.imei2 && ltr(`IMEI 2 ${unit.imei2}`),
 ]
@@ -74,7 +74,7 @@ function listRemarks({ localize, lang }: Paper, line: IssuedLine) {
   // Returned goods have no warranty or box items anymore.
   if (line.is_returned) return [unit?.cpu && ltr(unit.cpu), bold({ en: 'Returned', ur: 'واپس ہو گیا' })]
   const warrantyEnd = line.warranty_until && ltr(formatDay(line.warranty_until))
-  const owedAccessories = pending.map(
+  const owedBoxItems = pending.map(
     ({ kind, promised_at: promisedDay }, index) =>
       html`${index > 0 && comma}${localize(boxItemWords[kind])}${promisedDay && html` (${ltr(formatDay(promisedDay))})`}`,
   )
@@ -87,8 +87,8 @@ function listRemarks({ localize, lang }: Paper, line: IssuedLine) {
     warrantyEnd && terms && html`<bdi>${terms}</bdi>`,
     given.length > 0 &&
       `${localize({ en: 'Given with it', ur: 'ساتھ دیا' })}: ${given.map((kind) => localize(boxItemWords[kind])).join(comma)}`,
-    owedAccessories.length > 0 &&
-      html`${localize({ en: 'Still to be given', ur: 'ابھی دینا باقی' })}: ${owedAccessories}`,
+    owedBoxItems.length > 0 &&
+      html`${localize({ en: 'Still to be given', ur: 'ابھی دینا باقی' })}: ${owedBoxItems}`,
     line.is_faulty && bold({ en: 'Sold as faulty', ur: 'خراب حالت میں بیچا گیا' }),
     lock &&
       bold({

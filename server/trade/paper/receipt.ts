@@ -11,9 +11,9 @@ import {
   lineTable,
   paragraph,
   person,
-  result,
   signatures,
   stamp,
+  summarySentence,
   totals,
 } from '../../core/documents/page-elements.ts'
 import { bilingualName, createPaper, type Paper } from '../../core/documents/paper.ts'
@@ -71,7 +71,7 @@ function renderBill(paper: Paper, bill: IssuedBill, plan: PlanWithStatus | null)
   ]
   const closingSections = [
     renderTotals(paper, bill),
-    html`<div class="sums">${!isDeleted && renderPayments(paper, bill)}<div>${result(paper, describeStatus(paper, bill))}</div></div>`,
+    html`<div class="sums">${!isDeleted && renderPayments(paper, bill)}<div>${summarySentence(paper, describeStatus(paper, bill))}</div></div>`,
     plan && renderPlan(paper, plan),
     renderAuthoritySeal(paper, bill),
     paper.format === 'a4' &&
@@ -141,18 +141,18 @@ function renderPayments(paper: Paper, bill: IssuedBill) {
     figureIfPositive('Paid later', 'بعد میں ادا', bill.later_paisa),
     figureIfPositive('Goods returned', 'مال واپس', bill.returned_paisa),
     ...bill.refund.map(({ name, paisa }) => figure('money', name.en, name.ur, paisa, { part: true })),
-    figureIfPositive('Your money with the shop', 'دکان کے پاس آپ کی رقم', bill.held_paisa),
+    figureIfPositive('Your money with the shop', 'دکان کے پاس آپ کی رقم', bill.free_money_paisa),
     due > 0 && figure('money', 'Left to pay', 'باقی رقم', due, { strong: true }),
     due > 0 && figure('day', 'Promised by', 'وعدے کی تاریخ', bill.due_date),
   ])
 }
 
-function describeStatus(paper: Paper, { status, due_paisa, held_paisa, plan_id }: IssuedBill) {
+function describeStatus(paper: Paper, { status, due_paisa, free_money_paisa, plan_id }: IssuedBill) {
   if (status === 'void') return { en: 'This bill no longer counts.', ur: 'یہ بل منسوخ ہو چکا ہے۔' }
   if (status === 'returned')
     return { en: 'Everything on this bill was returned.', ur: 'اس بل کا سارا مال واپس ہو چکا ہے۔' }
   if (!due_paisa)
-    return held_paisa
+    return free_money_paisa
       ? { en: 'Nothing is left to pay. Thank you!', ur: 'کچھ ادا کرنا باقی نہیں۔ شکریہ!' }
       : { en: 'Paid in full. Thank you!', ur: 'پوری رقم ادا ہو گئی۔ شکریہ!' }
   const due = paper.formatPaisa(due_paisa)

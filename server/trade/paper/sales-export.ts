@@ -11,9 +11,9 @@ import { dayInPeriodSql } from '../../core/periods.ts'
 import {
   duePaisaSql,
   goodsTextSql,
+  paymentsForUnreturnedSql,
   saleProfitPaisaSql,
   saleStatusSql,
-  settledPaisaSql,
   withDebt,
 } from '../bill-sql.ts'
 import { walkInWords } from './receipt.ts'
@@ -45,7 +45,7 @@ const oldestFirst = sql`order by sale.day, sale.created_at, sale.id`
 
 async function exportSales(tx: Transaction, asker: Asker, query: RequestTo<'GET /exports/sales'>) {
   const paper = await createPaper(tx, asker, query)
-  const { byMoney, byPhone } = settledPaisaSql('sale')
+  const { byMoney, byPhone } = paymentsForUnreturnedSql('sale')
   const bills = await listInChunks(
     tx,
     sql`select id from sale where shop_id = ${asker.shop} and ${dayInPeriodSql(query)} ${oldestFirst}`,
@@ -61,7 +61,7 @@ async function exportSales(tx: Transaction, asker: Asker, query: RequestTo<'GET 
       ),
   )
   const liveBills = bills.filter(({ status }) => status !== 'void')
-  const sumLive = (field: AmountField) => sumOf(liveBills, (bill) => bill[field])
+  const sumLiveBills = (field: AmountField) => sumOf(liveBills, (bill) => bill[field])
   // A deleted bill keeps its row, but without amounts: the columns must add up to the right total.
   const moneyColumn = (en: string, ur: string, field: AmountField, secret = false) =>
     column('money', en, ur, (bill: Row) => (bill.status === 'void' ? null : bill[field]), {
@@ -70,10 +70,10 @@ async function exportSales(tx: Transaction, asker: Asker, query: RequestTo<'GET 
     })
   // Subtract returned goods from the sales, as the day report does.
   const [soldText, dueText] = [
-    paper.formatPaisa(sumLive('total') - sumLive('returned')),
-    paper.formatPaisa(sumLive('due')),
+    paper.formatPaisa(sumLiveBills('total') - sumLiveBills('returned')),
+    paper.formatPaisa(sumLiveBills('due')),
   ]
-  const [introEnglish, introUrdu] = sumLive('returned')
+  const [introEnglish, introUrdu] = sumLiveBills('returned')
     ? ['After returns the', 'واپسی نکال کر ']
     : ['The', '']
   return exportReport(paper, {
@@ -83,9 +83,11 @@ async function exportSales(tx: Transaction, asker: Asker, query: RequestTo<'GET 
     content: [
       figures([
         figure('count', 'Bills', 'بل', liveBills.length),
-        figure('money', 'Sold', 'کل سیل', sumLive('total') - sumLive('returned')),
-        figure('money', 'Still to get', 'ابھی لینے ہیں', sumLive('due')),
-        figure('money', 'Profit before returns', 'واپسی سے پہلے منافع', sumLive('profit'), { secret: true }),
+        figure('money', 'Sold', 'کل سیل', sumLiveBills('total') - sumLiveBills('returned')),
+        figure('money', 'Still to get', 'ابھی لینے ہیں', sumLiveBills('due')),
+        figure('money', 'Profit before returns', 'واپسی سے پہلے منافع', sumLiveBills('profit'), {
+          secret: true,
+        }),
       ]),
       table(
         bills,
@@ -99,10 +101,10 @@ async function exportSales(tx: Transaction, asker: Asker, query: RequestTo<'GET 
           column('text', 'Sold by', 'کس نے بیچا', (bill) => bill.sold_by),
           column('text', 'Status', 'حالت', (bill) => saleStatusWords[bill.status]),
           moneyColumn('Total', 'کل', 'total'),
-          sumLive('tax') > 0 && moneyColumn('Tax', 'ٹیکس', 'tax'),
+          sumLiveBills('tax') > 0 && moneyColumn('Tax', 'ٹیکس', 'tax'),
           moneyColumn('Paid', 'ادا', 'paid'),
-          sumLive('exchanged') > 0 && moneyColumn('Exchanged goods', 'ایکسچینج میں مال', 'exchanged'),
-          sumLive('returned') > 0 && moneyColumn('Returned', 'واپس', 'returned'),
+          sumLiveBills('exchanged') > 0 && moneyColumn('Exchanged goods', 'ایکسچینج میں مال', 'exchanged'),
+          sumLiveBills('returned') > 0 && moneyColumn('Returned', 'واپس', 'returned'),
           moneyColumn('Due', 'باقی', 'due'),
           moneyColumn('Profit', 'منافع', 'profit', true),
         ],

@@ -36,7 +36,7 @@ import {
   returnedToKhataPaisa,
   transferDebt,
 } from '../carried-returns.ts'
-import { goodsLines, purchaseEntry } from '../entries.ts'
+import { goodsEntryLines, purchaseEntryLines } from '../entries.ts'
 import { planAccountPayments } from './money.ts'
 
 type NewPurchase = Omit<z.output<typeof PurchaseRequest>, 'kind'> & { kind: PurchaseKind }
@@ -63,7 +63,7 @@ export async function bookPurchase(
     ? await planAccountPayments(tx, shop, { cash, paisa: paid }, options.replaces)
     : []
   const reason = options.exchange ? 'refunds' : 'stock_now'
-  const entry = purchaseEntry({ party, goods, accountPayments, reason })
+  const entry = purchaseEntryLines({ party, goods, accountPayments, reason })
   const replacedBooks = options.replaces?.books
   await postEntry(tx, asker, { type: 'purchase', ...cause, day, replaces: replacedBooks }, entry)
   return savePurchase(tx, asker, purchase, { ...cause.document, cash, lines }, options)
@@ -102,7 +102,7 @@ async function checkPurchase(
     replaces,
   )
   const lineSums = pricedLines.map((line, index) => ({ ...line, ...totals.lines[index]! }))
-  const otherLines = (await countPieces(tx, asker.shop, misc, replaces?.id)).map((line, index) => ({
+  const otherLines = (await convertPacksToPieces(tx, asker.shop, misc, replaces?.id)).map((line, index) => ({
     ...line,
     landed: lineSums[devices.length + index]!.landed,
   }))
@@ -116,12 +116,12 @@ async function checkPurchase(
  * Keeps what was paid above the total of an edited purchase, for example because its price was lowered after the payment. The
  * screen sends only the total as paid.
  */
-function preserveOverpayment(total: Paisa, paid: Paisa, replaces: BillOptions['replaces']): Paisa {
-  const overpaid = replaces ? replaces.paid_paisa - replaces.total_paisa : 0
+function preserveOverpayment(total: Paisa, paid: Paisa, replacedPurchase: BillOptions['replaces']): Paisa {
+  const overpaid = replacedPurchase ? replacedPurchase.paid_paisa - replacedPurchase.total_paisa : 0
   if (overpaid <= 0 || paid < total) return paid
   return Math.max(
     total,
-    Math.min(total + overpaid, replaces!.paid_paisa - (replaces!.carried?.paid_paisa ?? 0)),
+    Math.min(total + overpaid, replacedPurchase!.paid_paisa - (replacedPurchase!.carried?.paid_paisa ?? 0)),
   )
 }
 
@@ -200,7 +200,7 @@ async function addGoodsToStock(
       })),
     ],
     goods: [
-      ...goodsLines('in', units, itemMoves),
+      ...goodsEntryLines('in', units, itemMoves),
       debit('purchases', typedGoodsCost),
       ...carriedGoodsLines('in', replaces?.carried),
     ],
@@ -263,7 +263,7 @@ async function savePurchase(
 }
 
 /** Converts packs to pieces: two dozen are 24 pieces. In an edited bill, a box contains as many pieces as before the edit. */
-async function countPieces(
+async function convertPacksToPieces(
   tx: Transaction,
   shop: string,
   misc: NewPurchase['misc'],

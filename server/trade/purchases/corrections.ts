@@ -6,7 +6,7 @@ import { type Paisa, toPaisa, toRupees, toRupeesOrNull } from '../../../contract
 import { isOwnedByShop } from '../../../contract/stock/values.ts'
 import { correctItemSeller } from '../../accessories/sellers.ts'
 import { findOrCreateCashAccount } from '../../books/cash-accounts.ts'
-import { bookingDay } from '../../books/days.ts'
+import { chooseBookingDay } from '../../books/days.ts'
 import { correctionMemos } from '../../books/entry-words.ts'
 import { readKhata } from '../../books/khata.ts'
 import { credit, debit, type JournalLine, postEntry } from '../../books/ledger.ts'
@@ -39,7 +39,7 @@ export const purchaseCorrections = defineRoutes((on) => {
   const routeOptions = { who: ownerOrManager, idempotent: true } as const
   on.post('/purchases/:id/replace', routeOptions, replacePurchase)
   on.post('/purchases/:id/party', routeOptions, correctSeller)
-  on.post('/purchases/:id/paid', routeOptions, correctPaid)
+  on.post('/purchases/:id/paid', routeOptions, correctPaidAmount)
   on.post('/purchases/cost', routeOptions, correctPrice)
   on.get('/purchases/:id/paid', { who: ownerOrManager }, async (tx, { shop }, { id }) => {
     const bill = await readBill(tx, shop, id)
@@ -173,7 +173,7 @@ async function correctSeller(
 }
 
 /** Corrects what was paid with a purchase. This works after the goods were sold too, because only money moves. */
-async function correctPaid(
+async function correctPaidAmount(
   tx: Transaction,
   asker: Asker,
   { id, paid_now, payment, due_date, reason }: RequestTo<'POST /purchases/:id/paid'>,
@@ -288,7 +288,7 @@ async function bookCorrection(
   bill: Bill,
   { data, log, units, lines }: Correction,
 ) {
-  const day = await bookingDay(tx, asker.shop, bill.day)
+  const day = await chooseBookingDay(tx, asker.shop, bill.day)
   const document = { type: 'purchase', id: bill.id, no: bill.no } as const
   await postEntry(
     tx,

@@ -8,7 +8,7 @@ import { exportReport } from '../../core/documents/reports.ts'
 import { type Asker, defineRoutes, type RequestTo, shopStaff } from '../../core/http/requests.ts'
 import { listInChunks } from '../../core/pagination.ts'
 import { dayInPeriodSql } from '../../core/periods.ts'
-import { duePaisaSql, isPurchaseReturnedSql, settledPaisaSql, withDebt } from '../bill-sql.ts'
+import { duePaisaSql, isPurchaseReturnedSql, paymentsForUnreturnedSql, withDebt } from '../bill-sql.ts'
 
 /** Exports the list of purchases. Salesmen get it without amounts: the total of one phone is its cost. */
 export const purchasesExport = defineRoutes((on) => {
@@ -36,7 +36,7 @@ const newestFirst = sql`order by purchase.day desc, purchase.created_at desc, pu
 
 async function exportPurchases(tx: Transaction, asker: Asker, query: RequestTo<'GET /exports/purchases'>) {
   const paper = await createPaper(tx, asker, query)
-  const { byMoney, byPhone } = settledPaisaSql('purchase')
+  const { byMoney, byPhone } = paymentsForUnreturnedSql('purchase')
   const bills = await listInChunks(
     tx,
     sql`select id from purchase where shop_id = ${asker.shop} and ${dayInPeriodSql(query)} ${newestFirst}`,

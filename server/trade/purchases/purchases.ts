@@ -15,8 +15,8 @@ import { readLeftToPay } from '../../money/left-to-pay.ts'
 import {
   billStateTokenSql,
   duePaisaSql,
-  paidForUnreturnedPaisaSql,
   paidPaisaSql,
+  paidUpfrontForUnreturnedPaisaSql,
   returnedAtSql,
   withDebt,
 } from '../bill-sql.ts'
@@ -89,7 +89,7 @@ export async function readPurchase(tx: Transaction, shop: string, id: string): P
       (select name from app_user where app_user.id = user_id) as created_by_name,
       (select name from app_user where app_user.id = edited_by) as edited_by_name,
       rupees(discount_paisa) as discount, rupees(extra_costs_paisa) as extra_costs, extra_costs_note,
-      rupees(${paidPaisaSql('purchase')}) as paid, rupees(returned_paisa) as returned_total, rupees(${paidForUnreturnedPaisaSql('purchase')}) as paid_for_rest, payment, reference,
+      rupees(${paidPaisaSql('purchase')}) as paid, rupees(returned_paisa) as returned_total, rupees(${paidUpfrontForUnreturnedPaisaSql('purchase')}) as paid_for_rest, payment, reference,
       supplier_invoice_no, debt.due_date, void_reason,
       (select json_build_object('id', id, 'no', no) from purchase next where next.shop_id = purchase.shop_id and next.replaces_id = purchase.id) as replaced_by, (
         select json_agg(json_build_object(

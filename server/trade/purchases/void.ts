@@ -7,7 +7,7 @@ import type { Asker } from '../../core/http/requests.ts'
 import { listMovedUnits, type MovedUnit } from '../../stock/moves.ts'
 import { formatUnitName, type Unit } from '../../stock/units.ts'
 import {
-  createReturnedMoveFilter,
+  createReturnedLaterCheck,
   type LiveBill,
   listBillBlockers,
   type ReverseBillOptions,
@@ -33,14 +33,16 @@ export async function listPurchaseBlockers(
   tx: Transaction,
   shop: string,
   purchase: LiveBill,
-  toEdit = false,
+  isForEdit = false,
 ): Promise<DeleteBlocker[]> {
-  const isReturned = toEdit ? await createReturnedMoveFilter(tx, shop, 'purchase', purchase.id) : () => false
-  const units = (await listMovedUnits(tx, shop, purchase.id)).filter((move) => !isReturned(move))
+  const isReturned = isForEdit
+    ? await createReturnedLaterCheck(tx, shop, 'purchase', purchase.id)
+    : () => false
+  const movedUnits = (await listMovedUnits(tx, shop, purchase.id)).filter((move) => !isReturned(move))
   return [
-    ...units.flatMap(listUnitBlockers),
+    ...movedUnits.flatMap(listUnitBlockers),
     ...(await listItemBlockers(tx, shop, purchase.id)),
-    ...(await listBillBlockers(tx, shop, 'purchase', purchase, toEdit)),
+    ...(await listBillBlockers(tx, shop, 'purchase', purchase, isForEdit)),
   ]
 }
 

@@ -9,13 +9,19 @@ import { sql, type Transaction } from '../../core/database/database.ts'
 import { allocateDocumentNumber } from '../../core/document-numbers.ts'
 import { Refusal } from '../../core/http/refusal.ts'
 import type { Asker, RequestTo } from '../../core/http/requests.ts'
-import { listBoxItemHandovers, undoBoxItems } from '../../stock/box-items.ts'
+import { listBoxItemHandovers, undoBoxItemHandovers } from '../../stock/box-items.ts'
 import { listMovedUnits, recordUnitEvents, refuseBoughtByBranch } from '../../stock/moves.ts'
 import { formatUnitName, readUnits } from '../../stock/units.ts'
 import { duePaisaSql, paidPaisaSql, withDebt } from '../bill-sql.ts'
 import { formatRupees, type LiveBill, readLiveBill } from '../bills.ts'
-import { goodsLines, saleReturnEntry } from '../entries.ts'
-import { accountOfRefund, type ReplacedReturn, readOpenLines, refuseIfBlocked, saveReturn } from './rows.ts'
+import { goodsEntryLines, saleReturnEntryLines } from '../entries.ts'
+import {
+  chooseRefundAccount,
+  type ReplacedReturn,
+  readReturnableLines,
+  refuseIfBlocked,
+  saveReturn,
+} from './rows.ts'
 
 type Request = RequestTo<'POST /returns/sale'>
 
@@ -27,18 +33,24 @@ export async function bookSaleReturn(
   tx: Transaction,
   asker: Asker,
   request: Request,
-  replaces?: ReplacedReturn,
+  replacedReturn?: ReplacedReturn,
 ) {
   const { shop } = asker
-  const checkedReturn = await checkReturn(tx, asker, request, replaces)
+  const checkedReturn = await checkReturn(tx, asker, request, replacedReturn)
   const { bill, lines, day, party, refund, kept: keptAmount } = checkedReturn
   const no = await allocateDocumentNumber(tx, shop, 'sale_return', 'SR')
   const cause = { document: { type: 'sale_return', id: randomUUID(), no }, day, party } as const
 
-  const { returnedLines, goods } = await returnGoodsToStock(tx, asker, checkedReturn, cause, replaces?.id)
-  const cash = await accountOfRefund(tx, asker, refund, request.cash_account_id)
+  const { returnedLines, goods } = await returnGoodsToStock(
+    tx,
+    asker,
+    checkedReturn,
+    cause,
+    replacedReturn?.id,
+  )
+  const cash = await chooseRefundAccount(tx, asker, refund, request.cash_account_id)
   const tax = sumOf(lines, (line) => line.tax_paisa)
-  const entry = saleReturnEntry({
+  const entry = saleReturnEntryLines({
     party: bill.party_id,
     cash,
     goods,
@@ -47,7 +59,7 @@ export async function bookSaleReturn(
     refund,
     kept: keptAmount,
   })
-  await postEntry(tx, asker, { type: 'sale_return', ...cause, replaces: replaces?.books }, entry)
+  await postEntry(tx, asker, { type: 'sale_return', ...cause, replaces: replacedReturn?.books }, entry)
   return saveReturn(
     tx,
     asker,
@@ -69,17 +81,17 @@ export async function bookSaleReturn(
       reason: request.reason,
     },
     returnedLines,
-    replaces,
+    replacedReturn,
   )
 }
 
 type CheckedReturn = Awaited<ReturnType<typeof checkReturn>>
 
 /** Checks the return. Writes nothing. */
-async function checkReturn(tx: Transaction, asker: Asker, request: Request, replaces?: ReplacedReturn) {
+async function checkReturn(tx: Transaction, asker: Asker, request: Request, replacedReturn?: ReplacedReturn) {
   const { shop } = asker
   const bill = await readLiveBill(tx, shop, 'sale', request.invoice_id)
-  const lines = await readOpenLines(tx, shop, 'sale', bill, request.line_ids)
+  const lines = await readReturnableLines(tx, shop, 'sale', bill, request.line_ids)
   const unitLines = lines.filter((line) => line.device_id)
   const units = await readUnits(
     tx,
@@ -89,7 +101,7 @@ async function checkReturn(tx: Transaction, asker: Asker, request: Request, repl
   refuseIfBlocked(
     bill,
     units
-      .filter((unit, at) => unit.status !== 'sold' || unit.round !== unitLines[at]!.round)
+      .filter((unit, index) => unit.status !== 'sold' || unit.round !== unitLines[index]!.round)
       .map(
         (unit): DeleteBlocker => ({
           code: 'moved_after_sale',
@@ -99,11 +111,11 @@ async function checkReturn(tx: Transaction, asker: Asker, request: Request, repl
       ),
   )
   const value = sumOf(lines, (line) => line.amount_paisa)
-  const amounts = await checkMoney(tx, shop, bill, value, request)
+  const amounts = await checkRefund(tx, shop, bill, value, request)
   const party = bill.party_id ?? (request.party_id ? (await readKhata(tx, shop, request.party_id)).id : null)
-  const replaces_id = replaces?.id ?? (await checkReplacedReturn(tx, shop, request.replaces_id))
+  const replaces_id = replacedReturn?.id ?? (await checkReplacedReturn(tx, shop, request.replaces_id))
   // An edited return keeps its timestamp, but goods can't come back before they were sold.
-  const at = replaces && shopDay(replaces.at) >= shopDay(bill.at) ? replaces.at : asker.at
+  const at = replacedReturn && shopDay(replacedReturn.at) >= shopDay(bill.at) ? replacedReturn.at : asker.at
   const item_condition = units.length ? (request.item_condition ?? 'ok') : null
   return {
     request,
@@ -155,7 +167,7 @@ async function returnGoodsToStock(
   )
   await refuseBoughtByBranch(tx, asker, soldUnits)
   const boxItems = await listBoxItemHandovers(tx, asker.shop, unitIds)
-  await undoBoxItems(tx, asker.shop, unitIds)
+  await undoBoxItemHandovers(tx, asker.shop, unitIds)
   const itemMoves = await moveItems(
     tx,
     asker,
@@ -170,7 +182,7 @@ async function returnGoodsToStock(
       cost_paisa: line.booked_paisa,
       accessories: boxItems.find((box) => box.id === line.device_id),
     })),
-    goods: goodsLines(
+    goods: goodsEntryLines(
       'in',
       unitLines.map((line) => ({ id: line.device_id!, cost_paisa: line.booked_paisa })),
       itemMoves,
@@ -179,7 +191,7 @@ async function returnGoodsToStock(
 }
 
 /** Checks what is paid out and what the shop keeps. The rest of the value is credited to the khata. */
-async function checkMoney(tx: Transaction, shop: string, bill: LiveBill, value: Paisa, request: Request) {
+async function checkRefund(tx: Transaction, shop: string, bill: LiveBill, value: Paisa, request: Request) {
   const { due, refundable } = await tx.one<{ due: Paisa; refundable: Paisa }>(sql`
     select ${duePaisaSql} as due, (${paidPaisaSql('sale')} - (
       select coalesce(sum(refund_paisa), 0) from bill_return back

@@ -17,9 +17,9 @@ export interface ReturnChange<Made extends { id: string } = { id: string }> {
   kind: BillKind
   bill_id: string
   /** The return that is voided or replaced. */
-  old?: LiveReturn
+  oldReturn?: LiveReturn
   /** The request for the new return. Absent if the old return is only voided, and not replaced. */
-  terms?: object
+  newRequest?: object
   apply: () => Promise<Made>
 }
 
@@ -40,18 +40,18 @@ export async function previewChange(
   change: ReturnChange,
 ): Promise<ChangePreview> {
   const { shop } = asker
-  const { kind, old, terms } = change
-  const changeFields = { kind, undo: !terms, replaces: Boolean(old && terms) }
+  const { kind, oldReturn, newRequest } = change
+  const changeFields = { kind, undo: !newRequest, replaces: Boolean(oldReturn && newRequest) }
   const token = await createPreviewToken(tx, shop, change)
   const unitsBefore = await listUnitsOfBills(tx, shop, change)
-  const previousEntryIds = old ? await listEntryIds(tx, shop, [old.id]) : []
+  const previousEntryIds = oldReturn ? await listEntryIds(tx, shop, [oldReturn.id]) : []
 
   const result = await change.apply().catch(blockersFromError)
   if (Array.isArray(result)) return { ...changeFields, ok: false, blockers: result, token }
 
   const returnRecord = await readReturnRecord(tx, shop, result.id)
   const devices = listMovedDevices(unitsBefore, await listUnitsOfBills(tx, shop, change))
-  const entryIds = await listEntryIds(tx, shop, old ? [old.id, result.id] : [result.id])
+  const entryIds = await listEntryIds(tx, shop, oldReturn ? [oldReturn.id, result.id] : [result.id])
   const accountChanges = await sumByAccount(
     tx,
     shop,
@@ -64,7 +64,7 @@ export async function previewChange(
     blockers: [],
     token,
     original: {
-      ...(old && { no: old.no }),
+      ...(oldReturn && { no: oldReturn.no }),
       bill_no: returnRecord.bill_no,
       bill_date: returnRecord.bill_date,
       party_name: returnRecord.party_name,
@@ -117,7 +117,8 @@ function listMovedDevices(unitsBefore: Unit[], unitsAfter: Unit[]) {
   })
 }
 
-const listBillIds = ({ bill_id, old }: ReturnChange) => (old ? [bill_id, old.bill_id] : [bill_id])
+const listBillIds = ({ bill_id, oldReturn }: ReturnChange) =>
+  oldReturn ? [bill_id, oldReturn.bill_id] : [bill_id]
 
 /**
  * Returns a state token for everything that the preview was calculated from. The cash balance isn't included, because in a busy
@@ -134,7 +135,7 @@ async function createPreviewToken(tx: Transaction, shop: string, change: ReturnC
       ) as events
     from ${bill} ${withDebt(change.kind)}
     where ${bill}.shop_id = ${shop} and ${bill}.id = any(${listBillIds(change)}::uuid[]) order by ${bill}.id`)
-  return createStateToken(change.old?.id, change.terms, state)
+  return createStateToken(change.oldReturn?.id, change.newRequest, state)
 }
 
 interface AccountChange {

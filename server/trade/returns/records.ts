@@ -6,7 +6,7 @@ import {
   sql,
   type Transaction,
 } from '../../core/database/database.ts'
-import { isStillSoldSql, paidLaterPaisaSql } from '../bill-sql.ts'
+import { isUnreturnedLineSql, paidLaterPaisaSql } from '../bill-sql.ts'
 
 /** If the customer buys another phone within this many days after a return, reports say that he took it instead. */
 const daysToTakeAnother = 7
@@ -73,7 +73,7 @@ export const listReturnRecords = (tx: Transaction, shop: string, filter: Sql) =>
               'profit', rupees(net_total_paisa - line.tax_paisa - line.cost_paisa))
             from sale_line line
             where back.kind = 'sale' and line.shop_id = back.shop_id and line.device_id = bill_line.device_id and line.round = bill_line.round
-              and line.id <> bill_line.id and ${isStillSoldSql}
+              and line.id <> bill_line.id and ${isUnreturnedLineSql}
           )
         ) order by position) as items
       from bill_return_line returned

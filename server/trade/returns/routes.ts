@@ -24,35 +24,35 @@ export const returns = defineRoutes((on) => {
   const managerPreview = { who: ownerOrManager, preview: true } as const
 
   on.post('/returns/sale/preview', staffPreview, (tx, asker, request) =>
-    previewChange(tx, asker, saleReturnChange(tx, asker, request)),
+    previewChange(tx, asker, planSaleReturn(tx, asker, request)),
   )
   on.post('/returns/sale', staffSave, (tx, asker, request) =>
-    confirmChange(tx, asker, saleReturnChange(tx, asker, request), request.preview_token),
+    confirmChange(tx, asker, planSaleReturn(tx, asker, request), request.preview_token),
   )
   on.post('/returns/purchase/preview', staffPreview, (tx, asker, request) =>
-    previewChange(tx, asker, purchaseReturnChange(tx, asker, request)),
+    previewChange(tx, asker, planPurchaseReturn(tx, asker, request)),
   )
   on.post('/returns/purchase', staffSave, (tx, asker, request) =>
-    confirmChange(tx, asker, purchaseReturnChange(tx, asker, request), request.preview_token),
+    confirmChange(tx, asker, planPurchaseReturn(tx, asker, request), request.preview_token),
   )
   on.post('/returns/:id/replace/preview', managerPreview, async (tx, asker, request) =>
-    previewChange(tx, asker, await replacementChange(tx, asker, request)),
+    previewChange(tx, asker, await planReturnReplacement(tx, asker, request)),
   )
   on.post('/returns/:id/replace', managerSave, async (tx, asker, request) =>
-    confirmChange(tx, asker, await replacementChange(tx, asker, request), request.preview_token),
+    confirmChange(tx, asker, await planReturnReplacement(tx, asker, request), request.preview_token),
   )
   on.get('/returns/:id/void-preview', managerPreview, async (tx, asker, { id }) =>
-    previewChange(tx, asker, await voidChange(tx, asker, id, 'preview')),
+    previewChange(tx, asker, await planReturnDeletion(tx, asker, id, 'preview')),
   )
   on.post('/returns/:id/void', managerSave, async (tx, asker, { id, reason, preview_token }) => {
-    await confirmChange(tx, asker, await voidChange(tx, asker, id, reason), preview_token)
+    await confirmChange(tx, asker, await planReturnDeletion(tx, asker, id, reason), preview_token)
   })
 
   on.get('/returns/sold', { who: shopStaff }, listSoldGoods)
   on.get('/returns/:id', { who: shopStaff }, (tx, { shop }, { id }) => readReturnRecord(tx, shop, id))
   on.patch('/returns/:id', { who: ownerOrManager }, correctReason)
-  on.get('/delete-check/saleReturn/:id', { who: shopStaff }, checkDelete)
-  on.get('/delete-check/purchaseReturn/:id', { who: shopStaff }, checkDelete)
+  on.get('/delete-check/saleReturn/:id', { who: shopStaff }, checkReturnDeletion)
+  on.get('/delete-check/purchaseReturn/:id', { who: shopStaff }, checkReturnDeletion)
 })
 
 type SaleReturn = RequestTo<'POST /returns/sale'>
@@ -63,42 +63,52 @@ function withoutReasons<Request extends Pick<SaleReturn, 'line_ids'>>(request: R
   return { ...request, ...clearedReasons, line_ids: request.line_ids.toSorted() }
 }
 
-const saleReturnChange = (tx: Transaction, asker: Asker, request: SaleReturn, replaces?: ReplacedReturn) =>
+const planSaleReturn = (
+  tx: Transaction,
+  asker: Asker,
+  request: SaleReturn,
+  replacedReturn?: ReplacedReturn,
+) =>
   ({
     kind: 'sale',
     bill_id: request.invoice_id,
-    terms: withoutReasons(request),
-    apply: () => bookSaleReturn(tx, asker, request, replaces),
+    newRequest: withoutReasons(request),
+    apply: () => bookSaleReturn(tx, asker, request, replacedReturn),
   }) satisfies ReturnChange
 
-const purchaseReturnChange = (tx: Transaction, asker: Asker, request: RequestTo<'POST /returns/purchase'>) =>
+const planPurchaseReturn = (tx: Transaction, asker: Asker, request: RequestTo<'POST /returns/purchase'>) =>
   ({
     kind: 'purchase',
     bill_id: request.purchase_id,
-    terms: withoutReasons(request),
+    newRequest: withoutReasons(request),
     apply: () => bookPurchaseReturn(tx, asker, request),
   }) satisfies ReturnChange
 
 /** Plans how an edited return is saved: the old one is voided, and a new one is booked on the same day. */
-async function replacementChange(
+async function planReturnReplacement(
   tx: Transaction,
   asker: Asker,
   request: RequestTo<'POST /returns/:id/replace'>,
 ) {
-  const old = await readLiveReturn(tx, asker.shop, request.id)
-  if (old.kind !== 'sale') throw new Refusal('seller_return_not_replaced')
+  const oldReturn = await readLiveReturn(tx, asker.shop, request.id)
+  if (oldReturn.kind !== 'sale') throw new Refusal('seller_return_not_replaced')
   async function apply() {
-    const books = await reverseReturn(tx, asker, old, { cause: 'correction', reason: request.reason })
-    return saleReturnChange(tx, asker, request.sale, { ...old, books }).apply()
+    const books = await reverseReturn(tx, asker, oldReturn, { cause: 'correction', reason: request.reason })
+    return planSaleReturn(tx, asker, request.sale, { ...oldReturn, books }).apply()
   }
-  return { ...saleReturnChange(tx, asker, request.sale), old, apply } satisfies ReturnChange
+  return { ...planSaleReturn(tx, asker, request.sale), oldReturn, apply } satisfies ReturnChange
 }
 
-async function voidChange(tx: Transaction, asker: Asker, id: string, reason: string): Promise<ReturnChange> {
-  const old = await readLiveReturn(tx, asker.shop, id)
-  const { kind, bill_id, no, amount_paisa } = old
+async function planReturnDeletion(
+  tx: Transaction,
+  asker: Asker,
+  id: string,
+  reason: string,
+): Promise<ReturnChange> {
+  const oldReturn = await readLiveReturn(tx, asker.shop, id)
+  const { kind, bill_id, no, amount_paisa } = oldReturn
   async function apply() {
-    await reverseReturn(tx, asker, old, { cause: 'void', reason })
+    await reverseReturn(tx, asker, oldReturn, { cause: 'void', reason })
     await logActivity(tx, asker, {
       action: 'void',
       entity: billKinds[kind].document,
@@ -106,9 +116,9 @@ async function voidChange(tx: Transaction, asker: Asker, id: string, reason: str
       ref: no,
       amount_paisa,
     })
-    return old
+    return oldReturn
   }
-  return { kind, bill_id, old, apply }
+  return { kind, bill_id, oldReturn, apply }
 }
 
 async function correctReason(
@@ -130,7 +140,7 @@ async function correctReason(
   return readReturnRecord(tx, asker.shop, id)
 }
 
-async function checkDelete(tx: Transaction, { shop }: Asker, { id }: { id: string }) {
+async function checkReturnDeletion(tx: Transaction, { shop }: Asker, { id }: { id: string }) {
   const blockers = await listReturnBlockers(tx, shop, await readLiveReturn(tx, shop, id))
   return { ok: !blockers.length, blockers }
 }

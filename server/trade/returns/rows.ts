@@ -40,7 +40,7 @@ const amountColumns = {
 /**
  * Reads the lines to return, in the bill's order. Refuses lines of other bills, duplicates, and lines that were returned already.
  */
-export async function readOpenLines(
+export async function readReturnableLines(
   tx: Transaction,
   shop: string,
   kind: BillKind,
@@ -73,7 +73,7 @@ export function refuseIfBlocked(bill: LiveBill, blockers: DeleteBlocker[]) {
 }
 
 /** Returns the cash account that pays the refund: the given one, or else the cash drawer. `null`: there is no refund. */
-export async function accountOfRefund(
+export async function chooseRefundAccount(
   tx: Transaction,
   asker: Asker,
   refund: Paisa,

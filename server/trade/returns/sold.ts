@@ -5,7 +5,7 @@ import { emptySql, listViaJson, type Sql, sql, type Transaction } from '../../co
 import type { Asker, RequestTo } from '../../core/http/requests.ts'
 import { partyKnownBySql, partyMatchesSql, partyNameMatchesSql } from '../../parties/parties.ts'
 import { canMatchPerson, matchesUnitSearchSql } from '../../stock/unit-sql.ts'
-import { goodsTextSql, isLiveBillSql, isStillSoldSql } from '../bill-sql.ts'
+import { goodsTextSql, isLiveBillSql, isUnreturnedLineSql } from '../bill-sql.ts'
 import { documentNumberFromCode, findSaleByNumber } from '../paper/codes.ts'
 
 /** Lists goods that a customer may return: sold units one by one, and bills without units. */
@@ -25,7 +25,7 @@ export async function listSoldGoods(
   // is faster.
   const unitsSql = sql`
     select ${rankSql || sql`2`}, device.id, device.last_event_at
-    from device where device.shop_id = ${shop} and status = 'sold' ${q ? sql`and ${matchesSearchSql(shop, q)}` : emptySql}
+    from device where device.shop_id = ${shop} and status = 'sold' ${q ? sql`and ${matchesSoldUnitSql(shop, q)}` : emptySql}
     order by ${rankSql ? sql`${rankSql},` : emptySql} last_event_at desc limit ${q ? maxSoldResults : latestUnitsShown}`
   return listViaJson<SoldGoods>(
     tx,
@@ -38,7 +38,7 @@ export async function listSoldGoods(
       join device on device.shop_id = ${shop} and device.id = unit.id
       cross join lateral (
         select sale_id, label, net_total_paisa, day from sale_line line
-        where line.shop_id = ${shop} and line.device_id = unit.id and ${isStillSoldSql} order by day desc limit 1
+        where line.shop_id = ${shop} and line.device_id = unit.id and ${isUnreturnedLineSql} order by day desc limit 1
       ) line
     ),
     found as (
@@ -59,7 +59,7 @@ const latestUnitsShown = 30
 const hasSeveralWords = (q: string) => /\s/.test(q)
 
 /** SQL that is true for sold units that match the search. One word may match the buyer and another the phone. */
-function matchesSearchSql(shop: string, q: string): Sql {
+function matchesSoldUnitSql(shop: string, q: string): Sql {
   if (!canMatchPerson(q)) return matchesUnitSearchSql(shop, q, 'nobody')
   return sql`(device.current_party_id in (select id from buyer) or ${matchesUnitSearchSql(shop, q, hasSeveralWords(q) ? 'buyer' : 'nobody')})`
 }
@@ -98,6 +98,6 @@ function latestBillsOfBuyersSql(shop: string, q: string): Sql {
         and day >= (select case when count(*) = ${maxSoldResults} then min(day) else '-infinity' end from phone)
       order by at desc limit ${maxBillsRead}
     ) latest
-    where (select count(device_id) from sale_line line where line.shop_id = ${shop} and sale_id = latest.id and ${isStillSoldSql}) = 0
+    where (select count(device_id) from sale_line line where line.shop_id = ${shop} and sale_id = latest.id and ${isUnreturnedLineSql}) = 0
     order by at desc limit ${maxSoldResults}`
 }

@@ -14,9 +14,15 @@ import { findDebt } from '../../money/debts.ts'
 import { listMovedUnits, recordUnitEvents } from '../../stock/moves.ts'
 import { readUnits } from '../../stock/units.ts'
 import { formatRupees, type LiveBill, readLiveBill } from '../bills.ts'
-import { goodsLines, purchaseReturnEntry } from '../entries.ts'
+import { goodsEntryLines, purchaseReturnEntryLines } from '../entries.ts'
 import { listUnitBlockers } from '../purchases/void.ts'
-import { accountOfRefund, type BillLine, readOpenLines, refuseIfBlocked, saveReturn } from './rows.ts'
+import {
+  type BillLine,
+  chooseRefundAccount,
+  readReturnableLines,
+  refuseIfBlocked,
+  saveReturn,
+} from './rows.ts'
 
 type Request = RequestTo<'POST /returns/purchase'>
 
@@ -33,9 +39,9 @@ export async function bookPurchaseReturn(tx: Transaction, asker: Asker, request:
   const cause = { document: { type: 'purchase_return', id: randomUUID(), no }, party } as const
 
   const { returnedLines, goods } = await removeGoodsFromStock(tx, asker, request, lines, cause)
-  const cash = await accountOfRefund(tx, asker, refund, request.cash_account_id)
+  const cash = await chooseRefundAccount(tx, asker, refund, request.cash_account_id)
   const typedGoodsCost = sumOf(lines, (line) => (line.device_id || line.item_id ? 0 : line.booked_paisa))
-  const entry = purchaseReturnEntry({ party, cash, goods, value, cut, refund, typed: typedGoodsCost })
+  const entry = purchaseReturnEntryLines({ party, cash, goods, value, cut, refund, typed: typedGoodsCost })
   await postEntry(tx, asker, { type: 'purchase_return', ...cause }, entry)
   return saveReturn(
     tx,
@@ -61,10 +67,10 @@ export async function bookPurchaseReturn(tx: Transaction, asker: Asker, request:
 /** Checks whether the goods can be returned, and calculates the amounts. Saves nothing. */
 async function checkReturn(tx: Transaction, asker: Asker, request: Request) {
   const bill = await readLiveBill(tx, asker.shop, 'purchase', request.purchase_id)
-  const lines = await readOpenLines(tx, asker.shop, 'purchase', bill, request.line_ids)
+  const lines = await readReturnableLines(tx, asker.shop, 'purchase', bill, request.line_ids)
   refuseIfBlocked(bill, await listGoodsBlockers(tx, asker.shop, bill, lines))
   const value = sumOf(lines, (line) => line.amount_paisa)
-  return { bill, lines, value, ...(await checkMoney(tx, asker, bill, value, request)) }
+  return { bill, lines, value, ...(await checkRefundAndCut(tx, asker, bill, value, request)) }
 }
 
 /** Takes the goods out of stock. Returns what is saved for each line, and the journal lines. */
@@ -107,7 +113,7 @@ async function removeGoodsFromStock(
       const cost_paisa = unitByLine.get(line)?.cost_paisa ?? Math.abs(move?.value_paisa ?? 0)
       return { line, movement_id: move?.id ?? null, cost_paisa }
     }),
-    goods: goodsLines('out', units, itemMoves),
+    goods: goodsEntryLines('out', units, itemMoves),
   }
 }
 
@@ -120,7 +126,13 @@ export async function canSeePrices(tx: Transaction, asker: Asker, purchaseId: st
 /**
  * Checks the money of the return. Its value first reduces what the shop still owes on the bill; only the rest can be paid back.
  */
-async function checkMoney(tx: Transaction, asker: Asker, bill: LiveBill, value: Paisa, request: Request) {
+async function checkRefundAndCut(
+  tx: Transaction,
+  asker: Asker,
+  bill: LiveBill,
+  value: Paisa,
+  request: Request,
+) {
   const [refund, cut] = [toPaisa(request.refund_amount), toPaisa(request.cut_amount)]
   // Only managers may enter a cut, the part of the price that the supplier keeps: a salesman could give goods away with it.
   if (cut > 0 && !canManage(asker)) throw new Refusal('cut_needs_manager')

@@ -14,7 +14,7 @@ import { listMovedUnits, undoUnitMoves } from '../../stock/moves.ts'
 import { formatUnitName } from '../../stock/units.ts'
 import { correctPartyMessage } from '../bill-messages.ts'
 import { listUnitBlockers } from '../purchases/void.ts'
-import { queueAfterUndoneReturn } from '../tax-authority/sending.ts'
+import { queueAfterVoidedReturn } from '../tax-authority/sending.ts'
 import type { LiveReturn } from './rows.ts'
 import { updateReturnTotals } from './sums.ts'
 
@@ -48,7 +48,7 @@ export async function reverseReturn(
     where shop_id = ${shop} and ${rawSql(liveReturn.kind)}_id = ${liveReturn.bill_id} and return_id = ${liveReturn.id}`)
   await updateReturnTotals(tx, shop, liveReturn.kind, liveReturn.bill_id)
   await correctPartyMessage(tx, shop, liveReturn.kind, liveReturn.bill_id)
-  if (liveReturn.kind === 'sale') await queueAfterUndoneReturn(tx, shop, liveReturn.bill_id)
+  if (liveReturn.kind === 'sale') await queueAfterVoidedReturn(tx, shop, liveReturn.bill_id)
   return books
 }
 

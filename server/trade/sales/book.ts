@@ -12,7 +12,7 @@ import { recordSkippedIdChecks } from '../../stock/skipped-checks.ts'
 import type { BookedBill } from '../after-bills.ts'
 import { chooseCashAccount } from '../bills.ts'
 import { carriedGoodsLines } from '../carried-returns.ts'
-import { goodsLines, saleEntry } from '../entries.ts'
+import { goodsEntryLines, saleEntryLines } from '../entries.ts'
 import { type CheckedSale, checkSale, type NewSale, type SaleOptions } from './check.ts'
 import { isIdCheckSkipped, saveSale, splitBoxItems } from './save.ts'
 
@@ -41,7 +41,7 @@ export async function bookSale(
     tx,
     asker,
     { type: 'invoice', ...cause, replaces: replacedBooks },
-    saleEntry({ party, cash, goods, totals, paid }),
+    saleEntryLines({ party, cash, goods, totals, paid }),
   )
   return saveSale(tx, asker, sale, { ...cause.document, cash }, options)
 }
@@ -110,5 +110,5 @@ async function removeGoodsFromStock(
   )
   const itemMoves = await savePlannedMoves(tx, asker, { ...cause, reason: 'sale' }, plannedMoves)
   const units = unitLines.map(({ unit }) => unit)
-  return goodsLines('out', units, itemMoves)
+  return goodsEntryLines('out', units, itemMoves)
 }

@@ -83,7 +83,7 @@ export async function checkSale(tx: Transaction, asker: Asker, request: NewSale,
   const settings = await readShopSettings(tx, shop)
   const totals = saleTotals(totalsInput, settings)
   checkSeenTotal(totals, options.seenTotal)
-  const amounts = checkMoney(request, totals, options.exchange?.set_off_paisa ?? 0)
+  const amounts = checkPayment(request, totals, options.exchange?.set_off_paisa ?? 0)
   const plan = checkPlan(request, amounts.open, day)
 
   const itemLines = otherLines.filter((line) => line.item)
@@ -303,7 +303,7 @@ async function checkPrices(
 }
 
 /** Returns what is paid with the bill, what stays unpaid, and other money received at the same time. */
-function checkMoney(request: NewSale, totals: SaleTotals, setOff: Paisa) {
+function checkPayment(request: NewSale, totals: SaleTotals, setOff: Paisa) {
   refuseTooLargeAmount(Math.max(totals.subtotal, totals.total))
   const total = toPaisa(totals.total)
   const paid = checkPaidAmount(total, setOff, toPaisa(request.paid))

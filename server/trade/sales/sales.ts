@@ -23,10 +23,10 @@ import { checkOwnerPin } from '../../stock/price-rules.ts'
 import {
   billStateTokenSql,
   duePaisaSql,
+  idOfPaymentSavedWithSaleSql,
   lineBoxItemsSql,
-  paidForUnreturnedPaisaSql,
   paidPaisaSql,
-  paymentSavedWithSaleSql,
+  paidUpfrontForUnreturnedPaisaSql,
   returnedAtSql,
   saleProfitPaisaSql,
   saleStatusSql,
@@ -149,11 +149,11 @@ async function readSale(tx: Transaction, shop: string, id: string): Promise<Sale
     select ${saleRowColumns}, ${billStateTokenSql('sale')} as bill_token, moment(at) as at, (select name from app_user where app_user.id = user_id) as created_by_name,
       (select name from app_user where app_user.id = edited_by) as edited_by_name, payment,
       rupees(subtotal_paisa) as subtotal, rupees(discount_paisa) as discount, tax_rate, rupees(tax_paisa) as tax_amount,
-      rupees(${paidPaisaSql('sale')}) as paid, rupees(returned_paisa) as returned_total, rupees(${paidForUnreturnedPaisaSql('sale')}) as paid_for_rest, debt.due_date,
+      rupees(${paidPaisaSql('sale')}) as paid, rupees(returned_paisa) as returned_total, rupees(${paidUpfrontForUnreturnedPaisaSql('sale')}) as paid_for_rest, debt.due_date,
       void_reason,
       (select json_build_object('id', id, 'no', no) from sale next where next.shop_id = sale.shop_id and next.replaces_id = sale.id) as replaced_by,
       rupees(tendered_paisa) as cash_tendered, override_reason, rupees(${saleProfitPaisaSql}) as profit,
-      rupees(coalesce((select amount_paisa from payment where shop_id = sale.shop_id and id = ${paymentSavedWithSaleSql('change_payment_id')}), 0)) as khata_adjust,
+      rupees(coalesce((select amount_paisa from payment where shop_id = sale.shop_id and id = ${idOfPaymentSavedWithSaleSql('change_payment_id')}), 0)) as khata_adjust,
       (select id from installment_plan where shop_id = sale.shop_id and sale_id = sale.id) as installment_plan_id, (
         select json_agg(json_build_object(
           'id', line.id, 'device_id', device_id, 'accessory_id', item_id, ${lineNameFields},

@@ -76,7 +76,8 @@ export async function saveSale(
     set_off_paisa: sale.setOff,
     payment: cash && request.payment ? JSON.stringify(request.payment) : null,
     cash_account_id: cash,
-    tendered_paisa: request.cash_tendered == null ? keptCash(sale, replaces) : toPaisa(request.cash_tendered),
+    tendered_paisa:
+      request.cash_tendered == null ? tenderedBeforeEdit(sale, replaces) : toPaisa(request.cash_tendered),
     change_payment_id,
     advance_payment_id: await bookOtherPayment(sale.advance, {
       notes: `Above ${no}`,
@@ -118,8 +119,10 @@ async function checkCustomerMoney(
 }
 
 /** An edited bill keeps the cash that the customer gave, as long as he has paid the same amount in cash. */
-const keptCash = ({ request, edited: previousSale, paid }: CheckedSale, replaces: BillOptions['replaces']) =>
-  !request.payment && paid === replaces?.paid_paisa ? (previousSale?.tendered_paisa ?? null) : null
+const tenderedBeforeEdit = (
+  { request, edited: previousSale, paid }: CheckedSale,
+  replaces: BillOptions['replaces'],
+) => (!request.payment && paid === replaces?.paid_paisa ? (previousSale?.tendered_paisa ?? null) : null)
 
 /** Lists units first, then the other lines, in the same order as the totals. */
 function listSaleLines({ units, otherLines, totals, day }: CheckedSale) {

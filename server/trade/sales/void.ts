@@ -3,12 +3,12 @@ import type { Reversal } from '../../books/ledger.ts'
 import { sql, type Transaction } from '../../core/database/database.ts'
 import type { Asker } from '../../core/http/requests.ts'
 import { readLeftToPay } from '../../money/left-to-pay.ts'
-import { undoBoxItems } from '../../stock/box-items.ts'
+import { undoBoxItemHandovers } from '../../stock/box-items.ts'
 import { listMovedUnits } from '../../stock/moves.ts'
 import { formatUnitName } from '../../stock/units.ts'
-import { paymentSavedWithSaleSql } from '../bill-sql.ts'
+import { idOfPaymentSavedWithSaleSql } from '../bill-sql.ts'
 import {
-  createReturnedMoveFilter,
+  createReturnedLaterCheck,
   type LiveBill,
   listBillBlockers,
   type ReverseBillOptions,
@@ -29,7 +29,7 @@ export async function reverseSale(
   const books = await reverseBill(tx, asker, 'sale', sale, reversal, { ...options, blockers })
   const units = await tx.list<{ device_id: string }>(sql`
     select device_id from sale_line where shop_id = ${asker.shop} and sale_id = ${id} and device_id is not null and return_id is null`)
-  await undoBoxItems(
+  await undoBoxItemHandovers(
     tx,
     asker.shop,
     units.map((line) => line.device_id),
@@ -41,7 +41,7 @@ export async function listSaleBlockers(
   tx: Transaction,
   shop: string,
   sale: LiveBill,
-  toEdit = false,
+  isForEdit = false,
 ): Promise<DeleteBlocker[]> {
   const isUnpaid = (await readLeftToPay(tx, shop, sale.id)) > 0
   const saleBlockers = await tx.list<DeleteBlocker>(sql`
@@ -51,13 +51,13 @@ export async function listSaleBlockers(
     -- Payments that were saved with the sale are documents of their own, and must be deleted first.
     select 'later_payment', payment.no,
       rupees(amount_paisa), '/payments?id=' || payment.id
-    from sale join payment on payment.shop_id = sale.shop_id and payment.id in (${paymentSavedWithSaleSql('change_payment_id')}, ${paymentSavedWithSaleSql('advance_payment_id')})
+    from sale join payment on payment.shop_id = sale.shop_id and payment.id in (${idOfPaymentSavedWithSaleSql('change_payment_id')}, ${idOfPaymentSavedWithSaleSql('advance_payment_id')})
     where sale.shop_id = ${shop} and sale.id = ${sale.id}`)
-  const isReturned = await createReturnedMoveFilter(tx, shop, 'sale', sale.id)
+  const isReturned = await createReturnedLaterCheck(tx, shop, 'sale', sale.id)
   const unitBlockers = (await listMovedUnits(tx, shop, sale.id))
     .filter(({ moved_on }) => moved_on)
     // Returned units don't prevent an edit. For a deletion, `listBillBlockers` already lists their return.
-    .filter((move) => !isReturned(move) || (!toEdit && move.moved_on?.type !== 'sale_return'))
+    .filter((move) => !isReturned(move) || (!isForEdit && move.moved_on?.type !== 'sale_return'))
     .map(
       ({ unit }): DeleteBlocker => ({
         code: 'moved_after_sale',
@@ -65,5 +65,5 @@ export async function listSaleBlockers(
         to: `/stock/${unit.id}`,
       }),
     )
-  return [...(await listBillBlockers(tx, shop, 'sale', sale, toEdit)), ...saleBlockers, ...unitBlockers]
+  return [...(await listBillBlockers(tx, shop, 'sale', sale, isForEdit)), ...saleBlockers, ...unitBlockers]
 }

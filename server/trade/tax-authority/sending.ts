@@ -7,7 +7,7 @@ import { addJob, type Job, type JobName, type JobWorker } from '../../core/jobs.
 import { readShopSettings } from '../../core/shop-settings.ts'
 import { decryptSecret } from '../../core/vault.ts'
 import { type IssuedBill, readIssuedBill } from '../paper/bill.ts'
-import { mobilePhoneSaleType, submitInvoice, toInvoice } from './wire.ts'
+import { mobilePhoneSaleType, submitInvoice, toFbrInvoice } from './wire.ts'
 
 /*
  * Sends bills to the tax authority (FBR). Its service can't recognise a repeated bill, so a bill is only retried automatically if
@@ -17,18 +17,18 @@ import { mobilePhoneSaleType, submitInvoice, toInvoice } from './wire.ts'
 export const fbrJob = (shop: string, saleId: string): JobName => ({ shop, kind: 'fbr', key: saleId })
 
 /** Queues a bill for the tax authority, so that the sale needn't wait for the authority's server. */
-export async function queueForAuthority(tx: Transaction, shop: string, saleId: string) {
+export async function queueForTaxAuthority(tx: Transaction, shop: string, saleId: string) {
   const isQueued = await tx.run(sql`
     insert into fbr_submission (shop_id, sale_id, env) select shop_id, ${saleId}, env from fbr_setting where shop_id = ${shop} and enabled`)
   if (isQueued) await addJob(tx, fbrJob(shop, saleId))
 }
 
 /** Queues a bill again that was fully returned before it was sent, and whose return was then voided. */
-export async function queueAfterUndoneReturn(tx: Transaction, shop: string, saleId: string) {
+export async function queueAfterVoidedReturn(tx: Transaction, shop: string, saleId: string) {
   const pendingRow = await tx.find(
     sql`select 1 as here from fbr_submission where shop_id = ${shop} and sale_id = ${saleId} and status = 'pending'`,
   )
-  if (pendingRow) await addJob(tx, fbrJob(shop, saleId), { again: true })
+  if (pendingRow) await addJob(tx, fbrJob(shop, saleId), { redoesExisting: true })
 }
 
 /** The lines that are sent to the tax authority: those that weren't returned. */
@@ -49,7 +49,7 @@ const defaultSetup: Setup = {
   },
 }
 
-export const readSetup = async (tx: Transaction, shop: string) =>
+export const readFbrSetup = async (tx: Transaction, shop: string) =>
   (await tx.find<Setup>(
     sql`select enabled, env, kinds, sealed_token from fbr_setting where shop_id = ${shop}`,
   )) ?? defaultSetup
@@ -66,7 +66,7 @@ async function sendBill({ DATA_DIR, FBR_URL }: Environment, database: Database, 
     submission: await tx.one<Pick<FbrSubmission, 'status'> & Pick<Setup, 'env'> & { left_at: Date | null }>(
       sql`select status, env, left_at from fbr_submission where ${isOfSaleSql}`,
     ),
-    setup: await readSetup(tx, shop),
+    setup: await readFbrSetup(tx, shop),
     settings: await readShopSettings(tx, shop),
     bill: await readIssuedBill(tx, shop, saleId),
     isShopDeleted: await tx.find(sql`
@@ -110,7 +110,12 @@ async function sendBill({ DATA_DIR, FBR_URL }: Environment, database: Database, 
     tx.run(sql`update fbr_submission set left_at = now() where ${isOfSaleSql}`),
   )
   const url = `${FBR_URL}/postinvoicedata${setup.env === 'sandbox' ? '_sb' : ''}`
-  const outcome = await submitInvoice(url, token, toInvoice({ ...bill, lines }, settings, setup), job.signal)
+  const outcome = await submitInvoice(
+    url,
+    token,
+    toFbrInvoice({ ...bill, lines }, settings, setup),
+    job.signal,
+  )
   if (outcome.is === 'accepted' && outcome.number) return markFiled(outcome.number)
   if (outcome.is === 'accepted' || outcome.is === 'unclear') return markUnclear()
   if (outcome.is === 'refused') return saveOutcome('rejected', outcome.reason)

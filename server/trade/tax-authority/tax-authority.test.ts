@@ -87,7 +87,7 @@ test('an accepted bill goes in the wire format, once, and prints its number', as
   })
   const printed = async () => (await owner.get(`/sales/${sale.id}/receipt`)).body
   expect([received, await printed()]).toEqual([[], expect.stringContaining('FBR: waiting to be sent')])
-  await Promise.all([jobs.runDue(), jobs.runDue()])
+  await Promise.all([jobs.runDueJobs(), jobs.runDueJobs()])
   expect((await ask(`/submissions/${(await stateOf(sale)).id}/send`, {})).body).toMatchObject({
     status: 'sent',
     fbr_invoice_no: number,
@@ -130,9 +130,9 @@ test.each<[string, Reply, string]>([
 ])('when %s the bill is turned down, and goes again only by hand', async (_, reply, reason) => {
   const { jobs, standIn, received, ask, sellCable, stateOf } = await startFiling(reply)
   const sale = await sellCable()
-  await jobs.runDue()
+  await jobs.runDueJobs()
   await expectOk(ask('/send-pending', {}))
-  await jobs.runDue(inAnHour())
+  await jobs.runDueJobs(inAnHour())
   const state = await stateOf(sale)
   expect(state).toMatchObject({
     status: 'rejected',
@@ -148,12 +148,12 @@ test('while the authority is down bills wait; later each goes once, and a delete
   const { owner, jobs, standIn, port, received, ask, sellCable, stateOf } = await startFiling()
   await standIn.stop()
   const [kept, deleted] = [await sellCable(), await sellCable()]
-  await jobs.runDue()
+  await jobs.runDueJobs()
   expect((await stateOf(kept)).status).toBe('pending')
   expect((await ask('/test', {})).body).toEqual({ ok: false, error: 'FBR could not be reached.' })
   await expectOk(owner.post(`/sales/${deleted.id}/void`, { reason: 'twice' }))
   await standIn.start(port)
-  await jobs.runDue(inAnHour())
+  await jobs.runDueJobs(inAnHour())
   expect(received).toHaveLength(1)
   expect((await owner.get('/fbr/submissions')).body.counts).toEqual({
     sent: 1,
@@ -165,7 +165,7 @@ test('while the authority is down bills wait; later each goes once, and a delete
 test('a deleted bill that may have been filed stays on the list, and is not sent again', async () => {
   const { owner, jobs, received, ask, sellCable, stateOf } = await startFiling((answer) => answer.destroy())
   const sale = await sellCable()
-  await jobs.runDue()
+  await jobs.runDueJobs()
   await expectOk(owner.post(`/sales/${sale.id}/void`, { reason: 'twice' }))
   const { counts, rows } = (await owner.get('/fbr/submissions')).body
   expect([counts.rejected, rows]).toMatchObject([1, [{ last_error: expect.stringContaining('IRIS') }]])
@@ -180,10 +180,10 @@ test('no bill goes blindly: not after a stop in mid-air, not while it is off, no
     tx.run(sql`update fbr_submission set left_at = now() where sale_id = ${cutOff.id}`),
   )
   await expectOk(set({ enabled: false }))
-  await jobs.runDue()
+  await jobs.runDueJobs()
   expect([await stateOf(await sellCable()), (await stateOf(waiting)).status]).toEqual([null, 'pending'])
   await expectOk(set({ env: 'production' }))
-  await jobs.runDue()
+  await jobs.runDueJobs()
   expect((await stateOf(cutOff)).last_error).toContain('IRIS')
   expect([(await stateOf(waiting)).status, received]).toEqual(['rejected', []])
 })
@@ -210,7 +210,7 @@ test('the number under which bills are filed is changed, but not emptied: the NT
   expect(await save({ owner_cnic: '35202-1234567-1' })).toBeUndefined()
   expect([await save({ ntn: 'none' }), await save({ owner_cnic: null })]).toEqual([undefined, 'ntn_in_use'])
   await sellCable()
-  await jobs.runDue()
+  await jobs.runDueJobs()
   expect(received).toMatchObject([{ bill: { sellerNTNCNIC: '3520212345671' } }])
   await expectOk(set({ enabled: false }))
   expect(await save({ owner_cnic: null })).toBeUndefined()
@@ -234,7 +234,7 @@ test('what goes out is what is still sold', async () => {
       }),
     )
   const filed = await make()
-  await jobs.runDue()
+  await jobs.runDueJobs()
   expect((await stateOf(filed)).has_changed).toBe(false)
   await takeBack(filed, 1)
   expect((await stateOf(filed)).has_changed).toBe(true)
@@ -244,11 +244,11 @@ test('what goes out is what is still sold', async () => {
   await expectOk(owner.post(`/sales/${filed.id}/replace`, edited))
   const whole = await make()
   const back = await takeBack(whole, 2)
-  await jobs.runDue()
+  await jobs.runDueJobs()
   expect(received.slice(1)).toMatchObject([{ bill: { items: [{ productDescription: 'Cable' }] } }])
   expect(await stateOf(whole)).toBeNull()
   await expectOk(owner.post(`/returns/${back.id}/void`, { reason: 'Not his' }))
-  await jobs.runDue()
+  await jobs.runDueJobs()
   expect(received).toHaveLength(3)
 })
 
@@ -262,7 +262,7 @@ test('a bill that was filed while a part of it was back says so once that return
   const back = await expectOk<{ id: string }>(
     owner.post('/returns/sale', { invoice_id: sale.id, line_ids: [sale.lines[0]!.id], settlement: 'refund' }),
   )
-  await jobs.runDue()
+  await jobs.runDueJobs()
   expect([received.length, (await stateOf(sale)).has_changed]).toEqual([1, false])
   await expectOk(owner.post(`/returns/${back.id}/void`, { reason: 'Not his' }))
   expect(await stateOf(sale)).toMatchObject({ status: 'sent', has_changed: true })
@@ -271,10 +271,10 @@ test('a bill that was filed while a part of it was back says so once that return
 test('a bill that was turned down stays in sight behind any number of newer ones', async () => {
   const { jobs, standIn, ask, sellCable } = await startFiling(says(invalid, null))
   const refused = await sellCable()
-  await jobs.runDue()
+  await jobs.runDueJobs()
   standIn.reply = accepts
   await sellCable()
-  await jobs.runDue()
+  await jobs.runDueJobs()
   const { rows } = (await ask('/submissions?limit=1', undefined, 'GET')).body
   expect(rows).toMatchObject([{ invoice_id: refused.id }])
 })

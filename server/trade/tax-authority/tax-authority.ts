@@ -15,10 +15,10 @@ import { type Asker, defineRoutes, owner, type RequestTo, shopStaff } from '../.
 import { addJob, runJob } from '../../core/jobs.ts'
 import { readShopSettings } from '../../core/shop-settings.ts'
 import { decryptSecret, encryptSecret } from '../../core/vault.ts'
-import { isStillSoldSql } from '../bill-sql.ts'
+import { isUnreturnedLineSql } from '../bill-sql.ts'
 import { readIssuedBill } from '../paper/bill.ts'
-import { fbrJob, fbrWorker, linesToSubmit, readSetup } from './sending.ts'
-import { submitInvoice, toInvoice } from './wire.ts'
+import { fbrJob, fbrWorker, linesToSubmit, readFbrSetup } from './sending.ts'
+import { submitInvoice, toFbrInvoice } from './wire.ts'
 
 /** The routes for digital invoicing: the shop's settings, a test, and the bills that are sent to the tax authority. */
 export function taxAuthority(environment: Environment) {
@@ -26,7 +26,7 @@ export function taxAuthority(environment: Environment) {
     decryptSecret(
       environment.DATA_DIR,
       shop,
-      (await database.snapshot((tx) => readSetup(tx, shop))).sealed_token,
+      (await database.snapshot((tx) => readFbrSetup(tx, shop))).sealed_token,
     )
 
   /** Encrypts the token for storage: the new one, or else the old one if it can be decrypted. */
@@ -39,11 +39,11 @@ export function taxAuthority(environment: Environment) {
 
   return defineRoutes((on) => {
     on.get('/fbr/settings', { who: owner, prepare: readToken }, (tx, { shop }, _, token) =>
-      readSettings(tx, shop, token !== null),
+      readFbrSettings(tx, shop, token !== null),
     )
-    on.put('/fbr/settings', { who: owner, prepare: encryptToken }, saveSettings)
+    on.put('/fbr/settings', { who: owner, prepare: encryptToken }, saveFbrSettings)
     on.post('/fbr/test', { who: owner, unlogged: true, ownTransactions: true }, async (database, asker) =>
-      sendTest(environment, database, asker, await readToken(database, asker)),
+      sendTestBill(environment, database, asker, await readToken(database, asker)),
     )
     on.get('/fbr/submissions', { who: owner }, listSubmissions)
     on.get('/fbr/invoice/:id', { who: shopStaff }, async (tx, { shop }, { id }) => {
@@ -60,18 +60,18 @@ export function taxAuthority(environment: Environment) {
       },
     )
     on.post('/fbr/send-pending', { who: owner, idempotent: true, unlogged: true }, async (tx, { shop }) => {
-      if (!(await readSetup(tx, shop)).enabled) throw new Refusal('fbr_off')
+      if (!(await readFbrSetup(tx, shop)).enabled) throw new Refusal('fbr_off')
       await queuePendingBills(tx, shop)
     })
   })
 }
 
-async function readSettings(tx: Transaction, shop: string, token_set: boolean): Promise<FbrSettings> {
-  const { enabled, env, kinds } = await readSetup(tx, shop)
+async function readFbrSettings(tx: Transaction, shop: string, token_set: boolean): Promise<FbrSettings> {
+  const { enabled, env, kinds } = await readFbrSetup(tx, shop)
   return { enabled, env, kinds, token_set, ntn: taxpayerNo(await readShopSettings(tx, shop)) ?? '' }
 }
 
-async function saveSettings(
+async function saveFbrSettings(
   tx: Transaction,
   asker: Asker,
   { enabled, env, kinds }: RequestTo<'PUT /fbr/settings'>,
@@ -86,7 +86,7 @@ async function saveSettings(
     set enabled = excluded.enabled, env = excluded.env, kinds = excluded.kinds, sealed_token = excluded.sealed_token`)
   if (enabled) await queuePendingBills(tx, shop)
   await logActivity(tx, asker, { action: 'update', entity: 'shop', ref: 'FBR' })
-  return readSettings(tx, shop, encryptedToken !== null)
+  return readFbrSettings(tx, shop, encryptedToken !== null)
 }
 
 const testLine = {
@@ -99,7 +99,7 @@ const testLine = {
 }
 
 /** Sends a made-up bill to the service's validation URL, which files nothing in any mode. */
-async function sendTest(
+async function sendTestBill(
   { FBR_URL }: Environment,
   database: Database,
   { shop, day }: Asker,
@@ -108,10 +108,10 @@ async function sendTest(
   if (!token) throw new Refusal('fbr_needs_token')
   const { settings, setup } = await database.snapshot(async (tx) => ({
     settings: await readShopSettings(tx, shop),
-    setup: await readSetup(tx, shop),
+    setup: await readFbrSetup(tx, shop),
   }))
   const bill = { day, customer: null, lines: [{ ...testLine, unit: { category: 'phone' as const } }] }
-  const invoice = toInvoice(bill, settings, { ...setup, env: 'sandbox' })
+  const invoice = toFbrInvoice(bill, settings, { ...setup, env: 'sandbox' })
   const outcome = await submitInvoice(
     `${FBR_URL}/validateinvoicedata_sb`,
     token,
@@ -128,7 +128,7 @@ const submissionsOfShop = (shop: string) => sql`
   fbr_submission submission join sale on sale.shop_id = submission.shop_id and sale.id = sale_id
   where submission.shop_id = ${shop}
     and (status = 'sent' or left_at is not null or exists (select from sale_line line
-      where line.shop_id = submission.shop_id and line.sale_id = submission.sale_id and ${isStillSoldSql}))`
+      where line.shop_id = submission.shop_id and line.sale_id = submission.sale_id and ${isUnreturnedLineSql}))`
 
 const selectSubmissions = (tx: Transaction, shop: string, filter: Sql) =>
   tx.list<FbrSubmission>(sql`
@@ -163,11 +163,11 @@ async function requeueBill(tx: Transaction, asker: Asker, id: string) {
   const { shop } = asker
   const submission = await readSubmission(tx, shop, id)
   if (submission.status === 'sent') return submission
-  const { enabled, env } = await readSetup(tx, shop)
+  const { enabled, env } = await readFbrSetup(tx, shop)
   if (!enabled) throw new Refusal('fbr_off')
   if (!linesToSubmit(await readIssuedBill(tx, shop, submission.invoice_id)).length)
     throw new Refusal('fbr_deleted_bill')
-  if (await addJob(tx, fbrJob(shop, submission.invoice_id), { again: true }))
+  if (await addJob(tx, fbrJob(shop, submission.invoice_id), { redoesExisting: true }))
     await tx.run(sql`
       update fbr_submission set status = 'pending', last_error = '', env = ${env},
         left_at = case status when 'pending' then left_at end
@@ -184,5 +184,5 @@ async function requeueBill(tx: Transaction, asker: Asker, id: string) {
 /** Retries all pending bills within seconds, without waiting for their next try. */
 async function queuePendingBills(tx: Transaction, shop: string) {
   for (const { invoice_id } of await selectSubmissions(tx, shop, sql`status = 'pending'`))
-    await addJob(tx, fbrJob(shop, invoice_id), { again: true })
+    await addJob(tx, fbrJob(shop, invoice_id), { redoesExisting: true })
 }

@@ -31,7 +31,7 @@ const onlyDigits = (number: string | null | undefined) => number?.replace(/\D/g,
 const formatAddress = (party: { address: string | null; city: string | null } | null) =>
   [party?.address, party?.city].filter(Boolean).join(', ')
 
-export function toInvoice(
+export function toFbrInvoice(
   { day, customer, lines }: Bill,
   shop: ShopSettings,
   { env, kinds }: Pick<FbrSettings, 'env' | 'kinds'>,

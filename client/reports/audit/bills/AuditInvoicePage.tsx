@@ -19,8 +19,8 @@ import type { HelpTerm } from '../../../help/terms.ts'
 import type { TextKey } from '../../../texts/index.ts'
 import {
   AuditFigureTile,
-  AuditHero,
   AuditLayout,
+  AuditMainFigure,
   FactLines,
   formatReportMoney,
   formatReportNumber,
@@ -35,25 +35,29 @@ import {
   useWithAuditDays,
 } from '../frame/index.ts'
 
-/** `listPath`: the page that lists these documents. `billsPath`: the path to which the id of a single document is added. */
+/** `listPath`: the page that lists these documents. `documentPath`: the path to which the id of a single document is added. */
 const documentKinds: Record<
   AuditDocKind,
-  { help: HelpTerm; listPath: string; billsPath?: string; managersOnly?: true }
+  { help: HelpTerm; listPath: string; documentPath?: string; managersOnly?: true }
 > = {
-  sale: { help: 'audit.bills.k.sale', listPath: '/invoices?kind=sale', billsPath: '/sales' },
+  sale: { help: 'audit.bills.k.sale', listPath: '/invoices?kind=sale', documentPath: '/sales' },
   purchase: {
     help: 'audit.bills.k.purchase',
     listPath: '/invoices?kind=purchase',
-    billsPath: '/purchases',
+    documentPath: '/purchases',
     managersOnly: true,
   },
   payment_in: { help: 'audit.bills.k.paymentIn', listPath: '/payments' },
   payment_out: { help: 'audit.bills.k.paymentOut', listPath: '/payments', managersOnly: true },
-  sale_return: { help: 'audit.bills.k.saleReturn', listPath: '/invoices?kind=return', billsPath: '/sales' },
+  sale_return: {
+    help: 'audit.bills.k.saleReturn',
+    listPath: '/invoices?kind=return',
+    documentPath: '/sales',
+  },
   purchase_return: {
     help: 'audit.bills.k.purchaseReturn',
     listPath: '/invoices?kind=return',
-    billsPath: '/purchases',
+    documentPath: '/purchases',
     managersOnly: true,
   },
 }
@@ -70,10 +74,10 @@ export function AuditInvoicePage() {
   const { query } = useAuditPeriodState()
   const { data, error, refetch } = useShopQuery(`/api/v1/shop-audit/invoices?${query}`)
   return (
-    <AuditLayout right={<SectionDownload sections={['invoices']} name="bills" />}>
+    <AuditLayout right={<SectionDownload sections={['invoices']} fileName="bills" />}>
       {data ? (
         <>
-          <AuditHero
+          <AuditMainFigure
             tone="khata"
             icon={<FileText size={20} />}
             label="audit.doc.documents"
@@ -188,8 +192,8 @@ function VoidedList({ totals, voided }: AuditInvoices) {
   const navigate = useNavigate()
   const withDays = useWithAuditDays()
   const openDocument = ({ kind, id, bill_id }: AuditInvoices['voided'][number]) => {
-    const { billsPath, listPath } = documentKinds[kind]
-    navigate(billsPath ? `${billsPath}/${bill_id ?? id}` : withDays(listPath))
+    const { documentPath, listPath } = documentKinds[kind]
+    navigate(documentPath ? `${documentPath}/${bill_id ?? id}` : withDays(listPath))
   }
   return (
     <section className="space-y-2">

@@ -52,7 +52,7 @@ function FullReport() {
   const [chosenSections, setChosenSections] = useState<AuditSectionName[]>(visibleSections)
   const [mode, setMode] = useState<'summary' | 'detail'>('summary')
   const { exportReport, busyFormat, failure } = useAuditReport(chosenSections, mode, 'shop-audit')
-  const hasAll = visibleSections.every((name) => chosenSections.includes(name))
+  const areAllChosen = visibleSections.every((name) => chosenSections.includes(name))
   return (
     <Card testid="full-report" icon={<FileText />} title="audit.rep.full" help="audit.reports.full">
       <AuditLine>{pick('audit.rep.fullHint')}</AuditLine>
@@ -66,8 +66,8 @@ function FullReport() {
         onChange={(name) => setChosenSections(toggleValue(chosenSections, name))}
       >
         <InlineButton
-          text={hasAll ? 'audit.rep.onlySummary' : 'common.all'}
-          onClick={() => setChosenSections(hasAll ? ['summary'] : visibleSections)}
+          text={areAllChosen ? 'audit.rep.onlySummary' : 'common.all'}
+          onClick={() => setChosenSections(areAllChosen ? ['summary'] : visibleSections)}
         />
       </ChoiceChips>
       <WithHelp help="audit.reports.mode">

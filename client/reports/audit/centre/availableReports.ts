@@ -29,20 +29,20 @@ export const auditReportSections: Record<AuditSectionName, Visibility> = {
   security: { roles: ['owner'] },
 }
 
-const notSalesmen: Role[] = [...managerRoles, 'technician']
+const rolesExceptSalesman: Role[] = [...managerRoles, 'technician']
 
 export const individualExports = [
-  { key: 'sales', roles: notSalesmen, ...downloads.sales },
-  { key: 'purchases', roles: notSalesmen, ...downloads.purchases },
+  { key: 'sales', roles: rolesExceptSalesman, ...downloads.sales },
+  { key: 'purchases', roles: rolesExceptSalesman, ...downloads.purchases },
   { key: 'profit', roles: managerRoles, ...downloads.profit },
   // Salesmen and technicians would only get today's report, whatever period they choose.
   { key: 'day', roles: managerRoles, ...downloads.day },
-  { key: 'expenses', roles: notSalesmen, ...downloads.expenses },
+  { key: 'expenses', roles: rolesExceptSalesman, ...downloads.expenses },
   { key: 'top', roles: managerRoles, ...downloads.top },
-  { key: 'khata', roles: notSalesmen, ...downloads.khata },
+  { key: 'khata', roles: rolesExceptSalesman, ...downloads.khata },
   { key: 'parties', roles: managerRoles, ...downloads.people },
-  { key: 'stock', roles: notSalesmen, needs: 'devices', ...downloads.stock },
-  { key: 'stockSummary', roles: notSalesmen, needs: 'devices', ...downloads.worth },
+  { key: 'stock', roles: rolesExceptSalesman, needs: 'devices', ...downloads.stock },
+  { key: 'stockSummary', roles: rolesExceptSalesman, needs: 'devices', ...downloads.worth },
   { key: 'ageing', roles: managerRoles, needs: 'devices', ...downloads.oldStock },
   { key: 'forecast', roles: managerRoles, needs: 'devices', ...downloads.estimate },
 ] as const

@@ -13,7 +13,7 @@ export function AuditFinancePage() {
   const [tab, setTab] = useChoiceFromUrl('tab', tabs)
   const View = views[tab]
   return (
-    <AuditLayout right={<SectionDownload sections={[tab]} name={`finance-${tab}`} />}>
+    <AuditLayout right={<SectionDownload sections={[tab]} fileName={`finance-${tab}`} />}>
       <div className="flex items-center gap-1">
         <div className="min-w-0 flex-1">
           <SegmentedChoice

@@ -19,8 +19,8 @@ import {
 import { nameOf } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import {
-  AuditHero,
   AuditLine,
+  AuditMainFigure,
   AuditNotes,
   AuditPanel,
   bucketLabel,
@@ -74,7 +74,7 @@ interface ListProps extends Props {
 }
 
 const Totals = ({ expenses }: Props) => (
-  <AuditHero
+  <AuditMainFigure
     tone="expense"
     label="audit.expenses"
     help="audit.finance.expTotal"
@@ -89,7 +89,7 @@ const Totals = ({ expenses }: Props) => (
       )}
       {expenses.tax_paid !== 0 && <LabelledNumber label="counter.taxPaid" value={expenses.tax_paid} />}
     </Facts>
-  </AuditHero>
+  </AuditMainFigure>
 )
 
 function LargestExpenses({ expenses: { largest }, to }: ListProps) {

@@ -8,7 +8,7 @@ import type { HelpTerm } from '../../../help/terms.ts'
 import type { TextKey } from '../../../texts/index.ts'
 import { FigureRow } from '../../books/figures.tsx'
 import {
-  AuditHero,
+  AuditMainFigure,
   AuditNotes,
   AuditPanel,
   bucketLabel,
@@ -35,7 +35,7 @@ export function ProfitTab() {
   return (
     <Columns>
       <Column>
-        <AuditHero
+        <AuditMainFigure
           testid="pnl-hero"
           tone={(current[mainField] ?? 0) < 0 ? 'expense' : 'sell'}
           label={mayManage ? 'counter.netProfit' : 'audit.netSales'}
@@ -47,7 +47,7 @@ export function ProfitTab() {
             <LabelledNumber label="audit.vsPrevious" value={formatReportMoney(previous[mainField])} />
             {pick(`audit.gran.${granularity}`)}
           </Facts>
-        </AuditHero>
+        </AuditMainFigure>
         <AuditPanel help="audit.finance.series" helpSubject={`audit.gran.${granularity}`}>
           <BarChart
             empty="audit.noData"
@@ -99,88 +99,92 @@ type Statement = AuditPnl['current']
 interface StatementLine {
   label: TextKey
   help: HelpTerm
-  amountOf: (statement: Statement) => number | null
+  readAmount: (statement: Statement) => number | null
   format?: typeof formatReportNumber
   emphasis?: 'strong' | 'muted'
 }
 
 function statementLines({ current, previous }: AuditPnl, mayManage: boolean): StatementLine[] {
-  const hasValue = (...fields: (keyof Statement)[]) =>
+  const hasAnyAmount = (...fields: (keyof Statement)[]) =>
     fields.some((field) => current[field] || previous[field])
   const deductionStyle = { format: formatDeduction, emphasis: 'muted' } as const
   const lines: (StatementLine | false)[] = [
-    { label: 'counter.grossSales', help: 'audit.finance.grossSales', amountOf: (it) => it.gross_sales },
-    hasValue('discounts') && {
+    {
+      label: 'counter.grossSales',
+      help: 'audit.finance.grossSales',
+      readAmount: (statement) => statement.gross_sales,
+    },
+    hasAnyAmount('discounts') && {
       label: 'counter.discounts',
       help: 'audit.finance.discounts',
-      amountOf: (it) => it.discounts,
+      readAmount: (statement) => statement.discounts,
       ...deductionStyle,
     },
-    hasValue('sales_returns') && {
+    hasAnyAmount('sales_returns') && {
       label: 'counter.salesReturns',
       help: 'audit.finance.salesReturns',
-      amountOf: (it) => it.sales_returns,
+      readAmount: (statement) => statement.sales_returns,
       ...deductionStyle,
     },
     {
       label: 'counter.netSales',
       help: 'audit.overview.netSales',
-      amountOf: (it) => it.net_sales,
+      readAmount: (statement) => statement.net_sales,
       emphasis: 'strong',
     },
     mayManage && {
       label: 'counter.cogs',
       help: 'audit.finance.cogs',
-      amountOf: (it) => it.cogs,
+      readAmount: (statement) => statement.cogs,
       ...deductionStyle,
     },
     mayManage && {
       label: 'counter.grossProfit',
       help: 'audit.finance.grossProfit',
-      amountOf: (it) => it.gross_profit,
+      readAmount: (statement) => statement.gross_profit,
       emphasis: 'strong',
     },
     mayManage && {
       label: 'audit.expenses',
       help: 'audit.finance.opExpenses',
-      amountOf: (it) => it.operating_expenses,
+      readAmount: (statement) => statement.operating_expenses,
       ...deductionStyle,
     },
     mayManage && {
       label: 'counter.operatingProfit',
       help: 'audit.finance.operatingProfit',
-      amountOf: (it) => it.operating_profit,
+      readAmount: (statement) => statement.operating_profit,
     },
     mayManage &&
-      hasValue('repair_income', 'other_income') && {
+      hasAnyAmount('repair_income', 'other_income') && {
         label: 'counter.otherIncome',
         help: 'audit.finance.otherIncome',
-        amountOf: (it) => (it.repair_income ?? 0) + (it.other_income ?? 0),
+        readAmount: (statement) => (statement.repair_income ?? 0) + (statement.other_income ?? 0),
         format: formatAddition,
       },
     mayManage && {
       label: 'counter.netProfit',
       help: 'audit.overview.realProfit',
-      amountOf: (it) => it.net_profit,
+      readAmount: (statement) => statement.net_profit,
       emphasis: 'strong',
     },
     {
       label: 'counter.taxCollected',
       help: 'audit.finance.taxCollected',
-      amountOf: (it) => it.tax_collected,
+      readAmount: (statement) => statement.tax_collected,
       emphasis: 'muted',
     },
-    hasValue('tax_paid') && {
+    hasAnyAmount('tax_paid') && {
       label: 'counter.taxPaid',
       help: 'report.taxPaid',
-      amountOf: (it) => it.tax_paid,
+      readAmount: (statement) => statement.tax_paid,
       emphasis: 'muted',
     },
     mayManage &&
       Boolean(current.owner_drawing) && {
         label: 'counter.ownerTook',
         help: 'audit.finance.ownerTook',
-        amountOf: (it) => it.owner_drawing,
+        readAmount: (statement) => statement.owner_drawing,
         emphasis: 'muted',
       },
   ]
@@ -188,15 +192,15 @@ function statementLines({ current, previous }: AuditPnl, mayManage: boolean): St
 }
 
 const AuditStatementRow = ({
-  line: { label, help, amountOf, format = formatReportNumber, emphasis },
+  line: { label, help, readAmount, format = formatReportNumber, emphasis },
   current,
   previous,
 }: { line: StatementLine } & Pick<AuditPnl, 'current' | 'previous'>) => (
   <FigureRow
     label={label}
     help={help}
-    figure={format(amountOf(current))}
-    previousFigure={formatReportNumber(amountOf(previous))}
+    figure={format(readAmount(current))}
+    previousFigure={formatReportNumber(readAmount(previous))}
     strong={emphasis === 'strong'}
     muted={emphasis === 'muted'}
   />

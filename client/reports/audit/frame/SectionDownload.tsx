@@ -16,7 +16,7 @@ type Format = 'pdf' | 'xlsx'
 export function useAuditReport(
   sections: readonly AuditSectionName[],
   mode: 'summary' | 'detail',
-  name: string,
+  fileName: string,
 ) {
   const { ur } = useUiLanguage()
   const { query } = useAuditPeriodState()
@@ -30,7 +30,7 @@ export function useAuditReport(
     try {
       await (format === 'pdf'
         ? printDocument(path)
-        : downloadFile(withDocumentLanguage(path), `${name}.xlsx`))
+        : downloadFile(withDocumentLanguage(path), `${fileName}.xlsx`))
     } catch (error) {
       setFailure({ format, error })
     }
@@ -40,8 +40,14 @@ export function useAuditReport(
 }
 
 /** The buttons that print the sections of a page, or download them as a workbook. */
-export function SectionDownload({ sections, name }: { sections: readonly AuditSectionName[]; name: string }) {
-  const { exportReport, busyFormat, failure, dismiss } = useAuditReport(sections, 'detail', name)
+export function SectionDownload({
+  sections,
+  fileName,
+}: {
+  sections: readonly AuditSectionName[]
+  fileName: string
+}) {
+  const { exportReport, busyFormat, failure, dismiss } = useAuditReport(sections, 'detail', fileName)
   return (
     <div className="no-print flex items-center gap-1.5">
       <DocumentButton

@@ -15,8 +15,8 @@ export const formatAddition = (value: MaybeNumber) =>
   value == null ? '—' : `${isNegativeAfterRounding(value) ? '−' : '+'} ${formatWhole(value)}`
 
 /** Returns a short label: 31-12 for a day, 12-2026 for a month. */
-export function bucketLabel(bucket: Day, granularity: Granularity) {
-  const [year, month, day] = bucket.split('-')
+export function bucketLabel(firstDay: Day, granularity: Granularity) {
+  const [year, month, day] = firstDay.split('-')
   return granularity === 'month' ? `${month}-${year}` : `${day}-${month}`
 }
 

@@ -74,7 +74,7 @@ interface FigureProps {
 }
 
 /** The most important figure of a section. */
-export function AuditHero({ value, tone = 'sell', children, testid, ...headProps }: FigureProps) {
+export function AuditMainFigure({ value, tone = 'sell', children, testid, ...headProps }: FigureProps) {
   const { cls } = useUiLanguage()
   return (
     <div
@@ -220,12 +220,15 @@ export function AuditNotes({ notes }: { notes: string[] }) {
 }
 
 /** Says that a list contains only the newest entries, if the server has shortened it. */
-export function NewestOnlyNote({ shown, all }: { shown: number; all: number }) {
+export function NewestOnlyNote({ shownCount, totalCount }: { shownCount: number; totalCount: number }) {
   const { pick } = useUiLanguage()
-  if (shown >= all) return null
+  if (shownCount >= totalCount) return null
   return (
     <AuditLine>
-      {fillIn(pick('audit.newestOnly'), { n: formatReportNumber(shown), all: formatReportNumber(all) })}
+      {fillIn(pick('audit.newestOnly'), {
+        n: formatReportNumber(shownCount),
+        all: formatReportNumber(totalCount),
+      })}
     </AuditLine>
   )
 }

@@ -14,9 +14,9 @@ import {
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import {
   AuditFigureTile,
-  AuditHero,
   AuditLayout,
   AuditLine,
+  AuditMainFigure,
   AuditPanel,
   bucketLabel,
   FactLines,
@@ -35,7 +35,7 @@ export function AuditLendingPage() {
   const { query } = useAuditPeriodState()
   const { data, error, refetch } = useShopQuery(`/api/v1/shop-audit/lending?${query}`)
   return (
-    <AuditLayout right={<SectionDownload sections={['lending']} name="len-den" />}>
+    <AuditLayout right={<SectionDownload sections={['lending']} fileName="len-den" />}>
       {data ? <Lending {...data} /> : <LoadState error={error} retry={refetch} />}
     </AuditLayout>
   )
@@ -60,14 +60,14 @@ function Lending(lending: AuditLending) {
       <AuditLine help="audit.lending.what">{pick('audit.lend.hint')}</AuditLine>
       <div className="grid grid-cols-1 gap-2.5 min-[22rem]:two-across">
         {sides.map(({ key, ...side }) => (
-          <AuditHero
+          <AuditMainFigure
             key={key}
             testid={`lend-${key}`}
             value={formatReportMoney(balances[key].amount)}
             {...side}
           >
             <NumberWithNoun label="audit.people" value={balances[key].people} />
-          </AuditHero>
+          </AuditMainFigure>
         ))}
       </div>
       <Totals {...totals} />

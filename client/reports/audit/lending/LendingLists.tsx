@@ -103,7 +103,7 @@ export function EntryList({ entries, totals }: AuditLending) {
           ),
         })}
       </PartyRows>
-      <NewestOnlyNote shown={entries.length} all={totals.lent_count + totals.borrowed_count} />
+      <NewestOnlyNote shownCount={entries.length} totalCount={totals.lent_count + totals.borrowed_count} />
     </Section>
   )
 }

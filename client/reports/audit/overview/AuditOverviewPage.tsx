@@ -23,9 +23,9 @@ import { buildTextKey } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import {
   AuditFigureTile,
-  AuditHero,
   AuditLayout,
   AuditLine,
+  AuditMainFigure,
   AuditPanel,
   formatReportMoney,
   formatReportNumber,
@@ -49,7 +49,7 @@ export function AuditOverviewPage() {
   const { data: audit, error, refetch } = useShopQuery(`/api/v1/shop-audit/overview?${query}`)
   const { data: reconciliation } = useShopQuery(`/api/v1/shop-audit/reconcile?${query}`)
   return (
-    <AuditLayout right={<SectionDownload sections={['summary', 'insights']} name="overview" />}>
+    <AuditLayout right={<SectionDownload sections={['summary', 'insights']} fileName="overview" />}>
       <Card
         testid="audit-full-report"
         title="audit.fullReport"
@@ -90,7 +90,7 @@ function Headlines({ audit: { sales, profit, previous } }: { audit: AuditOvervie
   const withDays = useWithAuditDays()
   return (
     <div className="grid auto-cols-fr gap-2.5 wide:grid-flow-col">
-      <AuditHero
+      <AuditMainFigure
         testid="audit-sales"
         label="audit.netSales"
         help="audit.overview.netSales"
@@ -108,9 +108,9 @@ function Headlines({ audit: { sales, profit, previous } }: { audit: AuditOvervie
             <LabelledNumber label="counter.salesReturns" value={sales.sales_returns} />
           )}
         </Facts>
-      </AuditHero>
+      </AuditMainFigure>
       {mayManage && profit && (
-        <AuditHero
+        <AuditMainFigure
           testid="audit-profit"
           tone={profit.net_profit < 0 ? 'expense' : 'dark'}
           label={profit.net_profit < 0 ? 'counter.netLoss' : 'counter.netProfit'}
@@ -124,7 +124,7 @@ function Headlines({ audit: { sales, profit, previous } }: { audit: AuditOvervie
             <LabelledNumber label="counter.cogs" value={profit.cogs} />
             <LabelledNumber label="audit.expenses" value={profit.operating_expenses} />
           </Facts>
-        </AuditHero>
+        </AuditMainFigure>
       )}
     </div>
   )

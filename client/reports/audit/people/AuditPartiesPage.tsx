@@ -18,9 +18,9 @@ import { useVisibilityFilter, type Visibility } from '../../../foundation/visibi
 import type { HelpTerm } from '../../../help/terms.ts'
 import {
   AuditFigureTile,
-  AuditHero,
   AuditLayout,
   AuditLine,
+  AuditMainFigure,
   FactLines,
   formatReportMoney,
   formatReportNumber,
@@ -64,7 +64,7 @@ export function AuditPartiesPage() {
     `/api/v1/shop-audit/rankings?${query}&metric=${metric}&limit=20`,
   )
   return (
-    <AuditLayout right={<SectionDownload sections={['customers', 'suppliers']} name="people" />}>
+    <AuditLayout right={<SectionDownload sections={['customers', 'suppliers']} fileName="people" />}>
       <AuditLine help="audit.people">{pick('audit.rank.hint')}</AuditLine>
       <Tabs
         help="audit.people.metric"
@@ -98,7 +98,7 @@ function Rankings({ metric, counts, parties, total, rows }: AuditRankings) {
             </AuditFigureTile>
           ))}
         </div>
-        <AuditHero
+        <AuditMainFigure
           tone="dark"
           label={`audit.metric.${metric}`}
           help={metrics[metric].help}
@@ -108,7 +108,7 @@ function Rankings({ metric, counts, parties, total, rows }: AuditRankings) {
             <NumberWithNoun label="audit.people" value={parties} />
             {pick('audit.rank.metricNote')}
           </FactLines>
-        </AuditHero>
+        </AuditMainFigure>
       </Column>
       <Column>
         {rows.length ? (

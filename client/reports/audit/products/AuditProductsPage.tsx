@@ -48,7 +48,7 @@ export function AuditProductsPage() {
   const [group, chooseGroup] = useChoiceFromUrl('group', ['model', 'brand', 'category'])
   const { data, error, refetch } = useShopQuery(`/api/v1/shop-audit/products?${query}&group=${group}`)
   return (
-    <AuditLayout right={<SectionDownload sections={['products']} name="products" />}>
+    <AuditLayout right={<SectionDownload sections={['products']} fileName="products" />}>
       <WithHelp help="audit.products">
         <SegmentedChoice options={groupOptions} value={group} onChange={chooseGroup} />
       </WithHelp>

@@ -19,8 +19,8 @@ import {
 } from '../../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import {
-  AuditHero,
   AuditLayout,
+  AuditMainFigure,
   AuditPanel,
   bucketLabel,
   formatReportMoney,
@@ -37,7 +37,7 @@ export function AuditRepairsPage() {
   const { query } = useAuditPeriodState()
   const { data: repairs, error, refetch } = useShopQuery(`/api/v1/shop-audit/repairs?${query}`)
   return (
-    <AuditLayout right={<SectionDownload sections={['repairs']} name="repairs" />}>
+    <AuditLayout right={<SectionDownload sections={['repairs']} fileName="repairs" />}>
       {repairs ? (
         <>
           <RepairFigures {...repairs} />
@@ -74,14 +74,14 @@ const moneyTiles = [
 function RepairFigures({ counts, money }: AuditRepairs) {
   return (
     <>
-      <AuditHero
+      <AuditMainFigure
         tone="repair"
         label="audit.repairs.income"
         help="audit.repairs.income"
         value={formatReportMoney(money.income)}
       >
         <LabelledNumber value={counts.given} label="audit.repairs.given" />
-      </AuditHero>
+      </AuditMainFigure>
       <Figures>
         {countTiles.map(([field, name]) => (
           <Figure

@@ -76,7 +76,7 @@ function Security() {
               })),
           ]}
           value={kind ?? ''}
-          onChange={(tapped) => changeParams({ kind: tapped === kind ? null : tapped })}
+          onChange={(tappedKind) => changeParams({ kind: tappedKind === kind ? null : tappedKind })}
         />
       </div>
       <ByEmployee {...data} />
@@ -85,7 +85,7 @@ function Security() {
           {(row) => <EventRow row={row} />}
         </VirtualRows>
       </div>
-      <NewestOnlyNote shown={data.rows.length} all={kind ? (counts[kind] ?? 0) : data.total} />
+      <NewestOnlyNote shownCount={data.rows.length} totalCount={kind ? (counts[kind] ?? 0) : data.total} />
       <AuditLine>{pick('audit.sec.recorded')}</AuditLine>
     </>
   )

@@ -7,9 +7,9 @@ import type { TextValue } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import type { HelpTerm } from '../../../help/terms.ts'
 import {
-  AuditHero,
   AuditLayout,
   AuditLine,
+  AuditMainFigure,
   formatReportMoney,
   formatReportNumber,
   LabelledNumber,
@@ -27,7 +27,7 @@ export function AuditStaffPage() {
   const { query } = useAuditPeriodState()
   const { data, error, refetch } = useShopQuery(`/api/v1/shop-audit/staff?${query}`)
   return (
-    <AuditLayout right={<SectionDownload sections={['staff']} name="staff-report" />}>
+    <AuditLayout right={<SectionDownload sections={['staff']} fileName="staff-report" />}>
       {data ? <Team {...data} /> : <LoadState error={error} retry={refetch} />}
     </AuditLayout>
   )
@@ -37,7 +37,7 @@ function Team({ totals, security_shown, rows }: AuditStaff) {
   const { pick } = useUiLanguage()
   return (
     <>
-      <AuditHero
+      <AuditMainFigure
         testid="staff-total"
         tone="dark"
         label="audit.staff.title"
@@ -48,13 +48,13 @@ function Team({ totals, security_shown, rows }: AuditStaff) {
           <NumberWithNoun label="audit.people" value={totals.people} />
           <LabelledNumber label="counter.discounts" value={totals.discount} />
         </Facts>
-      </AuditHero>
+      </AuditMainFigure>
       <AuditLine help="audit.staff">
         {pick(security_shown ? 'audit.staff.hintOwner' : 'audit.staff.hint')}
       </AuditLine>
       <div data-testid="staff-rows" className="grid grid-cols-1 gap-3 wide:grid-cols-2">
         {rows.map((row) => (
-          <PersonCard key={row.user_id} row={row} forOwner={security_shown} />
+          <PersonCard key={row.user_id} row={row} showsActivityLogLink={security_shown} />
         ))}
       </div>
       {!rows.length && <EmptyNote text="audit.noData" />}
@@ -62,7 +62,7 @@ function Team({ totals, security_shown, rows }: AuditStaff) {
   )
 }
 
-function PersonCard({ row, forOwner }: { row: AuditStaffRow; forOwner: boolean }) {
+function PersonCard({ row, showsActivityLogLink }: { row: AuditStaffRow; showsActivityLogLink: boolean }) {
   const { pick, cls } = useUiLanguage()
   const { search } = useLocation()
   const withDays = useWithAuditDays()
@@ -120,7 +120,7 @@ function PersonCard({ row, forOwner }: { row: AuditStaffRow; forOwner: boolean }
         </div>
       )}
       {/* Only the owner may open the activity log. */}
-      {forOwner && (
+      {showsActivityLogLink && (
         <Link
           to={withDays(`/more/staff?tab=activity&who=${row.user_id}`)}
           className={`relative z-2 mt-auto self-start py-2 font-semibold text-emerald-deep underline underline-offset-4 ${cls('sm')}`}

@@ -20,7 +20,7 @@ export function AuditInventoryPage() {
   const [band, setBand] = useState<StockAgeBand>()
   return (
     <AuditLayout
-      right={<SectionDownload sections={[tab === 'summary' ? 'inventory' : tab]} name="stock-audit" />}
+      right={<SectionDownload sections={[tab === 'summary' ? 'inventory' : tab]} fileName="stock-audit" />}
     >
       <WithHelp help={helpTerms[tab]}>
         <SegmentedChoice

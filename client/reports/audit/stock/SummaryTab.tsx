@@ -42,7 +42,7 @@ const stockListPath = (dimension: Dimension, key: string) => `/stock?${dimension
 /** Shows today's stock, or the stock on the day that the user has chosen. */
 export function SummaryTab() {
   const { pick } = useUiLanguage()
-  const { mobiles } = useTradeLines()
+  const { mobiles: sellsMobiles } = useTradeLines()
   const { asOf } = useAuditPeriodState().period
   const query = queryString({ as_of: asOf ?? undefined })
   const { data: stock, error, refetch } = useShopQuery(`/api/v1/shop-audit/inventory${query}`)
@@ -57,7 +57,7 @@ export function SummaryTab() {
       <AuditLine>{pick('audit.inv.dimsHint')}</AuditLine>
       <Columns>
         {(Object.keys(dimensions) as Dimension[])
-          .filter((dimension) => mobiles || dimension !== 'pta')
+          .filter((dimension) => sellsMobiles || dimension !== 'pta')
           .map((dimension) => (
             <DimensionList key={dimension} stock={stock} dimension={dimension} />
           ))}

@@ -13,7 +13,9 @@ export function AuditTradePage() {
   const tab = mayManage ? chosenTab : 'sales'
   return (
     <AuditLayout
-      right={<SectionDownload sections={[tab]} name={tab === 'sales' ? 'sales-report' : 'purchase-report'} />}
+      right={
+        <SectionDownload sections={[tab]} fileName={tab === 'sales' ? 'sales-report' : 'purchase-report'} />
+      }
     >
       {mayManage && (
         <div className="flex items-center gap-1">

@@ -8,8 +8,8 @@ import { useShowsPhones } from '../../../foundation/connection/session.ts'
 import { Column, Columns, ListRow, LoadState } from '../../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import {
-  AuditHero,
   AuditLine,
+  AuditMainFigure,
   AuditPanel,
   bucketLabel,
   FactLines,
@@ -65,7 +65,7 @@ function Totals({ totals }: Pick<AuditPurchases, 'totals'>) {
   return (
     <div className="space-y-2">
       <Columns>
-        <AuditHero
+        <AuditMainFigure
           testid="trade-hero"
           tone="buy"
           label="audit.trade.bought"
@@ -79,7 +79,7 @@ function Totals({ totals }: Pick<AuditPurchases, 'totals'>) {
               totals.items !== 0 && <NumberWithNoun value={totals.items} label="audit.trade.items" />
             }
           />
-        </AuditHero>
+        </AuditMainFigure>
         <PaidAndCredit
           totals={totals}
           paidTile={{ label: 'audit.trade.paidNow', help: 'audit.trade.paidNow', tone: 'buy' }}
@@ -121,7 +121,8 @@ const BillsAndPhones = ({
   </FactLines>
 )
 
-const renderOwed = (owed: number) => owed !== 0 && <LabelledNumber label="audit.trade.owed" value={owed} />
+const renderOwedToSupplier = (owed: number) =>
+  owed !== 0 && <LabelledNumber label="audit.trade.owed" value={owed} />
 
 function Lists({ purchases }: { purchases: AuditPurchases }) {
   const navigate = useNavigate()
@@ -134,7 +135,7 @@ function Lists({ purchases }: { purchases: AuditPurchases }) {
             <ListRow
               wrap
               title={row.name ?? '—'}
-              sub={<BillsAndPhones {...row} extraFact={renderOwed(row.owed)} />}
+              sub={<BillsAndPhones {...row} extraFact={renderOwedToSupplier(row.owed)} />}
               right={<Num className="font-bold">{formatReportMoney(row.total)}</Num>}
               onClick={() =>
                 navigate(row.party_id ? `/parties/${row.party_id}` : withDays('/invoices?kind=purchase'))
@@ -159,7 +160,7 @@ function Lists({ purchases }: { purchases: AuditPurchases }) {
             party={bill.party_name ?? '—'}
             reference={bill.supplier_invoice_no}
             amount={bill.total}
-            unpaid={renderOwed(bill.owed)}
+            unpaid={renderOwedToSupplier(bill.owed)}
             to={`/purchases/${bill.id}`}
           />
         )}

@@ -7,8 +7,8 @@ import { useIsOwnerOrManager } from '../../../foundation/connection/session.ts'
 import { Column, Columns, Facts, ListRow, LoadState } from '../../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import {
-  AuditHero,
   AuditLine,
+  AuditMainFigure,
   AuditPanel,
   bucketLabel,
   formatReportMoney,
@@ -63,7 +63,7 @@ function Totals({ totals }: Pick<AuditSales, 'totals'>) {
   return (
     <div className="space-y-2">
       <Columns>
-        <AuditHero
+        <AuditMainFigure
           testid="trade-hero"
           label="audit.trade.billed"
           help="audit.trade.billed"
@@ -80,7 +80,7 @@ function Totals({ totals }: Pick<AuditSales, 'totals'>) {
               />
             )}
           </Facts>
-        </AuditHero>
+        </AuditMainFigure>
         <PaidAndCredit
           totals={totals}
           paidTile={{ label: 'audit.trade.atCounter', help: 'audit.trade.atCounter', tone: 'ok' }}

@@ -11,7 +11,7 @@ import { StatusLabel } from './filters.tsx'
 
 type TileProps = Omit<ComponentProps<typeof AuditFigureTile>, 'value' | 'children'>
 
-interface PaidProps {
+interface PaidAndCreditProps {
   totals: Record<'at_counter' | 'cash_bills' | 'on_credit' | 'credit_bills', number>
   paidTile: TileProps
   creditTile: Omit<TileProps, 'label'>
@@ -20,7 +20,7 @@ interface PaidProps {
 }
 
 /** Shows how much was paid immediately, and how much was left on udhaar. */
-export function PaidAndCredit({ totals, paidTile, creditTile, unpaid }: PaidProps) {
+export function PaidAndCredit({ totals, paidTile, creditTile, unpaid }: PaidAndCreditProps) {
   return (
     <div data-testid="trade-counter">
       <Figures columns={2}>

@@ -15,9 +15,9 @@ import {
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import type { TextKey } from '../../../texts/index.ts'
 import {
-  AuditHero,
   AuditLayout,
   AuditLine,
+  AuditMainFigure,
   AuditPanel,
   FactLines,
   formatReportMoney,
@@ -49,7 +49,7 @@ export function AuditUdhaarPage() {
   const { query } = useAuditPeriodState()
   const { data, error, refetch } = useShopQuery(`/api/v1/shop-audit/udhaar?${query}`)
   return (
-    <AuditLayout right={<SectionDownload sections={['udhaar']} name="udhaar" />}>
+    <AuditLayout right={<SectionDownload sections={['udhaar']} fileName="udhaar" />}>
       {data ? <Udhaar udhaar={data} /> : <LoadState error={error} retry={refetch} />}
     </AuditLayout>
   )
@@ -124,7 +124,7 @@ function Balance({
 }) {
   const { asOf } = useAuditPeriodState().period
   return (
-    <AuditHero
+    <AuditMainFigure
       testid={`udhaar-${side}`}
       tone={side}
       label={`audit.${side}`}
@@ -142,7 +142,7 @@ function Balance({
           </b>
         )}
       </FactLines>
-    </AuditHero>
+    </AuditMainFigure>
   )
 }
 

@@ -46,8 +46,8 @@ export function PricesTab({ range }: { range: DateRange }) {
         {(change) => <PriceChangeRow change={change} />}
       </VirtualRows>
       <NewestOnlyNote
-        shown={data.rows.length}
-        all={sumOf(data.by_user, (user) => user.asking_changed + user.below_asking)}
+        shownCount={data.rows.length}
+        totalCount={sumOf(data.by_user, (user) => user.asking_changed + user.below_asking)}
       />
     </>
   )

@@ -17,12 +17,12 @@ import type { DeviceSheetProps } from '../actions.ts'
 export function AskingPriceSheet({ unit, onClose }: DeviceSheetProps) {
   const [price, setPrice] = useState(String(unit.asking_price ?? ''))
   const [reason, setReason] = useState('')
-  const change = useShopMutation('PATCH', () => `/api/v1/devices/${unit.id}`)
-  const { approval, field: pinField, write } = useOwnerPin(change, 'price.ownerPin')
+  const changeUnit = useShopMutation('PATCH', () => `/api/v1/devices/${unit.id}`)
+  const { approval, field: pinField, write } = useOwnerPin(changeUnit, 'price.ownerPin')
 
   const isBelowCost = price !== '' && Number(price) < (unit.cost_price ?? 0)
   const save = () =>
-    change.mutate(
+    changeUnit.mutate(
       {
         asking_price: Number(price),
         ...(reason && { asking_reason: reason }),
@@ -30,7 +30,8 @@ export function AskingPriceSheet({ unit, onClose }: DeviceSheetProps) {
       },
       { onSuccess: onClose },
     )
-  const isBlocked = change.error instanceof ApiError && change.error.code === 'approval_required'
+  const isPriceChangeForbidden =
+    changeUnit.error instanceof ApiError && changeUnit.error.code === 'approval_required'
   return (
     <BottomSheet open onClose={onClose} title="stock.changePrice">
       <Form onSubmit={save}>
@@ -56,8 +57,11 @@ export function AskingPriceSheet({ unit, onClose }: DeviceSheetProps) {
           onChange={setReason}
         />
         {pinField}
-        {isBlocked && <Alert text="stock.askingNotYours" />}
-        <SaveButton mutation={isBlocked ? { ...write, error: null } : write} disabled={isBelowCost} />
+        {isPriceChangeForbidden && <Alert text="stock.askingNotYours" />}
+        <SaveButton
+          mutation={isPriceChangeForbidden ? { ...write, error: null } : write}
+          disabled={isBelowCost}
+        />
       </Form>
     </BottomSheet>
   )

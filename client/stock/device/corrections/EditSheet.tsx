@@ -11,14 +11,14 @@ import type { DeviceSheetProps } from '../actions.ts'
 
 export function EditSheet({ unit, onClose }: DeviceSheetProps) {
   const [initialLine] = useState(() => deviceToFormLine(unit))
-  const change = useShopMutation('PATCH', () => `/api/v1/devices/${unit.id}`)
+  const changeUnit = useShopMutation('PATCH', () => `/api/v1/devices/${unit.id}`)
   const saveDeviceEdit = (edited: DeviceFormLine) =>
-    change.mutate(changedFields(editableDetails(edited), editableDetails(initialLine)), {
+    changeUnit.mutate(changedFields(editableDetails(edited), editableDetails(initialLine)), {
       onSuccess: onClose,
     })
   return (
     <BottomSheet open onClose={onClose} title="crud.editDetails">
-      <DeviceForm edit initial={initialLine} write={change} onSave={saveDeviceEdit} />
+      <DeviceForm isStockEdit initialLine={initialLine} write={changeUnit} onSave={saveDeviceEdit} />
     </BottomSheet>
   )
 }

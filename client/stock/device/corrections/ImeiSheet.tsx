@@ -20,12 +20,12 @@ export function ImeiSheet({ unit, onClose }: DeviceSheetProps) {
   const [imei2, setImei2] = useState(unit.imei2 ?? '')
   const [clearsImei2, setClearsImei2] = useState(false)
   const { reason, isMissing: isReasonMissing, field: reasonField } = useReason(minCorrectionReasonLength)
-  const correct = useShopMutation('POST', () => `/api/v1/devices/${unit.id}/correct-imei`)
+  const correctImei = useShopMutation('POST', () => `/api/v1/devices/${unit.id}/correct-imei`)
 
   const newImei2 = clearsImei2 ? '' : imei2
   const isComplete = isImei(imei1) && (!newImei2 || isImei(newImei2)) && !isReasonMissing
   const save = () =>
-    correct.mutate(
+    correctImei.mutate(
       {
         ...(imei1 !== unit.imei1 && { imei1 }),
         ...(newImei2 && newImei2 !== unit.imei2 && { imei2: newImei2 }),
@@ -57,7 +57,7 @@ export function ImeiSheet({ unit, onClose }: DeviceSheetProps) {
         )}
         {unit.imei2 && <Checkbox text="stock.fixImei.clear2" value={clearsImei2} onChange={setClearsImei2} />}
         <TextField {...reasonField} help="stock.fixImeiReason" />
-        <SaveButton mutation={correct} disabled={!isComplete} />
+        <SaveButton mutation={correctImei} disabled={!isComplete} />
       </Form>
     </BottomSheet>
   )

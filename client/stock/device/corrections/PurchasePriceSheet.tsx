@@ -24,8 +24,8 @@ import type { DeviceSheetProps } from '../actions.ts'
  * `paid`: the price was typed wrong, so the money that was paid is corrected, too. `khata`: the price has really changed, so the
  * difference goes on the seller's khata.
  */
-const modes = ['paid', 'khata'] as const
-type Mode = (typeof modes)[number]
+const correctionModes = ['paid', 'khata'] as const
+type CorrectionMode = (typeof correctionModes)[number]
 
 const modeHints = {
   paid: 'purchase.costFix.mode.paidHint',
@@ -43,13 +43,14 @@ export function PurchasePriceSheet({
   // Keep the old price while the sheet is open: `latestPrice` already changes when the correction is saved.
   const [billPrice] = useState(latestPrice)
   const [price, setPrice] = useState(String(billPrice))
-  const [mode, setMode] = useState<Mode>()
+  const [mode, setMode] = useState<CorrectionMode>()
   const { reason, isMissing: isReasonMissing, field: reasonField } = useReason(minCorrectionReasonLength)
-  const correct = useShopMutation('POST', () => '/api/v1/purchases/cost')
+  const correctPrice = useShopMutation('POST', () => '/api/v1/purchases/cost')
 
   const difference = price === '' ? 0 : toRupees(toPaisa(Number(price)) - toPaisa(billPrice))
   const save = () =>
-    mode && correct.mutate({ device_id: unit.id, cost: Number(price), reason, mode }, { onSuccess: onClose })
+    mode &&
+    correctPrice.mutate({ device_id: unit.id, cost: Number(price), reason, mode }, { onSuccess: onClose })
   return (
     <BottomSheet open onClose={onClose} title="purchase.costFix.title">
       <Form onSubmit={save}>
@@ -66,7 +67,7 @@ export function PurchasePriceSheet({
           <ChoiceCards
             label="purchase.costFix.why"
             help="purchase.costFixWhy"
-            options={modes.map((mode) => ({
+            options={correctionModes.map((mode) => ({
               value: mode,
               text: `purchase.costFix.mode.${mode}` as const,
               hint: modeHints[mode],
@@ -76,16 +77,24 @@ export function PurchasePriceSheet({
           />
         )}
         {difference !== 0 && mode && (
-          <CorrectionEffect mode={mode} difference={difference} who={unit.source_party_name ?? ''} />
+          <CorrectionEffect mode={mode} difference={difference} sellerName={unit.source_party_name ?? ''} />
         )}
         <TextField {...reasonField} help="stock.fixImeiReason" />
-        <SaveButton mutation={correct} disabled={!difference || !mode || isReasonMissing} />
+        <SaveButton mutation={correctPrice} disabled={!difference || !mode || isReasonMissing} />
       </Form>
     </BottomSheet>
   )
 }
 
-function CorrectionEffect({ mode, difference, who }: { mode: Mode; difference: number; who: string }) {
+function CorrectionEffect({
+  mode,
+  difference,
+  sellerName,
+}: {
+  mode: CorrectionMode
+  difference: number
+  sellerName: string
+}) {
   const { pick } = useUiLanguage()
   const direction = difference > 0 ? 'more' : 'less'
   // The texts about cash already contain "Rs.", so `n` must not.
@@ -96,7 +105,7 @@ function CorrectionEffect({ mode, difference, who }: { mode: Mode; difference: n
         pick(mode === 'khata' ? `purchase.costFix.${direction}` : `purchase.costFix.ofMoney.${direction}`),
         {
           n,
-          who,
+          who: sellerName,
         },
       )}
     </Notice>

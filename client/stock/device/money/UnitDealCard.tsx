@@ -51,18 +51,18 @@ const dealConfigs = {
 } as const
 
 interface Props {
-  side: UnitDealSide
+  deal: UnitDealSide
   deviceId: string
   onPrint: (paymentId: string) => void
 }
 
 /** Shows the purchase or the sale of a unit, with a button to pay or collect what is still unpaid. */
-export function UnitDealCard({ side, deviceId, onPrint }: Props) {
+export function UnitDealCard({ deal, deviceId, onPrint }: Props) {
   const { pick, cls } = useUiLanguage()
   const [isSettling, setSettling] = useState(false)
-  const config = dealConfigs[side.doc_type]
-  const showsFigures = useIsOwnerOrManager() || side.doc_type === 'invoice'
-  const isOwed = !side.returned_at && (side.remaining ?? 0) > 0
+  const config = dealConfigs[deal.doc_type]
+  const showsFigures = useIsOwnerOrManager() || deal.doc_type === 'invoice'
+  const isOwed = !deal.returned_at && (deal.remaining ?? 0) > 0
   return (
     <div className="card space-y-3 p-4">
       <div className="flex items-start justify-between gap-3">
@@ -74,19 +74,19 @@ export function UnitDealCard({ side, deviceId, onPrint }: Props) {
             <HelpButton term={config.help} size="sm" />
           </div>
           <p className={`font-bold text-ink ${cls('lg')}`}>
-            {side.party_id ? (
+            {deal.party_id ? (
               <Link
-                to={`/parties/${side.party_id}`}
+                to={`/parties/${deal.party_id}`}
                 className="underline decoration-current/30 underline-offset-4 hover:decoration-current"
               >
-                <bdi>{side.party_name}</bdi>
+                <bdi>{deal.party_name}</bdi>
               </Link>
             ) : (
               pick('sale.cashCustomer')
             )}
           </p>
         </div>
-        {side.returned_at ? (
+        {deal.returned_at ? (
           <Badge text="unit.returned" tone="bad" />
         ) : (
           // Salesmen and technicians must not see whether the shop has paid for a unit.
@@ -97,33 +97,33 @@ export function UnitDealCard({ side, deviceId, onPrint }: Props) {
       </div>
       <p className={`text-muted ${cls('sm')}`}>
         <Facts>
-          {side.no}
-          {formatDate(side.date)}
-          {side.shared_bill &&
-            side.doc_total !== null &&
-            fillIn(pick('unit.sharedBill'), { t: formatWhole(side.doc_total) })}
-          {side.asking_at_sale !== null && `${pick('stock.col.asking')} ${formatWhole(side.asking_at_sale)}`}
+          {deal.no}
+          {formatDate(deal.date)}
+          {deal.shared_bill &&
+            deal.doc_total !== null &&
+            fillIn(pick('unit.sharedBill'), { t: formatWhole(deal.doc_total) })}
+          {deal.asking_at_sale !== null && `${pick('stock.col.asking')} ${formatWhole(deal.asking_at_sale)}`}
         </Facts>
       </p>
       {showsFigures ? (
         <>
           <dl className="grid grid-cols-3 gap-2 rounded-control bg-ground p-3">
-            <DealAmount label="unit.agreed" help="stock.unit.agreed" value={side.line_total} />
-            <DealAmount label={config.paid} help={config.paidHelp} value={side.paid} />
+            <DealAmount label="unit.agreed" help="stock.unit.agreed" value={deal.line_total} />
+            <DealAmount label={config.paid} help={config.paidHelp} value={deal.paid} />
             <DealAmount
               label={config.remaining}
               help={config.remainingHelp}
-              value={side.remaining}
+              value={deal.remaining}
               colour={isOwed ? config.colour : undefined}
             />
           </dl>
           <ul>
-            <PaymentRow amount={side.upfront}>
+            <PaymentRow amount={deal.upfront}>
               {pick(config.upfront)}
-              {formatDate(side.date)}
+              {formatDate(deal.date)}
               <HelpButton term="stock.unit.upfront" size="sm" />
             </PaymentRow>
-            {side.payments?.map(({ payment_id, no, date, method, amount }) => (
+            {deal.payments?.map(({ payment_id, no, date, method, amount }) => (
               <PaymentRow
                 key={payment_id}
                 amount={amount}
@@ -135,7 +135,7 @@ export function UnitDealCard({ side, deviceId, onPrint }: Props) {
               </PaymentRow>
             ))}
           </ul>
-          {isOwed && side.party_id && (
+          {isOwed && deal.party_id && (
             <Button
               type="button"
               full
@@ -149,7 +149,7 @@ export function UnitDealCard({ side, deviceId, onPrint }: Props) {
       ) : (
         <Text text="unit.costHidden" size="sm" tone="muted" />
       )}
-      {isSettling && <SettleSheet side={side} deviceId={deviceId} onClose={() => setSettling(false)} />}
+      {isSettling && <SettleSheet deal={deal} deviceId={deviceId} onClose={() => setSettling(false)} />}
     </div>
   )
 }
@@ -207,17 +207,17 @@ function PaymentRow({
 }
 
 /** The payment form for one unit. If its bill has several units, the money pays this one first. */
-function SettleSheet({ side, deviceId, onClose }: Omit<Props, 'onPrint'> & { onClose: () => void }) {
-  const { party, error, refetch } = useFreshParty(side.party_id)
-  const { settle, direction } = dealConfigs[side.doc_type]
-  const bill = { document_type: side.doc_type, document_id: side.doc_id, document_no: side.no }
+function SettleSheet({ deal, deviceId, onClose }: Omit<Props, 'onPrint'> & { onClose: () => void }) {
+  const { party, error, refetch } = useFreshParty(deal.party_id)
+  const { settle, direction } = dealConfigs[deal.doc_type]
+  const bill = { document_type: deal.doc_type, document_id: deal.doc_id, document_no: deal.no }
   return (
     <BottomSheet open onClose={onClose} title={settle}>
       {party ? (
         <PaymentForm
           party={party}
           direction={direction}
-          allocations={[{ ...bill, device_id: deviceId, remaining: side.remaining ?? 0, held: side.held }]}
+          allocations={[{ ...bill, device_id: deviceId, remaining: deal.remaining ?? 0, held: deal.held }]}
           onDone={onClose}
         />
       ) : (

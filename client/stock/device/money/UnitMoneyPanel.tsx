@@ -15,14 +15,14 @@ export function UnitMoneyPanel({ deviceId }: { deviceId: string }) {
     <Columns>
       <Column>
         <Section title="unit.dealTitle" help="stock.unit.title">
-          {purchase && <UnitDealCard side={purchase} deviceId={deviceId} onPrint={onPrint} />}
+          {purchase && <UnitDealCard deal={purchase} deviceId={deviceId} onPrint={onPrint} />}
           {!purchase && summary.source === 'opening_stock' && (
             <Notice tone="stock" title="unit.openingStock" help="opening" />
           )}
           {!purchase && summary.source === 'branch' && (
             <Notice tone="stock" title="unit.fromBranch" help="transfer.page" />
           )}
-          {sale && <UnitDealCard side={sale} deviceId={deviceId} onPrint={onPrint} />}
+          {sale && <UnitDealCard deal={sale} deviceId={deviceId} onPrint={onPrint} />}
         </Section>
         <ErrorNote error={print.error} />
       </Column>

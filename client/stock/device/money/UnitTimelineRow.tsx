@@ -31,8 +31,8 @@ export function UnitTimelineRow({
   const titleId = useId()
   const { kind, event, party_id, payment_id, amount } = entry
   const [Icon, tint] = iconsByKind[kind]
-  const destination = findDestination(entry)
-  const isMissing = event === 'used_for_parts' && !entry.data?.parts
+  const linkedPage = findLinkedPage(entry)
+  const isWriteOff = event === 'used_for_parts' && !entry.data?.parts
   const eventLabel =
     event === 'purchased'
       ? 'unit.cameIn'
@@ -41,12 +41,12 @@ export function UnitTimelineRow({
         : buildTextKey('unit.k.', kind)
   const title = (
     <Facts>
-      {pick(isMissing ? 'stock.status.written_off' : eventLabel)}
+      {pick(isWriteOff ? 'stock.status.written_off' : eventLabel)}
       {entry.no && <span className="whitespace-nowrap">{entry.no}</span>}
     </Facts>
   )
   return (
-    <li className={`relative flex gap-3 px-4 py-3 ${destination ? 'transition-colors hover:bg-ground' : ''}`}>
+    <li className={`relative flex gap-3 px-4 py-3 ${linkedPage ? 'transition-colors hover:bg-ground' : ''}`}>
       <span className={`grid size-10 shrink-0 place-items-center rounded-control ${tint}`}>
         <Icon size={18} />
       </span>
@@ -56,8 +56,8 @@ export function UnitTimelineRow({
             {/*
              * This link covers the whole row. The party's name and the print button lie above it, so that they can be tapped.
              */}
-            {destination ? (
-              <Link to={destination} className="after:absolute after:inset-0">
+            {linkedPage ? (
+              <Link to={linkedPage} className="after:absolute after:inset-0">
                 {title}
               </Link>
             ) : (
@@ -79,7 +79,7 @@ export function UnitTimelineRow({
             <p>
               <Facts>
                 <span className="number text-sm font-bold text-ink">{formatMoney(amount)}</span>
-                {listFigures(entry, pick)}
+                {listRemainingBalances(entry, pick)}
               </Facts>
             </p>
             {payment_id && (
@@ -102,7 +102,7 @@ export function UnitTimelineRow({
             {pick('stock.verify')}
           </Link>
         )}
-        {listDetails(entry, pick).map((facts, index) => (
+        {listDetailLines(entry, pick).map((facts, index) => (
           <p key={index} className="empty:hidden">
             <Facts>{facts}</Facts>
           </p>
@@ -112,7 +112,7 @@ export function UnitTimelineRow({
   )
 }
 
-function findDestination(entry: UnitTimelineEntry) {
+function findLinkedPage(entry: UnitTimelineEntry) {
   const { payment_id, party_id, doc_type, doc_id, event } = entry
   if (payment_id) return party_id ? `/parties/${party_id}` : '/payments'
   if (doc_type === 'loan') return '/loans'
@@ -130,7 +130,7 @@ const idCheckPath = ({ device_id, check }: UnitTimelineEntry) => `/stock/${devic
 
 type TextLookup = (text: TextValue) => string
 
-function listFigures(
+function listRemainingBalances(
   { kind, upfront = 0, payable_after, receivable_after }: UnitTimelineEntry,
   pick: TextLookup,
 ) {
@@ -165,8 +165,8 @@ const factsByEvent: {
       </span>
     ),
   ],
-  transferred_out: (data, pick) => [fillIn(pick('transfer.sentTo'), { shop: otherShop(data) })],
-  transferred_in: (data, pick) => [fillIn(pick('transfer.cameFrom'), { shop: otherShop(data) })],
+  transferred_out: (data, pick) => [fillIn(pick('transfer.sentTo'), { shop: otherShopName(data) })],
+  transferred_in: (data, pick) => [fillIn(pick('transfer.cameFrom'), { shop: otherShopName(data) })],
   marked_faulty: ({ faults = [] }) => [faultList(faults)],
   verified: ({ override, result }, pick) => [
     pick(override ? 'audit.sec.k.bypass' : buildTextKey('stock.verification.', `${result}`)),
@@ -175,10 +175,10 @@ const factsByEvent: {
   used_for_parts: ({ parts = [] }) => parts,
 }
 
-const otherShop = ({ to_shop, from_shop }: EventData) => to_shop ?? from_shop ?? '—'
+const otherShopName = ({ to_shop, from_shop }: EventData) => to_shop ?? from_shop ?? '—'
 
 /** Returns the lines below the title of an event. Each line is a list of facts. A line without facts is hidden. */
-function listDetails(
+function listDetailLines(
   { kind, event, amount, refund = 0, reason, data = {}, user_name }: UnitTimelineEntry,
   pick: TextLookup,
 ): ReactNode[][] {

@@ -50,23 +50,25 @@ export function PaidFixSheet({ purchase, onClose }: SheetProps) {
 
 function PaidForm({ purchase, figures, onClose }: SheetProps & { figures: PurchasePaidInfo }) {
   const { pick } = useUiLanguage()
-  const write = useShopMutation('POST', () => `/api/v1/purchases/${purchase.id}/paid`)
+  const saveMutation = useShopMutation('POST', () => `/api/v1/purchases/${purchase.id}/paid`)
   const [typedAmount, setTypedAmount] = useState('')
   const [payment, setPayment] = useState(() => newPaymentDraft())
   const [dueDate, setDueDate] = useState('')
   const { reason, isMissing, field } = useReason(minCorrectionReasonLength)
 
   const { paid_at_purchase, max_at_purchase: maxPaid, paid_later } = figures
-  const amount = typedAmount === '' ? undefined : Number(typedAmount) || 0
-  const isAboveMax = amount !== undefined && amount > maxPaid
+  const newPaidAmount = typedAmount === '' ? undefined : Number(typedAmount) || 0
+  const isAboveMax = newPaidAmount !== undefined && newPaidAmount > maxPaid
   const difference =
-    amount === undefined || isAboveMax ? 0 : toRupees(toPaisa(amount) - toPaisa(paid_at_purchase))
-  const leavesUdhaar = amount !== undefined && amount < maxPaid
+    newPaidAmount === undefined || isAboveMax
+      ? 0
+      : toRupees(toPaisa(newPaidAmount) - toPaisa(paid_at_purchase))
+  const leavesUdhaar = newPaidAmount !== undefined && newPaidAmount < maxPaid
   const isReady = difference !== 0 && !isMissing && (difference < 0 || paymentDraftComplete(payment))
   const save = () =>
-    write.mutate(
+    saveMutation.mutate(
       {
-        paid_now: amount!,
+        paid_now: newPaidAmount!,
         ...(difference > 0 && { payment: paymentDetailsOf(payment) }),
         ...(leavesUdhaar && dueDate && { due_date: dueDate }),
         reason,
@@ -89,7 +91,7 @@ function PaidForm({ purchase, figures, onClose }: SheetProps & { figures: Purcha
           { value: 0, text: 'purchase.paidFix.allUdhaar' },
           { value: maxPaid, text: 'purchase.paidFix.full' },
         ]}
-        value={amount}
+        value={newPaidAmount}
         onChange={(chosen) => setTypedAmount(String(chosen))}
       />
       <AmountField
@@ -110,7 +112,7 @@ function PaidForm({ purchase, figures, onClose }: SheetProps & { figures: Purcha
       {difference > 0 && (
         <div>
           <FieldLabel label="purchase.paidFix.how" />
-          <PaymentMethodPicker udhaar={false} value={payment} onChange={setPayment} />
+          <PaymentMethodPicker offersUdhaar={false} value={payment} onChange={setPayment} />
         </div>
       )}
       {leavesUdhaar && (
@@ -122,7 +124,7 @@ function PaidForm({ purchase, figures, onClose }: SheetProps & { figures: Purcha
         />
       )}
       <TextField {...field} help="purchase.fixReason" />
-      <SaveButton mutation={write} disabled={!isReady} />
+      <SaveButton mutation={saveMutation} disabled={!isReady} />
     </Form>
   )
 }

@@ -55,7 +55,7 @@ export function PurchaseDetailPage() {
             <PurchaseFacts purchase={purchase} />
             <LotRows
               lines={purchase.lines}
-              lotKeyOf={likeness}
+              lotKeyOf={lotKeyOf}
               titleOf={lineName}
               priceOf={(line) => line.net_cost}
               isVoided={(line) => line.returned_at !== null}
@@ -91,7 +91,7 @@ const lineName = (line: PurchaseLine) => line.device_label ?? line.description
  * Phones with the same name and price share one row. `unit_cost` is their price on the bill, before a discount is shared among
  * them.
  */
-const likeness = (line: PurchaseLine, index: number) =>
+const lotKeyOf = (line: PurchaseLine, index: number) =>
   line.device_id ? [lineName(line), line.unit_cost, line.returned_at !== null] : index
 
 const PurchaseFacts = ({ purchase }: Props) => (
@@ -175,7 +175,7 @@ function PurchaseTotals({ purchase }: Props) {
       {balance_due !== undefined && (
         <KeyValueRow k="common.due" help="more.purchaseDue" v={<MoneyAmount value={-balance_due} />} />
       )}
-      <CoveredAmountNotice direction="out" unpaid={balance_due ?? 0} covered={purchase.held ?? 0} />
+      <CoveredAmountNotice direction="out" unpaid={balance_due ?? 0} coveredAmount={purchase.held ?? 0} />
       {balance_due !== 0 && due_date && <KeyValueRow k="purchase.payBy" v={formatDate(due_date)} />}
     </div>
   )

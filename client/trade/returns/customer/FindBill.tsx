@@ -46,12 +46,12 @@ export function FindBill({ onPickUnit, onPickBill }: Props) {
 
   // Counts scans and taps. If the user has chosen something else in the meantime, the answer to a scan is ignored.
   const choiceCount = useRef(0)
-  const openChoice = (open: (id: string) => void, id: string) => {
+  const countAndOpen = (open: (id: string) => void, id: string) => {
     choiceCount.current++
     open(id)
   }
   const pickGoods = ({ device_id, bill_id }: SoldGoods) =>
-    device_id ? openChoice(onPickUnit, device_id) : openChoice(onPickBill, bill_id)
+    device_id ? countAndOpen(onPickUnit, device_id) : countAndOpen(onPickBill, bill_id)
   // Accept a scan of the returned phone, or of the receipt.
   useBarcodeScan(async (code) => {
     const choiceNumber = ++choiceCount.current
@@ -70,11 +70,11 @@ export function FindBill({ onPickUnit, onPickBill }: Props) {
     if (soldUnit) onPickUnit(soldUnit.id)
     else if (sale) onPickBill(sale.id)
   })
-  const takeOnlyMatch = useOnlyMatch({
+  const chooseOnlyMatch = useOnlyMatch({
     search,
     rows: soldQuery.data,
     isSettled: q === search.trim() && !soldQuery.isPlaceholderData,
-    onTake: pickGoods,
+    onChoose: pickGoods,
   })
   return (
     <Columns>
@@ -85,7 +85,7 @@ export function FindBill({ onPickUnit, onPickBill }: Props) {
           help="sale.returnSearch"
           value={search}
           onChange={setSearch}
-          onTake={takeOnlyMatch}
+          onChooseMatch={chooseOnlyMatch}
         />
         {/* Limit the height, or thirty units would push the sales off a phone's screen. */}
         <div className={search ? '' : 'max-h-[45vh] overflow-y-auto rounded-card @3xl:max-h-none'}>
@@ -139,7 +139,7 @@ export function FindBill({ onPickUnit, onPickBill }: Props) {
                   </Facts>
                 }
                 right={<span className="number font-bold">{formatWhole(sale.total)}</span>}
-                onClick={() => openChoice(onPickBill, sale.id)}
+                onClick={() => countAndOpen(onPickBill, sale.id)}
               />
             )}
           </VirtualRows>

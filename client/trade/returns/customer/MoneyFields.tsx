@@ -26,11 +26,11 @@ export function MoneyFields({
   calculation: { money, hasKhata, source },
   accounts,
 }: Props) {
-  const drawer = findDefaultAccount(accounts)
+  const defaultAccount = findDefaultAccount(accounts)
   const sourceOptions = [
     ...accounts.map((account) => ({
       value: account.id,
-      text: account === drawer ? ('counter.cash' as const) : nameOf(account),
+      text: account === defaultAccount ? ('counter.cash' as const) : nameOf(account),
     })),
     ...(hasKhata ? [{ value: 'khata', text: 'counter.toKhata' as const }] : []),
   ]

@@ -66,8 +66,8 @@ export function ReturnForm(props: Props) {
   if (!sale) return <LoadState error={error} retry={refetch} />
   // The customer may still have the receipt of a deleted bill, but gets no money for it.
   if (sale.status === 'void') {
-    const void_reason = [sale.no, sale.void_reason].filter(Boolean).join(' · ')
-    return <VoidedNotice bill={{ ...sale, void_reason }} onOpen={props.onReplaced} />
+    const billNoAndVoidReason = [sale.no, sale.void_reason].filter(Boolean).join(' · ')
+    return <VoidedNotice bill={{ ...sale, void_reason: billNoAndVoidReason }} onOpen={props.onReplaced} />
   }
   return <ReturnFields {...props} sale={sale} />
 }

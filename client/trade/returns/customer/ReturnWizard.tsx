@@ -68,7 +68,7 @@ function Wizard({ onNewReturn }: { onNewReturn: () => void }) {
 
   useRestartOnNewVisit(Boolean(doneReturn), onNewReturn)
 
-  function showSaved(newReturn: DoneReturn) {
+  function showSavedReturn(newReturn: DoneReturn) {
     setDoneReturn(newReturn)
     finish(doneStepIndex)
     window.scrollTo(0, 0)
@@ -89,7 +89,7 @@ function Wizard({ onNewReturn }: { onNewReturn: () => void }) {
           changeDraft={changeDraft}
           replacedId={initialParams.get('corrects')}
           onReplaced={openReplacement}
-          onSaved={showSaved}
+          onSaved={showSavedReturn}
         />
       ) : (
         <>

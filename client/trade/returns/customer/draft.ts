@@ -81,7 +81,7 @@ function typedAmountsFromSaved(saved: ReturnRecord): Partial<ReturnDraft> {
 }
 
 /** Calculates the lines and amounts of the return from the draft and its bill. */
-export function calculateReturn(draft: ReturnDraft, sale: Sale, mainAccountId: string | undefined) {
+export function calculateReturn(draft: ReturnDraft, sale: Sale, defaultAccountId: string | undefined) {
   const correctedReturn = draft.correctedReturn?.document_id === sale.id ? draft.correctedReturn : undefined
   const isReturnable = (line: SaleLine) =>
     !line.returned_at || Boolean(correctedReturn?.lines.some(({ invoice_line_id: id }) => id === line.id))
@@ -89,7 +89,7 @@ export function calculateReturn(draft: ReturnDraft, sale: Sale, mainAccountId: s
     draft.selectedIds?.includes(line.id) ?? (!draft.unitId || line.device_id === draft.unitId)
   const lines = sale.lines.filter((line) => isReturnable(line) && isSelected(line))
   const hasKhata = sale.party_id !== null
-  const source = (draft.source === 'khata' && !hasKhata ? undefined : draft.source) ?? mainAccountId
+  const source = (draft.source === 'khata' && !hasKhata ? undefined : draft.source) ?? defaultAccountId
   const money = calculateCustomerReturnMoney({
     lines: lines.map((line) => line.net_total),
     due: correctedReturn?.due_without ?? sale.balance_due,

@@ -33,7 +33,7 @@ interface Props {
 /** One return: its date and reason, what happened to the goods, and how the money was settled. */
 export function ReturnDetail({ record, showsCost, onSaved }: Props) {
   const mayCorrect = useIsOwnerOrManager()
-  const anotherBill = record.another_bill
+  const saleOfAnotherPhone = record.another_bill
   return (
     <div className="space-y-3">
       <ReturnFacts record={record} />
@@ -42,10 +42,10 @@ export function ReturnDetail({ record, showsCost, onSaved }: Props) {
       ))}
       <ReturnMoney record={record} showsCost={showsCost} />
       {mayCorrect && <Corrections record={record} onSaved={onSaved} />}
-      {anotherBill && (
+      {saleOfAnotherPhone && (
         <Notice tone="ok" title="ret.t.another">
-          <LinkTo to={`/sales/${anotherBill.id}`}>
-            <span className="number">{`${anotherBill.no} · ${formatReportMoney(anotherBill.total)}`}</span>
+          <LinkTo to={`/sales/${saleOfAnotherPhone.id}`}>
+            <span className="number">{`${saleOfAnotherPhone.no} · ${formatReportMoney(saleOfAnotherPhone.total)}`}</span>
           </LinkTo>
         </Notice>
       )}
@@ -78,7 +78,7 @@ function ReturnFacts({ record }: Pick<Props, 'record'>) {
       <KeyValueRow
         k="ret.d.bill"
         v={
-          <LinkTo to={`${returnTexts[kind].bills}/${record.bill_id}`}>
+          <LinkTo to={`${returnTexts[kind].billsPath}/${record.bill_id}`}>
             <span className="number whitespace-nowrap">{record.bill_no}</span>
             {renderDate(record.bill_date)}
           </LinkTo>
@@ -189,9 +189,9 @@ function Corrections({ record, onSaved }: Omit<Props, 'showsCost'>) {
   const [isEditing, setEditing] = useState(false)
   const [reasonCode, setReasonCode] = useState(record.reason_code)
   const [note, setNote] = useState(record.reason ?? '')
-  const write = useShopMutation('PATCH', () => `/api/v1/returns/${record.id}`)
+  const saveMutation = useShopMutation('PATCH', () => `/api/v1/returns/${record.id}`)
   const save = () =>
-    write.mutate({ reason: note.trim() || null, reason_code: reasonCode }, { onSuccess: onSaved })
+    saveMutation.mutate({ reason: note.trim() || null, reason_code: reasonCode }, { onSuccess: onSaved })
   const buttonProps = { full: true, size: 'md', variant: 'secondary' } as const
   return (
     <>
@@ -213,7 +213,7 @@ function Corrections({ record, onSaved }: Omit<Props, 'showsCost'>) {
             onChange={setReasonCode}
           />
           <TextField label="ret.d.note" maxLength={300} value={note} onChange={setNote} />
-          <SaveButton mutation={write} text="ret.x.saveReason" />
+          <SaveButton mutation={saveMutation} text="ret.x.saveReason" />
         </Form>
       ) : (
         <Button {...buttonProps} text="ret.x.editReason" onClick={() => setEditing(true)} />

@@ -78,17 +78,17 @@ interface RowsProps {
 /** A list of returns. The user can open and delete each of them. */
 export function ReturnRows({ rows, showsCost, empty = 'ret.none' }: RowsProps) {
   const [openId, setOpenId] = useState<string>()
-  const [undoneId, setUndoneId] = useState<string>()
+  const [voidedId, setVoidedId] = useState<string>()
   const openedReturn = rows.find((row) => row.id === openId)
   const closeSheet = () => setOpenId(undefined)
   return (
     <>
-      {undoneId && <UndoneNotice id={undoneId} />}
+      {voidedId && <VoidedReturnNotice id={voidedId} />}
       {rows.length > 0 ? (
         <Section title="ret.list" help="ret.page">
           <VirtualRows rows={rows} keyOf={(row) => row.id}>
             {(row) => (
-              <ReturnRow row={row} onOpen={() => setOpenId(row.id)} onUndone={() => setUndoneId(row.id)} />
+              <ReturnRow row={row} onOpen={() => setOpenId(row.id)} onVoided={() => setVoidedId(row.id)} />
             )}
           </VirtualRows>
         </Section>
@@ -185,14 +185,14 @@ const ReturnGroups = ({ title, groups }: { title: TextValue; groups: Group[] }) 
 function ReturnRow({
   row,
   onOpen,
-  onUndone,
+  onVoided,
 }: {
   row: ReturnRecord
   onOpen: () => void
-  onUndone: () => void
+  onVoided: () => void
 }) {
   const { pick, dir, cls } = useUiLanguage()
-  const mayUndo = useIsOwnerOrManager()
+  const mayVoid = useIsOwnerOrManager()
   return (
     <ListRow
       wrap
@@ -226,14 +226,14 @@ function ReturnRow({
       }
       onClick={onOpen}
       actions={
-        mayUndo && (
+        mayVoid && (
           <BillActions
             kind={`${row.kind}Return`}
             id={row.id}
             no={row.no}
             canDelete
             previewUrl={`/api/v1/returns/${row.id}/void-preview`}
-            onDone={onUndone}
+            onDone={onVoided}
           />
         )
       }
@@ -241,7 +241,7 @@ function ReturnRow({
   )
 }
 
-function UndoneNotice({ id }: { id: string }) {
+function VoidedReturnNotice({ id }: { id: string }) {
   const navigate = useNavigate()
   return (
     <Notice tone="ok" title="ret.after.undone">

@@ -11,7 +11,7 @@ export const returnTexts = {
     why: 'ret.why',
     who: 'ret.who',
     by: 'ret.d.by',
-    bills: '/sales',
+    billsPath: '/sales',
   },
   purchase: {
     refund: 'ret.t.refundGot',
@@ -22,7 +22,7 @@ export const returnTexts = {
     why: 'ret.toSeller.why',
     who: 'ret.toSeller.who',
     by: 'ret.toSeller.by',
-    bills: '/purchases',
+    billsPath: '/purchases',
   },
 } as const
 

@@ -32,7 +32,7 @@ export function CartLines({
   onAddTypedLine,
   onAddItem,
 }: Props) {
-  const trades = useTradeLines()
+  const tradeLines = useTradeLines()
   const changeItemLine = (key: string, changes: Partial<CartItemLine>) =>
     changeDraft(({ misc }) => ({
       misc: misc.map((line) => (line.key === key ? { ...line, ...changes } : line)),
@@ -72,8 +72,8 @@ export function CartLines({
         />
       ))}
       <div className="flex flex-wrap items-center gap-2">
-        {trades.devices && <ChipButton text="counter.addAnother" onClick={onPickUnit} />}
-        {trades.accessories && <ChipButton text="items.sellButton" onClick={onPickItem} />}
+        {tradeLines.devices && <ChipButton text="counter.addAnother" onClick={onPickUnit} />}
+        {tradeLines.accessories && <ChipButton text="items.sellButton" onClick={onPickItem} />}
         <ChipButton text="counter.otherItem" onClick={onAddTypedLine} />
         <span className="inline-flex items-center gap-2">
           {!draft.more && (

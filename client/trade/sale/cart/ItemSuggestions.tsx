@@ -16,9 +16,9 @@ interface Props {
 /** Suggests the shop's items that match a line of free text. Only an item is subtracted from the stock, free text isn't. */
 export function ItemSuggestions({ typedName, allowsNegativeStock, onPick }: Props) {
   const { pick } = useUiLanguage()
-  const { accessories } = useTradeLines()
+  const { accessories: sellsItems } = useTradeLines()
   const name = typedName.trim()
-  const q = useDebouncedText(accessories && name.length >= 3 ? name : '')
+  const q = useDebouncedText(sellsItems && name.length >= 3 ? name : '')
   const query = queryString({ q, sale_only: true })
   const { data = [] } = useShopQuery(q ? `/api/v1/accessories${query}` : null, {
     search: true,

@@ -29,7 +29,7 @@ interface Props {
 
 /** The first step: choosing the goods. On a wide screen, only the list scrolls. */
 export function PickStep({ search, cart, allowsNegativeStock, onPickItem }: Props) {
-  const trades = useTradeLines()
+  const tradeLines = useTradeLines()
   /** The units selected so far. `undefined`: a tap adds a unit directly. */
   const [selectedUnits, setSelectedUnits] = useState<Device[]>()
   const searchArea = useRef<HTMLDivElement>(null)
@@ -50,7 +50,7 @@ export function PickStep({ search, cart, allowsNegativeStock, onPickItem }: Prop
 
   return (
     <>
-      {trades.devices ? (
+      {tradeLines.devices ? (
         <>
           <div ref={searchArea} className="space-y-2">
             <StockSearchBox search={search} onPick={pickUnit} />
@@ -58,7 +58,10 @@ export function PickStep({ search, cart, allowsNegativeStock, onPickItem }: Prop
               help="sale.devCat"
               options={[
                 { value: '', text: 'common.all' },
-                ...tradedCategories(trades).map((kind) => ({ value: kind, text: `devcat.${kind}` as const })),
+                ...tradedCategories(tradeLines).map((kind) => ({
+                  value: kind,
+                  text: `devcat.${kind}` as const,
+                })),
               ]}
               value={search.category}
               onChange={search.setCategory}
@@ -83,7 +86,7 @@ export function PickStep({ search, cart, allowsNegativeStock, onPickItem }: Prop
               selectedIds={selectedIds}
               onPick={pickUnit}
               fallback={
-                trades.accessories && (
+                tradeLines.accessories && (
                   <MatchingItems
                     q={search.text.trim()}
                     allowOutOfStock={allowsNegativeStock}
@@ -107,12 +110,12 @@ export function PickStep({ search, cart, allowsNegativeStock, onPickItem }: Prop
           />
         ) : (
           <>
-            {trades.accessories && (
+            {tradeLines.accessories && (
               <Button
                 type="button"
                 size="md"
                 className="flex-1 px-3!"
-                variant={trades.devices ? 'secondary' : 'primary'}
+                variant={tradeLines.devices ? 'secondary' : 'primary'}
                 text="items.sellButton"
                 onClick={onPickItem}
               />

@@ -67,7 +67,7 @@ export const StockSearchBox = ({
     placeholder="stock.searchPlaceholder"
     value={search.text}
     onChange={search.setText}
-    onTake={() => search.isSettled && search.units?.length === 1 && onPick(search.units[0]!)}
+    onChooseMatch={() => search.isSettled && search.units?.length === 1 && onPick(search.units[0]!)}
   />
 )
 

@@ -19,7 +19,7 @@ import {
 import { withValues } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import { IdCheckBadge, ReservedBadge } from '../../../stock/list/DeviceRow.tsx'
-import { AccessoriesWithDevice } from '../../../stock/units/AccessoriesWithDevice.tsx'
+import { AccessoriesWithDevice } from '../../../stock/units/BoxItemsField.tsx'
 import { FaultChip } from '../../../stock/units/Faults.tsx'
 import { deviceTitle } from '../../../stock/units/labels.ts'
 import { PriceHintCard } from '../../../stock/units/PriceHintCard.tsx'
@@ -168,7 +168,7 @@ function AskingPrice({ line, amountBelowAsking, onChange }: LineProps) {
   const id = useId()
   const { asking_price } = line.device
   const revisedAsking = revisedAskingPrice(line)
-  const isChanged = revisedAsking !== undefined && revisedAsking !== asking_price
+  const isAskingChanged = revisedAsking !== undefined && revisedAsking !== asking_price
   const rules = useSaleRules()
   return (
     <>
@@ -195,7 +195,7 @@ function AskingPrice({ line, amountBelowAsking, onChange }: LineProps) {
             id={`${id}asking`}
             label="confirm.newAsking"
             help="sale.newAsking"
-            error={isChanged ? approvalNotes[rules.asking_change] : undefined}
+            error={isAskingChanged ? approvalNotes[rules.asking_change] : undefined}
             value={line.new_asking ?? ''}
             onChange={(new_asking) => onChange({ new_asking })}
           />

@@ -1,7 +1,7 @@
 import type { ItemRow } from '../../../../contract/accessories/items.ts'
 import { searchGoods } from '../../../../contract/search.ts'
 import type { Device } from '../../../../contract/stock/devices.ts'
-import { serialKey } from '../../../../contract/stock/values.ts'
+import { normalizeSerial } from '../../../../contract/stock/values.ts'
 import type { SaleRequest } from '../../../../contract/trade/sales.ts'
 import { type OutboxItem, useOutbox } from '../../../foundation/connection/outbox.ts'
 import { activeShopKey, findCachedLists, queryString } from '../../../foundation/connection/queries.ts'
@@ -23,12 +23,12 @@ export const queuedUnitIds = (queue: OutboxItem[]) =>
       .flatMap(({ body }) => (body as SaleRequest).devices?.map(({ device_id }) => device_id) ?? []),
   )
 
-const numbersOf = ({ imei1, imei2, serial, barcode }: Device) =>
-  [imei1, imei2, serial, barcode].flatMap((number) => (number ? serialKey(number) : []))
+const searchableNumbersOf = ({ imei1, imei2, serial, barcode }: Device) =>
+  [imei1, imei2, serial, barcode].flatMap((number) => (number ? normalizeSerial(number) : []))
 
 export function findCachedUnit(code: string): Device | undefined {
   const units = queryCache.getQueryData<Device[]>([activeShopKey(), unitsInStockPath])
-  const unit = units?.find((candidate) => numbersOf(candidate).includes(serialKey(code)))
+  const unit = units?.find((candidate) => searchableNumbersOf(candidate).includes(normalizeSerial(code)))
   return unit && queuedUnitIds(useOutbox.getState().queue).has(unit.id) ? { ...unit, status: 'sold' } : unit
 }
 
@@ -38,7 +38,7 @@ export const searchCachedUnits = (units: Device[], text: string, category: strin
     text,
     (unit) => ({
       words: unit.words,
-      codes: `${[unit.serial, ...numbersOf(unit)].join(' ')} `.toLowerCase(),
+      codes: `${[unit.serial, ...searchableNumbersOf(unit)].join(' ')} `.toLowerCase(),
       people: `${unit.source_party_name ?? ''} ${unit.reserved_party_name ?? ''}`,
     }),
     ({ brand_name, model_name, colour_name }) => ({ name: `${brand_name} ${model_name} ${colour_name}` }),

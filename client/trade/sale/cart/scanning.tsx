@@ -3,7 +3,7 @@ import { useEffect, useRef, useState } from 'react'
 import { useNavigate } from 'react-router'
 import type { Device } from '../../../../contract/stock/devices.ts'
 import { isOnShelf } from '../../../../contract/stock/values.ts'
-import { matchesCode } from '../../../accessories/record.ts'
+import { createCodeMatcher } from '../../../accessories/record.ts'
 import { isRetryable } from '../../../foundation/connection/entries.ts'
 import { isOnline } from '../../../foundation/connection/online.ts'
 import { apiRequest } from '../../../foundation/connection/requests.ts'
@@ -56,7 +56,7 @@ export function useCartScans(cart: Cart, { isEnabled, underSheet, isLocked, allo
     setPendingCodes((codes) => [...codes, code])
     const result = isOnline()
       ? await cart
-          .waitFor(lookUp(code))
+          .waitFor(lookUpSellableGoods(code))
           .catch((error) => (isRetryable(error) ? searchCache() : { missed: { code } }))
       : searchCache()
     setPendingCodes((codes) => codes.filter((_, index) => index !== codes.indexOf(code)))
@@ -74,7 +74,7 @@ export function useCartScans(cart: Cart, { isEnabled, underSheet, isLocked, allo
   return { missed: missedScan, awaited: pendingCodes, forget: () => setMissedScan(undefined) }
 }
 
-async function lookUp(code: string): Promise<ScanResult> {
+async function lookUpSellableGoods(code: string): Promise<ScanResult> {
   const { device, item, sale, sellable, status, in_branch: branch } = await lookupBarcode(code, shortTimeout)
   if (device && sellable)
     return { unit: await apiRequest('GET', `/api/v1/devices/${device.id}`, undefined, shortTimeout) }
@@ -86,7 +86,7 @@ async function lookUp(code: string): Promise<ScanResult> {
 function lookUpInCache(code: string, allowsNegativeStock: boolean): ScanResult {
   const unit = findCachedUnit(code)
   if (unit) return isOnShelf(unit.status) ? { unit } : { missed: { code, unit } }
-  const item = findCachedItem(matchesCode(code))
+  const item = findCachedItem(createCodeMatcher(code))
   return item && (item.qty > 0 || allowsNegativeStock)
     ? { item }
     : { missed: { code, ...(item && { qty: item.qty }) } }

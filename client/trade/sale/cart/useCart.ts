@@ -13,9 +13,9 @@ import {
   type ChangeSaleDraft,
   isAboveStock,
   newTypedLine,
-  refreshLineUnit,
   type SaleDraft,
   saleLineOf,
+  updateLineUnit,
 } from '../draft.ts'
 import { findCachedItem } from './cachedStock.ts'
 
@@ -23,12 +23,12 @@ import { findCachedItem } from './cachedStock.ts'
 export type PickedItem = Pick<ItemRow, 'id' | 'name' | 'name_ur' | 'variant' | 'qty' | 'price'>
 
 export interface Cart {
-  /** `isFresh`: the records were just loaded from the server, and don't come from the cache. */
+  /** `isListFresh`: the records were just loaded from the server, and don't come from the cache. */
   addUnits: (units: Device[], isFresh?: boolean) => void
   addItemLine: (item: PickedItem) => void
   addTypedLine: () => void
   /** True while goods are being looked up. The sale can't be completed until they are on the bill. */
-  isWaiting: boolean
+  isLookingUpGoods: boolean
   waitFor: <Answer>(answer: Promise<Answer>) => Promise<Answer>
   /** Loads the price limits of all goods and the shop's price rules again. Typed prices stay. */
   refreshLimits: () => void
@@ -50,7 +50,7 @@ export function useCart(
     setPendingCount((count) => count + 1)
     return answer.finally(() => setPendingCount((count) => count - 1))
   }
-  const isPricing = usePricesOfCustomer(draft, changeDraft)
+  const isLookingUpPrices = useRefreshCustomerPrices(draft, changeDraft)
 
   // Load the unit again, because its price may have changed since the list was loaded.
   async function refreshUnit({ id }: Device) {
@@ -62,7 +62,7 @@ export function useCart(
       lines: lines.map((line) =>
         line.device.id === id
           ? {
-              ...refreshLineUnit(line, device),
+              ...updateLineUnit(line, device),
               // If no box items are selected, select all that came with the unit.
               acc: Object.keys(line.acc).length ? line.acc : saleLineOf(device).acc,
             }
@@ -81,7 +81,7 @@ export function useCart(
   }
 
   return {
-    isWaiting: pendingCount > 0 || isPricing,
+    isLookingUpGoods: pendingCount > 0 || isLookingUpPrices,
     waitFor,
 
     refreshLimits() {
@@ -103,7 +103,7 @@ export function useCart(
 
     // Add the item before the server has answered. Otherwise the user would tap again and add a second piece.
     addItemLine(item) {
-      const newLine = itemLineOf(item, itemTitle(item, pick))
+      const newLine = newItemLine(item, itemTitle(item, pick))
       changeDraft(({ misc }) => ({ misc: addPiece(misc, newLine, allowsNegativeStock) }))
       onAdded()
     },
@@ -116,7 +116,7 @@ export function useCart(
   }
 }
 
-const itemLineOf = (item: PickedItem, description: string): CartItemLine => ({
+const newItemLine = (item: PickedItem, description: string): CartItemLine => ({
   ...priceFields(normalPriceOf(item)),
   key: newUuid(),
   description,
@@ -129,14 +129,14 @@ const itemLineOf = (item: PickedItem, description: string): CartItemLine => ({
 function addPiece(lines: CartItemLine[], newLine: CartItemLine, allowsNegativeStock: boolean) {
   const existingLine = lines.find((line) => line.accessory_id === newLine.accessory_id)
   if (!existingLine) return [...lines, newLine]
-  const moreLine = { ...existingLine, qty: String(Number(existingLine.qty) + 1) }
+  const increasedLine = { ...existingLine, qty: String(Number(existingLine.qty) + 1) }
   // A line of a saved bill has no `stock`, because its own pieces return to stock when the edit is saved.
-  if (isAboveStock(moreLine, allowsNegativeStock)) return lines
-  return lines.map((line) => (line === existingLine ? moreLine : line))
+  if (isAboveStock(increasedLine, allowsNegativeStock)) return lines
+  return lines.map((line) => (line === existingLine ? increasedLine : line))
 }
 
 /** Looks up the prices again when the customer changes, because dealers pay less. Returns whether a lookup is running. */
-function usePricesOfCustomer({ misc, party }: SaleDraft, changeDraft: ChangeSaleDraft) {
+function useRefreshCustomerPrices({ misc, party }: SaleDraft, changeDraft: ChangeSaleDraft) {
   const customerId = party?.id ?? null
   const needsPrice = (line: CartItemLine) => line.auto && line.priced_for !== customerId
   const itemIds = misc.filter(needsPrice).map(({ accessory_id }) => accessory_id!)

@@ -52,7 +52,7 @@ interface Props {
   /** The bill on the screen. If the user opens a held sale, this bill is held instead. */
   draft: SaleDraft
   total: number
-  onResume: (resumed: ResumedSale, hasHeld: boolean) => void
+  onResume: (resumed: ResumedSale, isPreviousBillHeld: boolean) => void
   onClose: () => void
 }
 

@@ -1,7 +1,7 @@
 import { isOnShelf } from '../../../../contract/stock/values.ts'
 import type { HeldSale, HoldRequest } from '../../../../contract/trade/held-sales.ts'
 import { ApiError, apiGet } from '../../../foundation/connection/requests.ts'
-import { type CartLine, newSaleDraft, refreshLineUnit, type SaleDraft } from '../draft.ts'
+import { type CartLine, newSaleDraft, type SaleDraft, updateLineUnit } from '../draft.ts'
 
 /**
  * The fields of a bill that are saved with a held sale. Cash and approvals are left out, because the customer pays only when he
@@ -52,7 +52,7 @@ export async function resumeHeldSale(heldSale: Pick<HeldSale, 'cart'>): Promise<
   const { pay, ...cart } = Object.fromEntries(fields) as SaleCart
   // Load the party again for its present balance: the customer may have used his advance since.
   const party = cart.party && (await nullIfNotFound(apiGet(`/api/v1/parties/${cart.party.id}`)))
-  const checkedLines = await Promise.all(cart.lines.map(checkLine))
+  const checkedLines = await Promise.all(cart.lines.map(refreshSellableLine))
   const lines = checkedLines.filter((line) => typeof line !== 'string')
   // Leave out `priced_for`, so that prices that weren't typed are looked up again.
   const misc = cart.misc.map(({ priced_for, ...line }) => line)
@@ -91,8 +91,8 @@ const nullIfNotFound = <Answer>(request: Promise<Answer>) =>
  * Updates the unit of a held line. If the unit can't be sold anymore, returns the reason: `away` means that it is on amanat or in
  * repair, for example.
  */
-async function checkLine(line: CartLine): Promise<CartLine | 'sold' | 'away'> {
+async function refreshSellableLine(line: CartLine): Promise<CartLine | 'sold' | 'away'> {
   const latestUnit = await nullIfNotFound(apiGet(`/api/v1/devices/${line.device.id}`))
   if (!latestUnit || !isOnShelf(latestUnit.status)) return latestUnit?.status === 'sold' ? 'sold' : 'away'
-  return refreshLineUnit(line, latestUnit)
+  return updateLineUnit(line, latestUnit)
 }

@@ -27,7 +27,7 @@ export function PaymentSection(props: SaleDraftProps) {
   const { draft, figures, changeDraft } = props
   const { payment, inst } = draft
   const approvalNote = approvalNotes[useSaleRules().below_asking]
-  const isRemittanceUneven =
+  const isRemittanceUnlikeTotal =
     payment.method === 'remittance' && figures.paid > 0 && figures.unpaid + figures.advance > 0
 
   const switchInstallments = (on: boolean) =>
@@ -61,8 +61,8 @@ export function PaymentSection(props: SaleDraftProps) {
       <div data-part="payment">
         <FieldLabel label="counter.howPaid" help="udhaar" />
         <PaymentMethodPicker
-          remittance
-          udhaar={!inst.on}
+          offersRemittance
+          offersUdhaar={!inst.on}
           value={payment}
           onChange={(payment) =>
             changeDraft({ payment, ...(payment.method === 'udhaar' && partPaymentFromCash(props)) })
@@ -90,7 +90,7 @@ export function PaymentSection(props: SaleDraftProps) {
         <InstallmentPanel {...props} />
       ) : payment.method === 'udhaar' ? (
         <UdhaarPanel {...props} />
-      ) : isRemittanceUneven ? (
+      ) : isRemittanceUnlikeTotal ? (
         <RemittancePanel {...props} />
       ) : (
         <CustomerChoice {...props} />
@@ -177,7 +177,7 @@ function CustomerChoice({ draft, changeDraft }: SaleDraftProps) {
 /** Chooses whether a customer with free money on his khata pays only the rest, or the whole bill. */
 function FreeMoneyChoice({
   draft,
-  figures: { freeMoney, unpaidByFreeMoney, total },
+  figures: { freeMoney, dueAfterFreeMoney, total },
   changeDraft,
 }: SaleDraftProps) {
   const value = draft.fromKhata ?? undefined
@@ -191,7 +191,7 @@ function FreeMoneyChoice({
         label={withValues('sale.fromKhata', { n: formatNumber(freeMoney) })}
         help="sale.fromKhata"
         options={[
-          { value: true, text: takeText(unpaidByFreeMoney) },
+          { value: true, text: takeText(dueAfterFreeMoney) },
           { value: false, text: takeText(total) },
         ]}
         value={value}

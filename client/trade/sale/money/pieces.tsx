@@ -35,7 +35,7 @@ export const CustomerPicker = ({
 
 /** Shows the customer's free money, so that the user doesn't enter it as a payment again. */
 export const FreeMoneyNotice = ({ figures: { total, freeMoney } }: Pick<SaleDraftProps, 'figures'>) => (
-  <CoveredAmountNotice direction="in" unpaid={total} covered={Math.min(freeMoney, total)} />
+  <CoveredAmountNotice direction="in" unpaid={total} coveredAmount={Math.min(freeMoney, total)} />
 )
 
 /** The error message of an amount field whose value is too high. */

@@ -26,13 +26,13 @@ export async function readBillsCheck(tx: Transaction, shop: string, period: Peri
   const counts = await tx.list<DocumentCount>(sql`
     select kind, user_id, (select name from app_user where id = user_id) as user_name, voided_at is not null as is_void,
       count(*) as count, sum(paisa)::bigint as paisa
-    from ${documentsOf(shop, period)} document group by kind, user_id, is_void order by user_name`)
+    from ${documentsInPeriodSql(shop, period)} document group by kind, user_id, is_void order by user_name`)
   const voided = await listViaJson<AuditInvoices['voided'][number]>(
     tx,
     sql`
     select kind, id, bill_id, no, day as date, (select name from app_user where id = voided_by) as by, void_reason as reason,
       rupees(paisa) as amount
-    from ${documentsOf(shop, period)} document where voided_at is not null order by day desc, voided_at desc, no desc`,
+    from ${documentsInPeriodSql(shop, period)} document where voided_at is not null order by day desc, voided_at desc, no desc`,
   )
   const byUser = [...new Set(counts.map(({ user_id }) => user_id))].map((id) => {
     const userCounts = counts.filter(({ user_id }) => user_id === id)
@@ -55,7 +55,7 @@ export async function readBillsCheck(tx: Transaction, shop: string, period: Peri
   }
 }
 
-function documentsOf(shop: string, period: Period) {
+function documentsInPeriodSql(shop: string, period: Period) {
   const sharedColumns = sql`id, no, day, user_id, voided_at, voided_by, void_reason`
   const inPeriodSql = sql`shop_id = ${shop} and ${dayInPeriodSql(period)}`
   return sql`(

@@ -3,7 +3,7 @@ import type { AuditInternational } from '../../../../contract/reports/audit-fina
 import { listViaJson, sql, type Transaction } from '../../../core/database/database.ts'
 import { column, table } from '../../../core/documents/content.ts'
 import { type Asker, canManage } from '../../../core/http/requests.ts'
-import { paymentSavedWithSaleSql } from '../../../trade/bill-sql.ts'
+import { idOfPaymentSavedWithSaleSql } from '../../../trade/bill-sql.ts'
 import { isLiveBillInPeriodSql } from '../../figures/by-bill.ts'
 import { dayInPeriodSql, type Period } from '../../figures/periods.ts'
 import { listTitle, withTotal } from '../section.ts'
@@ -21,7 +21,7 @@ export async function readAuditInternational(
     tx,
     sql`
     with sold as (
-      select *, ${paymentSavedWithSaleSql('advance_payment_id')} as advance_id from sale where ${isLiveBillInPeriodSql('sale', shop, period)} and payment->>'method' = 'remittance'
+      select *, ${idOfPaymentSavedWithSaleSql('advance_payment_id')} as advance_id from sale where ${isLiveBillInPeriodSql('sale', shop, period)} and payment->>'method' = 'remittance'
     ),
     abroad (document_type, id, no, party_id, direction, paisa, day, created_at, details) as (
       select 'sale', id, no, party_id, 'in', paid_paisa + coalesce((

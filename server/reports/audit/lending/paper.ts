@@ -22,16 +22,26 @@ export const lendingSection: AuditSection = async (tx, asker, period, { maxRows 
     maxRows,
   )
   const openOnDay = period.as_of < asker.day && (await sumOpenLendingOn(tx, asker.shop, period.as_of))
-  const day = formatDay(period.as_of)
+  const dayText = formatDay(period.as_of)
   const entryCount = totals.lent_count + totals.borrowed_count
   return section({ en: 'Len-den', ur: 'لین دین' }, [
     figures([
       figure('rupees', 'People owe us now', 'اب لینے ہیں', openNow.owed_to_shop.amount, { strong: true }),
       figure('rupees', 'We owe people now', 'اب دینے ہیں', openNow.shop_owes.amount, { strong: true }),
       openOnDay &&
-        figure('rupees', `People owed us on ${day}`, `${day} کو لینے تھے`, openOnDay.owed_to_shop.amount),
+        figure(
+          'rupees',
+          `People owed us on ${dayText}`,
+          `${dayText} کو لینے تھے`,
+          openOnDay.owed_to_shop.amount,
+        ),
       openOnDay &&
-        figure('rupees', `We owed people on ${day}`, `${day} کو دینے تھے`, openOnDay.shop_owes.amount),
+        figure(
+          'rupees',
+          `We owed people on ${dayText}`,
+          `${dayText} کو دینے تھے`,
+          openOnDay.shop_owes.amount,
+        ),
       figure('rupees', 'Given in the period', 'اس عرصے میں دی', totals.lent),
       figure('rupees', 'Taken in the period', 'اس عرصے میں لی', totals.borrowed),
       figure('rupees', 'Adjusted against bills, all time', 'اب تک بلوں میں ایڈجسٹ', totals.adjusted_on_bills),

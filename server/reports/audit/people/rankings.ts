@@ -4,14 +4,14 @@ import { rawSql, type Sql, sql, type Transaction } from '../../../core/database/
 import { Refusal } from '../../../core/http/refusal.ts'
 import { type Asker, canManage, defineRoutes, shopStaff } from '../../../core/http/requests.ts'
 import type { BillKind } from '../../../trade/bill-kinds.ts'
-import { isStillSoldSql } from '../../../trade/bill-sql.ts'
+import { isUnreturnedLineSql } from '../../../trade/bill-sql.ts'
 import {
   isLiveBillInPeriodSql,
   lineProfitPaisaSql,
   unreturnedPaisaSql,
   withProfit,
 } from '../../figures/by-bill.ts'
-import { isUnpaidBillSql, khatasOn } from '../../figures/khatas.ts'
+import { isUnpaidBillSql, khatasOnDaySql } from '../../figures/khatas.ts'
 import { countPartiesByKinds, periodEndSql } from '../../figures/people.ts'
 import { type AuditPeriod, dayInPeriodSql, readAuditPeriod } from '../../figures/periods.ts'
 import { sharePct } from '../../figures/shares.ts'
@@ -67,13 +67,13 @@ export async function rankParties(
 
 /** SQL for the value by which each party is ranked, and the number of its bills or phones. */
 function rankedValuesSql(metric: AuditPeopleMetric, { shop, day: today }: Asker, period: AuditPeriod): Sql {
-  const billValuesSql = (bill: BillKind, value: Sql, lines = sql``) => sql`
-    select party_id, ${value}, count(*) from ${rawSql(bill)} ${lines}
-    where ${isLiveBillInPeriodSql(bill, shop, period)} and party_id is not null group by party_id`
-  const isKeptLineSql = sql`line.shop_id = ${shop} and ${dayInPeriodSql(period, 'line.day')} and ${isStillSoldSql}`
+  const billValuesSql = (kind: BillKind, value: Sql, lines = sql``) => sql`
+    select party_id, ${value}, count(*) from ${rawSql(kind)} ${lines}
+    where ${isLiveBillInPeriodSql(kind, shop, period)} and party_id is not null group by party_id`
+  const isUnreturnedInPeriodSql = sql`line.shop_id = ${shop} and ${dayInPeriodSql(period, 'line.day')} and ${isUnreturnedLineSql}`
   // The number of unpaid bills is known only for today. On past days it is 0.
   const khataValuesSql = (sign: 1 | -1, direction: 'in' | 'out') => sql`
-    select party_id, balance_paisa * ${sign}, coalesce(bills, 0) from ${khatasOn(shop, period.as_of)} khata
+    select party_id, balance_paisa * ${sign}, coalesce(bills, 0) from ${khatasOnDaySql(shop, period.as_of)} khata
     left join (
       select party_id, count(*) as bills from debt
       where shop_id = ${shop} and ${period.as_of === today} and direction = ${direction} and ${isUnpaidBillSql} group by party_id
@@ -94,7 +94,7 @@ function rankedValuesSql(metric: AuditPeopleMetric, { shop, day: today }: Asker,
         'purchase',
         sql`sum(units)`,
         sql`join (
-          select purchase_id, count(*) as units from purchase_line line where ${isKeptLineSql} and device_id is not null group by purchase_id
+          select purchase_id, count(*) as units from purchase_line line where ${isUnreturnedInPeriodSql} and device_id is not null group by purchase_id
         ) kept on purchase_id = purchase.id`,
       )
     case 'suppliers_profit':
@@ -102,7 +102,7 @@ function rankedValuesSql(metric: AuditPeopleMetric, { shop, day: today }: Asker,
         select purchase.party_id, sum(${lineProfitPaisaSql}), count(*) from sale_line line
         join purchase_line bought on (bought.shop_id, bought.device_id, bought.round) = (line.shop_id, line.device_id, line.round)
         join purchase on purchase.shop_id = bought.shop_id and purchase.id = bought.purchase_id
-        where ${isKeptLineSql} group by purchase.party_id`
+        where ${isUnreturnedInPeriodSql} group by purchase.party_id`
     case 'receivable':
       return khataValuesSql(1, 'in')
     case 'payable':

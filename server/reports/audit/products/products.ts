@@ -5,7 +5,7 @@ import { listViaJson, type Sql, sql, type Transaction } from '../../../core/data
 import { defineRoutes, shopStaff } from '../../../core/http/requests.ts'
 import { readShopSettings } from '../../../core/shop-settings.ts'
 import { isOnShelfSql } from '../../../stock/unit-sql.ts'
-import { isStillSoldSql } from '../../../trade/bill-sql.ts'
+import { isUnreturnedLineSql } from '../../../trade/bill-sql.ts'
 import { lineProfitPaisaSql } from '../../figures/by-bill.ts'
 import {
   bucketSql,
@@ -169,10 +169,10 @@ async function listSoldAndBought(tx: Transaction, shop: string, period: Period, 
     select ${bucketSql(period)} as bucket, sum(units)::bigint as units, sum(bought)::bigint as bought_units, sum(paisa)::bigint as revenue_paisa
     from (
       select day, sum(qty) as units, 0 as bought, sum(net_total_paisa - tax_paisa) as paisa from sale_line line
-      where shop_id = ${shop} and ${dayInPeriodSql(period)} and ${isStillSoldSql} and ${isListedLineSql} group by day
+      where shop_id = ${shop} and ${dayInPeriodSql(period)} and ${isUnreturnedLineSql} and ${isListedLineSql} group by day
       union all
       select day, 0, sum(pieces), 0 from purchase_line line
-      where shop_id = ${shop} and ${dayInPeriodSql(period)} and ${isStillSoldSql} and ${isListedLineSql} group by day
+      where shop_id = ${shop} and ${dayInPeriodSql(period)} and ${isUnreturnedLineSql} and ${isListedLineSql} group by day
     ) moved group by 1`)
   return fillBuckets(period, rows, { units: 0, bought_units: 0, revenue_paisa: 0 }).map(inRupees)
 }

@@ -12,14 +12,14 @@ import { formatNumber } from '../../../core/documents/format.ts'
 import type { BilingualText, Paper } from '../../../core/documents/paper.ts'
 import { idCheckSkippedWords } from '../../../stock/unit-words.ts'
 import { type AuditSection, listTitle, withTotal } from '../section.ts'
-import { readSecurity } from './security.ts'
+import { readSecurityEvents } from './security.ts'
 import { readAuditStaff } from './staff.ts'
 
 const employeeColumn = column('text', 'Employee', 'ملازم', (row: { user_name: string }) => row.user_name)
 
 export const staffSection: AuditSection = async (tx, asker, period, { paper }) => {
   const { totals, rows } = await readAuditStaff(tx, asker, period)
-  const flagged = rows.filter((row) => row.security?.flags.length)
+  const flaggedUsers = rows.filter((row) => row.security?.flags.length)
   type Row = AuditStaffRow
   return section({ en: 'Employee activity', ur: 'عملے کا کام' }, [
     figures([
@@ -60,7 +60,9 @@ export const staffSection: AuditSection = async (tx, asker, period, { paper }) =
       { title: { en: 'What else each person entered', ur: 'کس نے اور کیا درج کیا' } },
     ),
     notes(
-      flagged.map((row) => `${row.user_name}: ${describeCounts(paper, row.security!, row.security!.flags)}`),
+      flaggedUsers.map(
+        (row) => `${row.user_name}: ${describeCounts(paper, row.security!, row.security!.flags)}`,
+      ),
       { title: { en: 'Flagged', ur: 'نشان زد' } },
     ),
   ])
@@ -68,7 +70,7 @@ export const staffSection: AuditSection = async (tx, asker, period, { paper }) =
 
 export const securitySection: AuditSection = async (tx, asker, period, { paper, maxRows }) => {
   if (asker.user.role !== 'owner') return false
-  const { total, kinds, counts, by_user, flag_at, rows } = await readSecurity(tx, asker.shop, period, {
+  const { total, kinds, counts, by_user, flag_at, rows } = await readSecurityEvents(tx, asker.shop, period, {
     maxRows,
   })
   type Person = AuditSecurity['by_user'][number]

@@ -8,25 +8,25 @@ import { joinSql, sql, type Transaction } from '../../../core/database/database.
 import { defineRoutes, owner } from '../../../core/http/requests.ts'
 import { readShopSettings } from '../../../core/shop-settings.ts'
 import { type Period, readAuditPeriod, readInChunks } from '../../figures/periods.ts'
-import { securityQueries } from './security/sources.ts'
+import { securityQueries } from './security/queries.ts'
 
 /** Lists every record that changed a price or broke a rule, and flags users who have too many of them. */
 export const auditSecurity = defineRoutes((on) => {
   on.get('/shop-audit/security', { who: owner }, async (tx, asker, { kind, ...query }) =>
-    readSecurity(tx, asker.shop, await readAuditPeriod(tx, asker, query), { kind }),
+    readSecurityEvents(tx, asker.shop, await readAuditPeriod(tx, asker, query), { kind }),
   )
 })
 
-const kinds = SecurityKind.options
+const securityKinds = SecurityKind.options
 
-export async function readSecurity(
+export async function readSecurityEvents(
   tx: Transaction,
   shop: string,
   period: Period,
   { kind, maxRows = 500 }: { kind?: SecurityKind | undefined; maxRows?: number },
 ): Promise<AuditSecurity> {
-  const securityCounts = await countSecurity(tx, shop, period)
-  const listedKinds = kinds.filter(
+  const securityCounts = await countSecurityEvents(tx, shop, period)
+  const listedKinds = securityKinds.filter(
     (eventKind) => securityCounts.counts[eventKind] && (!kind || eventKind === kind),
   )
   if (!listedKinds.length) return { ...securityCounts, rows: [] }
@@ -51,7 +51,7 @@ export async function readSecurity(
  * Counts for each user the events that the owner should check, such as discounts and deleted bills. Flagged users come first,
  * then those with the most events.
  */
-export async function countSecurity(
+export async function countSecurityEvents(
   tx: Transaction,
   shop: string,
   period: Period,
@@ -69,7 +69,7 @@ export async function countSecurity(
   }
   const chunkCounts = await readInChunks(period, (chunk) => {
     const sources = securityQueries(shop, chunk)
-    const countQueries = kinds.map(
+    const countQueries = securityKinds.map(
       (kind) =>
         sql`select ${kind}::text as kind, user_id, count(*) from (${sources[kind]}) source group by user_id`,
     )
@@ -82,7 +82,7 @@ export async function countSecurity(
   const sumCounts = (rows: typeof eventCounts) => sumOf(rows, (row) => row.count)
   const countByKind = (rows: typeof eventCounts): AuditSecurity['counts'] =>
     Object.fromEntries(
-      kinds
+      securityKinds
         .map((kind) => [kind, sumCounts(rows.filter((row) => row.kind === kind))])
         .filter(([, count]) => count),
     )
@@ -92,11 +92,17 @@ export async function countSecurity(
     .map((rows) => {
       const { user_id, user_name } = rows[0]!
       const kindCounts = countByKind(rows)
-      const flags = kinds.filter(
+      const flags = securityKinds.filter(
         (kind) => (kindCounts[kind] ?? -1) >= (flag_at[kind] ?? Number.POSITIVE_INFINITY),
       )
       return { user_id, user_name, flags, kinds: kindCounts }
     })
     .sort((a, b) => Math.sign(b.flags.length) - Math.sign(a.flags.length))
-  return { total: sumCounts(eventCounts), kinds, counts: countByKind(eventCounts), by_user, flag_at }
+  return {
+    total: sumCounts(eventCounts),
+    kinds: securityKinds,
+    counts: countByKind(eventCounts),
+    by_user,
+    flag_at,
+  }
 }

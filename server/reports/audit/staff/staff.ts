@@ -4,7 +4,7 @@ import { type Sql, sql, type Transaction } from '../../../core/database/database
 import { type Asker, canManage, defineRoutes, shopStaff } from '../../../core/http/requests.ts'
 import { isLiveBillInPeriodSql, unpaidAtFirstPaisaSql, withProfit } from '../../figures/by-bill.ts'
 import { dayInPeriodSql, type Period, readAuditPeriod } from '../../figures/periods.ts'
-import { countSecurity } from './security.ts'
+import { countSecurityEvents } from './security.ts'
 
 export const auditStaff = defineRoutes((on) => {
   on.get('/shop-audit/staff', { who: shopStaff }, async (tx, asker, query) =>
@@ -44,7 +44,7 @@ export async function readAuditStaff(tx: Transaction, asker: Asker, period: Peri
     select user_id, count(*) as count, rupees(sum(amount_paisa)) as amount from expense where ${isLiveInPeriodSql} group by user_id`)
 
   const isOwner = asker.user.role === 'owner'
-  const securityCounts = isOwner ? (await countSecurity(tx, shop, period)).by_user : []
+  const securityCounts = isOwner ? (await countSecurityEvents(tx, shop, period)).by_user : []
   const security = new Map(securityCounts.map(({ user_id, flags, kinds }) => [user_id, { flags, kinds }]))
 
   // Leave out purchases if the asker may not see them.

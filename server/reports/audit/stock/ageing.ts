@@ -18,8 +18,9 @@ export const auditAgeing = defineRoutes((on) => {
 export async function readAgeing(tx: Transaction, asker: Asker): Promise<AuditAgeing> {
   const { audit_prefs } = await readShopSettings(tx, asker.shop)
   const units = await listShelf(tx, asker, asker.day)
-  const edges = audit_prefs.age_bands
-  const bandOf = ({ days }: ShelfUnit) => StockAgeBand.options[edges.filter((edge) => days > edge).length]!
+  const bandEdges = audit_prefs.age_bands
+  const bandOf = ({ days }: ShelfUnit) =>
+    StockAgeBand.options[bandEdges.filter((edge) => days > edge).length]!
 
   const alertColumns = Object.entries(stockAlertConditions(audit_prefs, asker.day, canManage(asker))).map(
     ([kind, condition]) =>
@@ -30,7 +31,7 @@ export async function readAgeing(tx: Transaction, asker: Asker): Promise<AuditAg
     sql`select ${joinSql(alertColumns)} from device where shop_id = ${asker.shop} and ${isOnShelfSql}`,
   )
   return {
-    band_edges: [...edges],
+    band_edges: [...bandEdges],
     bands: StockAgeBand.options.map((band) => ({
       band,
       ...sumWorth(units.filter((unit) => bandOf(unit) === band)),

@@ -50,12 +50,12 @@ export async function readIdChecks(
     all_devices: valuesByStatus(allUnits, 'units'),
     checks_in_period,
     bypasses: rows.length,
-    by_user: rows.length ? await listSkippers(tx, shop, period) : [],
+    by_user: rows.length ? await listUsersSkippingChecks(tx, shop, period) : [],
     rows,
   }
 }
 
-async function listSkippers(tx: Transaction, shop: string, period: Period) {
+async function listUsersSkippingChecks(tx: Transaction, shop: string, period: Period) {
   const { bypass_min, bypass_share } = (await readShopSettings(tx, shop)).audit_prefs
   const users = await tx.list<Omit<AuditVerification['by_user'][number], 'share' | 'unusual'>>(sql`
     select (select name from app_user where id = user_id) as user_name, bypasses, flagged_bypassed, coalesce(intakes, 0) as intakes

@@ -24,7 +24,7 @@ const secret = true
 
 export const inventorySection: AuditSection = async (tx, asker, period, { paper, maxRows }) => {
   // Show today's stock, unless the user chose another day for the balances.
-  const day = period.asked_as_of ?? asker.day
+  const day = period.requested_as_of ?? asker.day
   const stock = await readInventory(tx, asker, day)
   // This section covers only phones and other devices. For a shop that sells only accessories, "In stock: 0" would be wrong.
   if (!paper.tradeLines.devices && !stock.count) return false

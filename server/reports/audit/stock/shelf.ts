@@ -10,7 +10,7 @@ import { listViaJson, sql, type Transaction } from '../../../core/database/datab
 import type { Asker } from '../../../core/http/requests.ts'
 import { joinedUnitLabelSql, withNames } from '../../../stock/unit-sql.ts'
 import { marginPct } from '../../figures/shares.ts'
-import { shelfOn } from '../../figures/stock.ts'
+import { shelfOnDaySql } from '../../figures/stock.ts'
 
 /** A unit that was in stock on a certain day, with the prices, age and seller that it had then. */
 export interface ShelfUnit {
@@ -52,7 +52,7 @@ export function listShelf(tx: Transaction, asker: Asker, day: Day) {
       device.category, condition, pta_status, verification_status, came_in_on as intake_date,
       greatest(${day}::date - came_in_on, 0) as days, stood.cost_paisa, stood.asking_paisa,
       party.id as supplier_id, party.name as supplier
-    from ${shelfOn(asker, day)} stood
+    from ${shelfOnDaySql(asker, day)} stood
     join device on device.shop_id = ${shop} and device.id = stood.id
     ${withNames}
     left join purchase on purchase.shop_id = ${shop} and purchase.id = ${purchaseIdSql} and purchase.kind <> 'trade_in'

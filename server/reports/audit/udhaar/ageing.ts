@@ -21,7 +21,7 @@ const bandOf = (days: number, firstBand: string) =>
  * Calculates how old and how late these khatas are. A khata is as old as its oldest unpaid bill. `leftToPay`: what is left to pay
  * on each bill.
  */
-export function ageDebts(khatas: OpenKhata[], leftToPay: Map<string, Paisa>, today: Day) {
+export function calculateDebtAges(khatas: OpenKhata[], leftToPay: Map<string, Paisa>, today: Day) {
   const daysSince = (day: Day) => Math.max(0, daysBetween(day, today))
   const byAge: BandAmount[] = []
   const byLateness: BandAmount[] = []
@@ -51,12 +51,12 @@ export function ageDebts(khatas: OpenKhata[], leftToPay: Map<string, Paisa>, tod
       overdue_days: due_date ? daysSince(due_date) : 0,
     }
   })
-  const late = byLateness.filter(({ band }) => band !== 'not_due' && band !== 'no_due_date')
+  const lateAmounts = byLateness.filter(({ band }) => band !== 'not_due' && band !== 'no_due_date')
   return {
     rows,
     byAge: sumBands(ageBands, byAge),
     byLateness: sumBands(latenessBands, byLateness),
-    overdue: sumAmounts(late),
+    overdue: sumAmounts(lateAmounts),
   }
 }
 

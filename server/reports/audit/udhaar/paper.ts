@@ -91,9 +91,9 @@ export const udhaarSection: AuditSection = async (tx, asker, period, { paper, ma
 
 type Bands = AuditUdhaar['receivable_bands']
 
-const bandsTable = (title: BilingualText, get: Bands, give: Bands) =>
+const bandsTable = (title: BilingualText, toGetBands: Bands, toGiveBands: Bands) =>
   table(
-    get.map((band, index) => ({ ...band, give: give[index]! })),
+    toGetBands.map((band, index) => ({ ...band, give: toGiveBands[index]! })),
     [
       column('text', 'Days', 'دن', ({ band }) => bandWords[band] ?? { en: band, ur: `\u200e${band}\u200e` }),
       column('count', 'People who owe', 'مقروض لوگ', (row) => row.parties),

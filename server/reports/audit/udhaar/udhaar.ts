@@ -11,7 +11,7 @@ import { type AuditPeriod, balanceDays, readAuditPeriod } from '../../figures/pe
 import { eachInRupees } from '../../figures/rupees.ts'
 import { sumOpenLendingOn } from '../lending/open-lending.ts'
 import { khataSide } from '../overview.ts'
-import { ageDebts, type OpenKhata } from './ageing.ts'
+import { calculateDebtAges, type OpenKhata } from './ageing.ts'
 
 export const auditUdhaar = defineRoutes((on) => {
   on.get('/shop-audit/udhaar', { who: shopStaff }, async (tx, asker, query) =>
@@ -23,8 +23,8 @@ export async function readUdhaar(tx: Transaction, asker: Asker, period: AuditPer
   const { shop, day: today } = asker
   const sums = await sumKhatasOn(tx, shop, balanceDays(period, today))
   const leftToPay = await listLeftToPay(tx, shop, sql`true`)
-  const toGet = ageDebts(await listOpenKhatas(tx, shop, 'in'), leftToPay, today)
-  const toGive = ageDebts(await listOpenKhatas(tx, shop, 'out'), leftToPay, today)
+  const toGet = calculateDebtAges(await listOpenKhatas(tx, shop, 'in'), leftToPay, today)
+  const toGive = calculateDebtAges(await listOpenKhatas(tx, shop, 'out'), leftToPay, today)
   return {
     receivable: khataSide(sums, 'receivable'),
     payable: khataSide(sums, 'payable'),
@@ -84,15 +84,15 @@ const sumOpenLending = (tx: Transaction, shop: string) =>
 
 async function listUnpaidPhones(tx: Transaction, asker: Asker, leftToPay: Map<string, Paisa>) {
   const { shop, day: today } = asker
-  const unpaidPhonesSql = (bill: BillKind) => sql`
+  const unpaidPhonesSql = (kind: BillKind) => sql`
     select case when count(*) > 1 then count(*) || ' × ' else '' end || label as label,
       case count(*) when 1 then min(device_id::text) end as device_id, case count(*) when 1 then min(imei1) end as imei1,
       document_id as bill_id, party.name as party_name, document_no as no,
       debt.day as date, ${today}::date - debt.day as age_days, greatest(${today}::date - due_date, 0) as overdue_days, due_date,
-      ${billKinds[bill].people}::text as side
-    from debt join ${rawSql(bill)}_line line on line.shop_id = debt.shop_id and line.${rawSql(bill)}_id = debt.document_id
+      ${billKinds[kind].people}::text as side
+    from debt join ${rawSql(kind)}_line line on line.shop_id = debt.shop_id and line.${rawSql(kind)}_id = debt.document_id
     join device on device.shop_id = debt.shop_id and device.id = device_id join party on party.shop_id = debt.shop_id and party.id = debt.party_id
-    where debt.shop_id = ${shop} and document_type = ${billKinds[bill].document} and ${isUnpaidBillSql}
+    where debt.shop_id = ${shop} and document_type = ${billKinds[kind].document} and ${isUnpaidBillSql}
       and device_id is not null and return_id is null
     group by document_id, document_no, debt.day, due_date, party.name, label`
   // Leave out purchases if the user may not see costs: the amount due on a purchase reveals what its phones cost.

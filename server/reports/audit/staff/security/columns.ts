@@ -23,7 +23,7 @@ const fieldTypes = {
 export type Fields = Partial<Record<keyof typeof fieldTypes, Sql>>
 
 /** Returns the same columns for every kind of record. Columns that aren't given are `null`, except for `user_id` and `at`. */
-export function columns(givenFields: Fields): Sql {
+export function eventColumnsSql(givenFields: Fields): Sql {
   const fields: Fields = { user_id: sql`user_id`, at: sql`at`, ...givenFields }
   return joinSql(
     Object.entries(fieldTypes).map(
@@ -76,7 +76,7 @@ export const activityNameSql = (shop: string) => sql`coalesce((
 
 /** SQL for those entries of the security list whose data comes only from the activity log. */
 export const activityEventsSql = (shop: string, period: Period, where: Sql, fields: Fields = {}) => sql`
-  select ${columns({
+  select ${eventColumnsSql({
     ...fields,
     label: sql`coalesce(ref, '')`,
     logged: sql`json_build_object('action', action, 'entity', entity)`,

@@ -7,8 +7,8 @@ import { dayInPeriodSql, type Period, timestampInPeriodSql } from '../../../figu
 import {
   activityLinkSql,
   activityNameSql,
-  columns,
   entryAccountsSql,
+  eventColumnsSql,
   firstAndLastSql,
   formatDaySql,
   fromEntryLinesSql,
@@ -18,11 +18,11 @@ import {
 } from './columns.ts'
 
 /** Documents that were voided or reversed, and documents that were edited to another amount, name or day. */
-export function documentSources(shop: string, period: Period) {
+export function documentQueries(shop: string, period: Period) {
   // For an edited document, show what has changed: the party, the day or the goods, otherwise the amount.
-  const voidedDocumentsSql = (table: Sql, type: string, total: Sql, paid = total) => {
+  const voidedDocumentsSql = (table: Sql, type: string, totalColumn: Sql, paidColumn = totalColumn) => {
     const amountSql = (version: Sql) =>
-      sql`case when next.${total} = paper.${total} then ${version}.${paid} else ${version}.${total} end`
+      sql`case when next.${totalColumn} = paper.${totalColumn} then ${version}.${paidColumn} else ${version}.${totalColumn} end`
     const hasGoods = type !== 'payment'
     const changedFieldsSql = (
       version: Sql,
@@ -33,7 +33,7 @@ export function documentSources(shop: string, period: Period) {
       ${hasGoods ? sql`case when coalesce(next.goods_before, next.goods_after) is not null then coalesce(${goods}, '—') end` : sql`null`}
     ), '') end`
     return sql`
-      select ${columns({
+      select ${eventColumnsSql({
         user_id: sql`paper.voided_by`,
         at: sql`paper.voided_at`,
         label: sql`coalesce(${partyNameSql(shop, sql`paper.party_id`)}, paper.no)`,
@@ -53,7 +53,7 @@ export function documentSources(shop: string, period: Period) {
 
   return {
     sent_back: sql`
-      select ${columns({
+      select ${eventColumnsSql({
         user_id: sql`back.user_id`,
         at: sql`back.at`,
         label: partyNameSql(shop, sql`back.party_id`),
@@ -82,7 +82,7 @@ export function documentSources(shop: string, period: Period) {
 
     // List corrected amounts, voided repairs and other reversed entries.
     reversal: sql`
-      select ${columns({
+      select ${eventColumnsSql({
         label: activityNameSql(shop),
         ref: sql`ref`,
         before: sql`rupees(before_paisa)`,
@@ -93,7 +93,7 @@ export function documentSources(shop: string, period: Period) {
       })}
       from activity where shop_id = ${shop} and ${timestampInPeriodSql(period, 'at')} and before_paisa <> amount_paisa and action <> 'approve'
       union all
-      select ${columns({
+      select ${eventColumnsSql({
         at: sql`written_at`,
         label: sql`coalesce(${partyNameSql(shop, sql`entry.party_id`)}, memo, document_no, ${entryAccountsSql}, (
           select ${unitLabelSql} from device where shop_id = ${shop} and id = ${fromEntryLinesSql(sql`min(device_id::text)::uuid`)}
@@ -116,7 +116,7 @@ export function documentSources(shop: string, period: Period) {
       ) entry`,
 
     renamed: sql`
-      select ${columns({
+      select ${eventColumnsSql({
         label: activityNameSql(shop),
         ref: sql`ref`,
         was: sql`was`,
@@ -126,7 +126,7 @@ export function documentSources(shop: string, period: Period) {
       })}
       from activity where shop_id = ${shop} and ${timestampInPeriodSql(period, 'at')} and was is not null
       union all
-      select ${columns({
+      select ${eventColumnsSql({
         ...unitFields(shop, sql`event.device_id`),
         was: sql`data ->> 'from'`,
         becomes: sql`coalesce(data ->> 'to', '—')`,
@@ -141,7 +141,7 @@ export function documentSources(shop: string, period: Period) {
 
     // Records that are dated earlier than the day on which they were entered: they change figures that the owner already knows.
     dated_back: sql`
-      select ${columns({
+      select ${eventColumnsSql({
         label: sql`ref`,
         was: formatDaySql(sql`entered_on`),
         becomes: formatDaySql(sql`counts_on`),

@@ -3,13 +3,13 @@ import { isManualAdjustmentSql } from '../../../../accessories/adjustments.ts'
 import { itemLabelSql } from '../../../../accessories/item-sql.ts'
 import { type Sql, sql } from '../../../../core/database/database.ts'
 import { dayInPeriodSql, type Period, timestampInPeriodSql } from '../../../figures/periods.ts'
-import { columns, firstAndLastSql, unitFields } from './columns.ts'
+import { eventColumnsSql, firstAndLastSql, unitFields } from './columns.ts'
 
 /** Goods that entered or left the stock without a bill, and phones that were sold before their ID check. */
-export function goodsSources(shop: string, period: Period) {
+export function goodsQueries(shop: string, period: Period) {
   return {
     stock_adjust: sql`
-      select ${columns({
+      select ${eventColumnsSql({
         label: sql`(select concat_ws(' ', name, variant) from item where shop_id = ${shop} and id = item_id)`,
         ref: sql`(select sku from item where shop_id = ${shop} and id = item_id)`,
         before: sql`qty_after - qty_delta`,
@@ -19,7 +19,7 @@ export function goodsSources(shop: string, period: Period) {
       })}
       from item_movement movement where shop_id = ${shop} and ${dayInPeriodSql(period)} and ${isManualAdjustmentSql}
       union all
-      select ${columns({
+      select ${eventColumnsSql({
         ...unitFields(shop, sql`event.device_id`),
         before: sql`1`,
         after: sql`0`,
@@ -29,7 +29,7 @@ export function goodsSources(shop: string, period: Period) {
       from device_event event
       where shop_id = ${shop} and ${dayInPeriodSql(period)} and from_status <> to_status and type = 'used_for_parts'
       union all
-      select ${columns({
+      select ${eventColumnsSql({
         at: sql`max(at)`,
         label: firstAndLastSql(sql`name`),
         before: sql`0`,
@@ -50,7 +50,7 @@ export function goodsSources(shop: string, period: Period) {
       group by user_id, date_trunc('minute', at)
       union all
       -- Pieces of items that a user has turned into units, with another cost than before.
-      select ${columns({
+      select ${eventColumnsSql({
         ...unitFields(shop, sql`event.device_id`),
         user_id: sql`event.user_id`,
         at: sql`event.at`,
@@ -66,7 +66,7 @@ export function goodsSources(shop: string, period: Period) {
       union all
       -- List a repair of the shop's own unit if the unit now costs more than its asking price: the shop would lose money on the
       -- sale.
-      select ${columns({
+      select ${eventColumnsSql({
         ...unitFields(shop, sql`repaired.device_id`),
         before: sql`rupees(cost_paisa)`,
         after: sql`rupees(cost_paisa + amount_paisa)`,
@@ -86,7 +86,7 @@ export function goodsSources(shop: string, period: Period) {
       where cost_paisa + amount_paisa > asking_paisa`,
 
     bypass: sql`
-      select ${columns({ ...unitFields(shop, sql`skip.device_id`), at: sql`entered_at`, reason: sql`reason` })}
+      select ${eventColumnsSql({ ...unitFields(shop, sql`skip.device_id`), at: sql`entered_at`, reason: sql`reason` })}
       from id_check_skip skip where shop_id = ${shop} and ${timestampInPeriodSql(period, 'entered_at')}`,
   } satisfies Partial<Record<SecurityKind, Sql>>
 }

@@ -3,13 +3,13 @@ import type { SecurityKind } from '../../../../../contract/reports/audit-staff.t
 import { type Sql, sql } from '../../../../core/database/database.ts'
 import { drawerDifferencePaisaSql } from '../../../../money/day-close.ts'
 import { dayInPeriodSql, type Period, timestampInPeriodSql } from '../../../figures/periods.ts'
-import { columns, entryAccountsSql, fromEntryLinesSql, linkSql, partyNameSql } from './columns.ts'
+import { entryAccountsSql, eventColumnsSql, fromEntryLinesSql, linkSql, partyNameSql } from './columns.ts'
 
 /**
  * Money that changed without a bill, payment or expense: opening balances, transfers between own accounts, and differences in the
  * counted cash.
  */
-export function moneySources(shop: string, period: Period) {
+export function moneyQueries(shop: string, period: Period) {
   /**
    * SQL for the opening balance of a money account before an entry (`<`) or after it (`<=`). Each entry books only a difference,
    * so the differences are added up.
@@ -22,7 +22,7 @@ export function moneySources(shop: string, period: Period) {
 
   return {
     opening_balance: sql`
-      select ${columns({
+      select ${eventColumnsSql({
         at: sql`written_at`,
         label: sql`coalesce(${partyNameSql(shop, sql`entry.party_id`)}, ${entryAccountsSql}, '')`,
         ref: sql`document_no`,
@@ -39,7 +39,7 @@ export function moneySources(shop: string, period: Period) {
       where shop_id = ${shop} and type = 'opening_balance' and ${timestampInPeriodSql(period, 'written_at')} and reverses_id is null`,
 
     transfer: sql`
-      select ${columns({
+      select ${eventColumnsSql({
         label: entryAccountsSql,
         ref: sql`document_no`,
         reason: sql`memo`,
@@ -49,7 +49,7 @@ export function moneySources(shop: string, period: Period) {
 
     // Ignore differences below 100 rupees: counted cash is never exact to the rupee.
     drawer: sql`
-      select ${columns({
+      select ${eventColumnsSql({
         label: sql`''`,
         before: sql`rupees(counted_paisa - difference)`,
         after: sql`rupees(counted_paisa)`,

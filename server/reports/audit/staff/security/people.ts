@@ -1,10 +1,10 @@
 import type { SecurityKind } from '../../../../../contract/reports/audit-staff.ts'
 import { type Sql, sql } from '../../../../core/database/database.ts'
 import { type Period, timestampInPeriodSql } from '../../../figures/periods.ts'
-import { activityEventsSql, columns } from './columns.ts'
+import { activityEventsSql, eventColumnsSql } from './columns.ts'
 
 /** The entries of the security list about wrong PINs, deleted records, and changes to passwords and shops. */
-export function peopleSources(shop: string, period: Period) {
+export function peopleQueries(shop: string, period: Period) {
   return {
     pin_wrong: activityEventsSql(shop, period, sql`action = 'pin_wrong'`),
 
@@ -25,7 +25,7 @@ export function peopleSources(shop: string, period: Period) {
         or (entity = 'shop' and action in ('create', 'delete', 'restore'))`,
       )}
       union all
-      select ${columns({
+      select ${eventColumnsSql({
         label: sql`(select name from app_user where id = user_id)`,
         logged: sql`json_build_object('action', 'new_password', 'entity', 'user')`,
       })}

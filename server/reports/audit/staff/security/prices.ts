@@ -9,7 +9,7 @@ import {
   activityEventsSql,
   activityLinkSql,
   activityNameSql,
-  columns,
+  eventColumnsSql,
   type Fields,
   firstAndLastSql,
   linkSql,
@@ -18,7 +18,7 @@ import {
 } from './columns.ts'
 
 /** Prices that were changed, goods that were sold below a limit, and prices that were refused. */
-export function priceSources(shop: string, period: Period) {
+export function priceQueries(shop: string, period: Period) {
   const isDatedBackSql = sql`sale.day <> ${shopDaySql(sql`sale.created_at`)}`
   const wasEnteredInPeriodSql = timestampInPeriodSql(period, 'created_at')
   // The lines of all sales that were dated or entered in the period.
@@ -29,8 +29,8 @@ export function priceSources(shop: string, period: Period) {
     where sale.shop_id = ${shop} and ${isDatedBackSql} and ${timestampInPeriodSql(period, 'sale.created_at')} and not (${dayInPeriodSql(period, 'sale.day')})
   )`
   // Merge identical lines of a sale: fifty phones that were sold below the limit are one record.
-  const soldLines = (fields: Fields, where: Sql) => sql`
-    select ${columns({
+  const mergedSaleLinesSql = (fields: Fields, where: Sql) => sql`
+    select ${eventColumnsSql({
       label: sql`case when count(*) > 1 then count(*) || ' × ' else '' end || label`,
       ref: sql`ref`,
       before: sql`before`,
@@ -38,7 +38,7 @@ export function priceSources(shop: string, period: Period) {
       approved_by: sql`approved_by`,
       amount_paisa: sql`sum(amount_paisa)`,
       link: sql`min(link::text)`,
-    })} from (select ${columns({
+    })} from (select ${eventColumnsSql({
       label: sql`line.label`,
       ref: sql`sale.no`,
       approved_by: sql`(select name from app_user where id = sale.approved_by)`,
@@ -54,7 +54,7 @@ export function priceSources(shop: string, period: Period) {
 
   return {
     asking_changed: sql`
-      select ${columns({
+      select ${eventColumnsSql({
         ...unitFields(shop, sql`event.device_id`),
         before: sql`data ->> 'from'`,
         after: sql`data ->> 'to'`,
@@ -64,7 +64,7 @@ export function priceSources(shop: string, period: Period) {
       })}
       from device_event event where shop_id = ${shop} and ${dayInPeriodSql(period)} and type = 'price_changed' and not reversed
       union all
-      select ${columns({
+      select ${eventColumnsSql({
         at: sql`max(at)`,
         label: firstAndLastSql(sql`item.name`),
         ref: sql`case when count(*) = 1 then min(item.sku) end`,
@@ -80,7 +80,7 @@ export function priceSources(shop: string, period: Period) {
     // Sold goods are compared line by line. For a repair, the total of the bill is compared with the minimum price of all its
     // parts together.
     below_asking: sql`
-      ${soldLines(
+      ${mergedSaleLinesSql(
         {
           before: sql`rupees(asking_paisa)`,
           after: sql`rupees(unit_price_paisa)`,
@@ -89,7 +89,7 @@ export function priceSources(shop: string, period: Period) {
         sql`unit_price_paisa < asking_paisa`,
       )}
       union all
-      select ${columns({
+      select ${eventColumnsSql({
         label: activityNameSql(shop),
         ref: sql`ref`,
         before: sql`rupees(before_paisa)`,
@@ -103,7 +103,7 @@ export function priceSources(shop: string, period: Period) {
       where shop_id = ${shop} and ${timestampInPeriodSql(period, 'at')} and action = 'approve' and before_paisa is not null`,
 
     below_cost: sql`
-      ${soldLines(
+      ${mergedSaleLinesSql(
         {
           before: sql`rupees(cost_paisa)`,
           after: sql`rupees(net_total_paisa - tax_paisa)`,
@@ -112,7 +112,7 @@ export function priceSources(shop: string, period: Period) {
         sql`${lineProfitPaisaSql} < 0`,
       )}
       union all
-      select ${columns({
+      select ${eventColumnsSql({
         user_id: sql`given.user_id`,
         at: sql`given.at`,
         label: sql`device_desc`,
@@ -135,7 +135,7 @@ export function priceSources(shop: string, period: Period) {
         and total_paisa < parts_cost_paisa`,
 
     discount: sql`
-      select ${columns({
+      select ${eventColumnsSql({
         user_id: pricedBySql,
         label: sql`coalesce(${partyNameSql(shop, sql`sale.party_id`)}, no)`,
         ref: sql`no`,

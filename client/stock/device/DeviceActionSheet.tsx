@@ -6,13 +6,13 @@ import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { ConfirmDelete } from '../../foundation/corrections/index.ts'
 import { localDate } from '../../foundation/format/index.ts'
 import { BottomSheet, DateField, Form, SaveButton, Text, TextField } from '../../foundation/kit/index.ts'
-import { createStillHereCheck } from '../../foundation/scan/index.ts'
+import { createStillWaitingCheck } from '../../foundation/scan/index.ts'
 import { PartyPicker } from '../../parties/PartyPicker.tsx'
 import { useAddDeviceEvent } from '../reads.ts'
 import { StickerDialog } from '../stickers/StickerDialog.tsx'
 import { FaultSheet } from '../units/Faults.tsx'
 import { PtaCheckSheet } from '../units/PtaCheck.tsx'
-import { RetypeSheet } from '../units/RetypeSheet.tsx'
+import { RetypeSheet } from '../units/ReclassifySheet.tsx'
 import type { DeviceSheetName, DeviceSheetProps } from './actions.ts'
 import { AskingPriceSheet } from './corrections/AskingPriceSheet.tsx'
 import { EditSheet } from './corrections/EditSheet.tsx'
@@ -20,7 +20,7 @@ import { ImeiSheet } from './corrections/ImeiSheet.tsx'
 import { LockCheckSheet } from './corrections/LockCheckSheet.tsx'
 import { PurchasePriceSheet } from './corrections/PurchasePriceSheet.tsx'
 
-export function OpenSheet({
+export function DeviceActionSheet({
   name,
   purchasePrice,
   ...sheetProps
@@ -37,7 +37,7 @@ export function OpenSheet({
     fixCost: <PurchasePriceSheet {...sheetProps} billPrice={purchasePrice ?? 0} />,
     fixImei: <ImeiSheet {...sheetProps} />,
     lock: <LockCheckSheet {...sheetProps} />,
-    retype: <RetypeUnitSheet {...sheetProps} />,
+    retype: <ReclassifyUnitSheet {...sheetProps} />,
     removeOld: <RemoveOldStock {...sheetProps} />,
     writeOff: <WriteOffSheet {...sheetProps} />,
     turnedUp: <TurnedUpSheet {...sheetProps} />,
@@ -47,10 +47,10 @@ export function OpenSheet({
 
 function NoteSheet({ unit, onClose }: DeviceSheetProps) {
   const [note, setNote] = useState('')
-  const add = useAddDeviceEvent()
+  const addEvent = useAddDeviceEvent()
   return (
     <BottomSheet open onClose={onClose} title="stock.addNote">
-      <Form onSubmit={() => add.mutate({ id: unit.id, type: 'note', note }, { onSuccess: onClose })}>
+      <Form onSubmit={() => addEvent.mutate({ id: unit.id, type: 'note', note }, { onSuccess: onClose })}>
         <TextField
           label="common.notes"
           help="common.notes"
@@ -59,7 +59,7 @@ function NoteSheet({ unit, onClose }: DeviceSheetProps) {
           value={note}
           onChange={setNote}
         />
-        <SaveButton mutation={add} />
+        <SaveButton mutation={addEvent} />
       </Form>
     </BottomSheet>
   )
@@ -69,10 +69,10 @@ function LoanSheet({ unit, onClose }: DeviceSheetProps) {
   const [party, setParty] = useState<Party | null>(null)
   const [returnDate, setReturnDate] = useState('')
   const [notes, setNotes] = useState('')
-  const lend = useShopMutation('POST', () => '/api/v1/loans')
+  const createLoan = useShopMutation('POST', () => '/api/v1/loans')
   const save = () =>
     party &&
-    lend.mutate(
+    createLoan.mutate(
       {
         device_id: unit.id,
         party_id: party.id,
@@ -94,27 +94,35 @@ function LoanSheet({ unit, onClose }: DeviceSheetProps) {
             onChange={setReturnDate}
           />
           <TextField label="common.notes" help="common.notes" value={notes} onChange={setNotes} />
-          <SaveButton mutation={lend} text="loan.new" disabled={!party} />
+          <SaveButton mutation={createLoan} text="loan.new" disabled={!party} />
         </Form>
       </div>
     </BottomSheet>
   )
 }
 
-function RetypeUnitSheet({ unit, onClose }: DeviceSheetProps) {
-  const [targets] = useState(() => reclassifyTargets.filter((category) => category !== unit.category))
-  const [target, setTarget] = useState(targets[0]!)
+function ReclassifyUnitSheet({ unit, onClose }: DeviceSheetProps) {
+  const [offeredCategories] = useState(() =>
+    reclassifyTargets.filter((category) => category !== unit.category),
+  )
+  const [newCategory, setNewCategory] = useState(offeredCategories[0]!)
   return (
-    <RetypeSheet ids={[unit.id]} targets={targets} target={target} onTarget={setTarget} onClose={onClose} />
+    <RetypeSheet
+      ids={[unit.id]}
+      offeredCategories={offeredCategories}
+      newCategory={newCategory}
+      onNewCategory={setNewCategory}
+      onClose={onClose}
+    />
   )
 }
 
 function RemoveOldStock({ unit, onClose }: DeviceSheetProps) {
   const navigate = useNavigate()
-  const remove = useShopMutation('POST', () => `/api/v1/devices/${unit.id}/cancel-opening`)
+  const removeUnit = useShopMutation('POST', () => `/api/v1/devices/${unit.id}/cancel-opening`)
   const confirm = async (reason: string) => {
-    const isStillHere = createStillHereCheck()
-    await remove.mutateAsync({ reason })
+    const isStillHere = createStillWaitingCheck()
+    await removeUnit.mutateAsync({ reason })
     // Leave the page, because the removed unit doesn't have one anymore.
     if (isStillHere()) navigate('/stock', { replace: true })
   }

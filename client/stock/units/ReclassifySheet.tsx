@@ -17,13 +17,13 @@ import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 
 interface Props {
   ids: string[]
-  targets: readonly ReclassifyTarget[]
-  target: ReclassifyTarget
-  onTarget: (target: ReclassifyTarget) => void
+  offeredCategories: readonly ReclassifyTarget[]
+  newCategory: ReclassifyTarget
+  onNewCategory: (newCategory: ReclassifyTarget) => void
   /** Shows the IMEI beside each result. */
   showsImei?: boolean
   onClose: () => void
-  onRetyped?: () => void
+  onReclassified?: () => void
 }
 
 /**
@@ -32,27 +32,27 @@ interface Props {
  */
 export function RetypeSheet({
   ids,
-  targets,
-  target,
-  onTarget,
+  offeredCategories,
+  newCategory,
+  onNewCategory,
   showsImei = false,
   onClose,
-  onRetyped,
+  onReclassified,
 }: Props) {
-  const request = { device_ids: ids, to_category: target }
+  const request = { device_ids: ids, to_category: newCategory }
   const previewMutation = useMutation({
     mutationFn: () => apiPost('/api/v1/devices/reclassify/preview', request),
   })
   const applyMutation = useShopMutation('POST', () => '/api/v1/devices/reclassify/apply')
   const preview = previewMutation.data
-  function changeTarget(category: ReclassifyTarget) {
-    onTarget(category)
+  function chooseCategory(category: ReclassifyTarget) {
+    onNewCategory(category)
     previewMutation.reset()
     applyMutation.reset()
   }
   function onSuccess() {
     onClose()
-    onRetyped?.()
+    onReclassified?.()
   }
   return (
     <BottomSheet open onClose={onClose} title="devx.retype">
@@ -63,9 +63,12 @@ export function RetypeSheet({
         <SegmentedChoice
           label="devx.retypeTo"
           help="device.retype"
-          options={targets.map((category) => ({ value: category, text: `devcat.${category}` as const }))}
-          value={target}
-          onChange={changeTarget}
+          options={offeredCategories.map((category) => ({
+            value: category,
+            text: `devcat.${category}` as const,
+          }))}
+          value={newCategory}
+          onChange={chooseCategory}
         />
         {preview && <PreviewResults preview={preview} showsImei={showsImei} />}
         <ErrorNote error={previewMutation.error ?? applyMutation.error} />

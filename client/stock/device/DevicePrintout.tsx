@@ -23,7 +23,7 @@ interface Props {
   /** Also pass `key={format}`, because each format has its own saved selection of lines. */
   format: Format
   /** The name of the PDF file. */
-  name: string
+  fileName: string
   /** Whenever this value changes, the preview is loaded again. */
   version?: string
   /** Shown below the sheet's own buttons. */
@@ -38,7 +38,7 @@ function readDeviceSheetFields(format: Format): string[] | null {
 }
 
 /** Prints the details of a unit, for a customer or to put beside the phone. The user chooses the lines and sees a preview. */
-export function DeviceSheet({ deviceId, format, name, version, children }: Props) {
+export function DeviceSheet({ deviceId, format, fileName, version, children }: Props) {
   const { pick } = useUiLanguage()
   const { data: options, error, refetch } = useShopQuery('/api/v1/devices/sheet-options')
   const [chosenFields, setChosenFields] = useState(() => readDeviceSheetFields(format))
@@ -87,7 +87,7 @@ export function DeviceSheet({ deviceId, format, name, version, children }: Props
             disabled={!path}
             onClick={() => path && print.start(path)}
           />
-          {path && <SharePdfPanel path={path} name={name} title={pick(title)} picker={false} />}
+          {path && <SharePdfPanel path={path} name={fileName} title={pick(title)} picker={false} />}
         </div>
         {children}
       </Column>

@@ -11,25 +11,25 @@ export interface SavedRecord {
 }
 
 /** The error of an entry whose form was closed before the answer came. */
-export interface LateError {
+export interface UnseenError {
   key: string
   /** What was to be saved. `undefined`: a change of an existing record. */
   label: string | undefined
   error: ApiError
 }
 
-export const useLateErrors = create<{ errors: LateError[] }>()(() => ({ errors: [] }))
-export const clearLateErrors = () => useLateErrors.setState({ errors: [] })
+export const useUnseenErrors = create<{ errors: UnseenError[] }>()(() => ({ errors: [] }))
+export const clearUnseenErrors = () => useUnseenErrors.setState({ errors: [] })
 
 /** Adds an error, unless another user has signed in since: he may not see the names and amounts in it. */
-export const addLateError = (lateError: LateError, userId: string | undefined) =>
+export const addUnseenError = (unseenError: UnseenError, userId: string | undefined) =>
   userId === useSession.getState().me?.user.id &&
-  useLateErrors.setState(({ errors }) => ({
-    errors: [...errors.filter(({ key }) => key !== lateError.key), lateError],
+  useUnseenErrors.setState(({ errors }) => ({
+    errors: [...errors.filter(({ key }) => key !== unseenError.key), unseenError],
   }))
 
 useSession.subscribe(({ me }, previousSession) => {
-  if (previousSession.me && me?.user.id !== previousSession.me.user.id) clearLateErrors()
+  if (previousSession.me && me?.user.id !== previousSession.me.user.id) clearUnseenErrors()
 })
 
 /** The names of new records, for the notice that they weren't saved. The keys are the paths of the requests without ids. */
@@ -52,7 +52,7 @@ const newRecordNames: Record<string, TextKey> = {
 }
 const splitPath = (path: string) => path.replace(/^\/api\/v1\//, '').split('/')
 
-export function newEntryLabel(method: string, path: string): string | undefined {
+export function newRecordLabel(method: string, path: string): string | undefined {
   const parts = splitPath(path)
   const partsWithoutId = parts.filter((_, index) => index === 0 || index !== parts.length - 2)
   const key = method === 'POST' && newRecordNames[partsWithoutId.join('/')]

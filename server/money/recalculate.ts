@@ -45,7 +45,7 @@ export async function readFreeMoney(tx: Transaction, shop: string, partyId: stri
  * Recalculates what a party's free money and credits have paid. Everything in this folder that changes debts or payments calls
  * this function.
  */
-export async function recountKhata(
+export async function recalculateFreeMoney(
   tx: Transaction,
   shop: string,
   partyId: string,
@@ -77,10 +77,10 @@ export async function recountKhata(
   const mustStop = earlierStates.length >= maxPasses || earlierStates.includes(state)
   const isDone =
     !creditUses.length && (mustStop || !(await replaceCreditWithFreeMoney(tx, shop, partyId, advances)))
-  return isDone ? freeMoney : recountKhata(tx, shop, partyId, [...earlierStates, state])
+  return isDone ? freeMoney : recalculateFreeMoney(tx, shop, partyId, [...earlierStates, state])
 }
 
-/** `recountKhata` repeats itself until the amounts of the khata no longer change. Four times are nearly always enough. */
+/** `recalculateFreeMoney` repeats itself until the amounts of the khata no longer change. Four times are nearly always enough. */
 const maxPasses = 30
 
 /** Lists the parts of payments that paid back credits before this recount. */
@@ -120,17 +120,20 @@ async function saveCovers(tx: Transaction, shop: string, partyId: string, covers
     const excludedKeys = new Set(excluded.map(coverKey))
     return candidates.filter((cover) => !excludedKeys.has(coverKey(cover)))
   }
-  const [removed, added] = [excludeCovers(storedCovers, covers), excludeCovers(covers, storedCovers)]
-  const documentIds = [...removed, ...added].map((cover) => cover.document_id)
+  const [removedCovers, addedCovers] = [
+    excludeCovers(storedCovers, covers),
+    excludeCovers(covers, storedCovers),
+  ]
+  const documentIds = [...removedCovers, ...addedCovers].map((cover) => cover.document_id)
   if (!documentIds.length) return
   const coverTableSql = (rows: Cover[]) =>
     sql`jsonb_to_recordset(${JSON.stringify(rows)}::jsonb) as listed (document_id uuid, payment_id uuid, amount_paisa bigint)`
   await tx.run(sql`
-    delete from cover using ${coverTableSql(removed)}
+    delete from cover using ${coverTableSql(removedCovers)}
     where shop_id = ${shop} and cover.document_id = listed.document_id and cover.payment_id = listed.payment_id`)
   await tx.run(sql`
     insert into cover (shop_id, party_id, document_id, payment_id, amount_paisa)
-    select ${shop}, ${partyId}, document_id, payment_id, amount_paisa from ${coverTableSql(added)}`)
+    select ${shop}, ${partyId}, document_id, payment_id, amount_paisa from ${coverTableSql(addedCovers)}`)
   await tx.run(sql`
     update debt set covered_paisa = (
       select coalesce(sum(amount_paisa), 0) from cover where cover.shop_id = debt.shop_id and cover.document_id = debt.document_id

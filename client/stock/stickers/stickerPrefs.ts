@@ -102,14 +102,14 @@ export const canPrint = ({ fields, size, w, h }: LabelPrefs) =>
 
 const prefsListeners = new Set<(prefs: LabelPrefs) => void>()
 
-export function writeLabelPrefs(prefs: LabelPrefs) {
+export function writeStickerPrefs(prefs: LabelPrefs) {
   writeToLocalStorage(storageKey, prefs)
   // Update the preview on the unit's page, which is visible behind the dialog.
   for (const listener of prefsListeners) listener(prefs)
 }
 
 /** Returns the choices for printing stickers. `setPrefs` changes them on this screen, but doesn't save them. */
-export function useLabelPrefs() {
+export function useStickerPrefs() {
   const shop = useShopQuery('/api/v1/shops/current').data
   const shopPrefsJson = JSON.stringify(shop?.label_prefs ?? null)
   const [loadedPrefsJson, setLoadedPrefsJson] = useState(shopPrefsJson)

@@ -18,12 +18,12 @@ interface Choice {
   date: string
 }
 /** For each box item, whether it is handed over now, later or not at all. An item without a choice counts as `no`. */
-export type AccessoryChoices = Partial<Record<BoxItemKind, Choice>>
+export type BoxItemChoices = Partial<Record<BoxItemKind, Choice>>
 
 interface Props {
   mode: 'buy' | 'sell'
-  value: AccessoryChoices
-  onChange: (choices: AccessoryChoices) => void
+  value: BoxItemChoices
+  onChange: (choices: BoxItemChoices) => void
   category?: DeviceCategory
 }
 
