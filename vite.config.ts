@@ -16,8 +16,8 @@ const noSchemas: Plugin = {
 }
 
 /**
- * The oldest browsers in which the shops work, as README names them. Windows 7 ends at Chrome 109 and Firefox 115, an iPhone 7 at
- * Safari 15.
+ * The oldest browsers in which the shops work, as `docs/running.md` names them. Windows 7 ends at Chrome 109 and Firefox 115, an
+ * iPhone 7 at Safari 15.
  */
 const browsers = ['chrome104', 'safari15.4', 'firefox115']
 

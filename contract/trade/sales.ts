@@ -149,7 +149,7 @@ export const Sale = SaleRow.extend({
   returned_total: money,
   /** What was paid with the sale for the goods that the customer has kept. The edit form begins with this amount. */
   paid_for_rest: money,
-  /** What the customer's money on his khata has paid, for example an advance. Only screens of an older release read it. */
+  /** What the customer's money on his khata has paid, for example an advance. Only screens of release 1.2.0 read it. */
   paid_from_khata: money,
   due_date: date.nullable(),
   /** The part of `balance_due` that the customer's free money pays. The printed bill asks only for the rest. */
