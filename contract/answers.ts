@@ -93,7 +93,7 @@ export function findSecretMark(schema: z.core.$ZodType): ((parent: unknown) => b
 }
 
 /** Returns the schemas that a schema directly contains, including every option of a union. */
-export function childSchemas(schema: z.core.$ZodType): z.core.$ZodType[] {
+export function listChildSchemas(schema: z.core.$ZodType): z.core.$ZodType[] {
   const { innerType, element, valueType, options, left, right, out } = schema._zod.def as unknown as Record<
     string,
     z.core.$ZodType | undefined

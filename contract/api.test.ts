@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { z } from 'zod'
-import { childSchemas, file, findSecretMark, schemaMarks } from './answers.ts'
+import { file, findSecretMark, listChildSchemas, schemaMarks } from './answers.ts'
 import { api } from './api.ts'
 import { writesWithoutSavedNotice } from './writes.ts'
 
@@ -9,7 +9,7 @@ const soundsSecret = /cost|profit|margin|cogs|stock_value|payable_after/
 /** The fields of an answer that sound like cost or profit, and of which nobody has said who may see them. */
 function listUnmarked(schema: z.core.$ZodType, path: string): string[] {
   if (!(schema instanceof z.ZodObject))
-    return childSchemas(schema).flatMap((part) => listUnmarked(part, path))
+    return listChildSchemas(schema).flatMap((part) => listUnmarked(part, path))
   return Object.entries(schema.shape).flatMap(([name, field]) => {
     if (findSecretMark(field) || schemaMarks.get(field)?.publicReason) return []
     return soundsSecret.test(name) ? [`${path} ${name}`] : listUnmarked(field, `${path} ${name}`)

@@ -15,19 +15,19 @@ export const shopDay = (instant: Date): Day =>
 export const utcDay = (date: Date): Day => date.toISOString().slice(0, 10)
 
 /** The time in the shop, `HH:MM`. */
-export const shopClock = (instant: Date): string =>
+export const shopTimeOfDay = (instant: Date): string =>
   new Date(instant.getTime() + shopOffsetMinutes * 60_000).toISOString().slice(11, 16)
 
 /** Shops often close after midnight, so the business day ends at this time of the next morning. */
-export const businessDayEnds = '06:00'
+export const businessDayEndTime = '06:00'
 export const businessDayOf = (instant: Date): Day =>
-  shopClock(instant) < businessDayEnds ? addDays(shopDay(instant), -1) : shopDay(instant)
+  shopTimeOfDay(instant) < businessDayEndTime ? addDays(shopDay(instant), -1) : shopDay(instant)
 
 export const startOfDay = (day: Day): Date =>
   new Date(Date.parse(`${day}T00:00:00Z`) - shopOffsetMinutes * 60_000)
 
 /** The timestamp of a day and time (`HH:MM`) in the shop. */
-export const shopMoment = (day: Day, time: string): Date =>
+export const shopTimestamp = (day: Day, time: string): Date =>
   new Date(Date.parse(`${day}T${time}:00Z`) - shopOffsetMinutes * 60_000)
 
 /** The timestamp for a record that has only a day. Noon UTC is on the same date everywhere from London to Karachi. */

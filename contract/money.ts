@@ -20,7 +20,7 @@ export const sumOf = <Row>(rows: readonly Row[], amountOf: (row: Row) => number)
 export const sumRupees = (amounts: Rupees[]): Rupees => toRupees(sumOf(amounts, toPaisa))
 
 /** Subtracts exactly. The result is never negative. */
-export const remainingRupees = (amount: Rupees, subtracted: Rupees): Rupees =>
+export const subtractRupees = (amount: Rupees, subtracted: Rupees): Rupees =>
   toRupees(Math.max(0, toPaisa(amount) - toPaisa(subtracted)))
 
 /**

@@ -17,13 +17,13 @@ const letterByVariant = new Map(
 // Ignored characters: hamza, tatweel, vowel signs, direction marks, and the apostrophe of D'Souza.
 const ignoredCharacters = /[ءـ\u064b-\u065f\u0670\u200b-\u200f\u202a-\u202e\u2066-\u2069'’]/g
 /** Characters that a search ignores, such as spaces, hyphens and the commas in numbers. */
-const separators = /[\s.,()+/،۔\u2010-\u2015-]+/g
+const separatorPattern = /[\s.,()+/،۔\u2010-\u2015-]+/g
 
 /** Normalizes a text for comparison. The database function `folded` does the same. */
 export const normalizeText = (text: string) =>
   foldDigits(text.toLowerCase())
     .replace(ignoredCharacters, '')
-    .replace(separators, ' ')
+    .replace(separatorPattern, ' ')
     .replace(/[\u0622-\u06d3]/g, (letter) => letterByVariant.get(letter) ?? letter)
     .trim()
 
@@ -78,14 +78,14 @@ export const soundOf = (name: string) =>
  * The sound by which a search word can match a name. Returns undefined for numbers, and for a single consonant, which would match
  * half of all names.
  */
-export function searchSound(word: string): string | undefined {
+export function soundOfSearchWord(word: string): string | undefined {
   const sound = soundOf(word)
   return sound.length > 1 && !/\d/.test(word) ? ` ${sound} ` : undefined
 }
 
-/** Like `searchSound`, but only for words in Urdu letters: in a search for goods, "iphone" must not find a party called Affan. */
-export const goodsSearchSound = (word: string) =>
-  /[\u0600-\u06ff]/.test(word) ? searchSound(word) : undefined
+/** Like `soundOfSearchWord`, but only for words in Urdu letters: in a search for goods, "iphone" must not find a party called Affan. */
+export const soundOfUrduWord = (word: string) =>
+  /[\u0600-\u06ff]/.test(word) ? soundOfSearchWord(word) : undefined
 
 /** Whether to search for a typed text in towns and streets, too. One or two letters would match almost every address. */
 export const isLongEnoughForAddress = (search: string) => normalizeText(search).length > 2
@@ -160,10 +160,10 @@ const synonyms = {
   used: 'purana purane purani پرانا پرانی',
   faulty: 'kharab خراب',
 }
-const synonymList = Object.entries(synonyms).flatMap(([thing, names]) =>
+const synonymList = Object.entries(synonyms).flatMap(([canonicalName, names]) =>
   normalizeText(names)
     .split(' ')
-    .map((name) => ({ name, thing })),
+    .map((name) => ({ name, canonicalName })),
 )
 
 /** The fixed values that the searched text of a unit can contain: category, condition, PTA status, and `faulty`. */
@@ -239,7 +239,9 @@ function parseWordWithSynonyms(typed: string, word: string): GoodsWord {
     name === start || (start.length > 3 && name.startsWith(start))
   const names = [
     singularWord,
-    ...synonymList.filter(({ name }) => matchesStart(name, singularWord)).map(({ thing }) => thing),
+    ...synonymList
+      .filter(({ name }) => matchesStart(name, singularWord))
+      .map(({ canonicalName }) => canonicalName),
   ]
   const matchingValues = fixedValues.filter((value) => names.some((name) => matchesStart(value, name)))
   const texts = [

@@ -41,7 +41,7 @@ beforeAll(async () => {
   await cp(inject('emptyData'), settings.DATA_DIR, { recursive: true })
   const environment = readEnvironment(settings)
   let close = async () => {}
-  const { staff, secrets } = await fillShop({
+  const { staff, credentials: secrets } = await fillShop({
     days: 3,
     async openApp() {
       const database = await openDatabase(environment)

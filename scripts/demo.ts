@@ -20,7 +20,7 @@ async function fillDataFolder() {
   await refuseUsedFolder(DATA_DIR)
   const draftFolder = await createDraftFolder(DATA_DIR)
   let database: Database | undefined
-  const { staff, secrets } = await fillShop({
+  const { staff, credentials } = await fillShop({
     days: 182,
     async openApp() {
       database = await openDatabase({ ...environment, DATA_DIR: draftFolder })
@@ -45,7 +45,7 @@ The demo shop is ready. Open it with npm start and log in as any of them:
 
 ${people.map(({ phone, role, name }) => `  ${phone}  ${name}, ${role}`).join('\n')}
 
-  Password ${secrets.password}, PIN ${secrets.pin}
+  Password ${credentials.password}, PIN ${credentials.pin}
 
 The provider's control room, at /control, opens to ${providerPhone} with the same password.`)
 }

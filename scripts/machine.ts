@@ -49,10 +49,10 @@ function install(debianPackage: string): boolean {
 
 function findOnPath(...names: string[]): string | undefined {
   const folders = (process.env.PATH ?? '').split(delimiter)
-  return names.flatMap((name) => folders.map((folder) => join(folder, name))).find(isProgram)
+  return names.flatMap((name) => folders.map((folder) => join(folder, name))).find(isExecutable)
 }
 
-function isProgram(path: string) {
+function isExecutable(path: string) {
   try {
     accessSync(path, constants.X_OK)
     return true
@@ -73,7 +73,7 @@ function findPostgres(): string | undefined {
       .map((version) => join(versionsFolder, version, 'bin')),
   ]
   return [...folders, ...(process.env.PATH ?? '').split(delimiter)].find((folder) =>
-    isProgram(join(folder, 'initdb')),
+    isExecutable(join(folder, 'initdb')),
   )
 }
 
@@ -81,13 +81,13 @@ function findPostgres(): string | undefined {
 export async function withPostgres(programFolder: string, work: (url: string) => Promise<void>) {
   const folder = mkdtempSync(join(tmpdir(), 'veltora-postgres-'))
   // PostgreSQL refuses to run as root, so run it as the user that its Debian package has created.
-  const user = process.getuid?.() === 0 ? { uid: readPostgresId('-u'), gid: readPostgresId('-g') } : {}
-  if (user.uid) chownSync(folder, user.uid, user.gid)
-  const data = join(folder, 'data')
-  const options = { ...user, cwd: folder, stdio: ['ignore', 'ignore', 'inherit'] as const }
+  const userIds = process.getuid?.() === 0 ? { uid: readPostgresId('-u'), gid: readPostgresId('-g') } : {}
+  if (userIds.uid) chownSync(folder, userIds.uid, userIds.gid)
+  const dataFolder = join(folder, 'data')
+  const options = { ...userIds, cwd: folder, stdio: ['ignore', 'ignore', 'inherit'] as const }
   // With this locale, texts are sorted in the same order as in the embedded database.
   const initOptions = ['--username=shop', '--auth=trust', '--encoding=UTF8', '--locale=C.UTF-8', '--no-sync']
-  execFileSync(join(programFolder, 'initdb'), ['-D', data, ...initOptions], {
+  execFileSync(join(programFolder, 'initdb'), ['-D', dataFolder, ...initOptions], {
     ...options,
     stdio: [...options.stdio],
   })
@@ -101,17 +101,25 @@ export async function withPostgres(programFolder: string, work: (url: string) =>
   ]
   const server = spawn(
     join(programFolder, 'postgres'),
-    ['-D', data, '-h', '127.0.0.1', '-p', String(port), ...settings.flatMap((setting) => ['-c', setting])],
+    [
+      '-D',
+      dataFolder,
+      '-h',
+      '127.0.0.1',
+      '-p',
+      String(port),
+      ...settings.flatMap((setting) => ['-c', setting]),
+    ],
     { ...options, stdio: [...options.stdio] },
   )
-  const ended = once(server, 'exit')
+  const serverExit = once(server, 'exit')
   try {
     const url = `postgres://shop@127.0.0.1:${port}/postgres`
     await waitUntilReady(url)
     await work(url)
   } finally {
     server.kill('SIGINT')
-    await ended
+    await serverExit
     rmSync(folder, { recursive: true })
   }
 }

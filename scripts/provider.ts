@@ -1,7 +1,7 @@
 /** `npm run provider`: creates an account for the control room, or sets a new password for an existing one. */
 import { password, text } from '../contract/fields.ts'
 import { saveProvider } from '../server/users/providers.ts'
-import { hashSecret } from '../server/users/secrets.ts'
+import { hashCredential } from '../server/users/secrets.ts'
 import { hideInput, prompt, promptPhone, runOnDatabase } from './prompts.ts'
 
 async function askPassword() {
@@ -17,7 +17,7 @@ async function askPassword() {
 await runOnDatabase(async (database) => {
   const name = await prompt('Name: ', text(120, 2), 'At least 2 characters.')
   const phone = await promptPhone('Mobile number: ')
-  const password_hash = await hashSecret(await askPassword())
+  const password_hash = await hashCredential(await askPassword())
   await database.transaction((tx) => saveProvider(tx, { name, phone, password_hash }))
   console.log(`${name} can now log in with ${phone} and open /control.`)
 })

@@ -6,10 +6,10 @@ interface Tree {
   [key: string]: Leaf | Tree
 }
 
-const folder = new URL('../client/texts/', import.meta.url)
+const textsFolder = new URL('../client/texts/', import.meta.url)
 
-const listTextNames = (folder: URL) =>
-  readdirSync(folder)
+const listTextNames = (textsFolder: URL) =>
+  readdirSync(textsFolder)
     .filter((file) => file.endsWith('.json'))
     .map((file) => file.slice(0, -'.json'.length))
     .sort()
@@ -34,8 +34,8 @@ export function textsPlugin(): Plugin {
       const languageOrGuide = id.split('/')[1]!
       const isLanguage = languages.includes(languageOrGuide)
       const tree: Tree = {}
-      for (const name of isLanguage ? listTextNames(folder) : [languageOrGuide]) {
-        const file = new URL(`${name}.json`, folder)
+      for (const name of isLanguage ? listTextNames(textsFolder) : [languageOrGuide]) {
+        const file = new URL(`${name}.json`, textsFolder)
         this.addWatchFile(file.pathname)
         const texts: Tree = JSON.parse(readFileSync(file, 'utf8'))
         const keys = (isLanguage && sharedGuideKeys[name]) || Object.keys(texts)

@@ -26,9 +26,9 @@ import { repairRoutes } from './repairs/routes.ts'
 import { assistant } from './reports/assistant/assistant.ts'
 import { nightReport, nightReportWorker } from './reports/night-report.ts'
 import { reportRoutes } from './reports/routes.ts'
-import { scheduleDailyJobs } from './settings/daily.ts'
+import { scheduleDailyMessagesOfAllShops } from './settings/daily.ts'
 import { settingsRoutes } from './settings/routes.ts'
-import { createMessageWorkers, declareChannels } from './settings/sending.ts'
+import { createMessageWorkers, saveAvailableChannels } from './settings/sending.ts'
 import { serveSite } from './site/files.ts'
 import { siteRoutes } from './site/routes.ts'
 import { deleteUnusedPictures } from './stock/id-check/pictures.ts'
@@ -71,8 +71,8 @@ export async function buildApp(database: Database, environment: Environment): Pr
   const files = createFileStore(join(environment.DATA_DIR, 'files'))
   const checkMachine = await createMachineCheck(database, environment)
   const updateChannelsAndJobs = async () => {
-    await declareChannels(database, environment)
-    await scheduleDailyJobs(database)
+    await saveAvailableChannels(database, environment)
+    await scheduleDailyMessagesOfAllShops(database)
   }
   const services = {
     checkMachine,

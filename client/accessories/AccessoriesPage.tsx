@@ -32,7 +32,7 @@ import { useUiLanguage } from '../foundation/text/uiLanguage.ts'
 import { MatchingPeople } from '../stock/list/OtherMatches.tsx'
 import { StockKindChips } from '../stock/list/StockKindChips.tsx'
 import { ItemForm } from './form/ItemForm.tsx'
-import { FigureOverAmount, ItemName, itemFacts, LowStockBadge } from './ItemLines.tsx'
+import { FigureOverAmount, ItemName, LowStockBadge, listItemFacts } from './ItemLines.tsx'
 import { PendingBoxItems } from './PendingBoxItems.tsx'
 import {
   availableQty,
@@ -96,11 +96,11 @@ function ItemList({ params, category, onClearCategory }: ListProps) {
     ...brandAndGrade,
     out_only: onlyOutOfStock || undefined,
   })
-  const items = useShopQuery(tab === 'pending' ? null : `/api/v1/accessories${query}`, {
+  const itemsQuery = useShopQuery(tab === 'pending' ? null : `/api/v1/accessories${query}`, {
     search: Boolean(q),
   })
-  const mayChange = useIsOwnerOrManager()
-  const remove = useDeleteItem()
+  const mayChangeItems = useIsOwnerOrManager()
+  const deleteItem = useDeleteItem()
   useBarcodeScan(tab === 'pending' ? undefined : setSearch)
 
   return (
@@ -152,14 +152,14 @@ function ItemList({ params, category, onClearCategory }: ListProps) {
             <PendingBoxItems />
           ) : (
             <VirtualRows
-              rows={items.data}
-              error={items.error}
-              retry={items.refetch}
+              rows={itemsQuery.data}
+              error={itemsQuery.error}
+              retry={itemsQuery.refetch}
               empty="acc.none"
               emptyAction={!query && emptyListAction('addStock')}
               keyOf={({ id }) => id}
             >
-              {(item) => <ItemListRow item={item} onDelete={mayChange ? remove : undefined} />}
+              {(item) => <ItemListRow item={item} onDelete={mayChangeItems ? deleteItem : undefined} />}
             </VirtualRows>
           )}
         </Column>
@@ -190,15 +190,15 @@ function ItemFilters({ value, onChange, category, onClearCategory }: FilterProps
   const navigate = useNavigate()
   const maySeeReports = useIsOwnerOrManager()
   const { brands = [], grades = [] } = useItemOptions().data ?? {}
-  const [open, setOpen] = useState(false)
+  const [isOpen, setOpen] = useState(false)
   return (
     <>
       <div className="flex flex-wrap items-center gap-1.5">
         <ChoiceChips
           help="items.filters"
           options={[{ value: true, text: 'acc.filters', icon: <SlidersHorizontal size={16} /> }]}
-          value={open || Boolean(brand || grade || onlyOutOfStock)}
-          onChange={() => setOpen(!open)}
+          value={isOpen || Boolean(brand || grade || onlyOutOfStock)}
+          onChange={() => setOpen(!isOpen)}
         />
         {maySeeReports && (
           <>
@@ -215,7 +215,7 @@ function ItemFilters({ value, onChange, category, onClearCategory }: FilterProps
         {onlyOutOfStock && <FilterChip text="acc.outOfStock" onRemove={() => onChange({ out: false })} />}
         {category && <FilterChip text={itemKindLabel(category)} onRemove={onClearCategory} />}
       </div>
-      {open && (
+      {isOpen && (
         <div className="card space-y-4 p-4">
           <ChoiceChips
             label="acc.brand"
@@ -268,7 +268,7 @@ const ItemListRow = memo(
           <>
             <Facts>
               <span className="number">{item.sku}</span>
-              {itemFacts(item, pick)}
+              {listItemFacts(item, pick)}
             </Facts>{' '}
             {item.location && <Badge text={{ en: item.location }} />} <LowStockBadge item={item} />
           </>

@@ -16,7 +16,7 @@ export function ItemName({ item }: { item: Pick<ItemRow, 'name' | 'name_ur' | 'v
 }
 
 /** Returns the details that distinguish an item from similar ones, to be shown in the `Facts` component of a row. */
-export const itemFacts = (item: ItemRow, pick: (text: TextValue) => string) => [
+export const listItemFacts = (item: ItemRow, pick: (text: TextValue) => string) => [
   pick(itemKindLabel(item.category)),
   item.brand,
   item.color !== item.variant && item.color,

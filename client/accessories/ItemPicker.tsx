@@ -27,7 +27,7 @@ import { useUiLanguage } from '../foundation/text/uiLanguage.ts'
 import { ItemForm } from './form/ItemForm.tsx'
 import { ItemLibraryHits, useLibrarySuggestions } from './form/NameHints.tsx'
 import type { BoughtInfo } from './form/saveItem.ts'
-import { ItemName, itemFacts } from './ItemLines.tsx'
+import { ItemName, listItemFacts } from './ItemLines.tsx'
 import { allItemsPath, availableQty, itemKindLabel, searchItems, useItemKinds } from './record.ts'
 
 interface Props {
@@ -169,8 +169,8 @@ function ItemRows({ rows, mode, allowOutOfStock, onPick }: RowsProps) {
     <CardList>
       {rows.map((item) => {
         const availableCount = availableQty(item)
-        const isOut = mode === 'sell' && availableCount <= 0
-        const stockText = isOut
+        const isOutOfStock = mode === 'sell' && availableCount <= 0
+        const stockText = isOutOfStock
           ? pick('items.out')
           : `${pick('items.inStock')} \u2066${formatNumber(availableCount)}\u2069`
         return (
@@ -181,12 +181,14 @@ function ItemRows({ rows, mode, allowOutOfStock, onPick }: RowsProps) {
             title={<ItemName item={item} />}
             sub={
               <Facts>
-                {itemFacts(item, pick)}
-                <b className={`whitespace-nowrap ${isOut ? 'text-payable' : 'text-ink'}`}>{stockText}</b>
+                {listItemFacts(item, pick)}
+                <b className={`whitespace-nowrap ${isOutOfStock ? 'text-payable' : 'text-ink'}`}>
+                  {stockText}
+                </b>
               </Facts>
             }
-            right={<MoneyAmount value={item.price} tone={isOut ? 'muted' : 'ink'} />}
-            {...((!isOut || allowOutOfStock) && { onClick: () => onPick(item) })}
+            right={<MoneyAmount value={item.price} tone={isOutOfStock ? 'muted' : 'ink'} />}
+            {...((!isOutOfStock || allowOutOfStock) && { onClick: () => onPick(item) })}
           />
         )
       })}
@@ -195,14 +197,17 @@ function ItemRows({ rows, mode, allowOutOfStock, onPick }: RowsProps) {
 }
 
 /** Shows accessories that match the search when no phone does. */
-export function MatchingItems({ q, ...rest }: { q: string } & Pick<RowsProps, 'allowOutOfStock' | 'onPick'>) {
+export function MatchingItems({
+  q,
+  ...rowsProps
+}: { q: string } & Pick<RowsProps, 'allowOutOfStock' | 'onPick'>) {
   const { data: rows, error, refetch, isFetching } = useItemsToPick('sell', useDebouncedText(q), '')
   // While the search is still running, show a loading state instead of "nothing found".
   if (!rows || (!rows.length && isFetching)) return <LoadState error={error} retry={refetch} />
   if (!rows.length) return <EmptyNote text="common.nothingFound" />
   return (
     <Section title="acc.title">
-      <ItemRows rows={rows.slice(0, rowsPerPage)} mode="sell" {...rest} />
+      <ItemRows rows={rows.slice(0, rowsPerPage)} mode="sell" {...rowsProps} />
     </Section>
   )
 }

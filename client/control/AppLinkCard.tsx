@@ -8,11 +8,11 @@ import { appDownloadLink, useHasAndroidApp } from './handover.ts'
 
 export function AppLinkCard() {
   const { pick } = useUiLanguage()
-  const [copied, setCopied] = useState(false)
+  const [isCopied, setCopied] = useState(false)
   useEffect(() => {
-    const timer = copied ? setTimeout(() => setCopied(false), 2_500) : undefined
+    const timer = isCopied ? setTimeout(() => setCopied(false), 2_500) : undefined
     return () => clearTimeout(timer)
-  }, [copied])
+  }, [isCopied])
   if (!useHasAndroidApp()) return null
 
   const message = `${pick('appLink.message')}\n${appDownloadLink}`
@@ -35,8 +35,8 @@ export function AppLinkCard() {
         <Button
           {...buttonProps}
           type="button"
-          icon={copied ? <Check size={18} /> : <Share2 size={18} />}
-          text={copied ? 'appLink.copied' : 'appLink.share'}
+          icon={isCopied ? <Check size={18} /> : <Share2 size={18} />}
+          text={isCopied ? 'appLink.copied' : 'appLink.share'}
           // Ignore the error that the browser reports if the user closes the share sheet without a choice.
           onClick={() => share().catch(() => {})}
         />

@@ -61,30 +61,30 @@ export function ShopSecrets({
 /**
  * The password or PIN that was just set, and the user's phone number. It is shown until the sheet is closed, and saved nowhere.
  */
-interface SavedSecret {
+interface SavedCredential {
   phone: string
-  secret: string
+  credential: string
 }
 
-const SavedSecretLine = ({ phone, secret }: SavedSecret) => (
-  <p dir="ltr" className="number text-lg font-bold break-all">{`${phone} · ${secret}`}</p>
+const SavedCredentialLine = ({ phone, credential }: SavedCredential) => (
+  <p dir="ltr" className="number text-lg font-bold break-all">{`${phone} · ${credential}`}</p>
 )
 
 function PasswordCard({ shop, userId }: { shop: CustomerShop; userId: string | undefined }) {
   const [password, setPassword] = useState('')
-  const [savedSecret, setSavedSecret] = useState<SavedSecret>()
+  const [savedCredential, setSavedCredential] = useState<SavedCredential>()
   const savePassword = useShopMutation('POST', () => `/api/v1/admin/shops/${shop.id}/owner-password`)
   const onSuccess = ({ phone }: { phone: string }) => {
-    setSavedSecret({ phone, secret: password })
+    setSavedCredential({ phone, credential: password })
     setPassword('')
   }
   const message =
-    savedSecret &&
+    savedCredential &&
     [
       shop.name,
       'Veltora',
-      `Login: ${savedSecret.phone}`,
-      `New password: ${savedSecret.secret}`,
+      `Login: ${savedCredential.phone}`,
+      `New password: ${savedCredential.credential}`,
       siteAddress,
     ].join('\n')
   return (
@@ -107,15 +107,15 @@ function PasswordCard({ shop, userId }: { shop: CustomerShop; userId: string | u
         />
       </div>
       <ErrorNote error={savePassword.error} />
-      {savedSecret && (
+      {savedCredential && (
         <Notice title="admin.pwSet" tone="ok">
-          <SavedSecretLine {...savedSecret} />
+          <SavedCredentialLine {...savedCredential} />
           <ButtonLink
             full
             size="md"
             icon={<MessageCircle size={20} />}
             text="admin.sendWhatsapp"
-            href={whatsappLink(savedSecret.phone, message)}
+            href={whatsappLink(savedCredential.phone, message)}
           />
         </Notice>
       )}
@@ -125,11 +125,11 @@ function PasswordCard({ shop, userId }: { shop: CustomerShop; userId: string | u
 
 function ShopPinCard({ shopId, userId }: { shopId: string; userId: string | undefined }) {
   const [pin, setPin] = useState('')
-  const [savedSecret, setSavedSecret] = useState<SavedSecret>()
+  const [savedCredential, setSavedCredential] = useState<SavedCredential>()
   const [showsHistory, setShowsHistory] = useState(false)
   const savePin = useShopMutation('POST', () => `/api/v1/admin/shops/${shopId}/owner-pin`)
   const onSuccess = ({ phone }: { phone: string }) => {
-    setSavedSecret({ phone, secret: pin })
+    setSavedCredential({ phone, credential: pin })
     setPin('')
   }
   return (
@@ -143,7 +143,7 @@ function ShopPinCard({ shopId, userId }: { shopId: string; userId: string | unde
             autoComplete="off"
             data-secret
             value={pin}
-            onChange={(typed) => setPin(typed.replace(/[^0-9]/g, '').slice(0, maxPinLength))}
+            onChange={(typedPin) => setPin(typedPin.replace(/[^0-9]/g, '').slice(0, maxPinLength))}
           />
           <Button
             variant="secondary"
@@ -154,9 +154,9 @@ function ShopPinCard({ shopId, userId }: { shopId: string; userId: string | unde
           />
         </div>
         <ErrorNote error={savePin.error} />
-        {savedSecret && (
+        {savedCredential && (
           <Notice title="cred.pinSet" tone="ok">
-            <SavedSecretLine {...savedSecret} />
+            <SavedCredentialLine {...savedCredential} />
           </Notice>
         )}
       </Form>

@@ -22,16 +22,16 @@ const maxDraftAgeMs = 30 * 60_000
 
 /** The part of a draft's key that says where the form was opened: the key of the browser's history entry. */
 let visitKey = ''
-const userPrefix = () => `draft:${useSession.getState().me?.user.id}/`
+const userDraftPrefix = () => `draft:${useSession.getState().me?.user.id}/`
 const buildStorageKey = (key: string) =>
-  `${userPrefix()}${useSession.getState().activeShopId}/${visitKey}/${key}`
+  `${userDraftPrefix()}${useSession.getState().activeShopId}/${visitKey}/${key}`
 
 /**
  * Forms whose drafts were deleted, for example after saving. Such a form may still be open, but must not save its old fields
  * again.
  */
 const clearedPrefixes = new Set<string>()
-const presets = new Map<string, unknown>()
+const presetValues = new Map<string, unknown>()
 
 interface Visit {
   id: string
@@ -112,13 +112,13 @@ export function useDraftFields<Fields extends object>(
 function restoreDraft<Value>(key: string, createInitial: () => Value): Value {
   for (const prefix of clearedPrefixes)
     if (buildStorageKey(key).startsWith(prefix)) clearedPrefixes.delete(prefix)
-  if (presets.has(key)) return presets.get(key) as Value
+  if (presetValues.has(key)) return presetValues.get(key) as Value
   const draft = readStored<Value>(buildStorageKey(key))
   return draft === undefined ? createInitial() : draft
 }
 
 function saveDraft(key: string, storageKey: string, value: unknown) {
-  presets.delete(key)
+  presetValues.delete(key)
   if ([...clearedPrefixes].some((prefix) => storageKey.startsWith(prefix))) return
   writeStored(storageKey, value)
   writeStored(lastChangeKey(storageKey), Date.now())
@@ -183,25 +183,25 @@ function removeDrafts(storagePrefix: string) {
 
 /** Fills in the form that is opened next. */
 export function presetDrafts(prefix: string, values: Record<string, unknown>) {
-  for (const key of presets.keys()) if (key.startsWith(prefix)) presets.delete(key)
-  for (const [field, value] of Object.entries(values)) presets.set(prefix + field, value)
+  for (const key of presetValues.keys()) if (key.startsWith(prefix)) presetValues.delete(key)
+  for (const [field, value] of Object.entries(values)) presetValues.set(prefix + field, value)
 }
 
 // Keep the drafts when the user signs out, because he may be back in a minute. Delete them when somebody else signs in.
 useSession.subscribe(({ me, activeShopId }, previousSession) => {
   if (me?.user.id === previousSession.me?.user.id && activeShopId === previousSession.activeShopId) return
-  if (previousSession.me) presets.clear()
+  if (previousSession.me) presetValues.clear()
   if (me) cleanUpDrafts()
 })
 
 /** Deletes the drafts of other users, and those that are older than half an hour. */
 function cleanUpDrafts() {
-  const isDraftOfOtherUser = (key: string) => key.startsWith('draft:') && !key.startsWith(userPrefix())
+  const isDraftOfOtherUser = (key: string) => key.startsWith('draft:') && !key.startsWith(userDraftPrefix())
   removeStored((key) => {
     // Up to release 1.2.0, the list of old stock was stored in the tab's session storage.
     if (key.endsWith('/opening-stock/opening.devices') && !readTextFromLocalStorage(key))
       writeToLocalStorage(key, readStored(key))
-    return isDraftOfOtherUser(key) || (key.startsWith('draft:') && !isFresh(key))
+    return isDraftOfOtherUser(key) || (key.startsWith('draft:') && !isDraftFresh(key))
   })
   removeStored(isDraftOfOtherUser, 'localStorage')
 }
@@ -212,7 +212,7 @@ function cleanUpDrafts() {
  */
 export function useUnsavedList<Item>(name: string): [Item[], (change: (list: Item[]) => Item[]) => void] {
   const shopId = useSession(({ activeShopId }) => activeShopId)
-  const key = `${userPrefix()}${shopId}/${name}`
+  const key = `${userDraftPrefix()}${shopId}/${name}`
   const text = useSyncExternalStore(
     (listener) => onStorageChange(key, listener),
     () => readTextFromLocalStorage(key),
@@ -240,7 +240,7 @@ export function countUnsavedItems() {
 
 /** Returns the key that stores when a form was last changed. All drafts of a form expire together. */
 const lastChangeKey = (storageKey: string) => storageKey.replace(/[^/]*$/, '')
-const isFresh = (storageKey: string) =>
+const isDraftFresh = (storageKey: string) =>
   Date.now() - (readStored<number>(lastChangeKey(storageKey)) ?? 0) < maxDraftAgeMs
 
 /* Drafts are stored in the tab's session storage. If the browser blocks it, forms work without drafts. */

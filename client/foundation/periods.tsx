@@ -61,21 +61,21 @@ interface Props {
 
 export function PeriodPicker({ value, onChange, size = 'md', weekText }: Props) {
   const { ur, pick, dir } = useUiLanguage()
-  const [datesOpen, setDatesOpen] = useState(presetOfRange(value) === 'custom')
-  const current = datesOpen ? 'custom' : presetOfRange(value)
+  const [showsDateFields, setShowsDateFields] = useState(presetOfRange(value) === 'custom')
+  const chosenPreset = showsDateFields ? 'custom' : presetOfRange(value)
 
   const choose = (preset: PeriodPreset) => {
-    setDatesOpen(preset === 'custom')
+    setShowsDateFields(preset === 'custom')
     if (preset !== 'custom') onChange(rangeOfPreset(preset))
   }
   return (
     <div dir={dir} className="space-y-2">
-      <ChipLine chosen={current}>
+      <ChipLine chosenValue={chosenPreset}>
         {choices.map(({ preset, text }) => (
           <button
             key={preset}
             type="button"
-            aria-pressed={preset === current}
+            aria-pressed={preset === chosenPreset}
             onClick={() => choose(preset)}
             className={`choice rounded-full font-semibold ${size === 'sm' ? 'min-h-9' : 'min-h-11'} ${ur ? 'urdu px-4 text-sm leading-[1.8]' : 'px-3 text-[0.8125rem]'}`}
           >
@@ -84,7 +84,7 @@ export function PeriodPicker({ value, onChange, size = 'md', weekText }: Props) 
         ))}
         <HelpButton term="common.period" />
       </ChipLine>
-      {datesOpen && <PeriodDateFields value={value} onChange={onChange} />}
+      {showsDateFields && <PeriodDateFields value={value} onChange={onChange} />}
     </div>
   )
 }

@@ -22,10 +22,10 @@ export function onPageVisible(listener: () => void): () => void {
 /** Calls the listener at midnight, and at 6 a.m., when the business day of the cash drawer ends. */
 export function onNewDay(listener: () => void): () => void {
   const readCurrentDays = () => `${localDate()} ${businessDayOf(new Date())}`
-  let knownDays = readCurrentDays()
+  let previousDays = readCurrentDays()
   const checkForNewDay = () => {
-    if (knownDays === readCurrentDays()) return
-    knownDays = readCurrentDays()
+    if (previousDays === readCurrentDays()) return
+    previousDays = readCurrentDays()
     listener()
   }
   // Check every minute, because a single timer until midnight would stop while the device sleeps.

@@ -7,7 +7,7 @@ import { useLocation, useNavigate, useNavigationType, useSearchParams } from 're
  */
 export function useWizardStep(step: number, setStep: (step: number) => void, doneStep: number) {
   const navigate = useNavigate()
-  const url = useStepInUrl(doneStep)
+  const stepInUrl = useStepInUrl(doneStep)
   const furthestStep = useRef(step)
   /** Removes the step from the URL once the first or the last step is rendered. */
   const pendingCleanup = useRef<() => void>(undefined)
@@ -17,9 +17,10 @@ export function useWizardStep(step: number, setStep: (step: number) => void, don
     furthestStep.current = newStep === doneStep ? 0 : Math.max(furthestStep.current, newStep)
     setStep(newStep)
     // If the step is unchanged, keep the history entry, because the form's drafts are stored under its key.
-    if (!isFirstOrDone) return url.step === newStep ? undefined : url.write(newStep, newStep <= step)
-    const cleanUrl = () => (clearsParams ? url.clear() : url.write(newStep, true, 0))
-    if (!url.addedEntries) return cleanUrl()
+    if (!isFirstOrDone)
+      return stepInUrl.step === newStep ? undefined : stepInUrl.write(newStep, newStep <= step)
+    const cleanUrl = () => (clearsParams ? stepInUrl.clear() : stepInUrl.write(newStep, true, 0))
+    if (!stepInUrl.addedEntryCount) return cleanUrl()
     pendingCleanup.current = cleanUrl
   }
 
@@ -29,7 +30,7 @@ export function useWizardStep(step: number, setStep: (step: number) => void, don
     const cleanUrl = pendingCleanup.current
     pendingCleanup.current = undefined
     if (!cleanUrl) return
-    navigate(-url.addedEntries)
+    navigate(-stepInUrl.addedEntryCount)
     cleanUrl()
     window.scrollTo(0, 0)
   }, [step])
@@ -50,13 +51,13 @@ export function useWizardStep(step: number, setStep: (step: number) => void, don
   // The browser's back and forward buttons change only the URL, so change the step here.
   // biome-ignore lint/correctness/useExhaustiveDependencies: runs only when the URL changes
   useEffect(() => {
-    if (step === doneStep || url.step === step) return
+    if (step === doneStep || stepInUrl.step === step) return
     // The user hasn't reached this step yet, so it has no content. Correct the URL instead.
-    if (url.step > furthestStep.current) return url.write(step, true)
-    setStep(url.step)
-  }, [url.historyKey])
+    if (stepInUrl.step > furthestStep.current) return stepInUrl.write(step, true)
+    setStep(stepInUrl.step)
+  }, [stepInUrl.historyKey])
 
-  const back = () => (url.addedEntries > 0 ? void navigate(-1) : go(step - 1))
+  const back = () => (stepInUrl.addedEntryCount > 0 ? void navigate(-1) : go(step - 1))
   return { go, finish, back: step > 0 && step !== doneStep ? back : undefined }
 }
 
@@ -64,12 +65,12 @@ export function useWizardStep(step: number, setStep: (step: number) => void, don
 function useStepInUrl(doneStep: number) {
   const { key: historyKey, state } = useLocation()
   const [params, setParams] = useSearchParams()
-  const addedEntries: number = state?.behind ?? 0
+  const addedEntryCount: number = state?.behind ?? 0
   return {
     historyKey,
     step: Math.max(0, (Number(params.get('step')) || 1) - 1),
-    addedEntries,
-    write(newStep: number, replace: boolean, entryCount = replace ? addedEntries : addedEntries + 1) {
+    addedEntryCount,
+    write(newStep: number, replace: boolean, entryCount = replace ? addedEntryCount : addedEntryCount + 1) {
       const updateParams = (currentParams: URLSearchParams) => {
         const newParams = new URLSearchParams(currentParams)
         if (newStep === 0 || newStep === doneStep) newParams.delete('step')
@@ -83,7 +84,7 @@ function useStepInUrl(doneStep: number) {
 }
 
 /** Starts a new entry if the user opens the wizard again while it still shows the result of the last one. */
-export function useRestartOnNewVisit(isDone: boolean, onNext: () => void) {
+export function useRestartOnNewVisit(isDone: boolean, startNewEntry: () => void) {
   const { key: historyKey, state } = useLocation()
   const navigationType = useNavigationType()
   // A link to the page that is already open replaces the history entry, as the wizard's own steps do. Only the steps set a
@@ -91,6 +92,6 @@ export function useRestartOnNewVisit(isDone: boolean, onNext: () => void) {
   const isNewVisit = navigationType === 'PUSH' || (navigationType === 'REPLACE' && !state)
   // biome-ignore lint/correctness/useExhaustiveDependencies: once for each visit
   useEffect(() => {
-    if (isDone && isNewVisit) onNext()
+    if (isDone && isNewVisit) startNewEntry()
   }, [historyKey])
 }

@@ -7,7 +7,7 @@ import type { HelpTerm } from '../help/terms.ts'
 import type { TextKey } from '../texts/index.ts'
 
 /** `get`, `give`: ordinary payments. `in`, `out`: len-den. */
-const tones = {
+const toneClasses = {
   get: { tile: 'bg-emerald text-white **:data-help:text-current!', mark: 'bg-black/15', explanation: '' },
   give: { tile: 'bg-night text-white **:data-help:text-current!', mark: 'bg-white/15', explanation: '' },
   in: {
@@ -23,7 +23,7 @@ const tones = {
 }
 
 interface Props {
-  tone: keyof typeof tones
+  tone: keyof typeof toneClasses
   icon: ReactNode
   title: TextKey
   explanation: ComponentProps<typeof SayLine>['k']
@@ -36,21 +36,27 @@ interface Props {
 export function ActionTile({ tone, icon, title, explanation, help, onClick, testid }: Props) {
   const { ur } = useUiLanguage()
   const Arrow = ur ? ArrowLeft : ArrowRight
-  const { tile, mark, explanation: explanationClass } = tones[tone]
+  const { tile: tileClass, mark: markClass, explanation: explanationClass } = toneClasses[tone]
   return (
-    <div className={`@container relative rounded-card transition has-[>button:active]:scale-[0.985] ${tile}`}>
+    <div
+      className={`@container relative rounded-card transition has-[>button:active]:scale-[0.985] ${tileClass}`}
+    >
       <button
         type="button"
         data-testid={testid}
         onClick={onClick}
         className="flex size-full min-h-18 items-center gap-3 rounded-card py-2.5 ps-3.5 pe-8 text-start hover:shade"
       >
-        <span className={`grid size-11 shrink-0 place-items-center rounded-control ${mark}`}>{icon}</span>
+        <span className={`grid size-11 shrink-0 place-items-center rounded-control ${markClass}`}>
+          {icon}
+        </span>
         <span className="min-w-0 flex-1 space-y-0.5">
           <Text text={title} size="lg" bold tone="inherit" />
           <SayLine k={explanation} className={explanationClass} />
         </span>
-        <span className={`grid size-8 shrink-0 place-items-center rounded-full @max-[16rem]:hidden ${mark}`}>
+        <span
+          className={`grid size-8 shrink-0 place-items-center rounded-full @max-[16rem]:hidden ${markClass}`}
+        >
           <Arrow size={18} />
         </span>
       </button>

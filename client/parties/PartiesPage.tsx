@@ -44,11 +44,11 @@ export function PartiesPage() {
   const [search, setSearch] = useHistoryState('q', params.get('q') ?? '')
   const [isAdding, setAdding] = useState(false)
   const q = useDebouncedText(search)
-  const parties = usePartiesQuery({ ...partyFilters[filter].query, q })
-  const takeOnlyMatch = useOnlyMatch({
+  const partiesQuery = usePartiesQuery({ ...partyFilters[filter].query, q })
+  const openOnlyMatch = useOnlyMatch({
     search,
-    rows: parties.data,
-    isSettled: q === search && arePartiesLoaded(parties),
+    rows: partiesQuery.data,
+    isSettled: q === search && arePartiesLoaded(partiesQuery),
     onChoose: ({ id }) => navigate(`/parties/${id}`),
   })
   const mayDelete = useIsOwnerOrManager()
@@ -77,7 +77,7 @@ export function PartiesPage() {
             onChange={setSearch}
             placeholder="party.searchPlaceholder"
             help="common.search"
-            onChooseMatch={takeOnlyMatch}
+            onChooseMatch={openOnlyMatch}
           />
           <WithHelp help={`party.filter.${filter}`}>
             <SegmentedChoice
@@ -92,9 +92,9 @@ export function PartiesPage() {
         </Column>
         <Column>
           <VirtualRows
-            rows={parties.data}
-            error={parties.error}
-            retry={parties.refetch}
+            rows={partiesQuery.data}
+            error={partiesQuery.error}
+            retry={partiesQuery.refetch}
             empty={search || filter !== 'all' ? 'common.nothingFound' : 'party.noParties'}
             keyOf={({ id }) => id}
           >

@@ -22,7 +22,7 @@ import {
 import { nameOf } from '../foundation/text/translator.ts'
 import { useUiLanguage } from '../foundation/text/uiLanguage.ts'
 // biome-ignore lint/plugin: the page of a person gathers what every subject knows of him
-import { OpenRepairs } from '../repairs/OpenRepairs.tsx'
+import { CustomerRepairs } from '../repairs/CustomerRepairs.tsx'
 // biome-ignore lint/plugin: the page of a person gathers what every subject knows of him
 import { LoanedPhones } from '../stock/loans/LoanedPhones.tsx'
 import { ActionTile } from './ActionTile.tsx'
@@ -41,17 +41,17 @@ import { usePartyUnitsQuery } from './phones/phones.ts'
 export function PartyDetailPage() {
   const { id } = useParams()
   const { data: party, isPlaceholderData, error, refetch } = usePartyQuery(id)
-  const lending = usePartyLendingQuery(id)
+  const lendingQuery = usePartyLendingQuery(id)
   // Load the data of all sections here, so that the requests run at the same time.
-  const statement = useShopQuery(`/api/v1/ledger/parties/${id}/statement`)
+  const statementQuery = useShopQuery(`/api/v1/ledger/parties/${id}/statement`)
   useOldBalancesQuery(id)
-  const units = usePartyUnitsQuery(id)
+  const unitsQuery = usePartyUnitsQuery(id)
   const historyRef = useRef<HTMLDivElement>(null)
   if (!party) return <LoadStatePage title="party.title" error={error} retry={refetch} />
   // Hide the sections below len-den until its data has arrived. Otherwise they would move under the user's finger.
-  const sectionsClass = lending.isLoading ? 'invisible' : ''
+  const sectionsClass = lendingQuery.isLoading ? 'invisible' : ''
   // Hide the payment buttons until everything above them has loaded. Otherwise they would move under the user's finger.
-  const buttonsClass = statement.isLoading || units.isLoading ? 'invisible' : ''
+  const buttonsClass = statementQuery.isLoading || unitsQuery.isLoading ? 'invisible' : ''
   return (
     <div key={party.id}>
       <PartyHeader party={party} isCurrent={!isPlaceholderData} />
@@ -63,7 +63,7 @@ export function PartyDetailPage() {
             <PaymentTiles party={party} />
           </div>
           <LoanedPhones partyId={party.id} />
-          <OpenRepairs partyId={party.id} />
+          <CustomerRepairs partyId={party.id} />
           <ContactDetails party={party} />
           <div className={`space-y-4 ${sectionsClass}`}>
             <LendingSection party={party} />

@@ -50,24 +50,24 @@ export function PartyForm({ party, defaultKinds = ['customer'], initialValues = 
   const error = createParty.error ?? changeParty.error
 
   const changeFields = (changes: Partial<Fields>) => {
-    setFields((current) => ({ ...current, ...changes }))
+    setFields((previousFields) => ({ ...previousFields, ...changes }))
     setAwaitingNamesakes(false)
   }
-  const field = (name: 'name' | 'phone' | 'cnic' | 'city' | 'address' | 'notes') => ({
+  const fieldProps = (name: 'name' | 'phone' | 'cnic' | 'city' | 'address' | 'notes') => ({
     value: fields[name],
     onChange: (value: string) => changeFields({ [name]: value }),
   })
   // Reading a card takes a while, so keep the name that the user has typed in the meantime.
   const fillInFromCard = (reading: CnicReading) => {
     const noteLine = cnicNoteLine(reading)
-    setFields((current) => ({
-      ...current,
-      name: current.name || reading.name || '',
-      cnic: reading.cnic || current.cnic,
+    setFields((previousFields) => ({
+      ...previousFields,
+      name: previousFields.name || reading.name || '',
+      cnic: reading.cnic || previousFields.cnic,
       // If a card is read twice, add its details to the notes only once.
-      notes: current.notes.includes(noteLine)
-        ? current.notes
-        : [current.notes, noteLine].filter(Boolean).join(' · '),
+      notes: previousFields.notes.includes(noteLine)
+        ? previousFields.notes
+        : [previousFields.notes, noteLine].filter(Boolean).join(' · '),
     }))
   }
 
@@ -76,7 +76,7 @@ export function PartyForm({ party, defaultKinds = ['customer'], initialValues = 
   const namesakes = useNamesakes(party || createParty.isPending || createParty.data ? '' : fields.name)
   const save = () => {
     const record = fieldsToRecord(fields)
-    const onSuccess = (saved: Party) => onDone(saved)
+    const onSuccess = (savedParty: Party) => onDone(savedParty)
     if (party) changeParty.mutate(changedFields(record, initialRecord), { onSuccess })
     else createParty.mutate({ ...record, name_ur: null, whatsapp: null }, { onSuccess })
   }
@@ -101,7 +101,7 @@ export function PartyForm({ party, defaultKinds = ['customer'], initialValues = 
         minLength={2}
         maxLength={120}
         autoComplete="off"
-        {...field('name')}
+        {...fieldProps('name')}
       />
       <ExistingParties title="party.sameName" people={namesakes.people} onChoose={onDone} />
       <PhoneField
@@ -111,7 +111,7 @@ export function PartyForm({ party, defaultKinds = ['customer'], initialValues = 
             ? withValues('party.notWhole', { n: incompleteNumber })
             : undefined
         }
-        {...field('phone')}
+        {...fieldProps('phone')}
       />
       <KindChoice value={fields.kinds} onChange={(kinds) => changeFields({ kinds })} />
       <OnOffField
@@ -125,10 +125,10 @@ export function PartyForm({ party, defaultKinds = ['customer'], initialValues = 
       {showsDetails && (
         <>
           <CnicPhotoReader onRead={fillInFromCard} />
-          <CnicField label="party.cnic" {...field('cnic')} />
-          <TextField label="party.city" help="party.city" maxLength={80} {...field('city')} />
-          <TextField label="party.address" help="common.address" maxLength={300} {...field('address')} />
-          <TextField label="common.notes" help="common.notes" maxLength={2000} {...field('notes')} />
+          <CnicField label="party.cnic" {...fieldProps('cnic')} />
+          <TextField label="party.city" help="party.city" maxLength={80} {...fieldProps('city')} />
+          <TextField label="party.address" help="common.address" maxLength={300} {...fieldProps('address')} />
+          <TextField label="common.notes" help="common.notes" maxLength={2000} {...fieldProps('notes')} />
           <OnOffField
             text="party.wholesale"
             hint="party.wholesaleHint"
@@ -193,12 +193,12 @@ function PartiesWithPhone({ phone, onChoose }: { phone: string; onChoose: (party
 function useNamesakes(typedName: string) {
   const name = typedName.trim()
   const q = useDebouncedText(name)
-  const search = usePartiesQuery(q.length < 2 ? null : { q })
-  const isLoading = search.isFetching && (search.isPending || search.isPlaceholderData)
+  const partiesQuery = usePartiesQuery(q.length < 2 ? null : { q })
+  const isLoading = partiesQuery.isFetching && (partiesQuery.isPending || partiesQuery.isPlaceholderData)
   return {
-    people: search.data?.filter((party) => nameSoundsLike(party, q)) ?? [],
+    people: partiesQuery.data?.filter((party) => nameSoundsLike(party, q)) ?? [],
     // Nobody has to wait for a search that has failed once.
-    isSearching: q !== name || (isLoading && !search.failureCount),
+    isSearching: q !== name || (isLoading && !partiesQuery.failureCount),
   }
 }
 

@@ -52,8 +52,9 @@ export function PartyPicker({ value, suggestedParty = {}, ...props }: Props) {
     setJustPicked(true)
     props.onChange(party)
   }
-  const isSuggested = search !== '' && [suggestedParty.name, suggestedParty.phone].includes(search)
-  const newParty = isSuggested ? suggestedParty : newPartyFromSearch(search)
+  const isSearchingSuggestedParty =
+    search !== '' && [suggestedParty.name, suggestedParty.phone].includes(search)
+  const newParty = isSearchingSuggestedParty ? suggestedParty : newPartyFromSearch(search)
   return (
     <PartySearch {...props} onChange={chooseParty} search={search} onSearch={setSearch} newParty={newParty} />
   )
@@ -68,13 +69,13 @@ interface ChosenProps {
 
 function ChosenParty({ party, isJustPicked, onChange }: ChosenProps) {
   const { cls } = useUiLanguage()
-  const card = useRef<HTMLDivElement>(null)
+  const cardRef = useRef<HTMLDivElement>(null)
   // The long list has disappeared, so the chosen party may now be above the visible area. Scroll to it.
   useEffect(() => {
-    if (isJustPicked) card.current!.scrollIntoView?.({ block: 'nearest' })
+    if (isJustPicked) cardRef.current!.scrollIntoView?.({ block: 'nearest' })
   }, [isJustPicked])
   return (
-    <div ref={card} className="card scroll-mt-8 px-4 py-2.5">
+    <div ref={cardRef} className="card scroll-mt-8 px-4 py-2.5">
       <div className="flex items-center justify-between gap-3">
         {/* Never shorten the name: many names begin with Muhammad. */}
         <bdi className={`min-w-0 font-semibold ${cls('lg')}`}>{party.name}</bdi>
@@ -107,18 +108,18 @@ function PartySearch({ search, newParty, onSearch, onChange, kind, label, help, 
   const labelId = useId()
   const q = useDebouncedText(search)
   // A search also finds other kinds of parties, because a dealer can be a customer, too. Only a search for labs doesn't.
-  const kindParam = q && kind !== 'technician' ? 'first' : 'kind'
-  const partiesQuery = usePartiesQuery({ q, ...(kind && { [kindParam]: kind }) })
+  const kindParamName = q && kind !== 'technician' ? 'first' : 'kind'
+  const partiesQuery = usePartiesQuery({ q, ...(kind && { [kindParamName]: kind }) })
   const { data: parties, error, refetch } = partiesQuery
   // Let the Enter key choose the only match. Otherwise it would submit the form that contains this search.
-  const takeOnlyMatch = useOnlyMatch({
+  const chooseOnlyMatch = useOnlyMatch({
     search,
     rows: parties,
     isSettled: q === search && arePartiesLoaded(partiesQuery),
     onChoose: onChange,
   })
-  const [countForSearch, setCountForSearch] = useState({ q, rows: rowsPerPage })
-  const visibleCount = countForSearch.q === q ? countForSearch.rows : rowsPerPage
+  const [rowCountForSearch, setRowCountForSearch] = useState({ q, rows: rowsPerPage })
+  const visibleCount = rowCountForSearch.q === q ? rowCountForSearch.rows : rowsPerPage
   return (
     <div className="space-y-3">
       <div>
@@ -130,7 +131,7 @@ function PartySearch({ search, newParty, onSearch, onChange, kind, label, help, 
               onChange={onSearch}
               placeholder="party.searchPlaceholder"
               labelId={labelId}
-              onChooseMatch={takeOnlyMatch}
+              onChooseMatch={chooseOnlyMatch}
             />
           </div>
           <SquareButton icon={<UserPlus size={20} />} text="party.new" onClick={() => setAdding(true)} />
@@ -161,7 +162,7 @@ function PartySearch({ search, newParty, onSearch, onChange, kind, label, help, 
           {parties!.length > visibleCount && (
             <LoadMoreOnScroll
               more={{
-                load: () => setCountForSearch({ q, rows: visibleCount + 3 * rowsPerPage }),
+                load: () => setRowCountForSearch({ q, rows: visibleCount + 3 * rowsPerPage }),
                 isBusy: false,
                 error: null,
               }}

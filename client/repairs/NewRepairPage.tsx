@@ -31,23 +31,23 @@ import { newRepairForm, type RepairForm, useSaveNewRepair } from './newRepair.ts
 import { LtrText, useFaultCodesQuery } from './record.tsx'
 
 /** Returns the value and `onChange` of a form field. */
-type Field = <Name extends keyof RepairForm>(
+type FieldPropsFunction = <Name extends keyof RepairForm>(
   name: Name,
 ) => { value: RepairForm[Name]; onChange: (value: RepairForm[Name]) => void }
 
 /** Enters a new repair: of a customer's phone, or of a unit that belongs to the shop, with `?device=` in the URL. */
 export function NewRepairPage() {
   const unitId = useSearchParams()[0].get('device') || null
-  const unit = useDeviceQuery(unitId)
-  const faults = useFaultCodesQuery()
+  const unitQuery = useDeviceQuery(unitId)
+  const faultCodesQuery = useFaultCodesQuery()
   const [form, setForm] = useState(newRepairForm)
-  const field: Field = (name) => ({
+  const fieldProps: FieldPropsFunction = (name) => ({
     value: form[name],
     onChange: (value) => setForm((current) => ({ ...current, [name]: value })),
   })
-  const readyBy = field('readyBy')
+  const readyByField = fieldProps('readyBy')
   const today = useToday()
-  const { saveNewRepair, savedRepair, ...write } = useSaveNewRepair(unitId, faults.data)
+  const { saveNewRepair, savedRepair, ...requestState } = useSaveNewRepair(unitId, faultCodesQuery.data)
   const missingFields = {
     'repair.customer': !unitId && !form.customer,
     'counter.phoneName': !unitId && !form.phoneName.trim(),
@@ -68,54 +68,61 @@ export function NewRepairPage() {
               {unitId ? (
                 <Notice tone="repair" title="repair.ownStock">
                   <b className="block text-lg">
-                    <bdi>{unit.data ? `${unit.data.brand_name} ${unit.data.model_name}` : '…'}</bdi>
+                    <bdi>
+                      {unitQuery.data ? `${unitQuery.data.brand_name} ${unitQuery.data.model_name}` : '…'}
+                    </bdi>
                   </b>
-                  {unit.data?.imei1 && <LtrText>{unit.data.imei1}</LtrText>}
+                  {unitQuery.data?.imei1 && <LtrText>{unitQuery.data.imei1}</LtrText>}
                 </Notice>
               ) : (
                 <>
-                  <PartyPicker kind="customer" label="repair.customer" {...field('customer')} />
+                  <PartyPicker kind="customer" label="repair.customer" {...fieldProps('customer')} />
                   <TextField
                     label="counter.phoneName"
                     help="repair.device"
                     maxLength={150}
-                    {...field('phoneName')}
+                    {...fieldProps('phoneName')}
                   />
                 </>
               )}
-              {unit.error && <LoadState error={unit.error} retry={unit.refetch} />}
+              {unitQuery.error && <LoadState error={unitQuery.error} retry={unitQuery.refetch} />}
               <ChoiceChips
                 label="counter.whatProblem"
                 help="repair.faults"
-                options={(faults.data ?? []).map(({ code, en, ur }) => ({ value: code, text: { en, ur } }))}
+                options={(faultCodesQuery.data ?? []).map(({ code, en, ur }) => ({
+                  value: code,
+                  text: { en, ur },
+                }))}
                 value={form.faults}
-                onChange={(code) => field('faults').onChange(toggleValue(form.faults, code))}
+                onChange={(code) => fieldProps('faults').onChange(toggleValue(form.faults, code))}
               />
-              {!faults.data && <LoadState error={faults.error} retry={faults.refetch} />}
+              {!faultCodesQuery.data && (
+                <LoadState error={faultCodesQuery.error} retry={faultCodesQuery.refetch} />
+              )}
               <TextField
                 label="counter.otherProblem"
                 help="repair.faultText"
                 maxLength={500}
-                {...field('faultText')}
+                {...fieldProps('faultText')}
               />
             </fieldset>
           </Column>
           <Column>
-            <RepairerChoice field={field} />
+            <RepairerChoice fieldProps={fieldProps} />
             <fieldset {...repairFieldsetProps}>
               <div className="grid grid-cols-2 items-end gap-3">
                 <AmountField
                   compact
                   label="counter.estimateCost"
                   help="repair.estimate"
-                  {...field('estimate')}
+                  {...fieldProps('estimate')}
                 />
                 {!unitId && (
                   <AmountField
                     compact
                     label="counter.advanceTaken"
                     help="repair.advance"
-                    {...field('advance')}
+                    {...fieldProps('advance')}
                   />
                 )}
               </div>
@@ -127,26 +134,26 @@ export function NewRepairPage() {
                   { value: 1, text: 'counter.tomorrow' },
                   { value: 3, text: 'counter.in3days' },
                 ]}
-                value={readyBy.value}
-                onChange={readyBy.onChange}
+                value={readyByField.value}
+                onChange={readyByField.onChange}
               />
               <DateField
                 label="common.date"
                 min={today}
-                value={resolveDay(readyBy.value)}
-                onChange={readyBy.onChange}
+                value={resolveDay(readyByField.value)}
+                onChange={readyByField.onChange}
               />
-              {!unitId && <MoreDetails field={field} />}
+              {!unitId && <MoreDetails fieldProps={fieldProps} />}
             </fieldset>
-            {savedRepair && write.error && (
+            {savedRepair && requestState.error && (
               <Notice title={withValues('repair.savedNotSent', { no: savedRepair.no })} />
             )}
             <SaveButton
-              mutation={write}
+              mutation={requestState}
               text={unitId ? 'rwho.send' : 'counter.saveAndPrint'}
               icon={unitId ? <Wrench size={20} /> : <Printer size={20} />}
               missing={missingField}
-              disabled={Boolean(unitId) && !unit.data}
+              disabled={Boolean(unitId) && !unitQuery.data}
             />
             {!form.repairer && <Text text="rwho.pick" size="sm" tone="muted" align="center" />}
           </Column>
@@ -156,11 +163,11 @@ export function NewRepairPage() {
   )
 }
 
-function RepairerChoice({ field }: { field: Field }) {
+function RepairerChoice({ fieldProps }: { fieldProps: FieldPropsFunction }) {
   const { pick } = useUiLanguage()
-  const technicians = useShopQuery('/api/v1/repairs/technicians')
-  const repairer = field('repairer')
-  const expectedBack = field('labBack')
+  const techniciansQuery = useShopQuery('/api/v1/repairs/technicians')
+  const repairerField = fieldProps('repairer')
+  const returnDayField = fieldProps('labBack')
   return (
     <>
       <ChoiceCards
@@ -171,35 +178,35 @@ function RepairerChoice({ field }: { field: Field }) {
           { value: 'shop', text: 'rwho.shop', hint: 'rwho.shopHint', icon: <Wrench size={20} /> },
           { value: 'lab', text: 'rwho.lab', hint: 'rwho.labHint', icon: <Microscope size={20} /> },
         ]}
-        value={repairer.value}
-        onChange={(chosen: 'shop' | 'lab') => repairer.onChange(chosen)}
+        value={repairerField.value}
+        onChange={(chosenRepairer: 'shop' | 'lab') => repairerField.onChange(chosenRepairer)}
       />
-      {repairer.value === 'shop' && (
+      {repairerField.value === 'shop' && (
         <LabelledSelect
           label="rwho.tech"
           none="rwho.anyTech"
-          options={(technicians.data ?? []).map(({ id, name }) => ({ value: id, text: { en: name } }))}
-          {...field('technician')}
+          options={(techniciansQuery.data ?? []).map(({ id, name }) => ({ value: id, text: { en: name } }))}
+          {...fieldProps('technician')}
         />
       )}
-      {repairer.value === 'shop' && technicians.error && (
-        <LoadState error={technicians.error} retry={technicians.refetch} />
+      {repairerField.value === 'shop' && techniciansQuery.error && (
+        <LoadState error={techniciansQuery.error} retry={techniciansQuery.refetch} />
       )}
-      {repairer.value === 'lab' && (
+      {repairerField.value === 'lab' && (
         <div className="card space-y-3 p-3">
-          <PartyPicker kind="technician" label="rwho.labName" {...field('lab')} />
+          <PartyPicker kind="technician" label="rwho.labName" {...fieldProps('lab')} />
           <TextField
             label="rwho.labProblem"
             placeholder={pick('rwho.labProblemPh')}
             maxLength={500}
-            {...field('labTask')}
+            {...fieldProps('labTask')}
           />
           <div className="grid grid-cols-2 items-end gap-3">
-            <AmountField compact label="rwho.labQuote" {...field('labQuote')} />
+            <AmountField compact label="rwho.labQuote" {...fieldProps('labQuote')} />
             <DateField
               label="rwho.labBack"
-              value={resolveDay(expectedBack.value)}
-              onChange={expectedBack.onChange}
+              value={resolveDay(returnDayField.value)}
+              onChange={returnDayField.onChange}
             />
           </div>
         </div>
@@ -208,14 +215,14 @@ function RepairerChoice({ field }: { field: Field }) {
   )
 }
 
-function MoreDetails({ field }: { field: Field }) {
+function MoreDetails({ fieldProps }: { fieldProps: FieldPropsFunction }) {
   const [isOpen, setOpen] = useState(false)
-  const receivedItemsField = field('receivedItems')
+  const receivedItemsField = fieldProps('receivedItems')
   if (!isOpen)
     return <ChipButton icon={<Plus size={16} />} text="counter.moreDetails" onClick={() => setOpen(true)} />
   return (
     <>
-      <ImeiField label="repair.imei" {...field('imei')} />
+      <ImeiField label="repair.imei" {...fieldProps('imei')} />
       <ChoiceChips
         label="repair.received"
         help="repair.received"

@@ -39,10 +39,10 @@ const sortRank = (repair: RepairRow) => (isReady(repair) ? 0 : 1)
 export function RepairsPage() {
   const navigate = useNavigate()
   const mayManage = useIsOwnerOrManager()
-  const [openOnly, setOpenOnly] = useHistoryState('open', true)
+  const [showsOnlyOpen, setShowsOnlyOpen] = useHistoryState('open', true)
   const [search, setSearch] = useHistoryState('q', '')
   const q = useDebouncedText(search.trim())
-  const { rows, isSettled, ...list } = useRepairs(openOnly, q)
+  const { rows, isSettled, ...listProps } = useRepairs(showsOnlyOpen, q)
   const openSingleMatch = useOnlyMatch({
     search,
     rows,
@@ -100,8 +100,8 @@ export function RepairsPage() {
               { value: true, text: 'repair.open' },
               { value: false, text: 'repair.all' },
             ]}
-            value={openOnly}
-            onChange={setOpenOnly}
+            value={showsOnlyOpen}
+            onChange={setShowsOnlyOpen}
           />
           <SearchBox
             value={search}
@@ -111,7 +111,7 @@ export function RepairsPage() {
             onChooseMatch={openSingleMatch}
           />
           <VirtualRows
-            {...list}
+            {...listProps}
             rows={rows && [...rows].sort((a, b) => sortRank(a) - sortRank(b))}
             empty={search ? 'common.nothingFound' : 'repair.none'}
             keyOf={({ id }) => id}
@@ -127,9 +127,9 @@ export function RepairsPage() {
 /** Loads all open repairs together. The list of all repairs grows for years, so it is paginated. */
 function useRepairs(open_only: boolean, q: string) {
   const path = `/api/v1/repairs${queryString({ open_only: String(open_only), q })}` as const
-  const options = { search: q !== '' }
-  const openRepairs = useShopQuery(open_only ? path : null, options)
-  const allRepairs = usePaginatedList(open_only ? null : path, options)
+  const queryOptions = { search: q !== '' }
+  const openRepairs = useShopQuery(open_only ? path : null, queryOptions)
+  const allRepairs = usePaginatedList(open_only ? null : path, queryOptions)
   return open_only
     ? {
         rows: openRepairs.data,
@@ -177,7 +177,7 @@ function RepairListRow({ repair, mayDelete }: { repair: RepairRow; mayDelete: bo
   )
 }
 
-const reports = [
+const repairReports = [
   { text: 'rwho.jobsReport', path: '/api/v1/repairs/report', file: 'repairs' },
   { text: 'rwho.labsReport', path: '/api/v1/repairs/labs/report', file: 'repair-labs' },
 ] as const
@@ -188,7 +188,7 @@ function RepairReportsCard() {
   return (
     <Card collapsedSummary={null} title="rwho.reports" help="rwho.reports">
       <PeriodPicker size="sm" value={period} onChange={setPeriod} />
-      {reports.map(({ text, path, file }) => (
+      {repairReports.map(({ text, path, file }) => (
         <div key={file} className="flex items-center justify-between gap-2">
           <span id={`${file}-words`} className="min-w-0 flex-1">
             <Text text={text} size="sm" />

@@ -9,7 +9,10 @@ import { printDocument } from '../foundation/documents/index.ts'
 import { type DayOrOffset, resolveDay } from '../foundation/today.ts'
 import { findFaultNames } from './record.tsx'
 
-/** Returns the initial values of the form. Everything that the user types is stored as text. */
+/**
+ * Returns the initial values of the form. Everything that the user types is stored as text. A `DayOrOffset` is a date, or a number
+ * of days from today.
+ */
 export const newRepairForm = () => ({
   customer: null as Party | null,
   phoneName: '',

@@ -42,10 +42,10 @@ export function PromisedDay({ promised_at, overdue }: Pick<RepairRow, 'promised_
 
 export function FaultChips({ faults, faultText }: { faults: FaultCode[]; faultText: string | null }) {
   const { pick, cls } = useUiLanguage()
-  const names = [...faults.map(({ en, ur }) => pick({ en, ur })), ...(faultText ? [faultText] : [])]
+  const faultNames = [...faults.map(({ en, ur }) => pick({ en, ur })), ...(faultText ? [faultText] : [])]
   return (
     <ul className="flex flex-wrap gap-1.5">
-      {names.map((name, index) => (
+      {faultNames.map((name, index) => (
         <li
           key={index}
           className={`min-w-0 rounded-control border border-line bg-surface px-3 py-1 font-semibold break-words text-ink ${cls('sm')}`}

@@ -1,7 +1,7 @@
 import { useUiLanguage } from '../foundation/text/uiLanguage.ts'
 import type { TextKey } from '../texts/index.ts'
 
-/** Returns the function `say`, which returns the text for a key. Unlike `pick`, it accepts keys that are built at run time. */
+/** Returns the function `getText`, which returns the text for a key. Unlike `pick`, it accepts keys that are built at run time. */
 export function useTextByKey() {
   const { pick } = useUiLanguage()
   return (key: string) => pick(key as TextKey)

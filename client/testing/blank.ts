@@ -1,6 +1,6 @@
 // biome-ignore lint/style/noRestrictedImports: for tests only, no screen carries it
 import type { z } from 'zod'
-import { childSchemas } from '../../contract/answers.ts'
+import { listChildSchemas } from '../../contract/answers.ts'
 
 /**
  * Creates a record that matches the contract, with the given fields. All others are as empty as allowed: `aRecord(Payment, {
@@ -65,7 +65,7 @@ export function emptyValueOf(schema: z.core.$ZodType, nextNumber?: () => number)
     case 'prefault':
       return def.defaultValue
     case 'nonoptional':
-      return partValue(childSchemas(def.innerType)[0] ?? def.innerType)
+      return partValue(listChildSchemas(def.innerType)[0] ?? def.innerType)
     case 'optional':
       return nextNumber && partValue(def.innerType)
     default:

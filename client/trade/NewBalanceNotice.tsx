@@ -4,14 +4,14 @@ import type { HelpTerm } from '../help/terms.ts'
 interface Props {
   /** Positive: the customer owes the shop. */
   balance: number
-  format: (size: number) => string
+  formatAmount: (size: number) => string
   help?: HelpTerm
   /** The balance of one bill, not of the whole khata. */
   isBillBalance?: boolean
 }
 
-/** Says who owes whom after a return or an exchange. */
-export function NewBalanceNotice({ balance, format, help, isBillBalance }: Props) {
+/** Says who owes whom after a return or an exchange. `toGet`, `toGive` and `settled` each hold a text and a colour. */
+export function NewBalanceNotice({ balance, formatAmount, help, isBillBalance }: Props) {
   const [text, tone] = balance > 0 ? toGet : balance < 0 ? toGive : settled
   return (
     <Notice tone={tone} help={help} testid="balance-after">
@@ -19,7 +19,7 @@ export function NewBalanceNotice({ balance, format, help, isBillBalance }: Props
       <div className="flex items-center justify-between gap-3">
         <Text text={text} tone="inherit" bold />
         {balance !== 0 && (
-          <span className="number shrink-0 text-xl font-extrabold">{format(Math.abs(balance))}</span>
+          <span className="number shrink-0 text-xl font-extrabold">{formatAmount(Math.abs(balance))}</span>
         )}
       </div>
     </Notice>

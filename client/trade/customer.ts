@@ -1,4 +1,4 @@
-import { type Rupees, remainingRupees, roundDownRupees } from '../../contract/money.ts'
+import { type Rupees, roundDownRupees, subtractRupees } from '../../contract/money.ts'
 import type { Party } from '../../contract/parties.ts'
 import { useOutbox } from '../foundation/connection/outbox.ts'
 import { ApiError, apiGet } from '../foundation/connection/requests.ts'
@@ -11,7 +11,7 @@ export function freeMoneyOf(party: Party): Rupees {
   const hasWaitingEntry = useOutbox
     .getState()
     .queue.some(({ body, error }) => !error && (body as { party_id?: string | null }).party_id === party.id)
-  return hasWaitingEntry ? 0 : roundDownRupees(remainingRupees(0, party.bills_balance))
+  return hasWaitingEntry ? 0 : roundDownRupees(subtractRupees(0, party.bills_balance))
 }
 
 /** Loads the customer again if the server has refused a bill because his money was used up meanwhile. */

@@ -13,19 +13,19 @@ export function useScanLookups<Match, Miss>(
   onMatch: (match: Match) => void,
   isLocked: boolean,
 ) {
-  const [missed, setMissed] = useState<Miss | { error: unknown }>()
+  const [missedScan, setMissedScan] = useState<Miss | { error: unknown }>()
   const [pendingCount, setPendingCount] = useState(0)
   useBarcodeScan(
     async (code) => {
       if (isLocked) return beep('error')
-      const previousMiss = missed
+      const previousMiss = missedScan
       setPendingCount((count) => count + 1)
       const result = await lookUp(code).catch((error: unknown) => ({ missed: { error } }))
       setPendingCount((count) => count - 1)
       const isMatch = 'match' in result
       beep(isMatch ? 'ok' : 'error')
       // A successful scan clears the error of an earlier one.
-      setMissed((latestMiss) =>
+      setMissedScan((latestMiss) =>
         isMatch ? (latestMiss === previousMiss ? undefined : latestMiss) : result.missed,
       )
       if (isMatch) onMatch(result.match)
@@ -33,5 +33,5 @@ export function useScanLookups<Match, Miss>(
     // `restoresField` removes the scanned code from the focused field, such as a quantity.
     { restoresField: true },
   )
-  return { missed, isLookingUp: pendingCount > 0 }
+  return { missed: missedScan, isLookingUp: pendingCount > 0 }
 }

@@ -68,7 +68,7 @@ export interface ShopSettings {
  * Returns the shop's tax number (NTN), or else the owner's CNIC, which the tax authority accepts, too. A text without digits, such
  * as "none", is ignored.
  */
-export const taxpayerNo = ({ ntn, owner_cnic }: Pick<ShopSettings, 'ntn' | 'owner_cnic'>) =>
+export const findTaxpayerNumber = ({ ntn, owner_cnic }: Pick<ShopSettings, 'ntn' | 'owner_cnic'>) =>
   [ntn, owner_cnic].find((no) => /\d/.test(no ?? ''))
 
 type PrintOption = 'logo' | 'tagline' | 'ntn' | 'owner' | 'bank' | 'terms' | 'social' | 'qr'

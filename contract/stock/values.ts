@@ -4,7 +4,7 @@ export const deviceCategories = ['phone', 'tablet', 'watch', 'laptop'] as const
 export type DeviceCategory = (typeof deviceCategories)[number]
 
 /** The categories of units that a shop sells. */
-export const tradedCategories = ({ mobiles, laptops }: { mobiles: boolean; laptops: boolean }) =>
+export const listTradedCategories = ({ mobiles, laptops }: { mobiles: boolean; laptops: boolean }) =>
   deviceCategories.filter((category) => (category === 'laptop' ? laptops : mobiles))
 
 export const deviceConditions = ['box_pack', 'open_box', 'used', 'patched'] as const

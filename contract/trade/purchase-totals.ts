@@ -14,16 +14,16 @@ interface PurchaseTotals {
 }
 
 /** Calculates a purchase from the values of its lines. Discount and freight are split in proportion to the values. */
-export function purchaseTotals(values: Paisa[], discount: Paisa, freight: Paisa): PurchaseTotals {
+export function calculatePurchaseTotals(values: Paisa[], discount: Paisa, freight: Paisa): PurchaseTotals {
   const subtotal = sumOf(values, (value) => value)
-  const net = Math.max(0, subtotal - discount)
+  const discountedTotal = Math.max(0, subtotal - discount)
   // If all goods cost nothing, the freight is split evenly.
   const freights = subtotal ? splitInWholeRupees(freight, values) : splitByWeight(freight, values)
   return {
     subtotal,
-    discount: subtotal - net,
-    total: net + freight,
-    lines: splitInWholeRupees(net, values).map((part, index) => ({
+    discount: subtotal - discountedTotal,
+    total: discountedTotal + freight,
+    lines: splitInWholeRupees(discountedTotal, values).map((part, index) => ({
       net: part,
       landed: part + freights[index]!,
     })),

@@ -75,7 +75,7 @@ export const discountedPaisa = ({ amount, discount }: Pick<LineTotals, 'amount' 
 
 export const roundTax = (amount: number) => Math.round((amount + Number.EPSILON) * 100) / 100
 
-export function saleTotals(sale: SaleTotalsInput, shop: Partial<TaxSettings> = {}): SaleTotals {
+export function calculateSaleTotals(sale: SaleTotalsInput, shop: Partial<TaxSettings> = {}): SaleTotals {
   const taxedLines = listTaxedLines(sale, shop)
   const grossTotal = sumOf(taxedLines, (line) => line.amount)
   const discount = Math.min(Math.max(0, sale.discount), grossTotal)

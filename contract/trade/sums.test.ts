@@ -1,7 +1,12 @@
 import { expect, test } from 'vitest'
 import { sumOf, sumRupees, toPaisa } from '../money.ts'
-import { purchaseTotals } from './purchase-totals.ts'
-import { type EditedSale, type SaleTotalsInput, saleTotals, type TaxSettings } from './sale-totals.ts'
+import { calculatePurchaseTotals } from './purchase-totals.ts'
+import {
+  calculateSaleTotals,
+  type EditedSale,
+  type SaleTotalsInput,
+  type TaxSettings,
+} from './sale-totals.ts'
 import { dueDayAfter, equalInstallment, installmentSchedule, isValidPlan } from './schedule.ts'
 
 const one = (unit_price: number, more = {}) => ({ qty: 1, unit_price, ...more })
@@ -64,7 +69,7 @@ test.each<
     0,
   ],
 ])('%s', (_, sale, shop, tax, total) => {
-  const sums = saleTotals({ units: [], misc: [], discount: 0, tax_rate: 18, ...sale }, shop)
+  const sums = calculateSaleTotals({ units: [], misc: [], discount: 0, tax_rate: 18, ...sale }, shop)
   expect(sums).toMatchObject({ tax, total })
   expect(sumOf(sums.lines, (line) => toPaisa(line.net_total))).toBe(toPaisa(total))
   expect(sumOf(sums.lines, (line) => toPaisa(line.discount))).toBe(toPaisa(sums.discount))
@@ -72,7 +77,7 @@ test.each<
 
 test('without tax each line takes whole rupees of a discount, so that no return hands out paisa', () => {
   const sale = { units: [{ price: 1_100 }, { price: 2_350 }], misc: [one(700)], discount: 100, tax_rate: 0 }
-  expect(saleTotals(sale).lines.map((line) => line.net_total)).toEqual([1_074, 2_293, 683])
+  expect(calculateSaleTotals(sale).lines.map((line) => line.net_total)).toEqual([1_074, 2_293, 683])
 })
 
 const soldAt = (tax_rate: number, tax_inclusive: boolean, goods = {}) => ({
@@ -182,7 +187,9 @@ test.each<
     3100,
   ],
 ])('in an edited bill %s', (_, sale, shop, tax, total) => {
-  expect(saleTotals({ units: [], misc: [], discount: 0, tax_rate: 18, ...sale }, shop)).toMatchObject({
+  expect(
+    calculateSaleTotals({ units: [], misc: [], discount: 0, tax_rate: 18, ...sale }, shop),
+  ).toMatchObject({
     tax,
     total,
   })
@@ -190,7 +197,7 @@ test.each<
 
 test('a lot of which one came back is the same to the paisa in an edit that touches no amount', () => {
   const units = Array.from({ length: 19 }, (_, at) => ({ device_id: `phone ${at}`, price: 33_000 }))
-  const sold = saleTotals({ units, misc: [], discount: 1000, tax_rate: 18 }).lines.slice(0, -1)
+  const sold = calculateSaleTotals({ units, misc: [], discount: 1000, tax_rate: 18 }).lines.slice(0, -1)
   const lines = sold.map(({ amount, rate, inclusive, ...line }, at) => ({
     ...{ ...line, device_id: units[at]!.device_id, line_total: amount },
     ...{ tax_rate: rate, tax_inclusive: inclusive },
@@ -203,7 +210,7 @@ test('a lot of which one came back is the same to the paisa in an edit that touc
     tax_rate: 18,
     edited: { tax_rate: 18, lines },
   }
-  expect(saleTotals(edit).lines).toEqual(sold)
+  expect(calculateSaleTotals(edit).lines).toEqual(sold)
 })
 
 test.each([
@@ -247,7 +254,7 @@ test.each([
   },
   { rule: 'evenly over gifts', values: [0, 0], discount: 0, freight: 100, net: [0, 0], landed: [50, 50] },
 ])('a purchase shares discount and freight $rule', ({ values, discount, freight, net, landed }) => {
-  const { lines, total } = purchaseTotals(values, discount, freight)
+  const { lines, total } = calculatePurchaseTotals(values, discount, freight)
   expect(lines).toEqual(net.map((part, index) => ({ net: part, landed: landed[index] })))
   expect(total).toBe(sumOf(landed, (part) => part))
 })

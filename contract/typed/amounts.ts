@@ -18,15 +18,15 @@ const wordEndPattern = String.raw`(?![\p{L}\d])`
 // The currency can follow without a blank: "25000rs".
 const partPattern = String.raw`${numberPattern}(?: ?(?:${multiplierPattern})\.?)?(?:${wordEndPattern}|(?=(?:${currencyPattern})${wordEndPattern}))`
 const amountPattern = String.raw`(?:(?:${currencyPattern})\.? ?)?(${partPattern}(?: (?:and |aur |اور )?${partPattern})*)(?: ?(?:${currencyPattern})${wordEndPattern}\.?)?(?: ?/[-=])?`
-const amountInText = new RegExp(String.raw`(^|[^\p{L}\d.,])${amountPattern}`, 'gu')
+const amountInTextPattern = new RegExp(String.raw`(^|[^\p{L}\d.,])${amountPattern}`, 'gu')
 /** Urdu words for a half more, a quarter more and a quarter less: "sarhe 5 hazar" is 5,500. */
 const fractionWords = 'sa+[rd]h[aeiy]+|sawa|pa?[ou]n[ae]y?|ساڑھے|سوا|پون[ےا]'
 /** Finds a number that `amountPattern` has missed. In "do lakh 50 hazar" (250,000), that pattern matches only "50 hazar". */
-const missedNumber = new RegExp(
+const missedNumberPattern = new RegExp(
   String.raw`\d|(^|\P{L})(${multiplierPattern}|${fractionWords})${wordEndPattern}`,
   'u',
 )
-const amountParts = new RegExp(`(${numberPattern})(?: ?(${multiplierPattern})${wordEndPattern})?`, 'gu')
+const amountPartPattern = new RegExp(`(${numberPattern})(?: ?(${multiplierPattern})${wordEndPattern})?`, 'gu')
 
 /**
  * Finds the only amount in a text. `remainingText`: the other words. Returns undefined if the text has several amounts, or an
@@ -41,11 +41,11 @@ export function findAmount(
     .replace(/\s+/g, ' ')
     .replaceAll('٫', '.')
     .replace(/[٬،]/g, ',')
-  const [match, secondMatch] = normalized.matchAll(amountInText)
+  const [match, secondMatch] = normalized.matchAll(amountInTextPattern)
   if (!match || secondMatch) return
   const [matchedText, textBefore, amountText] = match
   const remainingText = normalized.replace(matchedText, `${textBefore} `).trim()
-  const amount = missedNumber.test(remainingText) ? undefined : sumOfParts(amountText!, decimals)
+  const amount = missedNumberPattern.test(remainingText) ? undefined : addAmountParts(amountText!, decimals)
   return amount === undefined ? undefined : { amount, remainingText }
 }
 
@@ -56,10 +56,10 @@ export function parseAmount(text: string, decimals = 2): number | undefined {
 }
 
 /** Adds the parts of amounts such as "1 lakh 50 hazar". */
-function sumOfParts(text: string, decimals: number): number | undefined {
+function addAmountParts(text: string, decimals: number): number | undefined {
   let sum = 0
   let upperLimit = Number.POSITIVE_INFINITY
-  for (const [, numberText, multiplierWord = ''] of text.matchAll(amountParts)) {
+  for (const [, numberText, multiplierWord = ''] of text.matchAll(amountPartPattern)) {
     const zeros = multipliers.find(([, words]) => new RegExp(`^(?:${words})$`).test(multiplierWord))?.[0] ?? 0
     const digits = normalizeNumber(numberText!)
     const [, fraction = ''] = digits?.split('.') ?? []

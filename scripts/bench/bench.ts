@@ -12,7 +12,7 @@ import { findOrInstall, withPostgres } from '../machine.ts'
 import { controlRoomPages, startControlRoom } from './control-room.ts'
 import { measures, openTill, type Till } from './counter.ts'
 import { khataMeasures, openKhataShop } from './khatas.ts'
-import { listFiles, periodQueries, reports } from './reports.ts'
+import { listExportPaths, periodQueries, reports } from './reports.ts'
 import { sheetOfPhones, sheetOfSales } from './sheet.ts'
 import { forkScript, type Shop, startShop } from './shop.ts'
 import {
@@ -59,8 +59,8 @@ function addRow(row: Row, rows = summaryRows) {
 const isWanted = ({ name }: { name: string }) => new RegExp(options.only).test(name)
 
 const runningShops = new Map<string, Shop>()
-const bothShops = lazily(() => openBothSizes('fill', [stretchCounts.large, stretchCounts.small], openTill))
-const bothKhataShops = lazily(() => openBothSizes('fill-khatas', [10_000, 1_000], openKhataShop))
+const bothShops = memoize(() => openBothSizes('fill', [stretchCounts.large, stretchCounts.small], openTill))
+const bothKhataShops = memoize(() => openBothSizes('fill-khatas', [10_000, 1_000], openKhataShop))
 
 /** The parts of the benchmark. `writes` comes after the parts that only read, because it changes the shops. */
 const parts: Record<string, () => Promise<void>> = {
@@ -84,17 +84,17 @@ if (unknownPart) {
   process.exit(1)
 }
 
-const scratch = await mkdtemp(join(tmpdir(), 'veltora-bench-'))
-const loads: number[] = []
+const scratchFolder = await mkdtemp(join(tmpdir(), 'veltora-bench-'))
+const machineLoads: number[] = []
 try {
   // Fill all shops in parallel, before anything is measured.
   if (!wantedParts.length) await Promise.all([bothShops(), bothKhataShops()])
   for (const [name, run] of Object.entries(parts)) {
     if (wantedParts.length && !wantedParts.includes(name)) continue
     await run()
-    loads.push(loadavg()[0]!)
+    machineLoads.push(loadavg()[0]!)
     console.log(
-      `${name}: done after ${process.uptime().toFixed(0)} s, at a load of ${loads.at(-1)?.toFixed(1)}\n`,
+      `${name}: done after ${process.uptime().toFixed(0)} s, at a load of ${machineLoads.at(-1)?.toFixed(1)}\n`,
     )
   }
   const large = runningShops.get(`fill-${stretchCounts.large}`)
@@ -102,7 +102,7 @@ try {
   if (!wantedParts.length && !options.only) await writePage()
 } finally {
   for (const shop of runningShops.values()) await shop.stop()
-  await rm(scratch, { recursive: true, maxRetries: 5 })
+  await rm(scratchFolder, { recursive: true, maxRetries: 5 })
 }
 
 async function addMemoryRow(shop: Pick<Shop, 'readUsage'>, when: string) {
@@ -114,7 +114,7 @@ async function addMemoryRow(shop: Pick<Shop, 'readUsage'>, when: string) {
   })
 }
 
-function lazily<Thing>(make: () => Thing): () => Thing {
+function memoize<Thing>(make: () => Thing): () => Thing {
   let thing: Thing | undefined
   return () => (thing ??= make())
 }
@@ -130,7 +130,7 @@ function openBothSizes<PreparedShop>(
 ) {
   const open = async (size: number) => {
     const name = `${script}-${size}`
-    const folder = join(scratch, name)
+    const folder = join(scratchFolder, name)
     const savedFolder = options.keep && (await prepareSavedFolder(resolve(options.keep), name))
     if (savedFolder && existsSync(savedFolder)) await cp(savedFolder, folder, { recursive: true })
     else {
@@ -154,9 +154,9 @@ async function prepareSavedFolder(folder: string, name: string) {
   const { length: migrationCount } = await readdir(new URL('../../server/migrations', import.meta.url))
   const folderName = `${name}-${shopDay(new Date())}-${migrationCount}`
   await mkdir(folder, { recursive: true })
-  for (const other of await readdir(folder))
-    if (other.startsWith(`${name}-`) && other !== folderName)
-      await rm(join(folder, other), { recursive: true })
+  for (const existingFolder of await readdir(folder))
+    if (existingFolder.startsWith(`${name}-`) && existingFolder !== folderName)
+      await rm(join(folder, existingFolder), { recursive: true })
   return join(folder, folderName)
 }
 
@@ -184,11 +184,11 @@ async function timeReports() {
     const rows: Row[] = []
     for (const { name, takesDays, pathFor } of reports.filter(isWanted)) {
       if (!takesDays && !isRecent) continue
-      const runs = { warmUps, maxRuns: 9, seconds: isRecent ? 0.6 : 0.2 }
+      const runLimits = { warmUps, maxRuns: 9, seconds: isRecent ? 0.6 : 0.2 }
       const [large, small] = await timeRepeatedly(
         isRecent ? shops : [shops[0]],
         ({ ask }) => ask(pathFor(days)),
-        runs,
+        runLimits,
       )
       addRow(
         { name: `${name}, ${takesDays ? span : 'today'}`, target, isFlat: takesDays, large: large!, small },
@@ -270,12 +270,12 @@ async function timeImport() {
   for (const [shopName, shop] of Object.entries(shops)) {
     for (const step of ['preview', 'import']) {
       await shop.readUsage()
-      const all = await timeOnce(() => uploadSheet(shop, `/bulk/${step}/stock`, sheet))
+      const totalMs = await timeOnce(() => uploadSheet(shop, `/bulk/${step}/stock`, sheet))
       const { database } = await shop.readUsage()
       addRow({
         name: `a workbook of 2,000 phones in ${shopName}: one ${step}`,
         target: 10_000,
-        large: { all, database },
+        large: { all: totalMs, database },
       })
     }
   }
@@ -283,14 +283,14 @@ async function timeImport() {
   const sales = await sheetOfSales(imeis)
   for (const step of ['preview', 'import']) {
     const till = await openStockedTill(large, random)
-    let all = 0
+    let totalMs = 0
     const waits = await sellBeside(
       till,
       timeOnce(() => uploadSheet(large, `/bulk/${step}/sales`, sales)).then(
-        (milliseconds) => (all = milliseconds),
+        (milliseconds) => (totalMs = milliseconds),
       ),
     )
-    addRow({ name: `a workbook of 2,000 sales, while a till sells: one ${step}`, large: { all } })
+    addRow({ name: `a workbook of 2,000 sales, while a till sells: one ${step}`, large: { all: totalMs } })
     addRow({
       name: `the longest that one of ${waits.length} sales waits meanwhile`,
       target: maxWaitMs,
@@ -326,12 +326,12 @@ async function timeExports() {
   }
   for (const [name, path] of Object.entries(files)) {
     const till = await openStockedTill(large, random)
-    let all = 0
+    let totalMs = 0
     const waits = await sellBeside(
       till,
-      timeOnce(() => large.ask(path)).then((milliseconds) => (all = milliseconds)),
+      timeOnce(() => large.ask(path)).then((milliseconds) => (totalMs = milliseconds)),
     )
-    addRow({ name: `${name}, while a till sells`, large: { all } })
+    addRow({ name: `${name}, while a till sells`, large: { all: totalMs } })
     addRow({
       name: `the longest that one of ${waits.length} sales waits meanwhile`,
       target: maxWaitMs,
@@ -348,7 +348,7 @@ async function timeWaits() {
   const reportsWithDays = reports.filter(({ takesDays }) => takesDays)
   const groups = {
     reports: reportsWithDays.map(({ name, pathFor }) => ({ name, path: pathFor(periods.allTime) })),
-    files: listFiles(periods.allTime),
+    files: listExportPaths(periods.allTime),
   }
   for (const [kind, paths] of Object.entries(groups)) {
     const wantedPaths = paths.filter(isWanted)
@@ -381,12 +381,12 @@ async function timeControlRoom() {
     return console.log(remarks.at(-1))
   }
   await withPostgres(postgres.path, async (DATABASE_URL) => {
-    const DATA_DIR = join(scratch, 'control')
+    const DATA_DIR = join(scratchFolder, 'control')
     await mkdir(DATA_DIR)
-    const room = await startControlRoom({ DATABASE_URL, DATA_DIR })
+    const controlRoom = await startControlRoom({ DATABASE_URL, DATA_DIR })
     try {
       for (const [name, paths] of Object.entries(controlRoomPages)) {
-        const [large] = await timeRepeatedly([room], ({ open }) => open(...paths), {
+        const [large] = await timeRepeatedly([controlRoom], ({ open }) => open(...paths), {
           warmUps: 7,
           maxRuns: 15,
           seconds: 1,
@@ -394,7 +394,7 @@ async function timeControlRoom() {
         addRow({ name: `5,000 shops on PostgreSQL: ${name}`, target: 300, large: large! })
       }
     } finally {
-      await room.stop()
+      await controlRoom.stop()
     }
   })
 }
@@ -408,7 +408,7 @@ function writePage() {
     ].join('\n')
   const page = `# How fast a shop answers
 
-Written by \`npm run bench\`, on ${availableParallelism()} cores under a load of ${percentile(loads, 0.5).toFixed(1)}. Medians of the owner's requests through HTTP to a server on the embedded database, whose commits reach the disk.
+Written by \`npm run bench\`, on ${availableParallelism()} cores under a load of ${percentile(machineLoads, 0.5).toFixed(1)}. Medians of the owner's requests through HTTP to a server on the embedded database, whose commits reach the disk.
 
 The shop of five years has 20,000 units, 3,000 items, 40,000 sales, 10,000 people and 10,000 repairs; that of half a year the same trade a month, and the same 500 phones on its shelf. Two weeks are lived through the real routes and repeated by SQL, and the books must then pass their six checks. What does not depend on history may take ${maxGrowth} times as long in the large shop; other ratios stand in brackets.
 

@@ -1,6 +1,6 @@
 import { openDatabase } from '../../server/core/database/open-database.ts'
 import { saveProvider } from '../../server/users/providers.ts'
-import { hashSecret } from '../../server/users/secrets.ts'
+import { hashCredential } from '../../server/users/secrets.ts'
 import { password, startShop } from './shop.ts'
 
 export const controlRoomPages = {
@@ -12,7 +12,7 @@ export const controlRoomPages = {
 /** Fills the database of a provider with 5,000 customers. Every tenth customer has a branch. */
 export async function startControlRoom(settings: { DATABASE_URL: string; DATA_DIR: string }) {
   const database = await openDatabase(settings)
-  const provider = { name: 'Support', phone: '03912345600', password_hash: await hashSecret(password) }
+  const provider = { name: 'Support', phone: '03912345600', password_hash: await hashCredential(password) }
   await database.transaction(async (tx) => {
     await tx.script(`
       insert into business (id, created_at) select md5(n::text)::uuid, now() - n * interval '8 hours' from generate_series(1, 5000) n;

@@ -10,11 +10,14 @@ import { createSeededRandom } from '../demo/seeded-random.ts'
 import { openParty, savePayment } from './khatas.ts'
 import type { Shop } from './shop.ts'
 import type { Measure } from './timing.ts'
-import { newPhone, onePiece } from './trade.ts'
+import { newPhone, onePieceLine } from './trade.ts'
 
 export type Till = Awaited<ReturnType<typeof openTill>>
 
-/** Reads the shop's records before anything is measured, so that the measured requests can use their ids. */
+/**
+ * Reads the shop's records before anything is measured, so that the measured requests can use their ids. The functions that begin
+ * with `some` return a random record, or its id.
+ */
 export async function openTill(shop: Shop) {
   const random = createSeededRandom('counter')
   const units = await shop.read<Device[]>('/devices?limit=1000')
@@ -46,7 +49,7 @@ export async function openTill(shop: Shop) {
       return shop.ask('/sales', {
         party_id: random.pick(customers).id,
         devices: [{ device_id: unit.id, price: unit.asking_price!, accessories_given: ['box', 'charger'] }],
-        misc: random.shuffle(items).slice(0, 2).map(onePiece),
+        misc: random.shuffle(items).slice(0, 2).map(onePieceLine),
         paid: unit.asking_price!,
       } satisfies SaleRequest)
     },

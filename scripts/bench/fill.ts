@@ -19,10 +19,10 @@ import { prepareTrade, stretchDays } from './trade.ts'
  * This script runs in a process of its own, because it changes the clock.
  */
 const [folder, count] = process.argv.slice(2)
-const stretches = Number(count)
+const stretchCount = Number(count)
 const now = new Date()
-const first = addDays(shopDay(now), -stretches * stretchDays)
-const clock = fakeClock(timestampAtHour(first, 9))
+const firstDay = addDays(shopDay(now), -stretchCount * stretchDays)
+const clock = fakeClock(timestampAtHour(firstDay, 9))
 
 const environment = readEnvironment({ DATA_DIR: folder })
 const { pool, close } = await openEmbeddedDatabase(environment.DATA_DIR)
@@ -34,8 +34,8 @@ const staff = await createDemoShop(app, { password, pin: '4719' })
 const trade = await prepareTrade(staff)
 
 await database.transaction(savePermanentIds)
-await trade.simulateStretch(first, clock.goTo)
-await database.transaction((tx) => repeatStretch(tx, stretchDays, stretches - 1))
+await trade.simulateStretch(firstDay, clock.goTo)
+await database.transaction((tx) => repeatStretch(tx, stretchDays, stretchCount - 1))
 // A running server would have done this maintenance already.
 await pool.query('vacuum analyze')
 

@@ -19,6 +19,7 @@ export async function openKhataShop(shop: Shop) {
   }
 }
 
+/** Loads a person's page, as a screen does: with four parallel requests. */
 export const openParty = ({ open }: Shop, id: string) =>
   open(
     `/parties/${id}`,

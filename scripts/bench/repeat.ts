@@ -25,7 +25,7 @@ export async function repeatStretch(tx: Transaction, days: number, copies: numbe
   // Switch off the triggers, which would run for every row. The sums that they calculate are copied, too.
   await tx.script('set local session_replication_role = replica')
   const numberedTables = ['purchase', 'sale', 'bill_return', 'repair_job', 'payment', 'expense']
-  const series = await tx.list<{ prefix: string; last: number }>(sql`
+  const numberSeries = await tx.list<{ prefix: string; last: number }>(sql`
     select left(no, -6) as prefix, max(right(no, 6)::int) as last
     from (${rawSql(numberedTables.map((table) => `select no from ${table}`).join(' union '))} union select document_no from journal_entry) given
     where no is not null group by 1`)
@@ -37,9 +37,9 @@ export async function repeatStretch(tx: Transaction, days: number, copies: numbe
     if (type === 'date') return `${column} + copy * ${days}`
     if (type.startsWith('timestamp')) return `${column} + make_interval(hours => copy * ${days * 24})`
     if (['no', 'document_no', 'ref'].includes(name)) {
-      const renumber = ({ prefix, last }: (typeof series)[number]) =>
+      const renumber = ({ prefix, last }: (typeof numberSeries)[number]) =>
         `when '${prefix}' then '${prefix}' || lpad((right(${column}, 6)::int + copy * ${last})::text, 6, '0')`
-      return `case left(${column}, -6) ${series.map(renumber).join(' ')} else ${column} end`
+      return `case left(${column}, -6) ${numberSeries.map(renumber).join(' ')} else ${column} end`
     }
     if (name === 'imei1' || name === 'imei2')
       return `'35' || lpad((abs(hashtextextended(${column}, copy)) % 10000000000000)::text, 13, '0')`
@@ -52,17 +52,17 @@ export async function repeatStretch(tx: Transaction, days: number, copies: numbe
 
   for (const table of tradeTables) {
     const allColumns = await tx.list<Column>(sql`
-      select attname as name, atttypid::regtype::text as type, attidentity <> '' as counts from pg_attribute
+      select attname as name, atttypid::regtype::text as type, attidentity <> '' as is_identity from pg_attribute
       where attrelid = ${table}::regclass and attnum > 0 and not attisdropped and attgenerated = '' order by attnum`)
-    const columns = allColumns.filter(({ counts }) => !counts)
-    const isPermanentColumns = columns
+    const columns = allColumns.filter(({ is_identity }) => !is_identity)
+    const permanentFlagColumns = columns
       .filter(({ type }) => type === 'uuid')
       .map(({ name }) => `"${name}" in (select id from lasting) as "${name} lasts"`)
     // Insert the rows in the order in which they were written, so that they are in the same order on the disk as in a real shop.
     await tx.script(`
       with stretch as materialized (
-        select *, ${isPermanentColumns} from ${table} ${permanentTables.includes(table) ? 'where id not in (select id from lasting)' : ''}
-        order by ${allColumns.find(({ counts }) => counts)?.name ?? 'ctid'}
+        select *, ${permanentFlagColumns} from ${table} ${permanentTables.includes(table) ? 'where id not in (select id from lasting)' : ''}
+        order by ${allColumns.find(({ is_identity }) => is_identity)?.name ?? 'ctid'}
       )
       insert into ${table} (${columns.map(({ name }) => `"${name}"`)})
       select copied.* from generate_series(1, ${copies}) copy,
@@ -80,5 +80,5 @@ const uuidSql = (text: string) =>
 interface Column {
   name: string
   type: string
-  counts: boolean
+  is_identity: boolean
 }

@@ -8,11 +8,11 @@ const periodQuery = (date_from: Day, days: number) =>
   `date_from=${date_from}&date_to=${addDays(date_from, days - 1)}`
 
 /** A month is always 30 days. */
-export const periodQueries = (age: number) => ({
+export const periodQueries = (shopAgeDays: number) => ({
   month: periodQuery(addDays(today, -29), 30),
   year: periodQuery(addDays(today, -364), 365),
-  allTime: periodQuery(addDays(today, -age), age + 1),
-  firstMonth: periodQuery(addDays(today, -age), 30),
+  allTime: periodQuery(addDays(today, -shopAgeDays), shopAgeDays + 1),
+  firstMonth: periodQuery(addDays(today, -shopAgeDays), 30),
 })
 
 const reportRoute =
@@ -33,12 +33,13 @@ export const reports = Object.entries(api).flatMap(([route, contract]) => {
   return (extraParameters[path] ?? ['']).map((parameter) => ({
     name: `\`${path}${parameter && `?${parameter}`}\``,
     takesDays,
-    pathFor: (days: string) => `${path}?${[parameter, takesDays && days].filter(Boolean).join('&')}`,
+    pathFor: (daysQuery: string) =>
+      `${path}?${[parameter, takesDays && daysQuery].filter(Boolean).join('&')}`,
   }))
 })
 
 /** All lists that can be exported, as PDF and as Excel file. */
-export const listFiles = (days: string) =>
+export const listExportPaths = (daysQuery: string) =>
   Object.entries(api).flatMap(([route, contract]) => {
     const path = route.replace('GET ', '').replace('/bulk/export/:kind', '/bulk/export/sales')
     if (!('answer' in contract) || contract.answer !== file || !('query' in contract) || path.includes(':'))
@@ -49,7 +50,7 @@ export const listFiles = (days: string) =>
       format?.safeParse(fileFormat).success
         ? {
             name: `\`${path}\` (${fileFormat})`,
-            path: `${path}?${[`format=${fileFormat}`, date_from && days, account && 'account=receivable'].filter(Boolean).join('&')}`,
+            path: `${path}?${[`format=${fileFormat}`, date_from && daysQuery, account && 'account=receivable'].filter(Boolean).join('&')}`,
           }
         : [],
     )

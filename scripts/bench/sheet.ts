@@ -12,10 +12,10 @@ const models = [
 export const sheetOfPhones = (random: SeededRandom, imeis: string[]) =>
   toForm([
     ['imei1', 'brand', 'model', 'condition', 'cost', 'asking', 'supplier_name', 'supplier_phone'],
-    ...imeis.map((imei, row) => {
+    ...imeis.map((imei, rowIndex) => {
       const cost = random.round(20_000, 120_000, 500)
       const phone = [imei, ...random.pick(models), random.pick(['Used', 'Box pack']), cost, cost + 3_000]
-      return row % 2 ? phone : [...phone, `Traders ${row % 20}`, `039100000${10 + (row % 20)}`]
+      return rowIndex % 2 ? phone : [...phone, `Traders ${rowIndex % 20}`, `039100000${10 + (rowIndex % 20)}`]
     }),
   ])
 
@@ -23,9 +23,9 @@ export const sheetOfPhones = (random: SeededRandom, imeis: string[]) =>
 export const sheetOfSales = (imeis: string[]) =>
   toForm([
     ['imei1', 'price', 'reason', 'paid', 'customer_name', 'customer_phone'],
-    ...imeis.map((imei, row) => [
+    ...imeis.map((imei, rowIndex) => [
       ...[imei, 125_000, 'Known dealer'],
-      ...(row % 5 ? [] : [100_000, `Buyer ${row}`, `0392${1_000_000 + row}`]),
+      ...(rowIndex % 5 ? [] : [100_000, `Buyer ${rowIndex}`, `0392${1_000_000 + rowIndex}`]),
     ]),
   ])
 

@@ -23,8 +23,8 @@ export async function startShop(settings: Record<string, string>, phone = ownerP
     env: { ...settings, HOST: '127.0.0.1', PORT: '0' },
     stdio: ['ignore', 'pipe', 'inherit', 'ipc'],
   })
-  const ended = once(server, 'exit')
-  const [startMessage] = await Promise.race([once(server.stdout!, 'data'), ended])
+  const serverExit = once(server, 'exit')
+  const [startMessage] = await Promise.race([once(server.stdout!, 'data'), serverExit])
   const [, port] = /is open: .*:(\d+)/.exec(String(startMessage)) ?? []
   if (!port) throw new Error('The server did not start')
   server.stdout!.pipe(process.stdout)
@@ -61,7 +61,7 @@ export async function startShop(settings: Record<string, string>, phone = ownerP
     },
     async stop() {
       server.disconnect()
-      await ended
+      await serverExit
     },
   }
 }

@@ -52,15 +52,15 @@ export async function timeRepeatedly<PreparedShop extends Shop>(
   work: (shop: PreparedShop) => Promise<unknown>,
   { warmUps, maxRuns, seconds }: Runs = { warmUps: 7, maxRuns: 41, seconds: 3 },
 ): Promise<Time[]> {
-  for (let round = 0; round < warmUps; round++) for (const shop of shops) await work(shop)
+  for (let runIndex = 0; runIndex < warmUps; runIndex++) for (const shop of shops) await work(shop)
   const measurements = shops.map((shop) => ({
     shop,
     all: [] as number[],
     database: [] as number[],
     statements: new Map<string, number>(),
   }))
-  const end = performance.now() + seconds * 1000
-  for (let round = 0; round < 3 || (round < maxRuns && performance.now() < end); round++) {
+  const deadline = performance.now() + seconds * 1000
+  for (let runIndex = 0; runIndex < 3 || (runIndex < maxRuns && performance.now() < deadline); runIndex++) {
     for (const { shop, all, database, statements } of measurements) {
       await shop.readUsage()
       all.push(await timeOnce(() => work(shop)))

@@ -41,7 +41,7 @@ export function newPhone(random: SeededRandom, models: Model[], isUsed = false):
   }
 }
 
-export const onePiece = ({ id, name }: Item) => ({
+export const onePieceLine = ({ id, name }: Item) => ({
   accessory_id: id,
   description: name,
   qty: 1,
@@ -67,7 +67,7 @@ export async function prepareTrade(staff: Staff) {
     })
   }
   const dealers = await createSeveral(4, () => addParty('supplier'))
-  const shops = await createSeveral(3, () => addParty('shop'))
+  const otherShops = await createSeveral(3, () => addParty('shop'))
   const labs = await createSeveral(2, () => addParty('technician'))
   const staples = await createSeveral(6, addItem)
   const models = random
@@ -105,7 +105,7 @@ export async function prepareTrade(staff: Staff) {
     staff.manager.post('/purchases', {
       kind: 'supplier',
       party_id: dealers[0]!.id,
-      misc: items.map((item) => ({ ...onePiece(item), qty, unit_cost: 200 })),
+      misc: items.map((item) => ({ ...onePieceLine(item), qty, unit_cost: 200 })),
       paid: items.length * qty * 200,
     } satisfies PurchaseRequest)
 
@@ -121,7 +121,7 @@ export async function prepareTrade(staff: Staff) {
     return (discount ? staff.manager : pickSalesman()).post<Sale>('/sales', {
       party_id: customer?.id ?? null,
       devices,
-      misc: items.map(onePiece),
+      misc: items.map(onePieceLine),
       discount,
       paid: sumOf(devices, (line) => line.price) + items.length * 500 - discount - udhaar,
       payment: random.chance(0.2) ? { method: 'online', bank: 'Easypaisa' } : null,
@@ -142,7 +142,7 @@ export async function prepareTrade(staff: Staff) {
   }
   async function finishRepair(repairPath: string, part: Item | undefined) {
     if (part) {
-      await staff.technician.put(`${repairPath}/parts`, [onePiece(part)])
+      await staff.technician.put(`${repairPath}/parts`, [onePieceLine(part)])
       await staff.technician.post(`${repairPath}/status`, { status: 'repaired' })
     } else {
       const labTrip = await pickSalesman().post<{ id: string }>(`${repairPath}/lab`, {
@@ -162,10 +162,10 @@ export async function prepareTrade(staff: Staff) {
    * Simulates two weeks of trade. At the end, nearly everything is sold, repaired and paid, so that copies of these weeks can
    * follow each other.
    */
-  async function simulateStretch(first: Day, goTo: (moment: Date) => void) {
+  async function simulateStretch(firstDay: Day, goTo: (moment: Date) => void) {
     const newItems = await createSeveral(23, addItem)
     const customers: Party[] = []
-    const plannedByDay: (() => Promise<unknown>)[][] = Array.from({ length: stretchDays }, () => [])
+    const actionsByDay: (() => Promise<unknown>)[][] = Array.from({ length: stretchDays }, () => [])
     // Buy enough staples (items that always sell) for the two weeks.
     await buyItems(staples, stretchDays)
     await buyItems(newItems, 24)
@@ -173,32 +173,33 @@ export async function prepareTrade(staff: Staff) {
     const nextNewItem = () => newItems[newItemsUsed++ % newItems.length]!
 
     for (let day = 0; day < stretchDays; day++) {
-      const setClock = (hour: number) => goTo(timestampAtHour(addDays(first, day), hour))
+      const setClock = (hour: number) => goTo(timestampAtHour(addDays(firstDay, day), hour))
       const planLater = (days: number, action: () => Promise<unknown>) =>
-        plannedByDay[Math.min(day + days, stretchDays - 1)]!.push(action)
+        actionsByDay[Math.min(day + days, stretchDays - 1)]!.push(action)
       setClock(10)
       for (const colleague of staff.salesmen) await colleague.post('/attendance/check-in', {})
       const newcomers = await createSeveral(5 + (day % 2), () => addParty('customer'))
       customers.push(...newcomers)
-      const delivery = await buyPhones(9, random.pick(dealers))
-      planLater(3, () => pay(delivery.party_id, 'out', delivery.balance_due!))
+      const dealerBill = await buyPhones(9, random.pick(dealers))
+      planLater(3, () => pay(dealerBill.party_id, 'out', dealerBill.balance_due!))
       for (const seller of newcomers.slice(0, 2)) await buyPhones(1, seller)
 
-      for (let bill = 0; bill < 11; bill++) {
-        setClock(11 + bill * 0.8)
-        const customer = bill < 2 ? random.pick(shops) : bill < 9 ? random.pick(customers) : undefined
-        const udhaar = bill < 4 ? 9_000 : 0
-        const hasPlan = bill === 3 && day % 4 === 0
+      for (let billIndex = 0; billIndex < 11; billIndex++) {
+        setClock(11 + billIndex * 0.8)
+        const customer =
+          billIndex < 2 ? random.pick(otherShops) : billIndex < 9 ? random.pick(customers) : undefined
+        const udhaar = billIndex < 4 ? 9_000 : 0
+        const hasPlan = billIndex === 3 && day % 4 === 0
         const sale = await sell(
           1,
-          bill % 2 ? [nextNewItem()] : [],
+          billIndex % 2 ? [nextNewItem()] : [],
           customer,
           udhaar,
           hasPlan ? { installments: { months: 3 } } : {},
         )
-        if (customer && udhaar && !(bill === 2 && day % 4 === 1))
+        if (customer && udhaar && !(billIndex === 2 && day % 4 === 1))
           planLater(random.round(1, 6), () => pay(customer.id, 'in', udhaar))
-        if (bill === 8 && day % 5 === 0) {
+        if (billIndex === 8 && day % 5 === 0) {
           const returnRequest = {
             invoice_id: sale.id,
             line_ids: [sale.lines[0]!.id],
@@ -208,12 +209,12 @@ export async function prepareTrade(staff: Staff) {
           await staff.manager.post('/returns/sale', { ...returnRequest, reason_code: 'changed_mind' })
           shelf.unshift({ device_id: sale.lines[0]!.device_id!, price: sale.lines[0]!.unit_price })
           await sell(1, [])
-        } else await sell(0, [staples[bill] ?? nextNewItem(), ...(bill % 3 ? [] : [nextNewItem()])])
+        } else await sell(0, [staples[billIndex] ?? nextNewItem(), ...(billIndex % 3 ? [] : [nextNewItem()])])
       }
       if (day % 7 === 3) {
         const duplicateSale = await sell(0, [nextNewItem()])
         await staff.manager.post(`/sales/${duplicateSale.id}/void`, { reason: 'Entered twice' })
-        const { id } = random.pick(shops)
+        const { id } = random.pick(otherShops)
         await pay(id, 'out', 20_000, { purpose: 'lending' })
         planLater(2, () => pay(id, 'in', 20_000, { purpose: 'lending' }))
       }
@@ -223,7 +224,7 @@ export async function prepareTrade(staff: Staff) {
       }
 
       setClock(20)
-      for (const action of plannedByDay[day]!) await action()
+      for (const action of actionsByDay[day]!) await action()
       for (const key of ['tea', 'transport', random.pick(['rent', 'bills', 'salary', 'owner_drawing'])])
         await spend(key, random.round(300, 9_000, 100))
       await staff.manager.post('/ledger/transfers', {
@@ -240,9 +241,9 @@ export async function prepareTrade(staff: Staff) {
   /** Creates what is open in a shop on any day: 500 phones from the last three months, 40 repairs and 20 installment plans. */
   async function simulateToday() {
     const today = shopDay(new Date())
-    for (let bill = 26; bill > 0; bill--)
+    for (let billIndex = 26; billIndex > 0; billIndex--)
       await buyPhones(20, random.pick(dealers), {
-        purchased_at: timestampAtHour(addDays(today, -3 * bill), 12).toISOString(),
+        purchased_at: timestampAtHour(addDays(today, -3 * billIndex), 12).toISOString(),
       })
     await buyItems(staples, 2_000)
     for (const customer of await createSeveral(20, () => addParty('customer'))) {

@@ -14,23 +14,23 @@ export interface ServerUsage {
   megabytes: number
 }
 
-let database = 0
+let databaseMs = 0
 // Add up the time for each SQL text. A list of all statements would need much memory, and this benchmark also measures the
 // server's memory.
 const statements = new Map<string, number>()
 let runningStatements = 0
 let measuredUntil = 0
-const query = pg.Client.prototype.query as (...statement: unknown[]) => Promise<unknown>
+const originalQuery = pg.Client.prototype.query as (...statement: unknown[]) => Promise<unknown>
 pg.Client.prototype.query = async function (this: pg.Client, ...statement: [string | { text: string }]) {
   if (runningStatements++ === 0) measuredUntil = performance.now()
   try {
-    return await query.apply(this, statement)
+    return await originalQuery.apply(this, statement)
   } finally {
     const [textOrQuery] = statement
     const milliseconds = performance.now() - measuredUntil
     measuredUntil += milliseconds
     runningStatements--
-    database += milliseconds
+    databaseMs += milliseconds
     const text = typeof textOrQuery === 'string' ? textOrQuery : textOrQuery.text
     statements.set(text, (statements.get(text) ?? 0) + milliseconds)
   }
@@ -39,8 +39,8 @@ pg.Client.prototype.query = async function (this: pg.Client, ...statement: [stri
 process.on('disconnect', () => process.exit())
 process.on('message', () => {
   const megabytes = process.resourceUsage().maxRSS / 1024
-  process.send?.({ database, statements: [...statements], megabytes } satisfies ServerUsage)
-  database = 0
+  process.send?.({ database: databaseMs, statements: [...statements], megabytes } satisfies ServerUsage)
+  databaseMs = 0
   statements.clear()
 })
 await import('../../server/main.ts')

@@ -73,7 +73,7 @@ export const accounts: DemoPart = async ({ owner, manager }) => {
         await transfer(manager, pendingAccount, moneyAccounts.bank, pendingAccount.balance, note)
     }
   }
-  const emptyWallets = async () => {
+  const transferFromWallets = async () => {
     const moneyAccounts = await readMoneyAccounts(owner)
     for (const wallet of [moneyAccounts.easypaisa, moneyAccounts.jazzcash]) {
       const surplus = Math.floor((wallet.balance - 5_000) / 1_000) * 1_000
@@ -82,8 +82,8 @@ export const accounts: DemoPart = async ({ owner, manager }) => {
     }
   }
   const transferAndReverse = async () => {
-    const [, bank, other] = await owner.get<CashAccount[]>('/ledger/accounts')
-    const { id } = await transfer(owner, bank!, other!, 25_000, 'HBL mein dalne hain')
+    const [, bank, otherBank] = await owner.get<CashAccount[]>('/ledger/accounts')
+    const { id } = await transfer(owner, bank!, otherBank!, 25_000, 'HBL mein dalne hain')
     await owner.post(`/ledger/groups/${id}/reverse`, { reason: 'Bank ne wapas kar diye' })
   }
   const closeDay = async () => {
@@ -95,7 +95,7 @@ export const accounts: DemoPart = async ({ owner, manager }) => {
 
   return (day) => {
     if (day.weekday === 'Tue' || day.weekday === 'Fri') day.planAt(random.between(11.2, 12.5), depositAtBank)
-    if (day.weekday === 'Sat') day.planAt(20, emptyWallets)
+    if (day.weekday === 'Sat') day.planAt(20, transferFromWallets)
     if (day.isDue(17)) day.planAt(17, transferAndReverse)
     day.planAt(11.1, () => ensureCash(manager, 10_000))
     // On some evenings, nobody counts the cash.

@@ -52,7 +52,8 @@ export function* listOpenDays(first: Day, now: Date, today: Day) {
       weekday,
       month: Number(date.slice(5, 7)),
       isToday,
-      isDue: (dayOfMonth) => datesSinceLastOpenDay.some((passed) => Number(passed.slice(8)) === dayOfMonth),
+      isDue: (dayOfMonth) =>
+        datesSinceLastOpenDay.some((passedDate) => Number(passedDate.slice(8)) === dayOfMonth),
       recurs: (start, every) => number % every === start,
       planAt: (hour, action) => void plans.push({ moment: new Date(dayStart + hour * hourMs), action }),
     }

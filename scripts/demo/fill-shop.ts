@@ -9,7 +9,7 @@ import { khatas } from './khatas.ts'
 import { lending } from './lending.ts'
 import { reminders } from './reminders.ts'
 import { repairs } from './repairs.ts'
-import { createDemoShop, newSecrets, type Secrets, type Staff } from './staff.ts'
+import { type Credentials, createCredentials, createDemoShop, type Staff } from './staff.ts'
 import { trade } from './trade/trade.ts'
 
 /** The parts of the demo shop's life. A new part gets a file of its own, and is added to this list. */
@@ -31,16 +31,16 @@ export async function fillShop({
   days,
   openApp,
   onMonth,
-}: Options): Promise<{ staff: Staff; secrets: Secrets }> {
+}: Options): Promise<{ staff: Staff; credentials: Credentials }> {
   const now = new Date()
   const today = shopDay(now)
   const firstDay = addDays(today, -days)
   const clock = fakeClock(timestampAtHour(firstDay, 9))
   try {
-    const secrets = newSecrets()
-    const staff = await createDemoShop(await openApp(), secrets)
+    const credentials = createCredentials()
+    const staff = await createDemoShop(await openApp(), credentials)
     const dayPlanners = []
-    for (const prepare of demoParts) dayPlanners.push(await prepare(staff))
+    for (const preparePart of demoParts) dayPlanners.push(await preparePart(staff))
     for (const { day, plans } of listOpenDays(firstDay, now, today)) {
       if (day.number === 0 || day.isDue(1)) await onMonth?.(day.date.slice(0, 7))
       for (const planDay of dayPlanners) planDay(day)
@@ -50,7 +50,7 @@ export async function fillShop({
         await action()
       }
     }
-    return { staff, secrets }
+    return { staff, credentials }
   } finally {
     clock.restore()
   }

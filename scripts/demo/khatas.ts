@@ -13,7 +13,7 @@ interface Khata {
   unpaid: number
   instalment: number
   habit: Habit
-  payments: number
+  paymentCount: number
   /** The day of the next payment, counted like `ShopDay.number`. */
   nextPaymentDay: number
 }
@@ -45,7 +45,7 @@ export const khatas: DemoPart = async ({ owner, manager, salesmen }) => {
       unpaid,
       instalment,
       habit,
-      payments: 0,
+      paymentCount: 0,
       nextPaymentDay: day.number + random.round(1, habit.days),
     })
   }
@@ -78,20 +78,20 @@ export const khatas: DemoPart = async ({ owner, manager, salesmen }) => {
     if (hasTypo) await manager.put(`/payments/${id}`, correction)
     // If the payment was higher than the debt, the rest became an advance, and the khata is paid.
     khata.unpaid = unallocated && !hasTypo ? 0 : unpaid - amount
-    khata.payments++
+    khata.paymentCount++
   }
 
   return (day) => {
     if (day.number === 0)
       for (const oldKhata of businessKhatas(random)) day.planAt(10, () => enterKhata(oldKhata, day))
-    const newcomers = day.number < 14 ? random.round(4, 9) : random.round(0, 2)
-    for (let n = 0; n < newcomers; n++) {
+    const newcomerCount = day.number < 14 ? random.round(4, 9) : random.round(0, 2)
+    for (let n = 0; n < newcomerCount; n++) {
       const oldKhata = customers.next().value
       if (oldKhata) day.planAt(random.between(11, 20), () => enterKhata(oldKhata, day))
     }
     for (const khata of khatas) {
-      const { unpaid, habit, payments, nextPaymentDay } = khata
-      if (!unpaid || nextPaymentDay > day.number || payments === habit.stopsAfter) continue
+      const { unpaid, habit, paymentCount, nextPaymentDay } = khata
+      if (!unpaid || nextPaymentDay > day.number || paymentCount === habit.stopsAfter) continue
       // Few people pay exactly on the agreed day.
       khata.nextPaymentDay = day.number + habit.days + random.round(-2, 3)
       day.planAt(random.between(11.5, 21), () => pay(khata, day.date))

@@ -18,7 +18,7 @@ interface Loan {
   /** `out`: the shop lent the money. */
   direction: Direction
   unpaid: number
-  endsOn: number
+  endDayNumber: number
 }
 
 const reasons = [
@@ -65,7 +65,7 @@ export const lending: DemoPart = async ({ owner, manager }) => {
     // Most loans are returned on time and some late. A few aren't returned, and get reminders.
     const daysLate =
       direction === 'in' || random.chance(0.7) ? 0 : random.chance(0.75) ? random.round(2, 12) : 400
-    loans.push({ id, party, direction, unpaid: amount, endsOn: day.number + days + daysLate })
+    loans.push({ id, party, direction, unpaid: amount, endDayNumber: day.number + days + daysLate })
   }
   const repay = async (loan: Loan) => {
     const { party, direction, unpaid } = loan
@@ -80,7 +80,7 @@ export const lending: DemoPart = async ({ owner, manager }) => {
     const amount = random.chance(0.85) ? unpaid : Math.round(unpaid / 10_000) * 5_000
     await moveMoney(party, direction === 'in' ? 'out' : 'in', amount, {})
     loan.unpaid -= amount
-    loan.endsOn += 5
+    loan.endDayNumber += 5
   }
   const remind = async ({ party }: Loan) => {
     // Don't remind a dealer to whom the shop owes more than he has borrowed.
@@ -97,8 +97,9 @@ export const lending: DemoPart = async ({ owner, manager }) => {
       day.planAt(random.between(12, 19), () => lend(day, kind, direction))
     }
     for (const loan of loans) {
-      if (loan.unpaid && loan.endsOn <= day.number) day.planAt(random.between(13, 20), () => repay(loan))
-      else if (loan.unpaid && loan.endsOn > day.number + 100 && day.weekday === 'Wed')
+      if (loan.unpaid && loan.endDayNumber <= day.number)
+        day.planAt(random.between(13, 20), () => repay(loan))
+      else if (loan.unpaid && loan.endDayNumber > day.number + 100 && day.weekday === 'Wed')
         day.planAt(12, () => remind(loan))
     }
   }

@@ -62,17 +62,19 @@ const memos = [
 
 export function* customerKhatas(random: SeededRandom): Generator<OldKhata> {
   for (const person of generatePeople(random)) {
-    const debt = random.chance(0.35) ? { amount: random.round(1_500, 38_000, 500) } : soldGoods(random)
+    const debtFields = random.chance(0.35)
+      ? { amount: random.round(1_500, 38_000, 500) }
+      : createSoldGoods(random)
     yield {
       person,
-      balance: { party_owes: true, memo: random.pick(memos), ...debt },
+      balance: { party_owes: true, memo: random.pick(memos), ...debtFields },
       habit: random.pick(customerHabits),
     }
   }
 }
 
 /** What the customer had bought: a phone, sometimes accessories, and the part that he paid immediately. */
-function soldGoods(random: SeededRandom): Pick<OpeningBalanceRequest, 'items' | 'settled'> {
+function createSoldGoods(random: SeededRandom): Pick<OpeningBalanceRequest, 'items' | 'settled'> {
   const createLine = ([description, min, max]: Goods, qty: number) => ({
     description,
     qty,

@@ -12,7 +12,7 @@ export function choosePaymentDetails(
   const reference = String(random.round(10_000_000, 99_999_999))
   if (direction === 'out')
     return random.chance(0.6) ? { method: 'online', bank: 'Meezan Bank', reference } : undefined
-  if (random.chance(0.02)) return fromAbroad(random, amount, reference)
+  if (random.chance(0.02)) return createRemittance(random, amount, reference)
   if (amount >= 8_000 && random.chance(0.2))
     return {
       method: 'cheque',
@@ -27,15 +27,15 @@ export function choosePaymentDetails(
   return undefined
 }
 
-const rate = 74.2
+const rupeesPerRiyal = 74.2
 
 /** A relative in Saudi Arabia pays the debt. */
-const fromAbroad = (random: SeededRandom, amount: number, reference: string): PaymentDetails => ({
+const createRemittance = (random: SeededRandom, amount: number, reference: string): PaymentDetails => ({
   method: 'remittance',
   currency: 'SAR',
   country: 'Saudi Arabia',
-  foreign_amount: Math.round((amount / rate) * 100) / 100,
-  rate,
+  foreign_amount: Math.round((amount / rupeesPerRiyal) * 100) / 100,
+  rate: rupeesPerRiyal,
   sender_name: random.pick(['Asghar Ali', 'Muhammad Boota', 'Riaz Ahmed']),
   service: 'Western Union',
   reference,

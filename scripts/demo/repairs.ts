@@ -41,18 +41,18 @@ export const repairs: DemoPart = async ({ manager, salesmen, technician }) => {
   for (const [index, name] of customers.entries())
     people.push(await addParty(name, `0313440101${index}`, 'customer'))
   const [technicianUser] = await manager.get<{ id: string }[]>('/repairs/technicians')
-  const parts = new Map<string, AccessoryItem>()
+  const itemByPartName = new Map<string, AccessoryItem>()
   for (const [name, opening_cost, price] of faults.flatMap(({ part }) => (part ? [part] : []))) {
     const item = { name, category: 'part', price, opening_cost, opening_qty: 48, show_in_sale: false }
-    parts.set(name, await manager.post('/accessories', item))
+    itemByPartName.set(name, await manager.post('/accessories', item))
   }
 
   /** Each `yield` waits for the next day. */
-  async function* repair(day: ShopDay) {
+  async function* simulateRepair(day: ShopDay) {
     const { fault, labour, part } = random.pick(faults)
     const salesman = random.pick(salesmen)
     const customer = random.pick(people)
-    const stockedPart = part && parts.get(part[0])!
+    const stockedPart = part && itemByPartName.get(part[0])!
     const bill = labour + (stockedPart?.price ?? 0)
     const advance = random.chance(0.6) ? 500 : 0
     const { id } = await salesman.post<{ id: string }>('/repairs', {
@@ -87,7 +87,7 @@ export const repairs: DemoPart = async ({ manager, salesmen, technician }) => {
         ...labRequest,
         expected_back: addDays(day.date, 2),
       })
-      for (let days = random.round(2, 4); days > 0; days--) yield
+      for (let remainingDays = random.round(2, 4); remainingDays > 0; remainingDays--) yield
       const isFixed = random.chance(0.8)
       const final_cost = isFixed ? quote : 200
       const paid_now = random.chance(0.7) ? final_cost : 0
@@ -101,17 +101,18 @@ export const repairs: DemoPart = async ({ manager, salesmen, technician }) => {
         return void (await salesman.post(`${repairPath}/status`, { status: 'returned_unrepaired' }))
     }
     await salesman.patch(repairPath, { labour })
-    for (let days = random.round(1, 3); days > 0; days--) yield
+    for (let remainingDays = random.round(1, 3); remainingDays > 0; remainingDays--) yield
     const udhaar = random.chance(0.15) ? 500 : 0
     await salesman.post(`${repairPath}/deliver`, { paid: bill - advance - udhaar, warranty_days: 15 })
     if (!udhaar) return
-    for (let days = random.round(3, 9); days > 0; days--) yield
+    for (let remainingDays = random.round(3, 9); remainingDays > 0; remainingDays--) yield
     await salesman.post('/payments', { party_id: customer.id, direction: 'in', amount: udhaar })
   }
 
-  const openRepairs = new Set<ReturnType<typeof repair>>()
+  const openRepairs = new Set<ReturnType<typeof simulateRepair>>()
   return (day) => {
-    for (let phones = random.round(1, 2); phones > 0; phones--) openRepairs.add(repair(day))
+    for (let remainingRepairs = random.round(1, 2); remainingRepairs > 0; remainingRepairs--)
+      openRepairs.add(simulateRepair(day))
     for (const openRepair of openRepairs)
       day.planAt(
         random.between(12.5, 19.5),

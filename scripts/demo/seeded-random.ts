@@ -4,7 +4,7 @@
  */
 export interface SeededRandom {
   /** Returns `true` with this probability: 0.25 is every fourth time. */
-  chance(share: number): boolean
+  chance(probability: number): boolean
   between(min: number, max: number): number
   /** A random multiple of `step`, because people prefer round amounts. */
   round(min: number, max: number, step?: number): number
@@ -25,7 +25,7 @@ export function createSeededRandom(subject: string): SeededRandom {
   const between = (min: number, max: number) => min + nextNumber() * (max - min)
   const pick = <Thing>(things: readonly Thing[]) => things[Math.floor(nextNumber() * things.length)]!
   return {
-    chance: (share) => nextNumber() < share,
+    chance: (probability) => nextNumber() < probability,
     between,
     round: (min, max, step = 1) => Math.round(between(min, max) / step) * step,
     pick,

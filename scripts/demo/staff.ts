@@ -5,7 +5,7 @@ import type { SignupRequest } from '../../contract/users/signing-in.ts'
 import type { StaffRequest } from '../../contract/users/staff.ts'
 import type { AuthTokens, Me, Role, SignInAnswer } from '../../contract/users/users.ts'
 import { saveProvider } from '../../server/users/providers.ts'
-import { hashSecret } from '../../server/users/secrets.ts'
+import { hashCredential } from '../../server/users/secrets.ts'
 
 /** A user of the demo shop. Whatever he does is an ordinary request, as his screen would send it. */
 export interface Colleague {
@@ -47,15 +47,15 @@ const staffRequests: Omit<StaffRequest, 'password' | 'pin'>[] = [
 ]
 
 /** Strangers may be able to reach a demo server, so every demo shop gets a new password and PIN. */
-export const newSecrets = () => ({
+export const createCredentials = () => ({
   password: `hall-road-${randomInt(100_000, 1_000_000)}`,
   pin: String(randomInt(1000, 10_000)),
 })
-export type Secrets = ReturnType<typeof newSecrets>
+export type Credentials = ReturnType<typeof createCredentials>
 
 /** Creates the shop as its owner does, with its settings and staff. */
-export async function createDemoShop(app: FastifyInstance, secrets: Secrets): Promise<Staff> {
-  const { password } = secrets
+export async function createDemoShop(app: FastifyInstance, credentials: Credentials): Promise<Staff> {
+  const { password } = credentials
   const phone = '03912345601'
   const signup: SignupRequest = {
     shop_name: 'Lahori Mobiles',
@@ -66,12 +66,12 @@ export async function createDemoShop(app: FastifyInstance, secrets: Secrets): Pr
     password,
   }
   const owner = await signIn(app, '/auth/signup', signup)
-  await owner.put('/me/pin', secrets)
+  await owner.put('/me/pin', credentials)
   await owner.patch('/shops/current', settings)
 
   const colleagues: Colleague[] = []
   for (const person of staffRequests) {
-    await owner.post('/staff', { ...person, ...secrets })
+    await owner.post('/staff', { ...person, ...credentials })
     colleagues.push(await signIn(app, '/auth/login', { phone: person.phone, password }))
   }
   const [manager, hamza, usman, technician] = colleagues as [Colleague, Colleague, Colleague, Colleague]
@@ -88,7 +88,11 @@ export const providerPhone = '03912345600'
 
 /** Only a provider can create branches, so the demo has a provider, too. */
 async function openBranch(app: FastifyInstance, owner: Colleague, password: string) {
-  const account = { name: 'Veltora support', phone: providerPhone, password_hash: await hashSecret(password) }
+  const account = {
+    name: 'Veltora support',
+    phone: providerPhone,
+    password_hash: await hashCredential(password),
+  }
   await app.database.transaction((tx) => saveProvider(tx, account))
   const provider = await signIn(app, '/auth/login', { phone: providerPhone, password })
   const { active_shop_id } = await owner.get<Me>('/me')
@@ -109,7 +113,7 @@ export async function signIn(
   body: object,
   shop?: string,
 ): Promise<Colleague> {
-  const ask = async (method: 'GET' | 'POST' | 'PUT' | 'PATCH', url: string, requestBody?: object) => {
+  const sendRequest = async (method: 'GET' | 'POST' | 'PUT' | 'PATCH', url: string, requestBody?: object) => {
     const answer = await app.inject({
       method,
       url: `/api/v1${url}`,
@@ -122,28 +126,28 @@ export async function signIn(
   const saveTokens = ({ access_token, refresh_token }: AuthTokens) => {
     headers = { authorization: `Bearer ${access_token}`, 'x-shop-id': shop ?? me.active_shop_id ?? '' }
     refreshToken = refresh_token
-    freshUntil = Date.now() + tokenMinutes * 60_000
+    tokensValidUntil = Date.now() + tokenMinutes * 60_000
   }
   let headers: Record<string, string> = {}
   let refreshToken = ''
-  let freshUntil = 0
+  let tokensValidUntil = 0
 
-  const { tokens, me }: SignInAnswer = await ask('POST', path, body)
+  const { tokens, me }: SignInAnswer = await sendRequest('POST', path, body)
   saveTokens(tokens)
-  const createMethod =
+  const createRequestFunction =
     (method: 'GET' | 'POST' | 'PUT' | 'PATCH') => async (url: string, requestBody?: object) => {
-      if (Date.now() > freshUntil)
-        saveTokens(await ask('POST', '/auth/refresh', { refresh_token: refreshToken }))
-      return ask(method, url, requestBody)
+      if (Date.now() > tokensValidUntil)
+        saveTokens(await sendRequest('POST', '/auth/refresh', { refresh_token: refreshToken }))
+      return sendRequest(method, url, requestBody)
     }
   const { name, phone, role } = me.user
   return {
     name,
     phone,
     role,
-    get: createMethod('GET'),
-    post: createMethod('POST'),
-    put: createMethod('PUT'),
-    patch: createMethod('PATCH'),
+    get: createRequestFunction('GET'),
+    post: createRequestFunction('POST'),
+    put: createRequestFunction('PUT'),
+    patch: createRequestFunction('PATCH'),
   }
 }

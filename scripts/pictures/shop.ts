@@ -98,15 +98,15 @@ export async function openDemoShop() {
 /** Returns the data of today's demo shop. Filling it takes minutes, so it is reused on the same day. */
 async function prepareDemoData() {
   const folder = join('.cache/pictures', shopDay(new Date()))
-  const [data, passwordFile] = [join(folder, 'data'), join(folder, 'password')]
+  const [dataFolder, passwordFile] = [join(folder, 'data'), join(folder, 'password')]
   if (!existsSync(passwordFile)) {
     console.log('Filling the demo shop …')
     await rm('.cache/pictures', { recursive: true, force: true })
     await mkdir(folder, { recursive: true })
     const output = execFileSync(process.execPath, ['scripts/run.mjs', 'scripts/demo.ts'], {
-      env: { DATA_DIR: data },
+      env: { DATA_DIR: dataFolder },
     })
     await writeFile(passwordFile, /Password (\S+),/.exec(String(output))![1]!)
   }
-  return { data, password: await readFile(passwordFile, 'utf8') }
+  return { data: dataFolder, password: await readFile(passwordFile, 'utf8') }
 }

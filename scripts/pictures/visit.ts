@@ -28,6 +28,7 @@ export async function openVisit(
   })
   await browserContext.addInitScript(`localStorage.setItem('locale', '${language}')`)
   const page = await browserContext.newPage()
+  /** Returns the text for a key in the language of the visit. */
   const say = (key: TextKey): string => {
     const [namespace, ...path] = key.split('.')
     const texts = JSON.parse(readFileSync(`client/texts/${namespace}.json`, 'utf8'))

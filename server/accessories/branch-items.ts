@@ -6,22 +6,22 @@ import { isUndoneSql } from './plan-moves.ts'
 /** Returns the branch's items with the codes of the sent ones. Creates an item with a count of 0 if the branch has none. */
 export async function findOrCreateBranchItems(
   tx: Transaction,
-  from: string,
-  to: string,
+  fromShop: string,
+  toShop: string,
   ids: string[],
 ): Promise<{ id: string; label: string }[]> {
   const sentItems = await tx.list<{ id: string; label: string }>(sql`
-    select id, ${itemLabelSql} as label from item where shop_id = ${from} and id = any(${ids}::uuid[])`)
+    select id, ${itemLabelSql} as label from item where shop_id = ${fromShop} and id = any(${ids}::uuid[])`)
   const branchItems = []
   for (const id of ids) {
     const item = sentItems.find((sentItem) => sentItem.id === id)
     if (!item) throw new Refusal('not_found')
     const branchItem =
-      (await findByCode(tx, from, to, id)) ??
+      (await findBranchItemByCode(tx, fromShop, toShop, id)) ??
       (await tx.one<{ id: string }>(sql`
-        insert into item (shop_id, ${sharedColumns})
-        select ${to}::uuid, ${sharedColumns} from item where shop_id = ${from} and id = ${id} returning id`))
-    await copyCodes(tx, from, to, id, branchItem.id)
+        insert into item (shop_id, ${copiedColumnsSql})
+        select ${toShop}::uuid, ${copiedColumnsSql} from item where shop_id = ${fromShop} and id = ${id} returning id`))
+    await copyCodes(tx, fromShop, toShop, id, branchItem.id)
     branchItems.push({ id: branchItem.id, label: item.label })
   }
   return branchItems
@@ -31,11 +31,11 @@ export async function findOrCreateBranchItems(
  * After a transfer was undone, hides the items that the receiving branch had only because of this transfer. Items in open repairs
  * stay listed.
  */
-export const hideUnusedItems = (tx: Transaction, from: string, to: string, ids: string[]) =>
+export const hideUnusedItems = (tx: Transaction, fromShop: string, toShop: string, ids: string[]) =>
   tx.run(sql`
     update item set hidden_at = now()
-    where shop_id = ${to} and id = any(${ids}::uuid[]) and qty = 0
-      and exists (select from item sent where sent.shop_id = ${from} and sent.sku = item.sku)
+    where shop_id = ${toShop} and id = any(${ids}::uuid[]) and qty = 0
+      and exists (select from item sent where sent.shop_id = ${fromShop} and sent.sku = item.sku)
       and not exists (select from ${partsOfOpenRepairs} where ${isPartOfItemSql})
       and not exists (
         select from item_movement movement
@@ -46,17 +46,17 @@ export const hideUnusedItems = (tx: Transaction, from: string, to: string, ids: 
  * Finds the branch's item that shares a code with the sent item. Codes of suppliers are ignored, because two suppliers can use
  * the same code for different items.
  */
-const findByCode = (tx: Transaction, from: string, to: string, id: string) =>
+const findBranchItemByCode = (tx: Transaction, fromShop: string, toShop: string, id: string) =>
   tx.find<{ id: string }>(sql`
     with code as (
-      select sku from item where shop_id = ${from} and id = ${id}
+      select sku from item where shop_id = ${fromShop} and id = ${id}
       union
-      select sku from item_supplier_code where shop_id = ${from} and item_id = ${id} and party_id is null
+      select sku from item_supplier_code where shop_id = ${fromShop} and item_id = ${id} and party_id is null
     )
     select there.id from item there, item sent
-    where there.shop_id = ${to} and sent.shop_id = ${from} and sent.id = ${id} and (
+    where there.shop_id = ${toShop} and sent.shop_id = ${fromShop} and sent.id = ${id} and (
       there.sku in (table code)
-      or there.id in (select item_id from item_supplier_code where shop_id = ${to} and party_id is null and sku in (table code))
+      or there.id in (select item_id from item_supplier_code where shop_id = ${toShop} and party_id is null and sku in (table code))
     )
     order by there.hidden_at is null desc, there.sku = sent.sku desc, there.created_at limit 1`)
 
@@ -64,24 +64,30 @@ const findByCode = (tx: Transaction, from: string, to: string, id: string) =>
  * Adds the sent item's codes to the branch's item. Suppliers' codes are left out: two suppliers can use one code for different
  * items.
  */
-const copyCodes = (tx: Transaction, from: string, to: string, sentItemId: string, branchItemId: string) =>
+const copyCodes = (
+  tx: Transaction,
+  fromShop: string,
+  toShop: string,
+  sentItemId: string,
+  branchItemId: string,
+) =>
   tx.run(sql`
     insert into item_supplier_code (shop_id, item_id, position, sku)
     select item.shop_id, item.id, row_number() over () + (
       select coalesce(max(position), -1) from item_supplier_code where shop_id = item.shop_id and item_id = item.id
     ), code
     from item, (
-      select unnest(array[sku, barcode]) as code from item where shop_id = ${from} and id = ${sentItemId}
+      select unnest(array[sku, barcode]) as code from item where shop_id = ${fromShop} and id = ${sentItemId}
       union
-      select sku from item_supplier_code where shop_id = ${from} and item_id = ${sentItemId} and party_id is null
+      select sku from item_supplier_code where shop_id = ${fromShop} and item_id = ${sentItemId} and party_id is null
     ) codes
-    where item.shop_id = ${to} and item.id = ${branchItemId} and code not in (item.sku, item.barcode) and not exists (
+    where item.shop_id = ${toShop} and item.id = ${branchItemId} and code not in (item.sku, item.barcode) and not exists (
       select from item_supplier_code known
       where known.shop_id = item.shop_id and known.item_id = item.id and known.sku = code and party_id is null
     )`)
 
 // The columns that a new item in a branch copies. Each shop has its own count, suppliers and place on the shelf.
-const sharedColumns = sql`
+const copiedColumnsSql = sql`
   product_id, variant, sku, barcode, name, name_ur, category, brand, color, size, capacity, connector, wattage, compatible, grade,
   description, pack_units, reorder_level, max_stock, show_in_sale, warranty_days, warranty_by, warranty_terms, price_paisa,
   wholesale_price_paisa, min_price_paisa, promo_price_paisa, promo_from, promo_to, markup_pct, tax_rate, tax_inclusive`

@@ -2,7 +2,7 @@ import { type Paisa, splitByWeight, sumOf } from '../../contract/money.ts'
 
 /* Calculates the cost of an item's pieces as they come and go, without using the database. */
 
-export interface Holding {
+export interface ItemStock {
   /** Negative if more pieces were sold than the shop had. All batches are empty then. */
   qty: number
   /** The value in the books. With the method `avg`, it can differ from the sum of the batches. */
@@ -41,7 +41,7 @@ export interface Step {
   /** The method that was in use at the time of this movement. */
   valuation: Valuation
   /** For a return: the id of the movement with which the pieces were sold or bought. `null`: not a return. */
-  returns: string | null
+  returnedStepId: string | null
   /** The cost and the batches of the pieces, if they can't be calculated from earlier steps. */
   pieces?: Pieces
 }
@@ -50,31 +50,31 @@ export interface Step {
 interface Shortfall {
   qty: number
   value: Paisa
-  sale: Pieces
+  soldPieces: Pieces
 }
 
 /** Calculates an item's count and value by repeating its movements in order. `costOf` returns the cost of one movement. */
-export function replaySteps<Item extends Holding>(initialHolding: Item, steps: Step[]) {
-  const holding = structuredClone(initialHolding)
+export function replaySteps<Item extends ItemStock>(initialStock: Item, steps: Step[]) {
+  const itemStock = structuredClone(initialStock)
   const shortfalls: Shortfall[] = []
-  if (holding.qty < 0)
-    shortfalls.push({ qty: -holding.qty, value: -holding.value, sale: { value: 0, takings: [] } })
+  if (itemStock.qty < 0)
+    shortfalls.push({ qty: -itemStock.qty, value: -itemStock.value, soldPieces: { value: 0, takings: [] } })
   const piecesByStep = new Map<string, Pieces>()
-  for (const { id, qty, valuation, returns, pieces } of steps) {
+  for (const { id, qty, valuation, returnedStepId, pieces } of steps) {
     // A negative value is the estimated cost of pieces that were sold before their purchase was entered. `shortfalls` contains
     // this cost already, so continue from 0.
-    holding.value = Math.max(0, holding.value)
-    if (valuation === 'fifo') alignBatchValues(holding)
-    const knownPieces = (returns && piecesByStep.get(returns)) || pieces
-    if (qty > 0) addPieces(holding, knownPieces!, valuation, shortfalls)
+    itemStock.value = Math.max(0, itemStock.value)
+    if (valuation === 'fifo') alignBatchValues(itemStock)
+    const givenPieces = (returnedStepId && piecesByStep.get(returnedStepId)) || pieces
+    if (qty > 0) addPieces(itemStock, givenPieces!, valuation, shortfalls)
     piecesByStep.set(
       id,
-      qty > 0 ? knownPieces! : removePieces(holding, -qty, valuation, shortfalls, knownPieces),
+      qty > 0 ? givenPieces! : removePieces(itemStock, -qty, valuation, shortfalls, givenPieces),
     )
-    if (holding.qty > 0) holding.average = Math.round(holding.value / holding.qty)
-    else holding.value = 0 - sumOf(shortfalls, (shortfall) => shortfall.value)
+    if (itemStock.qty > 0) itemStock.average = Math.round(itemStock.value / itemStock.qty)
+    else itemStock.value = 0 - sumOf(shortfalls, (shortfall) => shortfall.value)
   }
-  return { holding, costOf: (id: string) => piecesByStep.get(id)?.value }
+  return { itemStock, costOf: (id: string) => piecesByStep.get(id)?.value }
 }
 
 const proportionalValue = (value: Paisa, qty: number, totalQty: number) =>
@@ -85,81 +85,81 @@ const proportionalValue = (value: Paisa, qty: number, totalQty: number) =>
  * what came in with the purchase.
  */
 function removePieces(
-  holding: Holding,
+  itemStock: ItemStock,
   qty: number,
   valuation: Valuation,
   shortfalls: Shortfall[],
   purchasedPieces?: Pieces,
 ): Pieces {
-  const availableQty = Math.min(qty, Math.max(0, holding.qty))
-  const purchaseBatches = holding.batches.filter(({ id }) =>
+  const availableQty = Math.min(qty, Math.max(0, itemStock.qty))
+  const purchaseBatches = itemStock.batches.filter(({ id }) =>
     purchasedPieces?.takings.some(({ batch }) => batch === id),
   )
   const takings = takeFromBatches(purchaseBatches, availableQty)
   const qtyFromOtherBatches = availableQty - sumOf(takings, (taking) => taking.qty)
-  takings.push(...takeFromBatches(holding.batches, qtyFromOtherBatches))
-  const costByBatches = holding.value - sumOf(holding.batches, (batch) => batch.value)
+  takings.push(...takeFromBatches(itemStock.batches, qtyFromOtherBatches))
+  const costByBatches = itemStock.value - sumOf(itemStock.batches, (batch) => batch.value)
   // Pieces go back to the supplier at their purchase cost, unless that would leave the remaining pieces without a value.
   const usesPurchaseCost =
     purchasedPieces &&
-    holding.qty > qty &&
-    holding.value > purchasedPieces.value &&
+    itemStock.qty > qty &&
+    itemStock.value > purchasedPieces.value &&
     (valuation === 'avg' || !qtyFromOtherBatches)
   const value = usesPurchaseCost
     ? purchasedPieces.value
     : purchasedPieces || valuation === 'fifo'
       ? costByBatches
-      : proportionalValue(holding.value, availableQty, holding.qty)
-  holding.qty -= qty
-  holding.value -= value
-  const sale = { value, takings }
+      : proportionalValue(itemStock.value, availableQty, itemStock.qty)
+  itemStock.qty -= qty
+  itemStock.value -= value
+  const removedPieces = { value, takings }
   if (qty > availableQty) {
-    const estimatedCost = (qty - availableQty) * holding.average
-    sale.value += estimatedCost
-    shortfalls.push({ qty: qty - availableQty, value: estimatedCost, sale })
+    const estimatedCost = (qty - availableQty) * itemStock.average
+    removedPieces.value += estimatedCost
+    shortfalls.push({ qty: qty - availableQty, value: estimatedCost, soldPieces: removedPieces })
   }
-  return sale
+  return removedPieces
 }
 
 /** Adds pieces to their batches. If the shop has sold more pieces than it had, the new ones fill that gap first. */
-function addPieces(holding: Holding, newPieces: Pieces, valuation: Valuation, shortfalls: Shortfall[]) {
+function addPieces(itemStock: ItemStock, newPieces: Pieces, valuation: Valuation, shortfalls: Shortfall[]) {
   let { value } = newPieces
   // If these pieces were sold before their purchase was entered, they were counted as missing. Now the customer has returned
   // them.
-  for (const shortfall of shortfalls.filter(({ sale }) => sale === newPieces)) {
+  for (const shortfall of shortfalls.filter(({ soldPieces }) => soldPieces === newPieces)) {
     shortfalls.splice(shortfalls.indexOf(shortfall), 1)
-    holding.qty += shortfall.qty
+    itemStock.qty += shortfall.qty
     value -= shortfall.value
   }
   let qty = sumOf(newPieces.takings, (taking) => taking.qty)
   for (const taking of newPieces.takings) {
-    const batch = holding.batches.find(({ id }) => id === taking.batch)!
+    const batch = itemStock.batches.find(({ id }) => id === taking.batch)!
     batch.qty += taking.qty
     batch.value += taking.value
   }
-  holding.qty += qty
+  itemStock.qty += qty
   if (shortfalls.length && qty) {
-    holding.average = Math.round(value / qty)
-    if (valuation === 'fifo') alignBatchValues({ ...holding, value })
+    itemStock.average = Math.round(value / qty)
+    if (valuation === 'fifo') alignBatchValues({ ...itemStock, value })
   }
   while (qty && shortfalls.length) {
     const [shortfall] = shortfalls as [Shortfall]
     const filledQty = Math.min(qty, shortfall.qty)
-    const takings = takeFromBatches(holding.batches, filledQty)
+    const takings = takeFromBatches(itemStock.batches, filledQty)
     const cost =
       valuation === 'fifo'
         ? sumOf(takings, (taking) => taking.value)
         : proportionalValue(value, filledQty, qty)
     const estimatedCost = proportionalValue(shortfall.value, filledQty, shortfall.qty)
-    shortfall.sale.value += cost - estimatedCost
-    shortfall.sale.takings.push(...takings)
+    shortfall.soldPieces.value += cost - estimatedCost
+    shortfall.soldPieces.takings.push(...takings)
     shortfall.qty -= filledQty
     shortfall.value -= estimatedCost
     qty -= filledQty
     value -= cost
     if (!shortfall.qty) shortfalls.shift()
   }
-  holding.value += value
+  itemStock.value += value
 }
 
 /** Takes up to `qty` pieces from the batches, the oldest first. */
@@ -183,7 +183,7 @@ function takeFromBatches(batches: Batch[], qty: number): Taking[] {
  * Adjusts the values of the batches, so that they add up to the item's value in the books. The two differ after the shop has
  * changed its method from `avg` to `fifo`.
  */
-function alignBatchValues({ batches, value }: Holding) {
+function alignBatchValues({ batches, value }: ItemStock) {
   const openBatches = batches.filter((batch) => batch.qty > 0)
   const batchTotal = sumOf(openBatches, (batch) => batch.value)
   if (batchTotal === value || !openBatches.length) return

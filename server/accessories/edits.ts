@@ -32,7 +32,7 @@ async function editItem(
   { id, ...changes }: RequestTo<'PATCH /accessories/:id'>,
 ) {
   const { shop } = asker
-  const { name, avg_cost_paisa } = await readListedItem(tx, shop, id)
+  const { name: previousName, avg_cost_paisa } = await readListedItem(tx, shop, id)
   const request = validate(ItemRequest, { ...(await readItem(tx, shop, id)), ...changes })
   const columns = await toItemColumns(tx, shop, request)
   if (columns.markup_pct !== null && !columns.price_paisa)
@@ -48,7 +48,7 @@ async function editItem(
     ) price (field, was, becomes)
     where shop_id = ${shop} and id = ${id} and was is distinct from becomes`)
   // Clear the Urdu name, because it translated the old name.
-  const savedColumns = name === request.name ? columns : { ...columns, name_ur: null }
+  const savedColumns = previousName === request.name ? columns : { ...columns, name_ur: null }
   await tx.run(sql`update item set ${setClause(savedColumns)} where shop_id = ${shop} and id = ${id}`)
   await saveSupplierCodes(tx, shop, id, request.supplier_skus)
   await logActivity(tx, asker, {
@@ -56,9 +56,9 @@ async function editItem(
     entity: 'accessory',
     ref: request.name,
     // Log the price, too, so that the owner notices if the names of a cheap and an expensive item were swapped.
-    ...(name !== request.name && {
+    ...(previousName !== request.name && {
       amount_paisa: columns.price_paisa,
-      renamed: { from: name, to: request.name },
+      renamed: { from: previousName, to: request.name },
     }),
   })
   return readItem(tx, shop, id)
@@ -70,11 +70,11 @@ export async function deleteOpeningItem(
   asker: Asker,
   { id, reason }: { id: string; reason: string },
 ) {
-  const { label: item, held } = await readListedItem(tx, asker.shop, id)
-  if (held) throw new Refusal('item_reserved', { item })
+  const { label: itemLabel, held: heldPieces } = await readListedItem(tx, asker.shop, id)
+  if (heldPieces) throw new Refusal('item_reserved', { item: itemLabel })
   const laterMove = await tx.find(sql`
     select seq from item_movement where shop_id = ${asker.shop} and item_id = ${id} and document_id <> ${id} limit 1`)
-  if (laterMove) throw new Refusal('item_was_moved', { item })
+  if (laterMove) throw new Refusal('item_was_moved', { item: itemLabel })
   const reversal = { cause: 'void', reason } as const
   await undoItemMoves(tx, asker, id, reversal)
   await reverseEntries(tx, asker, id, reversal)
@@ -83,17 +83,17 @@ export async function deleteOpeningItem(
 
 /** Deletes an item without documents. An item that old bills refer to is hidden instead. */
 async function deleteItem(tx: Transaction, asker: Asker, { id }: RequestTo<'DELETE /accessories/:id'>) {
-  const { label: item, qty, held } = await readListedItem(tx, asker.shop, id)
+  const { label: itemLabel, qty, held: heldPieces } = await readListedItem(tx, asker.shop, id)
   const repair = await tx.find<{ no: string }>(sql`
     select no from ${partsOfOpenRepairs} where part.shop_id = ${asker.shop} and item_id = ${id} limit 1`)
-  if (repair) throw new Refusal('item_on_repair', { item, no: repair.no })
-  if (qty) throw new Refusal('item_in_stock', { item, qty })
-  if (held) throw new Refusal('item_reserved', { item })
+  if (repair) throw new Refusal('item_on_repair', { item: itemLabel, no: repair.no })
+  if (qty) throw new Refusal('item_in_stock', { item: itemLabel, qty })
+  if (heldPieces) throw new Refusal('item_reserved', { item: itemLabel })
 
   const filter = sql`shop_id = ${asker.shop} and id = ${id}`
   if (!(await deleteIfUnused(tx, sql`delete from item where ${filter}`)))
     await tx.run(sql`update item set hidden_at = now() where ${filter}`)
-  await logActivity(tx, asker, { action: 'delete', entity: 'accessory', ref: item })
+  await logActivity(tx, asker, { action: 'delete', entity: 'accessory', ref: itemLabel })
 }
 
 /** Changes one kind of price of many items. Sale prices that follow the cost stay unchanged. */

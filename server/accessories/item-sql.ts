@@ -7,7 +7,7 @@ export const itemLabelSql = sql`concat_ws(' · ', item.name, item.variant)`
 export const isItemListedSql = sql`item.hidden_at is null`
 
 /** The columns in which items are searched. `itemNamesSql`: the names with which the spelling of a search is corrected. */
-export const itemTexts = { words: sql`item.words`, codes: sql`item.search` }
+export const searchedItemColumns = { words: sql`item.words`, codes: sql`item.search` }
 export const itemNamesSql = (shop: string) =>
   sql`union all select coalesce(string_agg(concat_ws(' ', name, brand), ' '), ''), null from item where shop_id = ${shop} and ${isItemListedSql}`
 
@@ -43,13 +43,13 @@ export const piecesReservedForSql = (party: string | null) => sql`(
 
 /**
  * The number of pieces that can't be sold, because they are reserved or built into repaired phones. A piece that is reserved for a
- * customer and built into his phone counts once. `exceptParty`: a customer whose own reservations don't count.
+ * customer and built into his phone counts once. `exceptPartyId`: a customer whose own reservations don't count.
  */
-export const heldPiecesSql = (exceptParty: string | null = null) => sql`(
+export const heldPiecesSql = (exceptPartyId: string | null = null) => sql`(
   select coalesce(sum(greatest(reserved, fitted)), 0)::int from (
     select party_id, sum(reserved) as reserved, sum(fitted) as fitted from (
       select party_id, qty_left as reserved, 0 as fitted from item_reservation held
-      where ${isOpenReservationSql} and party_id is distinct from ${exceptParty}::uuid
+      where ${isOpenReservationSql} and party_id is distinct from ${exceptPartyId}::uuid
       union all
       select job.party_id, 0, part.qty from ${fittedParts} where ${isPartOfItemSql}
     ) piece group by party_id
@@ -77,14 +77,14 @@ export const packSizesSql = (shopSizes: object) =>
 export const takeFromReservations = (
   tx: Transaction,
   shop: string,
-  item: string,
-  party: string,
+  itemId: string,
+  partyId: string,
   qty: number,
 ) =>
   tx.list<TakenPieces>(sql`
     with his as (
       select id, qty_left as before, least(qty_left, greatest(0, sum(qty_left) over (order by created_at, id) - ${qty})) as still
-      from item_reservation where shop_id = ${shop} and item_id = ${item} and party_id = ${party} and status = 'open'
+      from item_reservation where shop_id = ${shop} and item_id = ${itemId} and party_id = ${partyId} and status = 'open'
     )
     update item_reservation set qty_left = still, status = case still when 0 then 'sold' else 'open' end
     from his where shop_id = ${shop} and item_reservation.id = his.id and still < before
@@ -100,9 +100,9 @@ export interface TakenPieces {
  * Reserves the pieces again after the sale was voided or the repair was reopened, except in reservations that were released
  * since.
  */
-export const giveBackToReservations = (tx: Transaction, shop: string, taken: TakenPieces[]) =>
+export const giveBackToReservations = (tx: Transaction, shop: string, takenPieces: TakenPieces[]) =>
   tx.list<TakenPieces>(sql`
     update item_reservation set qty_left = qty_left + taken.qty, status = 'open'
-    from jsonb_to_recordset(${JSON.stringify(taken)}::jsonb) as taken (id uuid, qty int)
+    from jsonb_to_recordset(${JSON.stringify(takenPieces)}::jsonb) as taken (id uuid, qty int)
     where shop_id = ${shop} and item_reservation.id = taken.id and status <> 'released'
     returning taken.id, taken.qty`)

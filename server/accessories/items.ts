@@ -38,9 +38,9 @@ import {
   isOutOfStockSql,
   isStockLowSql,
   itemNamesSql,
-  itemTexts,
   packSizesSql,
   piecesInRepairsSql,
+  searchedItemColumns,
 } from './item-sql.ts'
 import { moveItems } from './moves.ts'
 
@@ -155,15 +155,15 @@ export async function toItemColumns(tx: Transaction, shop: string, request: z.ou
 export async function saveSupplierCodes(
   tx: Transaction,
   shop: string,
-  item: string,
+  itemId: string,
   codes: z.output<typeof ItemRequest>['supplier_skus'],
 ) {
-  await tx.run(sql`delete from item_supplier_code where shop_id = ${shop} and item_id = ${item}`)
+  await tx.run(sql`delete from item_supplier_code where shop_id = ${shop} and item_id = ${itemId}`)
   for (const [position, { party_id, sku }] of codes.entries()) {
     if (party_id) await readKhata(tx, shop, party_id)
     await tx.run(sql`
       insert into item_supplier_code (shop_id, item_id, position, party_id, sku)
-      values (${shop}, ${item}, ${position}, ${party_id ?? null}, ${sku})`)
+      values (${shop}, ${itemId}, ${position}, ${party_id ?? null}, ${sku})`)
   }
 }
 
@@ -194,7 +194,7 @@ async function listItems(tx: Transaction, { shop }: Asker, filter: RequestTo<'GE
       sql`
       select ${columns} from item
       where shop_id = ${shop} and ${isItemListedSql}
-        ${q ? sql`and (${matchesGoodsSearchSql(q, itemTexts)} or id in (${supplierCodesSql} and strpos(lower(code.sku), ${q}) > 0))` : emptySql}
+        ${q ? sql`and (${matchesGoodsSearchSql(q, searchedItemColumns)} or id in (${supplierCodesSql} and strpos(lower(code.sku), ${q}) > 0))` : emptySql}
         ${filter.category ? sql`and lower(category) = lower(${filter.category})` : emptySql}
         ${filter.brand ? sql`and lower(brand) = lower(${filter.brand})` : emptySql}
         ${filter.grade ? sql`and grade = ${filter.grade}` : emptySql}
@@ -202,7 +202,7 @@ async function listItems(tx: Transaction, { shop }: Asker, filter: RequestTo<'GE
         ${filter.out_only ? sql`and ${isOutOfStockSql(shop)}` : emptySql}
         ${filter.sale_only ? sql`and show_in_sale` : emptySql}
       order by
-        ${q ? sql`${q} in (lower(sku), lower(barcode)) or id in (${supplierCodesSql} and lower(code.sku) = ${q}) desc, ${nameMatchesSearchSql(q, itemTexts.words)} desc,` : emptySql}
+        ${q ? sql`${q} in (lower(sku), lower(barcode)) or id in (${supplierCodesSql} and lower(code.sku) = ${q}) desc, ${nameMatchesSearchSql(q, searchedItemColumns.words)} desc,` : emptySql}
         lower(name), lower(variant) nulls first, sku`,
     )
   }

@@ -24,7 +24,7 @@ import {
   takeFromReservations,
 } from './item-sql.ts'
 import {
-  buyerOf,
+  getBuyerId,
   type ItemCause,
   type ItemMove,
   isUndoneSql,
@@ -42,17 +42,17 @@ export async function savePlannedMoves(
   tx: Transaction,
   asker: Asker,
   cause: ItemCause,
-  plan: MovePlan,
+  movePlan: MovePlan,
 ): Promise<MovedItem[]> {
-  const { plannedMoves, items } = plan
+  const { plannedMoves, items } = movePlan
   if (!items.size) return []
-  const usedReservations = await updateReservations(tx, asker, cause, plan)
+  const usedReservations = await updateReservations(tx, asker, cause, movePlan)
   // Treat the return or the deletion of a purchase like a purchase, because it changes the cost, too.
-  const priceChanges = updateSalePrices(plan, cause.document.type.startsWith('purchase'))
+  const priceChanges = updateSalePrices(movePlan, cause.document.type.startsWith('purchase'))
   const oldPriceOf = (item: string) =>
     priceChanges.find((change) => change.item === item && change.field === 'price')?.old
   await saveChanges(tx, asker, cause, {
-    ...listChangedBatches(plan),
+    ...listChangedBatches(movePlan),
     items: [...items.values()],
     moved: plannedMoves.map((move) => ({
       ...move,
@@ -91,11 +91,11 @@ async function updateReservations(
   cause: ItemCause,
   { plannedMoves, items, undoneMovements }: MovePlan,
 ) {
-  const buyer = buyerOf(cause)
+  const buyerId = getBuyerId(cause)
   const usedReservations = new Map<MovedItem, object[]>()
   for (const move of plannedMoves)
-    if (buyer && items.get(move.item)!.held_for_buyer)
-      usedReservations.set(move, await takeFromReservations(tx, shop, move.item, buyer, -move.qty_delta))
+    if (buyerId && items.get(move.item)!.held_for_buyer)
+      usedReservations.set(move, await takeFromReservations(tx, shop, move.item, buyerId, -move.qty_delta))
   for (const { reservations } of undoneMovements)
     if (reservations && cause.reason === 'void') await giveBackToReservations(tx, shop, reservations)
   return usedReservations
@@ -103,18 +103,20 @@ async function updateReservations(
 
 /** Recalculates the sale prices that follow the cost. Voiding a purchase restores the price that the item had before. */
 function updateSalePrices({ items, itemsBefore, plannedMoves }: MovePlan, isPurchase: boolean) {
-  const arrivedItems = new Set(plannedMoves.flatMap((move) => (move.qty_delta < 0 ? [] : move.item)))
+  const arrivedItemIds = new Set(plannedMoves.flatMap((move) => (move.qty_delta < 0 ? [] : move.item)))
   return [...items.values()].flatMap((item) => {
     const itemBefore = itemsBefore.get(item.id)!
-    const { markup_pct: markup, previousPrices } = item
-    if (markup !== null && (previousPrices || arrivedItems.has(item.id))) {
-      const price = priceByMarkup(item.average, markup)
+    const { markup_pct: markupPercent, previousPrices } = item
+    if (markupPercent !== null && (previousPrices || arrivedItemIds.has(item.id))) {
+      const price = priceByMarkup(item.average, markupPercent)
       // A purchase always sets the calculated price. Any other change sets it only if the calculated price is now different,
       // because the user may have typed his own price.
       const hasCalculatedPriceChanged =
-        itemBefore.average > 0 && price !== priceByMarkup(itemBefore.average, markup)
-      const isPriceAsBefore = price === priceByMarkup(previousPrices?.average_before ?? 0, markup)
-      if (previousPrices?.price_before != null && isPriceAsBefore) item.price = previousPrices.price_before
+        itemBefore.average > 0 && price !== priceByMarkup(itemBefore.average, markupPercent)
+      const matchesPreviousCalculatedPrice =
+        price === priceByMarkup(previousPrices?.average_before ?? 0, markupPercent)
+      if (previousPrices?.price_before != null && matchesPreviousCalculatedPrice)
+        item.price = previousPrices.price_before
       else if (price > 0 && (isPurchase || hasCalculatedPriceChanged)) item.price = price
     }
     const changes = [
@@ -125,6 +127,7 @@ function updateSalePrices({ items, itemsBefore, plannedMoves }: MovePlan, isPurc
   })
 }
 
+/** Lists the batches whose pieces or value the plan changes, and the new batches. */
 function listChangedBatches({ items, itemsBefore }: MovePlan) {
   const batchesBefore = new Map(
     [...itemsBefore.values()].flatMap(({ batches }) => batches.map((batch) => [batch.id, batch])),

@@ -7,7 +7,7 @@ import { listViaJson, rawSql, sql, type Transaction } from '../core/database/dat
 import { Refusal } from '../core/http/refusal.ts'
 import type { Asker } from '../core/http/requests.ts'
 import { readShopSettings } from '../core/shop-settings.ts'
-import { type Batch, type Holding, replaySteps, type Step, type Taking, type Valuation } from './costing.ts'
+import { type Batch, type ItemStock, replaySteps, type Step, type Taking, type Valuation } from './costing.ts'
 import { heldPiecesSql, itemLabelSql, piecesReservedForSql, type TakenPieces } from './item-sql.ts'
 
 /* Calculates what movements would do to their items, without saving anything. `moves.ts` saves the plan. */
@@ -89,8 +89,8 @@ export async function planMoves(
   const movementsToUndo = findMovementsToUndo(pastMovements, idsToUndo)
   const itemIdOf = (move: ItemMove) => ('undo' in move ? movementsToUndo.get(move.undo)!.item : move.item)
   // Include items that were removed from an edited bill: their count changes, too.
-  const ids = [...moves.map(itemIdOf), ...pastMovements.map(({ item }) => item)]
-  const items = await readHoldings(tx, asker.shop, ids, buyerOf(cause), pastMovements)
+  const itemIds = [...moves.map(itemIdOf), ...pastMovements.map(({ item }) => item)]
+  const items = await readItemsWithBatches(tx, asker.shop, itemIds, getBuyerId(cause), pastMovements)
   const itemsBefore = new Map(items)
   const histories = new Map(
     [...items].map(([id, item]) => [id, createHistory(item, pastMovements, valuation)]),
@@ -124,8 +124,8 @@ export async function planMoves(
 }
 
 function findMovementsToUndo(pastMovements: Movement[], ids: string[]) {
-  const alreadyUndone = listUndoneIds(pastMovements)
-  const movements = pastMovements.filter(({ id }) => ids.includes(id) && !alreadyUndone.has(id))
+  const undoneIds = listUndoneIds(pastMovements)
+  const movements = pastMovements.filter(({ id }) => ids.includes(id) && !undoneIds.has(id))
   if (movements.length < ids.length) throw new Refusal('already_voided')
   return new Map(movements.map((movement) => [movement.id, movement]))
 }
@@ -142,26 +142,26 @@ function planMove(
   const erasesMovement = movementToUndo && isMistake
   if (erasesMovement) history.undoings.push({ id, undoes: movementToUndo.id })
   const came_seq = erasesMovement ? null : insertStep(history, id, move)
-  const { holding, costOf } = replayHistory(history)
+  const { itemStock, costOf } = replayHistory(history)
   // If all pieces went back to the supplier, restore the average cost from before their purchase.
-  if (movementToUndo && !isMistake && holding.qty <= 0)
-    holding.average = movementToUndo.average_before ?? holding.average
+  if (movementToUndo && !isMistake && itemStock.qty <= 0)
+    itemStock.average = movementToUndo.average_before ?? itemStock.average
   const value_paisa = movementToUndo
     ? 0 - movementToUndo.value_paisa
     : 'value_paisa' in move
       ? move.value_paisa
       : 0 - costOf(id)!
   return {
-    itemAfter: { ...holding, previousPrices: movementToUndo ?? history.previousPrices },
+    itemAfter: { ...itemStock, previousPrices: movementToUndo ?? history.previousPrices },
     plannedMove: {
       id,
       item: item.id,
-      qty_delta: holding.qty - item.qty,
-      qty_after: holding.qty,
+      qty_delta: itemStock.qty - item.qty,
+      qty_after: itemStock.qty,
       value_paisa,
-      difference: item.value + value_paisa - holding.value,
+      difference: item.value + value_paisa - itemStock.value,
       average_before: item.average,
-      takings: listTakings(item, holding, id),
+      takings: listTakings(item, itemStock, id),
       undoes: movementToUndo?.id ?? null,
       valuation: history.valuation,
       came_seq,
@@ -190,19 +190,25 @@ function refuseCostChangeInBranch(
   const undoings = pastMovements.filter(({ is_replaced, undoes }) => is_replaced && undoes)
   const newMovements = [...undoings, ...plannedMoves]
   const sentIds = new Set(pastMovements.flatMap(({ id, sent_to }) => (sent_to ? id : [])))
-  const isEarlier = ({ id }: { id: string }) => newMovements.every((movement) => movement.id !== id)
+  const isPastMovement = ({ id }: { id: string }) => newMovements.every((movement) => movement.id !== id)
   for (const { id, item, qty_delta, undoes } of pastMovements) {
     if (qty_delta < 0 || undoes || newMovements.every((movement) => movement.undoes !== id)) continue
     const history = histories.get(item)!
     // Without `pieces`, the cost of the sent pieces is calculated again.
-    const steps = history.steps.map((step) => (sentIds.has(step.id) ? { ...step, pieces: undefined } : step))
-    const undoings = history.undoings.filter(isEarlier)
-    const before = replayHistory({ ...history, steps: steps.filter(isEarlier), undoings })
-    const after = replayHistory({ ...history, steps })
+    const stepsWithoutSentCost = history.steps.map((step) =>
+      sentIds.has(step.id) ? { ...step, pieces: undefined } : step,
+    )
+    const undoings = history.undoings.filter(isPastMovement)
+    const replayWithoutChange = replayHistory({
+      ...history,
+      steps: stepsWithoutSentCost.filter(isPastMovement),
+      undoings,
+    })
+    const replayWithChange = replayHistory({ ...history, steps: stepsWithoutSentCost })
     // Less than one paisa per piece is only rounding.
-    const hasOtherCost = ({ id, qty_delta }: Movement) =>
-      Math.abs((before.costOf(id) ?? 0) - (after.costOf(id) ?? 0)) > -qty_delta
-    const sentMovement = pastMovements.find((movement) => movement.sent_to && hasOtherCost(movement))
+    const hasCostChanged = ({ id, qty_delta }: Movement) =>
+      Math.abs((replayWithoutChange.costOf(id) ?? 0) - (replayWithChange.costOf(id) ?? 0)) > -qty_delta
+    const sentMovement = pastMovements.find((movement) => movement.sent_to && hasCostChanged(movement))
     if (sentMovement)
       throw new Refusal('cost_in_branch', {
         qty: -sentMovement.qty_delta,
@@ -213,7 +219,7 @@ function refuseCostChangeInBranch(
 }
 
 /** The customer who gets the pieces, and whose reserved ones may be used. */
-export const buyerOf = ({ reason, party }: Pick<ItemCause, 'reason' | 'party'>) =>
+export const getBuyerId = ({ reason, party }: Pick<ItemCause, 'reason' | 'party'>) =>
   reason === 'sale' || reason === 'repair' ? (party ?? null) : null
 
 interface StockRules {
@@ -250,8 +256,12 @@ interface ItemHistory {
 }
 
 /** The position of a new movement: after all others. Stored as null. */
-const endPlace = Infinity
+const endOfHistory = Infinity
 
+/**
+ * Builds an item's history from its past movements: the item as it was before them, and the steps from which its cost is calculated
+ * again.
+ */
 function createHistory(item: Item, pastMovements: Movement[], valuation: Valuation): ItemHistory {
   const movements = pastMovements.filter((movement) => movement.item === item.id)
   const undoings = movements.filter(({ undoes, is_return }) => undoes && !is_return)
@@ -263,10 +273,10 @@ function createHistory(item: Item, pastMovements: Movement[], valuation: Valuati
       place: movement.place,
       qty: movement.qty_delta,
       valuation: movement.valuation ?? valuation,
-      returns: movement.undoes,
+      returnedStepId: movement.undoes,
       ...piecesForStep(movement),
     }))
-  const defaults = { place: endPlace, valuation, batchPlace: endPlace }
+  const defaults = { place: endOfHistory, valuation, batchPlace: endOfHistory }
   return {
     initialItem: rollBackMovements(item, movements),
     steps,
@@ -276,6 +286,7 @@ function createHistory(item: Item, pastMovements: Movement[], valuation: Valuati
   }
 }
 
+/** Returns the cost and the batches of a movement's pieces, if they can't be calculated from earlier steps. */
 function piecesForStep({
   qty_delta: qty,
   value_paisa: value,
@@ -296,6 +307,7 @@ function piecesForStep({
   return qty > 0 && { pieces: { value, takings: [{ batch: takings[0]!.batch, qty, value }] } }
 }
 
+/** Returns the item and its batches as they were before these movements. */
 function rollBackMovements(item: Item, movements: Movement[]): Item {
   const initialItem = structuredClone(item)
   for (const { qty_delta, value_paisa, difference, takings, average_before } of movements.toReversed()) {
@@ -305,8 +317,8 @@ function rollBackMovements(item: Item, movements: Movement[]): Item {
     for (const taking of takings) {
       const batch = initialItem.batches.find(({ id }) => id === taking.batch)
       if (!batch) continue
-      batch.qty -= directionOf(qty_delta) * taking.qty
-      batch.value -= directionOf(qty_delta) * taking.value
+      batch.qty -= signOfMovement(qty_delta) * taking.qty
+      batch.value -= signOfMovement(qty_delta) * taking.value
     }
     // If the item has no pieces left, empty all its batches. An empty batch has no value, and no batch has a negative value.
     for (const batch of initialItem.batches)
@@ -316,6 +328,7 @@ function rollBackMovements(item: Item, movements: Movement[]): Item {
   return initialItem
 }
 
+/** For an edited bill: finds the place of its old version in the item's history, which the new version takes. */
 function findReplacedVersion(item: Item, movements: Movement[]) {
   const replacedMovements = movements.filter(({ is_replaced }) => is_replaced)
   const [firstMovement] = replacedMovements
@@ -327,7 +340,7 @@ function findReplacedVersion(item: Item, movements: Movement[]) {
   return {
     place: Math.min(...replacedMovements.map(({ place }) => place)),
     ...(firstMovement.valuation && { valuation: firstMovement.valuation }),
-    batchPlace: Math.min(...openedBatches.map((batch) => (batch ? batch.place : endPlace))),
+    batchPlace: Math.min(...openedBatches.map((batch) => (batch ? batch.place : endOfHistory))),
     previousPrices: {
       average_before: undoingMovement.average_before,
       price_before: undoingMovement.price_before ?? item.price,
@@ -337,23 +350,23 @@ function findReplacedVersion(item: Item, movements: Movement[]) {
 
 /** Inserts a new movement into the steps, and returns its position. */
 function insertStep(
-  { initialItem, steps, place, valuation, batchPlace }: ItemHistory,
+  { initialItem, steps, place: newStepPlace, valuation, batchPlace: newBatchPlace }: ItemHistory,
   id: string,
   move: ItemMove,
 ) {
-  const step = { id, place, valuation, returns: null }
+  const step = { id, place: newStepPlace, valuation, returnedStepId: null }
   if ('undo' in move) {
     const undoneStep = steps.find((earlierStep) => earlierStep.id === move.undo)!
     // An edited return keeps its place among the movements. But if it now belongs to a later sale, it can't come before that
     // sale.
-    step.place = Math.max(place, undoneStep.place)
-    insertByPlace(steps, { ...step, qty: -undoneStep.qty, returns: undoneStep.id })
+    step.place = Math.max(newStepPlace, undoneStep.place)
+    insertByPlace(steps, { ...step, qty: -undoneStep.qty, returnedStepId: undoneStep.id })
   } else if ('out' in move) insertByPlace(steps, { ...step, qty: -move.out })
   else {
     const { item: _, in: qty, value_paisa: value, ...newBatch } = move
     const batch = {
       id,
-      place: batchPlace,
+      place: newBatchPlace,
       qty: 0,
       value: 0,
       newBatch: { ...newBatch, qty_in: qty, value_in: value },
@@ -369,11 +382,11 @@ const insertByPlace = <Placed extends { place: number }>(list: Placed[], element
   list.splice(list.findLastIndex(({ place }) => place <= element.place) + 1, 0, element)
 
 /** 1 if pieces came in, -1 if they left. A movement without pieces counts as 1. */
-const directionOf = (qty: number) => Math.sign(qty) || 1
+const signOfMovement = (qty: number) => Math.sign(qty) || 1
 
 /** Lists how many pieces a movement added to each batch, or took from it: both are positive. A new batch comes first. */
 function listTakings(before: Item, after: Item, newBatchId: string): Taking[] {
-  const direction = directionOf(after.qty - before.qty)
+  const direction = signOfMovement(after.qty - before.qty)
   const batchesBefore = new Map(before.batches.map((batch) => [batch.id, batch]))
   const takings = after.batches
     .map(({ id, qty, value }) => ({
@@ -470,7 +483,7 @@ function listUndoneIds(undoings: Undoing[]) {
   return undoneIds
 }
 
-interface Item extends Holding {
+interface Item extends ItemStock {
   id: string
   batches: (Batch & { place: number; newBatch?: NewBatch & { qty_in: number; value_in: Paisa } })[]
   label: string
@@ -483,11 +496,11 @@ interface Item extends Holding {
 }
 
 /** Reads the items with their batches. Empty batches are included only if a movement in `pastMovements` has changed them. */
-async function readHoldings(
+async function readItemsWithBatches(
   tx: Transaction,
   shop: string,
   ids: string[],
-  buyer: string | null,
+  buyerId: string | null,
   pastMovements: Movement[],
 ) {
   const batchIds = [
@@ -495,7 +508,7 @@ async function readHoldings(
   ]
   const rows = await tx.list<Item>(sql`
     select id, ${itemLabelSql} as label, qty, value_paisa as value, avg_cost_paisa as average, price_paisa as price, markup_pct,
-      ${heldPiecesSql(buyer)} as held_for_others, ${piecesReservedForSql(buyer)} as held_for_buyer, (
+      ${heldPiecesSql(buyerId)} as held_for_others, ${piecesReservedForSql(buyerId)} as held_for_buyer, (
         select coalesce(json_agg(json_build_object('id', id, 'place', coalesce(came_seq, seq), 'qty', qty_left, 'value', value_left_paisa)
           order by coalesce(came_seq, seq), seq), '[]')
         from (

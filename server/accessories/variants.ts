@@ -15,7 +15,7 @@ import {
   type RequestTo,
   shopStaff,
 } from '../core/http/requests.ts'
-import { isItemListedSql, itemTexts } from './item-sql.ts'
+import { isItemListedSql, searchedItemColumns } from './item-sql.ts'
 import { addItem, readItem } from './items.ts'
 import { readListedItem } from './listed.ts'
 
@@ -32,7 +32,7 @@ export const variants = defineRoutes((on) => {
       details: request,
       name_ur: request.name_ur,
       cost_paisa: toPaisa(request.opening_cost),
-      labels: [],
+      existingLabels: [],
     }),
   )
   on.post(
@@ -47,7 +47,9 @@ export const variants = defineRoutes((on) => {
         details: ItemRequest.parse({ ...sourceItem, supplier_skus: [] }),
         name_ur: sourceItem.name_ur,
         cost_paisa: avg_cost_paisa,
-        labels: (await listVariants(tx, asker.shop, request.id)).flatMap(({ variant }) => variant ?? []),
+        existingLabels: (await listVariants(tx, asker.shop, request.id)).flatMap(
+          ({ variant }) => variant ?? [],
+        ),
       })
     },
   )
@@ -61,7 +63,7 @@ interface Product {
   /** The cost of one piece of the opening stock. */
   cost_paisa: Paisa
   /** The colours or sizes that the product already has. */
-  labels: string[]
+  existingLabels: string[]
 }
 
 /** Creates an item for each new colour or size, and returns the items in the requested order. */
@@ -69,9 +71,9 @@ async function addVariants(
   tx: Transaction,
   asker: Asker,
   { variant_by, variants }: z.output<typeof VariantsRequest>,
-  { id: product_id, details, name_ur, cost_paisa, labels }: Product,
+  { id: product_id, details, name_ur, cost_paisa, existingLabels }: Product,
 ) {
-  const takenLabels = new Set(labels.map((label) => label.toLowerCase()))
+  const takenLabels = new Set(existingLabels.map((label) => label.toLowerCase()))
   const newItems: AccessoryItem[] = []
   for (const { label, opening_qty } of variants) {
     if (takenLabels.has(label.toLowerCase()))
@@ -113,7 +115,7 @@ function listSimilarItems(
 ) {
   const words = parseGoodsSearch([...new Set(name.toLowerCase().split(/\s+/))].join(' '))
   const matchCountSql = joinSql(
-    [sql`0`, ...words.map((word) => sql`(${matchesGoodsWordSql(word, itemTexts)})::int`)],
+    [sql`0`, ...words.map((word) => sql`(${matchesGoodsWordSql(word, searchedItemColumns)})::int`)],
     ' + ',
   )
   return tx.list<SimilarItem>(sql`

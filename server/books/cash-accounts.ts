@@ -93,6 +93,10 @@ function readAccountWhere(tx: Transaction, shop: string, id: string, condition: 
   )
 }
 
+/**
+ * Lists the latest transfers between two money accounts. Each has one line for the account that paid and one for the account that
+ * received.
+ */
 export const listTransfers = (tx: Transaction, shop: string, limit: number) =>
   tx.list<AccountTransfer>(sql`
     with latest as (
@@ -101,12 +105,12 @@ export const listTransfers = (tx: Transaction, shop: string, limit: number) =>
     )
     select latest.document_id as id, source.name as from_name, source.name_ur as from_name_ur,
       target.name as to_name, target.name_ur as to_name_ur, moment(latest.at) as at, latest.memo, latest.reversed,
-      app_user.name as posted_by_name, rupees(gone.credit_paisa) as amount
+      app_user.name as posted_by_name, rupees(source_line.credit_paisa) as amount
     from latest
-    join journal_line gone on gone.shop_id = latest.shop_id and gone.entry_id = latest.id and gone.credit_paisa > 0
-    join journal_line come on come.shop_id = latest.shop_id and come.entry_id = latest.id and come.debit_paisa > 0
-    join cash_account source on source.shop_id = latest.shop_id and source.id = gone.cash_account_id
-    join cash_account target on target.shop_id = latest.shop_id and target.id = come.cash_account_id
+    join journal_line source_line on source_line.shop_id = latest.shop_id and source_line.entry_id = latest.id and source_line.credit_paisa > 0
+    join journal_line target_line on target_line.shop_id = latest.shop_id and target_line.entry_id = latest.id and target_line.debit_paisa > 0
+    join cash_account source on source.shop_id = latest.shop_id and source.id = source_line.cash_account_id
+    join cash_account target on target.shop_id = latest.shop_id and target.id = target_line.cash_account_id
     join app_user on app_user.id = latest.user_id
     order by latest.day desc, latest.at desc`)
 
@@ -152,15 +156,15 @@ export const moneyMovesSql = (shop: string, period: Period) => sql`(
 const moneyAdjustmentsSql = (shop: string, period: Period) => {
   const movedCashSql = (entry: string) => sql`exists (
     select from journal_line line
-    where line.shop_id = undoing.shop_id and line.entry_id = ${rawSql(entry)} and account = 'cash' and ${dayInPeriodSql(period, 'line.day')}
+    where line.shop_id = voiding_entry.shop_id and line.entry_id = ${rawSql(entry)} and account = 'cash' and ${dayInPeriodSql(period, 'line.day')}
   )`
   return sql`(
-  with undone as materialized (
-    select unnest(array[undoing.id, undoing.reverses_id]) as entry_id from journal_entry undoing
-    where undoing.shop_id = ${shop} and undoing.reverses_id is not null and undoing.written_at >= ${startOfDay(period.date_from)}
-      and undoing.cause = 'void' and ${movedCashSql('undoing.id')} and ${movedCashSql('undoing.reverses_id')}
+  with voided_in_period as materialized (
+    select unnest(array[voiding_entry.id, voiding_entry.reverses_id]) as entry_id from journal_entry voiding_entry
+    where voiding_entry.shop_id = ${shop} and voiding_entry.reverses_id is not null and voiding_entry.written_at >= ${startOfDay(period.date_from)}
+      and voiding_entry.cause = 'void' and ${movedCashSql('voiding_entry.id')} and ${movedCashSql('voiding_entry.reverses_id')}
   ),
-  no_expense as materialized (
+  non_expense as materialized (
     select entry.id as entry_id from journal_entry entry
     join journal_line line on line.shop_id = entry.shop_id and line.entry_id = entry.id and account = any(${nonExpenseCategories})
     where entry.shop_id = ${shop} and entry.type = 'expense' and entry.id = any(array(
@@ -169,18 +173,18 @@ const moneyAdjustmentsSql = (shop: string, period: Period) => {
       select entry_id from journal_line
       where shop_id = ${shop} and account = 'suspense' and cash_account_id is null and party_id is null and ${dayInPeriodSql(period)}
     ))
-    except select entry_id from undone
+    except select entry_id from voided_in_period
   ),
   line as (
-    select cash_account_id, debit_paisa, credit_paisa, entry_id = any(array(select entry_id from no_expense)) as is_no_expense,
+    select cash_account_id, debit_paisa, credit_paisa, entry_id = any(array(select entry_id from non_expense)) as is_non_expense,
       case when cause = 'correction' then replace(money_reason, 'reversal_of_', 'correction_of_') else money_reason end as why
     from journal_line line join journal_entry entry on entry.shop_id = line.shop_id and entry.id = entry_id
-    where line.shop_id = ${shop} and entry_id = any(array(select entry_id from undone union all select entry_id from no_expense))
+    where line.shop_id = ${shop} and entry_id = any(array(select entry_id from voided_in_period union all select entry_id from non_expense))
       and account = 'cash' and ${dayInPeriodSql(period, 'line.day')}
   )
   select cash_account_id, why, -debit_paisa, -credit_paisa, 0 from line
   union all
-  select cash_account_id, replace(why, 'expenses', 'other_out'), debit_paisa, credit_paisa, 0 from line where is_no_expense
+  select cash_account_id, replace(why, 'expenses', 'other_out'), debit_paisa, credit_paisa, 0 from line where is_non_expense
 )`
 }
 

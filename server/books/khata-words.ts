@@ -33,61 +33,65 @@ export type KhataWords = BilingualText & { roman: string }
 type Sides = Record<'debit' | 'credit', KhataWords>
 
 /** `#` is replaced by the number of the document. */
-const words = (en: string, roman: string, ur: string): KhataWords => ({ en, roman, ur })
+const toKhataWords = (en: string, roman: string, ur: string): KhataWords => ({ en, roman, ur })
 
 const paymentWords: Sides = {
-  credit: words('Payment #', 'Adaigi #', 'ادائیگی #'),
-  debit: words('Paid by the shop, #', 'Dukaan ne ada kiya, #', 'دکان نے ادا کیا، #'),
+  credit: toKhataWords('Payment #', 'Adaigi #', 'ادائیگی #'),
+  debit: toKhataWords('Paid by the shop, #', 'Dukaan ne ada kiya, #', 'دکان نے ادا کیا، #'),
 }
 const lendingWords: Sides = {
-  credit: words('Len-den #, the shop took', 'Len-den #, dukaan ne liya', 'لین دین #، دکان نے لیا'),
-  debit: words('Len-den #, the shop gave', 'Len-den #, dukaan ne diya', 'لین دین #، دکان نے دیا'),
+  credit: toKhataWords('Len-den #, the shop took', 'Len-den #, dukaan ne liya', 'لین دین #، دکان نے لیا'),
+  debit: toKhataWords('Len-den #, the shop gave', 'Len-den #, dukaan ne diya', 'لین دین #، دکان نے دیا'),
 }
 const wordsByMovement: Record<Exclude<KhataEntry['movement'], 'other'>, Sides> = {
   udhaar_given: {
-    debit: words('Bill #', 'Bill #', 'بل #'),
-    credit: words('Paid with #', '# ke sath ada', 'بل # کے ساتھ ادا'),
+    debit: toKhataWords('Bill #', 'Bill #', 'بل #'),
+    credit: toKhataWords('Paid with #', '# ke sath ada', 'بل # کے ساتھ ادا'),
   },
   udhaar_taken: {
-    credit: words('Bought by the shop, #', 'Dukaan ne khareeda, #', 'دکان نے خریدا، #'),
-    debit: words('Paid by the shop with #', 'Dukaan ne # ke sath ada kiya', 'دکان نے بل # کے ساتھ ادا کیا'),
+    credit: toKhataWords('Bought by the shop, #', 'Dukaan ne khareeda, #', 'دکان نے خریدا، #'),
+    debit: toKhataWords(
+      'Paid by the shop with #',
+      'Dukaan ne # ke sath ada kiya',
+      'دکان نے بل # کے ساتھ ادا کیا',
+    ),
   },
   received: paymentWords,
   paid: paymentWords,
   lent: lendingWords,
   borrowed: lendingWords,
   sale_returns: {
-    credit: words('Return #', 'Wapsi #', 'واپسی #'),
-    debit: words('Money back with #', 'Wapsi # par raqam wapas', 'واپسی # پر رقم واپس'),
+    credit: toKhataWords('Return #', 'Wapsi #', 'واپسی #'),
+    debit: toKhataWords('Money back with #', 'Wapsi # par raqam wapas', 'واپسی # پر رقم واپس'),
   },
   purchase_returns: {
-    debit: words('Returned by the shop, #', 'Dukaan ne wapas kiya, #', 'دکان نے واپس کیا، #'),
-    credit: words(
+    debit: toKhataWords('Returned by the shop, #', 'Dukaan ne wapas kiya, #', 'دکان نے واپس کیا، #'),
+    credit: toKhataWords(
       'Money back to the shop with #',
       'Wapsi # par dukaan ko raqam wapas',
       'واپسی # پر دکان کو رقم واپس',
     ),
   },
   repairs: {
-    debit: words('Repair #', 'Repair #', 'مرمت #'),
-    credit: words('Paid for repair #', 'Repair # ki adaigi', 'مرمت # کی ادائیگی'),
+    debit: toKhataWords('Repair #', 'Repair #', 'مرمت #'),
+    credit: toKhataWords('Paid for repair #', 'Repair # ki adaigi', 'مرمت # کی ادائیگی'),
   },
 }
 const labWords: Sides = {
-  credit: words('Work on repair #', 'Repair # ka kaam', 'مرمت # کا کام'),
-  debit: words(
+  credit: toKhataWords('Work on repair #', 'Repair # ka kaam', 'مرمت # کا کام'),
+  debit: toKhataWords(
     'Paid by the shop for repair #',
     'Dukaan ne repair # ke paise diye',
     'دکان نے مرمت # کے پیسے دیے',
   ),
 }
-const cutWords = words('Kept by the shop from #', 'Wapsi # par katauti', 'واپسی # پر کٹوتی')
-const priceCorrectedWords = words(
+const cutWords = toKhataWords('Kept by the shop from #', 'Wapsi # par katauti', 'واپسی # پر کٹوتی')
+const priceCorrectedWords = toKhataWords(
   'Price on # corrected',
   'Bill # ki qeemat durust hui',
   'بل # کی قیمت درست ہوئی',
 )
-const paidCorrectedWords = words(
+const paidCorrectedWords = toKhataWords(
   'Paid with #, corrected',
   '# ke sath ada raqam durust hui',
   'بل # کے ساتھ ادا رقم درست ہوئی',
@@ -96,7 +100,7 @@ const paidCorrectedWords = words(
 /** Describes a khata row, for example as "Bill #" or "Paid with #". */
 export function describeEntry(
   entry: KhataEntry,
-  position: { isFirst: boolean; isLast: boolean },
+  position: { isFirstOfEntry: boolean; isLastOfEntry: boolean },
 ): { what: KhataWords; note: KhataWords | null } {
   const insertNumber = (text: string) => text.replace('#', entry.document_no ?? '').trim()
   const { en, roman, ur } = findEntryWords(entry, position)
@@ -106,26 +110,29 @@ export function describeEntry(
   }
 }
 
-function findEntryWords(entry: KhataEntry, { isFirst, isLast }: { isFirst: boolean; isLast: boolean }) {
+function findEntryWords(
+  entry: KhataEntry,
+  { isFirstOfEntry, isLastOfEntry }: { isFirstOfEntry: boolean; isLastOfEntry: boolean },
+) {
   const { type, movement, memo } = entry
-  if (memo === correctionMemos.cost && isFirst) return priceCorrectedWords
+  if (memo === correctionMemos.cost && isFirstOfEntry) return priceCorrectedWords
   if (isCorrection(memo)) return paidCorrectedWords
   // A row that cancels an earlier row gets the same words. Its amount is on the other side (debit instead of credit, or the
   // reverse), so swap the sides.
   const isOppositeSide = (entry.cause !== null) !== entry.is_moved_away
   const side = entry.debit_paisa > 0 !== isOppositeSide ? 'debit' : 'credit'
-  if (entry.has_cut && side === 'debit' && isLast) return cutWords
+  if (entry.has_cut && side === 'debit' && isLastOfEntry) return cutWords
   if (movement !== 'other' && !entry.is_secret) return wordsByMovement[movement][side]
   if (type === 'repair') return labWords[side]
-  if (type === 'opening_balance') return words('Old balance #', 'Purana hisaab #', 'پرانا حساب #')
+  if (type === 'opening_balance') return toKhataWords('Old balance #', 'Purana hisaab #', 'پرانا حساب #')
   const { en, ur } = entryWords[type]
-  return words(`${en} #`, `${en} #`, `${ur} #`)
+  return toKhataWords(`${en} #`, `${en} #`, `${ur} #`)
 }
 
 function findNote({ cause, memo }: KhataEntry): KhataWords | null {
-  if (cause === 'void') return words('Undone', 'Mansookh', 'منسوخ')
+  if (cause === 'void') return toKhataWords('Undone', 'Mansookh', 'منسوخ')
   if (cause && !memo?.startsWith('Edited, replaced by '))
-    return words('Edited', 'Durust kiya gaya', 'درست کیا گیا')
+    return toKhataWords('Edited', 'Durust kiya gaya', 'درست کیا گیا')
   return isCorrection(memo) ? null : translateMemo(memo)
 }
 

@@ -46,10 +46,10 @@ export async function listKhata(tx: Transaction, asker: Asker, party: string): P
     (entry, index) => !entry.is_secret || allEntries[index + 1]?.entry_id !== entry.entry_id,
   )
   return entries.map((entry, index) => {
-    const isFirst = entries[index - 1]?.entry_id !== entry.entry_id
-    const isLast = entries[index + 1]?.entry_id !== entry.entry_id
-    const amounts = entry.is_secret && { debit_paisa: 0, credit_paisa: 0 }
-    return { ...entry, ...amounts, ...describeEntry(entry, { isFirst, isLast }) }
+    const isFirstOfEntry = entries[index - 1]?.entry_id !== entry.entry_id
+    const isLastOfEntry = entries[index + 1]?.entry_id !== entry.entry_id
+    const hiddenAmounts = entry.is_secret && { debit_paisa: 0, credit_paisa: 0 }
+    return { ...entry, ...hiddenAmounts, ...describeEntry(entry, { isFirstOfEntry, isLastOfEntry }) }
   })
 }
 

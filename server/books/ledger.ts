@@ -100,13 +100,13 @@ export interface Reversal {
   reason: string
   /** Only for corrections: the number and the day of the record that replaces the reversed one. */
   replaced_by?: string
-  other_day?: Day
+  replacement_day?: Day
 }
 
 /** What `reverseEntries` returns about a corrected record. The entries that replace the record need it. */
 export interface ReversalResult {
   /** True if the cash of the old and the new version is booked today, because one of their days is closed. */
-  cash_counts_today: boolean
+  is_cash_booked_today: boolean
   /** The day on which the record was first entered. The day under which it is booked can be earlier. */
   entered_on: Day
 }
@@ -126,10 +126,10 @@ export async function readReversalDays(
       select min(day) as first_day, min(coalesce(entered_on, ${shopDaySql(sql`written_at`)})) as entered_on
       from journal_entry where shop_id = ${asker.shop} and document_id = ${documentId} and not reversed
     ) entry`)
-  const countsOnOwnDay = reversal.cause === 'correction' || is_dated_back
+  const isBookedOnOwnDay = reversal.cause === 'correction' || is_dated_back
   return {
     entered_on: entered_on ?? asker.day,
-    dayOfUndoing: (day: Day) => (countsOnOwnDay ? day : asker.day),
+    dayOfUndoing: (day: Day) => (isBookedOnOwnDay ? day : asker.day),
   }
 }
 
@@ -147,17 +147,21 @@ export async function reverseEntries(
 ): Promise<ReversalResult> {
   const { entered_on, dayOfUndoing } = await readReversalDays(tx, asker, documentId, reversal)
   const entries = await listEntriesToReverse(tx, asker.shop, documentId, entryFilter)
-  const days = [...entries.map(({ day }) => day), reversal.other_day ?? asker.day].sort()
-  const cash_counts_today =
+  const oldAndNewDays = [...entries.map(({ day }) => day), reversal.replacement_day ?? asker.day].sort()
+  const is_cash_booked_today =
     reversal.cause === 'correction' &&
-    (entries.some(({ cash_was_moved }) => cash_was_moved) || !(await isDayOpen(tx, asker.shop, days[0]!)))
+    (entries.some(({ cash_was_moved }) => cash_was_moved) ||
+      !(await isDayOpen(tx, asker.shop, oldAndNewDays[0]!)))
   for (const { id, mirror, cash_was_moved, ...entry } of entries) {
     const day = dayOfUndoing(entry.day)
     const reversingEntry = {
       ...entry,
       type: typeWhenReversed(entry.type),
       day,
-      replaces: { cash_counts_today: cash_counts_today || (cash_was_moved && day !== asker.day), entered_on },
+      replaces: {
+        is_cash_booked_today: is_cash_booked_today || (cash_was_moved && day !== asker.day),
+        entered_on,
+      },
       memo: reversal.replaced_by ? `Edited, replaced by ${reversal.replaced_by}` : entry.memo,
     }
     await saveEntries(tx, asker, [{ ...reversingEntry, rows: mirror }], { ...reversal, id })
@@ -167,7 +171,7 @@ export async function reverseEntries(
     asker.shop,
     entries.flatMap(({ mirror }) => mirror.flatMap((row) => row.party ?? [])),
   )
-  return { cash_counts_today, entered_on }
+  return { is_cash_booked_today, entered_on }
 }
 
 interface EntryToReverse extends Omit<Required<NewEntry>, 'replaces'> {
@@ -242,8 +246,8 @@ async function saveEntries(
     ? await findFirstOpenDay(tx, shop)
     : today
   const lines = datedEntries.flatMap((entry) => {
-    const movesCash = entry.cash_counts_today || entry.day < earliestOpenDay
-    const rows = movesCash ? moveCashToToday(entry.rows, today) : entry.rows
+    const movesCashToToday = entry.is_cash_booked_today || entry.day < earliestOpenDay
+    const rows = movesCashToToday ? moveCashToToday(entry.rows, today) : entry.rows
     return rows.map((row) => ({ day: entry.day, ...row, entry_id: entry.id, at: entry.at }))
   })
   await tx.run(sql`

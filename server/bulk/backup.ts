@@ -84,21 +84,21 @@ async function* listZipEntries(
  * or `excludedTables`.
  */
 
-const ofBusinessSql = ({ business }: Asker) => sql`business_id = ${business}`
-const ownAndBuiltInSql = ({ shop }: Asker) => sql`shop_id = ${shop} or shop_id is null`
+const isOfBusinessSql = ({ business }: Asker) => sql`business_id = ${business}`
+const isOwnOrBuiltInSql = ({ shop }: Asker) => sql`shop_id = ${shop} or shop_id is null`
 
 export const tableFilters: Record<string, (asker: Asker) => Sql> = {
   business: ({ business }) => sql`id = ${business}`,
   shop: ({ shop }) => sql`id = ${shop}`,
-  app_user: ofBusinessSql,
-  barcode_series: ofBusinessSql,
-  own_barcode: ofBusinessSql,
+  app_user: isOfBusinessSql,
+  barcode_series: isOfBusinessSql,
+  own_barcode: isOfBusinessSql,
   // Include the built-in rows: the shop's records refer to them.
-  brand: ownAndBuiltInSql,
-  model: ownAndBuiltInSql,
-  storage: ownAndBuiltInSql,
-  colour: ownAndBuiltInSql,
-  expense_category: ownAndBuiltInSql,
+  brand: isOwnOrBuiltInSql,
+  model: isOwnOrBuiltInSql,
+  storage: isOwnOrBuiltInSql,
+  colour: isOwnOrBuiltInSql,
+  expense_category: isOwnOrBuiltInSql,
 }
 
 // biome-ignore format: lists of names

@@ -77,10 +77,10 @@ export async function processInChunks(database: Database, { asker, options, step
   const countRows = (group: Step[]) => sumOf(group, ({ rows }) => rows.length)
   try {
     for (let firstIndex = 0; firstIndex < steps.length; ) {
-      const done = countRows(steps.slice(0, firstIndex))
+      const processedRowCount = countRows(steps.slice(0, firstIndex))
       progressByShop.set(asker.shop, {
         step: finishChunk ? 'import' : 'preview',
-        done,
+        done: processedRowCount,
         total: countRows(steps),
       })
       await pauseForRequests()

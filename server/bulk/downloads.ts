@@ -69,7 +69,7 @@ const sampleHelp = bilingual(
   'The yellow rows are samples and are never imported. Write under them, or in their place.',
   'پیلی قطاریں نمونے ہیں اور امپورٹ نہیں ہوتیں۔ ان کے نیچے یا ان کی جگہ لکھیں۔',
 )
-const helpLines = (hasSamples: boolean) => [
+const listHelpLines = (hasSamples: boolean) => [
   bilingual(
     'Leave the names at the top as they are. Columns with a * must be filled in.',
     'اوپر کے نام ویسے ہی رہنے دیں۔ جن کالموں پر * ہے وہ بھرنا ضروری ہیں۔',
@@ -139,7 +139,7 @@ function createEntrySheet(
   return {
     name: title[lang],
     rows: (function* () {
-      yield columns.map((column) => headingCell(formatHeading(column, lang)))
+      yield columns.map((column) => toHeadingCell(formatHeading(column, lang)))
       for (const row of rows) yield row.map(toCell)
       for (let row = 0; row < emptyRowCount; row++) yield emptyRow
     })(),
@@ -160,7 +160,7 @@ function createHelpSheet(
   hasSamples: boolean,
 ): WorkbookSheet {
   const rows = [
-    ...helpLines(hasSamples).map((line, index) => [index ? '' : title[lang], line[lang]] as const),
+    ...listHelpLines(hasSamples).map((line, index) => [index ? '' : title[lang], line[lang]] as const),
     ['', ''] as const,
     ...columns.map((column) => [formatHeading(column, lang), column.help[lang]] as const),
   ]
@@ -180,7 +180,7 @@ function createListsSheet(choiceColumns: ChoiceColumn[]): WorkbookSheet {
   return {
     name: 'Lists',
     rows: [
-      choiceColumns.map(({ label }) => headingCell(label)),
+      choiceColumns.map(({ label }) => toHeadingCell(label)),
       ...Array.from({ length: rowCount }, (_, row) =>
         choiceColumns.map(({ choices }) => ({ value: choices[row] ?? null })),
       ),
@@ -190,7 +190,7 @@ function createListsSheet(choiceColumns: ChoiceColumn[]): WorkbookSheet {
   }
 }
 
-const headingCell = (text: string) => ({ value: text, style: headingStyle })
+const toHeadingCell = (text: string) => ({ value: text, style: headingStyle })
 
 const headingStyle: CellStyle = { bold: true, fill: 'E3EFE9', line: 'bottom' }
 

@@ -28,7 +28,7 @@ import { findTable, parseRows, type Table } from './upload.ts'
 type ImportRequest = RequestTo<'POST /bulk/import/:kind'> & { file: Upload }
 
 export const imports = defineRoutes((on) => {
-  const options = {
+  const importRouteOptions = {
     who: ownerOrManager,
     uploadMegabytes: 5,
     heavy: true,
@@ -36,12 +36,16 @@ export const imports = defineRoutes((on) => {
     prepare: (_: unknown, __: Asker, { kind, file }: ImportRequest) =>
       findTable(sheetOfKind(kind), file.bytes),
   } as const
-  on.post('/bulk/preview/:kind', { ...options, unlogged: true }, async (database, asker, request, table) => {
-    const plan = await planImport(database, asker, request, table)
-    await processInChunks(database, { asker, options: request, steps: plan.steps })
-    return createPreview(plan, request)
-  })
-  on.post('/bulk/import/:kind', { ...options, idempotent: true }, importSheet)
+  on.post(
+    '/bulk/preview/:kind',
+    { ...importRouteOptions, unlogged: true },
+    async (database, asker, request, table) => {
+      const plan = await planImport(database, asker, request, table)
+      await processInChunks(database, { asker, options: request, steps: plan.steps })
+      return createPreview(plan, request)
+    },
+  )
+  on.post('/bulk/import/:kind', { ...importRouteOptions, idempotent: true }, importSheet)
   on.get('/bulk/progress', { who: ownerOrManager }, async (_, { shop }) => findProgress(shop))
   on.get('/bulk/imports', { who: ownerOrManager }, async (tx, asker) => {
     const rows = await tx.list<BulkImportRecord & { is_under_way: boolean }>(sql`
@@ -71,14 +75,14 @@ async function importSheet(database: Database, asker: Asker, request: ImportRequ
   const runId = await database.transaction((tx) => startImportRun(tx, asker, request, plan))
   let result: BulkImportResult | undefined
   const finishChunk = async (chunk: Chunk, rows: Row[], isLast: boolean) => {
-    const created = { ...chunk.created }
-    for (const kind of createdRecordKinds) created[kind] += unfinishedImport?.created[kind] ?? 0
-    await saveProgress(chunk, runId, { rows, created, isLast })
+    const createdInAllRuns = { ...chunk.created }
+    for (const kind of createdRecordKinds) createdInAllRuns[kind] += unfinishedImport?.created[kind] ?? 0
+    await saveProgress(chunk, runId, { rows, created: createdInAllRuns, isLast })
     if (!isLast) return
     const { counts } = createPreview(plan, request)
     const previousRowCount = unfinishedImport?.rows_in.length ?? 0
     result = {
-      created,
+      created: createdInAllRuns,
       counts: { ...counts, ok: counts.ok + previousRowCount, skip: counts.skip - previousRowCount },
     }
     await asker.saveAnswer?.(chunk.tx, result)
@@ -122,13 +126,13 @@ async function startImportRun(
   tx: Transaction,
   asker: Asker,
   request: ImportRequest,
-  { unfinishedImport, importedState }: PreviousImports,
+  { unfinishedImport, importedStateToken }: PreviousImports,
 ) {
   const runId = randomUUID()
   const fileName = cleanFileName(request)
   const latestImports = await findPreviousImports(tx, asker, request)
   // Refuse the import if somebody else has imported the same file since the check: his rows would be saved twice.
-  checkStateToken(importedState, latestImports.importedState)
+  checkStateToken(importedStateToken, latestImports.importedStateToken)
   if (latestImports.unfinishedImport?.is_under_way) throw new Refusal('in_progress')
   if (unfinishedImport)
     await tx.run(
@@ -156,7 +160,7 @@ interface PreviousImports {
   unfinishedImport: UnfinishedImport | undefined
   already_imported_at: string | null
   /** Changes with every import of this file. */
-  importedState: string
+  importedStateToken: string
 }
 
 async function findPreviousImports(
@@ -174,7 +178,7 @@ async function findPreviousImports(
   return {
     unfinishedImport,
     already_imported_at: at,
-    importedState: createStateToken(at, unfinishedImport?.rows_in),
+    importedStateToken: createStateToken(at, unfinishedImport?.rows_in),
   }
 }
 

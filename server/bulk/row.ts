@@ -31,7 +31,7 @@ export class Row {
   private readonly days = new Map<string, Day>()
   hasDayAbove = false
   private isSkipped = false
-  private countsAfterReading = { errors: 0, notes: 0 }
+  private messageCountsAfterReading = { errors: 0, notes: 0 }
 
   constructor(
     rowNumber: number,
@@ -70,13 +70,13 @@ export class Row {
    * Marks the end of reading. `clearStepResults` removes errors that were added later, so that saving the row can be tried again.
    */
   endReading() {
-    this.countsAfterReading = { errors: this.errors.length, notes: this.notes.length }
+    this.messageCountsAfterReading = { errors: this.errors.length, notes: this.notes.length }
   }
 
   clearStepResults() {
     this.unpaid_paisa = 0
-    this.errors.length = this.countsAfterReading.errors
-    this.notes.length = this.countsAfterReading.notes
+    this.errors.length = this.messageCountsAfterReading.errors
+    this.notes.length = this.messageCountsAfterReading.notes
   }
 
   skip(en: string, ur: string) {
@@ -102,7 +102,7 @@ export class Row {
     return this.fail(key, 'fill this in.', 'یہ لکھنا ضروری ہے۔')
   }
 
-  text(key: string, maxLength = 2000): string | null {
+  readText(key: string, maxLength = 2000): string | null {
     const text = this.values[key]
     if (!text)
       return this.columns.some((column) => column.key === key && column.required)
@@ -125,8 +125,8 @@ export class Row {
       : text
   }
 
-  money(key: string, min = 0, minusMessage = defaultMinusMessage): number | null {
-    const typed = this.text(key)
+  readMoney(key: string, min = 0, minusMessage = defaultMinusMessage): number | null {
+    const typed = this.readText(key)
     if (typed === null) return null
     if (/^\p{Cf}*([-−]\s*[\d٠-٩۰-۹]|\(.*\)$)/u.test(typed))
       return this.fail(key, minusMessage.en, minusMessage.ur)
@@ -136,8 +136,8 @@ export class Row {
     return amount < min ? this.fail(key, 'must be more than 0.', 'صفر سے زیادہ ہونی چاہیے۔') : amount
   }
 
-  count(key: string, min: number, max: number): number | null {
-    const typed = this.text(key)
+  readCount(key: string, min: number, max: number): number | null {
+    const typed = this.readText(key)
     if (typed === null) return null
     const count = parseAmount(typed.replace(/%$/, ''), 0)
     if (count !== undefined && count >= min && count <= max) return count
@@ -149,14 +149,14 @@ export class Row {
   }
 
   /** Reads a percentage. If the cell is formatted as a percentage, it contains 0.87 for 87%, and 1 for 100%. */
-  percent(key: string): number | null {
+  readPercent(key: string): number | null {
     const share = Number(this.values[key])
     if (share > 0 && share <= 1) this.values[key] = String(Math.round(share * 100))
-    return this.count(key, 1, 100)
+    return this.readCount(key, 1, 100)
   }
 
-  day(key: string, today: Day): Day | null {
-    const typed = this.text(key)
+  readDay(key: string, today: Day): Day | null {
+    const typed = this.readText(key)
     // Don't guess an empty date: people often write a date once and mean it for the rows below, too.
     if (!typed && this.hasDayAbove)
       return this.fail(
@@ -179,14 +179,14 @@ export class Row {
   }
 
   /** Returns the `value` of one of the column's options. With `allowOther`, any other text is accepted as it was typed. */
-  choice(key: string, { allowOther = false } = {}): string | null {
-    const typed = this.text(key)
+  readChoice(key: string, { allowOther = false } = {}): string | null {
+    const typed = this.readText(key)
     return typed ? this.choose(key, typed, allowOther) : null
   }
 
   /** Reads a cell that can contain several options, such as "Customer, Supplier". */
-  choices(key: string): string[] {
-    return (this.text(key)?.split(/[,،]/) ?? []).flatMap((typed) => this.choose(key, typed.trim()) ?? [])
+  readChoices(key: string): string[] {
+    return (this.readText(key)?.split(/[,،]/) ?? []).flatMap((typed) => this.choose(key, typed.trim()) ?? [])
   }
 
   private choose(key: string, typed: string, allowOther = false): string | null {
@@ -198,8 +198,8 @@ export class Row {
   }
 
   /** Returns the number in the form in which phone numbers are saved, even if a number cell has dropped its first 0 or plus. */
-  phone(key: string): string | null {
-    const typed = this.digits(key)
+  readPhone(key: string): string | null {
+    const typed = this.readDigits(key)
     if (!typed) return null
     const phone = phoneForApi(typed)
     if (!/^\+?\d{5,15}$/.test(phone))
@@ -210,8 +210,8 @@ export class Row {
     return phone
   }
 
-  cnic(key: string): string | null {
-    const cnic = this.digits(key)?.replace(/^(\d{5})(\d{7})(\d)$/, '$1-$2-$3')
+  readCnic(key: string): string | null {
+    const cnic = this.readDigits(key)?.replace(/^(\d{5})(\d{7})(\d)$/, '$1-$2-$3')
     if (!cnic) return null
     if (!/^\d{5}-\d{7}-\d$/.test(cnic))
       this.note(
@@ -222,9 +222,9 @@ export class Row {
     return cnic
   }
 
-  imei(key: string): string | null {
+  readImei(key: string): string | null {
     if (this.values[key]) this.values[key] = extractScannedImei(this.values[key])
-    const typed = this.digits(key)
+    const typed = this.readDigits(key)
     if (!typed) return null
     // Some IMEIs begin with 01, and a number cell drops the 0.
     const imei = /^1\d{13}$/.test(typed) && luhnValid(typed) ? `0${typed}` : typed
@@ -243,7 +243,7 @@ export class Row {
   }
 
   /** Returns a long number without the dashes and brackets that people type into it. */
-  digits(key: string): string | null {
+  readDigits(key: string): string | null {
     const typed = this.compactText(key)
     if (!typed) return null
     if (!/^\d([.,]\d+)?e\+\d+$/i.test(typed)) return typed.replace(/[-()/]/g, '') || typed
@@ -260,7 +260,7 @@ export class Row {
 
   /** Returns the text without spaces and direction marks, and with Latin digits instead of Urdu ones. */
   private compactText(key: string) {
-    const text = this.text(key)
+    const text = this.readText(key)
     return text === null ? undefined : foldDigits(text.replace(/[\s\p{Cf}]/gu, ''))
   }
 }

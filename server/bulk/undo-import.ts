@@ -73,6 +73,10 @@ interface SavedRecord extends CreatedRecord {
   position: string
 }
 
+/**
+ * Each record counts as one row of a sheet, so that `processInChunks` rolls back only this record if it can't be undone, and
+ * collects the reason.
+ */
 async function undoRecords(
   database: Database,
   asker: Asker,

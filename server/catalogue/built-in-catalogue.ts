@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto'
 import { readFile } from 'node:fs/promises'
 import { type DeviceCategory, deviceCategories } from '../../contract/stock/values.ts'
 import { type Database, deleteIfUnused, rawSql, sql, type Transaction } from '../core/database/database.ts'
-import { waitForOtherStarts } from '../core/database/migrations.ts'
+import { waitForOtherServerStarts } from '../core/database/migrations.ts'
 
 const folder = new URL('./lists/', import.meta.url)
 const files = {
@@ -23,7 +23,7 @@ export async function loadBuiltInCatalogue(database: Database) {
   const lists: Lists = Object.fromEntries(texts)
   const fingerprint = createHash('sha256').update(JSON.stringify(lists)).digest('hex')
   await database.transaction(async (tx) => {
-    await waitForOtherStarts(tx)
+    await waitForOtherServerStarts(tx)
     if (await tx.find(sql`select 1 as loaded from catalogue_list where fingerprint = ${fingerprint}`)) return
     await saveAllLists(tx, lists)
     await tx.run(sql`delete from catalogue_list`)

@@ -30,16 +30,18 @@ export const catalogue = defineRoutes((on) => {
   on.get('/catalogue/colours', { who: shopStaff }, (tx, asker) => listColours(tx, asker.shop))
 
   // Everybody who enters a unit may add a missing name. `unlogged`: if the name already exists, nothing is logged.
-  const addRoute = { who: shopStaff, idempotent: true, unlogged: true } as const
-  on.post('/catalogue/brands', addRoute, (tx, asker, brand) => findOrCreateName(tx, asker, 'brand', brand))
-  on.post('/catalogue/models', addRoute, async (tx, asker, model) => {
+  const nameAdditionRoute = { who: shopStaff, idempotent: true, unlogged: true } as const
+  on.post('/catalogue/brands', nameAdditionRoute, (tx, asker, brand) =>
+    findOrCreateName(tx, asker, 'brand', brand),
+  )
+  on.post('/catalogue/models', nameAdditionRoute, async (tx, asker, model) => {
     if (!(await findRow(tx, asker.shop, 'brand', sql`id = ${model.brand_id}`))) throw new Refusal('not_found')
     return findOrCreateName(tx, asker, 'model', model)
   })
-  on.post('/catalogue/storages', addRoute, (tx, asker, storage) =>
+  on.post('/catalogue/storages', nameAdditionRoute, (tx, asker, storage) =>
     findOrCreateName(tx, asker, 'storage', storage),
   )
-  on.post('/catalogue/colours', addRoute, (tx, asker, colour) =>
+  on.post('/catalogue/colours', nameAdditionRoute, (tx, asker, colour) =>
     findOrCreateName(tx, asker, 'colour', colour),
   )
 

@@ -10,13 +10,13 @@ import {
   type Transaction,
 } from '../core/database/database.ts'
 import { JsonAnswer } from '../core/http/answers.ts'
-import { lockBusiness } from '../core/http/gate.ts'
+import { lockBusinessForWrite } from '../core/http/gate.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import { type Asker, defineRoutes, provider, type RequestTo, type SignedIn } from '../core/http/requests.ts'
 import { readShopSettings, readShopTradeLines } from '../core/shop-settings.ts'
 import { createBusiness, createShop } from '../users/businesses.ts'
 import { logCredentialChange } from '../users/credentials.ts'
-import { hashSecret } from '../users/secrets.ts'
+import { hashCredential } from '../users/secrets.ts'
 import { endSignIns } from '../users/sessions.ts'
 
 /**
@@ -26,7 +26,7 @@ import { endSignIns } from '../users/sessions.ts'
 export const providerRoute = { who: provider, unlogged: true } as const
 
 export const hashPassword = (_: Database, __: SignedIn, { password }: { password: string }) =>
-  hashSecret(password)
+  hashCredential(password)
 
 /** The businesses that use this program. The provider lists, creates, deletes and restores them. */
 export const customers = defineRoutes((on) => {
@@ -70,11 +70,11 @@ const selectCustomersSql = sql`
   from ${customerRowsSql}`
 
 async function listCustomers(tx: Transaction, _: SignedIn, { q, deleted }: RequestTo<'GET /admin/shops'>) {
-  const isDeletedSql = deleted ? sql`deleted_at is not null` : sql`deleted_at is null`
+  const deletionStateSql = deleted ? sql`deleted_at is not null` : sql`deleted_at is null`
   return new JsonAnswer(
     await listJsonChunks(
       tx,
-      sql`${selectCustomersSql} where ${isDeletedSql} ${customerFilterSql(q)} order by business.created_at desc, business.id`,
+      sql`${selectCustomersSql} where ${deletionStateSql} ${customerFilterSql(q)} order by business.created_at desc, business.id`,
     ),
   )
 }
@@ -88,17 +88,20 @@ export async function readBusinessId(tx: Transaction, shop: string): Promise<str
   return row.business_id
 }
 
-/** Lets the provider change a customer's shop. Waits until other writes of that business are finished. */
-async function lockCustomer(tx: Transaction, asker: SignedIn, shop: string) {
+/**
+ * Locks the customer's business until the transaction ends. `askerInShop`: the provider as if he worked in this shop, for functions
+ * that need an asker.
+ */
+async function lockCustomerForWrite(tx: Transaction, asker: SignedIn, shop: string) {
   const business = await readBusinessId(tx, shop)
-  await lockBusiness(tx, business)
-  const visitor: Asker = { ...asker, shop, business, tradeLines: await readShopTradeLines(tx, shop) }
-  return { visitor, customer: await readCustomer(tx, business) }
+  await lockBusinessForWrite(tx, business)
+  const askerInShop: Asker = { ...asker, shop, business, tradeLines: await readShopTradeLines(tx, shop) }
+  return { askerInShop, customer: await readCustomer(tx, business) }
 }
 
-/** Like `lockCustomer`, but refuses a deleted customer. */
-export async function lockActiveCustomer(tx: Transaction, asker: SignedIn, shop: string) {
-  const lockedCustomer = await lockCustomer(tx, asker, shop)
+/** Like `lockCustomerForWrite`, but refuses a deleted customer. */
+export async function lockActiveCustomerForWrite(tx: Transaction, asker: SignedIn, shop: string) {
+  const lockedCustomer = await lockCustomerForWrite(tx, asker, shop)
   if (lockedCustomer.customer.deleted_at)
     throw new Refusal('customer_in_bin', { name: lockedCustomer.customer.name })
   return lockedCustomer
@@ -113,12 +116,12 @@ async function createCustomer(
   if (await tx.find(sql`select 1 as taken from app_user where phone = ${request.phone}`))
     throw new Refusal('staff_phone_taken')
   const { shop, user } = await createBusiness(tx, { ...request, password_hash })
-  const { visitor } = await lockActiveCustomer(tx, asker, shop)
-  await saveTradeLines(tx, visitor.business, request.modules)
+  const { askerInShop } = await lockActiveCustomerForWrite(tx, asker, shop)
+  await saveTradeLines(tx, askerInShop.business, request.modules)
   await logCredentialChange(tx, user, 'password', 'set', changedByProvider(asker))
   await tx.run(sql`update shop_request set opened_shop_id = ${shop} where id = ${request.request_id ?? null}`)
-  await logActivity(tx, visitor, { action: 'create', entity: 'shop', ref: request.shop_name })
-  return readCustomer(tx, visitor.business)
+  await logActivity(tx, askerInShop, { action: 'create', entity: 'shop', ref: request.shop_name })
+  return readCustomer(tx, askerInShop.business)
 }
 
 export const changedByProvider = ({ user, browser }: SignedIn) =>
@@ -132,10 +135,10 @@ async function setTradeLines(
   asker: SignedIn,
   { id, modules }: RequestTo<'PATCH /admin/shops/:id/modules'>,
 ) {
-  const { visitor, customer } = await lockActiveCustomer(tx, asker, id)
-  await saveTradeLines(tx, visitor.business, modules)
-  await logActivity(tx, visitor, { action: 'update', entity: 'shop', ref: customer.name })
-  return readCustomer(tx, visitor.business)
+  const { askerInShop, customer } = await lockActiveCustomerForWrite(tx, asker, id)
+  await saveTradeLines(tx, askerInShop.business, modules)
+  await logActivity(tx, askerInShop, { action: 'update', entity: 'shop', ref: customer.name })
+  return readCustomer(tx, askerInShop.business)
 }
 
 async function addBranch(
@@ -143,19 +146,19 @@ async function addBranch(
   asker: SignedIn,
   { id, name, city }: RequestTo<'POST /admin/shops/:id/branches'>,
 ) {
-  const { visitor } = await lockActiveCustomer(tx, asker, id)
+  const { askerInShop } = await lockActiveCustomerForWrite(tx, asker, id)
   // Refuse a second branch with the same name and city: the provider may have repeated his request after a lost answer.
-  const sameBranch = await tx.find(sql`
+  const existingBranch = await tx.find(sql`
     select id from shop
-    where business_id = ${visitor.business} and lower(name) = lower(${name}) and city is not distinct from ${city}`)
-  if (sameBranch) throw new Refusal('name_taken', { name })
+    where business_id = ${askerInShop.business} and lower(name) = lower(${name}) and city is not distinct from ${city}`)
+  if (existingBranch) throw new Refusal('name_taken', { name })
   const { default_locale: locale } = await readShopSettings(tx, id)
-  const branch = await createShop(tx, visitor.business, { shop_name: name, city, locale })
+  const branch = await createShop(tx, askerInShop.business, { shop_name: name, city, locale })
   await tx.run(sql`
     insert into shop_member (shop_id, user_id)
-    select ${branch}, id from app_user where business_id = ${visitor.business} and role = 'owner'`)
-  await logActivity(tx, visitor, { action: 'create', entity: 'shop', ref: name })
-  return readCustomer(tx, visitor.business)
+    select ${branch}, id from app_user where business_id = ${askerInShop.business} and role = 'owner'`)
+  await logActivity(tx, askerInShop, { action: 'create', entity: 'shop', ref: name })
+  return readCustomer(tx, askerInShop.business)
 }
 
 async function deleteCustomer(
@@ -163,14 +166,14 @@ async function deleteCustomer(
   asker: SignedIn,
   { id, confirm_name, reason }: RequestTo<'POST /admin/shops/:id/delete'>,
 ) {
-  const { visitor, customer } = await lockActiveCustomer(tx, asker, id)
+  const { askerInShop, customer } = await lockActiveCustomerForWrite(tx, asker, id)
   if (!isSameName(confirm_name, customer.name)) throw new Refusal('other_shop_name', { name: customer.name })
   await tx.run(
-    sql`update business set deleted_at = now(), deleted_reason = ${reason} where id = ${visitor.business}`,
+    sql`update business set deleted_at = now(), deleted_reason = ${reason} where id = ${askerInShop.business}`,
   )
-  await endSignIns(tx, sql`business_id = ${visitor.business}`, 'closed')
-  await logActivity(tx, visitor, { action: 'delete', entity: 'shop', ref: customer.name })
-  return readCustomer(tx, visitor.business)
+  await endSignIns(tx, sql`business_id = ${askerInShop.business}`, 'closed')
+  await logActivity(tx, askerInShop, { action: 'delete', entity: 'shop', ref: customer.name })
+  return readCustomer(tx, askerInShop.business)
 }
 
 async function restoreCustomer(
@@ -178,11 +181,11 @@ async function restoreCustomer(
   asker: SignedIn,
   { id }: RequestTo<'POST /admin/shops/:id/restore'>,
 ) {
-  const { visitor, customer } = await lockCustomer(tx, asker, id)
+  const { askerInShop, customer } = await lockCustomerForWrite(tx, asker, id)
   if (!customer.deleted_at) return customer
   await tx.run(
-    sql`update business set deleted_at = null, deleted_reason = null where id = ${visitor.business}`,
+    sql`update business set deleted_at = null, deleted_reason = null where id = ${askerInShop.business}`,
   )
-  await logActivity(tx, visitor, { action: 'restore', entity: 'shop', ref: customer.name })
-  return readCustomer(tx, visitor.business)
+  await logActivity(tx, askerInShop, { action: 'restore', entity: 'shop', ref: customer.name })
+  return readCustomer(tx, askerInShop.business)
 }

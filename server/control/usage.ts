@@ -4,20 +4,20 @@ import { emptySql, listJsonChunks, sql, type Transaction } from '../core/databas
 import { version } from '../core/environment.ts'
 import { JsonAnswer } from '../core/http/answers.ts'
 import { defineRoutes, type RequestTo, type SignedIn } from '../core/http/requests.ts'
-import { customerFilterSql, customerRowsSql, lockActiveCustomer, providerRoute } from './customers.ts'
+import { customerFilterSql, customerRowsSql, lockActiveCustomerForWrite, providerRoute } from './customers.ts'
 
 /** Counts which customers use the product. Deleted customers are left out. */
 export const usage = defineRoutes((on) => {
   on.get('/admin/business/overview', providerRoute, countUsage)
   on.get('/admin/business/shops', providerRoute, listUsage)
   on.patch('/admin/shops/:id/deployment', providerRoute, async (tx, asker, { id, deployment }) => {
-    const { visitor } = await lockActiveCustomer(tx, asker, id)
-    await tx.run(sql`update business set deployment = ${deployment} where id = ${visitor.business}`)
+    const { askerInShop } = await lockActiveCustomerForWrite(tx, asker, id)
+    await tx.run(sql`update business set deployment = ${deployment} where id = ${askerInShop.business}`)
   })
 })
 
 // The last time that somebody in a customer's business used the program. Visits of the provider are ignored.
-const joinLastUse = sql`
+const lastUseJoin = sql`
   left join (
     select business_id, max((select max(last_seen_at) from sign_in where user_id = app_user.id)) as at
     from app_user group by business_id
@@ -33,7 +33,7 @@ async function countUsage(tx: Transaction, { at, day }: SignedIn) {
       count(*) filter (where used.at > ${at}::timestamptz - interval '7 days') as active_7d,
       count(*) filter (where deployment = 'cloud') as cloud,
       count(*) filter (where deployment = 'local') as local
-    from business ${joinLastUse} where deleted_at is null`)
+    from business ${lastUseJoin} where deleted_at is null`)
   return { counts }
 }
 
@@ -46,7 +46,7 @@ async function listUsage(
   const shopsSql = sql`
     select business.id as organisation_id, shop.id as shop_id, shop.name, shop.city, deployment, ${isInUseSql(at)} as online,
       moment(used.at) as last_used_at, case deployment when 'cloud' then ${version}::text end as install_version
-    from ${customerRowsSql} ${joinLastUse}
+    from ${customerRowsSql} ${lastUseJoin}
     where deleted_at is null ${deployment ? sql`and deployment = ${deployment}` : emptySql} ${customerFilterSql(q)}
     order by used.at desc nulls last, shop.name, shop.id`
   return new JsonAnswer(await listJsonChunks(tx, shopsSql))

@@ -48,7 +48,7 @@ export async function backUp(
   if (!database.withoutCheckpoints) return true
   const day = shopDay(new Date(Date.now() - backupTimeOfDay))
   try {
-    let existingBackups = await prepareBackupFolder(BACKUP_DIR)
+    let existingBackups = await prepareFolderAndListBackups(BACKUP_DIR)
     if (!existingBackups.includes(day)) {
       existingBackups = await renameLaterBackups(BACKUP_DIR, existingBackups, day)
       await database.withoutCheckpoints(() =>
@@ -66,7 +66,7 @@ export async function backUp(
     console.error(
       `There is no backup of ${day} in ${BACKUP_DIR}: ${describeBackupError(error)}. The one before is untouched.`,
     )
-    await deleteUnfinishedBackups(BACKUP_DIR).catch(() => {})
+    await deleteUnfinishedAndListBackups(BACKUP_DIR).catch(() => {})
     await database
       .transaction((tx) =>
         tx.run(sql`insert into missing_backup (day) values (${day}) on conflict do nothing`),
@@ -92,14 +92,14 @@ export async function copyDataBeforeUpdate(
   const name = shopDay(new Date()) + updateSuffix
   console.log(`This release changes how the data is kept. First it is copied to ${join(BACKUP_DIR, name)} …`)
   try {
-    const existingBackups = await prepareBackupFolder(BACKUP_DIR)
+    const existingBackups = await prepareFolderAndListBackups(BACKUP_DIR)
     // If this update has failed before, it has left a copy. Replace that copy, because it is older than the data.
     for (const backup of existingBackups)
       if (backup.endsWith(updateSuffix)) await deleteBackup(BACKUP_DIR, backup)
     const latestBackup = existingBackups.findLast((backup) => !backup.endsWith(updateSuffix))
     await database.withoutCheckpoints(() => copyDataFolder(DATA_DIR, BACKUP_DIR, name, latestBackup))
   } catch (error) {
-    await deleteUnfinishedBackups(BACKUP_DIR).catch(() => {})
+    await deleteUnfinishedAndListBackups(BACKUP_DIR).catch(() => {})
     throw new StartRefusal(
       `This release changes how the data is kept, and it could not be copied to ${BACKUP_DIR} before: ${describeBackupError(error)}. Nothing was changed. Make room, name another folder in BACKUP_DIR, or start once with UPDATE_WITHOUT_COPY=yes.`,
     )
@@ -141,16 +141,16 @@ const unfinishedSuffix = '.unfinished'
 const isCopyBeforeUpdate = (name: string) => name.includes('-before-')
 
 /** Creates the backup folder if necessary, and returns the names of its complete backups, oldest first. */
-async function prepareBackupFolder(folder: string): Promise<string[]> {
+async function prepareFolderAndListBackups(folder: string): Promise<string[]> {
   // If the parent folder is missing, the backup disk isn't connected. Then fail, instead of creating the folder on another disk.
   await mkdir(folder, { mode: 0o700 }).catch((error) => {
     if (error.code !== 'EEXIST') throw error
   })
-  return deleteUnfinishedBackups(folder)
+  return deleteUnfinishedAndListBackups(folder)
 }
 
-/** Deletes backups that were interrupted while they were made or removed. */
-async function deleteUnfinishedBackups(folder: string): Promise<string[]> {
+/** Deletes backups that were interrupted while they were made or removed. Returns the names of the others, oldest first. */
+async function deleteUnfinishedAndListBackups(folder: string): Promise<string[]> {
   const backupNamePattern = /^\d{4}-\d\d-\d\d(-before-\d+)?(\.unfinished)?$/
   const names = (await readdir(folder)).filter((name) => backupNamePattern.test(name)).sort()
   for (const name of names.filter((name) => name.endsWith(unfinishedSuffix)))
@@ -171,7 +171,7 @@ async function renameLaterBackups(folder: string, backups: string[], day: Day): 
     while (backups.includes(freeDay))
     await rename(join(folder, name), join(folder, freeDay))
   }
-  return deleteUnfinishedBackups(folder)
+  return deleteUnfinishedAndListBackups(folder)
 }
 
 /** Rename the folder before deleting it, so that a half-deleted backup never looks complete. */

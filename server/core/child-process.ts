@@ -23,21 +23,21 @@ export function runInChildProcess<Answer>(
     timeout: seconds * 1000,
     killSignal: 'SIGKILL',
   })
-  let answer: { is: Answer } | undefined
+  let resultMessage: { is: Answer } | undefined
   let errorOutput = ''
   child.stderr?.on('data', (text) => {
     errorOutput = `${errorOutput}${text}`.slice(0, 5000)
   })
   return new Promise((resolve, reject) => {
     child.on('message', (message) => {
-      answer = message as { is: Answer }
+      resultMessage = message as { is: Answer }
       child.kill('SIGKILL')
     })
     // An `error` event without a listener would end the server.
     child.on('error', reject)
     // The `close` event comes when the child's memory is free.
     child.on('close', (code) => {
-      if (answer) return resolve(answer.is)
+      if (resultMessage) return resolve(resultMessage.is)
       // Exit code 1: an error in the script. Any other code: the process was ended, because it exceeded its limits.
       reject(code === 1 ? new Error(`${script.pathname}: ${errorOutput}`) : new ChildLimitExceeded())
     })

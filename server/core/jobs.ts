@@ -26,7 +26,7 @@ export interface Job extends JobName {
 
 /**
  * Does a job in transactions of its own. No transaction may be open while it waits for an external service. If it throws, the job
- * is tried again later. Before it writes to the ledger, it must call `lockBusiness`.
+ * is tried again later. Before it writes to the ledger, it must call `lockBusinessForWrite`.
  */
 export type JobWorker = (database: Database, job: Job) => Promise<void>
 

@@ -38,17 +38,17 @@ export async function createMachineCheck(
       ) latest`),
   )
   let latestEntryTime = +(saved ?? 0)
-  let isReported = false
+  let hasReportedClock = false
 
   function checkClock() {
     const now = Date.now()
     const isBehind = !TRUST_CLOCK && now < latestEntryTime - hour
-    if (isBehind && !isReported) {
+    if (isBehind && !hasReportedClock) {
       console.error(
         `This machine's clock says ${formatTimestamp(new Date(now))}, but the last entry was saved on ${formatTimestamp(new Date(latestEntryTime))}. Nothing is booked until the clock is right. If it is right, and that entry's date is wrong, the owner can say so in his shop, or start with TRUST_CLOCK=yes.`,
       )
     }
-    isReported = isBehind
+    hasReportedClock = isBehind
     return !isBehind
   }
   checkClock()

@@ -91,7 +91,7 @@ export const listOpenChannels = async (tx: Transaction) =>
   ).map((row) => row.channel)
 
 /** Returns the recipient fields of a message to the owner: once for WhatsApp and once for e-mail, if he wants both. */
-export function ownerRecipients(
+export function listOwnerRecipients(
   settings: NotificationSettings,
   wantedChannels: Record<NotificationMessage['channel'], boolean>,
 ) {
@@ -163,7 +163,7 @@ export const isStillRelevantSql = sql`(message.created_at > now() - case when ${
  *
  * Runs at every start and every few minutes.
  */
-export async function processMessages(tx: Transaction, channels: string[]) {
+export async function scheduleWaitingMessages(tx: Transaction, channels: string[]) {
   await tx.run(sql`
     insert into later_job (shop_id, kind, key, due_at)
     select shop_id, channel, id, now() from message

@@ -28,15 +28,15 @@ export async function readInChunks<Part>(
   read: (part: Period) => Promise<Part>,
 ): Promise<Part[]> {
   const parts: Part[] = []
-  let days = halfYearDays
+  let daysPerChunk = halfYearDays
   let { date_to } = period
   while (date_to >= period.date_from) {
-    const date_from = addDays(date_to, 1 - Math.min(days, countDays({ ...period, date_to })))
+    const date_from = addDays(date_to, 1 - Math.min(daysPerChunk, countDays({ ...period, date_to })))
     const start = performance.now()
     parts.push(await read({ date_from, date_to }))
     const duration = performance.now() - start
-    if (duration < fastPartMs) days *= 2
-    else if (duration > slowPartMs) days = halfYearDays
+    if (duration < fastPartMs) daysPerChunk *= 2
+    else if (duration > slowPartMs) daysPerChunk = halfYearDays
     date_to = addDays(date_from, -1)
   }
   return parts

@@ -34,7 +34,7 @@ export async function createVaultKey(folder: string) {
 }
 
 /** Encrypts a secret of one shop. If it is copied into another shop's row, it can't be decrypted. */
-export async function encryptSecret(folder: string, shop: string, secret: string): Promise<string> {
+export async function encryptShopToken(folder: string, shop: string, secret: string): Promise<string> {
   const iv = randomBytes(12)
   const cipher = createCipheriv('aes-256-gcm', await readFile(keyFilePath(folder)), iv).setAAD(
     Buffer.from(shop),
@@ -47,7 +47,7 @@ export async function encryptSecret(folder: string, shop: string, secret: string
  * Decrypts a secret. Returns null if it was encrypted with another key. That happens if the database was moved without its data
  * folder.
  */
-export async function decryptSecret(
+export async function decryptShopToken(
   folder: string,
   shop: string,
   encrypted: string | null,

@@ -11,19 +11,19 @@ import type { Asker, RequestTo } from '../core/http/requests.ts'
 export async function readAccountBook(
   tx: Transaction,
   { shop }: Asker,
-  { id: accountId, before }: RequestTo<'GET /ledger/accounts/:id/book'>,
+  { id: accountId, before: beforeEntryId }: RequestTo<'GET /ledger/accounts/:id/book'>,
 ): Promise<AccountBook> {
   await readCashAccount(tx, shop, accountId)
   const accountLinesSql = sql`from journal_line where shop_id = ${shop} and cash_account_id = ${accountId}`
-  const previousLine =
-    before &&
+  const cursorLine =
+    beforeEntryId &&
     (await tx.find<{ day: Day; id: number }>(
-      sql`select day, id ${accountLinesSql} and entry_id = ${before} order by id limit 1`,
+      sql`select day, id ${accountLinesSql} and entry_id = ${beforeEntryId} order by id limit 1`,
     ))
-  if (before && !previousLine) throw new Refusal('not_found')
-  const positionSql = previousLine && sql`(${previousLine.day}::date, ${previousLine.id}::bigint)`
-  const sumOfNewerEntriesSql = positionSql
-    ? sql`select sum(debit_paisa - credit_paisa) ${accountLinesSql} and (day, id) >= ${positionSql}`
+  if (beforeEntryId && !cursorLine) throw new Refusal('not_found')
+  const cursorPositionSql = cursorLine && sql`(${cursorLine.day}::date, ${cursorLine.id}::bigint)`
+  const sumOfNewerEntriesSql = cursorPositionSql
+    ? sql`select sum(debit_paisa - credit_paisa) ${accountLinesSql} and (day, id) >= ${cursorPositionSql}`
     : sql`0`
 
   const rows = await listViaJson<StoredRow>(
@@ -31,7 +31,7 @@ export async function readAccountBook(
     sql`
     with entries as (
       select distinct entry_id from (
-        select entry_id ${accountLinesSql} ${positionSql ? sql`and (day, id) < ${positionSql}` : emptySql}
+        select entry_id ${accountLinesSql} ${cursorPositionSql ? sql`and (day, id) < ${cursorPositionSql}` : emptySql}
         order by day desc, id desc limit ${pageSize}
       ) newest
     ),
@@ -62,11 +62,11 @@ type StoredRow = Omit<BookRow, 'memo_ur'> &
 
 function toBookRow({ no, name, name_ur, memo, expense_ur, ...row }: StoredRow): BookRow {
   const memoTexts = translateMemo(memo)
-  const joinFilled = (...parts: (string | null | undefined)[]) => parts.filter(Boolean).join(' · ') || null
+  const joinNonEmpty = (...parts: (string | null | undefined)[]) => parts.filter(Boolean).join(' · ') || null
   return {
     ...row,
-    memo: joinFilled(no, name, memoTexts?.en),
-    memo_ur: joinFilled(no, name_ur ?? name, expense_ur ?? memoTexts?.ur),
+    memo: joinNonEmpty(no, name, memoTexts?.en),
+    memo_ur: joinNonEmpty(no, name_ur ?? name, expense_ur ?? memoTexts?.ur),
   }
 }
 

@@ -66,24 +66,24 @@ async function changeAccount(
 }
 
 /** Replaces the opening balance. The difference is posted on the account's first day, or today if that day is closed. */
-async function setOpeningBalance(tx: Transaction, asker: Asker, id: string, openingBalance: Paisa) {
+async function setOpeningBalance(tx: Transaction, asker: Asker, accountId: string, openingBalance: Paisa) {
   const account = await tx.one<{ opening_paisa: Paisa; opened_on: Day }>(sql`
-    select opening_paisa, opened_on from cash_account where shop_id = ${asker.shop} and id = ${id}`)
+    select opening_paisa, opened_on from cash_account where shop_id = ${asker.shop} and id = ${accountId}`)
   const difference = openingBalance - account.opening_paisa
   if (!difference) return
   await tx.run(
-    sql`update cash_account set opening_paisa = ${openingBalance} where shop_id = ${asker.shop} and id = ${id}`,
+    sql`update cash_account set opening_paisa = ${openingBalance} where shop_id = ${asker.shop} and id = ${accountId}`,
   )
   await postEntry(
     tx,
     asker,
     {
       type: 'opening_balance',
-      document: { id },
+      document: { id: accountId },
       day: await chooseBookingDay(tx, asker.shop, account.opened_on),
       memo: 'Opening balance',
     },
-    [debit({ cash: id, reason: 'opening' }, difference), credit('opening_cash', difference)],
+    [debit({ cash: accountId, reason: 'opening' }, difference), credit('opening_cash', difference)],
   )
 }
 
@@ -113,18 +113,18 @@ async function deleteAccount(
 
 async function transferMoney(tx: Transaction, asker: Asker, request: RequestTo<'POST /ledger/transfers'>) {
   if (request.from_account_id === request.to_account_id) throw new Refusal('same_account')
-  const from = await readOpenCashAccount(tx, asker.shop, request.from_account_id)
-  const to = await readOpenCashAccount(tx, asker.shop, request.to_account_id)
+  const fromAccount = await readOpenCashAccount(tx, asker.shop, request.from_account_id)
+  const toAccount = await readOpenCashAccount(tx, asker.shop, request.to_account_id)
   const amount = toPaisa(request.amount)
   const document = {
     id: crypto.randomUUID(),
     no: await allocateDocumentNumber(tx, asker.shop, 'transfer', 'TRF'),
   }
   await postEntry(tx, asker, { type: 'transfer', document, memo: request.note }, [
-    debit({ cash: to.id, reason: 'transfer_in' }, amount),
-    credit({ cash: from.id, reason: 'transfer_out' }, amount),
+    debit({ cash: toAccount.id, reason: 'transfer_in' }, amount),
+    credit({ cash: fromAccount.id, reason: 'transfer_out' }, amount),
   ])
-  const ref = `${from.name} → ${to.name}`
+  const ref = `${fromAccount.name} → ${toAccount.name}`
   await logActivity(tx, asker, { action: 'create', entity: 'ledger_group', ref, amount_paisa: amount })
   return { id: document.id }
 }

@@ -39,20 +39,20 @@ export interface Allocation extends RequestedAllocation {
 
 /** Allocates a payment as requested, but no bill gets more than it still owes. The rest stays free. */
 export function capAllocations(
-  amount: Paisa,
-  requests: RequestedAllocation[],
-  bills: OpenBill[],
+  paymentAmount: Paisa,
+  requestedAllocations: RequestedAllocation[],
+  openBills: OpenBill[],
 ): Allocation[] {
-  const billById = new Map(bills.map((bill) => [bill.document_id, { ...bill }]))
+  const billById = new Map(openBills.map((bill) => [bill.document_id, { ...bill }]))
   const allocations: Allocation[] = []
-  let remainingAmount = amount
-  for (const request of requests) {
+  let remainingAmount = paymentAmount
+  for (const request of requestedAllocations) {
     const bill = billById.get(request.document_id)
-    const share = Math.min(remainingAmount, request.amount_paisa, bill?.due_paisa ?? 0)
-    if (!bill || share <= 0) continue
-    allocations.push({ ...request, document_no: bill.document_no, amount_paisa: share })
-    bill.due_paisa -= share
-    remainingAmount -= share
+    const allocatedAmount = Math.min(remainingAmount, request.amount_paisa, bill?.due_paisa ?? 0)
+    if (!bill || allocatedAmount <= 0) continue
+    allocations.push({ ...request, document_no: bill.document_no, amount_paisa: allocatedAmount })
+    bill.due_paisa -= allocatedAmount
+    remainingAmount -= allocatedAmount
   }
   return allocations
 }
@@ -61,10 +61,14 @@ export function capAllocations(
  * Replaces the ids of edited bills by those of their latest versions. A payment that was made offline, or on a page that was
  * opened before the edit, still names the old version.
  */
-export async function resolveEditedBills(tx: Transaction, shop: string, requests: RequestedAllocation[]) {
+export async function resolveEditedBills(
+  tx: Transaction,
+  shop: string,
+  requestedAllocations: RequestedAllocation[],
+) {
   const latestVersions = await tx.list<{ old_id: string; document_id: string }>(sql`
     with recursive edited as (
-      select id as old_id, id as document_id, 0 as edits from unnest(${requests.map((request) => request.document_id)}::uuid[]) id
+      select id as old_id, id as document_id, 0 as edits from unnest(${requestedAllocations.map((request) => request.document_id)}::uuid[]) id
       union all
       select old_id, next.id, edits + 1 from edited join lateral (
         select id from sale where shop_id = ${shop} and replaces_id = document_id
@@ -73,7 +77,10 @@ export async function resolveEditedBills(tx: Transaction, shop: string, requests
     )
     select distinct on (old_id) old_id, document_id from edited order by old_id, edits desc`)
   const latestIdByOldId = new Map(latestVersions.map(({ old_id, document_id }) => [old_id, document_id]))
-  return requests.map((request) => ({ ...request, document_id: latestIdByOldId.get(request.document_id)! }))
+  return requestedAllocations.map((request) => ({
+    ...request,
+    document_id: latestIdByOldId.get(request.document_id)!,
+  }))
 }
 
 export const sumAmounts = (parts: { amount_paisa: Paisa }[]) =>
@@ -148,7 +155,7 @@ export async function undoUnfundedCreditUses(
   shop: string,
   partyId: string,
 ): Promise<boolean> {
-  const unfundedUse = await tx.find<StoredCreditUse & { missing_paisa: Paisa }>(sql`
+  const unfundedCreditUse = await tx.find<StoredCreditUse & { missing_paisa: Paisa }>(sql`
     select id, credit_id, document_id, amount_paisa, missing_paisa
     from (
       select use.*, debt.amount_paisa - settled_paisa + coalesce((
@@ -160,8 +167,8 @@ export async function undoUnfundedCreditUses(
       where debt.shop_id = ${shop} and party_id = ${partyId} and (settled_paisa <> debt.amount_paisa or covered_paisa > 0)
     ) use
     where missing_paisa > 0 order by id desc limit 1`)
-  if (!unfundedUse) return false
-  const { missing_paisa, ...creditUse } = unfundedUse
+  if (!unfundedCreditUse) return false
+  const { missing_paisa, ...creditUse } = unfundedCreditUse
   await reduceCreditUse(tx, shop, creditUse, missing_paisa)
   await undoUnfundedCreditUses(tx, shop, partyId)
   return true
@@ -191,11 +198,11 @@ export async function undoOverpayment(
   reduction: Paisa,
 ): Promise<Paisa> {
   if (reduction <= 0) return reduction
-  const freed =
+  const freedAmount =
     (await lowerOverpaidSetOff(tx, shop, documentId, reduction)) ||
     (await lowerOverpaidCreditUse(tx, shop, documentId, reduction)) ||
     (await lowerOverpaidAllocation(tx, shop, documentId, reduction))
-  return freed ? undoOverpayment(tx, shop, documentId, reduction - freed) : reduction
+  return freedAmount ? undoOverpayment(tx, shop, documentId, reduction - freedAmount) : reduction
 }
 
 /** SQL for the amount by which `part` overpays its document. */
@@ -204,13 +211,13 @@ const overpaidPaisaSql = (reduction: Paisa) =>
 
 /** Lowers the latest credit use that pays too much of a document. Returns by how much, at most `reduction`. */
 async function lowerOverpaidCreditUse(tx: Transaction, shop: string, documentId: string, reduction: Paisa) {
-  const latestUse = await tx.find<StoredCreditUse & { overpaid_paisa: Paisa }>(sql`
+  const latestCreditUse = await tx.find<StoredCreditUse & { overpaid_paisa: Paisa }>(sql`
     select part.id, credit_id, part.document_id, part.amount_paisa, ${overpaidPaisaSql(reduction)}
     from debt join credit_use part on part.shop_id = debt.shop_id and part.document_id = debt.document_id
     where debt.shop_id = ${shop} and debt.document_id = ${documentId} and settled_paisa > debt.amount_paisa
     order by part.id desc limit 1`)
-  if (!latestUse) return 0
-  const { overpaid_paisa, ...creditUse } = latestUse
+  if (!latestCreditUse) return 0
+  const { overpaid_paisa, ...creditUse } = latestCreditUse
   await reduceCreditUse(tx, shop, creditUse, overpaid_paisa)
   return overpaid_paisa
 }
@@ -249,9 +256,9 @@ export async function adjustSetOffs(tx: Transaction, shop: string, partyId: stri
   if (!changedSetOff) return
   const { id, receivable_id, difference_paisa } = changedSetOff
   await changeSetOff(tx, shop, id, difference_paisa)
-  for (let excess = difference_paisa; excess > 0; ) {
-    const freedAmount = await lowerOverpaidCreditUse(tx, shop, receivable_id, excess)
-    excess = freedAmount && excess - freedAmount
+  for (let possibleOverpayment = difference_paisa; possibleOverpayment > 0; ) {
+    const freedAmount = await lowerOverpaidCreditUse(tx, shop, receivable_id, possibleOverpayment)
+    possibleOverpayment = freedAmount && possibleOverpayment - freedAmount
   }
   await adjustSetOffs(tx, shop, partyId)
 }
@@ -281,11 +288,11 @@ export async function replaceCreditWithFreeMoney(
   tx: Transaction,
   shop: string,
   partyId: string,
-  advances: Map<string, Paisa>,
+  advanceByPaymentId: Map<string, Paisa>,
 ): Promise<boolean> {
-  const freeMoney = [...advances].flatMap(([id, paisa]) => (paisa > 0 ? { id, paisa } : []))
+  const freeMoney = [...advanceByPaymentId].flatMap(([id, paisa]) => (paisa > 0 ? { id, paisa } : []))
   if (!freeMoney.length) return false
-  const replaceableUse = await tx.find<StoredCreditUse & { free_paisa: Paisa }>(sql`
+  const replaceableCreditUse = await tx.find<StoredCreditUse & { free_paisa: Paisa }>(sql`
     select use.id, credit_id, use.document_id, use.amount_paisa, free.paisa as free_paisa
     from debt join credit_use use on use.shop_id = debt.shop_id and credit_id = debt.document_id
     join jsonb_to_recordset(${JSON.stringify(freeMoney)}::jsonb) as free (id uuid, paisa bigint) on true
@@ -295,8 +302,8 @@ export async function replaceCreditWithFreeMoney(
         select from debt paid where paid.shop_id = use.shop_id and paid.document_id = use.document_id and not ${isBillSql}
       ))
     where debt.shop_id = ${shop} and debt.party_id = ${partyId} order by use.id desc limit 1`)
-  if (!replaceableUse) return false
-  const { free_paisa, ...creditUse } = replaceableUse
+  if (!replaceableCreditUse) return false
+  const { free_paisa, ...creditUse } = replaceableCreditUse
   await reduceCreditUse(tx, shop, creditUse, free_paisa)
   return true
 }

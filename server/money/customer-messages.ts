@@ -11,20 +11,20 @@ import { readNotificationSettings, readShopSettings } from '../core/shop-setting
 /* Messages to people about their money, and the language and phrases for them. */
 
 /** Writes the customer a receipt message with the new balance, if the owner has switched these messages on. */
-export async function writeReceiptMessage(
+export async function queueReceiptMessage(
   tx: Transaction,
   shop: string,
   partyId: string,
   payment: { id: string; no: string; amount_paisa: Paisa },
 ) {
   if (!(await readNotificationSettings(tx, shop)).customer_on_payment_whatsapp) return
-  const { phone, balance_paisa, ...person } = await readKhata(tx, shop, partyId)
+  const { phone, balance_paisa, ...customer } = await readKhata(tx, shop, partyId)
   if (!phone) return
-  const locale = await readMessageLocale(tx, shop)
-  const balanceText = describeBalance(locale, balance_paisa)
-  const body = locale.words.received(
-    locale.nameOf(person),
-    locale.money(payment.amount_paisa),
+  const messageLocale = await readMessageLocale(tx, shop)
+  const balanceText = describeBalance(messageLocale, balance_paisa)
+  const body = messageLocale.words.received(
+    messageLocale.nameOf(customer),
+    messageLocale.money(payment.amount_paisa),
     payment.no,
     balanceText,
   )
@@ -60,8 +60,12 @@ export async function readMessageLocale(tx: Transaction, shop: string) {
 export type MessageLocale = Awaited<ReturnType<typeof readMessageLocale>>
 
 /** A khata's balance as a sentence: the customer owes, the shop owes, or the khata is clear. */
-const describeBalance = ({ words, money }: MessageLocale, balance: Paisa) =>
-  balance > 0 ? words.youOwe(money(balance)) : balance < 0 ? words.weOwe(money(-balance)) : words.clear
+const describeBalance = ({ words: phrases, money: formatPaisa }: MessageLocale, balance: Paisa) =>
+  balance > 0
+    ? phrases.youOwe(formatPaisa(balance))
+    : balance < 0
+      ? phrases.weOwe(formatPaisa(-balance))
+      : phrases.clear
 
 /** The end of a message: thanks, and the shop's phone number for somebody who reads the message a month later. */
 const closingLines = (thanks: string, shopName: string, { phone, whatsapp }: ShopSettings) =>

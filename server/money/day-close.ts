@@ -20,18 +20,21 @@ export const dayClose = defineRoutes((on) => {
 /** SQL for the counted cash minus the cash that the books expected at that time. Negative: cash was missing. */
 export const drawerDifferencePaisaSql = sql`(counted_paisa - opening_paisa - in_paisa + out_paisa - later_paisa)`
 
-/** Reads the cash drawers for the day that is being closed. Until 06:00, that is the day before. */
-async function readDrawers(tx: Transaction, asker: Asker) {
+/**
+ * Reads the cash drawers for the day that is being closed. Until 06:00, that is the day before: `later_paisa` is then the cash that
+ * has moved since midnight.
+ */
+async function readDrawerCash(tx: Transaction, asker: Asker) {
   const day = businessDayOf(asker.at)
-  const readCash = async (day: Day) =>
+  const readCashOnDay = async (day: Day) =>
     (await sumMoneyByAccountKind(tx, asker.shop, day)).find(({ kind }) => kind === 'cash') ?? {
       balance_paisa: 0,
       in_paisa: 0,
       out_paisa: 0,
     }
-  const { balance_paisa, in_paisa, out_paisa } = await readCash(day)
-  const newDayCash = day === asker.day ? undefined : await readCash(asker.day)
-  const later_paisa = newDayCash ? newDayCash.in_paisa - newDayCash.out_paisa : 0
+  const { balance_paisa, in_paisa, out_paisa } = await readCashOnDay(day)
+  const cashAfterMidnight = day === asker.day ? undefined : await readCashOnDay(asker.day)
+  const later_paisa = cashAfterMidnight ? cashAfterMidnight.in_paisa - cashAfterMidnight.out_paisa : 0
   const opening_paisa = balance_paisa - later_paisa - in_paisa + out_paisa
   return { day, balance_paisa, opening_paisa, in_paisa, out_paisa, later_paisa }
 }
@@ -40,20 +43,20 @@ const isDayClosed = async (tx: Transaction, shop: string, day: Day) =>
   Boolean(await tx.find(sql`select from day_close where shop_id = ${shop} and day = ${day}`))
 
 async function previewClose(tx: Transaction, asker: Asker): Promise<DayClosePreview> {
-  const drawers = await readDrawers(tx, asker)
+  const drawerCash = await readDrawerCash(tx, asker)
   const lastClose = await tx.find<{ difference_paisa: Paisa }>(sql`
     select ${drawerDifferencePaisaSql} as difference_paisa
-    from day_close where shop_id = ${asker.shop} and day < ${drawers.day} order by day desc limit 1`)
+    from day_close where shop_id = ${asker.shop} and day < ${drawerCash.day} order by day desc limit 1`)
   return {
-    date: drawers.day,
-    opening: toRupees(drawers.opening_paisa),
-    cash_in: toRupees(drawers.in_paisa),
-    cash_out: toRupees(drawers.out_paisa),
-    since_midnight: toRupees(drawers.later_paisa),
-    expected: toRupees(drawers.balance_paisa),
+    date: drawerCash.day,
+    opening: toRupees(drawerCash.opening_paisa),
+    cash_in: toRupees(drawerCash.in_paisa),
+    cash_out: toRupees(drawerCash.out_paisa),
+    since_midnight: toRupees(drawerCash.later_paisa),
+    expected: toRupees(drawerCash.balance_paisa),
     last_difference: toRupees(lastClose?.difference_paisa ?? 0),
-    closed: await isDayClosed(tx, asker.shop, drawers.day),
-    drawer_token: createStateToken(drawers),
+    closed: await isDayClosed(tx, asker.shop, drawerCash.day),
+    drawer_token: createStateToken(drawerCash),
   }
 }
 
@@ -62,11 +65,11 @@ async function closeDay(
   asker: Asker,
   request: RequestTo<'POST /expenses/day-close'>,
 ): Promise<DayClose> {
-  const drawers = await readDrawers(tx, asker)
-  const { day, balance_paisa, opening_paisa, in_paisa, out_paisa, later_paisa } = drawers
+  const drawerCash = await readDrawerCash(tx, asker)
+  const { day, balance_paisa, opening_paisa, in_paisa, out_paisa, later_paisa } = drawerCash
   if (await isDayClosed(tx, asker.shop, day)) throw new Refusal('day_closed')
   // Refuse if cash has moved since the preview: only the person who counted knows whether his count includes it.
-  checkStateToken(request.drawer_token, createStateToken(drawers))
+  checkStateToken(request.drawer_token, createStateToken(drawerCash))
   const countedPaisa = toPaisa(request.counted)
   await tx.run(sql`
     insert into day_close (shop_id, day, opening_paisa, in_paisa, out_paisa, later_paisa, counted_paisa, user_id)

@@ -85,7 +85,7 @@ export async function replaceDebt(
 
 interface DebtChange {
   /** Negative: less is owed, for example after a return. Positive: more is owed. */
-  by_paisa?: Paisa
+  difference_paisa?: Paisa
   /** `null` removes the due date. */
   due_date?: Day | null
 }
@@ -95,13 +95,13 @@ interface DebtChange {
  * credit.
  */
 export async function changeDebt(tx: Transaction, asker: Asker, documentId: string, change: DebtChange) {
-  const { by_paisa = 0, due_date } = change
+  const { difference_paisa = 0, due_date } = change
   const { party_id } = await tx.one<{ party_id: string }>(sql`
-    update debt set amount_paisa = amount_paisa + ${by_paisa},
+    update debt set amount_paisa = amount_paisa + ${difference_paisa},
       due_date = ${due_date === undefined ? sql`due_date` : due_date},
       credit_since = case when amount_paisa < settled_paisa then credit_since else ${asker.at} end
     where shop_id = ${asker.shop} and document_id = ${documentId} returning party_id`)
-  if (by_paisa !== 0) await recalculateFreeMoney(tx, asker.shop, party_id)
+  if (difference_paisa !== 0) await recalculateFreeMoney(tx, asker.shop, party_id)
 }
 
 /**
@@ -210,12 +210,12 @@ export function splitDueByLine(due: Paisa, lines: BillLine[]): Paisa[] {
   const paidForUnits = lines.map(({ value_paisa, paid_for_unit_paisa }) =>
     Math.min(value_paisa, paid_for_unit_paisa),
   )
-  const grossShares = splitInWholeRupees(
+  const sharesBeforeUnitPayments = splitInWholeRupees(
     paidForUnits.reduce((sum, paisa) => sum + paisa, due),
     lines.map((line) => line.value_paisa),
   )
   return splitInWholeRupees(
     due,
-    grossShares.map((paisa, index) => Math.max(0, paisa - paidForUnits[index]!)),
+    sharesBeforeUnitPayments.map((paisa, index) => Math.max(0, paisa - paidForUnits[index]!)),
   )
 }

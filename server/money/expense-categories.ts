@@ -32,7 +32,7 @@ export async function readCategory(tx: Transaction, shop: string, id: string): P
   return category
 }
 
-async function readOwnCategory(tx: Transaction, shop: string, id: string) {
+async function readCustomCategory(tx: Transaction, shop: string, id: string) {
   const category = await readCategory(tx, shop, id)
   if (category.is_global) throw new Refusal('built_in_category')
   return category
@@ -43,7 +43,7 @@ async function renameCategory(
   asker: Asker,
   { id, name }: RequestTo<'PATCH /expenses/categories/:id'>,
 ): Promise<ExpenseCategory> {
-  const category = await readOwnCategory(tx, asker.shop, id)
+  const category = await readCustomCategory(tx, asker.shop, id)
   await tx.run(
     sql`update expense_category set name = ${name}, name_ur = null where shop_id = ${asker.shop} and id = ${id}`,
   )
@@ -56,7 +56,7 @@ async function deleteCategory(
   asker: Asker,
   { id }: RequestTo<'DELETE /expenses/categories/:id'>,
 ) {
-  const { name } = await readOwnCategory(tx, asker.shop, id)
+  const { name } = await readCustomCategory(tx, asker.shop, id)
   const isDeleted = await deleteIfUnused(
     tx,
     sql`delete from expense_category where shop_id = ${asker.shop} and id = ${id}`,

@@ -46,7 +46,7 @@ export const expenses = defineRoutes((on) => {
   on.get('/exports/expenses', { who: shopStaff, toleratesChanges: true }, exportExpenses)
 })
 
-/** Saves an expense and books it. Default for `account`: the main cash drawer. */
+/** Saves an expense and books it. `chosenAccountId`: the account that paid it. Default: the main cash drawer. */
 export async function addExpense(
   tx: Transaction,
   asker: Asker,
@@ -73,7 +73,7 @@ export async function addExpense(
 }
 
 /** Posts a saved expense to the books: the money leaves the expense's account. */
-async function bookExpense(tx: Transaction, asker: Asker, id: string, replacedBooks?: ReversalResult) {
+async function bookExpense(tx: Transaction, asker: Asker, id: string, reversalResult?: ReversalResult) {
   const expense = await tx.one<{
     no: string
     day: Day
@@ -87,7 +87,7 @@ async function bookExpense(tx: Transaction, asker: Asker, id: string, replacedBo
     from expense join expense_category category on category.id = category_id
     where expense.shop_id = ${asker.shop} and expense.id = ${id}`)
   const { no, day, memo, amount_paisa: amount } = expense
-  await postEntry(tx, asker, { type: 'expense', document: { id, no }, day, replaces: replacedBooks, memo }, [
+  await postEntry(tx, asker, { type: 'expense', document: { id, no }, day, replaces: reversalResult, memo }, [
     debit(ledgerAccountFor(expense.category_key), amount),
     credit({ cash: expense.cash_account_id, reason: 'expenses' }, amount),
   ])
@@ -103,37 +103,37 @@ async function correctExpense(
   asker: Asker,
   { id, expense_token, ...changes }: RequestTo<'PUT /expenses/:id'>,
 ) {
-  const storedExpense = await readLiveExpense(tx, asker.shop, id)
+  const previousRow = await readLiveExpense(tx, asker.shop, id)
   const previousExpense = await readExpense(tx, asker.shop, id)
   checkStateToken(expense_token, previousExpense.expense_token)
   const category = await readCategory(tx, asker.shop, changes.category_id)
-  const accountId = changes.cash_account_id ?? storedExpense.cash_account_id
+  const accountId = changes.cash_account_id ?? previousRow.cash_account_id
   // The expense may stay on the account that paid it, even if that account was deleted since. Any other account must be open.
-  if (accountId !== storedExpense.cash_account_id) await readOpenCashAccount(tx, asker.shop, accountId)
+  if (accountId !== previousRow.cash_account_id) await readOpenCashAccount(tx, asker.shop, accountId)
   if (changes.party_id) await readKhata(tx, asker.shop, changes.party_id)
   if (changes.staff_user_id) await checkStaffMember(tx, asker, changes.staff_user_id)
   const amount = toPaisa(changes.amount)
-  const day = changes.date ?? storedExpense.day
+  const day = changes.date ?? previousRow.day
 
-  const replacedBooks = await reverseEntries(tx, asker, id, {
+  const reversalResult = await reverseEntries(tx, asker, id, {
     cause: 'correction',
     reason: 'corrected',
-    other_day: day,
+    replacement_day: day,
   })
   await tx.run(sql`
     update expense set category_id = ${category.id}, amount_paisa = ${amount}, day = ${day},
       description = ${changes.description}, notes = ${changes.notes}, cash_account_id = ${accountId},
       staff_user_id = ${changes.staff_user_id ?? null}, party_id = ${changes.party_id ?? null}
     where shop_id = ${asker.shop} and id = ${id}`)
-  await bookExpense(tx, asker, id, replacedBooks)
+  await bookExpense(tx, asker, id, reversalResult)
   const correctedExpense = await readExpense(tx, asker.shop, id)
   await logActivity(tx, asker, {
     action: 'update',
     entity: 'expense',
     documentId: id,
-    ref: storedExpense.no,
+    ref: previousRow.no,
     amount_paisa: amount,
-    before_paisa: storedExpense.amount_paisa,
+    before_paisa: previousRow.amount_paisa,
     renamed: describeChanges(previousExpense, correctedExpense),
   })
   return correctedExpense
@@ -191,7 +191,7 @@ async function readLiveExpense(tx: Transaction, shop: string, id: string): Promi
   return expense
 }
 
-const newestFirst = sql`order by day desc, expense.created_at desc, expense.id`
+const newestFirstSql = sql`order by day desc, expense.created_at desc, expense.id`
 
 async function readExpense(tx: Transaction, shop: string, id: string): Promise<Expense> {
   return firstOrNotFound(await selectExpenses(tx, sql`expense.shop_id = ${shop} and expense.id = ${id}`))
@@ -225,36 +225,36 @@ async function exportExpenses(tx: Transaction, asker: Asker, query: RequestTo<'G
     tx,
     sql`
       select id from expense
-      where shop_id = ${shop} and voided_at is null and ${dayInPeriodSql(query)} ${newestFirst}`,
+      where shop_id = ${shop} and voided_at is null and ${dayInPeriodSql(query)} ${newestFirstSql}`,
     (ids) =>
       selectExpenses(
         tx,
-        sql`expense.shop_id = ${shop} and expense.id = any(${ids}::uuid[]) ${newestFirst}`,
+        sql`expense.shop_id = ${shop} and expense.id = any(${ids}::uuid[]) ${newestFirstSql}`,
         query.lang === 'ur' ? sql`coalesce(account.name_ur, account.name)` : undefined,
       ),
   )
   const filterByCategory = (key: string) => liveRows.filter(({ category_key }) => category_key === key)
   const [drawings, taxPayments] = [filterByCategory('owner_drawing'), filterByCategory('tax_payable')]
-  const spending = liveRows.filter(({ category_key }) => !isNonExpense(category_key))
+  const shopExpenses = liveRows.filter(({ category_key }) => !isNonExpense(category_key))
   const paper = await createPaper(tx, asker, query)
   const formatSum = (rows: Expense[]) => paper.formatPaisa(sumOf(rows, ({ amount }) => toPaisa(amount)))
-  const totals = [{ name: { en: 'Total', ur: 'کل' }, rows: spending }]
-  const result = {
-    en: `The shop spent ${formatSum(spending)}.`,
-    ur: `دکان کا خرچہ ${formatSum(spending)} ہوا۔`,
+  const totalRows = [{ name: { en: 'Total', ur: 'کل' }, rows: shopExpenses }]
+  const summaryText = {
+    en: `The shop spent ${formatSum(shopExpenses)}.`,
+    ur: `دکان کا خرچہ ${formatSum(shopExpenses)} ہوا۔`,
   }
   if (drawings.length) {
-    totals.push({ name: { en: 'Owner took', ur: 'مالک نے لیا' }, rows: drawings })
-    result.en += ` Apart from that, the owner took ${formatSum(drawings)}.`
-    result.ur += ` اس کے علاوہ مالک نے ${formatSum(drawings)} لیے۔`
+    totalRows.push({ name: { en: 'Owner took', ur: 'مالک نے لیا' }, rows: drawings })
+    summaryText.en += ` Apart from that, the owner took ${formatSum(drawings)}.`
+    summaryText.ur += ` اس کے علاوہ مالک نے ${formatSum(drawings)} لیے۔`
   }
   if (taxPayments.length) {
-    totals.push({
+    totalRows.push({
       name: { en: 'Sales tax paid to the government', ur: 'حکومت کو جمع کرایا سیلز ٹیکس' },
       rows: taxPayments,
     })
-    result.en += ` ${formatSum(taxPayments)} of sales tax went to the government.`
-    result.ur += ` سیلز ٹیکس کے ${formatSum(taxPayments)} حکومت کو جمع کرائے گئے۔`
+    summaryText.en += ` ${formatSum(taxPayments)} of sales tax went to the government.`
+    summaryText.ur += ` سیلز ٹیکس کے ${formatSum(taxPayments)} حکومت کو جمع کرائے گئے۔`
   }
   return exportReport(paper, {
     file: 'expenses',
@@ -273,9 +273,9 @@ async function exportExpenses(tx: Transaction, asker: Asker, query: RequestTo<'G
           column('rupees', 'Amount', 'رقم', (row) => row.amount, { total: 'sum' }),
           column('text', 'Entered by', 'کس نے لکھا', (row) => row.user_name),
         ],
-        { totals },
+        { totals: totalRows },
       ),
     ],
-    result,
+    result: summaryText,
   })
 }

@@ -63,7 +63,7 @@ const oppositeDirection = (direction: Direction): Direction => (direction === 'i
  * as repairs. The rest pays back len-den and advances, except for the amount that open bills still need.
  */
 export function replayFreeMoney(khataAmounts: OpenAmount[]) {
-  const sides = { in: createSide(), out: createSide() }
+  const amountsByDirection = { in: createEmptyAmounts(), out: createEmptyAmounts() }
   const covers: Cover[] = []
   /** Repaid len-den, with the payment that repaid it. */
   const lendingRepayments: { lending_id: string; payment_id: string; amount_paisa: Paisa }[] = []
@@ -73,35 +73,42 @@ export function replayFreeMoney(khataAmounts: OpenAmount[]) {
   const addCover = (charge: OpenAmount, payment: OpenAmount, amount_paisa: Paisa) =>
     covers.push({ document_id: charge.id, payment_id: payment.id, amount_paisa })
 
-  const repayLendings = (amount: OpenAmount, side: Side) => {
-    offset(amount, sortForPayment(side.openLendings, amount), (lending, amount_paisa) =>
+  const repayLendings = (amount: OpenAmount, amountsToRepay: OpenAmountsByKind) => {
+    offsetAgainstQueue(amount, sortForPayment(amountsToRepay.openLendings, amount), (lending, amount_paisa) =>
       lendingRepayments.push({ lending_id: lending.id, payment_id: amount.id, amount_paisa }),
     )
-    side.openLendings = side.openLendings.filter((lending) => lending.paisa)
+    amountsToRepay.openLendings = amountsToRepay.openLendings.filter((lending) => lending.paisa)
   }
 
   for (const amount of khataAmounts.map((amount) => ({ ...amount }))) {
-    const ownSide = sides[amount.direction]
-    const otherSide = sides[oppositeDirection(amount.direction)]
-    if (amount.kind === 'bill') ownSide.billTotal += amount.paisa
+    const sameDirectionAmounts = amountsByDirection[amount.direction]
+    const oppositeAmounts = amountsByDirection[oppositeDirection(amount.direction)]
+    if (amount.kind === 'bill') sameDirectionAmounts.billTotal += amount.paisa
     else if (amount.kind === 'charge' || amount.kind === 'credit') {
-      offset(amount, ownSide.advances, (payment, paisa) => addCover(amount, payment, paisa))
-      if (amount.paisa) ownSide.charges.push(amount)
+      offsetAgainstQueue(amount, sameDirectionAmounts.advances, (payment, paisa) =>
+        addCover(amount, payment, paisa),
+      )
+      if (amount.paisa) sameDirectionAmounts.charges.push(amount)
     } else if (amount.kind === 'lending') {
-      repayLendings(amount, otherSide)
-      if (amount.paisa) ownSide.openLendings.push(amount)
+      repayLendings(amount, oppositeAmounts)
+      if (amount.paisa) sameDirectionAmounts.openLendings.push(amount)
     } else {
-      offset(amount, ownSide.charges, (charge, paisa) => addCover(charge, amount, paisa))
-      const neededForBills =
-        ownSide.billTotal &&
-        Math.min(amount.paisa, Math.max(0, ownSide.billTotal - sumPaisa(ownSide.advances)))
-      amount.paisa -= neededForBills
-      repayLendings(amount, otherSide)
-      offset(amount, otherSide.advances, (advance, paisa) =>
+      offsetAgainstQueue(amount, sameDirectionAmounts.charges, (charge, paisa) =>
+        addCover(charge, amount, paisa),
+      )
+      const amountNeededForBills =
+        sameDirectionAmounts.billTotal &&
+        Math.min(
+          amount.paisa,
+          Math.max(0, sameDirectionAmounts.billTotal - sumPaisa(sameDirectionAmounts.advances)),
+        )
+      amount.paisa -= amountNeededForBills
+      repayLendings(amount, oppositeAmounts)
+      offsetAgainstQueue(amount, oppositeAmounts.advances, (advance, paisa) =>
         refunds.push({ ...advance, paisa }, { ...amount, paisa }),
       )
-      amount.paisa += neededForBills
-      if (amount.paisa) ownSide.advances.push(amount)
+      amount.paisa += amountNeededForBills
+      if (amount.paisa) sameDirectionAmounts.advances.push(amount)
     }
   }
 
@@ -110,9 +117,12 @@ export function replayFreeMoney(khataAmounts: OpenAmount[]) {
     covers,
     lendingRepayments,
     /** What is still open of each len-den entry, by payment id. */
-    openLendings: toPaisaById([...sides.in.openLendings, ...sides.out.openLendings]),
+    openLendings: toPaisaById([
+      ...amountsByDirection.in.openLendings,
+      ...amountsByDirection.out.openLendings,
+    ]),
     /** How much of each payment is left as an advance, by payment id. Len-den is not included. */
-    advances: toPaisaById([...sides.in.advances, ...sides.out.advances]),
+    advances: toPaisaById([...amountsByDirection.in.advances, ...amountsByDirection.out.advances]),
     refunds,
   }
 }
@@ -130,8 +140,8 @@ export interface CreditUse {
 export function planCreditUses(khataAmounts: OpenAmount[], covers: Cover[], earlierCovers: Cover[]) {
   const amounts = khataAmounts.map((amount) => ({ ...amount }))
   const amountById = new Map(amounts.map((amount) => [amount.id, amount]))
-  const keyOf = ({ document_id, payment_id }: Cover) => `${document_id} ${payment_id}`
-  const earlierPaisaByKey = new Map(earlierCovers.map((cover) => [keyOf(cover), cover.amount_paisa]))
+  const coverKey = ({ document_id, payment_id }: Cover) => `${document_id} ${payment_id}`
+  const earlierPaisaByCover = new Map(earlierCovers.map((cover) => [coverKey(cover), cover.amount_paisa]))
   /**
    * The parts of credits that a later payment pays back. Before it does, they pay the party's documents that are older than this
    * payment.
@@ -140,12 +150,12 @@ export function planCreditUses(khataAmounts: OpenAmount[], covers: Cover[], earl
   for (const cover of covers) {
     const [coveredDocument, payment] = [amountById.get(cover.document_id)!, amountById.get(cover.payment_id)!]
     coveredDocument.paisa -= cover.amount_paisa
-    const paisa = cover.amount_paisa - (earlierPaisaByKey.get(keyOf(cover)) ?? 0)
+    const paisa = cover.amount_paisa - (earlierPaisaByCover.get(coverKey(cover)) ?? 0)
     if (coveredDocument.kind === 'credit' && paisa > 0 && isAfter(payment, coveredDocument))
       contestedCredits.push({ ...coveredDocument, paisa, payment })
   }
   const unpaidAmounts = sortByAge(amounts.filter(({ paisa }) => paisa > 0))
-  const uses: CreditUse[] = []
+  const creditUses: CreditUse[] = []
   const credits: typeof contestedCredits = unpaidAmounts.filter(({ kind }) => kind === 'credit')
   for (const credit of [...credits, ...contestedCredits]) {
     const debts = unpaidAmounts.filter(
@@ -155,11 +165,11 @@ export function planCreditUses(khataAmounts: OpenAmount[], covers: Cover[], earl
         amount.paisa > 0 &&
         (!credit.payment || isAfter(credit.payment, amount)),
     )
-    offset(credit, debts, (debt, amount_paisa) =>
-      uses.push({ document_id: debt.id, credit_id: credit.id, amount_paisa }),
+    offsetAgainstQueue(credit, debts, (debt, amount_paisa) =>
+      creditUses.push({ document_id: debt.id, credit_id: credit.id, amount_paisa }),
     )
   }
-  return uses
+  return creditUses
 }
 
 const isAfter = (a: OpenAmount, b: OpenAmount) => (a.existsSince ?? '') > (b.existsSince ?? '')
@@ -221,14 +231,14 @@ export function planBillSettlement(
   { usesLending }: { usesLending: boolean },
 ): SettlementPlan {
   const amounts = khataAmounts.map((amount) => ({ ...amount }))
-  const plan: SettlementPlan = { in: [], out: [], setOffs: [] }
+  const settlementPlan: SettlementPlan = { in: [], out: [], setOffs: [] }
   const amountById = new Map(amounts.map((amount) => [amount.id, amount]))
 
   const payBills = (direction: Direction, freeMoney: OpenAmount[]) => {
     const openBills = sortByAge(filterOpenBills(amounts, direction))
     for (const payment of freeMoney.filter((amount) => amount.direction === direction)) {
-      offset({ ...payment }, openBills, (bill, paisa) => {
-        plan[direction].push({ document_id: bill.id, payment_id: payment.id, amount_paisa: paisa })
+      offsetAgainstQueue({ ...payment }, openBills, (bill, paisa) => {
+        settlementPlan[direction].push({ document_id: bill.id, payment_id: payment.id, amount_paisa: paisa })
         amountById.get(payment.id)!.paisa -= paisa
       })
     }
@@ -236,37 +246,38 @@ export function planBillSettlement(
 
   /** Sets what the party owes against what the shop owes, as far as free money (`covers`) doesn't pay it already. */
   const setOffDebts = (covers: Cover[]) => {
-    const coveredById = new Map<string, Paisa>()
+    const coveredPaisaById = new Map<string, Paisa>()
     for (const { document_id, amount_paisa } of covers)
-      coveredById.set(document_id, (coveredById.get(document_id) ?? 0) + amount_paisa)
-    const amountByDebt = new Map<OpenAmount, OpenAmount>()
+      coveredPaisaById.set(document_id, (coveredPaisaById.get(document_id) ?? 0) + amount_paisa)
+    const originalAmountByDebt = new Map<OpenAmount, OpenAmount>()
     for (const amount of sortByAge(amounts)) {
-      const paisa = amount.paisa - (coveredById.get(amount.id) ?? 0)
-      if (/bill|charge/.test(amount.kind) && paisa > 0) amountByDebt.set({ ...amount, paisa }, amount)
+      const paisa = amount.paisa - (coveredPaisaById.get(amount.id) ?? 0)
+      if (/bill|charge/.test(amount.kind) && paisa > 0) originalAmountByDebt.set({ ...amount, paisa }, amount)
     }
     const [receivables, payables] = directions.map((direction) =>
-      [...amountByDebt.keys()].filter((debt) => debt.direction === direction),
+      [...originalAmountByDebt.keys()].filter((debt) => debt.direction === direction),
     ) as [OpenAmount[], OpenAmount[]]
     for (const payable of payables)
-      offset(payable, receivables, (receivable, amount_paisa) => {
-        plan.setOffs.push({ receivable_id: receivable.id, payable_id: payable.id, amount_paisa })
-        for (const debt of [receivable, payable]) amountByDebt.get(debt)!.paisa -= amount_paisa
+      offsetAgainstQueue(payable, receivables, (receivable, amount_paisa) => {
+        settlementPlan.setOffs.push({ receivable_id: receivable.id, payable_id: payable.id, amount_paisa })
+        for (const debt of [receivable, payable]) originalAmountByDebt.get(debt)!.paisa -= amount_paisa
       })
   }
 
   // Paying one bill can free money for others, so repeat until nothing changes.
-  const countPlanned = () => plan.in.length + plan.out.length + plan.setOffs.length
-  for (let previousCount = -1, pass = 0; previousCount < countPlanned() && pass < maxPasses; pass++) {
-    previousCount = countPlanned()
+  const countPlannedPayments = () =>
+    settlementPlan.in.length + settlementPlan.out.length + settlementPlan.setOffs.length
+  for (let previousCount = -1, pass = 0; previousCount < countPlannedPayments() && pass < maxPasses; pass++) {
+    previousCount = countPlannedPayments()
     const { openLendings, advances, covers } = replayFreeMoney(amounts)
     const freeMoney = amounts.map((amount) => ({
       ...amount,
       paisa: (usesLending && openLendings.get(amount.id)) || advances.get(amount.id) || 0,
     }))
     for (const direction of directions) payBills(direction, freeMoney)
-    if (previousCount === countPlanned()) setOffDebts(covers)
+    if (previousCount === countPlannedPayments()) setOffDebts(covers)
   }
-  return plan
+  return settlementPlan
 }
 
 /** `planBillSettlement` stops after this many passes, because in rare cases each pass moves only one rupee. */
@@ -274,8 +285,8 @@ const maxPasses = 200
 
 const directions = ['in', 'out'] as const
 
-type Side = ReturnType<typeof createSide>
-const createSide = () => ({
+type OpenAmountsByKind = ReturnType<typeof createEmptyAmounts>
+const createEmptyAmounts = () => ({
   billTotal: 0,
   charges: [] as OpenAmount[],
   openLendings: [] as OpenAmount[],
@@ -285,7 +296,7 @@ const createSide = () => ({
 const sumPaisa = (amounts: OpenAmount[]) => sumOf(amounts, ({ paisa }) => paisa)
 
 /** Offsets one amount against those in `queue`, oldest first. An amount that is used up leaves the queue. */
-function offset(
+function offsetAgainstQueue(
   amount: OpenAmount,
   queue: OpenAmount[],
   onMatch?: (match: OpenAmount, paisa: Paisa) => unknown,

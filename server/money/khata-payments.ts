@@ -8,7 +8,7 @@ import { laterPayments } from './debts.ts'
 /** What money on the customer's khata has paid on a sale when the sale was made, from one source. */
 export interface KhataPayment {
   sale_id: string
-  source: keyof typeof khataSources
+  source: keyof typeof khataSourceNames
   paisa: Paisa
 }
 
@@ -39,30 +39,30 @@ export const listKhataPayments = (tx: Transaction, shop: string, saleIds: string
       and case when not is_document then part.at when paying.direction = 'out' then paying.created_at else paying.credit_since end <= sale.at
     group by sale.id, source order by source`)
 
-const words = (en: string, roman: string, ur: string): KhataWords => ({ en, roman, ur })
+const createKhataWords = (en: string, roman: string, ur: string): KhataWords => ({ en, roman, ur })
 
 /** Each source as the customer reads it on his bill. */
-export const khataSources = {
-  advance: words('From your advance', 'Advance se', 'ایڈوانس سے'),
-  opening_balance: words('From your old balance', 'Purane hisaab se', 'پرانے حساب سے'),
-  phone: words(
+export const khataSourceNames = {
+  advance: createKhataWords('From your advance', 'Advance se', 'ایڈوانس سے'),
+  opening_balance: createKhataWords('From your old balance', 'Purane hisaab se', 'پرانے حساب سے'),
+  phone: createKhataWords(
     'From the phone that we bought from you',
     'Us phone se jo dukaan ne khareeda',
     'اس موبائل سے جو دکان نے خریدا',
   ),
-  goods: words(
+  goods: createKhataWords(
     'From the goods that we bought from you',
     'Us maal se jo dukaan ne khareeda',
     'اس مال سے جو دکان نے خریدا',
   ),
-  exchange: words('From your exchange', 'Exchange se', 'ایکسچینج سے'),
-  invoice: words('From your earlier bill', 'Pichle bill se', 'پچھلے بل سے'),
-  repair: words('From your repair', 'Repair se', 'مرمت سے'),
-  lending: words('From your len-den', 'Len-den se', 'لین دین سے'),
+  exchange: createKhataWords('From your exchange', 'Exchange se', 'ایکسچینج سے'),
+  invoice: createKhataWords('From your earlier bill', 'Pichle bill se', 'پچھلے بل سے'),
+  repair: createKhataWords('From your repair', 'Repair se', 'مرمت سے'),
+  lending: createKhataWords('From your len-den', 'Len-den se', 'لین دین سے'),
 }
 
 /** The English words on the khata, where "you" could be the shop or the customer. */
-const neutralEnglish: Record<keyof typeof khataSources, string> = {
+const neutralEnglishNames: Record<keyof typeof khataSourceNames, string> = {
   advance: 'from the advance',
   opening_balance: 'from the old balance',
   phone: 'from the phone that the shop bought',
@@ -74,10 +74,14 @@ const neutralEnglish: Record<keyof typeof khataSources, string> = {
 }
 
 // Without this word, "from the old balance" could be read as a debt that the bill has taken over.
-const paidWord = words('Paid', 'Ada', 'ادا')
+const paidWord = createKhataWords('Paid', 'Ada', 'ادا')
 
 /** Adds to each sale on a khata what the khata itself has paid on it: "Paid: 3,000 from the old balance". */
-export async function addKhataPayments(tx: Transaction, shop: string, rows: KhataRow[]): Promise<KhataRow[]> {
+export async function addKhataPaymentNotes(
+  tx: Transaction,
+  shop: string,
+  rows: KhataRow[],
+): Promise<KhataRow[]> {
   const isSale = ({ movement, debit_paisa, reversed }: KhataRow) =>
     movement === 'udhaar_given' && debit_paisa > 0 && !reversed
   const saleIds = rows.filter(isSale).map((row) => row.document_id)
@@ -88,11 +92,11 @@ export async function addKhataPayments(tx: Transaction, shop: string, rows: Khat
     if (!salePayments.length) return row
     const describe = (language: keyof KhataWords) => {
       const texts = salePayments.map(({ source, paisa }) => {
-        const name = language === 'en' ? neutralEnglish[source] : khataSources[source][language]
+        const name = language === 'en' ? neutralEnglishNames[source] : khataSourceNames[source][language]
         return `${formatAmount(paisa, { decimals: 0 })} ${name[0]!.toLowerCase()}${name.slice(1)}`
       })
       return [row.note?.[language], `${paidWord[language]}: ${texts.join(' + ')}`].filter(Boolean).join(' · ')
     }
-    return { ...row, note: words(describe('en'), describe('roman'), describe('ur')) }
+    return { ...row, note: createKhataWords(describe('en'), describe('roman'), describe('ur')) }
   })
 }

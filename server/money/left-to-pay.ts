@@ -35,6 +35,9 @@ export const toOpenAmounts = <Row extends DatedRow>(rows: Row[]) =>
     .flatMap(splitInstallments)
     .map((row) => ({ ...row, existsSince: `${row.day ?? shopDay(new Date(row.at))} ${row.at}` }))
 
+/**
+ * Splits a sale on installments into its unpaid installments. Payments pay the earliest one first, and the last one takes the rest.
+ */
 function splitInstallments<Row extends DatedRow>(row: Row): Row[] {
   const { plan } = row
   if (!plan) return [row]
@@ -69,9 +72,9 @@ export async function listLeftToPay(tx: Transaction, shop: string, filter: Sql):
   const leftToPayByDocument = new Map<string, Paisa>()
   for (const { id, party_id, direction, paisa, owed_paisa } of sortByAge(toOpenAmounts(rows)).reverse()) {
     const khataKey = `${party_id} ${direction}`
-    const owed = unassignedDebtByKhata.get(khataKey) ?? Math.max(0, owed_paisa)
-    const unpaid = Math.min(paisa, owed)
-    unassignedDebtByKhata.set(khataKey, owed - unpaid)
+    const remainingDebt = unassignedDebtByKhata.get(khataKey) ?? Math.max(0, owed_paisa)
+    const unpaid = Math.min(paisa, remainingDebt)
+    unassignedDebtByKhata.set(khataKey, remainingDebt - unpaid)
     leftToPayByDocument.set(id, (leftToPayByDocument.get(id) ?? 0) + unpaid)
   }
   return leftToPayByDocument

@@ -22,7 +22,7 @@ import { saveSetOff } from './set-offs.ts'
 export const lending = defineRoutes((on) => {
   on.get('/payments/lending/:party_id', { who: shopStaff }, readLending)
   on.post('/payments/settle/:party_id', { who: shopStaff, idempotent: true }, settleOpenBills)
-  on.patch('/payments/:id/due-date', { who: shopStaff }, changeDueDate)
+  on.patch('/payments/:id/due-date', { who: shopStaff }, changeLendingDueDate)
 })
 
 async function readLending(
@@ -31,25 +31,28 @@ async function readLending(
   { party_id: partyId }: RequestTo<'GET /payments/lending/:party_id'>,
 ): Promise<LendingSummary> {
   const { balance_paisa } = await readKhata(tx, asker.shop, partyId)
-  const sums = await sumLending(tx, asker.shop, partyId)
-  const plan = await planSettlement(tx, asker, partyId)
+  const lendingSums = await sumLending(tx, asker.shop, partyId)
+  const settlementPlan = await planSettlement(tx, asker, partyId)
   const entries = await tx.list<LendingEntry>(sql`
     select id, no, day as date, notes, direction, rupees(amount_paisa) as amount, rupees(open_paisa) as open, due_date,
       case when voided_at is null then 'posted' else 'voided' end as status, ${paymentTokenSql} as payment_token
     from payment where shop_id = ${asker.shop} and party_id = ${partyId} and is_lending
     order by day desc, at desc, no desc`)
-  const due = findEarliestDue(entries, asker.day, balance_paisa > 0)
+  const earliestDue = findEarliestDue(entries, asker.day, balance_paisa > 0)
   return {
-    lending: toRupees(sums.open_paisa),
-    lent: toRupees(sums.lent_paisa),
-    borrowed: toRupees(sums.borrowed_paisa),
-    bills: toRupees(balance_paisa - sums.open_paisa),
+    lending: toRupees(lendingSums.open_paisa),
+    lent: toRupees(lendingSums.lent_paisa),
+    borrowed: toRupees(lendingSums.borrowed_paisa),
+    bills: toRupees(balance_paisa - lendingSums.open_paisa),
     settle: {
-      in: { amount: toRupees(sumAmounts(plan.in)) },
-      out: { amount: toRupees(sumAmounts(plan.out)) },
-      both: { amount: toRupees(sumAmounts(plan.setOffs)) },
+      in: { amount: toRupees(sumAmounts(settlementPlan.in)) },
+      out: { amount: toRupees(sumAmounts(settlementPlan.out)) },
+      both: { amount: toRupees(sumAmounts(settlementPlan.setOffs)) },
     },
-    due: due && { ...due, reminded_at: await readLastSentAt(tx, asker.shop, 'lending_reminder', partyId) },
+    due: earliestDue && {
+      ...earliestDue,
+      reminded_at: await readLastSentAt(tx, asker.shop, 'lending_reminder', partyId),
+    },
     entries,
   }
 }
@@ -69,19 +72,20 @@ export const sumLending = (tx: Transaction, shop: string, partyId: string) =>
 function findEarliestDue(
   entries: LendingEntry[],
   today: Day,
-  partyOwes: boolean,
+  isPartyInDebt: boolean,
 ): Omit<LendingDue, 'reminded_at'> | null {
   const [earliest] = entries
     .flatMap(({ due_date, direction, open }) => (due_date && open > 0 ? [{ due_date, direction }] : []))
     .sort((a, b) => (a.due_date < b.due_date ? -1 : 1))
   if (!earliest) return null
-  const side = earliest.direction === 'in' ? 'we_owe' : 'they_owe'
-  const daysLate = side === 'we_owe' || partyOwes ? Math.max(0, daysBetween(earliest.due_date, today)) : 0
+  const debtorSide = earliest.direction === 'in' ? 'we_owe' : 'they_owe'
+  const daysLate =
+    debtorSide === 'we_owe' || isPartyInDebt ? Math.max(0, daysBetween(earliest.due_date, today)) : 0
   return {
     status: daysLate > 0 ? 'late' : earliest.due_date === today ? 'today' : 'later',
     due_date: earliest.due_date,
     days_late: daysLate,
-    side,
+    side: debtorSide,
   }
 }
 
@@ -95,19 +99,24 @@ async function settleOpenBills(
   { party_id }: RequestTo<'POST /payments/settle/:party_id'>,
 ): Promise<SettleResult> {
   const party = await readKhata(tx, asker.shop, party_id)
-  const plan = await planSettlement(tx, asker, party.id)
-  await saveSettlement(tx, asker.shop, party.id, plan)
-  const total = sumAmounts([...plan.in, ...plan.out, ...plan.setOffs])
+  const settlementPlan = await planSettlement(tx, asker, party.id)
+  await saveSettlement(tx, asker.shop, party.id, settlementPlan)
+  const total = sumAmounts([...settlementPlan.in, ...settlementPlan.out, ...settlementPlan.setOffs])
   await logActivity(tx, asker, { action: 'update', entity: 'payment', ref: party.name, amount_paisa: total })
   return { total: toRupees(total) }
 }
 
-async function saveSettlement(tx: Transaction, shop: string, partyId: string, plan: SettlementPlan) {
-  const allocations = [...plan.in, ...plan.out]
-  if (!allocations.length && !plan.setOffs.length) return
+async function saveSettlement(
+  tx: Transaction,
+  shop: string,
+  partyId: string,
+  settlementPlan: SettlementPlan,
+) {
+  const allocations = [...settlementPlan.in, ...settlementPlan.out]
+  if (!allocations.length && !settlementPlan.setOffs.length) return
   for (const allocation of allocations)
     await saveAllocations(tx, shop, allocation.payment_id, [{ ...allocation, adjusted: true }])
-  for (const setOff of plan.setOffs) await saveSetOff(tx, shop, setOff)
+  for (const setOff of settlementPlan.setOffs) await saveSetOff(tx, shop, setOff)
   await recalculateFreeMoney(tx, shop, partyId)
 }
 
@@ -120,11 +129,11 @@ export async function payFromKhata(tx: Transaction, { shop }: Asker, partyId: st
   const amountsWithNewBillLast = khataAmounts.map((amount) =>
     amount.id === billId ? { ...amount, existsSince: lastInTime } : amount,
   )
-  const plan = planBillSettlement(amountsWithNewBillLast, { usesLending: false })
+  const settlementPlan = planBillSettlement(amountsWithNewBillLast, { usesLending: false })
   await saveSettlement(tx, shop, partyId, {
-    in: plan.in.filter(({ document_id }) => document_id === billId),
+    in: settlementPlan.in.filter(({ document_id }) => document_id === billId),
     out: [],
-    setOffs: plan.setOffs.filter(({ receivable_id }) => receivable_id === billId),
+    setOffs: settlementPlan.setOffs.filter(({ receivable_id }) => receivable_id === billId),
   })
 }
 
@@ -137,17 +146,17 @@ async function planSettlement(tx: Transaction, { shop }: Asker, partyId: string)
   return planBillSettlement(khataAmounts, { usesLending: true })
 }
 
-async function changeDueDate(
+async function changeLendingDueDate(
   tx: Transaction,
   asker: Asker,
   { id, due_date }: RequestTo<'PATCH /payments/:id/due-date'>,
 ) {
-  const entry = await tx.read<{ no: string; party_id: string; open_paisa: Paisa }>(sql`
+  const lendingEntry = await tx.read<{ no: string; party_id: string; open_paisa: Paisa }>(sql`
     select no, party_id, open_paisa from payment where shop_id = ${asker.shop} and id = ${id} and is_lending`)
-  if (entry.open_paisa === 0) throw new Refusal('lending_closed')
+  if (lendingEntry.open_paisa === 0) throw new Refusal('lending_closed')
   await tx.run(sql`update payment set due_date = ${due_date} where shop_id = ${asker.shop} and id = ${id}`)
-  await cancelOutdatedMessages(tx, asker.shop, entry.party_id)
-  await logActivity(tx, asker, { action: 'update', entity: 'payment', ref: entry.no })
+  await cancelOutdatedMessages(tx, asker.shop, lendingEntry.party_id)
+  await logActivity(tx, asker, { action: 'update', entity: 'payment', ref: lendingEntry.no })
 }
 
 /** Counts the parties that are late in returning len-den, and the len-den that the shop must return within three days. */

@@ -19,7 +19,7 @@ import { markVoided } from '../core/mark-voided.ts'
 import { nextPageSql } from '../core/pagination.ts'
 import { dayInPeriodSql } from '../core/periods.ts'
 import { checkNotVoided, checkStateToken } from '../core/state-tokens.ts'
-import { partyKnownBySql } from '../parties/parties.ts'
+import { distinguishingDetailSql } from '../parties/parties.ts'
 import {
   type Allocation,
   capAllocations,
@@ -30,7 +30,7 @@ import {
   saveAllocations,
   undoSettlements,
 } from './allocations.ts'
-import { cancelReceiptMessage, writeReceiptMessage } from './customer-messages.ts'
+import { cancelReceiptMessage, queueReceiptMessage } from './customer-messages.ts'
 import { planAllocations } from './free-money.ts'
 import { paymentTokenSql } from './lending.ts'
 import { readFreeMoney, recalculateFreeMoney } from './recalculate.ts'
@@ -51,7 +51,10 @@ function addPayment(tx: Transaction, asker: Asker, request: RequestTo<'POST /pay
     amount_paisa: toPaisa(request.amount),
     details: request.payment,
     notes: request.notes,
-    pays: request.allocations?.map((part) => ({ ...part, amount_paisa: toPaisa(part.amount) })),
+    requestedAllocations: request.allocations?.map((part) => ({
+      ...part,
+      amount_paisa: toPaisa(part.amount),
+    })),
     lending: request.purpose === 'lending' ? { due_date: request.due_date ?? null } : undefined,
   })
 }
@@ -64,7 +67,7 @@ interface NewPayment {
   details?: PaymentDetails | null
   notes?: string | null
   /** The bills that the payment is for. Absent: the payment goes to what is due first. Empty: to no bill. */
-  pays?: RequestedAllocation[]
+  requestedAllocations?: RequestedAllocation[]
   /** Present for len-den, with the date on which the money is to be returned. */
   lending?: { due_date: Day | null }
 }
@@ -79,8 +82,8 @@ export async function bookPayment(
   const party = await readKhata(tx, asker.shop, request.party)
   const bills = lending ? [] : await listOpenBills(tx, asker.shop, party.id, direction)
   const chooseAllocations = () =>
-    request.pays
-      ? resolveEditedBills(tx, asker.shop, request.pays)
+    request.requestedAllocations
+      ? resolveEditedBills(tx, asker.shop, request.requestedAllocations)
       : planAutomaticAllocations(tx, asker, party.id, { direction, paisa: amount })
   const allocations = bills.length ? capAllocations(amount, await chooseAllocations(), bills) : []
 
@@ -96,12 +99,12 @@ export async function bookPayment(
     cash_account_id,
     notes: request.notes ?? null,
     due_date: lending?.due_date ?? null,
-    has_purpose: request.pays !== undefined,
+    has_purpose: request.requestedAllocations !== undefined,
   })
   await saveAllocations(tx, asker.shop, payment.id, allocations)
   const { advances } = await recalculateFreeMoney(tx, asker.shop, party.id)
   await logActivity(tx, asker, { action: 'create', entity: 'payment', ref: payment.no, amount_paisa: amount })
-  if (direction === 'in') await writeReceiptMessage(tx, asker.shop, party.id, payment)
+  if (direction === 'in') await queueReceiptMessage(tx, asker.shop, party.id, payment)
 
   return {
     id: payment.id,
@@ -161,7 +164,7 @@ async function saveAndPostPayment(
   asker: Asker,
   party: Khata,
   payment: PaymentRecord,
-  replacedPayment?: StoredPayment & { replacedBooks: ReversalResult },
+  replacedPayment?: StoredPayment & { reversalResult: ReversalResult },
 ) {
   const { no } = payment
   const { user_id, edited_by } = makerColumns(asker, replacedPayment)
@@ -183,7 +186,7 @@ async function saveAndPostPayment(
       ${payment.cash_account_id}, ${payment.notes}, ${payment.due_date}, ${payment.has_purpose}, ${user_id}, ${edited_by},
       ${replacedPayment?.id ?? null}, ${balanceBeforeSql} + ${balanceChange(payment)})
     returning id`)
-  const { amount_paisa: amount, is_lending, cash_account_id: cash } = payment
+  const { amount_paisa: amount, is_lending, cash_account_id: cashAccountId } = payment
   await postEntry(
     tx,
     asker,
@@ -191,18 +194,18 @@ async function saveAndPostPayment(
       type: is_lending ? 'lending' : 'payment',
       document: { id, no },
       day: payment.day,
-      replaces: replacedPayment?.replacedBooks,
+      replaces: replacedPayment?.reversalResult,
       party: party.id,
       memo: payment.notes,
     },
     payment.direction === 'in'
       ? [
-          debit({ cash, reason: is_lending ? 'borrowed' : 'udhaar_received' }, amount),
+          debit({ cash: cashAccountId, reason: is_lending ? 'borrowed' : 'udhaar_received' }, amount),
           credit({ party: party.id, movement: is_lending ? 'borrowed' : 'received' }, amount),
         ]
       : [
           debit({ party: party.id, movement: is_lending ? 'lent' : 'paid' }, amount),
-          credit({ cash, reason: is_lending ? 'lent' : 'paid_to_people' }, amount),
+          credit({ cash: cashAccountId, reason: is_lending ? 'lent' : 'paid_to_people' }, amount),
         ],
   )
   return { id, no, amount_paisa: amount }
@@ -227,11 +230,11 @@ async function correctPayment(
   const previousAllocations = await listAllocations(tx, asker.shop, id)
   const day = correction.date ?? payment.day
   const { reason } = correction
-  const replacedBooks = await reversePayment(tx, asker, payment, {
+  const reversalResult = await reversePayment(tx, asker, payment, {
     cause: 'correction',
     reason,
     replaced_by: no,
-    other_day: day,
+    replacement_day: day,
   })
 
   const amount = toPaisa(correction.amount)
@@ -247,11 +250,11 @@ async function correctPayment(
       notes: correction.notes,
       due_date: payment.is_lending ? (correction.due_date ?? null) : null,
     },
-    { ...payment, replacedBooks },
+    { ...payment, reversalResult },
   )
   const { direction } = payment
   const bills = await listOpenBills(tx, asker.shop, party.id, direction)
-  const requests =
+  const requestedAllocations =
     payment.is_lending || payment.has_purpose
       ? // If the amount was raised, the rest pays the same bills, too.
         [...previousAllocations, ...previousAllocations.map((part) => ({ ...part, amount_paisa: amount }))]
@@ -260,7 +263,12 @@ async function correctPayment(
           direction,
           paisa: amount,
         })
-  await saveAllocations(tx, asker.shop, correctedPayment.id, capAllocations(amount, requests, bills))
+  await saveAllocations(
+    tx,
+    asker.shop,
+    correctedPayment.id,
+    capAllocations(amount, requestedAllocations, bills),
+  )
   await recalculateFreeMoney(tx, asker.shop, party.id)
   await logActivity(tx, asker, {
     action: 'update',
@@ -268,7 +276,7 @@ async function correctPayment(
     ref: correctedPayment.no,
     amount_paisa: amount,
   })
-  if (payment.direction === 'in') await writeReceiptMessage(tx, asker.shop, party.id, correctedPayment)
+  if (payment.direction === 'in') await queueReceiptMessage(tx, asker.shop, party.id, correctedPayment)
   return readPayment(tx, asker.shop, correctedPayment.id)
 }
 
@@ -321,10 +329,10 @@ async function readLivePayment(tx: Transaction, shop: string, id: string) {
 async function reversePayment(tx: Transaction, asker: Asker, payment: StoredPayment, reversal: Reversal) {
   await cancelReceiptMessage(tx, asker.shop, payment.id)
   await undoSettlements(tx, asker.shop, { paymentId: payment.id })
-  const replacedBooks = await reverseEntries(tx, asker, payment.id, reversal)
+  const reversalResult = await reverseEntries(tx, asker, payment.id, reversal)
   await tx.run(sql`update payment set open_paisa = 0 where shop_id = ${asker.shop} and id = ${payment.id}`)
   await markVoided(tx, asker, 'payment', payment.id, reversal.reason)
-  return replacedBooks
+  return reversalResult
 }
 
 async function listPayments(
@@ -347,7 +355,7 @@ const selectPayments = (tx: Transaction, filter: Sql) =>
   listViaJson<Payment>(
     tx,
     sql`
-    select payment.id, no, party_id, party.name as party_name, ${partyKnownBySql} as party_known_by, day as date, method,
+    select payment.id, no, party_id, party.name as party_name, ${distinguishingDetailSql} as party_known_by, day as date, method,
       case when voided_at is null then 'posted' else 'voided' end as status, direction,
       rupees(amount_paisa) as amount, case when is_lending then 'lending' end as purpose, payment.notes, due_date,
       ${paymentTokenSql} as payment_token, case when voided_at is not null then (

@@ -10,9 +10,9 @@ import { formatNumber } from '../core/documents/format.ts'
 import { html } from '../core/documents/html.ts'
 import { printPage } from '../core/documents/page.ts'
 import {
+  billLineTable,
   facts,
   largeAmount,
-  lineTable,
   person,
   stamp,
   summarySentence,
@@ -37,7 +37,7 @@ async function printReceipt(
   const party = await readKhata(tx, asker.shop, payment.party_id)
   const paidDocuments = await listPaidDocuments(tx, asker.shop, id, payment)
   const isDeleted = payment.voided_at !== null
-  const balance = describeWhoOwes(paper, party, payment.balance_after_paisa)
+  const balanceText = describeWhoOwes(paper, party, payment.balance_after_paisa)
 
   const sections = [
     isDeleted && stamp(paper, { en: 'DELETED', ur: 'ڈیلیٹ شدہ' }),
@@ -51,7 +51,7 @@ async function printReceipt(
       figure('text', 'Note', 'نوٹ', translateMemo(payment.notes)),
     ]),
     paidDocuments.length > 0 &&
-      lineTable(
+      billLineTable(
         paper,
         table(paidDocuments, [
           column('text', 'Set against', 'کس پر لگی', (part) => part.label),
@@ -67,12 +67,12 @@ async function printReceipt(
     // Leave out the balance if the payment was deleted: it would be wrong.
     !isDeleted &&
       summarySentence(paper, {
-        en: `After this payment:\n${balance.en}`,
-        ur: `اس ادائیگی کے بعد:\n${balance.ur}`,
+        en: `After this payment:\n${balanceText.en}`,
+        ur: `اس ادائیگی کے بعد:\n${balanceText.ur}`,
       }),
   ]
   return printPage(paper, {
-    title: titles[payment.is_lending ? 'lending' : 'payment'][payment.direction],
+    title: receiptTitles[payment.is_lending ? 'lending' : 'payment'][payment.direction],
     subtitle: payment.no,
     body: html`${sections}`,
     forCustomer: true,
@@ -192,7 +192,7 @@ export function describePaymentDetails(details: PaymentDetails | null): Figure[]
   ]
 }
 
-const titles = {
+const receiptTitles = {
   payment: {
     in: { en: 'Money received', ur: 'رقم وصول ہوئی' },
     out: { en: 'Money paid', ur: 'رقم ادا کی' },

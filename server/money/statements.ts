@@ -16,7 +16,7 @@ import {
 } from '../core/documents/paper.ts'
 import { exportReport } from '../core/documents/reports.ts'
 import { type Asker, defineRoutes, type RequestTo, shopStaff } from '../core/http/requests.ts'
-import { addKhataPayments } from './khata-payments.ts'
+import { addKhataPaymentNotes } from './khata-payments.ts'
 
 /** Khatas on the screen and on paper: one party's entries, and a list of everybody's balance. */
 export const statements = defineRoutes((on) => {
@@ -31,7 +31,7 @@ async function readStatement(
   { id }: RequestTo<'GET /ledger/parties/:id/statement'>,
 ): Promise<Statement> {
   await readKhata(tx, asker.shop, id)
-  const rows = await addKhataPayments(tx, asker.shop, await listKhata(tx, asker, id))
+  const rows = await addKhataPaymentNotes(tx, asker.shop, await listKhata(tx, asker, id))
   return { rows: rows.map(toStatementEntry) }
 }
 
@@ -82,7 +82,7 @@ async function exportKhatas(tx: Transaction, asker: Asker, query: RequestTo<'GET
     content: [
       table(people, [
         column('text', 'Name', 'نام', (person) => bilingualName(person.name, person.name_ur)),
-        column('call', 'Mobile number', 'موبائل نمبر', (person) => person.phone),
+        column('phone', 'Mobile number', 'موبائل نمبر', (person) => person.phone),
         column('money', 'To get', 'لینے ہیں', toGet, { total: 'sum' }),
         column('money', 'To give', 'دینے ہیں', toGive, { total: 'sum' }),
         column('day', 'Last entry', 'آخری اندراج', (person) => person.last_entry_on),
@@ -108,7 +108,7 @@ export function createKhataReport(paper: Paper, party: Khata, lines: KhataLine[]
   // Strike out an entry and its reversal, and leave them out of the totals, but only if both are on this paper.
   const isStruckOut = ({ entry_id, reverses_id }: KhataLine) =>
     reverses_id ? shownEntryIds.has(reverses_id) : reversedEntryIds.has(entry_id ?? '')
-  const sumColumn = (field: 'debit_paisa' | 'credit_paisa') => (rows: KhataLine[]) =>
+  const createColumnSum = (field: 'debit_paisa' | 'credit_paisa') => (rows: KhataLine[]) =>
     rows.some((line) => line.is_secret)
       ? null
       : sumOf(rows, (line) => (isStruckOut(line) ? 0 : (line[field] ?? 0)))
@@ -140,10 +140,10 @@ export function createKhataReport(paper: Paper, party: Khata, lines: KhataLine[]
           column('text', 'Details', 'تفصیل', (line) => line.note),
           // Don't call these columns "Goods" and "Payments": a party can also sell goods to the shop, and receive money from it.
           column('money', 'Taken from the shop', 'دکان سے لیا', (line) => line.debit_paisa || null, {
-            total: sumColumn('debit_paisa'),
+            total: createColumnSum('debit_paisa'),
           }),
           column('money', 'Given to the shop', 'دکان کو دیا', (line) => line.credit_paisa || null, {
-            total: sumColumn('credit_paisa'),
+            total: createColumnSum('credit_paisa'),
           }),
           (hasBalance(1) || !hasBalance(-1)) && balanceColumn('Left to pay', 'باقی', 1),
           hasBalance(-1) && balanceColumn('Owed by the shop', 'دکان کے ذمے', -1),
@@ -172,7 +172,7 @@ async function exportStatement(
 ) {
   const paper = await createPaper(tx, asker, query)
   const party = await readKhata(tx, asker.shop, id)
-  const rows = await addKhataPayments(tx, asker.shop, await listKhata(tx, asker, id))
+  const rows = await addKhataPaymentNotes(tx, asker.shop, await listKhata(tx, asker, id))
   return exportReport(paper, {
     file: `khata-${party.name}`,
     title: { en: 'Khata', ur: 'کھاتہ' },

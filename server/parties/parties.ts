@@ -1,8 +1,8 @@
 import type { Party } from '../../contract/parties.ts'
 import {
-  goodsSearchSound,
   isLongEnoughForAddress,
-  searchSound,
+  soundOfSearchWord,
+  soundOfUrduWord,
   splitPeopleSearch,
 } from '../../contract/search.ts'
 import { phoneForApi } from '../../contract/typed/phones.ts'
@@ -51,13 +51,13 @@ const partyColumns = sql`
 export const isPartyListedSql = sql`(party.hidden_at is null or party.balance_paisa <> 0)`
 
 /** What tells a party from others with the same name: the phone number, otherwise the place, otherwise the CNIC. */
-export const partyKnownBySql = sql`
+export const distinguishingDetailSql = sql`
   coalesce(party.phone, nullif(concat_ws(', ', party.address, party.city), ''), party.cnic)`
 
 const searchedTextSql = sql`party.names || ' ' || party.places || ' ' || party.digits`
 
 /** A search uses only this many words: nobody types more, and each word is compared with every party. */
-const maxWords = 8
+const maxSearchWords = 8
 
 /**
  * Lists the parties that match a search. Includes names that only sound like the typed words, so that nobody enters a customer a
@@ -90,13 +90,13 @@ export const partyMatchesSql = (q: string) =>
  * شاہد for "Shahid".
  */
 export const partySoundsLikeSql = (q: string) =>
-  isLongEnoughForAddress(q) ? containsWordsSql(searchedTextSql, q, searchSound) : partyNameMatchesSql(q)
+  isLongEnoughForAddress(q) ? containsWordsSql(searchedTextSql, q, soundOfSearchWord) : partyNameMatchesSql(q)
 
 /** Ranks the matches of a search: "m ali" finds "M. Ali" before "Ali Muhammad". */
 function matchRankSql(q: string): Sql {
   const words = splitPeopleSearch(q)
   const containsTypedNameSql = sql`(strpos(' ' || party.names || ' ', ${` ${words.join(' ')} `}) > 0)::int`
-  return isLongEnoughForAddress(q) && words.some(searchSound)
+  return isLongEnoughForAddress(q) && words.some(soundOfSearchWord)
     ? sql`(${partyMatchesSql(q)})::int + ${containsTypedNameSql}`
     : containsTypedNameSql
 }
@@ -105,13 +105,13 @@ function matchRankSql(q: string): Sql {
 export const partyNameMatchesSql = (q: string) =>
   containsWordsSql(sql`' ' || party.names || ' ' || party.digits || ' '`, q)
 
-function containsWordsSql(text: Sql, q: string, getSound = goodsSearchSound): Sql {
+function containsWordsSql(text: Sql, q: string, getSound = soundOfUrduWord): Sql {
   const containsWordSql = (word: string) => {
     const sound = getSound(word)
     const textContainsSql = sql`strpos(${text}, ${word}) > 0`
     return sound ? sql`(${textContainsSql} or strpos(party.sounds, ${sound}) > 0)` : textContainsSql
   }
-  const words = splitPeopleSearch(q).slice(0, maxWords)
+  const words = splitPeopleSearch(q).slice(0, maxSearchWords)
   return words.length ? joinSql(words.map(containsWordSql), ' and ') : sql`true`
 }
 
@@ -153,7 +153,8 @@ export async function changeParty(
   const changedFields = (['name', 'phone', 'whatsapp'] as const).filter(
     (field) => changedParty[field] !== previousParty[field],
   )
-  const describe = (party: Party) => changedFields.map((field) => party[field] ?? '—').join(' · ')
+  const describeChangedFields = (party: Party) =>
+    changedFields.map((field) => party[field] ?? '—').join(' · ')
   const mustLogBalance = party.balance_paisa !== 0 && changedFields.length > 0
   await logActivity(tx, asker, {
     action: 'update',
@@ -161,7 +162,7 @@ export async function changeParty(
     ref: name,
     ...(mustLogBalance && {
       amount_paisa: party.balance_paisa,
-      renamed: { from: describe(previousParty), to: describe(changedParty) },
+      renamed: { from: describeChangedFields(previousParty), to: describeChangedFields(changedParty) },
     }),
   })
   for (const field of ['phone', 'whatsapp'] as const)
@@ -185,12 +186,12 @@ export async function deleteParty(tx: Transaction, asker: Asker, { id }: Request
   const party = await readKhata(tx, asker.shop, id)
   if (party.balance_paisa !== 0) throw new Refusal('party_balance_open', { name: party.name })
   // Refuse to delete a party that has a phone of the shop: a phone on amanat or at a lab isn't in the khata's balance.
-  const heldPhone = await tx.find(sql`
+  const phoneWithParty = await tx.find(sql`
     select id from loan where shop_id = ${asker.shop} and party_id = ${id} and status = 'out'
     union all
     select id from lab_trip where shop_id = ${asker.shop} and lab_party_id = ${id} and status = 'at_lab'
     limit 1`)
-  if (heldPhone) throw new Refusal('party_holds_phone', { name: party.name })
+  if (phoneWithParty) throw new Refusal('party_holds_phone', { name: party.name })
   const isDeleted = await deleteIfUnused(
     tx,
     sql`delete from party where shop_id = ${asker.shop} and id = ${id}`,

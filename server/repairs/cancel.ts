@@ -8,7 +8,7 @@ import { deleteDebt, laterPayments } from '../money/debts.ts'
 import { replayFreeMoney } from '../money/free-money.ts'
 import { readFreeMoney } from '../money/recalculate.ts'
 import { undoUnitMoves } from '../stock/moves.ts'
-import { lostBillAmounts, type Repair, readRepair, setRepairStatus } from './progress.ts'
+import { type Repair, readLostBillAmounts, readRepair, setRepairStatus } from './progress.ts'
 import { tripsWithLab } from './repair-sql.ts'
 
 export const cancelling = defineRoutes((on) => {
@@ -45,7 +45,7 @@ async function cancelRepair(
     documentId: repair.id,
     ref: repair.no,
     amount_paisa: repair.advance_paisa,
-    ...(await lostBillAmounts(tx, asker.shop, repair)),
+    ...(await readLostBillAmounts(tx, asker.shop, repair)),
   })
 }
 
@@ -72,7 +72,7 @@ async function listAdvanceRefunds(tx: Transaction, shop: string, { id, party_id,
     where job.shop_id = ${shop} and job.id = ${id} and closed_on is null and to_status in ('delivered', 'returned_unrepaired') limit 1`)
   if (!party_id || !wasGivenBack) return []
   const { khataAmounts } = await readFreeMoney(tx, shop, party_id)
-  const advance = { id, kind: 'credit', direction: 'out', paisa: advance_paisa } as const
-  const { covers } = replayFreeMoney([...khataAmounts, advance])
+  const advanceAsCredit = { id, kind: 'credit', direction: 'out', paisa: advance_paisa } as const
+  const { covers } = replayFreeMoney([...khataAmounts, advanceAsCredit])
   return covers.flatMap(({ document_id, payment_id }) => (document_id === id ? payment_id : []))
 }

@@ -8,8 +8,8 @@ import { checkStateToken } from '../core/state-tokens.ts'
 import { refuseTooLargeAmount } from '../trade/bills.ts'
 import { returnUnrepaired } from './closing.ts'
 import {
-  lostBillAmounts,
   type Repair,
+  readLostBillAmounts,
   readOpenRepair,
   refuseIfAtLab,
   setRepairStatus,
@@ -80,7 +80,7 @@ async function changeStatus(
     entity: 'repair',
     documentId: repair.id,
     ref: repair.no,
-    ...(status === 'returned_unrepaired' && (await lostBillAmounts(tx, asker.shop, repair))),
+    ...(status === 'returned_unrepaired' && (await readLostBillAmounts(tx, asker.shop, repair))),
   })
 }
 

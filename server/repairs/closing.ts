@@ -55,23 +55,27 @@ async function giveBackPhone(
   if (handover.from_khata && (await readRepairDetails(tx, asker, repair.id)).khata < handover.from_khata)
     throw new Refusal('customer_money_used')
 
-  const { party_id: party } = repair
-  const paid = party ? toPaisa(handover.paid) : 0
-  const outsideCost = party ? 0 : toPaisa(handover.outside_cost ?? 0)
+  const { party_id: customerId } = repair
+  const paid = customerId ? toPaisa(handover.paid) : 0
+  const outsideCost = customerId ? 0 : toPaisa(handover.outside_cost ?? 0)
   const usedParts = await removePartsFromStock(tx, asker, repair)
-  if (party) await checkBillPrice(tx, asker, repair, usedParts, approver)
-  const cash = await findOrCreateCashAccount(tx, asker.shop, asker.day, null)
-  if (party) {
-    await postClosing(tx, asker, repair, party, { bill: repair.total_paisa, paid, parts: usedParts.cost }, [
-      ...usedParts.lines,
-      debit({ cash, reason: 'repairs' }, paid),
-    ])
+  if (customerId) await checkBillPrice(tx, asker, repair, usedParts, approver)
+  const cashAccountId = await findOrCreateCashAccount(tx, asker.shop, asker.day, null)
+  if (customerId) {
+    await postRepairClosing(
+      tx,
+      asker,
+      repair,
+      customerId,
+      { bill: repair.total_paisa, paid, parts: usedParts.cost },
+      [...usedParts.lines, debit({ cash: cashAccountId, reason: 'repairs' }, paid)],
+    )
   } else {
     await returnToStock(tx, asker, repair, { repairCost: usedParts.cost + outsideCost, note: handover.note })
     await postEntry(tx, asker, repairEntry(repair, null), [
       debit({ unit: repair.device_id! }, usedParts.cost + outsideCost),
       ...usedParts.lines,
-      credit({ cash, reason: 'repair_parts' }, outsideCost),
+      credit({ cash: cashAccountId, reason: 'repair_parts' }, outsideCost),
     ])
   }
   await tx.run(sql`
@@ -83,9 +87,9 @@ async function giveBackPhone(
     action: 'update',
     entity: 'repair',
     documentId: repair.id,
-    ref: party ? repair.no : `${repair.no} · ${repair.device_desc}`,
+    ref: customerId ? repair.no : `${repair.no} · ${repair.device_desc}`,
     // Log the total of the bill. For a phone of the shop, which has no bill, log what was paid for the repair in cash.
-    ...((party || outsideCost > 0) && { amount_paisa: party ? repair.total_paisa : outsideCost }),
+    ...((customerId || outsideCost > 0) && { amount_paisa: customerId ? repair.total_paisa : outsideCost }),
   })
 }
 
@@ -96,27 +100,27 @@ async function giveBackPhone(
 async function checkBillPrice(
   tx: Transaction,
   asker: Asker,
-  { id, no, total_paisa: paisa }: Repair,
-  parts: Record<'lowest' | 'cost', Paisa>,
+  { id, no, total_paisa: billTotal }: Repair,
+  partSums: Record<'lowest' | 'cost', Paisa>,
   approver: Approver | null | undefined,
 ) {
-  const offer = { about: { entity: 'repair', documentId: id }, name: no, paisa } as const
-  const isBelowMinimum = paisa < parts.lowest
+  const offer = { about: { entity: 'repair', documentId: id }, name: no, paisa: billTotal } as const
+  const isBelowMinimum = billTotal < partSums.lowest
   const isLowPriceAllowed = (await readShopSettings(tx, asker.shop)).sale_rules.below_asking === 'allow'
-  const needsOwnerPin = paisa < parts.cost || (isBelowMinimum && !isLowPriceAllowed)
-  const owner = needsOwnerPin ? await requireOwnerPin(tx, asker, offer, approver) : null
-  if (isBelowMinimum || owner)
+  const needsOwnerPin = billTotal < partSums.cost || (isBelowMinimum && !isLowPriceAllowed)
+  const approvingOwner = needsOwnerPin ? await requireOwnerPin(tx, asker, offer, approver) : null
+  if (isBelowMinimum || approvingOwner)
     await logActivity(
       tx,
-      { ...asker, user: { ...asker.user, ...owner } },
+      { ...asker, user: { ...asker.user, ...approvingOwner } },
       {
         action: 'approve',
         entity: 'repair',
         documentId: id,
         ref: no,
-        amount_paisa: paisa,
-        ...(isBelowMinimum && { before_paisa: parts.lowest }),
-        ...(owner && { of_user: asker.user.id }),
+        amount_paisa: billTotal,
+        ...(isBelowMinimum && { before_paisa: partSums.lowest }),
+        ...(approvingOwner && { of_user: asker.user.id }),
       },
     )
 }
@@ -130,34 +134,39 @@ export async function returnUnrepaired(
 ) {
   refuseIfAtLab(repair)
   if (repair.party_id)
-    await postClosing(tx, asker, repair, repair.party_id, { bill: 0, paid: 0, parts: 0 }, [])
+    await postRepairClosing(tx, asker, repair, repair.party_id, { bill: 0, paid: 0, parts: 0 }, [])
   else await returnToStock(tx, asker, repair, { note })
   await setRepairStatus(tx, asker, repair, 'returned_unrepaired', note)
 }
 
 /** Posts a customer's repair when it is closed. Until then, the advance and the labs' charges are in the account `suspense`. */
-async function postClosing(
+async function postRepairClosing(
   tx: Transaction,
   asker: Asker,
   repair: Repair,
-  party: string,
-  { bill, paid, parts }: Record<'bill' | 'paid' | 'parts', Paisa>,
-  stockAndCash: JournalLine[],
+  customerId: string,
+  { bill: billTotal, paid, parts: partsCost }: Record<'bill' | 'paid' | 'parts', Paisa>,
+  stockAndCashLines: JournalLine[],
 ) {
-  const khata = { party, movement: 'repairs' } as const
+  const khataAccount = { party: customerId, movement: 'repairs' } as const
   const totalPaid = repair.advance_paisa + paid
-  await postEntry(tx, asker, repairEntry(repair, party), [
-    debit(khata, bill),
-    credit('repair_income', bill),
+  await postEntry(tx, asker, repairEntry(repair, customerId), [
+    debit(khataAccount, billTotal),
+    credit('repair_income', billTotal),
     debit('suspense', repair.advance_paisa),
-    credit(khata, totalPaid),
-    debit('repair_income', parts + repair.lab_charges_paisa),
+    credit(khataAccount, totalPaid),
+    debit('repair_income', partsCost + repair.lab_charges_paisa),
     credit('suspense', repair.lab_charges_paisa),
-    ...stockAndCash,
+    ...stockAndCashLines,
   ])
-  await createDebt(tx, asker, { type: 'repair', document: repair, party, amount_paisa: bill - totalPaid })
+  await createDebt(tx, asker, {
+    type: 'repair',
+    document: repair,
+    party: customerId,
+    amount_paisa: billTotal - totalPaid,
+  })
   // Free money pays a repair automatically. Also use what the shop owes the customer on other documents, such as an old balance.
-  if (bill > totalPaid) await payFromKhata(tx, asker, party, repair.id)
+  if (billTotal > totalPaid) await payFromKhata(tx, asker, customerId, repair.id)
 }
 
 /** Takes the bill's parts out of stock. Returns their cost, their lowest price, and their lines for the journal. */
@@ -188,8 +197,8 @@ async function returnToStock(
   repair: Repair,
   { repairCost, note }: { repairCost?: Paisa; note: string | null | undefined },
 ) {
-  const [sentUnit] = await listMovedUnits(tx, asker.shop, repair.id, 'sent_to_repair')
-  const { unit, before } = sentUnit!
+  const [moveToRepair] = await listMovedUnits(tx, asker.shop, repair.id, 'sent_to_repair')
+  const { unit, before } = moveToRepair!
   await recordUnitEvents(tx, asker, [
     {
       unit,

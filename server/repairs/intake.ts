@@ -18,15 +18,15 @@ export const intake = defineRoutes((on) => {
   on.post('/repairs', { who: shopStaff, idempotent: true }, createRepair)
 })
 
-type Request = RequestTo<'POST /repairs'>
+type NewRepairRequest = RequestTo<'POST /repairs'>
 
 /** Saves a new repair. Its advance is no income yet: it stays in the account `suspense` until the repair is closed. */
-async function createRepair(tx: Transaction, asker: Asker, request: Request) {
+async function createRepair(tx: Transaction, asker: Asker, request: NewRepairRequest) {
   const { shop, day, at, user } = asker
   const { party_id = null, technician_id = null, fault_text } = request
   if (!request.fault_codes.length && !fault_text) throw new Refusal('repair_needs_fault')
   await checkTechnician(tx, shop, technician_id)
-  const { unit, device_desc, imei } = await readPhone(tx, shop, request)
+  const { unit, device_desc, imei } = await readRepairedPhone(tx, shop, request)
 
   const repair = { id: randomUUID(), no: await allocateDocumentNumber(tx, shop, 'repair', 'R'), device_desc }
   const advance = toPaisa(request.advance)
@@ -63,7 +63,7 @@ async function createRepair(tx: Transaction, asker: Asker, request: Request) {
   return { id: repair.id, no: repair.no }
 }
 
-async function readPhone(tx: Transaction, shop: string, request: Request) {
+async function readRepairedPhone(tx: Transaction, shop: string, request: NewRepairRequest) {
   const { device_id, party_id, device_desc, imei, advance } = request
   if (device_id) {
     if (party_id || advance) throw new Refusal('own_repair_has_no_customer')

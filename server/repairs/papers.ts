@@ -9,8 +9,8 @@ import { formatDay } from '../core/documents/format.ts'
 import { html } from '../core/documents/html.ts'
 import { printPage } from '../core/documents/page.ts'
 import {
+  billLineTable,
   facts,
-  lineTable,
   paragraph,
   person,
   signatures,
@@ -50,7 +50,7 @@ const bringSlipWords = {
 }
 
 /** The warranty starts on the day when the customer got his phone back. */
-function lastWarrantyDay({ status, status_log, warranty_days }: RepairDetails) {
+function findLastWarrantyDay({ status, status_log, warranty_days }: RepairDetails) {
   const delivery = status_log.findLast(({ to_status }) => to_status === 'delivered')
   return status === 'delivered' && warranty_days && delivery
     ? addDays(shopDay(new Date(delivery.at)), warranty_days)
@@ -63,9 +63,9 @@ function printRepairSlip(
   customer: Khata | null,
   publicUrl: string | undefined,
 ) {
-  const { final, bill, paid, left } = computeBill(repair)
+  const { final: isFinalBill, bill, paid, left: unpaid } = computeBill(repair)
   const isCalledOff = repair.status === 'cancelled' || repair.status === 'returned_unrepaired'
-  const moneyFigure = (en: string, ur: string, rupees: Rupees, options = {}) =>
+  const figureIfPositive = (en: string, ur: string, rupees: Rupees, options = {}) =>
     rupees > 0 && figure('rupees', en, ur, rupees, options)
   const sections = [
     isCalledOff && stamp(paper, repairStatusWords[repair.status]),
@@ -86,11 +86,11 @@ function printRepairSlip(
         describeReceivedItems(repair) ?? { en: 'Nothing', ur: 'کچھ نہیں' },
       ),
       figure('count', 'Warranty (days)', 'وارنٹی (دن)', repair.warranty_days || null),
-      figure('day', 'Warranty until', 'وارنٹی کب تک', lastWarrantyDay(repair)),
+      figure('day', 'Warranty until', 'وارنٹی کب تک', findLastWarrantyDay(repair)),
     ]),
     !isCalledOff &&
       repair.parts.length > 0 &&
-      lineTable(
+      billLineTable(
         paper,
         table(repair.parts, [
           column('text', 'Part', 'پرزہ', (part) => part.description),
@@ -99,15 +99,17 @@ function printRepairSlip(
         ]),
       ),
     totals(paper, [
-      !isCalledOff && moneyFigure('Work charge', 'مزدوری', repair.labour),
-      final
-        ? moneyFigure('Bill', 'بل', bill)
-        : moneyFigure('Likely cost', 'اندازاً خرچہ', bill, { noSecret: 'It is what the customer was told.' }),
+      !isCalledOff && figureIfPositive('Work charge', 'مزدوری', repair.labour),
+      isFinalBill
+        ? figureIfPositive('Bill', 'بل', bill)
+        : figureIfPositive('Likely cost', 'اندازاً خرچہ', bill, {
+            noSecret: 'It is what the customer was told.',
+          }),
       repair.status === 'delivered'
-        ? moneyFigure('Paid', 'ادا شدہ', repair.paid)
-        : moneyFigure('Advance', 'ایڈوانس', repair.paid),
-      moneyFigure('From your khata', 'آپ کے کھاتے سے', paid - repair.paid),
-      repair.party_id !== null && moneyFigure('Left to pay', 'باقی رقم', left, { strong: true }),
+        ? figureIfPositive('Paid', 'ادا شدہ', repair.paid)
+        : figureIfPositive('Advance', 'ایڈوانس', repair.paid),
+      figureIfPositive('From your khata', 'آپ کے کھاتے سے', paid - repair.paid),
+      repair.party_id !== null && figureIfPositive('Left to pay', 'باقی رقم', unpaid, { strong: true }),
     ]),
     html`<div style="text-align:center;margin:4mm 0">${barcode(repairSlipCode(repair))}</div>`,
     repair.party_id && !isCalledOff && repair.status !== 'delivered' && paragraph(paper, bringSlipWords),
@@ -133,14 +135,14 @@ async function printRepairStickers(tx: Transaction, asker: Asker, query: Request
     where shop_id = ${asker.shop} and job_id = any(${query.ids}::uuid[]) and status = 'at_lab'`)
 
   type Field = StickerField<RepairDetails>
-  const labelledField = (
+  const createLabelledField = (
     en: string,
     ur: string,
-    textOf: (repair: RepairDetails) => Text | null | undefined,
+    getText: (repair: RepairDetails) => Text | null | undefined,
   ): Field => ({
     style: 'small',
     text(repair) {
-      const value = textOf(repair)
+      const value = getText(repair)
       return value && `${paper.localize({ en, ur })}: ${paper.localize(value)}`
     },
   })
@@ -158,21 +160,21 @@ async function printRepairStickers(tx: Transaction, asker: Asker, query: Request
     device: { style: 'line', text: (repair) => repair.device_desc },
     imei: { style: 'small', text: (repair) => repair.imei },
     fault: { style: 'small', text: describeProblem },
-    accessories: labelledField('With', 'ساتھ', describeReceivedItems),
-    received: labelledField('In', 'آمد', (repair) => formatDay(repair.day)),
-    promised: labelledField(
+    accessories: createLabelledField('With', 'ساتھ', describeReceivedItems),
+    received: createLabelledField('In', 'آمد', (repair) => formatDay(repair.day)),
+    promised: createLabelledField(
       'Ready by',
       'تیار',
       (repair) => repair.promised_at && formatDay(repair.promised_at),
     ),
-    estimate: labelledField('Estimate', 'اندازہ', (repair) => formatAmount(repair.estimate)),
-    advance: labelledField('Advance', 'ایڈوانس', (repair) => formatAmount(repair.advance)),
-    left: labelledField(
+    estimate: createLabelledField('Estimate', 'اندازہ', (repair) => formatAmount(repair.estimate)),
+    advance: createLabelledField('Advance', 'ایڈوانس', (repair) => formatAmount(repair.advance)),
+    left: createLabelledField(
       'Left',
       'باقی',
       (repair) => repair.party_id && formatAmount(computeBill(repair).left),
     ),
-    lab: labelledField('Lab', 'لیب', (repair) => repair.at_lab?.lab_name),
+    lab: createLabelledField('Lab', 'لیب', (repair) => repair.at_lab?.lab_name),
     notes: {
       style: 'small',
       text: (repair) => labNotes.find(({ job_id }) => job_id === repair.id)?.notes ?? repair.at_lab?.problem,

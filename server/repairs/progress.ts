@@ -73,7 +73,7 @@ export async function setRepairStatus(
     where shop_id = ${shop} and id = ${repair.id}`)
   // Don't ask the customer to collect his phone if the repair was only reopened: he has already come for it.
   if (status === 'repaired' && repairStage(repair.status) !== 'given')
-    await writePickupMessage(tx, shop, repair)
+    await queuePickupMessage(tx, shop, repair)
   else if (repairStage(repair.status) === 'ready') await cancelMessages(tx, shop, 'repair_ready', repair.id)
 }
 
@@ -89,13 +89,13 @@ export const wasEverFinished = async (tx: Transaction, shop: string, { id }: Rep
  * Returns the amounts for the activity log when a repair is cancelled or closed as not repaired. If it was already finished, its
  * bill falls to 0.
  */
-export const lostBillAmounts = async (tx: Transaction, shop: string, repair: Repair) =>
+export const readLostBillAmounts = async (tx: Transaction, shop: string, repair: Repair) =>
   repair.party_id && repairStage(repair.status) !== 'given' && (await wasEverFinished(tx, shop, repair))
     ? { before_paisa: repair.total_paisa, amount_paisa: 0 }
     : {}
 
 // Tells the customer that his phone is ready. The message has no amount, because the bill may still change.
-async function writePickupMessage(tx: Transaction, shop: string, { id, no, party_id, device_desc }: Repair) {
+async function queuePickupMessage(tx: Transaction, shop: string, { id, no, party_id, device_desc }: Repair) {
   if (!party_id) return
   const { phone, ...customer } = await readKhata(tx, shop, party_id)
   if (!phone) return

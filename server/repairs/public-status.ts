@@ -1,5 +1,5 @@
 import { shopDay } from '../../contract/days.ts'
-import { remainingRupees } from '../../contract/money.ts'
+import { subtractRupees } from '../../contract/money.ts'
 import type { PublicRepairStatus } from '../../contract/repairs/repairs.ts'
 import { type RepairStatus, repairAmount, repairStage } from '../../contract/repairs/values.ts'
 import { type Database, sql } from '../core/database/database.ts'
@@ -58,9 +58,9 @@ export function computeBill(repair: RepairDetails) {
   const isClosed = repairStage(repair.status) === 'given'
   const bill = repair.status === 'cancelled' ? 0 : repairAmount(repair)
   // The customer's free money pays the repair when it is closed. Subtract it already, or he would be asked for it again.
-  const left = isClosed ? repair.due : remainingRupees(bill, repair.paid + Math.max(0, repair.khata))
-  const paid = Math.max(repair.paid, remainingRupees(bill, left))
-  return { final: isClosed || repair.total > 0, bill, paid, left }
+  const unpaid = isClosed ? repair.due : subtractRupees(bill, repair.paid + Math.max(0, repair.khata))
+  const paid = Math.max(repair.paid, subtractRupees(bill, unpaid))
+  return { final: isClosed || repair.total > 0, bill, paid, left: unpaid }
 }
 
 const steps: RepairStatus[] = ['received', 'diagnosed', 'in_progress', 'repaired', 'delivered']
@@ -69,13 +69,13 @@ const stepIndex = (status: RepairStatus) =>
 
 /** Lists the steps of a repair with their dates. A skipped step gets the date of the next one that was reached. */
 function listSteps({ status, status_log: log }: RepairDetails) {
-  const dayOf = (at: string) => shopDay(new Date(at))
-  const endedEarly = stepIndex(status) < 0
-  const lastIndex = endedEarly ? steps.indexOf('in_progress') : stepIndex(status)
+  const toShopDay = (at: string) => shopDay(new Date(at))
+  const hasEndedEarly = stepIndex(status) < 0
+  const lastIndex = hasEndedEarly ? steps.indexOf('in_progress') : stepIndex(status)
   const datedSteps = steps.map((step, index) => {
-    const entry = index <= lastIndex && log.find(({ to_status }) => stepIndex(to_status) >= index)
-    return { status: step, at: entry ? dayOf(entry.at) : null }
+    const logEntry = index <= lastIndex && log.find(({ to_status }) => stepIndex(to_status) >= index)
+    return { status: step, at: logEntry ? toShopDay(logEntry.at) : null }
   })
   const reachedSteps = datedSteps.filter(({ at }) => at)
-  return endedEarly ? [...reachedSteps, { status, at: dayOf(log.at(-1)!.at) }] : datedSteps
+  return hasEndedEarly ? [...reachedSteps, { status, at: toShopDay(log.at(-1)!.at) }] : datedSteps
 }

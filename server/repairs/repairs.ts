@@ -10,7 +10,7 @@ import { Refusal } from '../core/http/refusal.ts'
 import { type Asker, defineRoutes, type RequestTo, shopStaff } from '../core/http/requests.ts'
 import { nextPageSql } from '../core/pagination.ts'
 import { listLeftToPay } from '../money/left-to-pay.ts'
-import { billsBalancePaisaSql, partyKnownBySql, partyMatchesSql } from '../parties/parties.ts'
+import { billsBalancePaisaSql, distinguishingDetailSql, partyMatchesSql } from '../parties/parties.ts'
 import { documentNumberFromCode } from '../trade/paper/codes.ts'
 import {
   belongsToRepairSql,
@@ -39,7 +39,7 @@ export const repairs = ({ PUBLIC_URL }: Environment) =>
   })
 
 const repairRowColumns = (day: Day) => sql`repair_job.id, repair_job.no, ${repairStatusSql(day)} as status,
-  ${isRepairOverdueSql(day)} as overdue, device_desc, party.name as party_name, ${partyKnownBySql} as party_known_by,
+  ${isRepairOverdueSql(day)} as overdue, device_desc, party.name as party_name, ${distinguishingDetailSql} as party_known_by,
   promised_at,
   rupees(total_paisa) as total, rupees(estimate_paisa) as estimate`
 
@@ -122,12 +122,12 @@ export async function listRepairDetails(tx: Transaction, shopAndDay: ShopAndDay,
       ) as status_log
     from ${repairsWithKhata} where repair_job.shop_id = ${shop} and repair_job.id = any(${ids}::uuid[])`)
   const isOfCustomerSql = sql`debt.party_id = any(${rows.flatMap((repair) => repair.party_id ?? [])}::uuid[])`
-  const leftToPay = await listLeftToPay(tx, shop, isOfCustomerSql)
+  const leftToPayByRepair = await listLeftToPay(tx, shop, isOfCustomerSql)
   return rows.map(
     (repair): RepairDetails => ({
       ...repair,
       at_lab: repair.trips.find(({ status }) => status === 'at_lab') ?? null,
-      due: toRupees(leftToPay.get(repair.id) ?? 0),
+      due: toRupees(leftToPayByRepair.get(repair.id) ?? 0),
     }),
   )
 }

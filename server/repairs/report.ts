@@ -22,7 +22,7 @@ export const repairReport = defineRoutes((on) => {
   on.get('/repairs/report', { who: ownerOrManager, toleratesChanges: true }, exportRepairs)
 })
 
-interface Row {
+interface RepairReportRow {
   no: string
   day: Day
   closed_on: Day | null
@@ -43,19 +43,19 @@ interface Row {
   lab: Paisa
 }
 
-const profitOf = (row: Row) => row.bill - row.parts - row.lab
-const isBilled = (row: Row) => row.counts && row.party_id !== null
+const profitOf = (row: RepairReportRow) => row.bill - row.parts - row.lab
+const isBilled = (row: RepairReportRow) => row.counts && row.party_id !== null
 const withTotal = { total: 'sum' } as const
-const moneyColumn = (en: string, ur: string, amountOf: (row: Row) => Paisa) =>
+const moneyColumn = (en: string, ur: string, amountOf: (row: RepairReportRow) => Paisa) =>
   column('money', en, ur, amountOf, withTotal)
 
 const repairColumns = [
-  column('code', 'No.', 'نمبر', (row: Row) => row.no),
-  column('day', 'Date in', 'آمد', (row: Row) => row.day),
-  column('text', 'Customer', 'گاہک', (row: Row) => row.customer ?? ownDeviceWords),
-  column('text', 'Phone', 'موبائل', (row: Row) => row.device_desc),
-  column('text', 'Repaired by', 'ٹیکنیشن', (row: Row) => row.repairer),
-  column('text', 'Status', 'حالت', (row: Row) => repairStatusWords[row.status]),
+  column('code', 'No.', 'نمبر', (row: RepairReportRow) => row.no),
+  column('day', 'Date in', 'آمد', (row: RepairReportRow) => row.day),
+  column('text', 'Customer', 'گاہک', (row: RepairReportRow) => row.customer ?? ownDeviceWords),
+  column('text', 'Phone', 'موبائل', (row: RepairReportRow) => row.device_desc),
+  column('text', 'Repaired by', 'ٹیکنیشن', (row: RepairReportRow) => row.repairer),
+  column('text', 'Status', 'حالت', (row: RepairReportRow) => repairStatusWords[row.status]),
 ]
 const partsColumn = moneyColumn('Parts', 'پرزے', (row) => row.parts)
 const labColumn = moneyColumn('Lab', 'لیب', (row) => row.lab)
@@ -67,7 +67,7 @@ async function exportRepairs(tx: Transaction, asker: Asker, query: RequestTo<'GE
     select id from repair_job
     where shop_id = ${asker.shop} and (${dayInPeriodSql(query)} or ${closedInPeriodSql}) order by day, no`
   const rows = await listInChunks(tx, idsSql, (ids) =>
-    listViaJson<Row>(
+    listViaJson<RepairReportRow>(
       tx,
       sql`
     select repair_job.no, repair_job.day, closed_on, ${repairStatusSql(asker.day)} as status, repair_job.party_id,
@@ -92,12 +92,12 @@ async function exportRepairs(tx: Transaction, asker: Asker, query: RequestTo<'GE
 
   const billedRepairs = rows.filter(isBilled)
   const ownRepairs = rows.filter((row) => row.counts && !row.party_id)
-  const otherRepairs = rows.filter((row) => !row.counts)
+  const repairsNotClosedInPeriod = rows.filter((row) => !row.counts)
   // Cancelled repairs are listed with a line through them, and left out of the totals.
   const liveRepairs = rows.filter((row) => row.status !== 'cancelled')
   const unpaidRepairs = billedRepairs.filter((row) => row.due > 0)
   const profit = sumOf(billedRepairs, profitOf)
-  const totalFigure = (en: string, ur: string, amountOf: (row: Row) => Paisa) =>
+  const totalFigure = (en: string, ur: string, amountOf: (row: RepairReportRow) => Paisa) =>
     figure('money', en, ur, sumOf(billedRepairs, amountOf))
   return exportReport(paper, {
     file: 'repairs',
@@ -127,9 +127,9 @@ async function exportRepairs(tx: Transaction, asker: Asker, query: RequestTo<'GE
         ],
         { title: { en: 'Given back', ur: 'واپس دیے' } },
       ),
-      otherRepairs.length > 0 &&
+      repairsNotClosedInPeriod.length > 0 &&
         table(
-          otherRepairs,
+          repairsNotClosedInPeriod,
           [
             ...repairColumns,
             moneyColumn('Bill or estimate', 'بل یا اندازہ', (row) => row.expected),
@@ -167,7 +167,7 @@ async function exportRepairs(tx: Transaction, asker: Asker, query: RequestTo<'GE
           groupBy(unpaidRepairs, (row) => row.party_id),
           [
             column('text', 'Customer', 'گاہک', ([row]) => row!.customer),
-            column('call', 'Mobile', 'موبائل نمبر', ([row]) => row!.phone),
+            column('phone', 'Mobile', 'موبائل نمبر', ([row]) => row!.phone),
             column('text', 'Jobs', 'کام', (rows) => rows.map((row) => row.no).join(', ')),
             column('money', 'Udhaar', 'ادھار', (rows) => sumOf(rows, (row) => row.due), withTotal),
           ],
@@ -200,8 +200,12 @@ async function exportRepairs(tx: Transaction, asker: Asker, query: RequestTo<'GE
 
 const inShopWords: BilingualText = { en: 'In the shop', ur: 'دکان میں' }
 
-function breakdownTable(rows: Row[], title: BilingualText, nameOf: (row: Row) => Text) {
-  const sumOfBilled = (amountOf: (row: Row) => Paisa) => (rows: Row[]) =>
+function breakdownTable(
+  rows: RepairReportRow[],
+  title: BilingualText,
+  nameOf: (row: RepairReportRow) => Text,
+) {
+  const sumBilledRepairs = (amountOf: (row: RepairReportRow) => Paisa) => (rows: RepairReportRow[]) =>
     sumOf(rows.filter(isBilled), amountOf)
   return (
     rows.length > 0 &&
@@ -214,18 +218,18 @@ function breakdownTable(rows: Row[], title: BilingualText, nameOf: (row: Row) =>
           'money',
           'Bills',
           'بل',
-          sumOfBilled((row) => row.bill),
+          sumBilledRepairs((row) => row.bill),
           withTotal,
         ),
-        column('money', 'Profit', 'منافع', sumOfBilled(profitOf), withTotal),
+        column('money', 'Profit', 'منافع', sumBilledRepairs(profitOf), withTotal),
       ],
       { title },
     )
   )
 }
 
-function groupBy(rows: Row[], keyOf: (row: Row) => unknown): Row[][] {
-  const rowsByKey = new Map<unknown, Row[]>()
+function groupBy(rows: RepairReportRow[], keyOf: (row: RepairReportRow) => unknown): RepairReportRow[][] {
+  const rowsByKey = new Map<unknown, RepairReportRow[]>()
   for (const row of rows) rowsByKey.get(keyOf(row))?.push(row) ?? rowsByKey.set(keyOf(row), [row])
   return [...rowsByKey.values()]
 }

@@ -85,8 +85,8 @@ async function bookLabCharge(
   charge: Paisa,
   paid: Paisa,
 ) {
-  const party = trip.lab_party_id
-  const khata = { party, movement: 'other' } as const
+  const labPartyId = trip.lab_party_id
+  const khataAccount = { party: labPartyId, movement: 'other' } as const
   if (repair.device_id && charge) {
     const unit = await readUnit(tx, asker.shop, repair.device_id)
     await recordUnitEvents(tx, asker, [
@@ -100,10 +100,10 @@ async function bookLabCharge(
       },
     ])
   }
-  await postEntry(tx, asker, repairEntry(repair, party), [
+  await postEntry(tx, asker, repairEntry(repair, labPartyId), [
     debit(repair.device_id ? { unit: repair.device_id } : 'suspense', charge),
-    credit(khata, charge),
-    debit(khata, paid),
+    credit(khataAccount, charge),
+    debit(khataAccount, paid),
     credit(
       { cash: await findOrCreateCashAccount(tx, asker.shop, asker.day, null), reason: 'repair_parts' },
       paid,
@@ -112,7 +112,7 @@ async function bookLabCharge(
   await createDebt(tx, asker, {
     type: 'lab',
     document: { id: trip.id, no: repair.no },
-    party,
+    party: labPartyId,
     amount_paisa: charge - paid,
   })
 }

@@ -70,15 +70,15 @@ async function findUnit(
   byItsBox?: 'by its box',
 ): Promise<Match> {
   const fromUnitsSql = sql`from device where shop_id = ${shop}`
-  const key = normalizeSerial(code)
+  const serialKey = normalizeSerial(code)
   // The manufacturer's barcode is the same on every box of a model. It identifies a unit only if no other unit on the shelf has
   // it.
   const matchesSql = byItsBox
     ? sql`select (array_agg(id))[1] as id, 'Maker''s barcode' as matched ${fromUnitsSql} and manufacturer_code = ${code} and ${isOnShelfSql} having count(*) = 1`
     : sql`
-      select id, 'IMEI' as matched ${fromUnitsSql} and imei1 = ${key} and imei1 ~ '^[0-9]{15}$'
-      union all select id, 'IMEI 2' ${fromUnitsSql} and imei2 = ${key}
-      union all select id, 'Serial' ${fromUnitsSql} and serial_key = ${key}
+      select id, 'IMEI' as matched ${fromUnitsSql} and imei1 = ${serialKey} and imei1 ~ '^[0-9]{15}$'
+      union all select id, 'IMEI 2' ${fromUnitsSql} and imei2 = ${serialKey}
+      union all select id, 'Serial' ${fromUnitsSql} and serial_key = ${serialKey}
       union all select id, 'Barcode' ${fromUnitsSql} and barcode = ${code.toUpperCase()}`
   const unit = await tx.find<NonNullable<BarcodeLookup['device']> & { status: string; matched: string }>(sql`
     select device.id, imei1, ${displayStatusSql} as status, matched, (select name from brand where id = brand_id) as brand_name,

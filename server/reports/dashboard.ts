@@ -23,10 +23,10 @@ export const dashboard = defineRoutes((on) => {
 
 async function readDashboard(tx: Transaction, asker: Asker): Promise<DashboardFigures> {
   const { shop, day } = asker
-  const openCounts = await countOpenWork(tx, shop)
+  const openWorkCounts = await countOpenWork(tx, shop)
   const goodsSums = await sumGoods(tx, shop)
-  const money = await sumMoneyByAccountKind(tx, shop, day)
-  const netToday = (accounts: typeof money) =>
+  const moneyByKind = await sumMoneyByAccountKind(tx, shop, day)
+  const sumTodaysNetFlow = (accounts: typeof moneyByKind) =>
     toRupees(sumOf(accounts, (sums) => sums.in_paisa - sums.out_paisa))
   const countReturns = async (period: Period) =>
     (await sumReturns(tx, 'sale', shop, period))[asker.tradeLines.devices ? 'phones' : 'count']
@@ -40,14 +40,14 @@ async function readDashboard(tx: Transaction, asker: Asker): Promise<DashboardFi
     stock_value_cost: toRupees(goodsSums.cost_value_paisa),
     stock_value_asking: toRupees(goodsSums.asking_value_paisa),
     stock_count: goodsSums.units,
-    cash_in_hand: toRupees(sumOf(money, (sums) => sums.balance_paisa)),
-    today_cash: netToday(money.filter(({ kind }) => kind === 'cash')),
-    today_bank: netToday(money.filter(({ kind }) => kind !== 'cash')),
+    cash_in_hand: toRupees(sumOf(moneyByKind, (sums) => sums.balance_paisa)),
+    today_cash: sumTodaysNetFlow(moneyByKind.filter(({ kind }) => kind === 'cash')),
+    today_bank: sumTodaysNetFlow(moneyByKind.filter(({ kind }) => kind !== 'cash')),
     ...inRupees(await sumKhatas(tx, shop)),
     returns_month: await countReturns(monthUpTo(day)),
     returns_today: await countReturns(oneDay(day)),
     sales_7d: weekTotals.map(({ bucket, total_paisa }) => ({ date: bucket, total: toRupees(total_paisa) })),
-    ...openCounts,
+    ...openWorkCounts,
     installments_overdue,
     installments_due_today,
     lending_late,
@@ -84,14 +84,18 @@ async function readTrends(
   const sales = await listBillTotals(tx, 'sale', shop, period)
   const purchases = await listBillTotals(tx, 'purchase', shop, period)
   const profits = await listProfits(tx, shop, period)
-  const khatas = await sumKhatasOn(tx, shop, Object.fromEntries(sales.map(({ bucket }) => [bucket, bucket])))
+  const khataSumsByDay = await sumKhatasOn(
+    tx,
+    shop,
+    Object.fromEntries(sales.map(({ bucket }) => [bucket, bucket])),
+  )
   const rows = sales.map(({ bucket, total_paisa }, index) => ({
     date: bucket,
     sales_paisa: total_paisa,
     purchases_paisa: purchases[index]!.total_paisa,
     profit_paisa: profits[index]!.net_profit_paisa,
-    to_get_paisa: khatas[bucket]!.receivable_paisa,
-    to_give_paisa: khatas[bucket]!.payable_paisa,
+    to_get_paisa: khataSumsByDay[bucket]!.receivable_paisa,
+    to_give_paisa: khataSumsByDay[bucket]!.payable_paisa,
   }))
   return {
     rows: rows.map(inRupees),

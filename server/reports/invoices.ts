@@ -26,7 +26,7 @@ async function listInvoices(tx: Transaction, asker: Asker, request: Filter) {
   if (!queries.length) return { rows: [], to_get: 0, to_give: 0 }
   // A search finds only the newest matches. Find the bill with exactly the typed number separately, because it may be older.
   const hasExactNumberSql = filter.q ? matchesDocumentNumberSql(sql`no`, filter.q) : sql`false`
-  if (filter.q) queries.push(...billQueries(asker, filter, { fits: () => hasExactNumberSql }))
+  if (filter.q) queries.push(...billQueries(asker, filter, { toConditionSql: () => hasExactNumberSql }))
   const exactNumberFirstSql = sql`case when ${hasExactNumberSql} then 0 else 1 end`
   const matchesCteSql = filter.q ? searchMatchesCteSql(shop, filter.q) : emptySql
   // Read names and goods only for the rows that are shown.
@@ -41,7 +41,7 @@ async function listInvoices(tx: Transaction, asker: Asker, request: Filter) {
     ) order by ${exactNumberFirstSql}, day desc, created_at desc), '[]') as rows
     from (select * from (${joinSql(queries, ' union ')}) candidate order by ${exactNumberFirstSql}, ${newestFirstSql}) shown`)
   const owedBillsSql = joinSql(
-    billQueries(asker, filter, { onlyOwed: sql`and debt.due_paisa > 0` }),
+    billQueries(asker, filter, { onlyOwedSql: sql`and debt.due_paisa > 0` }),
     ' union all ',
   )
   const dues = await tx.one<{ to_get: number; to_give: number }>(sql`
@@ -55,21 +55,22 @@ async function listInvoices(tx: Transaction, asker: Asker, request: Filter) {
 function billQueries(
   asker: Asker,
   filter: Filter,
-  { onlyOwed = emptySql, fits = (table: Table) => matchesFilterSql(table, filter) } = {},
+  { onlyOwedSql = emptySql, toConditionSql = (table: Table) => matchesFilterSql(table, filter) } = {},
 ) {
   const { shop } = asker
-  const whereSql = (table: Table) => sql`where ${rawSql(table)}.shop_id = ${shop} and ${fits(table)}`
+  const whereSql = (table: Table) =>
+    sql`where ${rawSql(table)}.shop_id = ${shop} and ${toConditionSql(table)}`
   const dueOrPaidSql = sql`when ${duePaisaSql} > 0 then 'due' else 'paid' end`
   const sources = {
     sale: sql`
       select sale.id, 'sale', no, sale.day, sale.created_at, sale.party_id, null::uuid, total_paisa, ${duePaisaSql},
         case when voided_at is not null then 'void' when is_returned and ${duePaisaSql} = 0 then 'returned' ${dueOrPaidSql}
-      from sale ${withDebt('sale')} ${whereSql('sale')} ${onlyOwed}`,
+      from sale ${withDebt('sale')} ${whereSql('sale')} ${onlyOwedSql}`,
     purchase: sql`
       select purchase.id, 'purchase', no, purchase.day, purchase.created_at, purchase.party_id, null::uuid, total_paisa, ${duePaisaSql},
         case when voided_at is not null then 'void'
           when ${duePaisaSql} = 0 and returned_paisa > 0 and ${isPurchaseReturnedSql} then 'returned' ${dueOrPaidSql}
-      from purchase ${withDebt('purchase')} ${whereSql('purchase')} ${onlyOwed}`,
+      from purchase ${withDebt('purchase')} ${whereSql('purchase')} ${onlyOwedSql}`,
     return: sql`
       select id, kind || '_return', no, day, created_at, party_id, coalesce(sale_id, purchase_id), amount_paisa, 0,
         case when voided_at is not null then 'void' else 'returned' end
@@ -81,7 +82,7 @@ function billQueries(
         case when voided_at is not null then 'void' when closed_on is null then 'open'
           when status = 'returned_unrepaired' and ${duePaisaSql} = 0 then 'returned' ${dueOrPaidSql}
       from repair_job left join debt on debt.shop_id = repair_job.shop_id and document_id = id
-      ${whereSql('repair_job')} and device_id is null ${onlyOwed}`,
+      ${whereSql('repair_job')} and device_id is null ${onlyOwedSql}`,
   }
   return Object.entries(sources).flatMap(([kind, source]) =>
     (filter.kind ?? kind) === kind && (kind !== 'purchase' || canManage(asker))
@@ -131,7 +132,7 @@ const normalizeNumber = (q: string) =>
 /** The `with` clause of the search: it finds the parties that match the search text, and the bill lines with a matching IMEI. */
 function searchMatchesCteSql(shop: string, q: string): Sql {
   const number = normalizeNumber(q)
-  const linesWithUnit = (bill: BillKind) => sql`(
+  const linesWithUnitSql = (bill: BillKind) => sql`(
     select id, ${rawSql(bill)}_id as bill_id from ${rawSql(bill)}_line
     where shop_id = ${shop} and device_id = any(array(select id from unit)))`
   return sql`
@@ -140,5 +141,5 @@ function searchMatchesCteSql(shop: string, q: string): Sql {
       select id from device where shop_id = ${shop} and strpos(search, ${number}) > 0
         and strpos(lower(concat_ws(' ', imei1, imei2, serial)), ${number}) > 0
     ),
-    sold as materialized ${linesWithUnit('sale')}, bought as materialized ${linesWithUnit('purchase')}`
+    sold as materialized ${linesWithUnitSql('sale')}, bought as materialized ${linesWithUnitSql('purchase')}`
 }

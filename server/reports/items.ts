@@ -16,7 +16,9 @@ import { isUnreturnedLineSql } from '../trade/bill-sql.ts'
 /* Six reports on accessories, for every role. Lists are sorted by cost only for users who may see costs. */
 
 export const itemReports = defineRoutes((on) => {
-  on.get('/accessories/reports/low-stock', { who: shopStaff }, (tx, asker) => readOrderList(tx, asker.shop))
+  on.get('/accessories/reports/low-stock', { who: shopStaff }, (tx, asker) =>
+    readItemsToOrder(tx, asker.shop),
+  )
   on.get('/accessories/reports/valuation', { who: shopStaff }, (tx, asker) => readItemsValue(tx, asker.shop))
   on.get('/accessories/reports/movers', { who: shopStaff }, readFastAndSlowItems)
   on.get('/accessories/reports/profit', { who: shopStaff }, listItemProfits)
@@ -39,7 +41,7 @@ const soldPiecesSql = (shop: string, period: Period) => sql`(
 const soldItemsSql = (shop: string, period: Period) => sql`${soldPiecesSql(shop, period)} sold
   cross join lateral (select * from item where shop_id = ${shop} and id = item_id offset 0) item`
 
-async function readOrderList(tx: Transaction, shop: string): Promise<ItemsLow> {
+async function readItemsToOrder(tx: Transaction, shop: string): Promise<ItemsLow> {
   const groups = await tx.list<ItemsLow['groups'][number]>(sql`
     with low as (
       select item.id, ${itemLabelSql} as name, item.sku, ${shelfPiecesSql(shop)} as qty, reorder_level, avg_cost_paisa, last.party_id, coalesce(last.cost_paisa, avg_cost_paisa) as cost_paisa,
@@ -66,14 +68,14 @@ async function readOrderList(tx: Transaction, shop: string): Promise<ItemsLow> {
 async function readItemsValue(tx: Transaction, shop: string): Promise<ItemsValue> {
   const costSql = sql`coalesce(sum(value_paisa), 0)::bigint`
   const retailSql = sql`coalesce(sum(qty * price_paisa), 0)::bigint`
-  const figures = sql`count(*) as items, coalesce(sum(qty), 0) as units, rupees(${costSql}) as cost, rupees(${retailSql}) as retail`
+  const figureColumns = sql`count(*) as items, coalesce(sum(qty), 0) as units, rupees(${costSql}) as cost, rupees(${retailSql}) as retail`
   const fromItemsSql = sql`from item where shop_id = ${shop} and ${isItemListedSql}`
   return {
     ...(await tx.one<Omit<ItemsValue, 'by_category'>>(
-      sql`select ${figures}, rupees(${retailSql} - ${costSql}) as expected_profit ${fromItemsSql}`,
+      sql`select ${figureColumns}, rupees(${retailSql} - ${costSql}) as expected_profit ${fromItemsSql}`,
     )),
     by_category: await tx.list(
-      sql`select category, ${figures} ${fromItemsSql} group by category order by retail desc, category`,
+      sql`select category, ${figureColumns} ${fromItemsSql} group by category order by retail desc, category`,
     ),
   }
 }
@@ -96,11 +98,11 @@ async function readFastAndSlowItems(tx: Transaction, { shop }: Asker, period: Pe
 }
 
 function listItemProfits(tx: Transaction, asker: Asker, query: RequestTo<'GET /accessories/reports/profit'>) {
-  const key = query.group === 'brand' ? sql`coalesce(brand, '')` : sql`category`
+  const groupKeySql = query.group === 'brand' ? sql`coalesce(brand, '')` : sql`category`
   return tx.list<ItemProfit>(sql`
-    select min(${key}) as key, sum(pieces) as units, rupees(sum(revenue)::bigint) as revenue, rupees(sum(profit)::bigint) as profit
+    select min(${groupKeySql}) as key, sum(pieces) as units, rupees(sum(revenue)::bigint) as revenue, rupees(sum(profit)::bigint) as profit
     from ${soldItemsSql(asker.shop, query)}
-    group by lower(${key})
+    group by lower(${groupKeySql})
     order by ${canManage(asker) ? sql`sum(profit)` : sql`sum(revenue)`} desc, key`)
 }
 

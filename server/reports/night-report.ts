@@ -1,15 +1,15 @@
-import { addDays, businessDayEnds, businessDayOf, type Day, shopDay } from '../../contract/days.ts'
+import { addDays, businessDayEndTime, businessDayOf, type Day, shopDay } from '../../contract/days.ts'
 import { toPaisa } from '../../contract/money.ts'
 import type { NotificationMessage, NotificationSettings } from '../../contract/settings/messages.ts'
 import { logActivity } from '../core/activity.ts'
 import { type Database, sql, type Transaction } from '../core/database/database.ts'
 import { formatDay } from '../core/documents/format.ts'
 import type { Environment } from '../core/environment.ts'
-import { lockBusiness } from '../core/http/gate.ts'
+import { lockBusinessForWrite } from '../core/http/gate.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import { type Asker, defineRoutes, owner } from '../core/http/requests.ts'
 import { runJob } from '../core/jobs.ts'
-import { listMessages, ownerRecipients, queueMessages } from '../core/messages.ts'
+import { listMessages, listOwnerRecipients, queueMessages } from '../core/messages.ts'
 import { readNotificationSettings, readShopTradeLines } from '../core/shop-settings.ts'
 import { readMessageLocale } from '../money/customer-messages.ts'
 import { createDailyWorker } from '../settings/daily.ts'
@@ -39,7 +39,7 @@ export const nightReport = (environment: Environment) =>
 
 export const nightReportWorker = createDailyWorker('night_report', async (tx, shop, day, settings) => {
   // If the report is sent after midnight, it covers the day that has just ended.
-  const reportedDay = settings.daily_report_time < businessDayEnds ? addDays(day, -1) : day
+  const reportedDay = settings.daily_report_time < businessDayEndTime ? addDays(day, -1) : day
   const topic = `night_report ${reportedDay}`
   // Ignore a report from the future: the clock was ahead, and the day had not ended.
   const existingMessage = await tx.find(sql`
@@ -55,10 +55,11 @@ export const nightReportWorker = createDailyWorker('night_report', async (tx, sh
 })
 
 const ownerAddresses = (settings: NotificationSettings, whatsapp: boolean) =>
-  ownerRecipients(settings, { whatsapp, email: settings.owner_daily_report_email })
+  listOwnerRecipients(settings, { whatsapp, email: settings.owner_daily_report_email })
 
+/** `true`: a requested report also goes to WhatsApp, even if the nightly report doesn't. */
 async function queueRequestedReport(tx: Transaction, asker: Asker) {
-  await lockBusiness(tx, asker.business)
+  await lockBusinessForWrite(tx, asker.business)
   const addresses = ownerAddresses(await readNotificationSettings(tx, asker.shop), true)
   if (!addresses.length) throw new Refusal('no_owner_address')
   await logActivity(tx, asker, {
@@ -96,36 +97,36 @@ async function queueReport(
   shop: string,
   topic: string,
   day: Day,
-  addresses: ReturnType<typeof ownerRecipients>,
+  addresses: ReturnType<typeof listOwnerRecipients>,
 ) {
   if (!addresses.length) return []
-  const { language, shopName, money } = await readMessageLocale(tx, shop)
+  const { language, shopName, money: formatPaisa } = await readMessageLocale(tx, shop)
   const report = await readDayFigures(tx, shop, oneDay(day))
   const repairs = await sumClosedRepairs(tx, shop, oneDay(day))
   const balances = await sumMoneyOn(tx, shop, day)
-  const { day: khatas } = await sumKhatasOn(tx, shop, { day })
-  const { day: stock } = await sumStockOn(tx, { shop, day: shopDay(new Date()) }, { day })
-  const formatRupees = (amount: number | null) => money(toPaisa(amount ?? 0))
+  const { day: khataSums } = await sumKhatasOn(tx, shop, { day })
+  const { day: stockSums } = await sumStockOn(tx, { shop, day: shopDay(new Date()) }, { day })
+  const formatRupees = (amount: number | null) => formatPaisa(toPaisa(amount ?? 0))
   const { devices: sellsDevices } = await readShopTradeLines(tx, shop)
-  const phoneLines = (count: number, line: Line) => (sellsDevices || count ? [line] : [])
+  const phoneLineIfRelevant = (count: number, line: Line) => (sellsDevices || count ? [line] : [])
   const lines: Line[] = [
-    ...phoneLines(report.phones_sold, ['Phones sold', 'بکے فون', report.phones_sold]),
+    ...phoneLineIfRelevant(report.phones_sold, ['Phones sold', 'بکے فون', report.phones_sold]),
     ['Sales', 'سیل', formatRupees(report.sales_total)],
-    ...(repairs.bills ? [repairsLine(repairs.bills, money(repairs.income))] : []),
+    ...(repairs.bills ? [repairsLine(repairs.bills, formatPaisa(repairs.income))] : []),
     ['Given on udhaar', 'ادھار دیا', formatRupees(report.udhaar_given)],
-    ...(repairs.due ? [repairsOnUdhaar(money(repairs.due))] : []),
+    ...(repairs.due ? [repairsOnUdhaar(formatPaisa(repairs.due))] : []),
     ['Udhaar received', 'ادھار واپس ملا', formatRupees(report.udhaar_received)],
     ['Expenses', 'خرچے', formatRupees(report.expenses)],
     ['Profit', 'منافع', formatRupees(report.profit)],
-    ['Cash in hand', 'گلے میں نقد', money(balances.in_drawers)],
-    ['Banks and wallets', 'بینک اور والٹ', money(balances.in_banks)],
-    ...(balances.on_its_way ? [moneyOnItsWay(money(balances.on_its_way))] : []),
-    ['To get', 'لینے ہیں', money(khatas.receivable_paisa)],
-    ['To give', 'دینے ہیں', money(khatas.payable_paisa)],
-    ...phoneLines(stock.count, [
+    ['Cash in hand', 'گلے میں نقد', formatPaisa(balances.in_drawers)],
+    ['Banks and wallets', 'بینک اور والٹ', formatPaisa(balances.in_banks)],
+    ...(balances.on_its_way ? [moneyOnItsWay(formatPaisa(balances.on_its_way))] : []),
+    ['To get', 'لینے ہیں', formatPaisa(khataSums.receivable_paisa)],
+    ['To give', 'دینے ہیں', formatPaisa(khataSums.payable_paisa)],
+    ...phoneLineIfRelevant(stockSums.count, [
       'Phones in stock',
       'اسٹاک میں فون',
-      `${stock.count} (${money(stock.cost_value_paisa)})`,
+      `${stockSums.count} (${formatPaisa(stockSums.cost_value_paisa)})`,
     ]),
   ]
   const isUrdu = language === 'ur'

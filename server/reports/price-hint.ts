@@ -85,6 +85,8 @@ function findSimilarSales(
 const sortAscending = (amounts: Paisa[]) => amounts.sort((a, b) => a - b)
 
 function median(sorted: Paisa[]): Paisa {
-  const middle = (sorted.length - 1) / 2
-  return sorted.length ? Math.round((sorted[Math.floor(middle)]! + sorted[Math.ceil(middle)]!) / 2) : 0
+  const middleIndex = (sorted.length - 1) / 2
+  return sorted.length
+    ? Math.round((sorted[Math.floor(middleIndex)]! + sorted[Math.ceil(middleIndex)]!) / 2)
+    : 0
 }

@@ -1,7 +1,7 @@
-import { addDays, type Day, shopDay, shopMoment } from '../../contract/days.ts'
+import { addDays, type Day, shopDay, shopTimestamp } from '../../contract/days.ts'
 import type { NotificationSettings } from '../../contract/settings/messages.ts'
 import { type Database, sql, type Transaction } from '../core/database/database.ts'
-import { lockBusiness } from '../core/http/gate.ts'
+import { lockBusinessForWrite } from '../core/http/gate.ts'
 import { addJob, type JobWorker } from '../core/jobs.ts'
 import { readNotificationSettings } from '../core/shop-settings.ts'
 
@@ -28,15 +28,19 @@ export async function scheduleDailyMessages(tx: Transaction, shop: string, setti
   for (const kind of dailyKinds) {
     const sendTime = sendTimes[kind](settings)
     if (!sendTime) continue
-    const key = shopMoment(today, sendTime) > now ? today : addDays(today, 1)
-    await addJob(tx, { shop, kind, key }, { dueAt: shopMoment(key, sendTime), redoesExisting: true })
+    const dueDay = shopTimestamp(today, sendTime) > now ? today : addDays(today, 1)
+    await addJob(
+      tx,
+      { shop, kind, key: dueDay },
+      { dueAt: shopTimestamp(dueDay, sendTime), redoesExisting: true },
+    )
   }
 }
 
 const dailyKinds = Object.keys(sendTimes) as DailyKind[]
 
 /** Schedules the daily messages of all shops by the present time. Runs at every start and every few minutes. */
-export async function scheduleDailyJobs(database: Database) {
+export async function scheduleDailyMessagesOfAllShops(database: Database) {
   const now = new Date()
   const shops = await database.transaction(async (tx) => {
     // No job waits longer than an hour for its next try, unless the clock was ahead.
@@ -70,12 +74,12 @@ export const createDailyWorker =
       const { business, is_closed } = await tx.one<{ business: string; is_closed: boolean }>(sql`
         select business_id as business, deleted_at is not null as is_closed
         from shop join business on business.id = business_id where shop.id = ${shop}`)
-      await lockBusiness(tx, business)
+      await lockBusinessForWrite(tx, business)
       const settings = await readNotificationSettings(tx, shop)
       const sendTime = sendTimes[kind](settings)
       if (!sendTime) return
       // After a week without power, send only today's message, not those of every missed day.
       const nextDay = [addDays(day, 1), shopDay(new Date())].sort()[1]!
-      await addJob(tx, { shop, kind, key: nextDay }, { dueAt: shopMoment(nextDay, sendTime) })
+      await addJob(tx, { shop, kind, key: nextDay }, { dueAt: shopTimestamp(nextDay, sendTime) })
       if (!is_closed) await writeMessage(tx, shop, day, settings)
     })

@@ -16,7 +16,7 @@ import {
   testApp,
 } from '../testing/shop.ts'
 import { travelTo } from '../testing/worked-example.ts'
-import { scheduleDailyJobs } from './daily.ts'
+import { scheduleDailyMessagesOfAllShops } from './daily.ts'
 
 let mails: { to: string[]; from: string; letter: string }[]
 
@@ -320,7 +320,7 @@ test('the night report goes once a day: with two servers, over a restart, at ano
   const servers = [await startServer(), await startServer()]
   const daysReportedBy = async (day: string, clock: string) => {
     await travelTo(day, clock)
-    await scheduleDailyJobs((await testApp()).database)
+    await scheduleDailyMessagesOfAllShops((await testApp()).database)
     await Promise.all(servers.map((server) => server.runDue()))
     return gateway.texts.map((sent) => sent.text.match(/hisaab of (\d\d)/)![1])
   }
@@ -459,7 +459,7 @@ test('a clock that ran 40 days ahead for a moment puts off neither reports nor r
   await travelTo('2027-03-01', '12:01')
   await expectOk(owner.post('/shops/current/clock'))
   const { database } = await testApp()
-  await scheduleDailyJobs(database)
+  await scheduleDailyMessagesOfAllShops(database)
   expect(await heard('2027-03-01', '12:02')).toContain('your bill')
   expect(await heard('2027-03-01', '21:31')).toEqual(['hisaab of 01-03-2027'])
   expect(await heard('2027-03-02', '21:31')).toEqual(['hisaab of 02-03-2027'])
@@ -469,7 +469,7 @@ test('a clock that ran 40 days ahead for a moment puts off neither reports nor r
   const halfADay = 'hisaab of 12-04-2027'
   expect(await heard('2027-04-12', '22:00')).toContain(halfADay)
   await travelTo('2027-04-12', '17:00')
-  await scheduleDailyJobs(database)
+  await scheduleDailyMessagesOfAllShops(database)
   expect(await heard('2027-04-12', '17:01')).not.toContain(halfADay)
   expect(await heard('2027-04-12', '21:31')).toContain(halfADay)
 })

@@ -55,7 +55,7 @@ export async function allocateBarcodes(
 }
 
 /** Reserves a code that a user typed, and refuses one that is already in use. */
-export async function registerTypedBarcode(tx: Transaction, asker: Asker, code: string) {
+export async function reserveTypedBarcode(tx: Transaction, asker: Asker, code: string) {
   const insertedCount = await tx.run(sql`
     insert into own_barcode (business_id, code) values (${asker.business}, ${code}) on conflict do nothing`)
   if (!insertedCount) throw new Refusal('barcode_taken', { code })

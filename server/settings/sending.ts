@@ -3,7 +3,7 @@ import { type Database, type Sql, sql, type Transaction } from '../core/database
 import type { Environment } from '../core/environment.ts'
 import { logServiceFailure } from '../core/external-services.ts'
 import type { JobWorker } from '../core/jobs.ts'
-import { isStillRelevantSql, processMessages } from '../core/messages.ts'
+import { isStillRelevantSql, scheduleWaitingMessages } from '../core/messages.ts'
 import { createMessageGateway, type SendResult } from '../users/gateway.ts'
 
 /*
@@ -29,7 +29,7 @@ type SendMessage = (message: OutgoingMessage) => Promise<SendResult>
  */
 const maxDailyMessages = 2000
 
-function createChannels(environment: Environment): Partial<Record<Channel, SendMessage>> {
+function createSendersByChannel(environment: Environment): Partial<Record<Channel, SendMessage>> {
   const sendText = createMessageGateway(environment)
   return {
     ...(sendText && { whatsapp: ({ recipient, body }: OutgoingMessage) => sendText(recipient, body) }),
@@ -38,19 +38,19 @@ function createChannels(environment: Environment): Partial<Record<Channel, SendM
 }
 
 /** Saves through which channels this server can send messages. Runs at every start and every few minutes. */
-export const declareChannels = (database: Database, environment: Environment) =>
+export const saveAvailableChannels = (database: Database, environment: Environment) =>
   database.transaction(async (tx) => {
-    const channels = Object.keys(createChannels(environment))
+    const channels = Object.keys(createSendersByChannel(environment))
     await tx.run(sql`
       insert into message_channel select unnest(${channels}::text[])
       on conflict (channel) do update set declared_at = now()`)
-    await processMessages(tx, channels)
+    await scheduleWaitingMessages(tx, channels)
   })
 
 /** The workers for the channels that this server has. Jobs of other channels wait for another server. */
 export const createMessageWorkers = (environment: Environment): Partial<Record<Channel, JobWorker>> =>
   Object.fromEntries(
-    Object.entries(createChannels(environment)).map(([channel, send]) => [
+    Object.entries(createSendersByChannel(environment)).map(([channel, send]) => [
       channel,
       createMessageWorker(send),
     ]),
@@ -88,7 +88,7 @@ const createMessageWorker =
       : await send(message)
     if (sendResult.is !== 'refused')
       await database.transaction((tx) => countMessage(tx, shop, message.channel))
-    if (sendResult.is === 'taken') {
+    if (sendResult.is === 'accepted') {
       // Save the text that was really sent. The saved message may have changed meanwhile.
       await saveOutcome(sql`status = 'sent', sent_at = now(), error = null, body = ${message.body}`)
     } else if (sendResult.is === 'unclear') {
@@ -167,7 +167,7 @@ function createMailSender({ protocol, hostname, port, username, password, search
         subject: subject ?? shop_name,
         text: body,
       })
-      return { is: 'taken' }
+      return { is: 'accepted' }
     } catch (error) {
       const { message: cause, responseCode } = error as Error & { responseCode?: number }
       return { is: isHandedOver && !responseCode ? 'unclear' : 'refused', cause }

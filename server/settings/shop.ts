@@ -1,4 +1,4 @@
-import { type ShopSettings, taxpayerNo } from '../../contract/settings/settings.ts'
+import { findTaxpayerNumber, type ShopSettings } from '../../contract/settings/settings.ts'
 import { logActivity } from '../core/activity.ts'
 import { sql, type Transaction } from '../core/database/database.ts'
 import { formatTimestamp } from '../core/documents/format.ts'
@@ -16,8 +16,8 @@ export const shopSettings = (files: FileStore) =>
       const { name, name_ur, city, fingerprint_staff, ...settings } = changes
       const previousSettings = await readShopSettings(tx, asker.shop)
       if (
-        taxpayerNo(previousSettings) &&
-        !taxpayerNo({ ...previousSettings, ...settings }) &&
+        findTaxpayerNumber(previousSettings) &&
+        !findTaxpayerNumber({ ...previousSettings, ...settings }) &&
         (await sendsBillsToFbr(tx, asker.shop))
       )
         throw new Refusal('ntn_in_use')
@@ -34,22 +34,30 @@ export const shopSettings = (files: FileStore) =>
         where id = ${asker.business}`)
     })
 
-    on.post('/shops/current/clock', { who: owner, idempotent: true, onAnyClock: true }, async (tx, asker) => {
-      await trustClock(tx, asker)
-      await logActivity(tx, asker, { action: 'override', entity: 'shop', ref: formatTimestamp(asker.at) })
-    })
+    on.post(
+      '/shops/current/clock',
+      { who: owner, idempotent: true, ignoresClock: true },
+      async (tx, asker) => {
+        await trustClock(tx, asker)
+        await logActivity(tx, asker, { action: 'override', entity: 'shop', ref: formatTimestamp(asker.at) })
+      },
+    )
 
     on.post(
       '/shops/current/logo',
       { who: owner, uploadMegabytes: 5, ownTransactions: true },
       async (database, asker, { file }) => {
         const path = await files.savePicture(asker.shop, file.bytes)
-        await deleteLogoFile(files, asker, await database.transaction((tx) => changeLogo(tx, asker, path)))
+        await deleteLogoFile(
+          files,
+          asker,
+          await database.transaction((tx) => replaceLogoPath(tx, asker, path)),
+        )
       },
     )
 
     on.delete('/shops/current/logo', { who: owner, ownTransactions: true }, async (database, asker) => {
-      await deleteLogoFile(files, asker, await database.transaction((tx) => changeLogo(tx, asker, null)))
+      await deleteLogoFile(files, asker, await database.transaction((tx) => replaceLogoPath(tx, asker, null)))
     })
   })
 
@@ -65,7 +73,7 @@ async function saveSettings(tx: Transaction, asker: Asker, changes: Partial<Shop
 }
 
 /** Saves the path of the new logo (`null`: none) and returns the old path. */
-async function changeLogo(tx: Transaction, asker: Asker, path: string | null): Promise<string | null> {
+async function replaceLogoPath(tx: Transaction, asker: Asker, path: string | null): Promise<string | null> {
   const { old } = await tx.one<{ old: string | null }>(sql`
     select settings ->> 'logo_path' as old from shop where id = ${asker.shop}`)
   await saveSettings(tx, asker, { logo_path: path })

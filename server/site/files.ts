@@ -61,7 +61,7 @@ function renderSitemap({ baseUrl, updatedOn }: Site): string {
 function renderLlmsText(site: Site): string {
   const { baseUrl, androidAppUrl, company, repairSite } = site
   const renderList = (points: string[]) => points.map((point) => `- ${point}`).join('\n')
-  const maker = compact([
+  const makerFacts = compact([
     company,
     site.providerSite,
     site.person,
@@ -75,7 +75,7 @@ function renderLlmsText(site: Site): string {
     `Printer guide (which printer, sticker sizes, how to connect): ${baseUrl}/printer-guide`,
     `FBR guide (what a shop brings, who does which step): ${baseUrl}/fbr-guide`,
     androidAppUrl && `Android app: ${androidAppUrl}`,
-    `Maker: ${maker.join(', ')}`,
+    `Maker: ${makerFacts.join(', ')}`,
     repairSite && `Related site (Tinkerfold, phone repairs): ${repairSite}`,
   ])
   const { online, offline, verify, consent, languages } = words.differences(site)

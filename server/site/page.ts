@@ -20,8 +20,8 @@ const openGraphTag = (name: string, content: string) =>
 const pictureUrl = ({ baseUrl }: Site) => `${baseUrl}/landing/og-home.jpg`
 
 function renderHead(site: Site): string {
-  const home = `${site.baseUrl}/welcome`
-  const shops = 'for mobile, laptop and accessories shops'
+  const homeUrl = `${site.baseUrl}/welcome`
+  const shopKinds = 'for mobile, laptop and accessories shops'
   return [
     `<title>${words.title} · ${words.urduName}</title>`,
     metaTag('description', words.description(site)),
@@ -29,10 +29,10 @@ function renderHead(site: Site): string {
     metaTag('author', site.company),
     metaTag('application-name', 'Veltora'),
     metaTag('robots', 'index, follow, max-image-preview:large'),
-    `<link rel="canonical" href="${escapeHtml(home)}" />`,
+    `<link rel="canonical" href="${escapeHtml(homeUrl)}" />`,
     // All languages have the same URL: the visitor chooses the language on the page.
     ...['en', 'ur', 'x-default'].map(
-      (language) => `<link rel="alternate" hreflang="${language}" href="${escapeHtml(home)}" />`,
+      (language) => `<link rel="alternate" hreflang="${language}" href="${escapeHtml(homeUrl)}" />`,
     ),
     '<link rel="sitemap" type="application/xml" href="/sitemap.xml" />',
     openGraphTag('type', 'website'),
@@ -40,9 +40,9 @@ function renderHead(site: Site): string {
     openGraphTag('title', words.title),
     openGraphTag(
       'description',
-      `Software ${shops}: IMEI stock, used phones with CNIC verification, udhaar khata, repairs, 45 reports and FBR-ready bills. ${words.whereItRuns(site)}, in Urdu and English.`,
+      `Software ${shopKinds}: IMEI stock, used phones with CNIC verification, udhaar khata, repairs, 45 reports and FBR-ready bills. ${words.whereItRuns(site)}, in Urdu and English.`,
     ),
-    openGraphTag('url', home),
+    openGraphTag('url', homeUrl),
     openGraphTag('image', pictureUrl(site)),
     openGraphTag('locale', 'en_PK'),
     openGraphTag('locale:alternate', 'ur_PK'),
@@ -50,7 +50,7 @@ function renderHead(site: Site): string {
     metaTag('twitter:title', 'Veltora — mobile shop software for Pakistan'),
     metaTag(
       'twitter:description',
-      `${words.whereItRuns(site)}: software ${shops}, with CNIC verification, udhaar khata, repairs and 45 reports, in Urdu and English.`,
+      `${words.whereItRuns(site)}: software ${shopKinds}, with CNIC verification, udhaar khata, repairs and 45 reports, in Urdu and English.`,
     ),
     metaTag('twitter:image', pictureUrl(site)),
     `<script type="application/ld+json">${JSON.stringify(createStructuredData(site)).replaceAll('<', '\\u003c')}</script>`,
@@ -58,8 +58,8 @@ function renderHead(site: Site): string {
 }
 
 function createStructuredData(site: Site) {
-  const maker = site.providerSite ?? site.baseUrl
-  const organization = { '@id': `${maker}/#org` }
+  const makerUrl = site.providerSite ?? site.baseUrl
+  const organization = { '@id': `${makerUrl}/#org` }
   return {
     '@context': 'https://schema.org',
     '@graph': [
@@ -67,7 +67,7 @@ function createStructuredData(site: Site) {
         '@type': 'Organization',
         ...organization,
         name: site.company,
-        url: maker,
+        url: makerUrl,
         founder: site.person && { '@type': 'Person', name: site.person },
         telephone: site.phone,
         areaServed: 'PK',
@@ -106,7 +106,7 @@ function createStructuredData(site: Site) {
 function renderSummary(site: Site): string {
   const renderLink = (url: string, text = url) => `<a href="${escapeHtml(url)}">${escapeHtml(text)}</a>`
   const renderList = (items: string[]) => `<ul>${items.map((item) => `<li>${item}</li>`).join('')}</ul>`
-  const madeFor = words.audiences.map(
+  const audienceItems = words.audiences.map(
     ([name, about, path]) => `${path ? renderLink(path, name) : name} — ${about}`,
   )
   const differences = [
@@ -129,7 +129,7 @@ function renderSummary(site: Site): string {
         <p>${escapeHtml(words.description(site))}</p>
         <!-- /seo:top -->
         <h2>Made for</h2>
-        ${renderList(madeFor)}
+        ${renderList(audienceItems)}
         <h2>Why it is different</h2>
         ${renderList(differences)}
         <h2>Contact</h2>

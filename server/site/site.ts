@@ -24,15 +24,15 @@ export interface Site {
  */
 export function describeSite(environment: Environment, port: number): Site {
   const baseUrl = environment.PUBLIC_URL ?? `http://localhost:${port}`
-  const urlOf = (host?: string) => host && `https://${host}`
+  const toHttpsUrl = (host?: string) => host && `https://${host}`
   return {
     baseUrl,
     company: environment.VITE_PROVIDER_COMPANY,
     person: environment.VITE_PROVIDER_PERSON,
     phone: environment.VITE_PROVIDER_TEL,
     whatsapp: environment.PROVIDER_WHATSAPP ?? environment.VITE_PROVIDER_TEL,
-    providerSite: urlOf(environment.VITE_PROVIDER_SITE),
-    repairSite: urlOf(environment.VITE_PROVIDER_REPAIR_SITE),
+    providerSite: toHttpsUrl(environment.VITE_PROVIDER_SITE),
+    repairSite: toHttpsUrl(environment.VITE_PROVIDER_REPAIR_SITE),
     androidAppUrl: existsSync(androidAppPath(environment)) ? `${baseUrl}/app.apk` : undefined,
     updatedOn: environment.SITE_UPDATED,
   }

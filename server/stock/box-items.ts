@@ -100,16 +100,16 @@ export const listBoxItemsOwedBySellers = (tx: Transaction, shop: string, unitIds
  */
 export const copyDeliveriesToHome = (
   tx: Transaction,
-  home: string,
-  branch: string,
+  homeShop: string,
+  branchShop: string,
   units: { here: string; there: string }[],
 ) =>
   tx.run(sql`
     update device_accessory mine set came_with = true, owed_by_seller = false, expected_at = null
     from jsonb_to_recordset(${JSON.stringify(units)}::jsonb) as unit (here uuid, there uuid)
-    join device on device.shop_id = ${branch} and device.id = there
+    join device on device.shop_id = ${branchShop} and device.id = there
     join device_accessory box on box.shop_id = device.shop_id and box.device_id = there and box.round = device.round
-    where mine.shop_id = ${home} and mine.device_id = here and mine.owed_by_seller and mine.kind = box.kind and box.came_with
+    where mine.shop_id = ${homeShop} and mine.device_id = here and mine.owed_by_seller and mine.kind = box.kind and box.came_with
       and mine.round = (select round from device home where home.shop_id = mine.shop_id and home.id = mine.device_id)`)
 
 /** Lists the box items that the shop has now. They move with the units. */

@@ -16,7 +16,7 @@ export function cleanDetails({ lock_checked, ...input }: UnitInput): Omit<UnitIn
   const isPhone = category === 'phone'
   const hasImei = takesImei(input)
   const condition = input.condition === 'patched' && !isPhone ? 'used' : input.condition
-  const unlessBoxPack = <Value>(value: Value) => (condition === 'box_pack' ? null : value)
+  const nullIfBoxPack = <Value>(value: Value) => (condition === 'box_pack' ? null : value)
   const isPhoneOnlyStatus = input.pta_status === 'jv' || input.pta_status === 'cpid'
   const pta_status = !hasImei ? 'unknown' : isPhoneOnlyStatus && !isPhone ? 'non_pta' : input.pta_status
   const clearedLockChecks = Object.fromEntries(
@@ -32,10 +32,10 @@ export function cleanDetails({ lock_checked, ...input }: UnitInput): Omit<UnitIn
     imei2: isPhone ? input.imei2 : null,
     serial: input.serial?.toUpperCase() ?? null,
     patch_details: condition === 'patched' ? input.patch_details : null,
-    battery_health: unlessBoxPack(input.battery_health),
-    battery_cycles: unlessBoxPack(input.battery_cycles),
-    grade: unlessBoxPack(input.grade),
-    lock_checks: unlessBoxPack(hasLockChecks ? input.lock_checks : lock_checked ? clearedLockChecks : null),
+    battery_health: nullIfBoxPack(input.battery_health),
+    battery_cycles: nullIfBoxPack(input.battery_cycles),
+    grade: nullIfBoxPack(input.grade),
+    lock_checks: nullIfBoxPack(hasLockChecks ? input.lock_checks : lock_checked ? clearedLockChecks : null),
     sim_type: hasImei ? input.sim_type : null,
     sim_lock: hasImei ? input.sim_lock : null,
     sim_lock_carrier: hasImei && input.sim_lock === 'locked' ? input.sim_lock_carrier : null,
@@ -61,7 +61,11 @@ export function checkUnitNumbers(unit: UnitInput, label: string, existingUnit?: 
 type CatalogueIds = Pick<UnitInput, 'brand_id' | 'model_id' | 'storage_id' | 'colour_id'>
 
 /** Returns the names of the units from the catalogue. Refuses catalogue rows of another shop, and a model of another brand. */
-export async function readLabels(tx: Transaction, shop: string, units: CatalogueIds[]): Promise<string[]> {
+export async function readUnitLabels(
+  tx: Transaction,
+  shop: string,
+  units: CatalogueIds[],
+): Promise<string[]> {
   const ids = [
     ...new Set(units.flatMap((unit) => [unit.brand_id, unit.model_id, unit.storage_id, unit.colour_id])),
   ]

@@ -37,7 +37,7 @@ import {
   isOwnedByShopSql,
   isReservedSql,
   isSellableSql,
-  latestFirst,
+  latestFirstSql,
   leftAtSql,
   needsInspectionSql,
   partyNameSql,
@@ -57,7 +57,7 @@ export const devices = defineRoutes((on) => {
 })
 
 /** SQL that turns rows of `device` into `Device`s, newest first as on the stock page. */
-export const selectDevicesSql = (units: Sql, order = latestFirst) => sql`
+export const selectDevicesSql = (units: Sql, order = latestFirstSql) => sql`
   select device.id, ${rawSql(detailColumns.map((column) => `device.${column}`).join(', '))}, device.status, device.verification_status,
   brand.name as brand_name, model.name as model_name, storage.name as storage_name, colour.name as colour_name,
   rupees(device.asking_paisa) as asking_price, rupees(device.cost_paisa) as cost_price,
@@ -87,7 +87,7 @@ async function listDevices(tx: Transaction, asker: Asker, { limit, ...filter }: 
     if (!q)
       return listJsonChunks(
         tx,
-        selectDevicesSql(sql`select * from device where ${filterSql} ${latestFirst} ${limitSql}`),
+        selectDevicesSql(sql`select * from device where ${filterSql} ${latestFirstSql} ${limitSql}`),
       )
     // Units whose own name matches come before those whose seller's name matches.
     const order = sql`order by is_named desc, device.came_in_at desc, device.id`
@@ -124,16 +124,16 @@ async function lookUpImei(
   { number }: RequestTo<'GET /devices/imei/:number'>,
 ): Promise<ImeiLookup> {
   const { shop } = asker
-  const key = normalizeSerial(number)
+  const normalizedNumber = normalizeSerial(number)
   const [unit] = await listUnits(
     tx,
     shop,
-    sql`${matchesNumbersSql(shop, [key])} and ${isNotRemovedSql} order by ${holdsNumberSql} desc, came_in_at desc limit 1`,
+    sql`${matchesNumbersSql(shop, [normalizedNumber])} and ${isNotRemovedSql} order by ${holdsNumberSql} desc, came_in_at desc limit 1`,
   )
-  const branch = await findBranchWithUnit(tx, asker, [key], holdsNumberSql)
+  const branch = await findBranchWithUnit(tx, asker, [normalizedNumber], holdsNumberSql)
   return {
     found: Boolean(unit),
-    luhn_ok: isImei(key) ? luhnValid(key) : null,
+    luhn_ok: isImei(normalizedNumber) ? luhnValid(normalizedNumber) : null,
     times_bought: unit?.times_bought ?? 0,
     device: unit ? await readDevice(tx, shop, unit.id) : null,
     ...(branch && { in_branch: branch.name }),
@@ -144,15 +144,15 @@ async function readDeviceOptions(tx: Transaction, { shop }: Asker): Promise<Devi
   const { require_lock_check, grades } = (await readShopSettings(tx, shop)).device_prefs
   const shopWords = await tx.list<{ kind: string; word: string }>(sql`
     select kind, word from device_word where shop_id = ${shop} order by lower(word)`)
-  const withShopWords = (kind: string, builtIn: readonly string[]) => [
+  const addShopWords = (kind: string, builtIn: readonly string[]) => [
     ...new Set([...builtIn, ...shopWords.flatMap((row) => (row.kind === kind ? row.word : []))]),
   ]
   return {
     require_lock_check,
     grades,
-    region_codes: withShopWords('region_code', defaultRegionCodes),
-    sim_types: withShopWords('sim_type', defaultSimTypes),
-    faults: withShopWords('fault', defaultFaults),
+    region_codes: addShopWords('region_code', defaultRegionCodes),
+    sim_types: addShopWords('sim_type', defaultSimTypes),
+    faults: addShopWords('fault', defaultFaults),
   }
 }
 
@@ -180,17 +180,17 @@ export function countStock(
   { category }: RequestTo<'GET /devices/stock-status'> = {},
 ) {
   const isInCategorySql = sql`category = coalesce(${category ?? null}, category)`
-  const cards = Object.entries(statusCardFilters).map(([name, filter]): [string, Sql] => [
+  const cardFilters = Object.entries(statusCardFilters).map(([name, filter]): [string, Sql] => [
     name,
     sql`${isInCategorySql} and ${filter}`,
   ])
-  const categories = deviceCategories.map((kind): [string, Sql] => [
+  const categoryFilters = deviceCategories.map((kind): [string, Sql] => [
     kind,
     sql`${isHeldByShopSql} and category = ${kind}`,
   ])
   return tx.one<StockStatus>(sql`
     with of_units as (
-      select ${countsJsonSql(cards)} as units, ${countsJsonSql(categories)} as by_kind,
+      select ${countsJsonSql(cardFilters)} as units, ${countsJsonSql(categoryFilters)} as by_kind,
         coalesce(sum(cost_paisa), 0) as paisa, coalesce(sum(cost_paisa) filter (where ${isInCategorySql} and ${isHeldByShopSql}), 0) as chosen_paisa
       from device where shop_id = ${shop} and ${isOwnedByShopSql}
     ),

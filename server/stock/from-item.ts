@@ -31,10 +31,10 @@ async function convertItemToUnit(
   const { cost_price: _typed, asking_price, accessories, ...device } = identity
 
   const document = { type: 'other', id: randomUUID(), no: device.serial ?? device.imei1 ?? item.sku } as const
-  const [piece] = await moveItems(tx, asker, { reason: 'adjust', document, onlyOnHand: true }, [
+  const [pieceMove] = await moveItems(tx, asker, { reason: 'adjust', document, onlyOnHand: true }, [
     { item: id, out: 1 },
   ])
-  const pieceCost = -piece!.value_paisa
+  const pieceCost = -pieceMove!.value_paisa
   const cost_paisa = cost ? toPaisa(cost) : pieceCost
   const asking_paisa = toPaisa(asking_price ?? 0)
   const [unit] = await receiveUnits(

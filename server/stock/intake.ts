@@ -7,13 +7,13 @@ import { sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import type { Asker } from '../core/http/requests.ts'
 import { readShopSettings } from '../core/shop-settings.ts'
-import { allocateBarcodes, readBarcodeSettings, registerTypedBarcode } from '../settings/own-barcodes.ts'
+import { allocateBarcodes, readBarcodeSettings, reserveTypedBarcode } from '../settings/own-barcodes.ts'
 import { addBoxItems, type NewBoxItem } from './box-items.ts'
 import { matchesRoundSql, moveHomeRounds } from './branch-rounds.ts'
 import {
   checkUnitNumbers,
   cleanDetails,
-  readLabels,
+  readUnitLabels,
   saveDeviceSuggestions,
   type UnitInput,
 } from './details.ts'
@@ -73,7 +73,7 @@ export async function receiveUnits(
   const isFromBranch = isBranchTransfer(source)
   const preparedUnits = await prepareUnits(tx, shop, newUnits, isFromBranch)
   const barcodes = await assignBarcodes(tx, asker, preparedUnits, isFromBranch)
-  const editedRounds = await listEditedRounds(tx, shop, source.replaces)
+  const roundsBeforeEdit = await listRoundsBeforeEdit(tx, shop, source.replaces)
   const flaggedNumbers = await listFlaggedNumbers(
     tx,
     asker,
@@ -83,10 +83,10 @@ export async function receiveUnits(
 
   const units = preparedUnits.map((newUnit, index) => {
     const { label, existingUnit } = newUnit
-    const editedRound = editedRounds.find(({ device_id }) => device_id === existingUnit?.id)
+    const roundBeforeEdit = roundsBeforeEdit.find(({ device_id }) => device_id === existingUnit?.id)
     const changes = {
-      ...stateOnArrival(newUnit, barcodes[index]!, source, editedRound),
-      verification_status: idCheckStatusOnArrival(newUnit, editedRound, flaggedNumbers),
+      ...computeStateOnArrival(newUnit, barcodes[index]!, source, roundBeforeEdit),
+      verification_status: computeIdCheckStatusOnArrival(newUnit, roundBeforeEdit, flaggedNumbers),
       came_in_at: at.toISOString(),
     }
     const unit: Unit = existingUnit ?? {
@@ -95,11 +95,11 @@ export async function receiveUnits(
       label,
       shop_id: shop,
       id: randomUUID(),
-      last_seq: barcodeSeq,
+      last_seq: barcodeEventSeq,
       status: 'removed',
       times_bought: 0,
     }
-    return { ...newUnit, editedRound, unit, changes }
+    return { ...newUnit, roundBeforeEdit, unit, changes }
   })
 
   await createUnitRecords(
@@ -146,14 +146,14 @@ export async function receiveUnits(
 const isBranchTransfer = ({ document }: Source) => document.type === 'branch_transfer'
 
 /** The number of a new record's first event, which assigns its barcode. The arrival is the second one. */
-const barcodeSeq = 1
+const barcodeEventSeq = 1
 
 /** Returns the unit's details, prices and origin as they are after its arrival. */
-function stateOnArrival(
+function computeStateOnArrival(
   { device, existingUnit, status, cost_paisa, asking_paisa }: PreparedUnit,
   barcode: string,
   source: Source,
-  editedRound: EditedRound | undefined,
+  roundBeforeEdit: RoundBeforeEdit | undefined,
 ) {
   return {
     ...device,
@@ -162,8 +162,8 @@ function stateOnArrival(
     barcode,
     cost_paisa,
     asking_paisa: asking_paisa || null,
-    first_asking_paisa: editedRound?.first_asking_paisa ?? (asking_paisa || null),
-    round: (existingUnit?.last_seq ?? barcodeSeq) + 1,
+    first_asking_paisa: roundBeforeEdit?.first_asking_paisa ?? (asking_paisa || null),
+    round: (existingUnit?.last_seq ?? barcodeEventSeq) + 1,
     times_bought: (existingUnit?.times_bought ?? 0) + (isBranchTransfer(source) ? 0 : 1),
     source_type: source.document.type,
     source_id: source.document.id ?? randomUUID(),
@@ -201,7 +201,7 @@ async function prepareUnits(
     if (isBarcode && !isImei(device.imei1)) Object.assign(device, { barcode: device.imei1, imei1: null })
     device.barcode = device.barcode?.toUpperCase() ?? null
   }
-  const labels = await readLabels(tx, shop, devices)
+  const labels = await readUnitLabels(tx, shop, devices)
   const { require_lock_check } = (await readShopSettings(tx, shop)).device_prefs
   const typedBarcodes = devices.flatMap((device) => device.barcode ?? [])
   const numbers = [...devices.flatMap(numbersOf), ...typedBarcodes]
@@ -244,8 +244,11 @@ async function prepareUnits(
       throw new Refusal('lock_still_on', refusalValues)
 
     for (const number of ownNumbers) {
-      const holder = existingUnits.find(({ numbers, keepsNumber }) => keepsNumber && numbers.includes(number))
-      if (holder) throw new Refusal('duplicate_imei', { number, ...describeUnitState(holder.unit) })
+      const unitWithSameNumber = existingUnits.find(
+        ({ numbers, keepsNumber }) => keepsNumber && numbers.includes(number),
+      )
+      if (unitWithSameNumber)
+        throw new Refusal('duplicate_imei', { number, ...describeUnitState(unitWithSameNumber.unit) })
     }
     const isBarcodeTaken = existingUnits.some(
       ({ unit, numbers }) => unit.id !== existingUnit?.id && numbers.includes(device.barcode ?? ''),
@@ -270,8 +273,7 @@ async function assignBarcodes(
   const settings = await readBarcodeSettings(tx, asker.shop)
   const barcodes: (string | null)[] = []
   for (const { existingUnit, device } of preparedUnits) {
-    if (!existingUnit && device.barcode && !isFromBranch)
-      await registerTypedBarcode(tx, asker, device.barcode)
+    if (!existingUnit && device.barcode && !isFromBranch) await reserveTypedBarcode(tx, asker, device.barcode)
     const barcode = existingUnit?.barcode ?? device.barcode
     // Another unit may have this IMEI as its barcode, because it was first entered with the wrong IMEI. Then this unit gets a new
     // barcode instead.
@@ -312,7 +314,7 @@ async function createUnitRecords(tx: Transaction, asker: Asker, at: Date, units:
 }
 
 /** The round of a unit that an edit of its purchase has ended. The new round continues it. */
-interface EditedRound {
+interface RoundBeforeEdit {
   device_id: string
   round: number
   /** The status of the unit's ID check at the time of the edit. */
@@ -324,19 +326,21 @@ interface EditedRound {
 }
 
 /** The ID check of an edited purchase keeps its status, unless the edit has changed whether a check is needed. */
-function idCheckStatusOnArrival(
+function computeIdCheckStatusOnArrival(
   { device, existingUnit, verification_status }: PreparedUnit,
-  editedRound: EditedRound | undefined,
+  roundBeforeEdit: RoundBeforeEdit | undefined,
   flaggedNumbers: string[],
 ): VerificationStatus {
   const isFlagged =
     existingUnit?.verification_status === 'flagged' ||
     identifyingNumbersOf(device).some((number) => flaggedNumbers.includes(number))
   if (isFlagged) return 'flagged'
-  if (!editedRound || editedRound.status === 'flagged') return verification_status
-  const requiredStatus = needsIdCheck(editedRound.kind, editedRound.condition) ? 'pending' : 'not_required'
-  return editedRound.status === 'clear' || requiredStatus === verification_status
-    ? editedRound.status
+  if (!roundBeforeEdit || roundBeforeEdit.status === 'flagged') return verification_status
+  const requiredStatusBeforeEdit = needsIdCheck(roundBeforeEdit.kind, roundBeforeEdit.condition)
+    ? 'pending'
+    : 'not_required'
+  return roundBeforeEdit.status === 'clear' || requiredStatusBeforeEdit === verification_status
+    ? roundBeforeEdit.status
     : verification_status
 }
 
@@ -345,15 +349,15 @@ async function moveRecordsOfEditedRounds(
   tx: Transaction,
   shop: string,
   units: (Pick<NewUnit, 'accessories'> & {
-    editedRound: EditedRound | undefined
+    roundBeforeEdit: RoundBeforeEdit | undefined
     unit: Unit
     changes: Pick<Unit, 'round'>
   })[],
 ) {
   const movedRounds = []
-  for (const { unit, changes, editedRound, accessories } of units) {
-    if (!editedRound) continue
-    const fromRound = { shop_id: shop, device_id: unit.id, round: editedRound.round }
+  for (const { unit, changes, roundBeforeEdit, accessories } of units) {
+    if (!roundBeforeEdit) continue
+    const fromRound = { shop_id: shop, device_id: unit.id, round: roundBeforeEdit.round }
     movedRounds.push({ ...fromRound, to_round: changes.round })
     if (!accessories.length)
       await tx.run(
@@ -366,9 +370,9 @@ async function moveRecordsOfEditedRounds(
 }
 
 /** Lists the rounds of the units on the old version of an edited purchase, which is reversed already. */
-const listEditedRounds = async (tx: Transaction, shop: string, editedPurchaseId: string | undefined) =>
+const listRoundsBeforeEdit = async (tx: Transaction, shop: string, editedPurchaseId: string | undefined) =>
   editedPurchaseId
-    ? tx.list<EditedRound>(sql`
+    ? tx.list<RoundBeforeEdit>(sql`
         select event.device_id, event.round, bill.kind,
           undone.before ->> 'verification_status' as status, undone.before ->> 'condition' as condition,
           case when undone.before -> 'asking_paisa' <> undone.before -> 'first_asking_paisa'

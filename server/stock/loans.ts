@@ -5,7 +5,7 @@ import { logActivity } from '../core/activity.ts'
 import { firstOrNotFound, listViaJson, type Sql, sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import { type Asker, defineRoutes, ownerOrManager, type RequestTo, shopStaff } from '../core/http/requests.ts'
-import { partyKnownBySql } from '../parties/parties.ts'
+import { distinguishingDetailSql } from '../parties/parties.ts'
 import { recordUnitEvents, undoUnitMoves } from './moves.ts'
 import { unitLabelSql } from './unit-sql.ts'
 import { formatUnitName, readUnit } from './units.ts'
@@ -33,7 +33,7 @@ const listLoans = (tx: Transaction, { shop, day }: Asker, filter: Sql) =>
   listViaJson<Loan>(
     tx,
     sql`
-    select loan.id, device_id, ${unitLabelSql} as device_label, imei1, verification_status, party_id, party.name as party_name, ${partyKnownBySql} as party_known_by, loan.status,
+    select loan.id, device_id, ${unitLabelSql} as device_label, imei1, verification_status, party_id, party.name as party_name, ${distinguishingDetailSql} as party_known_by, loan.status,
       loan.status = 'out' and coalesce(expected_back_at < ${day}, false) as overdue, moment(out_at) as out_at, expected_back_at,
       moment(settled_at) as settled_at, invoice_id
     from loan
@@ -49,11 +49,11 @@ async function readLoan(tx: Transaction, asker: Asker, id: string): Promise<Loan
 
 export async function readOpenLoan(tx: Transaction, asker: Asker, id: string): Promise<Loan> {
   const loan = await readLoan(tx, asker, id)
-  if (loan.status !== 'out') throw new Refusal('loan_over', { unit: loanUnitName(loan) })
+  if (loan.status !== 'out') throw new Refusal('loan_over', { unit: formatLoanUnitName(loan) })
   return loan
 }
 
-const loanUnitName = ({ device_label, imei1 }: Loan) => formatUnitName({ label: device_label, imei1 })
+const formatLoanUnitName = ({ device_label, imei1 }: Loan) => formatUnitName({ label: device_label, imei1 })
 
 async function createLoan(tx: Transaction, asker: Asker, request: RequestTo<'POST /loans'>) {
   const unit = await readUnit(tx, asker.shop, request.device_id)
@@ -98,17 +98,25 @@ async function cancelLoan(
   return endLoan(tx, asker, loan, { status: 'cancelled', reason })
 }
 
-const activityByStatus = { returned: 'return', sold: 'sold', cancelled: 'void' } as const
+const activityActionByStatus = { returned: 'return', sold: 'sold', cancelled: 'void' } as const
 
 export async function endLoan(
   tx: Transaction,
   asker: Asker,
   loan: Loan,
-  { status, invoice, reason }: { status: keyof typeof activityByStatus; invoice?: string; reason?: string },
+  {
+    status,
+    invoice,
+    reason,
+  }: { status: keyof typeof activityActionByStatus; invoice?: string; reason?: string },
 ): Promise<Loan> {
   await tx.run(sql`
     update loan set status = ${status}, settled_at = ${asker.at}, invoice_id = ${invoice ?? null}, cancel_reason = ${reason ?? null}
     where shop_id = ${asker.shop} and id = ${loan.id}`)
-  await logActivity(tx, asker, { action: activityByStatus[status], entity: 'loan', ref: loanUnitName(loan) })
+  await logActivity(tx, asker, {
+    action: activityActionByStatus[status],
+    entity: 'loan',
+    ref: formatLoanUnitName(loan),
+  })
   return readLoan(tx, asker, loan.id)
 }

@@ -91,6 +91,7 @@ export async function recordUnitEvents(tx: Transaction, asker: Asker, events: Un
   )
 }
 
+/** Returns the fields that every event of this type changes. Refuses the event if the unit's status or a reservation forbids it. */
 function computeNextState(
   asker: Asker,
   { unit, type, party = null, changes, day }: UnitEvent,
@@ -272,8 +273,8 @@ export async function refuseBoughtByBranch(tx: Transaction, asker: Asker, movedU
  * Keeps a corrected IMEI when a purchase is voided or edited. If the unit is entered again, its ID check and its flag are found
  * by this IMEI.
  */
-const keepCorrectedNumbers = ({ imei1, imei2, serial }: Unit, before: Partial<UnitState>) =>
-  before.status === 'removed' && { imei1, imei2, serial }
+const keepCorrectedNumbers = ({ imei1, imei2, serial }: Unit, previousState: Partial<UnitState>) =>
+  previousState.status === 'removed' && { imei1, imei2, serial }
 
 /** The flag for stolen phones doesn't depend on documents: undoing a document neither removes nor restores it. */
 function keepStolenFlag(

@@ -7,7 +7,7 @@ import { Refusal } from '../core/http/refusal.ts'
 import { type Asker, canManage } from '../core/http/requests.ts'
 import { readShopSettings } from '../core/shop-settings.ts'
 import { countOrRefuseAttempt, deleteAttempts } from '../users/attempts.ts'
-import { verifySecret } from '../users/secrets.ts'
+import { verifyCredential } from '../users/secrets.ts'
 import { isStaffOfShopSql } from '../users/staff.ts'
 
 /** The owner whose PIN was sent with a request. */
@@ -26,15 +26,15 @@ export async function checkOwnerPin(
   { approval_pin }: { approval_pin?: string | null | undefined },
 ): Promise<Approver | null> {
   if (!approval_pin || canManage(asker)) return null
-  const limit = {
+  const attemptLimit = {
     key: `owner's PIN by ${asker.user.id}`,
     freeAttempts: 5,
     hours: 30 * 24,
     maxWaitMinutes: 12 * 60,
   }
-  const attempts = await countOrRefuseAttempt(database, [limit])
+  const attempts = await countOrRefuseAttempt(database, [attemptLimit])
   for (const { pin_hash, ...owner } of await database.snapshot((tx) => listOwnersWithPin(tx, asker.shop))) {
-    if (!(await verifySecret(approval_pin, pin_hash))) continue
+    if (!(await verifyCredential(approval_pin, pin_hash))) continue
     await database.transaction((tx) => deleteAttempts(tx, attempts))
     return owner
   }

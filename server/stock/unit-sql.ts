@@ -66,7 +66,7 @@ export const joinedUnitLabelSql = sql`concat_ws(' ', brand.name, model.name, sto
 export const cameInOnSql = shopDaySql(sql`device.came_in_at`)
 
 /** Sorts units as the stock page does: those that came in last are first. */
-export const latestFirst = sql`order by device.came_in_at desc, device.id`
+export const latestFirstSql = sql`order by device.came_in_at desc, device.id`
 
 /** When the unit left the shop. `null`: it still belongs to the shop. */
 export const leftAtSql = sql`(case when not ${isOwnedByShopSql} then (

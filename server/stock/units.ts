@@ -157,12 +157,13 @@ export async function refuseTakenNumbers(
   exceptUnitId: string,
 ) {
   for (const number of numbers) {
-    const [holder] = await listUnits(
+    const [unitWithSameNumber] = await listUnits(
       tx,
       shop,
       sql`${matchesNumbersSql(shop, [number])} and ${holdsNumberSql} and id <> ${exceptUnitId}`,
     )
-    if (holder) throw new Refusal('duplicate_imei', { number, ...describeUnitState(holder) })
+    if (unitWithSameNumber)
+      throw new Refusal('duplicate_imei', { number, ...describeUnitState(unitWithSameNumber) })
   }
 }
 

@@ -48,7 +48,7 @@ export async function addDocument(
     id: document.id,
     change: (difference: number) =>
       inTransaction(async (tx, asker) => {
-        await changeDebt(tx, asker, document.id, { by_paisa: toPaisa(difference) })
+        await changeDebt(tx, asker, document.id, { difference_paisa: toPaisa(difference) })
         await postToKhata(tx, asker, toPaisa(difference))
       }),
     move: (to: string) =>

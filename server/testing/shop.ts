@@ -18,7 +18,7 @@ import { readEnvironment } from '../core/environment.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import { createBusiness, createShop } from '../users/businesses.ts'
 import { saveProvider } from '../users/providers.ts'
-import { hashSecret } from '../users/secrets.ts'
+import { hashCredential } from '../users/secrets.ts'
 import { signIn } from '../users/sessions.ts'
 import { cleanups } from './cleanups.ts'
 import { expectKnownFields } from './known-fields.ts'
@@ -140,7 +140,7 @@ let staffPinHash: Promise<string> | undefined
 
 /** Sets the PIN of a user. The owner of a new shop has none. */
 export async function givePin({ id }: Pick<TestUser, 'id'>, pin: string) {
-  const hash = await hashSecret(pin)
+  const hash = await hashCredential(pin)
   const { database } = await testApp()
   await database.transaction((tx) => tx.run(sql`update app_user set pin_hash = ${hash} where id = ${id}`))
 }
@@ -182,7 +182,7 @@ export async function startShop(name = 'Bilal Mobiles'): Promise<TestShop> {
       hiredRoles.push(role)
       const count = hiredRoles.filter((hiredRole) => hiredRole === role).length
       const name = count > 1 ? `${role} ${count}` : role
-      staffPinHash ??= hashSecret(staffPin)
+      staffPinHash ??= hashCredential(staffPin)
       const pinHash = await staffPinHash
       return database.transaction(async (tx) => {
         const newUser = await tx.one<{ id: string }>(sql`

@@ -6,7 +6,7 @@ import { rawSql, sql, type Transaction } from '../core/database/database.ts'
 import type { Asker } from '../core/http/requests.ts'
 import { unitLabelSql } from '../stock/unit-sql.ts'
 import { type BillKind, billKinds } from './bill-kinds.ts'
-import { writeBillMessages } from './bill-messages.ts'
+import { queueBillMessages } from './bill-messages.ts'
 import { queueForTaxAuthority } from './tax-authority/sending.ts'
 
 /* Runs after every new bill, in the bill's own transaction. Nothing here may wait for another server; queue a job for that. */
@@ -22,15 +22,16 @@ export interface BookedBill {
   replaces_id: string | null
 }
 
-export async function afterSale(tx: Transaction, asker: Asker, sale: BookedBill) {
-  await afterBill(tx, asker, 'sale', sale)
+export async function runSaleFollowUps(tx: Transaction, asker: Asker, sale: BookedBill) {
+  await runBillFollowUps(tx, asker, 'sale', sale)
   await queueForTaxAuthority(tx, asker.shop, sale.id)
 }
 
-export const afterPurchase = (tx: Transaction, asker: Asker, purchase: BookedBill) =>
-  afterBill(tx, asker, 'purchase', purchase)
+export const runPurchaseFollowUps = (tx: Transaction, asker: Asker, purchase: BookedBill) =>
+  runBillFollowUps(tx, asker, 'purchase', purchase)
 
-async function afterBill(tx: Transaction, asker: Asker, kind: BillKind, bill: BookedBill) {
+/** Logs a new or edited bill, and queues the messages about it. */
+async function runBillFollowUps(tx: Transaction, asker: Asker, kind: BillKind, bill: BookedBill) {
   const { id, no, total_paisa, replaces_id, day } = bill
   await logActivity(tx, asker, {
     action: replaces_id ? 'update' : 'create',
@@ -41,7 +42,7 @@ async function afterBill(tx: Transaction, asker: Asker, kind: BillKind, bill: Bo
     ...(day && { day }),
   })
   if (replaces_id) await saveChangedGoods(tx, asker.shop, kind, id, replaces_id)
-  await writeBillMessages(tx, asker, kind, id)
+  await queueBillMessages(tx, asker, kind, id)
 }
 
 /** Saves which goods an edit has changed: `goods_before` are on the old bill only, `goods_after` on the new one only. */

@@ -4,8 +4,8 @@ import type { Asker } from '../core/http/requests.ts'
 import {
   cancelMessages,
   correctMessage,
+  listOwnerRecipients,
   type NewMessage,
-  ownerRecipients,
   queueMessages,
 } from '../core/messages.ts'
 import { readNotificationSettings } from '../core/shop-settings.ts'
@@ -31,7 +31,7 @@ interface BillFacts {
   by: string
 }
 
-export async function writeBillMessages(tx: Transaction, asker: Asker, kind: BillKind, id: string) {
+export async function queueBillMessages(tx: Transaction, asker: Asker, kind: BillKind, id: string) {
   if (asker.isImporting) return
   const messages = await composeBillMessages(tx, asker.shop, kind, id)
   if (messages.length) await queueMessages(tx, asker.shop, messages)
@@ -51,26 +51,26 @@ async function composeBillMessages(
   id: string,
 ): Promise<NewMessage[]> {
   const settings = await readNotificationSettings(tx, shop)
-  const owners = ownerRecipients(settings, {
+  const ownerContacts = listOwnerRecipients(settings, {
     whatsapp: settings[`owner_on_${kind}_whatsapp`],
     email: settings[`owner_on_${kind}_email`],
   })
   const notifiesParty =
     kind === 'sale' ? settings.customer_on_sale_whatsapp : settings.seller_on_purchase_whatsapp
-  if (!owners.length && !notifiesParty) return []
+  if (!ownerContacts.length && !notifiesParty) return []
 
   const bill = await readBillFacts(tx, shop, kind, id)
   const messageLocale = await readMessageLocale(tx, shop)
-  const { language, shopName, money, words: letterTexts } = messageLocale
+  const { language, shopName, money: formatPaisa, words: phrases } = messageLocale
   const texts = textsByLanguage[language]
   const partyName = bill.name && messageLocale.nameOf({ name: bill.name, name_ur: bill.name_ur })
   const summaryLines = [
     bill.replaces && texts.replaces(bill.replaces),
-    ...bill.lines.slice(0, maxLines),
-    bill.lines.length > maxLines && texts.more(bill.lines.length - maxLines),
-    `${texts.total}: ${money(bill.total_paisa)}`,
+    ...bill.lines.slice(0, maxGoodsLines),
+    bill.lines.length > maxGoodsLines && texts.more(bill.lines.length - maxGoodsLines),
+    `${texts.total}: ${formatPaisa(bill.total_paisa)}`,
   ]
-  const dueLine = `${texts.left}: ${money(await readLeftToPay(tx, shop, id))}`
+  const dueLine = `${texts.left}: ${formatPaisa(await readLeftToPay(tx, shop, id))}`
   const subject = `${shopName}: ${texts[kind].title} ${bill.no}`
   const body = joinLines(
     subject,
@@ -79,7 +79,7 @@ async function composeBillMessages(
     partyName && `${texts[kind].party}: ${partyName}`,
     `${texts.by}: ${bill.by}`,
   )
-  const messages: NewMessage[] = owners.map((recipient) => ({
+  const messages: NewMessage[] = ownerContacts.map((recipient) => ({
     ...recipient,
     topic: 'bill_to_owner',
     about: id,
@@ -98,7 +98,7 @@ async function composeBillMessages(
         texts[kind].opening(shopName, bill.no),
         ...summaryLines,
         dueLine,
-        letterTexts.thanks,
+        phrases.thanks,
       ),
       party: bill.party_id,
       khata_words: `${dueLine}\n`,
@@ -113,7 +113,7 @@ export async function cancelBillMessages(tx: Transaction, shop: string, billId: 
   for (const topic of ['bill_to_owner', 'bill_to_party']) await cancelMessages(tx, shop, topic, billId)
 }
 
-const maxLines = 10
+const maxGoodsLines = 10
 
 const joinLines = (...lines: (string | false | null)[]) => lines.filter(Boolean).join('\n')
 

@@ -23,7 +23,7 @@ export interface BillOptions {
   /** The new bill's id and number, if the caller needed them before the bill is saved. */
   document?: { id: string; no: string }
   /** The old version of an edited bill. It must be reversed already. The new bill keeps its day, and the user who entered it. */
-  replaces?: LiveBill & { books: ReversalResult; carried?: CarriedReturns | undefined }
+  replacedBill?: LiveBill & { books: ReversalResult; carried?: CarriedReturns | undefined }
   /**
    * Set if the bill is the purchase or the sale of an exchange. `set_off_paisa`: the part of its total that is paid with the
    * other phone, not with money.
@@ -53,16 +53,16 @@ export async function chooseCashAccount(
   asker: Asker,
   paid: Paisa,
   request: { paid: Rupees; payment?: PaymentDetails | null | undefined },
-  { replaces }: BillOptions,
+  { replacedBill }: BillOptions,
 ) {
   if (!paid) return null
   // If the whole payment of the edited bill was for goods that were returned, the screen sends no payment method. Keep the old
   // account then.
-  const isSameMethod =
-    (!request.paid && replaces?.carried) ||
-    paymentMethodKey(replaces?.payment) === paymentMethodKey(request.payment)
+  const canKeepAccount =
+    (!request.paid && replacedBill?.carried) ||
+    paymentMethodKey(replacedBill?.payment) === paymentMethodKey(request.payment)
   return (
-    (isSameMethod && replaces?.cash_account_id) ||
+    (canKeepAccount && replacedBill?.cash_account_id) ||
     findOrCreateCashAccount(tx, asker.shop, asker.day, request.payment)
   )
 }
@@ -176,7 +176,7 @@ export async function reverseBill(
   if (remainingBlockers.length) throw new Refusal('blocked', { no: bill.no }, { blockers: remainingBlockers })
   await undoUnitMoves(tx, asker, bill.id, reversal)
   await undoItemMoves(tx, asker, bill.id, reversal)
-  const books = await reverseEntries(tx, asker, bill.id, reversal)
+  const reversalResult = await reverseEntries(tx, asker, bill.id, reversal)
   // Keep the debt if the bill is being replaced: the new bill takes it over.
   if (reversal.cause === 'void') await deleteDebt(tx, asker, bill.id)
   await cancelBillMessages(tx, asker.shop, bill.id)
@@ -184,5 +184,5 @@ export async function reverseBill(
     update ${rawSql(kind)}_line set is_void = true
     where shop_id = ${asker.shop} and ${rawSql(kind)}_id = ${bill.id}`)
   await markVoided(tx, asker, kind, bill.id, reversal.reason)
-  return books
+  return reversalResult
 }

@@ -42,7 +42,7 @@ export interface CarriedReturns {
   day: Day
 }
 
-const amountColumns = {
+const amountColumnsSql = {
   sale: sql`qty * unit_price_paisa as amount_paisa, discount_paisa, tax_rate, tax_inclusive, tax_paisa,
     net_total_paisa as worth_paisa, cost_paisa`,
   purchase: sql`qty * unit_cost_paisa as amount_paisa, qty * unit_cost_paisa - net_cost_paisa as discount_paisa,
@@ -61,7 +61,7 @@ export async function carryReturnedGoods(
   newBill: { id: string; no: string },
 ): Promise<CarriedReturns | undefined> {
   const lines = await tx.list<CarriedLine>(sql`
-    select device_id, item_id, movement_id, ${amountColumns[kind]}
+    select device_id, item_id, movement_id, ${amountColumnsSql[kind]}
     from ${rawSql(kind)}_line where shop_id = ${shop} and ${rawSql(kind)}_id = ${oldBillId} and return_id is not null order by position`)
   if (!lines.length) return undefined
   const bill = await tx.one<Omit<CarriedReturns, 'lines' | 'returns'>>(sql`
@@ -99,7 +99,7 @@ export function refuseOtherPartyOrDay(carriedReturns: CarriedReturns, party: str
     throw new Refusal('returned_holds_terms', { no: carriedReturns.no })
 }
 
-export const carriedTotals = ({ lines }: CarriedReturns): LineTotals[] =>
+export const carriedLineTotals = ({ lines }: CarriedReturns): LineTotals[] =>
   lines.map((line) => ({
     amount: toRupees(line.amount_paisa),
     discount: toRupees(line.discount_paisa),
@@ -125,7 +125,7 @@ export const carriedGoodsLines = (
 export const returnedToKhataPaisa = (carriedReturns: CarriedReturns | undefined): Paisa =>
   sumOf(carriedReturns?.returns ?? [], (billReturn) => billReturn.to_khata_paisa)
 
-/** Moves the debt from the edited bill to the new one, or deletes it if the new bill has none. */
+/** Moves the debt from the edited bill, `id`, to the new one, or deletes it if the new bill has none. */
 export async function transferDebt(
   tx: Transaction,
   asker: Asker,
@@ -143,10 +143,10 @@ export async function transferDebt(
 async function saveClearedAmounts(tx: Transaction, shop: string, { returns }: CarriedReturns, due: Paisa) {
   let remainingAmount = due + sumOf(returns, (billReturn) => billReturn.cleared_paisa)
   for (const { id, to_khata_paisa } of returns) {
-    const cleared = Math.max(0, Math.min(to_khata_paisa, remainingAmount))
-    remainingAmount -= cleared
+    const clearedAmount = Math.max(0, Math.min(to_khata_paisa, remainingAmount))
+    remainingAmount -= clearedAmount
     await tx.run(
-      sql`update bill_return set cleared_paisa = ${cleared} where shop_id = ${shop} and id = ${id}`,
+      sql`update bill_return set cleared_paisa = ${clearedAmount} where shop_id = ${shop} and id = ${id}`,
     )
   }
 }

@@ -70,7 +70,7 @@ test('a corrected bill takes the goods and the day of the old one, and a unit ke
       misc,
       paid: 5000,
     })
-    return bookPurchase(tx, asker, request, { replaces: await reversePurchase(tx, asker, old.id, edit) })
+    return bookPurchase(tx, asker, request, { replacedBill: await reversePurchase(tx, asker, old.id, edit) })
   })
   expect((await owner.get(`/purchases/${corrected.id}`)).body).toMatchObject({
     date: old.date,
@@ -92,7 +92,9 @@ test('a corrected bill takes the goods and the day of the old one, and a unit ke
   const sale = await sell(owner, { misc: [itemLine(cable, 2, 300)] })
   await asOwner(shop, async (tx, asker) => {
     const replaces = await reverseSale(tx, asker, sale.id, edit)
-    await bookSale(tx, asker, SaleRequest.parse(aSale({ misc: [itemLine(cable, 2, 250)] })), { replaces })
+    await bookSale(tx, asker, SaleRequest.parse(aSale({ misc: [itemLine(cable, 2, 250)] })), {
+      replacedBill: replaces,
+    })
   })
   expect(await readLedger(shop.id)).toEqual({
     cash: -4500,

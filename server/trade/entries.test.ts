@@ -1,6 +1,10 @@
 import { expect, test } from 'vitest'
 import { sumOf } from '../../contract/money.ts'
-import { type SaleTotalsInput, saleTotals, type TaxSettings } from '../../contract/trade/sale-totals.ts'
+import {
+  calculateSaleTotals,
+  type SaleTotalsInput,
+  type TaxSettings,
+} from '../../contract/trade/sale-totals.ts'
 import type { JournalLine } from '../books/ledger.ts'
 import {
   goodsEntryLines,
@@ -53,15 +57,20 @@ test.each<[string, Partial<SaleTotalsInput>, Partial<TaxSettings>, { party?: str
     ['wholly on udhaar', {}, {}, { party: 'Ali', paid: 0 }, { party: 50_000, sales: -50_000 }],
   ],
 )('the entry of a sale %s', (_, sums, shop, { party = null, paid }, entry) => {
-  const totals = saleTotals({ units: [{ price: 500 }], misc: [], discount: 0, tax_rate: 0, ...sums }, shop)
+  const totals = calculateSaleTotals(
+    { units: [{ price: 500 }], misc: [], discount: 0, tax_rate: 0, ...sums },
+    shop,
+  )
   const cash = paid ? 'drawer' : null
-  expect(sumUp(saleEntryLines({ party, cash, goods: soldGoods, totals, paid }))).toMatchObject(entry)
+  expect(
+    sumUp(saleEntryLines({ party, cashAccountId: cash, goodsLines: soldGoods, totals, paid })),
+  ).toMatchObject(entry)
 })
 
 test('the entry of a purchase that is partly paid, from two accounts', () => {
   const purchase = {
     party: 'Hamza',
-    goods: goodsEntryLines('in', [phone], cables(300)),
+    goodsLines: goodsEntryLines('in', [phone], cables(300)),
     reason: 'stock_now',
   } as const
   const payings = [
@@ -85,8 +94,8 @@ test.each([
     rule: 'from a customer who gets most of it back',
     lines: saleReturnEntryLines({
       party: 'Ali',
-      cash: 'drawer',
-      goods: goodsEntryLines('in', [phone], cables(300)),
+      cashAccountId: 'drawer',
+      goodsLines: goodsEntryLines('in', [phone], cables(300)),
       value: 55_000,
       tax: 5000,
       refund: 45_000,
@@ -107,8 +116,8 @@ test.each([
     rule: 'from a walk-in',
     lines: saleReturnEntryLines({
       party: null,
-      cash: 'drawer',
-      goods: goodsEntryLines('in', [phone], []),
+      cashAccountId: 'drawer',
+      goodsLines: goodsEntryLines('in', [phone], []),
       value: 50_000,
       tax: 0,
       refund: 49_000,
@@ -120,8 +129,8 @@ test.each([
     rule: 'to a seller who cuts some of it, with freight lost',
     lines: purchaseReturnEntryLines({
       party: 'Hamza',
-      cash: 'drawer',
-      goods: soldGoods,
+      cashAccountId: 'drawer',
+      goodsLines: soldGoods,
       value: 40_500,
       cut: 2000,
       refund: 8000,

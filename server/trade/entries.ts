@@ -12,8 +12,8 @@ import type { AccountPayment } from './purchases/money.ts'
 interface EntryInput {
   party: string | null
   /** The cash account that receives or pays the money. */
-  cash: string | null
-  goods: JournalLine[]
+  cashAccountId: string | null
+  goodsLines: JournalLine[]
 }
 
 export const goodsEntryLines = (
@@ -28,18 +28,18 @@ export const goodsEntryLines = (
 const sumAmounts = (goods: JournalLine[]): Paisa => sumOf(goods, (line) => line.amount)
 
 export function saleEntryLines(sale: EntryInput & { totals: SaleTotals; paid: Paisa }): JournalLine[] {
-  const { party, cash, goods, totals, paid } = sale
+  const { party, cashAccountId, goodsLines, totals, paid } = sale
   const [total, tax] = [toPaisa(totals.total), toPaisa(totals.tax)]
   const grossSales = sumOf(totals.lines, amountWithoutTax)
-  const khata = party && ({ party, movement: 'udhaar_given' } as const)
+  const khataAccount = party && ({ party, movement: 'udhaar_given' } as const)
   return [
-    ...(khata ? [debit(khata, total), credit(khata, paid)] : []),
-    ...(cash ? [debit({ cash, reason: 'sales_now' }, paid)] : []),
+    ...(khataAccount ? [debit(khataAccount, total), credit(khataAccount, paid)] : []),
+    ...(cashAccountId ? [debit({ cash: cashAccountId, reason: 'sales_now' }, paid)] : []),
     debit('discounts', grossSales - (total - tax)),
     credit('sales', grossSales),
     credit('tax_payable', tax),
-    credit('cogs', sumAmounts(goods)),
-    ...goods,
+    credit('cogs', sumAmounts(goodsLines)),
+    ...goodsLines,
   ]
 }
 
@@ -50,16 +50,19 @@ const amountWithoutTax = ({ amount, rate, inclusive }: LineTotals): Paisa =>
 /** Returns the lines of a purchase's journal entry. The purchase may be paid from several accounts. */
 export function purchaseEntryLines(purchase: {
   party: string
-  goods: JournalLine[]
+  goodsLines: JournalLine[]
   accountPayments: AccountPayment[]
   reason: 'stock_now' | 'refunds'
 }): JournalLine[] {
-  const { party, goods, accountPayments, reason } = purchase
-  const khata = { party, movement: 'udhaar_taken' } as const
+  const { party, goodsLines, accountPayments, reason } = purchase
+  const khataAccount = { party, movement: 'udhaar_taken' } as const
   return [
-    ...goods,
-    credit(khata, sumAmounts(goods)),
-    ...accountPayments.flatMap(({ cash, paisa }) => [debit(khata, paisa), credit({ cash, reason }, paisa)]),
+    ...goodsLines,
+    credit(khataAccount, sumAmounts(goodsLines)),
+    ...accountPayments.flatMap(({ cash, paisa }) => [
+      debit(khataAccount, paisa),
+      credit({ cash, reason }, paisa),
+    ]),
   ]
 }
 
@@ -70,16 +73,18 @@ export function purchaseEntryLines(purchase: {
 export function saleReturnEntryLines(
   saleReturn: EntryInput & Record<'value' | 'tax' | 'refund' | 'kept', Paisa>,
 ): JournalLine[] {
-  const { party, cash, goods, value, tax, refund, kept: keptAmount } = saleReturn
-  const khata = party && ({ party, movement: 'sale_returns' } as const)
+  const { party, cashAccountId, goodsLines, value, tax, refund, kept: keptAmount } = saleReturn
+  const khataAccount = party && ({ party, movement: 'sale_returns' } as const)
   return [
     debit('sales', value - tax),
     debit('tax_payable', tax),
-    ...(khata ? [credit(khata, value), debit(khata, refund), debit(khata, keptAmount)] : []),
-    ...(cash ? [credit({ cash, reason: 'refunds' }, refund)] : []),
+    ...(khataAccount
+      ? [credit(khataAccount, value), debit(khataAccount, refund), debit(khataAccount, keptAmount)]
+      : []),
+    ...(cashAccountId ? [credit({ cash: cashAccountId, reason: 'refunds' }, refund)] : []),
     credit('other_income', keptAmount),
-    ...goods,
-    credit('cogs', sumAmounts(goods)),
+    ...goodsLines,
+    credit('cogs', sumAmounts(goodsLines)),
   ]
 }
 
@@ -90,13 +95,15 @@ export function saleReturnEntryLines(
 export function purchaseReturnEntryLines(
   purchaseReturn: EntryInput & { party: string } & Record<'value' | 'cut' | 'refund' | 'typed', Paisa>,
 ): JournalLine[] {
-  const { party, cash, goods, value, cut, refund, typed: typedGoodsCost } = purchaseReturn
-  const khata = { party, movement: 'purchase_returns' } as const
+  const { party, cashAccountId, goodsLines, value, cut, refund, typed: typedGoodsCost } = purchaseReturn
+  const khataAccount = { party, movement: 'purchase_returns' } as const
   return [
-    debit(khata, value - cut),
-    debit('expense:stock_loss', typedGoodsCost - sumAmounts(goods) - (value - cut)),
-    ...goods,
+    debit(khataAccount, value - cut),
+    debit('expense:stock_loss', typedGoodsCost - sumAmounts(goodsLines) - (value - cut)),
+    ...goodsLines,
     credit('purchases', typedGoodsCost),
-    ...(cash ? [debit({ cash, reason: 'refund_from_supplier' }, refund), credit(khata, refund)] : []),
+    ...(cashAccountId
+      ? [debit({ cash: cashAccountId, reason: 'refund_from_supplier' }, refund), credit(khataAccount, refund)]
+      : []),
   ]
 }

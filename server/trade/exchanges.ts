@@ -39,9 +39,9 @@ async function bookExchange(tx: Transaction, asker: Asker, request: RequestTo<'P
   const { trade_in, devices, paid, refund, payment, from_khata } = request
   const party_id = (await readKhata(tx, shop, request.party_id)).id
   // Refuse a price below cost: in a normal sale the manager could confirm it, but this form has no checkbox for that.
-  const unit = await readUnit(tx, shop, devices[0]!.device_id)
-  if (canManage(asker) && toPaisa(devices[0]!.price) < unit.cost_paisa)
-    throw new Refusal('exchange_below_cost', { what: formatUnitName(unit) })
+  const soldUnit = await readUnit(tx, shop, devices[0]!.device_id)
+  if (canManage(asker) && toPaisa(devices[0]!.price) < soldUnit.cost_paisa)
+    throw new Refusal('exchange_below_cost', { what: formatUnitName(soldUnit) })
   const no = await allocateDocumentNumber(tx, shop, 'exchange', 'EX')
   const { id } = await tx.one<{ id: string }>(sql`
     insert into exchange (shop_id, no, party_id, day, user_id)
@@ -57,12 +57,12 @@ async function bookExchange(tx: Transaction, asker: Asker, request: RequestTo<'P
     { ...purchaseRequest, kind: 'trade_in', devices: trade_in },
     { exchange },
   )
-  const boxItems = await listBoxItems(tx, shop, [unit.id])
-  const soldPhone = { ...devices[0]!, accessories_given: boxItems.map(({ kind }) => kind) }
+  const boxItems = await listBoxItems(tx, shop, [soldUnit.id])
+  const soldPhoneLine = { ...devices[0]!, accessories_given: boxItems.map(({ kind }) => kind) }
   const sale = await bookSale(
     tx,
     asker,
-    SaleRequest.parse({ party_id, devices: [soldPhone], paid, payment, from_khata }),
+    SaleRequest.parse({ party_id, devices: [soldPhoneLine], paid, payment, from_khata }),
     { exchange },
   )
   await logActivity(tx, asker, {
@@ -72,7 +72,7 @@ async function bookExchange(tx: Transaction, asker: Asker, request: RequestTo<'P
     amount_paisa: sale.total_paisa,
   })
 
-  const originalSale = await tx.find<{ no: string }>(sql`
+  const earlierSaleOfTradeIn = await tx.find<{ no: string }>(sql`
     select sale.no from purchase_line bought
     join sale_line line on line.shop_id = bought.shop_id and line.device_id = bought.device_id and ${isUnreturnedLineSql}
     join sale on sale.shop_id = line.shop_id and sale.id = line.sale_id
@@ -83,7 +83,7 @@ async function bookExchange(tx: Transaction, asker: Asker, request: RequestTo<'P
     invoice_id: sale.id,
     invoice_no: sale.no,
     new_balance: toRupees((await readKhata(tx, shop, party_id)).balance_paisa),
-    original_invoice_no: originalSale?.no ?? null,
+    original_invoice_no: earlierSaleOfTradeIn?.no ?? null,
   }
 }
 

@@ -10,7 +10,7 @@ import { isReminderSql, type NewMessage, queueMessage, queueMessages } from '../
 import { type MessageLocale, readMessageLocale } from '../money/customer-messages.ts'
 import { listLeftToPay } from '../money/left-to-pay.ts'
 import { sumLending } from '../money/lending.ts'
-import { partyKnownBySql } from '../parties/parties.ts'
+import { distinguishingDetailSql } from '../parties/parties.ts'
 import { formatPlanReminder, lateOrNextPaisa } from './installments/installments.ts'
 import { isPlanRunningSql, listPlans, type PlanWithStatus } from './installments/plans.ts'
 
@@ -63,7 +63,7 @@ export async function listDebtors(
   { party_ids, min_days }: { party_ids?: string[] | null; min_days: number },
 ): Promise<Debtor[]> {
   const { shop, day } = shopAndDay
-  const isOneOfPartiesSql = (partyColumn: typeof emptySql) =>
+  const partyFilterSql = (partyColumn: typeof emptySql) =>
     party_ids ? sql`and ${partyColumn} = any(${party_ids}::uuid[])` : emptySql
   const owingParties = await listViaJson<OwingParty & DatedAmounts>(
     tx,
@@ -71,12 +71,12 @@ export async function listDebtors(
     with promised as (
       select party_id, open_paisa as paisa, due_date, null::uuid as bill_id from payment
       where shop_id = ${shop} and is_lending and direction = 'out' and open_paisa > 0
-        and voided_at is null ${isOneOfPartiesSql(sql`party_id`)}
+        and voided_at is null ${partyFilterSql(sql`party_id`)}
       union all
       select party_id, 0, due_date, document_id from debt
       where shop_id = ${shop} and settled_paisa <> amount_paisa and direction = 'in' and due_paisa > 0 and ${isNotOverdueSql(day)}
         and not exists (select from installment_plan plan where plan.shop_id = debt.shop_id and sale_id = document_id and cancelled_at is null)
-        ${isOneOfPartiesSql(sql`party_id`)}
+        ${partyFilterSql(sql`party_id`)}
     ),
     dated as (
       select party_id, coalesce(sum(paisa) filter (where due_date is not null), 0)::bigint as dated_paisa,
@@ -89,23 +89,27 @@ export async function listDebtors(
       select about_id, max(sent_at) as at from message
       where shop_id = ${shop} and ${isReminderSql} and status = 'sent' group by about_id
     )
-    select id as party_id, name, name_ur, phone, ${partyKnownBySql} as known_by, balance_paisa as owed_paisa, ${day}::date - last_entry_on as days_since,
+    select id as party_id, name, name_ur, phone, ${distinguishingDetailSql} as known_by, balance_paisa as owed_paisa, ${day}::date - last_entry_on as days_since,
       moment(reminded.at) as last_reminded_at, coalesce(dated_paisa, 0) as dated_paisa, coalesce(lent_paisa, 0) as lent_paisa, coalesce(undated_paisa, 0) as undated_paisa,
       promised_on, coalesce(promised_bills, '[]') as promised_bills
     from party left join reminded on about_id = party.id left join dated on dated.party_id = party.id
-    where shop_id = ${shop} and balance_paisa > 0 ${isOneOfPartiesSql(sql`id`)}
+    where shop_id = ${shop} and balance_paisa > 0 ${partyFilterSql(sql`id`)}
       ${!party_ids && min_days ? sql`and ${day}::date - last_entry_on > ${min_days}` : emptySql}
     order by last_entry_on, balance_paisa desc, id`,
   )
   const promisingPartyIds = owingParties.flatMap((party) =>
     party.promised_bills.length ? party.party_id : [],
   )
-  const leftToPay = await listLeftToPay(tx, shop, sql`debt.party_id = any(${promisingPartyIds}::uuid[])`)
+  const leftToPayByBill = await listLeftToPay(
+    tx,
+    shop,
+    sql`debt.party_id = any(${promisingPartyIds}::uuid[])`,
+  )
   const plansByParty = new Map<string, PlanWithStatus[]>()
   for (const plan of await listPlans(
     tx,
     shopAndDay,
-    sql`${isPlanRunningSql} ${isOneOfPartiesSql(sql`sale.party_id`)}`,
+    sql`${isPlanRunningSql} ${partyFilterSql(sql`sale.party_id`)}`,
   ))
     plansByParty.set(plan.party_id, [...(plansByParty.get(plan.party_id) ?? []), plan])
   const tomorrow = addDays(day, 1)
@@ -123,7 +127,7 @@ export async function listDebtors(
         0,
         balance -
           dated_paisa -
-          sumOf(promised_bills, (id) => leftToPay.get(id) ?? 0) -
+          sumOf(promised_bills, (id) => leftToPayByBill.get(id) ?? 0) -
           sumOf(partyPlans, (plan) => plan.remaining_paisa),
         // Len-den without a due date is always due.
         Math.min(undated_paisa, balance - lent_paisa),
@@ -154,27 +158,31 @@ const toReminderRow = ({
   name_ur,
   ...row
 }: Debtor): ReminderRow => {
-  const due = lending_paisa + khata_paisa + sumOf(plans, lateOrNextPaisa)
+  const duePaisa = lending_paisa + khata_paisa + sumOf(plans, lateOrNextPaisa)
   return Object.assign(row, {
     balance: toRupees(owed_paisa),
-    due: toRupees(Math.min(due, owed_paisa)),
-    due_on: due ? null : promised_on,
+    due: toRupees(Math.min(duePaisa, owed_paisa)),
+    due_on: duePaisa ? null : promised_on,
   })
 }
 
 /** Writes one reminder that lists all claims. Returns none if there are no claims or the party has no phone number. */
 export function composeReminder(
   messageLocale: MessageLocale,
-  { party_id, phone, owed_paisa: balance, ...person }: Debtor,
+  { party_id, phone, owed_paisa: balance, ...debtor }: Debtor,
   { plans, lending_paisa: dueLending, khata_paisa: dueOnKhata }: Claims,
 ): NewMessage[] {
-  const { words, money } = messageLocale
+  const { words: phrases, money: formatPaisa } = messageLocale
   const lines = plans.map((plan) => formatPlanReminder(messageLocale, plan))
-  if (dueLending) lines.push(words.lending(money(dueLending)))
+  if (dueLending) lines.push(phrases.lending(formatPaisa(dueLending)))
   if (dueOnKhata)
-    lines.push(dueOnKhata === balance ? words.khata(money(balance)) : words.restOfKhata(money(dueOnKhata)))
+    lines.push(
+      dueOnKhata === balance
+        ? phrases.khata(formatPaisa(balance))
+        : phrases.restOfKhata(formatPaisa(dueOnKhata)),
+    )
   const topic = dueLending ? 'lending_reminder' : plans.length ? 'installment_reminder' : 'khata_reminder'
-  const body = words.letter(messageLocale.nameOf(person), ...lines)
+  const body = phrases.letter(messageLocale.nameOf(debtor), ...lines)
   return phone && lines.length ? [{ topic, about: party_id, party: party_id, recipient: phone, body }] : []
 }
 
@@ -205,25 +213,25 @@ async function remindOfLending(
   { party_id }: RequestTo<'POST /payments/lending/:party_id/remind'>,
 ) {
   const { open_paisa: openLending } = await sumLending(tx, asker.shop, party_id)
-  const { phone, owed, ...person } = await readReminderRecipient(tx, asker.shop, party_id, openLending)
+  const { phone, owed, ...debtor } = await readReminderRecipient(tx, asker.shop, party_id, openLending)
   const promisedPayments = await tx.list<{ paisa: Paisa; day: Day }>(sql`
     select sum(open_paisa)::bigint as paisa, due_date as day from payment
     where shop_id = ${asker.shop} and party_id = ${party_id} and is_lending and direction = 'out' and open_paisa > 0
       and ${isNotOverdueSql(asker.day)} and voided_at is null
     group by due_date order by due_date`)
-  const { words, money, day, nameOf } = await readMessageLocale(tx, asker.shop)
-  const due = Math.min(owed, openLending - sumOf(promisedPayments, ({ paisa }) => paisa))
+  const { words: phrases, money: formatPaisa, day, nameOf } = await readMessageLocale(tx, asker.shop)
+  const dueLending = Math.min(owed, openLending - sumOf(promisedPayments, ({ paisa }) => paisa))
   const [nextPayment] = promisedPayments
-  const line =
-    due > 0
-      ? words.lending(money(due))
-      : words.lendingBy(money(Math.min(owed, nextPayment!.paisa)), day(nextPayment!.day))
+  const reminderLine =
+    dueLending > 0
+      ? phrases.lending(formatPaisa(dueLending))
+      : phrases.lendingBy(formatPaisa(Math.min(owed, nextPayment!.paisa)), day(nextPayment!.day))
   return queueMessage(tx, asker.shop, {
     topic: 'lending_reminder',
     about: party_id,
     party: party_id,
     recipient: phone,
-    body: words.letter(nameOf(person), line),
+    body: phrases.letter(nameOf(debtor), reminderLine),
   })
 }
 

@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { afterAll, beforeEach, expect, test } from 'vitest'
 import type { NotificationMessage } from '../../contract/settings/messages.ts'
 import { sql } from '../core/database/database.ts'
-import { declareChannels } from '../settings/sending.ts'
+import { saveAvailableChannels } from '../settings/sending.ts'
 import { startGateway } from '../testing/gateway.ts'
 import { addParty, aSale, buy, enterPhone, expectOk, phoneLine, sell, unitLine } from '../testing/goods.ts'
 import { closeTestApp, openTestApp, startShop, type TestUser, testApp } from '../testing/shop.ts'
@@ -291,7 +291,7 @@ test('a reminder that nobody has sent is gone the next day, and what was written
   await at('2031-03-04', '09:00')
   expect([gateway.texts.length, (await waiting(owner)).length]).toEqual([0, 2])
 
-  await declareChannels(database, environment)
+  await saveAvailableChannels(database, environment)
   await at('2031-03-04', '09:01')
   expect([gateway.texts.map(({ phone }) => phone), await waiting(owner)]).toEqual([['923214445557'], []])
 })

@@ -18,7 +18,7 @@ export interface UnitDeal extends Omit<Line, 'device_id'> {
   /** What is still owed for this unit. 0 if it was returned. The amounts of all lines add up to what is due on the bill. */
   remaining_paisa: Paisa
   /** The payments that were made after the bill, oldest first. Each has only the amount that was for this unit. */
-  payments: Omit<LaterPayment, 'device_id'>[]
+  payments: Omit<LaterPaymentPart, 'device_id'>[]
 }
 
 interface Bill {
@@ -33,7 +33,7 @@ interface Bill {
   upfront_paisa: Paisa
   due_paisa: Paisa
   lines: Line[]
-  payments: LaterPayment[]
+  payments: LaterPaymentPart[]
 }
 
 interface Line {
@@ -55,7 +55,7 @@ interface Line {
   } | null
 }
 
-interface LaterPayment {
+interface LaterPaymentPart {
   payment_id: string
   no: string
   day: Day
@@ -107,18 +107,18 @@ export async function listUnitDeals(
   return bills.flatMap(splitBillByUnit)
 }
 
-export function splitBillByUnit({ lines, payments, ...bill }: Bill): UnitDeal[] {
-  const listPaymentsFor = ({ device_id }: Line) =>
-    payments.filter((payment) => device_id && payment.device_id === device_id)
+export function splitBillByUnit({ lines, payments: paymentParts, ...bill }: Bill): UnitDeal[] {
+  const listPartsFor = ({ device_id }: Line) =>
+    paymentParts.filter((payment) => device_id && payment.device_id === device_id)
   const unreturnedAmounts = lines.map((line) => (line.returned ? 0 : line.agreed_paisa))
   const unpaidAmounts = splitDueByLine(
     bill.due_paisa,
     lines.map((line, index) => ({
       value_paisa: unreturnedAmounts[index]!,
-      paid_for_unit_paisa: sumPaid(listPaymentsFor(line)),
+      paid_for_unit_paisa: sumPaid(listPartsFor(line)),
     })),
   )
-  const initiallyOwed = splitInWholeRupees(
+  const initiallyOwedAmounts = splitInWholeRupees(
     Math.max(0, bill.total_paisa - bill.upfront_paisa),
     lines.map((line) => line.agreed_paisa),
   )
@@ -129,26 +129,26 @@ export function splitBillByUnit({ lines, payments, ...bill }: Bill): UnitDeal[] 
       0,
       line.agreed_paisa - (line.returned?.cleared_paisa ?? unpaidAmounts[index]!),
     )
-    const paymentsForUnit = listPaymentsFor(line)
+    const partsForUnit = listPartsFor(line)
     // How much was paid for this unit after the bill was saved. Payments for this unit count first, then payments that named no
     // phone.
     const paidLater = Math.max(
-      paid_paisa - (line.agreed_paisa - initiallyOwed[index]!),
-      Math.min(paid_paisa, sumPaid(paymentsForUnit)),
+      paid_paisa - (line.agreed_paisa - initiallyOwedAmounts[index]!),
+      Math.min(paid_paisa, sumPaid(partsForUnit)),
     )
-    const unitPayments = attributeToPayments(payments, paidLater, [
-      paymentsForUnit,
-      payments.filter((payment) => !payment.device_id),
-      payments,
+    const attributedParts = attributeToPaymentParts(paymentParts, paidLater, [
+      partsForUnit,
+      paymentParts.filter((payment) => !payment.device_id),
+      paymentParts,
     ])
     return {
       ...line,
       device_id: line.device_id,
       bill: { ...bill, is_shared: lines.length > 1 },
-      upfront_paisa: paid_paisa - sumPaid(unitPayments),
+      upfront_paisa: paid_paisa - sumPaid(attributedParts),
       paid_paisa,
       remaining_paisa: unpaidAmounts[index]!,
-      payments: unitPayments,
+      payments: attributedParts,
     }
   })
 }
@@ -159,30 +159,29 @@ const sumPaid = (payments: { amount_paisa: Paisa }[]) => sumOf(payments, (paymen
  * Finds the payments from which an amount came. The first group is used up before the next one. Within a group, each payment
  * gives a part in proportion to its size.
  */
-function attributeToPayments(
-  payments: LaterPayment[],
+function attributeToPaymentParts(
+  paymentParts: LaterPaymentPart[],
   amount: Paisa,
-  groups: LaterPayment[][],
+  paymentGroups: LaterPaymentPart[][],
 ): UnitDeal['payments'] {
-  const shareByPayment = new Map<LaterPayment, Paisa>()
+  const shareByPart = new Map<LaterPaymentPart, Paisa>()
   let remainingAmount = amount
-  for (const group of groups) {
-    const unusedPayments = group.filter((payment) => !shareByPayment.has(payment))
-    const groupAmount = Math.min(remainingAmount, sumPaid(unusedPayments))
+  for (const group of paymentGroups) {
+    const unusedParts = group.filter((part) => !shareByPart.has(part))
+    const groupAmount = Math.min(remainingAmount, sumPaid(unusedParts))
     const shares = splitInWholeRupees(
       groupAmount,
-      unusedPayments.map((payment) => payment.amount_paisa),
+      unusedParts.map((part) => part.amount_paisa),
     )
-    for (const [index, payment] of unusedPayments.entries()) shareByPayment.set(payment, shares[index]!)
+    for (const [index, part] of unusedParts.entries()) shareByPart.set(part, shares[index]!)
     remainingAmount -= groupAmount
   }
   // Combine the parts of a payment that named several phones.
   const combinedPayments = new Map<string, UnitDeal['payments'][number]>()
-  for (const payment of payments) {
-    const { device_id, ...paymentFields } = payment
-    const amount_paisa =
-      (combinedPayments.get(payment.payment_id)?.amount_paisa ?? 0) + shareByPayment.get(payment)!
-    if (amount_paisa) combinedPayments.set(payment.payment_id, { ...paymentFields, amount_paisa })
+  for (const part of paymentParts) {
+    const { device_id, ...paymentFields } = part
+    const amount_paisa = (combinedPayments.get(part.payment_id)?.amount_paisa ?? 0) + shareByPart.get(part)!
+    if (amount_paisa) combinedPayments.set(part.payment_id, { ...paymentFields, amount_paisa })
   }
   return [...combinedPayments.values()]
 }

@@ -12,8 +12,12 @@ import { dayInPeriodSql, readPeriod, shopDaySql } from '../core/periods.ts'
 /** Attendance ("hazri"): users check in and out themselves, and the owner marks the days on which nobody did. */
 export const attendance = defineRoutes((on) => {
   on.get('/attendance/today', { who: shopStaff }, async (tx, asker) => {
-    const ownDay = await findOwnAttendance(tx, asker)
-    return { record: ownDay ? { in_at: ownDay.in_at, out_at: ownDay.out_at, hours: ownDay.hours } : null }
+    const ownAttendance = await findOwnAttendance(tx, asker)
+    return {
+      record: ownAttendance
+        ? { in_at: ownAttendance.in_at, out_at: ownAttendance.out_at, hours: ownAttendance.hours }
+        : null,
+    }
   })
   on.post('/attendance/check-in', { who: shopStaff, idempotent: true }, checkIn)
   on.post('/attendance/check-out', { who: shopStaff, idempotent: true }, checkOut)
@@ -47,16 +51,19 @@ async function checkIn(tx: Transaction, asker: Asker) {
 }
 
 async function checkOut(tx: Transaction, asker: Asker) {
-  const ownDay = await findOwnAttendance(tx, asker)
-  if (!ownDay) throw new Refusal('not_checked_in')
-  if (ownDay.out_at) throw new Refusal('already_checked_out')
+  const ownAttendance = await findOwnAttendance(tx, asker)
+  if (!ownAttendance) throw new Refusal('not_checked_in')
+  if (ownAttendance.out_at) throw new Refusal('already_checked_out')
   await tx.run(sql`
     update attendance set out_at = greatest(in_at, ${asker.at})
-    where shop_id = ${asker.shop} and user_id = ${asker.user.id} and day = ${ownDay.day}`)
+    where shop_id = ${asker.shop} and user_id = ${asker.user.id} and day = ${ownAttendance.day}`)
   await logActivity(tx, asker, { action: 'check_out', entity: 'attendance', ref: asker.user.name })
 }
 
-/** The days and hours of each user in a period, including former staff. */
+/**
+ * The days and hours of each user in a period, including former staff. `missing`: days since the user was added that nobody has
+ * marked.
+ */
 function summarizeAttendance(
   tx: Transaction,
   { shop, day }: Asker,

@@ -6,7 +6,7 @@ import { anonymous, defineRoutes, shopStaff, signedIn } from '../core/http/reque
 import { queueMessage, readLastSentAt } from '../core/messages.ts'
 import { countOrRefuseAttempt } from './attempts.ts'
 import { consumeConfirmation } from './one-time-codes.ts'
-import { hashSecret } from './secrets.ts'
+import { hashCredential } from './secrets.ts'
 import { endSignIns, signIn } from './sessions.ts'
 import { deleteWrongAttempts, verifyUser } from './verify-user.ts'
 
@@ -17,7 +17,7 @@ export const credentials = defineRoutes((on) => {
 
   on.put('/me/pin', signedInRoute, async (database, { user, browser, signInId }, { password, pin }) => {
     await verifyUser(database, browser, user.phone, 'password', password)
-    const hash = await hashSecret(pin)
+    const hash = await hashCredential(pin)
     await database.transaction((tx) =>
       setPin(tx, user.id, hash, { by: 'self', agent: browser.agent }, signInId),
     )
@@ -26,7 +26,7 @@ export const credentials = defineRoutes((on) => {
   on.put('/me/password', signedInRoute, async (database, asker, request) => {
     const { user, browser, signInId } = asker
     await verifyUser(database, browser, user.phone, 'password', request.current_password)
-    const hash = await hashSecret(request.new_password)
+    const hash = await hashCredential(request.new_password)
     await database.transaction((tx) =>
       setPassword(tx, user.id, hash, { by: 'self', agent: browser.agent }, signInId),
     )
@@ -35,7 +35,7 @@ export const credentials = defineRoutes((on) => {
   on.post('/auth/reset-password', publicRoute, async (database, visitor, request) => {
     const { phone, otp_token, password } = request
     await database.transaction((tx) => consumeConfirmation(tx, phone, 'reset', otp_token))
-    const hash = await hashSecret(password)
+    const hash = await hashCredential(password)
     return database.transaction(async (tx) => {
       const user = await tx.one<{ id: string }>(sql`select id from app_user where phone = ${phone}`)
       await setPassword(tx, user.id, hash, { by: 'code', agent: visitor.browser.agent })

@@ -59,7 +59,7 @@ export const fingerprint = (environment: Environment) =>
         select credential_id as id from fingerprint_key where user_id = ${user.id} and kind = 'passkey'`)
       const options = await generateRegistrationOptions({
         rpName: 'Veltora',
-        rpID: expectedSite(environment, host).expectedRPID,
+        rpID: findExpectedSite(environment, host).expectedRPID,
         userID: new TextEncoder().encode(user.id),
         userName: user.phone,
         userDisplayName: user.name,
@@ -75,8 +75,8 @@ export const fingerprint = (environment: Environment) =>
       const { registrationInfo } = await verifyRegistrationResponse({
         response: request.credential as unknown as RegistrationResponseJSON,
         expectedChallenge: challenge ?? '',
-        ...expectedSite(environment, host),
-      }).catch(unverified)
+        ...findExpectedSite(environment, host),
+      }).catch(toUnverifiedResult)
       if (!challenge || !registrationInfo) return new Refusal('fingerprint_unconfirmed')
       const { id, publicKey, counter } = registrationInfo.credential
       // The browser stores this id. It needs the id to delete the key when the user switches the fingerprint off.
@@ -87,7 +87,7 @@ export const fingerprint = (environment: Environment) =>
     })
 
     on.post('/auth/passkey/login-options', publicRoute, async (tx, { host }) => {
-      const { expectedRPID: rpID } = expectedSite(environment, host)
+      const { expectedRPID: rpID } = findExpectedSite(environment, host)
       const options = await generateAuthenticationOptions({ rpID, userVerification: 'required' })
       return { options, token: await saveChallenge(tx, options.challenge, null) }
     })
@@ -105,8 +105,8 @@ export const fingerprint = (environment: Environment) =>
           publicKey: Buffer.from(key.public_key, 'base64url'),
           counter: key.counter,
         },
-        ...expectedSite(environment, visitor.host),
-      }).catch(unverified)
+        ...findExpectedSite(environment, visitor.host),
+      }).catch(toUnverifiedResult)
       if (!verified || !authenticationInfo) return new Refusal('fingerprint_unknown')
       await tx.run(sql`
           update fingerprint_key set counter = ${authenticationInfo.newCounter}, last_used_at = now() where id = ${key.id}`)
@@ -115,10 +115,14 @@ export const fingerprint = (environment: Environment) =>
   })
 
 // The library throws an error if a passkey doesn't match. This result replaces the error.
-const unverified = () => ({ verified: false, registrationInfo: undefined, authenticationInfo: undefined })
+const toUnverifiedResult = () => ({
+  verified: false,
+  registrationInfo: undefined,
+  authenticationInfo: undefined,
+})
 
 /** The site that a passkey must belong to: `PUBLIC_URL` if it is set, otherwise the host of this request. */
-function expectedSite({ PUBLIC_URL }: Environment, host: string) {
+function findExpectedSite({ PUBLIC_URL }: Environment, host: string) {
   const possibleUrls = PUBLIC_URL ? [PUBLIC_URL] : [`https://${host}`, `http://${host}`]
   if (!possibleUrls.every((url) => URL.canParse(url))) throw new Refusal('unreadable')
   const urls = possibleUrls.map((url) => new URL(url))

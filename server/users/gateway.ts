@@ -3,10 +3,10 @@ import { postJson } from '../core/external-services.ts'
 import { toInternationalNumber } from '../core/messages.ts'
 
 /**
- * The result of sending a message. `taken`: the message service has accepted it. An `unclear` message may have arrived, so it must
+ * The result of sending a message. `accepted`: the message service has accepted it. An `unclear` message may have arrived, so it must
  * not be sent again automatically.
  */
-export type SendResult = { is: 'taken' } | { is: 'refused' | 'unclear'; cause: string }
+export type SendResult = { is: 'accepted' } | { is: 'refused' | 'unclear'; cause: string }
 
 /** Sends a text to a phone number, by WhatsApp or SMS. */
 export type SendText = (phone: string, text: string) => Promise<SendResult>
@@ -28,7 +28,7 @@ export function createMessageGateway({
     if (reply.is !== 'answered')
       return { is: reply.is === 'unreachable' ? 'refused' : 'unclear', cause: reply.cause }
     const { status } = reply
-    if (status >= 200 && status < 300) return { is: 'taken' }
+    if (status >= 200 && status < 300) return { is: 'accepted' }
     // A proxy answers 504 if the gateway was too slow. The gateway may have sent the message.
     return { is: status === 504 ? 'unclear' : 'refused', cause: `It answered ${status}` }
   }

@@ -1,6 +1,6 @@
 import { logActivity } from '../core/activity.ts'
 import { rawSql, sql, type Transaction } from '../core/database/database.ts'
-import { lockBusiness } from '../core/http/gate.ts'
+import { lockBusinessForWrite } from '../core/http/gate.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import type { SignedIn } from '../core/http/requests.ts'
 import { endSignIns } from './sessions.ts'
@@ -19,7 +19,7 @@ export async function changeOwnerSignInNumber(tx: Transaction, previousNumber: s
   if (!owner) throw new Refusal('no_such_owner', { phone: previousNumber })
   if (await tx.find(sql`select 1 as taken from app_user where phone = ${newNumber}`))
     throw new Refusal('staff_phone_taken')
-  await lockBusiness(tx, owner.business)
+  await lockBusinessForWrite(tx, owner.business)
   await deleteWrongAttempts(tx, owner.id)
   await tx.run(sql`delete from one_time_code where phone in (${previousNumber}, ${newNumber})`)
   await tx.run(sql`update app_user set phone = ${newNumber} where id = ${owner.id}`)

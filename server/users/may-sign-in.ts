@@ -1,4 +1,4 @@
-import { shopClock } from '../../contract/days.ts'
+import { shopTimeOfDay } from '../../contract/days.ts'
 import { describeBrowser } from '../../contract/users/browsers.ts'
 import type { Role } from '../../contract/users/users.ts'
 import { sql, type Transaction } from '../core/database/database.ts'
@@ -29,7 +29,7 @@ export async function findSignInRefusal(
     return new Refusal('fingerprint_off')
   return (
     findHoursRefusal(user) ??
-    (user.device_approval ? findDeviceRefusal(tx, user, { ...browser, hash: deviceHash }) : undefined)
+    (user.device_approval ? saveDeviceAndFindRefusal(tx, user, { ...browser, hash: deviceHash }) : undefined)
   )
 }
 
@@ -92,7 +92,7 @@ const readSignInRules = (tx: Transaction, userId: string) =>
     where app_user.id = ${userId}`)
 
 function findHoursRefusal({ hours_on, hours_from, hours_to }: SignInRules) {
-  if (!hours_on || isWithinHours(shopClock(new Date()), hours_from, hours_to)) return
+  if (!hours_on || isWithinHours(shopTimeOfDay(new Date()), hours_from, hours_to)) return
   return new Refusal('outside_hours', { from: hours_from, to: hours_to })
 }
 
@@ -107,7 +107,7 @@ export function isWithinHours(time: string, from: string, to: string): boolean {
 /**
  * Refuses a device that the owner hasn't approved. An unknown device is saved, so that he can approve it for all of his staff.
  */
-async function findDeviceRefusal(
+async function saveDeviceAndFindRefusal(
   tx: Transaction,
   { id: userId, business }: SignInRules,
   { hash, agent, ip }: SignInDevice,

@@ -7,7 +7,7 @@ import { Refusal } from '../core/http/refusal.ts'
 import { anonymous, defineRoutes, type RequestTo } from '../core/http/requests.ts'
 import { countOrRefuseAttempt, deleteAttempts } from './attempts.ts'
 import { createMessageGateway, type SendText } from './gateway.ts'
-import { createToken, hashSecret, hashToken, verifySecret } from './secrets.ts'
+import { createToken, hashCredential, hashToken, verifyCredential } from './secrets.ts'
 
 type Purpose = 'signup' | 'reset'
 const publicRoute = { who: anonymous, unlogged: true, ownTransactions: true } as const
@@ -45,7 +45,7 @@ export const oneTimeCodes = (environment: Environment) =>
             returning code_hash`),
       )
       if (!sentCode) throw new Refusal('code_over')
-      if (!(await verifySecret(code, sentCode.code_hash))) throw new Refusal('code_wrong')
+      if (!(await verifyCredential(code, sentCode.code_hash))) throw new Refusal('code_wrong')
       const otp_token = createToken()
       await database.transaction((tx) =>
         tx.run(sql`
@@ -66,7 +66,7 @@ async function sendCode(
     { key: `codes to ${phone}`, freeAttempts: 1, hours: 24 },
   ])
   const code = String(randomInt(1_000_000)).padStart(6, '0')
-  const hash = await hashSecret(code)
+  const hash = await hashCredential(code)
   await database.transaction((tx) =>
     tx.run(sql`
       insert into one_time_code (phone, purpose, code_hash, attempts_left, expires_at)
@@ -75,7 +75,7 @@ async function sendCode(
         code_hash = excluded.code_hash, attempts_left = excluded.attempts_left, expires_at = excluded.expires_at, proof_hash = null`),
   )
   const sendResult = await sendText(phone, codeTexts[lang](code))
-  if (sendResult.is === 'taken') return
+  if (sendResult.is === 'accepted') return
   logServiceFailure('The message gateway, for a code', null, sendResult.cause)
   if (sendResult.is === 'refused') await database.transaction((tx) => deleteAttempts(tx, attemptIds))
   throw new Refusal('code_not_sent')

@@ -16,13 +16,13 @@ export const security = defineRoutes((on) => {
   on.get('/security', { who: owner }, readSecurity)
   on.put('/security/rules', { who: owner }, saveSignInRules)
   on.post('/security/devices/:id/approve', { who: owner, idempotent: true }, (tx, asker, { id }) =>
-    decideDevice(tx, asker, id, 'approve'),
+    changeDeviceApproval(tx, asker, id, 'approve'),
   )
   on.post('/security/devices/:id/reject', { who: owner, idempotent: true }, (tx, asker, { id }) =>
-    decideDevice(tx, asker, id, 'reject'),
+    changeDeviceApproval(tx, asker, id, 'reject'),
   )
   on.post('/security/devices/:id/revoke', { who: owner, idempotent: true }, (tx, asker, { id }) =>
-    decideDevice(tx, asker, id, 'revoke'),
+    changeDeviceApproval(tx, asker, id, 'revoke'),
   )
   on.post('/security/logout-staff', { who: owner, idempotent: true }, async (tx, asker) => {
     // Sign the staff out in every branch of the business, not only in this shop.
@@ -87,7 +87,7 @@ async function saveSignInRules(tx: Transaction, asker: Asker, rules: RequestTo<'
  * Approves, rejects or revokes a device. Rejecting and revoking also sign out the staff on that device. A revoked device needs a
  * new approval.
  */
-async function decideDevice(
+async function changeDeviceApproval(
   tx: Transaction,
   asker: Asker,
   id: string,

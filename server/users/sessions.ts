@@ -72,7 +72,7 @@ export async function refreshTokens(
   refreshToken: string,
 ): Promise<AuthTokens | Refusal> {
   const refreshTokenHash = hashToken(refreshToken)
-  const session = await tx.find<{ sign_in: string; user: string; replaces: string | null }>(sql`
+  const signInRow = await tx.find<{ sign_in: string; user: string; replaces: string | null }>(sql`
     select sign_in.id as sign_in, app_user.id as user, token.replaces
     from sign_in_token token
     join sign_in on sign_in.id = token.sign_in_id and sign_in.ended_at is null
@@ -80,19 +80,21 @@ export async function refreshTokens(
     left join business on business.id = app_user.business_id
     where token.hash = ${refreshTokenHash} and token.kind = 'refresh' and token.expires_at > now() and business.deleted_at is null
       and (device_hash is null or device_hash = ${browser.key && hashToken(browser.key)})`)
-  if (!session) throw new Refusal('signed_out')
-  const refusal = await findForcedSignOut(tx, session.user)
+  if (!signInRow) throw new Refusal('signed_out')
+  const refusal = await findForcedSignOut(tx, signInRow.user)
   if (refusal) {
-    await tx.run(sql`update sign_in set ended_at = now(), end_reason = 'rules' where id = ${session.sign_in}`)
+    await tx.run(
+      sql`update sign_in set ended_at = now(), end_reason = 'rules' where id = ${signInRow.sign_in}`,
+    )
     return refusal
   }
-  if (session.replaces) await deleteReplacedToken(tx, session.replaces)
+  if (signInRow.replaces) await deleteReplacedToken(tx, signInRow.replaces)
   // Keep the old token for a day. If the device didn't receive the answer, it has no other token.
   await tx.run(
     sql`update sign_in_token set expires_at = least(expires_at, now() + interval '1 day') where hash = ${refreshTokenHash}`,
   )
-  await tx.run(sql`delete from sign_in_token where sign_in_id = ${session.sign_in} and expires_at < now()`)
-  return issueTokens(tx, session.sign_in, refreshTokenHash)
+  await tx.run(sql`delete from sign_in_token where sign_in_id = ${signInRow.sign_in} and expires_at < now()`)
+  return issueTokens(tx, signInRow.sign_in, refreshTokenHash)
 }
 
 /**

@@ -1,10 +1,10 @@
 import { randomUUID } from 'node:crypto'
 import { expect, test } from 'vitest'
-import { shopClock } from '../../contract/days.ts'
+import { shopTimeOfDay } from '../../contract/days.ts'
 import { sql } from '../core/database/database.ts'
 import { newPhoneNumber, sendRequest, startShop, type TestShop, testApp } from '../testing/shop.ts'
 import { isWithinHours } from './may-sign-in.ts'
-import { hashSecret, hashToken } from './secrets.ts'
+import { hashCredential, hashToken } from './secrets.ts'
 
 const password = 'mera-password'
 
@@ -30,7 +30,7 @@ const logIn = (phone: string, secret = password, from: { device?: string; addres
 
 async function hireWithPassword(shop: TestShop) {
   const staff = await shop.hire('salesman')
-  const hash = await hashSecret(password)
+  const hash = await hashCredential(password)
   const { database } = await testApp()
   const { phone } = await database.transaction((tx) =>
     tx.one<{ phone: string }>(
@@ -247,7 +247,7 @@ test('outside the sign-in hours staff can neither log in nor stay, and the owner
   const salesman = await hireWithPassword(shop)
   const { tokens } = (await logIn(salesman.phone)).body
 
-  const minutes = (later: number) => shopClock(new Date(Date.now() + later * 60_000))
+  const minutes = (later: number) => shopTimeOfDay(new Date(Date.now() + later * 60_000))
   await setRules(shop, { hours_on: true, hours_from: minutes(60), hours_to: minutes(-60) })
   expect(await logIn(salesman.phone)).toMatchObject({ status: 403, code: 'outside_hours' })
   expect((await sendRequest('/auth/refresh', tokens)).code).toBe('outside_hours')

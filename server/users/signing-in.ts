@@ -6,9 +6,9 @@ import { countOrRefuseAttempt } from './attempts.ts'
 import { createBusiness } from './businesses.ts'
 import { logCredentialChange } from './credentials.ts'
 import { consumeConfirmation } from './one-time-codes.ts'
-import { hashSecret, hashToken } from './secrets.ts'
+import { hashCredential, hashToken } from './secrets.ts'
 import { refreshTokens, signIn } from './sessions.ts'
-import { readVerifiedUser, verifyUser } from './verify-user.ts'
+import { readVerifiedUserId, verifyUser } from './verify-user.ts'
 
 // These routes open their own transactions, so that none stays open during the slow hashing of passwords. They write no activity
 // entry (`unlogged`), because no shop is known yet.
@@ -17,16 +17,16 @@ const publicRoute = { who: anonymous, unlogged: true, ownTransactions: true } as
 export const signingIn = (environment: Environment) =>
   defineRoutes((on) => {
     on.post('/auth/login', publicRoute, async (database, visitor, { phone, password }) => {
-      const verifiedSecret = await verifyUser(database, visitor.browser, phone, 'password', password)
+      const verifiedCredential = await verifyUser(database, visitor.browser, phone, 'password', password)
       return database.transaction(async (tx) =>
-        signIn(tx, await readVerifiedUser(tx, verifiedSecret), 'password', visitor),
+        signIn(tx, await readVerifiedUserId(tx, verifiedCredential), 'password', visitor),
       )
     })
 
     on.post('/auth/pin-login', publicRoute, async (database, visitor, { phone, pin }) => {
-      const verifiedSecret = await verifyUser(database, visitor.browser, phone, 'pin', pin)
+      const verifiedCredential = await verifyUser(database, visitor.browser, phone, 'pin', pin)
       return database.transaction(async (tx) =>
-        signIn(tx, await readVerifiedUser(tx, verifiedSecret), 'pin', visitor),
+        signIn(tx, await readVerifiedUserId(tx, verifiedCredential), 'pin', visitor),
       )
     })
 
@@ -39,7 +39,7 @@ export const signingIn = (environment: Environment) =>
         { key: `signup of ${phone}`, freeAttempts: 10, hours: 24 },
         { key: `signups from ${visitor.browser.ip}`, freeAttempts: 10, hours: 24 },
       ])
-      const password_hash = await hashSecret(request.password)
+      const password_hash = await hashCredential(request.password)
       return database.transaction(async (tx) => {
         if (needsConfirmation) await consumeConfirmation(tx, phone, 'signup', otp_token ?? '')
         const { user } = await createBusiness(tx, { ...request, password_hash })

@@ -4,7 +4,7 @@ import { type Database, sql, type Transaction } from '../core/database/database.
 import { Refusal } from '../core/http/refusal.ts'
 import { type Asker, defineRoutes, owner, type RequestTo, type SignedIn } from '../core/http/requests.ts'
 import { logCredentialChange, setPassword } from './credentials.ts'
-import { hashSecret } from './secrets.ts'
+import { hashCredential } from './secrets.ts'
 import { endSignIns } from './sessions.ts'
 
 export const staff = defineRoutes((on) => {
@@ -15,7 +15,7 @@ export const staff = defineRoutes((on) => {
   on.patch('/staff/:id', { who: owner, prepare: hashNewPassword }, changeStaff)
   on.post(
     '/staff',
-    { who: owner, idempotent: true, prepare: hashSecrets },
+    { who: owner, idempotent: true, prepare: hashPasswordAndPin },
     (tx, asker, { name, phone, role }, hashes) => addStaff(tx, asker, { name, phone, role, ...hashes }),
   )
 })
@@ -31,12 +31,12 @@ const findStaff = (tx: Transaction, shop: string, id: string) =>
 const staffColumns = sql`id, name, phone, role, is_active`
 
 /** Hashes the password and the PIN before the transaction begins, because hashing takes long on purpose. */
-async function hashSecrets(_: Database, __: Asker, { password, pin }: RequestTo<'POST /staff'>) {
-  return { password_hash: await hashSecret(password), pin_hash: pin ? await hashSecret(pin) : null }
+async function hashPasswordAndPin(_: Database, __: Asker, { password, pin }: RequestTo<'POST /staff'>) {
+  return { password_hash: await hashCredential(password), pin_hash: pin ? await hashCredential(pin) : null }
 }
 
 async function hashNewPassword(_: Database, __: Asker, { password }: RequestTo<'PATCH /staff/:id'>) {
-  return password ? hashSecret(password) : null
+  return password ? hashCredential(password) : null
 }
 
 /**
@@ -82,9 +82,10 @@ type NewUser = Pick<StaffUser, 'name' | 'phone' | 'role'> & {
 async function addStaff(tx: Transaction, asker: Asker, newUser: NewUser) {
   const existingUser = await tx.find<StaffUser>(sql`
     select ${staffColumns} from app_user where phone = ${newUser.phone} and business_id = ${asker.business}`)
-  const worksHere = existingUser && (await findStaff(tx, asker.shop, existingUser.id))
-  if (worksHere && !existingUser.is_active) throw new Refusal('staff_disabled', { name: existingUser.name })
-  const userOfOtherBranch = worksHere ? undefined : existingUser
+  const userOfThisBranch = existingUser && (await findStaff(tx, asker.shop, existingUser.id))
+  if (userOfThisBranch && !existingUser.is_active)
+    throw new Refusal('staff_disabled', { name: existingUser.name })
+  const userOfOtherBranch = userOfThisBranch ? undefined : existingUser
   const user = userOfOtherBranch ?? (await addUser(tx, asker, newUser))
   await tx.run(sql`insert into shop_member (shop_id, user_id) values (${asker.shop}, ${user.id})`)
   await logActivity(tx, asker, { action: 'create', entity: 'user', ref: user.name })
@@ -101,8 +102,8 @@ async function addUser(
     values (${asker.business}, ${name}, ${phone}, ${role}, ${password_hash}, ${pin_hash})
     on conflict (phone) do nothing returning ${staffColumns}`)
   if (!user) throw new Refusal('staff_phone_taken')
-  const by = changedBy(asker)
-  await logCredentialChange(tx, user.id, 'password', 'set', by)
-  if (pin_hash) await logCredentialChange(tx, user.id, 'pin', 'set', by)
+  const changeAuthor = changedBy(asker)
+  await logCredentialChange(tx, user.id, 'password', 'set', changeAuthor)
+  if (pin_hash) await logCredentialChange(tx, user.id, 'pin', 'set', changeAuthor)
   return user
 }

@@ -2,7 +2,7 @@ import { type Database, sql, type Transaction } from '../core/database/database.
 import { Refusal } from '../core/http/refusal.ts'
 import type { Visitor } from '../core/http/requests.ts'
 import { countOrRefuseAttempt, deleteAttempts } from './attempts.ts'
-import { hashToken, verifySecret } from './secrets.ts'
+import { hashToken, verifyCredential } from './secrets.ts'
 
 const attemptLimits = {
   password: { hours: 24 },
@@ -11,7 +11,7 @@ const attemptLimits = {
 }
 
 /** A password or PIN that was right. `hash`: the saved hash with which it was compared. */
-interface VerifiedSecret {
+interface VerifiedCredential {
   userId: string
   kind: 'password' | 'pin'
   hash: string
@@ -21,14 +21,14 @@ interface VerifiedSecret {
  * Returns the user of a verified password or PIN, or refuses if it was changed in the meantime. Call this function in the
  * transaction that saves the new session: a password change then waits for it, and ends this session, too.
  */
-export async function readVerifiedUser(
+export async function readVerifiedUserId(
   tx: Transaction,
-  { userId, kind, hash }: VerifiedSecret,
+  { userId, kind, hash }: VerifiedCredential,
 ): Promise<string> {
-  const isUnchanged = await tx.find(sql`
+  const unchangedUser = await tx.find(sql`
     select id from app_user
     where id = ${userId} and ${kind === 'pin' ? sql`pin_hash` : sql`password_hash`} = ${hash} for no key update`)
-  if (!isUnchanged) throw new Refusal('bad_credentials')
+  if (!unchangedUser) throw new Refusal('bad_credentials')
   return userId
 }
 
@@ -46,8 +46,8 @@ export async function verifyUser(
   browser: Visitor['browser'],
   phone: string,
   kind: 'password' | 'pin',
-  secret: string,
-): Promise<VerifiedSecret> {
+  passwordOrPin: string,
+): Promise<VerifiedCredential> {
   const user = await database.transaction((tx) =>
     tx.find<{ id: string; hash: string | null; knows_device: boolean; is_vouched: boolean }>(sql`
       select id, case ${kind} when 'pin' then pin_hash else password_hash end as hash,
@@ -66,7 +66,7 @@ export async function verifyUser(
     // The limit is higher for network addresses: thousands of phones can share the address of a mobile network.
     ...(user?.knows_device ? [] : [{ key: `secrets from ${browser.ip}`, freeAttempts: 50, hours: 1 }]),
   ])
-  if (!(await verifySecret(secret, user?.hash)) || !user) throw new Refusal('bad_credentials')
+  if (!(await verifyCredential(passwordOrPin, user?.hash)) || !user) throw new Refusal('bad_credentials')
   // A correct password resets the count of wrong attempts, but a correct PIN doesn't. Otherwise, on a shared till, the staff
   // could guess ten more PINs each time the owner signs in.
   await database.transaction((tx) =>

@@ -62,11 +62,11 @@ export function ItemForm({
   )
   const [variants, setVariants] = useState<ChosenVariant[]>([])
   const [showsMore, setShowsMore] = useState(false)
-  const field: ItemFields['field'] = (name) => ({
+  const fieldProps: ItemFields['fieldProps'] = (name) => ({
     value: values[name],
     onChange: (value) => setValues((previousValues) => ({ ...previousValues, [name]: value })),
   })
-  const fields = { values, field }
+  const formProps = { values, fieldProps }
 
   const { save, mutation } = useSaveItem(item, { values, variants, variantAttribute, isBuying }, onDone)
 
@@ -102,7 +102,7 @@ export function ItemForm({
         maxLength={150}
         autoComplete="off"
         autoFocus={isNew && !libraryItem}
-        {...field('name')}
+        {...fieldProps('name')}
       />
       {isNew && (
         <ItemLibraryHits
@@ -114,7 +114,7 @@ export function ItemForm({
       {isNew && <SimilarItems name={values.name} brand={values.brand} color={values.color} />}
       {isBuying ? (
         <PurchaseFields
-          {...fields}
+          {...formProps}
           isKindKnown={chosenLibraryItem !== undefined}
           hasVariants={variants.length > 0}
           showsMore={showsMore}
@@ -122,7 +122,7 @@ export function ItemForm({
           {variantsEditor}
         </PurchaseFields>
       ) : (
-        <StockFields {...fields} isNew={isNew} hasVariants={variants.length > 0}>
+        <StockFields {...formProps} isNew={isNew} hasVariants={variants.length > 0}>
           {isNew && variantsEditor}
         </StockFields>
       )}
@@ -132,8 +132,8 @@ export function ItemForm({
         // Don't close the section while one of its fields is invalid. Focus that field instead.
         onClick={() => (showsMore && focusInvalidField()) || setShowsMore(!showsMore)}
       />
-      {showsMore && !isBuying && <BrandAndQuality {...fields} />}
-      {showsMore && <MoreDetails {...fields} />}
+      {showsMore && !isBuying && <BrandAndQuality {...formProps} />}
+      {showsMore && <MoreDetails {...formProps} />}
       {values.price && Number(values.min_price) > Number(values.price) && (
         <Alert kind="info" text="acc.underMinimum" />
       )}
@@ -152,8 +152,8 @@ export function ItemForm({
   )
 }
 
-const ReorderLevelField = ({ field }: ItemFields) => (
-  <NumberField label="acc.reorder" help="items.reorder" decimals={0} {...field('reorder_level')} />
+const ReorderLevelField = ({ fieldProps }: ItemFields) => (
+  <NumberField label="acc.reorder" help="items.reorder" decimals={0} {...fieldProps('reorder_level')} />
 )
 
 interface PurchaseFieldsProps extends ItemFields {
@@ -166,35 +166,41 @@ interface PurchaseFieldsProps extends ItemFields {
 }
 
 /** The numbered steps for an item that is being bought. */
-function PurchaseFields({ isKindKnown, hasVariants, showsMore, children, ...fields }: PurchaseFieldsProps) {
-  const { values, field } = fields
-  const [changesKind, setChangesKind] = useState(false)
+function PurchaseFields({
+  isKindKnown,
+  hasVariants,
+  showsMore,
+  children,
+  ...formProps
+}: PurchaseFieldsProps) {
+  const { values, fieldProps } = formProps
+  const [isChangingKind, setChangingKind] = useState(false)
   return (
     <>
       <Text text="buy.s2" bold className="-mb-2" />
-      {isKindKnown && !changesKind ? (
+      {isKindKnown && !isChangingKind ? (
         <div className="flex items-center gap-3">
           <ChoiceChips
             options={[{ value: values.category, text: itemKindLabel(values.category) }]}
             value={values.category}
-            onChange={() => setChangesKind(true)}
+            onChange={() => setChangingKind(true)}
           />
-          <InlineButton text="buy.kindChange" onClick={() => setChangesKind(true)} />
+          <InlineButton text="buy.kindChange" onClick={() => setChangingKind(true)} />
         </div>
       ) : (
-        <ItemKindChips {...field('category')} />
+        <ItemKindChips {...fieldProps('category')} />
       )}
       {children}
       <Text text="buy.s4" bold className="-mb-3" />
       <SideBySide>
         {!hasVariants && (
-          <NumberField label="buy.qty" decimals={0} placeholder="1" {...field('opening_qty')} />
+          <NumberField label="buy.qty" decimals={0} placeholder="1" {...fieldProps('opening_qty')} />
         )}
-        <AmountField compact label="buy.cost" {...field('opening_cost')} />
-        <AmountField compact label="items.sellPrice" help="items.price" {...field('price')} />
-        {showsMore && <ReorderLevelField {...fields} />}
+        <AmountField compact label="buy.cost" {...fieldProps('opening_cost')} />
+        <AmountField compact label="items.sellPrice" help="items.price" {...fieldProps('price')} />
+        {showsMore && <ReorderLevelField {...formProps} />}
       </SideBySide>
-      {showsMore && <BrandAndQuality {...fields} />}
+      {showsMore && <BrandAndQuality {...formProps} />}
     </>
   )
 }
@@ -207,24 +213,29 @@ interface StockFieldsProps extends ItemFields {
 }
 
 /** The kind and the price of an item, and for a new one the pieces that the shop already has. */
-function StockFields({ isNew, hasVariants, children, ...fields }: StockFieldsProps) {
-  const { field } = fields
+function StockFields({ isNew, hasVariants, children, ...formProps }: StockFieldsProps) {
+  const { fieldProps } = formProps
   return (
     <>
-      <ItemKindChips label="acc.category" help="items.category" {...field('category')} />
+      <ItemKindChips label="acc.category" help="items.category" {...fieldProps('category')} />
       <SideBySide>
-        <AmountField compact label="acc.price" help="items.price" {...field('price')} />
-        <ReorderLevelField {...fields} />
+        <AmountField compact label="acc.price" help="items.price" {...fieldProps('price')} />
+        <ReorderLevelField {...formProps} />
         {isNew && !hasVariants && (
           <NumberField
             label="acc.openingQty"
             help="items.openingQty"
             decimals={0}
-            {...field('opening_qty')}
+            {...fieldProps('opening_qty')}
           />
         )}
         {isNew && (
-          <AmountField compact label="acc.openingCost" help="items.openingCost" {...field('opening_cost')} />
+          <AmountField
+            compact
+            label="acc.openingCost"
+            help="items.openingCost"
+            {...fieldProps('opening_cost')}
+          />
         )}
       </SideBySide>
       {children}

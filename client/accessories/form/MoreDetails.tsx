@@ -27,7 +27,7 @@ export const SideBySide = ({ children }: { children: ReactNode }) => (
   <div className="grid grid-cols-2 items-end gap-x-3 gap-y-4">{children}</div>
 )
 
-export function BrandAndQuality({ field }: ItemFields) {
+export function BrandAndQuality({ fieldProps }: ItemFields) {
   const { pick } = useUiLanguage()
   const options = useItemOptions().data
   const grades = options?.grades.length ? options.grades : itemGrades
@@ -39,39 +39,39 @@ export function BrandAndQuality({ field }: ItemFields) {
           help="items.brand"
           maxLength={80}
           suggestions={options?.brands}
-          {...field('brand')}
+          {...fieldProps('brand')}
         />
-        <TextField label="acc.color" help="items.color" maxLength={40} {...field('color')} />
+        <TextField label="acc.color" help="items.color" maxLength={40} {...fieldProps('color')} />
       </SideBySide>
       <TextField
         label="acc.compatible"
         help="items.compatible"
         placeholder={pick('acc.compatiblePh')}
         maxLength={200}
-        {...field('compatible')}
+        {...fieldProps('compatible')}
       />
       <ChoiceChips
         label="acc.grade"
         help="items.grade"
         options={grades.map((grade) => ({ value: grade, text: gradeLabel(grade) }))}
-        {...field('grade')}
+        {...fieldProps('grade')}
       />
     </>
   )
 }
 
-export function MoreDetails({ values, field }: ItemFields) {
+export function MoreDetails({ values, fieldProps }: ItemFields) {
   const options = useItemOptions().data
   return (
     <>
       <SideBySide>
-        <TextField label="acc.size" help="items.size" maxLength={40} {...field('size')} />
+        <TextField label="acc.size" help="items.size" maxLength={40} {...fieldProps('size')} />
         <TextField
           label="acc.capacity"
           help="items.capacity"
           dir="ltr"
           maxLength={40}
-          {...field('capacity')}
+          {...fieldProps('capacity')}
         />
         <TextField
           label="acc.connector"
@@ -79,7 +79,7 @@ export function MoreDetails({ values, field }: ItemFields) {
           dir="ltr"
           placeholder="Type-C"
           maxLength={40}
-          {...field('connector')}
+          {...fieldProps('connector')}
         />
         <TextField
           label="acc.wattage"
@@ -87,9 +87,9 @@ export function MoreDetails({ values, field }: ItemFields) {
           dir="ltr"
           placeholder="25W"
           maxLength={20}
-          {...field('wattage')}
+          {...fieldProps('wattage')}
         />
-        <NumberField label="acc.warranty" help="warranty" decimals={0} {...field('warranty_days')} />
+        <NumberField label="acc.warranty" help="warranty" decimals={0} {...fieldProps('warranty_days')} />
         <div>
           <FieldLabel label="acc.warrantyBy" help="items.warrantyBy" />
           <SegmentedChoice
@@ -97,7 +97,7 @@ export function MoreDetails({ values, field }: ItemFields) {
               { value: 'shop', text: 'acc.byShop' },
               { value: 'supplier', text: 'acc.bySupplier' },
             ]}
-            {...field('warranty_by')}
+            {...fieldProps('warranty_by')}
           />
         </div>
       </SideBySide>
@@ -106,7 +106,7 @@ export function MoreDetails({ values, field }: ItemFields) {
           label="acc.warrantyTerms"
           help="items.warrantyTerms"
           maxLength={300}
-          {...field('warranty_terms')}
+          {...fieldProps('warranty_terms')}
         />
       )}
       <SideBySide>
@@ -115,35 +115,35 @@ export function MoreDetails({ values, field }: ItemFields) {
           help="items.piecesInBox"
           decimals={0}
           placeholder={String(options?.units.box ?? 10)}
-          {...field('box')}
+          {...fieldProps('box')}
         />
         <NumberField
           label="acc.piecesInCarton"
           help="items.piecesInCarton"
           decimals={0}
           placeholder={String(options?.units.carton ?? 120)}
-          {...field('carton')}
+          {...fieldProps('carton')}
         />
       </SideBySide>
-      <Prices values={values} field={field} />
+      <Prices values={values} fieldProps={fieldProps} />
       <SideBySide>
-        <NumberField label="acc.maxStock" help="items.maxStock" decimals={0} {...field('max_stock')} />
+        <NumberField label="acc.maxStock" help="items.maxStock" decimals={0} {...fieldProps('max_stock')} />
         <TextFieldWithSuggestions
           label="acc.location"
           help="items.location"
           maxLength={60}
           suggestions={options?.locations}
-          {...field('location')}
+          {...fieldProps('location')}
         />
       </SideBySide>
-      <OnOffField text="acc.showInSale" help="items.showInSale" {...field('show_in_sale')} />
-      <TextArea label="acc.description" help="common.notes" maxLength={2000} {...field('description')} />
-      <SupplierCodes {...field('supplier_skus')} />
+      <OnOffField text="acc.showInSale" help="items.showInSale" {...fieldProps('show_in_sale')} />
+      <TextArea label="acc.description" help="common.notes" maxLength={2000} {...fieldProps('description')} />
+      <SupplierCodes {...fieldProps('supplier_skus')} />
     </>
   )
 }
 
-function Prices({ values, field }: ItemFields) {
+function Prices({ values, fieldProps }: ItemFields) {
   return (
     <>
       <div>
@@ -153,7 +153,7 @@ function Prices({ values, field }: ItemFields) {
             { value: 'fixed', text: 'acc.fixed' },
             { value: 'markup', text: 'acc.markup' },
           ]}
-          {...field('pricing_mode')}
+          {...fieldProps('pricing_mode')}
         />
       </div>
       {values.pricing_mode === 'markup' && (
@@ -162,22 +162,29 @@ function Prices({ values, field }: ItemFields) {
           help="items.markupPct"
           hint="acc.markupHint"
           suffix="%"
-          {...field('markup_pct')}
+          {...fieldProps('markup_pct')}
         />
       )}
       <SideBySide>
-        <AmountField compact label="acc.wholesale" help="items.wholesale" {...field('wholesale_price')} />
-        <AmountField compact label="acc.minPrice" help="items.minPrice" {...field('min_price')} />
-        <AmountField compact label="acc.promo" help="items.promo" {...field('promo_price')} />
-        <NumberField label="acc.taxRate" help="items.taxRate" suffix="%" {...field('tax_rate')} />
+        <AmountField
+          compact
+          label="acc.wholesale"
+          help="items.wholesale"
+          {...fieldProps('wholesale_price')}
+        />
+        <AmountField compact label="acc.minPrice" help="items.minPrice" {...fieldProps('min_price')} />
+        <AmountField compact label="acc.promo" help="items.promo" {...fieldProps('promo_price')} />
+        <NumberField label="acc.taxRate" help="items.taxRate" suffix="%" {...fieldProps('tax_rate')} />
         {values.promo_price && (
           <>
-            <DateField label="acc.promoFrom" help="items.promoDates" {...field('promo_from')} />
-            <DateField label="acc.promoTo" help="items.promoDates" {...field('promo_to')} />
+            <DateField label="acc.promoFrom" help="items.promoDates" {...fieldProps('promo_from')} />
+            <DateField label="acc.promoTo" help="items.promoDates" {...fieldProps('promo_to')} />
           </>
         )}
       </SideBySide>
-      {values.tax_rate && <OnOffField text="acc.taxIncl" help="items.taxIncl" {...field('tax_inclusive')} />}
+      {values.tax_rate && (
+        <OnOffField text="acc.taxIncl" help="items.taxIncl" {...fieldProps('tax_inclusive')} />
+      )}
     </>
   )
 }
@@ -213,7 +220,7 @@ function SupplierCodes({
     <div className="space-y-2">
       <FieldLabel label="acc.supplierSkus" help="items.supplierSkus" />
       {value.map((code) => (
-        <CodeCard
+        <SupplierCodeCard
           key={code.key}
           code={code}
           onChange={(changedCode) =>
@@ -231,7 +238,7 @@ function SupplierCodes({
   )
 }
 
-function CodeCard({
+function SupplierCodeCard({
   code,
   onChange,
   onRemove,
@@ -242,11 +249,11 @@ function CodeCard({
 }) {
   const supplier = usePartyQuery(code.party_id).data
   // If this code was saved without a supplier, show a link instead of the supplier picker.
-  const [hasNoSupplier, setHasNoSupplier] = useState(!code.party_id && code.sku !== '')
+  const [isPickerHidden, setPickerHidden] = useState(!code.party_id && code.sku !== '')
   return (
     <div className="space-y-3 rounded-card border border-line p-3">
-      {hasNoSupplier ? (
-        <InlineButton text="acc.supplierName" onClick={() => setHasNoSupplier(false)} />
+      {isPickerHidden ? (
+        <InlineButton text="acc.supplierName" onClick={() => setPickerHidden(false)} />
       ) : (
         <PartyPicker
           kind="supplier"
@@ -254,7 +261,7 @@ function CodeCard({
           nobodyButton={{ text: 'acc.noSupplier', help: 'items.noSupplier' }}
           value={supplier}
           onChange={(party) => {
-            setHasNoSupplier(!party && !code.party_id)
+            setPickerHidden(!party && !code.party_id)
             onChange({ ...code, party_id: party?.id ?? null })
           }}
         />

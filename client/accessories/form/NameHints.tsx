@@ -65,13 +65,16 @@ export function ItemLibraryHits({ text, chosenName, onPick }: HitsProps) {
 export function SimilarItems({ name, brand, color }: Record<'name' | 'brand' | 'color', string>) {
   const typedFields = { name: name.trim(), brand: brand.trim(), color: color.trim() }
   const query = useDebouncedText(typedFields.name.length >= 3 ? queryString(typedFields) : '', 350)
-  const { data: similar } = useShopQuery(query ? `/api/v1/accessories/similar?${query.slice(1)}` : null, {
-    search: true,
-  })
-  if (!query || !similar?.length) return null
+  const { data: similarItems } = useShopQuery(
+    query ? `/api/v1/accessories/similar?${query.slice(1)}` : null,
+    {
+      search: true,
+    },
+  )
+  if (!query || !similarItems?.length) return null
   return (
     <Notice title="lib.similar" tone="payable" help="items.similar">
-      {similar.map((item) => (
+      {similarItems.map((item) => (
         <div key={item.id} className="flex justify-between gap-3 text-sm text-ink">
           <span className="min-w-0">
             <Facts>

@@ -25,8 +25,8 @@ export const variantSuggestions: Record<VariantAttribute, string[]> = {
   other: [],
 }
 
-export const variantsPayload = (chosen: ChosenVariant[]) =>
-  chosen.map(({ label, qty }) => ({ label, opening_qty: Number(qty) }))
+export const toVariantsRequest = (variants: ChosenVariant[]) =>
+  variants.map(({ label, qty }) => ({ label, opening_qty: Number(qty) }))
 
 interface Props {
   attribute: VariantAttribute

@@ -4,7 +4,7 @@ import type { VariantAttribute } from '../../../contract/accessories/values.ts'
 import { useEntry } from '../../foundation/connection/entries.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { changedFields } from '../../foundation/mergeChanges.ts'
-import { type ChosenVariant, variantsPayload } from './VariantsEditor.tsx'
+import { type ChosenVariant, toVariantsRequest } from './VariantsEditor.tsx'
 import { type ItemFormValues, itemFormValues, itemPayload } from './values.ts'
 
 /**
@@ -47,16 +47,19 @@ export function useSaveItem(
 
   function describePurchase(createdItems: AccessoryItem[]): BoughtInfo | undefined {
     if (!isBuying) return
-    const typedQty = ({ variant }: AccessoryItem) =>
+    const findTypedQty = ({ variant }: AccessoryItem) =>
       variants.find(({ label }) => label === variant)?.qty ?? qty
-    return { qty: Object.fromEntries(createdItems.map((created) => [created.id, typedQty(created)])), cost }
+    return {
+      qty: Object.fromEntries(createdItems.map((createdItem) => [createdItem.id, findTypedQty(createdItem)])),
+      cost,
+    }
   }
 
   function save() {
     const payload = itemPayload(values)
     if (item)
       return changeItem.mutate(changedFields(payload, initialRequest), {
-        onSuccess: (saved) => onSaved(saved),
+        onSuccess: (savedItem) => onSaved(savedItem),
       })
     const request = {
       ...payload,
@@ -70,7 +73,7 @@ export function useSaveItem(
       })
     const variantsToSave = isBuying ? variants.map(({ label }) => ({ label, qty: '' })) : variants
     createVariants.mutate(
-      { ...request, variant_by: variantAttribute, variants: variantsPayload(variantsToSave) },
+      { ...request, variant_by: variantAttribute, variants: toVariantsRequest(variantsToSave) },
       { onSuccess: (created) => onSaved(created[0]!, created, describePurchase(created)) },
     )
   }

@@ -59,7 +59,7 @@ export type ItemFormValues = ReturnType<typeof itemFormValues>
 export interface ItemFields {
   values: ItemFormValues
   /** Returns the value and `onChange` of a field. Use it as `{...field('brand')}`. */
-  field: <Name extends keyof ItemFormValues>(
+  fieldProps: <Name extends keyof ItemFormValues>(
     name: Name,
   ) => { value: ItemFormValues[Name]; onChange: (value: ItemFormValues[Name]) => void }
 }

@@ -24,7 +24,7 @@ import { ItemReservationsPanel } from '../../stock/reservations/ReservationPanel
 import { StickerDialog } from '../../stock/stickers/StickerDialog.tsx'
 import { ItemForm } from '../form/ItemForm.tsx'
 import { availableQty, itemTitle, useDeleteItem, useItemQuery } from '../record.ts'
-import { AdjustSheet, MakeUnitSheet } from './CountSheets.tsx'
+import { AdjustCountSheet, MakeUnitSheet } from './CountSheets.tsx'
 import { CountCard, DetailsCard } from './ItemCards.tsx'
 import { ItemBatches, ItemTimeline } from './ItemHistory.tsx'
 import { ItemVariantsPanel } from './ItemVariantsPanel.tsx'
@@ -39,16 +39,16 @@ function ItemPage({ item }: { item: AccessoryItem }) {
   const { pick } = useUiLanguage()
   const navigate = useNavigate()
   const [params] = useSearchParams()
-  const mayChange = useIsOwnerOrManager()
+  const mayChangeItem = useIsOwnerOrManager()
   const mayAddVariants = useSession(({ me }) => me?.user.role !== 'technician')
   const hasBranches = useVisibilityFilter()({ needs: 'branches' })
   const [sheet, setSheet] = useState<'edit' | 'delete' | 'adjust' | 'sticker' | 'unit' | undefined>(
-    mayChange && params.get('edit') === '1' ? 'edit' : undefined,
+    mayChangeItem && params.get('edit') === '1' ? 'edit' : undefined,
   )
-  const close = () => setSheet(undefined)
-  const remove = useDeleteItem()
+  const closeSheet = () => setSheet(undefined)
+  const deleteItem = useDeleteItem()
   const isMounted = useIsMounted()
-  const mayRemovePieces = mayChange && item.qty > 0
+  const mayRemovePieces = mayChangeItem && item.qty > 0
   const name = itemTitle(item, pick)
   return (
     <>
@@ -56,7 +56,7 @@ function ItemPage({ item }: { item: AccessoryItem }) {
         title={{ en: name }}
         help="items.detail"
         right={
-          mayChange && (
+          mayChangeItem && (
             <>
               <SquareButton
                 icon={<Trash2 size={20} />}
@@ -73,7 +73,7 @@ function ItemPage({ item }: { item: AccessoryItem }) {
         <Column>
           <CountCard item={item} />
           <div className="grid auto-cols-fr grid-flow-col gap-2">
-            {mayChange && (
+            {mayChangeItem && (
               <ActionButton
                 icon={<SlidersHorizontal size={20} />}
                 text="acc.adjust"
@@ -105,30 +105,30 @@ function ItemPage({ item }: { item: AccessoryItem }) {
               onClick={() => setSheet('unit')}
             />
           )}
-          <DetailsCard item={item} showsCosts={mayChange} />
+          <DetailsCard item={item} showsCosts={mayChangeItem} />
           <ItemVariantsPanel item={item} canAdd={mayAddVariants} />
         </Column>
         <Column>
-          {mayChange && <ItemBatches itemId={item.id} />}
+          {mayChangeItem && <ItemBatches itemId={item.id} />}
           <ItemTimeline itemId={item.id} />
         </Column>
       </Columns>
 
-      <StickerDialog kind="items" ids={[item.id]} open={sheet === 'sticker'} onClose={close} />
-      {sheet === 'adjust' && <AdjustSheet item={item} onClose={close} />}
+      <StickerDialog kind="items" ids={[item.id]} open={sheet === 'sticker'} onClose={closeSheet} />
+      {sheet === 'adjust' && <AdjustCountSheet item={item} onClose={closeSheet} />}
       {sheet === 'unit' && canBecomeUnit(item.category) && (
-        <MakeUnitSheet item={item} category={item.category} onClose={close} />
+        <MakeUnitSheet item={item} category={item.category} onClose={closeSheet} />
       )}
-      <BottomSheet open={sheet === 'edit'} onClose={close} title="crud.editItem">
-        <ItemForm item={item} onDone={close} />
+      <BottomSheet open={sheet === 'edit'} onClose={closeSheet} title="crud.editItem">
+        <ItemForm item={item} onDone={closeSheet} />
       </BottomSheet>
       <ConfirmDelete
         open={sheet === 'delete'}
-        onClose={close}
+        onClose={closeSheet}
         name={name}
         warn="accessory"
         onConfirm={async () => {
-          await remove(item.id)
+          await deleteItem(item.id)
           if (isMounted.current) navigate('/accessories', { replace: true })
         }}
       />

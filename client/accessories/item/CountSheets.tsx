@@ -26,7 +26,7 @@ interface Props {
   onClose: () => void
 }
 
-export function AdjustSheet({ item, onClose }: Props) {
+export function AdjustCountSheet({ item, onClose }: Props) {
   const { pick } = useUiLanguage()
   const [typedChange, setTypedChange] = useState('')
   const [cost, setCost] = useState('')
@@ -97,7 +97,7 @@ export function MakeUnitSheet({ item, category, onClose }: Props & { category: '
   return (
     <BottomSheet open onClose={onClose} title="devx.makeUnit">
       <Text text="devx.makeUnitHint" size="sm" tone="muted" className="mb-4" />
-      <DeviceForm initialLine={initialLine} isAlreadyOwned write={makeUnit} onSave={save} />
+      <DeviceForm initialLine={initialLine} isAlreadyOwned requestState={makeUnit} onSave={save} />
     </BottomSheet>
   )
 }

@@ -57,7 +57,7 @@ export function DetailsCard({ item, showsCosts }: { item: AccessoryItem; showsCo
     .filter(Boolean)
     .join(' · ')
   const warrantyGiver = pick(item.warranty_by === 'supplier' ? 'acc.bySupplier' : 'acc.byShop')
-  const codes = item.supplier_skus.map(({ sku, party_name }, index) => (
+  const supplierCodes = item.supplier_skus.map(({ sku, party_name }, index) => (
     <span key={index} className="block">
       <Facts>
         <span className="number">{sku}</span>
@@ -87,7 +87,7 @@ export function DetailsCard({ item, showsCosts }: { item: AccessoryItem; showsCo
     ['acc.stockValue', 'items.stockValue', showsCosts && renderMoney(item.stock_value ?? 0)],
     ['acc.reorder', 'items.reorder', formatNumber(item.reorder_level)],
     ['acc.maxStock', 'items.maxStock', item.max_stock !== null && formatNumber(item.max_stock)],
-    ['acc.supplierSkus', 'items.supplierSkus', codes.length > 0 && codes],
+    ['acc.supplierSkus', 'items.supplierSkus', supplierCodes.length > 0 && supplierCodes],
     ['acc.description', 'common.notes', item.description],
   ]
   return (

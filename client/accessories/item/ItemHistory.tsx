@@ -21,7 +21,7 @@ import type { TextKey } from '../../texts/index.ts'
 import { FigureOverAmount } from '../ItemLines.tsx'
 import { unitLabel } from '../record.ts'
 
-const sourceLabels: Record<string, TextKey> = {
+const batchSourceLabels: Record<string, TextKey> = {
   opening: 'acc.openingQty',
   purchase: 'acc.cost',
   transfer: 'unit.fromBranch',
@@ -51,7 +51,7 @@ function BatchRow({ batch }: { batch: ItemBatch }) {
   return (
     <ListRow
       wrap
-      title={party_name ?? batch_ref ?? pick(sourceLabels[batch.source] ?? 'acc.move.adjust')}
+      title={party_name ?? batch_ref ?? pick(batchSourceLabels[batch.source] ?? 'acc.move.adjust')}
       sub={
         <Facts>
           <span className="number whitespace-nowrap">{formatDate(batch.date)}</span>

@@ -18,7 +18,7 @@ import {
   Text,
 } from '../../foundation/kit/index.ts'
 import { nameOf } from '../../foundation/text/translator.ts'
-import { type ChosenVariant, VariantsEditor, variantsPayload } from '../form/VariantsEditor.tsx'
+import { type ChosenVariant, toVariantsRequest, VariantsEditor } from '../form/VariantsEditor.tsx'
 import { FigureOverAmount } from '../ItemLines.tsx'
 
 /** Lists the other colours or sizes of an item. */
@@ -26,13 +26,13 @@ export function ItemVariantsPanel({ item, canAdd }: { item: AccessoryItem; canAd
   const navigate = useNavigate()
   const [isAdding, setAdding] = useState(false)
   const { data: variants, error, refetch } = useShopQuery(`/api/v1/accessories/${item.id}/variants`)
-  const hasOthers = variants !== undefined && variants.length > 1
-  if (!hasOthers && !canAdd) return null
+  const hasOtherVariants = variants !== undefined && variants.length > 1
+  if (!hasOtherVariants && !canAdd) return null
   return (
     <Section title="var.kinds" help="items.variants">
       {!variants && <LoadState error={error} retry={refetch} />}
-      {variants && !hasOthers && <Text text="var.none" size="sm" tone="muted" />}
-      {hasOthers && (
+      {variants && !hasOtherVariants && <Text text="var.none" size="sm" tone="muted" />}
+      {hasOtherVariants && (
         <CardList>
           {variants.map(({ id, variant, sku, qty, price }) => (
             <ListRow
@@ -79,7 +79,7 @@ function AddVariantsSheet({ item, existingLabels, onClose }: AddProps) {
         focus={false}
         onSubmit={() =>
           addVariants.mutate(
-            { variant_by: attribute, variants: variantsPayload(chosenVariants) },
+            { variant_by: attribute, variants: toVariantsRequest(chosenVariants) },
             { onSuccess: onClose },
           )
         }

@@ -34,7 +34,10 @@ const unsoldDays = { default: 60, min: 7, max: 730 }
 const parseDays = (typedDays: string) =>
   Math.min(unsoldDays.max, Math.max(unsoldDays.min, Number(typedDays) || unsoldDays.default))
 
-/** Shows the reports about items. All roles may open them: the server leaves out the costs for users who may not see them. */
+/**
+ * Shows the reports about items, at first for the last 30 days: `from: -29` is 29 days ago. All roles may open them: the server
+ * leaves out the costs for users who may not see them.
+ */
 export function AccessoryReportsPage() {
   const kindInUrl = useSearchParams()[0].get('kind')
   const [kind, setKind] = useState(itemReportKinds.find(({ value }) => value === kindInUrl)?.value ?? 'low')

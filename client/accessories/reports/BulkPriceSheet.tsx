@@ -23,12 +23,12 @@ const priceOptions = [
 /** Changes one of the prices of all items, or of one kind. The typed values stay until the user leaves the page. */
 export function BulkPriceSheet({ open, onClose }: { open: boolean; onClose: () => void }) {
   const { pick } = useUiLanguage()
-  const [field, setField] = useState<(typeof priceOptions)[number]['value']>('price')
+  const [priceField, setPriceField] = useState<(typeof priceOptions)[number]['value']>('price')
   const [pct, setPct] = useState('')
   const [amount, setAmount] = useState('')
   const [kind, setKind] = useState('')
   const request = {
-    field,
+    field: priceField,
     pct: Number(pct) || null,
     amount: Number(amount) || null,
     category: kind.trim() || null,
@@ -51,7 +51,7 @@ export function BulkPriceSheet({ open, onClose }: { open: boolean; onClose: () =
       >
         <div>
           <FieldLabel label="acc.bulkField" help="items.bulk.field" />
-          <SegmentedChoice options={priceOptions} value={field} onChange={setField} />
+          <SegmentedChoice options={priceOptions} value={priceField} onChange={setPriceField} />
         </div>
         <SideBySide>
           <NumberField

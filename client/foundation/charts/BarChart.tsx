@@ -46,8 +46,8 @@ export function BarChart<Item extends Bar>({
 
   const gap = data.length > 24 ? 0.25 : data.length > 12 ? 0.6 : 1.2
   const width = Math.min((100 - gap * (data.length + 1)) / data.length, 14)
-  const firstStart = (100 - data.length * width - (data.length - 1) * gap) / 2
-  const barStart = (index: number) => firstStart + index * (width + gap)
+  const firstBarStart = (100 - data.length * width - (data.length - 1) * gap) / 2
+  const barStart = (index: number) => firstBarStart + index * (width + gap)
 
   return (
     <div data-testid={testid} dir="ltr" className={plotClass}>

@@ -66,8 +66,8 @@ export function DonutChart<Item extends Slice>({
   const describeSlice = (slice: Slice) =>
     slice.isOutsideTotal ? formatWhole(slice.value) : `${formatWhole(slice.value)} · ${formatPercent(slice)}`
   const selectedSlice = slices.find(({ isOutsideTotal }, i) => i === selectedIndex && !isOutsideTotal)
-  const figure = selectedSlice ? formatPercent(selectedSlice) : formatWhole(total)
-  const caption = selectedSlice ? selectedSlice.label : unit
+  const centreFigure = selectedSlice ? formatPercent(selectedSlice) : formatWhole(total)
+  const centreCaption = selectedSlice ? selectedSlice.label : unit
   const handleTap = (index: number) => {
     setSelectedIndex(index)
     onTap?.(slices[index]!, index)
@@ -113,16 +113,16 @@ export function DonutChart<Item extends Slice>({
           {/* Make a long total smaller, so that it fits into the ring. */}
           <span
             className="number font-bold text-ink"
-            style={{ fontSize: `${size / Math.max(7, figure.length)}rem` }}
+            style={{ fontSize: `${size / Math.max(7, centreFigure.length)}rem` }}
           >
-            {figure}
+            {centreFigure}
           </span>
-          {caption && (
+          {centreCaption && (
             <span
               dir="auto"
               className={`line-clamp-3 text-[0.625rem] text-muted ${ur ? 'urdu leading-[1.8]' : 'leading-tight'}`}
             >
-              {caption}
+              {centreCaption}
             </span>
           )}
         </div>

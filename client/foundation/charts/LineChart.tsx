@@ -31,11 +31,12 @@ export function LineChart({ labels, series, height = 150, testid, empty }: Props
     return <EmptyChart text={empty} testid={testid} />
 
   const largest = Math.max(...allValues, 1)
-  const step = 10 ** Math.floor(Math.log10(largest))
-  const axisMax = Math.ceil(largest / step) * step
-  const axisMin = -Math.ceil(-Math.min(...allValues, 0) / step) * step
+  const magnitude = 10 ** Math.floor(Math.log10(largest))
+  const axisMax = Math.ceil(largest / magnitude) * magnitude
+  const axisMin = -Math.ceil(-Math.min(...allValues, 0) / magnitude) * magnitude
   const plotHeight = height - plotMargins
   const yOf = (value: number) => plotTop + plotHeight - ((value - axisMin) / (axisMax - axisMin)) * plotHeight
+  /** In percent of the width, with 2% free at both ends. */
   const xOf = (index: number) => (labels.length === 1 ? 50 : 2 + (index * 96) / (labels.length - 1))
 
   const curves = series.map(({ values }) =>

@@ -110,7 +110,7 @@ const charactersPerRow = 40
 function PlotLabels({ labels, labelAreas }: Pick<Props, 'labels' | 'labelAreas'>) {
   const { ur } = useUiLanguage()
   const shownIndexes = visibleLabelIndexes(labels.length)
-  const [first = 0, second = 1] = shownIndexes
+  const [firstShownIndex = 0, secondShownIndex = 1] = shownIndexes
   const longestLabel = Math.max(...shownIndexes.map((index) => labels[index]!.length))
   const rowCount = longestLabel * shownIndexes.length > charactersPerRow ? 2 : 1
   const rowHeight = ur ? 1.25 : 1
@@ -125,7 +125,7 @@ function PlotLabels({ labels, labelAreas }: Pick<Props, 'labels' | 'labelAreas'>
             // biome-ignore lint/plugin: the plot runs from left to right in Urdu, too
             left: `${labelAreas[index]!.centre}%`,
             top: `${(i % rowCount) * rowHeight}rem`,
-            maxWidth: `${labelAreas[index]!.width * (second - first) * rowCount}%`,
+            maxWidth: `${labelAreas[index]!.width * (secondShownIndex - firstShownIndex) * rowCount}%`,
           }}
         >
           {labels[index]}

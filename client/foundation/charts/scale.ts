@@ -11,9 +11,9 @@ export function shortAmount(value: number): string {
 }
 
 function abbreviate(amount: number): string {
-  const inUnit = (unit: number) => (amount / unit).toFixed(amount % unit === 0 ? 0 : 1)
-  if (amount >= 10_000_000) return `${inUnit(10_000_000)}Cr`
-  if (amount >= 100_000) return `${inUnit(100_000)}L`
+  const formatInUnit = (unit: number) => (amount / unit).toFixed(amount % unit === 0 ? 0 : 1)
+  if (amount >= 10_000_000) return `${formatInUnit(10_000_000)}Cr`
+  if (amount >= 100_000) return `${formatInUnit(100_000)}L`
   if (amount >= 1000) return `${Math.round(amount / 1000)}k`
   return `${Math.round(amount)}`
 }
@@ -21,8 +21,8 @@ function abbreviate(amount: number): string {
 /** Returns the round number at which an axis ends so that it includes `largest`. */
 export function axisMaximum(largest: number): number {
   if (largest <= 0) return 1
-  const step = 10 ** Math.floor(Math.log10(largest))
-  return [1, 2, 2.5, 5, 10].find((factor) => factor >= largest / step)! * step
+  const magnitude = 10 ** Math.floor(Math.log10(largest))
+  return [1, 2, 2.5, 5, 10].find((factor) => factor >= largest / magnitude)! * magnitude
 }
 
 export interface Point {

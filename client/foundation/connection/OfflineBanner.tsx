@@ -22,16 +22,16 @@ const tones = {
 export function OfflineBanner() {
   const { cls, dir } = useUiLanguage()
   const online = useOnline()
-  const sending = useOutbox((outbox) => outbox.sending)
+  const isSending = useOutbox((outbox) => outbox.sending)
   const waitingWrites = useVisibleWrites()
-  const justQueued = useJustQueued()
+  const hasJustQueuedWrite = useHasJustQueuedWrite()
   const [listOpen, setListOpen] = useState(false)
-  const { text, tone } = useBannerMessage(waitingWrites, justQueued)
+  const { text, tone } = useBannerMessage(waitingWrites, hasJustQueuedWrite)
   useOutboxSending()
 
-  const Icon = !online ? WifiOff : justQueued ? Check : Send
-  const isHidden = online && !waitingWrites.length && !justQueued
-  useBannerAnnouncement(isHidden ? undefined : text, justQueued)
+  const Icon = !online ? WifiOff : hasJustQueuedWrite ? Check : Send
+  const isHidden = online && !waitingWrites.length && !hasJustQueuedWrite
+  useBannerAnnouncement(isHidden ? undefined : text, hasJustQueuedWrite)
   return (
     <div className="no-print">
       {!isHidden && (
@@ -43,7 +43,7 @@ export function OfflineBanner() {
           className={`w-full border-b border-line text-start font-semibold ${cls('sm')} ${tones[tone]}`}
         >
           <span className="mx-auto flex min-h-11 max-w-md items-center gap-3 px-4 py-1.5 wide:max-w-[1360px] wide:px-6">
-            <Icon size={18} className={`shrink-0 ${online && sending ? 'animate-pulse' : ''}`} />
+            <Icon size={18} className={`shrink-0 ${online && isSending ? 'animate-pulse' : ''}`} />
             <span className="min-w-0 flex-1">{text}</span>
             {waitingWrites.length > 0 && (
               <span className="number grid h-6 min-w-6 shrink-0 place-items-center rounded-full bg-ink px-1.5 text-xs font-bold text-white">
@@ -61,29 +61,29 @@ export function OfflineBanner() {
 }
 
 /** Announces the banner's text to screen readers. The same text isn't announced again, unless another write was queued. */
-function useBannerAnnouncement(text: string | undefined, justQueued: boolean) {
+function useBannerAnnouncement(text: string | undefined, hasJustQueuedWrite: boolean) {
   const lastQueuedAt = useOutbox((outbox) => outbox.lastQueuedAt)
   const announcedTexts = useRef(new Set<string>())
   // biome-ignore lint/correctness/useExhaustiveDependencies: a second queued write is announced with the same text
   useEffect(() => {
     if (!text) return announcedTexts.current.clear()
-    if (justQueued || !announcedTexts.current.has(text)) announceToScreenReader({ en: text })
+    if (hasJustQueuedWrite || !announcedTexts.current.has(text)) announceToScreenReader({ en: text })
     announcedTexts.current.add(text)
-  }, [text, justQueued, lastQueuedAt])
+  }, [text, hasJustQueuedWrite, lastQueuedAt])
 }
 
 function useBannerMessage(
   waitingWrites: OutboxItem[],
-  justQueued: boolean,
+  hasJustQueuedWrite: boolean,
 ): { text: string; tone: keyof typeof tones } {
   const { pick } = useUiLanguage()
   const online = useOnline()
-  const sending = useOutbox((outbox) => outbox.sending)
+  const isSending = useOutbox((outbox) => outbox.sending)
   const failedCount = waitingWrites.filter(({ error }) => error !== null).length
 
-  if (justQueued) return { text: pick('offline.queued'), tone: 'green' }
+  if (hasJustQueuedWrite) return { text: pick('offline.queued'), tone: 'green' }
   if (!online) return { text: pick('offline.noNet'), tone: 'amber' }
-  if (sending) return { text: pick('offline.sending'), tone: failedCount ? 'red' : 'neutral' }
+  if (isSending) return { text: pick('offline.sending'), tone: failedCount ? 'red' : 'neutral' }
   if (failedCount) return { text: fillIn(pick('offline.failedN'), { n: failedCount }), tone: 'red' }
   return { text: fillIn(pick('offline.pendingN'), { n: waitingWrites.length }), tone: 'neutral' }
 }
@@ -93,8 +93,8 @@ function useVisibleWrites(): OutboxItem[] {
   const queue = useOutbox((outbox) => outbox.queue)
   const me = useSession((session) => session.me)
   return queue.filter((item) => {
-    const { isOwn, inShop } = permissionsFor(item, me)
-    return isOwn || inShop
+    const { isOwnWrite, worksInShop } = permissionsFor(item, me)
+    return isOwnWrite || worksInShop
   })
 }
 
@@ -102,7 +102,7 @@ function useVisibleWrites(): OutboxItem[] {
 const queuedMessageMs = 6_000
 
 /** True for six seconds after a write was queued. */
-function useJustQueued(): boolean {
+function useHasJustQueuedWrite(): boolean {
   const lastQueuedAt = useOutbox((outbox) => outbox.lastQueuedAt)
   const [, rerender] = useReducer((count: number) => count + 1, 0)
   useEffect(() => {

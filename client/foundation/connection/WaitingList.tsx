@@ -29,8 +29,8 @@ export function WaitingList({ items, onClose }: { items: OutboxItem[]; onClose: 
 
 /** Whether the app sends a write automatically. False: a user must decide, for example because the server refused the write. */
 const isSentAutomatically = (item: OutboxItem) => {
-  const { isOwn, inShop } = permissionsFor(item)
-  return item.error === null && isOwn && inShop
+  const { isOwnWrite, worksInShop } = permissionsFor(item)
+  return item.error === null && isOwnWrite && worksInShop
 }
 
 function WaitingCard({ item, onOpen }: { item: OutboxItem; onOpen: () => void }) {
@@ -40,7 +40,7 @@ function WaitingCard({ item, onOpen }: { item: OutboxItem; onOpen: () => void })
   const online = useOnline()
   const { sending, remove, requeueAsNew } = useOutbox()
   const [isConfirmingDelete, setConfirmingDelete] = useState(false)
-  const { inShop, isOwn, maySend, mayDelete } = permissionsFor(item)
+  const { worksInShop, isOwnWrite, maySend, mayDelete } = permissionsFor(item)
   const isRefused = item.error !== null
   const wasSavedBefore = item.refusal === 'saved_before'
 
@@ -70,7 +70,7 @@ function WaitingCard({ item, onOpen }: { item: OutboxItem; onOpen: () => void })
         {maySend && isRefused && !wasSavedBefore && Boolean(item.form) && (
           <Button type="button" size="sm" text="offline.openSale" onClick={openSale} />
         )}
-        {maySend && (isRefused || !isOwn) && (
+        {maySend && (isRefused || !isOwnWrite) && (
           <Button
             type="button"
             size="sm"
@@ -103,8 +103,8 @@ function WaitingCard({ item, onOpen }: { item: OutboxItem; onOpen: () => void })
   )
 
   function waitingReason() {
-    if (!inShop) return 'offline.otherShop'
-    if (!isOwn) return 'offline.ofColleague'
+    if (!worksInShop) return 'offline.otherShop'
+    if (!isOwnWrite) return 'offline.ofColleague'
     return online ? 'offline.waiting' : 'offline.waitingNet'
   }
 }

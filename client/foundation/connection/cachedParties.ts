@@ -13,12 +13,12 @@ export function findCachedParties({
   // Several lists can contain the same party. The newest list comes last, and its balance is the one that is shown.
   const parties = findCachedLists<Party>('/api/v1/parties').flat()
   if (!parties.length) return undefined
-  const words = splitPeopleSearch(q)
+  const searchWords = splitPeopleSearch(q)
   const searchesAddresses = isLongEnoughForAddress(q)
   const rankKind = ({ kinds }: Party) => Number(first !== undefined && kinds.includes(first))
   return [...new Map(parties.map((party) => [party.id, party])).values()]
     .filter((party) => (!kind || party.kinds.includes(kind)) && (!with_balance || party.balance !== 0))
-    .filter((party) => words.every((word) => containsWord(party, word, searchesAddresses)))
+    .filter((party) => searchWords.every((word) => containsWord(party, word, searchesAddresses)))
     .sort((a, b) => rankKind(b) - rankKind(a))
 }
 

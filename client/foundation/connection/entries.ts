@@ -125,16 +125,16 @@ export async function sendEntry<Answer>(
   const label = options.label ?? newRecordLabel(write.method, write.path)
   const contentHash = label && hashContent(write)
   reuseUnconfirmedKey(entry, contentHash)
-  const isWaiting = isBeingSent(entry) || useOutbox.getState().queue.some(({ id }) => id === entry.key)
-  if (entry.isTypedAnew && isWaiting) {
+  const isSentOrQueued = isBeingSent(entry) || useOutbox.getState().queue.some(({ id }) => id === entry.key)
+  if (entry.isTypedAnew && isSentOrQueued) {
     removeUnconfirmed(entry.key)
     throw new AlreadySavedError(createAlreadyQueuedError(), '', entry)
   }
-  const inProgress =
+  const writeInProgress =
     writesInProgress.get(entry.key) ?? startWrite(entry, write, { ...options, label, contentHash })
-  inProgress.waitingForms.add(mountedRef)
+  writeInProgress.waitingForms.add(mountedRef)
   try {
-    const answer = (await inProgress.answer) as Answer
+    const answer = (await writeInProgress.answer) as Answer
     entry.end()
     return answer
   } catch (error) {
@@ -156,56 +156,58 @@ interface StartOptions<Answer> extends Pick<SendEntryOptions<Answer>, 'afterSave
 }
 
 function startWrite<Answer>(
-  { key, isTypedAnew }: Entry,
+  { key: idempotencyKey, isTypedAnew }: Entry,
   write: Write,
   { afterSave, fallback, label, contentHash }: StartOptions<Answer>,
 ): WriteInProgress {
   const waitingForms = new Set<MountedRef>()
   const userId = useSession.getState().me?.user.id
   const isFormOpen = () => [...waitingForms].some(({ current: isMounted }) => isMounted)
-  if (contentHash) addUnconfirmed(contentHash, key)
-  const serverAnswer = sendAfterEarlierChanges<Answer>(write, { idempotencyKey: key, isTypedAnew })
+  if (contentHash) addUnconfirmed(contentHash, idempotencyKey)
+  const serverAnswer = sendAfterEarlierChanges<Answer>(write, { idempotencyKey, isTypedAnew })
 
   async function completeWrite() {
     try {
-      const saved = await serverAnswer
+      const savedRecord = await serverAnswer
       // The form may have been opened from the waiting list.
-      useOutbox.getState().remove(key)
+      useOutbox.getState().remove(idempotencyKey)
       await afterSave?.()
-      return saved
+      return savedRecord
     } catch (error) {
-      if (fallback) return await fallback(error, key)
+      if (fallback) return await fallback(error, idempotencyKey)
       throw error
     }
   }
   const answer = completeWrite().then(
     (answer) => {
-      if (isFormOpen()) removeUnconfirmed(key)
+      if (isFormOpen()) removeUnconfirmed(idempotencyKey)
       return answer
     },
     (error) => {
-      if (!isRetryable(error)) removeUnconfirmed(key)
-      if (error instanceof ApiError && !isFormOpen()) addUnseenError({ key, label, error }, userId)
+      if (!isRetryable(error)) removeUnconfirmed(idempotencyKey)
+      if (error instanceof ApiError && !isFormOpen())
+        addUnseenError({ key: idempotencyKey, label, error }, userId)
       throw error
     },
   )
-  const inProgress = {
+  const writeInProgress = {
     path: write.path,
     serverAnswer,
     waitingForms,
-    answer: answer.finally(() => writesInProgress.delete(key)),
+    answer: answer.finally(() => writesInProgress.delete(idempotencyKey)),
   }
-  writesInProgress.set(key, inProgress)
-  return inProgress
+  writesInProgress.set(idempotencyKey, writeInProgress)
+  return writeInProgress
 }
 
 /** Waits for earlier changes of the same record, so that they can't arrive later and overwrite this one. */
 function sendAfterEarlierChanges<Answer>(
   write: Write,
-  identity: { idempotencyKey: string; isTypedAnew: boolean | undefined },
+  idempotencyOptions: { idempotencyKey: string; isTypedAnew: boolean | undefined },
 ): Promise<Answer> {
   const { method, path, body, shopId, timeout } = write
-  const send = () => sendUntypedRequest<Answer>(method, path, body, { shopId, timeout, ...identity })
+  const send = () =>
+    sendUntypedRequest<Answer>(method, path, body, { shopId, timeout, ...idempotencyOptions })
   const earlierChanges = [...writesInProgress.values()].filter(
     (other) => isChange(write) && other.path === path,
   )
@@ -264,12 +266,13 @@ export class AlreadySavedError extends ApiError {
 }
 
 /**
- * Returns a hash that identifies an entry's content without revealing names or costs. PINs are left out, because a short PIN
- * could be guessed from the hash. `from_khata` is left out, too, because it changes when the first try was saved.
+ * Returns a hash that identifies an entry's content without revealing names or costs. PINs are left out, because a short PIN could
+ * be guessed from the hash. `from_khata` is left out, too, because it changes when the first try was saved. `hashA` is an FNV-1a
+ * hash. `hashB` works in the same way, with other constants.
  */
 function hashContent({ method, path, body, shopId }: Write): string {
-  const user = useSession.getState().me?.user.id
-  const text = JSON.stringify([user, shopId, method, path, body], (name, value) =>
+  const userId = useSession.getState().me?.user.id
+  const text = JSON.stringify([userId, shopId, method, path, body], (name, value) =>
     ['approval_pin', 'pin', 'password', 'from_khata'].includes(name) ? undefined : value,
   )
   // Two hashes of 32 bits each: with a single one, two different entries could get the same hash.

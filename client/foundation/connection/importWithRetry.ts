@@ -4,13 +4,13 @@
  */
 export async function importWithRetry<Module>(load: () => Promise<Module>): Promise<Module> {
   let tryLoad = load
-  for (let pause = 500; ; pause *= 2) {
+  for (let pauseMs = 500; ; pauseMs *= 2) {
     try {
       return await tryLoad()
     } catch (error) {
-      if (pause > 4_000) throw error
+      if (pauseMs > 4_000) throw error
       tryLoad = createLoaderWithNewUrl<Module>(error) ?? load
-      await new Promise((resolve) => setTimeout(resolve, pause))
+      await new Promise((resolve) => setTimeout(resolve, pauseMs))
     }
   }
 }

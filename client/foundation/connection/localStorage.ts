@@ -29,18 +29,18 @@ export function readTextFromLocalStorage(key: string): string | null {
 /** Stores a record. If there is no room, deletes cached answers first. Returns false if there is still no room. */
 export function writeToLocalStorage(key: string, record: unknown): boolean {
   if (writeJson(key, record)) return true
-  const saved = readFromLocalStorage<SavedAnswers>(cachedAnswersKey)
-  while (saved?.queries?.pop()) {
-    if (writeJson(cachedAnswersKey, saved) && writeJson(key, record)) return true
+  const savedAnswers = readFromLocalStorage<SavedAnswers>(cachedAnswersKey)
+  while (savedAnswers?.queries?.pop()) {
+    if (writeJson(cachedAnswersKey, savedAnswers) && writeJson(key, record)) return true
   }
   removeFromLocalStorage(cachedAnswersKey)
   return writeJson(key, record)
 }
 
 /** Stores as many cached answers as there is room for. */
-export function writeSavedAnswers(saved: SavedAnswers) {
-  while (!writeJson(cachedAnswersKey, saved)) {
-    if (!saved.queries.pop()) return removeFromLocalStorage(cachedAnswersKey)
+export function writeSavedAnswers(savedAnswers: SavedAnswers) {
+  while (!writeJson(cachedAnswersKey, savedAnswers)) {
+    if (!savedAnswers.queries.pop()) return removeFromLocalStorage(cachedAnswersKey)
   }
 }
 

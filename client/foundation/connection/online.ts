@@ -6,12 +6,12 @@ export const isOnline = useOnline.getState
 export const setOnline = (online: boolean) => useOnline.setState(online)
 
 /** Calls `act` now, or as soon as the server answers again. */
-export function runWhenOnline(act: () => unknown) {
-  if (isOnline()) return act()
+export function runWhenOnline(action: () => unknown) {
+  if (isOnline()) return action()
   const unsubscribe = useOnline.subscribe((online) => {
     if (!online) return
     unsubscribe()
-    act()
+    action()
   })
 }
 

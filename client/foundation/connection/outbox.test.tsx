@@ -171,8 +171,8 @@ test.each<{
 ])('a write waits, and $who signs in: it goes $goes', async ({ user, shops, maker = 'bilal', goes }) => {
   queueItem('a', 'shop', maker)
   signIn(user, shops)
-  const { isOwn, mayDelete } = permissionsFor(outbox().queue[0]!)
-  expect(mayDelete).toBe(isOwn || goes !== 'not')
+  const { isOwnWrite, mayDelete } = permissionsFor(outbox().queue[0]!)
+  expect(mayDelete).toBe(isOwnWrite || goes !== 'not')
   const requests = mockServer()
   await flushOutbox(cache)
   expect(requests).toHaveLength(goes === 'by itself' ? 1 : 0)

@@ -44,7 +44,7 @@ interface Outbox {
    * entry.
    */
   requeueAsNew: (id: string) => string
-  setError: (id: string, error: string | null, refused?: RefusalFields) => void
+  setError: (id: string, error: string | null, refusalFields?: RefusalFields) => void
   setSending: (sending: boolean) => void
 }
 

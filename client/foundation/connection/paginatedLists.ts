@@ -25,26 +25,26 @@ export interface NextPage {
 export function usePaginatedList<Path extends string>(
   path: KnownPath<'GET', Path> | null,
   /** `search`: true if the path contains a typed search. The old rows then stay until the new ones arrive. */
-  { search = false } = {},
+  { search: isSearch = false } = {},
 ) {
-  const shop = useSession(shopKey)
+  const shopCacheKey = useSession(shopKey)
   const read = async ({ pageParam: lastId }: { pageParam: string }) => {
     const pageQuery = lastId && `${path!.includes('?') ? '&' : '?'}before=${lastId}`
     const page = await sendUntypedRequest<Page>('GET', path + pageQuery, undefined, {
-      shopId: shop === 'none' ? null : shop,
+      shopId: shopCacheKey === 'none' ? null : shopCacheKey,
     })
     return Array.isArray(page) ? page : page.rows
   }
   const { data, error, refetch, hasNextPage, fetchNextPage, fetchStatus, isPlaceholderData } =
     useInfiniteQuery({
       // Use another cache key than a plain read of the same path, because the data has another format.
-      queryKey: [shop, path, 'parts'],
+      queryKey: [shopCacheKey, path, 'parts'],
       queryFn: path === null ? skipToken : read,
       initialPageParam: '',
       getNextPageParam: (rows: AnyRow[]) => (rows.length < pageSize ? undefined : idOf(rows.at(-1)!)),
       placeholderData: (previousData, previousQuery) =>
-        search && previousQuery?.queryKey[0] === shop ? previousData : undefined,
-      ...(search && { gcTime: 60_000, meta: { isTransient: true } }),
+        isSearch && previousQuery?.queryKey[0] === shopCacheKey ? previousData : undefined,
+      ...(isSearch && { gcTime: 60_000, meta: { isTransient: true } }),
     })
   const rows = useMemo(() => data?.pages.flat() as RowOf<AnswerAt<'GET', Path>>[] | undefined, [data])
   const more: NextPage | undefined =

@@ -42,11 +42,11 @@ function mergeLists<Value>(...lists: ListEntry<Value>[][]): ListEntry<Value>[] {
 
 export function createPersistentList<Value, Stored extends object>(
   listKey: string,
-  { read, write }: StorageFormat<Value, Stored>,
+  { read: parseEntries, write: serializeEntries }: StorageFormat<Value, Stored>,
 ) {
   function readStored(): ListEntry<Value>[] {
     const storedData = readFromLocalStorage<Stored>(listKey)
-    return storedData ? read(storedData) : []
+    return storedData ? parseEntries(storedData) : []
   }
   let currentList = readStored()
   /** The text that was last read from or written to local storage. */
@@ -61,7 +61,7 @@ export function createPersistentList<Value, Stored extends object>(
   }
   /** Saves the list on the device. Returns false if the device had no room. */
   function writeList() {
-    const isStored = writeToLocalStorage(listKey, write(currentList))
+    const isStored = writeToLocalStorage(listKey, serializeEntries(currentList))
     storedText = readTextFromLocalStorage(listKey)
     return isStored
   }
@@ -73,7 +73,7 @@ export function createPersistentList<Value, Stored extends object>(
     if (currentList.some((entry, index) => entry !== storedList[index])) writeList()
   }
   async function mergeWithDisk() {
-    const diskCopies = (await readFromIndexedDb<Stored>(listKey)).map(read)
+    const diskCopies = (await readFromIndexedDb<Stored>(listKey)).map(parseEntries)
     mergeCopies(diskCopies.sort(([entry], [otherEntry]) => (entry?.at ?? 0) - (otherEntry?.at ?? 0)))
     const expiredEntries = currentList.filter(
       ({ at, value }) => !value && at < Date.now() - deletedEntryLifetimeMs,
@@ -104,7 +104,7 @@ export function createPersistentList<Value, Stored extends object>(
       // The time must be later than that of the old version, even if the clock was set back. Otherwise merging would restore the
       // old version.
       const entry = { id, at: Math.max(Date.now(), (previousEntry?.at ?? 0) + 1), value }
-      writeToIndexedDb(listKey, [[id, write([entry])]])
+      writeToIndexedDb(listKey, [[id, serializeEntries([entry])]])
       const newEntries = previousEntry
         ? entries.map((candidate) => (candidate === previousEntry ? entry : candidate))
         : [...entries, entry]

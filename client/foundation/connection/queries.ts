@@ -67,8 +67,8 @@ interface ReadOptions<Answer> {
 export function useShopQuery<Path extends string>(
   path: KnownPath<'GET', Path> | null,
   {
-    search = false,
-    isTransient = search,
+    search: isSearch = false,
+    isTransient = isSearch,
     readPlaceholder,
     pollWhile,
     pollSeconds = 5,
@@ -77,9 +77,9 @@ export function useShopQuery<Path extends string>(
   }: ReadOptions<AnswerAt<'GET', NoInfer<Path>>> = {},
 ): UseQueryResult<AnswerAt<'GET', Path>> {
   type Answer = AnswerAt<'GET', Path>
-  const shop = useSession(shopKey)
+  const shopCacheKey = useSession(shopKey)
   // The answer must belong to the shop in its cache key, even if the user switches shops before the request is sent.
-  const shopId = shop === 'none' ? null : shop
+  const shopId = shopCacheKey === 'none' ? null : shopCacheKey
   const ignoreMissing = (error: unknown) => {
     if (!(nullIfMissing && error instanceof ApiError && [403, 404].includes(error.status))) throw error
   }
@@ -87,11 +87,12 @@ export function useShopQuery<Path extends string>(
     (await sendUntypedRequest<Answer>('GET', path!, undefined, { shopId }).catch(ignoreMissing)) ??
     (null as Answer)
   return useQuery({
-    queryKey: [shop, path] satisfies QueryKey,
+    queryKey: [shopCacheKey, path] satisfies QueryKey,
     queryFn: path === null ? skipToken : read,
     placeholderData(previousData, previousQuery) {
       // Never show another shop's result.
-      const previousResult = search && previousQuery?.queryKey[0] === shop ? previousData : undefined
+      const previousResult =
+        isSearch && previousQuery?.queryKey[0] === shopCacheKey ? previousData : undefined
       return (readPlaceholder?.() as typeof previousData) ?? previousResult
     },
     ...(isTransient && { gcTime: 60_000 }),
@@ -110,11 +111,11 @@ window.addEventListener('pageshow', () => (isPageClosing = false))
  * Reads the shop's cached answers again, and resolves when the screen is up to date. `deletedId`: the id of a deleted record.
  * Answers about that record are not requested.
  */
-export async function refreshShopData(shop = activeShopKey(), deletedId?: string) {
+export async function refreshShopData(shopCacheKey = activeShopKey(), deletedId?: string) {
   const canBeRefetched = ({ queryKey: [, path] }: { queryKey: readonly unknown[] }) =>
     !deletedId || !String(path).includes(deletedId)
-  if (deletedId) void queryCache.invalidateQueries({ queryKey: [shop], refetchType: 'none' })
-  const refetching = refetchQueries({ queryKey: [shop], predicate: canBeRefetched })
+  if (deletedId) void queryCache.invalidateQueries({ queryKey: [shopCacheKey], refetchType: 'none' })
+  const pendingRefetch = refetchQueries({ queryKey: [shopCacheKey], predicate: canBeRefetched })
   if (!isOnline()) return
   // Wait until the screen is up to date, but at most ten seconds, and not without a connection. The entry is already saved, so
   // its form must not seem to hang.
@@ -129,7 +130,7 @@ export async function refreshShopData(shop = activeShopKey(), deletedId?: string
       unsubscribe()
       resolve()
     }
-    refetching.then(finish, finish)
+    pendingRefetch.then(finish, finish)
   })
 }
 

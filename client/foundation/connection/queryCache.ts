@@ -60,6 +60,7 @@ export async function refetchQueries(filters: InvalidateQueryFilters = {}, cache
 // isn't enough: a server on this machine answers even without a network.
 onlineManager.setEventListener((reportOnline) => {
   let pollTimer: ReturnType<typeof setInterval> | undefined
+  /** Sent without a token: any answer, even a refusal, proves that the server can be reached. */
   const pingServer = () =>
     void rawRequest('GET', '/api/v1/me', undefined, false, { timeout: 10_000 }).catch(() => {})
   const handleOnline = (online: boolean) => {
@@ -81,7 +82,7 @@ onlineManager.setEventListener((reportOnline) => {
  * The URL of this file, which is different in each release. Answers that another release has saved aren't used, because they may
  * lack fields.
  */
-const release = import.meta.url
+const releaseUrl = import.meta.url
 
 interface SavedCache {
   buster: 'v1'
@@ -97,10 +98,13 @@ const currentUserId = () => useSession.getState().me?.user.id
 export const cachePersister = {
   /** Loads the saved answers and marks them as outdated, so that they are shown first and then read again. */
   restore() {
-    const saved = readFromLocalStorage<SavedCache>(cachedAnswersKey)
-    const isUsable = saved?.buster === 'v1' && saved.release === release && saved.userId === currentUserId()
-    if (!isUsable || Date.now() - saved.at > dayMs) return removeFromLocalStorage(cachedAnswersKey)
-    hydrate(queryCache, { queries: saved.queries, mutations: [] })
+    const savedCache = readFromLocalStorage<SavedCache>(cachedAnswersKey)
+    const isUsable =
+      savedCache?.buster === 'v1' &&
+      savedCache.release === releaseUrl &&
+      savedCache.userId === currentUserId()
+    if (!isUsable || Date.now() - savedCache.at > dayMs) return removeFromLocalStorage(cachedAnswersKey)
+    hydrate(queryCache, { queries: savedCache.queries, mutations: [] })
     void queryCache.invalidateQueries({ refetchType: 'none' })
   },
 
@@ -112,8 +116,14 @@ export const cachePersister = {
       shouldDehydrateMutation: () => false,
     })
     const selectedQueries = selectQueriesToSave(queries)
-    const saved: SavedCache = { buster: 'v1', release, at: Date.now(), userId, queries: selectedQueries }
-    writeSavedAnswers(saved)
+    const cacheToSave: SavedCache = {
+      buster: 'v1',
+      release: releaseUrl,
+      at: Date.now(),
+      userId,
+      queries: selectedQueries,
+    }
+    writeSavedAnswers(cacheToSave)
   },
 }
 
@@ -138,11 +148,11 @@ const isNeededOffline = (path: unknown) => offlineListPaths.includes(String(path
 function measureAnswer({ data }: { data?: unknown }): number {
   const measureJson = () => JSON.stringify(data ?? null).length
   if (typeof data !== 'object' || data === null) return measureJson()
-  const size = sizes.get(data) ?? measureJson()
-  sizes.set(data, size)
+  const size = answerSizes.get(data) ?? measureJson()
+  answerSizes.set(data, size)
   return size
 }
-const sizes = new WeakMap<object, number>()
+const answerSizes = new WeakMap<object, number>()
 
 /** How many characters to save of answers that aren't needed offline. Writing more would make a cheap phone stutter. */
 const maxOptionalSize = 1_000_000
@@ -151,9 +161,9 @@ const maxOptionalSize = 1_000_000
 function selectQueriesToSave(queries: SavedCache['queries']): SavedCache['queries'] {
   const { activeShopId } = useSession.getState()
   const rankedQueries = queries.map((query) => {
-    const [shop, path] = query.queryKey
+    const [shopCacheKey, path] = query.queryKey
     const isNeeded = isNeededOffline(path)
-    const rank = (isNeeded ? 0 : 2) + (shop === activeShopId ? 0 : 1)
+    const rank = (isNeeded ? 0 : 2) + (shopCacheKey === activeShopId ? 0 : 1)
     return { query, isNeeded, rank, size: measureAnswer(query.state) }
   })
   rankedQueries.sort((a, b) => a.rank - b.rank || a.size - b.size)

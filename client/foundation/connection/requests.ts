@@ -74,12 +74,12 @@ export async function rawRequest<Answer>(
   method: string,
   path: string,
   body?: unknown,
-  auth = true,
+  sendsToken = true,
   options: Omit<RequestOptions, 'auth'> = {},
 ): Promise<Answer> {
   const headers: Record<string, string> = { Accept: 'application/json', 'X-Device-Key': deviceKey() }
   if (body !== undefined) headers['Content-Type'] = 'application/json'
-  if (auth) Object.assign(headers, authHeaders(options.shopId))
+  if (sendsToken) Object.assign(headers, authHeaders(options.shopId))
   if (options.idempotencyKey) headers['Idempotency-Key'] = options.idempotencyKey
   if (options.isTypedAnew) headers['X-Typed-Anew'] = 'yes'
   if (options.madeAt) headers['X-Made-At'] = options.madeAt
@@ -110,15 +110,15 @@ const maxIdleMs = 20_000
 export function createIdleTimeout(timeoutMs = maxIdleMs) {
   const controller = new AbortController()
   let timer: ReturnType<typeof setTimeout>
-  const end = () => clearTimeout(timer)
+  const stopTimer = () => clearTimeout(timer)
   const restartTimer = () => {
-    end()
+    stopTimer()
     timer = setTimeout(() => controller.abort(), timeoutMs)
   }
   restartTimer()
   return {
     signal: controller.signal,
-    end,
+    end: stopTimer,
     async textOf(response: Response) {
       const reader = response.body?.getReader()
       if (!reader) return response.text()
@@ -182,12 +182,12 @@ export function sendUntypedRequest<Answer>(
   method: string,
   path: string,
   body?: unknown,
-  { auth = true, skipRefresh, ...options }: RequestOptions = {},
+  { auth: sendsToken = true, skipRefresh, ...options }: RequestOptions = {},
 ): Promise<Answer> {
   // Choose the shop before sending: a retry must reach the same shop, even if the user has switched to another one since.
   const shopId = options.shopId ?? useSession.getState().activeShopId
-  const send = () => rawRequest<Answer>(method, path, body, auth, { ...options, shopId })
-  return trackWrite({ method, path, shopId, answer: auth ? withFreshToken(send) : send() }, skipRefresh)
+  const send = () => rawRequest<Answer>(method, path, body, sendsToken, { ...options, shopId })
+  return trackWrite({ method, path, shopId, answer: sendsToken ? withFreshToken(send) : send() }, skipRefresh)
 }
 
 /** Registers a write, so that signing out waits for it and the screens are refreshed afterwards. */
@@ -233,8 +233,8 @@ export function fetchWithSession(
   const { method = 'GET', shopId = useSession.getState().activeShopId, ...request } = init
   const answer = withFreshToken(() => {
     const headers = { ...authHeaders(shopId), ...(idempotencyKey && { 'Idempotency-Key': idempotencyKey }) }
-    const signal = idleSignal && { signal: idleSignal }
-    return sendOnce(path, { ...request, ...signal, method, headers }, (response) => response, {
+    const signalOption = idleSignal && { signal: idleSignal }
+    return sendOnce(path, { ...request, ...signalOption, method, headers }, (response) => response, {
       idempotencyKey,
       fallbackError,
       idleSignal,
@@ -247,10 +247,10 @@ export function fetchWithSession(
 /** Returns the headers that identify the user and the shop. Requests for files and documents need no others. */
 export function authHeaders(shopId?: string | null): Record<string, string> {
   const { accessToken, activeShopId } = useSession.getState()
-  const shop = shopId ?? activeShopId
+  const requestShopId = shopId ?? activeShopId
   return {
     ...(accessToken && { Authorization: `Bearer ${accessToken}` }),
-    ...(shop && { 'X-Shop-Id': shop }),
+    ...(requestShopId && { 'X-Shop-Id': requestShopId }),
   }
 }
 

@@ -46,18 +46,18 @@ async function sendQueuedWrites(cache: QueryClient, chosenId?: string) {
 
 /**
  * What the signed-in user may do with a waiting write. Owners and managers may also send the writes of others, in their own name.
- * `inShop`: he works in the write's shop.
+ * `worksInShop`: he works in the write's shop.
  */
 export function permissionsFor({ shopId, userId }: OutboxItem, me = useSession.getState().me) {
-  const inShop = me !== null && (shopId === null || me.shops.some(({ id }) => id === shopId))
-  const isOwn = me !== null && me.user.id === userId
-  const maySend = inShop && (isOwn || isManagerRole(me.user.role))
-  return { inShop, isOwn, maySend, mayDelete: isOwn || maySend }
+  const worksInShop = me !== null && (shopId === null || me.shops.some(({ id }) => id === shopId))
+  const isOwnWrite = me !== null && me.user.id === userId
+  const maySend = worksInShop && (isOwnWrite || isManagerRole(me.user.role))
+  return { worksInShop, isOwnWrite, maySend, mayDelete: isOwnWrite || maySend }
 }
 
 function canSend(item: OutboxItem, chosenId?: string) {
-  const { inShop, isOwn, maySend } = permissionsFor(item)
-  return item.error === null && (item.id === chosenId ? maySend : inShop && isOwn)
+  const { worksInShop, isOwnWrite, maySend } = permissionsFor(item)
+  return item.error === null && (item.id === chosenId ? maySend : worksInShop && isOwnWrite)
 }
 
 async function sendInOrder(ids: string[], chosenId?: string) {

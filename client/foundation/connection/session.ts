@@ -39,7 +39,7 @@ interface Session extends StoredSession {
  */
 const tabStorageKey = 'veltora.shop'
 
-function readTabShop({ me, activeShopId }: Pick<StoredSession, 'me' | 'activeShopId'>): string | null {
+function readTabShopId({ me, activeShopId }: Pick<StoredSession, 'me' | 'activeShopId'>): string | null {
   try {
     const [userId, shopId] = JSON.parse(sessionStorage.getItem(tabStorageKey) ?? '[]')
     const isOwnShop = userId === me?.user.id && me?.shops.some(({ id }) => id === shopId)
@@ -49,7 +49,7 @@ function readTabShop({ me, activeShopId }: Pick<StoredSession, 'me' | 'activeSho
   }
 }
 
-function writeTabShop({ me, activeShopId }: StoredSession) {
+function writeTabShopId({ me, activeShopId }: StoredSession) {
   // Keep the tab's shop when the user signs out, so that he returns to it.
   if (!me) return
   try {
@@ -79,13 +79,13 @@ export const useSession = create<Session>()((set, get) => {
   const storedSession = { ...signedOutSession, ...readFromLocalStorage<StoredSession>(storageKey) }
   return {
     ...storedSession,
-    activeShopId: readTabShop(storedSession),
+    activeShopId: readTabShopId(storedSession),
 
     setSession: (tokens, me) =>
       saveChanges({
         ...toSessionTokens(tokens),
         me,
-        activeShopId: readTabShop({ me, activeShopId: initialShopId(me) }),
+        activeShopId: readTabShopId({ me, activeShopId: initialShopId(me) }),
       }),
     setTokens: (tokens) => saveChanges(toSessionTokens(tokens)),
     setMe: (me) => saveChanges({ me }),
@@ -105,8 +105,8 @@ export const useSession = create<Session>()((set, get) => {
   }
 })
 
-writeTabShop(useSession.getState())
-useSession.subscribe(writeTabShop)
+writeTabShopId(useSession.getState())
+useSession.subscribe(writeTabShopId)
 
 type ShopChoice = Pick<StoredSession, 'activeShopId' | 'shopChosenAt'>
 
@@ -152,7 +152,7 @@ export function syncWithOtherTabs() {
   const isSameUser = me !== null && storedSession.me?.user.id === me.user.id
   useSession.setState({
     ...storedSession,
-    activeShopId: isSameUser ? activeShopId : readTabShop(storedSession),
+    activeShopId: isSameUser ? activeShopId : readTabShopId(storedSession),
   })
 }
 onStorageChange(storageKey, syncWithOtherTabs)

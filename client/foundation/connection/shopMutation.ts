@@ -62,7 +62,7 @@ export function useShopMutation<Variables, Answer>(
   const { queue } = options
   const afterSave = options.hasReceipt ? undefined : waitForRefresh
   const getEntry = useEntries()
-  const isMounted = useIsMounted()
+  const mountedRef = useIsMounted()
 
   return useMutation({
     mutationFn(variables) {
@@ -73,13 +73,13 @@ export function useShopMutation<Variables, Answer>(
       const timeout = queue && !isOnline() ? 4_000 : options.timeout
       const write = { method, path, body, shopId, timeout }
       const entry = options.entry ?? getEntry(path, hashIfChange(write))
-      if (!queue) return sendEntry<Answer | QueuedWrite>(entry, write, { mountedRef: isMounted, afterSave })
+      if (!queue) return sendEntry<Answer | QueuedWrite>(entry, write, { mountedRef, afterSave })
 
       const label = queue.label(variables)
-      async function queueIfPossible(error: unknown, key: string) {
+      async function queueIfPossible(error: unknown, idempotencyKey: string) {
         if (!canWaitInOutbox(error, body)) throw error
         return addToOutbox({
-          id: key,
+          id: idempotencyKey,
           kind: queue!.kind,
           path,
           body,
@@ -92,7 +92,7 @@ export function useShopMutation<Variables, Answer>(
         })
       }
       return sendEntry<Answer | QueuedWrite>(entry, write, {
-        mountedRef: isMounted,
+        mountedRef,
         afterSave,
         label,
         fallback: queueIfPossible,

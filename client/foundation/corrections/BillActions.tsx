@@ -42,26 +42,29 @@ interface Props {
 }
 
 /** The buttons to edit and delete a document. A deleted document stays, marked as voided. */
-export function BillActions({ editTo, onEdit, label, canDelete, ...record }: Props) {
+export function BillActions({ editTo, onEdit, label: wideDeleteLabel, canDelete, ...documentProps }: Props) {
   const navigate = useNavigate()
   const [isDeleting, setDeleting] = useState(false)
-  const editRoute = editTo === undefined ? voidRoutes[record.kind].editPath?.(record.id) : editTo
-  const edit = onEdit ?? (editRoute && (() => navigate(editRoute)))
+  const editRoute =
+    editTo === undefined ? voidRoutes[documentProps.kind].editPath?.(documentProps.id) : editTo
+  const startEdit = onEdit ?? (editRoute && (() => navigate(editRoute)))
   return (
-    <div data-testid={`bill-actions-${record.no}`} className="flex shrink-0 items-center gap-1">
-      {label && (
+    <div data-testid={`bill-actions-${documentProps.no}`} className="flex shrink-0 items-center gap-1">
+      {wideDeleteLabel && (
         <Button
           type="button"
           variant="quietDanger"
           size="md"
           full
-          text={label}
+          text={wideDeleteLabel}
           data-testid="bill-delete"
           onClick={() => setDeleting(true)}
         />
       )}
-      {!label && edit && <IconAction action="edit" label="bill.edit" testid="bill-edit" onClick={edit} />}
-      {!label && canDelete && (
+      {!wideDeleteLabel && startEdit && (
+        <IconAction action="edit" label="bill.edit" testid="bill-edit" onClick={startEdit} />
+      )}
+      {!wideDeleteLabel && canDelete && (
         <IconAction
           action="delete"
           label="bill.delete"
@@ -69,7 +72,7 @@ export function BillActions({ editTo, onEdit, label, canDelete, ...record }: Pro
           onClick={() => setDeleting(true)}
         />
       )}
-      {isDeleting && <DeleteDocumentSheet {...record} onClose={() => setDeleting(false)} />}
+      {isDeleting && <DeleteDocumentSheet {...documentProps} onClose={() => setDeleting(false)} />}
     </div>
   )
 }
@@ -99,11 +102,11 @@ export function DeleteDocumentSheet({
   onClose,
 }: SheetProps) {
   const { pick } = useUiLanguage()
-  const { reason, isMissing, field } = useReason(undefined, typedReason)
-  const [hasChanged, setHasChanged] = useState(false)
-  const preview = useUncachedQuery({ url: previewUrl, key: id })
+  const { reason, isMissing: isReasonMissing, field: reasonFieldProps } = useReason(undefined, typedReason)
+  const [hasRecordChanged, setHasRecordChanged] = useState(false)
+  const previewQuery = useUncachedQuery({ url: previewUrl, key: id })
   // With this token, the server can refuse the delete if the preview on the screen is outdated. Only returns have a preview.
-  const previewTokenQuery = () => queryString({ preview_token: preview.data?.token }) as ''
+  const previewTokenQuery = () => queryString({ preview_token: previewQuery.data?.token }) as ''
   const deleteMutation = useShopMutation(
     'POST',
     () => `${voidRoutes[kind].deletePath(id)}${previewTokenQuery()}`,
@@ -120,8 +123,8 @@ export function DeleteDocumentSheet({
       // If somebody has edited the document, refresh the page, which then shows the edited document.
       if (isStaleRecordError(error)) void refreshShopData()
       if (!isPreviewStale(error)) return
-      setHasChanged(true)
-      preview.refetch()
+      setHasRecordChanged(true)
+      previewQuery.refetch()
     }
   }
   const form = (
@@ -129,14 +132,20 @@ export function DeleteDocumentSheet({
       <DeleteBlockers kind={kind} id={id} onGo={onClose} />
       {previewUrl && (
         <ChangePreviewPanel
-          pv={preview.data}
-          loading={preview.loading}
-          error={preview.error}
-          changed={hasChanged}
+          pv={previewQuery.data}
+          loading={previewQuery.loading}
+          error={previewQuery.error}
+          changed={hasRecordChanged}
         />
       )}
       <DeleteWarning kind={kind} />
-      <TextField {...field} help="void" placeholder={pick('bill.reasonPh')} autoFocus maxLength={300} />
+      <TextField
+        {...reasonFieldProps}
+        help="void"
+        placeholder={pick('bill.reasonPh')}
+        autoFocus
+        maxLength={300}
+      />
       <Text text="bill.kept" size="sm" tone="muted" />
       <SaveButton
         mutation={{
@@ -146,7 +155,7 @@ export function DeleteDocumentSheet({
         variant="danger"
         text={isOnOwnPage ? 'common.confirm' : 'bill.delete'}
         data-testid="bill-delete-confirm"
-        disabled={isMissing}
+        disabled={isReasonMissing}
       />
     </Form>
   )

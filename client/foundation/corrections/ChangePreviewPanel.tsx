@@ -18,9 +18,9 @@ interface Props {
   changed?: boolean
 }
 
-export function ChangePreviewPanel({ pv, loading, error, changed }: Props) {
+export function ChangePreviewPanel({ pv: preview, loading, error, changed: isNewPreview }: Props) {
   const { pick, cls, dir } = useUiLanguage()
-  if (!pv && loading) {
+  if (!preview && loading) {
     return (
       <div data-testid="pv-loading">
         <Text text="ret.pv.loading" size="sm" tone="muted" />
@@ -28,22 +28,22 @@ export function ChangePreviewPanel({ pv, loading, error, changed }: Props) {
       </div>
     )
   }
-  if (!pv) return <ErrorNote error={error} />
-  if (pv.ok === false) return <BlockedChange preview={pv} />
+  if (!preview) return <ErrorNote error={error} />
+  if (preview.ok === false) return <BlockedChange preview={preview} />
 
-  const no = pv.original?.no ?? ''
+  const no = preview.original?.no ?? ''
   return (
     <div dir={dir} data-testid="return-preview" className={`space-y-3 ${cls('md')}`}>
-      {changed && (
+      {isNewPreview && (
         <Note testid="pv-changed" isWarning>
           {pick('ret.pv.changed')}
         </Note>
       )}
-      {pv.undo && <Note testid="pv-undo-note">{fillIn(pick('ret.pv.undoNote'), { no })}</Note>}
-      {pv.replaces && <Note testid="pv-replace-note">{fillIn(pick('ret.pv.replaceNote'), { no })}</Note>}
-      <OriginalBill preview={pv} />
-      <ImpactList preview={pv} />
-      <LedgerChanges preview={pv} />
+      {preview.undo && <Note testid="pv-undo-note">{fillIn(pick('ret.pv.undoNote'), { no })}</Note>}
+      {preview.replaces && <Note testid="pv-replace-note">{fillIn(pick('ret.pv.replaceNote'), { no })}</Note>}
+      <OriginalBill preview={preview} />
+      <ImpactList preview={preview} />
+      <LedgerChanges preview={preview} />
     </div>
   )
 }
@@ -137,8 +137,8 @@ const BillLine = ({ label, imei, price, children }: BillLineProps) => (
 
 function ImpactList({ preview }: { preview: ChangePreview }) {
   const { ur, pick } = useUiLanguage()
-  const { cash = [], khata = [], kept = 0 } = preview
-  const stock = findMainStockChange(preview)
+  const { cash = [], khata = [], kept: keptAmount = 0 } = preview
+  const stockChange = findMainStockChange(preview)
   const describeBalance = (amount: number) =>
     amount === 0
       ? pick('ret.pv.clear')
@@ -148,7 +148,9 @@ function ImpactList({ preview }: { preview: ChangePreview }) {
     <div className="space-y-1.5">
       <Text text="ret.pv.will" bold />
       <ul data-testid="pv-impact" className="list-disc space-y-1 ps-5 marker:text-muted">
-        {stock && <li data-testid="pv-stock">{fillIn(pick(stock.text), { n: stock.count })}</li>}
+        {stockChange && (
+          <li data-testid="pv-stock">{fillIn(pick(stockChange.text), { n: stockChange.count })}</li>
+        )}
         {cash.length === 0 && <li data-testid="pv-cash">{pick('ret.pv.cashNone')}</li>}
         {cash.map(({ change, account }, i) => (
           <li key={i} data-testid={i === 0 ? 'pv-cash' : `pv-cash-${i}`}>
@@ -158,10 +160,10 @@ function ImpactList({ preview }: { preview: ChangePreview }) {
             })}
           </li>
         ))}
-        {!preview.undo && kept >= 1 && (
+        {!preview.undo && keptAmount >= 1 && (
           <li data-testid="pv-kept">
             {fillIn(pick(preview.kind === 'sale' ? 'ret.pv.kept' : 'ret.pv.keptSupplier'), {
-              n: formatAmount(kept),
+              n: formatAmount(keptAmount),
             })}
           </li>
         )}
@@ -183,11 +185,11 @@ function findMainStockChange({
   devices = [],
   stock_count = 0,
 }: ChangePreview): { text: TextKey; count: number } | undefined {
-  const countBecoming = (status: string) =>
+  const countChangedTo = (status: string) =>
     devices.filter(({ before, after }) => after === status && before !== status).length
-  const soldCount = countBecoming('sold')
+  const soldCount = countChangedTo('sold')
   if (soldCount) return { text: 'ret.pv.stockSold', count: soldCount }
-  const faultyCount = countBecoming('faulty')
+  const faultyCount = countChangedTo('faulty')
   // Faulty units also come back into stock, but they are sold as faulty, so they have a text of their own.
   if (faultyCount) return { text: 'ret.pv.stockAsFaulty', count: faultyCount }
   if (stock_count > 0) return { text: 'ret.pv.stockIn', count: stock_count }

@@ -26,28 +26,28 @@ export const ConfirmDelete = ({ open, ...sheetProps }: Props) =>
 function ConfirmSheet({
   onClose,
   title = 'crud.delete',
-  name,
+  name: recordName,
   hint = 'crud.deleteHint',
   reason: asksReason = false,
   warn: warningKind,
   onConfirm,
 }: Omit<Props, 'open'>) {
   const { ur } = useUiLanguage()
-  const { reason, isMissing, field } = useReason()
+  const { reason, isMissing: isReasonMissing, field: reasonFieldProps } = useReason()
   const deleteMutation = useMutation({ mutationFn: () => onConfirm(reason) })
   return (
     <BottomSheet open onClose={onClose} title={title}>
       <Form onSubmit={() => deleteMutation.mutate(undefined, { onSuccess: onClose })}>
         <div className="rounded-card border border-line bg-ground px-4 py-3 text-lg font-bold text-ink">
-          <bdi className={`break-words ${ur ? 'urdu' : ''}`}>{name}</bdi>
+          <bdi className={`break-words ${ur ? 'urdu' : ''}`}>{recordName}</bdi>
         </div>
         {warningKind ? <DeleteWarning kind={warningKind} /> : <Text text={hint} tone="muted" />}
-        {asksReason && <TextField {...field} label="crud.reason" autoFocus maxLength={2000} />}
+        {asksReason && <TextField {...reasonFieldProps} label="crud.reason" autoFocus maxLength={2000} />}
         <SaveButton
           mutation={deleteMutation}
           variant="danger"
           text={title}
-          disabled={asksReason && isMissing}
+          disabled={asksReason && isReasonMissing}
         />
       </Form>
     </BottomSheet>

@@ -21,14 +21,14 @@ interface Props {
 const permanentBlockers: DeleteBlocker['code'][] = ['went_out_and_back', 'lab_charge_booked']
 
 /** Lists the blockers that the user must remove before he can delete or edit a record. */
-export function DeleteBlockers({ kind, id, toEdit = false, onGo }: Props) {
+export function DeleteBlockers({ kind, id, toEdit: isForEdit = false, onGo }: Props) {
   const { pick, cls, dir } = useUiLanguage()
   const navigate = useNavigate()
-  const { data: check } = useUncachedQuery({
-    url: id ? `/api/v1/delete-check/${kind}/${id}${toEdit ? '?to_edit=true' : ''}` : null,
+  const { data: deleteCheck } = useUncachedQuery({
+    url: id ? `/api/v1/delete-check/${kind}/${id}${isForEdit ? '?to_edit=true' : ''}` : null,
   })
-  if (!check || check.ok || !check.blockers?.length) return null
-  const hasPermanentBlocker = check.blockers.some(({ code }) => permanentBlockers.includes(code))
+  if (!deleteCheck || deleteCheck.ok || !deleteCheck.blockers?.length) return null
+  const hasPermanentBlocker = deleteCheck.blockers.some(({ code }) => permanentBlockers.includes(code))
   return (
     <div
       role="alert"
@@ -41,10 +41,10 @@ export function DeleteBlockers({ kind, id, toEdit = false, onGo }: Props) {
         <Text text={hasPermanentBlocker ? 'delchk.inTheWay' : 'delchk.title'} bold />
       </div>
       {!hasPermanentBlocker && (
-        <Text text={toEdit ? 'delchk.edit.intro' : 'delchk.intro'} size="sm" tone="muted" />
+        <Text text={isForEdit ? 'delchk.edit.intro' : 'delchk.intro'} size="sm" tone="muted" />
       )}
       <ul className="divide-y divide-gold/30">
-        {describeBlockers(check.blockers, toEdit ? ['edit', 'undo'] : ['undo']).map(
+        {describeBlockers(deleteCheck.blockers, isForEdit ? ['edit', 'undo'] : ['undo']).map(
           ({ blocker, text }, i) => (
             <li
               key={i}
@@ -109,7 +109,7 @@ type TextVariants = ('edit' | 'undo' | 'back')[]
 
 /**
  * Returns the text for a reason against a delete. `variants` selects a special text, for example if the user wants to edit the
- * record instead.
+ * record instead. The texts under `delchk.c` are the general ones, for blockers without a special text.
  */
 export function blockerText(
   { code, phone, who, ref, amount }: DeleteBlocker,

@@ -22,7 +22,7 @@ export type DeleteKind =
   | 'installment'
 
 /** The warnings of kinds that have no text under the key `del.<kind>.effect`. */
-const ownTexts: Partial<Record<DeleteKind, TextKey>> = {
+const specialEffectTexts: Partial<Record<DeleteKind, TextKey>> = {
   sale: 'del.sale.undone',
   loan: 'del.loan.marked',
   installment: 'del.installment.stops',
@@ -53,7 +53,9 @@ export function DeleteWarning({ kind }: { kind: DeleteKind }) {
         <TriangleAlert size={18} className="shrink-0" />
         <Text text="del.whatHappens" tone="payable" bold />
       </div>
-      <p className={`font-semibold text-ink ${size}`}>{pick(ownTexts[kind] ?? `del.${kind}.effect`)}</p>
+      <p className={`font-semibold text-ink ${size}`}>
+        {pick(specialEffectTexts[kind] ?? `del.${kind}.effect`)}
+      </p>
       {kindsWithMoney.includes(kind) && <p className={`text-ink ${size}`}>{pick('del.orTheBank')}</p>}
       {kind === 'party' && <p className={`text-ink ${size}`}>{pick('del.party.stays')}</p>}
       <p className={`text-muted ${size}`}>

@@ -41,9 +41,9 @@ function EditSheet({ payment, onClose, onDone }: Omit<Props, 'p'> & { payment: E
   const [basePayment] = useState(payment)
   const [isDeleting, setDeleting] = useState(false)
   const [typedFields, setTypedFields] = useState(() => toFormFields(payment))
-  const { reason, isMissing, field } = useReason()
+  const { reason, isMissing: isReasonMissing, field: reasonFieldProps } = useReason()
   const { amount, date, notes, dueDate } = typedFields
-  const change = (fields: Partial<typeof typedFields>) => setTypedFields({ ...typedFields, ...fields })
+  const updateFields = (fields: Partial<typeof typedFields>) => setTypedFields({ ...typedFields, ...fields })
   const isLending = basePayment.purpose === 'lending'
 
   const editMutation = useShopMutation('PUT', () => `/api/v1/payments/${basePayment.id}`)
@@ -73,18 +73,27 @@ function EditSheet({ payment, onClose, onDone }: Omit<Props, 'p'> & { payment: E
           help="common.amount"
           data-testid="pedit-amount"
           value={amount}
-          onChange={(amount) => change({ amount })}
+          onChange={(amount) => updateFields({ amount })}
         />
-        <DateField label="common.date" max={localDate()} value={date} onChange={(date) => change({ date })} />
+        <DateField
+          label="common.date"
+          max={localDate()}
+          value={date}
+          onChange={(date) => updateFields({ date })}
+        />
         {isLending && (
-          <DateField label="lending.dueDate" value={dueDate} onChange={(dueDate) => change({ dueDate })} />
+          <DateField
+            label="lending.dueDate"
+            value={dueDate}
+            onChange={(dueDate) => updateFields({ dueDate })}
+          />
         )}
-        <TextField label="common.notes" value={notes} onChange={(notes) => change({ notes })} />
-        <TextField {...field} help="void" data-testid="pedit-reason" />
+        <TextField label="common.notes" value={notes} onChange={(notes) => updateFields({ notes })} />
+        <TextField {...reasonFieldProps} help="void" data-testid="pedit-reason" />
         <SaveButton
           mutation={editMutation}
           data-testid="pedit-save"
-          disabled={!(Number(amount) > 0) || isMissing}
+          disabled={!(Number(amount) > 0) || isReasonMissing}
         />
       </Form>
       {/*

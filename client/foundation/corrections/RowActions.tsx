@@ -21,7 +21,7 @@ interface Props {
 export function RowActions({
   editTo,
   warn: warningKind,
-  name,
+  name: recordName,
   canDelete,
   reason: asksReason,
   title,
@@ -48,7 +48,7 @@ export function RowActions({
         title={title}
         warn={warningKind}
         reason={asksReason}
-        name={name}
+        name={recordName}
         onConfirm={onDelete}
       />
     </div>

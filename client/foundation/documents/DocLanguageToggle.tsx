@@ -4,7 +4,7 @@ import { HelpButton } from '../kit/index.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { type DocumentLanguage, documentLanguageOf, useDocumentLanguage } from './language.ts'
 
-const choices: { code: DocumentLanguage; name: string }[] = [
+const documentLanguageChoices: { code: DocumentLanguage; name: string }[] = [
   { code: 'en', name: 'English' },
   { code: 'ur', name: 'اردو' },
 ]
@@ -15,8 +15,8 @@ const choices: { code: DocumentLanguage; name: string }[] = [
  */
 export function DocLanguageToggle({ path }: { path: FilePath }) {
   const { pick, cls, dir } = useUiLanguage()
-  const languages = useDocumentLanguage()
-  const lang = documentLanguageOf(languages, path)
+  const languageSettings = useDocumentLanguage()
+  const lang = documentLanguageOf(languageSettings, path)
   return (
     <div
       role="group"
@@ -28,13 +28,13 @@ export function DocLanguageToggle({ path }: { path: FilePath }) {
       <span className={`${cls('sm')} min-w-0 font-semibold`}>{pick('docLang.title')}</span>
       <HelpButton term="picker.docLang" size="sm" />
       <div dir="ltr" className="ms-auto flex gap-1">
-        {choices.map(({ code, name }) => (
+        {documentLanguageChoices.map(({ code, name }) => (
           <button
             key={code}
             type="button"
             lang={code}
             aria-pressed={code === lang}
-            onClick={() => languages.set(code)}
+            onClick={() => languageSettings.set(code)}
             className={`choice min-h-11 min-w-14 text-muted rounded-[calc(var(--corner)-4px)] px-2 wide:px-3 font-semibold ${code === 'ur' ? 'urdu text-[0.9375rem] leading-[1.7]' : 'text-[0.8125rem]'}`}
           >
             {name}

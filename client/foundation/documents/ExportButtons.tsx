@@ -30,9 +30,9 @@ export function ExportButtons({
   compact = false,
   ...request
 }: Props) {
-  const name = fileNameWithPeriod({ path, ...request })
+  const baseFileName = fileNameWithPeriod({ path, ...request })
   const [mode, setMode] = useState<Mode | null>(null)
-  const share = useDocumentShare(name)
+  const share = useDocumentShare(baseFileName)
   const openSheet = (newMode: Mode) => {
     share.reset()
     setMode(newMode)
@@ -41,16 +41,16 @@ export function ExportButtons({
   const exportPath = (format: Format) => withDocumentLanguage(withQuery(path, `format=${format}`))
   const exportAs = (format: Format) => {
     const formatPath = exportPath(format)
-    const fileName = `${name}.${format}`
-    const run = (createFile: () => Promise<DocumentFile>, fallback: () => Promise<unknown>) =>
+    const fileName = `${baseFileName}.${format}`
+    const runExport = (createFile: () => Promise<DocumentFile>, fallback: () => Promise<unknown>) =>
       share.run(format, mode ?? 'download', createFile, fallback)
     if (format === 'pdf')
-      run(
-        () => makeDocumentPdf(formatPath, name),
+      runExport(
+        () => makeDocumentPdf(formatPath, baseFileName),
         () => printDocument(formatPath),
       )
     else
-      run(
+      runExport(
         () => fetchSpreadsheet(formatPath, fileName),
         () => downloadFile(formatPath, fileName),
       )
@@ -75,14 +75,14 @@ export function ExportButtons({
       >
         <div className="space-y-3">
           <DocLanguageToggle path={path} />
-          {choices
+          {formatChoices
             .filter(({ format }) => formats.includes(format))
             .map(({ format, ...choiceProps }) => (
               <ExportChoice
                 key={format}
                 {...choiceProps}
-                busy={share.busy === format}
-                disabled={share.busy !== null}
+                busy={share.runningTag === format}
+                disabled={share.runningTag !== null}
                 onClick={() => exportAs(format)}
               />
             ))}
@@ -92,7 +92,7 @@ export function ExportButtons({
               tone="bg-ground text-ink"
               title="common.print"
               hint="docShare.printHint"
-              disabled={share.busy !== null}
+              disabled={share.runningTag !== null}
               onClick={print}
             />
           )}
@@ -109,7 +109,7 @@ const fetchSpreadsheet = async (path: FilePath, fileName: string): Promise<Docum
   name: stripInvisibleMarks(fileName),
 })
 
-const choices: { format: Format; icon: LucideIcon; tone: string; title: TextKey; hint: TextKey }[] = [
+const formatChoices: { format: Format; icon: LucideIcon; tone: string; title: TextKey; hint: TextKey }[] = [
   {
     format: 'pdf',
     icon: FileText,

@@ -14,21 +14,21 @@ interface Props extends DocumentRequest {
 }
 
 /** The buttons to save or share a receipt, sticker or sheet as PDF. */
-export function SharePdfPanel({ path, name, title, picker = true }: Props) {
+export function SharePdfPanel({ path, name, title, picker: showsLanguageChoice = true }: Props) {
   const share = useDocumentShare(title)
   const createPdf = () => makeDocumentPdf(path, name)
   return (
     <div className="space-y-3">
-      {picker && <DocLanguageToggle path={path} />}
+      {showsLanguageChoice && <DocLanguageToggle path={path} />}
       <div className="flex gap-2">
         <Button
           type="button"
           variant="secondary"
           size="md"
           className="flex-1 basis-0"
-          text={share.busy === 'download' ? 'docShare.making' : 'docShare.downloadPdf'}
+          text={share.runningTag === 'download' ? 'docShare.making' : 'docShare.downloadPdf'}
           icon={<Download size={20} className="shrink-0" />}
-          disabled={Boolean(share.busy)}
+          disabled={Boolean(share.runningTag)}
           onClick={() => share.run('download', 'download', createPdf, () => printDocument(path))}
         />
         <Button
@@ -36,9 +36,9 @@ export function SharePdfPanel({ path, name, title, picker = true }: Props) {
           variant="secondary"
           size="md"
           className="flex-1 basis-0 border-emerald"
-          text={share.busy === 'share' ? 'docShare.making' : 'docShare.sharePdf'}
+          text={share.runningTag === 'share' ? 'docShare.making' : 'docShare.sharePdf'}
           icon={<Share2 size={20} className="shrink-0" />}
-          disabled={Boolean(share.busy)}
+          disabled={Boolean(share.runningTag)}
           onClick={() => share.run('share', 'share', createPdf)}
         />
       </div>

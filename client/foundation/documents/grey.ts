@@ -3,7 +3,7 @@ const maxColourDifference = 24
 
 /**
  * Converts a page to a PNG with sixteen shades of grey, which is a sixth of the size of a JPEG. Returns undefined if the page has
- * colours, or if the browser is too old.
+ * colours, or if the browser is too old. 255 / 17 = 15: this reduces the brightness to one of sixteen shades.
  */
 export async function toGreyPng({
   data,
@@ -24,12 +24,12 @@ export async function toGreyPng({
       rows[y * rowLength + 1 + (x >> 1)]! |= Math.round(green / 17) << (x % 2 ? 0 : 4)
     }
   }
-  const compressed = new Blob([rows]).stream().pipeThrough(new CompressionStream('deflate'))
+  const compressedRows = new Blob([rows]).stream().pipeThrough(new CompressionStream('deflate'))
   const bitsPerPixel = 4
   return joinBytes(
     [0x89, 0x50, 0x4e, 0x47, 0x0d, 0x0a, 0x1a, 0x0a],
     pngChunk('IHDR', [...toFourBytes(width), ...toFourBytes(height), bitsPerPixel, 0, 0, 0, 0]),
-    pngChunk('IDAT', new Uint8Array(await new Response(compressed).arrayBuffer())),
+    pngChunk('IDAT', new Uint8Array(await new Response(compressedRows).arrayBuffer())),
     pngChunk('IEND', []),
   )
 }

@@ -9,8 +9,8 @@ const maxIdleMs = 60_000
 
 /** Loads a printable page and embeds its fonts, so that nothing has to be loaded later. */
 export async function readPage(path: FilePath): Promise<Document> {
-  const { signal, textOf, end } = createIdleTimeout(maxIdleMs)
-  const text = await fetchDocument(path, signal).then(textOf).finally(end)
+  const { signal, textOf: readText, end: stopTimer } = createIdleTimeout(maxIdleMs)
+  const text = await fetchDocument(path, signal).then(readText).finally(stopTimer)
   const page = new DOMParser().parseFromString(text, 'text/html')
   await inlineWebFonts(page)
   return page
@@ -96,8 +96,8 @@ function loadFontAsDataUrl(fontUrl: string): Promise<string> {
 }
 
 async function fetchFontResource(fontUrl: string | URL) {
-  const { signal, end } = createIdleTimeout()
-  const answer = await fetch(fontUrl, { signal }).finally(end)
+  const { signal, end: stopTimer } = createIdleTimeout()
+  const answer = await fetch(fontUrl, { signal }).finally(stopTimer)
   if (!answer.ok) throw new Error(`No font at ${fontUrl}`)
   return answer
 }

@@ -10,12 +10,12 @@ import { cutIntoStrips, type PageLayout } from './strips.ts'
 /* Creates PDFs from pictures of the page, because only browsers draw the Urdu script (Nastaliq) correctly. */
 
 /** In millimetres. A receipt is a single page of any length. Everything else is cut into A4 pages. */
-const receipt = { width: 80, height: 277, margin: 0, shortest: 40 }
-const a4 = { width: 190, height: 277, margin: 10 }
+const receiptPaper = { width: 80, height: 277, margin: 0, minHeight: 40 }
+const a4Paper = { width: 190, height: 277, margin: 10 }
 /**
  * The papers that a page can request instead of upright A4: landscape for wide tables, and sheets of stickers without margins.
  */
-const otherPapers: Record<string, typeof a4> = {
+const otherPapers: Record<string, typeof a4Paper> = {
   landscape: { width: 277, height: 190, margin: 10 },
   stickers: { width: 210, height: 297, margin: 0 },
 }
@@ -26,13 +26,19 @@ export async function makeDocumentPdf(path: FilePath, name: string): Promise<Doc
   const [{ jsPDF }, page] = await Promise.all([import('jspdf'), readPage(withDocumentLanguage(path))])
   const requestedPaper = page.body.dataset.paper ?? ''
   const isReceipt = path.includes('format=thermal') || requestedPaper === 'thermal'
-  const paper = isReceipt ? receipt : (otherPapers[requestedPaper] ?? a4)
+  const paper = isReceipt ? receiptPaper : (otherPapers[requestedPaper] ?? a4Paper)
   const { width, margin } = paper
-  const isPaged = paper === otherPapers.stickers
-  const { picture, rows } = await drawPage(page, Math.round(width * pixelsPerMillimetre), isPaged ? 0 : 16)
+  const hasFixedSheets = paper === otherPapers.stickers
+  const { picture, rows } = await drawPage(
+    page,
+    Math.round(width * pixelsPerMillimetre),
+    hasFixedSheets ? 0 : 16,
+  )
   const toMillimetres = (pixels: number) => (pixels / picture.width) * width
 
-  const pageHeight = isReceipt ? Math.max(toMillimetres(picture.height), receipt.shortest) : paper.height
+  const pageHeight = isReceipt
+    ? Math.max(toMillimetres(picture.height), receiptPaper.minHeight)
+    : paper.height
   const pdf = new jsPDF({
     unit: 'mm',
     format: isReceipt ? [width, pageHeight] : 'a4',
@@ -41,7 +47,7 @@ export async function makeDocumentPdf(path: FilePath, name: string): Promise<Doc
   })
 
   // A receipt is one long page, so the head of a table is never repeated.
-  const layout = { picture, rows: isReceipt ? [] : rows, isPaged }
+  const layout = { picture, rows: isReceipt ? [] : rows, isPaged: hasFixedSheets }
   for await (const { top, height, type, image } of cutIntoStrips(
     layout,
     paper.height * pixelsPerMillimetre,
@@ -50,7 +56,7 @@ export async function makeDocumentPdf(path: FilePath, name: string): Promise<Doc
     const y = isReceipt ? toMillimetres(top) : margin
     pdf.addImage(image, type, margin, y, width, toMillimetres(height), `strip ${top}`, 'FAST')
   }
-  if (!isPaged) addPageNumbers(pdf)
+  if (!hasFixedSheets) addPageNumbers(pdf)
   // Replace characters that file names can't contain: the name of a person or bill can have them.
   const fileName = stripInvisibleMarks(name)
     .replace(/\.pdf$/, '')
@@ -60,14 +66,16 @@ export async function makeDocumentPdf(path: FilePath, name: string): Promise<Doc
 
 /** Prints "3 / 18" in the lower margin, unless the document has only one page. */
 function addPageNumbers(pdf: jsPDF) {
-  const pages = pdf.getNumberOfPages()
-  if (pages === 1) return
+  const pageCount = pdf.getNumberOfPages()
+  if (pageCount === 1) return
   const { pageSize } = pdf.internal
   pdf.setFontSize(8).setTextColor('#555555')
-  for (let page = 1; page <= pages; page++)
+  for (let pageNumber = 1; pageNumber <= pageCount; pageNumber++)
     pdf
-      .setPage(page)
-      .text(`${page} / ${pages}`, pageSize.getWidth() / 2, pageSize.getHeight() - 5, { align: 'center' })
+      .setPage(pageNumber)
+      .text(`${pageNumber} / ${pageCount}`, pageSize.getWidth() / 2, pageSize.getHeight() - 5, {
+        align: 'center',
+      })
 }
 
 /** Draws the page at this width outside the visible screen, and returns it as an SVG picture. */

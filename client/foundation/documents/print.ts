@@ -54,15 +54,15 @@ function PrintOverlay(page: Document) {
   frame.style.cssText = 'flex: 1; width: 100%; border: 0'
 
   const language = page.documentElement.lang === 'ur' ? 'ur' : 'en'
-  const bar = document.createElement('div')
-  bar.style.cssText = 'display: flex; justify-content: flex-end; gap: 8px; padding: 8px'
+  const buttonBar = document.createElement('div')
+  buttonBar.style.cssText = 'display: flex; justify-content: flex-end; gap: 8px; padding: 8px'
   const addButton = (text: TextKey, colours: string, onClick: () => void) => {
     const button = document.createElement('button')
     button.type = 'button'
     button.textContent = translator.lookup(text, language)
     button.style.cssText = `min-height: 48px; padding: 0 20px; border-radius: 12px; font: 700 16px var(--font-sans), var(--font-urdu); ${colours}`
     button.onclick = onClick
-    bar.append(button)
+    buttonBar.append(button)
   }
   const close = () => {
     removeFromStack()
@@ -71,7 +71,7 @@ function PrintOverlay(page: Document) {
   addButton('common.print', 'background: #0e1613; color: #fff', () => frame.contentWindow?.print())
   addButton('common.close', 'background: #fff; color: #0e1613; border: 1px solid #ccc', close)
 
-  overlay.append(bar, frame)
+  overlay.append(buttonBar, frame)
   document.body.append(overlay)
   showPage(frame.contentWindow!, page)
   // Register the overlay like a sheet, so that Escape closes it and not the sheet below.

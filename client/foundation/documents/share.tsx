@@ -8,11 +8,11 @@ type Outcome = 'documents' | 'downloads' | 'savedInstead'
 
 interface DocumentShare {
   /** The `tag` with which the running action was started. `null`: no action is running. */
-  busy: string | null
+  runningTag: string | null
   error: unknown
-  done: Outcome | null
+  outcome: Outcome | null
   /** A finished file that waits for another tap, because browsers share files only right after a tap. */
-  ready: DocumentFile | null
+  readyFile: DocumentFile | null
   /** Creates a file, and then saves or shares it. In the Android app, `fallback` runs if the file can't be saved. */
   run(
     tag: string,
@@ -79,10 +79,10 @@ export function useDocumentShare(title: string): DocumentShare {
   }
 
   return {
-    busy: runningTag,
+    runningTag,
     error,
-    done: outcome,
-    ready: readyFile,
+    outcome,
+    readyFile,
     run,
     share: (file) => share(file, true).catch(setError),
     showError: setError,
@@ -92,7 +92,7 @@ export function useDocumentShare(title: string): DocumentShare {
 
 /** Shows the result of the last action: where the file was saved, why it failed, or a button that shares the finished file. */
 export function ShareNowButton({ share }: { share: DocumentShare }) {
-  const { ready: readyFile, done: outcome, error } = share
+  const { readyFile, outcome, error } = share
   if (!readyFile && !outcome && !error) return null
   return (
     <div ref={bringIntoView} className="space-y-3">

@@ -15,19 +15,22 @@ export interface PageLayout {
 }
 
 /** The number of pixels per CSS pixel: sharp on paper, and still small enough to send. */
-const scale = 2
+const pixelsPerCssPixel = 2
 /**
  * The minimum height of the white gap between two lines of text, in pixels. A smaller gap may be between a letter and its dots.
  */
-const lineGap = 4 * scale
+const lineGap = 4 * pixelsPerCssPixel
 /** From this brightness of red, green and blue (0 to 255), a pixel is white. */
-const minWhite = 235
+const minWhiteBrightness = 235
 
 /**
  * Cuts a page into strips of at most this height, without cutting through a line of text. If a table continues in the next strip,
  * its head is repeated.
  */
-export async function* cutIntoStrips({ picture, rows, isPaged }: PageLayout, fullHeight: number) {
+export async function* cutIntoStrips(
+  { picture, rows, isPaged: hasFixedSheets }: PageLayout,
+  fullHeight: number,
+) {
   const canvas = document.createElement('canvas')
   const context = canvas.getContext('2d', { willReadFrequently: true })!
   // Use greyscale for long documents. In colour, each page takes over half a megabyte, and the file would be too large to send.
@@ -40,15 +43,16 @@ export async function* cutIntoStrips({ picture, rows, isPaged }: PageLayout, ful
     const head = tableHead && tableHead.height < fullHeight / 4 ? tableHead : undefined
     const headHeight = head ? Math.ceil(head.height) + 1 : 0
     const strip = { top, height: Math.min(picture.height - top, fullHeight - headHeight), head, headHeight }
-    const fullEnd = headHeight + strip.height
+    const fullStripEnd = headHeight + strip.height
     drawStrip(context, picture, strip)
 
     const isLast = top + strip.height >= picture.height
-    const end = isPaged || isLast ? fullEnd : findStripEnd(context, rows, strip)
-    if (end < fullEnd) context.fillRect(0, end * scale, canvas.width, canvas.height)
+    const stripEnd = hasFixedSheets || isLast ? fullStripEnd : findStripEnd(context, rows, strip)
+    if (stripEnd < fullStripEnd)
+      context.fillRect(0, stripEnd * pixelsPerCssPixel, canvas.width, canvas.height)
     const png = isLongDocument && (await toGreyPng(context.getImageData(0, 0, canvas.width, canvas.height)))
-    yield { top, height: fullEnd, type: png ? 'PNG' : 'JPEG', image: png || (await toJpeg(canvas)) }
-    top += end - headHeight
+    yield { top, height: fullStripEnd, type: png ? 'PNG' : 'JPEG', image: png || (await toJpeg(canvas)) }
+    top += stripEnd - headHeight
   }
 }
 
@@ -79,12 +83,12 @@ function drawStrip(
       width,
       height,
       0,
-      targetTop * scale,
-      width * scale,
-      height * scale,
+      targetTop * pixelsPerCssPixel,
+      width * pixelsPerCssPixel,
+      height * pixelsPerCssPixel,
     )
-  canvas.width = width * scale
-  canvas.height = Math.round((headHeight + height) * scale)
+  canvas.width = width * pixelsPerCssPixel
+  canvas.height = Math.round((headHeight + height) * pixelsPerCssPixel)
   context.fillStyle = '#fff'
   context.fillRect(0, 0, canvas.width, canvas.height)
   if (head) draw(Math.floor(head.top), headHeight, 0)
@@ -102,8 +106,8 @@ function findStripEnd(
   const canMoveRow = row && row.top > top + height / (row.staysWhole ? 8 : 2) && row.bottom - row.top < height
   // `row.top` can be a fraction, but browsers draw lines on whole pixels. So round it up.
   const maxEnd = headHeight + (canMoveRow ? Math.ceil(row.top) + 2 - top : height)
-  const drawnPixels = context.getImageData(0, 0, context.canvas.width, Math.round(maxEnd * scale))
-  return findPageBreak(drawnPixels, canMoveRow ? 2 : lineGap) / scale
+  const drawnPixels = context.getImageData(0, 0, context.canvas.width, Math.round(maxEnd * pixelsPerCssPixel))
+  return findPageBreak(drawnPixels, canMoveRow ? 2 : lineGap) / pixelsPerCssPixel
 }
 
 async function toJpeg(canvas: HTMLCanvasElement): Promise<Uint8Array> {
@@ -113,22 +117,27 @@ async function toJpeg(canvas: HTMLCanvasElement): Promise<Uint8Array> {
 }
 
 /**
- * Finds the pixel row at which the next page begins: the lowest white gap between two lines of text. If there is none, for
- * example because of a tall photo, the page is cut at its end.
+ * Finds the pixel row at which the next page begins: the lowest white gap between two lines of text. If there is none, for example
+ * because of a tall photo, the page is cut at its end. A pixel has four values. Checking every second pixel is enough.
  */
 export function findPageBreak(
   { data, width, height }: Pick<ImageData, 'data' | 'width' | 'height'>,
   minGap = lineGap,
 ): number {
-  const isWhite = (row: number) => {
+  const isWhiteRow = (row: number) => {
     for (let index = row * width * 4; index < (row + 1) * width * 4; index += 8) {
-      if (data[index]! < minWhite || data[index + 1]! < minWhite || data[index + 2]! < minWhite) return false
+      if (
+        data[index]! < minWhiteBrightness ||
+        data[index + 1]! < minWhiteBrightness ||
+        data[index + 2]! < minWhiteBrightness
+      )
+        return false
     }
     return true
   }
   let whiteRows = 0
   for (let row = height - 1; row >= height / 2; row--) {
-    whiteRows = isWhite(row) ? whiteRows + 1 : 0
+    whiteRows = isWhiteRow(row) ? whiteRows + 1 : 0
     if (whiteRows === minGap) return row
   }
   return height

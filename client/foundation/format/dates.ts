@@ -1,4 +1,4 @@
-import { addDays, type Day, shopClock, shopDay } from '../../../contract/days.ts'
+import { addDays, type Day, shopDay, shopTimeOfDay } from '../../../contract/days.ts'
 
 /* Days and times are always those of the shop, as in its books, even on a device with another time zone. */
 
@@ -59,7 +59,7 @@ export const formatDayAndMonth = (day: Day) =>
 /** Formats the time of a timestamp: 3:05 PM. */
 export function clockTime(timestamp: string | null | undefined): string {
   if (!timestamp) return ''
-  const [hour, minutes] = shopClock(parseTimestamp(timestamp)).split(':')
+  const [hour, minutes] = shopTimeOfDay(parseTimestamp(timestamp)).split(':')
   return `${Number(hour) % 12 || 12}:${minutes} ${Number(hour) < 12 ? 'AM' : 'PM'}`
 }
 
@@ -68,6 +68,6 @@ export const formatDateTime = (timestamp: string | null | undefined) =>
   timestamp ? `${formatDayFirst(localDate(0, parseTimestamp(timestamp)))} ${clockTime(timestamp)}` : ''
 
 export function partOfDay(): 'morning' | 'afternoon' | 'evening' {
-  const hour = Number(shopClock(new Date()).slice(0, 2))
+  const hour = Number(shopTimeOfDay(new Date()).slice(0, 2))
   return hour < 12 ? 'morning' : hour < 17 ? 'afternoon' : 'evening'
 }

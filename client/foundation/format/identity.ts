@@ -24,7 +24,7 @@ export const cleanImeiInput = (text: string) =>
 export const findImei = (text: string): string | undefined =>
   foldDigits(text)
     .match(/\d+/g)
-    ?.find((run) => run.length === imeiLength && luhnValid(run))
+    ?.find((digitRun) => digitRun.length === imeiLength && luhnValid(digitRun))
 
 /** Parses a typed storage size: "128", "128 gb", "1.5TB". */
 export function parseStorageSize(text: string): { name: string; gigabytes: number } | undefined {

@@ -24,5 +24,5 @@ export const formatWhole = (value: Amount) => wholeFormat.format(Math.abs(toNumb
 export const formatNumber = (value: Amount) =>
   withSign(toNumber(value) < 0, decimalsFormat.format(Math.abs(toNumber(value))))
 
-/** Converts rupees to lakhs: 1,250,000 becomes 12.5. */
+/** Converts rupees to lakhs: 1,250,000 becomes 12.5. Rounds to a tenth of a lakh, which is 10,000 rupees. */
 export const lakhs = (rupees: number) => oneDecimalFormat.format(Math.floor(rupees / 10_000 + 0.5) / 10)

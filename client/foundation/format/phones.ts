@@ -13,31 +13,32 @@ export { addMissingPlus, parseInternational, phoneForApi }
 /** Returns a Pakistani number without its country code and its leading 0: 3001234567. */
 export function pakistaniNational(text: string): string {
   const digits = digitsOnly(text)
-  const national = digits.startsWith('0092')
+  const nationalDigits = digits.startsWith('0092')
     ? digits.slice(4)
     : digits.startsWith('92') && digits.length > 10
       ? digits.slice(2)
       : digits
-  return national.replace(/^0/, '').slice(0, 10)
+  return nationalDigits.replace(/^0/, '').slice(0, 10)
 }
 
 // Parses a stored foreign number, which always begins with a plus sign.
-const parseStoredForeign = (stored: string) =>
-  stored.trim().startsWith('+') ? parseForeign(stored) : undefined
+const parseStoredForeign = (storedPhone: string) =>
+  storedPhone.trim().startsWith('+') ? parseForeign(storedPhone) : undefined
 
-export const countryOfNumber = (stored: string): Country => parseStoredForeign(stored)?.country ?? pakistan
+export const countryOfNumber = (storedPhone: string): Country =>
+  parseStoredForeign(storedPhone)?.country ?? pakistan
 
-export const nationalPart = (stored: string): string =>
-  parseStoredForeign(stored)?.nationalDigits ?? pakistaniNational(stored)
+export const nationalPart = (storedPhone: string): string =>
+  parseStoredForeign(storedPhone)?.nationalDigits ?? pakistaniNational(storedPhone)
 
 /** Converts a typed number to its stored form. */
-export function composePhone(country: Country, typed: string): string {
+export function composePhone(country: Country, typedNumber: string): string {
   const isForeign = country.dial !== pakistan.dial
-  const national = isForeign
-    ? stripLeadingZeros(digitsOnly(typed)).slice(0, country.maxDigits)
-    : pakistaniNational(typed)
-  if (!national) return ''
-  return isForeign ? `+${country.dial}${national}` : `0${national}`
+  const nationalDigits = isForeign
+    ? stripLeadingZeros(digitsOnly(typedNumber)).slice(0, country.maxDigits)
+    : pakistaniNational(typedNumber)
+  if (!nationalDigits) return ''
+  return isForeign ? `+${country.dial}${nationalDigits}` : `0${nationalDigits}`
 }
 
 export function isValidPhone(text: string): boolean {

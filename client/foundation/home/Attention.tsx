@@ -26,7 +26,7 @@ const uncheckedUnitsPath = '/stock?verification=pending&verification=flagged'
 export function Attention({ figures }: { figures: DashboardFigures }) {
   const mayManage = useIsOwnerOrManager()
   const { accessories: sellsItems } = useTradeLines()
-  const lendingPath = (side: string) => (mayManage ? '/audit/lending' : `/khata?f=${side}`)
+  const lendingPath = (khataFilter: string) => (mayManage ? '/audit/lending' : `/khata?f=${khataFilter}`)
   const rows = (
     [
       ['pendingCheck', figures.pending_verification, uncheckedUnitsPath, IdCard],
@@ -39,18 +39,18 @@ export function Attention({ figures }: { figures: DashboardFigures }) {
       ['failedMessages', figures.failed_messages, '/more/notifications?failed=true', MessageCircleWarning],
       ['lowStock', sellsItems ? figures.low_stock_items : 0, '/accessories?tab=low', Headphones],
     ] as const
-  ).filter(([, n]) => n > 0)
+  ).filter(([, count]) => count > 0)
   if (!rows.length) return null
   return (
     <section className="space-y-2">
       <HomeSectionHeading text="counter.attention" help="counter.attention" />
       <div className="grid gap-2 wide:grid-cols-2">
-        {rows.map(([name, n, to, icon]) => (
+        {rows.map(([name, count, to, icon]) => (
           <AttentionRow
             key={name}
             to={to}
             icon={icon}
-            n={n}
+            n={count}
             // `pendingCheck` counts both phones with a pending ID check and phones that may be stolen. `counter.checkOpen` names
             // both.
             text={name === 'pendingCheck' ? 'counter.checkOpen' : `counter.${name}`}
@@ -70,7 +70,7 @@ interface RowProps {
   help: HelpTerm
 }
 
-export function AttentionRow({ to, icon: Icon, n, text, help }: RowProps) {
+export function AttentionRow({ to, icon: Icon, n: count, text, help }: RowProps) {
   const { pick, cls } = useUiLanguage()
   return (
     <TapCard tinted className={`flex min-h-14 items-center gap-2 px-3 py-2 ${tints.gold}`}>
@@ -78,7 +78,7 @@ export function AttentionRow({ to, icon: Icon, n, text, help }: RowProps) {
         <Icon size={18} />
       </span>
       <Link to={to} className={`min-w-0 font-semibold ${cls('md')} ${wholeCardLinkClass}`}>
-        <span className="number font-extrabold">{n}</span> {pick(text, n)}
+        <span className="number font-extrabold">{count}</span> {pick(text, count)}
       </Link>
       <HelpButton term={help} size="sm" />
       <CircleAlert size={16} className="ms-auto shrink-0" />

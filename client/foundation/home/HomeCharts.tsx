@@ -7,7 +7,7 @@ import { Card } from '../kit/index.ts'
 import type { DateRange } from '../periods.tsx'
 import { stockLink } from '../shell/jobs.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
-import { dayLink, stockWorth } from './glance.ts'
+import { dayReportPath, stockWorth } from './glance.ts'
 
 /** Charts of the week's sales and of where the shop's money is. */
 export function HomeCharts({ figures, range }: { figures: DashboardFigures; range: DateRange }) {
@@ -16,7 +16,7 @@ export function HomeCharts({ figures, range }: { figures: DashboardFigures; rang
   const tradeLines = useTradeLines()
   const cashSlice = useIsOwnerOrManager()
     ? { label: pick('audit.cashBank'), value: figures.cash_in_hand ?? 0, to: '/more/cash' }
-    : { label: pick('home.cashToday'), value: figures.today_cash, to: dayLink(range) }
+    : { label: pick('home.cashToday'), value: figures.today_cash, to: dayReportPath(range) }
   return (
     <div className="grid grid-cols-1 gap-2.5 wide:grid-cols-2">
       <Card testid="home-bars" title="home.week" help="counter.chart.week">
@@ -28,7 +28,7 @@ export function HomeCharts({ figures, range }: { figures: DashboardFigures; rang
             label: weekdayName(date, ur),
             value: total,
           }))}
-          onTap={({ key }) => navigate(dayLink({ from: key, to: key }))}
+          onTap={({ key }) => navigate(dayReportPath({ from: key, to: key }))}
         />
       </Card>
       <Card testid="home-donut" title="home.moneySplit" help="counter.chart.moneySplit">

@@ -28,7 +28,7 @@ import { useUiLanguage } from '../text/uiLanguage.ts'
 import { AttendanceCard } from './AttendanceCard.tsx'
 import { Attention } from './Attention.tsx'
 import { GlanceBlock } from './GlanceBlock.tsx'
-import { auditLinkPeriod, dayLink, useGlance } from './glance.ts'
+import { auditPeriodParams, dayReportPath, useGlance } from './glance.ts'
 import { FastActions, MainActions } from './HomeActions.tsx'
 import { HomeCharts } from './HomeCharts.tsx'
 import { HomeSectionHeading } from './HomeSectionHeading.tsx'
@@ -50,10 +50,10 @@ function ShopHome() {
   const screens = useMainScreens()
   const [chosenRange, setChosenRange] = useCurrentPeriodState(useState(() => rangeOfPreset('today')))
   const range = mayManage ? chosenRange : rangeOfPreset('today')
-  const { items: glanceItems, failed } = useGlance(range)
+  const { items: glanceItems, failed: failedRequest } = useGlance(range)
   const { data: dashboard } = useDashboardQuery()
   const { data: aiStatus } = useAiStatusQuery()
-  const auditPath = `/audit?${auditLinkPeriod(range)}`
+  const auditPath = `/audit?${auditPeriodParams(range)}`
   return (
     <div className="flex flex-col gap-4">
       <Greeting />
@@ -88,11 +88,11 @@ function ShopHome() {
         <HomeSectionHeading
           text="home.glance"
           help="counter.glanceAll"
-          to={mayManage ? auditPath : dayLink(range)}
+          to={mayManage ? auditPath : dayReportPath(range)}
         />
         {mayManage && <PeriodPicker size="sm" value={range} onChange={setChosenRange} />}
         <GlanceBlock items={glanceItems} layout={layout} />
-        {failed && <LoadState error={failed.error} retry={failed.refetch} />}
+        {failedRequest && <LoadState error={failedRequest.error} retry={failedRequest.refetch} />}
         <OwnerRequests />
         {dashboard?.sales_7d && <HomeCharts figures={dashboard} range={range} />}
       </section>
@@ -153,7 +153,7 @@ function HomeSearch() {
   const { pick, cls, dir } = useUiLanguage()
   const navigate = useNavigate()
   const { devices: sellsUnits, mobiles: sellsMobiles } = useTradeLines()
-  const [text, setText] = useState('')
+  const [searchText, setSearchText] = useState('')
   const runSearch = (search: string) =>
     navigate(`${sellsUnits ? '/stock' : '/accessories'}?q=${encodeURIComponent(search.trim())}`)
   return (
@@ -162,22 +162,22 @@ function HomeSearch() {
       className="flex flex-wrap items-center gap-1.5"
       onSubmit={(event) => {
         event.preventDefault()
-        runSearch(text)
+        runSearch(searchText)
       }}
     >
       <input
         inputMode="search"
         enterKeyHint="search"
-        dir={text ? 'auto' : dir}
-        value={text}
-        onChange={(event) => setText(event.target.value)}
+        dir={searchText ? 'auto' : dir}
+        value={searchText}
+        onChange={(event) => setSearchText(event.target.value)}
         aria-label={pick('common.search')}
         placeholder={pick('counter.search')}
         className={`min-h-14 w-0 flex-1 basis-28 rounded-control border border-edge bg-surface ps-3 text-ink outline-none placeholder:text-muted focus:border-emerald-deep focus:ring-2 focus:ring-emerald/25 ${cls('md')}`}
       />
       <HelpButton term="counter.search" size="sm" />
       {sellsMobiles && <ScanButton size="sm" onImei={runSearch} />}
-      <SquareButton icon={<Search size={20} />} text="common.search" onClick={() => runSearch(text)} />
+      <SquareButton icon={<Search size={20} />} text="common.search" onClick={() => runSearch(searchText)} />
     </form>
   )
 }

@@ -8,7 +8,7 @@ import { formatReportMoney } from '../format/money.ts'
 import { Card, Text } from '../kit/index.ts'
 import type { TextValue } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
-import { dayLink } from './glance.ts'
+import { dayReportPath } from './glance.ts'
 
 const chartProps = { height: 130, empty: 'audit.noData' } as const
 
@@ -88,7 +88,7 @@ export function TrendCharts() {
                 label: labels[index]!,
                 value: profit ?? 0,
               }))}
-              onTap={({ key }) => navigate(dayLink({ from: key, to: key }))}
+              onTap={({ key }) => navigate(dayReportPath({ from: key, to: key }))}
             />
           </Card>
         )}

@@ -45,7 +45,7 @@ export interface GlanceItem {
 export const glanceFigure = ({ figure, negative, isCount }: GlanceItem) =>
   figure == null ? '—' : withSign(Boolean(negative), isCount ? `${figure}` : formatWhole(figure))
 
-export const dayLink = (range: DateRange) => withPeriod('/hisaab', range)
+export const dayReportPath = (range: DateRange) => withPeriod('/hisaab', range)
 
 /**
  * Returns the period for a link to the audit. Only today and yesterday are sent by name, because "this week" means other days
@@ -56,7 +56,7 @@ function auditPeriodQuery(range: DateRange, customPeriod: string) {
   return preset === 'today' || preset === 'yesterday' ? `preset=${preset}` : `preset=custom&${customPeriod}`
 }
 
-export const auditLinkPeriod = (range: DateRange) =>
+export const auditPeriodParams = (range: DateRange) =>
   auditPeriodQuery(range, `from=${range.from}&to=${range.to}`)
 
 /** The value of all goods: at cost for managers, at the asking price for others. */
@@ -69,15 +69,15 @@ function useGlanceReports(range: DateRange) {
   const { devices: sellsUnits } = useTradeLines()
   const auditPeriod = auditPeriodQuery(range, rangeQuery(range))
   const dashboard = useDashboardQuery()
-  const day = useDayReportQuery(range)
+  const dayReport = useDayReportQuery(range)
   const overview = useShopQuery(mayManage ? `/api/v1/shop-audit/overview?${auditPeriod}` : null)
   const stockStatus = useStockStatusQuery('', !sellsUnits)
   return {
     dashboard: dashboard.data,
-    day: day.data,
+    day: dayReport.data,
     overview: overview.data,
     stockStatus: stockStatus.data,
-    failed: [dashboard, day, overview, stockStatus].find(({ data, error }) => error && !data),
+    failed: [dashboard, dayReport, overview, stockStatus].find(({ data, error }) => error && !data),
   }
 }
 
@@ -86,13 +86,13 @@ export function useGlance(range: DateRange) {
   const { pick } = useUiLanguage()
   const mayManage = useIsOwnerOrManager()
   const tradeLines = useTradeLines()
-  const { dashboard, day, overview, stockStatus, failed } = useGlanceReports(range)
+  const { dashboard, day: dayReport, overview, stockStatus, failed: failedRequest } = useGlanceReports(range)
 
   // Use a non-breaking space, so that a minus and its number stay on the same line.
-  const labelledAmount = (label: TextKey, amount = 0) =>
+  const formatLabelledAmount = (label: TextKey, amount = 0) =>
     fillIn(`${pick(label)} {{n}}`, { n: formatReportNumber(amount).replace(' ', '\u00a0') })
   const signedFigure = (figure?: number | null) => ({ figure, negative: (figure ?? 0) < 0 })
-  const isLoss = (day?.profit ?? 0) < 0
+  const isLoss = (dayReport?.profit ?? 0) < 0
   const stockValue = stockWorth(dashboard)
   const items: (GlanceItem | false)[] = [
     {
@@ -101,11 +101,11 @@ export function useGlance(range: DateRange) {
       help: 'counter.glance.sales',
       icon: HandCoins,
       tone: 'sell',
-      to: dayLink(range),
-      figure: day?.sales_total,
+      to: dayReportPath(range),
+      figure: dayReport?.sales_total,
       note:
-        day && tradeLines.devices
-          ? fillIn(`${pick('ov.phonesSold')}: {{n}}`, { n: day.phones_sold })
+        dayReport && tradeLines.devices
+          ? fillIn(`${pick('ov.phonesSold')}: {{n}}`, { n: dayReport.phones_sold })
           : undefined,
     },
     mayManage && {
@@ -114,9 +114,9 @@ export function useGlance(range: DateRange) {
       help: 'counter.glance.profit',
       icon: isLoss ? TrendingDown : TrendingUp,
       tone: isLoss ? 'payable' : 'ok',
-      to: `/audit/finance?${auditLinkPeriod(range)}`,
-      ...signedFigure(day?.profit),
-      note: overview && labelledAmount('audit.vsPrevious', overview.previous.net_profit),
+      to: `/audit/finance?${auditPeriodParams(range)}`,
+      ...signedFigure(dayReport?.profit),
+      note: overview && formatLabelledAmount('audit.vsPrevious', overview.previous.net_profit),
     },
     {
       id: 'inHand',
@@ -124,11 +124,11 @@ export function useGlance(range: DateRange) {
       help: 'inHand',
       icon: Wallet,
       tone: 'buy',
-      to: dayLink(range),
-      ...signedFigure(day?.cash_net),
+      to: dayReportPath(range),
+      ...signedFigure(dayReport?.cash_net),
       note:
         overview &&
-        `${labelledAmount('audit.moneyIn', overview.money.inflows)} · ${labelledAmount('audit.moneyOut', overview.money.outflows)}`,
+        `${formatLabelledAmount('audit.moneyIn', overview.money.inflows)} · ${formatLabelledAmount('audit.moneyOut', overview.money.outflows)}`,
     },
     mayManage
       ? {
@@ -147,9 +147,9 @@ export function useGlance(range: DateRange) {
           help: 'counter.glance.todayCashBank',
           icon: Landmark,
           tone: 'repair',
-          to: dayLink(range),
+          to: dayReportPath(range),
           ...signedFigure(dashboard?.today_cash),
-          note: dashboard && labelledAmount('home.todayBank', dashboard.today_bank),
+          note: dashboard && formatLabelledAmount('home.todayBank', dashboard.today_bank),
         },
     {
       id: 'toGet',
@@ -159,7 +159,7 @@ export function useGlance(range: DateRange) {
       tone: 'receivable',
       to: '/khata?f=get',
       figure: dashboard?.receivable,
-      note: overview && labelledAmount('audit.udhaarReceived', overview.debt.received_in_period),
+      note: overview && formatLabelledAmount('audit.udhaarReceived', overview.debt.received_in_period),
     },
     {
       id: 'toGive',
@@ -179,7 +179,7 @@ export function useGlance(range: DateRange) {
       label: 'home.inStock',
       figure: tradeLines.devices ? dashboard?.stock_count : stockStatus?.items.on_hand,
       note: stockValue
-        ? labelledAmount('home.worth', stockValue) +
+        ? formatLabelledAmount('home.worth', stockValue) +
           (tradeLines.devices && tradeLines.accessories ? ` ${pick('home.withAccessories')}` : '')
         : undefined,
     },
@@ -201,8 +201,8 @@ export function useGlance(range: DateRange) {
       icon: ReceiptText,
       tone: 'expense',
       to: withPeriod('/expenses', range),
-      ...signedFigure(day?.expenses),
+      ...signedFigure(dayReport?.expenses),
     },
   ]
-  return { items: items.filter((item) => item !== false), failed }
+  return { items: items.filter((item) => item !== false), failed: failedRequest }
 }

@@ -30,8 +30,8 @@ export function NumberField({
   value,
   onChange,
   decimals = 2,
-  signed = false,
-  plain = false,
+  signed: allowsNegative = false,
+  plain: hidesSeparators = false,
   fallbackValue = '',
   maxValue = Infinity,
   invalidMessage = decimals ? 'field.badNumber' : 'field.notWhole',
@@ -43,49 +43,50 @@ export function NumberField({
   onInvalid,
   ...rest
 }: Props) {
-  const typing = useTypedText(value)
+  const typingState = useTypedText(value)
   const isUnreadable = value !== '' && Number.isNaN(Number(value))
   const isTooLarge = Number(value) > maxValue
   const ungroupedNumber = isTooLarge ? String(maxValue) : value.replace(invalidMark, '') || fallbackValue
-  const formattedNumber = isUnreadable || plain ? ungroupedNumber : groupDigits(ungroupedNumber)
+  const formattedNumber = isUnreadable || hidesSeparators ? ungroupedNumber : groupDigits(ungroupedNumber)
   const affixes = [rest.prefix, rest.suffix].filter((affix) => affix !== undefined)
   const tooLargeError = isTooLarge ? tooLargeMessage(groupDigits(ungroupedNumber)) : undefined
-  const isReadDifferently = typing.text !== undefined && !isUnreadable && typing.text !== formattedNumber
+  const isReadDifferently =
+    typingState.text !== undefined && !isUnreadable && typingState.text !== formattedNumber
   return (
     <LabelledInput
       inputMode={decimals ? 'decimal' : 'numeric'}
       // If a barcode is scanned into a field with this attribute, `scanner.ts` removes it again.
       data-figure
       autoComplete="off"
-      right={signed && <SignButton value={value} onChange={onChange} />}
+      right={allowsNegative && <SignButton value={value} onChange={onChange} />}
       {...rest}
       unreadable={isUnreadable || Boolean(rest.unreadable)}
-      error={isUnreadable && !typing.isTyping ? invalidMessage : (tooLargeError ?? error)}
+      error={isUnreadable && !typingState.isTyping ? invalidMessage : (tooLargeError ?? error)}
       readAs={isReadDifferently ? formattedNumber : undefined}
       className={`number ${className}`}
-      value={typing.text ?? formattedNumber}
+      value={typingState.text ?? formattedNumber}
       onChange={({ target }) => {
-        const stored = parseNumber(target.value, { decimals, signed, affixes })
-        typing.storeText(target, stored)
-        onChange(stored)
+        const parsedValue = parseNumber(target.value, { decimals, signed: allowsNegative, affixes })
+        typingState.storeText(target, parsedValue)
+        onChange(parsedValue)
       }}
-      onMouseDown={typing.handleTap}
+      onMouseDown={typingState.handleTap}
       onFocus={(event) => {
         // Show no thousands separators while the user edits the number. Otherwise he would have to move them after inserting a
         // digit.
-        typing.startEditing(event.target, ungroupedNumber)
+        typingState.startEditing(event.target, ungroupedNumber)
         onFocus?.(event)
       }}
       onBlur={(event) => {
-        typing.stopEditing()
+        typingState.stopEditing()
         onBlur?.(event)
       }}
       onInvalid={(event) => {
-        typing.allowErrors()
+        typingState.allowErrors()
         onInvalid?.(event)
       }}
       onKeyDown={(event) => {
-        if (event.key === 'Enter' && isUnreadable) typing.allowErrors()
+        if (event.key === 'Enter' && isUnreadable) typingState.allowErrors()
         else onKeyDown?.(event)
       }}
     />
@@ -109,16 +110,16 @@ interface NumberFormat {
 }
 
 /** Returns the typed number as the field's value. Text that isn't a number gets the `invalidMark`. */
-function parseNumber(text: string, { decimals, signed, affixes }: NumberFormat): string {
+function parseNumber(text: string, { decimals, signed: allowsNegative, affixes }: NumberFormat): string {
   if (!text.trim()) return ''
-  const [, minus, textWithoutSign = ''] = /^\s*([-−])?(.*)$/s.exec(text) ?? []
+  const [, minusSign, textWithoutSign = ''] = /^\s*([-−])?(.*)$/s.exec(text) ?? []
   const textWithoutAffixes = affixes.reduce(
     (remainingText, affix) => remainingText.replace(affix, ''),
     textWithoutSign,
   )
   const number = parseAmount(textWithoutAffixes, decimals)
-  if (number === undefined || (minus && !signed)) return text.trim() + invalidMark
-  return `${minus ? '-' : ''}${number}`
+  if (number === undefined || (minusSign && !allowsNegative)) return text.trim() + invalidMark
+  return `${minusSign ? '-' : ''}${number}`
 }
 
 /** An invisible character that marks text which isn't a valid number, so that no caller reads "25.000" as 25. */

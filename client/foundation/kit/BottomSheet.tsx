@@ -33,18 +33,18 @@ interface Props {
  * A panel that slides up over the page. Once the user has entered something, a tap outside no longer closes it, so that he
  * doesn't lose his work.
  */
-export const BottomSheet = ({ open, ...sheet }: Props) =>
-  open ? createPortal(<Sheet {...sheet} />, document.body) : null
+export const BottomSheet = ({ open, ...sheetProps }: Props) =>
+  open ? createPortal(<Sheet {...sheetProps} />, document.body) : null
 
 /** Whether the user has entered something in the surrounding sheet. */
 const TouchedContext = createContext<RefObject<boolean> | undefined>(undefined)
 
 /** Treats the sheet as filled in although the user hasn't typed anything, for example because the value comes from a scanner. */
-export function MarkSheetTouched({ when }: { when: boolean }) {
-  const touched = useContext(TouchedContext)
+export function MarkSheetTouched({ isTouched }: { isTouched: boolean }) {
+  const hasInputRef = useContext(TouchedContext)
   useEffect(() => {
-    if (when && touched) touched.current = true
-  }, [when, touched])
+    if (isTouched && hasInputRef) hasInputRef.current = true
+  }, [isTouched, hasInputRef])
   return null
 }
 
@@ -57,12 +57,12 @@ function Sheet({ onClose, title, children }: Omit<Props, 'open'>) {
   const titleId = useId()
   const layer = useRef<HTMLDivElement>(null)
   const panel = useRef<HTMLDivElement>(null)
-  const touched = useRef(false)
+  const hasInputRef = useRef(false)
   const [isWarning, setWarning] = useState(false)
   // If the user has entered something, the first "back" only shows a warning. The second one closes the sheet.
   useSheetFocus(layer, panel, {
     close: onClose,
-    back: () => (touched.current && !isWarning ? setWarning(true) : onClose()),
+    back: () => (hasInputRef.current && !isWarning ? setWarning(true) : onClose()),
   })
 
   useEffect(() => {
@@ -74,7 +74,7 @@ function Sheet({ onClose, title, children }: Omit<Props, 'open'>) {
 
   // React also reports input in sheets that were opened from this one. Ignore it, because only input in this sheet counts.
   const handleInput = ({ target }: SyntheticEvent) => {
-    if (panel.current?.contains(target as Node)) touched.current = true
+    if (panel.current?.contains(target as Node)) hasInputRef.current = true
   }
   const handleClick = (event: SyntheticEvent) => {
     if ((event.target as Element).closest(inputSelector)) handleInput(event)
@@ -98,7 +98,7 @@ function Sheet({ onClose, title, children }: Omit<Props, 'open'>) {
         aria-hidden
         data-testid="sheet-backdrop"
         className="absolute inset-0 touch-none bg-black/45 backdrop-blur-[2px] transition-opacity duration-200 starting:opacity-0 cursor-default"
-        onClick={() => (touched.current ? setWarning(true) : onClose())}
+        onClick={() => (hasInputRef.current ? setWarning(true) : onClose())}
       />
       <div
         ref={panel}
@@ -135,7 +135,7 @@ function Sheet({ onClose, title, children }: Omit<Props, 'open'>) {
           {/* Without this, screen readers would add the name of the row that opened the sheet to every button in the sheet. */}
           <LabelledByContext value={undefined}>
             <SheetLayerContext value={layer}>
-              <TouchedContext value={touched}>{children}</TouchedContext>
+              <TouchedContext value={hasInputRef}>{children}</TouchedContext>
             </SheetLayerContext>
           </LabelledByContext>
         </div>

@@ -11,7 +11,7 @@ import { GlossText } from '../text/gloss.tsx'
 import type { TextValue } from '../text/translator.ts'
 import { type TextSize, useUiLanguage } from '../text/uiLanguage.ts'
 import { focusInvalidField, focusMissingField } from './focusMissingField.ts'
-import { useNameInRow } from './labelledBy.ts'
+import { useRowNameAttributes } from './labelledBy.ts'
 
 const variants = {
   primary: 'border-transparent bg-emerald text-white shadow-cta',
@@ -40,11 +40,11 @@ export function Button({
   text,
   variant = 'primary',
   size = 'lg',
-  full = false,
+  full: isFullWidth = false,
   loading = false,
   icon,
   disabled,
-  missing,
+  missing: missingField,
   className = '',
   onClick,
   ...rest
@@ -55,19 +55,19 @@ export function Button({
   return (
     <button
       ref={buttonRef}
-      {...useNameInRow()}
+      {...useRowNameAttributes()}
       {...rest}
       disabled={disabled || loading}
-      aria-disabled={missing !== undefined || undefined}
+      aria-disabled={missingField !== undefined || undefined}
       aria-busy={loading || undefined}
       onClick={(event) => {
-        const needsValidFields = missing !== undefined || variant === 'primary' || variant === 'gold'
+        const needsValidFields = missingField !== undefined || variant === 'primary' || variant === 'gold'
         const hasInvalidField = needsValidFields && focusInvalidField(event.currentTarget.form ?? undefined)
-        if (missing === undefined && !hasInvalidField) return onClick?.(event)
+        if (missingField === undefined && !hasInvalidField) return onClick?.(event)
         event.preventDefault()
-        if (!hasInvalidField) focusMissingField(missing!)
+        if (!hasInvalidField) focusMissingField(missingField!)
       }}
-      className={`inline-flex min-h-14 items-center justify-center gap-2 rounded-control border px-5 py-2 font-semibold transition enabled:hover:shade active:scale-[0.985] *:[svg]:shrink-0 disabled:scale-100 disabled:opacity-40 disabled:shadow-none aria-disabled:scale-100 aria-disabled:opacity-40 aria-disabled:shadow-none ${variants[variant]} ${full ? 'w-full' : ''} ${className}`}
+      className={`inline-flex min-h-14 items-center justify-center gap-2 rounded-control border px-5 py-2 font-semibold transition enabled:hover:shade active:scale-[0.985] *:[svg]:shrink-0 disabled:scale-100 disabled:opacity-40 disabled:shadow-none aria-disabled:scale-100 aria-disabled:opacity-40 aria-disabled:shadow-none ${variants[variant]} ${isFullWidth ? 'w-full' : ''} ${className}`}
     >
       {icon}
       {/* The label keeps its space while the loading dots are shown, so that nothing next to the button moves. */}
@@ -100,13 +100,13 @@ export function ButtonLink({
   icon,
   variant = 'primary',
   size = 'lg',
-  full,
+  full: isFullWidth,
   testid,
 }: LinkProps) {
   const { pick, cls } = useUiLanguage()
   return (
     <a
-      {...useNameInRow()}
+      {...useRowNameAttributes()}
       href={href}
       onClick={(event) => {
         if (variant === 'primary' && focusInvalidField()) event.preventDefault()
@@ -114,7 +114,7 @@ export function ButtonLink({
       }}
       {...(download ? { download } : { target: '_blank', rel: 'noreferrer' })}
       data-testid={testid}
-      className={`inline-flex min-h-14 items-center justify-center gap-2 rounded-control border px-5 py-2 font-semibold transition hover:shade ${variants[variant]} ${full ? 'w-full' : ''}`}
+      className={`inline-flex min-h-14 items-center justify-center gap-2 rounded-control border px-5 py-2 font-semibold transition hover:shade ${variants[variant]} ${isFullWidth ? 'w-full' : ''}`}
     >
       {icon}
       <span className={cls(size)}>{pick(text)}</span>
@@ -166,7 +166,7 @@ export function ChipButton({
   const { ur, pick, cls, dir } = useUiLanguage()
   return (
     <button
-      {...useNameInRow()}
+      {...useRowNameAttributes()}
       type="button"
       dir={dir}
       disabled={disabled}
@@ -204,22 +204,22 @@ export function SquareButton({
   onClick,
   tone = '',
   compact = false,
-  pressed,
+  pressed: isSwitchedOn,
   disabled,
   testid,
 }: SquareProps) {
   const { pick } = useUiLanguage()
   return (
     <button
-      {...useNameInRow()}
+      {...useRowNameAttributes()}
       type="button"
       aria-label={compact ? pick(label) : accessibleName(pick(label), pick(text))}
-      aria-pressed={pressed}
+      aria-pressed={isSwitchedOn}
       disabled={disabled}
       data-testid={testid}
       onClick={onClick}
       // Next to other buttons, the caption wraps to two lines before the buttons need a second row.
-      className={`flex flex-col items-center gap-0.5 rounded-control transition active:scale-95 enabled:hover:shade disabled:opacity-40 ${compact ? 'size-10 shrink-0 justify-center' : 'min-h-14 max-w-max grow basis-14 px-1 pt-2 *:last:min-w-12'} ${pressed ? 'choice' : tone}`}
+      className={`flex flex-col items-center gap-0.5 rounded-control transition active:scale-95 enabled:hover:shade disabled:opacity-40 ${compact ? 'size-10 shrink-0 justify-center' : 'min-h-14 max-w-max grow basis-14 px-1 pt-2 *:last:min-w-12'} ${isSwitchedOn ? 'choice' : tone}`}
     >
       {compact ? <Tooltip text={pick(label)}>{icon}</Tooltip> : icon}
       {!compact && <IconCaption text={text} />}
@@ -243,7 +243,7 @@ export function IconButton({ icon, label, onClick, tone = 'text-muted', disabled
   const name = useUiLanguage().pick(label)
   return (
     <button
-      {...useNameInRow()}
+      {...useRowNameAttributes()}
       type="button"
       aria-label={name}
       disabled={disabled}

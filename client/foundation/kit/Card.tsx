@@ -50,9 +50,9 @@ interface CardProps extends Props {
 const UnsavedContext = createContext<(hasUnsaved: boolean) => void>(() => {})
 
 /** Tells the surrounding card whether its form contains something that isn't saved. Such a card stays open. */
-export function useKeepCardOpen(hasUnsaved: boolean) {
-  const setHasUnsaved = useContext(UnsavedContext)
-  useLayoutEffect(() => setHasUnsaved(hasUnsaved), [setHasUnsaved, hasUnsaved])
+export function useKeepCardOpen(hasUnsavedInput: boolean) {
+  const setHasUnsavedInput = useContext(UnsavedContext)
+  useLayoutEffect(() => setHasUnsavedInput(hasUnsavedInput), [setHasUnsavedInput, hasUnsavedInput])
 }
 
 /** A section of a page with a title. `tone` colours its icon. */
@@ -65,16 +65,16 @@ export function Card({
   right,
   labelsButtons,
   collapsedSummary,
-  opened = false,
+  opened: startsOpen = false,
   children,
   testid,
 }: CardProps) {
   const { cls } = useUiLanguage()
   const titleId = useId()
   const card = useRef<HTMLElement>(null)
-  const [isOpen, setOpen] = useState(opened)
-  const [hasUnsaved, setHasUnsaved] = useState(false)
-  if (hasUnsaved && !isOpen) setOpen(true)
+  const [isOpen, setOpen] = useState(startsOpen)
+  const [hasUnsavedInput, setHasUnsavedInput] = useState(false)
+  if (hasUnsavedInput && !isOpen) setOpen(true)
   const isCollapsible = !useIsWideScreen() && collapsedSummary !== undefined
   const isCollapsed = isCollapsible && !isOpen
   const contextLabelId = labelsButtons ? titleId : undefined
@@ -82,7 +82,7 @@ export function Card({
     // Don't collapse a card that contains an invalid field: the field blocks saving, so the user must find it.
     if (isOpen && focusInvalidField(card.current!)) return
     // Whoever closes a card believes that it is saved. Lead him to the save button instead.
-    if (hasUnsaved)
+    if (hasUnsavedInput)
       focusAndHighlight(card.current!.querySelector<HTMLElement>('[type=submit]'), 'settings.unsaved')
     else setOpen(!isOpen)
   }
@@ -128,7 +128,7 @@ export function Card({
       {/* Hide the content instead of removing it, so that typed values are kept. */}
       <div hidden={isCollapsed} className="mt-4 space-y-4 empty:hidden">
         <LabelledByContext value={contextLabelId}>
-          <UnsavedContext value={setHasUnsaved}>{children}</UnsavedContext>
+          <UnsavedContext value={setHasUnsavedInput}>{children}</UnsavedContext>
         </LabelledByContext>
       </div>
     </section>

@@ -53,10 +53,10 @@ export function ChoiceChips<Value extends ChoiceValue>({
   help,
   children,
   initialCount = Number.POSITIVE_INFINITY,
-  ...choice
+  ...choiceProps
 }: PropsWithChildren<ChipsProps<Value>>) {
   const [isExpanded, setExpanded] = useState(false)
-  const { options, value, onChange } = choice
+  const { options, value, onChange } = choiceProps
   const isLong = options.length > initialCount
   const chosenOptions = options.filter((option) => isChosen(option.value, value))
   const isCollapsed = isLong && !isExpanded
@@ -100,20 +100,20 @@ export function ChoiceChips<Value extends ChoiceValue>({
 }
 
 /** Tabs in a single line, for parts of a page or kinds of a list. */
-export const Tabs = <Value extends ChoiceValue>({ help, ...choice }: Omit<Props<Value>, 'label'>) => (
-  <ChipLine chosen={String(choice.value)}>
-    <Chips {...choice} />
+export const Tabs = <Value extends ChoiceValue>({ help, ...choiceProps }: Omit<Props<Value>, 'label'>) => (
+  <ChipLine chosenValue={String(choiceProps.value)}>
+    <Chips {...choiceProps} />
     <HelpMark help={help} />
   </ChipLine>
 )
 
 /** A single line of chips that can be scrolled sideways on a phone. It scrolls to the selected chip. */
-export function ChipLine({ chosen, children }: { chosen: string; children: ReactNode }) {
+export function ChipLine({ chosenValue, children }: { chosenValue: string; children: ReactNode }) {
   const line = useRef<HTMLDivElement>(null)
   const lastScrollState = useRef('')
   useEffect(() => {
     // Scroll again when the line becomes longer: the chips' counts arrive later.
-    const scrollState = `${chosen} ${line.current!.scrollWidth}`
+    const scrollState = `${chosenValue} ${line.current!.scrollWidth}`
     if (scrollState === lastScrollState.current) return
     lastScrollState.current = scrollState
     // If several lines scroll sideways together, scroll the container around them.

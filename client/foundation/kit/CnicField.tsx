@@ -43,11 +43,11 @@ export function CnicField({
 }
 
 /** Reports an incomplete number after the user has left the field. */
-export function useDigitCheck(value: string, length: number, message: TextValue) {
+export function useDigitCheck(value: string, requiredCount: number, message: TextValue) {
   const [hasLeftField, setHasLeftField] = useState(false)
-  const digits = digitsOnly(value).length
+  const digitCount = digitsOnly(value).length
   return {
-    lengthError: hasLeftField && digits > 0 && digits !== length ? message : undefined,
+    lengthError: hasLeftField && digitCount > 0 && digitCount !== requiredCount ? message : undefined,
     markFieldLeft: () => setHasLeftField(true),
   }
 }

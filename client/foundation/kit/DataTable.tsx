@@ -44,10 +44,16 @@ const alignClass = ({ figure }: { figure?: boolean }) => (figure ? numberAlignCl
  */
 export function DataTable<Row>({ label, columns, rows, keyOf, onOpen, sort, onSort, isPicked }: Props<Row>) {
   const { ur, pick, cls } = useUiLanguage()
-  const { box, renderedIndexes, heightAbove, heightBelow, measure } = useRowsToRender(rows.length)
+  const {
+    box: scrollContainer,
+    renderedIndexes,
+    heightAbove,
+    heightBelow,
+    measure,
+  } = useRowsToRender(rows.length)
   return (
     <section
-      ref={box}
+      ref={scrollContainer}
       // biome-ignore lint/a11y/noNoninteractiveTabindex: the arrow keys can only scroll a focusable element
       tabIndex={0}
       aria-label={pick(label)}
@@ -73,7 +79,7 @@ export function DataTable<Row>({ label, columns, rows, keyOf, onOpen, sort, onSo
               id={keyOf(rows[i]!, i)}
               columns={columns}
               onOpen={onOpen}
-              picked={isPicked?.(rows[i]!) ?? false}
+              isSelected={isPicked?.(rows[i]!) ?? false}
             />
           ))}
           {heightBelow > 0 && <tr style={{ height: heightBelow }} />}
@@ -127,10 +133,10 @@ interface RowProps<Row> extends Pick<Props<Row>, 'columns' | 'onOpen'> {
   row: Row
   index: number
   id: string | number
-  picked: boolean
+  isSelected: boolean
 }
 
-function TableRow<Row>({ ref, row, index, id, columns, onOpen, picked }: RowProps<Row>) {
+function TableRow<Row>({ ref, row, index, id, columns, onOpen, isSelected }: RowProps<Row>) {
   const firstCellId = useId()
   return (
     <tr
@@ -142,7 +148,7 @@ function TableRow<Row>({ ref, row, index, id, columns, onOpen, picked }: RowProp
       onKeyDown={({ key, target, currentTarget }) =>
         key === 'Enter' && target === currentTarget && onOpen?.(row)
       }
-      className={`isolate *:border-t *:border-line -outline-offset-2 ${picked ? 'bg-emerald-tint' : 'bg-surface hover:bg-ground'} ${onOpen ? 'cursor-pointer' : ''}`}
+      className={`isolate *:border-t *:border-line -outline-offset-2 ${isSelected ? 'bg-emerald-tint' : 'bg-surface hover:bg-ground'} ${onOpen ? 'cursor-pointer' : ''}`}
     >
       <LabelledByContext value={firstCellId}>
         {columns.map((column, i) => (
@@ -175,11 +181,11 @@ const maxOverscan = 16
 
 /** Returns the rows to render: only those near the visible part of the table. */
 function useRowsToRender(count: number) {
-  const box = useRef<HTMLElement>(null)
+  const scrollContainer = useRef<HTMLElement>(null)
   const overscan = useOverscan(maxOverscan)
   const virtualizer = useVirtualizer<HTMLElement, HTMLTableRowElement>({
     count,
-    getScrollElement: () => box.current,
+    getScrollElement: () => scrollContainer.current,
     estimateSize: () => 56,
     overscan,
     ...virtualizerOptions,
@@ -192,15 +198,15 @@ function useRowsToRender(count: number) {
   // Keep each column as wide as its widest row so far, so that nothing moves while rows are added and removed.
   // biome-ignore lint/correctness/useExhaustiveDependencies: runs whenever other rows are rendered
   useLayoutEffect(() => {
-    if (box.current!.scrollWidth <= box.current!.clientWidth) return
+    if (scrollContainer.current!.scrollWidth <= scrollContainer.current!.clientWidth) return
     // Wait until the fonts are loaded. Otherwise the columns would keep the width of the wider fallback font.
     if (document.fonts?.status === 'loading') return
-    const headings = Array.from(box.current!.querySelectorAll('th'))
+    const headings = Array.from(scrollContainer.current!.querySelectorAll('th'))
     const widths = headings.map((heading) => Math.floor(heading.getBoundingClientRect().width))
     for (const [i, heading] of headings.entries()) heading.style.minWidth = `${widths[i]}px`
   }, [count, items[0]?.index, items.length])
   return {
-    box,
+    box: scrollContainer,
     renderedIndexes: items.map(({ index }) => index),
     heightAbove: items[0]?.start ?? 0,
     heightBelow: virtualizer.getTotalSize() - (items.at(-1)?.end ?? 0),

@@ -27,8 +27,8 @@ interface Props {
 }
 
 /**
- * Shows a number in one line, as wide as its container. A very large amount gets a smaller font, so that it fits on a narrow
- * phone.
+ * Shows a number in one line, as wide as its container. A very large amount gets a smaller font, so that it fits on a narrow phone.
+ * `cqw` is a hundredth of the container's width. A digit is about 0.6 times as wide as the font size, so the whole text fits.
  */
 export const ShrinkToFitNumber = ({
   className = '',
@@ -54,36 +54,36 @@ export function Figure({
   note,
   help,
   tone,
-  main,
-  flat,
+  main: isMain,
+  flat: isInOneLine,
   onClick,
-  pressed,
+  pressed: isFilterActive,
   testid,
 }: Props) {
   const { cls } = useUiLanguage()
   const Tile = onClick ? 'button' : 'div'
   const colours = tone ? tints[tone] : onClick ? '' : 'bg-surface'
   return (
-    <div className={`relative min-w-0 ${main ? 'col-span-full' : ''}`}>
+    <div className={`relative min-w-0 ${isMain ? 'col-span-full' : ''}`}>
       <Tile
-        {...(onClick && { type: 'button', onClick, 'aria-pressed': pressed })}
+        {...(onClick && { type: 'button', onClick, 'aria-pressed': isFilterActive })}
         data-testid={testid}
-        className={`flex size-full rounded-card border border-transparent px-3.5 text-start ${colours} ${onClick ? 'choice' : ''} ${flat ? 'min-h-11 items-center gap-2 py-1 whitespace-nowrap' : 'flex-col py-2 wide:gap-1 wide:py-3'}`}
+        className={`flex size-full rounded-card border border-transparent px-3.5 text-start ${colours} ${onClick ? 'choice' : ''} ${isInOneLine ? 'min-h-11 items-center gap-2 py-1 whitespace-nowrap' : 'flex-col py-2 wide:gap-1 wide:py-3'}`}
       >
         <span
-          className={`${flat ? '' : 'mb-auto'} flex items-center gap-1.5 *:[svg]:shrink-0 ${help ? 'pe-5' : ''}`}
+          className={`${isInOneLine ? '' : 'mb-auto'} flex items-center gap-1.5 *:[svg]:shrink-0 ${help ? 'pe-5' : ''}`}
         >
           {icon}
           <Text
             text={label}
-            size={main ? 'md' : 'sm'}
+            size={isMain ? 'md' : 'sm'}
             tone={tone ? 'inherit' : 'muted'}
             bold
             className="min-w-0"
           />
         </span>
         <ShrinkToFitNumber
-          className={`${main ? 'text-4xl' : 'text-2xl'} ${flat ? 'w-auto! [container-type:normal]' : ''}`}
+          className={`${isMain ? 'text-4xl' : 'text-2xl'} ${isInOneLine ? 'w-auto! [container-type:normal]' : ''}`}
         >
           {value}
         </ShrinkToFitNumber>
@@ -119,11 +119,11 @@ export const Figures = ({
 )
 
 /** A progress bar, from 0 to 1. Hidden from screen readers, because a figure next to it says the same. */
-export const ShareBar = ({ share, tone = 'ok' }: { share: number; tone?: Tone }) => (
+export const ProportionBar = ({ proportion, tone = 'ok' }: { proportion: number; tone?: Tone }) => (
   <span aria-hidden className={`block h-2 overflow-hidden rounded-full ${tints[tone]}`}>
     <span
       className="block h-full rounded-full bg-current"
-      style={{ width: `${Math.min(1, Math.max(0, share || 0)) * 100}%` }}
+      style={{ width: `${Math.min(1, Math.max(0, proportion || 0)) * 100}%` }}
     />
   </span>
 )

@@ -8,18 +8,21 @@ export const earlyTapMs = 700
  * was meant for the previous screen could confirm an amount that nobody has read.
  */
 export function IgnoreEarlyTaps({ children }: { children: ReactNode }) {
-  const [isFresh, setFresh] = useState(true)
+  const [hasJustAppeared, setHasJustAppeared] = useState(true)
   useEffect(() => {
-    const timer = setTimeout(() => setFresh(false), earlyTapMs)
+    const timer = setTimeout(() => setHasJustAppeared(false), earlyTapMs)
     return () => clearTimeout(timer)
   }, [])
   const ignoreEarlyEnter = (event: KeyboardEvent) => {
-    if (!isFresh || event.key !== 'Enter') return
+    if (!hasJustAppeared || event.key !== 'Enter') return
     event.preventDefault()
     event.stopPropagation()
   }
   return (
-    <div className={`contents ${isFresh ? 'pointer-events-none' : ''}`} onKeyDownCapture={ignoreEarlyEnter}>
+    <div
+      className={`contents ${hasJustAppeared ? 'pointer-events-none' : ''}`}
+      onKeyDownCapture={ignoreEarlyEnter}
+    >
       {children}
     </div>
   )

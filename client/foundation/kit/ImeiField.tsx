@@ -16,8 +16,8 @@ export function ImeiField({
   onChange,
   error,
   scan = true,
-  exclude,
-  second = false,
+  exclude: otherImei,
+  second: isSecondImei = false,
   help = 'imei',
   onBlur,
   className = '',
@@ -36,7 +36,7 @@ export function ImeiField({
       right={
         scan &&
         !rest.disabled && (
-          <ScanButton onImei={onChange} exclude={exclude || undefined} isSecondImei={second} />
+          <ScanButton onImei={onChange} exclude={otherImei || undefined} isSecondImei={isSecondImei} />
         )
       }
       onChange={(event) => onChange(cleanImeiInput(event.target.value))}

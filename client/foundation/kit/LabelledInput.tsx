@@ -43,35 +43,37 @@ export function LabelledInput({
   unreadable = false,
   className = '',
   id,
-  ...input
+  ...inputProps
 }: LabelledInputProps) {
   const baseId = useId()
   const { en: labelText } = resolveText(label)
   // `isUrdu` checks the letters of a text, because on an Urdu screen a text is still in English while its translation is loading.
   const inputId = id ?? (labelText ? `in-${labelText.replace(/\W+/g, '-').toLowerCase()}` : baseId)
   const { ur, dir } = useUiLanguage()
-  const isFreeText = ur && input.dir === 'auto'
+  const isFreeText = ur && inputProps.dir === 'auto'
   const isUrdu = (text: unknown) => /[\u0600-\u06ff]/.test(String(text))
-  const hasUrdu = isFreeText && isUrdu(input.value || input.placeholder)
-  const { message, onInvalid } = useFieldMessage(input.value)
-  const errorText = error || message
+  const hasUrdu = isFreeText && isUrdu(inputProps.value || inputProps.placeholder)
+  const { message: validationMessage, onInvalid } = useFieldMessage(inputProps.value)
+  const errorText = error || validationMessage
   const boxClass = fieldBoxClass(Boolean(errorText))
   const hasAffix = Boolean(prefix || suffix)
   // Use less padding, so that two dates or times fit side by side on a phone.
-  const paddingClass = input.type === 'date' || input.type === 'time' ? 'px-3 text-[0.9375rem]!' : 'px-4'
+  const paddingClass =
+    inputProps.type === 'date' || inputProps.type === 'time' ? 'px-3 text-[0.9375rem]!' : 'px-4'
   const field = (
     <input
       dir="ltr"
-      {...input}
+      {...inputProps}
       onInvalid={(event) => {
         onInvalid(event)
-        input.onInvalid?.(event)
+        inputProps.onInvalid?.(event)
       }}
       {...(unreadable && { pattern: unmatchablePattern })}
       // With `dir="auto"`, an empty field has no direction, so set the screen's.
-      {...(isFreeText && !input.value && { dir })}
+      {...(isFreeText && !inputProps.value && { dir })}
       // Isolate an Urdu placeholder in a field for numbers: otherwise a number at its start would move to its end.
-      {...(!isFreeText && isUrdu(input.placeholder) && { placeholder: `\u2067${input.placeholder}\u2069` })}
+      {...(!isFreeText &&
+        isUrdu(inputProps.placeholder) && { placeholder: `\u2067${inputProps.placeholder}\u2069` })}
       id={inputId}
       // Refer to the label by its id, because a sheet may contain a field with the same name as the page under it.
       aria-labelledby={`${baseId}label`}

@@ -27,7 +27,7 @@ export function LabelledSelect<Value extends string>({
   options,
   value,
   onChange,
-  none = { en: '—' },
+  none: emptyChoiceText = { en: '—' },
   error,
   hint,
   disabled,
@@ -47,7 +47,7 @@ export function LabelledSelect<Value extends string>({
           onChange={(event) => onChange(event.target.value as Value | '')}
           className={`w-full appearance-none ps-4 pe-12 ${fieldBoxClass(Boolean(error))} ${fieldTextClass}`}
         >
-          {none && <option value="">{pick(none)}</option>}
+          {emptyChoiceText && <option value="">{pick(emptyChoiceText)}</option>}
           {options.map((option) => (
             <option key={option.value} value={option.value}>
               {pick(option.text)}

@@ -41,9 +41,9 @@ export function ListRow({
   iconTone = 'bg-emerald-tint text-emerald-deep',
   actions,
   wrap = false,
-  across = false,
+  across: subUsesFullWidth = false,
   voided = false,
-  pressed,
+  pressed: isSelected,
   isOpen,
 }: Props) {
   const { dir } = useUiLanguage()
@@ -58,11 +58,11 @@ export function ListRow({
         {...(onClick && {
           type: 'button',
           onClick,
-          'aria-pressed': pressed,
+          'aria-pressed': isSelected,
           'aria-expanded': isOpen,
           'data-opens': '',
         })}
-        className={`flex min-h-16 min-w-0 flex-1 items-center gap-x-2 px-3 py-1.5 -outline-offset-2 @xl/list:gap-x-3 @xl/list:px-4 @max-[13rem]/list:flex-wrap group-has-data-actions/list:pe-1 @xl/list:min-h-14 @xl/list:py-2 ${across ? `@max-xl/list:flex-wrap ${dir === 'rtl' ? 'gap-y-1' : ''}` : ''}`}
+        className={`flex min-h-16 min-w-0 flex-1 items-center gap-x-2 px-3 py-1.5 -outline-offset-2 @xl/list:gap-x-3 @xl/list:px-4 @max-[13rem]/list:flex-wrap group-has-data-actions/list:pe-1 @xl/list:min-h-14 @xl/list:py-2 ${subUsesFullWidth ? `@max-xl/list:flex-wrap ${dir === 'rtl' ? 'gap-y-1' : ''}` : ''}`}
       >
         {icon && (
           // Hide the icon if the text is so large that the name needs its space.
@@ -73,12 +73,12 @@ export function ListRow({
           </span>
         )}
         <span
-          className={`w-0 flex-1 items-center gap-4 @max-[13rem]/list:basis-full @2xl/list:grid ${across ? '@max-xl/list:contents' : ''} ${sub ? 'grid-cols-[minmax(0,4fr)_minmax(0,5fr)]' : 'grid-cols-1'}`}
+          className={`w-0 flex-1 items-center gap-4 @max-[13rem]/list:basis-full @2xl/list:grid ${subUsesFullWidth ? '@max-xl/list:contents' : ''} ${sub ? 'grid-cols-[minmax(0,4fr)_minmax(0,5fr)]' : 'grid-cols-1'}`}
         >
           <TextLine
             id={`${rowId}title`}
             wraps={Boolean(wrap)}
-            className={`text-[0.9375rem] font-semibold ${across ? '@max-xl/list:w-0 @max-xl/list:flex-1 @max-[13rem]/list:basis-full' : ''} ${voided ? 'text-muted line-through' : 'text-ink'}`}
+            className={`text-[0.9375rem] font-semibold ${subUsesFullWidth ? '@max-xl/list:w-0 @max-xl/list:flex-1 @max-[13rem]/list:basis-full' : ''} ${voided ? 'text-muted line-through' : 'text-ink'}`}
           >
             {title}
           </TextLine>
@@ -86,7 +86,7 @@ export function ListRow({
             <TextLine
               id={`${rowId}sub`}
               wraps={wrap === true}
-              className={`text-xs text-muted @xl/list:text-[0.8125rem] ${across ? '@max-xl/list:order-last @max-xl/list:basis-full' : ''}`}
+              className={`text-xs text-muted @xl/list:text-[0.8125rem] ${subUsesFullWidth ? '@max-xl/list:order-last @max-xl/list:basis-full' : ''}`}
             >
               {sub}
             </TextLine>
@@ -111,7 +111,7 @@ export function ListRow({
             className={`shrink-0 text-muted @max-[19rem]/list:hidden ${isOpen ? 'rotate-180' : ''}`}
           />
         )}
-        {pressed === undefined && isOpen === undefined && (
+        {isSelected === undefined && isOpen === undefined && (
           // Reserve the arrow's space in rows that open nothing, so that all amounts are aligned.
           <DirChevron
             className={`text-muted @max-[19rem]/list:hidden ${onClick ? '' : 'invisible hidden group-has-data-opens/list:block'}`}

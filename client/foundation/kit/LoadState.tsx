@@ -21,7 +21,7 @@ export function LoadState({ error, retry }: { error?: unknown; retry?: () => unk
   return (
     <div data-testid="load-error" className="space-y-3 py-3">
       <ErrorMessage error={error} />
-      {retry && !(isOutdated && isNonServerError(error)) && (
+      {retry && !(isOutdated && isPageError(error)) && (
         <Button type="button" text="offline.retry" variant="secondary" size="sm" onClick={() => retry()} />
       )}
     </div>
@@ -79,7 +79,7 @@ function ActionButton({
   return <Button type="button" size="md" variant={variant} text={label} onClick={() => navigate(to)} />
 }
 
-const isNonServerError = (error: unknown) => !(error instanceof ApiError)
+const isPageError = (error: unknown) => !(error instanceof ApiError)
 
 /**
  * The error of the user's last action. It scrolls into view, because it may be at the end of a long form, hidden by the bar with
@@ -106,7 +106,7 @@ function ErrorMessage({ error }: { error: unknown }) {
   const shownError = isImportError(error) ? createNoAnswerError() : error
   const message: TextValue =
     shownError instanceof ApiError ? { en: shownError.messageEn, ur: shownError.messageUr } : 'common.error'
-  const isFromOldPage = isOutdated && isNonServerError(error)
+  const isFromOldPage = isOutdated && isPageError(error)
   // The page shows outdated data, so the server refuses everything that is saved from it.
   const isStale = error instanceof ApiError && ['preview_stale', 'older_screen'].includes(error.code)
   return (
@@ -132,19 +132,23 @@ function ErrorMessage({ error }: { error: unknown }) {
 }
 
 /** Links to the record that an earlier try has saved. With the second button, the user confirms that he means another entry. */
-function AlreadySavedActions({ error: { path, saved, treatAsNew } }: { error: AlreadySavedError }) {
+function AlreadySavedActions({
+  error: { path, saved: savedRecord, treatAsNew },
+}: {
+  error: AlreadySavedError
+}) {
   const navigate = useNavigate()
   const [isConfirmed, setConfirmed] = useState(false)
-  const page = recordPagePath(path, saved)
+  const recordPath = recordPagePath(path, savedRecord)
   if (isConfirmed) return null
   const buttonProps = { type: 'button', size: 'sm', variant: 'secondary' } as const
   return (
     <div className="mt-3 flex flex-wrap gap-2">
-      {page && (
+      {recordPath && (
         <Button
           {...buttonProps}
-          text={saved.no ? { en: saved.no } : 'offline.savedBefore'}
-          onClick={() => navigate(page)}
+          text={savedRecord.no ? { en: savedRecord.no } : 'offline.savedBefore'}
+          onClick={() => navigate(recordPath)}
         />
       )}
       <Button

@@ -18,12 +18,12 @@ interface Props {
   signed?: boolean
 }
 
-export function MoneyAmount({ value, tone = 'auto', size = 'md', signed = false }: Props) {
+export function MoneyAmount({ value, tone = 'auto', size = 'md', signed: showsMinus = false }: Props) {
   const amount = toNumber(value)
   const colour = { ink: 'text-ink', muted: 'text-muted', auto: balanceTone(amount) }[tone]
   return (
     <span dir="ltr" className={`number font-semibold whitespace-nowrap ${sizes[size]} ${colour}`}>
-      {formatMoney(signed || tone !== 'auto' ? amount : Math.abs(amount))}
+      {formatMoney(showsMinus || tone !== 'auto' ? amount : Math.abs(amount))}
     </span>
   )
 }

@@ -17,7 +17,7 @@ interface Props {
 }
 
 /** A setting that is on or off. The whole row can be tapped, except for the "?" at its end. */
-export function OnOffField({ text, hint, help, value, onChange, box = false }: Props) {
+export function OnOffField({ text, hint, help, value, onChange, box: asCheckbox = false }: Props) {
   const id = useId()
   const input = (
     <input
@@ -25,10 +25,10 @@ export function OnOffField({ text, hint, help, value, onChange, box = false }: P
       // Without this, the hint would be a part of the name.
       aria-labelledby={`${id}text`}
       type="checkbox"
-      role={box ? undefined : 'switch'}
+      role={asCheckbox ? undefined : 'switch'}
       checked={value}
       onChange={({ target }) => onChange(target.checked)}
-      className={box ? 'size-6 shrink-0 accent-ink' : switchClass}
+      className={asCheckbox ? 'size-6 shrink-0 accent-ink' : switchClass}
     />
   )
   return (
@@ -37,14 +37,14 @@ export function OnOffField({ text, hint, help, value, onChange, box = false }: P
         htmlFor={id}
         className={`flex min-h-14 min-w-0 flex-1 cursor-pointer items-center gap-3 py-2 ps-4 ${help ? 'pe-3' : 'pe-4'}`}
       >
-        {box && input}
+        {asCheckbox && input}
         <span className="min-w-0 flex-1">
           <span id={`${id}text`}>
             <Text text={text} bold />
           </span>
           {hint && <Text text={hint} size="sm" tone="muted" className="mt-0.5" />}
         </span>
-        {!box && input}
+        {!asCheckbox && input}
       </label>
       {help && (
         <span className="pe-3">
@@ -91,7 +91,15 @@ interface CheckboxProps extends Omit<Props, 'box' | 'hint'> {
 }
 
 /** A checkbox without a frame, for lists and for selecting rows. */
-export function Checkbox({ text, help, value, onChange, disabled, bare = false, testid }: CheckboxProps) {
+export function Checkbox({
+  text,
+  help,
+  value,
+  onChange,
+  disabled,
+  bare: hidesText = false,
+  testid,
+}: CheckboxProps) {
   return (
     <span className="flex items-center gap-1">
       <label className="relative flex min-h-11 min-w-8 cursor-pointer items-center gap-3 has-disabled:cursor-default has-disabled:opacity-50">
@@ -103,7 +111,7 @@ export function Checkbox({ text, help, value, onChange, disabled, bare = false, 
           onChange={({ target }) => onChange(target.checked)}
           className="size-6 shrink-0 accent-ink"
         />
-        <Text text={text} className={bare ? 'sr-only' : ''} />
+        <Text text={text} className={hidesText ? 'sr-only' : ''} />
       </label>
       {help && <HelpButton term={help} size="sm" />}
     </span>

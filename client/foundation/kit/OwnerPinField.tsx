@@ -6,14 +6,14 @@ import { TextField } from './TextField.tsx'
 interface Props {
   help: HelpTerm
   /** True after the server has refused a PIN. */
-  wasWrong: boolean
+  wasPinRefused: boolean
   value: string
   onChange: (pin: string) => void
   autoFocus?: boolean
 }
 
 /** The field in which the owner approves a price on somebody else's device. */
-export const OwnerPinField = ({ wasWrong, onChange, ...rest }: Props) => (
+export const OwnerPinField = ({ wasPinRefused, onChange, ...rest }: Props) => (
   <TextField
     autoFocus
     dir="ltr"
@@ -23,7 +23,7 @@ export const OwnerPinField = ({ wasWrong, onChange, ...rest }: Props) => (
     autoComplete="one-time-code"
     maxLength={maxPinLength}
     label="confirm.ownerPin"
-    error={wasWrong ? 'confirm.pinWrong' : 'confirm.pinNeeded'}
+    error={wasPinRefused ? 'confirm.pinWrong' : 'confirm.pinNeeded'}
     onChange={(typed) => onChange(digitsOnly(typed))}
     {...rest}
   />

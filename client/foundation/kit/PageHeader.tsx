@@ -62,10 +62,10 @@ export function PageHeader({ title, part, back = true, onBack, help, right }: Pr
 /** The page of a record that is loading or couldn't be loaded, with the title of its list. */
 export const LoadStatePage = ({
   title,
-  ...loading
+  ...loadStateProps
 }: { title: TextValue } & ComponentProps<typeof LoadState>) => (
   <>
     <PageHeader title={title} />
-    <LoadState {...loading} />
+    <LoadState {...loadStateProps} />
   </>
 )

@@ -43,11 +43,11 @@ export function PhoneField({
   error,
   id,
   help = 'common.phone',
-  landline = false,
+  landline: allowsLandline = false,
   className = '',
   onBlur,
   placeholder = '3001234567',
-  ...input
+  ...inputProps
 }: Props) {
   const baseId = useId()
   const inputId = id ?? baseId
@@ -55,7 +55,7 @@ export function PhoneField({
   const [hasLeftField, setHasLeftField] = useState(false)
   const isPakistani = country === pakistan
   const nationalNumber = value && nationalPart(value)
-  const typing = useTypedText(value)
+  const typingState = useTypedText(value)
   const { truncationError, detectTruncation } = useTruncationNote(value)
 
   const handleTyping = (field: HTMLInputElement) => {
@@ -64,8 +64,8 @@ export function PhoneField({
     setCountry(typedCountry)
     // If the text contains letters or too many digits, show the recognized number instead.
     const isFullyParsed = /^[+\d\s().-]*$/.test(text) && digitsOnly(text).endsWith(nationalPart(phone))
-    if (isFullyParsed) typing.storeText(field, phone)
-    else typing.stopEditing()
+    if (isFullyParsed) typingState.storeText(field, phone)
+    else typingState.stopEditing()
     detectTruncation(text, nationalPart(phone), phone)
     onChange(phone)
   }
@@ -74,7 +74,7 @@ export function PhoneField({
     onChange(composePhone(newCountry, nationalNumber.slice(0, newCountry.maxDigits)))
   }
 
-  const isValid = !nationalNumber || isValidPhone(value) || (landline && isLandline(value))
+  const isValid = !nationalNumber || isValidPhone(value) || (allowsLandline && isLandline(value))
   const numberError =
     hasLeftField && !isValid ? (isPakistani ? 'field.badMobile' : 'field.badMobileIntl') : undefined
   const validation = useFieldMessage(value)
@@ -87,23 +87,23 @@ export function PhoneField({
           labelId={`${baseId}label`}
           country={country}
           onChange={changeCountry}
-          disabled={input.disabled}
+          disabled={inputProps.disabled}
         />
         <input
           type="tel"
           inputMode="numeric"
           autoComplete="tel-national"
           onInvalid={validation.onInvalid}
-          {...input}
+          {...inputProps}
           id={inputId}
-          value={typing.text ?? nationalNumber}
+          value={typingState.text ?? nationalNumber}
           placeholder={isPakistani ? placeholder : country.example}
           aria-invalid={message ? true : undefined}
           aria-describedby={`${baseId}note`}
           onChange={(event) => handleTyping(event.target)}
           onBlur={(event) => {
             setHasLeftField(true)
-            typing.stopEditing()
+            typingState.stopEditing()
             onBlur?.(event)
           }}
           className={`number w-full min-w-0 bg-transparent px-3 outline-none ${fieldTextClass} ${className}`}
@@ -181,11 +181,14 @@ function CountryChoice({ labelId, country, onChange, disabled }: ChoiceProps) {
   )
 }
 
-const cachedLists = new Map<string, { iso: string; name: string }[]>()
+const cachedCountryLists = new Map<string, { iso: string; name: string }[]>()
 
-/** Lists the countries from which customers often call, then all others by name. */
+/**
+ * Lists the countries from which customers often call, then all others by name. `countries` begins with the 17 countries from which
+ * customers often call.
+ */
 function countryList(language: 'ur' | 'en') {
-  const cachedList = cachedLists.get(language)
+  const cachedList = cachedCountryLists.get(language)
   if (cachedList) return cachedList
   const frequentCount = 17
   // A left-to-right mark keeps the code readable after an Urdu name.
@@ -199,7 +202,7 @@ function countryList(language: 'ur' | 'en') {
     ...allCountries.slice(0, frequentCount),
     ...allCountries.slice(frequentCount).sort((a, b) => compare(a.name, b.name)),
   ]
-  cachedLists.set(language, list)
+  cachedCountryLists.set(language, list)
   return list
 }
 

@@ -40,7 +40,7 @@ function AddForm({
   label,
   placeholder,
   initial = '',
-  valid = Boolean,
+  valid: isValidText = Boolean,
   onAdd,
   onClose,
 }: Props & { onClose: () => void }) {
@@ -48,7 +48,7 @@ function AddForm({
   const [typedText, setTypedText] = useState(initial)
   const addMutation = useMutation({ mutationFn: async () => onAdd(typedText.trim()) })
   const save = () => addMutation.mutate(undefined, { onSuccess: onClose })
-  const canSave = valid(typedText.trim()) && !addMutation.isPending
+  const canSave = isValidText(typedText.trim()) && !addMutation.isPending
   return (
     <div className="w-full space-y-2">
       <TextField

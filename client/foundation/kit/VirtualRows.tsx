@@ -40,7 +40,15 @@ interface Props<Row> extends Omit<RowsProps<Row>, 'rows'> {
 /**
  * A `CardList` of any length, with its loading, error and empty states. Only rows near the visible part of the page are rendered.
  */
-export function VirtualRows<Row>({ rows, error, retry, more, empty, emptyAction, ...list }: Props<Row>) {
+export function VirtualRows<Row>({
+  rows,
+  error,
+  retry,
+  more: nextPage,
+  empty,
+  emptyAction,
+  ...listProps
+}: Props<Row>) {
   if (!rows) return <LoadState error={error} retry={retry} />
   if (!rows.length) return empty && <EmptyNote text={empty} action={emptyAction} />
   return (
@@ -48,14 +56,14 @@ export function VirtualRows<Row>({ rows, error, retry, more, empty, emptyAction,
       <CardList>
         <VirtualList
           rows={rows}
-          {...list}
-          firstKey={list.keyOf(rows[0]!, 0)}
+          {...listProps}
+          firstKey={listProps.keyOf(rows[0]!, 0)}
           estimatedHeight={72}
           maxOverscan={24}
           separatorClass="border-t border-line"
         />
       </CardList>
-      {more && <LoadMoreOnScroll more={more} />}
+      {nextPage && <LoadMoreOnScroll more={nextPage} />}
     </>
   )
 }
@@ -67,7 +75,7 @@ interface TilesProps<Row> extends RowsProps<Row> {
   maxColumns: number
 }
 
-const gap = 8
+const tileGap = 8
 
 /**
  * The last number of columns for each tile width. With it, a page has its full height immediately after "back", and can scroll to
@@ -83,7 +91,10 @@ export function VirtualTiles<Row>({ rows, keyOf, children, width, height, maxCol
   useLayoutEffect(() => {
     const measure = () =>
       setColumnCount(
-        Math.max(1, Math.min(maxColumns, Math.floor((container.current!.clientWidth + gap) / (width + gap)))),
+        Math.max(
+          1,
+          Math.min(maxColumns, Math.floor((container.current!.clientWidth + tileGap) / (width + tileGap))),
+        ),
       )
     measure()
     const controller = new AbortController()
@@ -105,14 +116,14 @@ export function VirtualTiles<Row>({ rows, keyOf, children, width, height, maxCol
           rows={tileRows}
           keyOf={(_, i) => `${width} ${columnCount} ${i}`}
           firstKey={rows[0] && keyOf(rows[0], 0)}
-          estimatedHeight={height + gap}
+          estimatedHeight={height + tileGap}
           maxOverscan={7}
           separatorClass="pt-2"
         >
           {(tileRow) => (
             <div
               className="grid"
-              style={{ gap, gridTemplateColumns: `repeat(${columnCount}, minmax(0, 1fr))` }}
+              style={{ gap: tileGap, gridTemplateColumns: `repeat(${columnCount}, minmax(0, 1fr))` }}
             >
               {tileRow.map((row, i) => (
                 <div key={keyOf(row, i)} data-key={keyOf(row, i)} className="max-wide:**:scroll-mt-16">
@@ -152,7 +163,7 @@ function VirtualList<Row>({
   // The first row's key tells several lists of one page apart.
   const visitKey = `${useLocation().key} ${firstKey}`
   // A new function would make the virtualizer measure all rows again while the user scrolls.
-  // biome-ignore lint/correctness/useExhaustiveDependencies: `keyOf` can be a new function, but returns the same keys
+  // biome-ignore lint/correctness/useExhaustiveDependencies: `coverKey` can be a new function, but returns the same keys
   const getItemKey = useCallback((i: number) => keyOf(rows[i]!, i), [rows])
   const virtualizer = useWindowVirtualizer<HTMLDivElement>({
     count: rows.length,
@@ -195,9 +206,9 @@ function VirtualList<Row>({
 
 /** Returns the indexes of the rows to render: `overscan` rows from the first visible one, and a third as many before it. */
 function selectRowsToRender({ startIndex, endIndex, overscan, count }: Range): number[] {
-  const first = Math.max(0, startIndex - Math.floor(overscan / 3))
+  const firstIndex = Math.max(0, startIndex - Math.floor(overscan / 3))
   const end = Math.min(count, Math.max(endIndex + 1, startIndex + overscan))
-  return Array.from({ length: end - first }, (_, i) => first + i)
+  return Array.from({ length: end - firstIndex }, (_, i) => firstIndex + i)
 }
 
 /** Returns the exact height of a row. With rounded heights, all following rows would shift slightly when a row is removed. */

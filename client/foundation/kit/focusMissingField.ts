@@ -12,16 +12,16 @@ export function focusMissingField(part: string) {
     ...[...scope.querySelectorAll(`[data-part="${part}"]`)],
     ...[...scope.querySelectorAll(`[data-label="${part}"]`)].map((label) => label.parentElement!),
   ]
-  const findAll = <Found extends HTMLElement>(selector: string) =>
+  const findInSections = <Found extends HTMLElement>(selector: string) =>
     sections.flatMap((section) =>
       section.matches(selector) ? [section as Found] : [...section.querySelectorAll<Found>(selector)],
     )
-  const inputs = findAll<HTMLInputElement>(fieldSelector)
+  const inputs = findInSections<HTMLInputElement>(fieldSelector)
   const target =
     inputs.find(isMissingOrWrong) ??
     inputs[0] ??
-    findAll('button[aria-pressed], [role=radio]')[0] ??
-    findAll('button:not([data-help])')[0]
+    findInSections('button[aria-pressed], [role=radio]')[0] ??
+    findInSections('button:not([data-help])')[0]
   focusAndHighlight(target)
 }
 
@@ -54,8 +54,8 @@ export function focusAndHighlight(
   announceToScreenReader(reason)
   // Highlight the element, because the focus alone is easily overlooked.
   const outlineStyle = (colour: string) => ({ outline: `3px solid ${colour}`, outlineOffset: '4px' })
-  const frame = target?.closest('.rounded-control') ?? target
-  frame?.animate?.(
+  const highlightedElement = target?.closest('.rounded-control') ?? target
+  highlightedElement?.animate?.(
     [outlineStyle('var(--gold)'), outlineStyle('var(--gold)'), outlineStyle('transparent')],
     1_800,
   )

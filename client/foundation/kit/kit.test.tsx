@@ -140,7 +140,7 @@ describe('a sheet', () => {
   })
 
   test('holds on to what nobody typed into it, too', () => {
-    openSheet(<MarkSheetTouched when />)
+    openSheet(<MarkSheetTouched isTouched />)
     tapBeside()
     expect(isSheetOpen()).toBe(true)
   })

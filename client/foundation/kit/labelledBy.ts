@@ -7,8 +7,8 @@ export const LabelledByContext = createContext<string | undefined>(undefined)
  * Adds the row's name to a button's name for screen readers: "Edit Usman Ghani" instead of forty times "Edit". The visible text
  * comes first, for voice control.
  */
-export function useNameInRow() {
+export function useRowNameAttributes() {
   const id = useId()
-  const row = useContext(LabelledByContext)
-  return row && { id, 'aria-labelledby': `${id} ${row}` }
+  const rowLabelIds = useContext(LabelledByContext)
+  return rowLabelIds && { id, 'aria-labelledby': `${id} ${rowLabelIds}` }
 }

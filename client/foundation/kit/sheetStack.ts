@@ -71,9 +71,9 @@ let hasPageChanged = false
 export function blockTapsBriefly(milliseconds = doubleTapMs) {
   hasPageChanged = true
   const now = performance.now()
-  const until = now + milliseconds
-  if (until < Math.max(now, blockedUntil)) return
-  blockedUntil = until
+  const unblockAt = now + milliseconds
+  if (unblockAt < Math.max(now, blockedUntil)) return
+  blockedUntil = unblockAt
   const { style } = document.body
   style.pointerEvents = 'none'
   clearTimeout(unblockTimer)

@@ -6,9 +6,9 @@ import { useRef, useState } from 'react'
  */
 export function useTypedText(value: string) {
   const isTapped = useRef(false)
-  const [typed, setTyped] = useState<{ text: string; value: string; isTyping: boolean }>()
+  const [typingState, setTyped] = useState<{ text: string; value: string; isTyping: boolean }>()
   // A new value from elsewhere, for example from a scan, replaces the typed text.
-  const currentTyping = typed?.value === value ? typed : undefined
+  const currentTyping = typingState?.value === value ? typingState : undefined
   return {
     text: currentTyping?.text,
     /** True while the user is typing. It is then too early to report errors. */
@@ -24,9 +24,11 @@ export function useTypedText(value: string) {
       }
       setTyped({ text, value, isTyping: false })
     },
-    storeText: (field: HTMLInputElement, stored: string) =>
+    storeText: (field: HTMLInputElement, parsedValue: string) =>
       setTyped(
-        document.activeElement === field ? { text: field.value, value: stored, isTyping: true } : undefined,
+        document.activeElement === field
+          ? { text: field.value, value: parsedValue, isTyping: true }
+          : undefined,
       ),
     allowErrors: () => setTyped((previous) => previous && { ...previous, isTyping: false }),
     stopEditing() {

@@ -11,16 +11,16 @@ import { OwnerPinField } from './OwnerPinField.tsx'
 export function useOwnerPin({ isPending, error }: MutationState, help: HelpTerm) {
   const [pin, setPin] = useState('')
   const [isPinRequested, setPinRequested] = useState(false)
-  const code = error instanceof ApiError ? error.code : undefined
-  const wantsPin = code === 'pin_required' || code === 'pin_wrong'
-  if (wantsPin && !isPinRequested) setPinRequested(true)
+  const errorCode = error instanceof ApiError ? error.code : undefined
+  const isPinError = errorCode === 'pin_required' || errorCode === 'pin_wrong'
+  if (isPinError && !isPinRequested) setPinRequested(true)
   return {
     /** Add these fields to the request. */
     approval: pin ? { approval_pin: pin } : {},
     field: isPinRequested && (
-      <OwnerPinField help={help} wasWrong={code === 'pin_wrong'} value={pin} onChange={setPin} />
+      <OwnerPinField help={help} wasPinRefused={errorCode === 'pin_wrong'} value={pin} onChange={setPin} />
     ),
     /** The state of the request for the form's button. Errors about the PIN are missing, because the PIN field shows them. */
-    write: { isPending, error: wantsPin ? null : error },
+    write: { isPending, error: isPinError ? null : error },
   }
 }

@@ -15,7 +15,7 @@ interface Props {
 }
 
 /** Shows the live camera. It is switched off when an IMEI was read or the view is closed. */
-export function CameraScanView({ onImei, onPhoto, exclude, isSecondImei }: Props) {
+export function CameraScanView({ onImei, onPhoto, exclude: excludedImei, isSecondImei }: Props) {
   const video = useRef<HTMLVideoElement>(null)
   const [hasFailed, setHasFailed] = useState(false)
   const handleImei = useEffectEvent(onImei)
@@ -23,7 +23,7 @@ export function CameraScanView({ onImei, onPhoto, exclude, isSecondImei }: Props
   useEffect(() => {
     let isClosed = false
     let stopCamera: (() => void) | undefined
-    scanWithCamera(video.current!, (imei) => handleImei(imei), exclude).then(
+    scanWithCamera(video.current!, (imei) => handleImei(imei), excludedImei).then(
       (stop) => {
         stopCamera = stop
         if (isClosed) stopCamera()
@@ -34,7 +34,7 @@ export function CameraScanView({ onImei, onPhoto, exclude, isSecondImei }: Props
       isClosed = true
       stopCamera?.()
     }
-  }, [exclude])
+  }, [excludedImei])
 
   return (
     <div className="flex flex-col gap-4">
@@ -44,7 +44,7 @@ export function CameraScanView({ onImei, onPhoto, exclude, isSecondImei }: Props
       </div>
       {hasFailed ? (
         <Text text="scan.noCamera" tone="payable" />
-      ) : exclude ? (
+      ) : excludedImei ? (
         <Text text={isSecondImei ? 'scan.otherImei' : 'scan.firstImei'} tone="muted" />
       ) : (
         <ScanHint />

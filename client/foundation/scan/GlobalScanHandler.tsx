@@ -11,16 +11,16 @@ import { canAddCode, codeNotFoundText } from './codeNotFoundText.ts'
 import { lookupBarcode } from './lookupBarcode.ts'
 import { installScanListener, subscribeScans } from './scanner.ts'
 
-let latestSearch = 0
+let latestSearchNumber = 0
 
 /**
  * Call this before a search. The returned function tells whether the user still waits for the result, and hasn't opened another
  * page or started another search.
  */
 export function createStillWaitingCheck(): () => boolean {
-  const ownSearch = ++latestSearch
+  const searchNumber = ++latestSearchNumber
   const { pathname } = window.location
-  return () => ownSearch === latestSearch && pathname === window.location.pathname
+  return () => searchNumber === latestSearchNumber && pathname === window.location.pathname
 }
 
 interface MissedScan {

@@ -33,7 +33,7 @@ export function ScanButton({
   onImei,
   onCode,
   size = 'lg',
-  exclude,
+  exclude: excludedImei,
   isSecondImei = false,
   forItems = false,
 }: Props) {
@@ -45,11 +45,11 @@ export function ScanButton({
   const [isCameraOpen, setCameraOpen] = useState(false)
   const [isReading, setReading] = useState(false)
   const [codeChoices, setCodeChoices] = useState<string[]>([])
-  const [notFound, setNotFound] = useState(false)
+  const [hasFoundNothing, setHasFoundNothing] = useState(false)
 
   const takePhoto = () => {
     setCameraOpen(false)
-    setNotFound(false)
+    setHasFoundNothing(false)
     photoInput.current!.click()
   }
   const chooseImei = (imei: string) => {
@@ -59,7 +59,7 @@ export function ScanButton({
   }
 
   const readPhoto = async (file: File) => {
-    const isWanted = (code: string) => code !== '' && code !== exclude
+    const isWanted = (code: string) => code !== '' && code !== excludedImei
     const codes = (await decodeImageFile(file, onCode !== undefined)).filter(isWanted)
     const [code] = codes
     if (onCode && code && codes.length === 1 && !isFifteenDigits(code)) return onCode(code)
@@ -67,14 +67,14 @@ export function ScanButton({
     const imeis = code || !canReadWithAi ? codes : (await readImeisWithAi(file)).filter(isWanted)
     if (imeis.length > 1) setCodeChoices(imeis)
     else if (imeis[0]) onImei(imeis[0])
-    else setNotFound(true)
+    else setHasFoundNothing(true)
   }
   const handlePhoto = async ({ target }: ChangeEvent<HTMLInputElement>) => {
     const file = target.files?.[0]
     if (!file) return
     setReading(true)
-    setNotFound(false)
-    await readPhoto(file).catch(() => setNotFound(true))
+    setHasFoundNothing(false)
+    await readPhoto(file).catch(() => setHasFoundNothing(true))
     setReading(false)
     // Reset the field. Otherwise choosing the same picture again would not trigger a change event.
     target.value = ''
@@ -107,7 +107,7 @@ export function ScanButton({
         <CameraScanView
           onImei={chooseImei}
           onPhoto={takePhoto}
-          exclude={exclude}
+          exclude={excludedImei}
           isSecondImei={isSecondImei}
         />
       </BottomSheet>
@@ -132,12 +132,15 @@ export function ScanButton({
       </BottomSheet>
 
       <BottomSheet
-        open={notFound}
-        onClose={() => setNotFound(false)}
+        open={hasFoundNothing}
+        onClose={() => setHasFoundNothing(false)}
         title={seeksImei ? 'scan.title' : 'scan.button'}
       >
         <div className="flex flex-col gap-3">
-          <Text text={!seeksImei ? 'scan.noCode' : exclude ? 'scan.noOtherImei' : 'scan.notFound'} bold />
+          <Text
+            text={!seeksImei ? 'scan.noCode' : excludedImei ? 'scan.noOtherImei' : 'scan.notFound'}
+            bold
+          />
           {seeksImei ? <ScanHint /> : <Text text="scan.holdSteady" tone="muted" />}
           <Button type="button" full text="scan.again" icon={<Camera size={20} />} onClick={takePhoto} />
         </div>

@@ -1,14 +1,14 @@
 interface Tone {
   hertz: number
-  from: number
+  startSeconds: number
   seconds: number
 }
 
 const sounds: Record<'ok' | 'error', Tone[]> = {
-  ok: [{ hertz: 1760, from: 0, seconds: 0.09 }],
+  ok: [{ hertz: 1760, startSeconds: 0, seconds: 0.09 }],
   error: [
-    { hertz: 330, from: 0, seconds: 0.12 },
-    { hertz: 330, from: 0.16, seconds: 0.12 },
+    { hertz: 330, startSeconds: 0, seconds: 0.12 },
+    { hertz: 330, startSeconds: 0.16, seconds: 0.12 },
   ],
 }
 
@@ -25,13 +25,13 @@ export function beep(kind: 'ok' | 'error' = 'ok') {
     const volume = audioContext.createGain()
     volume.gain.value = 0.08
     volume.connect(audioContext.destination)
-    for (const { hertz, from, seconds } of sounds[kind]) {
+    for (const { hertz, startSeconds, seconds } of sounds[kind]) {
       const tone = audioContext.createOscillator()
       tone.type = 'square'
       tone.frequency.value = hertz
       tone.connect(volume)
-      tone.start(audioContext.currentTime + from)
-      tone.stop(audioContext.currentTime + from + seconds)
+      tone.start(audioContext.currentTime + startSeconds)
+      tone.stop(audioContext.currentTime + startSeconds + seconds)
     }
   } catch {
     // Ignore errors: selling must work without sound.

@@ -13,9 +13,9 @@ import { ScanBuffer } from './scanBuffer.ts'
 
 type ScanHandler = (code: string) => unknown
 
-const buffer = new ScanBuffer()
+const scanBuffer = new ScanBuffer()
 const scanHandlers: { receive: ScanHandler; canReceive: () => boolean }[] = []
-const subscribers = new Set<ScanHandler>()
+const globalSubscribers = new Set<ScanHandler>()
 const pendingScans: string[] = []
 
 /**
@@ -45,31 +45,31 @@ export function useBarcodeScan(handler?: ScanHandler, { restoresField = false, u
 
 /** Calls `handler` for each scanned code that no component handles. Codes that are already waiting are passed on immediately. */
 export function subscribeScans(handler: ScanHandler): () => void {
-  subscribers.add(handler)
+  globalSubscribers.add(handler)
   for (const code of pendingScans.splice(0)) handler(code)
-  return () => void subscribers.delete(handler)
+  return () => void globalSubscribers.delete(handler)
 }
 
-let isInstalled = false
+let isListenerInstalled = false
 
 /** Listens to the key presses of the whole page, before any other listener. */
 export function installScanListener(): () => void {
-  if (isInstalled) return () => {}
-  isInstalled = true
+  if (isListenerInstalled) return () => {}
+  isListenerInstalled = true
   const controller = new AbortController()
   window.addEventListener('keydown', handleKeyDown, { capture: true, signal: controller.signal })
   return () => {
     controller.abort()
-    isInstalled = false
+    isListenerInstalled = false
   }
 }
 
 function handleKeyDown(event: KeyboardEvent) {
   // Ignore events without a key: browsers send them when they fill in a saved password.
   if (event.isComposing || !event.key) return
-  if (asksForPassword(event.target)) return buffer.reset()
-  const code = buffer.push(event)
-  if (buffer.hasJustBegun) valuesBeforeScan.clear()
+  if (asksForPassword(event.target)) return scanBuffer.reset()
+  const code = scanBuffer.push(event)
+  if (scanBuffer.hasJustBegun) valuesBeforeScan.clear()
   rememberFieldValue(event.target)
   if (!code) return
   // The scanner's Enter must not submit the form, and its Tab must not leave the field.
@@ -83,7 +83,7 @@ function handleKeyDown(event: KeyboardEvent) {
 function asksForPassword(target: EventTarget | null) {
   const form = target instanceof Element && target.closest('form')
   const sheet = document.querySelector('[data-sheet]:not([inert])')
-  const container = form || sheet || (subscribers.size + scanHandlers.length ? undefined : document)
+  const container = form || sheet || (globalSubscribers.size + scanHandlers.length ? undefined : document)
   return (
     container?.querySelector('input:is([type=password], [autocomplete=one-time-code], [data-secret])') != null
   )
@@ -113,7 +113,7 @@ function deliverCode(code: string) {
   const screenHandler = scanHandlers.findLast(({ canReceive }) => canReceive())
   if (screenHandler) screenHandler.receive(code)
   else if (isSheetOpen() || isFillingForm()) rejectCode(code)
-  else if (subscribers.size) for (const handler of subscribers) handler(code)
+  else if (globalSubscribers.size) for (const handler of globalSubscribers) handler(code)
   else pendingScans.push(code)
 }
 

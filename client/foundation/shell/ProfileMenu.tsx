@@ -157,12 +157,12 @@ function useMenuEvents(open: boolean, container: RefObject<HTMLElement | null>, 
     if (!container.current?.contains(event.target as Node)) close()
   })
   const handleKey = useEffectEvent((event: KeyboardEvent) => {
-    const step = { ArrowDown: 1, ArrowUp: -1 }[event.key]
-    if (step) {
+    const direction = { ArrowDown: 1, ArrowUp: -1 }[event.key]
+    if (direction) {
       event.preventDefault()
       const menuItems = listMenuItems(container).filter((menuItem) => menuItem.offsetParent)
       menuItems
-        .at((menuItems.indexOf(document.activeElement as HTMLElement) + step) % menuItems.length)
+        .at((menuItems.indexOf(document.activeElement as HTMLElement) + direction) % menuItems.length)
         ?.focus()
     }
     if (event.key === 'Escape' || event.key === 'Tab') close()

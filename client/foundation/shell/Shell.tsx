@@ -18,7 +18,7 @@ import { TopBar } from './TopBar.tsx'
 export function Shell() {
   const { pathname } = useLocation()
   const { dir } = useUiLanguage()
-  const [languageOpen, setLanguageOpen] = useState(false)
+  const [isLanguageSheetOpen, setLanguageSheetOpen] = useState(false)
   const isInShop = useActiveShop() !== undefined
   useSyncCpidLabel(isInShop)
   useSyncDocumentLanguage(isInShop)
@@ -26,7 +26,7 @@ export function Shell() {
 
   return (
     <div dir={dir} className="flex min-h-dvh flex-col">
-      <TopBar onLanguage={() => setLanguageOpen(true)} />
+      <TopBar onOpenLanguages={() => setLanguageSheetOpen(true)} />
       <GlobalScanHandler />
       <OfflineBanner />
       <UnseenErrors />
@@ -41,7 +41,7 @@ export function Shell() {
         </main>
       </div>
       <BottomNav />
-      <LanguageSheet open={languageOpen} onClose={() => setLanguageOpen(false)} />
+      <LanguageSheet open={isLanguageSheetOpen} onClose={() => setLanguageSheetOpen(false)} />
     </div>
   )
 }

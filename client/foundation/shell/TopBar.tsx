@@ -10,15 +10,15 @@ import { ProfileMenu } from './ProfileMenu.tsx'
 import { useThemeSwitch } from './themeSwitch.ts'
 
 /** The bar at the top with the shop's name and the global actions. On very narrow phones it has two rows. */
-export function TopBar({ onLanguage }: { onLanguage: () => void }) {
+export function TopBar({ onOpenLanguages }: { onOpenLanguages: () => void }) {
   const bar = useRef<HTMLElement>(null)
-  useMeasuredHeight(bar)
+  useSyncBarHeight(bar)
   return (
     <header ref={bar} className="no-print @container sticky top-0 z-20 border-b border-line bg-surface">
       <div className="mx-auto flex max-w-md flex-wrap items-center gap-x-1 px-3 @bar:py-1 wide:h-20 wide:max-w-[1360px] wide:px-6">
         <ShopName />
         <div className="grid w-full grid-cols-4 @bar:flex @bar:w-auto">
-          <LanguageButton onClick={onLanguage} />
+          <LanguageButton onClick={onOpenLanguages} />
           <ThemeButton />
           <Link to="/more/notifications" className={barItemClass}>
             <Bell size={21} />
@@ -36,7 +36,7 @@ export function TopBar({ onLanguage }: { onLanguage: () => void }) {
 }
 
 /** Stores the height of the bar in the CSS variable `--head`. What stays on top of a list is below the bar. */
-function useMeasuredHeight(bar: RefObject<HTMLElement | null>) {
+function useSyncBarHeight(bar: RefObject<HTMLElement | null>) {
   useLayoutEffect(() => {
     const { style } = document.documentElement
     const observer = new ResizeObserver(() =>

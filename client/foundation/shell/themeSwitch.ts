@@ -6,9 +6,9 @@ import { useAppearance, useIsDark } from '../look/appearance.ts'
  * device.
  */
 export function useThemeSwitch() {
-  const dark = useIsDark()
+  const isDark = useIsDark()
   const setTheme = useAppearance((look) => look.setTheme)
-  return dark
+  return isDark
     ? ({ icon: Sun, label: 'more.themeLight', change: () => setTheme('light') } as const)
     : ({ icon: Moon, label: 'more.themeDark', change: () => setTheme('dark') } as const)
 }

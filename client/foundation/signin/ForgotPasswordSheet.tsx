@@ -42,14 +42,14 @@ function usePasswordReset(phone: string, onDone: () => void) {
   const account = { phone: phoneForApi(phone) }
   const recipient = helpRequest?.phone === account.phone ? helpRequest.recipient : undefined
   const setRecipient = (recipient: RequestRecipient) => setHelpRequest({ phone: account.phone, recipient })
-  const withoutSession = { auth: false }
+  const anonymousOptions = { auth: false }
 
   const sendCode = () =>
     attempt(async () => {
       const { delivery } = await apiPost(
         '/api/v1/auth/otp/send',
         { ...account, purpose: 'reset', lang: ur ? 'ur' : 'en' },
-        withoutSession,
+        anonymousOptions,
       )
       if (delivery === 'unknown') setRecipient('none')
       else if (delivery === 'none') setCannotSendCodes(true)
@@ -63,7 +63,7 @@ function usePasswordReset(phone: string, onDone: () => void) {
       const { otp_token } = await apiPost(
         '/api/v1/auth/otp/verify',
         { ...account, purpose: 'reset', code: code.trim() },
-        withoutSession,
+        anonymousOptions,
       )
       setCodeToken(otp_token)
     })
@@ -72,7 +72,7 @@ function usePasswordReset(phone: string, onDone: () => void) {
       const { tokens, me } = await apiPost(
         '/api/v1/auth/reset-password',
         { ...account, otp_token: codeToken ?? '', password },
-        withoutSession,
+        anonymousOptions,
       ).catch((error) => {
         if (isCodeExpired(error)) setCodeToken(undefined)
         throw error
@@ -81,7 +81,7 @@ function usePasswordReset(phone: string, onDone: () => void) {
       onDone()
     })
   const requestHelp = () =>
-    attempt(async () => setRecipient((await apiPost('/api/v1/auth/forgot', account, withoutSession)).to))
+    attempt(async () => setRecipient((await apiPost('/api/v1/auth/forgot', account, anonymousOptions)).to))
 
   return {
     busy,

@@ -22,14 +22,14 @@ type Mode = 'password' | 'pin'
 export function LoginPage() {
   const { cls } = useUiLanguage()
   const lastLogin = readLastLogin()
-  const waitingCount = useOutbox(({ queue }) => queue.length)
+  const waitingWriteCount = useOutbox(({ queue }) => queue.length)
   // The sign-in may have ended without a warning, for example because the password was changed.
-  const [unsavedCount] = useState(countUnsavedItems)
+  const [unsavedItemCount] = useState(countUnsavedItems)
   const [mode, setMode] = useState<Mode>(lastLogin?.hasPin ? 'pin' : 'password')
   const [phone, setPhone] = useState(lastLogin?.phone ?? '')
   const [password, setPassword] = useState('')
   const [pin, setPin] = useState('')
-  const [forgotOpen, setForgotOpen] = useState(false)
+  const [isForgotSheetOpen, setForgotSheetOpen] = useState(false)
   const { busy, message, setMessage, attempt } = useAttempt('auth.noServer')
 
   const changeMode = (newMode: Mode) => {
@@ -42,13 +42,15 @@ export function LoginPage() {
     const credentials = { phone: phoneForApi(phone), ...(mode === 'pin' ? { pin } : { password }) }
     const isSignedIn = await attempt(async () =>
       completeSignIn(
-        await apiPost(`/api/v1/auth/${path}`, credentials, { auth: false }).catch(showPasswordField),
+        await apiPost(`/api/v1/auth/${path}`, credentials, { auth: false }).catch(
+          showPasswordFieldAndRethrow,
+        ),
       ),
     )
     if (!isSignedIn) setPin('')
   }
   /** The server refuses a PIN on a device that is new to the user. Show the password field and the reason instead. */
-  function showPasswordField(error: unknown): never {
+  function showPasswordFieldAndRethrow(error: unknown): never {
     if (error instanceof ApiError && error.code === 'pin_elsewhere') setMode('password')
     throw error
   }
@@ -80,11 +82,11 @@ export function LoginPage() {
     <AuthLayout title={mode === 'pin' ? 'pin.title' : 'auth.login'}>
       <Form onSubmit={submit}>
         <div className="flex flex-col gap-3 wide:gap-4">
-          {waitingCount > 0 && (
-            <Text text={withValues('offline.loginToSend', { n: waitingCount })} tone="payable" />
+          {waitingWriteCount > 0 && (
+            <Text text={withValues('offline.loginToSend', { n: waitingWriteCount })} tone="payable" />
           )}
-          {unsavedCount > 0 && (
-            <Text text={withValues('opening.notSaved', { n: unsavedCount })} tone="payable" />
+          {unsavedItemCount > 0 && (
+            <Text text={withValues('opening.notSaved', { n: unsavedItemCount })} tone="payable" />
           )}
           <SegmentedChoice
             options={[
@@ -118,7 +120,7 @@ export function LoginPage() {
                 <Link to="/welcome" className="flex min-h-11 items-center">
                   <Text text="landing.about" tone="emerald-deep" />
                 </Link>
-                <TextButton text="auth.forgot" onClick={() => setForgotOpen(true)} />
+                <TextButton text="auth.forgot" onClick={() => setForgotSheetOpen(true)} />
               </div>
             </>
           ) : (
@@ -159,8 +161,8 @@ export function LoginPage() {
         </div>
       </Form>
       <ForgotPasswordSheet
-        open={forgotOpen}
-        onClose={() => setForgotOpen(false)}
+        open={isForgotSheetOpen}
+        onClose={() => setForgotSheetOpen(false)}
         phone={phone}
         setPhone={setPhone}
       />

@@ -2,7 +2,7 @@ import { Delete } from 'lucide-react'
 import { digitsOnly } from '../format/numbers.ts'
 
 const pinLength = 6
-const digits = ['1', '2', '3', '4', '5', '6', '7', '8', '9']
+const keypadDigits = ['1', '2', '3', '4', '5', '6', '7', '8', '9']
 
 /** Six boxes and a keypad for a PIN. The boxes cover a real input field, so a keyboard and pasting work, too. */
 export function PinPad({
@@ -41,7 +41,7 @@ export function PinPad({
         ))}
       </label>
       <div className="mx-auto mt-3 grid max-w-xs grid-cols-3 gap-2">
-        {digits.map((digit) => (
+        {keypadDigits.map((digit) => (
           <PadKey key={digit} onTap={() => changePin(pin + digit)}>
             {digit}
           </PadKey>

@@ -25,7 +25,7 @@ export function SignupPage() {
   const currentCode = sentCode?.phone === phone ? sentCode : undefined
   const codeToken = currentCode?.codeToken
   const locale = ur ? 'ur' : 'en'
-  const withoutSession = { auth: false }
+  const anonymousOptions = { auth: false }
 
   function submit() {
     if (!isValidPhone(form.phone)) return setMessage('auth.badPhone')
@@ -33,7 +33,7 @@ export function SignupPage() {
     attempt(async () => {
       try {
         const details = { ...form, city: form.city || null, phone, locale, otp_token: codeToken } as const
-        completeSignIn(await apiPost('/api/v1/auth/signup', details, withoutSession))
+        completeSignIn(await apiPost('/api/v1/auth/signup', details, anonymousOptions))
       } catch (error) {
         const needsCode = error instanceof ApiError && error.code === 'otp_required'
         if (!needsCode && !isCodeExpired(error)) throw error
@@ -45,7 +45,7 @@ export function SignupPage() {
     const { delivery } = await apiPost(
       '/api/v1/auth/otp/send',
       { phone, purpose: 'signup', lang: locale },
-      withoutSession,
+      anonymousOptions,
     )
     if (delivery === 'none') return setMessage('otp.noCodes')
     if (delivery === 'registered') return setMessage('auth.hasAccount')
@@ -57,7 +57,7 @@ export function SignupPage() {
       const { otp_token } = await apiPost(
         '/api/v1/auth/otp/verify',
         { phone, purpose: 'signup', code },
-        withoutSession,
+        anonymousOptions,
       )
       setSentCode({ phone, codeToken: otp_token })
     })

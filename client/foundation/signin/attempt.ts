@@ -17,15 +17,15 @@ export function useAttempt(defaultMessage: TextValue) {
   const [busy, setBusy] = useState(false)
   const [message, setMessage] = useState<TextValue | null>(null)
 
-  /** Runs the work, and returns false if it failed. A refusal shows the server's message, any other error shows `fallback`. */
-  async function attempt(work: () => Promise<void>, fallback = defaultMessage): Promise<boolean> {
+  /** Runs the work, and returns false if it failed. A refusal shows the server's message, any other error shows `fallbackMessage`. */
+  async function attempt(work: () => Promise<void>, fallbackMessage = defaultMessage): Promise<boolean> {
     setMessage(null)
     setBusy(true)
     try {
       await work()
       return true
     } catch (error) {
-      setMessage(error instanceof ApiError ? refusalMessage(error) : fallback)
+      setMessage(error instanceof ApiError ? refusalMessage(error) : fallbackMessage)
       return false
     } finally {
       setBusy(false)

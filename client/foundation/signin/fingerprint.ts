@@ -26,14 +26,14 @@ export async function fingerprintAvailable(): Promise<boolean> {
 export async function enrolFingerprint(): Promise<void> {
   // An old key may still be on the server. Remove it first, because a browser refuses to create a second one.
   if (!fingerprintOn()) await removeServerKey()
-  const keyId = await (isNativeApp() ? enrolPhone() : enrolBrowser())
+  const keyId = await (isNativeApp() ? enrolAndroidKey() : enrolPasskey())
   setFingerprintOn(true)
   writeToLocalStorage(keyIdStorageKey, keyId)
 }
 
 export async function fingerprintLogin(): Promise<SignInAnswer> {
   try {
-    return await (isNativeApp() ? phoneLogin() : browserLogin())
+    return await (isNativeApp() ? signInWithAndroidKey() : signInWithPasskey())
   } catch (error) {
     // The server no longer knows the key, for example after a password change. Switch the fingerprint off on this device, so that
     // the user can switch it on again.
@@ -105,7 +105,7 @@ const throwStepError = (step: FingerprintStepError['step']) => (cause: unknown) 
   throw new FingerprintStepError(step, cause)
 }
 
-async function enrolPhone(): Promise<string> {
+async function enrolAndroidKey(): Promise<string> {
   await phoneBiometrics.verify(fingerprintPrompt).catch(throwStepError('prompt'))
   const key = await apiPost('/api/v1/auth/fingerprint/device', {
     name: 'Android phone',
@@ -117,10 +117,10 @@ async function enrolPhone(): Promise<string> {
   return key.key_id
 }
 
-async function phoneLogin(): Promise<SignInAnswer> {
+async function signInWithAndroidKey(): Promise<SignInAnswer> {
   await phoneBiometrics.verify(fingerprintPrompt)
-  const { username, password } = await phoneBiometrics.read(credentialServer)
-  const proof = { key_id: username, secret: password }
+  const { username: keyId, password: keySecret } = await phoneBiometrics.read(credentialServer)
+  const proof = { key_id: keyId, secret: keySecret }
   return apiPost('/api/v1/auth/fingerprint/device-login', proof, { auth: false })
 }
 
@@ -129,7 +129,7 @@ async function phoneLogin(): Promise<SignInAnswer> {
 const loadPasskeyLibrary = () => import('@simplewebauthn/browser')
 
 /** Creates a passkey and returns its id on the server. Returns null if the browser already has a passkey of this user. */
-async function enrolBrowser(): Promise<string | null> {
+async function enrolPasskey(): Promise<string | null> {
   const { startRegistration } = await loadPasskeyLibrary()
   const { options, token } = await apiPost('/api/v1/auth/passkey/register-options')
   const credential = await startRegistration({ optionsJSON: options }).catch((error: Error) => {
@@ -146,7 +146,7 @@ async function enrolBrowser(): Promise<string | null> {
   return id
 }
 
-async function browserLogin(): Promise<SignInAnswer> {
+async function signInWithPasskey(): Promise<SignInAnswer> {
   const { startAuthentication } = await loadPasskeyLibrary()
   const { options, token } = await apiPost('/api/v1/auth/passkey/login-options', undefined, { auth: false })
   const credential = await startAuthentication({ optionsJSON: options })

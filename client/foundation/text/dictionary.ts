@@ -18,22 +18,22 @@ export const shopWords = new Map<string, Texts>()
 export function addTexts(pack: string) {
   const [languages = [], keys = [], ...columns] = pack.split('\f').map((lines) => lines.split('\v'))
   const keyPath: string[] = []
-  let row = 0
-  keys.forEach((line, i) => {
+  let textIndex = 0
+  keys.forEach((line, index) => {
     const key = line.trimStart()
     const depth = line.length - key.length
     keyPath.length = depth
     keyPath.push(key)
     // A key followed by more indented keys is a group. All others are texts.
-    const nextLine = keys[i + 1] ?? ''
+    const nextLine = keys[index + 1] ?? ''
     if (nextLine.length - nextLine.trimStart().length > depth) return
     const name = keyPath.join('.')
     const texts = { en: missingText, roman: missingText, ur: missingText, ...dictionary.get(name) }
-    languages.forEach((language, column) => {
-      texts[language as Language] = columns[column]![row]!
+    languages.forEach((language, languageIndex) => {
+      texts[language as Language] = columns[languageIndex]![textIndex]!
     })
     dictionary.set(name, texts)
-    row++
+    textIndex++
   })
 }
 

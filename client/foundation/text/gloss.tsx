@@ -59,12 +59,16 @@ interface SayLineProps {
 }
 
 /** Explains a label in a shopkeeper's own words, on a line below it. */
-export function SayLine({ k, englishOnly = false, className = '' }: SayLineProps) {
+export function SayLine({ k: textKey, englishOnly = false, className = '' }: SayLineProps) {
   const { ur, roman, pick, cls, dir } = useUiLanguage()
   if (englishOnly && (ur || roman)) return null
   return (
-    <span data-say={k} dir={dir} className={`block ${ur ? cls('sm') : 'text-xs font-semibold'} ${className}`}>
-      {pick(k)}
+    <span
+      data-say={textKey}
+      dir={dir}
+      className={`block ${ur ? cls('sm') : 'text-xs font-semibold'} ${className}`}
+    >
+      {pick(textKey)}
     </span>
   )
 }

@@ -24,12 +24,12 @@ const guessLanguage = (): Language => (navigator.language?.startsWith('ur') ? 'u
 
 const storedLanguage = readTextFromLocalStorage('locale')
 let language = isLanguage(storedLanguage) ? storedLanguage : guessLanguage()
-let version = 0
+let textsVersion = 0
 const listeners = new Set<() => void>()
 
 /** Redraws all components that show texts. */
 function redrawTexts() {
-  version++
+  textsVersion++
   document.documentElement.lang = languageTags[language]
   document.documentElement.dir = language === 'ur' ? 'rtl' : 'ltr'
   for (const listener of listeners) listener()
@@ -40,9 +40,9 @@ export const translator = {
   get language() {
     return language
   },
-  lookup(key: string, from: Language = language): string {
+  lookup(key: string, textLanguage: Language = language): string {
     const texts = findShopText(key)
-    return texts ? inLanguage(texts, from) : key
+    return texts ? inLanguage(texts, textLanguage) : key
   },
   has: (key: string): boolean => dictionary.has(key),
   /** Adds or replaces a text in one language until the page is closed. */
@@ -55,13 +55,13 @@ export const translator = {
 
 /** Loads the texts of a language, and redraws the screen if it uses them. Returns false if they can't be loaded. */
 export async function ensureLanguage(requestedLanguage: Language): Promise<boolean> {
-  const loading = loadLanguage(requestedLanguage)
+  const pendingLoad = loadLanguage(requestedLanguage)
   try {
-    await loading
+    await pendingLoad
   } catch {
     return false
   }
-  if (loading && language === requestedLanguage) redrawTexts()
+  if (pendingLoad && language === requestedLanguage) redrawTexts()
   return true
 }
 
@@ -78,7 +78,7 @@ const subscribe = (listener: () => void) => {
 }
 /** Returns the current language. The component is redrawn when the language or a text changes. */
 export function useLanguage(): Language {
-  useSyncExternalStore(subscribe, () => version)
+  useSyncExternalStore(subscribe, () => textsVersion)
   return language
 }
 
@@ -126,13 +126,13 @@ export function fillIn(text: string, values: Record<string, string | number>): s
   return applySingular(text, values).replace(
     /Rs\. (\{\{\w+\}\}(?: – \{\{\w+\}\})?)|\{\{\w+\}\}%?/g,
     (placeholder, amount?: string) => {
-      const unfilled = amount ?? placeholder
-      const filled = unfilled
+      const unfilledText = amount ?? placeholder
+      const filledText = unfilledText
         .replace(/\{\{(\w+)\}\}/g, (match, name) => (name in values ? `${values[name]}` : match))
         // Shorten a range of two equal amounts to a single amount.
         .replace(/^(.+) – \1$/, '$1')
-      if (filled === unfilled) return placeholder
-      const value = amount ? withCurrency(filled) : filled
+      if (filledText === unfilledText) return placeholder
+      const value = amount ? withCurrency(filledText) : filledText
       return isUrdu ? isolateValue(value, amount !== undefined) : value
     },
   )
@@ -144,8 +144,10 @@ export function fillIn(text: string, values: Record<string, string | number>): s
  */
 function isolateValue(value: string, isAmount: boolean): string {
   // Prevent line breaks inside an amount, date or number: its halves would be in the wrong order.
-  const unbreakable = isAmount ? value.replaceAll(' ', '\u00a0') : value.replace(/\w-(?=\d)/g, '$&\u2060')
-  return `\u2068${unbreakable}\u2069`
+  const unbreakableValue = isAmount
+    ? value.replaceAll(' ', '\u00a0')
+    : value.replace(/\w-(?=\d)/g, '$&\u2060')
+  return `\u2068${unbreakableValue}\u2069`
 }
 
 /** Fills in the values in all languages, for properties that take a text: `error={withValues('field.upTo', { n: 60 })}`. */

@@ -24,7 +24,7 @@ interface UiLanguage {
   /** Returns the text in the current language. With `count`, an English plural after the number 1 becomes singular. */
   pick: (value: TextValue, count?: number | string | null) => string
   /** Returns the classes for the size and font of a text in the current language. */
-  cls: (step: TextSize) => string
+  cls: (size: TextSize) => string
   dir: 'rtl' | 'ltr'
   /** The value of the `lang` attribute. */
   lang: string
@@ -42,7 +42,7 @@ export function useUiLanguage(): UiLanguage {
       const text = pickFrom(language, value)
       return String(count) === '1' && language === 'en' ? singular(text) : text
     },
-    cls: (step) => (ur ? sizeClasses[step].urdu : sizeClasses[step].latin),
+    cls: (size) => (ur ? sizeClasses[size].urdu : sizeClasses[size].latin),
     dir: ur ? 'rtl' : 'ltr',
     lang: languageTags[language],
   }

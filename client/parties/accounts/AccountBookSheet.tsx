@@ -30,7 +30,7 @@ interface Props {
 /** Lists the entries of a money account, with the balance after each. */
 export function AccountBookSheet({ account, onEdit, onClose }: Props) {
   const { pick } = useUiLanguage()
-  const deleteAccount = useShopMutation('DELETE', () => `/api/v1/ledger/accounts/${account.id}`)
+  const deleteMutation = useShopMutation('DELETE', () => `/api/v1/ledger/accounts/${account.id}`)
   const [isDeleting, setDeleting] = useState(false)
   const book = usePaginatedList(`/api/v1/ledger/accounts/${account.id}/book`)
 
@@ -41,7 +41,7 @@ export function AccountBookSheet({ account, onEdit, onClose }: Props) {
         onClose={onClose}
         name={pick(nameOf(account))}
         {...(account.balance ? { hint: 'cash.notEmpty' } : { warn: 'cashAccount' })}
-        onConfirm={() => deleteAccount.mutateAsync()}
+        onConfirm={() => deleteMutation.mutateAsync()}
       />
     )
   return (

@@ -19,9 +19,9 @@ interface NewAccount {
   kind: CashAccountRequest['kind']
   name: string
   accountNo: string
-  opening: string
+  openingBalance: string
 }
-export const emptyAccount: NewAccount = { kind: 'easypaisa', name: '', accountNo: '', opening: '' }
+export const emptyAccount: NewAccount = { kind: 'easypaisa', name: '', accountNo: '', openingBalance: '' }
 
 const accountKindOptions = openableAccountKinds.map((value) => ({
   value,
@@ -36,17 +36,17 @@ interface AddProps {
 }
 
 export function AddAccountSheet({ values, onChange, onClose }: AddProps) {
-  const createAccount = useShopMutation('POST', () => '/api/v1/ledger/accounts')
+  const createMutation = useShopMutation('POST', () => '/api/v1/ledger/accounts')
   const changeValues = (changes: Partial<NewAccount>) => onChange({ ...values, ...changes })
   const name = values.name.trim()
   const save = () => {
-    createAccount.mutate(
+    createMutation.mutate(
       {
         kind: values.kind,
         name,
         name_ur: null,
         account_no: values.accountNo.trim() || null,
-        opening_balance: Number(values.opening),
+        opening_balance: Number(values.openingBalance),
       },
       {
         onSuccess() {
@@ -87,10 +87,10 @@ export function AddAccountSheet({ values, onChange, onClose }: AddProps) {
         <AmountField
           label="cash.opening"
           help="accounts.opening"
-          value={values.opening}
-          onChange={(opening) => changeValues({ opening })}
+          value={values.openingBalance}
+          onChange={(openingBalance) => changeValues({ openingBalance })}
         />
-        <SaveButton mutation={createAccount} disabled={!name} />
+        <SaveButton mutation={createMutation} disabled={!name} />
       </Form>
     </BottomSheet>
   )
@@ -99,14 +99,17 @@ export function AddAccountSheet({ values, onChange, onClose }: AddProps) {
 export function EditAccountSheet({ account, onClose }: { account: CashAccount; onClose: () => void }) {
   const shownName = useUiLanguage().pick(nameOf(account))
   const [typedName, setTypedName] = useState(shownName)
-  const [opening, setOpening] = useState(String(account.opening_balance))
+  const [openingBalance, setOpeningBalance] = useState(String(account.opening_balance))
   const [initialAccount] = useState(account)
-  const changeAccount = useShopMutation('PATCH', () => `/api/v1/ledger/accounts/${account.id}`)
+  const changeMutation = useShopMutation('PATCH', () => `/api/v1/ledger/accounts/${account.id}`)
   const name = typedName.trim()
   const save = () => {
     // The form may show the Urdu name. If the user hasn't changed it, keep the English name that is saved.
-    const changes = { name: name === shownName ? account.name : name, opening_balance: Number(opening) }
-    changeAccount.mutate(changedFields(changes, initialAccount), { onSuccess: onClose })
+    const changes = {
+      name: name === shownName ? account.name : name,
+      opening_balance: Number(openingBalance),
+    }
+    changeMutation.mutate(changedFields(changes, initialAccount), { onSuccess: onClose })
   }
   return (
     <BottomSheet open onClose={onClose} title="crud.editAccount">
@@ -119,8 +122,13 @@ export function EditAccountSheet({ account, onClose }: { account: CashAccount; o
           value={typedName}
           onChange={setTypedName}
         />
-        <AmountField label="cash.opening" help="accounts.opening" value={opening} onChange={setOpening} />
-        <SaveButton mutation={changeAccount} disabled={!name} />
+        <AmountField
+          label="cash.opening"
+          help="accounts.opening"
+          value={openingBalance}
+          onChange={setOpeningBalance}
+        />
+        <SaveButton mutation={changeMutation} disabled={!name} />
       </Form>
     </BottomSheet>
   )

@@ -32,7 +32,7 @@ export function AccountTransfers() {
 function TransferRow({ transfer }: { transfer: AccountTransfer }) {
   const { ur, pick, dir } = useUiLanguage()
   const id = useId()
-  const reverseTransfer = useShopMutation('POST', () => `/api/v1/ledger/groups/${transfer.id}/reverse`)
+  const reverseMutation = useShopMutation('POST', () => `/api/v1/ledger/groups/${transfer.id}/reverse`)
   const accountNames = (
     // Use the direction of the screen, whatever the language of the names. Otherwise the arrow would point to the wrong account.
     <span id={`${id}way`} dir={dir}>
@@ -69,7 +69,7 @@ function TransferRow({ transfer }: { transfer: AccountTransfer }) {
               reason
               canDelete
               name={accountNames}
-              onDelete={(reason) => reverseTransfer.mutateAsync({ reason })}
+              onDelete={(reason) => reverseMutation.mutateAsync({ reason })}
             />
           </LabelledByContext>
         )

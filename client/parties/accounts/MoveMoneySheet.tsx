@@ -14,16 +14,21 @@ import {
 import { nameOf } from '../../foundation/text/translator.ts'
 
 export function MoveMoneySheet({ accounts, onClose }: { accounts: CashAccount[]; onClose: () => void }) {
-  const [fromId, setFromId] = useState(() => findDefaultAccount(accounts)?.id)
-  const [toId, setToId] = useState(() => accounts.find(({ id }) => id !== fromId)?.id)
+  const [fromAccountId, setFromAccountId] = useState(() => findDefaultAccount(accounts)?.id)
+  const [toAccountId, setToAccountId] = useState(() => accounts.find(({ id }) => id !== fromAccountId)?.id)
   const [amount, setAmount] = useState('')
   const [note, setNote] = useState('')
-  const transferMoney = useShopMutation('POST', () => '/api/v1/ledger/transfers')
+  const transferMutation = useShopMutation('POST', () => '/api/v1/ledger/transfers')
 
   const accountOptions = accounts.map((account) => ({ value: account.id, text: nameOf(account) }))
   const save = () =>
-    transferMoney.mutate(
-      { from_account_id: fromId!, to_account_id: toId!, amount: Number(amount), note: note.trim() || null },
+    transferMutation.mutate(
+      {
+        from_account_id: fromAccountId!,
+        to_account_id: toAccountId!,
+        amount: Number(amount),
+        note: note.trim() || null,
+      },
       { onSuccess: onClose },
     )
   return (
@@ -34,18 +39,18 @@ export function MoveMoneySheet({ accounts, onClose }: { accounts: CashAccount[];
           label="cash.from"
           help="accounts.from"
           options={accountOptions}
-          value={fromId}
+          value={fromAccountId}
           onChange={(id) => {
-            setFromId(id)
-            if (id === toId) setToId(undefined)
+            setFromAccountId(id)
+            if (id === toAccountId) setToAccountId(undefined)
           }}
         />
         <ChoiceChips
           label="cash.to"
           help="accounts.to"
-          options={accountOptions.filter(({ value }) => value !== fromId)}
-          value={toId}
-          onChange={setToId}
+          options={accountOptions.filter(({ value }) => value !== fromAccountId)}
+          value={toAccountId}
+          onChange={setToAccountId}
         />
         <AmountField
           label="cash.amount"
@@ -63,9 +68,9 @@ export function MoveMoneySheet({ accounts, onClose }: { accounts: CashAccount[];
           onChange={setNote}
         />
         <SaveButton
-          mutation={transferMoney}
+          mutation={transferMutation}
           text="cash.moveNow"
-          disabled={!fromId || !toId || !(Number(amount) > 0)}
+          disabled={!fromAccountId || !toAccountId || !(Number(amount) > 0)}
         />
       </Form>
     </BottomSheet>

@@ -24,7 +24,7 @@ import { fillIn } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import type { BalanceSide } from '../khata/BalanceTile.tsx'
 import { GroupSheet } from './GroupSheet.tsx'
-import { bothSides, groupTitle, sides } from './sides.ts'
+import { bothSides, groupTitle, sideTexts } from './sides.ts'
 
 /** Lists every open amount, grouped by phone or by party. The user can pay or collect each amount here. */
 export function BalancesPage() {
@@ -55,8 +55,8 @@ export function BalancesPage() {
             {bothSides.map((side) => (
               <Figure
                 key={side}
-                label={sides[side].total}
-                tone={sides[side].tone}
+                label={sideTexts[side].total}
+                tone={sideTexts[side].tone}
                 value={data && formatNumber(data.totals[side])}
                 pressed={side === direction}
                 onClick={() => setDirection(side === direction ? undefined : side)}
@@ -160,8 +160,8 @@ function GroupRow({ group, showsPartyNames, onOpen }: RowProps) {
           {bothSides.map(
             (side) =>
               group[side] > 0 && (
-                <span key={side} className={`flex items-baseline gap-1.5 ${sides[side].colour}`}>
-                  <span className={cls('sm')}>{pick(sides[side].word)}</span>
+                <span key={side} className={`flex items-baseline gap-1.5 ${sideTexts[side].colour}`}>
+                  <span className={cls('sm')}>{pick(sideTexts[side].word)}</span>
                   <span className="number font-bold">{formatNumber(group[side])}</span>
                 </span>
               ),

@@ -20,7 +20,7 @@ import {
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import type { BillTarget } from '../payments/billTargets.ts'
 import { PaymentForm } from '../payments/PaymentForm.tsx'
-import { bothSides, groupTitle, sides, sourceLabel } from './sides.ts'
+import { bothSides, groupTitle, sideTexts, sourceLabel } from './sides.ts'
 
 /** The number of amounts that are shown at a time. A group can have thousands. */
 const itemsPerPage = 40
@@ -29,10 +29,10 @@ const itemsPerPage = 40
 export function GroupSheet({ group, onClose }: { group: BalanceGroup; onClose: () => void }) {
   const [visibleCount, setVisibleCount] = useState(itemsPerPage)
   // Load the party and the bill again, because the payment form needs the present balance.
-  const preparePayment = useMutation({
-    mutationFn: async (item: BalanceItem) => ({
-      party: await apiGet(`/api/v1/parties/${item.party_id}`),
-      paymentOptions: await findPaymentOptions(item),
+  const preparationMutation = useMutation({
+    mutationFn: async (balanceItem: BalanceItem) => ({
+      party: await apiGet(`/api/v1/parties/${balanceItem.party_id}`),
+      paymentOptions: await findPaymentOptions(balanceItem),
     }),
   })
 
@@ -43,31 +43,31 @@ export function GroupSheet({ group, onClose }: { group: BalanceGroup; onClose: (
           {bothSides.map((side) => (
             <Figure
               key={side}
-              label={sides[side].total}
-              tone={sides[side].tone}
+              label={sideTexts[side].total}
+              tone={sideTexts[side].tone}
               value={formatNumber(group[side])}
             />
           ))}
         </Figures>
         {group.key === 'unallocated' && <Text text="bal.unallocatedHint" size="sm" tone="muted" />}
-        {group.items.slice(0, visibleCount).map((item) => (
-          <ItemCard
-            key={`${item.party_id} ${item.source_id ?? item.other_kind}`}
-            item={item}
-            isBusy={preparePayment.isPending && preparePayment.variables === item}
-            onSettle={() => preparePayment.mutate(item)}
+        {group.items.slice(0, visibleCount).map((balanceItem) => (
+          <BalanceItemCard
+            key={`${balanceItem.party_id} ${balanceItem.source_id ?? balanceItem.other_kind}`}
+            balanceItem={balanceItem}
+            isBusy={preparationMutation.isPending && preparationMutation.variables === balanceItem}
+            onSettle={() => preparationMutation.mutate(balanceItem)}
           />
         ))}
         {group.items.length > visibleCount && (
           <InlineButton text="bal.more" onClick={() => setVisibleCount(visibleCount + itemsPerPage)} />
         )}
-        {preparePayment.isError && <Alert text="common.error" />}
+        {preparationMutation.isError && <Alert text="common.error" />}
       </div>
-      {preparePayment.isSuccess && (
+      {preparationMutation.isSuccess && (
         <SettleSheet
-          item={preparePayment.variables}
-          {...preparePayment.data}
-          onClose={preparePayment.reset}
+          balanceItem={preparationMutation.variables}
+          {...preparationMutation.data}
+          onClose={preparationMutation.reset}
           onDone={onClose}
         />
       )}
@@ -76,30 +76,30 @@ export function GroupSheet({ group, onClose }: { group: BalanceGroup; onClose: (
 }
 
 interface SettleProps {
-  item: BalanceItem
+  balanceItem: BalanceItem
   party: Party
   paymentOptions: Awaited<ReturnType<typeof findPaymentOptions>>
   onClose: () => void
   onDone: () => void
 }
 
-function SettleSheet({ item, party, paymentOptions, onClose, onDone }: SettleProps) {
+function SettleSheet({ balanceItem, party, paymentOptions, onClose, onDone }: SettleProps) {
   const { pick } = useUiLanguage()
   return (
-    <BottomSheet open onClose={onClose} title={sides[item.direction].settle}>
+    <BottomSheet open onClose={onClose} title={sideTexts[balanceItem.direction].settle}>
       <div className="space-y-3">
-        <Notice tone={sides[item.direction].tone}>
+        <Notice tone={sideTexts[balanceItem.direction].tone}>
           {pick('bal.settles')}{' '}
           <Facts>
-            {pick(sourceLabel(item))}
-            {item.no}
-            {formatNumber(item.amount)}
+            {pick(sourceLabel(balanceItem))}
+            {balanceItem.no}
+            {formatNumber(balanceItem.amount)}
           </Facts>
         </Notice>
         <PaymentForm
           party={party}
-          direction={item.direction === 'get' ? 'in' : 'out'}
-          amount={item.amount}
+          direction={balanceItem.direction === 'get' ? 'in' : 'out'}
+          amount={balanceItem.amount}
           {...paymentOptions}
           onDone={onDone}
         />
@@ -126,41 +126,53 @@ const documentPageNames: Partial<Record<BalanceSource, string>> = {
   repair: 'repairs',
 }
 
-function ItemCard({ item, isBusy, onSettle }: { item: BalanceItem; isBusy: boolean; onSettle: () => void }) {
+function BalanceItemCard({
+  balanceItem,
+  isBusy,
+  onSettle,
+}: {
+  balanceItem: BalanceItem
+  isBusy: boolean
+  onSettle: () => void
+}) {
   const { pick, cls } = useUiLanguage()
   const navigate = useNavigate()
-  const documentPageName = item.source_id && documentPageNames[item.source]
-  const isReceivable = item.direction === 'get'
+  const documentPageName = balanceItem.source_id && documentPageNames[balanceItem.source]
+  const isReceivable = balanceItem.direction === 'get'
   return (
     <div className="card space-y-2 p-4">
       <div className="flex items-start justify-between gap-3">
         <div className="min-w-0">
           <Link
-            to={`/parties/${item.party_id}`}
+            to={`/parties/${balanceItem.party_id}`}
             className={`font-semibold underline decoration-current/30 underline-offset-4 ${cls('md')}`}
           >
-            <bdi>{item.party_name}</bdi>
+            <bdi>{balanceItem.party_name}</bdi>
           </Link>
           <p className={`text-muted ${cls('sm')}`}>
             <Facts>
-              {pick(sourceLabel(item))}
-              {item.no && <span className="number whitespace-nowrap">{item.no}</span>}
-              {item.date && <span className="number whitespace-nowrap">{formatDate(item.date)}</span>}
+              {pick(sourceLabel(balanceItem))}
+              {balanceItem.no && <span className="number whitespace-nowrap">{balanceItem.no}</span>}
+              {balanceItem.date && (
+                <span className="number whitespace-nowrap">{formatDate(balanceItem.date)}</span>
+              )}
             </Facts>
           </p>
         </div>
-        <span className={`number shrink-0 text-xl font-extrabold ${sides[item.direction].colour}`}>
-          {formatNumber(item.amount)}
+        <span className={`number shrink-0 text-xl font-extrabold ${sideTexts[balanceItem.direction].colour}`}>
+          {formatNumber(balanceItem.amount)}
         </span>
       </div>
-      {item.imeis.length > 0 && <p className="number w-fit text-xs text-muted">{item.imeis.join(', ')}</p>}
-      {item.total !== null && (
+      {balanceItem.imeis.length > 0 && (
+        <p className="number w-fit text-xs text-muted">{balanceItem.imeis.join(', ')}</p>
+      )}
+      {balanceItem.total !== null && (
         <div className="grid grid-cols-2 gap-x-6 border-t border-line">
-          <KeyValueRow k="bal.total" v={<span className="number">{formatNumber(item.total)}</span>} />
-          <KeyValueRow k="bal.paid" v={<span className="number">{formatNumber(item.paid)}</span>} />
+          <KeyValueRow k="bal.total" v={<span className="number">{formatNumber(balanceItem.total)}</span>} />
+          <KeyValueRow k="bal.paid" v={<span className="number">{formatNumber(balanceItem.paid)}</span>} />
         </div>
       )}
-      {item.payments.map(({ no, date, amount }, index) => (
+      {balanceItem.payments.map(({ no, date, amount }, index) => (
         <p key={index} className={`flex justify-between gap-3 text-muted ${cls('sm')}`}>
           <span>
             <Facts>
@@ -177,14 +189,14 @@ function ItemCard({ item, isBusy, onSettle }: { item: BalanceItem; isBusy: boole
             size="md"
             variant="secondary"
             text="bal.open"
-            onClick={() => navigate(`/${documentPageName}/${item.source_id}`)}
+            onClick={() => navigate(`/${documentPageName}/${balanceItem.source_id}`)}
           />
         )}
         <Button
           size="md"
           variant={isReceivable ? 'primary' : 'secondary'}
           className={`flex-1 ${isReceivable ? '' : 'border-payable! text-payable!'}`}
-          text={sides[item.direction].settle}
+          text={sideTexts[balanceItem.direction].settle}
           loading={isBusy}
           onClick={onSettle}
         />

@@ -3,7 +3,7 @@ import type { TextValue } from '../../foundation/text/translator.ts'
 
 export const bothSides = ['get', 'give'] as const
 
-export const sides = {
+export const sideTexts = {
   get: {
     total: 'bal.toGet',
     word: 'bal.get',

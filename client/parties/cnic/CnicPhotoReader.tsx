@@ -16,25 +16,25 @@ interface Props {
   hint?: TextValue
 }
 
-const readingMutation = { mutationKey: ['cnic-photo'] }
+const readingMutationOptions = { mutationKey: ['cnic-photo'] }
 
 /** Whether the photo of an identity card is being read. */
-export const useIsReadingCnic = () => useIsMutating(readingMutation) > 0
+export const useIsReadingCnic = () => useIsMutating(readingMutationOptions) > 0
 
 /** Takes a photo of the front of an identity card, reads the details, and passes them to `onRead`. */
 export function CnicPhotoReader({ onRead, onPhoto, hint = 'cnicScan.hint' }: Props) {
   const { pick } = useUiLanguage()
   const canAskServer = useAiStatusQuery().data?.configured ?? false
-  const input = useRef<HTMLInputElement>(null)
+  const inputRef = useRef<HTMLInputElement>(null)
   /** The progress of the reading, from 0 to 1. */
   const [progress, setProgress] = useState(0)
   /** `none`: neither a name nor a number was found on the photo. `expired`: the card is no longer valid. */
   const [problem, setProblem] = useState<'none' | 'failed' | 'expired'>()
   // Isolate the percentage. Otherwise Urdu text would move the percent sign to the other side.
-  const percent = `\u2066${Math.round(progress * 100)}%\u2069`
+  const progressText = `\u2066${Math.round(progress * 100)}%\u2069`
 
   const { mutate: readPhoto, isPending: isReading } = useMutation({
-    ...readingMutation,
+    ...readingMutationOptions,
     mutationFn: async (photo: File) =>
       (canAskServer && (await readOnServer(photo))) || (await readOnDevice(photo, setProgress)),
     onSuccess(card) {
@@ -64,12 +64,12 @@ export function CnicPhotoReader({ onRead, onPhoto, hint = 'cnicScan.hint' }: Pro
         size="md"
         full
         icon={<IdCard size={22} className="shrink-0 text-emerald-deep" />}
-        text={isReading ? { en: `${pick('cnicScan.reading')} ${percent}` } : 'cnicScan.button'}
+        text={isReading ? { en: `${pick('cnicScan.reading')} ${progressText}` } : 'cnicScan.button'}
         disabled={isReading}
-        onClick={() => input.current!.click()}
+        onClick={() => inputRef.current!.click()}
       />
       <input
-        ref={input}
+        ref={inputRef}
         type="file"
         accept="image/*"
         capture="environment"

@@ -36,9 +36,9 @@ export function DayCloseSheet({ countedAmount, onCount, onClosed, onClose }: Pro
   } = useShopQuery('/api/v1/expenses/day-close/preview', {
     staleTime: 0,
   })
-  const closeDay = useShopMutation('POST', () => '/api/v1/expenses/day-close')
+  const closeDayMutation = useShopMutation('POST', () => '/api/v1/expenses/day-close')
   const save = () =>
-    closeDay.mutate(
+    closeDayMutation.mutate(
       { counted: Number(countedAmount), drawer_token: drawer!.drawer_token },
       { onSuccess: onClosed, onError: (failure) => isPreviewStale(failure) && void refreshShopData() },
     )
@@ -72,7 +72,7 @@ export function DayCloseSheet({ countedAmount, onCount, onClosed, onClose }: Pro
               {drawer.last_difference !== 0 && (
                 <KeyValueRow k="expense.lastDifference" v={<Difference value={drawer.last_difference} />} />
               )}
-              <SaveButton mutation={closeDay} text="expense.dayClose" disabled={!countedAmount} />
+              <SaveButton mutation={closeDayMutation} text="expense.dayClose" disabled={!countedAmount} />
             </>
           )}
         </Form>

@@ -20,7 +20,7 @@ import { nameOf } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 
 interface Props {
-  categories: UseQueryResult<ExpenseCategory[]>
+  categoriesQuery: UseQueryResult<ExpenseCategory[]>
   onClose: () => void
 }
 
@@ -28,11 +28,11 @@ interface Props {
  * Lists the categories of expenses. The shop's own can be renamed, and deleted while no expense uses them. Built-in categories
  * can't be changed.
  */
-export function ExpenseCategories({ categories, onClose }: Props) {
+export function ExpenseCategories({ categoriesQuery, onClose }: Props) {
   const { pick } = useUiLanguage()
   const [categoryToRename, setCategoryToRename] = useState<ExpenseCategory>()
   const [categoryToDelete, setCategoryToDelete] = useState<ExpenseCategory>()
-  const deleteCategory = useShopMutation('DELETE', (id: string) => `/api/v1/expenses/categories/${id}`, {
+  const deleteMutation = useShopMutation('DELETE', (id: string) => `/api/v1/expenses/categories/${id}`, {
     body: () => undefined,
   })
   return (
@@ -40,9 +40,9 @@ export function ExpenseCategories({ categories, onClose }: Props) {
       <div className="mb-2">
         <HelpButton term="expense.categories" />
       </div>
-      {!categories.data && <LoadState error={categories.error} retry={categories.refetch} />}
+      {!categoriesQuery.data && <LoadState error={categoriesQuery.error} retry={categoriesQuery.refetch} />}
       <CardList>
-        {categories.data?.map((category) => (
+        {categoriesQuery.data?.map((category) => (
           <ListRow
             key={category.id}
             wrap
@@ -76,7 +76,7 @@ export function ExpenseCategories({ categories, onClose }: Props) {
         onClose={() => setCategoryToDelete(undefined)}
         name={categoryToDelete && pick(nameOf(categoryToDelete))}
         warn="expenseCategory"
-        onConfirm={() => deleteCategory.mutateAsync(categoryToDelete!.id)}
+        onConfirm={() => deleteMutation.mutateAsync(categoryToDelete!.id)}
       />
     </BottomSheet>
   )
@@ -84,11 +84,11 @@ export function ExpenseCategories({ categories, onClose }: Props) {
 
 function RenameCategory({ category, onClose }: { category: ExpenseCategory; onClose: () => void }) {
   const [typedName, setTypedName] = useState(category.name)
-  const renameCategory = useShopMutation('PATCH', () => `/api/v1/expenses/categories/${category.id}`)
+  const renameMutation = useShopMutation('PATCH', () => `/api/v1/expenses/categories/${category.id}`)
   const name = typedName.trim()
   return (
     <BottomSheet open onClose={onClose} title="catalogue.rename">
-      <Form onSubmit={() => renameCategory.mutate({ name }, { onSuccess: onClose })}>
+      <Form onSubmit={() => renameMutation.mutate({ name }, { onSuccess: onClose })}>
         <TextField
           label="catalogue.namePh"
           help="expense.categoryName"
@@ -96,7 +96,7 @@ function RenameCategory({ category, onClose }: { category: ExpenseCategory; onCl
           value={typedName}
           onChange={setTypedName}
         />
-        <SaveButton mutation={renameCategory} disabled={!name} />
+        <SaveButton mutation={renameMutation} disabled={!name} />
       </Form>
     </BottomSheet>
   )

@@ -38,7 +38,7 @@ export function ExpenseDetails({ expense, onClose, onEdit, onVoid }: Props) {
 }
 
 export function VoidExpenseDialog({ expense, onClose }: Pick<Props, 'expense' | 'onClose'>) {
-  const voidExpense = useShopMutation('POST', () => `/api/v1/expenses/${expense.id}/void`)
+  const voidMutation = useShopMutation('POST', () => `/api/v1/expenses/${expense.id}/void`)
   return (
     <ConfirmDelete
       open
@@ -47,7 +47,7 @@ export function VoidExpenseDialog({ expense, onClose }: Pick<Props, 'expense' | 
       name={<MoneyAmount value={expense.amount} tone="ink" />}
       warn="expense"
       reason
-      onConfirm={(reason) => voidExpense.mutateAsync({ reason })}
+      onConfirm={(reason) => voidMutation.mutateAsync({ reason })}
     />
   )
 }

@@ -37,7 +37,7 @@ export const expenseToFormValues = ({ category_id, amount, description }: Expens
 interface Props {
   /** The expense to correct. Absent: a new expense. */
   editedExpense?: Expense | undefined
-  categories: UseQueryResult<ExpenseCategory[]>
+  categoriesQuery: UseQueryResult<ExpenseCategory[]>
   values: ExpenseFormValues
   onChange: (values: ExpenseFormValues) => void
   onClose: () => void
@@ -45,20 +45,20 @@ interface Props {
   onSaved: () => void
 }
 
-export function ExpenseForm({ editedExpense, categories, values, onChange, onClose, onSaved }: Props) {
+export function ExpenseForm({ editedExpense, categoriesQuery, values, onChange, onClose, onSaved }: Props) {
   const { pick } = useUiLanguage()
   const [areCategoriesOpen, setCategoriesOpen] = useState(false)
-  const createExpense = useShopMutation('POST', () => '/api/v1/expenses', {
+  const createMutation = useShopMutation('POST', () => '/api/v1/expenses', {
     queue: {
       kind: 'expense',
       label: ({ amount }) => `${pick('more.expenses')} · ${formatMoney(amount)}`,
     },
   })
-  const correctExpense = useShopMutation('PUT', () => `/api/v1/expenses/${editedExpense?.id}`)
+  const correctMutation = useShopMutation('PUT', () => `/api/v1/expenses/${editedExpense?.id}`)
   // `undefined` if the chosen category was deleted in the meantime.
-  const category = categories.data?.find(({ id }) => id === values.category_id)
+  const category = categoriesQuery.data?.find(({ id }) => id === values.category_id)
   const offeredCategories =
-    categories.data?.filter(({ id, is_hidden }) => !is_hidden || id === editedExpense?.category_id) ?? []
+    categoriesQuery.data?.filter(({ id, is_hidden }) => !is_hidden || id === editedExpense?.category_id) ?? []
 
   const save = () => {
     const expense: ExpenseRequest = {
@@ -67,10 +67,10 @@ export function ExpenseForm({ editedExpense, categories, values, onChange, onClo
       ...(values.description && { description: values.description }),
     }
     // Ignore the error here: `SaveButton` shows it.
-    if (!editedExpense) return createExpense.mutateAsync(expense).then(onSaved, () => {})
+    if (!editedExpense) return createMutation.mutateAsync(expense).then(onSaved, () => {})
     const { cash_account_id, date, party_id, staff_user_id, notes, expense_token } = editedExpense
     const unchangedFields = { cash_account_id, date, party_id, staff_user_id, notes, expense_token }
-    correctExpense
+    correctMutation
       .mutateAsync({ ...expense, ...unchangedFields })
       .then(onSaved, (error) => isPreviewStale(error) && void refreshShopData())
   }
@@ -85,7 +85,9 @@ export function ExpenseForm({ editedExpense, categories, values, onChange, onClo
               <InlineButton text="crud.categories" onClick={() => setCategoriesOpen(true)} />
             </span>
           </div>
-          {!categories.data && <LoadState error={categories.error} retry={categories.refetch} />}
+          {!categoriesQuery.data && (
+            <LoadState error={categoriesQuery.error} retry={categoriesQuery.refetch} />
+          )}
           <ChoiceChips
             options={offeredCategories.map((offeredCategory) => ({
               value: offeredCategory.id,
@@ -111,14 +113,14 @@ export function ExpenseForm({ editedExpense, categories, values, onChange, onClo
         <BottomBar>
           <div className="w-full space-y-2">
             <SaveButton
-              mutation={editedExpense ? correctExpense : createExpense}
+              mutation={editedExpense ? correctMutation : createMutation}
               missing={!category ? 'category' : values.amount ? undefined : 'expense.amount'}
             />
           </div>
         </BottomBar>
       </Form>
       {areCategoriesOpen && (
-        <ExpenseCategories categories={categories} onClose={() => setCategoriesOpen(false)} />
+        <ExpenseCategories categoriesQuery={categoriesQuery} onClose={() => setCategoriesOpen(false)} />
       )}
     </BottomSheet>
   )

@@ -37,14 +37,14 @@ type Sheet =
 
 /** Lists what the shop spends on anything except stock. In the evening, the cash drawer is counted here. */
 export function ExpensesPage() {
-  const categories = useShopQuery('/api/v1/expenses/categories')
-  const drawer = useShopQuery('/api/v1/expenses/day-close/preview')
+  const categoriesQuery = useShopQuery('/api/v1/expenses/categories')
+  const drawerQuery = useShopQuery('/api/v1/expenses/day-close/preview')
   const period = usePeriodFromUrl()
   const [sheet, setSheet] = useState<Sheet>()
   const [formValues, setFormValues] = useState<ExpenseFormValues>(emptyExpenseForm)
   const [countedAmount, setCountedAmount] = useState('')
   // The result of the last cash count. It disappears when the next day begins.
-  const [lastClose, setLastClose] = useState<DayClose>()
+  const [lastDayClose, setLastDayClose] = useState<DayClose>()
 
   const openDetails = useCallback((expense: Expense) => setSheet({ name: 'details', expense }), [])
   const openEditForm = useCallback((editedExpense: Expense) => {
@@ -86,8 +86,8 @@ export function ExpensesPage() {
               onClick={() => setSheet({ name: 'dayClose' })}
             />
           </div>
-          {lastClose && lastClose.date === drawer.data?.date && <DayClosed day={lastClose} />}
-          {(drawer.data || !drawer.error) && <DrawerToday drawer={drawer.data} />}
+          {lastDayClose && lastDayClose.date === drawerQuery.data?.date && <DayClosed day={lastDayClose} />}
+          {(drawerQuery.data || !drawerQuery.error) && <DrawerToday drawer={drawerQuery.data} />}
         </Column>
         <Column>
           <ExpenseList onOpen={openDetails} onEdit={openEditForm} />
@@ -97,7 +97,7 @@ export function ExpensesPage() {
       {sheet?.name === 'form' && (
         <ExpenseForm
           editedExpense={sheet.editedExpense}
-          categories={categories}
+          categoriesQuery={categoriesQuery}
           values={formValues}
           onChange={setFormValues}
           onClose={closeSheet}
@@ -124,7 +124,7 @@ export function ExpensesPage() {
           countedAmount={countedAmount}
           onCount={setCountedAmount}
           onClosed={(day) => {
-            setLastClose(day)
+            setLastDayClose(day)
             setCountedAmount('')
             closeSheet()
           }}

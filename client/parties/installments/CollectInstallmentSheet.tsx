@@ -24,15 +24,15 @@ interface Props {
 
 export function CollectInstallmentSheet({ plan, onDone, onClose }: Props) {
   const [typedAmount, setTypedAmount] = useState(String(roundUpRupees(plan.next_amount ?? plan.monthly)))
-  const [draft, setDraft] = useState(newPaymentDraft())
-  const collectInstallment = useShopMutation('POST', () => `/api/v1/installments/${plan.id}/collect`)
+  const [paymentDraft, setPaymentDraft] = useState(newPaymentDraft())
+  const collectMutation = useShopMutation('POST', () => `/api/v1/installments/${plan.id}/collect`)
   const amount = Number(typedAmount)
   // Round up to whole rupees: because of taxes, the last installment can contain paisa, but the customer pays in whole rupees.
   const maxAmount = roundUpRupees(plan.remaining)
   const isAmountValid = amount >= Math.min(1, plan.remaining) && amount <= maxAmount
   const save = () =>
-    collectInstallment.mutate(
-      { amount, payment: paymentDetailsOf(draft) },
+    collectMutation.mutate(
+      { amount, payment: paymentDetailsOf(paymentDraft) },
       {
         onSuccess({ payment_no }) {
           onDone(payment_no)
@@ -57,11 +57,11 @@ export function CollectInstallmentSheet({ plan, onDone, onClose }: Props) {
             value={typedAmount}
             onChange={setTypedAmount}
           />
-          <PaymentMethodPicker offersUdhaar={false} value={draft} onChange={setDraft} />
+          <PaymentMethodPicker offersUdhaar={false} value={paymentDraft} onChange={setPaymentDraft} />
           <SaveButton
-            mutation={collectInstallment}
+            mutation={collectMutation}
             text="inst.collectNow"
-            disabled={!isAmountValid || !paymentDraftComplete(draft)}
+            disabled={!isAmountValid || !paymentDraftComplete(paymentDraft)}
           />
         </Form>
       </IgnoreEarlyTaps>

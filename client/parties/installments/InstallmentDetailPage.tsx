@@ -37,7 +37,7 @@ export function InstallmentDetailPage() {
   const { pick } = useUiLanguage()
   const { data: plan, error, refetch } = useShopQuery(`/api/v1/installments/${id}`)
   const mayCancel = useIsOwnerOrManager()
-  const cancelPlan = useShopMutation('POST', () => `/api/v1/installments/${id}/cancel`)
+  const cancelMutation = useShopMutation('POST', () => `/api/v1/installments/${id}/cancel`)
   const [isCollecting, setCollecting] = useState(false)
   const [paymentNo, setPaymentNo] = useState('')
   if (!plan) return <LoadStatePage title="inst.title" error={error} retry={refetch} />
@@ -76,7 +76,7 @@ export function InstallmentDetailPage() {
                 title="del.cancelPlan"
                 warn="installment"
                 name={plan.party_name}
-                onDelete={(reason) => cancelPlan.mutateAsync({ reason })}
+                onDelete={(reason) => cancelMutation.mutateAsync({ reason })}
               />
             </div>
           )}
@@ -97,7 +97,7 @@ export function InstallmentDetailPage() {
 
 function PlanCard({ plan }: { plan: InstallmentPlan }) {
   const { cls } = useUiLanguage()
-  const terms = {
+  const textValues = {
     adv: formatWhole(plan.advance),
     m: plan.months,
     x: formatWhole(plan.monthly),
@@ -127,7 +127,7 @@ function PlanCard({ plan }: { plan: InstallmentPlan }) {
       </div>
       {plan.schedule.length > 0 && (
         <div className="flex items-center gap-1">
-          <Text text={withValues('inst.planLine', terms)} size="sm" />
+          <Text text={withValues('inst.planLine', textValues)} size="sm" />
           <HelpButton term="inst.planLine" size="sm" />
         </div>
       )}
@@ -137,14 +137,14 @@ function PlanCard({ plan }: { plan: InstallmentPlan }) {
 
 function ReminderButton({ id }: { id: string }) {
   const entry = useEntry()
-  const sendReminder = useMutation({
+  const reminderMutation = useMutation({
     async mutationFn(chat: ReturnType<typeof openChatWindow>) {
       const message = await postEntry(entry, `/api/v1/installments/${id}/remind`)
       return { ...message, isOpen: await chat.show(message) }
     },
     onError: (_, chat) => chat.close(),
   })
-  const reminder = sendReminder.data
+  const reminder = reminderMutation.data
   return (
     <>
       <WithHelp help="inst.remind">
@@ -154,11 +154,11 @@ function ReminderButton({ id }: { id: string }) {
           variant="secondary"
           text="inst.remind"
           icon={<MessageCircle size={20} />}
-          loading={sendReminder.isPending}
-          onClick={() => sendReminder.mutate(openChatWindow())}
+          loading={reminderMutation.isPending}
+          onClick={() => reminderMutation.mutate(openChatWindow())}
         />
       </WithHelp>
-      <ErrorNote error={sendReminder.error} />
+      <ErrorNote error={reminderMutation.error} />
       {reminder?.status === 'sent' && <Alert kind="success" text="inst.reminded" />}
       {reminder?.status === 'queued' && !reminder.link && (
         <Alert kind="success" text={sendingMessagesText(1)} />

@@ -4,18 +4,18 @@ import { formatMoney, formatWhole } from '../../foundation/format/index.ts'
 import { Facts, Figure, Figures } from '../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 
-const amountText = (rupees?: number) => (rupees === undefined ? '—' : formatMoney(rupees))
+const formatAmountOrDash = (rupees?: number) => (rupees === undefined ? '—' : formatMoney(rupees))
 
 export function JourneyFigures({ journey, isPast }: { journey: PartyJourney; isPast: boolean }) {
   const { pick } = useUiLanguage()
   const { sold, bought, money, returns, balance_as_of: balance } = journey
-  const billsNote = (count: number, value?: number) => (
+  const renderBillsNote = (count: number, value?: number) => (
     <Facts>
       {`${formatWhole(count)} ${pick('audit.bills', count)}`}
       {value !== undefined && <span className="number whitespace-nowrap">{formatMoney(value)}</span>}
     </Facts>
   )
-  const timingNote = (atCounter: number, paidLater: number) => (
+  const renderPaymentTimes = (atCounter: number, paidLater: number) => (
     <Facts>
       {`${pick('audit.journey.atCounter')} ${formatWhole(atCounter)}`}
       {`${pick('audit.journey.later')} ${formatWhole(paidLater)}`}
@@ -31,26 +31,26 @@ export function JourneyFigures({ journey, isPast }: { journey: PartyJourney; isP
             label="audit.journey.soldTo"
             help="party.j.soldTo"
             value={formatWhole(sold.phones)}
-            note={billsNote(sold.bills, sold.value)}
+            note={renderBillsNote(sold.bills, sold.value)}
           />
           <Figure
             label="audit.journey.boughtFrom"
             help="party.j.boughtFrom"
             value={formatWhole(bought.phones)}
-            note={billsNote(bought.bills, bought.value)}
+            note={renderBillsNote(bought.bills, bought.value)}
           />
         </>
       ) : (
         <>
           <Figure
             label="audit.journey.soldToThem"
-            value={amountText(sold.value)}
-            note={billsNote(sold.bills)}
+            value={formatAmountOrDash(sold.value)}
+            note={renderBillsNote(sold.bills)}
           />
           <Figure
             label="audit.journey.boughtFromThem"
-            value={amountText(bought.value)}
-            note={billsNote(bought.bills)}
+            value={formatAmountOrDash(bought.value)}
+            note={renderBillsNote(bought.bills)}
           />
         </>
       )}
@@ -58,24 +58,26 @@ export function JourneyFigures({ journey, isPast }: { journey: PartyJourney; isP
         label="audit.journey.receivedWithoutRepairs"
         help="party.j.received"
         value={formatMoney(money.received_total)}
-        note={timingNote(money.received_at_counter, money.received_later)}
+        note={renderPaymentTimes(money.received_at_counter, money.received_later)}
       />
       <Figure
         label="audit.journey.paid"
         help="party.j.paid"
         value={formatMoney(money.paid_total)}
-        note={money.paid_at_counter !== undefined && timingNote(money.paid_at_counter, money.paid_later)}
+        note={
+          money.paid_at_counter !== undefined && renderPaymentTimes(money.paid_at_counter, money.paid_later)
+        }
       />
       <Figure
         label="audit.journey.profitOnSales"
         help="party.j.profitOnSales"
-        value={amountText(sold.profit)}
+        value={formatAmountOrDash(sold.profit)}
       />
       {bought.phones > 0 && (
         <Figure
           label="audit.journey.profitOnSourced"
           help="party.j.profitOnSourced"
-          value={amountText(bought.sourced_profit)}
+          value={formatAmountOrDash(bought.sourced_profit)}
           note={`${formatWhole(bought.sourced_sold)} ${pick('audit.journey.sourcedSold')}`}
         />
       )}

@@ -3,7 +3,7 @@ import { formatMoney } from '../../foundation/format/index.ts'
 import { Badge, HelpButton, Text, tints } from '../../foundation/kit/index.ts'
 import { BalanceSplit } from '../phones/BalanceSplit.tsx'
 
-const sides = {
+const sideTexts = {
   get: { text: 'counter.toGet', card: tints.khata },
   give: { text: 'counter.toGive', card: tints.expense },
   clear: { text: 'party.clear', card: 'border border-line bg-surface text-ink' },
@@ -11,7 +11,7 @@ const sides = {
 
 /** Shows the balance of a khata, and what the party is to the shop, such as a customer or a dealer. */
 export function BalanceCard({ party: { id, balance, kinds } }: { party: Party }) {
-  const { text, card: cardClass } = sides[balance > 0 ? 'get' : balance < 0 ? 'give' : 'clear']
+  const { text, card: cardClass } = sideTexts[balance > 0 ? 'get' : balance < 0 ? 'give' : 'clear']
   return (
     <section className={`rounded-card p-5 ${cardClass}`}>
       <div className="flex items-center gap-1.5">

@@ -5,7 +5,7 @@ import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 /** `get`: those who owe the shop. `give`: those whom the shop owes. */
 export type BalanceSide = 'get' | 'give'
 
-const sides = {
+const sideTexts = {
   get: { label: 'counter.toGet', help: 'counter.glance.toGet', tone: 'khata' },
   give: { label: 'counter.toGive', help: 'counter.glance.toGive', tone: 'expense' },
 } as const
@@ -26,7 +26,7 @@ export function BalanceTile({ side, total, peopleCount, chosenSide, onChoose }: 
   const { pick } = useUiLanguage()
   return (
     <Figure
-      {...sides[side]}
+      {...sideTexts[side]}
       value={total === undefined ? undefined : formatNumber(total)}
       // Keep an empty line while a search hides the number of people, so that the tile doesn't shrink.
       note={peopleCount === undefined ? '\u00a0' : `${peopleCount} ${pick('counter.people', peopleCount)}`}

@@ -16,7 +16,7 @@ import { AmountWithBalance } from '../AmountWithBalance.tsx'
 export function KhataHistory({ party }: { party: Party }) {
   const { data, error, refetch } = useShopQuery(`/api/v1/ledger/parties/${party.id}/statement`)
   const mayCorrect = useIsOwnerOrManager()
-  const loadPayment = useMutation({
+  const loadMutation = useMutation({
     mutationFn: async (paymentId: string) => (await apiGet(`/api/v1/payments?id=${paymentId}`))[0],
   })
   const [printFailure, setPrintFailure] = useState<unknown>()
@@ -34,7 +34,7 @@ export function KhataHistory({ party }: { party: Party }) {
         <ExportButtons path={`/api/v1/exports/parties/${party.id}/statement`} name={`khata-${party.name}`} />
       }
     >
-      <ErrorNote error={printFailure ?? loadPayment.error} />
+      <ErrorNote error={printFailure ?? loadMutation.error} />
       <VirtualRows
         rows={rows}
         error={error}
@@ -47,11 +47,11 @@ export function KhataHistory({ party }: { party: Party }) {
           <HistoryRow
             entry={entry}
             onPrint={printReceipt}
-            onEdit={mayCorrect ? loadPayment.mutate : undefined}
+            onEdit={mayCorrect ? loadMutation.mutate : undefined}
           />
         )}
       </VirtualRows>
-      <PaymentEditSheet p={loadPayment.data} onClose={loadPayment.reset} />
+      <PaymentEditSheet p={loadMutation.data} onClose={loadMutation.reset} />
     </Section>
   )
 }

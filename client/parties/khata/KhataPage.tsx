@@ -39,26 +39,26 @@ export function KhataPage() {
   const [chosenSide, setSide] = useSideFromUrl()
   const [search, setSearch] = useHistoryState('q', '')
   const q = useDebouncedText(search)
-  const parties = usePartiesQuery(q ? { q } : { with_balance: true })
+  const partiesQuery = usePartiesQuery(q ? { q } : { with_balance: true })
   const { data: totals } = useDashboardQuery()
   const [sheet, setSheet] = useState<Direction | 'newPerson'>()
 
-  const debtors = parties.data?.filter(({ balance }) => balance > 0)
-  const creditors = parties.data?.filter(({ balance }) => balance < 0)
+  const debtors = partiesQuery.data?.filter(({ balance }) => balance > 0)
+  const creditors = partiesQuery.data?.filter(({ balance }) => balance < 0)
   // Whether the list contains everybody with a balance, and not only the results of a search. Only then can the people be
   // counted.
-  const isFullList = !search && !parties.isPlaceholderData
+  const isFullList = !search && !partiesQuery.isPlaceholderData
   // A search ignores the chosen filter ("they owe" or "we owe"), because the party may have no balance.
   const side = q ? undefined : chosenSide
   function showSide(newSide?: BalanceSide) {
     setSearch('')
     setSide(newSide)
   }
-  const shownParties = side === 'get' ? debtors : side === 'give' ? creditors : parties.data
-  const takeOnlyMatch = useOnlyMatch({
+  const shownParties = side === 'get' ? debtors : side === 'give' ? creditors : partiesQuery.data
+  const openOnlyMatch = useOnlyMatch({
     search,
     rows: shownParties,
-    isSettled: q === search && arePartiesLoaded(parties),
+    isSettled: q === search && arePartiesLoaded(partiesQuery),
     onChoose: ({ id }) => navigate(`/parties/${id}`),
   })
   return (
@@ -114,14 +114,14 @@ export function KhataPage() {
             onChange={setSearch}
             placeholder="party.searchPlaceholder"
             help="common.search"
-            onChooseMatch={takeOnlyMatch}
+            onChooseMatch={openOnlyMatch}
           />
         </Column>
         <Column>
           <VirtualRows
             rows={shownParties}
-            error={parties.error}
-            retry={parties.refetch}
+            error={partiesQuery.error}
+            retry={partiesQuery.refetch}
             empty="counter.nobody"
             keyOf={({ id }) => id}
           >

@@ -19,18 +19,18 @@ export interface ReminderResultProps {
 /** Shows whether the reminders were sent. If the user must send them himself, lists a link to each chat. */
 export function ReminderResult({ messages, isAutomatic, isChatOpen, people }: ReminderResultProps) {
   const { cls } = useUiLanguage()
-  const [openedIds, setOpenedIds] = useState<string[]>([])
+  const [openedMessageIds, setOpenedMessageIds] = useState<string[]>([])
   const messagesToSend = isAutomatic ? [] : messages.filter(({ status, link }) => status !== 'sent' && link)
   const sentCount = messages.filter(({ status }) => status === 'sent').length
 
   // The user may have tapped a button far down the page, so scroll up to the links.
-  const box = useRef<HTMLDivElement>(null)
+  const resultRef = useRef<HTMLDivElement>(null)
   const needsNoLinks = isChatOpen || isAutomatic
   useEffect(() => {
-    if (messages.length && !needsNoLinks) box.current?.scrollIntoView()
+    if (messages.length && !needsNoLinks) resultRef.current?.scrollIntoView()
   }, [messages, needsNoLinks])
   return (
-    <div ref={box} className="scroll-mt-16 space-y-2">
+    <div ref={resultRef} className="scroll-mt-16 space-y-2">
       <Alert
         kind="success"
         text={
@@ -50,7 +50,7 @@ export function ReminderResult({ messages, isAutomatic, isChatOpen, people }: Re
           target="_blank"
           rel="noreferrer"
           onClick={() => {
-            setOpenedIds((previousIds) => [...previousIds, message.id])
+            setOpenedMessageIds((previousIds) => [...previousIds, message.id])
             void markMessageSent(message.id)
           }}
           className={`flex min-h-12 items-center gap-3 rounded-control border border-line bg-surface px-4 font-semibold hover:shade ${cls('md')}`}
@@ -59,7 +59,7 @@ export function ReminderResult({ messages, isAutomatic, isChatOpen, people }: Re
           <span className="min-w-0 flex-1 one-line font-normal text-muted">
             <bdi>{people.find(({ phone }) => phone === message.recipient)?.name}</bdi>
           </span>
-          {isChatOpen || openedIds.includes(message.id) ? (
+          {isChatOpen || openedMessageIds.includes(message.id) ? (
             <Check size={20} className="text-muted" />
           ) : (
             <MessageCircle size={20} className="text-emerald-deep" />

@@ -26,7 +26,7 @@ import { ReminderResult, type ReminderResultProps } from './ReminderResult.tsx'
 const remindersPath = '/api/v1/notifications/reminders'
 type MinDays = NonNullable<ReminderRequest['min_days']>
 
-interface Sending {
+interface ReminderTask {
   recipient: ReminderRow | 'all'
   /** The window for the chat, if there is a single message that the user has to send himself. */
   chat: ChatWindow | undefined
@@ -36,13 +36,13 @@ interface Sending {
 export function RemindersPage() {
   const getEntry = useEntries()
   const [minDays, setMinDays] = useState<MinDays>(0)
-  const debtors = useShopQuery(`${remindersPath}?min_days=${minDays}`)
-  const messageService = useShopQuery('/api/v1/notifications/provider')
-  const isAutomatic = messageService.data?.whatsapp_api ?? false
+  const debtorsQuery = useShopQuery(`${remindersPath}?min_days=${minDays}`)
+  const messageServiceQuery = useShopQuery('/api/v1/notifications/provider')
+  const isAutomatic = messageServiceQuery.data?.whatsapp_api ?? false
   /** The number of people who can get a reminder. Those without a phone number or without a due amount get none. */
-  const reachableCount = debtors.data?.filter(({ phone, due }) => phone && due).length ?? 0
-  const sending = useMutation({
-    async mutationFn({ recipient, chat }: Sending): Promise<ReminderResultProps> {
+  const reachableCount = debtorsQuery.data?.filter(({ phone, due }) => phone && due).length ?? 0
+  const sendMutation = useMutation({
+    async mutationFn({ recipient, chat }: ReminderTask): Promise<ReminderResultProps> {
       const request: ReminderRequest = {
         party_ids: recipient === 'all' ? null : [recipient.party_id],
         min_days: minDays,
@@ -50,17 +50,17 @@ export function RemindersPage() {
       try {
         const messages = await postEntry(getEntry(JSON.stringify(request)), remindersPath, request)
         const isChatOpen = !isAutomatic && (await showOnlyChat(messages, chat))
-        return { messages, isChatOpen, isAutomatic, people: debtors.data! }
+        return { messages, isChatOpen, isAutomatic, people: debtorsQuery.data! }
       } catch (failure) {
         chat?.close()
         throw failure
       }
     },
   })
-  const sendingTo = sending.isPending ? sending.variables.recipient : undefined
-  const remind = (recipient: Sending['recipient']) => {
+  const currentRecipient = sendMutation.isPending ? sendMutation.variables.recipient : undefined
+  const remind = (recipient: ReminderTask['recipient']) => {
     const isSingleMessage = recipient !== 'all' || reachableCount === 1
-    sending.mutate({ recipient, chat: isSingleMessage && !isAutomatic ? openChatWindow() : undefined })
+    sendMutation.mutate({ recipient, chat: isSingleMessage && !isAutomatic ? openChatWindow() : undefined })
   }
 
   return (
@@ -77,30 +77,30 @@ export function RemindersPage() {
           value={minDays}
           onChange={setMinDays}
         />
-        {sending.data && <ReminderResult {...sending.data} />}
-        <ErrorNote error={sending.error} />
+        {sendMutation.data && <ReminderResult {...sendMutation.data} />}
+        <ErrorNote error={sendMutation.error} />
         {reachableCount > 0 && (
           <Button
             type="button"
             full
             text={withValues('remind.sendAll', { n: reachableCount })}
-            loading={sendingTo === 'all'}
-            disabled={sendingTo !== undefined}
+            loading={currentRecipient === 'all'}
+            disabled={currentRecipient !== undefined}
             onClick={() => remind('all')}
           />
         )}
         <VirtualRows
-          rows={debtors.data}
-          error={debtors.error}
-          retry={debtors.refetch}
+          rows={debtorsQuery.data}
+          error={debtorsQuery.error}
+          retry={debtorsQuery.refetch}
           empty={minDays ? 'common.nothingFound' : 'remind.none'}
           keyOf={(row) => row.party_id}
         >
           {(row) => (
             <DebtorRow
               row={row}
-              isSending={row === sendingTo}
-              disabled={sendingTo !== undefined}
+              isSending={row === currentRecipient}
+              disabled={currentRecipient !== undefined}
               onRemind={() => remind(row)}
             />
           )}

@@ -18,14 +18,14 @@ import { directionLabel, EntryNumberAndDate, LendingAmount } from './LendingEntr
 
 interface Props {
   entry: LendingEntry
-  write: MutationState
+  saveMutation: MutationState
   onClose: () => void
 }
 
 /** Changes the day on which the money of a len-den is due. An empty field means that no day was agreed. */
 export function LendingDateSheet({
   entry,
-  write,
+  saveMutation,
   onSave,
   onClose,
 }: Props & { onSave: (date: string) => void }) {
@@ -34,7 +34,7 @@ export function LendingDateSheet({
     <BottomSheet open onClose={onClose} title="lending.changeDate">
       <Form onSubmit={() => onSave(date)}>
         <DateField label="lending.dueDate" help="lending.dueDate" value={date} onChange={setDate} />
-        <SaveButton mutation={write} text="lending.saveDate" />
+        <SaveButton mutation={saveMutation} text="lending.saveDate" />
       </Form>
     </BottomSheet>
   )
@@ -46,14 +46,14 @@ interface VoidProps extends Props {
 }
 
 /** Voids a len-den entry with a reason. */
-export function VoidLendingSheet({ entry, write, onVoid, onClose }: VoidProps) {
-  const { reason, isMissing, field } = useReason()
+export function VoidLendingSheet({ entry, saveMutation, onVoid, onClose }: VoidProps) {
+  const { reason, isMissing: isReasonMissing, field: reasonField } = useReason()
   const formEntry = useEntry()
   const buttonProps = {
     type: 'button',
     full: true,
-    loading: write.isPending,
-    disabled: isMissing,
+    loading: saveMutation.isPending,
+    disabled: isReasonMissing,
   } as const
   return (
     <BottomSheet open onClose={onClose} title="lending.cancelTitle">
@@ -69,8 +69,8 @@ export function VoidLendingSheet({ entry, write, onVoid, onClose }: VoidProps) {
         </div>
         <DeleteWarning kind="lending" />
         <Text text="lending.cancelHint" size="sm" tone="muted" />
-        <TextField {...field} help="lending.cancel" />
-        <ErrorNote error={write.error} />
+        <TextField {...reasonField} help="lending.cancel" />
+        <ErrorNote error={saveMutation.error} />
         <div className="space-y-2">
           <Button
             {...buttonProps}

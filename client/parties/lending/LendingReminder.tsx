@@ -33,7 +33,7 @@ export function LendingReminder({ party, taskMutation }: Props) {
         const message = await postEntry(entry, `/api/v1/payments/lending/${party.id}/remind`)
         const isChatOpen = (await chat?.show(message)) ?? false
         setUnsentMessage(isChatOpen || message.status === 'sent' ? undefined : message)
-        setNotice(reminderNotice(message, isChatOpen))
+        setNotice(reminderNoticeText(message, isChatOpen))
       } catch (failure) {
         chat?.close()
         throw failure
@@ -81,7 +81,10 @@ export function LendingReminder({ party, taskMutation }: Props) {
 }
 
 /** Says what has become of the reminder. `undefined`: a link to its chat is shown instead. */
-function reminderNotice({ status, link }: NotificationMessage, isChatOpen: boolean): TextValue | undefined {
+function reminderNoticeText(
+  { status, link }: NotificationMessage,
+  isChatOpen: boolean,
+): TextValue | undefined {
   if (isChatOpen) return 'lending.reminderOpened'
   if (status === 'sent') return 'lending.reminderSent'
   return link ? undefined : sendingMessagesText(1)

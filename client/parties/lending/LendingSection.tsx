@@ -36,7 +36,15 @@ export function LendingSection({ party }: { party: Party }) {
 }
 
 function Lending({ party, summary }: { party: Party; summary: LendingSummary }) {
-  const { lending, lent, borrowed, bills: balanceFromBills, settle, due, entries } = summary
+  const {
+    lending: lendingBalance,
+    lent,
+    borrowed,
+    bills: balanceFromBills,
+    settle: settleableAmounts,
+    due,
+    entries,
+  } = summary
   const { pick } = useUiLanguage()
   const [sheet, setSheet] = useState<LendingSheet>()
   const [notice, setNotice] = useState<TextValue>()
@@ -57,12 +65,12 @@ function Lending({ party, summary }: { party: Party; summary: LendingSummary }) 
   const settleWithFreeMoney = () =>
     taskMutation.mutate(async () => {
       // If the amounts have changed since the last attempt, this is a new entry.
-      const entry = getEntry('settle', JSON.stringify(settle))
+      const entry = getEntry('settle', JSON.stringify(settleableAmounts))
       const { total } = await postEntry(entry, `/api/v1/payments/settle/${party.id}`, {})
       setNotice(withValues('lending.adjusted', { amount: formatMoney(total) }))
     })
-  const canSettle = adjustableSides(settle).length > 0
-  const hint = lending > 0 ? 'lending.theyOwe' : lending < 0 ? 'lending.weOwe' : 'lending.clear'
+  const canSettle = listSettleableSides(settleableAmounts).length > 0
+  const hint = lendingBalance > 0 ? 'lending.theyOwe' : lendingBalance < 0 ? 'lending.weOwe' : 'lending.clear'
   return (
     <Card
       collapsedSummary={
@@ -78,13 +86,15 @@ function Lending({ party, summary }: { party: Party; summary: LendingSummary }) 
       tone="khata"
       hint={hint}
       right={
-        <span className={`number shrink-0 text-lg font-extrabold wide:text-xl ${balanceTone(lending)}`}>
-          {lending === 0 ? '0' : formatMoney(Math.abs(lending))}
+        <span
+          className={`number shrink-0 text-lg font-extrabold wide:text-xl ${balanceTone(lendingBalance)}`}
+        >
+          {lendingBalance === 0 ? '0' : formatMoney(Math.abs(lendingBalance))}
         </span>
       }
     >
       {due && <DueLine due={due} />}
-      {lending > 0 && party.phone && <LendingReminder party={party} taskMutation={taskMutation} />}
+      {lendingBalance > 0 && party.phone && <LendingReminder party={party} taskMutation={taskMutation} />}
       <div className="space-y-1">
         <Text text="lending.hint" size="sm" tone="muted" />
         <SayLine k="say.lending" englishOnly className="text-muted" />
@@ -111,7 +121,11 @@ function Lending({ party, summary }: { party: Party; summary: LendingSummary }) 
         />
       </div>
       {canSettle && (
-        <SettleNotice settle={settle} busy={taskMutation.isPending} onSettle={settleWithFreeMoney} />
+        <SettleNotice
+          settle={settleableAmounts}
+          isBusy={taskMutation.isPending}
+          onSettle={settleWithFreeMoney}
+        />
       )}
       {notice && <Alert kind="success" text={notice} />}
       <ErrorNote error={taskMutation.error} />
@@ -141,11 +155,11 @@ const dueTones = { late: 'payable', today: 'receivable', later: 'plain' } as con
 function DueLine({ due }: { due: LendingDue }) {
   const { status, due_date, side, reminded_at } = due
   const { pick, cls } = useUiLanguage()
-  const withDate = (key: TextKey) => fillIn(pick(key), { date: formatDate(due_date) })
+  const formatWithDueDate = (key: TextKey) => fillIn(pick(key), { date: formatDate(due_date) })
   const texts = {
-    late: () => `${withDate('lending.dueOn')} · ${pick(dueStatusText(due))}`,
+    late: () => `${formatWithDueDate('lending.dueOn')} · ${pick(dueStatusText(due))}`,
     today: () => pick(dueStatusText(due)),
-    later: () => withDate(side === 'we_owe' ? 'lending.weGiveBy' : 'lending.dueOn'),
+    later: () => formatWithDueDate(side === 'we_owe' ? 'lending.weGiveBy' : 'lending.dueOn'),
   }
   return (
     <Notice
@@ -189,23 +203,23 @@ function Totals({
   )
 }
 
-const adjustableSides = (settle: LendingSummary['settle']) =>
-  (['in', 'out', 'both'] as const).filter((side) => settle[side].amount > 0)
+const listSettleableSides = (settleableAmounts: LendingSummary['settle']) =>
+  (['in', 'out', 'both'] as const).filter((side) => settleableAmounts[side].amount > 0)
 
 interface SettleNoticeProps extends Pick<LendingSummary, 'settle'> {
-  busy: boolean
+  isBusy: boolean
   onSettle: () => void
 }
 
 /** Offers to pay open bills with free money, and with what the party and the shop owe each other. */
-function SettleNotice({ settle, busy, onSettle }: SettleNoticeProps) {
+function SettleNotice({ settle: settleableAmounts, isBusy, onSettle }: SettleNoticeProps) {
   const { pick } = useUiLanguage()
   return (
     <Notice tone="khata" title="lending.settleTitle" help="lending.settle">
       <SayLine k="say.settle" englishOnly className="text-muted" />
-      {adjustableSides(settle).map((side) => (
+      {listSettleableSides(settleableAmounts).map((side) => (
         <p key={side} className="text-ink">
-          {fillIn(pick(`lending.canPay.${side}`), { amount: formatMoney(settle[side].amount) })}
+          {fillIn(pick(`lending.canPay.${side}`), { amount: formatMoney(settleableAmounts[side].amount) })}
         </p>
       ))}
       <Button
@@ -213,7 +227,7 @@ function SettleNotice({ settle, busy, onSettle }: SettleNoticeProps) {
         variant="secondary"
         full
         text="lending.settle"
-        loading={busy}
+        loading={isBusy}
         onClick={onSettle}
       />
     </Notice>

@@ -65,7 +65,7 @@ export function LendingSheets({ party, sheet, setSheet, taskMutation }: Props) {
       {sheet?.name === 'date' && (
         <LendingDateSheet
           entry={sheet.entry}
-          write={taskMutation}
+          saveMutation={taskMutation}
           onSave={(date) => saveDate(sheet.entry, date)}
           onClose={closeSheet}
         />
@@ -73,7 +73,7 @@ export function LendingSheets({ party, sheet, setSheet, taskMutation }: Props) {
       {sheet?.name === 'void' && (
         <VoidLendingSheet
           entry={sheet.entry}
-          write={taskMutation}
+          saveMutation={taskMutation}
           onVoid={(...voidArguments) => voidEntry(sheet.entry, ...voidArguments)}
           onClose={closeSheet}
         />

@@ -13,18 +13,18 @@ interface PickProps {
 
 /** Chooses a brand, and then one of its models. */
 export function CataloguePicker({ category, draft: { brand, model, search }, changeDraft }: PickProps) {
-  const brands = useBrandsQuery(category)
+  const brandsQuery = useBrandsQuery(category)
   return (
     <div className="space-y-4">
-      {!brands.data && <LoadState error={brands.error} retry={brands.refetch} />}
-      {brands.data && (
+      {!brandsQuery.data && <LoadState error={brandsQuery.error} retry={brandsQuery.refetch} />}
+      {brandsQuery.data && (
         <ChoiceChips
           label="stock.brand"
-          options={(brand ? [brand] : brands.data).map(toOption)}
+          options={(brand ? [brand] : brandsQuery.data).map(toOption)}
           value={brand?.id}
           onChange={(id) =>
             changeDraft({
-              brand: brand ? undefined : brands.data.find((row) => row.id === id),
+              brand: brand ? undefined : brandsQuery.data.find((row) => row.id === id),
               model: undefined,
               search: '',
             })
@@ -61,7 +61,7 @@ interface ModelProps {
 }
 
 function ModelPicker({ brand, category, model, search, onSearch, onPick }: ModelProps) {
-  const models = useModelsQuery(brand.id, useDebouncedText(search.trim()), category)
+  const modelsQuery = useModelsQuery(brand.id, useDebouncedText(search.trim()), category)
   if (model) {
     return (
       <ChoiceChips
@@ -78,14 +78,14 @@ function ModelPicker({ brand, category, model, search, onSearch, onPick }: Model
       <SearchBox value={search} onChange={onSearch} placeholder="common.search" />
       {/* A large brand has hundreds of models. They scroll in an area of their own, so that the sheet stays short. */}
       <div className="h-64 overflow-y-auto">
-        {models.data ? (
+        {modelsQuery.data ? (
           <ChoiceChips
-            options={models.data.map(toOption)}
+            options={modelsQuery.data.map(toOption)}
             value={undefined}
-            onChange={(id) => onPick(models.data.find((row) => row.id === id))}
+            onChange={(id) => onPick(modelsQuery.data.find((row) => row.id === id))}
           />
         ) : (
-          <LoadState error={models.error} retry={models.refetch} />
+          <LoadState error={modelsQuery.error} retry={modelsQuery.refetch} />
         )}
       </div>
     </div>

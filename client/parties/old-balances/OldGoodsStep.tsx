@@ -23,13 +23,13 @@ import {
   type GoodsLine,
   goodsKinds,
   goodsName,
-  isDevice,
+  isDeviceCategory,
   isDraftStarted,
   parseGoodsLine,
   sumGoodsLines,
 } from './oldGoods.ts'
 
-const kinds: Record<GoodsKind, { text: TextKey; icon: LucideIcon; example?: TextKey }> = {
+const tilesByKind: Record<GoodsKind, { text: TextKey; icon: LucideIcon; example?: TextKey }> = {
   phone: { text: 'devcat.phone', icon: Smartphone, example: 'old.itemPh' },
   tablet: { text: 'devcat.tablet', icon: Tablet },
   watch: { text: 'devcat.watch', icon: Watch },
@@ -81,7 +81,9 @@ export function OldGoodsStep({ question, lines, draft, onChange, onNext }: Props
         ) : (
           <KindTiles
             question={lines.length ? 'old.another' : 'devcat.what'}
-            onChoose={(kind) => setDraft({ ...emptyGoodsDraft, kind, typedName: isDevice(kind) ? null : '' })}
+            onChoose={(kind) =>
+              setDraft({ ...emptyGoodsDraft, kind, typedName: isDeviceCategory(kind) ? null : '' })
+            }
           />
         )}
       </div>
@@ -136,7 +138,7 @@ function KindTiles({ question, onChoose }: { question: TextKey; onChoose: (kind:
       <Text text={question} bold />
       <div className="grid grid-cols-3 gap-2">
         {goodsKinds(useTradeLines()).map((kind) => {
-          const { text, icon: Icon } = kinds[kind]
+          const { text, icon: Icon } = tilesByKind[kind]
           return (
             <button
               key={kind}
@@ -163,7 +165,7 @@ interface LineFormProps {
 
 function LineForm({ kind, draft, onChange, onAdd }: LineFormProps) {
   const { pick, cls } = useUiLanguage()
-  const { text, icon: Icon, example } = kinds[kind]
+  const { text, icon: Icon, example } = tilesByKind[kind]
   const changeDraft = (changes: Partial<GoodsDraft>) => onChange({ ...draft, ...changes })
   const name = goodsName(draft)
   const line = parseGoodsLine(draft)
@@ -174,7 +176,7 @@ function LineForm({ kind, draft, onChange, onAdd }: LineFormProps) {
         <Text text={text} bold className="flex-1" />
         <InlineButton text="old.changeType" onClick={() => onChange(emptyGoodsDraft)} />
       </div>
-      {draft.typedName === null && isDevice(kind) ? (
+      {draft.typedName === null && isDeviceCategory(kind) ? (
         <CataloguePicker category={kind} draft={draft} changeDraft={changeDraft} />
       ) : (
         <div>
@@ -187,7 +189,7 @@ function LineForm({ kind, draft, onChange, onAdd }: LineFormProps) {
             value={draft.typedName ?? ''}
             onChange={(typedName) => changeDraft({ typedName })}
           />
-          {isDevice(kind) && (
+          {isDeviceCategory(kind) && (
             <InlineButton text="old.fromList" onClick={() => changeDraft({ typedName: null })} />
           )}
         </div>

@@ -36,7 +36,7 @@ interface Props {
 /** Adds an old balance to a khata. The user enters who owes it, the goods or only an amount, and how much of it is still open. */
 export function OpeningBalanceWizard({ party, onClose, onSaved }: Props) {
   const { ur, pick } = useUiLanguage()
-  const top = useRef<HTMLParagraphElement>(null)
+  const topRef = useRef<HTMLParagraphElement>(null)
   const [step, setStep] = useState(0)
   const [partyOwes, setPartyOwes] = useState<boolean>()
   const [hasGoods, setHasGoods] = useState<boolean>()
@@ -45,7 +45,7 @@ export function OpeningBalanceWizard({ party, onClose, onSaved }: Props) {
   const [draft, setDraft] = useState(emptyGoodsDraft)
   const [otherFields, setOtherFields] = useState(emptyOtherFields)
 
-  const bookOldBalance = useShopMutation('POST', () => `/api/v1/ledger/parties/${party.id}/opening-balance`)
+  const saveMutation = useShopMutation('POST', () => `/api/v1/ledger/parties/${party.id}/opening-balance`)
   const save = () => {
     const memo = otherFields.notes.trim()
     const commonFields = {
@@ -56,7 +56,7 @@ export function OpeningBalanceWizard({ party, onClose, onSaved }: Props) {
     const request = hasGoods
       ? { ...commonFields, items: lines, settled: Number(otherFields.settled) }
       : { ...commonFields, amount: Number(amount) }
-    bookOldBalance.mutate(request, {
+    saveMutation.mutate(request, {
       onSuccess() {
         onSaved()
         onClose()
@@ -65,15 +65,15 @@ export function OpeningBalanceWizard({ party, onClose, onSaved }: Props) {
   }
 
   const goToStep = (newStep: number) => {
-    bookOldBalance.reset()
+    saveMutation.reset()
     setStep(newStep)
     // Scroll to the top, because the previous step may have been long.
-    top.current?.scrollIntoView({ block: 'nearest' })
+    topRef.current?.scrollIntoView({ block: 'nearest' })
   }
   return (
     <BottomSheet open onClose={onClose} title="old.add">
       <div className="space-y-4">
-        <p ref={top} className={`text-lg font-bold ${ur ? 'urdu' : ''}`}>
+        <p ref={topRef} className={`text-lg font-bold ${ur ? 'urdu' : ''}`}>
           <bdi>{pick(nameOf(party))}</bdi>
         </p>
         <StepsBar steps={hasGoods === false ? amountSteps : goodsSteps} current={step} onStep={goToStep} />
@@ -91,7 +91,7 @@ export function OpeningBalanceWizard({ party, onClose, onSaved }: Props) {
         {step === 1 && (
           <Choices
             question={partyOwes ? 'old.q2They' : 'old.q2I'}
-            options={goodsChoices(partyOwes!)}
+            options={listGoodsChoices(partyOwes!)}
             value={hasGoods}
             onChoose={(choosesGoods) => {
               setHasGoods(choosesGoods)
@@ -122,7 +122,7 @@ export function OpeningBalanceWizard({ party, onClose, onSaved }: Props) {
               amount={Number(amount)}
               value={otherFields}
               onChange={setOtherFields}
-              write={bookOldBalance}
+              saveMutation={saveMutation}
               onSave={save}
             />
           </IgnoreEarlyTaps>
@@ -133,7 +133,7 @@ export function OpeningBalanceWizard({ party, onClose, onSaved }: Props) {
             variant="ghost"
             full
             text="common.back"
-            disabled={bookOldBalance.isPending}
+            disabled={saveMutation.isPending}
             onClick={() => goToStep(step - 1)}
           />
         )}
@@ -152,7 +152,7 @@ const sideChoices: Choice[] = [
   { value: true, text: 'party.partyOwes', description: 'old.theyOweD', explanation: 'say.oldTheyOwe' },
   { value: false, text: 'party.iOwe', description: 'old.iOweD', explanation: 'say.oldIOwe' },
 ]
-const goodsChoices = (partyOwes: boolean): Choice[] => [
+const listGoodsChoices = (partyOwes: boolean): Choice[] => [
   { value: true, text: partyOwes ? 'old.withGoods' : 'old.whatCame', description: 'old.withGoodsD' },
   { value: false, text: 'old.onlyAmount', description: 'old.onlyAmountD' },
 ]
@@ -202,11 +202,11 @@ interface LastProps {
   amount: number
   value: typeof emptyOtherFields
   onChange: (value: typeof emptyOtherFields) => void
-  write: MutationState
+  saveMutation: MutationState
   onSave: () => void
 }
 
-function LastStep({ partyOwes, goodsValue, amount, value, onChange, write, onSave }: LastProps) {
+function LastStep({ partyOwes, goodsValue, amount, value, onChange, saveMutation, onSave }: LastProps) {
   const unpaid = goodsValue === null ? amount : sumRupees([goodsValue, -Number(value.settled)])
   const changeFields = (changes: Partial<typeof emptyOtherFields>) => onChange({ ...value, ...changes })
   return (
@@ -244,7 +244,7 @@ function LastStep({ partyOwes, goodsValue, amount, value, onChange, write, onSav
         onChange={(notes) => changeFields({ notes })}
       />
       <SaveButton
-        mutation={write}
+        mutation={saveMutation}
         missing={unpaid > 0 ? undefined : partyOwes ? 'old.settledThey' : 'old.settledI'}
       />
     </Form>

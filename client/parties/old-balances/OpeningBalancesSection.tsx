@@ -32,11 +32,11 @@ export const OpeningBalancesSection = ({ party }: { party: Party }) =>
 
 function OldBalances({ party }: { party: Party }) {
   const { pick } = useUiLanguage()
-  const balances = useOldBalancesQuery(party.id)
+  const oldBalancesQuery = useOldBalancesQuery(party.id)
   const [isAdding, setAdding] = useState(false)
   const [isSaved, setSaved] = useState(false)
   const [entryToUndo, setEntryToUndo] = useState<OpeningBalanceEntry>()
-  const undoOldBalance = useShopMutation(
+  const undoMutation = useShopMutation(
     'POST',
     () => `/api/v1/ledger/opening-balances/${entryToUndo!.group_id}/undo`,
   )
@@ -53,10 +53,12 @@ function OldBalances({ party }: { party: Party }) {
         <SayLine k="say.old" englishOnly className="text-muted" />
       </div>
       {isSaved && <Alert kind="success" text="old.saved" />}
-      {balances.error && !balances.data && <LoadState error={balances.error} retry={balances.refetch} />}
-      {Boolean(balances.data?.length) && (
+      {oldBalancesQuery.error && !oldBalancesQuery.data && (
+        <LoadState error={oldBalancesQuery.error} retry={oldBalancesQuery.refetch} />
+      )}
+      {Boolean(oldBalancesQuery.data?.length) && (
         <CardList>
-          {balances.data!.map((entry) => (
+          {oldBalancesQuery.data!.map((entry) => (
             <OldBalanceRow key={entry.group_id} entry={entry} onUndo={() => setEntryToUndo(entry)} />
           ))}
         </CardList>
@@ -82,7 +84,7 @@ function OldBalances({ party }: { party: Party }) {
         name={entryToUndo && <MoneyAmount value={entryToUndo.amount} tone="ink" size="lg" />}
         hint="old.undoHint"
         reason
-        onConfirm={(reason) => undoOldBalance.mutateAsync({ reason })}
+        onConfirm={(reason) => undoMutation.mutateAsync({ reason })}
       />
     </Card>
   )

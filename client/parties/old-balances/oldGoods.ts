@@ -1,6 +1,6 @@
 import type { CatalogueBrand, CatalogueModel } from '../../../contract/catalogue.ts'
 import { toPaisa, toRupees } from '../../../contract/money.ts'
-import { type DeviceCategory, tradedCategories } from '../../../contract/stock/values.ts'
+import { type DeviceCategory, listTradedCategories } from '../../../contract/stock/values.ts'
 import type { TradeLines } from '../../foundation/connection/session.ts'
 
 /** One kind of goods in an old balance: a number of pieces at one rate. */
@@ -13,12 +13,13 @@ export interface GoodsLine {
 export type GoodsKind = DeviceCategory | 'accessory' | 'other'
 
 export const goodsKinds = (tradeLines: TradeLines): GoodsKind[] => [
-  ...tradedCategories(tradeLines),
+  ...listTradedCategories(tradeLines),
   ...(tradeLines.accessories ? (['accessory'] as const) : []),
   'other',
 ]
 /** Whether the goods can be chosen from the catalogue. The names of accessories and other goods are always typed. */
-export const isDevice = (kind: GoodsKind): kind is DeviceCategory => kind !== 'accessory' && kind !== 'other'
+export const isDeviceCategory = (kind: GoodsKind): kind is DeviceCategory =>
+  kind !== 'accessory' && kind !== 'other'
 
 /** The line that is being entered. Its name is chosen from the catalogue or typed. */
 export interface GoodsDraft {

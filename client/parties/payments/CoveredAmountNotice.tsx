@@ -1,5 +1,5 @@
 import type { Direction } from '../../../contract/ledger/payments.ts'
-import { type Rupees, remainingRupees } from '../../../contract/money.ts'
+import { type Rupees, subtractRupees } from '../../../contract/money.ts'
 import { formatNumber } from '../../foundation/format/index.ts'
 import { Notice } from '../../foundation/kit/index.ts'
 import { withValues } from '../../foundation/text/translator.ts'
@@ -14,7 +14,7 @@ interface Props {
 /** Tells the user how much of a bill is already covered, for example by an advance, so that he pays or collects only the rest. */
 export function CoveredAmountNotice({ direction, unpaid, coveredAmount }: Props) {
   if (coveredAmount <= 0) return null
-  const amountToPay = remainingRupees(unpaid, coveredAmount)
+  const amountToPay = subtractRupees(unpaid, coveredAmount)
   return (
     <Notice
       tone="khata"

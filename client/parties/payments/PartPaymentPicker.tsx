@@ -11,12 +11,12 @@ interface Props {
 
 export function PartPaymentPicker({ value, onChange, amount }: Props) {
   if (!(amount > 0)) return null
-  const isOffered = value.method !== 'udhaar' && value.method !== 'remittance'
+  const isMethodOffered = value.method !== 'udhaar' && value.method !== 'remittance'
   return (
     <div className="rounded-card border border-line bg-surface p-3">
       <FieldLabel label="paym.partHow" help="pay.part" />
       <PaymentMethodPicker
-        value={isOffered ? value : { ...value, method: 'cash' }}
+        value={isMethodOffered ? value : { ...value, method: 'cash' }}
         onChange={onChange}
         offersUdhaar={false}
       />

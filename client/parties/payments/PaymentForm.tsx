@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import type { Day } from '../../../contract/days.ts'
 import type { Direction, PaymentResult } from '../../../contract/ledger/payments.ts'
-import { remainingRupees, roundDownRupees, roundUpRupees, sumRupees } from '../../../contract/money.ts'
+import { roundDownRupees, roundUpRupees, subtractRupees, sumRupees } from '../../../contract/money.ts'
 import type { Party } from '../../../contract/parties.ts'
 import { useOutbox } from '../../foundation/connection/outbox.ts'
 import { isQueued, useShopMutation } from '../../foundation/connection/shopMutation.ts'
@@ -85,16 +85,16 @@ export function PaymentForm({
   const { debt, unpaid, covered: coveredAmount } = calculateDebt(party, direction, allocations)
   // Fill in only what isn't covered yet. If nothing is left, the field stays empty, so that nobody pays twice by mistake.
   const [amount, setAmount] = useState(() => {
-    const suggestedAmount = unpaid ? remainingRupees(unpaid, coveredAmount) : (initialAmount ?? 0)
+    const suggestedAmount = unpaid ? subtractRupees(unpaid, coveredAmount) : (initialAmount ?? 0)
     return String((isIncoming ? roundUpRupees(suggestedAmount) : roundDownRupees(suggestedAmount)) || '')
   })
   const [isPrefilled] = useState(amount !== '')
-  const [draft, setDraft] = useState(() => newPaymentDraft(method))
+  const [paymentDraft, setPaymentDraft] = useState(() => newPaymentDraft(method))
   const [dueDate, setDueDate] = useState(initialDueDate)
   const [notes, setNotes] = useState(initialNotes)
   const texts = (isLending ? lendingTexts : khataTexts)[direction]
 
-  const savePayment = useShopMutation('POST', () => '/api/v1/payments', {
+  const saveMutation = useShopMutation('POST', () => '/api/v1/payments', {
     hasReceipt: true,
     queue: {
       kind: 'payment',
@@ -102,8 +102,8 @@ export function PaymentForm({
     },
   })
 
-  const isInOutbox = useOutbox(({ queue }) => queue.some(({ id }) => id === savePayment.data?.id))
-  if (isQueued(savePayment.data))
+  const isInOutbox = useOutbox(({ queue }) => queue.some(({ id }) => id === saveMutation.data?.id))
+  if (isQueued(saveMutation.data))
     return (
       <DonePanel
         tone={isInOutbox ? 'gold' : 'ok'}
@@ -112,17 +112,17 @@ export function PaymentForm({
         note={<PartyNameWithDetails party={party} />}
       />
     )
-  if (savePayment.data)
-    return <PaymentSaved party={party} payment={savePayment.data} isLending={isLending} onDone={onDone} />
+  if (saveMutation.data)
+    return <PaymentSaved party={party} payment={saveMutation.data} isLending={isLending} onDone={onDone} />
 
   const changeDraft = (newDraft: PaymentDraft) => {
-    setDraft(newDraft)
+    setPaymentDraft(newDraft)
     if (newDraft.method === 'remittance' && remittanceRupees(newDraft) > 0)
       setAmount(String(remittanceRupees(newDraft)))
   }
   const save = () => {
-    const details = paymentDetailsOf(draft)
-    const saving = savePayment.mutateAsync({
+    const details = paymentDetailsOf(paymentDraft)
+    const savePromise = saveMutation.mutateAsync({
       party_id: party.id,
       direction,
       amount: Number(amount),
@@ -132,11 +132,11 @@ export function PaymentForm({
       ...(isLending && { purpose: 'lending' }),
       ...(isLending && dueDate && { due_date: dueDate }),
     })
-    saving.then(onSaved, () => {})
+    savePromise.then(onSaved, () => {})
   }
   const isAboveBill = bills.length === 1 && Number(amount) > roundUpRupees(unpaid)
   // The part of the amount that is more than the balance. The form points it out, because it may be a typing mistake.
-  const advance = isLending ? 0 : remainingRupees(Number(amount), debt)
+  const advance = isLending ? 0 : subtractRupees(Number(amount), debt)
   const form = (
     <Form onSubmit={save}>
       <SayLine k={texts.say} className="text-muted" />
@@ -167,7 +167,7 @@ export function PaymentForm({
       <div>
         <FieldLabel label="pay.method" help="common.method" />
         <PaymentMethodPicker
-          value={draft}
+          value={paymentDraft}
           onChange={changeDraft}
           offersRemittance={isIncoming}
           offersUdhaar={false}
@@ -184,15 +184,19 @@ export function PaymentForm({
         value={notes}
         onChange={setNotes}
       />
-      <ErrorNote error={savePayment.error} />
+      <ErrorNote error={saveMutation.error} />
       <BottomBar>
         <Button
           full
           variant={isIncoming ? 'primary' : 'secondary'}
           text={texts.save}
-          loading={savePayment.isPending}
+          loading={saveMutation.isPending}
           missing={
-            !(Number(amount) > 0) ? 'common.amount' : paymentDraftComplete(draft) ? undefined : 'pay.method'
+            !(Number(amount) > 0)
+              ? 'common.amount'
+              : paymentDraftComplete(paymentDraft)
+                ? undefined
+                : 'pay.method'
           }
         />
       </BottomBar>
@@ -211,7 +215,7 @@ function calculateDebt(party: Party, direction: Direction, bills: BillTarget[]) 
   const unpaid = sumRupees(bills.map(({ remaining }) => remaining))
   const held = sumRupees(bills.map((bill) => bill.held ?? 0))
   // If the payer owes less on his khata than on these bills, the difference is covered.
-  return { debt, unpaid, covered: Math.max(held, remainingRupees(unpaid, debt)) }
+  return { debt, unpaid, covered: Math.max(held, subtractRupees(unpaid, debt)) }
 }
 
 const khataTexts = {

@@ -40,7 +40,7 @@ export function PaymentMethodPicker({
   const offeredMethods = methods.filter(
     ({ method }) => (method !== 'remittance' || offersRemittance) && (method !== 'udhaar' || offersUdhaar),
   )
-  const details = {
+  const detailsProps = {
     draft: value,
     changeDraft: (changes: Partial<PaymentDraft>) => onChange({ ...value, ...changes }),
   }
@@ -54,11 +54,11 @@ export function PaymentMethodPicker({
           icon: <Icon size={22} />,
         }))}
         value={value.method}
-        onChange={(method) => details.changeDraft({ method })}
+        onChange={(method) => detailsProps.changeDraft({ method })}
       />
-      {value.method === 'online' && <OnlineDetails {...details} />}
-      {value.method === 'cheque' && <ChequeDetails {...details} />}
-      {value.method === 'remittance' && <RemittanceDetails {...details} />}
+      {value.method === 'online' && <OnlineDetails {...detailsProps} />}
+      {value.method === 'cheque' && <ChequeDetails {...detailsProps} />}
+      {value.method === 'remittance' && <RemittanceDetails {...detailsProps} />}
     </div>
   )
 }
@@ -146,10 +146,10 @@ interface BankProps {
 function BankChooser({ label, help, bank, onChoose }: BankProps) {
   return (
     <>
-      <ChoiceChips label={label} help={help} options={quickChoices} value={bank} onChange={onChoose} />
+      <ChoiceChips label={label} help={help} options={quickBankOptions} value={bank} onChange={onChoose} />
       <LabelledSelect
         label="paym.otherBank"
-        options={otherBanks}
+        options={otherBankOptions}
         value={quickBanks.includes(bank) ? '' : bank}
         onChange={onChoose}
       />
@@ -163,14 +163,14 @@ const translatedNames: Record<string, TextValue> = {
   'Bank transfer': 'paym.bankTransfer',
 }
 const toChoice = (name: string) => ({ value: name, text: translatedNames[name] ?? { en: name } })
-const quickChoices = quickBanks.map(toChoice)
-const otherBanks = bankList.filter((name) => !quickBanks.includes(name)).map(toChoice)
-const services = remittanceServices.map(toChoice)
-const statuses = remittanceStatuses.map((status) => ({
+const quickBankOptions = quickBanks.map(toChoice)
+const otherBankOptions = bankList.filter((name) => !quickBanks.includes(name)).map(toChoice)
+const serviceOptions = remittanceServices.map(toChoice)
+const statusOptions = remittanceStatuses.map((status) => ({
   value: status,
   text: `paym.st.${status}` as const,
 }))
-const currencies = remittanceCurrencies.map(({ code, country }) => ({
+const currencyOptions = remittanceCurrencies.map(({ code, country }) => ({
   value: code,
   text: { en: `${code} ${country.en}`, ur: `${code} ${country.ur}` },
 }))
@@ -187,7 +187,7 @@ function RemittanceDetails({ draft, changeDraft }: DetailsProps) {
       <ChoiceChips
         label="paym.fromWhere"
         help="remittance"
-        options={currencies}
+        options={currencyOptions}
         value={currency}
         onChange={(code) => changeDraft({ currency: code })}
       />
@@ -222,7 +222,7 @@ function RemittanceDetails({ draft, changeDraft }: DetailsProps) {
       <ChoiceChips
         label="paym.service"
         help="pay.service"
-        options={services}
+        options={serviceOptions}
         value={draft.service}
         onChange={(service) => changeDraft({ service: service === draft.service ? '' : service })}
       />
@@ -248,7 +248,7 @@ function RemittanceDetails({ draft, changeDraft }: DetailsProps) {
         <ChoiceChips
           label="paym.status"
           help="pay.status"
-          options={statuses}
+          options={statusOptions}
           value={draft.status || undefined}
           onChange={(status) => changeDraft({ status: status === draft.status ? '' : status })}
         />

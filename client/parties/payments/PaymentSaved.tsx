@@ -30,7 +30,7 @@ export function PaymentSaved({ party, payment, isLending, onDone }: Props) {
   const [printError, setPrintError] = useState<unknown>()
   // Close the receipt only when the page behind it shows the new balance. With the old one, the user would enter the payment
   // again.
-  const closeReceipt = useMutation({ networkMode: 'always', mutationFn: async () => waitForRefresh() })
+  const closeMutation = useMutation({ networkMode: 'always', mutationFn: async () => waitForRefresh() })
   const printReceipt = () => {
     setPrintError(undefined)
     printDocument(`/api/v1/payments/${payment.id}/receipt?format=thermal`).catch(setPrintError)
@@ -85,8 +85,8 @@ export function PaymentSaved({ party, payment, isLending, onDone }: Props) {
         type="button"
         full
         text="common.done"
-        loading={closeReceipt.isPending}
-        onClick={() => closeReceipt.mutate(undefined, { onSettled: () => onDone(payment) })}
+        loading={closeMutation.isPending}
+        onClick={() => closeMutation.mutate(undefined, { onSettled: () => onDone(payment) })}
       />
     </DonePanel>
   )

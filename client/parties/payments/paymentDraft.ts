@@ -24,6 +24,7 @@ export interface PaymentDraft {
   status: 'pending' | 'received' | 'settled' | ''
 }
 
+/** An empty payment. `chequeDate: 0` means today: a number counts the days from today. */
 export const newPaymentDraft = (method: PaymentDraft['method'] = 'cash'): PaymentDraft => ({
   method,
   bank: '',

@@ -48,7 +48,7 @@ export function PartyPhonesSection({ party }: { party: Party }) {
         <>
           <Totals {...totals} />
           <WithHelp help="party.unitsByBrand">
-            <SegmentedChoice options={views} value={view} onChange={setView} />
+            <SegmentedChoice options={viewOptions} value={view} onChange={setView} />
           </WithHelp>
           {view === 'brand' ? (
             <PhonesByBrand partyId={party.id} models={models} onPay={setPhonesToPay} />
@@ -74,25 +74,25 @@ interface PayProps {
 function PaySheet({ party, phones, onClose }: PayProps) {
   const { title, direction } = phoneRoleTexts[phones.role]
   // Load the open bills only once. Otherwise the paid bills would disappear from the receipt after the payment.
-  const loadUnpaidBills = useMutation({
+  const unpaidBillsMutation = useMutation({
     mutationFn: () => apiGet(`/api/v1/parties/${party.id}/units/due${queryString(phones)}`),
   })
   // biome-ignore lint/correctness/useExhaustiveDependencies: when the sheet opens
-  useEffect(() => loadUnpaidBills.mutate(), [])
+  useEffect(() => unpaidBillsMutation.mutate(), [])
   const partyQuery = useFreshParty(party.id)
   return (
     <BottomSheet open onClose={onClose} title={title}>
-      {loadUnpaidBills.data && partyQuery.party ? (
+      {unpaidBillsMutation.data && partyQuery.party ? (
         <PaymentForm
           party={partyQuery.party}
           direction={direction}
-          allocations={loadUnpaidBills.data.map((bill) => ({ ...bill, remaining: bill.remaining ?? 0 }))}
+          allocations={unpaidBillsMutation.data.map((bill) => ({ ...bill, remaining: bill.remaining ?? 0 }))}
           onDone={onClose}
         />
       ) : (
         <LoadState
-          error={loadUnpaidBills.error ?? partyQuery.error}
-          retry={() => (loadUnpaidBills.error ? loadUnpaidBills.mutate() : void partyQuery.refetch())}
+          error={unpaidBillsMutation.error ?? partyQuery.error}
+          retry={() => (unpaidBillsMutation.error ? unpaidBillsMutation.mutate() : void partyQuery.refetch())}
         />
       )}
     </BottomSheet>
@@ -132,11 +132,11 @@ function Totals({ bought_from: bought, sold_to: sold }: ReturnType<typeof phoneT
   )
 }
 
-const views = [
+const viewOptions = [
   { value: 'brand', text: 'unit.byBrand' },
   { value: 'list', text: 'unit.asList' },
 ] as const
-type View = (typeof views)[number]['value']
+type View = (typeof viewOptions)[number]['value']
 
 /** The chosen view, which is saved on this device. */
 function useUnitsView() {
@@ -144,9 +144,9 @@ function useUnitsView() {
   const [view, setView] = useState<View>(() =>
     readTextFromLocalStorage(storageKey) === 'list' ? 'list' : 'brand',
   )
-  const changeView = (chosen: View) => {
-    setView(chosen)
-    writeTextToLocalStorage(storageKey, chosen)
+  const changeView = (chosenView: View) => {
+    setView(chosenView)
+    writeTextToLocalStorage(storageKey, chosenView)
   }
   return [view, changeView] as const
 }

@@ -11,8 +11,8 @@ import { byBrand, groupByModel, type PhoneRole, phoneRoleTexts, phoneTotals } fr
 
 /** Lists phones by brand and model. One brand and one model can be open at a time. */
 export function PhonesByBrand({ partyId, models, onPay }: PhonesProps & { models: PartyModel[] }) {
-  const [openBrand, setOpenBrand] = useState<string>()
-  const [openModel, setOpenModel] = useState<string>()
+  const [openBrandId, setOpenBrandId] = useState<string>()
+  const [openModelId, setOpenModelId] = useState<string>()
   const brands = byBrand(models)
   const isOneBrand = brands.length === 1
   const isOneModel = isOneBrand && groupByModel(models).length === 1
@@ -23,8 +23,8 @@ export function PhonesByBrand({ partyId, models, onPay }: PhonesProps & { models
       title={brand.name}
       models={brand.models}
       onPay={(role) => onPay({ role, brand_id: brand.key })}
-      isOpen={isOneBrand || brand.key === openBrand}
-      onToggle={() => setOpenBrand(brand.key === openBrand ? undefined : brand.key)}
+      isOpen={isOneBrand || brand.key === openBrandId}
+      onToggle={() => setOpenBrandId(brand.key === openBrandId ? undefined : brand.key)}
     >
       {groupByModel(brand.models).map((model) => (
         <CollapsibleGroup
@@ -32,8 +32,8 @@ export function PhonesByBrand({ partyId, models, onPay }: PhonesProps & { models
           title={`${model.name} × ${formatWhole(sumOf(model.models, ({ count }) => count))}`}
           models={model.models}
           onPay={(role) => onPay({ role, model_id: model.key })}
-          isOpen={isOneModel || model.key === openModel}
-          onToggle={() => setOpenModel(model.key === openModel ? undefined : model.key)}
+          isOpen={isOneModel || model.key === openModelId}
+          onToggle={() => setOpenModelId(model.key === openModelId ? undefined : model.key)}
         >
           <PhoneRows partyId={partyId} model={model.key} onPay={onPay} />
         </CollapsibleGroup>

@@ -1,4 +1,4 @@
-import { remainingRupees, sumOf } from '../../../contract/money.ts'
+import { subtractRupees, sumOf } from '../../../contract/money.ts'
 import type { RepairJob } from '../../../contract/repairs/repairs.ts'
 import { repairAmount, repairStage } from '../../../contract/repairs/values.ts'
 import { formatMoney } from '../../foundation/format/index.ts'
@@ -8,11 +8,11 @@ import type { TextKey } from '../../texts/index.ts'
 import { WholeNumber } from '../record.tsx'
 
 /** Returns what the customer still has to pay, after subtracting his advance and other free money. */
-export const unpaidAmount = ({ advance, khata }: RepairJob, amount: number) =>
-  remainingRupees(amount, advance + Math.max(0, khata))
+export const unpaidAmount = ({ advance, khata: khataCredit }: RepairJob, billAmount: number) =>
+  subtractRupees(billAmount, advance + Math.max(0, khataCredit))
 
 export function BillCard({ repair }: { repair: RepairJob }) {
-  const amount = repairAmount(repair)
+  const billOrEstimate = repairAmount(repair)
   return (
     <Section title="repair.bill" help="repair.bill">
       <div data-testid="repair-bill" className="card px-4 py-2">
@@ -30,8 +30,8 @@ export function BillCard({ repair }: { repair: RepairJob }) {
         />
         <TotalAndAdvance
           repair={repair}
-          total={amount}
-          label={amount > repair.total ? 'counter.estimateCost' : 'common.total'}
+          total={billOrEstimate}
+          label={billOrEstimate > repair.total ? 'counter.estimateCost' : 'common.total'}
         />
         <UncostedAmountNote repair={repair} />
         {/* Nobody pays for the repair of the shop's own phone. */}
@@ -52,7 +52,7 @@ export function BillCard({ repair }: { repair: RepairJob }) {
               )}
             </>
           ) : (
-            <AmountToCollect amount={unpaidAmount(repair, amount)} />
+            <AmountToCollect amount={unpaidAmount(repair, billOrEstimate)} />
           ))}
       </div>
     </Section>
@@ -66,7 +66,7 @@ interface TotalProps {
 }
 
 export const TotalAndAdvance = ({
-  repair: { advance, khata },
+  repair: { advance, khata: khataCredit },
   total,
   label = 'common.total',
 }: TotalProps) => (
@@ -83,8 +83,8 @@ export const TotalAndAdvance = ({
         v={<WholeNumber isDeducted value={advance} />}
       />
     )}
-    {khata > 0 && total > 0 && (
-      <KeyValueRow k="repair.onKhata" v={<WholeNumber isDeducted value={khata} />} />
+    {khataCredit > 0 && total > 0 && (
+      <KeyValueRow k="repair.onKhata" v={<WholeNumber isDeducted value={khataCredit} />} />
     )}
   </>
 )
@@ -99,9 +99,11 @@ interface UncostedAmountProps {
  */
 export function UncostedAmountNote({ repair: { party_id, parts, labour } }: UncostedAmountProps) {
   const partsNotFromStock = parts.filter((part) => !part.accessory_id)
-  const amount = sumOf(partsNotFromStock, ({ qty, unit_price }) => qty * unit_price) + labour
-  if (party_id !== null || !amount) return null
-  return <Text text={withValues('repair.noCost', { n: formatMoney(amount) })} size="sm" tone="muted" />
+  const uncostedAmount = sumOf(partsNotFromStock, ({ qty, unit_price }) => qty * unit_price) + labour
+  if (party_id !== null || !uncostedAmount) return null
+  return (
+    <Text text={withValues('repair.noCost', { n: formatMoney(uncostedAmount) })} size="sm" tone="muted" />
+  )
 }
 
 export const AmountToCollect = ({ amount }: { amount: number }) => (
@@ -116,9 +118,9 @@ interface OverpaidProps {
 }
 
 /** Says where the money goes that the customer has paid above the total: it pays his debts, and the shop owes him the rest. */
-export function OverpaidNotices({ repair: { advance, khata }, paid = 0, total }: OverpaidProps) {
-  const owedToCustomer = remainingRupees(advance + khata + paid, total)
-  const paidOffKhata = remainingRupees(remainingRupees(advance + paid, total), owedToCustomer)
+export function OverpaidNotices({ repair: { advance, khata: khataCredit }, paid = 0, total }: OverpaidProps) {
+  const owedToCustomer = subtractRupees(advance + khataCredit + paid, total)
+  const paidOffKhata = subtractRupees(subtractRupees(advance + paid, total), owedToCustomer)
   return (
     <>
       {paidOffKhata >= 1 && (

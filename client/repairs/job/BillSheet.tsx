@@ -1,7 +1,7 @@
 import { Check, Plus, Trash2 } from 'lucide-react'
 import { useState } from 'react'
 import type { ItemRow } from '../../../contract/accessories/items.ts'
-import { remainingRupees, sumOf } from '../../../contract/money.ts'
+import { subtractRupees, sumOf } from '../../../contract/money.ts'
 import type { RepairJob, RepairPart } from '../../../contract/repairs/repairs.ts'
 import { repairStage } from '../../../contract/repairs/values.ts'
 import { availableQty, createCodeMatcher, searchItems } from '../../accessories/record.ts'
@@ -50,7 +50,7 @@ export function BillSheet({ repair, onClose, onSaved }: Props) {
   const isUnfinished = repairStage(seenRepair.status) !== 'ready'
   const parts = lines.map(partFromLine).filter(({ description, unit_price }) => description || unit_price)
   const hasNamelessPart = parts.some(({ description }) => !description)
-  const labour = typedLabour ?? initialLabour(seenRepair, parts)
+  const labour = typedLabour ?? suggestLabour(seenRepair, parts)
 
   const changeLine = (line: BillLine, changes: Partial<BillLine>) =>
     setLines(
@@ -103,7 +103,7 @@ export function BillSheet({ repair, onClose, onSaved }: Props) {
   return (
     <BottomSheet open onClose={onClose} title="counter.billTitle">
       <Form onSubmit={() => save(false)}>
-        <MarkSheetTouched when={lines !== initialLines} />
+        <MarkSheetTouched isTouched={lines !== initialLines} />
         {lines.map((line) => (
           <PartLine
             key={line.key}
@@ -155,8 +155,8 @@ export function BillSheet({ repair, onClose, onSaved }: Props) {
 const sumOfParts = (parts: RepairPart[]) => sumOf(parts, (part) => part.qty * part.unit_price)
 
 /** Returns the work charge. For the first bill, this is the estimate minus the parts, so that the total equals the estimate. */
-function initialLabour({ total, estimate, party_id, labour }: RepairJob, parts: RepairPart[]) {
-  const amount = total === 0 && party_id ? remainingRupees(estimate, sumOfParts(parts)) : labour
+function suggestLabour({ total, estimate, party_id, labour }: RepairJob, parts: RepairPart[]) {
+  const amount = total === 0 && party_id ? subtractRupees(estimate, sumOfParts(parts)) : labour
   return amount ? String(amount) : ''
 }
 

@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { remainingRupees, roundUpRupees } from '../../../contract/money.ts'
+import { roundUpRupees, subtractRupees } from '../../../contract/money.ts'
 import type { RepairJob } from '../../../contract/repairs/repairs.ts'
 import { refreshShopData, useShopQuery } from '../../foundation/connection/queries.ts'
 import { ApiError } from '../../foundation/connection/requests.ts'
@@ -41,13 +41,13 @@ export function GiveBackSheet({ repair, onClose }: { repair: RepairJob; onClose:
   // If the repair was opened again, begin with the warranty that was promised before.
   const [warrantyDays, setWarrantyDays] = useState(repair.warranty_days ? String(repair.warranty_days) : '')
   const handOverPhone = useShopMutation('POST', () => `/api/v1/repairs/${repair.id}/deliver`)
-  const { approval, field: pinField, write } = useOwnerPin(handOverPhone, 'repair.ownerPin')
-  const paid = isOwnPhone ? 0 : Number(payment)
-  const fromKhata = Math.min(repair.khata, remainingRupees(repair.total, repair.advance + paid))
+  const { approval, field: pinField, write: requestState } = useOwnerPin(handOverPhone, 'repair.ownerPin')
+  const paidNow = isOwnPhone ? 0 : Number(payment)
+  const fromKhata = Math.min(repair.khata, subtractRupees(repair.total, repair.advance + paidNow))
   const giveBack = () =>
     handOverPhone.mutate(
       {
-        paid,
+        paid: paidNow,
         ...(warrantyDays && { warranty_days: Number(warrantyDays) }),
         ...(outsideCost && { outside_cost: Number(outsideCost) }),
         bill_token: repair.bill_token,
@@ -81,10 +81,10 @@ export function GiveBackSheet({ repair, onClose }: { repair: RepairJob; onClose:
               onChange={setTypedPayment}
             />
           )}
-          {!isOwnPhone && paid < unpaid && (
+          {!isOwnPhone && paidNow < unpaid && (
             <Text text="counter.restToKhata" size="sm" tone="receivable" bold />
           )}
-          <OverpaidNotices repair={repair} paid={paid} total={repair.total} />
+          <OverpaidNotices repair={repair} paid={paidNow} total={repair.total} />
           {isOwnPhone && !repair.trips.some(({ status }) => status === 'back') && (
             <AmountField
               label="counter.outsideCostOpt"
@@ -103,7 +103,7 @@ export function GiveBackSheet({ repair, onClose }: { repair: RepairJob; onClose:
           />
           {pinField}
           {!isOwnPhone && repair.total === 0 && <Text text="repair.nothingBilled" tone="payable" bold />}
-          <SaveButton mutation={write} text={handOverText(repair)} />
+          <SaveButton mutation={requestState} text={handOverText(repair)} />
         </Form>
       </IgnoreEarlyTaps>
     </BottomSheet>

@@ -27,7 +27,7 @@ export function NextSteps({ repair, children }: { repair: RepairJob; children: R
   const mayManage = useIsOwnerOrManager()
   const [sheet, setSheet] = useState<Sheet | null>(null)
   const stage = repairStage(repair.status)
-  const close = () => setSheet(null)
+  const closeSheet = () => setSheet(null)
   // Once the phone is given back, the repair no longer contains the balance of the customer's khata. If the server's answer was
   // lost, the sheet is still open then, and would show wrong amounts. So it shows the repair as it was before.
   const [repairBeforeHandOver, setRepairBeforeHandOver] = useState(repair)
@@ -73,13 +73,13 @@ export function NextSteps({ repair, children }: { repair: RepairJob; children: R
         />
       )}
       {children}
-      {sheet === 'bill' && <BillSheet repair={repair} onClose={close} onSaved={close} />}
+      {sheet === 'bill' && <BillSheet repair={repair} onClose={closeSheet} onSaved={closeSheet} />}
       {sheet === 'bill first' && (
-        <BillSheet repair={repair} onClose={close} onSaved={() => setSheet('give back')} />
+        <BillSheet repair={repair} onClose={closeSheet} onSaved={() => setSheet('give back')} />
       )}
-      {sheet === 'give back' && <GiveBackSheet repair={repairBeforeHandOver} onClose={close} />}
-      {sheet === 'could not fix' && <CouldNotFixSheet repair={repairBeforeHandOver} onClose={close} />}
-      {sheet === 'undo' && <ReopenSheet repair={repair} onClose={close} />}
+      {sheet === 'give back' && <GiveBackSheet repair={repairBeforeHandOver} onClose={closeSheet} />}
+      {sheet === 'could not fix' && <CouldNotFixSheet repair={repairBeforeHandOver} onClose={closeSheet} />}
+      {sheet === 'undo' && <ReopenSheet repair={repair} onClose={closeSheet} />}
     </>
   )
 }

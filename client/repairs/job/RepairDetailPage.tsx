@@ -76,7 +76,7 @@ export function RepairDetailPage() {
           <BillCard repair={repair} />
         </Column>
         <Column>
-          <Papers repair={repair} />
+          <RepairPapers repair={repair} />
           <StatusHistory log={repair.status_log} />
         </Column>
       </Columns>
@@ -120,19 +120,19 @@ function RepairCard({ repair }: { repair: RepairJob }) {
 }
 
 function StageBar({ repair }: { repair: RepairJob }) {
-  const current = repairStages.indexOf(repairStage(repair.status))
+  const currentIndex = repairStages.indexOf(repairStage(repair.status))
   return (
     <WithHelp help="repair.stages">
       <ol className="grid w-full grid-cols-4 gap-1.5">
         {repairStages.map((stage, index) => (
-          <li key={stage} aria-current={index === current && 'step'} className="space-y-1">
-            <span className={`block h-1.5 rounded-full ${index <= current ? 'bg-repair' : 'bg-line'}`} />
+          <li key={stage} aria-current={index === currentIndex && 'step'} className="space-y-1">
+            <span className={`block h-1.5 rounded-full ${index <= currentIndex ? 'bg-repair' : 'bg-line'}`} />
             <Text
               text={`counter.rStage.${stage}`}
               size="sm"
               align="center"
-              bold={index === current}
-              tone={index === current ? 'ink' : 'muted'}
+              bold={index === currentIndex}
+              tone={index === currentIndex ? 'ink' : 'muted'}
             />
           </li>
         ))}
@@ -146,9 +146,9 @@ function TechnicianChoice({ repair }: { repair: RepairJob }) {
   const stage = repairStage(repair.status)
   const canBeAssigned = (stage === 'take' || stage === 'fix') && !repair.at_lab
   const { data: technicians } = useShopQuery(canBeAssigned ? '/api/v1/repairs/technicians' : null)
-  const assignment = useShopMutation('PATCH', () => `/api/v1/repairs/${repair.id}`)
+  const assignMutation = useShopMutation('PATCH', () => `/api/v1/repairs/${repair.id}`)
   if (!canBeAssigned || !technicians?.length) return null
-  const { technician_id } = assignment.isPending ? assignment.variables : repair
+  const { technician_id } = assignMutation.isPending ? assignMutation.variables : repair
   return (
     <div className="space-y-2">
       <LabelledSelect
@@ -156,15 +156,15 @@ function TechnicianChoice({ repair }: { repair: RepairJob }) {
         none="rwho.anyTech"
         options={technicians.map(({ id, name }) => ({ value: id, text: { en: name } }))}
         value={technician_id ?? ''}
-        disabled={assignment.isPending}
-        onChange={(chosen) => assignment.mutate({ technician_id: chosen || null })}
+        disabled={assignMutation.isPending}
+        onChange={(chosenId) => assignMutation.mutate({ technician_id: chosenId || null })}
       />
-      <ErrorNote error={assignment.error} />
+      <ErrorNote error={assignMutation.error} />
     </div>
   )
 }
 
-function Papers({ repair }: { repair: RepairJob }) {
+function RepairPapers({ repair }: { repair: RepairJob }) {
   const [isStickerOpen, setStickerOpen] = useState(false)
   const print = usePrinting()
   const slipPath = `/api/v1/repairs/${repair.id}/job-sheet` as const

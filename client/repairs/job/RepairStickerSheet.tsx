@@ -14,12 +14,12 @@ import {
 } from '../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 
-const sizes = ['50x30', '58x40', '60x40', '70x40', 'a4'] as const
+const stickerSizes = ['50x30', '58x40', '60x40', '70x40', 'a4'] as const
 const copyCounts = [1, 2, 3]
 const storageKey = 'veltora.repairStickerPrefs'
 
 interface RepairStickerPrefs {
-  size: (typeof sizes)[number]
+  size: (typeof stickerSizes)[number]
   /** The fields to print. They appear on the sticker in the order in which the user has selected them. */
   fields: RepairStickerField[]
   copies: number
@@ -36,14 +36,14 @@ const defaultFields: RepairStickerField[] = [
   'promised',
 ]
 
-function readPrefs(): RepairStickerPrefs {
-  const stored = readFromLocalStorage<Partial<RepairStickerPrefs>>(storageKey) ?? {}
+function readStickerPrefs(): RepairStickerPrefs {
+  const storedPrefs = readFromLocalStorage<Partial<RepairStickerPrefs>>(storageKey) ?? {}
   return {
-    size: sizes.find((size) => size === stored.size) ?? '58x40',
-    fields: Array.isArray(stored.fields)
-      ? stored.fields.filter((field) => repairStickerFields.includes(field))
+    size: stickerSizes.find((size) => size === storedPrefs.size) ?? '58x40',
+    fields: Array.isArray(storedPrefs.fields)
+      ? storedPrefs.fields.filter((field) => repairStickerFields.includes(field))
       : defaultFields,
-    copies: copyCounts.find((count) => count === stored.copies) ?? 1,
+    copies: copyCounts.find((count) => count === storedPrefs.copies) ?? 1,
   }
 }
 
@@ -54,15 +54,15 @@ interface Props {
 }
 
 /** Prints the sticker that identifies a phone in the workshop. The last choices are saved on this device. */
-export const RepairStickerSheet = ({ ids, ...sheet }: Props) => (
-  <BottomSheet {...sheet} title="rlab.sticker">
+export const RepairStickerSheet = ({ ids, ...sheetProps }: Props) => (
+  <BottomSheet {...sheetProps} title="rlab.sticker">
     <StickerChoices ids={ids} />
   </BottomSheet>
 )
 
 function StickerChoices({ ids }: Pick<Props, 'ids'>) {
   const { pick } = useUiLanguage()
-  const [prefs, setPrefs] = useState(readPrefs)
+  const [prefs, setPrefs] = useState(readStickerPrefs)
   const print = usePrinting()
   const { size, fields, copies } = prefs
   const path =
@@ -86,7 +86,7 @@ function StickerChoices({ ids }: Pick<Props, 'ids'>) {
       <ChoiceChips
         label="label.size"
         help="label.size"
-        options={sizes.map((value) => ({
+        options={stickerSizes.map((value) => ({
           value,
           text: value === 'a4' ? ('label.a4' as const) : { en: `${value.replace('x', ' × ')} mm` },
         }))}

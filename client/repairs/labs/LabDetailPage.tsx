@@ -21,7 +21,7 @@ import { LtrText, WholeNumber } from '../record.tsx'
 import { amountOwedTo, fixRateText, TripDates, tripStatusText } from './trips.tsx'
 
 /** Returns the label, help term and value of each figure. */
-const labFigures = (lab: RepairLab) =>
+const listLabFigures = (lab: RepairLab) =>
   [
     ['rlab.sent', 'rlab.sent', lab.sent],
     ['rlab.atLabShort', 'rlab.atLabShort', lab.at_lab],
@@ -77,7 +77,7 @@ export function LabDetailPage() {
             onClick={() => navigate(`/parties/${id}`)}
           />
           <div className="grid three-across gap-2">
-            {labFigures(lab).map(([label, help, value]) => (
+            {listLabFigures(lab).map(([label, help, value]) => (
               <Figure key={label} label={label} help={help} value={String(value)} />
             ))}
           </div>

@@ -26,7 +26,7 @@ export function LabPanel({ repair }: { repair: RepairJob }) {
   const pastTrips = repair.trips.filter(({ status }) => status !== 'at_lab')
   return (
     <>
-      {repair.at_lab && <AtLab repairId={repair.id} trip={repair.at_lab} />}
+      {repair.at_lab && <CurrentTrip repairId={repair.id} trip={repair.at_lab} />}
       {!repair.at_lab && repairStage(repair.status) !== 'given' && <SendToLab repairId={repair.id} />}
       {pastTrips.length > 0 && (
         <Section title="rlab.trips" help="rlab.trips">
@@ -41,7 +41,7 @@ export function LabPanel({ repair }: { repair: RepairJob }) {
   )
 }
 
-function AtLab({ repairId, trip }: { repairId: string; trip: LabTrip }) {
+function CurrentTrip({ repairId, trip }: { repairId: string; trip: LabTrip }) {
   const { pick } = useUiLanguage()
   const [sheet, setSheet] = useState<'back' | 'cancel' | null>(null)
   const sheetProps = { repairId, trip, onClose: () => setSheet(null) }

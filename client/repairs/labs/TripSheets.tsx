@@ -24,7 +24,7 @@ import { withValues } from '../../foundation/text/translator.ts'
 import { type DayOrOffset, useResolvedDay } from '../../foundation/today.ts'
 import { PartyPicker } from '../../parties/PartyPicker.tsx'
 
-/** The button that sends a phone to a lab, with its form. */
+/** The button that sends a phone to a lab, with its form. The suggested return day is the day after tomorrow. */
 export function SendToLab({ repairId }: { repairId: string }) {
   const [isOpen, setOpen] = useState(false)
   const [lab, setLab] = useState<Party | null>(null)
@@ -165,14 +165,14 @@ export function BackFromLabSheet({ repairId, trip, onClose }: TripSheetProps) {
 }
 
 export function CancelTripSheet({ repairId, trip, onClose }: TripSheetProps) {
-  const { reason, isMissing, field } = useReason()
+  const { reason, isMissing: isReasonMissing, field: reasonField } = useReason()
   const cancelTrip = useShopMutation('POST', () => `/api/v1/repairs/${repairId}/lab/${trip.id}/cancel`)
   return (
     <BottomSheet open onClose={onClose} title="rlab.cancel">
       <Form onSubmit={() => cancelTrip.mutate({ reason }, { onSuccess: onClose })}>
         <DeleteWarning kind="labTrip" />
-        <TextField {...field} label="rlab.reason" help="rlab.cancel" maxLength={300} />
-        <SaveButton mutation={cancelTrip} variant="danger" text="rlab.cancel" disabled={isMissing} />
+        <TextField {...reasonField} label="rlab.reason" help="rlab.cancel" maxLength={300} />
+        <SaveButton mutation={cancelTrip} variant="danger" text="rlab.cancel" disabled={isReasonMissing} />
       </Form>
     </BottomSheet>
   )

@@ -10,7 +10,7 @@ import { withValues } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { FaultChips, LtrText, statusLabel } from '../record.tsx'
 
-const readStatus = (token: string) =>
+const readRepairStatus = (token: string) =>
   apiRequest('GET', `/api/v1/public/repair/${token}`, undefined, { auth: false })
 
 /**
@@ -18,7 +18,7 @@ const readStatus = (token: string) =>
  * he may have brought a laptop.
  */
 export const RepairStatusPage = () => (
-  <PublicLinkPage loadAnswer={readStatus} title="rstatus.title" notFoundText="rstatus.gone">
+  <PublicLinkPage loadAnswer={readRepairStatus} title="rstatus.title" notFoundText="rstatus.gone">
     {(repair) => <RepairProgress repair={repair} />}
   </PublicLinkPage>
 )

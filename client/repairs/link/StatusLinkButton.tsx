@@ -32,8 +32,8 @@ function StatusLinkSheet({ repair, onClose }: { repair: RepairJob; onClose: () =
   const [isCopied, setCopied] = useState<boolean>()
   // Prefer the server's public URL, because a customer's phone can't open an address in the shop's own network.
   const link = `${repair.public_url || apiBase || location.origin}/r/${repair.status_token}`
-  const values = { name: repair.party_name ?? '', device: repair.device_desc, no: repair.no, link }
-  const message = currentTranslator()('rstatus.message', values).trim()
+  const messageValues = { name: repair.party_name ?? '', device: repair.device_desc, no: repair.no, link }
+  const message = currentTranslator()('rstatus.message', messageValues).trim()
   return (
     <BottomSheet open onClose={onClose} title="rstatus.send">
       <div className="flex flex-col gap-4">

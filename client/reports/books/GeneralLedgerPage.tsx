@@ -111,7 +111,7 @@ function AccountLedger({ account, range, onRangeChange, onLeave }: LedgerProps) 
     // While more entries load, keep showing the present ones, so that the page doesn't lose its scroll position.
     { search: limit > rowsPerPage },
   )
-  const page = ledgerQuery.data
+  const ledgerPage = ledgerQuery.data
   return (
     <div className="space-y-3">
       <PageHeader
@@ -128,10 +128,10 @@ function AccountLedger({ account, range, onRangeChange, onLeave }: LedgerProps) 
       />
       <div className="flex items-center justify-between gap-3">
         <div className="min-w-0">
-          {page && (
+          {ledgerPage && (
             <h2>
               <Text
-                text={isPartyAccount(account) ? 'gl.people' : accountLabel(page.account)}
+                text={isPartyAccount(account) ? 'gl.people' : accountLabel(ledgerPage.account)}
                 size="xl"
                 bold
               />
@@ -155,26 +155,26 @@ function AccountLedger({ account, range, onRangeChange, onLeave }: LedgerProps) 
           onRangeChange(newRange)
         }}
       />
-      {page ? (
+      {ledgerPage ? (
         <>
           <Figures>
             {(['opening', 'debit', 'credit', 'closing'] as const).map((field) => (
-              <Figure key={field} label={`gl.${field}`} value={formatReportMoney(page[field])} />
+              <Figure key={field} label={`gl.${field}`} value={formatReportMoney(ledgerPage[field])} />
             ))}
           </Figures>
-          {page.truncated && <Notice title="gl.tooMany" />}
-          <VirtualRows rows={page.rows} keyOf={(_, index) => index} empty="gl.none">
+          {ledgerPage.truncated && <Notice title="gl.tooMany" />}
+          <VirtualRows rows={ledgerPage.rows} keyOf={(_, index) => index} empty="gl.none">
             {(row) => <LedgerEntryRow row={row} />}
           </VirtualRows>
           <div className="flex items-center justify-between gap-3">
             <Text
               text={withValues('gl.rows', {
-                n: formatWhole(page.rows.length),
-                t: formatWhole(page.count),
+                n: formatWhole(ledgerPage.rows.length),
+                t: formatWhole(ledgerPage.count),
               })}
               tone="muted"
             />
-            {page.rows.length < Math.min(page.count, maxLedgerRows) && (
+            {ledgerPage.rows.length < Math.min(ledgerPage.count, maxLedgerRows) && (
               <Button
                 type="button"
                 variant="secondary"

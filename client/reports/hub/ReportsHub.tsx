@@ -44,10 +44,10 @@ export function ReportsHub() {
   const [search, setSearch] = useState('')
   const [range, setRange] = useCurrentPeriodState(useState(() => rangeOfPreset('today')))
 
-  const words = splitPeopleSearch(search)
+  const searchWords = splitPeopleSearch(search)
   const matchingReports = visibleReports(me).filter((report) => {
     const text = normalizeText(`${pick(reportTitle(report))} ${pick(reportDescription(report))}`)
-    return words.every((word) => text.includes(word))
+    return searchWords.every((word) => text.includes(word))
   })
   return (
     <div className="space-y-4">

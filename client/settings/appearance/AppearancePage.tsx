@@ -31,29 +31,34 @@ export function AppearancePage() {
         </div>
         <Text text="look.hint" tone="muted" />
       </header>
-      <Choices field="theme" title="look.theme" choices={themes} columns="grid-cols-3" />
+      <Choices field="theme" title="look.theme" choices={themes} columnsClass="grid-cols-3" />
       <Choices
         field="dashboardLayout"
         title="look.design"
         choices={designs}
-        columns="grid-cols-2 wide:grid-cols-4"
+        columnsClass="grid-cols-2 wide:grid-cols-4"
       />
       <Choices
         field="palette"
         title="look.palette"
         choices={palettes}
-        columns="grid-cols-2 wide:grid-cols-4"
+        columnsClass="grid-cols-2 wide:grid-cols-4"
       />
       <AccentColours />
       <div className="grid gap-6 wide:grid-cols-3">
-        <Choices field="text" title="look.text" choices={textSizes} columns="grid-cols-3 wide:grid-cols-2" />
+        <Choices
+          field="text"
+          title="look.text"
+          choices={textSizes}
+          columnsClass="grid-cols-3 wide:grid-cols-2"
+        />
         <Choices
           field="corners"
           title="look.corners"
           choices={corners}
-          columns="grid-cols-4 wide:grid-cols-2"
+          columnsClass="grid-cols-4 wide:grid-cols-2"
         />
-        <Choices field="font" title="look.font" choices={fonts} columns="grid-cols-4 wide:grid-cols-2" />
+        <Choices field="font" title="look.font" choices={fonts} columnsClass="grid-cols-4 wide:grid-cols-2" />
       </div>
       <div className="flex items-center gap-2">
         <Button
@@ -81,20 +86,20 @@ interface ChoicesProps<Field extends keyof AppearanceSettings> {
   /** Used as the title and as the help term. */
   title: TextKey & HelpTerm
   choices: Choice<Field>[]
-  columns: string
+  columnsClass: string
 }
 
 function Choices<Field extends keyof AppearanceSettings>({
   field,
   title,
   choices,
-  columns,
+  columnsClass,
 }: ChoicesProps<Field>) {
   const { pick } = useUiLanguage()
   const appearance = useAppearance()
   return (
     <Section title={title} help={title}>
-      <div role="group" aria-label={pick(title)} className={`grid gap-2 ${columns}`}>
+      <div role="group" aria-label={pick(title)} className={`grid gap-2 ${columnsClass}`}>
         {choices.map(({ value, label, hint, sample }) => {
           const isChosen = appearance[field] === value
           return (

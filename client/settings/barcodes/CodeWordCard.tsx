@@ -16,9 +16,9 @@ export function CodeWordCard({ shop }: ShopProps) {
     ({ typedWord }) => ({ label_code_word: extractLetters(typedWord) || null }),
   )
   const { typedWord } = form.fields
-  const word = extractLetters(typedWord)
-  const isInvalid = typedWord !== '' && new Set(word).size !== 10
-  const example = encodeWithWord(45_000, word.length === 10 ? word : defaultCodeWord)
+  const codeWord = extractLetters(typedWord)
+  const isInvalid = typedWord !== '' && new Set(codeWord).size !== 10
+  const example = encodeWithWord(45_000, codeWord.length === 10 ? codeWord : defaultCodeWord)
   return (
     <SettingsCard
       title="settings.codeWord"

@@ -20,10 +20,10 @@ export function TestScan() {
   useBarcodeScan(lookUpCode, { restoresField: true })
 
   // Scroll to the result: the page is long, and the user may scan while he looks at another part of it.
-  const result = useRef<HTMLDivElement>(null)
+  const resultRef = useRef<HTMLDivElement>(null)
   const { data: match, error, variables: code } = codeLookup
   useEffect(() => {
-    if (match || error) result.current?.scrollIntoView?.({ block: 'center' })
+    if (match || error) resultRef.current?.scrollIntoView?.({ block: 'center' })
   }, [match, error])
 
   const matchText = match && describeGoods(match)
@@ -39,7 +39,7 @@ export function TestScan() {
         onChange={setTypedCode}
         onKeyDown={onEnter(() => typedCode.trim() && lookUpCode(typedCode.trim()))}
       />
-      <div ref={result} aria-live="polite">
+      <div ref={resultRef} aria-live="polite">
         {match && (
           <Notice tone={match.kind === 'none' ? 'payable' : 'ok'} testid="test-scan">
             <p className="font-bold wrap-anywhere">

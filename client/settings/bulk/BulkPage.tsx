@@ -82,8 +82,8 @@ export function BulkPage() {
               ),
             }))}
           value={kind}
-          onChange={(chosen) => {
-            setKind(chosen)
+          onChange={(chosenKind) => {
+            setKind(chosenKind)
             upload.choose(undefined)
           }}
         />

@@ -54,7 +54,7 @@ interface RowProps {
 
 function MessageRow({ message, onOpen }: RowProps) {
   const { id, channel, recipient, created_at, status, body, error } = message
-  const link = findChatLink(message)
+  const chatLink = findChatLink(message)
   const nameId = useId()
   const markSent = useMutation({
     mutationFn: () => apiPost(`/api/v1/notifications/${id}/mark-sent`),
@@ -82,7 +82,7 @@ function MessageRow({ message, onOpen }: RowProps) {
           {body}
         </p>
         {status === 'failed' && error && <Text text={{ en: error }} size="sm" tone="payable" />}
-        {link && (
+        {chatLink && (
           <div className="flex gap-2 *:px-3!">
             <LabelledByContext value={nameId}>
               <ButtonLink
@@ -90,7 +90,7 @@ function MessageRow({ message, onOpen }: RowProps) {
                 size="md"
                 text="common.share"
                 icon={<MessageCircle size={18} />}
-                href={link}
+                href={chatLink}
                 onClick={onOpen}
               />
               <Button

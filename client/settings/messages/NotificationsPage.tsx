@@ -20,7 +20,9 @@ export function NotificationsPage() {
               { value: true, text: 'notif.settingsTab' },
             ]}
             value={showsSettings}
-            onChange={(settings) => setParams(settings ? { tab: 'settings' } : {}, { replace: true })}
+            onChange={(isSettingsChosen) =>
+              setParams(isSettingsChosen ? { tab: 'settings' } : {}, { replace: true })
+            }
           />
         )}
         {showsSettings ? (

@@ -17,7 +17,7 @@ export function SendReportNow({ savedSettings, hasUnsavedChanges, isAutomatic }:
   const sendReport = useMutation({
     async mutationFn(chat?: ReturnType<typeof openChatWindow>) {
       const message = await apiPost('/api/v1/notifications/daily-report', {})
-      return { message, isOpen: (await chat?.show(message)) ?? false }
+      return { message, isChatOpen: (await chat?.show(message)) ?? false }
     },
     onError: (_, chat) => chat?.close(),
   })
@@ -47,12 +47,12 @@ export function SendReportNow({ savedSettings, hasUnsavedChanges, isAutomatic }:
 }
 
 /** Shows what has happened to the report. If no chat was opened, a link to the chat is shown. */
-function ReportOutcome({ message, isOpen }: { message: NotificationMessage; isOpen: boolean }) {
+function ReportOutcome({ message, isChatOpen }: { message: NotificationMessage; isChatOpen: boolean }) {
   const { id, status, channel, error } = message
-  const link = findChatLink(message)
+  const chatLink = findChatLink(message)
   if (status === 'sent')
     return <Alert kind="success" text={channel === 'email' ? 'notif.mailed' : 'notif.reportSent'} />
-  if (isOpen) return <Alert kind="success" text="notif.reportQueued" />
+  if (isChatOpen) return <Alert kind="success" text="notif.reportQueued" />
   return (
     <>
       {status === 'failed' ? (
@@ -60,12 +60,12 @@ function ReportOutcome({ message, isOpen }: { message: NotificationMessage; isOp
       ) : (
         <Text text="notif.notSentYet" tone="muted" />
       )}
-      {link && (
+      {chatLink && (
         <ButtonLink
           full
           text="common.share"
           icon={<MessageCircle size={18} />}
-          href={link}
+          href={chatLink}
           onClick={() => markMessageSent(id)}
         />
       )}

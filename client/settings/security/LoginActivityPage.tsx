@@ -27,8 +27,8 @@ import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { DeviceEntry, LabelledTime } from './DeviceEntry.tsx'
 import { deviceName, isPhone, timeAgo } from './signIns.ts'
 
-const groups = ['logins.onlineNow', 'logins.loggedIn', 'logins.ended'] as const
-const sessionGroup = ({ online, ended_at }: LoginSession) => groups[ended_at ? 2 : online ? 0 : 1]
+const sessionGroups = ['logins.onlineNow', 'logins.loggedIn', 'logins.ended'] as const
+const findSessionGroup = ({ online, ended_at }: LoginSession) => sessionGroups[ended_at ? 2 : online ? 0 : 1]
 
 /** Lists who is signed in on which device. The owner can end every session except the one that he is using. */
 export function LoginActivityPage() {
@@ -49,8 +49,8 @@ export function LoginActivityPage() {
         />
         {!signIns && <LoadState error={error} retry={refetch} />}
         {signIns?.length === 0 && <EmptyNote text="logins.none" />}
-        {groups.map((group) => {
-          const rows = signIns?.filter((signIn) => sessionGroup(signIn) === group) ?? []
+        {sessionGroups.map((group) => {
+          const rows = signIns?.filter((signIn) => findSessionGroup(signIn) === group) ?? []
           return (
             rows.length > 0 && (
               <Section key={group} title={group}>

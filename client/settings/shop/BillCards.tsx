@@ -73,7 +73,7 @@ export function TaxRegistrationCard({ shop }: ShopProps) {
   )
 }
 
-const positions = [
+const symbolPositions = [
   { value: 'before', text: 'biz.before' },
   { value: 'after', text: 'biz.after' },
 ] as const
@@ -90,7 +90,7 @@ export function CurrencyCard({ shop }: ShopProps) {
     ({ currency }) => setCurrencySettings(currency),
   )
   const { symbol, position, decimals } = form.fields
-  const sample = decimals ? '45,000.00' : '45,000'
+  const sampleAmount = decimals ? '45,000.00' : '45,000'
   return (
     <SettingsCard
       title="biz.currency"
@@ -111,7 +111,7 @@ export function CurrencyCard({ shop }: ShopProps) {
         <SegmentedChoice
           label="biz.position"
           help="biz.position"
-          options={positions}
+          options={symbolPositions}
           {...form.field('position')}
         />
         <WithHelp help="biz.paisa">
@@ -124,11 +124,11 @@ export function CurrencyCard({ shop }: ShopProps) {
           <span dir="ltr" data-testid="currency-preview" className="number text-xl font-bold">
             {position === 'after' ? (
               <>
-                {sample} <bdi>{symbol}</bdi>
+                {sampleAmount} <bdi>{symbol}</bdi>
               </>
             ) : (
               <>
-                <bdi>{symbol}</bdi> {sample}
+                <bdi>{symbol}</bdi> {sampleAmount}
               </>
             )}
           </span>
@@ -146,9 +146,9 @@ export function PrintOptionsCard({ shop }: ShopProps) {
   const { pick } = useUiLanguage()
   const form = useShopSettingsForm(
     shop,
-    ({ print_prefs, terms, terms_ur, bank_details: { bank, ...details } }) => ({
+    ({ print_prefs, terms, terms_ur, bank_details: { bank, ...otherBankFields } }) => ({
       ...print_prefs,
-      ...details,
+      ...otherBankFields,
       bankName: bank,
       english: terms ?? '',
       urdu: terms_ur ?? '',

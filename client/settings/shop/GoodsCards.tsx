@@ -14,11 +14,11 @@ import { gradeLabel } from '../../stock/units/labels.ts'
 import { type ShopProps, useShopSettingsForm } from './cardForm.ts'
 import { CardFields, SettingsCard, SettingsToggle } from './pieces.tsx'
 
-const valuations = [
+const valuationMethods = [
   { value: 'avg', text: 'acc.prefs.avg' },
   { value: 'fifo', text: 'acc.prefs.fifo' },
 ] as const
-const packs = [
+const packUnits = [
   { name: 'dozen', label: 'acc.units.dozen', help: 'settings.unitDozen' },
   { name: 'box', label: 'acc.units.box', help: 'settings.unitBox' },
   { name: 'carton', label: 'acc.units.carton', help: 'settings.unitCarton' },
@@ -60,7 +60,7 @@ export function ItemPrefsCard({ shop }: ShopProps) {
         <SegmentedChoice
           label="acc.prefs.valuation"
           help="settings.valuation"
-          options={valuations}
+          options={valuationMethods}
           {...form.field('valuation')}
         />
         <SettingsToggle
@@ -72,7 +72,7 @@ export function ItemPrefsCard({ shop }: ShopProps) {
         <div>
           <FieldLabel label="acc.prefs.units" help="settings.units" />
           <div className="grid grid-cols-3 items-end gap-2">
-            {packs.map(({ name, label, help }) => (
+            {packUnits.map(({ name, label, help }) => (
               <NumberField
                 key={name}
                 label={label}

@@ -29,7 +29,7 @@ const mainSettingsToFields = (shop: ShopSettings) => ({
 })
 type MainFields = ReturnType<typeof mainSettingsToFields>
 
-export const useMainSettings = (shop: ShopSettings) =>
+export const useMainSettingsForm = (shop: ShopSettings) =>
   useShopSettingsForm(shop, mainSettingsToFields, (fields) => ({
     ...fields,
     ...toRecordTexts(fields, textFieldNames),

@@ -21,7 +21,7 @@ import { BusinessProfileCard, OwnerCard } from './BusinessCards.tsx'
 import type { ShopProps } from './cardForm.ts'
 import { FbrSettingsCard } from './FbrSettingsCard.tsx'
 import { DevicePrefsCard, ItemPrefsCard } from './GoodsCards.tsx'
-import { MainCards, useMainSettings } from './MainCards.tsx'
+import { MainCards, useMainSettingsForm } from './MainCards.tsx'
 import { AuditPrefsCard, PriceRulesCard } from './RuleCards.tsx'
 
 /** The settings of the shop, for its owner. The first five cards are saved together, and each of the others by itself. */
@@ -38,7 +38,7 @@ export function SettingsPage() {
 }
 
 function AllCards({ shop }: ShopProps) {
-  const mainForm = useMainSettings(shop)
+  const mainForm = useMainSettingsForm(shop)
   const { devices: sellsUnits } = useTradeLines()
   const { write, isChanged, isSaved, save: saveMainSettings } = mainForm
   useScrollToLinkedCard()

@@ -38,7 +38,7 @@ export function SetPinSheet({ open, onClose }: { open: boolean; onClose: () => v
           autoComplete="off"
           className="number tracking-[0.4em]"
           value={pin}
-          onChange={(typed) => setPin(typed.replace(/\D/g, '').slice(0, maxPinLength))}
+          onChange={(typedPin) => setPin(typedPin.replace(/\D/g, '').slice(0, maxPinLength))}
         />
         <SaveButton mutation={savePin} disabled={pin.length < minPinLength || !password} />
       </Form>

@@ -28,8 +28,8 @@ export function StaffActivityTab() {
   const activity = useShopQuery(`/api/v1/staff-activity?${periodQuery}`)
   // Read the user from the URL only once. Otherwise new data would open his log again after it was closed.
   const [params] = useSearchParams()
-  const [openedId, setOpenedId] = useState(params.get('who'))
-  const openedUser = activity.data?.find(({ user_id }) => user_id === openedId)
+  const [openedUserId, setOpenedId] = useState(params.get('who'))
+  const openedUser = activity.data?.find(({ user_id }) => user_id === openedUserId)
   return (
     <>
       <PeriodPicker size="sm" value={range} onChange={setRange} />

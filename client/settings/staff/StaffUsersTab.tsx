@@ -129,7 +129,7 @@ function NewUserSheet({
           autoComplete="off"
           maxLength={maxPinLength}
           value={pin}
-          onChange={(typed) => setPin(digitsOnly(typed))}
+          onChange={(typedPin) => setPin(digitsOnly(typedPin))}
         />
         <SegmentedChoice {...roleFieldProps} value={role} onChange={setRole} />
         <SaveButton

@@ -28,39 +28,39 @@ const whoBadges = {
 
 /** Explains how a shop connects to the tax authority (FBR), so that its bills are sent there. */
 export function FbrGuidePage() {
-  const say = useTextByKey()
+  const getText = useTextByKey()
   return (
     <GuideFrame id="fbr-guide" textGroup="fguide" testidPrefix="fg" icon={Landmark}>
       <GuideOpening pointCount={3} />
       <GuideSection no={3}>
-        <p className="text-muted">{say('fguide.s3.intro')}</p>
+        <p className="text-muted">{getText('fguide.s3.intro')}</p>
         <ol className="space-y-2.5">
           {countList(6).map((no) => (
             <NumberedCard
               key={no}
               no={no}
-              title={say(`fguide.s3.r.${no}.1`)}
-              text={say(`fguide.s3.r.${no}.2`)}
+              title={getText(`fguide.s3.r.${no}.1`)}
+              text={getText(`fguide.s3.r.${no}.2`)}
             />
           ))}
         </ol>
         <NeverAsked />
       </GuideSection>
       <GuideSection no={4}>
-        <p className="text-muted">{say('fguide.s4.intro')}</p>
+        <p className="text-muted">{getText('fguide.s4.intro')}</p>
         <GuideSteps group="fguide.s4.p" count={5} />
         <GuideExample text="fguide.s4.ex" />
       </GuideSection>
       <GuideSection no={5}>
-        <p className="text-muted">{say('fguide.s5.intro')}</p>
+        <p className="text-muted">{getText('fguide.s5.intro')}</p>
         <ol className="space-y-2.5">
           {countList(8).map((no) => (
             <NumberedCard
               key={no}
               no={no}
-              who={say(`fguide.s5.r.${no}.1`)}
-              title={say(`fguide.s5.r.${no}.2`)}
-              text={say(`fguide.s5.r.${no}.3`)}
+              who={getText(`fguide.s5.r.${no}.1`)}
+              title={getText(`fguide.s5.r.${no}.2`)}
+              text={getText(`fguide.s5.r.${no}.3`)}
             />
           ))}
         </ol>
@@ -110,16 +110,16 @@ function WhoBadge({ who }: { who: string }) {
 }
 
 function NeverAsked() {
-  const say = useTextByKey()
+  const getText = useTextByKey()
   return (
     <div data-testid="fg-never" className="rounded-xl border border-payable/40 bg-payable-tint p-4">
       <p className="mb-2 flex items-center gap-2 font-bold">
         <TriangleAlert size={20} className="text-payable" />
-        {say('fguide.s3.never.t')}
+        {getText('fguide.s3.never.t')}
       </p>
       <ul className={`list-disc space-y-1.5 ps-7 ${smallTextClass}`}>
         {countList(2).map((no) => (
-          <li key={no}>{say(`fguide.s3.never.p.${no}`)}</li>
+          <li key={no}>{getText(`fguide.s3.never.p.${no}`)}</li>
         ))}
       </ul>
     </div>

@@ -26,12 +26,12 @@ export const smallTextClass = 'text-[0.9375rem]'
 /** The frame of a guide. Anybody can read a guide without signing in, and the page needs no data from the server. */
 export function GuideFrame({ children, ...guide }: Guide & { children: ReactNode }) {
   const { id, textGroup, testidPrefix, icon: Icon } = guide
-  const say = useTextByKey()
+  const getText = useTextByKey()
   const { dir } = useUiLanguage()
   const fontClass = useReadingFontClass()
   const navigate = useNavigate()
   const isSignedIn = useIsSignedIn()
-  usePageTitle({ en: say(`${textGroup}.title`) }, 'app.name')
+  usePageTitle({ en: getText(`${textGroup}.title`) }, 'app.name')
   const goBack = () =>
     history.length > 1 ? navigate(-1) : navigate(isSignedIn ? '/more/settings' : '/welcome')
   return (
@@ -45,22 +45,22 @@ export function GuideFrame({ children, ...guide }: Guide & { children: ReactNode
             className="choice flex h-11 items-center gap-1.5 rounded-full px-3.5 text-[0.875rem] font-semibold"
           >
             <ArrowLeft size={18} className="rtl:-scale-x-100" />
-            {say(`${textGroup}.back`)}
+            {getText(`${textGroup}.back`)}
           </button>
           <span className="grid size-10 place-items-center rounded-xl bg-ink text-white">
             <Icon size={20} />
           </span>
-          <span className="me-auto font-bold">{say(`${textGroup}.title`)}</span>
+          <span className="me-auto font-bold">{getText(`${textGroup}.title`)}</span>
           <LanguageSwitch labels={guideLanguageLabels} />
         </div>
       </header>
       <main className="mx-auto max-w-3xl space-y-4 px-4 pt-8 pb-16">
         <h1 className="text-[2.25rem] font-extrabold ltr:leading-none ltr:tracking-tight">
-          {say(`${textGroup}.title`)}
+          {getText(`${textGroup}.title`)}
         </h1>
-        <p className="mb-8 text-[1.0625rem] text-muted">{say(`${textGroup}.sub`)}</p>
+        <p className="mb-8 text-[1.0625rem] text-muted">{getText(`${textGroup}.sub`)}</p>
         <GuideContext value={guide}>{children}</GuideContext>
-        <p className={`rounded-card bg-gold-tint p-5 ${smallTextClass}`}>{say(`${textGroup}.note`)}</p>
+        <p className={`rounded-card bg-gold-tint p-5 ${smallTextClass}`}>{getText(`${textGroup}.note`)}</p>
       </main>
     </div>
   )
@@ -68,14 +68,14 @@ export function GuideFrame({ children, ...guide }: Guide & { children: ReactNode
 
 export function GuideSection({ no, children }: { no: number; children: ReactNode }) {
   const { textGroup, testidPrefix } = use(GuideContext)
-  const say = useTextByKey()
+  const getText = useTextByKey()
   return (
     <section
       id={`s${no}`}
       data-testid={`${testidPrefix}-s${no}`}
       className="card scroll-mt-32 space-y-4 p-5 wide:p-7"
     >
-      <h2 className="text-[1.25rem] font-bold">{`${no}. ${say(`${textGroup}.s${no}.t`)}`}</h2>
+      <h2 className="text-[1.25rem] font-bold">{`${no}. ${getText(`${textGroup}.s${no}.t`)}`}</h2>
       {children}
     </section>
   )
@@ -84,14 +84,14 @@ export function GuideSection({ no, children }: { no: number; children: ReactNode
 /** The first two sections of every guide: a short answer, and an explanation with an example. */
 export function GuideOpening({ pointCount }: { pointCount: number }) {
   const { textGroup } = use(GuideContext)
-  const say = useTextByKey()
+  const getText = useTextByKey()
   return (
     <>
       <GuideSection no={1}>
         <GuideTickList group={`${textGroup}.s1.p`} count={pointCount} />
       </GuideSection>
       <GuideSection no={2}>
-        <p>{say(`${textGroup}.s2.p`)}</p>
+        <p>{getText(`${textGroup}.s2.p`)}</p>
         <GuideExample text={`${textGroup}.s2.ex`} />
       </GuideSection>
     </>
@@ -105,13 +105,13 @@ interface NumberedTexts {
 }
 
 export function GuideTickList({ group, count }: NumberedTexts) {
-  const say = useTextByKey()
+  const getText = useTextByKey()
   return (
     <ul className="space-y-2.5">
       {countList(count).map((no) => (
         <li key={no} className="flex gap-3">
           <Check size={20} strokeWidth={2.6} className="h-lh shrink-0 text-emerald-deep" />
-          {say(`${group}.${no}`)}
+          {getText(`${group}.${no}`)}
         </li>
       ))}
     </ul>
@@ -136,13 +136,13 @@ export const NumberCircle = ({ no, large = false }: { no: number; large?: boolea
 )
 
 export function GuideSteps({ group, count }: NumberedTexts) {
-  const say = useTextByKey()
+  const getText = useTextByKey()
   return (
     <ol className="space-y-3">
       {countList(count).map((no) => (
         <li key={no} className="flex gap-3">
           <NumberCircle no={no} />
-          {say(`${group}.${no}`)}
+          {getText(`${group}.${no}`)}
         </li>
       ))}
     </ol>
@@ -150,13 +150,13 @@ export function GuideSteps({ group, count }: NumberedTexts) {
 }
 
 export function GuideRows({ group, count }: NumberedTexts) {
-  const say = useTextByKey()
+  const getText = useTextByKey()
   return (
     <dl className="divide-y divide-line rounded-xl border border-line">
       {countList(count).map((no) => (
         <div key={no} className="p-4">
-          <dt className="font-bold">{say(`${group}.${no}.1`)}</dt>
-          <dd className={`text-muted ${smallTextClass}`}>{say(`${group}.${no}.2`)}</dd>
+          <dt className="font-bold">{getText(`${group}.${no}.1`)}</dt>
+          <dd className={`text-muted ${smallTextClass}`}>{getText(`${group}.${no}.2`)}</dd>
         </div>
       ))}
     </dl>
@@ -166,7 +166,7 @@ export function GuideRows({ group, count }: NumberedTexts) {
 /** A link to the settings. Only the owner sees it, because nobody else can open them. */
 export function SettingsLink() {
   const { textGroup, testidPrefix, icon: Icon } = use(GuideContext)
-  const say = useTextByKey()
+  const getText = useTextByKey()
   const isOwner = useSession(({ me }) => me?.user.role === 'owner')
   if (!useIsSignedIn() || !isOwner) return null
   return (
@@ -176,7 +176,7 @@ export function SettingsLink() {
       className="no-print inline-flex min-h-12 items-center gap-2 rounded-full bg-ink px-5 font-bold text-white hover:shade"
     >
       <Icon size={18} />
-      {say(`${textGroup}.toSettings`)}
+      {getText(`${textGroup}.toSettings`)}
     </Link>
   )
 }

@@ -24,14 +24,14 @@ const printerConnections = [
 
 /** Explains which printer and which paper to buy, and how to connect the printer. */
 export function PrinterGuidePage() {
-  const say = useTextByKey()
+  const getText = useTextByKey()
   return (
     <GuideFrame id="printer-guide" textGroup="pguide" testidPrefix="pg" icon={Printer}>
       <GuideOpening pointCount={4} />
       <GuideSection no={3}>
-        <p>{say('pguide.s3.p')}</p>
+        <p>{getText('pguide.s3.p')}</p>
         <StickerTable />
-        <p className={`text-muted ${smallTextClass}`}>{say('pguide.s3.n')}</p>
+        <p className={`text-muted ${smallTextClass}`}>{getText('pguide.s3.n')}</p>
       </GuideSection>
       <GuideSection no={4}>
         <ul className="grid grid-cols-1 gap-3 min-[720px]:grid-cols-3">
@@ -41,9 +41,9 @@ export function PrinterGuidePage() {
                 <span className="grid size-10 place-items-center rounded-xl bg-emerald-tint text-emerald-deep">
                   <Icon size={20} />
                 </span>
-                {say(`pguide.s4.${kind}.t`)}
+                {getText(`pguide.s4.${kind}.t`)}
               </h3>
-              <p className={`grow ${smallTextClass}`}>{say(`pguide.s4.${kind}.p`)}</p>
+              <p className={`grow ${smallTextClass}`}>{getText(`pguide.s4.${kind}.p`)}</p>
               <GuideExample text={`pguide.s4.${kind}.ex`} />
             </li>
           ))}
@@ -67,7 +67,7 @@ export function PrinterGuidePage() {
 }
 
 function StickerTable() {
-  const say = useTextByKey()
+  const getText = useTextByKey()
   return (
     // biome-ignore lint/a11y/noNoninteractiveTabindex: the arrow keys scroll it
     <div tabIndex={0} className="overflow-x-auto rounded-xl border border-line">
@@ -76,7 +76,7 @@ function StickerTable() {
           <tr>
             {countList(3).map((cell) => (
               <th key={cell} className="text-start font-semibold">
-                {say(`pguide.s3.h.${cell}`)}
+                {getText(`pguide.s3.h.${cell}`)}
               </th>
             ))}
           </tr>
@@ -86,11 +86,11 @@ function StickerTable() {
             <tr key={row} className={`border-t border-line ${row === 1 ? 'bg-emerald-tint font-bold' : ''}`}>
               <td>
                 <span dir="ltr" className="number whitespace-nowrap">
-                  {say(`pguide.s3.r.${row}.1`)}
+                  {getText(`pguide.s3.r.${row}.1`)}
                 </span>
               </td>
-              <td>{say(`pguide.s3.r.${row}.2`)}</td>
-              <td>{say(`pguide.s3.r.${row}.3`)}</td>
+              <td>{getText(`pguide.s3.r.${row}.2`)}</td>
+              <td>{getText(`pguide.s3.r.${row}.3`)}</td>
             </tr>
           ))}
         </tbody>

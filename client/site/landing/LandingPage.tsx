@@ -15,7 +15,7 @@ import { Screenshots, TaxBills, Video } from './showcase.tsx'
 export function LandingPage() {
   const { pathname } = useLocation()
   const topic = landingTopics.find((topic) => topicPaths[topic] === pathname)
-  const say = useTextByKey()
+  const getText = useTextByKey()
   const fontClass = useReadingFontClass()
   const [zoomedPath, openZoom] = useState<string | null>(null)
   const closeZoom = useCallback(() => openZoom(null), [])
@@ -24,8 +24,8 @@ export function LandingPage() {
 
   const keyPrefix = topic ? `landing.topic.${topic}` : 'landing'
   usePageHead(
-    say(`${keyPrefix}.metaTitle`),
-    say(`${keyPrefix}.metaDescription`),
+    getText(`${keyPrefix}.metaTitle`),
+    getText(`${keyPrefix}.metaDescription`),
     siteBase + (topic ? topicPaths[topic] : '/welcome'),
   )
   // biome-ignore lint/correctness/useExhaustiveDependencies: each topic is read from its top

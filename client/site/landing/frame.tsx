@@ -26,7 +26,7 @@ const Logo = () => (
 )
 
 export function Header() {
-  const say = useTextByKey()
+  const getText = useTextByKey()
   return (
     <header className="sticky top-0 z-30 border-b border-line bg-surface">
       <div className={`${containerClass} flex min-h-15 flex-wrap items-center gap-x-3 max-[380px]:px-2`}>
@@ -37,7 +37,7 @@ export function Header() {
           to="/login"
           className="hidden h-11 items-center rounded-full bg-emerald px-6 text-[0.9375rem] font-bold text-white hover:shade min-[640px]:flex"
         >
-          {say('auth.login')}
+          {getText('auth.login')}
         </Link>
       </div>
     </header>
@@ -46,9 +46,9 @@ export function Header() {
 
 /** `keyPrefix`: how the keys of this page's texts begin, such as `landing`. */
 export function Hero({ keyPrefix }: { keyPrefix: string }) {
-  const say = useTextByKey()
+  const getText = useTextByKey()
   const language = useShotLanguage()
-  const chatUrl = useProviderContact().chatLink(say('landing.waHello'))
+  const chatUrl = useProviderContact().chatLink(getText('landing.waHello'))
   return (
     <section className={`${greenSectionClass} text-white`}>
       <Lattice />
@@ -57,12 +57,12 @@ export function Hero({ keyPrefix }: { keyPrefix: string }) {
       >
         <div className="wide:self-center wide:pb-16">
           <p className="inline-block rounded-2xl bg-black/25 px-3.5 py-1.5 text-[0.8125rem] font-semibold text-[#f0c869]">
-            {say('landing.badge')}
+            {getText('landing.badge')}
           </p>
           <h1 className="mt-5 font-extrabold text-balance ltr:text-[2.5rem] ltr:leading-[1.05] ltr:tracking-[-0.03em] rtl:text-[2rem] rtl:leading-[2] wide:ltr:text-[4.25rem] wide:rtl:text-[3.25rem]">
-            {say(`${keyPrefix}.h1`)}
+            {getText(`${keyPrefix}.h1`)}
           </h1>
-          <p className="mt-5 max-w-2xl wide:text-[1.125rem]">{say(`${keyPrefix}.sub`)}</p>
+          <p className="mt-5 max-w-2xl wide:text-[1.125rem]">{getText(`${keyPrefix}.sub`)}</p>
           <div className="mt-7 flex flex-wrap gap-2.5 max-[640px]:*:grow max-[640px]:*:px-4">
             <CallToAction className={buttonClasses.gold} testid="hero-cta" />
             {chatUrl && (
@@ -76,13 +76,13 @@ export function Hero({ keyPrefix }: { keyPrefix: string }) {
             to="/login"
             className="mt-2 flex min-h-11 items-center justify-center font-semibold underline-offset-4 outline-white! hover:underline min-[640px]:hidden"
           >
-            {say('landing.haveShop')}
+            {getText('landing.haveShop')}
           </Link>
           <ul className="mt-5 grid w-fit gap-x-8 gap-y-1.5 text-[0.9375rem] font-medium min-[640px]:mt-8 min-[640px]:grid-cols-2">
             {countList(4).map((no) => (
               <li key={no}>
                 <span className="text-[#f0c869]">✓ </span>
-                {say(`landing.point${no}`)}
+                {getText(`landing.point${no}`)}
               </li>
             ))}
           </ul>
@@ -96,11 +96,11 @@ export function Hero({ keyPrefix }: { keyPrefix: string }) {
 }
 
 export function ContactButtons() {
-  const say = useTextByKey()
-  const chatUrl = useProviderContact().chatLink(say('landing.waHello'))
+  const getText = useTextByKey()
+  const chatUrl = useProviderContact().chatLink(getText('landing.waHello'))
   const roundButtonClass =
     'grid size-13 place-items-center rounded-full shadow-lg ring-2 ring-white/80 transition hover:scale-105'
-  const labelProps = (key: string) => ({ 'aria-label': say(key), title: say(key) })
+  const labelProps = (key: string) => ({ 'aria-label': getText(key), title: getText(key) })
   return (
     <aside
       data-testid="landing-contact"
@@ -130,7 +130,7 @@ export function ContactButtons() {
 }
 
 export function Footer() {
-  const say = useTextByKey()
+  const getText = useTextByKey()
   const { company, person, phone, tel, site } = providerContact
   const linkClass =
     'inline-block py-1.5 font-semibold text-white underline-offset-4 outline-white! hover:underline'
@@ -170,8 +170,8 @@ export function Footer() {
           </p>
         )}
         {otherSites.length > 0 && (
-          <nav aria-label={say('landing.sites')} data-testid="landing-sites" className={listClass}>
-            {say('landing.sites')}:
+          <nav aria-label={getText('landing.sites')} data-testid="landing-sites" className={listClass}>
+            {getText('landing.sites')}:
             {otherSites.map(({ key, url, label }) => (
               <a
                 key={key}
@@ -181,19 +181,19 @@ export function Footer() {
                 dir="ltr"
                 className={`${linkClass} font-sans`}
               >
-                {say(`landing.site.${key}`)} · {label}
+                {getText(`landing.site.${key}`)} · {label}
               </a>
             ))}
           </nav>
         )}
-        <nav aria-label={say('landing.topicAlso')} data-testid="landing-topics" className={listClass}>
+        <nav aria-label={getText('landing.topicAlso')} data-testid="landing-topics" className={listClass}>
           {pages.map(([key, path]) => (
             <Link key={key} to={path} className={linkClass}>
-              {say(`landing.for.${key}.t`)}
+              {getText(`landing.for.${key}.t`)}
             </Link>
           ))}
         </nav>
-        <p className="mt-6 border-t border-white/10 pt-6">{say('landing.footer')}</p>
+        <p className="mt-6 border-t border-white/10 pt-6">{getText('landing.footer')}</p>
       </div>
     </footer>
   )

@@ -39,7 +39,7 @@ import { useProviderContact } from './provider.ts'
 /* The sections that explain what the software does. */
 
 export function TopicBlock({ topic }: { topic: LandingTopic }) {
-  const say = useTextByKey()
+  const getText = useTextByKey()
   const keyPrefix = `landing.topic.${topic}`
   return (
     <FullWidthSection testid="landing-topic">
@@ -51,14 +51,14 @@ export function TopicBlock({ topic }: { topic: LandingTopic }) {
           <div className="flex flex-wrap gap-3 max-[640px]:*:grow">
             <CallToAction />
             <Link to="/welcome" data-testid="topic-all" className={buttonClasses.plain}>
-              {say('landing.topicAll')}
+              {getText('landing.topicAll')}
             </Link>
           </div>
         </div>
         <ul className="grid grid-cols-1 gap-3">
           {countList(4).map((no) => (
             <TickedItem key={no} className="card p-5">
-              {say(`${keyPrefix}.p${no}`)}
+              {getText(`${keyPrefix}.p${no}`)}
             </TickedItem>
           ))}
         </ul>
@@ -68,14 +68,14 @@ export function TopicBlock({ topic }: { topic: LandingTopic }) {
 }
 
 export function Differences() {
-  const say = useTextByKey()
+  const getText = useTextByKey()
   const otherLanguage = useShotLanguage() === 'ur' ? 'en' : 'ur'
   const { hasAndroidApp } = useProviderContact()
   return (
     <FullWidthSection id="unique" testid="landing-unique" background="bg-[#0e1613] text-white">
       <div className={containerClass}>
         <SectionHeading
-          badge={say('landing.uniqueBadge')}
+          badge={getText('landing.uniqueBadge')}
           title="landing.uniqueTitle"
           sub="landing.uniqueSub"
           dark
@@ -87,24 +87,24 @@ export function Differences() {
               <div className="p-5">
                 <p className="flex items-center gap-3 text-[1.125rem] font-bold">
                   <IconTile icon={icon} tone="bg-white/10 text-[#f0c869]" />
-                  {say(
+                  {getText(
                     key === 'android' && !hasAndroidApp
                       ? 'landing.unique.android.inBrowser'
                       : `landing.unique.${key}.t`,
                   )}
                 </p>
-                <p className="mt-3 text-[0.9375rem] text-[#c3cec7]">{say(`landing.unique.${key}.d`)}</p>
+                <p className="mt-3 text-[0.9375rem] text-[#c3cec7]">{getText(`landing.unique.${key}.d`)}</p>
                 <ul className="mt-4 space-y-1.5">
                   {countList(2).map((no) => (
                     <TickedItem key={no} tickClass="text-[#f0c869]">
-                      {say(`landing.unique.${key}.p${no}`)}
+                      {getText(`landing.unique.${key}.p${no}`)}
                     </TickedItem>
                   ))}
                 </ul>
                 {key === 'android' && hasAndroidApp && (
                   <a href="/app.apk" className={`${buttonClasses.gold} mt-5 w-full`}>
                     <Download size={20} />
-                    {say('landing.unique.android.cta')}
+                    {getText('landing.unique.android.cta')}
                   </a>
                 )}
               </div>
@@ -117,7 +117,7 @@ export function Differences() {
 }
 
 export function Audiences({ topic }: { topic?: LandingTopic }) {
-  const say = useTextByKey()
+  const getText = useTextByKey()
   return (
     <FullWidthSection testid="landing-for" background={paperSectionClass}>
       <div className={containerClass}>
@@ -129,15 +129,15 @@ export function Audiences({ topic }: { topic?: LandingTopic }) {
               <li key={key} className="flex gap-4">
                 <IconTile icon={icon} tone={tints.gold} />
                 <div>
-                  <p className="text-[1.125rem] font-bold">{say(`landing.for.${key}.t`)}</p>
-                  <p className={`mt-1 ${smallPrintClass}`}>{say(`landing.for.${key}.d`)}</p>
+                  <p className="text-[1.125rem] font-bold">{getText(`landing.for.${key}.t`)}</p>
+                  <p className={`mt-1 ${smallPrintClass}`}>{getText(`landing.for.${key}.d`)}</p>
                   {topic && (
                     <Link
                       to={topicPaths[topic]}
                       data-testid={`for-${topic}`}
                       className="inline-block py-2 font-bold text-emerald-deep underline-offset-4 hover:underline"
                     >
-                      {say('landing.forMore')} <span className="inline-block rtl:-scale-x-100">→</span>
+                      {getText('landing.forMore')} <span className="inline-block rtl:-scale-x-100">→</span>
                     </Link>
                   )}
                 </div>
@@ -152,49 +152,53 @@ export function Audiences({ topic }: { topic?: LandingTopic }) {
 interface CardsProps {
   features: Feature[]
   /** Returns the text keys for the title and text of a card. */
-  textKeys: (key: string) => [title: string, text: string]
+  toTextKeys: (key: string) => [title: string, text: string]
   tone: string
   gridClass?: string
 }
 
-function FeatureCards({ features, textKeys, tone, gridClass = cardGridClass }: CardsProps) {
-  const say = useTextByKey()
+function FeatureCards({ features, toTextKeys, tone, gridClass = cardGridClass }: CardsProps) {
+  const getText = useTextByKey()
   return (
     <ul className={gridClass}>
       {features.map(({ key, ...card }) => {
-        const [title, text] = textKeys(key)
-        return <FeatureCard key={key} {...card} title={say(title)} text={say(text)} tone={tone} />
+        const [title, text] = toTextKeys(key)
+        return <FeatureCard key={key} {...card} title={getText(title)} text={getText(text)} tone={tone} />
       })}
     </ul>
   )
 }
 
 const createTextKeyFunction =
-  (group: string): CardsProps['textKeys'] =>
+  (group: string): CardsProps['toTextKeys'] =>
   (key) => [`landing.${group}.${key}.t`, `landing.${group}.${key}.d`]
 
 export function NewFeatures() {
-  const say = useTextByKey()
+  const getText = useTextByKey()
   const earlierFeatures = newFeatures.slice(newFeaturesShown)
   return (
     <FullWidthSection id="new">
       <div className={containerClass}>
-        <SectionHeading badge={say('landing.newBadge')} title="landing.newTitle" sub="landing.newSub">
+        <SectionHeading badge={getText('landing.newBadge')} title="landing.newTitle" sub="landing.newSub">
           <ZoomHint />
         </SectionHeading>
         <FeatureCards
           features={newFeatures.slice(0, newFeaturesShown)}
-          textKeys={createTextKeyFunction('new')}
+          toTextKeys={createTextKeyFunction('new')}
           tone="bg-emerald text-white"
         />
         <details className="group mt-8">
           <summary
             className={`${summaryClass} mx-auto min-h-13 w-fit rounded-full border border-edge bg-surface px-6 font-bold group-open:mb-8 hover:shade`}
           >
-            {fillIn(say('landing.earlier'), { n: earlierFeatures.length })}
+            {fillIn(getText('landing.earlier'), { n: earlierFeatures.length })}
             <Chevron />
           </summary>
-          <FeatureCards features={earlierFeatures} textKeys={createTextKeyFunction('new')} tone={tints.ok} />
+          <FeatureCards
+            features={earlierFeatures}
+            toTextKeys={createTextKeyFunction('new')}
+            tone={tints.ok}
+          />
         </details>
       </div>
     </FullWidthSection>
@@ -219,10 +223,10 @@ export function ModuleGuide() {
 }
 
 export function Modules() {
-  const say = useTextByKey()
+  const getText = useTextByKey()
   const renderGroupTitle = (key: string) => (
     <p className="mt-10 mb-4 flex items-center gap-4 text-[1.125rem] font-bold after:h-px after:flex-1 after:bg-line">
-      {say(key)}
+      {getText(key)}
     </p>
   )
   return (
@@ -230,17 +234,17 @@ export function Modules() {
       <div className={containerClass}>
         <SectionHeading title="landing.modulesTitle" sub="landing.modulesSub" />
         {renderGroupTitle('landing.basicsTitle')}
-        <FeatureCards features={basicFeatures} textKeys={createTextKeyFunction('basics')} tone={tints.ok} />
+        <FeatureCards features={basicFeatures} toTextKeys={createTextKeyFunction('basics')} tone={tints.ok} />
         {renderGroupTitle('landing.optionalTitle')}
         <FeatureCards
           features={moduleCards}
-          textKeys={(name) => [`modules.${name}`, `landing.optional.${name}`]}
+          toTextKeys={(name) => [`modules.${name}`, `landing.optional.${name}`]}
           tone={tints.khata}
         />
         {renderGroupTitle('landing.extrasTitle')}
         <FeatureCards
           features={extraFeatures}
-          textKeys={createTextKeyFunction('extras')}
+          toTextKeys={createTextKeyFunction('extras')}
           tone={tints.gold}
           gridClass="grid grid-cols-1 gap-3 min-[640px]:grid-cols-2 wide:gap-4"
         />
@@ -250,21 +254,21 @@ export function Modules() {
 }
 
 export function Questions() {
-  const say = useTextByKey()
+  const getText = useTextByKey()
   return (
     <FullWidthSection id="faq" testid="landing-faq">
       <div
         className={`${containerClass} grid grid-cols-1 items-start gap-6 wide:grid-cols-[1fr_2fr] wide:gap-16`}
       >
-        <h2 className={`${headingClass} wide:sticky wide:top-24`}>{say('landing.faqTitle')}</h2>
+        <h2 className={`${headingClass} wide:sticky wide:top-24`}>{getText('landing.faqTitle')}</h2>
         <div className="card divide-y divide-line">
           {faqTopics.map((key) => (
             <details key={key} className="group">
               <summary className={`${summaryClass} justify-between px-5 py-4 font-semibold hover:shade`}>
-                {say(`landing.faq.${key}.q`)}
+                {getText(`landing.faq.${key}.q`)}
                 <Chevron />
               </summary>
-              <p className="px-5 pt-1 pb-5 text-muted">{say(`landing.faq.${key}.a`)}</p>
+              <p className="px-5 pt-1 pb-5 text-muted">{getText(`landing.faq.${key}.a`)}</p>
             </details>
           ))}
         </div>

@@ -51,7 +51,7 @@ interface HeadingProps {
 }
 
 export function SectionHeading({ badge, title, sub, dark = false, children }: HeadingProps) {
-  const say = useTextByKey()
+  const getText = useTextByKey()
   return (
     <div className="mb-8 max-w-3xl wide:mb-12">
       {badge && (
@@ -61,8 +61,10 @@ export function SectionHeading({ badge, title, sub, dark = false, children }: He
           {badge}
         </p>
       )}
-      <h2 className={headingClass}>{say(title)}</h2>
-      {sub && <p className={`mt-3 text-[1.0625rem] ${dark ? 'text-[#c3cec7]' : 'text-muted'}`}>{say(sub)}</p>}
+      <h2 className={headingClass}>{getText(title)}</h2>
+      {sub && (
+        <p className={`mt-3 text-[1.0625rem] ${dark ? 'text-[#c3cec7]' : 'text-muted'}`}>{getText(sub)}</p>
+      )}
       {children}
     </div>
   )
@@ -163,9 +165,9 @@ export function FeatureCard({ icon, title, text, tone, shot }: CardProps) {
 
 /** Describes one part of the software: once in the words of a shop, and once for technical readers. */
 export function GuideCard({ name, icon, shot }: Omit<Feature, 'key'> & { name: string }) {
-  const say = useTextByKey()
+  const getText = useTextByKey()
   // `t` is the title, `s` the summary, `e` the text for shops, and `x1` to `x3` are the points for technical readers.
-  const text = (field: string) => say(`landing.guide.${name}.${field}`)
+  const text = (field: string) => getText(`landing.guide.${name}.${field}`)
   const points = countList(3)
     .map((no) => text(`x${no}`))
     .filter((point) => point && !point.startsWith('landing.'))
@@ -187,14 +189,14 @@ export function GuideCard({ name, icon, shot }: Omit<Feature, 'key'> & { name: s
           <div className="rounded-xl bg-gold-tint p-4">
             <p className={`${boxHeadClass} text-gold`}>
               <icons.shop size={16} />
-              {say('landing.guideShop')}
+              {getText('landing.guideShop')}
             </p>
             <p className="text-[0.9375rem]">{text('e')}</p>
           </div>
           <div className="rounded-xl bg-ground p-4">
             <p className={`${boxHeadClass} text-emerald-deep`}>
               <Cog size={16} />
-              {say('landing.guideTech')}
+              {getText('landing.guideTech')}
             </p>
             <ul className="space-y-2">
               {points.map((point) => (

@@ -29,11 +29,11 @@ import { shotPath } from './shots.ts'
 const captionClass = 'mt-3 text-center text-[0.875rem] font-semibold'
 
 export function TaxBills() {
-  const say = useTextByKey()
+  const getText = useTextByKey()
   const badge = (
     <>
       <icons.taxBill size={16} />
-      <span dir="ltr">{say('landing.fbr.badge')}</span>
+      <span dir="ltr">{getText('landing.fbr.badge')}</span>
     </>
   )
   return (
@@ -42,14 +42,14 @@ export function TaxBills() {
         <div className="mb-10 grid grid-cols-1 wide:grid-cols-[3fr_2fr] wide:items-center wide:gap-16">
           <SectionHeading badge={badge} title="landing.fbr.title" sub="landing.fbr.sub">
             <p className="mt-6 rounded-xl border-s-4 border-gold bg-gold-tint p-4 text-[0.9375rem]">
-              {say('landing.fbr.note')}
+              {getText('landing.fbr.note')}
             </p>
           </SectionHeading>
           <div className="mx-auto grid w-full max-w-md grid-cols-2 gap-4">
             {(['bill', 'billcheck'] as const).map((shot) => (
               <figure key={shot}>
                 <ZoomableShot shot={shot} />
-                <figcaption className={captionClass}>{say(`landing.shots.${shot}`)}</figcaption>
+                <figcaption className={captionClass}>{getText(`landing.shots.${shot}`)}</figcaption>
               </figure>
             ))}
           </div>
@@ -57,7 +57,7 @@ export function TaxBills() {
         <ul className="grid grid-cols-1 gap-3 min-[640px]:grid-cols-2 wide:grid-cols-3">
           {fbrPoints.map((no) => (
             <TickedItem key={no} className="rounded-xl bg-ground p-4">
-              {say(`landing.fbr.p${no}`)}
+              {getText(`landing.fbr.p${no}`)}
             </TickedItem>
           ))}
         </ul>
@@ -67,7 +67,7 @@ export function TaxBills() {
 }
 
 export function Video() {
-  const say = useTextByKey()
+  const getText = useTextByKey()
   const language = useShotLanguage()
   return (
     <FullWidthSection id="video" testid="landing-video">
@@ -83,8 +83,8 @@ export function Video() {
                   {index + 1}
                 </span>
                 <div>
-                  <p className="font-bold">{say(`landing.vsteps.${key}.t`)}</p>
-                  <p className={smallPrintClass}>{say(`landing.vsteps.${key}.d`)}</p>
+                  <p className="font-bold">{getText(`landing.vsteps.${key}.t`)}</p>
+                  <p className={smallPrintClass}>{getText(`landing.vsteps.${key}.d`)}</p>
                 </div>
               </li>
             ))}
@@ -93,7 +93,7 @@ export function Video() {
             <CallToAction />
             <SectionLink to="guide" className={buttonClasses.plain}>
               <icons.book size={20} />
-              {say('landing.guideLink')}
+              {getText('landing.guideLink')}
             </SectionLink>
           </div>
         </div>
@@ -112,7 +112,7 @@ export function Video() {
           </div>
           <figcaption className={`${captionClass} flex items-center justify-center gap-2 text-muted`}>
             <VolumeOff size={16} />
-            {say('landing.videoHint')}
+            {getText('landing.videoHint')}
           </figcaption>
         </figure>
       </div>
@@ -121,7 +121,7 @@ export function Video() {
 }
 
 export function Screenshots() {
-  const say = useTextByKey()
+  const getText = useTextByKey()
   const language = useShotLanguage()
   return (
     <>
@@ -136,7 +136,7 @@ export function Screenshots() {
             <ZoomButton src={shotPath(shot, language)}>
               <PhoneFrame src={shotPath(shot, language)} small />
             </ZoomButton>
-            <figcaption className={captionClass}>{say(`landing.shots.${shot}`)}</figcaption>
+            <figcaption className={captionClass}>{getText(`landing.shots.${shot}`)}</figcaption>
           </figure>
         ))}
       </PictureStrip>
@@ -146,7 +146,7 @@ export function Screenshots() {
             <ZoomButton src={shotPath(shot, language, true)}>
               <BrowserFrame src={shotPath(shot, language, true)} />
             </ZoomButton>
-            <figcaption className={captionClass}>{say(`landing.shots.${shot}`)}</figcaption>
+            <figcaption className={captionClass}>{getText(`landing.shots.${shot}`)}</figcaption>
           </figure>
         ))}
       </PictureStrip>

@@ -36,7 +36,7 @@ export function CountResult({ result }: { result: StockCountResult }) {
     found_devices: foundUnits,
     missing: missingUnits,
     unexpected: unexpectedScans,
-    found_items: items,
+    found_items: countedItems,
     in_stock,
   } = result
   // A shop that sells only accessories sees no figures about phones.
@@ -90,7 +90,7 @@ export function CountResult({ result }: { result: StockCountResult }) {
       <CountList
         title="count.items"
         help="stock.countItems"
-        rows={items}
+        rows={countedItems}
         renderRow={(item) => (
           <CountRow
             title={item.name}
@@ -119,8 +119,8 @@ export function CountResult({ result }: { result: StockCountResult }) {
   )
 }
 
-const CountFigure = ({ n, ...figure }: { n: number; label: TextKey; tone: Tone; help: HelpTerm }) => (
-  <Figure value={formatWhole(n)} testid={figure.label} {...figure} />
+const CountFigure = ({ n, ...figureProps }: { n: number; label: TextKey; tone: Tone; help: HelpTerm }) => (
+  <Figure value={formatWhole(n)} testid={figureProps.label} {...figureProps} />
 )
 
 interface ListProps<Row> {

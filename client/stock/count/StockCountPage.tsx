@@ -27,8 +27,8 @@ import { CountResult } from './CountResult.tsx'
 
 /** Counts the stock by scanning it. Each shop has a count of its own. */
 export function StockCountPage() {
-  const shop = useSession(shopKey)
-  return <StockCount key={shop} storageKey={`veltora.stockCount.${shop}`} />
+  const activeShopId = useSession(shopKey)
+  return <StockCount key={activeShopId} storageKey={`veltora.stockCount.${activeShopId}`} />
 }
 
 /** An unfinished count as release 1.2.0 saved it on the device. */
@@ -51,7 +51,7 @@ function StockCount({ storageKey }: { storageKey: string }) {
   const [result, setResult] = useState<StockCountResult>()
   const [error, setError] = useState<unknown>()
   const [isChecking, setChecking] = useState(false)
-  const [isClearing, setClearing] = useState(false)
+  const [isClearDialogOpen, setClearDialogOpen] = useState(false)
 
   const addScannedCode = (code: string) => {
     if (!code) return
@@ -67,7 +67,7 @@ function StockCount({ storageKey }: { storageKey: string }) {
     setCodes([])
     setResult(undefined)
   }
-  const clearOrConfirm = () => (codes.length ? setClearing(true) : startNewCount())
+  const clearOrConfirm = () => (codes.length ? setClearDialogOpen(true) : startNewCount())
   const checkCount = async () => {
     setError(undefined)
     setChecking(true)
@@ -120,8 +120,8 @@ function StockCount({ storageKey }: { storageKey: string }) {
         </Column>
       </Columns>
       <ConfirmDelete
-        open={isClearing}
-        onClose={() => setClearing(false)}
+        open={isClearDialogOpen}
+        onClose={() => setClearDialogOpen(false)}
         title="count.clear"
         hint="count.clearHint"
         name={`${formatWhole(codes.length)} ${pick('count.scanned')}`}

@@ -26,9 +26,9 @@ export const ActionGrid = ({ actions }: { actions: DeviceAction[] }) =>
 
 /** Shows the price and the main action at the bottom of the screen. */
 export function MainActionBar({ unit, action: { label, run } }: { unit: Device; action: DeviceAction }) {
-  const soldFor = useUnitMoneyQuery(unit.id).data?.summary.sold_for
+  const salePrice = useUnitMoneyQuery(unit.id).data?.summary.sold_for
   const isSold = unit.status === 'sold'
-  const price = isSold ? soldFor : unit.asking_price
+  const price = isSold ? salePrice : unit.asking_price
   return (
     <BottomBar>
       {price != null && (
@@ -43,23 +43,23 @@ export function MainActionBar({ unit, action: { label, run } }: { unit: Device; 
 }
 
 export function MoreActions({ actions }: { actions: DeviceAction[] }) {
-  const [open, setOpen] = useState(false)
+  const [isOpen, setOpen] = useState(false)
   if (!actions.length) return null
   return (
     <div className="card overflow-hidden">
       <button
         type="button"
-        aria-expanded={open}
-        onClick={() => setOpen(!open)}
+        aria-expanded={isOpen}
+        onClick={() => setOpen(!isOpen)}
         className="flex min-h-14 w-full items-center gap-2 bg-surface px-4 -outline-offset-2 hover:shade"
       >
         <Text text="dview.more" bold /> <span className="number text-sm text-muted">{actions.length}</span>
         <ChevronDown
           size={20}
-          className={`ms-auto text-muted transition-transform ${open ? 'rotate-180' : ''}`}
+          className={`ms-auto text-muted transition-transform ${isOpen ? 'rotate-180' : ''}`}
         />
       </button>
-      {open && (
+      {isOpen && (
         <div className="grid gap-2 px-4 pt-1 pb-4 @lg:grid-cols-2">
           {actions.map((action) => (
             <ChipButton

@@ -21,10 +21,10 @@ import { LockCheckSheet } from './corrections/LockCheckSheet.tsx'
 import { PurchasePriceSheet } from './corrections/PurchasePriceSheet.tsx'
 
 export function DeviceActionSheet({
-  name,
+  sheetName,
   purchasePrice,
   ...sheetProps
-}: DeviceSheetProps & { name: DeviceSheetName; purchasePrice: number | null }) {
+}: DeviceSheetProps & { sheetName: DeviceSheetName; purchasePrice: number | null }) {
   const { unit, onClose } = sheetProps
   const sheets = {
     loan: <LoanSheet {...sheetProps} />,
@@ -42,7 +42,7 @@ export function DeviceActionSheet({
     writeOff: <WriteOffSheet {...sheetProps} />,
     turnedUp: <TurnedUpSheet {...sheetProps} />,
   }
-  return sheets[name]
+  return sheets[sheetName]
 }
 
 function NoteSheet({ unit, onClose }: DeviceSheetProps) {
@@ -120,11 +120,11 @@ function ReclassifyUnitSheet({ unit, onClose }: DeviceSheetProps) {
 function RemoveOldStock({ unit, onClose }: DeviceSheetProps) {
   const navigate = useNavigate()
   const removeUnit = useShopMutation('POST', () => `/api/v1/devices/${unit.id}/cancel-opening`)
-  const confirm = async (reason: string) => {
-    const isStillHere = createStillWaitingCheck()
+  const removeAndLeavePage = async (reason: string) => {
+    const isPageStillOpen = createStillWaitingCheck()
     await removeUnit.mutateAsync({ reason })
     // Leave the page, because the removed unit doesn't have one anymore.
-    if (isStillHere()) navigate('/stock', { replace: true })
+    if (isPageStillOpen()) navigate('/stock', { replace: true })
   }
   return (
     <ConfirmDelete
@@ -134,7 +134,7 @@ function RemoveOldStock({ unit, onClose }: DeviceSheetProps) {
       title="crud.removeOldStock"
       warn="oldStock"
       name={<span dir="ltr">{unit.imei1}</span>}
-      onConfirm={confirm}
+      onConfirm={removeAndLeavePage}
     />
   )
 }

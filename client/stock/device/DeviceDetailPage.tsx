@@ -45,7 +45,7 @@ function DevicePage({ unit }: { unit: Device }) {
   const navigate = useNavigate()
   const mayManage = useIsOwnerOrManager()
   const hasBranches = useVisibilityFilter()({ needs: 'branches' })
-  const history = useShopQuery(`/api/v1/devices/${unit.id}/history`)
+  const historyQuery = useShopQuery(`/api/v1/devices/${unit.id}/history`)
   const [searchParams] = useSearchParams()
   const [viewStyle, setViewStyle] = useState(readDeviceStyle)
   const [sheet, setSheet] = useState<DeviceSheetName | null>(searchParams.get('edit') === '1' ? 'edit' : null)
@@ -53,7 +53,7 @@ function DevicePage({ unit }: { unit: Device }) {
 
   const listActions = (navigateTo: (path: string) => void) =>
     listDeviceActions(unit, {
-      history: history.data ?? [],
+      history: historyQuery.data ?? [],
       mayManage,
       hasBranches,
       navigateTo,
@@ -67,14 +67,14 @@ function DevicePage({ unit }: { unit: Device }) {
   // Set if the user has tapped the delete button in the stock list. This page then starts to delete the unit.
   const wantsDelete = useRef(searchParams.get('delete') === '1')
   const [cannotDelete, setCannotDelete] = useState(false)
-  const loadedHistory = history.data ?? []
+  const loadedHistory = historyQuery.data ?? []
   const isOldStock =
     mayManage &&
     isOnShelf(unit.status) &&
     !findPurchaseEvent(loadedHistory) &&
     findOpeningStockEvent(loadedHistory)
   useEffect(() => {
-    if (!wantsDelete.current || !history.data || history.isFetching) return
+    if (!wantsDelete.current || !historyQuery.data || historyQuery.isFetching) return
     wantsDelete.current = false
     const deleteAction = listActions((path) => navigate(path, { replace: true })).find(isDeleteAction)
     if (deleteAction) deleteAction.run()
@@ -82,11 +82,13 @@ function DevicePage({ unit }: { unit: Device }) {
   })
 
   // Reload the previews whenever anything about the unit changes, such as its price or colour.
-  const version = JSON.stringify(unit)
+  const unitVersion = JSON.stringify(unit)
   const errorNotes = (
     <>
       <ErrorNote error={eventMutation.error} />
-      {!history.data && history.error && <LoadState error={history.error} retry={history.refetch} />}
+      {!historyQuery.data && historyQuery.error && (
+        <LoadState error={historyQuery.error} retry={historyQuery.refetch} />
+      )}
     </>
   )
   return (
@@ -102,7 +104,11 @@ function DevicePage({ unit }: { unit: Device }) {
             canSeeCost={mayManage}
             onPta={takesImei(unit) ? () => setSheet('pta') : undefined}
             besideTable={
-              <StickerPreview deviceId={unit.id} version={version} onOpenDialog={() => setSheet('sticker')} />
+              <StickerPreview
+                deviceId={unit.id}
+                version={unitVersion}
+                onOpenDialog={() => setSheet('sticker')}
+              />
             }
             belowActions={
               <>
@@ -121,7 +127,7 @@ function DevicePage({ unit }: { unit: Device }) {
           deviceId={unit.id}
           format={viewStyle}
           fileName={`${unit.brand_name}-${unit.model_name}-${unit.imei1.slice(-4)}`.replace(/\s+/g, '-')}
-          version={version}
+          version={unitVersion}
         >
           <ActionGrid actions={otherActions.filter(({ key }) => actionKeysBesidePrintout.includes(key))} />
           {errorNotes}
@@ -130,9 +136,9 @@ function DevicePage({ unit }: { unit: Device }) {
       {mainAction && <MainActionBar unit={unit} action={mainAction} />}
       {sheet && (
         <DeviceActionSheet
-          name={sheet}
+          sheetName={sheet}
           unit={unit}
-          purchasePrice={findPurchasePrice(history.data ?? [])}
+          purchasePrice={findPurchasePrice(historyQuery.data ?? [])}
           onClose={() => setSheet(null)}
         />
       )}

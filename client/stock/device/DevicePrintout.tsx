@@ -33,8 +33,8 @@ interface Props {
 const buildStorageKey = (format: Format) => `veltora.deviceSheet.${format}`
 
 function readDeviceSheetFields(format: Format): string[] | null {
-  const stored = readFromLocalStorage<unknown>(buildStorageKey(format))
-  return Array.isArray(stored) ? stored.filter((field) => typeof field === 'string') : null
+  const storedFields = readFromLocalStorage<unknown>(buildStorageKey(format))
+  return Array.isArray(storedFields) ? storedFields.filter((field) => typeof field === 'string') : null
 }
 
 /** Prints the details of a unit, for a customer or to put beside the phone. The user chooses the lines and sees a preview. */

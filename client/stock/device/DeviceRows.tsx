@@ -67,9 +67,10 @@ function findActionWithLabel(actions: DeviceAction[], key: DeviceAction['key'], 
 }
 
 const renderCode = (text: string | null) => text && <span className="number select-all">{text}</span>
-const renderColouredText = (text: string, colour: string) => text && <span className={colour}>{text}</span>
-const renderAmount = (rupees: number | null | undefined, colour = '') =>
-  rupees != null && <span className={`number ${colour}`}>{formatMoney(Math.round(rupees))}</span>
+const renderColouredText = (text: string, colourClass: string) =>
+  text && <span className={colourClass}>{text}</span>
+const renderAmount = (rupees: number | null | undefined, colourClass = '') =>
+  rupees != null && <span className={`number ${colourClass}`}>{formatMoney(Math.round(rupees))}</span>
 
 export function IdentityRows({ unit, actions }: Props) {
   const hasImei = takesImei(unit)
@@ -256,8 +257,8 @@ function NetworkRows({ unit, editAction, onPta }: EditableProps & { onPta: (() =
   )
 }
 
-const lockColours = { ok: 'text-emerald-deep', bad: 'text-payable', none: 'text-gold' }
-const idCheckColours = { not_required: '', clear: '', pending: 'text-gold', flagged: 'text-payable' }
+const lockColourClasses = { ok: 'text-emerald-deep', bad: 'text-payable', none: 'text-gold' }
+const idCheckColourClasses = { not_required: '', clear: '', pending: 'text-gold', flagged: 'text-payable' }
 
 /** The lock check, and the ID check of the person who sold the unit. */
 function CheckRows({ unit, actions }: Props) {
@@ -270,7 +271,7 @@ function CheckRows({ unit, actions }: Props) {
         <Row
           icon={Lock}
           label="devx.lock.title"
-          value={renderColouredText(pick(`devx.lock.${lockState}`), lockColours[lockState])}
+          value={renderColouredText(pick(`devx.lock.${lockState}`), lockColourClasses[lockState])}
           action={findAction(actions, 'lock')}
           help="device.lock"
         />
@@ -281,7 +282,7 @@ function CheckRows({ unit, actions }: Props) {
           label="dview.idCheck"
           value={renderColouredText(
             pick(`stock.verification.${unit.verification_status}`),
-            idCheckColours[unit.verification_status],
+            idCheckColourClasses[unit.verification_status],
           )}
           action={verifyAction}
           help="device.verification"

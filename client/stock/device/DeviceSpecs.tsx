@@ -10,23 +10,23 @@ export function DeviceSpecs({ unit }: { unit: Device }) {
   const { pick, cls } = useUiLanguage()
   const specs = specRows(unit.category, unit.specs, translator.lookup)
   const lockCheckIndex = (item: string) => (lockCheckItems[unit.category] as readonly string[]).indexOf(item)
-  const checks = Object.entries(unit.lock_checks ?? {}).sort(
+  const lockChecks = Object.entries(unit.lock_checks ?? {}).sort(
     ([a], [b]) => lockCheckIndex(a) - lockCheckIndex(b),
   )
-  if (!specs.length && !checks.length && !unit.patch_details && !unit.notes) return null
+  if (!specs.length && !lockChecks.length && !unit.patch_details && !unit.notes) return null
   return (
     <Section title="stock.device" help="stock.deviceInfo">
       <div className="card gap-x-10 px-4 py-2 *:break-inside-avoid wide:columns-2">
         {specs.map(({ label, value, help }) => (
           <KeyValueRow key={label} k={label} v={value} help={help} />
         ))}
-        {checks.length > 0 && (
+        {lockChecks.length > 0 && (
           <div className="space-y-1 py-2">
             <span className="flex items-center gap-1">
               <Text text="devx.lock.title" size="sm" tone="muted" />
               <HelpButton term="device.lock" size="sm" />
             </span>
-            {checks.map(([item, state]) => (
+            {lockChecks.map(([item, state]) => (
               <p
                 key={item}
                 className={`font-semibold ${cls('sm')} ${state === 'not_cleared' ? 'text-payable' : 'text-ink'}`}

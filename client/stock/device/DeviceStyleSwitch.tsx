@@ -4,13 +4,13 @@ import {
 } from '../../foundation/connection/localStorage.ts'
 import { SegmentedChoice } from '../../foundation/kit/index.ts'
 
-const styles = ['classic', 'thermal', 'a4'] as const
-export type DeviceStyle = (typeof styles)[number]
+const deviceStyles = ['classic', 'thermal', 'a4'] as const
+export type DeviceStyle = (typeof deviceStyles)[number]
 
 const storageKey = 'device.style'
 
 export const readDeviceStyle = (): DeviceStyle =>
-  styles.find((style) => style === readTextFromLocalStorage(storageKey)) ?? 'classic'
+  deviceStyles.find((style) => style === readTextFromLocalStorage(storageKey)) ?? 'classic'
 
 /** Switches between the details of a unit and its printed sheets. The choice applies to all units. */
 export const DeviceStyleSwitch = ({
@@ -24,7 +24,7 @@ export const DeviceStyleSwitch = ({
     <SegmentedChoice
       label="dl.title"
       help="dl.styles"
-      options={styles.map((style) => ({ value: style, text: `dl.styles.${style}` as const }))}
+      options={deviceStyles.map((style) => ({ value: style, text: `dl.styles.${style}` as const }))}
       value={value}
       onChange={(style) => {
         writeTextToLocalStorage(storageKey, style)

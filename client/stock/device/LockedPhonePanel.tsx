@@ -36,7 +36,7 @@ const lockedParts = [
  */
 export function LockedPhonePanel({ unit, canManage }: { unit: Device; canManage: boolean }) {
   const [sheet, setSheet] = useState<'parts' | 'opened' | null>(null)
-  const close = () => setSheet(null)
+  const closeSheet = () => setSheet(null)
   const isUsedForParts = unit.status === 'used_for_parts'
   const hasBeenWrittenOff = isWrittenOff(unit)
   const title = hasBeenWrittenOff
@@ -77,13 +77,13 @@ export function LockedPhonePanel({ unit, canManage }: { unit: Device; canManage:
           )}
         </Notice>
       )}
-      {sheet === 'parts' && <PartsSheet unit={unit} onClose={close} />}
-      {sheet === 'opened' && <LockRemovedSheet unit={unit} onClose={close} />}
+      {sheet === 'parts' && <TakeApartSheet unit={unit} onClose={closeSheet} />}
+      {sheet === 'opened' && <LockRemovedSheet unit={unit} onClose={closeSheet} />}
     </>
   )
 }
 
-function PartsSheet({ unit, onClose }: DeviceSheetProps) {
+function TakeApartSheet({ unit, onClose }: DeviceSheetProps) {
   const { pick } = useUiLanguage()
   const [parts, setParts] = useState<(typeof lockedParts)[number][]>([])
   const [note, setNote] = useState('')

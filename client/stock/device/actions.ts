@@ -63,7 +63,11 @@ function buildActionsByKey(
   { history, mayManage, hasBranches, navigateTo, openSheet, postEvent }: PageContext,
 ) {
   const { id, status, verification_status: idCheckStatus } = unit
-  const action = (label: TextKey, isAvailable: unknown, run: () => void) => ({ label, isAvailable, run })
+  const createAction = (label: TextKey, isAvailable: unknown, run: () => void) => ({
+    label,
+    isAvailable,
+    run,
+  })
   const opensPage = (path: string) => () => navigateTo(path)
   const opensSheet = (name: DeviceSheetName) => () => openSheet(name)
   const postsEvent = (type: StatusEvent) => () => postEvent(type)
@@ -74,40 +78,40 @@ function buildActionsByKey(
   const purchaseId = mayManage && findPurchaseEvent(history)?.document_id
   const unsoldPurchaseId = !wasSoldSincePurchase(history) && purchaseId
   const saleId = mayManage && status === 'sold' && findSaleEvent(history)?.document_id
-  const hasPrice = findPurchasePrice(history) !== null
+  const hasPurchasePrice = findPurchasePrice(history) !== null
 
   // `verify` stays available after the check, because the police may ask for its papers.
   // biome-ignore format: a table
   return {
-    sell: action('stock.sell', onShelf && idCheckStatus !== 'flagged', opensPage(`/sale/new?device=${id}`)),
-    verify: action('stock.verify', idCheckStatus !== 'not_required' || isUsed, opensPage(`/stock/${id}/verify`)),
-    return: action('counter.returnJob', status === 'sold', opensPage(`/return/new?device=${id}`)),
-    loan: action('stock.loanOut', inStock, opensSheet('loan')),
-    faulty: action('stock.markFaulty', inStock, opensSheet('faulty')),
-    faultEdit: action('faulty.edit', status === 'faulty', opensSheet('faulty')),
-    faultyCleared: action('stock.faultyCleared', status === 'faulty', postsEvent('faulty_cleared')),
-    repair: action('stock.sendRepair', onShelf, opensPage(`/repairs/new?device=${id}`)),
-    repairBack: action('stock.repairReturned', status === 'in_repair', postsEvent('repair_returned')),
-    approvalBack: action('stock.approvalReturned', status === 'with_customer_for_approval', postsEvent('approval_returned')),
-    sticker: action('label.button', true, opensSheet('sticker')),
-    price: action('stock.changePrice', true, opensSheet('price')),
-    note: action('stock.addNote', true, opensSheet('note')),
-    edit: action('crud.editDetails', true, opensSheet('edit')),
-    changeSeller: action('purchase.fix.partyButton', purchaseId, opensPage(`/purchases/${purchaseId}?change=1`)),
-    changePaid: action('purchase.paidFix.button', purchaseId, opensPage(`/purchases/${purchaseId}?paid=1`)),
-    returnSeller: action('pret.button', purchaseId && onShelf, opensPage(`/purchases/${purchaseId}?return=${id}`)),
-    fixCost: action('purchase.costFix.button', unsoldPurchaseId && hasPrice && isOwnedByShop(status), opensSheet('fixCost')),
-    changeBuyer: action('sale.fix.button', saleId, opensPage(`/sales/${saleId}?change=1`)),
-    balances: action('bal.short', mayManage, opensPage(`/balances?q=${encodeURIComponent(unit.imei1)}`)),
-    fixImei: action('stock.fixImei.button', mayManage && takesImei(unit), opensSheet('fixImei')),
-    lock: action('devx.lock.button', isUsed, opensSheet('lock')),
-    retype: action('devx.retype', mayManage && unit.category !== 'laptop', opensSheet('retype')),
-    transfer: action('transfer.sendBranch', onShelf && mayManage && hasBranches, opensPage(`/transfers/new?device=${id}`)),
-    removeOld: action('crud.removeOldStock', mayManage && onShelf && isUntouchedOpeningStock(history), opensSheet('removeOld')),
-    writeOff: action('stock.writeOff', mayManage && onShelf, opensSheet('writeOff')),
-    turnedUp: action('stock.turnedUp', mayManage && isWrittenOff(unit), opensSheet('turnedUp')),
-    deletePurchase: action('del.deletePurchase', unsoldPurchaseId && onShelf, opensPage(`/purchases/${purchaseId}?delete=1`)),
-    deleteSale: action('del.deleteSale', saleId, opensPage(`/sales/${saleId}?delete=1`)),
+    sell: createAction('stock.sell', onShelf && idCheckStatus !== 'flagged', opensPage(`/sale/new?device=${id}`)),
+    verify: createAction('stock.verify', idCheckStatus !== 'not_required' || isUsed, opensPage(`/stock/${id}/verify`)),
+    return: createAction('counter.returnJob', status === 'sold', opensPage(`/return/new?device=${id}`)),
+    loan: createAction('stock.loanOut', inStock, opensSheet('loan')),
+    faulty: createAction('stock.markFaulty', inStock, opensSheet('faulty')),
+    faultEdit: createAction('faulty.edit', status === 'faulty', opensSheet('faulty')),
+    faultyCleared: createAction('stock.faultyCleared', status === 'faulty', postsEvent('faulty_cleared')),
+    repair: createAction('stock.sendRepair', onShelf, opensPage(`/repairs/new?device=${id}`)),
+    repairBack: createAction('stock.repairReturned', status === 'in_repair', postsEvent('repair_returned')),
+    approvalBack: createAction('stock.approvalReturned', status === 'with_customer_for_approval', postsEvent('approval_returned')),
+    sticker: createAction('label.button', true, opensSheet('sticker')),
+    price: createAction('stock.changePrice', true, opensSheet('price')),
+    note: createAction('stock.addNote', true, opensSheet('note')),
+    edit: createAction('crud.editDetails', true, opensSheet('edit')),
+    changeSeller: createAction('purchase.fix.partyButton', purchaseId, opensPage(`/purchases/${purchaseId}?change=1`)),
+    changePaid: createAction('purchase.paidFix.button', purchaseId, opensPage(`/purchases/${purchaseId}?paid=1`)),
+    returnSeller: createAction('pret.button', purchaseId && onShelf, opensPage(`/purchases/${purchaseId}?return=${id}`)),
+    fixCost: createAction('purchase.costFix.button', unsoldPurchaseId && hasPurchasePrice && isOwnedByShop(status), opensSheet('fixCost')),
+    changeBuyer: createAction('sale.fix.button', saleId, opensPage(`/sales/${saleId}?change=1`)),
+    balances: createAction('bal.short', mayManage, opensPage(`/balances?q=${encodeURIComponent(unit.imei1)}`)),
+    fixImei: createAction('stock.fixImei.button', mayManage && takesImei(unit), opensSheet('fixImei')),
+    lock: createAction('devx.lock.button', isUsed, opensSheet('lock')),
+    retype: createAction('devx.retype', mayManage && unit.category !== 'laptop', opensSheet('retype')),
+    transfer: createAction('transfer.sendBranch', onShelf && mayManage && hasBranches, opensPage(`/transfers/new?device=${id}`)),
+    removeOld: createAction('crud.removeOldStock', mayManage && onShelf && isUntouchedOpeningStock(history), opensSheet('removeOld')),
+    writeOff: createAction('stock.writeOff', mayManage && onShelf, opensSheet('writeOff')),
+    turnedUp: createAction('stock.turnedUp', mayManage && isWrittenOff(unit), opensSheet('turnedUp')),
+    deletePurchase: createAction('del.deletePurchase', unsoldPurchaseId && onShelf, opensPage(`/purchases/${purchaseId}?delete=1`)),
+    deleteSale: createAction('del.deleteSale', saleId, opensPage(`/sales/${saleId}?delete=1`)),
   }
 }
 

@@ -36,15 +36,15 @@ const toOptions = (rows: CatalogueRow[] = []) => rows.map((row) => ({ value: row
 
 interface NameProps extends LineProps {
   /** The phone is bought locked. Show Apple first, because most locked phones are iPhones. */
-  locked?: boolean
+  isLockedPhone?: boolean
 }
 
-export function BrandAndModel({ line, changeLine, locked = false }: NameProps) {
-  const brands = useBrandsQuery(line.category)
+export function BrandAndModel({ line, changeLine, isLockedPhone = false }: NameProps) {
+  const brandsQuery = useBrandsQuery(line.category)
   const modelFieldRef = useRef<HTMLDivElement>(null)
   const [hasUserChosen, setHasUserChosen] = useState(false)
-  const sortPriority = ({ name }: CatalogueRow) => Number(locked && /apple/i.test(name))
-  const sortedBrands = [...(brands.data ?? [])].sort((a, b) => sortPriority(b) - sortPriority(a))
+  const rankAppleFirst = ({ name }: CatalogueRow) => Number(isLockedPhone && /apple/i.test(name))
+  const sortedBrands = [...(brandsQuery.data ?? [])].sort((a, b) => rankAppleFirst(b) - rankAppleFirst(a))
   function chooseBrand({ id, name }: CatalogueRow) {
     setHasUserChosen(true)
     changeLine({ brand_id: id, brand_name: name, model_id: '', model_name: '' })
@@ -67,7 +67,7 @@ export function BrandAndModel({ line, changeLine, locked = false }: NameProps) {
           onAdd={async (name) => chooseBrand(await catalogueEdits.add('brands', { name }))}
         />
       </ChoiceChips>
-      <CatalogueLoadState query={brands} />
+      <CatalogueLoadState query={brandsQuery} />
       {line.brand_id && (
         <div ref={modelFieldRef}>
           {' '}
@@ -78,9 +78,9 @@ export function BrandAndModel({ line, changeLine, locked = false }: NameProps) {
               setHasUserChosen(true)
               changeLine(changes)
             }}
-            locked={locked}
+            isLockedPhone={isLockedPhone}
             // Don't focus the search on a phone, because the keyboard would cover the models.
-            focus={hasUserChosen && hasMouse()}
+            takesFocus={hasUserChosen && hasMouse()}
           />
         </div>
       )}
@@ -88,7 +88,7 @@ export function BrandAndModel({ line, changeLine, locked = false }: NameProps) {
   )
 }
 
-function ModelField({ line, changeLine, locked, focus }: NameProps & { focus: boolean }) {
+function ModelField({ line, changeLine, isLockedPhone, takesFocus }: NameProps & { takesFocus: boolean }) {
   const { pick } = useUiLanguage()
   const [search, setSearch] = useState('')
   const { models, allModelsQuery } = useMatchingModels(line, search.trim())
@@ -102,7 +102,7 @@ function ModelField({ line, changeLine, locked, focus }: NameProps & { focus: bo
           type="button"
           aria-pressed
           // biome-ignore lint/a11y/noAutofocus: it takes the place of the search, which had the focus
-          autoFocus={focus}
+          autoFocus={takesFocus}
           onClick={() => changeLine({ model_id: '' })}
           className="choice flex min-h-14 w-full items-center justify-between gap-3 rounded-control px-4 text-lg font-semibold"
         >
@@ -117,9 +117,9 @@ function ModelField({ line, changeLine, locked, focus }: NameProps & { focus: bo
       <TextField
         label="stock.model"
         help="device.model"
-        placeholder={pick(locked ? 'locked.findModel' : 'common.search')}
+        placeholder={pick(isLockedPhone ? 'locked.findModel' : 'common.search')}
         autoComplete="off"
-        autoFocus={focus}
+        autoFocus={takesFocus}
         value={search}
         onChange={setSearch}
         onKeyDown={onEnter(() => {
@@ -181,17 +181,17 @@ function CatalogueLoadState({
 }
 
 export function StorageField({ line, changeLine }: LineProps) {
-  const storages = useStoragesQuery()
+  const storagesQuery = useStoragesQuery()
   return (
     <div className="min-w-0 space-y-2">
       <LabelledSelect
         label="stock.storage"
         help="device.storage"
-        options={toOptions(storages.data)}
+        options={toOptions(storagesQuery.data)}
         value={line.storage_id}
         onChange={(storage_id) => changeLine({ storage_id })}
       />
-      <CatalogueLoadState query={storages} />
+      <CatalogueLoadState query={storagesQuery} />
       <QuickAdd
         label="catalogue.newStorage"
         placeholder="catalogue.storagePh"
@@ -216,9 +216,11 @@ export const RamField = ({ line, changeLine }: LineProps) => (
 )
 
 export function ColourField({ line, changeLine }: LineProps) {
-  const colours = useColoursQuery()
+  const coloursQuery = useColoursQuery()
   async function addColour(name: string) {
-    const existingColour = colours.data?.find((colour) => colour.name.toLowerCase() === name.toLowerCase())
+    const existingColour = coloursQuery.data?.find(
+      (colour) => colour.name.toLowerCase() === name.toLowerCase(),
+    )
     changeLine({ colour_id: (existingColour ?? (await catalogueEdits.add('colours', { name }))).id })
   }
   return (
@@ -226,11 +228,11 @@ export function ColourField({ line, changeLine }: LineProps) {
       <LabelledSelect
         label="stock.colour"
         help="device.colour"
-        options={toOptions(colours.data)}
+        options={toOptions(coloursQuery.data)}
         value={line.colour_id}
         onChange={(colour_id) => changeLine({ colour_id })}
       />
-      <CatalogueLoadState query={colours} />
+      <CatalogueLoadState query={coloursQuery} />
       <QuickAdd label="catalogue.newColour" placeholder="catalogue.namePh" onAdd={addColour} />
     </div>
   )

@@ -16,9 +16,9 @@ import { PtaCheckButton, PtaCheckSheet } from '../units/PtaCheck.tsx'
 import type { LineProps } from './line.ts'
 import {
   areBatteryCyclesInvalid,
-  asksBatteryCycles,
+  findLockCheckError,
+  hasBatteryCyclesField,
   isBatteryHealthInvalid,
-  lockCheckError,
 } from './rules.ts'
 import { WordChips } from './Variants.tsx'
 
@@ -56,7 +56,7 @@ export function ConditionFields({ line, changeLine }: LineProps) {
           onChange={(battery_health) => changeLine({ battery_health })}
         />
       )}
-      {asksBatteryCycles(line) && (
+      {hasBatteryCyclesField(line) && (
         <NumberField
           label="devx.cycles"
           help="device.cycles"
@@ -73,7 +73,7 @@ export function ConditionFields({ line, changeLine }: LineProps) {
 
 /** The fields for the PTA status, the SIM lock, and how long a SIM works. Only for units with an IMEI. */
 export function NetworkFields({ line, changeLine }: LineProps) {
-  const [isChecking, setChecking] = useState(false)
+  const [isPtaCheckOpen, setPtaCheckOpen] = useState(false)
   const [blockedImei, setBlockedImei] = useState<string>()
   function applyPtaResult(result: PtaCheckResult) {
     setBlockedImei(result === 'blocked' ? line.imei1 : undefined)
@@ -84,7 +84,7 @@ export function NetworkFields({ line, changeLine }: LineProps) {
       <div className="space-y-2">
         <div className="flex items-end justify-between gap-2">
           <FieldLabel label="stock.ptaLabel" help="device.pta" />
-          {isImei(line.imei1) && <PtaCheckButton onClick={() => setChecking(true)} />}
+          {isImei(line.imei1) && <PtaCheckButton onClick={() => setPtaCheckOpen(true)} />}
         </div>
         {blockedImei === line.imei1 && (
           <Notice tone="payable" icon={<ShieldAlert />} title="ptachk.isBlocked" />
@@ -99,8 +99,8 @@ export function NetworkFields({ line, changeLine }: LineProps) {
         />
         <PtaCheckSheet
           imei={line.imei1}
-          open={isChecking}
-          onClose={() => setChecking(false)}
+          open={isPtaCheckOpen}
+          onClose={() => setPtaCheckOpen(false)}
           onResult={applyPtaResult}
         />
       </div>
@@ -168,7 +168,7 @@ interface LockCheckProps extends LineProps {
 }
 
 export function LockCheckBlock({ line, changeLine, isAlreadyOwned }: LockCheckProps) {
-  const lockError = lockCheckError(line)
+  const lockError = findLockCheckError(line)
   return (
     <FormBlock
       title="devx.lock.title"

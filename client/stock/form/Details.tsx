@@ -87,7 +87,7 @@ interface MoreProps {
 
 /** Hides fields that are rarely needed behind a button. */
 export function MoreDetails({ startsOpen = false, note, children }: MoreProps) {
-  const [open, setOpen] = useState(startsOpen)
+  const [isOpen, setOpen] = useState(startsOpen)
   return (
     <>
       <div className="space-y-1">
@@ -96,20 +96,20 @@ export function MoreDetails({ startsOpen = false, note, children }: MoreProps) {
           variant="ghost"
           size="md"
           full
-          aria-expanded={open}
-          icon={open ? <ChevronUp size={18} /> : <ChevronDown size={18} />}
-          text={open ? 'devx.less' : 'devx.more'}
+          aria-expanded={isOpen}
+          icon={isOpen ? <ChevronUp size={18} /> : <ChevronDown size={18} />}
+          text={isOpen ? 'devx.less' : 'devx.more'}
           onClick={({ currentTarget: button }) => {
             // Focus an invalid value instead of closing: a hidden field would be saved as empty.
-            if (open && focusInvalidField()) return
-            setOpen(!open)
+            if (isOpen && focusInvalidField()) return
+            setOpen(!isOpen)
             // The button is at the lower edge of the sheet. Scroll it up, so that the opened fields are visible.
-            if (!open) requestAnimationFrame(() => button.scrollIntoView?.({ block: 'center' }))
+            if (!isOpen) requestAnimationFrame(() => button.scrollIntoView?.({ block: 'center' }))
           }}
         />
         {note && <Text text={note} size="sm" tone="emerald-deep" align="center" />}
       </div>
-      {open && children}
+      {isOpen && children}
     </>
   )
 }
@@ -191,20 +191,20 @@ export function BoxItems({ line, changeLine }: LineProps) {
 export function SaveBar({
   invalidFields,
   isExistingLine,
-  write,
+  requestState,
 }: {
   invalidFields: TextKey[]
   isExistingLine: boolean
-  write?: MutationState
+  requestState?: MutationState
 }) {
   return (
     <BottomBar>
       <div className="w-full space-y-1.5">
         <MissingFieldsNote fields={invalidFields} />
-        <ErrorNote error={write?.error} />
+        <ErrorNote error={requestState?.error} />
         <Button
           full
-          loading={write?.isPending}
+          loading={requestState?.isPending}
           text={isExistingLine ? 'common.save' : 'common.add'}
           missing={invalidFields[0]}
         />
@@ -216,6 +216,8 @@ export function SaveBar({
 /** Names the fields that still prevent saving. They may be a screen away from the button. */
 export function MissingFieldsNote({ fields }: { fields: TextKey[] }) {
   const { ur, pick } = useUiLanguage()
-  const names = fields.map(pick).join(ur ? '، ' : ', ')
-  return names ? <Text text={{ en: `${pick('devx.stillWanted')}: ${names}` }} size="sm" tone="muted" /> : null
+  const fieldNames = fields.map(pick).join(ur ? '، ' : ', ')
+  return fieldNames ? (
+    <Text text={{ en: `${pick('devx.stillWanted')}: ${fieldNames}` }} size="sm" tone="muted" />
+  ) : null
 }

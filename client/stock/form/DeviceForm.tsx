@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { takesImei, tradedCategories } from '../../../contract/stock/values.ts'
+import { listTradedCategories, takesImei } from '../../../contract/stock/values.ts'
 import { useTradeLines } from '../../foundation/connection/session.ts'
 import { useClearDrafts, useDraftState } from '../../foundation/drafts.ts'
 import { digitsOnly } from '../../foundation/format/index.ts'
@@ -17,13 +17,13 @@ import {
   ShelfField,
   WarrantyField,
 } from './Details.tsx'
-import { BarcodeFields, CategoryFields, NumberFields } from './Identity.tsx'
+import { BarcodeFields, CategoryFields, ImeiAndSerialFields } from './Identity.tsx'
 import type { DeviceFormLine, LineProps } from './line.ts'
 import { useLineChecks } from './lineChecks.ts'
 import { ManyPieces, useManyPieces } from './ManyPieces.tsx'
-import { useModelLibrary } from './modelLibrary.ts'
+import { useFillFromModelLibrary } from './modelLibrary.ts'
 import { changesForNewCategory } from './rules.ts'
-import { useScannedCodes } from './scanned.ts'
+import { useFillScannedCodes } from './scanned.ts'
 import { VariantFields } from './Variants.tsx'
 
 interface Props {
@@ -43,7 +43,7 @@ interface Props {
   /** The shop already has the unit, so don't show warnings about buying it. */
   isAlreadyOwned?: boolean
   /** Only if the caller sends the unit to the server as soon as it gets it: the state of that request. */
-  write?: MutationState
+  requestState?: MutationState
 }
 
 /**
@@ -59,7 +59,7 @@ export function DeviceForm({
   draftKey,
   allowsManyPieces = false,
   isAlreadyOwned = false,
-  write,
+  requestState,
 }: Props) {
   const [line, setLine] = useDraftState(draftKey ? `${draftKey}.${initialLine.key}` : null, initialLine)
   const changeLine: LineProps['changeLine'] = (changes) => setLine((line) => ({ ...line, ...changes }))
@@ -67,7 +67,7 @@ export function DeviceForm({
   const lineProps = { line, changeLine }
   const [focusesImei] = useState(!initialLine.imei1)
 
-  const offeredCategories = tradedCategories(useTradeLines())
+  const offeredCategories = listTradedCategories(useTradeLines())
   // Choose a category that the shop sells, and remove the spaces from a pasted IMEI.
   if (!isStockEdit && offeredCategories[0] && !offeredCategories.includes(line.category))
     changeLine(changesForNewCategory(line, offeredCategories[0]))
@@ -75,14 +75,19 @@ export function DeviceForm({
 
   const offersManyPieces = allowsManyPieces && !isStockEdit && !isExistingLine
   const pieces = useManyPieces(lineProps, offersManyPieces, otherLines)
-  const isFilledFromLibrary = useModelLibrary(line, setLine, !isStockEdit)
-  const { lookup, isDuplicate, asksLockCheck, invalidFields } = useLineChecks(line, {
+  const isFilledFromLibrary = useFillFromModelLibrary(line, setLine, !isStockEdit)
+  const {
+    lookup: numberLookup,
+    isDuplicate,
+    showsLockCheck,
+    invalidFields,
+  } = useLineChecks(line, {
     initialLine,
     isStockEdit,
     otherLines,
     pieces,
   })
-  useScannedCodes(lineProps, pieces, isStockEdit)
+  useFillScannedCodes(lineProps, pieces, isStockEdit)
 
   function save() {
     if (invalidFields.length) return
@@ -94,15 +99,15 @@ export function DeviceForm({
   const { category, ...userChanges } = changedFields(line, initialLine)
   return (
     <Form onSubmit={save} focus={false}>
-      <MarkSheetTouched when={Object.keys(userChanges).length > 0} />
+      <MarkSheetTouched isTouched={Object.keys(userChanges).length > 0} />
       {!isStockEdit && <CategoryFields {...lineProps} offeredCategories={offeredCategories} />}
-      <NumberFields
+      <ImeiAndSerialFields
         {...lineProps}
         isStockEdit={isStockEdit}
         isDuplicate={isDuplicate}
-        lookup={lookup}
+        lookup={numberLookup}
         focusesImei={focusesImei}
-        asksImei2={line.category === 'phone' && !pieces.isOn}
+        showsImei2={line.category === 'phone' && !pieces.isEnteringMany}
       />
       {offersManyPieces && <ManyPieces line={line} pieces={pieces} />}
       {!isStockEdit && <BarcodeFields {...lineProps} />}
@@ -123,12 +128,16 @@ export function DeviceForm({
       )}
       <ShelfField {...lineProps} />
       <WarrantyField {...lineProps} />
-      {asksLockCheck && <LockCheckBlock {...lineProps} isAlreadyOwned={isAlreadyOwned} />}
+      {showsLockCheck && <LockCheckBlock {...lineProps} isAlreadyOwned={isAlreadyOwned} />}
       <MoreDetails note={isFilledFromLibrary && 'devx.libraryFilled'}>
         <FurtherFields {...lineProps} isStockEdit={isStockEdit} />
       </MoreDetails>
       {!isStockEdit && <BoxItems {...lineProps} />}
-      <SaveBar invalidFields={invalidFields} isExistingLine={isStockEdit || isExistingLine} write={write} />
+      <SaveBar
+        invalidFields={invalidFields}
+        isExistingLine={isStockEdit || isExistingLine}
+        requestState={requestState}
+      />
     </Form>
   )
 }

@@ -74,7 +74,7 @@ export function CategoryFields({
  * Returns what the shop knows about the line's IMEI or serial number. `undefined`: nothing is known yet, or the request has
  * failed.
  */
-export function useNumberLookup(line: DeviceFormLine, isEnabled: boolean): ImeiLookup | undefined {
+export function useImeiOrSerialLookup(line: DeviceFormLine, isEnabled: boolean): ImeiLookup | undefined {
   const hasImei = takesImei(line)
   const debouncedSerial = useDebouncedText(line.serial)
   const imeiQuery = useImeiLookupQuery(isEnabled && hasImei ? line.imei1 : '')
@@ -85,7 +85,8 @@ export function useNumberLookup(line: DeviceFormLine, isEnabled: boolean): ImeiL
   return line.unit_id && data?.device?.id === line.unit_id ? undefined : data
 }
 
-export const isNumberTaken = (lookup?: ImeiLookup) =>
+/** Whether the shop still has a unit with this IMEI or serial number, so that it can't be entered again. */
+export const isImeiOrSerialTaken = (lookup?: ImeiLookup) =>
   Boolean(lookup?.device && blocksNumberReuse(lookup.device.status))
 
 /** Warns that another branch has the unit in stock, so that it should be transferred and not bought. */
@@ -95,7 +96,7 @@ export function InBranchBadge({ lookup }: { lookup: ImeiLookup | undefined }) {
 }
 
 /** Whether no shop of the business knows the number. An IMEI that looks mistyped doesn't count as new. */
-export const isNewNumber = ({ found, in_branch, luhn_ok }: ImeiLookup) =>
+export const isNewImeiOrSerial = ({ found, in_branch, luhn_ok }: ImeiLookup) =>
   !found && !in_branch && luhn_ok !== false
 
 interface NumberProps extends LineProps {
@@ -104,25 +105,25 @@ interface NumberProps extends LineProps {
   isDuplicate: boolean
   lookup: ImeiLookup | undefined
   focusesImei: boolean
-  asksImei2: boolean
+  showsImei2: boolean
 }
 
-export function NumberFields({
+export function ImeiAndSerialFields({
   line,
   changeLine,
   isStockEdit,
   isDuplicate,
   lookup,
   focusesImei,
-  asksImei2,
+  showsImei2,
 }: NumberProps) {
   const { pick } = useUiLanguage()
   const error = isDuplicate ? 'many.dup' : undefined
-  const badges = lookup && <LookupBadges lookup={lookup} />
+  const lookupBadges = lookup && <LookupBadges lookup={lookup} />
   if (!takesImei(line)) {
     return (
       <>
-        {badges}
+        {lookupBadges}
         <SerialField
           line={line}
           changeLine={changeLine}
@@ -148,8 +149,8 @@ export function NumberFields({
         value={line.imei1}
         onChange={(imei1) => changeLine({ imei1 })}
       />
-      {badges}
-      {asksImei2 && (
+      {lookupBadges}
+      {showsImei2 && (
         <ImeiField
           name="imei2"
           label="stock.imei2"
@@ -200,11 +201,11 @@ function LookupBadges({ lookup }: { lookup: ImeiLookup }) {
       {lookup.luhn_ok === false && <Badge tone="gold" text="stock.luhnBad" />}
       <InBranchBadge lookup={lookup} />
       {lookup.found ? (
-        <Badge tone={isNumberTaken(lookup) ? 'bad' : 'gold'} text={{ en: seenText }} />
+        <Badge tone={isImeiOrSerialTaken(lookup) ? 'bad' : 'gold'} text={{ en: seenText }} />
       ) : (
-        isNewNumber(lookup) && <Badge tone="ok" text="stock.notSeen" />
+        isNewImeiOrSerial(lookup) && <Badge tone="ok" text="stock.notSeen" />
       )}
-      {device && isNumberTaken(lookup) && <Badge tone="bad" text={`stock.status.${device.status}`} />}
+      {device && isImeiOrSerialTaken(lookup) && <Badge tone="bad" text={`stock.status.${device.status}`} />}
       {device && <InlineButton text="devx.openHistory" onClick={() => navigate(`/stock/${device.id}`)} />}
     </div>
   )

@@ -50,7 +50,7 @@ export function LockedPhoneForm({ initialLine, isExistingLine = false, otherLine
         value={line.lock_type}
         onChange={(lock_type) => changeLine({ lock_type })}
       />
-      <BrandAndModel {...lineProps} locked />
+      <BrandAndModel {...lineProps} isLockedPhone />
       <div className="grid grid-cols-2 gap-3">
         <StorageField {...lineProps} />
         <ColourField {...lineProps} />

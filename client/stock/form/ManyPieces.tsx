@@ -15,7 +15,7 @@ import {
 } from '../../foundation/kit/index.ts'
 import { withValues } from '../../foundation/text/translator.ts'
 import type { TextKey } from '../../texts/index.ts'
-import { cleanSerialInput, InBranchBadge, isNumberTaken } from './Identity.tsx'
+import { cleanSerialInput, InBranchBadge, isImeiOrSerialTaken } from './Identity.tsx'
 import { type DeviceFormLine, hasLineWithNumber, type LineProps } from './line.ts'
 
 /**
@@ -31,16 +31,16 @@ export function useManyPieces(
   const [isSwitchedOn, setSwitchedOn] = useState(numbers.length > 0)
   const [nextNumber, setNextNumber] = useState('')
   const [error, setError] = useState<TextKey>()
-  const { lookups, lookUp } = useImeiLookups()
+  const { lookups, requestLookup } = useImeiLookups()
   const hasImei = takesImei(line)
-  const isOn = isOffered && isSwitchedOn
+  const isEnteringMany = isOffered && isSwitchedOn
 
   /** Returns why a piece can't be saved: its number is invalid, or the shop already has this unit. */
   function findPieceError(number: string): TextKey | undefined {
     const { device } = lookups[number] ?? {}
     return (
-      findNumberError(number, line, otherLines) ??
-      (device && isNumberTaken(lookups[number]) ? `stock.status.${device.status}` : undefined)
+      findImeiOrSerialError(number, line, otherLines) ??
+      (device && isImeiOrSerialTaken(lookups[number]) ? `stock.status.${device.status}` : undefined)
     )
   }
 
@@ -48,22 +48,23 @@ export function useManyPieces(
   function addNumber(text: string): boolean {
     const number = hasImei ? cleanImeiInput(text) : text.trim().toUpperCase()
     if (!number) return false
-    const isListed = numbers.some(
+    const isAlreadyEntered = numbers.some(
       (existingNumber) => normalizeSerial(existingNumber) === normalizeSerial(number),
     )
-    const numberError = findNumberError(number, line, otherLines) ?? (isListed ? 'many.dup' : undefined)
+    const numberError =
+      findImeiOrSerialError(number, line, otherLines) ?? (isAlreadyEntered ? 'many.dup' : undefined)
     setError(numberError)
     if (numberError) return false
     setNextNumber('')
     changeLine({ extra_ids: [...numbers, number] })
-    if (hasImei) lookUp(number)
+    if (hasImei) requestLookup(number)
     return true
   }
 
   return {
-    isOn,
+    isEnteringMany,
     setSwitchedOn,
-    numbers: isOn ? numbers : [],
+    numbers: isEnteringMany ? numbers : [],
     nextNumber,
     error,
     changeNextNumber(text: string) {
@@ -75,13 +76,13 @@ export function useManyPieces(
       changeLine({ extra_ids: numbers.filter((existingNumber) => existingNumber !== number) }),
     findPieceError,
     lookups,
-    areInvalid: isOn && (nextNumber.trim() !== '' || numbers.some(findPieceError)),
+    areInvalid: isEnteringMany && (nextNumber.trim() !== '' || numbers.some(findPieceError)),
   }
 }
 export type Pieces = ReturnType<typeof useManyPieces>
 
 /** Returns why an IMEI or serial number can't belong to a further piece of this line. */
-function findNumberError(
+function findImeiOrSerialError(
   number: string,
   line: DeviceFormLine,
   otherLines: DeviceFormLine[],
@@ -96,14 +97,14 @@ function findNumberError(
 /** What the server knows about the pieces' IMEIs. */
 function useImeiLookups() {
   const [lookups, setLookups] = useState<Record<string, ImeiLookup>>({})
-  function lookUp(imei: string) {
+  function requestLookup(imei: string) {
     apiGet(`/api/v1/devices/imei/${imei}`).then(
       (lookup) => setLookups((previousLookups) => ({ ...previousLookups, [imei]: lookup })),
       // Ignore an error: the server checks the number again when the piece is saved.
       () => {},
     )
   }
-  return { lookups, lookUp }
+  return { lookups, requestLookup }
 }
 
 export function ManyPieces({ line, pieces }: { line: LineProps['line']; pieces: Pieces }) {
@@ -112,8 +113,13 @@ export function ManyPieces({ line, pieces }: { line: LineProps['line']; pieces: 
   const total = withCurrency(formatNumber(Number(line.cost) * pieceCount))
   return (
     <div className="space-y-3">
-      <OnOffField text="many.toggle" help="many.pieces" value={pieces.isOn} onChange={pieces.setSwitchedOn} />
-      {pieces.isOn && (
+      <OnOffField
+        text="many.toggle"
+        help="many.pieces"
+        value={pieces.isEnteringMany}
+        onChange={pieces.setSwitchedOn}
+      />
+      {pieces.isEnteringMany && (
         <div className="space-y-3 rounded-control bg-ground p-3">
           <Text text={line.category === 'phone' ? 'many.hintPhone' : 'many.hint'} size="sm" tone="muted" />
           {/* Show the count above the list, so that it is still visible after fifty scanned boxes. */}

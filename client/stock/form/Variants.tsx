@@ -51,7 +51,7 @@ export const watchSizes = [38, 40, 41, 42, 44, 45, 46, 49]
 
 function WatchSize({ line, changeLine }: LineProps) {
   const sizes = watchSizes.map(String)
-  const isListed = sizes.includes(line.size_mm)
+  const isCommonSize = sizes.includes(line.size_mm)
   const onChange = (size_mm: string) => changeLine({ size_mm })
   return (
     <>
@@ -60,14 +60,14 @@ function WatchSize({ line, changeLine }: LineProps) {
         help="device.watchSize"
         words={sizes}
         formatWord={(size) => `${size}mm`}
-        value={isListed ? line.size_mm : ''}
+        value={isCommonSize ? line.size_mm : ''}
         onChange={onChange}
       />
       <NumberField
         label="devx.sizeOther"
         decimals={0}
         maxLength={2}
-        value={isListed ? '' : line.size_mm}
+        value={isCommonSize ? '' : line.size_mm}
         onChange={onChange}
       />
     </>

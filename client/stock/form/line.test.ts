@@ -92,10 +92,10 @@ test.each<Case & { edit?: boolean; waits: string[] }>([
   expect(
     listInvalidFields(aLine(line), {
       isStockEdit: edit,
-      canLackImei: false,
+      isImeiOptional: false,
       isNumberInUse: false,
       arePiecesInvalid: false,
-      asksLockCheck: false,
+      showsLockCheck: false,
     }),
   ).toEqual(waits)
 })

@@ -175,7 +175,7 @@ export function deviceLineFromUnit(unit: Device, cost = unit.cost_price): Device
 export const deviceLineFromCode = (code: string, source: string) =>
   isImei(code) ? blankDeviceLine(code, source) : { ...blankDeviceLine('', source), manufacturer_code: code }
 
-const keepKeys = <Value>(map: Record<string, Value>, keys: readonly string[]) =>
+const filterByKeys = <Value>(map: Record<string, Value>, keys: readonly string[]) =>
   Object.fromEntries(Object.entries(map).filter(([key]) => keys.includes(key)))
 
 /**
@@ -183,7 +183,7 @@ const keepKeys = <Value>(map: Record<string, Value>, keys: readonly string[]) =>
  * answered.
  */
 export const applicableLockChecks = (line: DeviceFormLine) =>
-  keepKeys(line.lock_checks, lockCheckItems[line.category])
+  filterByKeys(line.lock_checks, lockCheckItems[line.category])
 
 /** Converts the line into the form that the server accepts. Values of fields that are hidden now are left out. */
 export function deviceLinePayload(line: DeviceFormLine) {
@@ -191,9 +191,10 @@ export function deviceLinePayload(line: DeviceFormLine) {
   const hasImei = takesImei(line)
   const isWatch = category === 'watch'
   const isUsed = line.condition !== 'box_pack'
-  const textOrNull = <Word extends string>(typed: Word | '' | undefined, applies = true) =>
-    (applies && typed) || null
-  const numberOrNull = (typed: string, applies = true) => (applies && typed !== '' ? Number(typed) : null)
+  const textOrNull = <Word extends string>(typedText: Word | '' | undefined, isApplicable = true) =>
+    (isApplicable && typedText) || null
+  const numberOrNull = (typedNumber: string, isApplicable = true) =>
+    isApplicable && typedNumber !== '' ? Number(typedNumber) : null
   const nullIfEmpty = <Map extends object>(map: Map) => (Object.keys(map).length ? map : null)
   const specKeys = specFieldsFor(category).map(({ key }) => key)
   return {
@@ -228,7 +229,7 @@ export function deviceLinePayload(line: DeviceFormLine) {
       location: textOrNull(line.location),
       faults: line.faults,
       lock_type: line.lock_type ?? null,
-      specs: nullIfEmpty(keepKeys(line.specs, specKeys)),
+      specs: nullIfEmpty(filterByKeys(line.specs, specKeys)),
       lock_checks: isUsed ? nullIfEmpty(applicableLockChecks({ ...line, category })) : null,
       lock_checked: isUsed && line.lock_checked,
     },
@@ -273,8 +274,9 @@ export function upsertDeviceLine(lines: DeviceFormLine[], savedLine: DeviceFormL
   const isExistingLine = lines.some(({ key }) => key === savedLine.key)
   const newLines = lines.map((line) => (line.key === savedLine.key ? firstLine : line))
   for (const piece of isExistingLine ? furtherLines : [firstLine, ...furtherLines]) {
-    const field = piece.imei1 ? 'imei1' : 'serial'
-    if (!piece[field] || !newLines.some((line) => line[field] === piece[field])) newLines.push(piece)
+    const numberField = piece.imei1 ? 'imei1' : 'serial'
+    if (!piece[numberField] || !newLines.some((line) => line[numberField] === piece[numberField]))
+      newLines.push(piece)
   }
   return newLines
 }

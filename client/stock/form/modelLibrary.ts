@@ -4,7 +4,7 @@ import { apiGet } from '../../foundation/connection/requests.ts'
 import type { DeviceFormLine } from './line.ts'
 
 /** Copies details from the shop's earlier units of the chosen model. Returns whether anything was copied. */
-export function useModelLibrary(
+export function useFillFromModelLibrary(
   line: DeviceFormLine,
   setLine: Dispatch<SetStateAction<DeviceFormLine>>,
   isEnabled: boolean,

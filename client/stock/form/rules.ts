@@ -35,9 +35,9 @@ export const isAskingBelowCost = ({ cost, asking_price }: Line) =>
 export const isBatteryHealthInvalid = (line: Line) =>
   line.condition !== 'box_pack' && isOutOfRange(line.battery_health, 1, 100)
 
-export const asksBatteryCycles = (line: Line) => line.condition !== 'box_pack' && isApple(line)
+export const hasBatteryCyclesField = (line: Line) => line.condition !== 'box_pack' && isApple(line)
 export const areBatteryCyclesInvalid = (line: Line) =>
-  asksBatteryCycles(line) &&
+  hasBatteryCyclesField(line) &&
   (isOutOfRange(line.battery_cycles, 0, 5000) || !Number.isInteger(Number(line.battery_cycles)))
 
 export const isWarrantyInvalid = (line: Line) => isOutOfRange(line.warranty_months, 0, 60)
@@ -50,7 +50,7 @@ export const needsLockCheck = ({ condition, category }: Line, checksAllUsedUnits
   condition !== 'box_pack' && (checksAllUsedUnits || category === 'tablet' || category === 'watch')
 
 /** Returns why the lock check prevents saving the unit, or `undefined` if it doesn't. */
-export function lockCheckError(line: Line) {
+export function findLockCheckError(line: Line) {
   const state = lockCheckState(applicableLockChecks(line))
   if (state === 'bad') return 'devx.lock.blocked'
   if (state === 'none' && !line.lock_checked) return 'devx.lock.required'
@@ -60,24 +60,28 @@ interface FormContext {
   /** A unit in stock is edited. Its number and its prices can't be changed in this form. */
   isStockEdit: boolean
   /** The unit was bought locked, so its IMEI may still be unknown. */
-  canLackImei: boolean
+  isImeiOptional: boolean
   /** Another unit in the shop or in the caller's list has the same IMEI or serial number. */
   isNumberInUse: boolean
   arePiecesInvalid: boolean
-  asksLockCheck: boolean
+  showsLockCheck: boolean
 }
 
 /** Lists the labels of the fields that prevent the line from being saved, in the order of the form. */
 export function listInvalidFields(
   line: Line,
-  { isStockEdit, canLackImei, isNumberInUse, arePiecesInvalid, asksLockCheck }: FormContext,
+  { isStockEdit, isImeiOptional, isNumberInUse, arePiecesInvalid, showsLockCheck }: FormContext,
 ) {
   const hasImei = takesImei(line)
-  const asksImei = hasImei && !isStockEdit && !(canLackImei && !line.imei1)
-  const lacksSerial = isSerialInvalid(line) || (line.category !== 'laptop' && !line.serial.trim())
+  const needsImei = hasImei && !isStockEdit && !(isImeiOptional && !line.imei1)
+  const isSerialMissingOrInvalid =
+    isSerialInvalid(line) || (line.category !== 'laptop' && !line.serial.trim())
   return listInvalidLabels([
-    ['stock.imei', asksImei && (!isImei(line.imei1) || isNumberInUse)],
-    ['devcat.serial', hasImei ? isSerialInvalid(line) : !isStockEdit && (lacksSerial || isNumberInUse)],
+    ['stock.imei', needsImei && (!isImei(line.imei1) || isNumberInUse)],
+    [
+      'devcat.serial',
+      hasImei ? isSerialInvalid(line) : !isStockEdit && (isSerialMissingOrInvalid || isNumberInUse),
+    ],
     [hasImei ? 'many.next' : 'many.nextSerial', arePiecesInvalid],
     ['stock.brand', !line.brand_id],
     ['stock.model', !line.model_id],
@@ -87,7 +91,7 @@ export function listInvalidFields(
     ['purchase.cost', !isStockEdit && line.cost === ''],
     ['stock.asking', !isStockEdit && isAskingBelowCost(line)],
     ['stock.warranty', isWarrantyInvalid(line)],
-    ['devx.lock.button', asksLockCheck && Boolean(lockCheckError(line))],
+    ['devx.lock.button', showsLockCheck && Boolean(findLockCheckError(line))],
   ])
 }
 

@@ -6,7 +6,7 @@ import type { DeviceFormLine, LineProps } from './line.ts'
 import type { Pieces } from './ManyPieces.tsx'
 
 /** Puts each scanned code into the right field, so that an IMEI never ends up in the price. */
-export function useScannedCodes({ line, changeLine }: LineProps, pieces: Pieces, isStockEdit: boolean) {
+export function useFillScannedCodes({ line, changeLine }: LineProps, pieces: Pieces, isStockEdit: boolean) {
   function fillField(changes: Partial<DeviceFormLine>) {
     beep('ok')
     changeLine(changes)
@@ -15,22 +15,22 @@ export function useScannedCodes({ line, changeLine }: LineProps, pieces: Pieces,
   const addPiece = (code: string) => beep(pieces.add(code) ? 'ok' : 'error')
 
   function handleCode(code: string) {
-    const focusedField = document.activeElement?.getAttribute('name')
-    const isMeantAsImei = ['imei1', 'imei2', 'next'].includes(focusedField ?? '') && isImei(code)
+    const focusedFieldName = document.activeElement?.getAttribute('name')
+    const isMeantAsImei = ['imei1', 'imei2', 'next'].includes(focusedFieldName ?? '') && isImei(code)
     const imei = findImei(code) ?? (isMeantAsImei ? code : undefined)
     if (imei) return handleImei(imei)
 
     // Serial numbers, the shop's barcodes and the manufacturer's codes look alike, so the focused field decides.
-    if (focusedField === 'barcode') return fillField({ barcode: code.slice(0, 64) })
-    if (focusedField === 'serial' && !(pieces.isOn && line.serial))
+    if (focusedFieldName === 'barcode') return fillField({ barcode: code.slice(0, 64) })
+    if (focusedFieldName === 'serial' && !(pieces.isEnteringMany && line.serial))
       return fillField({ serial: cleanSerialInput(code) })
-    if (pieces.isOn && !takesImei(line)) return addPiece(code)
+    if (pieces.isEnteringMany && !takesImei(line)) return addPiece(code)
     fillField({ manufacturer_code: code.slice(0, 64) })
   }
 
   function handleImei(imei: string) {
     if (!line.imei1 && !isStockEdit) return fillField({ imei1: imei })
-    if (pieces.isOn) return addPiece(imei)
+    if (pieces.isEnteringMany) return addPiece(imei)
     if (line.imei1 === imei) return beep('ok')
     if (line.imei2) return beep(line.imei2 === imei ? 'ok' : 'error')
     fillField({ imei2: imei })

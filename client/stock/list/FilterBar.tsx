@@ -46,19 +46,20 @@ export function FilterBar({
 }: Props) {
   const { pick, cls } = useUiLanguage()
   const { sel: selection, fx: extraFilters, mode: selectedCard, sort } = filters
-  const [isOpen, setOpen] = useState(false)
+  const [isFilterSheetOpen, setFilterSheetOpen] = useState(false)
   const brands = useBrandsQuery().data ?? []
   const suppliers =
-    useShopQuery(isOpen || extraFilters.supplier ? '/api/v1/parties?kind=supplier' : null).data ?? []
-  const countByBrand = new Map<string, number>()
-  for (const { brand_id } of units) countByBrand.set(brand_id, (countByBrand.get(brand_id) ?? 0) + 1)
+    useShopQuery(isFilterSheetOpen || extraFilters.supplier ? '/api/v1/parties?kind=supplier' : null).data ??
+    []
+  const unitCountByBrand = new Map<string, number>()
+  for (const { brand_id } of units) unitCountByBrand.set(brand_id, (unitCountByBrand.get(brand_id) ?? 0) + 1)
   const onExtraFilters = (extraFilters: StockExtraFilters) => onChange({ fx: extraFilters })
   return (
     <div className="flex flex-col gap-1.5 wide:flex-row wide:flex-wrap wide:items-center wide:gap-x-3">
       <div className="sideways flex items-center gap-2">
         <FiltersButton
           filterCount={countFilters(filters) + (selectedCard ? 1 : 0)}
-          onClick={() => setOpen(true)}
+          onClick={() => setFilterSheetOpen(true)}
         />
         <select
           aria-label={pick('sfx.sortBy')}
@@ -95,8 +96,8 @@ export function FilterBar({
         isPartialList={showsOneModel || filters.kind !== ''}
       />
       <StockFilterSheet
-        open={isOpen}
-        onClose={() => setOpen(false)}
+        open={isFilterSheetOpen}
+        onClose={() => setFilterSheetOpen(false)}
         selection={selection}
         // Selecting a status here deselects the status card above the list, because only one of the two can filter the list.
         onSelection={(selection) =>
@@ -105,7 +106,7 @@ export function FilterBar({
         extraFilters={extraFilters}
         onExtraFilters={onExtraFilters}
         brands={brands.flatMap((brand) =>
-          countByBrand.has(brand.id) ? { ...brand, count: countByBrand.get(brand.id)! } : [],
+          unitCountByBrand.has(brand.id) ? { ...brand, count: unitCountByBrand.get(brand.id)! } : [],
         )}
         canSeeCost={canSeeCost}
         suppliers={suppliers}
@@ -162,33 +163,33 @@ function ActiveFilterChips({
 }: ChipsProps) {
   const { pick } = useUiLanguage()
   const createLabelFunction = (prefix: string) => (value: string) => pick(buildTextKey(prefix, value))
-  const selectionChips = (filterName: keyof StockSelection, formatValue: (value: string) => string) =>
+  const createSelectionChips = (filterName: keyof StockSelection, formatValue: (value: string) => string) =>
     selection[filterName].map((value) => ({
       key: `${filterName} ${value}`,
       label: formatValue(value),
       remove: () => onSelection({ ...selection, [filterName]: toggleValue(selection[filterName], value) }),
     }))
-  const extraFilterChip = (key: keyof StockExtraFilters, label: string) =>
+  const createExtraFilterChip = (key: keyof StockExtraFilters, label: string) =>
     extraFilters[key]
       ? [{ key, label, remove: () => onExtraFilters({ ...extraFilters, [key]: emptyExtraFilters[key] }) }]
       : []
   const chips: Chip[] = [
     ...statusCardChips,
-    ...selectionChips('status', createLabelFunction('stock.status.')),
-    ...selectionChips('brand', findBrandName),
-    ...selectionChips('condition', createLabelFunction('stock.condition.')),
-    ...selectionChips('pta', createLabelFunction('stock.pta.')),
-    ...selectionChips('verification', createLabelFunction('stock.verification.')),
-    ...extraFilterChip('min', `${pick('devx.priceMin')} ${extraFilters.min}`),
-    ...extraFilterChip('max', `${pick('devx.priceMax')} ${extraFilters.max}`),
-    ...extraFilterChip('grade', gradeLabel(extraFilters.grade)),
-    ...extraFilterChip('ram', `RAM ${extraFilters.ram} GB`),
-    ...extraFilterChip('age', fillIn(pick('stock.fx.olderThan'), { n: extraFilters.age })),
-    ...extraFilterChip('supplier', supplierName ?? pick('stock.fx.supplier')),
-    ...extraFilterChip('shelf', `${pick('stock.shelf')}: ${extraFilters.shelf}`),
-    ...extraFilterChip('costMin', `${pick('stock.fx.costMin')} ${extraFilters.costMin}`),
-    ...extraFilterChip('costMax', `${pick('stock.fx.costMax')} ${extraFilters.costMax}`),
-    ...extraFilterChip('lock', pick('devx.lockUnchecked')),
+    ...createSelectionChips('status', createLabelFunction('stock.status.')),
+    ...createSelectionChips('brand', findBrandName),
+    ...createSelectionChips('condition', createLabelFunction('stock.condition.')),
+    ...createSelectionChips('pta', createLabelFunction('stock.pta.')),
+    ...createSelectionChips('verification', createLabelFunction('stock.verification.')),
+    ...createExtraFilterChip('min', `${pick('devx.priceMin')} ${extraFilters.min}`),
+    ...createExtraFilterChip('max', `${pick('devx.priceMax')} ${extraFilters.max}`),
+    ...createExtraFilterChip('grade', gradeLabel(extraFilters.grade)),
+    ...createExtraFilterChip('ram', `RAM ${extraFilters.ram} GB`),
+    ...createExtraFilterChip('age', fillIn(pick('stock.fx.olderThan'), { n: extraFilters.age })),
+    ...createExtraFilterChip('supplier', supplierName ?? pick('stock.fx.supplier')),
+    ...createExtraFilterChip('shelf', `${pick('stock.shelf')}: ${extraFilters.shelf}`),
+    ...createExtraFilterChip('costMin', `${pick('stock.fx.costMin')} ${extraFilters.costMin}`),
+    ...createExtraFilterChip('costMax', `${pick('stock.fx.costMax')} ${extraFilters.costMax}`),
+    ...createExtraFilterChip('lock', pick('devx.lockUnchecked')),
   ]
   // Hide this text on a phone, to leave more room for the first unit.
   if (!chips.length)

@@ -6,7 +6,7 @@ import { Badge, Button, CardList, ImeiField, LoadState, Notice } from '../../fou
 import { useBarcodeScan } from '../../foundation/scan/index.ts'
 import { fillIn } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
-import { InBranchBadge, isNewNumber } from '../form/Identity.tsx'
+import { InBranchBadge, isNewImeiOrSerial } from '../form/Identity.tsx'
 import { useImeiLookupQuery } from '../reads.ts'
 import { DeviceRow } from './DeviceRow.tsx'
 
@@ -65,7 +65,7 @@ function LookupResult({
           </CardList>
         </>
       ) : (
-        isNewNumber(lookup) && <Notice tone="ok" title="stock.notSeen" help="stock.notSeen" />
+        isNewImeiOrSerial(lookup) && <Notice tone="ok" title="stock.notSeen" help="stock.notSeen" />
       )}
       {!(unit && blocksNumberReuse(unit.status)) && (
         <Button full variant={unit ? 'secondary' : 'primary'} text="purchase.title" onClick={onBuy} />

@@ -9,16 +9,16 @@ import { PartyRow } from '../../parties/PartyRow.tsx'
 import { DeviceRow } from './DeviceRow.tsx'
 
 /** Whether the user may be searching for a person. A few digits are probably the end of an IMEI. */
-const canBePersonSearch = (q: string) => /\p{L}/u.test(q) || digitsOnly(q).length >= 10
+const looksLikePersonSearch = (q: string) => /\p{L}/u.test(q) || digitsOnly(q).length >= 10
 
 /** Returns the people who match the search text. */
 export function useMatchingPeople(q: string): { matches: Party[]; isSettled: boolean } {
-  const searchesPeople = canBePersonSearch(q)
-  const people = usePartiesQuery(searchesPeople ? { q, as_written: true } : null)
+  const searchesPeople = looksLikePersonSearch(q)
+  const partiesQuery = usePartiesQuery(searchesPeople ? { q, as_written: true } : null)
   if (!searchesPeople) return { matches: [], isSettled: true }
   return {
-    matches: people.data ?? [],
-    isSettled: Boolean(people.data || people.error) && arePartiesLoaded(people),
+    matches: partiesQuery.data ?? [],
+    isSettled: Boolean(partiesQuery.data || partiesQuery.error) && arePartiesLoaded(partiesQuery),
   }
 }
 
@@ -56,10 +56,10 @@ export function MatchingPeople({ q }: { q: string }) {
  */
 export function UnitsOutsideFilters({ q }: { q: string }) {
   const navigate = useNavigate()
-  const people = useMatchingPeople(q)
+  const peopleSearch = useMatchingPeople(q)
   const { data: units, error, refetch } = useDevicesQuery({ q, limit: 10 })
   if (!units) return <LoadState error={error} retry={refetch} />
-  if (!units.length) return people.matches.length ? null : <EmptyNote text="common.nothingFound" />
+  if (!units.length) return peopleSearch.matches.length ? null : <EmptyNote text="common.nothingFound" />
   return (
     <CardList>
       {units.map((unit) => (

@@ -18,7 +18,7 @@ export function SelectionBar({ selectedIds, onSelectAll, onReclassified }: Props
   const [sheet, setSheet] = useState<'stickers' | 'retype'>()
   const [newCategory, setNewCategory] = useState<ReclassifyTarget>('tablet')
   if (!selectedIds) return null
-  const close = () => setSheet(undefined)
+  const closeSheet = () => setSheet(undefined)
   const buttonProps = { size: 'md', className: 'flex-1 px-2!' } as const
   return (
     <BottomBar>
@@ -38,7 +38,7 @@ export function SelectionBar({ selectedIds, onSelectAll, onReclassified }: Props
           onClick={() => setSheet('retype')}
         />
       )}
-      <StickerDialog kind="devices" ids={selectedIds} open={sheet === 'stickers'} onClose={close} />
+      <StickerDialog kind="devices" ids={selectedIds} open={sheet === 'stickers'} onClose={closeSheet} />
       {sheet === 'retype' && (
         <RetypeSheet
           showsImei
@@ -46,7 +46,7 @@ export function SelectionBar({ selectedIds, onSelectAll, onReclassified }: Props
           offeredCategories={reclassifyTargets}
           newCategory={newCategory}
           onNewCategory={setNewCategory}
-          onClose={close}
+          onClose={closeSheet}
           onReclassified={onReclassified}
         />
       )}

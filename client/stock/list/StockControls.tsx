@@ -13,16 +13,16 @@ import { StockStatusCards } from './StockStatusCards.tsx'
 import { StockFieldsPicker, StockViewSwitch, type ViewChoices } from './viewChoices.tsx'
 
 interface Props {
-  matches: MatchingUnits
+  stockSearch: MatchingUnits
   viewChoices: ViewChoices
   onReports: () => void
 }
 
 /** Everything above the list that narrows, orders or counts it: kinds, status cards, filters, the view and the totals. */
-export function StockControls({ matches, viewChoices, onReports }: Props) {
+export function StockControls({ stockSearch, viewChoices, onReports }: Props) {
   const canSeeCost = useIsOwnerOrManager()
   const isWide = useIsWideScreen()
-  const { filters, changeFilters, units, rows, q, modelId } = matches
+  const { filters, changeFilters, units, rows, q, modelId } = stockSearch
   const { kind, mode: selectedCard } = filters
   const kindChips = <StockKindChips value={kind} onChange={(kind) => changeFilters({ kind })} />
   const statusCards = (

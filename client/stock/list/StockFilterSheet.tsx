@@ -46,7 +46,7 @@ interface FilterOption {
   label: TextValue
   count?: number
 }
-const optionsWithLabels = (prefix: string, values: readonly string[]) =>
+const createFilterOptions = (prefix: string, values: readonly string[]) =>
   values.map((value): FilterOption => ({ value, label: buildTextKey(prefix, value) }))
 
 /** Chooses the filters. Every change applies immediately, so the button only closes the sheet. */
@@ -95,7 +95,7 @@ export function StockFilterSheet({
           'status',
           'sfx.status',
           'stock.statusFilter',
-          optionsWithLabels('stock.status.', ['in_stock', 'on_loan', 'in_repair', 'faulty', 'sold']),
+          createFilterOptions('stock.status.', ['in_stock', 'on_loan', 'in_repair', 'faulty', 'sold']),
         )}
         {renderGroup(
           'brand',
@@ -107,10 +107,10 @@ export function StockFilterSheet({
           'condition',
           'stock.conditionShort',
           'device.condition',
-          optionsWithLabels('stock.condition.', deviceConditions),
+          createFilterOptions('stock.condition.', deviceConditions),
         )}
         {sellsMobiles &&
-          renderGroup('pta', 'stock.ptaShort', 'device.pta', optionsWithLabels('stock.pta.', ptaAnswers))}
+          renderGroup('pta', 'stock.ptaShort', 'device.pta', createFilterOptions('stock.pta.', ptaAnswers))}
         <MoreFilters {...moreFilterProps} />
         <BottomBar>
           <Button
@@ -154,7 +154,7 @@ function MoreFilters({
   suppliers,
 }: Pick<Props, 'extraFilters' | 'onExtraFilters' | 'canSeeCost' | 'suppliers'>) {
   const { pick } = useUiLanguage()
-  const field = <Name extends keyof StockExtraFilters>(name: Name) => ({
+  const fieldProps = <Name extends keyof StockExtraFilters>(name: Name) => ({
     value: extraFilters[name],
     onChange: (value: StockExtraFilters[Name]) => onExtraFilters({ ...extraFilters, [name]: value }),
   })
@@ -164,13 +164,13 @@ function MoreFilters({
   return (
     <Section title="sfx.more" help="stock.filters">
       <div className="grid grid-cols-2 gap-3">
-        <AmountField label="devx.priceMin" {...amountProps} {...field('min')} />
-        <AmountField label="devx.priceMax" {...amountProps} {...field('max')} />
+        <AmountField label="devx.priceMin" {...amountProps} {...fieldProps('min')} />
+        <AmountField label="devx.priceMax" {...amountProps} {...fieldProps('max')} />
         <LabelledSelect<string>
           label="devx.grade"
           none="devx.anyGrade"
           options={grades.map((value) => ({ value, text: { en: gradeLabel(value) } }))}
-          {...field('grade')}
+          {...fieldProps('grade')}
         />
         <LabelledSelect
           label="devx.ram"
@@ -179,7 +179,7 @@ function MoreFilters({
             value: String(gb),
             text: { en: `\u200e${gb} GB` },
           }))}
-          {...field('ram')}
+          {...fieldProps('ram')}
         />
         <LabelledSelect
           label="stock.fx.age"
@@ -188,21 +188,21 @@ function MoreFilters({
             value: String(n),
             text: { en: fillIn(pick('stock.fx.olderThan'), { n }) },
           }))}
-          {...field('age')}
+          {...fieldProps('age')}
         />
         <LabelledSelect
           label="stock.fx.supplier"
           none="common.all"
           options={suppliers.map(({ id, name }) => ({ value: id, text: { en: name } }))}
-          {...field('supplier')}
+          {...fieldProps('supplier')}
         />
         <div className="col-span-2">
-          <TextField label="stock.shelf" maxLength={60} {...field('shelf')} />
+          <TextField label="stock.shelf" maxLength={60} {...fieldProps('shelf')} />
         </div>
-        {canSeeCost && <AmountField label="stock.fx.costMin" {...amountProps} {...field('costMin')} />}
-        {canSeeCost && <AmountField label="stock.fx.costMax" {...amountProps} {...field('costMax')} />}
+        {canSeeCost && <AmountField label="stock.fx.costMin" {...amountProps} {...fieldProps('costMin')} />}
+        {canSeeCost && <AmountField label="stock.fx.costMax" {...amountProps} {...fieldProps('costMax')} />}
         <div className="col-span-2">
-          <OnOffField box text="devx.lockUnchecked" {...field('lock')} />
+          <OnOffField box text="devx.lockUnchecked" {...fieldProps('lock')} />
         </div>
       </div>
     </Section>

@@ -8,15 +8,15 @@ import { Tabs } from '../../foundation/kit/index.ts'
 export type DeviceKind = DeviceCategory | ''
 export type StockKind = DeviceKind | 'items' | 'part' | 'other'
 
-const stockKinds: { kind: StockKind; soldKind: keyof TradeLines; path?: string }[] = [
-  { kind: '', soldKind: 'devices' },
-  { kind: 'phone', soldKind: 'mobiles' },
-  { kind: 'tablet', soldKind: 'mobiles' },
-  { kind: 'watch', soldKind: 'mobiles' },
-  { kind: 'laptop', soldKind: 'laptops' },
-  { kind: 'items', soldKind: 'accessories', path: '/accessories' },
-  { kind: 'part', soldKind: 'accessories', path: '/accessories?category=part' },
-  { kind: 'other', soldKind: 'accessories', path: '/accessories?category=other' },
+const stockKinds: { kind: StockKind; tradeLine: keyof TradeLines; path?: string }[] = [
+  { kind: '', tradeLine: 'devices' },
+  { kind: 'phone', tradeLine: 'mobiles' },
+  { kind: 'tablet', tradeLine: 'mobiles' },
+  { kind: 'watch', tradeLine: 'mobiles' },
+  { kind: 'laptop', tradeLine: 'laptops' },
+  { kind: 'items', tradeLine: 'accessories', path: '/accessories' },
+  { kind: 'part', tradeLine: 'accessories', path: '/accessories?category=part' },
+  { kind: 'other', tradeLine: 'accessories', path: '/accessories?category=other' },
 ]
 
 interface Props {
@@ -44,7 +44,7 @@ export function StockKindChips({ value, onChange }: Props) {
       onChange={chooseKind}
       options={stockKinds
         // If the shop no longer trades a kind of goods, show its chip until the last piece is sold.
-        .filter(({ kind, soldKind }) => tradeLines[soldKind] || counts[kind])
+        .filter(({ kind, tradeLine }) => tradeLines[tradeLine] || counts[kind])
         .map(({ kind }) => ({
           value: kind,
           text: `stock.kind.${kind || 'all'}` as const,

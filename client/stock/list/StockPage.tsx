@@ -34,16 +34,16 @@ import { StockUnits, type StockUnitsProps } from './StockViews.tsx'
 import { useViewChoices } from './viewChoices.tsx'
 
 export function StockPage() {
-  const shop = useSession(shopKey)
+  const activeShopId = useSession(shopKey)
   const [searchParams] = useSearchParams()
   // The `key` clears the filters and the selected units when the user switches to another shop.
-  return <Stock key={`${shop} ${searchParams}`} searchParams={searchParams} />
+  return <Stock key={`${activeShopId} ${searchParams}`} searchParams={searchParams} />
 }
 
 function Stock({ searchParams }: { searchParams: URLSearchParams }) {
   const navigate = useNavigate()
-  const matches = useMatchingUnits(searchParams)
-  const { search, setSearch, q, rows, units } = matches
+  const stockSearch = useMatchingUnits(searchParams)
+  const { search, setSearch, q, rows, units } = stockSearch
   const viewChoices = useViewChoices()
   const { view, fields } = viewChoices
   const [selectedIds, setSelectedIds] = useState<string[]>()
@@ -57,16 +57,16 @@ function Stock({ searchParams }: { searchParams: URLSearchParams }) {
   }
   useBarcodeScan(useOpenScannedCode(({ code }) => setSearch(code)))
 
-  const people = useMatchingPeople(q)
+  const peopleSearch = useMatchingPeople(q)
   const openOnlyMatch = useOnlyMatch({
     search,
     // Enter opens the only search result. Count people as results, too: if the user types a dealer's name, Enter must not open
     // the one phone that was bought from him.
     rows: rows && [
-      ...people.matches.map(({ id }) => `/parties/${id}`),
+      ...peopleSearch.matches.map(({ id }) => `/parties/${id}`),
       ...rows.map(({ id }) => `/stock/${id}`),
     ],
-    isSettled: matches.isSettled && people.isSettled,
+    isSettled: stockSearch.isSettled && peopleSearch.isSettled,
     onChoose: (page) => navigate(page),
   })
 
@@ -74,7 +74,7 @@ function Stock({ searchParams }: { searchParams: URLSearchParams }) {
     <div className="flex flex-col gap-1.5 wide:gap-3 max-wide:[&>header]:mb-0">
       <StockHeader
         isSelecting={selectedIds !== undefined}
-        onSelecting={(isSelecting) => setSelectedIds(isSelecting ? [] : undefined)}
+        onToggleSelecting={(isSelecting) => setSelectedIds(isSelecting ? [] : undefined)}
         onImeiLookup={() => setSheet('imei')}
       />
       <SearchBox
@@ -85,14 +85,24 @@ function Stock({ searchParams }: { searchParams: URLSearchParams }) {
         help="stock.search"
         onChooseMatch={openOnlyMatch}
       />
-      {matches.modelId && (
-        <ModelChip name={searchParams.get('model') ?? ''} onClear={matches.showAllModels} />
+      {stockSearch.modelId && (
+        <ModelChip name={searchParams.get('model') ?? ''} onClear={stockSearch.showAllModels} />
       )}
-      <StockControls matches={matches} viewChoices={viewChoices} onReports={() => setSheet('reports')} />
+      <StockControls
+        stockSearch={stockSearch}
+        viewChoices={viewChoices}
+        onReports={() => setSheet('reports')}
+      />
       <MatchingPeople q={q} />
       {units && units.length >= maxListedUnits && <ListTruncatedNote />}
-      <UnitList matches={matches} view={view} fields={fields} selectedIds={selectedIds} {...unitActions} />
-      {!matches.filters.kind && !selectedIds && <ItemsStockCard />}
+      <UnitList
+        stockSearch={stockSearch}
+        view={view}
+        fields={fields}
+        selectedIds={selectedIds}
+        {...unitActions}
+      />
+      {!stockSearch.filters.kind && !selectedIds && <ItemsStockCard />}
       <SelectionBar
         selectedIds={selectedIds}
         onSelectAll={() => setSelectedIds(rows?.map(({ id }) => id) ?? [])}
@@ -101,7 +111,7 @@ function Stock({ searchParams }: { searchParams: URLSearchParams }) {
 
       {sheet === 'reports' && (
         <ReportsSheet
-          path={stockExportPath(matches.listQuery, fields, matches.columnSort)}
+          path={stockExportPath(stockSearch.listQuery, fields, stockSearch.columnSort)}
           onClose={closeSheet}
         />
       )}
@@ -118,11 +128,11 @@ function Stock({ searchParams }: { searchParams: URLSearchParams }) {
 interface HeaderProps {
   /** The user is selecting units, to print their stickers. */
   isSelecting: boolean
-  onSelecting: (isSelecting: boolean) => void
+  onToggleSelecting: (isSelecting: boolean) => void
   onImeiLookup: () => void
 }
 
-function StockHeader({ isSelecting, onSelecting, onImeiLookup }: HeaderProps) {
+function StockHeader({ isSelecting, onToggleSelecting, onImeiLookup }: HeaderProps) {
   const navigate = useNavigate()
   const { mobiles: sellsMobiles } = useTradeLines()
   return (
@@ -136,7 +146,7 @@ function StockHeader({ isSelecting, onSelecting, onImeiLookup }: HeaderProps) {
             icon={<Tag size={20} />}
             text="label.many"
             pressed={isSelecting}
-            onClick={() => onSelecting(!isSelecting)}
+            onClick={() => onToggleSelecting(!isSelecting)}
           />
           {sellsMobiles && (
             <SquareButton icon={<ScanSearch size={20} />} text="stock.imeiLookup" onClick={onImeiLookup} />
@@ -153,21 +163,21 @@ function StockHeader({ isSelecting, onSelecting, onImeiLookup }: HeaderProps) {
   )
 }
 
-type UnitListProps = Omit<StockUnitsProps, 'rows' | 'columnSort' | 'onSort'> & { matches: MatchingUnits }
+type UnitListProps = Omit<StockUnitsProps, 'rows' | 'columnSort' | 'onSort'> & { stockSearch: MatchingUnits }
 
 /** The units that match, or what to do if there are none. */
-function UnitList({ matches, ...viewProps }: UnitListProps) {
-  const { rows, q, filters, modelId, columnSort, setColumnSort } = matches
+function UnitList({ stockSearch, ...viewProps }: UnitListProps) {
+  const { rows, q, filters, modelId, columnSort, setColumnSort } = stockSearch
   // At a desk the status cards are above the list. Show the list after them, so that no unit moves under the mouse.
   const { isLoading: isLoadingCards } = useStockStatusQuery(filters.kind, useIsWideScreen())
-  if (!rows || isLoadingCards) return <LoadState error={matches.error} retry={matches.refetch} />
+  if (!rows || isLoadingCards) return <LoadState error={stockSearch.error} retry={stockSearch.refetch} />
   if (!rows.length) {
     if (q) return <UnitsOutsideFilters q={q} />
     const isFiltered = filters.kind || modelId || filters.mode || countFilters(filters) > 0
     return isFiltered ? (
       <EmptyNote text="common.nothingFound" />
     ) : (
-      <NoUnitsNote isFetching={matches.isFetching} />
+      <NoUnitsNote isFetching={stockSearch.isFetching} />
     )
   }
   return <StockUnits rows={rows} columnSort={columnSort} onSort={setColumnSort} {...viewProps} />

@@ -23,9 +23,9 @@ export function StockStatusCards({ kind, selectedCard, onSelectCard }: Props) {
   const canSeeCost = useIsOwnerOrManager()
   // A shop without accessories doesn't see their cards, because they would open an empty list.
   const hasItems = useHasGoods('accessories')
-  const { data: status } = useStockStatusQuery(kind)
-  if (!status) return null
-  const { units, items } = status
+  const { data: stockStatus } = useStockStatusQuery(kind)
+  if (!stockStatus) return null
+  const { units, items } = stockStatus
   const renderCard = (card: StockMode, label: TextKey, count: number, note?: string | false) => (
     <Figure
       flat
@@ -81,12 +81,12 @@ export function StockStatusCards({ kind, selectedCard, onSelectCard }: Props) {
           onClick={() => navigate('/accessories?out=1')}
         />
       )}
-      {canSeeCost && status.value_cost != null && (
+      {canSeeCost && stockStatus.value_cost != null && (
         <Figure
           flat
           label="stock.card.value"
           tone="stock"
-          value={formatWhole(kind ? status.units_value_cost : status.value_cost)}
+          value={formatWhole(kind ? stockStatus.units_value_cost : stockStatus.value_cost)}
           // Phones on amanat are part of the total value, but not of the value of a single category.
           note={
             !kind && hasItems

@@ -64,10 +64,10 @@ export function StockUnits({ view, rows, columnSort, ...rest }: StockUnitsProps)
   )
 }
 
-const ChosenView = memo(({ view, columnSort, onSort, ...list }: StockUnitsProps) => {
-  if (view === 'table') return <StockTableView columnSort={columnSort} onSort={onSort} {...list} />
+const ChosenView = memo(({ view, columnSort, onSort, ...viewProps }: StockUnitsProps) => {
+  if (view === 'table') return <StockTableView columnSort={columnSort} onSort={onSort} {...viewProps} />
   const View = { cards: StockCardsView, grid: StockGridView, list: StockListView }[view]
-  return <View {...list} />
+  return <View {...viewProps} />
 })
 
 const idOf = ({ id }: Device) => id

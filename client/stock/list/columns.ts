@@ -120,5 +120,5 @@ export function sortByColumn(rows: Device[], columnSort: ColumnSort | null, pick
 }
 
 /** Returns the total in rupees. The prices are added up in paisa, to avoid rounding errors. */
-export const sumPrices = (rows: Device[], price: 'asking_price' | 'cost_price') =>
-  rows.reduce((paisa, unit) => paisa + Math.round((unit[price] ?? 0) * 100), 0) / 100
+export const sumPrices = (rows: Device[], priceField: 'asking_price' | 'cost_price') =>
+  rows.reduce((paisa, unit) => paisa + Math.round((unit[priceField] ?? 0) * 100), 0) / 100

@@ -42,9 +42,9 @@ export const emptyExtraFilters = {
 }
 export type StockExtraFilters = typeof emptyExtraFilters
 
-const cardsOfOneStatus = ['in_repair', 'faulty', 'with_customer_for_approval'] as const
+const singleStatusCards = ['in_repair', 'faulty', 'with_customer_for_approval'] as const
 /** The selected status card. */
-export type StockMode = (typeof cardsOfOneStatus)[number] | 'sellable' | 'reserved' | 'inspection' | 'locked'
+export type StockMode = (typeof singleStatusCards)[number] | 'sellable' | 'reserved' | 'inspection' | 'locked'
 
 export const stockSorts = ['newest', 'oldest', 'priceLow', 'priceHigh'] as const
 export type StockSort = (typeof stockSorts)[number]
@@ -144,13 +144,13 @@ export interface StockListQuery extends StockFilters {
 /** The maximum number of units in one answer of the server. */
 export const maxListedUnits = 500
 
-const numberIfTyped = (typedNumber: string) => (typedNumber === '' ? undefined : Number(typedNumber))
+const numberOrUndefined = (typedNumber: string) => (typedNumber === '' ? undefined : Number(typedNumber))
 
 /**
  * Converts the filters into a request, except the brands. The screen filters these itself, because the filter sheet counts the
  * units of each brand.
  */
-export function deviceListFilter({
+export function toDeviceFilter({
   q,
   modelId,
   canSeeCost,
@@ -163,7 +163,7 @@ export function deviceListFilter({
   return {
     q,
     status:
-      selectedCard === 'locked' ? 'in_stock' : cardsOfOneStatus.find((status) => status === selectedCard),
+      selectedCard === 'locked' ? 'in_stock' : singleStatusCards.find((status) => status === selectedCard),
     // If no status is selected, list all units of the shop except those on amanat.
     statuses: selectedCard ? '' : (selection.status.length ? selection.status : stockPageStatuses).join(),
     with_faulty: trueIfSelected('locked'),
@@ -174,18 +174,18 @@ export function deviceListFilter({
     verification: selection.verification.join(),
     limit: maxListedUnits,
     grade: extraFilters.grade,
-    ram_gb: numberIfTyped(extraFilters.ram),
-    price_min: numberIfTyped(extraFilters.min),
-    price_max: numberIfTyped(extraFilters.max),
+    ram_gb: numberOrUndefined(extraFilters.ram),
+    price_min: numberOrUndefined(extraFilters.min),
+    price_max: numberOrUndefined(extraFilters.max),
     lock_unchecked: extraFilters.lock || undefined,
     sellable: trueIfSelected('sellable'),
     inspection: trueIfSelected('inspection'),
     reserved: trueIfSelected('reserved'),
     locked: trueIfSelected('locked'),
     location: extraFilters.shelf,
-    age_min: numberIfTyped(extraFilters.age),
-    cost_min: canSeeCost ? numberIfTyped(extraFilters.costMin) : undefined,
-    cost_max: canSeeCost ? numberIfTyped(extraFilters.costMax) : undefined,
+    age_min: numberOrUndefined(extraFilters.age),
+    cost_min: canSeeCost ? numberOrUndefined(extraFilters.costMin) : undefined,
+    cost_max: canSeeCost ? numberOrUndefined(extraFilters.costMax) : undefined,
     supplier_id: extraFilters.supplier,
   } satisfies DeviceFilter
 }
@@ -220,7 +220,7 @@ export function stockExportPath(
   fields: StockColumnKey[],
   columnSort: ColumnSort | null,
 ): FilePath {
-  const { status = 'all', statuses, limit, ...filter } = deviceListFilter(listQuery)
+  const { status = 'all', statuses, limit, ...filter } = toDeviceFilter(listQuery)
   return `/api/v1/exports/stock${queryString({
     status,
     cols: ['name', ...fields].join(),

@@ -12,7 +12,7 @@ import { StickerFields } from '../stickers/StickerFields.tsx'
 import { readLabelPrefs } from '../stickers/stickerPrefs.ts'
 import { sortByColumn, visibleTableColumns } from './columns.ts'
 import { DeviceRow } from './DeviceRow.tsx'
-import { deviceListFilter, filterAndSortUnits, readInitialFilters, stockExportPath } from './filters.ts'
+import { filterAndSortUnits, readInitialFilters, stockExportPath, toDeviceFilter } from './filters.ts'
 import { InStockSearch } from './InStockSearch.tsx'
 import { StockPage } from './StockPage.tsx'
 import { laptopSpecLine } from './specLine.ts'
@@ -55,10 +55,10 @@ test.each([
 test('a price from 0 is a filter, and a kept cost is none for a salesman', () => {
   const fx = { ...question({}).fx, min: '0', max: '9', costMin: '5', costMax: '7' }
   const prices = { price_min: 0, price_max: 9 }
-  expect(deviceListFilter(question({ fx, canSeeCost: true }))).toMatchObject({
+  expect(toDeviceFilter(question({ fx, canSeeCost: true }))).toMatchObject({
     ...{ ...prices, cost_min: 5, cost_max: 7 },
   })
-  expect(deviceListFilter(question({ fx }))).toMatchObject({
+  expect(toDeviceFilter(question({ fx }))).toMatchObject({
     ...{ ...prices, cost_min: undefined, cost_max: undefined },
   })
 })

@@ -6,7 +6,7 @@ import { useHistoryState } from '../../foundation/historyState.ts'
 import { useLanguage } from '../../foundation/text/translator.ts'
 import { pickFrom } from '../../foundation/text/uiLanguage.ts'
 import { type ColumnSort, sortByColumn } from './columns.ts'
-import { deviceListFilter, filterAndSortUnits, useStockFilters } from './filters.ts'
+import { filterAndSortUnits, toDeviceFilter, useStockFilters } from './filters.ts'
 
 /** What the user looks for in the stock list (search, model, filters, order), and the units that match it. */
 export function useMatchingUnits(searchParams: URLSearchParams) {
@@ -25,7 +25,7 @@ export function useMatchingUnits(searchParams: URLSearchParams) {
     refetch,
     isFetching,
     isPlaceholderData,
-  } = useDevicesQuery(deviceListFilter(listQuery))
+  } = useDevicesQuery(toDeviceFilter(listQuery))
   const { sel: selection, sort } = filters
   const rows = useMemo(
     () =>

@@ -59,14 +59,14 @@ interface ChoiceProps<Value> {
   onChange: (value: Value) => void
 }
 
-export function StockViewSwitch(choice: ChoiceProps<StockView>) {
+export function StockViewSwitch(choiceProps: ChoiceProps<StockView>) {
   const { pick } = useUiLanguage()
   return (
     <section aria-label={pick('stock.view.title')} className="min-w-0 flex-1">
       <WithHelp help="stock.view">
         <SegmentedChoice
           options={stockViews.map((value) => ({ value, text: `stock.view.${value}` as const }))}
-          {...choice}
+          {...choiceProps}
         />
       </WithHelp>
     </section>
@@ -80,13 +80,13 @@ export function StockFieldsPicker({ value, onChange }: ChoiceProps<StockColumnKe
   const [isOpen, setOpen] = useState(false)
   const { mobiles: sellsMobiles } = useTradeLines()
   const offeredColumns = stockColumns.filter(({ key }) => sellsMobiles || !mobileOnlyColumns.includes(key))
-  const close = () => setOpen(false)
+  const closeSheet = () => setOpen(false)
   const toggleColumn = (toggledKey: StockColumnKey, isVisible: boolean) =>
     onChange(stockColumnKeys.filter((key) => (key === toggledKey ? isVisible : value.includes(key))))
   return (
     <>
       <ChipButton icon={<Columns3 size={18} />} text="stock.fields.button" onClick={() => setOpen(true)} />
-      <BottomSheet open={isOpen} onClose={close} title="stock.fields.title">
+      <BottomSheet open={isOpen} onClose={closeSheet} title="stock.fields.title">
         <WithHelp help="stock.fields">
           <Text text="stock.fields.hint" size="sm" tone="muted" />
         </WithHelp>
@@ -108,7 +108,7 @@ export function StockFieldsPicker({ value, onChange }: ChoiceProps<StockColumnKe
             text="stock.fields.reset"
             onClick={() => onChange(defaultStockFields)}
           />
-          <Button full text="common.done" onClick={close} />
+          <Button full text="common.done" onClick={closeSheet} />
         </BottomBar>
       </BottomSheet>
     </>

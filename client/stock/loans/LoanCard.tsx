@@ -19,7 +19,7 @@ export function LoanCard({ loan, onEnd }: { loan: Loan; onEnd: (ending: LoanEndi
   const navigate = useNavigate()
   const mayCancel = useIsOwnerOrManager()
   const cancelMutation = useShopMutation('POST', () => `/api/v1/loans/${loan.id}/cancel`)
-  const isOut = loan.status === 'out'
+  const isHandedOut = loan.status === 'out'
   const renderDate = (value: string) => <span className="number whitespace-nowrap">{formatDate(value)}</span>
   return (
     <div>
@@ -42,7 +42,7 @@ export function LoanCard({ loan, onEnd }: { loan: Loan; onEnd: (ending: LoanEndi
               <Facts>
                 {loan.party_known_by && <bdi>{loan.party_known_by}</bdi>}
                 {renderDate(loan.out_at)}
-                {isOut && loan.expected_back_at && (
+                {isHandedOut && loan.expected_back_at && (
                   <>
                     {pick('loan.backBy')} {renderDate(loan.expected_back_at)}
                   </>
@@ -53,7 +53,7 @@ export function LoanCard({ loan, onEnd }: { loan: Loan; onEnd: (ending: LoanEndi
           </div>
           <ChipButton text="loan.shopPage" onClick={() => navigate(`/parties/${loan.party_id}`)} />
         </div>
-        {isOut && (
+        {isHandedOut && (
           <div className="flex items-center gap-2">
             <div className="grid flex-1 grid-cols-2 gap-2">
               <ChipButton text="loan.markReturned" onClick={() => onEnd({ loan, outcome: 'back' })} />

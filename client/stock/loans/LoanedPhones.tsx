@@ -6,8 +6,8 @@ import { LoanBadge } from './LoanCard.tsx'
 /** Lists the phones that a party has on amanat, on his page. He may have some even if he owes nothing on his khata. */
 export function LoanedPhones({ partyId }: { partyId: string }) {
   const navigate = useNavigate()
-  const { data: openLoans = [] } = useShopQuery('/api/v1/loans?status=out')
-  const partyLoans = openLoans.filter((loan) => loan.party_id === partyId)
+  const { data: currentLoans = [] } = useShopQuery('/api/v1/loans?status=out')
+  const partyLoans = currentLoans.filter((loan) => loan.party_id === partyId)
   return (
     partyLoans.length > 0 && (
       <Section title="loan.title" help="loan.page">

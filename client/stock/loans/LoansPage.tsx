@@ -27,25 +27,25 @@ export function LoansPage() {
   const [searchParams, setSearchParams] = useSearchParams()
   const view = loanViews.find((name) => name === searchParams.get('view')) ?? 'out'
   const { data, error, refetch } = useShopQuery(`/api/v1/loans?status=${view}`)
-  const [openSheet, setOpenSheet] = useState<LoanEnding | 'give' | null>(null)
+  const [visibleSheet, setVisibleSheet] = useState<LoanEnding | 'give' | null>(null)
   const [notice, setNotice] = useState<TextValue | null>(null)
-  const sheetHandlers = (doneText: TextValue) => ({
-    onClose: () => setOpenSheet(null),
+  const createSheetHandlers = (doneText: TextValue) => ({
+    onClose: () => setVisibleSheet(null),
     onDone() {
-      setOpenSheet(null)
+      setVisibleSheet(null)
       setNotice(doneText)
     },
   })
   const openGiveSheet = () => {
     setNotice(null)
-    setOpenSheet('give')
+    setVisibleSheet('give')
   }
   return (
     <div className="space-y-4">
       <PageHeader title="loan.title" help="loan.page" />
       <Columns>
         <Column isSticky>
-          <OpenLoansCard />
+          <CurrentLoansCard />
           <Button type="button" full icon={<Plus size={20} />} text="loan.give" onClick={openGiveSheet} />
           {notice && <Alert kind="success" text={notice} />}
         </Column>
@@ -59,30 +59,32 @@ export function LoansPage() {
             help="loan.views"
           />
           <VirtualRows rows={data} error={error} retry={refetch} empty="loan.none" keyOf={({ id }) => id}>
-            {(loan) => <LoanCard loan={loan} onEnd={setOpenSheet} />}
+            {(loan) => <LoanCard loan={loan} onEnd={setVisibleSheet} />}
           </VirtualRows>
         </Column>
       </Columns>
-      {openSheet === 'give' && <GiveLoanDialog {...sheetHandlers('loan.givenDone')} />}
-      {openSheet !== 'give' && openSheet?.outcome === 'back' && (
-        <LoanReturnSheet loan={openSheet.loan} {...sheetHandlers('loan.backDone')} />
+      {visibleSheet === 'give' && <GiveLoanDialog {...createSheetHandlers('loan.givenDone')} />}
+      {visibleSheet !== 'give' && visibleSheet?.outcome === 'back' && (
+        <LoanReturnSheet loan={visibleSheet.loan} {...createSheetHandlers('loan.backDone')} />
       )}
-      {openSheet !== 'give' && openSheet?.outcome === 'sell' && (
-        <LoanSaleSheet loan={openSheet.loan} {...sheetHandlers('loan.soldBill')} />
+      {visibleSheet !== 'give' && visibleSheet?.outcome === 'sell' && (
+        <LoanSaleSheet loan={visibleSheet.loan} {...createSheetHandlers('loan.soldBill')} />
       )}
     </div>
   )
 }
 
-function OpenLoansCard() {
+function CurrentLoansCard() {
   const { pick } = useUiLanguage()
-  const { data: openLoans } = useShopQuery('/api/v1/loans?status=out')
-  const overdueCount = openLoans?.filter((loan) => loan.overdue).length ?? 0
+  const { data: currentLoans } = useShopQuery('/api/v1/loans?status=out')
+  const overdueCount = currentLoans?.filter((loan) => loan.overdue).length ?? 0
   return (
     <div className="card space-y-2 p-4">
       <div className="flex flex-wrap items-center gap-x-2">
-        <span className="number text-4xl font-bold">{openLoans ? formatNumber(openLoans.length) : '…'}</span>
-        <Text text={{ en: pick('loan.outCount', openLoans?.length) }} bold />
+        <span className="number text-4xl font-bold">
+          {currentLoans ? formatNumber(currentLoans.length) : '…'}
+        </span>
+        <Text text={{ en: pick('loan.outCount', currentLoans?.length) }} bold />
         <HelpButton term="loan.outCount" />
       </div>
       {overdueCount > 0 && (

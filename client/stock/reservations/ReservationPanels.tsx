@@ -143,7 +143,7 @@ interface ReserveProps extends Pick<ComponentProps<typeof ReserveDialog>, 'withQ
 }
 
 function ReserveButton({ path, ...qtyProps }: ReserveProps) {
-  const [open, setOpen] = useState(false)
+  const [isOpen, setOpen] = useState(false)
   return (
     <WithHelp help="reserve.page">
       <Button
@@ -158,7 +158,7 @@ function ReserveButton({ path, ...qtyProps }: ReserveProps) {
       />
       <ReserveDialog
         {...qtyProps}
-        open={open}
+        open={isOpen}
         onClose={() => setOpen(false)}
         onSave={async (reservation, entry) => {
           await postEntry(entry, path, reservation)

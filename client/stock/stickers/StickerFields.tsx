@@ -56,7 +56,10 @@ const itemFieldLabels: Partial<Record<(typeof stickerFields)[number], TextValue>
 
 type BarcodeSource = LabelPrefs['bar']
 
-const BarcodeSourcePicker = (choice: { value: BarcodeSource; onChange: (source: BarcodeSource) => void }) => (
+const BarcodeSourcePicker = (choiceProps: {
+  value: BarcodeSource
+  onChange: (source: BarcodeSource) => void
+}) => (
   <ChoiceChips<BarcodeSource>
     label="label.bar"
     help="label.bar"
@@ -64,6 +67,6 @@ const BarcodeSourcePicker = (choice: { value: BarcodeSource; onChange: (source: 
       { value: 'imei', text: 'label.barImei' },
       { value: 'code', text: 'label.barCode' },
     ]}
-    {...choice}
+    {...choiceProps}
   />
 )

@@ -73,6 +73,7 @@ function upgradeLabelPrefs(prefs?: Partial<LabelPrefs> | null): Partial<LabelPre
     : { ...prefs, v: 2 }
 }
 
+/** Returns the URL that prints stickers. The server ignores `fv`. */
 export function labelPath(
   kind: StickerKind,
   ids: string[],

@@ -33,7 +33,7 @@ export function AccessoriesWithDevice({ mode, value, onChange, category = 'phone
   const id = useId()
   const [initialChoices] = useState(value)
   const keySuffix = mode === 'buy' ? 'Buy' : 'Sell'
-  const states = [
+  const stateOptions = [
     { value: 'no', text: 'accx.no' },
     { value: 'now', text: `accx.now${keySuffix}` },
     { value: 'later', text: `accx.later${keySuffix}` },
@@ -53,7 +53,7 @@ export function AccessoriesWithDevice({ mode, value, onChange, category = 'phone
             <div className="grid grid-cols-[1fr_2.4fr] items-center gap-2">
               <Text text={`stock.acc.${kind}`} bold />
               <SegmentedChoice
-                options={states.map((state) => ({
+                options={stateOptions.map((state) => ({
                   ...state,
                   spoken: `${pick(`stock.acc.${kind}`)}: ${pick(state.text)}`,
                 }))}

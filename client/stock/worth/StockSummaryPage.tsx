@@ -83,7 +83,7 @@ const EmptyStockPage = ({ isFetching }: { isFetching: boolean }) => (
 
 function WorthByBrand({ worth: { basis, value, count, brands } }: { worth: StockWorth }) {
   const { pick } = useUiLanguage()
-  const [openId, setOpenId] = useState<string>()
+  const [expandedBrandId, setExpandedBrandId] = useState<string>()
   return (
     <>
       <Figure
@@ -112,8 +112,10 @@ function WorthByBrand({ worth: { basis, value, count, brands } }: { worth: Stock
               <BrandRow
                 key={brand.brand_id}
                 brand={brand}
-                isOpen={brand.brand_id === openId}
-                onTap={() => setOpenId(brand.brand_id === openId ? undefined : brand.brand_id)}
+                isOpen={brand.brand_id === expandedBrandId}
+                onTap={() =>
+                  setExpandedBrandId(brand.brand_id === expandedBrandId ? undefined : brand.brand_id)
+                }
               />
             ))}
           </CardList>

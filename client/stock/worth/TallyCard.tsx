@@ -42,9 +42,9 @@ export function TallyCard() {
       {!access && error && <LoadState error={error} retry={refetch} />}
       {access &&
         (hasFullAccess ? (
-          <OwnerPart access={access} actions={actions} />
+          <OwnerTallyControls access={access} actions={actions} />
         ) : (
-          <StaffPart access={access} actions={actions} />
+          <StaffTallyControls access={access} actions={actions} />
         ))}
       <ErrorNote error={actions.error} />
     </Card>
@@ -80,7 +80,7 @@ interface PartProps {
   actions: ReturnType<typeof useTallyActions>
 }
 
-function OwnerPart({ access: { requests }, actions: { decisionButtonProps } }: PartProps) {
+function OwnerTallyControls({ access: { requests }, actions: { decisionButtonProps } }: PartProps) {
   const { pick, cls } = useUiLanguage()
   const staffCopyId = useId()
   return (
@@ -95,7 +95,7 @@ function OwnerPart({ access: { requests }, actions: { decisionButtonProps } }: P
         </div>
         <Text text="tally.staffCopyHint" size="sm" tone="muted" />
         <LabelledByContext value={staffCopyId}>
-          <TallyPrintButtons staff testid="tally-print-staff" />
+          <TallyPrintButtons isStaffCopy testid="tally-print-staff" />
         </LabelledByContext>
       </div>
       {requests.length > 0 && (
@@ -141,8 +141,8 @@ function OwnerPart({ access: { requests }, actions: { decisionButtonProps } }: P
   )
 }
 
-function StaffPart({ access: { allowed, status }, actions }: PartProps) {
-  if (allowed) return <TallyPrintButtons staff testid="tally-print-staff" />
+function StaffTallyControls({ access: { allowed, status }, actions }: PartProps) {
+  if (allowed) return <TallyPrintButtons isStaffCopy testid="tally-print-staff" />
   if (status === 'pending') return <Notice title="tally.waiting" icon={<Clock size={20} />} />
   return (
     <>
@@ -152,8 +152,8 @@ function StaffPart({ access: { allowed, status }, actions }: PartProps) {
   )
 }
 
-const TallyPrintButtons = ({ staff = false, testid }: { staff?: boolean; testid: string }) =>
-  staff ? (
+const TallyPrintButtons = ({ isStaffCopy = false, testid }: { isStaffCopy?: boolean; testid: string }) =>
+  isStaffCopy ? (
     <PrintButtons
       path="/api/v1/exports/stock-tally?staff=true"
       fileName="stock-tally-staff"

@@ -75,12 +75,12 @@ function SaleLineRow({ line }: { line: SaleLine }) {
 
 /** The total price, and the profit on the goods that the customer has kept. */
 function PriceAndProfit({ lines }: { lines: SaleLine[] }) {
-  const keptLines = lines.filter((line) => line.profit !== null && !line.returned_at)
-  const profit = sumRupees(keptLines.map((line) => line.profit!))
+  const linesWithProfit = lines.filter((line) => line.profit !== null && !line.returned_at)
+  const profit = sumRupees(linesWithProfit.map((line) => line.profit!))
   return (
     <span className="flex flex-col items-end">
       <MoneyAmount value={sumRupees(lines.map((line) => line.line_total))} tone="ink" />
-      {keptLines.length > 0 && (
+      {linesWithProfit.length > 0 && (
         <span className={`number text-xs font-semibold ${profit < 0 ? 'text-payable' : 'text-emerald-deep'}`}>
           {profit < 0 ? formatMoney(profit) : `+ ${formatMoney(profit)}`}
         </span>

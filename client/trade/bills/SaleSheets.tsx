@@ -94,8 +94,8 @@ function QuickReturnForm({ sale, onClose }: Props) {
   const [settlement, setSettlement] = useState<ReturnSettlement>('refund')
   const [reason, setReason] = useState('')
   const returnMutation = useShopMutation('POST', () => '/api/v1/returns/sale')
-  const returnMoney = calculateCustomerReturnMoney({
-    lines: unreturnedLines.filter(({ id }) => selectedIds.includes(id)).map((line) => line.net_total),
+  const returnAmounts = calculateCustomerReturnMoney({
+    linePrices: unreturnedLines.filter(({ id }) => selectedIds.includes(id)).map((line) => line.net_total),
     due: sale.balance_due,
     credit: null,
     refund: settlement === 'refund' ? null : '0',
@@ -106,8 +106,8 @@ function QuickReturnForm({ sale, onClose }: Props) {
       invoice_id: sale.id,
       line_ids: selectedIds,
       settlement,
-      refund_amount: returnMoney.refund,
-      kept_amount: returnMoney.kept,
+      refund_amount: returnAmounts.refund,
+      kept_amount: returnAmounts.kept,
       ...(reason.trim() && { reason: reason.trim() }),
       // `null`: this form shows no preview.
       preview_token: null,
@@ -141,7 +141,7 @@ function QuickReturnForm({ sale, onClose }: Props) {
           <Text text="sale.selectLines" tone="muted" bold />
           <SelectAllLines lines={unreturnedLines} selectedIds={selectedIds} onChange={setChosenIds} />
         </div>
-        <MissedScanNote missed={missedScan} />
+        <MissedScanNote missedScan={missedScan} />
         <ScrollableLines>
           {unreturnedLines.map((line) => (
             <div key={line.id} className="flex items-center justify-between gap-3">
@@ -163,7 +163,7 @@ function QuickReturnForm({ sale, onClose }: Props) {
         value={settlement}
         onChange={setSettlement}
       />
-      {selectedIds.length > 0 && <ReturnOutcome settlement={settlement} {...returnMoney} />}
+      {selectedIds.length > 0 && <ReturnOutcome settlement={settlement} {...returnAmounts} />}
       <TextField
         label="common.reason"
         help="sale.returnReason"
@@ -200,7 +200,7 @@ function ReturnOutcome({ settlement, refund, kept, balance }: ReturnOutcomeProps
           value={formatMoney(refund)}
         />
       )}
-      <NewBalanceNotice isBillBalance balance={balance} format={formatMoney} />
+      <NewBalanceNotice isBillBalance balance={balance} formatAmount={formatMoney} />
     </div>
   )
 }

@@ -108,7 +108,7 @@ function Wizard({ onNewExchange }: { onNewExchange: () => void }) {
               phone={newPhone}
               onPick={(newPhone) => changeDraft({ phone: newPhone, price: null })}
               price={price}
-              onPrice={(price) => changeDraft({ price })}
+              onPriceChange={(price) => changeDraft({ price })}
             />
           )}
           {shownStep === 3 ? (
@@ -119,7 +119,7 @@ function Wizard({ onNewExchange }: { onNewExchange: () => void }) {
                 newPhone={newPhone!}
                 price={toNumber(price)}
                 money={money}
-                onMoney={(money) => changeDraft({ money })}
+                onMoneyChange={(money) => changeDraft({ money })}
                 entry={entry}
                 onSaved={showSavedExchange}
                 onPartyReloaded={updateParty}
@@ -162,7 +162,7 @@ function ExchangeDone({ exchange, onNewExchange }: { exchange: SavedExchange; on
         </>
       }
     >
-      <NewBalanceNotice balance={exchange.new_balance} format={formatMoney} />
+      <NewBalanceNotice balance={exchange.new_balance} formatAmount={formatMoney} />
       <PrintBill id={invoice_id} no={invoice_no} autoFocus />
       <BottomBar>
         <Button full variant="ghost" size="md" text="exchange.another" onClick={onNewExchange} />

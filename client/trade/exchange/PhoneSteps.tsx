@@ -79,7 +79,10 @@ export const OldPhoneCard = ({ line }: { line: DeviceFormLine }) => (
 const isBlockedByIdCheck = ({ verification_status: idCheckStatus }: Device) =>
   idCheckStatus === 'pending' || idCheckStatus === 'flagged'
 
-/** Returns the part of the step that prevents this phone from being sold at this price. */
+/**
+ * Returns the part of the step that prevents this phone from being sold at this price. `kept`: the phone is locked, or reserved for
+ * somebody else.
+ */
 export function findPartBlockingNewPhone(phone: Device | null, price: string, party: Party | null) {
   if (!phone) return 'new-phone'
   if (isUnavailableTo(phone, party?.id)) return 'kept'
@@ -92,10 +95,10 @@ interface NewPhoneProps {
   phone: Device | null
   onPick: (phone: Device) => void
   price: string
-  onPrice: (typed: string) => void
+  onPriceChange: (typed: string) => void
 }
 
-export function NewPhoneStep({ party, phone, onPick, price, onPrice }: NewPhoneProps) {
+export function NewPhoneStep({ party, phone, onPick, price, onPriceChange }: NewPhoneProps) {
   const navigate = useNavigate()
   const [isPicking, setPicking] = useState(false)
   function pickPhone(pickedPhone: Device) {
@@ -125,7 +128,7 @@ export function NewPhoneStep({ party, phone, onPick, price, onPrice }: NewPhoneP
             label="sale.price"
             help="exchange.newPrice"
             value={price}
-            onChange={onPrice}
+            onChange={onPriceChange}
             onKeyDown={onEnter(clickMainButton)}
           />
         </>

@@ -68,7 +68,7 @@ export function calculateExchangeMoney(
     /** The part of the difference that the customer's free money pays. */
     fromFreeMoney: toRupees(Math.min(freeMoney, Math.max(0, difference - paid))),
     /** By how much the customer's debt on his khata grows. Free money on the khata doesn't count as debt. */
-    addedToKhata: toRupees(
+    debtIncrease: toRupees(
       difference > 0 ? Math.max(0, newBalance) - Math.max(0, previousBalance) : newBalance - previousBalance,
     ),
   }
@@ -80,7 +80,7 @@ interface Props {
   newPhone: Device
   price: number
   money: ExchangeMoneyDraft
-  onMoney: (money: ExchangeMoneyDraft) => void
+  onMoneyChange: (money: ExchangeMoneyDraft) => void
   entry: Entry
   onSaved: (exchange: SavedExchange) => void
   onPartyReloaded: (party: Party) => void
@@ -92,7 +92,7 @@ export function SettleStep({
   newPhone,
   price,
   money,
-  onMoney,
+  onMoneyChange,
   entry,
   onSaved,
   onPartyReloaded,
@@ -108,7 +108,7 @@ export function SettleStep({
     held: freeMoney,
     unpaidDifference,
     fromFreeMoney,
-    addedToKhata,
+    debtIncrease,
   } = calculateExchangeMoney(price, toNumber(oldPhone.cost), party, money)
   const isMoneyPaidNow = paid + refund > 0
   const isPaidAboveDifference = paid > Math.max(0, difference)
@@ -184,7 +184,7 @@ export function SettleStep({
               : pick('exchange.allPaid'),
             pressed: paid === unpaidDifference,
             onClick: () =>
-              onMoney({ ...money, paid: paid === unpaidDifference ? '' : String(unpaidDifference) }),
+              onMoneyChange({ ...money, paid: paid === unpaidDifference ? '' : String(unpaidDifference) }),
           })}
         />
         {difference > 0 && unpaidDifference === 0 && (
@@ -198,7 +198,7 @@ export function SettleStep({
               hint="exchange.paidHint"
               error={isPaidAboveDifference ? tooLargeMessage(differenceText) : undefined}
               value={money.paid}
-              onChange={(typedAmount) => onMoney({ ...money, paid: typedAmount })}
+              onChange={(typedAmount) => onMoneyChange({ ...money, paid: typedAmount })}
             />
           )}
           {difference < 0 && (
@@ -208,7 +208,7 @@ export function SettleStep({
               hint="exchange.paidHint"
               value={money.refund ?? String(refund)}
               maxValue={-difference}
-              onChange={(typedAmount) => onMoney({ ...money, refund: typedAmount })}
+              onChange={(typedAmount) => onMoneyChange({ ...money, refund: typedAmount })}
             />
           )}
           {isMoneyPaidNow && (
@@ -216,19 +216,19 @@ export function SettleStep({
               <PaymentMethodPicker
                 offersUdhaar={false}
                 value={money.payment}
-                onChange={(payment) => onMoney({ ...money, payment })}
+                onChange={(payment) => onMoneyChange({ ...money, payment })}
               />
             </div>
           )}
-          <NewBalanceNotice balance={balance} format={formatMoney} help="exchange.newBalance" />
-          {addedToKhata !== 0 && (
+          <NewBalanceNotice balance={balance} formatAmount={formatMoney} help="exchange.newBalance" />
+          {debtIncrease !== 0 && (
             <Text
               text={withValues('exchange.notPaidNow', {
-                n: formatMoney(Math.abs(addedToKhata)),
+                n: formatMoney(Math.abs(debtIncrease)),
                 name: party.name,
               })}
               bold
-              tone={addedToKhata > 0 ? 'receivable' : 'payable'}
+              tone={debtIncrease > 0 ? 'receivable' : 'payable'}
             />
           )}
           {/*

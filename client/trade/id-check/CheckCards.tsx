@@ -27,7 +27,7 @@ import { PartyPicker } from '../../parties/PartyPicker.tsx'
 import { registrationSmsLink } from '../../stock/units/PtaCheck.tsx'
 import { usePrintDeclaration } from './declaration.ts'
 import { PhotoTile } from './PhotoTile.tsx'
-import { uploadMutationKey, usePhotoUpload } from './photoUpload.ts'
+import { uploadMutationOptions, usePhotoUpload } from './photoUpload.ts'
 import { SignaturePad, type SignatureProps } from './SignaturePad.tsx'
 
 /** The police's website for stolen phones. Its URL is set when the client is built. */
@@ -67,7 +67,7 @@ export function SellerCard({
     changeCheck({ device_photos: [path, ...check.device_photos.slice(1)] }),
   )
   // Cheap phones throw the page away when the camera opens, so the next photo waits until this one is on the server.
-  const isUploading = useIsMutating(uploadMutationKey(unit.id)) > 0
+  const isUploading = useIsMutating(uploadMutationOptions(unit.id)) > 0
   return (
     <Card title="verify.seller" help="stock.verify.seller" icon={<IdCard size={22} />}>
       {branchPurchase ? (
@@ -122,6 +122,7 @@ export function SellerFacts({ seller, bought_in }: BranchPurchase) {
   )
 }
 
+/** Records what e-Gadget, the police's website for stolen phones, says about this phone. */
 export const StolenPhoneCard = ({ check, changeCheck }: Props) => (
   <Card title="verify.egadget" help="stock.verify.egadget" icon={<ShieldCheck size={22} />}>
     <ButtonLink
@@ -158,6 +159,7 @@ const ptaChoices = ptaAnswers.map((value) => ({
   text: `stock.pta.${value}` as const,
 }))
 
+/** Records whether the PTA knows the phone as registered. The answer comes by SMS from the number 8484. */
 export const PtaCard = ({ unit, check, changeCheck }: Props) => (
   <Card title="verify.pta" help="stock.verify.pta" icon={<Signal size={22} />}>
     <ButtonLink

@@ -4,7 +4,7 @@ import type { Device } from '../../../contract/stock/devices.ts'
 import { uploadFile } from '../../foundation/connection/files.ts'
 import { useStoredPicture } from '../../foundation/connection/storedPicture.ts'
 import { Badge, Button, ErrorNote, FieldLabel, InlineButton } from '../../foundation/kit/index.ts'
-import { uploadMutationKey } from './photoUpload.ts'
+import { uploadMutationOptions } from './photoUpload.ts'
 
 export interface SignatureProps {
   unit: Device
@@ -49,7 +49,7 @@ function DrawingArea({ unit, onSigned, uploadSignatureRef }: Omit<SignatureProps
   const canvasRef = useRef<HTMLCanvasElement>(null)
   const [isDrawn, setDrawn] = useState(false)
   const uploadMutation = useMutation({
-    ...uploadMutationKey(unit.id),
+    ...uploadMutationOptions(unit.id),
     mutationFn: async () => uploadFile(await toPng(canvasRef.current!), 'signature'),
     onSuccess: (path) => onSigned(path),
   })

@@ -32,7 +32,7 @@ import { useIsReadingCnic } from '../../parties/cnic/CnicPhotoReader.tsx'
 import { DeclarationCard, PtaCard, SellerCard, StolenPhoneCard } from './CheckCards.tsx'
 import { CheckOutcome } from './CheckOutcome.tsx'
 import { PastCheck } from './PastCheck.tsx'
-import { uploadMutationKey } from './photoUpload.ts'
+import { uploadMutationOptions } from './photoUpload.ts'
 import { SavedResult } from './SavedResult.tsx'
 import { checkStatusTone } from './verdict.ts'
 
@@ -143,7 +143,7 @@ function CheckForm({ unit, savedCheck, onSaved }: Props) {
   const cnic = check.cnic_no || branchPurchase?.seller?.cnic || seller?.cnic || null
   // Wait for uploads and for the CNIC to be read, or the check would be saved without them.
   const isInputPending = [
-    useIsMutating(uploadMutationKey(unit.id)) > 0,
+    useIsMutating(uploadMutationOptions(unit.id)) > 0,
     useIsReadingCnic() && !cnic,
   ].includes(true)
   const saveMutation = useShopMutation('PUT', () => `/api/v1/devices/${unit.id}/verification`)

@@ -42,7 +42,7 @@ function OpeningStock() {
   const [wasJustAdded, setWasJustAdded] = useState(false)
   const removeLine = ({ key }: DeviceFormLine) =>
     changeLines((lines) => lines.filter((line) => line.key !== key))
-  const { save, isSaving, savedCount } = useSaveOldStock(removeLine)
+  const { save: saveMutation, isSaving, savedCount } = useSaveOldStock(removeLine)
 
   function startNewLine() {
     setWasJustAdded(false)
@@ -55,7 +55,7 @@ function OpeningStock() {
   }
   function saveAllLines() {
     setWasJustAdded(false)
-    save.mutate(lines)
+    saveMutation.mutate(lines)
   }
 
   return (
@@ -65,7 +65,7 @@ function OpeningStock() {
         <DonePanel
           title="opening.saved"
           figure={formatNumber(savedCount)}
-          tone={save.isError ? 'gold' : 'ok'}
+          tone={saveMutation.isError ? 'gold' : 'ok'}
         >
           {!lines.length && (
             <Button full variant="secondary" text="nav.stock" onClick={() => navigate('/stock')} />
@@ -121,7 +121,7 @@ function OpeningStock() {
           />
           <BottomBar>
             <div className="w-full space-y-2">
-              <ErrorNote error={save.error} />
+              <ErrorNote error={saveMutation.error} />
               <Button full text="common.save" loading={isSaving} onClick={saveAllLines} />
             </div>
           </BottomBar>
@@ -147,10 +147,10 @@ function OpeningStock() {
 const mutationOptions = { mutationKey: ['opening-stock'] }
 
 /** Saves the units one by one and stops at the first that is refused. */
-function useSaveOldStock(onSent: (line: DeviceFormLine) => void) {
+function useSaveOldStock(onLineSaved: (line: DeviceFormLine) => void) {
   const [savedCount, setSavedCount] = useState(0)
   const isSaving = useIsMutating(mutationOptions) > 0
-  const save = useMutation({
+  const saveMutation = useMutation({
     ...mutationOptions,
     async mutationFn(lines: DeviceFormLine[]) {
       const shopId = activeShopKey()
@@ -163,11 +163,11 @@ function useSaveOldStock(onSent: (line: DeviceFormLine) => void) {
           { ...device, ...otherFields, cost_price: cost },
           { shopId, idempotencyKey: line.key, skipRefresh: true },
         )
-        onSent(line)
+        onLineSaved(line)
         setSavedCount((count) => count + 1)
       }
     },
     onSettled: () => refreshShopData(),
   })
-  return { save, isSaving, savedCount }
+  return { save: saveMutation, isSaving, savedCount }
 }

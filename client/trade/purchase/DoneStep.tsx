@@ -92,7 +92,7 @@ export function DoneStep({ purchase: savedPurchase, ...draftProps }: DraftProps 
 function IdCheckActions({ line, draft, changeDraft }: DraftProps & { line: PurchaseLine }) {
   const id = line.device_id!
   const navigate = useNavigate()
-  const skipChecks = useSkipChecks(changeDraft)
+  const skipChecksMutation = useSkipChecks(changeDraft)
   const declaration = usePrintDeclaration(id)
   if (draft.skipped[id]) return <Notice tone="ok" icon={<Check size={18} />} title="purchase.skipped" />
   // After an edit of the bill, a unit may have passed its ID check already.
@@ -114,12 +114,12 @@ function IdCheckActions({ line, draft, changeDraft }: DraftProps & { line: Purch
       <div className="grid grid-cols-[1fr_auto] gap-2">
         <ChipButton
           text="purchase.skipKnown"
-          disabled={skipChecks.isPending || isFlagged}
-          onClick={() => skipChecks.mutate([line])}
+          disabled={skipChecksMutation.isPending || isFlagged}
+          onClick={() => skipChecksMutation.mutate([line])}
         />
         <ChipButton icon={<Printer size={18} />} text="common.print" onClick={declaration.print} />
       </div>
-      <ErrorNote error={skipChecks.error ?? declaration.error} />
+      <ErrorNote error={skipChecksMutation.error ?? declaration.error} />
     </>
   )
 }

@@ -49,7 +49,7 @@ export function ItemLines({ draft, changeDraft, initialCode, isReviewing, isLock
     initialCode && isBillEmpty && !tradeLines.devices ? { code: initialCode } : undefined,
   )
   const addLine = (line: Omit<MiscLine, 'key'>) =>
-    changeDraft(({ misc }) => ({ misc: [...misc, withKey(line)] }))
+    changeDraft(({ misc }) => ({ misc: [...misc, withNewKey(line)] }))
   const changeLine = ({ key }: MiscLine, changes: Partial<MiscLine>) =>
     changeDraft(({ misc }) => ({
       misc: misc.map((line) => (line.key === key ? { ...line, ...changes } : line)),
@@ -137,7 +137,7 @@ function useScannedGoods(
     setLookingUp(true)
     const scanResult = await lookUpPurchasedGoods(code)
     const needsForm = !scanResult.item && !scanResult.isReceiptOrSlip
-    beep(scanResult.item || scanResult.unit || isImei(code) ? 'ok' : 'error')
+    beep(scanResult.item || scanResult.unitNumber || isImei(code) ? 'ok' : 'error')
     // If the user leaves this step and comes back, the same code may be looked up twice. Add it only once.
     changeDraft((latestDraft) =>
       latestDraft.scanned[0] === code
@@ -145,7 +145,9 @@ function useScannedGoods(
             scanned: latestDraft.scanned.slice(1),
             ...(scanResult.item && { misc: addPiece(latestDraft.misc, scanResult.item) }),
             ...(needsForm &&
-              tradeLines.devices && { editing: findOrCreateUnitLine(latestDraft, scanResult.unit ?? code) }),
+              tradeLines.devices && {
+                editing: findOrCreateUnitLine(latestDraft, scanResult.unitNumber ?? code),
+              }),
           }
         : {},
     )
@@ -160,7 +162,7 @@ function useScannedGoods(
 interface ScanResult {
   item?: ItemPickArguments[0] | undefined
   /** The number of a phone that the shop knows. */
-  unit?: string | undefined
+  unitNumber?: string | undefined
   /** The code of a receipt or a repair slip, which aren't goods. */
   isReceiptOrSlip?: boolean
 }
@@ -175,18 +177,18 @@ async function lookUpPurchasedGoods(code: string): Promise<ScanResult> {
       return { item: await apiRequest('GET', `/api/v1/accessories/${item.id}`, undefined, shortTimeout) }
     // All boxes of a model have the same maker's barcode, so the server may have found another phone. Use the scanned code
     // instead.
-    const unit = matched === "Maker's barcode" ? code : device ? (device.imei1 ?? code) : undefined
-    return { unit, isReceiptOrSlip: Boolean(sale || repair) }
+    const unitNumber = matched === "Maker's barcode" ? code : device ? (device.imei1 ?? code) : undefined
+    return { unitNumber, isReceiptOrSlip: Boolean(sale || repair) }
   } catch {
     return searchCache()
   }
 }
 
-const withKey = (line: Omit<MiscLine, 'key'>): MiscLine => ({ key: newUuid(), ...line })
+const withNewKey = (line: Omit<MiscLine, 'key'>): MiscLine => ({ key: newUuid(), ...line })
 
 function addPiece(lines: MiscLine[], item: ItemPickArguments[0]): MiscLine[] {
   const existingLine = lines.find(({ accessory_id, unit }) => accessory_id === item.id && unit === 'piece')
-  if (!existingLine) return [...lines, withKey(lineFromItem(item))]
+  if (!existingLine) return [...lines, withNewKey(lineFromItem(item))]
   return lines.map((line) => (line === existingLine ? { ...line, qty: String(qtyOf(line) + 1) } : line))
 }
 

@@ -16,7 +16,7 @@ import {
 import { PartPaymentPicker } from '../../parties/payments/PartPaymentPicker.tsx'
 import { PaymentMethodPicker } from '../../parties/payments/PaymentMethodPicker.tsx'
 import { type DraftProps, nowLocalDateTime } from './draft.ts'
-import { calculateTotals, isInFuture, isOverpaid, isPaidTyped } from './request.ts'
+import { calculateTotals, isOverpaid, isPaidAmountTyped, isPurchaseTimeInFuture } from './request.ts'
 
 /** How and when the seller was paid, and the total. */
 export function PaymentFields({ draft, changeDraft }: DraftProps) {
@@ -45,7 +45,7 @@ export function PaymentFields({ draft, changeDraft }: DraftProps) {
           )}
         </div>
       )}
-      {isPaidTyped(draft) && (
+      {isPaidAmountTyped(draft) && (
         <AmountField
           label="counter.paidNowBuy"
           help="purchase.paidNow"
@@ -88,7 +88,9 @@ export function PaymentFields({ draft, changeDraft }: DraftProps) {
           help="purchase.total"
           value={formatMoney(total)}
         />
-        {draft.replaces && !isPaidTyped(draft) && <Figure label="common.paid" value={formatMoney(paid)} />}
+        {draft.replaces && !isPaidAmountTyped(draft) && (
+          <Figure label="common.paid" value={formatMoney(paid)} />
+        )}
         {(isUdhaar || stillToGive > 0) && (
           <div className="col-span-full">
             <Figure
@@ -124,7 +126,7 @@ const PurchaseTimeFields = ({ draft, changeDraft }: DraftProps) => (
         type="datetime-local"
         label="common.date"
         max={nowLocalDateTime()}
-        error={isInFuture(draft) ? 'purchase.timeNotYet' : undefined}
+        error={isPurchaseTimeInFuture(draft) ? 'purchase.timeNotYet' : undefined}
         value={draft.when}
         onChange={(when) => changeDraft({ when })}
       />

@@ -38,9 +38,9 @@ import { type DraftProps, usePurchaseDraft } from './draft.ts'
 import { ItemLines } from './ItemLines.tsx'
 import { PaymentFields } from './PaymentFields.tsx'
 import { ReviewSheet } from './ReviewSheet.tsx'
-import { billedLines, listInvalidFields, purchaseRequest, replacementRequest } from './request.ts'
+import { billedMiscLines, listInvalidFields, toPurchaseRequest, toReplacementRequest } from './request.ts'
 import { SellerStep } from './SellerStep.tsx'
-import { loadPurchase } from './savedPurchase.ts'
+import { loadPurchaseDraft } from './savedPurchase.ts'
 
 const doneStepIndex = 2
 
@@ -50,10 +50,12 @@ const doneStepIndex = 2
 export function PurchaseWizard() {
   const visitKey = useFormKey()
   const [purchaseCount, setPurchaseCount] = useState(0)
-  return <Wizard key={`${visitKey} ${purchaseCount}`} onNext={() => setPurchaseCount(purchaseCount + 1)} />
+  return (
+    <Wizard key={`${visitKey} ${purchaseCount}`} onNewPurchase={() => setPurchaseCount(purchaseCount + 1)} />
+  )
 }
 
-function Wizard({ onNext }: { onNext: () => void }) {
+function Wizard({ onNewPurchase }: { onNewPurchase: () => void }) {
   const { imei, code, replace: replacedId } = useUrlParams()
   const { devices: sellsUnits } = useTradeLines()
   const draftProps = usePurchaseDraft(Boolean(imei))
@@ -64,10 +66,10 @@ function Wizard({ onNext }: { onNext: () => void }) {
   const entry = useDraftedEntry('purchase.')
   const step = savedPurchase ? doneStepIndex : draft.step
   const { go, back, finish } = useWizardStep(step, (step) => changeDraft({ step }), doneStepIndex)
-  const loadState = useBillToEdit(replacedId, draftProps, () => go(1))
+  const loadState = useLoadBillToEdit(replacedId, draftProps, () => go(1))
   useRestartOnNewVisit(Boolean(savedPurchase), () => {
     clearSavedPurchase()
-    onNext()
+    onNewPurchase()
   })
   function openGoodsStep() {
     if (!draft.devices.length && (imei || code) && sellsUnits)
@@ -120,15 +122,15 @@ function useUrlParams() {
 }
 
 /** Loads the bill that is being edited. Returns `undefined` as soon as it is loaded. */
-function useBillToEdit(id: string | null, { draft, changeDraft }: DraftProps, onLoaded: () => void) {
+function useLoadBillToEdit(id: string | null, { draft, changeDraft }: DraftProps, onLoaded: () => void) {
   const navigate = useNavigate()
-  const loadBill = useMutation({ mutationFn: loadPurchase })
+  const loadMutation = useMutation({ mutationFn: loadPurchaseDraft })
   const [needsLoading] = useState(id !== null && !draft.replaces)
   const startLoading = () =>
-    loadBill.mutate(id!, {
-      onSuccess(loaded) {
-        if (!loaded) return navigate(`/purchases/${id}`, { replace: true })
-        changeDraft(loaded)
+    loadMutation.mutate(id!, {
+      onSuccess(loadedDraft) {
+        if (!loadedDraft) return navigate(`/purchases/${id}`, { replace: true })
+        changeDraft(loadedDraft)
         onLoaded()
       },
     })
@@ -136,7 +138,9 @@ function useBillToEdit(id: string | null, { draft, changeDraft }: DraftProps, on
   useEffect(() => {
     if (needsLoading) startLoading()
   }, [])
-  return needsLoading && !loadBill.isSuccess ? { error: loadBill.error, retry: startLoading } : undefined
+  return needsLoading && !loadMutation.isSuccess
+    ? { error: loadMutation.error, retry: startLoading }
+    : undefined
 }
 
 function EditBanner({ draft, changeDraft, bill }: DraftProps & { bill: { id: string; no: string } }) {
@@ -166,11 +170,11 @@ interface GoodsProps extends DraftProps {
 function GoodsStep({ initialCode, entry, onSaved, ...draftProps }: GoodsProps) {
   const { draft } = draftProps
   const [isReviewing, setReviewing] = useState(false)
-  const save = useSavePurchase(draftProps, entry, onSaved)
+  const saveMutation = useSavePurchase(draftProps, entry, onSaved)
   // After a purchase was saved offline, this form is still visible for a moment. A second tap must not save the purchase twice.
-  const isBusy = save.isPending || save.isSuccess
+  const isBusy = saveMutation.isPending || saveMutation.isSuccess
   const invalidFields = listInvalidFields(draft)
-  const hasGoods = draft.devices.length + billedLines(draft).length > 0
+  const hasGoods = draft.devices.length + billedMiscLines(draft).length > 0
   return (
     <Columns>
       <Column>
@@ -193,11 +197,11 @@ function GoodsStep({ initialCode, entry, onSaved, ...draftProps }: GoodsProps) {
                 text="counter.putInStock"
                 missing={invalidFields[0]}
                 onClick={() => {
-                  save.reset()
+                  saveMutation.reset()
                   setReviewing(true)
                 }}
               />
-              {!isReviewing && <ErrorNote error={save.error} />}
+              {!isReviewing && <ErrorNote error={saveMutation.error} />}
             </div>
           </BottomBar>
         </Column>
@@ -205,8 +209,8 @@ function GoodsStep({ initialCode, entry, onSaved, ...draftProps }: GoodsProps) {
       {isReviewing && (
         <ReviewSheet
           {...draftProps}
-          saveState={{ error: save.error, isPending: isBusy || draft.scanned.length > 0 }}
-          onSave={() => save.mutate()}
+          saveState={{ error: saveMutation.error, isPending: isBusy || draft.scanned.length > 0 }}
+          onSave={() => saveMutation.mutate()}
           onClose={() => isBusy || setReviewing(false)}
         />
       )}
@@ -222,7 +226,7 @@ function useSavePurchase(
 ) {
   const navigate = useNavigate()
   const isMounted = useIsMounted()
-  const skipChecks = useSkipChecks(changeDraft)
+  const skipChecksMutation = useSkipChecks(changeDraft)
   const createMutation = useShopMutation('POST', () => '/api/v1/purchases', {
     entry,
     hasReceipt: true,
@@ -238,15 +242,15 @@ function useSavePurchase(
     entry,
     hasReceipt: true,
   })
-  const save = useMutation({
+  const saveMutation = useMutation({
     async mutationFn() {
       const answer = await (draft.replaces
-        ? replaceMutation.mutateAsync(replacementRequest(draft))
-        : createMutation.mutateAsync(purchaseRequest(draft)))
+        ? replaceMutation.mutateAsync(toReplacementRequest(draft))
+        : createMutation.mutateAsync(toPurchaseRequest(draft)))
       if (isQueued(answer)) return isMounted.current && navigate('/')
       if (draft.skipCheck && draft.kind !== 'supplier')
         // If skipping the ID checks fails, the next page has buttons to try it again.
-        await skipChecks
+        await skipChecksMutation
           .mutateAsync(
             answer.lines.filter((line) => line.verification_status === 'pending' && !line.returned_at),
           )
@@ -256,6 +260,6 @@ function useSavePurchase(
     // The bill has changed. What was typed stays on the screen, but a reload opens the bill as it is now.
     onError: (error) => void (isStaleRecordError(error) && draft.replaces && entry.end()),
   })
-  useResumeIfSending(entry, save.mutate)
-  return save
+  useResumeIfSending(entry, saveMutation.mutate)
+  return saveMutation
 }

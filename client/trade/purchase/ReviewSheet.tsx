@@ -27,7 +27,7 @@ import { PartyNameWithDetails } from '../../parties/partyFacts.tsx'
 import { type DeviceFormLine, deviceLinePayload } from '../../stock/form/line.ts'
 import { deviceTitle, faultList, simLockLabel } from '../../stock/units/labels.ts'
 import type { DraftProps, PurchaseDraft } from './draft.ts'
-import { billedLines, calculateTotals, linePaisa, packSize, qtyOf } from './request.ts'
+import { billedMiscLines, calculateTotals, lineTotalPaisa, packSize, qtyOf } from './request.ts'
 import { sellerLabel } from './SellerStep.tsx'
 
 interface Props extends DraftProps {
@@ -42,7 +42,7 @@ export function ReviewSheet({ draft, changeDraft, saveState, onSave, onClose }: 
   // The draft that the user has checked. After any change, he must check it again.
   const [checkedDraft, setCheckedDraft] = useState<PurchaseDraft>()
   const isChecked = checkedDraft === draft
-  const itemLines = billedLines(draft)
+  const itemLines = billedMiscLines(draft)
   // The fields of an item are on the page under this sheet, so close the sheet first.
   const editItemLine = (key: string) => {
     flushSync(onClose)
@@ -78,7 +78,7 @@ export function ReviewSheet({ draft, changeDraft, saveState, onSave, onClose }: 
                 wrap
                 title={line.description}
                 sub={`× ${qtyOf(line)} ${packSize(line) > 1 ? pick(`acc.units.${line.unit!}`) : ''}`}
-                right={<MoneyAmount value={toRupees(linePaisa(line))} tone="ink" />}
+                right={<MoneyAmount value={toRupees(lineTotalPaisa(line))} tone="ink" />}
                 actions={
                   <ChipButton
                     icon={<Pencil size={16} />}
@@ -132,7 +132,7 @@ function LotCard({ lot, positionOf, isBusy, onEdit }: LotProps) {
   const [firstLine] = lot as [DeviceFormLine]
   const title = deviceTitle(firstLine)
   const isSinglePhone = lot.length === 1
-  const renderHead = (line: DeviceFormLine, text: string, className: string) => (
+  const renderTitleWithEditButton = (line: DeviceFormLine, text: string, className: string) => (
     <div key={line.key} className="flex items-center justify-between gap-3">
       <bdi className={`min-w-0 break-words ${className}`}>{`${positionOf(line)}. ${text}`}</bdi>
       <ChipButton
@@ -146,15 +146,19 @@ function LotCard({ lot, positionOf, isBusy, onEdit }: LotProps) {
   return (
     <div className="card px-4 py-3">
       {isSinglePhone ? (
-        renderHead(firstLine, title, 'font-bold')
+        renderTitleWithEditButton(firstLine, title, 'font-bold')
       ) : (
         <bdi className="font-bold">{`${title} × ${lot.length}`}</bdi>
       )}
-      <DeviceFacts line={firstLine} showsNumbers={isSinglePhone} />
+      <DeviceFacts line={firstLine} showsImeiAndSerial={isSinglePhone} />
       {!isSinglePhone && (
         <div className="space-y-1">
           {lot.map((line) =>
-            renderHead(line, imeisAndSerialOf(line).filter(Boolean).join(' / '), 'number font-semibold'),
+            renderTitleWithEditButton(
+              line,
+              imeisAndSerialOf(line).filter(Boolean).join(' / '),
+              'number font-semibold',
+            ),
           )}
         </div>
       )}
@@ -175,15 +179,15 @@ const FactRows = ({ rows }: { rows: FactRow[] }) =>
   )
 
 /** Shows the values that will be saved. They can differ from the typed ones, because the form may have hidden a field since. */
-function DeviceFacts({ line, showsNumbers }: { line: DeviceFormLine; showsNumbers: boolean }) {
+function DeviceFacts({ line, showsImeiAndSerial }: { line: DeviceFormLine; showsImeiAndSerial: boolean }) {
   const { pick } = useUiLanguage()
   const { device, cost, asking_price } = deviceLinePayload(line)
   const storage = useStoragesQuery().data?.find(({ id }) => id === device.storage_id)
   const colour = useColoursQuery().data?.find(({ id }) => id === device.colour_id)
   const rows: FactRow[] = [
-    ['stock.imei', showsNumbers && device.imei1],
-    ['stock.imei2', showsNumbers && device.imei2],
-    ['devcat.serial', showsNumbers && device.serial],
+    ['stock.imei', showsImeiAndSerial && device.imei1],
+    ['stock.imei2', showsImeiAndSerial && device.imei2],
+    ['devcat.serial', showsImeiAndSerial && device.serial],
     ['stock.storageShort', storage?.name],
     ['devx.ram', device.ram_gb !== null && `${device.ram_gb} GB`],
     ['stock.col.colour', colour && pick(nameOf(colour))],

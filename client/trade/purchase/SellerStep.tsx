@@ -6,7 +6,7 @@ import { PartyPicker } from '../../parties/PartyPicker.tsx'
 import { useOldStockAction } from '../../stock/list/NoUnitsNote.tsx'
 import type { DraftProps, PurchaseDraft } from './draft.ts'
 
-const partyKinds = { supplier: 'supplier', shop: 'shop', walk_in: 'customer' } as const
+const partyKindByPurchaseKind = { supplier: 'supplier', shop: 'shop', walk_in: 'customer' } as const
 
 export const sellerLabel = ({ kind }: PurchaseDraft) =>
   kind === 'supplier' ? 'purchase.selectDealer' : 'purchase.selectSeller'
@@ -20,7 +20,7 @@ export function SellerStep({ draft, changeDraft, onNext }: DraftProps & { onNext
         <>
           <PartyPicker
             key={draft.kind}
-            kind={partyKinds[draft.kind]}
+            kind={partyKindByPurchaseKind[draft.kind]}
             label={sellerLabel(draft)}
             help={draft.kind === 'supplier' ? 'purchase.dealer' : 'purchase.seller'}
             value={draft.party}

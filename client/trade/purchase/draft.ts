@@ -1,5 +1,5 @@
 import type { PackUnit } from '../../../contract/accessories/values.ts'
-import { shopClock, shopDay, shopMoment } from '../../../contract/days.ts'
+import { shopDay, shopTimeOfDay, shopTimestamp } from '../../../contract/days.ts'
 import type { Party } from '../../../contract/parties.ts'
 import type { Purchase, PurchaseRequest } from '../../../contract/trade/purchases.ts'
 import { useDraftFields } from '../../foundation/drafts.ts'
@@ -68,8 +68,8 @@ export interface DraftProps {
 }
 
 /** The format of a date-and-time field: 2026-03-07T15:05. */
-export const formatLocalDateTime = (moment: Date) => `${shopDay(moment)}T${shopClock(moment)}`
-export const parseLocalDateTime = (when: string) => shopMoment(when.slice(0, 10), when.slice(11, 16))
+export const formatLocalDateTime = (moment: Date) => `${shopDay(moment)}T${shopTimeOfDay(moment)}`
+export const parseLocalDateTime = (when: string) => shopTimestamp(when.slice(0, 10), when.slice(11, 16))
 export const nowLocalDateTime = () => formatLocalDateTime(new Date())
 
 /** With a scanned IMEI, assume a single phone bought from a customer. */

@@ -23,8 +23,8 @@ import { dropConnection, type MockRequest, mockServer, refusal, signIn } from '.
 import { PurchaseDetailPage } from './bills/PurchaseDetailPage.tsx'
 import { newPurchaseDraft, type PurchaseDraft } from './draft.ts'
 import { PurchaseWizard } from './PurchaseWizard.tsx'
-import { listInvalidFields, purchaseRequest, replacementRequest } from './request.ts'
-import { loadPurchase } from './savedPurchase.ts'
+import { listInvalidFields, toPurchaseRequest, toReplacementRequest } from './request.ts'
+import { loadPurchaseDraft } from './savedPurchase.ts'
 
 const phone = { ...blankDeviceLine('356938035643809'), cost: '2000' }
 const typed = (description: string, qty: string) => ({ key: description, description, qty, unit_cost: '0.1' })
@@ -80,7 +80,7 @@ describe('the request', () => {
       { payment: udhaar, paidNow: '5', partPay: online },
       { payment: { bank: 'JazzCash' } },
     ],
-  ])('%s', (_, changes, sent) => expect(purchaseRequest(aDraft(changes))).toMatchObject(sent))
+  ])('%s', (_, changes, sent) => expect(toPurchaseRequest(aDraft(changes))).toMatchObject(sent))
 
   test.each<[string, Partial<PurchaseDraft>]>([
     ['a total of nothing', { discount: '2000' }],
@@ -95,7 +95,7 @@ describe('the request', () => {
 
   test('of an edit names what was emptied', () => {
     const replaces = edited('2025-01-01T10:00:30.000Z')
-    expect(replacementRequest(aDraft({ replaces, dueDate: '2030-01-01' }))).toMatchObject({
+    expect(toReplacementRequest(aDraft({ replaces, dueDate: '2030-01-01' }))).toMatchObject({
       reference: null,
       due_date: null,
     })
@@ -362,7 +362,7 @@ describe('the wizard', () => {
       'GET /parties/:id': ({ params }) => aParty({ id: params.id! }),
       'GET /devices/:id': ({ params }) => aRecord(Device, { id: params.id! }),
     })
-    expect(replacementRequest((await loadPurchase('bill'))!)).toMatchObject({
+    expect(toReplacementRequest((await loadPurchaseDraft('bill'))!)).toMatchObject({
       party_id: 'hamza',
       devices: [{ cost: 12_000 }, { cost: 8_000 }],
       paid: 5_000,

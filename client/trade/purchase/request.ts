@@ -1,7 +1,7 @@
 import { type Rupees, toPaisa, toRupees } from '../../../contract/money.ts'
 import { minReasonLength } from '../../../contract/reasons.ts'
 import type { PurchaseReplacement } from '../../../contract/trade/purchase-corrections.ts'
-import { purchaseTotals } from '../../../contract/trade/purchase-totals.ts'
+import { calculatePurchaseTotals } from '../../../contract/trade/purchase-totals.ts'
 import type { PurchaseMiscLine, PurchaseRequest } from '../../../contract/trade/purchases.ts'
 import { billPaymentComplete, billPaymentDetails } from '../../parties/payments/paymentDraft.ts'
 import { deviceLinePayload } from '../../stock/form/line.ts'
@@ -19,30 +19,30 @@ const parsePaisa = (amount: string) => toPaisa(Number(amount) || 0)
 /** Returns the quantity of a line. An empty field means one piece, in totals and on the bill. */
 export const qtyOf = ({ qty }: MiscLine) => (qty === '' ? 1 : Number(qty))
 export const packSize = ({ unit = 'piece', sizes }: MiscLine) => sizes?.[unit] ?? 1
-export const linePaisa = (line: MiscLine) => qtyOf(line) * parsePaisa(line.unit_cost)
+export const lineTotalPaisa = (line: MiscLine) => qtyOf(line) * parsePaisa(line.unit_cost)
 
 /** Typed lines without a description are ignored. */
-export const billedLines = ({ misc }: PurchaseDraft) => misc.filter((line) => line.description.trim())
+export const billedMiscLines = ({ misc }: PurchaseDraft) => misc.filter((line) => line.description.trim())
 
 /**
  * Whether the user types what is paid. In an edit, what was paid stays as it was until he types another amount. But if he changes
  * udhaar to another way of payment, all of it is paid, as in a new purchase.
  */
-export const isPaidTyped = ({ payment, replaces }: PurchaseDraft) =>
+export const isPaidAmountTyped = ({ payment, replaces }: PurchaseDraft) =>
   payment.method === 'udhaar' || replaces?.wasUdhaar === false
 
 /** Calculates the totals in rupees, in the same way as the server. */
 export function calculateTotals(draft: PurchaseDraft) {
   const lineValues = [
     ...draft.devices.map((line) => parsePaisa(line.cost)),
-    ...billedLines(draft).map(linePaisa),
+    ...billedMiscLines(draft).map(lineTotalPaisa),
   ]
-  const { total, discount } = purchaseTotals(
+  const { total, discount } = calculatePurchaseTotals(
     lineValues,
     parsePaisa(draft.discount),
     parsePaisa(draft.extraCosts),
   )
-  const paid = isPaidTyped(draft) ? Math.min(parsePaisa(draft.paidNow), total) : total
+  const paid = isPaidAmountTyped(draft) ? Math.min(parsePaisa(draft.paidNow), total) : total
   return {
     discount: toRupees(discount),
     extraCosts: toRupees(parsePaisa(draft.extraCosts)),
@@ -53,9 +53,10 @@ export function calculateTotals(draft: PurchaseDraft) {
 }
 
 export const isOverpaid = (draft: PurchaseDraft, total: Rupees) =>
-  isPaidTyped(draft) && Number(draft.paidNow) > total
+  isPaidAmountTyped(draft) && Number(draft.paidNow) > total
 
-export const isInFuture = ({ earlier, when }: PurchaseDraft) => earlier && when > nowLocalDateTime()
+export const isPurchaseTimeInFuture = ({ earlier, when }: PurchaseDraft) =>
+  earlier && when > nowLocalDateTime()
 
 /** Lists the labels of the fields that prevent saving. */
 export function listInvalidFields(draft: PurchaseDraft): TextKey[] {
@@ -64,17 +65,17 @@ export function listInvalidFields(draft: PurchaseDraft): TextKey[] {
     ['common.reason', draft.replaces !== null && draft.reason.trim().length < minReasonLength],
     ['counter.fromWhom', !draft.party],
     // A line with a price but no description would be ignored and missing in the total.
-    ['purchase.miscDesc', draft.misc.some((line) => !line.description.trim() && linePaisa(line) > 0)],
-    ['purchase.qty', billedLines(draft).some((line) => !(qtyOf(line) >= 1))],
+    ['purchase.miscDesc', draft.misc.some((line) => !line.description.trim() && lineTotalPaisa(line) > 0)],
+    ['purchase.qty', billedMiscLines(draft).some((line) => !(qtyOf(line) >= 1))],
     ['counter.paidNowBuy', isOverpaid(draft, total)],
     ['counter.paidHowBuy', !billPaymentComplete(draft.payment, draft.partPay, paid)],
-    ['common.date', (draft.earlier && !draft.when) || isInFuture(draft)],
+    ['common.date', (draft.earlier && !draft.when) || isPurchaseTimeInFuture(draft)],
     ['common.total', !(total > 0)],
   ]
   return fieldChecks.flatMap(([label, isInvalid]) => (isInvalid ? [label] : []))
 }
 
-export function purchaseRequest(draft: PurchaseDraft): PurchaseRequest {
+export function toPurchaseRequest(draft: PurchaseDraft): PurchaseRequest {
   const { paid, extraCosts } = calculateTotals(draft)
   const optionalFields = {
     supplier_invoice_no: draft.kind === 'supplier' && draft.supplierBill.trim(),
@@ -88,7 +89,7 @@ export function purchaseRequest(draft: PurchaseDraft): PurchaseRequest {
     kind: draft.kind,
     party_id: draft.party!.id,
     devices: draft.devices.map(deviceLinePayload),
-    misc: billedLines(draft).map(miscLinePayload),
+    misc: billedMiscLines(draft).map(toMiscLinePayload),
     discount: toRupees(parsePaisa(draft.discount)),
     extra_costs: extraCosts,
     paid,
@@ -96,7 +97,7 @@ export function purchaseRequest(draft: PurchaseDraft): PurchaseRequest {
   }
 }
 
-const miscLinePayload = (line: MiscLine): PurchaseMiscLine => ({
+const toMiscLinePayload = (line: MiscLine): PurchaseMiscLine => ({
   description: line.description.trim(),
   qty: qtyOf(line),
   unit_cost: toRupees(parsePaisa(line.unit_cost)),
@@ -105,10 +106,10 @@ const miscLinePayload = (line: MiscLine): PurchaseMiscLine => ({
 })
 
 /** The request for an edit. The server doesn't change fields that are absent, so emptied fields are sent as `null`. */
-export function replacementRequest(draft: PurchaseDraft): PurchaseReplacement {
+export function toReplacementRequest(draft: PurchaseDraft): PurchaseReplacement {
   // Send the time that is saved in the draft, even for "just now". With the present time, a repeated request would have other
   // content, and the server would refuse it.
-  const { purchased_at = parseLocalDateTime(draft.when).toISOString(), ...request } = purchaseRequest(draft)
+  const { purchased_at = parseLocalDateTime(draft.when).toISOString(), ...request } = toPurchaseRequest(draft)
   const isSameTime =
     draft.earlier && draft.when === formatLocalDateTime(new Date(draft.replaces!.purchased_at))
   return {

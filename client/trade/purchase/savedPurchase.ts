@@ -11,21 +11,21 @@ import { formatLocalDateTime, type MiscLine, newPurchaseDraft, type PurchaseDraf
  * Loads a saved purchase for an edit, without goods that were returned. `null`: the bill was deleted or belongs to an exchange,
  * so it can't be edited.
  */
-export async function loadPurchase(id: string): Promise<PurchaseDraft | null> {
+export async function loadPurchaseDraft(id: string): Promise<PurchaseDraft | null> {
   const bill = await apiGet(`/api/v1/purchases/${id}`)
   // The bill was edited in the meantime, so load the bill that has replaced it.
-  if (bill.replaced_by) return loadPurchase(bill.replaced_by.id)
+  if (bill.replaced_by) return loadPurchaseDraft(bill.replaced_by.id)
   if (bill.status === 'voided' || bill.kind === 'trade_in') return null
-  const lines = bill.lines.filter((line) => !line.returned_at)
+  const unreturnedLines = bill.lines.filter((line) => !line.returned_at)
   const readUnit = await createBillUnitReader(id)
-  const [party, ...devices] = await Promise.all([
+  const [party, ...deviceLines] = await Promise.all([
     apiGet(`/api/v1/parties/${bill.party_id}`),
-    ...lines
+    ...unreturnedLines
       .filter((line) => line.device_id)
       .map(async (line) => lineFromDevice(await readUnit(line.device_id!), line)),
   ])
   const sumLines = (rupeesOf: (line: PurchaseLine) => Rupees | undefined) =>
-    sumOf(lines, (line) => toPaisa(rupeesOf(line)!))
+    sumOf(unreturnedLines, (line) => toPaisa(rupeesOf(line)!))
   const [grossValue, netValue, landedValue] = [
     sumLines((line) => line.qty * line.unit_cost!),
     sumLines((line) => line.net_cost),
@@ -33,11 +33,11 @@ export async function loadPurchase(id: string): Promise<PurchaseDraft | null> {
   ]
   const wasUdhaar = toPaisa(bill.paid_for_rest!) < landedValue
   const moreFields = {
-    discount: fieldText(toRupees(grossValue - netValue)),
-    reference: fieldText(bill.reference),
-    supplierBill: fieldText(bill.supplier_invoice_no),
-    extraCosts: fieldText(toRupees(landedValue - netValue)),
-    extraNote: fieldText(bill.extra_costs_note),
+    discount: toFieldText(toRupees(grossValue - netValue)),
+    reference: toFieldText(bill.reference),
+    supplierBill: toFieldText(bill.supplier_invoice_no),
+    extraCosts: toFieldText(toRupees(landedValue - netValue)),
+    extraNote: toFieldText(bill.extra_costs_note),
   }
   const { no, purchased_at, bill_token } = bill
   return {
@@ -45,12 +45,12 @@ export async function loadPurchase(id: string): Promise<PurchaseDraft | null> {
     kind: bill.kind,
     chosen: true,
     party,
-    devices,
-    misc: lines.filter((line) => !line.device_id).map(miscLineFromSaved),
+    devices: deviceLines,
+    misc: unreturnedLines.filter((line) => !line.device_id).map(miscLineFromSaved),
     payment: wasUdhaar ? newPaymentDraft('udhaar') : paymentDraftFromSaved(bill),
     partPay: paymentDraftFromSaved(bill),
-    paidNow: fieldText(bill.paid_for_rest),
-    dueDate: fieldText(bill.due_date),
+    paidNow: toFieldText(bill.paid_for_rest),
+    dueDate: toFieldText(bill.due_date),
     earlier: true,
     when: formatLocalDateTime(new Date(bill.purchased_at)),
     ...moreFields,
@@ -59,16 +59,16 @@ export async function loadPurchase(id: string): Promise<PurchaseDraft | null> {
   }
 }
 
-const fieldText = (value: string | number | null | undefined) => (value ? String(value) : '')
+const toFieldText = (value: string | number | null | undefined) => (value ? String(value) : '')
 
 /** Use the price on the bill: the cost in the books includes the share of discount and freight. */
 const lineFromDevice = (unit: Device, line: PurchaseLine) => deviceLineFromUnit(unit, line.unit_cost)
 
 const miscLineFromSaved = (line: PurchaseLine): MiscLine => ({
   key: line.id,
-  description: fieldText(line.description),
+  description: toFieldText(line.description),
   qty: String(line.qty),
-  unit_cost: fieldText(line.unit_cost),
+  unit_cost: toFieldText(line.unit_cost),
   ...(line.accessory_id && {
     accessory_id: line.accessory_id,
     unit: line.unit,

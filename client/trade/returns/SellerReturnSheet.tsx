@@ -60,7 +60,7 @@ type ReasonKey = keyof typeof reasonCodes
 function SellerReturnForm({ purchase, lineIds, onClose }: Omit<Props, 'open'>) {
   const { pick } = useUiLanguage()
   const mayAgreeCut = useIsOwnerOrManager()
-  const accounts = useCashAccountsQuery()
+  const accountsQuery = useCashAccountsQuery()
   // Show the preselected phone first, even on a long bill, and goods that can't go back last.
   const sortPriority = ({ id, return_blocker }: PurchaseLine) =>
     lineIds?.includes(id) ? 0 : return_blocker ? 2 : 1
@@ -106,9 +106,9 @@ function SellerReturnForm({ purchase, lineIds, onClose }: Omit<Props, 'open'>) {
         .then(() => isMounted.current && onClose())
     return (
       <ConfirmReturnPreview
-        onlyWhenPossible
+        hidesConfirmIfBlocked
         preview={preview}
-        write={saveMutation}
+        saveMutation={saveMutation}
         save={save}
         onBack={() => setPreviewedRequest(undefined)}
       />
@@ -118,23 +118,23 @@ function SellerReturnForm({ purchase, lineIds, onClose }: Omit<Props, 'open'>) {
   const selectedLines = unreturnedLines.filter((line) => selectedIds.includes(line.id))
   // A salesman may not see the prices of other users' purchases. The whole value then goes on the seller's khata.
   const knowsPrices = unreturnedLines.every((line) => line.net_cost !== undefined)
-  const money = calculateSellerReturnMoney({
-    lines: selectedLines.map((line) => line.net_cost ?? 0),
+  const returnAmounts = calculateSellerReturnMoney({
+    linePrices: selectedLines.map((line) => line.net_cost ?? 0),
     due: purchase.balance_due ?? 0,
     cut,
     typedRefund,
   })
   // Only an owner or manager may leave the money on the khata of a seller who isn't a dealer.
   const mayLeaveOnKhata = mayAgreeCut || dealerKinds.includes(purchase.kind)
-  const accountId = tappedAccountId ?? findDefaultAccount(accounts.data)?.id
+  const accountId = tappedAccountId ?? findDefaultAccount(accountsQuery.data)?.id
   function openPreview() {
     saveMutation.reset()
     setPreviewedRequest({
       purchase_id: purchase.id,
       line_ids: selectedLines.map((line) => line.id),
-      refund_amount: money.refund,
-      cut_amount: money.cut,
-      ...(money.refund > 0 && { cash_account_id: accountId }),
+      refund_amount: returnAmounts.refund,
+      cut_amount: returnAmounts.cut,
+      ...(returnAmounts.refund > 0 && { cash_account_id: accountId }),
     })
   }
   return (
@@ -148,7 +148,7 @@ function SellerReturnForm({ purchase, lineIds, onClose }: Omit<Props, 'open'>) {
             onChange={(ids) => changeSelection(() => ids.filter((id) => returnableIds.includes(id)))}
           />
         )}
-        <MissedScanNote missed={missedScan} />
+        <MissedScanNote missedScan={missedScan} />
         <ScrollableLines>
           <CardList>
             {unreturnedLines.map((line) => (
@@ -187,35 +187,36 @@ function SellerReturnForm({ purchase, lineIds, onClose }: Omit<Props, 'open'>) {
               label="pret.cut"
               help="pret.cut"
               value={cut}
-              maxValue={money.value}
+              maxValue={returnAmounts.value}
               onChange={(typedCut) => {
                 setCut(typedCut)
                 setTypedRefund(null)
               }}
             />
           )}
-          <SellerReturnTotals money={money} />
+          <SellerReturnTotals money={returnAmounts} />
         </>
       ) : (
         <Notice tone="plain">{pick(mayLeaveOnKhata ? 'pret.allToKhata' : 'pret.unpaid')}</Notice>
       )}
       <RefundFields
-        money={money}
+        money={returnAmounts}
         typedRefund={typedRefund}
         onTypedRefund={setTypedRefund}
         accountId={accountId}
         onAccount={setTappedAccountId}
       />
-      {money.dueLater > 0 && (
+      {returnAmounts.dueLater > 0 && (
         <Notice tone="receivable">
           {mayLeaveOnKhata
-            ? fillIn(pick('pret.restToKhata'), { n: formatWhole(money.dueLater) })
+            ? fillIn(pick('pret.restToKhata'), { n: formatWhole(returnAmounts.dueLater) })
             : pick('pret.unpaid')}
         </Notice>
       )}
-      {knowsPrices && selectedLines.length > 0 && money.dueLater === 0 && money.unpaid === 0 && (
-        <Notice tone="ok">{pick('pret.settled')}</Notice>
-      )}
+      {knowsPrices &&
+        selectedLines.length > 0 &&
+        returnAmounts.dueLater === 0 &&
+        returnAmounts.unpaid === 0 && <Notice tone="ok">{pick('pret.settled')}</Notice>}
       <BottomBar>
         <Button
           type="submit"
@@ -240,7 +241,7 @@ interface RefundProps {
 
 /** What the seller gives back now, and into which account it goes. */
 function RefundFields({ money, typedRefund, onTypedRefund, accountId, onAccount }: RefundProps) {
-  const accounts = useCashAccountsQuery()
+  const accountsQuery = useCashAccountsQuery()
   return (
     <>
       {money.dueBack > 0 && (
@@ -252,13 +253,13 @@ function RefundFields({ money, typedRefund, onTypedRefund, accountId, onAccount 
           onChange={onTypedRefund}
         />
       )}
-      {money.refund > 0 && accounts.error && !accounts.data && (
-        <LoadState error={accounts.error} retry={accounts.refetch} />
+      {money.refund > 0 && accountsQuery.error && !accountsQuery.data && (
+        <LoadState error={accountsQuery.error} retry={accountsQuery.refetch} />
       )}
-      {money.refund > 0 && accounts.data && accounts.data.length > 1 && (
+      {money.refund > 0 && accountsQuery.data && accountsQuery.data.length > 1 && (
         <ChoiceChips
           help="common.account"
-          options={accounts.data.map((account) => ({ value: account.id, text: nameOf(account) }))}
+          options={accountsQuery.data.map((account) => ({ value: account.id, text: nameOf(account) }))}
           value={accountId}
           onChange={onAccount}
         />
@@ -267,15 +268,15 @@ function RefundFields({ money, typedRefund, onTypedRefund, accountId, onAccount 
   )
 }
 
-const renderMuted = (amount: number, sign = '') => (
+const renderMutedAmount = (amount: number, sign = '') => (
   <span className="number text-muted">{sign + formatMoney(amount)}</span>
 )
 
 const SellerReturnTotals = ({ money }: { money: SellerReturnMoney }) => (
   <div data-testid="seller-return-sums" className="card px-4 py-2">
     <KeyValueRow k="pret.value" v={formatMoney(money.value)} />
-    {money.cut > 0 && <KeyValueRow k="pret.cutLine" v={renderMuted(money.cut, '− ')} />}
-    <KeyValueRow k="pret.owedBefore" help="pret.owed" v={renderMuted(money.due)} />
+    {money.cut > 0 && <KeyValueRow k="pret.cutLine" v={renderMutedAmount(money.cut, '− ')} />}
+    <KeyValueRow k="pret.owedBefore" help="pret.owed" v={renderMutedAmount(money.due)} />
     {money.cancelledDebt > 0 && <KeyValueRow k="pret.cancelled" v={formatMoney(money.cancelledDebt)} />}
     {money.unpaid > 0 && <KeyValueRow k="pret.stillOwedOnBill" v={<MoneyAmount value={-money.unpaid} />} />}
     <KeyValueRow k="pret.back" v={<MoneyAmount value={money.dueBack} size="lg" />} />

@@ -16,7 +16,7 @@ const convertToRupees = <Name extends string>(amounts: Record<Name, number>) =>
 
 interface CustomerReturnInput {
   /** The price of each returned line. */
-  lines: Rupees[]
+  linePrices: Rupees[]
   /** What the customer still owes on the bill. */
   due: Rupees
   credit: TypedAmount
@@ -25,23 +25,23 @@ interface CustomerReturnInput {
   remainderTo: 'cut' | 'khata'
 }
 
-export function calculateCustomerReturnMoney(terms: CustomerReturnInput) {
-  const value = sumOf(terms.lines, toPaisa)
-  const due = toPaisa(terms.due)
-  const credit = typedPaisaOrMax(value, terms.credit)
+export function calculateCustomerReturnMoney(input: CustomerReturnInput) {
+  const returnedValue = sumOf(input.linePrices, toPaisa)
+  const due = toPaisa(input.due)
+  const credit = typedPaisaOrMax(returnedValue, input.credit)
   const dueBack = Math.max(0, credit - due)
   // Cash is paid in whole rupees. The shop keeps a rest of less than a rupee.
-  const refund = typedPaisaOrMax(toPaisa(roundDownRupees(toRupees(dueBack))), terms.refund)
+  const refund = typedPaisaOrMax(toPaisa(roundDownRupees(toRupees(dueBack))), input.refund)
   const isRestBelowOneRupee = refund > 0 && dueBack - refund < 100
   const remainder = isRestBelowOneRupee ? 0 : dueBack - refund
-  const creditedToKhata = terms.remainderTo === 'khata' ? remainder : 0
+  const creditedToKhata = input.remainderTo === 'khata' ? remainder : 0
   return convertToRupees({
-    value,
+    value: returnedValue,
     credit,
     dueBack,
     refund,
     remainder,
-    kept: value - credit + dueBack - refund - creditedToKhata,
+    kept: returnedValue - credit + dueBack - refund - creditedToKhata,
     /** The bill's balance after the return. Positive: the customer owes the shop. */
     balance: Math.max(0, due - credit) - creditedToKhata,
   })
@@ -52,19 +52,19 @@ export function calculateCustomerReturnMoney(terms: CustomerReturnInput) {
  * his khata.
  */
 export function calculateSellerReturnMoney(terms: {
-  lines: Rupees[]
+  linePrices: Rupees[]
   due: Rupees
   cut: string
   typedRefund: TypedAmount
 }) {
-  const value = sumOf(terms.lines, toPaisa)
+  const returnedValue = sumOf(terms.linePrices, toPaisa)
   const due = toPaisa(terms.due)
-  const cut = typedPaisaOrMax(value, terms.cut)
-  const cancelledDebt = Math.min(due, value - cut)
-  const dueBack = value - cut - cancelledDebt
+  const cut = typedPaisaOrMax(returnedValue, terms.cut)
+  const cancelledDebt = Math.min(due, returnedValue - cut)
+  const dueBack = returnedValue - cut - cancelledDebt
   const refund = typedPaisaOrMax(dueBack, terms.typedRefund)
   return convertToRupees({
-    value,
+    value: returnedValue,
     due,
     cut,
     cancelledDebt,

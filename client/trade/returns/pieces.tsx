@@ -92,17 +92,23 @@ export function RefundAmounts({ refund, kept }: { refund: number; kept: number }
 
 interface ReturnPreviewProps {
   preview: { data?: ChangePreview; error?: unknown; loading: boolean; refetch: () => void }
-  write: MutationState
+  saveMutation: MutationState
   /** Saves with the token of the preview that the user sees. */
   save: (token: string | undefined) => Promise<unknown>
   onBack: () => void
   /** Hides the confirm button while the preview lists blockers. */
-  onlyWhenPossible?: boolean
+  hidesConfirmIfBlocked?: boolean
 }
 
 /** Shows the server's preview of a return. If the records change in the meantime, shows a new preview instead of saving. */
-export function ConfirmReturnPreview({ preview, write, save, onBack, onlyWhenPossible }: ReturnPreviewProps) {
-  const [hasChanged, setHasChanged] = useState(false)
+export function ConfirmReturnPreview({
+  preview,
+  saveMutation,
+  save,
+  onBack,
+  hidesConfirmIfBlocked,
+}: ReturnPreviewProps) {
+  const [hasPreviewChanged, setHasPreviewChanged] = useState(false)
   const { data, error, loading, refetch } = preview
   // If the preview fails, the bill may have been deleted. Reload the shop's data, so that the page under this sheet shows that.
   useEffect(() => {
@@ -111,7 +117,7 @@ export function ConfirmReturnPreview({ preview, write, save, onBack, onlyWhenPos
   const confirm = () =>
     save(data?.token).catch((failure) => {
       if (!isPreviewStale(failure)) return
-      setHasChanged(true)
+      setHasPreviewChanged(true)
       refetch()
       void refreshShopData()
     })
@@ -122,17 +128,17 @@ export function ConfirmReturnPreview({ preview, write, save, onBack, onlyWhenPos
         {error ? (
           <LoadState error={error} retry={refetch} />
         ) : (
-          <ChangePreviewPanel pv={data} loading={loading} changed={hasChanged} />
+          <ChangePreviewPanel pv={data} loading={loading} changed={hasPreviewChanged} />
         )}
         <BottomBar>
           <div className="w-full space-y-2">
-            <ErrorNote error={isPreviewStale(write.error) ? null : write.error} />
-            {!(onlyWhenPossible && data?.ok === false) && (
+            <ErrorNote error={isPreviewStale(saveMutation.error) ? null : saveMutation.error} />
+            {!(hidesConfirmIfBlocked && data?.ok === false) && (
               <Button
                 type="button"
                 full
                 text="ret.cf.confirm"
-                loading={write.isPending}
+                loading={saveMutation.isPending}
                 disabled={!data || loading}
                 onClick={confirm}
               />
@@ -143,7 +149,7 @@ export function ConfirmReturnPreview({ preview, write, save, onBack, onlyWhenPos
               variant="ghost"
               size="md"
               text="ret.pv.back"
-              disabled={write.isPending}
+              disabled={saveMutation.isPending}
               onClick={onBack}
             />
           </div>

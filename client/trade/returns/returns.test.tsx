@@ -18,7 +18,7 @@ import {
   emptyReturnDraft,
   type ReturnDraft,
   returnDraftFromSaved,
-  returnRequest,
+  toReturnRequest,
 } from './customer/draft.ts'
 import { ReturnWizard } from './customer/ReturnWizard.tsx'
 import { calculateSellerReturnMoney } from './money.ts'
@@ -135,7 +135,7 @@ test.each<{
 ])('a customer’s return $rule', ({ sale, draft: typed, sent, balance }) => {
   const draft = { ...emptyReturnDraft, ...typed }
   const back = calculateReturn(draft, aSale(sale), 'galla')
-  const { settlement, refund_amount, kept_amount, cash_account_id } = returnRequest(draft, back)
+  const { settlement, refund_amount, kept_amount, cash_account_id } = toReturnRequest(draft, back)
   expect([settlement, refund_amount, kept_amount].filter((field) => field !== undefined)).toEqual(sent)
   expect(cash_account_id).toBe(settlement === 'refund' ? 'galla' : undefined)
   expect(back.money.balance).toBe(balance)
@@ -163,7 +163,7 @@ test.each([
     ...money,
   })
   const sale = aSale({ party_id, lines: [{ ...phone, returned_at: '2026-01-02T10:00:00.000Z' }] })
-  const sent = returnRequest(
+  const sent = toReturnRequest(
     { ...emptyReturnDraft, ...returnDraftFromSaved(saved) },
     calculateReturn({ ...emptyReturnDraft, ...returnDraftFromSaved(saved) }, sale, 'galla'),
   )
@@ -195,7 +195,7 @@ test.each([
   { due: 10_000, cut: '', typedRefund: '99999', falls: { refund: 30_000, dueLater: 0 } },
   { due: 10_000, cut: '50000', typedRefund: null, falls: { cut: 40_000, cancelledDebt: 0, dueBack: 0 } },
 ])('a phone of 40,000 goes back to its seller: $falls', ({ falls, ...terms }) => {
-  expect(calculateSellerReturnMoney({ lines: [40_000], ...terms })).toMatchObject(falls)
+  expect(calculateSellerReturnMoney({ linePrices: [40_000], ...terms })).toMatchObject(falls)
 })
 
 test('a lost answer is tried again under its key, and so is what was saved from an old preview', async () => {

@@ -17,14 +17,14 @@ interface Line {
  * it is being saved, and scans don't change its goods.
  */
 export const useLineScans = (lines: Line[], selectLine: (id: string) => void, { isLocked = false } = {}) =>
-  useScanLookups((code) => findLine(lines, code), selectLine, isLocked)
+  useScanLookups((code) => findScannedLine(lines, code), selectLine, isLocked)
 
 type MissedScan = NonNullable<ReturnType<typeof useLineScans>['missed']>
 
 /** Adds a line to the selection. `null`: nothing was selected yet. */
 export const addToSelection = (selectedIds: string[] | null, id: string) => [...new Set(selectedIds).add(id)]
 
-async function findLine(lines: Line[], code: string): Promise<ScanResult<string, { code: string }>> {
+async function findScannedLine(lines: Line[], code: string): Promise<ScanResult<string, { code: string }>> {
   const lineWithImei = lines.find(({ imei1 }) => imei1 === code)
   if (lineWithImei) return { match: lineWithImei.id }
   // Look the code up on the server, because it may be the phone's second IMEI or the shop's own barcode.
@@ -35,18 +35,18 @@ async function findLine(lines: Line[], code: string): Promise<ScanResult<string,
   return line ? { match: line.id } : { missed: { code } }
 }
 
-export function MissedScanNote({ missed }: { missed: MissedScan | undefined }) {
+export function MissedScanNote({ missedScan }: { missedScan: MissedScan | undefined }) {
   const noteRef = useRef<HTMLDivElement>(null)
   // biome-ignore lint/correctness/useExhaustiveDependencies: scrolls to the note of each new code, because the list may be long
-  useEffect(() => void noteRef.current?.scrollIntoView({ block: 'center' }), [missed])
-  if (!missed) return null
+  useEffect(() => void noteRef.current?.scrollIntoView({ block: 'center' }), [missedScan])
+  if (!missedScan) return null
   return (
     <div ref={noteRef} role="alert">
-      {'error' in missed ? (
-        <ErrorNote error={missed.error} />
+      {'error' in missedScan ? (
+        <ErrorNote error={missedScan.error} />
       ) : (
         <Notice tone="payable" icon={<ScanLine size={20} />} title="ret.notOnBill">
-          <span className="number break-words">{missed.code}</span>
+          <span className="number break-words">{missedScan.code}</span>
         </Notice>
       )}
     </div>

@@ -27,7 +27,7 @@ import { deviceTitle } from '../../stock/units/labels.ts'
 import { useSaleRules } from '../saleRules.ts'
 import { type CartLine, revisedAskingPrice, type SaleDraft } from './draft.ts'
 import type { SaleFigures } from './figures.ts'
-import { planSummary } from './money/InstallmentPanel.tsx'
+import { describePlan } from './money/InstallmentPanel.tsx'
 import { findNeededApproval } from './rules.ts'
 
 interface Props {
@@ -50,7 +50,7 @@ export const isApprovalError = (error: unknown) =>
 
 /** Shows the bill once more before it is saved, with a field for the owner's PIN if the prices need his approval. */
 export function SaleConfirmDialog({ draft, figures, error, isBusy, onConfirm, onHold, onClose }: Props) {
-  const user = useSession(({ me }) => me?.user.name)
+  const userName = useSession(({ me }) => me?.user.name)
   const [pin, setPin] = useState('')
   // The field for the PIN stays visible, even if the next try fails for another reason.
   const [showsPinField, setShowsPinField] = useState(false)
@@ -97,7 +97,7 @@ export function SaleConfirmDialog({ draft, figures, error, isBusy, onConfirm, on
             v={renderNumber(formatReportNumber(figures.paid))}
           />
           {draft.inst.on ? (
-            <KeyValueRow k="inst.title" v={<span dir={dir}>{planSummary(draft, figures, pick)}</span>} />
+            <KeyValueRow k="inst.title" v={<span dir={dir}>{describePlan(draft, figures, pick)}</span>} />
           ) : (
             figures.unpaid > 0 && (
               <KeyValueRow k="counter.remaining" v={renderNumber(formatReportNumber(figures.unpaid))} />
@@ -115,7 +115,7 @@ export function SaleConfirmDialog({ draft, figures, error, isBusy, onConfirm, on
               v={<MoneyAmount value={figures.changeToGive} tone="ink" size="lg" />}
             />
           )}
-          <KeyValueRow k="confirm.soldBy" v={draft.replaces?.seller ?? user} />
+          <KeyValueRow k="confirm.soldBy" v={draft.replaces?.seller ?? userName} />
         </div>
         {needsManager ? (
           // Give no reason: the price may be below the cost, which must stay secret.
@@ -132,7 +132,7 @@ export function SaleConfirmDialog({ draft, figures, error, isBusy, onConfirm, on
                 {showsPinField ? (
                   <OwnerPinField
                     help="sale.ownerPin"
-                    wasWrong={errorCode(error) === 'pin_wrong'}
+                    wasPinRefused={errorCode(error) === 'pin_wrong'}
                     value={pin}
                     onChange={setPin}
                   />

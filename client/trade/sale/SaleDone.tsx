@@ -1,5 +1,5 @@
 import { useNavigate } from 'react-router'
-import { remainingRupees } from '../../../contract/money.ts'
+import { subtractRupees } from '../../../contract/money.ts'
 import type { SavedSale } from '../../../contract/trade/sales.ts'
 import { usePartyQuery } from '../../foundation/connection/reads.ts'
 import { formatMoney, formatNumber } from '../../foundation/format/index.ts'
@@ -18,21 +18,21 @@ export function SaleDone({ sale, changeToGive, onNewSale }: Props) {
   const navigate = useNavigate()
   const { pick } = useUiLanguage()
   const party = usePartyQuery(sale.party_id).data
-  const balance = sale.party_balance_after
+  const khataBalance = sale.party_balance_after
   return (
     <DonePanel
       title="sale.created"
-      figure={formatMoney(remainingRupees(sale.total, sale.returned_total))}
+      figure={formatMoney(subtractRupees(sale.total, sale.returned_total))}
       note={
         <>
           {party && <PartyNameWithDetails party={party} />}
           <span className="number">{sale.no}</span>
           {/* Less than a rupee is only a rounding difference of a bill with tax. */}
-          {Math.abs(balance) >= 1 && (
+          {Math.abs(khataBalance) >= 1 && (
             <span className="block">
               {pick('party.balance')}{' '}
-              <b className={`number ${balanceTone(balance)}`}>{formatNumber(Math.abs(balance))}</b>
-              {` · ${pick(balance > 0 ? 'party.receivable' : 'party.payable')}`}
+              <b className={`number ${balanceTone(khataBalance)}`}>{formatNumber(Math.abs(khataBalance))}</b>
+              {` · ${pick(khataBalance > 0 ? 'party.receivable' : 'party.payable')}`}
             </span>
           )}
         </>

@@ -22,16 +22,16 @@ import { useCart } from './cart/useCart.ts'
 import { useShopSettingsForSale } from './counterReads.ts'
 import { hasLines, newSaleDraft, useSaleDraft } from './draft.ts'
 import { calculateSaleFigures } from './figures.ts'
-import { useFillFromUrl, useWaitingSale } from './fillFromUrl.ts'
+import { useFillFromUrl, useReopenWaitingSale } from './fillFromUrl.ts'
 import { HeldSalesButton, HeldSalesSheet } from './held/HeldSales.tsx'
 import { HoldSheet } from './held/HoldSheet.tsx'
 import type { ResumedSale } from './held/resume.ts'
-import { saleRequest } from './request.ts'
+import { toSaleRequest } from './request.ts'
 import { findNeededApproval, findUnfinishedPart } from './rules.ts'
 import { isApprovalError, SaleConfirmDialog } from './SaleConfirmDialog.tsx'
 import { SaleDone } from './SaleDone.tsx'
 import { type SaleNoticeState, SaleNotices } from './SaleNotices.tsx'
-import { useSaleSending } from './sending.ts'
+import { useSaleSubmission } from './sending.ts'
 
 const [pickStepIndex, billStepIndex, doneStepIndex] = [0, 1, 2]
 
@@ -59,7 +59,7 @@ function SaleForm() {
   // A saved bill, or a sale that stays in the waiting list until it is booked: if it were held, too, it could be booked twice.
   const waitingSale = useOutbox(({ queue }) => queue.find(({ id }) => id === entry.key))
   const canHold = !waitingSale && !editedSale
-  const sending = useSaleSending(draft, shop, entry)
+  const submission = useSaleSubmission(draft, shop, entry)
   const search = useStockSearch()
   const cart = useCart(draft, changeDraft, allowsNegativeStock, () => {
     closeSheet()
@@ -72,15 +72,16 @@ function SaleForm() {
     wizard.go(billStepIndex)
   })
   const editLoadState = useFillFromUrl(draft, changeDraft, cart, () => wizard.go(billStepIndex))
-  const loadState = useWaitingSale(draft, entry, (sale) => resume(sale, false)) ?? editLoadState
+  const loadState =
+    useReopenWaitingSale(draft, entry, (sale) => openResumedSale(sale, false)) ?? editLoadState
   const scans = useCartScans(cart, {
     isEnabled: !receipt,
     underSheet: sheet === 'unit' || sheet === 'confirm',
-    isLocked: () => isBeingSent(entry) || sending.isPending || loadState !== undefined,
+    isLocked: () => isBeingSent(entry) || submission.isPending || loadState !== undefined,
     allowsNegativeStock,
   })
 
-  const isBusy = sending.isPending || cart.isLookingUpGoods
+  const isBusy = submission.isPending || cart.isLookingUpGoods
   const figures = calculateSaleFigures(draft, shop)
   const unfinishedPart =
     findUnfinishedPart(draft, figures, { role, allowsNegativeStock }) ??
@@ -88,7 +89,7 @@ function SaleForm() {
 
   function confirmOrSend() {
     if (cart.isLookingUpGoods) return
-    sending.clearError()
+    submission.clearError()
     const needsManager = findNeededApproval(draft, figures, rules) === 'manager'
     // The owner may just have allowed this price, so load the shop's price rules again.
     if (needsManager) cart.refreshLimits()
@@ -99,7 +100,7 @@ function SaleForm() {
 
   function send(pin?: string) {
     if (isBusy) return
-    sending.submitSale(saleRequest(draft, figures, pin)).then(
+    submission.submitSale(toSaleRequest(draft, figures, pin)).then(
       (sale) => {
         startNewSale(sale)
         if (!sale) setNoticeState({ isQueued: true })
@@ -122,16 +123,16 @@ function SaleForm() {
   useResumeIfSending(entry, send)
 
   /** Starts a new bill. With a saved sale, shows its receipt first. */
-  function startNewSale(sale?: SavedSale) {
+  function startNewSale(savedSale?: SavedSale) {
     changeDraft(newSaleDraft())
-    setReceipt(sale && { sale, changeToGive: figures.changeToGive })
+    setReceipt(savedSale && { sale: savedSale, changeToGive: figures.changeToGive })
     setNoticeState({})
     closeSheet()
-    scans.forget()
+    scans.clearMissedScan()
     search.clear()
-    sending.clearError()
-    wizard.finish(sale ? doneStepIndex : pickStepIndex)
-    if (!sale) entry.begin()
+    submission.clearError()
+    wizard.finish(savedSale ? doneStepIndex : pickStepIndex)
+    if (!savedSale) entry.begin()
   }
 
   function handleHeld() {
@@ -140,23 +141,23 @@ function SaleForm() {
     setNoticeState({ isHeld: true })
   }
 
-  function resume({ draft, ...unavailableGoods }: ResumedSale, isPreviousBillHeld: boolean) {
+  function openResumedSale({ draft, ...unavailableGoods }: ResumedSale, isPreviousBillHeld: boolean) {
     changeDraft(draft)
     setNoticeState({ isHeld: isPreviousBillHeld, ...unavailableGoods })
     closeSheet()
-    sending.clearError()
+    submission.clearError()
     wizard.go(billStepIndex)
   }
 
   // The confirm sheet must not show old amounts, so close it.
-  const closeConfirmSheet = useEffectEvent(() => sheet === 'confirm' && !sending.isPending && closeSheet())
+  const closeConfirmSheet = useEffectEvent(() => sheet === 'confirm' && !submission.isPending && closeSheet())
   // biome-ignore lint/correctness/useExhaustiveDependencies: runs whenever the amounts change
   useEffect(() => void closeConfirmSheet(), [figures.total, figures.paid])
 
   // On a wide screen, the first two steps are one page.
-  const page = isWide && !receipt ? pickStepIndex : step
+  const pageIndex = isWide && !receipt ? pickStepIndex : step
   // biome-ignore lint/correctness/useExhaustiveDependencies: scrolls each new page to its top
-  useLayoutEffect(() => void window.scrollTo(0, 0), [page])
+  useLayoutEffect(() => void window.scrollTo(0, 0), [pageIndex])
 
   // While the last receipt is shown, F2 or the menu starts the next sale.
   useRestartOnNewVisit(Boolean(receipt), () => startNewSale())
@@ -184,7 +185,7 @@ function SaleForm() {
       isBusy={isBusy}
       isConfirming={sheet === 'confirm'}
       canHold={canHold}
-      error={sending.error}
+      error={submission.error}
       onComplete={confirmOrSend}
       onOpenSheet={setSheet}
       onBackToGoods={() => wizard.go(pickStepIndex)}
@@ -220,7 +221,7 @@ function SaleForm() {
         waitingSale={waitingSale}
         noticeState={noticeState}
       />
-      <PendingScans codes={scans.awaited} />
+      <PendingScans codes={scans.codesBeingLookedUp} />
       {scans.missed && <MissedScanNote missed={scans.missed} />}
 
       {receipt ? (
@@ -247,13 +248,13 @@ function SaleForm() {
         <HoldSheet draft={draft} total={figures.total} onHeld={handleHeld} onClose={closeSheet} />
       )}
       {sheet === 'held' && (
-        <HeldSalesSheet draft={draft} total={figures.total} onResume={resume} onClose={closeSheet} />
+        <HeldSalesSheet draft={draft} total={figures.total} onResume={openResumedSale} onClose={closeSheet} />
       )}
       {sheet === 'confirm' && (
         <SaleConfirmDialog
           draft={draft}
           figures={figures}
-          error={sending.error}
+          error={submission.error}
           isBusy={isBusy}
           onConfirm={send}
           onHold={canHold ? () => setSheet('hold') : undefined}

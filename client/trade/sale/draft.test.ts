@@ -6,7 +6,7 @@ import { newPaymentDraft } from '../../parties/payments/paymentDraft.ts'
 import { aParty } from '../../testing/records.ts'
 import { type CartItemLine, newSaleDraft, type SaleDraft, type SaleEdit, saleLineOf } from './draft.ts'
 import { calculateSaleFigures } from './figures.ts'
-import { saleRequest } from './request.ts'
+import { toSaleRequest } from './request.ts'
 import { findUnfinishedPart } from './rules.ts'
 import { aUnit } from './testing.ts'
 
@@ -101,7 +101,11 @@ test.each<[string, Partial<SaleDraft>, object, object?]>([
     { lines: [], misc: [cable({ unit_price: '899' })], taxOn: true, cashGiven: '1100' },
     { total: 1060.82, changeToGive: 39 },
   ],
-  ['gives no change for too little cash', { cashGiven: '44000' }, { tendered: undefined, changeToGive: 0 }],
+  [
+    'gives no change for too little cash',
+    { cashGiven: '44000' },
+    { tenderedCash: undefined, changeToGive: 0 },
+  ],
   [
     'keeps no more of the change than is owed',
     { party, cashGiven: '45800', toKhata: true },
@@ -238,7 +242,7 @@ test.each<[string, Partial<SaleDraft>, object]>([
   ],
 ])('a sale by %s sends only what belongs to it', (_, fields, money) => {
   const bill = aBill({ ...typed, lossOk: true, ...fields })
-  const { devices, misc, ...sent } = saleRequest(bill, calculateSaleFigures(bill))
+  const { devices, misc, ...sent } = toSaleRequest(bill, calculateSaleFigures(bill))
   expect(sent).toEqual({ party_id: 'ali', discount: 0, tax_rate: 0, below_cost_ok: false, ...money })
 })
 
@@ -249,7 +253,7 @@ test('a unit is sent with its new asking price, and what of its box is given and
     cable: { state: 'no', date: '' },
   } as const
   const bill = aBill({ lines: [{ ...phone(), acc, warranty_days: '7', revise: true, new_asking: '44000' }] })
-  expect(saleRequest(bill, calculateSaleFigures(bill)).devices).toEqual([
+  expect(toSaleRequest(bill, calculateSaleFigures(bill)).devices).toEqual([
     {
       device_id: 'a15',
       seen_asking_price: 45_000,

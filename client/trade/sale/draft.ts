@@ -181,12 +181,12 @@ export const isIdCheckPending = ({ device }: CartLine) => device.verification_st
 export const hasLines = ({ lines, misc }: SaleDraft) => lines.length + misc.length > 0
 
 /** The text of an amount field. `0` leaves it empty. */
-export const amountText = (amount: number | null | undefined) => (amount ? String(amount) : '')
+export const toAmountFieldText = (amount: number | null | undefined) => (amount ? String(amount) : '')
 
 /** Creates the line for a unit: at its asking price, with all items that came in its box. */
 export const saleLineOf = (device: Device): CartLine => ({
   device,
-  price: amountText(device.asking_price),
+  price: toAmountFieldText(device.asking_price),
   warranty_days: '0',
   acc: Object.fromEntries(
     device.accessories
@@ -199,11 +199,11 @@ export const saleLineOf = (device: Device): CartLine => ({
 export function updateLineUnit(line: CartLine, device: Device): CartLine {
   const { asking_price: previousAsking } = line.device
   const followsAsking =
-    device.asking_price !== previousAsking && line.price === amountText(previousAsking) && !line.revise
+    device.asking_price !== previousAsking && line.price === toAmountFieldText(previousAsking) && !line.revise
   return {
     ...line,
     device,
-    ...(followsAsking && { price: amountText(device.asking_price), asked_before: previousAsking }),
+    ...(followsAsking && { price: toAmountFieldText(device.asking_price), asked_before: previousAsking }),
   }
 }
 

@@ -1,16 +1,16 @@
-import { type Rupees, remainingRupees, sumOf, toPaisa, toRupees } from '../../../contract/money.ts'
+import { type Rupees, subtractRupees, sumOf, toPaisa, toRupees } from '../../../contract/money.ts'
 import type { Device } from '../../../contract/stock/devices.ts'
 import type { Sale, SaleLine } from '../../../contract/trade/sales.ts'
 import { apiGet } from '../../foundation/connection/requests.ts'
 import { newPaymentDraft, paymentDraftFromDetails } from '../../parties/payments/paymentDraft.ts'
 import { createBillUnitReader } from '../billUnits.ts'
 import {
-  amountText,
   type CartItemLine,
   type CartLine,
   newSaleDraft,
   type SaleDraft,
   saleLineOf,
+  toAmountFieldText,
 } from './draft.ts'
 
 /** Loads a saved sale into a bill, without goods that were returned. */
@@ -26,19 +26,19 @@ export async function loadSaleForEdit(id: string): Promise<SaleDraft> {
     Promise.all(unreturnedLines.filter((line) => !line.device_id).map(loadItemLine)),
     sale.party_id ? apiGet(`/api/v1/parties/${sale.party_id}`) : null,
   ])
-  const addedToKhata = remainingRupees(sumRupees(unreturnedLines, 'net_total'), sale.paid_for_rest)
-  const payment = paymentFromSaved(sale, addedToKhata)
+  const amountOnKhata = subtractRupees(sumRupees(unreturnedLines, 'net_total'), sale.paid_for_rest)
+  const payment = paymentFromSaved(sale, amountOnKhata)
   return {
     ...newSaleDraft(),
     lines,
     misc,
     party,
     walkIn: !party,
-    discount: amountText(sumRupees(unreturnedLines, 'discount')),
+    discount: toAmountFieldText(sumRupees(unreturnedLines, 'discount')),
     ...payment,
     overrideReason: sale.override_reason ?? '',
     taxOn: sale.tax_rate !== 0,
-    taxRate: amountText(sale.tax_rate),
+    taxRate: toAmountFieldText(sale.tax_rate),
     replaces: {
       id,
       no: sale.no,
@@ -47,7 +47,7 @@ export async function loadSaleForEdit(id: string): Promise<SaleDraft> {
       sold: { tax_rate: sale.tax_rate, lines: unreturnedLines },
       party_id: sale.party_id,
       wasUdhaar: payment.payment.method === 'udhaar',
-      paidOnKhata: remainingRupees(addedToKhata, sale.balance_due),
+      paidOnKhata: subtractRupees(amountOnKhata, sale.balance_due),
     },
   }
 }
@@ -55,15 +55,15 @@ export async function loadSaleForEdit(id: string): Promise<SaleDraft> {
 const sumRupees = (lines: SaleLine[], field: 'net_total' | 'discount') =>
   toRupees(sumOf(lines, (line) => toPaisa(line[field])))
 
-/** Returns how the bill was paid when it was saved. `addedToKhata` is what the customer didn't pay with it. */
-function paymentFromSaved(sale: Sale, addedToKhata: Rupees) {
+/** Returns how the bill was paid when it was saved. `amountOnKhata` is what the customer didn't pay with it. */
+function paymentFromSaved(sale: Sale, amountOnKhata: Rupees) {
   const savedPayment = paymentDraftFromDetails(sale.payment)
   const isFromAbroad = savedPayment.method === 'remittance'
   // After a return, nobody knows how much of the foreign money is left, so the user must enter it.
   if (isFromAbroad && sale.lines.some((line) => line.returned_at)) savedPayment.foreign = ''
   return {
     paidNow: String(sale.paid_for_rest),
-    ...(addedToKhata > 0 && !isFromAbroad
+    ...(amountOnKhata > 0 && !isFromAbroad
       ? { payment: newPaymentDraft('udhaar'), partPay: savedPayment }
       : { payment: savedPayment }),
     dueDate: sale.due_date ?? '',

@@ -1,17 +1,17 @@
 import {
   type Rupees,
-  remainingRupees,
   roundDownRupees,
   roundUpRupees,
+  subtractRupees,
   toPaisa,
   toRupees,
 } from '../../../contract/money.ts'
 import type { ShopSettings } from '../../../contract/settings/settings.ts'
 import {
+  calculateSaleTotals,
   discountedPaisa,
   isTaxOnTop,
   type LineTotals,
-  saleTotals,
 } from '../../../contract/trade/sale-totals.ts'
 import { equalInstallment, isValidPlan } from '../../../contract/trade/schedule.ts'
 import { toNumber } from '../../foundation/format/index.ts'
@@ -64,7 +64,7 @@ interface PaymentFigures {
 
 interface CashFigures {
   /** The cash that the customer gives. `undefined` while it doesn't cover the bill. */
-  tendered: Rupees | undefined
+  tenderedCash: Rupees | undefined
   /** The cash given is less than the bill's total. */
   isCashShort: boolean
   /** The change that the customer gets, without the part that pays his old udhaar. */
@@ -81,12 +81,12 @@ const defaultTaxRate = 18
  * Whether the user types what is paid. In an edit, what was paid stays as it was until he types another amount. But if he changes
  * udhaar to another way of payment, all of it is paid, as on a new bill.
  */
-export const isPaidTyped = ({ payment, inst, replaces }: SaleDraft) =>
+export const isPaidAmountTyped = ({ payment, inst, replaces }: SaleDraft) =>
   payment.method !== 'remittance' && (inst.on || payment.method === 'udhaar' || replaces?.wasUdhaar === false)
 
 export function calculateSaleFigures(draft: SaleDraft, shop: Partial<ShopSettings> = {}): SaleFigures {
-  const rate = draft.taxRate === '' ? toNumber(shop.tax_rate) || defaultTaxRate : toNumber(draft.taxRate)
-  const totals = saleTotals(
+  const taxRate = draft.taxRate === '' ? toNumber(shop.tax_rate) || defaultTaxRate : toNumber(draft.taxRate)
+  const totals = calculateSaleTotals(
     {
       units: draft.lines.map(({ price, device: { id, category } }) => ({
         device_id: id,
@@ -99,18 +99,18 @@ export function calculateSaleFigures(draft: SaleDraft, shop: Partial<ShopSetting
         unit_price: toNumber(line.unit_price),
       })),
       discount: toNumber(draft.discount),
-      tax_rate: draft.taxOn ? rate : 0,
+      tax_rate: draft.taxOn ? taxRate : 0,
       edited: draft.replaces?.sold,
     },
     shop,
   )
   const payment = calculatePayment(draft, totals.total)
   return {
-    rate,
+    rate: taxRate,
     isRateKnown: draft.taxRate !== '' || shop.tax_rate !== undefined,
     tax: totals.tax,
     isTaxOnTop: isTaxOnTop(totals),
-    isTaxByItem: totals.lines.slice(draft.lines.length).some((line) => line.rate !== rate),
+    isTaxByItem: totals.lines.slice(draft.lines.length).some((line) => line.rate !== taxRate),
     total: totals.total,
     ...comparePrices(draft, totals.lines),
     ...payment,
@@ -127,7 +127,7 @@ function comparePrices({ lines, misc }: SaleDraft, lineTotals: LineTotals[]): Pr
   ]
   const discountedAmounts = lineTotals.map((line) => toRupees(discountedPaisa(line)))
   const amountsBelowLimit = discountedAmounts.map((amount, index) =>
-    remainingRupees(minAmounts[index]!, amount),
+    subtractRupees(minAmounts[index]!, amount),
   )
   return {
     amountsBelowLimit,
@@ -145,24 +145,24 @@ function calculatePayment(draft: SaleDraft, total: Rupees): PaymentFigures {
   const { payment, inst } = draft
   const isFromAbroad = payment.method === 'remittance'
   const freeMoney = findFreeMoney(draft)
-  const dueAfterFreeMoney = roundUpRupees(remainingRupees(total, freeMoney))
+  const dueAfterFreeMoney = roundUpRupees(subtractRupees(total, freeMoney))
   const amountToPay = draft.fromKhata ? dueAfterFreeMoney : total
   const offeredAmount = isFromAbroad
     ? remittanceRupees(payment)
-    : isPaidTyped(draft)
+    : isPaidAmountTyped(draft)
       ? toNumber(draft.paidNow)
       : amountToPay
   const paid = Math.min(offeredAmount, total)
-  const unpaidBeforeFreeMoney = remainingRupees(total, paid)
+  const unpaidBeforeFreeMoney = subtractRupees(total, paid)
   const fromKhata = inst.on ? 0 : Math.min(freeMoney, unpaidBeforeFreeMoney)
-  const remittanceAboveTotal = isFromAbroad ? remainingRupees(offeredAmount, total) : 0
+  const remittanceAboveTotal = isFromAbroad ? subtractRupees(offeredAmount, total) : 0
   return {
     paid,
     freeMoney,
     fromKhata,
     dueAfterFreeMoney,
-    asksAboutFreeMoney: !isFromAbroad && !isPaidTyped(draft) && freeMoney > 0 && total > 0,
-    unpaid: remainingRupees(unpaidBeforeFreeMoney, fromKhata),
+    asksAboutFreeMoney: !isFromAbroad && !isPaidAmountTyped(draft) && freeMoney > 0 && total > 0,
+    unpaid: subtractRupees(unpaidBeforeFreeMoney, fromKhata),
     // Less than a rupee is only a rounding difference.
     advance: remittanceAboveTotal >= 1 ? remittanceAboveTotal : 0,
   }
@@ -181,14 +181,14 @@ function calculateCash(draft: SaleDraft, paid: Rupees): CashFigures {
     draft.payment.method === 'cash' && !draft.inst.on && !draft.replaces && draft.cashGiven !== ''
   // A total with tax may contain paisa, but cash is paid in whole rupees.
   const isTotalCovered = toNumber(draft.cashGiven) >= roundDownRupees(paid)
-  const tendered = hasCashGiven && isTotalCovered ? toNumber(draft.cashGiven) : undefined
-  const change = roundDownRupees(remainingRupees(tendered ?? 0, paid))
+  const tenderedCash = hasCashGiven && isTotalCovered ? toNumber(draft.cashGiven) : undefined
+  const change = roundDownRupees(subtractRupees(tenderedCash ?? 0, paid))
   const oldUdhaar = Math.max(0, draft.party?.balance ?? 0)
   const maxChangeToKhata = Math.min(change, oldUdhaar)
   const changeToKhata = draft.toKhata ? maxChangeToKhata : 0
   return {
-    tendered,
-    isCashShort: hasCashGiven && tendered === undefined,
+    tenderedCash,
+    isCashShort: hasCashGiven && tenderedCash === undefined,
     changeToGive: change - changeToKhata,
     oldUdhaar,
     maxChangeToKhata,

@@ -27,10 +27,10 @@ export function useFillFromUrl(
     const id = mayEdit ? params.get('replace') : null
     return draft.replaces ? null : id
   })
-  const loadSale = useMutation({
+  const loadMutation = useMutation({
     mutationFn: loadSaleForEdit,
-    onSuccess(loaded) {
-      changeDraft(loaded)
+    onSuccess(loadedDraft) {
+      changeDraft(loadedDraft)
       setUnloadedSaleId(null)
       onFilled()
     },
@@ -38,7 +38,7 @@ export function useFillFromUrl(
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: the URL is read only once, when the screen opens
   useEffect(() => {
-    if (unloadedSaleId) return loadSale.mutate(unloadedSaleId)
+    if (unloadedSaleId) return loadMutation.mutate(unloadedSaleId)
     const [partyId, unitId] = ['party', 'device'].map((name) => encodeURIComponent(params.get(name) ?? ''))
     // Ignore errors, because the user can also choose the unit and the customer himself.
     const readRecord = <Path extends string>(path: KnownPath<'GET', Path>) =>
@@ -52,7 +52,9 @@ export function useFillFromUrl(
       readRecord(`/api/v1/devices/${unitId}`).then((device) => addUnits([device], true), ignore)
   }, [])
 
-  return unloadedSaleId ? { error: loadSale.error, retry: () => loadSale.mutate(unloadedSaleId) } : undefined
+  return unloadedSaleId
+    ? { error: loadMutation.error, retry: () => loadMutation.mutate(unloadedSaleId) }
+    : undefined
 }
 
 const ignore = () => {}
@@ -61,7 +63,7 @@ const ignore = () => {}
  * Opens the refused sale of the waiting list that the URL names, unless a reload has restored it. It keeps its idempotency key, so
  * that it is booked only once, and leaves the list when it is saved.
  */
-export function useWaitingSale(draft: SaleDraft, entry: Entry, onOpened: (sale: ResumedSale) => void) {
+export function useReopenWaitingSale(draft: SaleDraft, entry: Entry, onOpened: (sale: ResumedSale) => void) {
   const [params] = useSearchParams()
   const [waitingItem, setWaitingItem] = useState(() =>
     useOutbox

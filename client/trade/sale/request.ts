@@ -5,14 +5,14 @@ import { type CartLine, type InstallmentDraft, revisedAskingPrice, type SaleDraf
 import type { SaleFigures } from './figures.ts'
 
 /** Builds the request for the server. Leaves out values that were typed for another payment method. */
-export function saleRequest(draft: SaleDraft, figures: SaleFigures, pin?: string): SaleRequest {
-  const { rate, paid, tendered, changeToKhata, fromKhata, lossFlags } = figures
+export function toSaleRequest(draft: SaleDraft, figures: SaleFigures, pin?: string): SaleRequest {
+  const { rate: taxRate, paid, tenderedCash, changeToKhata, fromKhata, lossFlags } = figures
   const isUdhaar = draft.payment.method === 'udhaar' && !draft.inst.on
   const payment = billPaymentDetails(draft.payment, draft.partPay, paid)
   return {
     party_id: draft.party?.id ?? null,
     devices: draft.lines.map((line) => ({
-      ...saleDevicePayload(line),
+      ...toSaleDevicePayload(line),
       // The server restores the asking price of an edited sale's phones.
       ...(!draft.replaces && { seen_asking_price: line.device.asking_price ?? 0 }),
     })),
@@ -24,22 +24,22 @@ export function saleRequest(draft: SaleDraft, figures: SaleFigures, pin?: string
       ...(sold_line_id && { sold_line_id }),
     })),
     discount: Number(draft.discount),
-    tax_rate: draft.taxOn ? rate : 0,
+    tax_rate: draft.taxOn ? taxRate : 0,
     paid,
     below_cost_ok: draft.lossOk && lossFlags.includes(true),
     ...(payment && { payment }),
-    ...(tendered !== undefined && { cash_tendered: tendered }),
+    ...(tenderedCash !== undefined && { cash_tendered: tenderedCash }),
     ...(changeToKhata > 0 && { khata_adjust: changeToKhata }),
     ...(isUdhaar && draft.dueDate && { due_date: draft.dueDate }),
     // What the customer's money has paid of an edited bill stays paid.
     ...(fromKhata > 0 && !draft.replaces && { from_khata: fromKhata }),
-    ...(draft.inst.on && { installments: installmentTerms(draft.inst) }),
+    ...(draft.inst.on && { installments: toInstallmentTerms(draft.inst) }),
     ...(draft.overrideReason && { override_reason: draft.overrideReason }),
     ...(pin && { approval_pin: pin }),
   }
 }
 
-function saleDevicePayload(line: CartLine): SaleDeviceLine {
+function toSaleDevicePayload(line: CartLine): SaleDeviceLine {
   const revisedAsking = revisedAskingPrice(line)
   return {
     device_id: line.device.id,
@@ -63,7 +63,7 @@ function saleAccessoryFields(choices: CartLine['acc']) {
   }
 }
 
-const installmentTerms = (plan: InstallmentDraft): InstallmentTerms => ({
+const toInstallmentTerms = (plan: InstallmentDraft): InstallmentTerms => ({
   months: Number(plan.months),
   monthly: plan.monthly ? Number(plan.monthly) : null,
   due_day: Number(plan.dueDay) || null,

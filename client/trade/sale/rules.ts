@@ -6,7 +6,7 @@ import { mayPassIdCheck } from '../../stock/IdCheckNotice.tsx'
 import { isUnavailableTo } from '../../stock/reservations/UnavailableNotice.tsx'
 import type { TextKey } from '../../texts/index.ts'
 import { isAboveStock, revisedAskingPrice, type SaleDraft } from './draft.ts'
-import { isPaidTyped, type SaleFigures } from './figures.ts'
+import { isPaidAmountTyped, type SaleFigures } from './figures.ts'
 
 export const maxDueDay = 28
 export const maxTaxRate = 100
@@ -52,7 +52,7 @@ export function findUnfinishedPart(
   const { total, paid, unpaid, advance, lossFlags } = figures
   const isPriced = (price: string) => Number(price) > 0
   // Without this check, a typing error with an extra zero would book the whole bill as paid.
-  const isOverpaid = isPaidTyped(draft) && !inst.on && Number(draft.paidNow) > total
+  const isOverpaid = isPaidAmountTyped(draft) && !inst.on && Number(draft.paidNow) > total
   // A walk-in customer has no khata for the rest, so he must pay everything.
   const isWalkInUnpaid = draft.walkIn && draft.payment.method !== 'udhaar' && !inst.on && unpaid > 0
   const validity: Record<BillPart, boolean> = {

@@ -7,13 +7,13 @@ import { currentTranslator } from '../../foundation/text/translator.ts'
 import { deviceTitle } from '../../stock/units/labels.ts'
 import type { SaleDraft } from './draft.ts'
 import { calculateSaleFigures } from './figures.ts'
-import { formOfWaitingSale } from './held/resume.ts'
+import { toWaitingSaleForm } from './held/resume.ts'
 
 /**
  * Saves the sale. Without a connection, a new sale goes into the outbox. An edit never does, because the saved bill may have
  * changed by the time it is sent.
  */
-export function useSaleSending(draft: SaleDraft, shop: ShopSettings | undefined, entry: Entry) {
+export function useSaleSubmission(draft: SaleDraft, shop: ShopSettings | undefined, entry: Entry) {
   const { replaces, reason } = draft
 
   /** Says what was sold to whom, and for how much, because a waiting sale has no number yet. */
@@ -41,7 +41,7 @@ export function useSaleSending(draft: SaleDraft, shop: ShopSettings | undefined,
     queue: {
       kind: 'sale',
       label: describeSale,
-      form: formOfWaitingSale(draft),
+      form: toWaitingSaleForm(draft),
     },
   })
   const replaceMutation = useShopMutation('POST', () => `/api/v1/sales/${replaces?.id}/replace`, {

@@ -39,21 +39,25 @@ export function TransferNewPage() {
   const [params] = useSearchParams()
   const [unitId, itemId] = [params.get('device'), params.get('item')]
   const isOwner = useSession(({ me }) => me?.user.role === 'owner')
-  const branches = useShopQuery('/api/v1/transfers/branches')
-  const unit = useDeviceQuery(unitId)
-  const item = useItemQuery(itemId)
-  const unloadedQuery = [branches, ...(unitId ? [unit] : []), ...(itemId ? [item] : [])].find(
+  const branchesQuery = useShopQuery('/api/v1/transfers/branches')
+  const unitQuery = useDeviceQuery(unitId)
+  const itemQuery = useItemQuery(itemId)
+  const unloadedQuery = [branchesQuery, ...(unitId ? [unitQuery] : []), ...(itemId ? [itemQuery] : [])].find(
     ({ data }) => !data,
   )
   return (
     <div className="space-y-4">
       <PageHeader title="transfer.new" help="transfer.page" />
       {unloadedQuery && <LoadState error={unloadedQuery.error} retry={unloadedQuery.refetch} />}
-      {!unloadedQuery && !branches.data?.length && (
+      {!unloadedQuery && !branchesQuery.data?.length && (
         <EmptyNote text={isOwner ? 'transfer.noBranch' : 'transfer.askOwner'} />
       )}
-      {!unloadedQuery && !!branches.data?.length && (
-        <TransferForm branches={branches.data} initialUnit={unit.data} initialItem={item.data} />
+      {!unloadedQuery && !!branchesQuery.data?.length && (
+        <TransferForm
+          branches={branchesQuery.data}
+          initialUnit={unitQuery.data}
+          initialItem={itemQuery.data}
+        />
       )}
     </div>
   )
@@ -80,7 +84,7 @@ const addPiece = (items: ChosenItem[], item: ItemRow) =>
 
 function TransferForm({ branches, initialUnit, initialItem }: Props) {
   const navigate = useNavigate()
-  const [branch, setBranch] = useState(branches.length > 1 ? undefined : branches[0]!.id)
+  const [branchId, setBranchId] = useState(branches.length > 1 ? undefined : branches[0]!.id)
   const [units, setUnits] = useState(initialUnit ? [initialUnit] : [])
   const [items, setItems] = useState(() => addItem([], initialItem))
   const [note, setNote] = useState('')
@@ -106,7 +110,7 @@ function TransferForm({ branches, initialUnit, initialItem }: Props) {
   const send = () =>
     sendMutation.mutate(
       {
-        to_shop_id: branch!,
+        to_shop_id: branchId!,
         devices: units.map(({ id }) => id),
         items: items.map(({ item, qty }) => ({ id: item.id, qty })),
         note: note.trim() || null,
@@ -126,8 +130,8 @@ function TransferForm({ branches, initialUnit, initialItem }: Props) {
               text: { en: name },
               ...(city && { hint: { en: city } }),
             }))}
-            value={branch}
-            onChange={setBranch}
+            value={branchId}
+            onChange={setBranchId}
           />
           {missedScan && <MissedScanNote missed={missedScan} />}
           {showsUnits && (
@@ -205,7 +209,7 @@ function TransferForm({ branches, initialUnit, initialItem }: Props) {
           // The transfer can't be sent without its last phone. The button says so, or it would look as if it were sending.
           disabled={isLookingUp}
           text={isLookingUp ? 'transfer.lookingUp' : 'transfer.send'}
-          missing={!branch ? 'transfer.to' : units.length + items.length ? undefined : firstListTitle}
+          missing={!branchId ? 'transfer.to' : units.length + items.length ? undefined : firstListTitle}
           onClick={send}
         />
         <BottomSheet open={picker === 'units'} onClose={() => setPicker(null)} title="transfer.addPhone">

@@ -7,7 +7,7 @@ import type { TextValue } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { calculatePaidAndUdhaar } from './formDrafts.ts'
 import { personLabel } from './KindChoice.tsx'
-import { isInStock, unitsInStock } from './lookups.ts'
+import { filterUnitsInStock, isInStock } from './lookups.ts'
 import { isTrade } from './message.ts'
 import type { ParsedEntry } from './parse.ts'
 
@@ -20,7 +20,8 @@ export function EntryFields({ entry, units }: Props) {
   const { pick } = useUiLanguage()
   const { kind, method, condition, pta, battery } = entry
   // Values that the form doesn't take over: a price for several phones, and further phones of a purchase.
-  const isPriceForSeveral = kind === 'sale' && entry.price !== undefined && unitsInStock(units).length > 1
+  const isPriceForSeveral =
+    kind === 'sale' && entry.price !== undefined && filterUnitsInStock(units).length > 1
   const unreadTexts = [
     ...entry.unknown,
     ...(isPriceForSeveral ? [`${pick('wa.f.price')}: ${formatMoney(entry.price!)}`] : []),
@@ -88,7 +89,7 @@ export function EntryPhones({ entry, units }: Props) {
             sub={unit && `${unit.brand_name} ${unit.model_name}`}
             right={
               unit !== undefined && (
-                <Badge {...(entry.kind === 'sale' ? saleBadge(unit) : purchaseBadge(unit))} />
+                <Badge {...(entry.kind === 'sale' ? saleBadgeProps(unit) : purchaseBadgeProps(unit))} />
               )
             }
           />
@@ -98,12 +99,12 @@ export function EntryPhones({ entry, units }: Props) {
   )
 }
 
-function saleBadge(unit: Device | null) {
+function saleBadgeProps(unit: Device | null) {
   if (unit && isInStock(unit)) return { text: 'wa.inStock', tone: 'ok' } as const
   return { text: unit ? 'wa.notInStock' : 'wa.notFound', tone: 'bad' } as const
 }
 
-const purchaseBadge = (unit: Device | null) =>
+const purchaseBadgeProps = (unit: Device | null) =>
   unit && blocksNumberReuse(unit.status)
     ? ({ text: 'wa.alreadyIn', tone: 'bad' } as const)
     : ({ text: 'wa.newPhone', tone: 'ok' } as const)

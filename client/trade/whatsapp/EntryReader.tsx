@@ -9,21 +9,21 @@ import { currentTranslator } from '../../foundation/text/translator.ts'
 import type { PaymentDraft } from '../../parties/payments/paymentDraft.ts'
 import { EntryFields, EntryPhones } from './EntryDetails.tsx'
 import { DirectionChoice, KindChoice } from './KindChoice.tsx'
-import { useNamedUnits } from './lookups.ts'
+import { useUnitsInMessage } from './lookups.ts'
 import { type EntryKind, type EntryValues, isTrade } from './message.ts'
 import { OpenEntryForm } from './OpenEntryForm.tsx'
 import { parseEntryMessage } from './parse.ts'
 
 /** Reads a pasted message, shows the result, and opens the matching form with these values. */
 export function EntryReader() {
-  const [text, setText] = useState('')
+  const [message, setMessage] = useState('')
   const [photoImeis, setPhotoImeis] = useState<string[]>([])
   const { mobiles: sellsMobiles } = useTradeLines()
   const [chosenKind, setChosenKind] = useState<EntryKind>()
-  const [chosenDir, setChosenDir] = useState<EntryValues['lendDir']>()
+  const [chosenDirection, setChosenDirection] = useState<EntryValues['lendDir']>()
   const [chosenPayment, setChosenPayment] = useState<PaymentDraft['method']>()
   /** The message whose payment was saved. */
-  const [savedText, setSavedText] = useState<string>()
+  const [savedMessage, setSavedMessage] = useState<string>()
   const photoInputRef = useRef<HTMLInputElement>(null)
   const photoMutation = useMutation({
     networkMode: 'always',
@@ -31,29 +31,29 @@ export function EntryReader() {
     onSuccess: (imeis) => setPhotoImeis((previousImeis) => [...previousImeis, ...imeis]),
   })
 
-  const parsed = parseEntryMessage(text, chosenKind)
+  const parsedEntry = parseEntryMessage(message, chosenKind)
   const entry = {
-    ...parsed,
-    lendDir: chosenDir ?? parsed.lendDir,
-    imeis: [...new Set([...parsed.imeis, ...photoImeis])],
+    ...parsedEntry,
+    lendDir: chosenDirection ?? parsedEntry.lendDir,
+    imeis: [...new Set([...parsedEntry.imeis, ...photoImeis])],
   }
-  const units = useNamedUnits(entry.imeis)
-  const hasEntry = text.trim() !== '' || photoImeis.length > 0
+  const units = useUnitsInMessage(entry.imeis)
+  const hasEntry = message.trim() !== '' || photoImeis.length > 0
 
-  const changeText = (newText: string) => {
-    setText(newText)
+  const changeMessage = (newText: string) => {
+    setMessage(newText)
     setChosenKind(undefined)
-    setChosenDir(undefined)
+    setChosenDirection(undefined)
     setChosenPayment(undefined)
-    setSavedText(undefined)
+    setSavedMessage(undefined)
   }
   const clear = () => {
-    changeText('')
+    changeMessage('')
     setPhotoImeis([])
     photoMutation.reset()
   }
   // Reading the clipboard needs HTTPS and the user's permission. Without them, he can still paste into the text field.
-  const paste = () => navigator.clipboard?.readText().then(changeText, () => {})
+  const paste = () => navigator.clipboard?.readText().then(changeMessage, () => {})
   return (
     <Columns>
       <Column isSticky>
@@ -61,11 +61,11 @@ export function EntryReader() {
           label="wa.pasteTitle"
           help="wa.enter"
           rows={8}
-          dir={text ? 'auto' : 'ltr'}
+          dir={message ? 'auto' : 'ltr'}
           className="min-h-52"
           placeholder={currentTranslator()('wa.pastePh')}
-          value={text}
-          onChange={changeText}
+          value={message}
+          onChange={changeMessage}
         />
         <div className="flex flex-wrap gap-2">
           <ChipButton icon={<ClipboardPaste size={18} />} text="wa.paste" onClick={paste} />
@@ -77,7 +77,7 @@ export function EntryReader() {
               onClick={() => photoInputRef.current!.click()}
             />
           )}
-          {(text || hasEntry) && <ChipButton icon={<X size={18} />} text="wa.clear" onClick={clear} />}
+          {(message || hasEntry) && <ChipButton icon={<X size={18} />} text="wa.clear" onClick={clear} />}
           <input
             ref={photoInputRef}
             hidden
@@ -98,7 +98,7 @@ export function EntryReader() {
             <KindChoice value={entry.kind ?? undefined} onChange={setChosenKind} />
             {entry.kind === 'lending' && (
               <div data-part="lendDir">
-                <DirectionChoice value={entry.lendDir} onChange={setChosenDir} />
+                <DirectionChoice value={entry.lendDir} onChange={setChosenDirection} />
               </div>
             )}
             {(!entry.kind || (entry.kind === 'lending' && !entry.lendDir)) && (
@@ -114,8 +114,8 @@ export function EntryReader() {
             units={units}
             chosenPayment={chosenPayment}
             onChoosePayment={setChosenPayment}
-            isSaved={savedText === text}
-            onSaved={() => setSavedText(text)}
+            isSaved={savedMessage === message}
+            onSaved={() => setSavedMessage(message)}
           />
         </Column>
       )}

@@ -52,11 +52,11 @@ const emptyForm = {
 }
 type Form = typeof emptyForm
 
-function toEntryValues(kind: EntryKind, { imei, ...form }: Form, by: string): EntryValues {
+function toEntryValues(kind: EntryKind, { imei, ...form }: Form, authorName: string): EntryValues {
   const parseNumber = (typed: string) => (typed && !Number.isNaN(Number(typed)) ? Number(typed) : undefined)
   const values: EntryValues = {
     ...form,
-    by,
+    by: authorName,
     imeis: imei.split(/[\s,]+/).filter(Boolean),
     price: parseNumber(form.price),
     paid: parseNumber(form.paid),
@@ -78,7 +78,7 @@ const methodOptions = entryMethods.map((value) => ({ value, text: `wa.method.${v
 
 /** Writes an entry as a message that `EntryReader` can read, and offers blank forms to post in WhatsApp groups. */
 export function EntryWriter() {
-  const by = useSession((session) => session.me?.user.name ?? '')
+  const authorName = useSession((session) => session.me?.user.name ?? '')
   const { mobiles: sellsMobiles } = useTradeLines()
   const [kind, setKind] = useState<EntryKind>('sale')
   const [form, setForm] = useState(emptyForm)
@@ -91,7 +91,7 @@ export function EntryWriter() {
       ...previousForm,
       imei: [previousForm.imei.trim(), imei].filter(Boolean).join(', '),
     }))
-  const message = buildEntryMessage(kind, toEntryValues(kind, form, by))
+  const message = buildEntryMessage(kind, toEntryValues(kind, form, authorName))
   const isPurchase = kind === 'purchase'
   return (
     <Columns>

@@ -2,13 +2,13 @@ import { SegmentedChoice } from '../../foundation/kit/index.ts'
 import type { PaymentDraft } from '../../parties/payments/paymentDraft.ts'
 import { type EntryKind, type EntryValues, entryKinds, entryMethods } from './message.ts'
 
-const options = entryKinds.map((value) => ({ value, text: `wa.kind.${value}` as const }))
+const kindOptions = entryKinds.map((value) => ({ value, text: `wa.kind.${value}` as const }))
 
 export const KindChoice = (choice: { value: EntryKind | undefined; onChange: (kind: EntryKind) => void }) => (
-  <SegmentedChoice options={options} {...choice} />
+  <SegmentedChoice options={kindOptions} {...choice} />
 )
 
-const directions = [
+const directionOptions = [
   { value: 'out', text: 'wa.f.gave' },
   { value: 'in', text: 'wa.f.took' },
 ] as const
@@ -17,9 +17,9 @@ const directions = [
 export const DirectionChoice = (choice: {
   value: EntryValues['lendDir']
   onChange: (direction: 'in' | 'out') => void
-}) => <SegmentedChoice options={directions} {...choice} />
+}) => <SegmentedChoice options={directionOptions} {...choice} />
 
-const payments = [
+const paymentMethodOptions = [
   ...entryMethods.map((value) => ({ value, text: `wa.method.${value}` as const })),
   { value: 'udhaar', text: 'wa.f.udhaar' } as const,
 ]
@@ -28,7 +28,7 @@ const payments = [
 export const PaymentChoice = (choice: {
   value: PaymentDraft['method'] | undefined
   onChange: (method: PaymentDraft['method']) => void
-}) => <SegmentedChoice label="wa.f.method" options={payments} {...choice} />
+}) => <SegmentedChoice label="wa.f.method" options={paymentMethodOptions} {...choice} />
 
 export const personLabel = (kind: EntryKind | null) =>
   kind === 'sale' ? 'wa.f.customer' : kind === 'purchase' ? 'wa.f.from' : 'wa.f.name'

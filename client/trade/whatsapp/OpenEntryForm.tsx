@@ -10,9 +10,9 @@ import { PartyPicker } from '../../parties/PartyPicker.tsx'
 import { PaymentForm } from '../../parties/payments/PaymentForm.tsx'
 import { newPaymentDraft, type PaymentDraft } from '../../parties/payments/paymentDraft.ts'
 import { findInCatalogue } from './catalogueMatch.ts'
-import { type BillPayment, findBillPayment, purchaseDrafts, saleDrafts } from './formDrafts.ts'
+import { type BillPayment, findBillPayment, toPurchaseDrafts, toSaleDrafts } from './formDrafts.ts'
 import { PaymentChoice, personLabel } from './KindChoice.tsx'
-import { unitsInStock, useNamedParty } from './lookups.ts'
+import { filterUnitsInStock, usePartyInMessage } from './lookups.ts'
 import { isTrade } from './message.ts'
 import type { ParsedEntry } from './parse.ts'
 
@@ -30,14 +30,14 @@ interface Props {
 /** Shows the person of the entry, and opens the form for it. */
 export function OpenEntryForm({ entry, units, chosenPayment, onChoosePayment, isSaved, onSaved }: Props) {
   const { kind, person, phone } = entry
-  const partyInMessage = useNamedParty(entry)
+  const partyInMessage = usePartyInMessage(entry)
   // `null`: the user has removed the person who was found.
   const [pickedParty, setPickedParty] = useState<Party | null>()
   const latestPickedParty = usePartyQuery(pickedParty?.id).data ?? pickedParty
   const party = pickedParty === undefined ? partyInMessage : latestPickedParty
   if (!kind) return null
   if (party === undefined) return <LoadingRows rows={1} />
-  const statedPayment = findBillPayment(entry, unitsInStock(units))
+  const statedPayment = findBillPayment(entry, filterUnitsInStock(units))
   const payment = statedPayment ?? (chosenPayment && { payment: newPaymentDraft(chosenPayment) })
   return (
     <>
@@ -74,10 +74,10 @@ interface BillProps extends OpenProps {
 
 function OpenSaleButton({ entry, party, units, payment }: BillProps & Pick<Props, 'units'>) {
   const navigate = useNavigate()
-  const stockUnits = unitsInStock(units)
+  const stockUnits = filterUnitsInStock(units)
   const isSearching = units.includes(undefined)
   const openSaleForm = () => {
-    presetDrafts('sale.', saleDrafts(entry, stockUnits, party, payment!))
+    presetDrafts('sale.', toSaleDrafts(entry, stockUnits, party, payment!))
     navigate('/sale/new?step=2')
   }
   return (
@@ -102,7 +102,7 @@ function OpenPurchaseButton({ entry, party, payment }: BillProps) {
   const openPurchaseForm = (seller: Party) =>
     catalogueMutation.mutate(entry, {
       onSuccess(catalogueFields) {
-        presetDrafts('purchase.', purchaseDrafts(entry, seller, catalogueFields, payment!))
+        presetDrafts('purchase.', toPurchaseDrafts(entry, seller, catalogueFields, payment!))
         navigate('/purchase/new?step=2')
       },
     })

@@ -8,16 +8,18 @@ interface NamedRow {
 }
 
 const normalizeName = (text: string) => text.toLowerCase().replace(/[^a-z0-9]/g, '')
-const returnEmpty = () => []
+const returnEmptyList = () => []
 
 /** Finds the brand, model and storage of a message in the catalogue. The user chooses the rest in the form. */
 export async function findInCatalogue({ mobile, storage }: ParsedEntry): Promise<Partial<DeviceFormLine>> {
   const [brands, storages] = await Promise.all([
-    mobile ? apiGet('/api/v1/catalogue/brands').catch(returnEmpty) : [],
-    storage ? apiGet('/api/v1/catalogue/storages').catch(returnEmpty) : [],
+    mobile ? apiGet('/api/v1/catalogue/brands').catch(returnEmptyList) : [],
+    storage ? apiGet('/api/v1/catalogue/storages').catch(returnEmptyList) : [],
   ])
   const brand = matchBrand(mobile ?? '', brands)
-  const models = brand ? await apiGet(`/api/v1/catalogue/models?brand_id=${brand.id}`).catch(returnEmpty) : []
+  const models = brand
+    ? await apiGet(`/api/v1/catalogue/models?brand_id=${brand.id}`).catch(returnEmptyList)
+    : []
   const model = brand && matchModel(mobile!, brand, models)
   const matchingStorage = storages.find(({ name }) => normalizeName(name) === normalizeName(storage ?? ''))
   return {

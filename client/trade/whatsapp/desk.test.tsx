@@ -6,8 +6,8 @@ import { aRecord } from '../../testing/blank.ts'
 import { aParty } from '../../testing/records.ts'
 import { isDisabled, openScreen, tap, typeText } from '../../testing/screen.tsx'
 import { type MockRequest, mockServer, refusal } from '../../testing/server.ts'
-import { purchaseDrafts, saleDrafts } from './formDrafts.ts'
-import { findOnlyMatch, unitsInStock } from './lookups.ts'
+import { toPurchaseDrafts, toSaleDrafts } from './formDrafts.ts'
+import { filterUnitsInStock, findOnlyMatch } from './lookups.ts'
 import { parseEntryMessage } from './parse.ts'
 import { WhatsAppPage } from './WhatsAppPage.tsx'
 
@@ -21,14 +21,14 @@ test.each([
   ['both IMEIs of one phone are one line', [unit('a'), unit('a')], ['50000']],
   ['two keep their asking prices', [unit('a'), unit('b', { status: 'faulty' })], ['45000', '45000']],
 ])('of the phones of a sale, %s', (_, units, prices) => {
-  const { lines } = saleDrafts(sale, unitsInStock(units), null, { payment })
+  const { lines } = toSaleDrafts(sale, filterUnitsInStock(units), null, { payment })
   expect(lines?.map(({ price }) => price)).toEqual(prices)
 })
 
 test("a purchase is a dealer's only from a dealer", () => {
   const entry = parseEntryMessage('*PURCHASE*\nCost: 30k')
   const from = (...kinds: ('customer' | 'supplier')[]) =>
-    purchaseDrafts(entry, aParty({ kinds }), {}, { payment })
+    toPurchaseDrafts(entry, aParty({ kinds }), {}, { payment })
   expect(from('customer', 'supplier')).toMatchObject({ kind: 'supplier' })
   expect(from('customer')).toMatchObject({ kind: 'walk_in', editing: { cost: '30000', condition: 'used' } })
 })

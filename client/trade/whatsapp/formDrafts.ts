@@ -36,7 +36,7 @@ export function findBillPayment(entry: ParsedEntry, units: Device[]): BillPaymen
 const getPriceOfUnit = ({ price }: ParsedEntry, units: Device[]) => (units.length === 1 ? price : undefined)
 
 /** Returns the values with which the sale form opens. */
-export function saleDrafts(
+export function toSaleDrafts(
   entry: ParsedEntry,
   units: Device[],
   party: Party | null,
@@ -50,7 +50,7 @@ export function saleDrafts(
   return { lines, party, walkIn: false, step: 1, ...payment }
 }
 
-export function purchaseDrafts(
+export function toPurchaseDrafts(
   entry: ParsedEntry,
   party: Party,
   catalogueFields: Partial<DeviceFormLine>,

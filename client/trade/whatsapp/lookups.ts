@@ -17,7 +17,7 @@ const messageQueryOptions = { gcTime: 0, networkMode: 'always', meta: { isTransi
 const returnNull = () => null
 
 /** `null`: nobody was found. `undefined`: the search is still running. */
-export function useNamedParty({ phone, person }: ParsedEntry): Party | null | undefined {
+export function usePartyInMessage({ phone, person }: ParsedEntry): Party | null | undefined {
   const shop = useSession(shopKey)
   return useQuery({
     queryKey: [shop, 'message-party', phone, person],
@@ -54,7 +54,7 @@ export function findOnlyMatch(people: Party[], name: string, phone?: string): Pa
 }
 
 /** Returns the unit of each IMEI, in the same order. `null`: there is none. `undefined`: the search is still running. */
-export function useNamedUnits(imeis: string[]): (Device | null | undefined)[] {
+export function useUnitsInMessage(imeis: string[]): (Device | null | undefined)[] {
   const shop = useSession(shopKey)
   const queries = imeis.map((imei) => ({
     queryKey: [shop, 'message-unit', imei],
@@ -73,6 +73,6 @@ async function findUnit(imei: string) {
 export const isInStock = ({ status }: Device) => status === 'in_stock' || status === 'faulty'
 
 /** Removes duplicates, because a message may contain both IMEIs of a phone. */
-export const unitsInStock = (units: (Device | null | undefined)[]) => [
+export const filterUnitsInStock = (units: (Device | null | undefined)[]) => [
   ...new Map(units.flatMap((unit) => (unit && isInStock(unit) ? [[unit.id, unit] as const] : []))).values(),
 ]

@@ -29,8 +29,8 @@ interface InterpretedLine {
 export function parseEntryMessage(text: string, chosenKind?: EntryKind): ParsedEntry {
   const allLines = parseLines(text)
   // People sometimes copy several messages together. Only the first one is read.
-  const [, nextHeading] = allLines.filter(({ heading }) => heading)
-  const lines = nextHeading ? allLines.slice(0, allLines.indexOf(nextHeading)) : allLines
+  const [, nextHeadingLine] = allLines.filter(({ heading }) => heading)
+  const lines = nextHeadingLine ? allLines.slice(0, allLines.indexOf(nextHeadingLine)) : allLines
   const kind = chosenKind ?? findKind(lines)
   const fields = lines.map(({ field }) => field)
   const consistentLines = rejectContradictions(
@@ -43,7 +43,7 @@ export function parseEntryMessage(text: string, chosenKind?: EntryKind): ParsedE
   const statedValues = mergeValues(consistentLines)
   const agreedAmount = getAgreedAmount(kind, statedValues)
   const paid = findPaidAmount(statedValues, agreedAmount)
-  const interpretedLines = addsUp(agreedAmount, paid, statedValues.udhaar)
+  const interpretedLines = doAmountsAddUp(agreedAmount, paid, statedValues.udhaar)
     ? consistentLines
     : rejectLines(consistentLines, ['price', 'cost', 'paid', 'udhaar'])
   const values = mergeValues(interpretedLines)
@@ -63,7 +63,7 @@ export function parseEntryMessage(text: string, chosenKind?: EntryKind): ParsedE
 const findPaidAmount = ({ paid, udhaar }: Values, total?: number) =>
   paid ?? (total === undefined || udhaar === undefined ? undefined : Math.max(0, total - udhaar))
 
-function addsUp(total?: number, paid?: number, udhaar?: number) {
+function doAmountsAddUp(total?: number, paid?: number, udhaar?: number) {
   if (total === undefined || paid === undefined) return true
   return udhaar === undefined ? paid <= total : paid + udhaar === total
 }
@@ -72,8 +72,8 @@ function addsUp(total?: number, paid?: number, udhaar?: number) {
 function findDirection(lines: Line[], { note }: Values): Pick<Values, 'lendDir'> {
   if (lines.some(({ text }) => /\b(liya|took|taken)\b|لیا/i.test(text))) return { lendDir: 'in' }
   // A note, or a label such as "Jama" (paid in), may say that the other person gave the money.
-  const isClear = note === undefined && !lines.some(({ field }) => field === 'paid')
-  return isClear ? { lendDir: 'out' } : {}
+  const isLendingClear = note === undefined && !lines.some(({ field }) => field === 'paid')
+  return isLendingClear ? { lendDir: 'out' } : {}
 }
 
 /** Splits a text into lines, without WhatsApp's formatting marks and the empty fields of a blank form. */
@@ -119,7 +119,7 @@ function findKind(lines: Line[]): EntryKind | null {
   return isTrade(kind) || !hasGoods ? kind : null
 }
 
-/** `fields`: the fields of all lines. */
+/** Returns what a line says, or `undefined` if it isn't read. `fields`: the fields of all lines. */
 function interpretLine(
   { field, value, heading }: Line,
   kind: EntryKind | null,
@@ -138,16 +138,19 @@ const mergeValues = (lines: InterpretedLine[]): Values =>
 
 /** Treats two lines that contradict each other as not read. */
 function rejectContradictions(lines: InterpretedLine[]): InterpretedLine[] {
-  const merged: Record<string, unknown> = { ...mergeValues(lines) }
-  const names = lines.flatMap(({ values = {} }) =>
-    Object.entries(values).flatMap(([name, value]) => (merged[name] === value ? [] : name)),
+  const mergedValues: Record<string, unknown> = { ...mergeValues(lines) }
+  const contradictedFields = lines.flatMap(({ values = {} }) =>
+    Object.entries(values).flatMap(([name, value]) => (mergedValues[name] === value ? [] : name)),
   )
   // With two names, nobody knows whose phone number it is.
-  return rejectLines(lines, names.includes('person') ? [...names, 'phone'] : names)
+  return rejectLines(
+    lines,
+    contradictedFields.includes('person') ? [...contradictedFields, 'phone'] : contradictedFields,
+  )
 }
 
-const rejectLines = (lines: InterpretedLine[], names: string[]): InterpretedLine[] =>
+const rejectLines = (lines: InterpretedLine[], fieldNames: string[]): InterpretedLine[] =>
   lines.map(({ text, values }) => ({
     text,
-    values: values && names.some((name) => name in values) ? undefined : values,
+    values: values && fieldNames.some((name) => name in values) ? undefined : values,
   }))

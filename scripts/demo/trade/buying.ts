@@ -13,8 +13,8 @@ import { listPhones, phonesPerModel } from './wares.ts'
 export async function restock({ manager, wares, dealer, random }: TradeContext, day: ShopDay) {
   const inStock = await manager.get<Device[]>('/devices?status=in_stock')
   const devices = wares.models.flatMap((model) => {
-    const missing = phonesPerModel - inStock.filter(({ model_id }) => model_id === model.model.id).length
-    return Array.from({ length: missing }, () => wares.newPhone(model))
+    const missingCount = phonesPerModel - inStock.filter(({ model_id }) => model_id === model.model.id).length
+    return Array.from({ length: missingCount }, () => wares.newPhone(model))
   })
   const lowItems = await manager.get<ItemRow[]>('/accessories?low_only=true')
   const misc = wares.items

@@ -55,16 +55,16 @@ export async function writeOffPiece({ manager }: TradeContext) {
 }
 
 export async function supplyBranch({ owner, branch, wares }: TradeContext) {
-  const devices = new Set([
+  const deviceIds = new Set([
     (await wares.pickPhone()).id,
     (await wares.pickPhone()).id,
     (await wares.pickPhone()).id,
   ])
-  const wellStocked = (await owner.get<ItemRow[]>('/accessories?sale_only=true')).filter(
+  const wellStockedItems = (await owner.get<ItemRow[]>('/accessories?sale_only=true')).filter(
     ({ qty }) => qty > 20,
   )
-  const items = wellStocked.slice(0, 2).map(({ id }) => ({ id, qty: 3 }))
-  await owner.post('/transfers', { to_shop_id: branch.id, devices: [...devices], items })
+  const items = wellStockedItems.slice(0, 2).map(({ id }) => ({ id, qty: 3 }))
+  await owner.post('/transfers', { to_shop_id: branch.id, devices: [...deviceIds], items })
 }
 
 export async function sellInBranch({ branch: { owner } }: TradeContext) {

@@ -107,8 +107,8 @@ export async function exchange({ manager, wares, regulars, random }: TradeContex
     devices: [{ device_id: phone.id, price: phone.asking_price }],
     ...(difference > 0 ? { paid: difference } : { refund: -difference }),
   })
-  const [tradedIn] = await manager.get<Device[]>(`/devices?q=${oldPhone.device.imei1}`)
-  await manager.post(`/devices/${tradedIn!.id}/verification/override`, { reason: 'Purana gahak hai' })
+  const [tradedInPhone] = await manager.get<Device[]>(`/devices?q=${oldPhone.device.imei1}`)
+  await manager.post(`/devices/${tradedInPhone!.id}/verification/override`, { reason: 'Purana gahak hai' })
 }
 
 /** A customer returns one of the phones that were sold last. If he only changed his mind, the shop keeps a part of the price. */

@@ -97,8 +97,8 @@ export async function enterWares(manager: Colleague, random: SeededRandom) {
   }
 
   for (const model of models.flatMap((model) => Array(phonesPerModel).fill(model))) {
-    const { device, cost, ...rest } = newPhone(model)
-    await manager.post('/devices/opening-stock', { ...device, ...rest, cost_price: cost })
+    const { device, cost, ...otherFields } = newPhone(model)
+    await manager.post('/devices/opening-stock', { ...device, ...otherFields, cost_price: cost })
   }
   const items: (AccessoryItem & { cost: number })[] = []
   for (const [name, category, brand, cost, price] of accessories) {

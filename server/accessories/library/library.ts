@@ -34,13 +34,19 @@ async function searchLibrary(
   const modelEntries = await listModelAccessories(tx, asker.shop, typed, limit)
   // With a digit, the search is for a phone model ("iphone 15 cover"). Without one it is for a brand ("samsung charger").
   const isModelSearch = typed.some((word) => /\d/.test(word))
-  const all = isModelSearch ? [...modelEntries, ...matches] : [...matches, ...modelEntries]
-  const hits = [...new Map(all.map((entry) => [entry.name.toLowerCase(), entry]))].slice(0, limit)
+  const allMatches = isModelSearch ? [...modelEntries, ...matches] : [...matches, ...modelEntries]
+  const shownMatches = [...new Map(allMatches.map((entry) => [entry.name.toLowerCase(), entry]))].slice(
+    0,
+    limit,
+  )
 
   const existingItems = await tx.list<{ name: string }>(sql`
     select lower(name) as name from item
-    where shop_id = ${asker.shop} and ${isItemListedSql} and lower(name) = any(${hits.map(([name]) => name)}::text[])`)
-  return hits.map(([name, entry]) => ({ ...entry, have: existingItems.some((item) => item.name === name) }))
+    where shop_id = ${asker.shop} and ${isItemListedSql} and lower(name) = any(${shownMatches.map(([name]) => name)}::text[])`)
+  return shownMatches.map(([name, entry]) => ({
+    ...entry,
+    have: existingItems.some((item) => item.name === name),
+  }))
 }
 
 /** Accessories that exist for every phone model of the catalogue. */

@@ -22,13 +22,13 @@ const tables = readFileSync(new URL('things.txt', import.meta.url), 'utf8')
       variants: splitList(variants),
     }
   })
-const phones = tables.find(({ kind }) => kind === 'phones')!.names
+const phoneModels = tables.find(({ kind }) => kind === 'phones')!.names
 
 /** All entries of the library, generated from the tables in `things.txt`. */
 export const libraryEntries: LibraryEntry[] = tables.flatMap(({ brands, names, ...table }) =>
   names.flatMap((name): LibraryEntry[] =>
     brands === 'for phones'
-      ? phones.map((phone) => ({
+      ? phoneModels.map((phone) => ({
           ...table,
           name: `${phone} ${name}`,
           brand: null,

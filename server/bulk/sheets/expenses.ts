@@ -51,13 +51,13 @@ export const expenses: Sheet = {
     const { day: today } = context.asker
     const importedExpenses = await listImportedExpenses(context)
     return mapInTimeSlices(rows, (row) => {
-      const day = row.day('date', today) ?? today
-      const category_id = row.choice('category')!
-      const amount = row.money('amount', 0.01)!
-      const description = row.text('description', 300)
-      const accountId = row.choice('account') ?? undefined
-      const said: ExpenseFields = { day, category_id, amount, description }
-      const importedIndex = importedExpenses.findIndex(({ keys }) => keys.includes(expenseKey(said)))
+      const day = row.readDay('date', today) ?? today
+      const category_id = row.readChoice('category')!
+      const amount = row.readMoney('amount', 0.01)!
+      const description = row.readText('description', 300)
+      const accountId = row.readChoice('account') ?? undefined
+      const sheetExpense: ExpenseFields = { day, category_id, amount, description }
+      const importedIndex = importedExpenses.findIndex(({ keys }) => keys.includes(expenseKey(sheetExpense)))
       if (importedIndex >= 0) {
         importedExpenses.splice(importedIndex, 1)
         row.skip('In already, by an earlier upload.', 'یہ پہلے کی اپ لوڈ سے موجود ہے۔')
@@ -71,13 +71,15 @@ export const expenses: Sheet = {
           accountId,
         )
         created.expenses++
-        createdRecords.add({ kind: 'expense', id, said })
+        createdRecords.add({ kind: 'expense', id, said: sheetExpense })
         // The user may have corrected an amount in the sheet. All rows were read by now, so these expenses belong to none of them.
-        const similar = importedExpenses.find(({ subject }) => subject === subjectOf(said))
-        if (similar)
+        const similarExpense = importedExpenses.find(
+          ({ keyWithoutAmount }) => keyWithoutAmount === createKeyWithoutAmount(sheetExpense),
+        )
+        if (similarExpense)
           row.note(
-            `An earlier upload has this expense with ${similar.amount}. This row adds another one.`,
-            `پہلے کی اپ لوڈ میں یہی خرچہ ${similar.amount} کا ہے۔ اس قطار سے ایک اور بنے گا۔`,
+            `An earlier upload has this expense with ${similarExpense.amount}. This row adds another one.`,
+            `پہلے کی اپ لوڈ میں یہی خرچہ ${similarExpense.amount} کا ہے۔ اس قطار سے ایک اور بنے گا۔`,
           )
         if (!(await isDayOpen(tx, asker.shop, day)))
           row.note(
@@ -111,9 +113,10 @@ interface ExpenseFields {
   description: string | null
 }
 
-const subjectOf = ({ day, category_id, description }: ExpenseFields) =>
+/** Two expenses with the same key differ only in their amount: the user has probably corrected it in the sheet. */
+const createKeyWithoutAmount = ({ day, category_id, description }: ExpenseFields) =>
   [day, category_id, description ?? ''].join(' ')
-const expenseKey = (expense: ExpenseFields) => `${subjectOf(expense)} ${expense.amount}`
+const expenseKey = (expense: ExpenseFields) => `${createKeyWithoutAmount(expense)} ${expense.amount}`
 
 /**
  * Lists the expenses of earlier uploads: people correct a sheet and upload it again with all its rows. Each of these expenses
@@ -131,7 +134,7 @@ async function listImportedExpenses({ database, asker, continuedImportId, format
   )
   return expenses.map(({ said, ...expense }) => ({
     keys: [expenseKey(said ?? expense), expenseKey(expense)],
-    subject: subjectOf(expense),
+    keyWithoutAmount: createKeyWithoutAmount(expense),
     amount: formatMoney(toPaisa(expense.amount)),
   }))
 }

@@ -116,17 +116,17 @@ export const items: Sheet = {
     const existingIdentities = new Set(existingItems.map(itemIdentityKey))
     return mapInTimeSlices(rows, (row) => {
       const item = {
-        name: row.text('name', 150),
-        category: row.choice('category', { allowOther: true }),
-        price: row.money('price'),
-        brand: row.text('brand', 80),
-        compatible: row.text('compatible', 200),
-        reorder_level: row.count('reorder_level', 0, maxPieces) ?? undefined,
-        location: row.text('location', 60),
-        description: row.text('notes'),
+        name: row.readText('name', 150),
+        category: row.readChoice('category', { allowOther: true }),
+        price: row.readMoney('price'),
+        brand: row.readText('brand', 80),
+        compatible: row.readText('compatible', 200),
+        reorder_level: row.readCount('reorder_level', 0, maxPieces) ?? undefined,
+        location: row.readText('location', 60),
+        description: row.readText('notes'),
       }
-      const qty = row.count('qty', 0, maxPieces) ?? 0
-      const cost = row.money('cost') ?? 0
+      const qty = row.readCount('qty', 0, maxPieces) ?? 0
+      const cost = row.readMoney('cost') ?? 0
       const identity = itemIdentityKey(item)
       const failAsDuplicate = () =>
         row.fail(

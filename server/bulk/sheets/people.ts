@@ -151,18 +151,19 @@ export const people: Sheet = {
 
 function readPersonLine(row: Row) {
   const party = {
-    name: row.text('name', 120),
-    phone: row.phone('phone'),
-    kinds: row.choices('type'),
-    wholesale: row.choice('wholesale') === 'yes',
-    name_ur: row.text('name_ur', 120),
-    cnic: row.cnic('cnic'),
-    city: row.text('city', 80),
-    address: row.text('address', 300),
-    notes: row.text('notes'),
+    name: row.readText('name', 120),
+    phone: row.readPhone('phone'),
+    kinds: row.readChoices('type'),
+    wholesale: row.readChoice('wholesale') === 'yes',
+    name_ur: row.readText('name_ur', 120),
+    cnic: row.readCnic('cnic'),
+    city: row.readText('city', 80),
+    address: row.readText('address', 300),
+    notes: row.readText('notes'),
   }
-  const amount = toPaisa(row.money('opening', 0, minusMessage) ?? 0)
-  const direction = amount && !row.values.direction ? row.failAsEmpty('direction') : row.choice('direction')
+  const amount = toPaisa(row.readMoney('opening', 0, minusMessage) ?? 0)
+  const direction =
+    amount && !row.values.direction ? row.failAsEmpty('direction') : row.readChoice('direction')
   const sheetPerson: SheetPerson = {
     name: party.name ?? '',
     phone: party.phone,

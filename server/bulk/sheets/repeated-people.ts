@@ -41,32 +41,34 @@ export async function skipRepeatedPeople(
       order by position`),
   )
   const importedByName = new Map<string, ImportedPerson[]>()
-  for (const imported of importedPeople)
-    if (!importedByName.get(normalizeText(imported.name))?.push(imported))
-      importedByName.set(normalizeText(imported.name), [imported])
+  for (const importedPerson of importedPeople)
+    if (!importedByName.get(normalizeText(importedPerson.name))?.push(importedPerson))
+      importedByName.set(normalizeText(importedPerson.name), [importedPerson])
   const repeatedImportIds = new Set<string>()
   let remainingLines = lines.filter(({ row }) => row.isValid)
 
   function matchLines(
-    isSamePerson: (person: SheetPerson, imported: ImportedPerson) => boolean,
-    handleMatch: (line: Line, imported: ImportedPerson) => void,
+    isSamePerson: (person: SheetPerson, importedPerson: ImportedPerson) => boolean,
+    handleMatch: (line: Line, importedPerson: ImportedPerson) => void,
   ) {
     remainingLines = remainingLines.filter((line) => {
       const candidates = importedByName.get(normalizeText(line.said.name)) ?? []
-      const index = candidates.findIndex((imported) => isSamePerson(line.said, imported))
+      const index = candidates.findIndex((importedPerson) => isSamePerson(line.said, importedPerson))
       if (index < 0) return true
       handleMatch(line, candidates.splice(index, 1)[0]!)
       return false
     })
   }
 
-  const hasSameBalance = (person: SheetPerson, imported: ImportedPerson) =>
-    person.opening_paisa === imported.opening_paisa
-  const isSamePhone = ({ phone }: SheetPerson, imported: ImportedPerson) => phone === imported.phone
+  const hasSameBalance = (person: SheetPerson, importedPerson: ImportedPerson) =>
+    person.opening_paisa === importedPerson.opening_paisa
+  const isSamePhone = ({ phone }: SheetPerson, importedPerson: ImportedPerson) =>
+    phone === importedPerson.phone
   // Match equal phone numbers first: a row without a number must not take the place of a row that has one.
   for (const hasMatchingPhone of [isSamePhone, canBeSamePhone])
     matchLines(
-      (person, imported) => hasSameBalance(person, imported) && hasMatchingPhone(person, imported),
+      (person, importedPerson) =>
+        hasSameBalance(person, importedPerson) && hasMatchingPhone(person, importedPerson),
       ({ row }, { import_id }) => {
         repeatedImportIds.add(import_id)
         row.skip(
@@ -77,7 +79,8 @@ export async function skipRepeatedPeople(
     )
   // The user has corrected this person's balance in the sheet and uploaded it again. Tell him to correct it on the khata instead.
   matchLines(
-    (person, imported) => repeatedImportIds.has(imported.import_id) && canBeSamePhone(person, imported),
+    (person, importedPerson) =>
+      repeatedImportIds.has(importedPerson.import_id) && canBeSamePhone(person, importedPerson),
     ({ row }, { name, opening_paisa }) => {
       const opening = formatMoney(opening_paisa)
       row.fail(
@@ -89,7 +92,7 @@ export async function skipRepeatedPeople(
   )
   // The same name and balance, but another phone number: only the user knows whether this is the same person.
   matchLines(
-    (person, imported) => person.opening_paisa !== 0 && hasSameBalance(person, imported),
+    (person, importedPerson) => person.opening_paisa !== 0 && hasSameBalance(person, importedPerson),
     ({ row }, { name, phone, latest_phone }) =>
       row.note(
         `${name} is in already with this balance, under ${latest_phone ?? phone}. This row makes a second khata.`,
@@ -98,8 +101,8 @@ export async function skipRepeatedPeople(
   )
 }
 
-const canBeSamePhone = ({ phone }: SheetPerson, imported: ImportedPerson) =>
+const canBeSamePhone = ({ phone }: SheetPerson, importedPerson: ImportedPerson) =>
   !phone ||
-  (!imported.phone && !imported.latest_phone) ||
-  phone === imported.phone ||
-  phone === imported.latest_phone
+  (!importedPerson.phone && !importedPerson.latest_phone) ||
+  phone === importedPerson.phone ||
+  phone === importedPerson.latest_phone

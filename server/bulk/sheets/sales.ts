@@ -199,7 +199,7 @@ type ExportedLine = Record<string, Cell> & { sale_id: string; device_id: string 
  */
 function readImeiOrSerial(row: Row) {
   const typed = row.values.imei1 ?? ''
-  return /[a-z]/i.test(typed) && !typed.includes('+') ? normalizeSerial(typed) : row.imei('imei1')
+  return /[a-z]/i.test(typed) && !typed.includes('+') ? normalizeSerial(typed) : row.readImei('imei1')
 }
 
 function planSale(
@@ -208,13 +208,13 @@ function planSale(
   unit: Unit | undefined,
   returnedUnitIds: Set<string>,
 ): Step {
-  const price = row.money('price', 0.01)
-  const paid = row.money('paid') ?? price
-  const customer = { name: row.text('customer_name', 120), phone: row.phone('customer_phone') }
-  const writtenDay = row.day('date', asker.day) ?? asker.day
-  const method = row.choice('method') ?? 'cash'
-  const warranty_days = row.count('warranty_days', 0, 3650) ?? 0
-  const override_reason = row.text('reason', 500)
+  const price = row.readMoney('price', 0.01)
+  const paid = row.readMoney('paid') ?? price
+  const customer = { name: row.readText('customer_name', 120), phone: row.readPhone('customer_phone') }
+  const dayInSheet = row.readDay('date', asker.day) ?? asker.day
+  const method = row.readChoice('method') ?? 'cash'
+  const warranty_days = row.readCount('warranty_days', 0, 3650) ?? 0
+  const override_reason = row.readText('reason', 500)
   if (!unit || price === null || paid === null) return { rows: [row], processRows: async () => {} }
   if (returnedUnitIds.has(unit.id))
     row.fail(
@@ -243,7 +243,7 @@ function planSale(
     const { name, phone } = customer
     const party = phone ? await findOrAddPerson(chunk, [row], 'customer', { name, phone }) : null
     if (!row.isValid) return
-    const day = findBookingDay(writtenDay, unit)
+    const day = findBookingDay(dayInSheet, unit)
     const sale = SaleRequest.parse({
       party_id: party?.id,
       devices: [{ device_id: unit.id, price, warranty_days }],
@@ -268,7 +268,7 @@ function planSale(
         '"Paid" is empty, so it counts as paid in full.',
         '"وصول رقم" خالی ہے، اس لیے پوری رقم وصول گنی جائے گی۔',
       )
-    if (day !== writtenDay) {
+    if (day !== dayInSheet) {
       const date = formatDay(day)
       row.note(
         `It counts on ${date}: the phone came into stock later.`,
@@ -284,7 +284,7 @@ function planSale(
 }
 
 /** Returns the day on which the sale is booked. That can't be before the day on which the unit came in. */
-function findBookingDay(writtenDay: Day, unit: Unit): Day {
+function findBookingDay(dayInSheet: Day, unit: Unit): Day {
   const cameIn = shopDay(new Date(unit.came_in_at))
-  return writtenDay < cameIn ? cameIn : writtenDay
+  return dayInSheet < cameIn ? cameIn : dayInSheet
 }

@@ -132,14 +132,14 @@ export const stock: Sheet = {
   async listChoices(tx, shop) {
     const { cpid_label } = (await readShopSettings(tx, shop)).device_prefs
     // Use names instead of ids as values, because the user may also type a name that isn't on the list yet.
-    const choicesByName = (rows: { name: string; name_ur?: string | null }[]) =>
+    const toNameChoices = (rows: { name: string; name_ur?: string | null }[]) =>
       rows.map((row) => toChoice({ ...row, id: row.name }))
     return {
-      brand: choicesByName(await listBrands(tx, shop)),
+      brand: toNameChoices(await listBrands(tx, shop)),
       condition: toChoices(conditionWords),
       pta: toChoices({ ...ptaWords, ...(cpid_label && { cpid: bilingual(cpid_label, cpid_label) }) }),
-      storage: choicesByName(await listStorages(tx, shop)),
-      colour: choicesByName(await listColours(tx, shop)),
+      storage: toNameChoices(await listStorages(tx, shop)),
+      colour: toNameChoices(await listColours(tx, shop)),
       category: toChoices(categoryWords),
     }
   },
@@ -201,12 +201,12 @@ async function bookUnits(context: ImportContext, chunk: Chunk, group: Line[]) {
 }
 
 function readUnitLine(row: Row) {
-  const category = (row.choice('category') ?? 'phone') as DeviceCategory
+  const category = (row.readChoice('category') ?? 'phone') as DeviceCategory
   const hasImei =
     category === 'phone' || (category !== 'laptop' && /^[\d\s-]{14,}$/.test(row.values.imei1 ?? ''))
-  const imei1 = hasImei ? row.imei('imei1') : null
-  const imei2 = category === 'phone' ? row.imei('imei2') : null
-  const serial = hasImei ? null : (row.text('imei1')?.replace(/\s/g, '').toUpperCase() ?? null)
+  const imei1 = hasImei ? row.readImei('imei1') : null
+  const imei2 = category === 'phone' ? row.readImei('imei2') : null
+  const serial = hasImei ? null : (row.readText('imei1')?.replace(/\s/g, '').toUpperCase() ?? null)
   if (serial && !isSerial(serial))
     row.fail(
       'imei1',
@@ -217,10 +217,10 @@ function readUnitLine(row: Row) {
   const line = {
     row,
     names: {
-      brand: row.choice('brand', { allowOther: true }),
-      model: row.text('model', 80),
-      storage: row.choice('storage', { allowOther: true }),
-      colour: row.choice('colour', { allowOther: true }),
+      brand: row.readChoice('brand', { allowOther: true }),
+      model: row.readText('model', 80),
+      storage: row.readChoice('storage', { allowOther: true }),
+      colour: row.readChoice('colour', { allowOther: true }),
     },
     device: {
       category,
@@ -228,15 +228,15 @@ function readUnitLine(row: Row) {
       imei1,
       imei2,
       serial,
-      condition: row.choice('condition'),
-      pta_status: row.choice('pta') ?? 'unknown',
-      battery_health: row.percent('battery'),
-      location: row.text('location', 60),
-      notes: row.text('notes'),
+      condition: row.readChoice('condition'),
+      pta_status: row.readChoice('pta') ?? 'unknown',
+      battery_health: row.readPercent('battery'),
+      location: row.readText('location', 60),
+      notes: row.readText('notes'),
     },
-    cost: row.money('cost'),
-    asking_price: row.money('asking'),
-    supplier: { name: row.text('supplier_name', 120), phone: row.phone('supplier_phone') },
+    cost: row.readMoney('cost'),
+    asking_price: row.readMoney('asking'),
+    supplier: { name: row.readText('supplier_name', 120), phone: row.readPhone('supplier_phone') },
   }
   if (line.supplier.name && !row.values.supplier_phone)
     row.fail(
@@ -256,12 +256,13 @@ function readUnitLine(row: Row) {
 
 /**
  * Adds an error to each row whose phone the shop has or had, or that is twice in the sheet. A corrected sheet still has the phones
- * that were sold since it was first imported.
+ * that were sold since it was first imported. Reports only the first number of a row that is a duplicate: two IMEIs of one phone
+ * would give two equal errors.
  */
 async function failDuplicateUnits(context: ImportContext, lines: Line[]) {
-  const listNumbers = ({ device: { imei1, imei2, serial } }: Line) =>
+  const listImeisAndSerial = ({ device: { imei1, imei2, serial } }: Line) =>
     [imei1, imei2, serial && normalizeSerial(serial)].filter((number) => number !== null)
-  const units = await listUnitsByNumbers(context, lines.flatMap(listNumbers))
+  const units = await listUnitsByNumbers(context, lines.flatMap(listImeisAndSerial))
   const existingUnitByNumber = new Map(
     units
       .filter(({ status }) => status !== 'removed')
@@ -270,7 +271,7 @@ async function failDuplicateUnits(context: ImportContext, lines: Line[]) {
   const firstRowByPhone = new Map<string, Row>()
   for (const line of lines) {
     const { row } = line
-    for (const number of listNumbers(line)) {
+    for (const number of listImeisAndSerial(line)) {
       const unit = existingUnitByNumber.get(number)
       const firstRow = firstRowByPhone.get(number) ?? row
       firstRowByPhone.set(number, firstRow)

@@ -11,15 +11,15 @@ export async function copyRows(from: Database, to: Database): Promise<number> {
     to.transaction(async (target) => {
       const restoreForeignKeys = await dropForeignKeys(target)
       const tables = await listTables(source)
-      let count = 0
+      let copiedRowCount = 0
       // Disable the triggers that add up totals. The copied rows already contain the totals.
       for (const { name } of tables)
         await target.script(`alter table ${name} disable trigger user; truncate ${name}`)
-      for (const table of tables) count += await copyTable(source, target, table)
+      for (const table of tables) copiedRowCount += await copyTable(source, target, table)
       for (const { name } of tables) await target.script(`alter table ${name} enable trigger user`)
       await restoreForeignKeys()
       await target.script('analyze')
-      return count
+      return copiedRowCount
     }),
   )
 }
@@ -51,12 +51,12 @@ async function copyTable(source: Transaction, target: Transaction, { name, colum
   await source.run(
     sql`declare copied cursor for select to_json(row)::text as row from (select ${columnList} from ${table}) row`,
   )
-  let count = 0
+  let copiedRowCount = 0
   for (;;) {
     const rows = await source.list<{ row: string }>(sql`fetch 2000 from copied`)
     if (!rows.length) break
     const rowsJson = `[${rows.map(({ row }) => row).join()}]`
-    count += await target.run(sql`
+    copiedRowCount += await target.run(sql`
       insert into ${table} (${columnList}) overriding system value
       select ${columnList} from json_populate_recordset(null::${table}, ${rowsJson}::json)`)
   }
@@ -67,7 +67,7 @@ async function copyTable(source: Transaction, target: Transaction, { name, colum
       sql`select setval(pg_get_serial_sequence(${name}, ${counter}), ${lastNumberSql} + 1, false)`,
     )
   }
-  return count
+  return copiedRowCount
 }
 
 /** Removes the foreign keys during the copy. Tables refer to each other in circles, so no order of copying would satisfy them. */

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { testApp } from '../../testing/shop.ts'
 import { sql } from './database.ts'
-import { waitForOtherStarts } from './migrations.ts'
+import { waitForOtherServerStarts } from './migrations.ts'
 
 // The embedded database has no connection that could break.
 test.runIf(process.env.TEST_DATABASE_URL)(
@@ -31,7 +31,7 @@ test.runIf(process.env.TEST_DATABASE_URL)(
     let begin = () => {}
     const began = new Promise<void>((resolve) => (begin = resolve))
     const first = database.transaction(async (tx) => {
-      await waitForOtherStarts(tx)
+      await waitForOtherServerStarts(tx)
       begin()
       await new Promise((changed) => setTimeout(changed, 500))
       isThrough = true
@@ -39,7 +39,7 @@ test.runIf(process.env.TEST_DATABASE_URL)(
     await began
     await database.transaction(async (tx) => {
       await tx.run(sql`set local lock_timeout = 50`)
-      await waitForOtherStarts(tx)
+      await waitForOtherServerStarts(tx)
       expect(isThrough).toBe(true)
       expect(await tx.one(sql`show lock_timeout`)).toEqual({ lock_timeout: '10s' })
     })

@@ -172,22 +172,22 @@ export function wrapPool(pool: pg.Pool, reportError: (error: unknown) => void): 
     pausesForOthers = false,
     toleratesChanges = false,
   ): Promise<Result> {
-    const start = Date.now()
-    let restarts = 0
+    const startTime = Date.now()
+    let restartCount = 0
     const turn = pausesForOthers ? createTurn() : undefined
     try {
       for (let tries = 1; ; tries++) {
         try {
-          const isLastTry = restarts >= maxRestarts
+          const isLastTry = restartCount >= maxRestarts
           const options = {
             toleratesChanges: isLastTry || toleratesChanges,
             firstSliceMs: isLastTry ? lastTrySliceMs : maxSliceMs,
           }
           return await tryTransaction(beginStatement, work, options, turn)
         } catch (error) {
-          if (error instanceof DataChanged) restarts++
+          if (error instanceof DataChanged) restartCount++
           else if (error instanceof ConnectionLost) {
-            if (Date.now() - start > maxReconnectMs) throw error.cause
+            if (Date.now() - startTime > maxReconnectMs) throw error.cause
             await wait(250)
           } else if (tries >= 3 || !retryableCodes.has((error as { code?: string }).code ?? '')) throw error
         }

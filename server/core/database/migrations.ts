@@ -18,7 +18,7 @@ const schemaNumber = 221
  */
 export async function migrate(database: Database, beforeChange?: (firstMigration: string) => Promise<void>) {
   const [firstMissingMigration, hasData] = await database.transaction(async (tx) => {
-    await waitForOtherStarts(tx)
+    await waitForOtherServerStarts(tx)
     await tx.script(
       'create table if not exists migration (name text primary key, ran_at timestamptz not null default now())',
     )
@@ -31,7 +31,7 @@ export async function migrate(database: Database, beforeChange?: (firstMigration
     console.log('The data is being made ready for this release. With years of trade this takes a while …')
   }
   const runMigrations = async (tx: Transaction) => {
-    await waitForOtherStarts(tx)
+    await waitForOtherServerStarts(tx)
     const { missing } = await listMigrations(tx)
     if (!missing.length) return
     await lockTables(tx)
@@ -139,8 +139,8 @@ async function waitForTransactions(database: Database) {
         `${program || 'A long request of another server'} (process ${pid} of the database) works with the shops' data. This start waits until it has ended; the shops go on selling.`,
       )
     await wait(500)
-    const stillRunning = new Set((await listTransactions()).map(({ work }) => work))
-    remainingTransactions = remainingTransactions.filter(({ work }) => stillRunning.has(work))
+    const runningTransactionIds = new Set((await listTransactions()).map(({ work }) => work))
+    remainingTransactions = remainingTransactions.filter(({ work }) => runningTransactionIds.has(work))
   }
 }
 
@@ -156,7 +156,7 @@ async function disconnectOtherServers(tx: Transaction) {
 }
 
 /** If several servers start at the same time, only one of them runs the migrations. The others wait as long as it takes. */
-export async function waitForOtherStarts(tx: Transaction) {
+export async function waitForOtherServerStarts(tx: Transaction) {
   await tx.run(sql`set local lock_timeout = 0`)
   await tx.run(sql`select pg_advisory_xact_lock(4600)`)
   await tx.run(sql`set local lock_timeout to default`)

@@ -1,6 +1,6 @@
 import { setTimeout as pause } from 'node:timers/promises'
 import type pg from 'pg'
-import { businessDayEnds, shopClock } from '../../../contract/days.ts'
+import { businessDayEndTime, shopTimeOfDay } from '../../../contract/days.ts'
 import { splitIntoChunks } from '../pagination.ts'
 
 const upkeepInterval = 5 * 60_000
@@ -28,9 +28,9 @@ export async function runUpkeep(pool: pg.Pool) {
   }
   // After a power cut, PostgreSQL repeats all changes since the last checkpoint. Write one after 32 MB of changes, so that this
   // doesn't take long.
-  const { rows: checkpointDue } = await pool.query(`
+  const { rows: dueCheckpointRows } = await pool.query(`
     select from pg_control_checkpoint() where pg_wal_lsn_diff(pg_current_wal_lsn(), redo_lsn) > 32 * 1024 * 1024`)
-  if (checkpointDue.length) await runWhenIdle('checkpoint')
+  if (dueCheckpointRows.length) await runWhenIdle('checkpoint')
 
   // Update PostgreSQL's counters first. Otherwise the query below would miss the changes of the last second.
   await pool.query('select pg_stat_force_next_flush()')
@@ -38,7 +38,7 @@ export async function runUpkeep(pool: pg.Pool) {
   // has seen.
   //
   // Cleaning the indexes of a large table takes half a second, so it waits until the night (`waits`).
-  const isNight = shopClock(new Date()) < businessDayEnds
+  const isNight = shopTimeOfDay(new Date()) < businessDayEndTime
   const { rows: tablesToVacuum } = await pool.query<{
     id: number
     name: string

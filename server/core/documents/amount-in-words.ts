@@ -8,8 +8,8 @@ export function amountInWords(paisa: Paisa, lang: DocumentLanguage): string {
   const spell = (number: number): string => {
     const magnitudeIndex = magnitudes.findIndex((magnitude) => number >= magnitude)
     const magnitude = magnitudes[magnitudeIndex]
-    if (!magnitude) return words.belowHundred(number)
-    const multiple = `${spell(Math.floor(number / magnitude))} ${words.steps[magnitudeIndex]}`
+    if (!magnitude) return words.spellBelowHundred(number)
+    const multiple = `${spell(Math.floor(number / magnitude))} ${words.magnitudeNames[magnitudeIndex]}`
     return number % magnitude ? `${multiple} ${spell(number % magnitude)}` : multiple
   }
   const parts = [
@@ -40,9 +40,9 @@ const urduNumbers = `صفر ایک دو تین چار پانچ چھ سات آٹ�
 
 const languages = {
   en: {
-    belowHundred: (number: number) =>
+    spellBelowHundred: (number: number) =>
       ones[number] ?? `${tens[Math.floor(number / 10) - 2]}${number % 10 ? `-${ones[number % 10]}` : ''}`,
-    steps: ['crore', 'lakh', 'thousand', 'hundred'],
+    magnitudeNames: ['crore', 'lakh', 'thousand', 'hundred'],
     rupees: ['rupee', 'rupees'],
     paisa: ['paisa', 'paisa'],
     and: ' and ',
@@ -50,8 +50,8 @@ const languages = {
     sentence: (amount: string) => `${amount.charAt(0).toUpperCase()}${amount.slice(1)} only`,
   },
   ur: {
-    belowHundred: (number: number) => urduNumbers[number]!,
-    steps: ['کروڑ', 'لاکھ', 'ہزار', 'سو'],
+    spellBelowHundred: (number: number) => urduNumbers[number]!,
+    magnitudeNames: ['کروڑ', 'لاکھ', 'ہزار', 'سو'],
     rupees: ['روپیہ', 'روپے'],
     paisa: ['پیسہ', 'پیسے'],
     and: ' اور ',

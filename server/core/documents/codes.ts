@@ -8,8 +8,8 @@ export function qrCode(text: string): Html {
 }
 
 /** Sticker and receipt printers have 203 dots per inch. */
-const dotMm = 25.4 / 203
-const dotPixels = 96 / 203
+const dotSizeMm = 25.4 / 203
+const dotSizePixels = 96 / 203
 /** The white margin that a scanner needs on both sides, in widths of the narrowest bar. */
 const quietZone = 8
 
@@ -26,15 +26,15 @@ const qrMargin = 2
 /** Draws a QR code in whole printer dots, with a white margin. Returns undefined if its squares would be too small to scan. */
 function drawQrCode(text: string, maxSizeMm: number): Html | undefined {
   const { pixs, pixx: squaresPerSide } = bwip.raw('qrcode', text, {})[0] as { pixs: number[]; pixx: number }
-  const dotsPerSquare = Math.floor(maxSizeMm / dotMm / (squaresPerSide + 2 * qrMargin))
+  const dotsPerSquare = Math.floor(maxSizeMm / dotSizeMm / (squaresPerSide + 2 * qrMargin))
   if (dotsPerSquare < 2) return
   const squares = pixs.map((isBlack, index) =>
     isBlack
       ? `M${(index % squaresPerSide) + qrMargin} ${Math.floor(index / squaresPerSide) + qrMargin}h1v1h-1z`
       : '',
   )
-  const size = Math.ceil((squaresPerSide + 2 * qrMargin) * dotsPerSquare * dotPixels)
-  return html`<svg xmlns="http://www.w3.org/2000/svg" class="bars" width="${size}" height="${size}"><path shape-rendering="crispEdges" transform="scale(${(dotsPerSquare * dotPixels).toFixed(6)})" d="${squares.join('')}"/></svg>`
+  const size = Math.ceil((squaresPerSide + 2 * qrMargin) * dotsPerSquare * dotSizePixels)
+  return html`<svg xmlns="http://www.w3.org/2000/svg" class="bars" width="${size}" height="${size}"><path shape-rendering="crispEdges" transform="scale(${(dotsPerSquare * dotSizePixels).toFixed(6)})" d="${squares.join('')}"/></svg>`
 }
 
 /**
@@ -53,7 +53,7 @@ export function barcode(
     ? (bwip.raw(usedSymbol, text, {})[0] as { sbs: number[] }).sbs
     : []
   const totalWidth = barWidths.reduce((sum, width) => sum + width, 0)
-  const dotsPerBar = Math.min(3, Math.floor(widthMm / dotMm / (totalWidth + 2 * quietZone)))
+  const dotsPerBar = Math.min(3, Math.floor(widthMm / dotSizeMm / (totalWidth + 2 * quietZone)))
   if (!totalWidth || !dotsPerBar) return html`<p class="no-bars" dir="auto">${text}</p>`
   let x = 0
   let bars = ''
@@ -62,6 +62,6 @@ export function barcode(
     x += width
   }
   // Don't use a viewBox: browsers would stretch the bars to whole pixels.
-  const [barPixels, height] = [dotsPerBar * dotPixels, (heightMm / dotMm) * dotPixels]
+  const [barPixels, height] = [dotsPerBar * dotSizePixels, (heightMm / dotSizeMm) * dotSizePixels]
   return html`<svg xmlns="http://www.w3.org/2000/svg" class="bars" width="${Math.ceil(totalWidth * barPixels) + 1}" height="${Math.floor(height)}"><path shape-rendering="crispEdges" transform="translate(0.3) scale(${barPixels.toFixed(6)} ${Math.ceil(height)})" d="${bars}"/></svg>`
 }

@@ -12,7 +12,7 @@ interface Values {
   /** An IMEI or document number: read from left to right, never wrapped, and stored as text in a workbook. */
   code: string
   /** A phone number. Its heading keeps the word "phone" even in a shop that sells no phones. */
-  call: string
+  phone: string
   count: number
   /** 12.5 means 12.5 %. */
   percent: number
@@ -117,7 +117,7 @@ export function table<Row>(
     style: rowStyle?.(row) || undefined,
     cells: columns.map(({ cell }) => cell(row)),
   })
-  const sumRows = (style: Line['style'], label: Text, summedRows: Row[]): Line => ({
+  const toTotalLine = (style: Line['style'], label: Text, summedRows: Row[]): Line => ({
     style,
     label,
     cells: columns.map(({ cell, total }) =>
@@ -131,10 +131,14 @@ export function table<Row>(
       for (const { name, members } of groupRows(rows, groupBy)) {
         yield { style: 'group', label: name, cells: columns.map(() => null) }
         for (const row of members) yield toLine(row)
-        yield sumRows('subtotal', { en: `${total.en}: ${name.en}`, ur: `${total.ur}: ${name.ur}` }, members)
+        yield toTotalLine(
+          'subtotal',
+          { en: `${total.en}: ${name.en}`, ur: `${total.ur}: ${name.ur}` },
+          members,
+        )
       }
     else for (const row of rows) yield toLine(row)
-    if (rows.length) for (const { name, rows } of totals) yield sumRows('total', name, rows)
+    if (rows.length) for (const { name, rows } of totals) yield toTotalLine('total', name, rows)
   }
   return { is: 'table', columns, lines: { [Symbol.iterator]: generateLines }, ...options }
 }

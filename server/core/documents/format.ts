@@ -1,4 +1,4 @@
-import { type Day, shopClock, shopDay } from '../../../contract/days.ts'
+import { type Day, shopDay, shopTimeOfDay } from '../../../contract/days.ts'
 import { withSign } from '../../../contract/money.ts'
 
 const numberFormat = new Intl.NumberFormat('en-US', { maximumFractionDigits: 6 })
@@ -11,4 +11,4 @@ export const formatDay = (day: Day) => day.split('-').reverse().join('-')
 
 /** Formats a timestamp in the shop's time: 31-01-2026 14:05. */
 export const formatTimestamp = (at: Date | string) =>
-  `${formatDay(shopDay(new Date(at)))} ${shopClock(new Date(at))}`
+  `${formatDay(shopDay(new Date(at)))} ${shopTimeOfDay(new Date(at))}`

@@ -31,8 +31,8 @@ export const summarySentence = ({ localize }: Paper, text: Text) =>
   html`<p class="result">${localize(text)}</p>`
 
 /** The main amount of the paper, in figures and in words. */
-export const largeAmount = (paper: Paper, paisa: Paisa, { gone = false } = {}) =>
-  html`<div class="amount${gone && ' gone'}"><b>${ltr(paper.formatPaisa(paisa))}</b><p>${amountInWords(paisa, paper.lang)}</p></div>`
+export const largeAmount = (paper: Paper, paisa: Paisa, { gone: isVoided = false } = {}) =>
+  html`<div class="amount${isVoided && ' gone'}"><b>${ltr(paper.formatPaisa(paisa))}</b><p>${amountInWords(paisa, paper.lang)}</p></div>`
 
 /** Names with their values, on A4 in two columns. */
 export const facts = (paper: Paper, figuresOrFalse: (Figure | false)[]) =>
@@ -57,18 +57,18 @@ export function renderFigures(paper: Paper, listClass: string, visibleFigures: F
 const billFontSize = 12
 
 /** The lines of a bill. If the columns don't fit on a roll, the first one is printed above the others. */
-export function lineTable(paper: Paper, table: Table): Html {
+export function billLineTable(paper: Paper, table: Table): Html {
   const [visibleTable] = filterVisible(paper, [table])
   if (!visibleTable) return html``
-  const isRoll = paper.format === 'thermal'
+  const isReceiptRoll = paper.format === 'thermal'
   const measuredTable = runWithoutPause(measureTable(paper, visibleTable))
   const title = visibleTable.title && heading(paper, visibleTable.title)
   if (
-    !isRoll ||
+    !isReceiptRoll ||
     measuredTable.idealWidth * billFontSize <= pageWidths.thermal ||
     visibleTable.columns[0]?.kind !== 'text'
   )
-    return html`${title}${runWithoutPause(renderTable(paper, measuredTable, isRoll ? pageWidths.thermal : pageWidths.a4, billFontSize))}`
+    return html`${title}${runWithoutPause(renderTable(paper, measuredTable, isReceiptRoll ? pageWidths.thermal : pageWidths.a4, billFontSize))}`
   const stackedTable: Table = {
     ...visibleTable,
     // The first column has no values now. A `text` column without values is left out, but a `code` column stays.

@@ -126,25 +126,25 @@ export const printedWord = { en: 'Printed', ur: 'پرنٹ' }
 const joinFilled = (parts: unknown[], separator = ' · ') => parts.filter(Boolean).join(separator)
 
 function renderHeading(paper: Paper, { title, subtitle, hiddenParts }: Page) {
-  const { settings: shop, printed, localize } = paper
-  const printOptions = shop.print_prefs
+  const { settings: shopSettings, printed, localize } = paper
+  const printOptions = shopSettings.print_prefs
   const taxNumbers = [
-    shop.ntn && `NTN ${shop.ntn}`,
-    shop.owner_cnic && `CNIC ${shop.owner_cnic}`,
-    shop.strn && `STRN ${shop.strn}`,
-    shop.fbr_pos_id && `FBR POS ${shop.fbr_pos_id}`,
+    shopSettings.ntn && `NTN ${shopSettings.ntn}`,
+    shopSettings.owner_cnic && `CNIC ${shopSettings.owner_cnic}`,
+    shopSettings.strn && `STRN ${shopSettings.strn}`,
+    shopSettings.fbr_pos_id && `FBR POS ${shopSettings.fbr_pos_id}`,
   ].filter(Boolean)
   const lines = [
-    shop.legal_name !== shop.name && shop.legal_name,
-    printOptions.tagline && pickFilledText(paper, shop.tagline, shop.tagline_ur),
-    joinFilled([shop.address, shop.city], ', '),
-    ltr(joinFilled([...new Set([shop.phone, shop.whatsapp])])),
-    printOptions.owner && shop.owner_name,
+    shopSettings.legal_name !== shopSettings.name && shopSettings.legal_name,
+    printOptions.tagline && pickFilledText(paper, shopSettings.tagline, shopSettings.tagline_ur),
+    joinFilled([shopSettings.address, shopSettings.city], ', '),
+    ltr(joinFilled([...new Set([shopSettings.phone, shopSettings.whatsapp])])),
+    printOptions.owner && shopSettings.owner_name,
     printOptions.ntn &&
       taxNumbers.length > 0 &&
       html`<bdi dir="ltr">${taxNumbers.map((taxNumber, index) => html`${index > 0 && ' · '}<span class="no">${taxNumber}</span>`)}</bdi>`,
   ]
-  const shopHeading = html`${printOptions.logo && storedPicture(shop.logo_path, 16)}
+  const shopHeading = html`${printOptions.logo && storedPicture(shopSettings.logo_path, 16)}
 <div class="shop"><h1><bdi>${shopName(paper)}</bdi></h1>
 ${lines.map((line) => line && html`<p><bdi>${line}</bdi></p>`)}</div>`
   const printDate = html`<p class="printed">${localize(printedWord)} ${ltr(formatTimestamp(printed.at))} · <bdi>${printed.by}</bdi></p>`
@@ -165,11 +165,11 @@ const businessTypes = {
 }
 
 /** Business details that are printed whenever they are filled in. */
-function listShopDetails({ settings: shop, localize }: Paper) {
-  const { business_type: type, registration_no: no, established_year: year } = shop
+function listShopDetails({ settings: shopSettings, localize }: Paper) {
+  const { business_type: type, registration_no: no, established_year: year } = shopSettings
   return [
-    shop.opening_hours,
-    joinFilled([shop.email, shop.website]),
+    shopSettings.opening_hours,
+    joinFilled([shopSettings.email, shopSettings.website]),
     joinFilled([
       type && localize(businessTypes[type]),
       no && localize({ en: `Reg. no. ${no}`, ur: `رجسٹریشن نمبر \u2066${no}\u2069` }),
@@ -179,15 +179,15 @@ function listShopDetails({ settings: shop, localize }: Paper) {
 }
 
 function renderFooter(paper: Paper, { qr, qrCaption }: Page) {
-  const shop = paper.settings
-  const printOptions = shop.print_prefs
-  const { bank, title, account, iban, wallet } = shop.bank_details
+  const shopSettings = paper.settings
+  const printOptions = shopSettings.print_prefs
+  const { bank, title, account, iban, wallet } = shopSettings.bank_details
   const lines = [
-    printOptions.terms && pickFilledText(paper, shop.terms, shop.terms_ur),
+    printOptions.terms && pickFilledText(paper, shopSettings.terms, shopSettings.terms_ur),
     printOptions.bank && joinFilled([bank, title, account, iban, wallet]),
     ...listShopDetails(paper),
-    printOptions.social && joinFilled(Object.values(shop.social)),
-    pickFilledText(paper, shop.receipt_footer, shop.receipt_footer_ur),
+    printOptions.social && joinFilled(Object.values(shopSettings.social)),
+    pickFilledText(paper, shopSettings.receipt_footer, shopSettings.receipt_footer_ur),
   ]
   const qrLines = printOptions.qr && qr ? [qrCode(qr), qrCaption && paper.localize(qrCaption)] : []
   const blocks = [lines, qrLines].filter((block) => block.some(Boolean))

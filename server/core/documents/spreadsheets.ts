@@ -1,4 +1,4 @@
-import { shopClock, shopDay } from '../../../contract/days.ts'
+import { shopDay, shopTimeOfDay } from '../../../contract/days.ts'
 import { toRupees } from '../../../contract/money.ts'
 import { inTimeSlices } from '../time-slices.ts'
 import {
@@ -30,7 +30,8 @@ interface Row {
 function toValue({ localize }: Paper, kind: CellKind, cell: Cell): string | number | null {
   if (isEmpty(cell)) return null
   if (kind === 'money') return toRupees(cell as number)
-  if (kind === 'moment') return `${shopDay(new Date(cell as string))} ${shopClock(new Date(cell as string))}`
+  if (kind === 'moment')
+    return `${shopDay(new Date(cell as string))} ${shopTimeOfDay(new Date(cell as string))}`
   return typeof cell === 'number' ? cell : localize(cell as Text)
 }
 
@@ -65,14 +66,14 @@ function* stackParts(paper: Paper, parts: (Block | Section)[]): Generator<Row> {
   }
 }
 
-const needsSheet = ({ is }: Block | Section) => is === 'table' || is === 'section'
+const needsOwnSheet = ({ is }: Block | Section) => is === 'table' || is === 'section'
 
 /**
  * Creates a CSV file. It begins with the list's column names, so that other programs can read it. Everything else is below the
  * list.
  */
 export async function renderCsv(paper: Paper, parts: (Block | Section)[]): Promise<string> {
-  const [firstTable, otherPartWithSheet] = parts.filter(needsSheet)
+  const [firstTable, otherPartWithSheet] = parts.filter(needsOwnSheet)
   const isList = firstTable?.is === 'table' && !otherPartWithSheet
   const rows = stackParts(
     paper,
@@ -113,8 +114,8 @@ export async function renderWorkbook(
   paper: Paper,
   { title, headLines, parts, result }: Workbook,
 ): Promise<Buffer> {
-  const partsWithSheet = parts.filter(needsSheet)
-  const otherParts = parts.filter((part) => !needsSheet(part))
+  const partsWithSheet = parts.filter(needsOwnSheet)
+  const otherParts = parts.filter((part) => !needsOwnSheet(part))
   const sheetContents =
     partsWithSheet.length > 1
       ? [

@@ -72,7 +72,7 @@ interface Size {
 }
 
 /** The common A4 sheet of 65 stickers: five columns with a gap between them, and thirteen rows without. */
-const a4Sheet = { width: 38.1, height: 21.2, gap: 2.5, top: 10.7, across: 5, holds: 65 }
+const a4Sheet = { width: 38.1, height: 21.2, gap: 2.5, top: 10.7, columnCount: 5, stickerCount: 65 }
 
 function parseStickerSize({ size, w, h }: z.output<typeof StickerQuery>): Size {
   if (w && h) return { width: w, height: h, isSheet: false }
@@ -83,8 +83,9 @@ function parseStickerSize({ size, w, h }: z.output<typeof StickerQuery>): Size {
 
 const renderSheets = (stickers: Html[]) =>
   html`${Array.from(
-    { length: Math.ceil(stickers.length / a4Sheet.holds) },
-    (_, page) => html`<section>${stickers.slice(page * a4Sheet.holds, (page + 1) * a4Sheet.holds)}</section>`,
+    { length: Math.ceil(stickers.length / a4Sheet.stickerCount) },
+    (_, page) =>
+      html`<section>${stickers.slice(page * a4Sheet.stickerCount, (page + 1) * a4Sheet.stickerCount)}</section>`,
   )}`
 
 interface StickerLine {
@@ -94,7 +95,7 @@ interface StickerLine {
 
 const fontScales = { large: 1.4, title: 1.15, line: 1, small: 0.9 }
 /** The empty margin of a sticker: stickers never run through a printer quite straight. */
-const margin = 1
+const stickerMargin = 1
 const minFontSize = 1.1
 /** The space above and below a barcode together (`.bars` in the CSS below). */
 const barcodeSpacing = 0.6
@@ -115,9 +116,9 @@ function renderSticker(stickerLines: StickerLine[], { width, height }: Size, sym
     lines.reduce((sum, { style, text }) => {
       if (style === 'barcode') return sum + barcodeSpacing
       const size = fontSize * fontScales[style]
-      return sum + countLines(text, (width - 2 * margin) / size) * size * lineHeight(text)
+      return sum + countLines(text, (width - 2 * stickerMargin) / size) * size * lineHeight(text)
     }, 0)
-  const innerHeight = height - (height < 15 ? margin : 2 * margin)
+  const innerHeight = height - (height < 15 ? stickerMargin : 2 * stickerMargin)
   let fontSize = Math.min(4.2, width / 14)
   while (fontSize > minFontSize && computeTextHeight(fontSize) + minBarcodeHeight > innerHeight)
     fontSize -= 0.05
@@ -162,7 +163,7 @@ const stickerCss = ({ width, height, isSheet }: Size) => `
 body { background: #fff; color: #000; font-family: Inter, 'Noto Nastaliq Urdu', sans-serif; font-weight: 500 }
 .sticker { width: ${width}mm; height: ${height}mm; overflow: hidden; display: flex; flex-direction: column;
   align-items: center; justify-content: center; text-align: center; overflow-wrap: anywhere; break-inside: avoid }
-.sticker p { padding: 0 ${margin}mm; max-width: 100%; min-height: 0; overflow-y: clip }
+.sticker p { padding: 0 ${stickerMargin}mm; max-width: 100%; min-height: 0; overflow-y: clip }
 ${Object.entries(fontScales)
   .map(([style, scale]) => `.${style} { font-size: ${scale}em }`)
   .join('\n')}
@@ -170,7 +171,7 @@ ${Object.entries(fontScales)
 time { white-space: nowrap }
 .bars { flex: none; margin: 0.3mm 0 }
 section { width: 210mm; height: 296mm; padding-top: ${a4Sheet.top}mm; direction: ltr; display: grid; justify-content: center;
-  grid-template-columns: repeat(${a4Sheet.across}, ${width}mm); align-content: start; column-gap: ${a4Sheet.gap}mm }
+  grid-template-columns: repeat(${a4Sheet.columnCount}, ${width}mm); align-content: start; column-gap: ${a4Sheet.gap}mm }
 [dir=rtl] section .sticker { direction: rtl }
 @media print { section + section, main .sticker + .sticker { break-before: page } }
 @media screen {

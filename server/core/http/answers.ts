@@ -55,7 +55,7 @@ export class JsonAnswer {
 }
 
 /** Returns a copy of the answer as the client will read it. */
-export const toClientJson = (result: unknown): unknown =>
+export const toReceivedAnswer = (result: unknown): unknown =>
   result === undefined
     ? result
     : JSON.parse(result instanceof JsonAnswer ? result.text : JSON.stringify(result))
@@ -76,15 +76,15 @@ export function sendAnswer(reply: FastifyReply, result: unknown, isCacheable: bo
   if (result instanceof FileAnswer) return sendFile(reply, result)
   if (result === undefined) return reply.code(204).send()
   const pieces = result instanceof JsonAnswer ? result.pieces : [JSON.stringify(result)]
-  if (isCacheable && isCachedByBrowser(reply, pieces)) return reply.code(304).send()
+  if (isCacheable && setEtagAndCheckCache(reply, pieces)) return reply.code(304).send()
   return reply.type('application/json; charset=utf-8').send(streamIfLong(pieces))
 }
 
 /**
- * Checks whether the browser already has this answer in its cache (ETag). The client requests long lists each time it is opened,
- * and they seldom change.
+ * Sets the headers with which the browser can cache this answer (ETag), and returns whether it already has the answer. The client
+ * requests long lists each time it is opened, and they seldom change.
  */
-function isCachedByBrowser(reply: FastifyReply, pieces: string[]) {
+function setEtagAndCheckCache(reply: FastifyReply, pieces: string[]) {
   const { request } = reply
   const length = sumOf(pieces, (piece) => piece.length)
   if (request.method !== 'GET' || !isWorthCompressing(request, length)) return false

@@ -7,7 +7,7 @@ import { logActivity } from '../activity.ts'
 import { type Database, dryRun, sql, type Transaction } from '../database/database.ts'
 import type { FileStore } from '../files.ts'
 import type { CheckMachine } from '../machine.ts'
-import { DeferredAnswer, FileAnswer, sendAnswer, toClientJson } from './answers.ts'
+import { DeferredAnswer, FileAnswer, sendAnswer, toReceivedAnswer } from './answers.ts'
 import { isId, readRequestContent, readUpload } from './content.ts'
 import { checkAnswer } from './contract-check.ts'
 import { createExportQueue } from './export-queue.ts'
@@ -101,7 +101,7 @@ export function registerEndpoints(server: FastifyInstance, services: Services, e
       if (!answerSchema || result instanceof Refusal) return sendAnswer(reply, result, isCacheable)
       if (services.checksAnswers) checkAnswer(endpoint, answerSchema, result)
       if (!removeSecrets || (asker.user && canManage(asker))) return sendAnswer(reply, result, isCacheable)
-      return sendAnswer(reply, removeSecrets(toClientJson(result), asker.user?.id), isCacheable)
+      return sendAnswer(reply, removeSecrets(toReceivedAnswer(result), asker.user?.id), isCacheable)
     }
     const longRequestOptions = route.who.needs !== 'nothing' && { bodyLimit: 2 * 1024 * 1024, onRequest }
     server.route({ method, url: `/api/v1${path}`, ...longRequestOptions, handler: handleRequest })
@@ -193,9 +193,9 @@ const parseAndFindAnswer = (context: RequestContext) =>
 /** The handler opens its own transactions. Each of them is prepared like that of an ordinary route. */
 async function runInOwnTransactions(context: RequestContext) {
   const { services, endpoint, isWrite, openTransaction } = context
-  const { asker, content, key, savedAnswer } = await parseAndFindAnswer(context)
+  const { asker, content, key: idempotencyKey, savedAnswer } = await parseAndFindAnswer(context)
   if (savedAnswer) return { asker, result: savedAnswer.answer }
-  if (key) asker.saveAnswer = (tx, answer) => saveAnswer(tx, key, answer)
+  if (idempotencyKey) asker.saveAnswer = (tx, answer) => saveAnswer(tx, idempotencyKey, answer)
   const transaction: Database['transaction'] = (work) =>
     openTransaction(async (tx) => {
       if (isWrite) await prepareWrite(tx, services, endpoint.route, asker)
@@ -210,7 +210,7 @@ async function runInOneTransaction(context: RequestContext) {
   let identifiedAsker: Asker | undefined
   try {
     return await openTransaction(async (tx) => {
-      const { asker, content, key } = await parseRequest(context, tx)
+      const { asker, content, key: idempotencyKey } = await parseRequest(context, tx)
       identifiedAsker = asker
       if (isWrite) await prepareWrite(tx, services, route, asker)
       const madeAt = route.acceptsLateWrites && readMadeAt(request)
@@ -221,7 +221,11 @@ async function runInOneTransaction(context: RequestContext) {
       const work = () => runHandler(context, tx, asker, content)
       return {
         asker,
-        result: await (route.preview ? dryRun(tx, work) : key ? runOnce(tx, key, work) : work()),
+        result: await (route.preview
+          ? dryRun(tx, work)
+          : idempotencyKey
+            ? runOnce(tx, idempotencyKey, work)
+            : work()),
       }
     })
   } catch (error) {
@@ -237,13 +241,13 @@ async function runInOneTransaction(context: RequestContext) {
 
 async function runHandler(
   context: RequestContext,
-  work: Transaction | Database,
+  txOrDatabase: Transaction | Database,
   asker: Asker,
   content: object,
 ) {
   const { endpoint, credentials, isWrite, prepared } = context
   const { method, path, route, handler } = endpoint
-  const result = await handler(work as never, asker as never, content as never, prepared as never)
+  const result = await handler(txOrDatabase as never, asker as never, content as never, prepared as never)
   const isFile = result instanceof FileAnswer || result instanceof DeferredAnswer
   if (credentials?.linkedUrl && !isFile) return new Refusal('link_over')
   const mustLog = isWrite && !route.unlogged && !route.preview && !(result instanceof Refusal)
@@ -255,18 +259,18 @@ async function runHandler(
  * Locks a business for a write. All writes of a business run one after the other, including those of its branches. So no code has
  * to consider parallel writes.
  */
-export const lockBusiness = (tx: Transaction, business: string) =>
+export const lockBusinessForWrite = (tx: Transaction, business: string) =>
   tx.run(sql`select from business where id = ${business} for no key update`)
 
 async function prepareWrite(
   tx: Transaction,
   { checkMachine }: Services,
-  { who, onAnyClock }: AnyRoute,
+  { who, ignoresClock }: AnyRoute,
   asker: Asker,
 ) {
   if (who.needs !== 'shop') return
-  if (!onAnyClock) await checkMachine(tx, asker.business)
-  await lockBusiness(tx, asker.business)
+  if (!ignoresClock) await checkMachine(tx, asker.business)
+  await lockBusinessForWrite(tx, asker.business)
   // The request may have waited for the lock. Update its timestamp, so that it is later than that of the previous write.
   Object.assign(asker, timestampAndDay(new Date()))
 }
@@ -302,10 +306,10 @@ function readCredentials({ method, url, headers }: FastifyRequest): Credentials 
 }
 
 function readVisitor({ headers, ip, host }: FastifyRequest, credentials: Credentials | null): Visitor {
-  const key = headers['x-device-key']
+  const deviceKey = headers['x-device-key']
   return {
     browser: {
-      key: typeof key === 'string' && key.length >= 20 ? key.slice(0, 200) : null,
+      key: typeof deviceKey === 'string' && deviceKey.length >= 20 ? deviceKey.slice(0, 200) : null,
       agent: headers['user-agent']?.slice(0, 400) ?? null,
       ip,
     },

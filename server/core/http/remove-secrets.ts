@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { childSchemas, findSecretMark, schemaMarks } from '../../../contract/answers.ts'
+import { findSecretMark, listChildSchemas, schemaMarks } from '../../../contract/answers.ts'
 
 /** Removes the secrets from a value, in place. */
 type SecretRemover = (value: unknown, userId: string | undefined) => void
@@ -7,7 +7,7 @@ type Fields = Record<string, unknown>
 
 /** Creates a function that removes every field marked `secret` from an answer. Returns undefined if the schema has no secrets. */
 export function createSecretRemover(schema: z.ZodType) {
-  const removeSecrets = createRemover(schema)
+  const removeSecrets = createInPlaceRemover(schema)
   return (
     removeSecrets &&
     ((answer: unknown, userId: string | undefined) => {
@@ -17,7 +17,7 @@ export function createSecretRemover(schema: z.ZodType) {
   )
 }
 
-function createRemover(schema: z.core.$ZodType): SecretRemover | undefined {
+function createInPlaceRemover(schema: z.core.$ZodType): SecretRemover | undefined {
   const removers = schema instanceof z.ZodObject ? createFieldRemovers(schema) : createChildRemovers(schema)
   if (!removers.length) return undefined
   const isRevealedTo = schemaMarks.get(schema)?.revealWhen
@@ -30,7 +30,7 @@ function createRemover(schema: z.core.$ZodType): SecretRemover | undefined {
 function createFieldRemovers({ shape }: z.ZodObject): SecretRemover[] {
   return Object.entries(shape).flatMap(([name, field]): SecretRemover[] => {
     const isSecret = findSecretMark(field)
-    const removeInside = createRemover(field)
+    const removeInside = createInPlaceRemover(field)
     const hiddenValue = isSecret && z.safeParse(field, null).success ? null : undefined
     if (!isSecret && !removeInside) return []
     return [
@@ -45,10 +45,10 @@ function createFieldRemovers({ shape }: z.ZodObject): SecretRemover[] {
 
 function createChildRemovers(schema: z.core.$ZodType): SecretRemover[] {
   const isCollection = schema instanceof z.ZodArray || schema instanceof z.ZodRecord
-  return childSchemas(schema).flatMap((childSchema): SecretRemover[] => {
+  return listChildSchemas(schema).flatMap((childSchema): SecretRemover[] => {
     if (isCollection && findSecretMark(childSchema))
       throw new Error('Only a field of a record can be a secret')
-    const removeSecrets = createRemover(childSchema)
+    const removeSecrets = createInPlaceRemover(childSchema)
     if (!removeSecrets) return []
     if (!isCollection) return [removeSecrets]
     return [

@@ -46,7 +46,7 @@ interface Route<A extends Visitor, Request> {
    */
   acceptsLateWrites?: true
   /** Allowed even if the machine's clock is behind the last saved entry. */
-  onAnyClock?: true
+  ignoresClock?: true
   /** Tells the browser to delete its cached answers. */
   endsSession?: true
   /** The route needs much memory, so only a few such requests run at the same time (`export-queue.ts`). */

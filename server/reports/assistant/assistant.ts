@@ -10,26 +10,28 @@ import { createService } from './service.ts'
 export const assistant = (environment: Environment) =>
   defineRoutes((on) => {
     const limit = environment.AI_DAILY_LIMIT
-    const service = limit > 0 ? createService(environment) : null
+    const createShopService = limit > 0 ? createService(environment) : null
     // An AI service takes seconds to answer. So no transaction is open meanwhile, and no till has to wait.
     const routeOptions = { who: shopStaff, unlogged: true, ownTransactions: true } as const
 
     on.get('/ai/status', { who: shopStaff }, async (tx, asker) => ({
-      configured: service !== null,
+      configured: createShopService !== null,
       used_today: await countQuestionsToday(tx, asker),
       limit,
     }))
 
     on.post('/ai/chat', routeOptions, (database, asker, question) => {
-      if (!service) throw new Refusal('assistant_off')
+      if (!createShopService) throw new Refusal('assistant_off')
       return answerWithinLimit(database, asker, limit, () =>
-        answerWithService(service(asker.shop), database, asker, question),
+        answerWithService(createShopService(asker.shop), database, asker, question),
       )
     })
 
     on.post('/ai/read-photo', { ...routeOptions, uploadMegabytes: 8 }, (database, asker, { kind, file }) => {
-      if (!service) throw new Refusal('assistant_off')
-      return answerWithinLimit(database, asker, limit, () => readPhoto(service(asker.shop), kind, file.bytes))
+      if (!createShopService) throw new Refusal('assistant_off')
+      return answerWithinLimit(database, asker, limit, () =>
+        readPhoto(createShopService(asker.shop), kind, file.bytes),
+      )
     })
   })
 
@@ -48,7 +50,7 @@ async function answerWithinLimit<Answer>(
   database: Database,
   { shop, day }: Asker,
   limit: number,
-  answer: () => Promise<Answer>,
+  createAnswer: () => Promise<Answer>,
 ) {
   const isAllowed = await database.transaction((tx) =>
     tx.run(sql`
@@ -57,7 +59,7 @@ async function answerWithinLimit<Answer>(
   )
   if (!isAllowed) throw new Refusal('assistant_limit', { limit })
   try {
-    return await answer()
+    return await createAnswer()
   } catch (error) {
     await database.transaction((tx) =>
       tx.run(sql`update assistant_use set used = used - 1 where shop_id = ${shop} and day = ${day}`),

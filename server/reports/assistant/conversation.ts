@@ -14,20 +14,24 @@ const maxCallsPerStep = 4
  * harm: the look-ups run with the rights of the user who asks.
  */
 export async function answerWithService(
-  service: Service,
+  askAiService: Service,
   database: Database,
   asker: Asker,
   { question, history, lang }: RequestTo<'POST /ai/chat'>,
 ): Promise<AssistantAnswer> {
   const messages: object[] = [
-    { role: 'system', content: instructions(asker, lang) },
+    { role: 'system', content: systemPrompt(asker, lang) },
     ...history,
     { role: 'user', content: question },
   ]
   const usedLookUps = new Set<LookUpName>()
   for (let step = 0; ; step++) {
     const isLastStep = step === maxSteps
-    const reply = await service({ messages, tools, ...(isLastStep && { tool_choice: 'none' }) })
+    const reply = await askAiService({
+      messages,
+      tools: toolDefinitions,
+      ...(isLastStep && { tool_choice: 'none' }),
+    })
     const toolCalls = reply.tool_calls?.slice(0, maxCallsPerStep) ?? []
     if (isLastStep || !toolCalls.length)
       return { answer: reply.content?.trim() ?? '', tools: [...usedLookUps] }
@@ -65,7 +69,7 @@ function parseFilter(json: string, { day: today }: Asker) {
 
 const languages = { en: 'English', roman: 'Roman Urdu (Urdu in Latin letters)', ur: 'Urdu' }
 
-const instructions = ({ day: today, user }: Asker, lang: keyof typeof languages) =>
+const systemPrompt = ({ day: today, user }: Asker, lang: keyof typeof languages) =>
   `You answer questions of the ${user.role} of a mobile phone shop in Pakistan about that shop. Today is ${today}.
 Answer in ${languages[lang]}, in a few short lines of plain text, as one shopkeeper would tell another. Amounts are rupees.
 Take every figure from a look-up, and name the days that the look-up says it is about. Never guess or work out a figure that it does not give: say that you cannot see it. Salesmen and technicians see only today's trade, and no cost or profit.
@@ -103,7 +107,7 @@ const lookUpDescriptions: Record<LookUpName, [description: string, properties: o
   ],
 }
 
-const tools = Object.entries(lookUpDescriptions).map(([name, [description, properties]]) => ({
+const toolDefinitions = Object.entries(lookUpDescriptions).map(([name, [description, properties]]) => ({
   type: 'function',
   function: { name, description, parameters: { type: 'object', properties } },
 }))

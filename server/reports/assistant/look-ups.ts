@@ -2,12 +2,12 @@ import type { Day } from '../../../contract/days.ts'
 import { type Rupees, sumOf, toRupees } from '../../../contract/money.ts'
 import type { LookUpName } from '../../../contract/reports/assistant.ts'
 import { type DeviceStatus, normalizeSerial } from '../../../contract/stock/values.ts'
-import { isItemListedSql, itemLabelSql, itemTexts } from '../../accessories/item-sql.ts'
+import { isItemListedSql, itemLabelSql, searchedItemColumns } from '../../accessories/item-sql.ts'
 import { sumKhatas } from '../../books/khata.ts'
 import { matchesGoodsSearchSql } from '../../catalogue/goods-search.ts'
 import { emptySql, type Sql, sql, type Transaction } from '../../core/database/database.ts'
 import { type Asker, canManage } from '../../core/http/requests.ts'
-import { isPartyListedSql, partyKnownBySql, partySoundsLikeSql } from '../../parties/parties.ts'
+import { distinguishingDetailSql, isPartyListedSql, partySoundsLikeSql } from '../../parties/parties.ts'
 import { countStock } from '../../stock/devices.ts'
 import {
   cameInOnSql,
@@ -48,7 +48,7 @@ const lookUps = {
   stock: readStock,
   best_sellers: listBestSellers,
   today_overview: readTodayOverview,
-  rate: readRates,
+  rate: readPrices,
 } satisfies Record<LookUpName, (tx: Transaction, asker: Asker, filter: LookUpFilter) => Promise<object>>
 
 async function readHisaab(tx: Transaction, { shop }: Asker, { period }: LookUpFilter) {
@@ -73,12 +73,12 @@ async function readHisaab(tx: Transaction, { shop }: Asker, { period }: LookUpFi
 async function readKhatas(tx: Transaction, { shop }: Asker, { text }: LookUpFilter) {
   const listPeople = (filter: Sql) =>
     tx.list<{ name: string; known_by: string | null; balance: Rupees }>(sql`
-      select name, ${partyKnownBySql} as known_by, rupees(balance_paisa) as balance from party
+      select name, ${distinguishingDetailSql} as known_by, rupees(balance_paisa) as balance from party
       where shop_id = ${shop} and ${isPartyListedSql} and ${filter} order by abs(balance_paisa) desc, name, id limit 10`)
-  const sums = await sumKhatas(tx, shop)
+  const khataSums = await sumKhatas(tx, shop)
   return {
-    to_get: toRupees(sums.receivable_paisa),
-    to_give: toRupees(sums.payable_paisa),
+    to_get: toRupees(khataSums.receivable_paisa),
+    to_give: toRupees(khataSums.payable_paisa),
     ...(text
       ? { named: await listPeople(partySoundsLikeSql(text)) }
       : {
@@ -139,7 +139,7 @@ async function listOnShelf(tx: Transaction, asker: Asker, { text }: LookUpFilter
     : await tx.list<ShelfRow>(sql`
     select ${itemLabelSql} as label, qty as count, sum(greatest(qty, 0)) over () as in_all,
       rupees(price_paisa) as lowest_price, rupees(price_paisa) as highest_price
-    from item where shop_id = ${asker.shop} and ${isItemListedSql} and ${matchesGoodsSearchSql(text, itemTexts)} order by qty desc, name limit 5`)
+    from item where shop_id = ${asker.shop} and ${isItemListedSql} and ${matchesGoodsSearchSql(text, searchedItemColumns)} order by qty desc, name limit 5`)
   return {
     // The number of pieces in all matching rows, including rows that the list leaves out.
     in_all: sumOf([units, items], ([firstRow]) => firstRow?.in_all ?? 0),
@@ -166,7 +166,7 @@ async function readStock(tx: Transaction, asker: Asker, filter: LookUpFilter) {
 
 const sixMonthsInDays = 183
 
-async function readRates(tx: Transaction, asker: Asker, filter: LookUpFilter) {
+async function readPrices(tx: Transaction, asker: Asker, filter: LookUpFilter) {
   const { text } = filter
   const last_sold = await tx.list<{ label: string; day: Day; price: Rupees }>(sql`
     select label, day, rupees(unit_price_paisa) as price from sale_line line
@@ -195,12 +195,12 @@ async function listBestSellers(tx: Transaction, { shop }: Asker, { period }: Loo
 async function readTodayOverview(tx: Transaction, asker: Asker, filter: LookUpFilter) {
   const { shop, day } = asker
   const { for_managers, ...today } = await readHisaab(tx, asker, { ...filter, period: oneDay(day) })
-  const khatas = await sumKhatas(tx, shop)
+  const khataSums = await sumKhatas(tx, shop)
   const money = await sumMoneyOn(tx, shop, day)
   return {
     ...today,
-    to_get: toRupees(khatas.receivable_paisa),
-    to_give: toRupees(khatas.payable_paisa),
+    to_get: toRupees(khataSums.receivable_paisa),
+    to_give: toRupees(khataSums.payable_paisa),
     ...inRupees(await countDueInstallments(tx, shop, day)),
     for_managers: {
       ...for_managers,

@@ -36,13 +36,13 @@ export async function readAuditOverview(
   const days = balanceDays(period, asker.day)
   const profit = inRupees(await readProfit(tx, shop, period, asker))
   const previousProfit = inRupees(await readProfit(tx, shop, period.previous, asker))
-  const flows = await readMoneyFlows(tx, shop, period)
+  const moneyFlows = await readMoneyFlows(tx, shop, period)
   const previousFlows = inRupees(await readMoneyFlows(tx, shop, period.previous))
   const sales = await sumBills(tx, 'sale', shop, period)
   const purchases = await sumBills(tx, 'purchase', shop, period)
   const purchaseReturns = await sumReturns(tx, 'purchase', shop, period)
-  const stock = await sumStockOn(tx, asker, days)
-  const khatas = await sumKhatasOn(tx, shop, days)
+  const stockSums = await sumStockOn(tx, asker, days)
+  const khataSums = await sumKhatasOn(tx, shop, days)
   return {
     period: { date_from: period.date_from, date_to: period.date_to },
     sales: {
@@ -75,38 +75,38 @@ export async function readAuditOverview(
       phones_bought: purchases.phones,
     },
     expenses: { total: profit.total_expenses },
-    money: await readMoney(tx, asker, period, flows),
-    stock: onBalanceDays((day) => inRupees(stock[day])),
+    money: await readMoney(tx, asker, period, moneyFlows),
+    stock: mapBalanceDays((day) => inRupees(stockSums[day])),
     debt: {
-      receivable: khataSide(khatas, 'receivable'),
-      payable: khataSide(khatas, 'payable'),
-      received_in_period: toRupees(flows.liveAmount('udhaar_received')),
-      paid_in_period: toRupees(flows.liveAmount('paid_to_people')),
+      receivable: toKhataSide(khataSums, 'receivable'),
+      payable: toKhataSide(khataSums, 'payable'),
+      received_in_period: toRupees(moneyFlows.liveAmount('udhaar_received')),
+      paid_in_period: toRupees(moneyFlows.liveAmount('paid_to_people')),
     },
     coverage: { first_day: await findFirstDay(tx, shop) },
   }
 }
 
-const onBalanceDays = <Figure>(figureOf: (day: BalanceDay) => Figure) => ({
-  opening: figureOf('opening'),
-  closing: figureOf('closing'),
-  as_of: figureOf('as_of'),
-  current: figureOf('current'),
+const mapBalanceDays = <Figure>(toFigure: (day: BalanceDay) => Figure) => ({
+  opening: toFigure('opening'),
+  closing: toFigure('closing'),
+  as_of: toFigure('as_of'),
+  current: toFigure('current'),
 })
 
-export const khataSide = (
-  khatas: Record<BalanceDay, KhataSums>,
+export const toKhataSide = (
+  khataSums: Record<BalanceDay, KhataSums>,
   side: 'receivable' | 'payable',
 ): KhataSide => ({
-  ...onBalanceDays((day) => toRupees(khatas[day][`${side}_paisa`])),
-  parties: khatas.as_of[`${side}_parties`],
+  ...mapBalanceDays((day) => toRupees(khataSums[day][`${side}_paisa`])),
+  parties: khataSums.as_of[`${side}_parties`],
 })
 
 async function readMoney(
   tx: Transaction,
   asker: Asker,
   period: AuditPeriod,
-  flows: MoneyFlows,
+  moneyFlows: MoneyFlows,
 ): Promise<AuditOverview['money']> {
   const allAccounts = await listMoneyAccountsOn(tx, asker.shop, balanceDays(period, asker.day))
   const visibleAccounts = allAccounts.filter(
@@ -115,10 +115,10 @@ async function readMoney(
   const sumBalances = (accounts: typeof allAccounts, day: BalanceDay) =>
     toRupees(sumOf(accounts, ({ paisa }) => paisa[day]))
   return {
-    inflows: toRupees(flows.inflows_paisa),
-    outflows: toRupees(flows.outflows_paisa),
-    transfers: toRupees(flows.in_paisa - flows.inflows_paisa),
-    ...onBalanceDays((day) => sumBalances(allAccounts, day)),
+    inflows: toRupees(moneyFlows.inflows_paisa),
+    outflows: toRupees(moneyFlows.outflows_paisa),
+    transfers: toRupees(moneyFlows.in_paisa - moneyFlows.inflows_paisa),
+    ...mapBalanceDays((day) => sumBalances(allAccounts, day)),
     accounts: visibleAccounts.map(({ cash_account_id, name, name_ur, paisa }) => ({
       cash_account_id,
       name,
@@ -141,11 +141,11 @@ async function readMoney(
 async function readAttention(tx: Transaction, asker: Asker): Promise<AuditOverview['attention']> {
   const { shop, day } = asker
   const { audit_prefs } = await readShopSettings(tx, shop)
-  const counts = Object.entries(stockAlertConditions(audit_prefs, day, canManage(asker))).map(
-    ([kind, condition]) => sql`count(*) filter (where ${condition}) as ${rawSql(kind)}`,
+  const alertCountColumns = Object.entries(stockAlertConditions(audit_prefs, day, canManage(asker))).map(
+    ([kind, conditionSql]) => sql`count(*) filter (where ${conditionSql}) as ${rawSql(kind)}`,
   )
   const alerts = await tx.one<Record<string, number>>(
-    sql`select ${joinSql(counts)} from device where shop_id = ${shop} and ${isOnShelfSql}`,
+    sql`select ${joinSql(alertCountColumns)} from device where shop_id = ${shop} and ${isOnShelfSql}`,
   )
   return {
     verification_pending: alerts.verification_pending!,

@@ -42,7 +42,7 @@ export const inEnglish = (notes: BilingualText[]) => notes.map(({ en }) => en)
 /** Converts a function that reads a section for a period into the function of a route. */
 export const forAuditPeriod =
   <Query extends object, Answer>(
-    read: (tx: Transaction, asker: Asker, period: AuditPeriod, query: Query) => Promise<Answer>,
+    readSection: (tx: Transaction, asker: Asker, period: AuditPeriod, query: Query) => Promise<Answer>,
   ) =>
   async (tx: Transaction, asker: Asker, query: AuditQuery & Query) =>
-    read(tx, asker, await readAuditPeriod(tx, asker, query), query)
+    readSection(tx, asker, await readAuditPeriod(tx, asker, query), query)

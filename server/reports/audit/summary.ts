@@ -23,7 +23,7 @@ export const summarySection: AuditSection = async (tx, asker, period, { paper })
   // If the shop sells only accessories and has no phones, leave out the rows about phones.
   const hasPhones =
     paper.tradeLines.devices || stock.opening.count + stock.closing.count + stock.current.count > 0
-  const hasAsOf = period.as_of !== period.date_to
+  const hasChosenDay = period.as_of !== period.date_to
   return section({ en: 'Executive summary', ur: 'خلاصہ' }, [
     figures([
       figure('rupees', 'Net sales', 'خالص فروخت', sales.net_sales, { strong: true }),
@@ -70,7 +70,7 @@ export const summarySection: AuditSection = async (tx, asker, period, { paper })
         column('text', 'Balance', 'بیلنس', (row) => row.name),
         column('rupees', 'Start', 'شروع', (row) => row.on('opening')),
         column('rupees', 'End', 'آخر', (row) => row.on('closing')),
-        hasAsOf && column('rupees', 'On the chosen day', 'چنے ہوئے دن', (row) => row.on('as_of')),
+        hasChosenDay && column('rupees', 'On the chosen day', 'چنے ہوئے دن', (row) => row.on('as_of')),
         column('rupees', 'Now', 'ابھی', (row) => row.on('current')),
       ],
       { title: { en: 'Balances', ur: 'بیلنس' } },
@@ -80,7 +80,7 @@ export const summarySection: AuditSection = async (tx, asker, period, { paper })
       [
         column('text', 'Account', 'اکاؤنٹ', (row) => bilingualName(row.name, row.name_ur)),
         column('rupees', 'End', 'آخر', (row) => row.closing, withTotal),
-        hasAsOf && column('rupees', 'On the chosen day', 'چنے ہوئے دن', (row) => row.as_of, withTotal),
+        hasChosenDay && column('rupees', 'On the chosen day', 'چنے ہوئے دن', (row) => row.as_of, withTotal),
       ],
       { title: { en: 'Where the money is', ur: 'رقم کہاں ہے' } },
     ),
@@ -117,13 +117,13 @@ function listInsights(
     previousAmount: Rupees,
     goodDirection: 1 | -1,
   ) => {
-    const pct = changePct(amount, previousAmount)
-    if (!pct) return
-    const [direction, directionUr] = pct > 0 ? ['above', 'اضافہ ہوا'] : ['below', 'کمی ہوئی']
+    const changePercent = changePct(amount, previousAmount)
+    if (!changePercent) return
+    const [direction, directionUr] = changePercent > 0 ? ['above', 'اضافہ ہوا'] : ['below', 'کمی ہوئی']
     addInsight(
-      pct * goodDirection > 0 ? 'good' : 'watch',
-      `${en} are ${Math.abs(pct)}% ${direction} the period before.`,
-      `${ur} میں پچھلے عرصے سے ${Math.abs(pct)} فیصد ${directionUr}۔`,
+      changePercent * goodDirection > 0 ? 'good' : 'watch',
+      `${en} are ${Math.abs(changePercent)}% ${direction} the period before.`,
+      `${ur} میں پچھلے عرصے سے ${Math.abs(changePercent)} فیصد ${directionUr}۔`,
     )
   }
 

@@ -87,10 +87,10 @@ export async function listAccountsOn(tx: Transaction, shop: string, day: Day): P
   const balances = new Map(
     (await listAccountBalances(tx, shop, day)).map((balance) => [balance.key, balance.balance_paisa]),
   )
-  const { khatas } = await sumKhatasOn(tx, shop, { khatas: day })
+  const { khatas: khataSums } = await sumKhatasOn(tx, shop, { khatas: day })
   const khataBalances: Record<string, Pick<Balance, 'paisa' | 'count'>> = {
-    receivable: { paisa: khatas.receivable_paisa, count: khatas.receivable_parties },
-    payable: { paisa: 0 - khatas.payable_paisa, count: khatas.payable_parties },
+    receivable: { paisa: khataSums.receivable_paisa, count: khataSums.receivable_parties },
+    payable: { paisa: 0 - khataSums.payable_paisa, count: khataSums.payable_parties },
   }
   const accounts = await listLedgerAccounts(tx, shop)
   // On a past day, the ledger may contain expenses of a category that was deleted later.

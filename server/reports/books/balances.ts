@@ -21,29 +21,29 @@ export const bookBalances = defineRoutes((on) => {
 type Line = Pick<Balance, 'key' | 'customName' | 'paisa' | 'count'>
 
 const sumLines = (lines: Line[]): Paisa => sumOf(lines, (line) => line.paisa)
-const alwaysShown = ['receivable', 'payable', 'inventory', 'capital', 'profit']
+const alwaysShownKeys = ['receivable', 'payable', 'inventory', 'capital', 'profit']
 
 function toBalanceSheet(accounts: Balance[]): BalanceSheet {
   const accountsOfKind = (...kinds: AccountKind[]) =>
     accounts.filter((account) => kinds.includes(account.kind))
-  const creditLine = (key: string, lines: Line[]): Line => ({ key, paisa: 0 - sumLines(lines) })
-  const isDrawing = (line: Line) => line.key === 'owner_drawing'
+  const createOwnerLine = (key: string, lines: Line[]): Line => ({ key, paisa: 0 - sumLines(lines) })
+  const isOwnerDrawing = (line: Line) => line.key === 'owner_drawing'
 
   const assets = accountsOfKind('asset')
   const liabilities = accountsOfKind('liability').map((account) => ({ ...account, paisa: 0 - account.paisa }))
   const ownerLines = [
-    creditLine(
+    createOwnerLine(
       'capital',
-      accountsOfKind('equity').filter((line) => !isDrawing(line)),
+      accountsOfKind('equity').filter((line) => !isOwnerDrawing(line)),
     ),
     // Includes the profit of bills that were live on the day of the balance sheet and voided later.
-    creditLine('profit', accountsOfKind('income', 'expense')),
-    creditLine('owner_drawing', accounts.filter(isDrawing)),
-    creditLine('branch_transfer', accountsOfKind('other')),
+    createOwnerLine('profit', accountsOfKind('income', 'expense')),
+    createOwnerLine('owner_drawing', accounts.filter(isOwnerDrawing)),
+    createOwnerLine('branch_transfer', accountsOfKind('other')),
   ]
   const toAnswerLines = (lines: Line[]) =>
     lines
-      .filter((line) => line.paisa !== 0 || line.customName || alwaysShown.includes(line.key))
+      .filter((line) => line.paisa !== 0 || line.customName || alwaysShownKeys.includes(line.key))
       .map(({ key, customName, paisa, count }) => ({ key, ...customName, amount: toRupees(paisa), count }))
   return {
     assets: toAnswerLines(assets),
@@ -60,19 +60,19 @@ const sortByKind = (accounts: Balance[]) =>
   accountKinds.flatMap((kind) => accounts.filter((account) => account.kind === kind))
 
 function toTrialBalance(accounts: Balance[]): TrialBalance {
-  const debit = ({ paisa }: Line) => Math.max(paisa, 0)
-  const credit = ({ paisa }: Line) => Math.max(-paisa, 0)
+  const debitAmount = ({ paisa }: Line) => Math.max(paisa, 0)
+  const creditAmount = ({ paisa }: Line) => Math.max(-paisa, 0)
   return {
     rows: sortByKind(accounts)
       .filter((account) => account.paisa !== 0)
       .map((line) => ({
         key: line.key,
         ...line.customName,
-        debit: toRupees(debit(line)),
-        credit: toRupees(credit(line)),
+        debit: toRupees(debitAmount(line)),
+        credit: toRupees(creditAmount(line)),
       })),
-    debit: toRupees(sumOf(accounts, debit)),
-    credit: toRupees(sumOf(accounts, credit)),
+    debit: toRupees(sumOf(accounts, debitAmount)),
+    credit: toRupees(sumOf(accounts, creditAmount)),
     balanced: sumLines(accounts) === 0,
   }
 }

@@ -68,7 +68,7 @@ async function exportLedger(tx: Transaction, asker: Asker, query: RequestTo<'GET
     rows: months.reverse().flatMap(({ rows }) => rows),
   }
   const name = accountWords(account)
-  const closing = paper.formatPaisa(ledger.closing_paisa)
+  const closingText = paper.formatPaisa(ledger.closing_paisa)
   return exportReport(paper, {
     file: `general-ledger-${account.key.split(':')[0]}`,
     title: { en: `General ledger: ${name.en}`, ur: `جنرل لیجر: ${name.ur}` },
@@ -81,7 +81,7 @@ async function exportLedger(tx: Transaction, asker: Asker, query: RequestTo<'GET
       },
     ],
     content: ledgerBlocks(ledger),
-    result: { en: `The balance at the end is ${closing}.`, ur: `آخر میں بیلنس ${closing} ہے۔` },
+    result: { en: `The balance at the end is ${closingText}.`, ur: `آخر میں بیلنس ${closingText} ہے۔` },
   })
 }
 
@@ -138,12 +138,12 @@ const fromJournalLinesSql = (shop: string, account: Account, period: Period) => 
 
 /** The balance before a day, as debits minus credits. */
 function balanceBeforeSql(shop: string, account: Account, day: Day) {
-  const movementSql = (days: Sql) => sql`(
-    select coalesce(sum(debit_paisa - credit_paisa), 0) from ledger_day where shop_id = ${shop} and ${days} and ${belongsToAccountSql(account)}
+  const sumMovementsSql = (dayConditionSql: Sql) => sql`(
+    select coalesce(sum(debit_paisa - credit_paisa), 0) from ledger_day where shop_id = ${shop} and ${dayConditionSql} and ${belongsToAccountSql(account)}
   )`
-  if (!isKhataAccount(account)) return movementSql(sql`day < ${day}`)
+  if (!isKhataAccount(account)) return sumMovementsSql(sql`day < ${day}`)
   const todaysBalanceSql = sql`(select coalesce(sum(balance_paisa), 0) from party where shop_id = ${shop} and balance_paisa <> 0)`
-  return sql`${todaysBalanceSql} - ${movementSql(sql`day >= ${day}`)}`
+  return sql`${todaysBalanceSql} - ${sumMovementsSql(sql`day >= ${day}`)}`
 }
 
 type Row = Omit<LedgerRow, 'debit' | 'credit' | 'balance'> &

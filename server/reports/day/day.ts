@@ -18,7 +18,7 @@ import { exportDay } from './export.ts'
 export const dayReport = defineRoutes((on) => {
   on.get('/reports/day', { who: shopStaff }, async (tx, asker, query) => {
     const period = allowedPeriod(asker, query)
-    const items = await listSoldLines(tx, asker.shop, period)
+    const items = await readSoldLinesAsJson(tx, asker.shop, period)
     return JsonAnswer.inObject(await readDayFigures(tx, asker.shop, period, asker), 'items', items)
   })
   on.get('/exports/day', { who: shopStaff, toleratesChanges: true }, async (tx, asker, query) => {
@@ -47,7 +47,7 @@ export async function readDayFigures(
   viewer?: Viewer,
 ): Promise<Omit<DayReport, 'items'>> {
   const sales = await sumBills(tx, 'sale', shop, period)
-  const flows = await readMoneyFlows(tx, shop, period)
+  const moneyFlows = await readMoneyFlows(tx, shop, period)
   const profit = await readProfit(tx, shop, period, viewer)
   const returns = await sumReturns(tx, 'sale', shop, period)
   return {
@@ -55,14 +55,14 @@ export async function readDayFigures(
     sales_total: toRupees(sales.total_paisa),
     billed: toRupees(sales.billed_paisa),
     exchanged: toRupees(sales.exchanged_paisa),
-    money_in: toRupees(flows.in_paisa),
-    came_in: eachInRupees(groupReasons(flows, 'in')),
-    money_out: toRupees(flows.out_paisa),
-    went_out: eachInRupees(groupReasons(flows, 'out')),
-    cash_net: toRupees(flows.in_paisa - flows.out_paisa),
+    money_in: toRupees(moneyFlows.in_paisa),
+    came_in: eachInRupees(groupReasons(moneyFlows, 'in')),
+    money_out: toRupees(moneyFlows.out_paisa),
+    went_out: eachInRupees(groupReasons(moneyFlows, 'out')),
+    cash_net: toRupees(moneyFlows.in_paisa - moneyFlows.out_paisa),
     received: await sumReceived(tx, shop, period),
     udhaar_given: toRupees(sales.on_credit_paisa),
-    udhaar_received: toRupees(flows.liveAmount('udhaar_received')),
+    udhaar_received: toRupees(moneyFlows.liveAmount('udhaar_received')),
     expenses: toRupees(profit.total_expenses_paisa),
     expenses_in_goods: toRupees(profit.expenses_in_goods_paisa),
     returns_refunded: toRupees(returns.refund_paisa),
@@ -94,7 +94,7 @@ async function sumReceived(tx: Transaction, shop: string, period: Period): Promi
 /**
  * Reads three months at a time. Five years in one statement take 100 MB of memory, which the embedded database never releases.
  */
-async function listSoldLines(tx: Transaction, shop: string, period: Period) {
+async function readSoldLinesAsJson(tx: Transaction, shop: string, period: Period) {
   const jsonChunks: string[] = []
   for (const chunk of splitPeriod(period, 92))
     jsonChunks.push(...(await listJsonChunks(tx, soldLinesSql(shop, chunk))))

@@ -6,7 +6,7 @@ import type { BilingualText, Paper } from '../../core/documents/paper.ts'
 import { exportReport } from '../../core/documents/reports.ts'
 import type { Period } from '../figures/periods.ts'
 
-export function exportDay(paper: Paper, period: Period, day: DayReport) {
+export function exportDay(paper: Paper, period: Period, dayReport: DayReport) {
   const isOneDay = period.date_from === period.date_to
   const amountFigure = (
     en: string,
@@ -14,37 +14,37 @@ export function exportDay(paper: Paper, period: Period, day: DayReport) {
     rupees: Rupees | null,
     options: { secret?: true; strong?: true } = {},
   ) => figure('rupees', en, ur, rupees ?? 0, options)
-  const hasReturns = day.returns_refunded > 0 || day.returns_kept > 0
-  const [soldText, netText] = [day.sales_total, Math.abs(day.cash_net)].map(paper.formatRupees)
-  const unreturnedItems = day.items.filter((item) => !item.returned)
-  const returnedItems = day.items.filter((item) => item.returned)
+  const hasReturns = dayReport.returns_refunded > 0 || dayReport.returns_kept > 0
+  const [soldText, netText] = [dayReport.sales_total, Math.abs(dayReport.cash_net)].map(paper.formatRupees)
+  const unreturnedItems = dayReport.items.filter((item) => !item.returned)
+  const returnedItems = dayReport.items.filter((item) => item.returned)
   return exportReport(paper, {
     file: 'hisaab',
     title: isOneDay ? { en: "Day's hisaab", ur: 'دن کا حساب' } : { en: 'Hisaab', ur: 'حساب' },
     period,
     content: [
       figures([
-        amountFigure('Sold', 'فروخت', day.sales_total, { strong: true }),
-        (paper.tradeLines.devices || day.phones_sold > 0) &&
-          figure('count', 'Phones sold', 'بکے فون', day.phones_sold),
-        amountFigure('Left in hand', 'ہاتھ میں بچا', day.cash_net),
-        amountFigure('Profit', 'منافع', day.profit, { secret: true }),
-        amountFigure('Given on udhaar', 'ادھار دیا', day.udhaar_given),
-        amountFigure('Udhaar received', 'ادھار واپس ملا', day.udhaar_received),
-        amountFigure('Expenses', 'خرچے', day.expenses),
-        hasReturns && amountFigure('Given back on returns', 'واپسی پر دیے', day.returns_refunded),
-        hasReturns && amountFigure('Cut on returns', 'واپسی پر کاٹے', day.returns_kept),
+        amountFigure('Sold', 'فروخت', dayReport.sales_total, { strong: true }),
+        (paper.tradeLines.devices || dayReport.phones_sold > 0) &&
+          figure('count', 'Phones sold', 'بکے فون', dayReport.phones_sold),
+        amountFigure('Left in hand', 'ہاتھ میں بچا', dayReport.cash_net),
+        amountFigure('Profit', 'منافع', dayReport.profit, { secret: true }),
+        amountFigure('Given on udhaar', 'ادھار دیا', dayReport.udhaar_given),
+        amountFigure('Udhaar received', 'ادھار واپس ملا', dayReport.udhaar_received),
+        amountFigure('Expenses', 'خرچے', dayReport.expenses),
+        hasReturns && amountFigure('Given back on returns', 'واپسی پر دیے', dayReport.returns_refunded),
+        hasReturns && amountFigure('Cut on returns', 'واپسی پر کاٹے', dayReport.returns_kept),
       ]),
-      amountsTable({ en: 'Came in', ur: 'پیسے آئے' }, reasonHeading, day.came_in, cameIn),
-      amountsTable({ en: 'Went out', ur: 'پیسے گئے' }, reasonHeading, day.went_out, wentOut),
+      amountsTable({ en: 'Came in', ur: 'پیسے آئے' }, reasonHeading, dayReport.came_in, cameIn),
+      amountsTable({ en: 'Went out', ur: 'پیسے گئے' }, reasonHeading, dayReport.went_out, wentOut),
       amountsTable(
         { en: 'Paid with the bills', ur: 'بل کے ساتھ ملے' },
         { en: 'How', ur: 'کیسے' },
-        day.received,
+        dayReport.received,
         paymentWords,
       ),
       table(
-        day.items,
+        dayReport.items,
         [
           column('count', 'Qty', 'تعداد', (item) => item.qty),
           column('text', 'Item', 'چیز', (item) => item.name),
@@ -69,7 +69,7 @@ export function exportDay(paper: Paper, period: Period, day: DayReport) {
       ),
     ],
     result:
-      day.cash_net < 0
+      dayReport.cash_net < 0
         ? {
             en: `The shop sold for ${soldText}. ${netText} more went out than came in.`,
             ur: `${soldText} کی سیل ہوئی۔ جتنے پیسے آئے ان سے ${netText} زیادہ گئے۔`,
@@ -86,7 +86,7 @@ function amountsTable<Key extends string>(
   title: BilingualText,
   heading: BilingualText,
   amounts: Record<Key, Rupees>,
-  names: Record<NoInfer<Key>, BilingualText>,
+  rowLabels: Record<NoInfer<Key>, BilingualText>,
 ) {
   const keys = (Object.keys(amounts) as Key[]).filter((key) => amounts[key] !== 0)
   return (
@@ -94,7 +94,7 @@ function amountsTable<Key extends string>(
     table(
       keys,
       [
-        column('text', heading.en, heading.ur, (key) => names[key]),
+        column('text', heading.en, heading.ur, (key) => rowLabels[key]),
         column('rupees', 'Amount', 'رقم', (key) => amounts[key], { total: 'sum' }),
       ],
       { title },

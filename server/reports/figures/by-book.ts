@@ -58,14 +58,16 @@ interface AccountSum {
 
 function calculateProfit(sums: AccountSum[]) {
   const returnSums = sums.filter((sum) => sum.why === 'sale_return')
-  const otherSums = sums.filter((sum) => sum.why !== 'sale_return')
-  const taxPaid = sums.filter((sum) => sum.why === 'expense' && sum.account === 'tax_payable')
-  const netDebit = (account: string, among = sums): Paisa =>
-    sumOf(among, (sum) => (sum.account === account ? sum.paisa : 0))
-  const netCredit = (account: string, among = sums): Paisa => 0 - netDebit(account, among)
+  const sumsWithoutReturns = sums.filter((sum) => sum.why !== 'sale_return')
+  const taxPaymentSums = sums.filter((sum) => sum.why === 'expense' && sum.account === 'tax_payable')
+  const netDebit = (account: string, includedSums = sums): Paisa =>
+    sumOf(includedSums, (sum) => (sum.account === account ? sum.paisa : 0))
+  const netCredit = (account: string, includedSums = sums): Paisa => 0 - netDebit(account, includedSums)
 
   const expenses = sumExpenses(sums)
-  const goodsExpenses = sums.filter(({ account, why }) => why !== 'expense' && isExpenseAccount(account))
+  const expenseSumsWithoutEntry = sums.filter(
+    ({ account, why }) => why !== 'expense' && isExpenseAccount(account),
+  )
 
   const netSales: Paisa = netCredit('sales') - netDebit('discounts')
   const grossProfit: Paisa = netSales - netDebit('cogs')
@@ -73,7 +75,7 @@ function calculateProfit(sums: AccountSum[]) {
   const operatingProfit: Paisa = grossProfit - totalExpenses
   const netProfit: Paisa = operatingProfit + netCredit('repair_income') + netCredit('other_income')
   return {
-    gross_sales_paisa: netCredit('sales', otherSums),
+    gross_sales_paisa: netCredit('sales', sumsWithoutReturns),
     discounts_paisa: netDebit('discounts'),
     sales_returns_paisa: netDebit('sales', returnSums),
     net_sales_paisa: netSales,
@@ -83,16 +85,17 @@ function calculateProfit(sums: AccountSum[]) {
     expenses: Object.fromEntries(expenses) as Record<string, Paisa>,
     total_expenses_paisa: totalExpenses,
     /** The part of the expenses that has no entry in the list of expenses: lost stock and free-text purchase lines. */
-    expenses_in_goods_paisa: sumOf(goodsExpenses, (sum) => sum.paisa),
+    expenses_in_goods_paisa: sumOf(expenseSumsWithoutEntry, (sum) => sum.paisa),
     operating_profit_paisa: operatingProfit,
     repair_income_paisa: netCredit('repair_income'),
     other_income_paisa: netCredit('other_income'),
     net_profit_paisa: netProfit,
     /** The tax on the period's bills. Tax that was refunded with returns is in `tax_returned_paisa`. */
-    tax_collected_paisa: netCredit('tax_payable', otherSums) + sumOf(taxPaid, (sum) => sum.paisa),
+    tax_collected_paisa:
+      netCredit('tax_payable', sumsWithoutReturns) + sumOf(taxPaymentSums, (sum) => sum.paisa),
     tax_returned_paisa: netDebit('tax_payable', returnSums),
     /** Sales tax that the shop paid to the government. */
-    tax_paid_paisa: sumOf(taxPaid, (sum) => sum.paisa),
+    tax_paid_paisa: sumOf(taxPaymentSums, (sum) => sum.paisa),
     owner_drawing_paisa: netDebit('owner_drawing'),
   }
 }

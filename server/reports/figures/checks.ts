@@ -10,24 +10,26 @@ import { shelfMoveSql } from './stock.ts'
 export async function checkTheBooks(tx: Transaction, shop: string, period: Period): Promise<BooksChecks> {
   const checks: BooksCheck[] = []
   for (const key of BooksCheck.shape.key.options) {
-    const compare = (days: Period, unitsSql?: Sql) =>
-      comparePairs(tx, comparisonQueries(shop, days, unitsSql)[key])
-    const parts = checksByDay.includes(key) ? await readInChunks(period, (chunk) => compare(chunk)) : []
+    const compare = (comparedPeriod: Period, isCheckedUnitSql?: Sql) =>
+      comparePairs(tx, comparisonQueries(shop, comparedPeriod, isCheckedUnitSql)[key])
+    const comparisons = checksReadInChunks.includes(key)
+      ? await readInChunks(period, (chunk) => compare(chunk))
+      : []
     // Over years, nearly every unit changes. Check a sixteenth of the units at a time, so that no statement takes long.
     if (key === 'stock_units' && countDays(period) > 366)
-      for (const digit of '0123456789abcdef') parts.push(await compare(period, idBeginsWithSql(digit)))
-    if (!parts.length) parts.push(await compare(period))
-    const [left, right, diff] = (['left', 'right', 'diff'] as const).map((sum) =>
-      sumOf(parts, (part) => part[sum]),
+      for (const digit of '0123456789abcdef') comparisons.push(await compare(period, idBeginsWithSql(digit)))
+    if (!comparisons.length) comparisons.push(await compare(period))
+    const [left, right, diff] = (['left', 'right', 'diff'] as const).map((figureName) =>
+      sumOf(comparisons, (comparison) => comparison[figureName]),
     )
-    const { name } = parts.toSorted((a, b) => b.diff - a.diff)[0]!
-    const convert = ['cash', 'groups_balanced', 'party_balances'].includes(key) ? toRupees : Number
+    const { name } = comparisons.toSorted((a, b) => b.diff - a.diff)[0]!
+    const toShownNumber = ['cash', 'groups_balanced', 'party_balances'].includes(key) ? toRupees : Number
     checks.push({
       key,
       ok: diff === 0,
-      left: convert(left!),
-      right: convert(right!),
-      ...(diff !== 0 && { diff: convert(diff!), ...(name && { name }) }),
+      left: toShownNumber(left!),
+      right: toShownNumber(right!),
+      ...(diff !== 0 && { diff: toShownNumber(diff!), ...(name && { name }) }),
     })
   }
   return { ok: checks.every((check) => check.ok), checks }
@@ -37,15 +39,15 @@ const idBeginsWithSql = (digit: string) =>
   sql`id between ${`${digit}0000000-0000-0000-0000-000000000000`} and ${`${digit}fffffff-ffff-ffff-ffff-ffffffffffff`}`
 
 /** The checks that can read a long period in chunks, because each day is correct or wrong by itself. */
-const checksByDay: BooksCheck['key'][] = ['groups_balanced', 'allocations']
+const checksReadInChunks: BooksCheck['key'][] = ['groups_balanced', 'allocations']
 
-const comparePairs = (tx: Transaction, pairs: Sql) =>
+const comparePairs = (tx: Transaction, pairsSql: Sql) =>
   // Without `offset 0`, PostgreSQL calculates the two figures again for every sum that uses them.
   tx.one<{ left: number; right: number; diff: number; name: string | null }>(sql`
     select coalesce(sum(kept) filter (where is_summed), 0)::bigint as left, coalesce(sum(counted) filter (where is_summed), 0)::bigint as right,
       greatest(sum(abs(kept - counted)) filter (where is_summed), sum(abs(kept - counted)) filter (where not is_summed), 0)::bigint as diff,
       (array_agg(name order by abs(kept - counted) desc) filter (where kept <> counted and name is not null))[1] as name
-    from (${pairs} offset 0) pair (name, kept, counted, is_summed)`)
+    from (${pairsSql} offset 0) pair (name, kept, counted, is_summed)`)
 
 /**
  * SQL for each check. Its rows have four columns: a name, two figures that must be equal, and whether the figures are included in

@@ -48,13 +48,13 @@ export async function sumKhatasOn<Name extends string>(
       count(*) filter (where balance_paisa > 0), count(*) filter (where balance_paisa < 0)
     from party where shop_id = ${shop} and balance_paisa <> 0`)
   return mapDays(days, (day) => {
-    const total = (name: keyof KhataSums) =>
+    const sumChanges = (name: keyof KhataSums) =>
       sumOf(changes, (change) => (!change.after || change.after >= day ? change[name] : 0))
     return {
-      receivable_paisa: total('receivable_paisa'),
-      payable_paisa: total('payable_paisa'),
-      receivable_parties: total('receivable_parties'),
-      payable_parties: total('payable_parties'),
+      receivable_paisa: sumChanges('receivable_paisa'),
+      payable_paisa: sumChanges('payable_paisa'),
+      receivable_parties: sumChanges('receivable_parties'),
+      payable_parties: sumChanges('payable_parties'),
     }
   })
 }

@@ -66,25 +66,25 @@ export async function readMoneyFlows(tx: Transaction, shop: string, period: Peri
 type Move = { cash_account_id: string; why: string } & Record<Side | 'live', Paisa>
 
 function sumFlows(moves: Move[]): MoneyFlows {
-  const total = (side: Side | 'live', includesReason: (why: string) => boolean = () => true): Paisa =>
+  const sumMoves = (side: Side | 'live', includesReason: (why: string) => boolean = () => true): Paisa =>
     sumOf(moves, (move) => (includesReason(move.why) ? move[side] : 0))
-  const byReason = (side: Side) => {
+  const sumByReason = (side: Side) => {
     const reasons = Object.keys({ ...moneyReasons[side], ...moneyReasons.in, ...moneyReasons.out })
     return Object.fromEntries(
       [...reasons, ...reasons.map((reason) => `reversal_of_${reason}`)]
-        .map((reason) => [reason, total(side, (why) => why === reason)])
+        .map((reason) => [reason, sumMoves(side, (why) => why === reason)])
         .filter(([, paisa]) => paisa !== 0),
     )
   }
   const isNoTransfer = (why: string) => !why.includes('transfer_')
   return {
-    in: byReason('in'),
-    out: byReason('out'),
-    in_paisa: total('in'),
-    out_paisa: total('out'),
-    inflows_paisa: total('in', isNoTransfer),
-    outflows_paisa: total('out', isNoTransfer),
-    liveAmount: (reason) => Math.abs(total('live', (why) => why.replace('reversal_of_', '') === reason)),
+    in: sumByReason('in'),
+    out: sumByReason('out'),
+    in_paisa: sumMoves('in'),
+    out_paisa: sumMoves('out'),
+    inflows_paisa: sumMoves('in', isNoTransfer),
+    outflows_paisa: sumMoves('out', isNoTransfer),
+    liveAmount: (reason) => Math.abs(sumMoves('live', (why) => why.replace('reversal_of_', '') === reason)),
   }
 }
 
@@ -92,12 +92,12 @@ type Heading<S extends Side> = (typeof moneyReasons)[S][keyof (typeof moneyReaso
 
 /** Groups money in or out under the few headings of the day report. A heading without money has the amount 0. */
 export function groupReasons<S extends Side>(flows: MoneyFlows, side: S) {
-  const headings: Record<string, string> = moneyReasons[side]
+  const headingByReason: Record<string, string> = moneyReasons[side]
   const amounts = Object.entries(flows[side])
   return Object.fromEntries(
-    Object.values(headings).map((heading) => [
+    Object.values(headingByReason).map((heading) => [
       heading,
-      sumOf(amounts, ([reason, paisa]) => ((headings[reason] ?? 'other') === heading ? paisa : 0)),
+      sumOf(amounts, ([reason, paisa]) => ((headingByReason[reason] ?? 'other') === heading ? paisa : 0)),
     ]),
   ) as Record<Heading<S>, Paisa>
 }

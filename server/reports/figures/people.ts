@@ -12,7 +12,7 @@ export const periodEndSql = ({ date_to }: Period) =>
  */
 export function countPartiesByKinds(tx: Transaction, shop: string, period: Period) {
   const listedPartiesSql = sql`party where shop_id = ${shop} and hidden_at is null`
-  const partiesOfMixSql = sql`${listedPartiesSql} and kinds = mix.kinds`
+  const partiesWithSameKindsSql = sql`${listedPartiesSql} and kinds = mix.kinds`
   // Jump from one combination of kinds to the next through the index: `group by kinds` takes twice as long.
   return tx.list<{ kinds: string[]; today: number; by_then: number; added: number }>(sql`
     with recursive mix (kinds) as (
@@ -21,10 +21,10 @@ export function countPartiesByKinds(tx: Transaction, shop: string, period: Perio
       select (select min(kinds) from ${listedPartiesSql} and kinds > mix.kinds) from mix where kinds is not null
     )
     select kinds, today, today - later as by_then, added from mix,
-      lateral (select count(*) as today from ${partiesOfMixSql}) everybody,
+      lateral (select count(*) as today from ${partiesWithSameKindsSql}) everybody,
       lateral (
         select count(*) filter (where created_at < ${periodEndSql(period)}) as added, count(*) filter (where created_at >= ${periodEndSql(period)}) as later
-        from ${partiesOfMixSql} and created_at >= ${startOfDay(period.date_from)}
+        from ${partiesWithSameKindsSql} and created_at >= ${startOfDay(period.date_from)}
       ) since
     where kinds is not null`)
 }

@@ -131,9 +131,9 @@ export function fillBuckets<Row extends { bucket: Day }>(
 /** Calculates a figure for each named day: `{ opening: day, closing: day }` becomes `{ opening: figure, closing: figure }`. */
 export const mapDays = <Name extends string, Figure>(
   days: Record<Name, Day>,
-  figureOf: (day: Day) => Figure,
+  toFigure: (day: Day) => Figure,
 ) =>
-  Object.fromEntries(Object.entries<Day>(days).map(([name, day]) => [name, figureOf(day)])) as Record<
+  Object.fromEntries(Object.entries<Day>(days).map(([name, day]) => [name, toFigure(day)])) as Record<
     Name,
     Figure
   >

@@ -4,11 +4,11 @@ import { formatDay } from '../../core/documents/format.ts'
 import type { Secrecy } from '../../core/documents/paper.ts'
 
 const secret = { secret: true }
-const titleOptions = (en: string, ur: string, more: Secrecy = {}) => ({ title: { en, ur }, ...more })
-const countFigure = (en: string, ur: string, value: number, more?: Secrecy) =>
-  figure('count', en, ur, value, more)
-const amountFigure = (en: string, ur: string, rupees: number | null, more?: Secrecy) =>
-  figure('rupees', en, ur, rupees, more)
+const titleOptions = (en: string, ur: string, secrecy: Secrecy = {}) => ({ title: { en, ur }, ...secrecy })
+const countFigure = (en: string, ur: string, value: number, secrecy?: Secrecy) =>
+  figure('count', en, ur, value, secrecy)
+const amountFigure = (en: string, ur: string, rupees: number | null, secrecy?: Secrecy) =>
+  figure('rupees', en, ur, rupees, secrecy)
 
 /** The cards of the business overview, as sections of a paper. */
 export const overviewSections = (overview: BusinessOverview, showsDevices: boolean): Section[] => [
@@ -103,7 +103,7 @@ function moneySection({ payments, dues, ...overview }: BusinessOverview) {
       rows,
       [
         column('text', 'Name', 'نام', (row) => row.name ?? { en: 'Walk-in customers', ur: 'عام گاہک' }),
-        column('call', 'Phone', 'فون', (row) => row.phone),
+        column('phone', 'Phone', 'فون', (row) => row.phone),
         column('rupees', 'Amount', 'رقم', (row) => row.amount),
       ],
       options,

@@ -116,17 +116,18 @@ async function sumProfitOnBills(tx: Transaction, shop: string, period: Period) {
 
 /** Sums how the period's bills were paid: with money, with the other phone of an exchange, or not yet (`credit`). */
 async function sumPaidAndDue(tx: Transaction, kind: BillKind, shop: string, period: Period) {
-  const { byMoney, byPhone } = paymentsForUnreturnedSql(kind)
+  const { byMoney: paidWithMoneySql, byPhone: paidWithPhoneSql } = paymentsForUnreturnedSql(kind)
   const chunkSums = await readInChunks(period, (chunk) =>
     tx.one<{ paid: Paisa; exchanged: Paisa; credit: Paisa }>(sql`
       select coalesce(sum(paid), 0)::bigint as paid, coalesce(sum(exchanged), 0)::bigint as exchanged,
         coalesce(sum(kept - paid - exchanged), 0)::bigint as credit
       from ${rawSql(kind)} ${withDebt(kind, chunk)}
-      cross join lateral (select ${unreturnedPaisaSql[kind]} as kept, ${byMoney} as paid, ${byPhone} as exchanged) total
+      cross join lateral (select ${unreturnedPaisaSql[kind]} as kept, ${paidWithMoneySql} as paid, ${paidWithPhoneSql} as exchanged) total
       where ${isLiveBillInPeriodSql(kind, shop, chunk)}`),
   )
-  const total = (part: 'paid' | 'exchanged' | 'credit') => toRupees(sumOf(chunkSums, (sums) => sums[part]))
-  return { paid: total('paid'), exchanged: total('exchanged'), credit: total('credit') }
+  const sumChunks = (part: 'paid' | 'exchanged' | 'credit') =>
+    toRupees(sumOf(chunkSums, (sums) => sums[part]))
+  return { paid: sumChunks('paid'), exchanged: sumChunks('exchanged'), credit: sumChunks('credit') }
 }
 
 async function readMonth(tx: Transaction, asker: Asker, month: Period) {

@@ -37,23 +37,23 @@ export async function readPayments(tx: Transaction, shop: string, period: Period
     ),
   )
   const paymentsByParty = new Map<string, PartyPayments>()
-  for (const part of chunkPayments.flat()) {
-    const key = `${part.direction} ${part.party_id}`
+  for (const chunkPayment of chunkPayments.flat()) {
+    const key = `${chunkPayment.direction} ${chunkPayment.party_id}`
     const sum = paymentsByParty.get(key)
-    if (!sum) paymentsByParty.set(key, part)
+    if (!sum) paymentsByParty.set(key, chunkPayment)
     else {
-      sum.count += part.count
-      sum.paisa += part.paisa
+      sum.count += chunkPayment.count
+      sum.paisa += chunkPayment.paisa
     }
   }
   const sumDirection = async (direction: PartyPayments['direction']) => {
-    const people = [...paymentsByParty.values()].filter(
+    const partyPayments = [...paymentsByParty.values()].filter(
       (payment) => payment.direction === direction && payment.paisa !== 0,
     )
     return {
-      total: toRupees(sumOf(people, ({ paisa }) => paisa)),
-      people_count: people.length,
-      people: await readLargestParties(tx, shop, people),
+      total: toRupees(sumOf(partyPayments, ({ paisa }) => paisa)),
+      people_count: partyPayments.length,
+      people: await readLargestParties(tx, shop, partyPayments),
     }
   }
   return { in: await sumDirection('in'), out: await sumDirection('out') }
@@ -70,15 +70,15 @@ interface PartyPayments {
 async function readLargestParties(
   tx: Transaction,
   shop: string,
-  people: PartyPayments[],
+  partyPayments: PartyPayments[],
 ): Promise<OverviewPerson[]> {
-  const largest = people
+  const largestPayments = partyPayments
     .sort((a, b) => b.paisa - a.paisa || (String(a.party_id) < String(b.party_id) ? -1 : 1))
     .slice(0, maxListed)
   const parties = await tx.list<Pick<OverviewPerson, 'party_id' | 'name' | 'phone'>>(sql`
     select id as party_id, name, phone from party
-    where shop_id = ${shop} and id = any(${largest.map(({ party_id }) => party_id)}::uuid[])`)
-  return largest.map(({ party_id, count, paisa }) => ({
+    where shop_id = ${shop} and id = any(${largestPayments.map(({ party_id }) => party_id)}::uuid[])`)
+  return largestPayments.map(({ party_id, count, paisa }) => ({
     party_id,
     name: null,
     phone: null,
@@ -106,16 +106,16 @@ export async function countPeople(
 }
 
 export async function readDues(tx: Transaction, { shop, day }: Asker): Promise<BusinessOverview['dues']> {
-  const { now: khatas } = await sumKhatasOn(tx, shop, { now: day })
+  const { now: khataSums } = await sumKhatasOn(tx, shop, { now: day })
   const listLargest = (side: '>' | '<') =>
     tx.list<OverviewPerson>(sql`
       select id as party_id, name, phone, 0 as count, rupees(abs(balance_paisa)) as amount
       from party where shop_id = ${shop} and balance_paisa ${rawSql(side)} 0 order by abs(balance_paisa) desc, id limit ${maxListed}`)
   return {
-    to_get: toRupees(khatas.receivable_paisa),
-    to_get_count: khatas.receivable_parties,
-    to_give: toRupees(khatas.payable_paisa),
-    to_give_count: khatas.payable_parties,
+    to_get: toRupees(khataSums.receivable_paisa),
+    to_get_count: khataSums.receivable_parties,
+    to_give: toRupees(khataSums.payable_paisa),
+    to_give_count: khataSums.payable_parties,
     to_get_list: await listLargest('>'),
     to_give_list: await listLargest('<'),
   }

@@ -24,12 +24,12 @@ async function readOpenBalances(
   { shop }: Asker,
   { view, direction, q }: RequestTo<'GET /balances'>,
 ): Promise<OpenBalances> {
-  const words = q && splitPeopleSearch(q)
+  const searchWords = q && splitPeopleSearch(q)
   const matchingItems = (await listOpenItems(tx, shop)).filter(
     (openItem) =>
       (view === 'imei' || kindsByView[view].some((kind) => openItem.party.kinds.includes(kind))) &&
       (!direction || openItem.item.direction === direction) &&
-      (!words || matchesWords(openItem, words)),
+      (!searchWords || matchesWords(openItem, searchWords)),
   )
   const groups = new Map<string, Heading & { members: OpenItem[] }>()
   for (const openItem of matchingItems) {
@@ -56,10 +56,10 @@ async function readOpenBalances(
   return { totals: sumSides(matchingItems), groups: sortedGroups }
 }
 
-function matchesWords({ party, units, item }: OpenItem, words: string[]) {
+function matchesWords({ party, units, item }: OpenItem, searchWords: string[]) {
   // Skip items without a document number. Most open items have none, and preparing their text for the search takes time.
-  const document = item.no && normalizeText([item.no, ...units.flat()].join(' '))
-  return words.every((word) => party.called.includes(word) || document?.includes(word))
+  const documentText = item.no && normalizeText([item.no, ...units.flat()].join(' '))
+  return searchWords.every((word) => party.called.includes(word) || documentText?.includes(word))
 }
 
 const isPartyGroup = ({ key, items }: BalanceGroup) => key === items[0]?.party_id

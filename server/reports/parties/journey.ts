@@ -62,11 +62,11 @@ async function readPartyJourney(tx: Transaction, shop: string, id: string, day: 
   ) => sumOf(documentsOfKind(kind), (document) => document[figure])
   const sumTrade = (kind: BillKind) => {
     // Subtract only returns of his own bills. The party may also have brought back goods that a walk-in customer had bought.
-    const bills = new Set(documentsOfKind(kind).map((bill) => bill.id))
+    const billIds = new Set(documentsOfKind(kind).map((bill) => bill.id))
     const returnedPaisa = sumOf(documentsOfKind(`${kind}_return`), (document) =>
-      bills.has(document.ref_id!) ? document.off_bill_paisa : 0,
+      billIds.has(document.ref_id!) ? document.off_bill_paisa : 0,
     )
-    return { bills: bills.size, value_paisa: sumDocuments(kind) - returnedPaisa }
+    return { bills: billIds.size, value_paisa: sumDocuments(kind) - returnedPaisa }
   }
   const sumReturned = (kind: PartyDocument['kind']) => ({
     count: documentsOfKind(kind).length,

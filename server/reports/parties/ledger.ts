@@ -7,7 +7,7 @@ import { listViaJson, rawSql, sql, type Transaction } from '../../core/database/
 import { createPaper, type Paper } from '../../core/documents/paper.ts'
 import { exportReport } from '../../core/documents/reports.ts'
 import { type Asker, defineRoutes, type RequestTo, shopStaff } from '../../core/http/requests.ts'
-import { addKhataPayments } from '../../money/khata-payments.ts'
+import { addKhataPaymentNotes } from '../../money/khata-payments.ts'
 import { createKhataReport, describeAmanat, type KhataLine } from '../../money/statements.ts'
 import { type BillKind, billKinds } from '../../trade/bill-kinds.ts'
 
@@ -24,14 +24,14 @@ async function exportLedger(
   const { date_from = '0001-01-01', date_to = '9999-12-31' } = query
   const paper = await createPaper(tx, asker, query)
   const party = await readKhata(tx, asker.shop, id)
-  const khata = await addKhataPayments(tx, asker.shop, await listKhata(tx, asker, id))
+  const khata = await addKhataPaymentNotes(tx, asker.shop, await listKhata(tx, asker, id))
   const rows = addContents(paper, khata, await readContents(tx, paper, id))
-  const rowBefore = rows.findLast((row) => row.day < date_from)
+  const lastRowBeforePeriod = rows.findLast((row) => row.day < date_from)
   const lines: KhataLine[] = rows.filter((row) => row.day >= date_from && row.day <= date_to)
-  if (rowBefore)
+  if (lastRowBeforePeriod)
     lines.unshift({
       what: { en: 'Balance before', ur: 'پہلے کا بیلنس' },
-      balance_paisa: rowBefore.balance_paisa,
+      balance_paisa: lastRowBeforePeriod.balance_paisa,
     })
   return exportReport(paper, {
     file: `ledger-${party.name}`,
@@ -43,10 +43,10 @@ async function exportLedger(
 }
 
 /** Adds the details of each document to its first row on the khata. */
-function addContents(paper: Paper, rows: KhataRow[], contents: Map<string, string[]>) {
+function addContents(paper: Paper, rows: KhataRow[], linesByDocument: Map<string, string[]>) {
   return rows.map((row) => {
-    const documentLines = contents.get(row.document_id) ?? []
-    contents.delete(row.document_id)
+    const documentLines = linesByDocument.get(row.document_id) ?? []
+    linesByDocument.delete(row.document_id)
     return {
       ...row,
       note: [...documentLines, row.note && paper.localize(row.note)].filter(Boolean).join('\n'),
@@ -63,9 +63,9 @@ const formatLine = (qty: number | string, rate: number | string | null, name: st
 /** Describes the contents of each document of the party. The keys are the documents' ids. */
 async function readContents(tx: Transaction, paper: Paper, party: string) {
   const isOfPartySql = sql`shop_id = ${paper.shop} and party_id = ${party}`
-  const contents = new Map<string, string[]>()
+  const linesByDocument = new Map<string, string[]>()
   const addLines = (id: string, ...lines: string[]) =>
-    contents.get(id)?.push(...lines) ?? contents.set(id, lines)
+    linesByDocument.get(id)?.push(...lines) ?? linesByDocument.set(id, lines)
   const addAmount = (id: string, paisa: Paisa | null, en: string, ur: string) =>
     paisa && addLines(id, `${paper.localize({ en, ur })}: ${formatRupees(paisa / 100)}`)
 
@@ -86,10 +86,10 @@ async function readContents(tx: Transaction, paper: Paper, party: string) {
     }
   }
 
-  const balances = await tx.list<OldBalance>(
+  const oldBalances = await tx.list<OldBalance>(
     sql`select id, party_owes, items, settled_paisa from opening_balance where ${isOfPartySql} and items is not null`,
   )
-  for (const { id, party_owes, items, settled_paisa } of balances) {
+  for (const { id, party_owes, items, settled_paisa } of oldBalances) {
     // If the shop owes this old balance, the prices are what the shop paid. Show them only to users who may see costs.
     const showsPrices = party_owes || paper.showsSecrets
     addLines(
@@ -108,7 +108,7 @@ async function readContents(tx: Transaction, paper: Paper, party: string) {
     select id, concat_ws(' · ', device_desc, imei) from repair_job where ${isOfPartySql}`,
   )
   for (const { id, words } of details) addLines(id, words)
-  return contents
+  return linesByDocument
 }
 
 interface OldBalance {

@@ -4,7 +4,7 @@ import type { PartyKind } from '../../../contract/parties.ts'
 import type { BalanceItem, BalanceSource } from '../../../contract/reports/parties.ts'
 import { listViaJson, rawSql, sql, type Transaction } from '../../core/database/database.ts'
 import { laterPayments } from '../../money/debts.ts'
-import { partyKnownBySql } from '../../parties/parties.ts'
+import { distinguishingDetailSql } from '../../parties/parties.ts'
 import type { BillKind } from '../../trade/bill-kinds.ts'
 
 /* Splits every khata into its open items: documents, len-den, and the rest. Their sum is the balance of the khata. */
@@ -48,8 +48,8 @@ interface OpenDebt {
  * of his balance.
  */
 export async function listOpenItems(tx: Transaction, shop: string): Promise<OpenItem[]> {
-  const debts = groupByParty(await listOpenDebts(tx, shop))
-  const lendings = groupByParty(
+  const debtsByParty = groupByParty(await listOpenDebts(tx, shop))
+  const lendingsByParty = groupByParty(
     await listViaJson<{ party_id: string; paisa: Paisa; day: Day }>(
       tx,
       sql`
@@ -61,16 +61,16 @@ export async function listOpenItems(tx: Transaction, shop: string): Promise<Open
   const people = await listViaJson<Person & { balance_paisa: Paisa }>(
     tx,
     sql`
-    select id, name, ${partyKnownBySql} as known_by, kinds, names || ' ' || digits as called, balance_paisa from party
-    where shop_id = ${shop} and (balance_paisa <> 0 or id in (select unnest(${[...debts.keys(), ...lendings.keys()]}::uuid[])))`,
+    select id, name, ${distinguishingDetailSql} as known_by, kinds, names || ' ' || digits as called, balance_paisa from party
+    where shop_id = ${shop} and (balance_paisa <> 0 or id in (select unnest(${[...debtsByParty.keys(), ...lendingsByParty.keys()]}::uuid[])))`,
   )
 
   return people.flatMap((party) => {
-    const partyDebts = debts.get(party.id) ?? []
+    const partyDebts = debtsByParty.get(party.id) ?? []
     const items = partyDebts.flatMap((debt) =>
       debt.type === 'opening_balance' ? [] : createDocumentItem(party, debt, debt.type),
     )
-    const [lending] = lendings.get(party.id) ?? []
+    const [lending] = lendingsByParty.get(party.id) ?? []
     if (lending?.paisa)
       items.push(createOpenItem(party, lending.paisa, { other_kind: 'lending', date: lending.day }))
 
@@ -153,11 +153,11 @@ const unitsOfBillSql = (kind: BillKind) =>
     where line.shop_id = debt.shop_id and line.${kind}_id = debt.document_id and (line.return_id is null) = (debt.due_paisa > 0)
   )`)
 
-const repairedUnitSql = (job: string) =>
+const repairedUnitSql = (repairIdSql: string) =>
   rawSql(`(
     select json_build_array(array[coalesce(device.imei1, job.imei), device.imei2, job.device_desc])
     from repair_job job left join device on device.shop_id = job.shop_id and device.id = job.device_id
-    where job.shop_id = debt.shop_id and job.id = ${job}
+    where job.shop_id = debt.shop_id and job.id = ${repairIdSql}
   )`)
 
 const listOpenDebts = (tx: Transaction, shop: string) =>

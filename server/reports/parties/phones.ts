@@ -108,9 +108,11 @@ async function listUnpaidShares(
     !filter.line_id && (models.every(createUnitFilter(filter)) || !models.some(createUnitFilter(filter)))
   const sharesByModel = bills.map((bill) => (canSplitByModel(bill) ? splitByModel(bill) : undefined))
   const detailedBillIds = bills.filter((_, index) => !sharesByModel[index]).map(({ bill }) => bill.id)
-  const phones = detailedBillIds.length ? await listUnpaidPhones(tx, shop, role, detailedBillIds) : []
+  const phoneShares = detailedBillIds.length ? await listUnpaidPhones(tx, shop, role, detailedBillIds) : []
   return bills
-    .flatMap(({ bill }, index) => sharesByModel[index] ?? phones.filter((phone) => phone.bill.id === bill.id))
+    .flatMap(
+      ({ bill }, index) => sharesByModel[index] ?? phoneShares.filter((phone) => phone.bill.id === bill.id),
+    )
     .filter(({ paisa }) => paisa > 0)
 }
 
@@ -127,18 +129,18 @@ function splitByModel({
   ]
   if (due_paisa === total_paisa && !has_return)
     return models.flatMap((model) => createShare(model, model.agreed_paisa))
-  const [keptModel, ...others] = models.filter(({ kept_paisa }) => kept_paisa > 0)
+  const [keptModel, ...otherModels] = models.filter(({ kept_paisa }) => kept_paisa > 0)
   const hasOnlyUnits = sumOf(models, ({ agreed_paisa }) => agreed_paisa) === total_paisa
-  return keptModel && !others.length && hasOnlyUnits ? createShare(keptModel, due_paisa) : undefined
+  return keptModel && !otherModels.length && hasOnlyUnits ? createShare(keptModel, due_paisa) : undefined
 }
 
 async function listUnpaidPhones(
   tx: Transaction,
   shop: string,
   role: Role,
-  bills: string[],
+  billIds: string[],
 ): Promise<UnpaidShare[]> {
-  const deals = await listUnitDeals(tx, shop, billKindByRole[role], sql`bill.id = any(${bills}::uuid[])`)
+  const deals = await listUnitDeals(tx, shop, billKindByRole[role], sql`bill.id = any(${billIds}::uuid[])`)
   const unpaidDeals = deals.filter((deal) => deal.remaining_paisa > 0)
   const units = await listViaJson<{ id: string; brand_id: string; model_id: string }>(
     tx,
@@ -160,14 +162,14 @@ async function listUnitsDue(
 ): Promise<PartyUnitDue[]> {
   if (role === 'bought_from' && !canManage(asker)) return []
   const unpaidShares = await listUnpaidShares(tx, asker.shop, id, role, filter)
-  const partlySelectedBills = new Set(
+  const partlySelectedBillIds = new Set(
     unpaidShares.filter((share) => !createUnitFilter(filter)(share)).map(({ bill }) => bill.id),
   )
   const dues = new Map<string, Omit<PartyUnitDue, 'remaining'> & { paisa: Paisa }>()
   for (const { bill, device_id, paisa } of unpaidShares.filter(createUnitFilter(filter))) {
     // If only some phones of the bill were selected, include the phone's id. Otherwise the payment would also pay for the other
     // phones.
-    const unitField = partlySelectedBills.has(bill.id) && { device_id }
+    const unitField = partlySelectedBillIds.has(bill.id) && { device_id }
     const key = unitField ? `${bill.id} ${device_id}` : bill.id
     dues.set(key, {
       document_type: bill.type,
@@ -177,12 +179,12 @@ async function listUnitsDue(
       paisa: (dues.get(key)?.paisa ?? 0) + paisa,
     })
   }
-  const dueByDocument = await listLeftToPay(tx, asker.shop, sql`debt.party_id = ${id}`)
+  const leftToPayByDocument = await listLeftToPay(tx, asker.shop, sql`debt.party_id = ${id}`)
   return [...dues.values()].map(({ paisa, ...due }) => {
     // The party's free money may already cover a part of the bill. Don't ask for that part again.
-    const unpaid = dueByDocument.get(due.document_id) ?? 0
-    const amountToPay = Math.min(paisa, unpaid)
-    dueByDocument.set(due.document_id, unpaid - amountToPay)
+    const leftToPay = leftToPayByDocument.get(due.document_id) ?? 0
+    const amountToPay = Math.min(paisa, leftToPay)
+    leftToPayByDocument.set(due.document_id, leftToPay - amountToPay)
     return { ...due, remaining: toRupees(paisa), held: toRupees(paisa - amountToPay) }
   })
 }
@@ -199,32 +201,32 @@ async function listUnitRows(
   const billOrderSql = sql`${isDueFirstSql}, day, created_at, bill.id`
   const lineOrderSql = sql`${billOrderSql}, -position, line.id`
   const billsSql = sql`(${partyBillsSql(shop, id)}) bill`
-  const lastLineSql = (columns: Sql) =>
+  const lastShownLineSql = (columns: Sql) =>
     sql`select ${columns} from ${billsSql} join ${unitLinesOfBillSql(shop)} where line.id = ${before}`
-  if (before && !(await tx.find(lastLineSql(sql`line.id`)))) throw new Refusal('not_found')
+  if (before && !(await tx.find(lastShownLineSql(sql`line.id`)))) throw new Refusal('not_found')
   // Read one bill more than the page has lines, because the previous page may have shown a part of the first bill.
-  const lines = await tx.list<{ id: string; bill_id: string }>(sql`
+  const pageLines = await tx.list<{ id: string; bill_id: string }>(sql`
     select line.id, bill.id as bill_id from (
       select * from ${billsSql}
       where ${model_id ? sql`exists (select from bill_model where shop_id = ${shop} and bill_id = bill.id and model_id = ${model_id})` : sql`true`}
-        ${before ? sql`and (${billOrderSql}) <= (${lastLineSql(billOrderSql)})` : emptySql}
+        ${before ? sql`and (${billOrderSql}) <= (${lastShownLineSql(billOrderSql)})` : emptySql}
       order by ${isDueFirstSql} desc, day desc, created_at desc, id desc limit ${pageSize + 1}
     ) bill
     join ${unitLinesOfBillSql(shop)}
     where true
       ${model_id ? sql`and (select model_id from device where shop_id = ${shop} and id = device_id) = ${model_id}` : emptySql}
-      ${before ? sql`and (${lineOrderSql}) < (${lastLineSql(lineOrderSql)})` : emptySql}
+      ${before ? sql`and (${lineOrderSql}) < (${lastShownLineSql(lineOrderSql)})` : emptySql}
     order by ${isDueFirstSql} desc, day desc, created_at desc, bill.id desc, position, line.id desc limit ${pageSize}`)
-  const isListedBillSql = sql`bill.id = any(${[...new Set(lines.map((line) => line.bill_id))]}::uuid[])`
+  const isBillOnPageSql = sql`bill.id = any(${[...new Set(pageLines.map((line) => line.bill_id))]}::uuid[])`
   const deals = [
-    ...(await listUnitDeals(tx, shop, 'purchase', isListedBillSql)),
-    ...(await listUnitDeals(tx, shop, 'sale', isListedBillSql)),
+    ...(await listUnitDeals(tx, shop, 'purchase', isBillOnPageSql)),
+    ...(await listUnitDeals(tx, shop, 'sale', isBillOnPageSql)),
   ]
   const dealByLine = new Map(deals.map((deal) => [deal.line_id, deal]))
   return describeDeals(
     tx,
     shop,
-    lines.map((line) => dealByLine.get(line.id)!),
+    pageLines.map((line) => dealByLine.get(line.id)!),
   )
 }
 

@@ -43,10 +43,10 @@ async function checkCount(
   const unitsByNumber = indexBy(units, (unit) => [unit.imei1, unit.imei2, unit.serial_key])
   const unitsByBarcode = indexBy(units, (unit) => [unit.barcode])
   const shelfUnitsByBoxCode = indexBy(shelfUnits, (unit) => [unit.manufacturer_code])
-  const itemsByCode = indexBy(await listItems(tx, shop, upperCaseCodes), ({ code }) => [code])
+  const itemsByCode = indexBy(await listScannedItems(tx, shop, upperCaseCodes), ({ code }) => [code])
 
   const foundUnits = new Set<Unit>()
-  const unexpected = new Map<string, StockCountResult['unexpected'][number]>()
+  const unexpectedScans = new Map<string, StockCountResult['unexpected'][number]>()
   const foundItems = new Map<string, Item>()
   for (const code of codes) {
     const [unitWithNumber] =
@@ -58,18 +58,18 @@ async function checkCount(
     const unit = unitWithNumber ?? (!item && unitsWithBoxCode.length === 1 ? unitsWithBoxCode[0] : undefined)
     if (unit && isOnShelf(unit.status)) foundUnits.add(unit)
     else if (unit)
-      unexpected.set(unit.id, { code, reason: unit.status, imei1: unit.imei1, device_id: unit.id })
-    else if (!item) unexpected.set(code, { code, reason: 'not_found', imei1: null, device_id: null })
+      unexpectedScans.set(unit.id, { code, reason: unit.status, imei1: unit.imei1, device_id: unit.id })
+    else if (!item) unexpectedScans.set(code, { code, reason: 'not_found', imei1: null, device_id: null })
     else {
       const { code: _, ...row } = item
       foundItems.set(item.id, { ...row, scanned: (foundItems.get(item.id)?.scanned ?? 0) + 1 })
     }
   }
-  const toBrief = ({ id, label, imei1, barcode }: Unit) => ({ id, label, imei1, barcode })
+  const toUnitSummary = ({ id, label, imei1, barcode }: Unit) => ({ id, label, imei1, barcode })
   return {
-    found_devices: [...foundUnits].map(toBrief),
-    missing: shelfUnits.filter((unit) => !foundUnits.has(unit)).map(toBrief),
-    unexpected: [...unexpected.values()],
+    found_devices: [...foundUnits].map(toUnitSummary),
+    missing: shelfUnits.filter((unit) => !foundUnits.has(unit)).map(toUnitSummary),
+    unexpected: [...unexpectedScans.values()],
     found_items: [...foundItems.values()],
     in_stock: shelfUnits.length,
   }
@@ -90,7 +90,7 @@ const listCandidates = (tx: Transaction, shop: string, codes: string[]) =>
     order by ${holdsNumberSql} desc, case when ${holdsNumberSql} then ${joinedUnitLabelSql} end, came_in_at desc`,
   )
 
-const listItems = (tx: Transaction, shop: string, codes: string[]) =>
+const listScannedItems = (tx: Transaction, shop: string, codes: string[]) =>
   listViaJson<Omit<Item, 'scanned'> & { code: string }>(
     tx,
     sql`
@@ -105,8 +105,8 @@ const listItems = (tx: Transaction, shop: string, codes: string[]) =>
   )
 
 function indexBy<Row>(rows: Row[], codesOf: (row: Row) => (string | null)[]) {
-  const index = new Map<string, Row[]>()
+  const rowsByCode = new Map<string, Row[]>()
   for (const row of rows)
-    for (const code of codesOf(row)) if (code) index.set(code, [...(index.get(code) ?? []), row])
-  return index
+    for (const code of codesOf(row)) if (code) rowsByCode.set(code, [...(rowsByCode.get(code) ?? []), row])
+  return rowsByCode
 }

@@ -74,7 +74,7 @@ async function exportTally(tx: Transaction, asker: Asker, query: RequestTo<'GET 
   })
 }
 
-const countShelf = (units: Device[]) => units.filter(({ status }) => isOnShelf(status)).length
+const countOnShelf = (units: Device[]) => units.filter(({ status }) => isOnShelf(status)).length
 
 function stockCountFigures(units: Device[], items: Item[]) {
   const statusFigure = (status: Device['status']) => {
@@ -88,7 +88,7 @@ function stockCountFigures(units: Device[], items: Item[]) {
       'کل ڈیوائس',
       units.filter(({ status }) => status !== 'on_loan').length,
     ),
-    figure('count', 'In the shop', 'دکان میں', countShelf(units), { strong: true }),
+    figure('count', 'In the shop', 'دکان میں', countOnShelf(units), { strong: true }),
     statusFigure('in_repair'),
     statusFigure('with_customer_for_approval'),
     statusFigure('on_loan'),
@@ -109,15 +109,15 @@ function stockCountFigures(units: Device[], items: Item[]) {
 }
 
 async function readMoneyFigures(tx: Transaction, { shop, day, user }: Asker, units: Device[], items: Item[]) {
-  const khatas = await sumKhatas(tx, shop)
+  const khataSums = await sumKhatas(tx, shop)
   const [unitsCost, itemsCost] = [sumOf(units, costOf), sumOf(items, (item) => item.value_paisa)]
   return figures(
     [
-      figure('money', ...withAmanat(units, 'Devices at cost', 'ڈیوائس، قیمتِ خرید پر'), unitsCost),
+      figure('money', ...labelWithAmanat(units, 'Devices at cost', 'ڈیوائس، قیمتِ خرید پر'), unitsCost),
       figure('money', 'Items at cost', 'اشیاء، قیمتِ خرید پر', itemsCost),
       figure('money', 'Stock value', 'اسٹاک کی مالیت', unitsCost + itemsCost, { strong: true }),
-      figure('money', 'To get', 'لینے ہیں', khatas.receivable_paisa),
-      figure('money', 'To give', 'دینے ہیں', khatas.payable_paisa),
+      figure('money', 'To get', 'لینے ہیں', khataSums.receivable_paisa),
+      figure('money', 'To give', 'دینے ہیں', khataSums.payable_paisa),
       user.role === 'owner' &&
         figure(
           'money',
@@ -131,20 +131,21 @@ async function readMoneyFigures(tx: Transaction, { shop, day, user }: Asker, uni
 }
 
 /** Adds "with amanat" to a label if the sheet lists phones that are out on amanat. */
-const withAmanat = (units: Device[], en: string, ur: string): [en: string, ur: string] =>
+const labelWithAmanat = (units: Device[], en: string, ur: string): [en: string, ur: string] =>
   units.some(({ status }) => status === 'on_loan') ? [`${en}, with amanat`, `${ur}، امانت سمیت`] : [en, ur]
 
 function modelTable(units: Device[]) {
-  const models = new Map<string, Device[]>()
-  for (const unit of units) models.set(unit.model_id, [...(models.get(unit.model_id) ?? []), unit])
+  const unitsByModel = new Map<string, Device[]>()
+  for (const unit of units)
+    unitsByModel.set(unit.model_id, [...(unitsByModel.get(unit.model_id) ?? []), unit])
   return table(
-    [...models.values()],
+    [...unitsByModel.values()],
     [
       column('text', 'Model', 'ماڈل', (modelUnits) => modelUnits[0]!.model_name),
-      column('count', ...withAmanat(units, 'On hand', 'کل'), (modelUnits) => modelUnits.length, {
+      column('count', ...labelWithAmanat(units, 'On hand', 'کل'), (modelUnits) => modelUnits.length, {
         total: 'sum',
       }),
-      column('count', 'In the shop', 'دکان میں', countShelf, { total: 'sum' }),
+      column('count', 'In the shop', 'دکان میں', countOnShelf, { total: 'sum' }),
       column('money', 'Cost', 'قیمتِ خرید', (modelUnits) => sumOf(modelUnits, costOf), {
         total: 'sum',
         ...secret,
@@ -158,37 +159,37 @@ function modelTable(units: Device[]) {
 function unitTable(paper: Paper, units: Device[]) {
   const unitColumns = createUnitColumns(paper)
   // Shows where a unit is if it isn't on the shelf, or that it is reserved.
-  const whereabouts = column('text', 'Where', 'کہاں', (unit: Device) => {
+  const locationColumn = column('text', 'Where', 'کہاں', (unit: Device) => {
     const statusText = unit.status !== 'in_stock' && paper.localize(statusWords[unit.status])
     const reservedText = unit.reserved_party_id && paper.localize({ en: 'Reserved', ur: 'ریزرو' })
     return [statusText, reservedText, unit.location].filter(Boolean).join(' · ')
   })
 
   /** In a PDF, the facts of a unit share one column, on two lines. In a workbook, each fact has its own column. */
-  const twoLines = (
+  const createTwoLineColumn = (
     kind: 'text' | 'code',
-    above: Column<Device>,
-    ...below: Column<Device>[]
+    firstLineColumn: Column<Device>,
+    ...secondLineColumns: Column<Device>[]
   ): Column<Device>[] => {
-    if (paper.format !== 'pdf') return [above, ...below]
-    const joinFacts = (unit: Device, facts: Column<Device>[]) =>
-      facts
-        .map((fact) => cellText(paper, fact.kind, fact.cell(unit)))
+    if (paper.format !== 'pdf') return [firstLineColumn, ...secondLineColumns]
+    const joinFacts = (unit: Device, factColumns: Column<Device>[]) =>
+      factColumns
+        .map((factColumn) => cellText(paper, factColumn.kind, factColumn.cell(unit)))
         .filter((text) => !isEmpty(text))
         .join(' · ')
     return [
       {
         kind,
-        name: above.name,
-        cell: (unit) => `${joinFacts(unit, [above])}\n${joinFacts(unit, below)}`.trim(),
+        name: firstLineColumn.name,
+        cell: (unit) => `${joinFacts(unit, [firstLineColumn])}\n${joinFacts(unit, secondLineColumns)}`.trim(),
       },
     ]
   }
   return table(units, [
-    ...twoLines('text', unitColumns.name, unitColumns.storage, unitColumns.colour),
-    ...twoLines('code', unitColumns.imei, unitColumns.barcode),
-    ...twoLines('text', unitColumns.condition, unitColumns.pta),
-    whereabouts,
+    ...createTwoLineColumn('text', unitColumns.name, unitColumns.storage, unitColumns.colour),
+    ...createTwoLineColumn('code', unitColumns.imei, unitColumns.barcode),
+    ...createTwoLineColumn('text', unitColumns.condition, unitColumns.pta),
+    locationColumn,
     { ...unitColumns.source, ...secret },
     unitColumns.cost,
     { ...unitColumns.asking, ...secret },

@@ -29,12 +29,12 @@ async function readForecast(tx: Transaction, asker: Asker): Promise<Forecast> {
   const tradingDays = await countTradingDays(tx, asker)
   const recentDays = await listBillTotals(tx, 'sale', asker.shop, lastDays(28, asker.day))
   const sumSales = (days: typeof recentDays): Paisa => sumOf(days, (day) => day.total_paisa)
-  const weeks = Math.min(4, Math.ceil(tradingDays / 7))
+  const weekCount = Math.min(4, Math.ceil(tradingDays / 7))
   const nextDays = Array.from({ length: 7 }, (_, index) => {
     const date = addDays(asker.day, index + 1)
     const sameWeekdays = recentDays.filter(({ bucket }) => daysBetween(bucket, date) % 7 === 0)
     // Round to whole rupees, so that the days add up to the total on the screen.
-    return { date, expected: Math.round(toRupees(sumSales(sameWeekdays)) / weeks) }
+    return { date, expected: Math.round(toRupees(sumSales(sameWeekdays)) / weekCount) }
   })
   return {
     next_7_total: sumOf(nextDays, (day) => day.expected),
@@ -75,7 +75,7 @@ const adviceWords = {
   ok: { en: 'OK', ur: 'ٹھیک' },
 }
 
-function weekdayOf(day: string) {
+function describeWeekday(day: string) {
   const formatWeekday = (locale: string) =>
     new Date(day).toLocaleDateString(locale, { weekday: 'long', timeZone: 'UTC' })
   return { en: formatWeekday('en-GB'), ur: formatWeekday('ur-PK') }
@@ -95,7 +95,7 @@ async function forecastBlocks(tx: Transaction, asker: Asker): Promise<Block[]> {
       estimate.next_7_days,
       [
         column('day', 'Date', 'تاریخ', (day) => day.date),
-        column('text', 'Day', 'دن', (day) => weekdayOf(day.date)),
+        column('text', 'Day', 'دن', (day) => describeWeekday(day.date)),
         column('rupees', 'Expected sales', 'متوقع فروخت', (day) => day.expected, { total: 'sum' }),
       ],
       { title: { en: 'Next 7 days', ur: 'اگلے 7 دن' } },

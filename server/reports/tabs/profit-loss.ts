@@ -8,7 +8,7 @@ import { type Asker, defineRoutes, ownerOrManager, type RequestTo } from '../../
 import { accountWords, deletedExpenseAccount, listLedgerAccounts } from '../books/accounts.ts'
 import { readProfit } from '../figures/by-book.ts'
 import { type Period, readPeriod } from '../figures/periods.ts'
-import { profitWords as words } from '../figures/profit-words.ts'
+import { profitWords as profitLabels } from '../figures/profit-words.ts'
 import { eachInRupees, inRupees } from '../figures/rupees.ts'
 
 export const profitLoss = defineRoutes((on) => {
@@ -24,8 +24,8 @@ export const profitLoss = defineRoutes((on) => {
 async function exportProfitLoss(tx: Transaction, asker: Asker, query: RequestTo<'GET /exports/profit-loss'>) {
   const period = readPeriod(asker, query)
   const paper = await createPaper(tx, asker, query)
-  const { net_profit_paisa: net } = await readProfit(tx, asker.shop, period)
-  const amountText = paper.formatPaisa(Math.abs(net))
+  const { net_profit_paisa: netProfitPaisa } = await readProfit(tx, asker.shop, period)
+  const amountText = paper.formatPaisa(Math.abs(netProfitPaisa))
   return exportReport(paper, {
     file: 'profit-loss',
     title: { en: 'Profit and loss', ur: 'نفع و نقصان' },
@@ -33,7 +33,7 @@ async function exportProfitLoss(tx: Transaction, asker: Asker, query: RequestTo<
     period,
     content: await profitLossBlocks(tx, asker.shop, period),
     result:
-      net < 0
+      netProfitPaisa < 0
         ? {
             en: `After all expenses the shop lost ${amountText}.`,
             ur: `تمام خرچوں کے بعد دکان کو ${amountText} کا نقصان ہوا۔`,
@@ -54,24 +54,26 @@ async function profitLossBlocks(tx: Transaction, shop: string, period: Period): 
   const accounts = await listLedgerAccounts(tx, shop)
   const expenseName = (key: string) =>
     accountWords(accounts.find((account) => account.key === `expense:${key}`) ?? deletedExpenseAccount(key))
-  const line = (name: BilingualText, paisa: Paisa) => ({ name, paisa, isSum: false })
-  const lineIfNonZero = (name: BilingualText, paisa: Paisa) => (paisa === 0 ? [] : [line(name, paisa)])
-  const sumLine = (name: BilingualText, paisa: Paisa) => ({ name, paisa, isSum: true })
+  const createLine = (name: BilingualText, paisa: Paisa) => ({ name, paisa, isSum: false })
+  const lineIfNonZero = (name: BilingualText, paisa: Paisa) => (paisa === 0 ? [] : [createLine(name, paisa)])
+  const createSumLine = (name: BilingualText, paisa: Paisa) => ({ name, paisa, isSum: true })
 
   const lines = [
-    line(words.gross_sales, profit.gross_sales_paisa),
-    ...lineIfNonZero(words.discounts, -profit.discounts_paisa),
-    ...lineIfNonZero(words.sales_returns, -profit.sales_returns_paisa),
-    sumLine(words.net_sales, profit.net_sales_paisa),
-    line(words.cogs, 0 - profit.cogs_paisa),
-    sumLine(words.gross_profit, profit.gross_profit_paisa),
-    ...Object.entries(profit.expenses).map(([key, paisa]) => line(expenseName(key), -paisa)),
-    ...(profit.total_expenses_paisa ? [sumLine(words.operating_profit, profit.operating_profit_paisa)] : []),
-    ...lineIfNonZero(words.repair_income, profit.repair_income_paisa),
-    ...lineIfNonZero(words.other_income, profit.other_income_paisa),
+    createLine(profitLabels.gross_sales, profit.gross_sales_paisa),
+    ...lineIfNonZero(profitLabels.discounts, -profit.discounts_paisa),
+    ...lineIfNonZero(profitLabels.sales_returns, -profit.sales_returns_paisa),
+    createSumLine(profitLabels.net_sales, profit.net_sales_paisa),
+    createLine(profitLabels.cogs, 0 - profit.cogs_paisa),
+    createSumLine(profitLabels.gross_profit, profit.gross_profit_paisa),
+    ...Object.entries(profit.expenses).map(([key, paisa]) => createLine(expenseName(key), -paisa)),
+    ...(profit.total_expenses_paisa
+      ? [createSumLine(profitLabels.operating_profit, profit.operating_profit_paisa)]
+      : []),
+    ...lineIfNonZero(profitLabels.repair_income, profit.repair_income_paisa),
+    ...lineIfNonZero(profitLabels.other_income, profit.other_income_paisa),
     profit.net_profit_paisa < 0
-      ? sumLine({ en: 'Loss (after expenses)', ur: 'نقصان (خرچوں کے بعد)' }, profit.net_profit_paisa)
-      : sumLine(words.net_profit, profit.net_profit_paisa),
+      ? createSumLine({ en: 'Loss (after expenses)', ur: 'نقصان (خرچوں کے بعد)' }, profit.net_profit_paisa)
+      : createSumLine(profitLabels.net_profit, profit.net_profit_paisa),
   ]
   return [
     table(

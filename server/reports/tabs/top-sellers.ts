@@ -72,12 +72,12 @@ export async function listTopGoods(
     ),
   )
   const goodsByKey = new Map<string, Goods>()
-  for (const { key, ...part } of chunkGoods.flat()) {
+  for (const { key, ...chunkRow } of chunkGoods.flat()) {
     const sum = goodsByKey.get(key)
-    if (!sum) goodsByKey.set(key, part)
+    if (!sum) goodsByKey.set(key, chunkRow)
     else
       for (const figure of ['qty', 'amount_paisa', 'tax_paisa', 'profit_paisa'] as const)
-        sum[figure] += part[figure]
+        sum[figure] += chunkRow[figure]
   }
   const sortRank = ({ kind }: Goods) => Number(modelsFirst && kind === 'item')
   return [...goodsByKey.values()]
@@ -94,13 +94,13 @@ export async function listTopGoods(
 const kindWords = { device: { en: 'Device', ur: 'ڈیوائس' }, item: { en: 'Other goods', ur: 'دیگر سامان' } }
 
 async function topSellerBlocks(tx: Transaction, shop: string, period: Period): Promise<Block[]> {
-  const sellers = (await listTopGoods(tx, 'sale', shop, period)).map((row, index) => ({
+  const rankedGoods = (await listTopGoods(tx, 'sale', shop, period)).map((row, index) => ({
     ...row,
     place: index + 1,
   }))
   return [
     table(
-      sellers,
+      rankedGoods,
       [
         column('count', 'Place', 'نمبر', (row) => row.place),
         column('text', 'Name', 'نام', (row) => row.name),
@@ -109,7 +109,7 @@ async function topSellerBlocks(tx: Transaction, shop: string, period: Period): P
         column('money', 'Amount', 'رقم', (row) => row.amount_paisa, { total: 'sum' }),
         column('money', 'Profit', 'منافع', (row) => row.profit_paisa, { total: 'sum', secret: true }),
       ],
-      { totals: [{ name: { en: 'These together', ur: 'ان کا کل' }, rows: sellers }] },
+      { totals: [{ name: { en: 'These together', ur: 'ان کا کل' }, rows: rankedGoods }] },
     ),
   ]
 }

@@ -65,16 +65,18 @@ function formatDetails(
   { event, reason, data = {} }: UnitTimelineEntry,
 ): string {
   const { field = '', from, to } = data
-  const formatValue = (side: typeof from) => (typeof side === 'number' ? formatRupees(side) : (side ?? '—'))
-  const change = localize({
+  const formatValue = (changedValue: typeof from) =>
+    typeof changedValue === 'number' ? formatRupees(changedValue) : (changedValue ?? '—')
+  const changeText = localize({
     en: `from ${formatValue(from)} to ${formatValue(to)}`,
     ur: `پہلے ${formatValue(from)}، اب ${formatValue(to)}`,
   })
-  const isHidden = (field === 'cost' || field === 'paid') && !showsSecrets
+  const isAmountHidden = (field === 'cost' || field === 'paid') && !showsSecrets
   const toStrings = (value: unknown) => (Array.isArray(value) ? value.map(String) : [])
   return [
-    event === 'price_changed' && change,
-    event === 'corrected' && `${localize(correctedFields[field] ?? field)}${isHidden ? '' : `: ${change}`}`,
+    event === 'price_changed' && changeText,
+    event === 'corrected' &&
+      `${localize(correctedFields[field] ?? field)}${isAmountHidden ? '' : `: ${changeText}`}`,
     data.override && localize(idCheckSkippedWords),
     data.result && localize(checkResultText(data.result)),
     data.lock_removed && localize({ en: 'The lock was removed', ur: 'لاک ہٹ گیا' }),

@@ -20,9 +20,9 @@ export async function readUnitMoney(tx: Transaction, shop: string, unit: Unit): 
   const purchases = await listDealsOfUnit(tx, shop, 'purchase', unit.id)
   const sales = await listDealsOfUnit(tx, shop, 'sale', unit.id)
   const purchase = purchases.findLast(({ round }) => round === unit.round)
-  const soldThisRound = sales.filter(({ round }) => round === unit.round)
-  const sale = soldThisRound.find(({ returned }) => !returned)
-  const shownSale = sale ?? soldThisRound.at(-1)
+  const salesInRound = sales.filter(({ round }) => round === unit.round)
+  const sale = salesInRound.find(({ returned }) => !returned)
+  const shownSale = sale ?? salesInRound.at(-1)
   const saleLine =
     shownSale &&
     (await tx.one<{ price_paisa: Paisa; cost_paisa: Paisa; asking_paisa: Paisa | null }>(sql`
@@ -114,9 +114,13 @@ function mergePayments(
   return [...timeline, ...pendingPayments]
 }
 
+/**
+ * The kinds of the timeline entries for a bill, its payments and its return. `left`: the field that says what was unpaid after an
+ * entry.
+ */
 const entryNames = {
-  purchase: { bill: 'purchase', payment: 'payment_out', back: 'return_purchase', left: 'payable_after' },
-  invoice: { bill: 'sale', payment: 'payment_in', back: 'return_sale', left: 'receivable_after' },
+  purchase: { bill: 'purchase', payment: 'payment_out', returned: 'return_purchase', left: 'payable_after' },
+  invoice: { bill: 'sale', payment: 'payment_in', returned: 'return_sale', left: 'receivable_after' },
 } as const
 
 type BillFields = Omit<UnitTimelineEntry, 'kind' | 'date'>
@@ -167,7 +171,14 @@ function toTimelineEntries(
   if (isReturn && returned) {
     const figures = { amount: toRupees(returned.amount_paisa), refund: toRupees(returned.refund_paisa) }
     return [
-      { ...billFields, ...figures, kind: names.back, date: returned.day, reason: returned.reason, user_name },
+      {
+        ...billFields,
+        ...figures,
+        kind: names.returned,
+        date: returned.day,
+        reason: returned.reason,
+        user_name,
+      },
     ]
   }
   return toBillEntries({ ...billFields, data: event.data, user_name }, deal)
@@ -191,8 +202,8 @@ function toBillEntries(
     ...deal.payments.map(({ payment_id, no, day, at, method, amount_paisa }) => {
       unpaid -= amount_paisa
       const figures = { amount: toRupees(amount_paisa), [names.left]: toRupees(unpaid) }
-      const receipt = method !== 'other' && { payment_id }
-      return { ...billFields, ...figures, ...receipt, kind: names.payment, no, date: day, at }
+      const paymentField = method !== 'other' && { payment_id }
+      return { ...billFields, ...figures, ...paymentField, kind: names.payment, no, date: day, at }
     }),
   ]
 }

@@ -95,7 +95,7 @@ async function printSheet(
   })
 }
 
-const giverWords = {
+const warrantyGiverWords = {
   shop: { en: 'from the shop', ur: 'دکان کی طرف سے' },
   supplier: { en: 'from the supplier', ur: 'سپلائر کی طرف سے' },
   brand: { en: 'from the company', ur: 'کمپنی کی طرف سے' },
@@ -104,9 +104,9 @@ const giverWords = {
 /** Returns the printed lines for each field that the user can choose. Lines without a value aren't printed. */
 function describeFields(paper: Paper, unit: Device): Partial<Record<Field, Figure[]>> {
   const { localize } = paper
-  const join = (parts: unknown[], separator = ' · ') => parts.filter(Boolean).join(separator)
+  const joinTexts = (parts: unknown[], separator = ' · ') => parts.filter(Boolean).join(separator)
   const comma = localize({ en: ', ', ur: '، ' })
-  const { warranty_months: months, warranty_by: giver } = unit
+  const { warranty_months: warrantyMonths, warranty_by: warrantyGiver } = unit
   const gradeSaysUsed = unit.condition === 'used' && (unit.grade === 'a' || unit.grade === 'b')
   const boxItems = unit.accessories.filter(({ came_with }) => came_with)
   return {
@@ -116,7 +116,12 @@ function describeFields(paper: Paper, unit: Device): Partial<Record<Field, Figur
     imei2: [figure('code', 'IMEI 2', 'IMEI 2', unit.imei2)],
     serial: [figure('code', 'Serial no.', 'سیریل نمبر', unit.serial)],
     memory: [
-      figure('code', 'Memory', 'میموری', join([memoryText(unit), unit.ram_gb && `${unit.ram_gb} GB RAM`])),
+      figure(
+        'code',
+        'Memory',
+        'میموری',
+        joinTexts([memoryText(unit), unit.ram_gb && `${unit.ram_gb} GB RAM`]),
+      ),
     ],
     colour: [figure('text', 'Colour', 'رنگ', unit.colour_name)],
     condition: [
@@ -124,7 +129,7 @@ function describeFields(paper: Paper, unit: Device): Partial<Record<Field, Figur
         'text',
         'Condition',
         'حالت',
-        join([
+        joinTexts([
           !gradeSaysUsed && localize(conditionWords[unit.condition]),
           unit.grade && localize(gradeText(unit.grade)),
           unit.patch_details,
@@ -134,7 +139,7 @@ function describeFields(paper: Paper, unit: Device): Partial<Record<Field, Figur
         'text',
         'Faults',
         'خرابیاں',
-        join(
+        joinTexts(
           unit.faults.map((fault) => localize(faultText(fault))),
           comma,
         ),
@@ -157,10 +162,14 @@ function describeFields(paper: Paper, unit: Device): Partial<Record<Field, Figur
         'text',
         'Warranty',
         'وارنٹی',
-        join(
+        joinTexts(
           [
-            months && localize({ en: months === 1 ? '1 month' : `${months} months`, ur: `${months} ماہ` }),
-            months && giver && localize(giverWords[giver]),
+            warrantyMonths &&
+              localize({
+                en: warrantyMonths === 1 ? '1 month' : `${warrantyMonths} months`,
+                ur: `${warrantyMonths} ماہ`,
+              }),
+            warrantyMonths && warrantyGiver && localize(warrantyGiverWords[warrantyGiver]),
           ],
           comma,
         ),
@@ -171,7 +180,7 @@ function describeFields(paper: Paper, unit: Device): Partial<Record<Field, Figur
         'text',
         'Comes with',
         'ساتھ میں',
-        join(
+        joinTexts(
           boxItems.map(({ kind, label }) => label || localize(boxItemWords[kind])),
           comma,
         ),

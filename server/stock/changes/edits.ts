@@ -5,7 +5,7 @@ import { logActivity } from '../../core/activity.ts'
 import { rawSql, sql, type Transaction } from '../../core/database/database.ts'
 import { Refusal } from '../../core/http/refusal.ts'
 import { type Asker, canManage, defineRoutes, type RequestTo, shopStaff } from '../../core/http/requests.ts'
-import { cleanDetails, readLabels, saveDeviceSuggestions } from '../details.ts'
+import { cleanDetails, readUnitLabels, saveDeviceSuggestions } from '../details.ts'
 import { readDevice } from '../devices.ts'
 import { recordUnitEvents } from '../moves.ts'
 import { type Approver, approvePrice, checkOwnerPin } from '../price-rules.ts'
@@ -17,9 +17,14 @@ export const unitEdits = defineRoutes((on) => {
   on.patch('/devices/:id', { who: shopStaff, prepare: checkOwnerPin }, changeUnit)
 })
 
-type Request = RequestTo<'PATCH /devices/:id'>
+type UnitEditRequest = RequestTo<'PATCH /devices/:id'>
 
-async function changeUnit(tx: Transaction, asker: Asker, request: Request, approver: Approver | null) {
+async function changeUnit(
+  tx: Transaction,
+  asker: Asker,
+  request: UnitEditRequest,
+  approver: Approver | null,
+) {
   const unit = await readUnit(tx, asker.shop, request.id)
   const sentFields = editableDetails.filter((name) => request[name] !== undefined)
   const label = sentFields.length
@@ -45,7 +50,7 @@ async function editDetails(
 ): Promise<string> {
   const { shop } = asker
   const details = cleanDetails({ ...unit, ...changedDetails })
-  const label = (await readLabels(tx, shop, [details]))[0]!
+  const label = (await readUnitLabels(tx, shop, [details]))[0]!
 
   // Don't change the serial number of a unit without an IMEI: it identifies the unit on its sticker and its bills.
   const serial = takesImei(unit) ? details.serial : unit.serial
@@ -78,12 +83,12 @@ async function changeAskingPrice(
   tx: Transaction,
   asker: Asker,
   unit: Unit,
-  { asking_price = 0, asking_reason }: Request,
+  { asking_price = 0, asking_reason }: UnitEditRequest,
   approver: Approver | null,
 ) {
   const asking_paisa = toPaisa(asking_price) || null
   if (asking_paisa === unit.asking_paisa) return
-  const owner = await approvePrice(
+  const approvingOwner = await approvePrice(
     tx,
     asker,
     'asking_change',
@@ -94,7 +99,7 @@ async function changeAskingPrice(
     from: toRupeesOrNull(unit.asking_paisa),
     to: toRupeesOrNull(asking_paisa),
     reason: asking_reason,
-    approved_by: owner?.name ?? null,
+    approved_by: approvingOwner?.name ?? null,
   }
   await recordUnitEvents(tx, asker, [{ unit, type: 'price_changed', changes: { asking_paisa }, data }])
 }

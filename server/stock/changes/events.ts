@@ -7,10 +7,10 @@ import { readDevice } from '../devices.ts'
 import { recordUnitEvents, type UnitEvent } from '../moves.ts'
 import { formatUnitName, readUnit, type Unit } from '../units.ts'
 
-type Request = RequestTo<'POST /devices/:id/events'>
+type UnitEventRequest = RequestTo<'POST /devices/:id/events'>
 
 /** Records a note or a fault of a unit, or that the unit came back from a repair or from a customer who was trying it. */
-export async function addDeviceEvent(tx: Transaction, asker: Asker, request: Request) {
+export async function addDeviceEvent(tx: Transaction, asker: Asker, request: UnitEventRequest) {
   const unit = await readUnit(tx, asker.shop, request.id)
   const event = checkEvent(unit, request)
   await recordUnitEvents(tx, asker, [{ unit, ...event, data: { ...event.changes, note: request.note } }])
@@ -19,7 +19,7 @@ export async function addDeviceEvent(tx: Transaction, asker: Asker, request: Req
   return readDevice(tx, asker.shop, unit.id)
 }
 
-function checkEvent(unit: Unit, { type, note, data }: Request): Pick<UnitEvent, 'type' | 'changes'> {
+function checkEvent(unit: Unit, { type, note, data }: UnitEventRequest): Pick<UnitEvent, 'type' | 'changes'> {
   const refusalValues = { unit: formatUnitName(unit) }
   switch (type) {
     case 'note':

@@ -30,16 +30,16 @@ async function correctImei(
   if (!takesImei(unit)) throw new Refusal('has_no_imei', refusalValues)
   if (request.imei2 && !unit.imei2 && unit.category !== 'phone')
     throw new Refusal('imei2_of_phones', refusalValues)
-  const numbers = {
+  const newNumbers = {
     imei1: request.imei1 ?? unit.imei1,
     imei2: request.clear_imei2 ? null : (request.imei2 ?? unit.imei2),
   }
-  const changedFields = await changeImeis(tx, asker, unit, numbers, request.reason)
+  const changedFields = await changeImeis(tx, asker, unit, newNumbers, request.reason)
   if (!changedFields.length) throw new Refusal('same_imei', refusalValues)
   await logActivity(tx, asker, {
     action: 'correct',
     entity: 'device',
-    ref: formatUnitName({ ...unit, ...numbers }),
+    ref: formatUnitName({ ...unit, ...newNumbers }),
   })
   return readDevice(tx, asker.shop, unit.id)
 }

@@ -47,9 +47,9 @@ async function writeOffUnit(
   { id, parts, note, missing }: RequestTo<'POST /devices/:id/use-for-parts'>,
 ) {
   const unit = await readUnit(tx, asker.shop, id)
-  const ref = formatUnitName(unit)
-  if (missing && !note) throw new Refusal('empty_note', { unit: ref })
-  if (!missing && !unit.lock_type) throw new Refusal('not_locked', { unit: ref })
+  const unitName = formatUnitName(unit)
+  if (missing && !note) throw new Refusal('empty_note', { unit: unitName })
+  if (!missing && !unit.lock_type) throw new Refusal('not_locked', { unit: unitName })
 
   const amount_paisa = unit.cost_paisa
   const document = { type: 'other', id: randomUUID() } as const
@@ -60,10 +60,10 @@ async function writeOffUnit(
   await postEntry(
     tx,
     asker,
-    { type: 'other', document, memo: `${missing ? 'Missing' : 'Taken apart for parts'}: ${ref}` },
+    { type: 'other', document, memo: `${missing ? 'Missing' : 'Taken apart for parts'}: ${unitName}` },
     [debit('expense:stock_loss', amount_paisa), credit({ unit: id }, amount_paisa)],
   )
-  await logActivity(tx, asker, { action: 'update', entity: 'device', ref, amount_paisa })
+  await logActivity(tx, asker, { action: 'update', entity: 'device', ref: unitName, amount_paisa })
   return readDevice(tx, asker.shop, id)
 }
 
@@ -74,8 +74,8 @@ async function restoreMissingUnit(
   { id }: RequestTo<'POST /devices/:id/turned-up'>,
 ) {
   const unit = await readUnit(tx, asker.shop, id)
-  const ref = formatUnitName(unit)
-  if (!isWrittenOff(unit)) throw new Refusal('not_missing', { unit: ref })
+  const unitName = formatUnitName(unit)
+  if (!isWrittenOff(unit)) throw new Refusal('not_missing', { unit: unitName })
   const { document_id } = await tx.one<{ document_id: string }>(sql`
     select document_id from device_event
     where shop_id = ${asker.shop} and device_id = ${id} and type = 'used_for_parts' and not reversed
@@ -86,7 +86,7 @@ async function restoreMissingUnit(
   await logActivity(tx, asker, {
     action: 'reverse',
     entity: 'device',
-    ref,
+    ref: unitName,
     amount_paisa: unit.cost_paisa,
   })
   return readDevice(tx, asker.shop, id)

@@ -22,9 +22,9 @@ import { needsIdCheck } from './seller.ts'
 export const idChecks = defineRoutes((on) => {
   on.get('/devices/:id/verification', { who: shopStaff }, async (tx, { shop }, { id, at }) => {
     const unit = await readUnit(tx, shop, id)
-    const round = await readHomeRound(tx, unit, at)
-    const { check, seller } = await readCheckAndSeller(tx, round)
-    const isBoughtHere = round.shop_id === shop
+    const homeRound = await readHomeRound(tx, unit, at)
+    const { check, seller } = await readCheckAndSeller(tx, homeRound)
+    const isBoughtHere = homeRound.shop_id === shop
     // If another branch bought the unit, answer even without a check, because the answer also names the seller.
     if (!check && isBoughtHere && !at) throw new Refusal('not_found')
     return {
@@ -32,12 +32,12 @@ export const idChecks = defineRoutes((on) => {
       seller_party_id: isBoughtHere ? (seller?.id ?? null) : null,
       check_token: createStateToken(check),
       seller: seller && { name: seller.name, phone: seller.phone, cnic: seller.cnic },
-      bought_in: isBoughtHere ? null : await readShopName(tx, round.shop_id),
-      is_past: !isDeepStrictEqual(round, await readHomeRound(tx, unit)),
+      bought_in: isBoughtHere ? null : await readShopName(tx, homeRound.shop_id),
+      is_past: !isDeepStrictEqual(homeRound, await readHomeRound(tx, unit)),
     }
   })
   on.put('/devices/:id/verification', { who: shopStaff, idempotent: true }, saveCheck)
-  on.post('/devices/:id/verification/override', { who: shopStaff, idempotent: true }, overrideCheck)
+  on.post('/devices/:id/verification/override', { who: shopStaff, idempotent: true }, skipIdCheck)
 })
 
 const checkFields = Object.keys(VerificationRequest.shape) as (keyof Verification)[]
@@ -135,7 +135,7 @@ async function computeIdCheckStatus(
  * Skips the ID check of a unit, so that it can be sold without the seller's identity card and signature. A flagged unit stays
  * flagged.
  */
-async function overrideCheck(
+async function skipIdCheck(
   tx: Transaction,
   asker: Asker,
   { id, reason }: RequestTo<'POST /devices/:id/verification/override'>,

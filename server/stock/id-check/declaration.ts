@@ -22,10 +22,10 @@ async function printDeclaration(
   { id, at, lang }: RequestTo<'GET /devices/:id/verification/declaration'>,
 ) {
   const unit = await readUnit(tx, asker.shop, id)
-  const round = await readHomeRound(tx, unit, at)
+  const homeRound = await readHomeRound(tx, unit, at)
   // The paper names the shop that bought the phone, even if another branch prints it.
-  const paper = await createPaper(tx, { ...asker, shop: round.shop_id }, { lang, format: 'a4' })
-  const { check, purchase, seller } = await readCheckAndSeller(tx, round)
+  const paper = await createPaper(tx, { ...asker, shop: homeRound.shop_id }, { lang, format: 'a4' })
+  const { check, purchase, seller } = await readCheckAndSeller(tx, homeRound)
   const colour = await tx.find<{ name: string }>(sql`select name from colour where id = ${unit.colour_id}`)
   const hasImei = isImei(unit.imei1)
   const hasEgadgetResult = check && check.egadget_result !== 'not_checked'
@@ -36,7 +36,7 @@ async function printDeclaration(
     facts(paper, [
       figure('text', 'Name', 'نام', seller ? bilingualName(seller.name, seller.name_ur) : blankLine),
       figure('code', 'CNIC', 'شناختی کارڈ', check?.cnic_no ?? seller?.cnic ?? blankLine),
-      figure('call', 'Mobile number', 'موبائل نمبر', seller?.phone ?? blankLine),
+      figure('phone', 'Mobile number', 'موبائل نمبر', seller?.phone ?? blankLine),
       figure('text', 'Address', 'پتہ', seller?.address ?? blankLine),
     ]),
     heading(paper, { en: 'Device', ur: 'ڈیوائس' }),

@@ -13,11 +13,11 @@ export const needsIdCheck = (kind: Purchase['kind'], condition: Unit['condition'
  * Moves ID checks to the rounds that their units have after their purchase was edited. Their events and the records of skipped
  * checks move with them.
  */
-export async function moveIdChecks(tx: Transaction, rounds: (Round & { to_round: number })[]) {
+export async function moveIdChecks(tx: Transaction, movedRounds: (Round & { to_round: number })[]) {
   for (const table of ['id_check', 'id_check_skip', 'device_event'])
     await tx.run(sql`
       update ${rawSql(table)} moving set round = to_round
-      from jsonb_to_recordset(${JSON.stringify(rounds)}::jsonb) as moved (shop_id uuid, device_id uuid, round int, to_round int)
+      from jsonb_to_recordset(${JSON.stringify(movedRounds)}::jsonb) as moved (shop_id uuid, device_id uuid, round int, to_round int)
       where (moving.shop_id, moving.device_id, moving.round) = (moved.shop_id, moved.device_id, moved.round)
         ${table === 'device_event' ? sql`and type = 'verified'` : emptySql}`)
 }

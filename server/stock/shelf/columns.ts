@@ -8,7 +8,7 @@ import type { Paper } from '../../core/documents/paper.ts'
 import type { Asker } from '../../core/http/requests.ts'
 import { listInChunks } from '../../core/pagination.ts'
 import { selectDevicesSql } from '../devices.ts'
-import { latestFirst } from '../unit-sql.ts'
+import { latestFirstSql } from '../unit-sql.ts'
 import {
   conditionWords,
   gradeText,
@@ -24,11 +24,14 @@ import {
 
 /** Lists units for a paper, newest first. They include their cost: the paper hides it from those who may not see it. */
 export const listUnitsForPaper = (tx: Transaction, { shop }: Asker, filter: Sql) =>
-  listInChunks(tx, sql`select id from device where shop_id = ${shop} and ${filter} ${latestFirst}`, (ids) =>
-    listViaJson<Device>(
-      tx,
-      selectDevicesSql(sql`select * from device where shop_id = ${shop} and id = any(${ids}::uuid[])`),
-    ),
+  listInChunks(
+    tx,
+    sql`select id from device where shop_id = ${shop} and ${filter} ${latestFirstSql}`,
+    (ids) =>
+      listViaJson<Device>(
+        tx,
+        selectDevicesSql(sql`select * from device where shop_id = ${shop} and id = any(${ids}::uuid[])`),
+      ),
   )
 
 export const costOf = ({ cost_price }: Device) => toPaisa(cost_price ?? 0)

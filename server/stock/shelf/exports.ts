@@ -22,13 +22,13 @@ export const stockExports = defineRoutes((on) => {
   on.get('/exports/stock', { who: shopStaff, toleratesChanges: true }, exportStock)
 })
 
-type Request = RequestTo<'GET /exports/stock'>
+type StockExportRequest = RequestTo<'GET /exports/stock'>
 
 /** The units that any customer can buy. Units with a pending ID check are included. */
 const forSaleClause = sql`and device.status = 'in_stock' and device.reserved_party_id is null
   and device.verification_status <> 'flagged' and not ${isLockedSql}`
 
-async function exportStock(tx: Transaction, asker: Asker, request: Request) {
+async function exportStock(tx: Transaction, asker: Asker, request: StockExportRequest) {
   const { copy, statuses, status = statuses.length ? 'all' : 'in_stock' } = request
   const requestedPaper = await createPaper(tx, asker, request)
   // A price list is given to other people, so it never shows secrets, whoever prints it.
@@ -48,17 +48,25 @@ async function exportStock(tx: Transaction, asker: Asker, request: Request) {
     },
   )
   const units = sortUnits(paper, await listUnitsForPaper(tx, asker, filter), request)
-  const report = { list: stockList, staff: staffPriceList, customer: customerPriceList }[copy ?? 'list']
+  const createReport = {
+    list: createStockList,
+    staff: createStaffPriceList,
+    customer: createCustomerPriceList,
+  }[copy ?? 'list']
   const count = formatNumber(units.length)
   return exportReport(paper, {
     period: { as_of: asker.day },
     about: [request.q && { en: `Search: ${request.q}`, ur: `تلاش: ${request.q}` }],
     result: { en: `Devices on this list: ${count}.`, ur: `اس فہرست میں ${count} ڈیوائس ہیں۔` },
-    ...report(paper, units, request),
+    ...createReport(paper, units, request),
   })
 }
 
-function sortUnits(paper: Paper, units: Device[], { sort, desc }: Pick<Request, 'sort' | 'desc'>): Device[] {
+function sortUnits(
+  paper: Paper,
+  units: Device[],
+  { sort, desc }: Pick<StockExportRequest, 'sort' | 'desc'>,
+): Device[] {
   if (sort === 'oldest') return sortRowsBy(units, (unit) => Date.parse(unit.first_seen_at), true)
   if (sort === 'asking') return sortRowsBy(units, priceSortKey, !desc)
   const sortColumn = sort && createUnitColumns(paper)[sort]
@@ -81,7 +89,7 @@ function selectColumns(paper: Paper, units: Device[], keys: ColumnKey[]): Column
     .filter(({ cell }) => paper.format !== 'pdf' || units.some((unit) => !isEmpty(cell(unit))))
 }
 
-function stockList(paper: Paper, units: Device[], { cols }: Request) {
+function createStockList(paper: Paper, units: Device[], { cols }: StockExportRequest) {
   const chosenKeys = cols.length ? stockColumnKeys.filter((key) => cols.includes(key)) : defaultStockFields
   return {
     file: 'stock',
@@ -90,8 +98,8 @@ function stockList(paper: Paper, units: Device[], { cols }: Request) {
   }
 }
 
-function staffPriceList(paper: Paper, units: Device[]) {
-  const keys: ColumnKey[] = [
+function createStaffPriceList(paper: Paper, units: Device[]) {
+  const columnKeys: ColumnKey[] = [
     'imei',
     'imei2',
     'serial',
@@ -114,7 +122,7 @@ function staffPriceList(paper: Paper, units: Device[]) {
       table(
         sortRowsBy(units, modelText, true),
         [
-          ...selectColumns(paper, units, isAllInStock ? keys : [...keys, 'status']),
+          ...selectColumns(paper, units, isAllInStock ? columnKeys : [...columnKeys, 'status']),
           column('count', 'Qty', 'تعداد', () => 1, { total: 'sum' }),
           createUnitColumns(paper).asking,
         ],
@@ -125,7 +133,7 @@ function staffPriceList(paper: Paper, units: Device[]) {
 }
 
 /** Builds the customers' price list. It has no totals, because they would show the value of the shop's stock. */
-function customerPriceList(paper: Paper, units: Device[], { sort }: Request) {
+function createCustomerPriceList(paper: Paper, units: Device[], { sort }: StockExportRequest) {
   const columns = [
     ...selectColumns(paper, units, ['name', 'storage', 'ram', 'colour', 'condition', 'pta', 'battery']),
     column('money', 'Price', 'قیمت', askingPriceOf),

@@ -28,9 +28,9 @@ export const reclassifying = defineRoutes((on) => {
   on.post('/devices/reclassify/apply', { who: ownerOrManager, idempotent: true }, reclassify)
 })
 
-type Request = RequestTo<'POST /devices/reclassify/apply'>
+type ReclassifyRequest = RequestTo<'POST /devices/reclassify/apply'>
 
-async function reclassify(tx: Transaction, asker: Asker, request: Request) {
+async function reclassify(tx: Transaction, asker: Asker, request: ReclassifyRequest) {
   const { to_category: newCategory } = request
   const checkedUnits = await checkReclassification(tx, asker, request)
   const unfitUnit = checkedUnits.find(({ problems }) => problems.length)
@@ -74,7 +74,7 @@ interface Model {
 async function checkReclassification(
   tx: Transaction,
   { shop }: Asker,
-  { device_ids, to_category: newCategory }: Request,
+  { device_ids, to_category: newCategory }: ReclassifyRequest,
 ) {
   const units = await readUnits(tx, shop, [...new Set(device_ids)])
   const models = await tx.list<Model>(sql`

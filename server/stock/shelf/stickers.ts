@@ -24,7 +24,7 @@ async function printUnitStickers(tx: Transaction, asker: Asker, query: RequestTo
   const units = await listUnitsForPaper(tx, asker, sql`id = any(${query.ids}::uuid[]) and ${isNotRemovedSql}`)
   refuseMissingRows(query.ids, units)
   const showsImei = query.fields?.includes('imei') ?? true
-  const { type: symbol } = await readBarcodeSettings(tx, asker.shop)
+  const { type: barcodeType } = await readBarcodeSettings(tx, asker.shop)
   return printStickers(
     paper,
     query,
@@ -68,7 +68,7 @@ async function printUnitStickers(tx: Transaction, asker: Asker, query: RequestTo
       code: codedPriceField(paper, costOf),
       pcode: codedPriceField(paper, askingPriceOf),
     },
-    { symbol },
+    { symbol: barcodeType },
   )
 }
 
@@ -90,7 +90,7 @@ async function printItemStickers(tx: Transaction, asker: Asker, query: RequestTo
   refuseMissingRows(query.ids, items)
   const formatItemName = ({ name, name_ur, variant }: Item) =>
     [paper.localize(bilingualName(name, name_ur)), variant].filter(Boolean).join('\n')
-  const { type: symbol } = await readBarcodeSettings(tx, asker.shop)
+  const { type: barcodeType } = await readBarcodeSettings(tx, asker.shop)
   return printStickers(
     paper,
     query,
@@ -106,7 +106,7 @@ async function printItemStickers(tx: Transaction, asker: Asker, query: RequestTo
       code: codedPriceField(paper, (item: Item) => item.avg_cost_paisa),
       pcode: codedPriceField(paper, (item: Item) => item.price_paisa),
     },
-    { symbol },
+    { symbol: barcodeType },
   )
 }
 

@@ -26,22 +26,22 @@ export const tallyAccess = defineRoutes((on) => {
   )
 })
 
-type Status = NonNullable<TallyAccess['status']>
+type TallyAccessStatus = NonNullable<TallyAccess['status']>
 
 export async function readTallyAccess(tx: Transaction, asker: Asker): Promise<TallyAccess> {
   if (canManage(asker))
     return {
       allowed: true,
       status: null,
-      requests: asker.user.role === 'owner' ? await listRequests(tx, asker.shop) : [],
+      requests: asker.user.role === 'owner' ? await listTallyAccessRequests(tx, asker.shop) : [],
     }
-  const ownRequest = await tx.find<{ status: Status }>(sql`
+  const ownRequest = await tx.find<{ status: TallyAccessStatus }>(sql`
     select status from staff_access where shop_id = ${asker.shop} and user_id = ${asker.user.id} and feature = 'stock_tally'`)
   return { allowed: ownRequest?.status === 'approved', status: ownRequest?.status ?? null, requests: [] }
 }
 
 // Lists open and approved requests, without those of users who have left the shop or become managers.
-const listRequests = (tx: Transaction, shop: string) =>
+const listTallyAccessRequests = (tx: Transaction, shop: string) =>
   tx.list<TallyAccess['requests'][number]>(sql`
     select access.id, app_user.name, access.status, moment(requested_at) as requested_at, moment(decided_at) as decided_at
     from staff_access access
@@ -61,14 +61,18 @@ async function requestTallyAccess(tx: Transaction, asker: Asker) {
   await logActivity(tx, asker, { action: 'request', entity: 'stock_tally' })
 }
 
-function createDecisionHandler(from: Status, to: Status, action: ActivityAction) {
+function createDecisionHandler(
+  fromStatus: TallyAccessStatus,
+  toStatus: TallyAccessStatus,
+  action: ActivityAction,
+) {
   return async (tx: Transaction, asker: Asker, { id }: { id: string }) => {
-    const request = await tx.read<{ status: Status; name: string }>(sql`
+    const request = await tx.read<{ status: TallyAccessStatus; name: string }>(sql`
       select status, (select name from app_user where id = user_id) as name from staff_access where shop_id = ${asker.shop} and id = ${id}`)
-    if (request.status !== from && request.status !== to)
+    if (request.status !== fromStatus && request.status !== toStatus)
       throw new Refusal('request_answered', { name: request.name })
     await tx.run(sql`
-      update staff_access set status = ${to}, decided_at = now() where shop_id = ${asker.shop} and id = ${id} and status = ${from}`)
+      update staff_access set status = ${toStatus}, decided_at = now() where shop_id = ${asker.shop} and id = ${id} and status = ${fromStatus}`)
     await logActivity(tx, asker, { action, entity: 'stock_tally', ref: request.name })
   }
 }

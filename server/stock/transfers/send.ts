@@ -58,18 +58,22 @@ export async function sendGoods(
 }
 
 async function sendUnits(tx: Transaction, transfer: Transfer, units: Unit[]): Promise<TransferLine[]> {
-  const { from, to, document, toShop } = transfer
+  const { from, to, document, toShopData } = transfer
   const returningUnits = await listReturningUnits(tx, from, to, units)
   const numbers = units.flatMap((unit) => {
     const returningUnit = returningUnits.get(unit)
     return numbersOf(returningUnit ? { ...returningUnit.record, ...returningUnit.changes } : unit)
   })
-  const [holder] = await listUnits(
+  const [unitWithSameNumber] = await listUnits(
     tx,
     to.shop,
     sql`${matchesNumbersSql(to.shop, numbers)} and ${holdsNumberSql} limit 1`,
   )
-  if (holder) throw new Refusal('already_in_branch', { branch: toShop.to_shop, ...describeUnitState(holder) })
+  if (unitWithSameNumber)
+    throw new Refusal('already_in_branch', {
+      branch: toShopData.to_shop,
+      ...describeUnitState(unitWithSameNumber),
+    })
   await recordUnitEvents(
     tx,
     from,
@@ -77,18 +81,18 @@ async function sendUnits(tx: Transaction, transfer: Transfer, units: Unit[]): Pr
       unit,
       type: 'transferred_out',
       document,
-      data: toShop,
+      data: toShopData,
       // Save the present details in the history. When the unit comes back, they show what other branches have changed.
       changes: { ...detailsOf(unit), asking_paisa: unit.asking_paisa },
     })),
   )
   await receiveReturningUnits(tx, transfer, returningUnits)
-  const newToBranch = units.filter((unit) => !returningUnits.has(unit))
-  const arrivedUnits = await receiveNewUnits(tx, transfer, newToBranch)
+  const unitsNewToBranch = units.filter((unit) => !returningUnits.has(unit))
+  const arrivedUnits = await receiveNewUnits(tx, transfer, unitsNewToBranch)
   return units.map((unit) => ({
     label: formatUnitName(unit),
     device_id: unit.id,
-    to_device_id: (returningUnits.get(unit)?.record ?? arrivedUnits[newToBranch.indexOf(unit)]!).id,
+    to_device_id: (returningUnits.get(unit)?.record ?? arrivedUnits[unitsNewToBranch.indexOf(unit)]!).id,
     item_id: null,
     to_item_id: null,
     qty: 1,
@@ -149,7 +153,7 @@ async function listReturningUnits(
 /** Takes units back into the branch that had once sent them away. They don't start a new round. */
 async function receiveReturningUnits(
   tx: Transaction,
-  { from, to, document, fromShop }: Transfer,
+  { from, to, document, fromShopData }: Transfer,
   returningUnits: ReturningUnits,
 ) {
   await recordUnitEvents(
@@ -161,7 +165,7 @@ async function receiveReturningUnits(
       document,
       changes: { ...changes, status, cost_paisa, verification_status },
       amount_paisa: cost_paisa,
-      data: fromShop,
+      data: fromShopData,
     })),
   )
   const recordIds = [...returningUnits].map(([unit, { record }]) => ({ here: record.id, there: unit.id }))
@@ -169,7 +173,11 @@ async function receiveReturningUnits(
 }
 
 /** Adds units to the receiving branch, on a new record or in a new round of an old one. */
-async function receiveNewUnits(tx: Transaction, { from, to, document, fromShop }: Transfer, units: Unit[]) {
+async function receiveNewUnits(
+  tx: Transaction,
+  { from, to, document, fromShopData }: Transfer,
+  units: Unit[],
+) {
   const ids = units.map(({ id }) => id)
   const boxItems = await listBoxItems(tx, from.shop, ids)
   const owedBoxItems = await listBoxItemsOwedBySellers(tx, from.shop, ids)
@@ -187,7 +195,7 @@ async function receiveNewUnits(tx: Transaction, { from, to, document, fromShop }
       ].filter(({ device_id }) => device_id === unit.id),
     })
   }
-  const arrivedUnits = await receiveUnits(tx, to, { document, data: fromShop }, newUnits)
+  const arrivedUnits = await receiveUnits(tx, to, { document, data: fromShopData }, newUnits)
   await linkBranchRounds(
     tx,
     from,
@@ -303,26 +311,30 @@ export async function undoTransfer(
 }
 
 async function createTransfer(tx: Transaction, from: Asker, to: Asker, note: string | null) {
-  const { from_shop, to_shop, first } = await tx.one<Record<'from_shop' | 'to_shop' | 'first', string>>(sql`
+  const {
+    from_shop,
+    to_shop,
+    first: numberingShop,
+  } = await tx.one<Record<'from_shop' | 'to_shop' | 'first', string>>(sql`
     select (select name from shop where id = ${from.shop}) as from_shop, (select name from shop where id = ${to.shop}) as to_shop,
       (select id from shop where business_id = ${from.business} order by created_at, id limit 1) as first`)
   // All branches share one numbering, because a shop's list shows its own transfers and those of others.
   const document = {
     type: 'branch_transfer',
     id: randomUUID(),
-    no: await allocateDocumentNumber(tx, first, 'branch_transfer', 'BT'),
+    no: await allocateDocumentNumber(tx, numberingShop, 'branch_transfer', 'BT'),
   } as const
   await tx.run(sql`
     insert into branch_transfer (shop_id, id, no, to_shop_id, day, at, note, user_id)
     values (${from.shop}, ${document.id}, ${document.no}, ${to.shop}, ${from.day}, ${from.at}, ${note}, ${from.user.id})`)
   const itemCause: ItemCause = { reason: 'adjust', document, note, onlyOnHand: true }
-  return { from, to, document, itemCause, fromShop: { from_shop }, toShop: { to_shop } }
+  return { from, to, document, itemCause, fromShopData: { from_shop }, toShopData: { to_shop } }
 }
 
 /** Saves the lines and posts them in the books of both shops. */
 async function bookTransferLines(
   tx: Transaction,
-  { from, to, document, fromShop, toShop }: Transfer,
+  { from, to, document, fromShopData, toShopData }: Transfer,
   lines: TransferLine[],
 ) {
   const rows = lines.map((line, position) => ({
@@ -336,11 +348,11 @@ async function bookTransferLines(
     insert into branch_transfer_line select * from jsonb_populate_recordset(null::branch_transfer_line, ${JSON.stringify(rows)}::jsonb)`)
   const total = sumOf(lines, (line) => line.cost_paisa)
   const stockAccount = (unit: string | null, item: string | null) => (unit ? { unit } : { item: item! })
-  await postEntry(tx, from, { type: 'branch_transfer', document, memo: toShop.to_shop }, [
+  await postEntry(tx, from, { type: 'branch_transfer', document, memo: toShopData.to_shop }, [
     debit('branch_transfer', total),
     ...lines.map((line) => credit(stockAccount(line.device_id, line.item_id), line.cost_paisa)),
   ])
-  await postEntry(tx, to, { type: 'branch_transfer', document, memo: fromShop.from_shop }, [
+  await postEntry(tx, to, { type: 'branch_transfer', document, memo: fromShopData.from_shop }, [
     ...lines.map((line) => debit(stockAccount(line.to_device_id, line.to_item_id), line.cost_paisa)),
     credit('branch_transfer', total),
   ])

@@ -1,7 +1,7 @@
 import { expect } from 'vitest'
-import { remainingRupees, roundDownRupees, toPaisa, toRupees } from '../../../contract/money.ts'
+import { roundDownRupees, subtractRupees, toPaisa, toRupees } from '../../../contract/money.ts'
 import type { Party } from '../../../contract/parties.ts'
-import { saleTotals } from '../../../contract/trade/sale-totals.ts'
+import { calculateSaleTotals } from '../../../contract/trade/sale-totals.ts'
 import type { Sale } from '../../../contract/trade/sales.ts'
 import { type Sql, sql } from '../../core/database/database.ts'
 import { readShopSettings } from '../../core/shop-settings.ts'
@@ -48,7 +48,7 @@ async function randomSale(till: Till, ids: string[] = [], editedSale?: Sale) {
     ...editedSale,
     lines: editedSale.lines.filter((line) => !line.returned_at),
   }
-  const { total } = saleTotals({ ...bill, units: devices, edited: saleWithoutReturns }, settings)
+  const { total } = calculateSaleTotals({ ...bill, units: devices, edited: saleWithoutReturns }, settings)
   const paid = party_id ? till.randomPart(toPaisa(total)) : total
   return {
     ...bill,
@@ -98,7 +98,7 @@ export const saleDeeds: Deeds = {
         ...sale,
         party_id: creditor.id,
         due_date: null,
-        paid: remainingRupees(total, from_khata),
+        paid: subtractRupees(total, from_khata),
         from_khata,
       })
       // The counter has taken only the rest, so nothing is left to pay.
@@ -253,7 +253,7 @@ export const saleDeeds: Deeds = {
         party_id: creditor.id,
         trade_in: [{ device: await randomPhone(till), cost: value }],
         devices: [{ device_id: unit.id, price: toRupees(toPaisa(value) + toPaisa(difference)) }],
-        paid: remainingRupees(difference, from_khata),
+        paid: subtractRupees(difference, from_khata),
         from_khata,
         payment: till.payment(),
       })

@@ -18,25 +18,25 @@ export interface PlanWithDebt extends Plan {
   remaining_paisa: Paisa
 }
 
-const unpaidPaisa = (due: Installment): Paisa => due.amount_paisa - due.paid_paisa
+const unpaidPaisa = (installment: Installment): Paisa => installment.amount_paisa - installment.paid_paisa
 
 /** Calculates which installments are paid, due and late on a day. Payments fill the installments in order. */
 export function calculatePlanStatus(plan: PlanWithDebt, today: Day) {
   const isRunning = plan.status === 'active'
   let remainingDebt = plan.status === 'void' ? plan.rest_paisa : plan.settled_paisa + plan.remaining_paisa
   let unassignedPayments = plan.status === 'void' ? 0 : plan.settled_paisa
-  const dues = installmentSchedule(plan).flatMap((due): Installment[] => {
-    const amount = Math.min(due.amount_paisa, remainingDebt)
+  const dues = installmentSchedule(plan).flatMap((installment): Installment[] => {
+    const amount = Math.min(installment.amount_paisa, remainingDebt)
     const paid = Math.min(amount, unassignedPayments)
     remainingDebt -= amount
     unassignedPayments -= paid
     const unpaidStatus =
-      !isRunning || due.due_date > today ? 'due' : due.due_date === today ? 'today' : 'late'
+      !isRunning || installment.due_date > today ? 'due' : installment.due_date === today ? 'today' : 'late'
     const status = paid === amount ? 'paid' : paid ? 'partial' : unpaidStatus
-    return amount ? [{ ...due, amount_paisa: amount, paid_paisa: paid, status }] : []
+    return amount ? [{ ...installment, amount_paisa: amount, paid_paisa: paid, status }] : []
   })
   const openDues = isRunning ? dues.filter(unpaidPaisa) : []
-  const lateDues = openDues.filter((due) => due.due_date < today)
+  const lateDues = openDues.filter((installment) => installment.due_date < today)
   return {
     dues,
     next_due: openDues[0]?.due_date ?? null,

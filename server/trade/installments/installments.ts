@@ -20,7 +20,7 @@ import { isPlanRunningSql, listPlans, type PlanWithStatus, readPlan } from './pl
 
 /** Installment plans after their sale. The money is normal udhaar on the bill; the plan only says when it is due. */
 export const installments = defineRoutes((on) => {
-  on.get('/installments', { who: shopStaff }, listInstallments)
+  on.get('/installments', { who: shopStaff }, listInstallmentPlans)
   on.get('/installments/:id', { who: shopStaff }, async (tx, asker, { id }) =>
     toInstallmentPlan(await readPlan(tx, asker, id)),
   )
@@ -33,11 +33,19 @@ export const installments = defineRoutes((on) => {
   on.post('/installments/:id/cancel', { who: ownerOrManager, idempotent: true }, cancelPlan)
 })
 
-async function listInstallments(tx: Transaction, asker: Asker, { view, q }: RequestTo<'GET /installments'>) {
-  const search = q
+async function listInstallmentPlans(
+  tx: Transaction,
+  asker: Asker,
+  { view, q }: RequestTo<'GET /installments'>,
+) {
+  const searchSql = q
     ? sql`and ((${partySoundsLikeSql(q)}) or strpos(lower(concat_ws(' ', no, guarantor_name, guarantor_phone, guarantor_cnic)), lower(${q})) > 0 or ${matchesDocumentNumberSql(sql`no`, q)})`
     : emptySql
-  const plans = await listPlans(tx, asker, sql`${view === 'closed' ? sql`true` : isPlanRunningSql} ${search}`)
+  const plans = await listPlans(
+    tx,
+    asker,
+    sql`${view === 'closed' ? sql`true` : isPlanRunningSql} ${searchSql}`,
+  )
   const matchesView = (plan: PlanWithStatus) =>
     view === 'overdue'
       ? plan.overdue_count > 0
@@ -62,7 +70,7 @@ async function collectInstallment(
     amount_paisa,
     details: payment,
     notes: `Installment of ${plan.invoice_no}`,
-    pays: [{ document_id: plan.invoice_id, amount_paisa }],
+    requestedAllocations: [{ document_id: plan.invoice_id, amount_paisa }],
   })
   return { payment_no: no }
 }
@@ -87,10 +95,13 @@ async function remindOfInstallment(
 }
 
 /** Describes the late installments of a plan for a reminder, or else the next installment. */
-export function formatPlanReminder({ words, money, day }: MessageLocale, plan: PlanWithStatus) {
-  const formatDue = plan.overdue_count ? words.lateInstallment : words.installment
-  const dueText = formatDue(money(lateOrNextPaisa(plan)), day(plan.next_due!))
-  return words.plan(`${plan.item}, ${plan.invoice_no}`, dueText, money(plan.remaining_paisa))
+export function formatPlanReminder(
+  { words: phrases, money: formatPaisa, day: formatDate }: MessageLocale,
+  plan: PlanWithStatus,
+) {
+  const formatDue = plan.overdue_count ? phrases.lateInstallment : phrases.installment
+  const dueText = formatDue(formatPaisa(lateOrNextPaisa(plan)), formatDate(plan.next_due!))
+  return phrases.plan(`${plan.item}, ${plan.invoice_no}`, dueText, formatPaisa(plan.remaining_paisa))
 }
 
 export const lateOrNextPaisa = (plan: PlanWithStatus): Paisa => plan.late_paisa || plan.next_paisa!

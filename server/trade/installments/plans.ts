@@ -10,7 +10,7 @@ import {
 } from '../../core/database/database.ts'
 import type { Asker } from '../../core/http/requests.ts'
 import { listLeftToPay } from '../../money/left-to-pay.ts'
-import { partyKnownBySql } from '../../parties/parties.ts'
+import { distinguishingDetailSql } from '../../parties/parties.ts'
 import { duePaisaSql, paidLaterPaisaSql, unreturnedGoodsTextSql, withDebt } from '../bill-sql.ts'
 import { calculatePlanStatus, type PlanWithDebt } from './dues.ts'
 
@@ -64,14 +64,14 @@ async function readPlans<Row extends StoredPlan>(
     from ${plansWithBills} where plan.shop_id = ${shop} and ${filter} order by sale.at desc`,
   )
   const isOfCustomerSql = sql`debt.party_id = any(${plans.map((plan) => plan.party_id)}::uuid[])`
-  const leftToPay = await listLeftToPay(tx, shop, isOfCustomerSql)
+  const leftToPayByBill = await listLeftToPay(tx, shop, isOfCustomerSql)
   return plans.map((plan) => {
     // Free money on the khata counts as paid.
-    const remaining_paisa = leftToPay.get(plan.invoice_id) ?? 0
+    const remaining_paisa = leftToPayByBill.get(plan.invoice_id) ?? 0
     const settled_paisa = plan.settled_paisa + plan.remaining_paisa - remaining_paisa
     const status = plan.status === 'active' && !remaining_paisa ? 'closed' : plan.status
-    const latestPlan = { ...plan, settled_paisa, remaining_paisa, status }
-    return { ...latestPlan, ...calculatePlanStatus(latestPlan, day) }
+    const planAfterFreeMoney = { ...plan, settled_paisa, remaining_paisa, status }
+    return { ...planAfterFreeMoney, ...calculatePlanStatus(planAfterFreeMoney, day) }
   })
 }
 
@@ -81,7 +81,7 @@ export async function listPlans(
   shopAndDay: ShopAndDay,
   filter: Sql,
 ): Promise<PlanWithStatus[]> {
-  const columns = sql`, plan.id, no as invoice_no, name as party_name, name_ur as party_name_ur, phone as party_phone, ${partyKnownBySql} as party_known_by,
+  const columns = sql`, plan.id, no as invoice_no, name as party_name, name_ur as party_name_ur, phone as party_phone, ${distinguishingDetailSql} as party_known_by,
     ${unreturnedGoodsTextSql('sale')} as item, paid_paisa + set_off_paisa as advance_paisa,
     greatest(0, coalesce(${paidLaterPaisaSql} - debt.amount_paisa, 0)) + coalesce((
       select sum(refund_paisa) from bill_return back

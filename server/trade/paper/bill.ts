@@ -5,7 +5,7 @@ import type { DeviceCategory } from '../../../contract/stock/values.ts'
 import type { SaleStatus } from '../../../contract/trade/values.ts'
 import { type Sql, sql, type Transaction } from '../../core/database/database.ts'
 import type { BilingualText } from '../../core/documents/paper.ts'
-import { khataSources, listKhataPayments } from '../../money/khata-payments.ts'
+import { khataSourceNames, listKhataPayments } from '../../money/khata-payments.ts'
 import { readLeftToPay } from '../../money/left-to-pay.ts'
 import type { BoxItemHandover } from '../../stock/box-items.ts'
 import {
@@ -101,7 +101,7 @@ export interface IssuedLine {
 }
 
 export async function readIssuedBill(tx: Transaction, shop: string, id: string): Promise<IssuedBill> {
-  const { back, ...bill } = await readBill(tx, shop, id)
+  const { back: returnAmounts, ...bill } = await readBillRow(tx, shop, id)
   const leftToPay = await readLeftToPay(tx, shop, id)
   const free_money_paisa = bill.due_paisa - leftToPay
   const khataPayments = await listKhataPayments(tx, shop, [id])
@@ -112,7 +112,7 @@ export async function readIssuedBill(tx: Transaction, shop: string, id: string):
     ...bill,
     free_money_paisa,
     due_paisa: leftToPay,
-    from_khata: khataPayments.map(({ source, paisa }) => ({ name: khataSources[source], paisa })),
+    from_khata: khataPayments.map(({ source, paisa }) => ({ name: khataSourceNames[source], paisa })),
     lines: lines.map((line) => ({
       ...line,
       warranty_until:
@@ -120,7 +120,7 @@ export async function readIssuedBill(tx: Transaction, shop: string, id: string):
           ? null
           : addDays(bill.day, line.warranty_days),
     })),
-    refund: listRefundParts(bill.returned_paisa, back),
+    refund: listRefundParts(bill.returned_paisa, returnAmounts),
   }
 }
 
@@ -141,7 +141,7 @@ type BillRow = Omit<IssuedBill, 'lines' | 'refund' | 'from_khata' | 'free_money_
   back: ReturnAmounts
 }
 
-const readBill = (tx: Transaction, shop: string, id: string) =>
+const readBillRow = (tx: Transaction, shop: string, id: string) =>
   tx.read<BillRow>(sql`
     select no, sale.day, at, ${saleStatusSql} as status, (select name from app_user where id = user_id) as sold_by,
       subtotal_paisa, discount_paisa, tax_rate, tax_paisa, total_paisa,
@@ -200,11 +200,11 @@ interface ReturnAmounts {
 
 function listRefundParts(
   returnedPaisa: Paisa,
-  { refunded, cut, spent, paid_out, credit }: ReturnAmounts,
+  { refunded, cut, spent: spentCredit, paid_out, credit: remainingCredit }: ReturnAmounts,
 ): NamedAmount[] {
-  const handedBack = refunded + paid_out
+  const handedBackAmount = refunded + paid_out
   const parts: [NamedAmount['name'], Paisa][] = [
-    [{ en: 'Money handed back', roman: 'Raqam wapas di', ur: 'رقم واپس کی' }, handedBack],
+    [{ en: 'Money handed back', roman: 'Raqam wapas di', ur: 'رقم واپس کی' }, handedBackAmount],
     [{ en: 'Kept by the shop', roman: 'Dukaan ne kaati', ur: 'دکان نے کاٹی' }, cut],
     [
       {
@@ -212,7 +212,7 @@ function listRefundParts(
         roman: 'Baqi raqam mein se kam ki',
         ur: 'باقی رقم میں سے کم کی',
       },
-      returnedPaisa - handedBack - cut - spent - credit,
+      returnedPaisa - handedBackAmount - cut - spentCredit - remainingCredit,
     ],
     [
       {
@@ -220,11 +220,11 @@ function listRefundParts(
         roman: 'Aap ke doosre bills mein lagi',
         ur: 'آپ کے دوسرے بلوں میں لگی',
       },
-      spent,
+      spentCredit,
     ],
     [
       { en: 'Kept for you on your khata', roman: 'Aap ke khate mein jama', ur: 'آپ کے کھاتے میں جمع' },
-      credit,
+      remainingCredit,
     ],
   ]
   return parts.flatMap(([name, paisa]) => (paisa > 0 ? { name, paisa } : []))

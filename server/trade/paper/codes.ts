@@ -22,6 +22,7 @@ export const repairSlipCode = ({ id, no }: { id: string; no: string }) =>
 export const documentNumberFromCode = async (tx: Transaction, shop: string, code: string): Promise<string> =>
   (await findDocument(tx, sql`shop_id = ${shop}`, code))?.no ?? code
 
+/** Finds the bill or repair that a code names: by its number and the beginning of its id, or by the link on its receipt or slip. */
 async function findDocument(tx: Transaction, shopFilter: Sql, code: string) {
   const [, no = '', idStart] = /^(.+-\d+)\.([\da-f]{4}|[\da-f]{6})$/i.exec(code.trim()) ?? []
   const [, pathLetter, token] = /^https?:\/\/\S+\/([br])\/([\w-]+)\/?$/i.exec(code.trim()) ?? []

@@ -15,18 +15,21 @@ export function renderLines(paper: Paper, { lines }: IssuedBill): Html {
   const formatPrice = (paisa: Paisa) =>
     ltr(formatAmount(paisa, hasPaisa ? { decimals: 2 } : settings.currency))
   const currency = html` <small>${ltr(settings.currency.symbol)}</small>`
-  const isRoll = paper.format === 'thermal'
+  const isThermalRoll = paper.format === 'thermal'
 
   const renderLot = (lot: IssuedLine[]) => {
     const line = lot[0]!
     const qty = lot.length * line.qty
     const serialNumbers = lot.length > 1 ? lot.map(({ unit }) => [unit!.imei1, unit!.imei2]) : []
-    const remarks = [...(serialNumbers.length ? [] : formatUnitNumbers(line)), ...listRemarks(paper, line)]
+    const remarks = [
+      ...(serialNumbers.length ? [] : formatUnitNumbers(line)),
+      ...listLineRemarks(paper, line),
+    ]
     const goods = html`<b class="${line.is_returned && 'gone'}"><bdi>${line.label}</bdi></b>${remarks.map((remark) => remark && html`<small>${remark}</small>`)}`
     const amountCells = html`<td class="end">${qty}</td><td class="end">${formatPrice(line.unit_price_paisa)}</td><td class="end"><b>${formatPrice(qty * line.unit_price_paisa)}</b></td>`
     const rowClass = serialNumbers.length > 0 && 'above'
     return html`${
-      isRoll
+      isThermalRoll
         ? html`<tr class="above"><td class="long" colspan="4">${goods}</td></tr><tr class="${rowClass}"><td></td>${amountCells}</tr>\n`
         : html`<tr class="${rowClass}"><td class="long">${goods}</td>${amountCells}</tr>\n`
     }${splitIntoRows(serialNumbers).map(
@@ -66,13 +69,13 @@ const formatUnitNumbers = ({ unit }: IssuedLine) => [
   unit?.imei2 && ltr(`IMEI 2 ${unit.imei2}`),
 ]
 
-function listRemarks({ localize, lang }: Paper, line: IssuedLine) {
-  const { unit, warranty_days: days, warranty_terms: terms, lock_type: lock } = line
+function listLineRemarks({ localize, lang }: Paper, line: IssuedLine) {
+  const { unit, warranty_days: warrantyDays, warranty_terms: warrantyTerms, lock_type: lockType } = line
   const { given = [], pending = [] } = line.accessories ?? {}
   const comma = lang === 'ur' ? '، ' : ', '
-  const bold = (words: BilingualText) => html`<b>${localize(words)}</b>`
+  const renderBold = (words: BilingualText) => html`<b>${localize(words)}</b>`
   // Returned goods have no warranty or box items anymore.
-  if (line.is_returned) return [unit?.cpu && ltr(unit.cpu), bold({ en: 'Returned', ur: 'واپس ہو گیا' })]
+  if (line.is_returned) return [unit?.cpu && ltr(unit.cpu), renderBold({ en: 'Returned', ur: 'واپس ہو گیا' })]
   const warrantyEnd = line.warranty_until && ltr(formatDay(line.warranty_until))
   const owedBoxItems = pending.map(
     ({ kind, promised_at: promisedDay }, index) =>
@@ -82,18 +85,18 @@ function listRemarks({ localize, lang }: Paper, line: IssuedLine) {
     unit?.cpu && ltr(unit.cpu),
     warrantyEnd &&
       (lang === 'ur'
-        ? html`${days} دن وارنٹی، ${warrantyEnd} تک`
-        : html`Warranty ${days} days, until ${warrantyEnd}`),
-    warrantyEnd && terms && html`<bdi>${terms}</bdi>`,
+        ? html`${warrantyDays} دن وارنٹی، ${warrantyEnd} تک`
+        : html`Warranty ${warrantyDays} days, until ${warrantyEnd}`),
+    warrantyEnd && warrantyTerms && html`<bdi>${warrantyTerms}</bdi>`,
     given.length > 0 &&
       `${localize({ en: 'Given with it', ur: 'ساتھ دیا' })}: ${given.map((kind) => localize(boxItemWords[kind])).join(comma)}`,
     owedBoxItems.length > 0 &&
       html`${localize({ en: 'Still to be given', ur: 'ابھی دینا باقی' })}: ${owedBoxItems}`,
-    line.is_faulty && bold({ en: 'Sold as faulty', ur: 'خراب حالت میں بیچا گیا' }),
-    lock &&
-      bold({
-        en: `Sold as locked${lockNames[lock] ?? ''}`,
-        ur: `لاک حالت میں بیچا گیا${lockNames[lock] ?? ''}`,
+    line.is_faulty && renderBold({ en: 'Sold as faulty', ur: 'خراب حالت میں بیچا گیا' }),
+    lockType &&
+      renderBold({
+        en: `Sold as locked${lockNames[lockType] ?? ''}`,
+        ur: `لاک حالت میں بیچا گیا${lockNames[lockType] ?? ''}`,
       }),
   ]
 }

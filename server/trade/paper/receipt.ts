@@ -6,9 +6,9 @@ import { column, figure, table } from '../../core/documents/content.ts'
 import { html, ltr } from '../../core/documents/html.ts'
 import { printPage } from '../../core/documents/page.ts'
 import {
+  billLineTable,
   facts,
   heading,
-  lineTable,
   paragraph,
   person,
   signatures,
@@ -48,7 +48,7 @@ export const saleReceipts = ({ PUBLIC_URL }: Environment) =>
 export const walkInWords = { en: 'Walk-in customer', ur: 'عام گاہک' }
 
 function renderBill(paper: Paper, bill: IssuedBill, plan: PlanWithStatus | null) {
-  const { customer, replaced_by: successor } = bill
+  const { customer, replaced_by: successorNo } = bill
   const isDeleted = bill.status === 'void'
   const paymentMethod = bill.at_counter_paisa ? paymentMethodWords[bill.payment?.method ?? 'cash'] : null
   const sections = [
@@ -64,7 +64,7 @@ function renderBill(paper: Paper, bill: IssuedBill, plan: PlanWithStatus | null)
       figure('text', 'Sold by', 'سیلز مین', bill.sold_by),
       figure('text', 'Paid by', 'ادائیگی کا طریقہ', paymentMethod),
       ...describePaymentDetails(bill.payment),
-      figure('code', 'Replaced by', 'اس کی جگہ نیا بل', successor),
+      figure('code', 'Replaced by', 'اس کی جگہ نیا بل', successorNo),
       figure('code', 'Corrects bill', 'اس بل کی درستی', bill.corrects.join(', ')),
     ]),
     renderLines(paper, bill),
@@ -73,7 +73,7 @@ function renderBill(paper: Paper, bill: IssuedBill, plan: PlanWithStatus | null)
     renderTotals(paper, bill),
     html`<div class="sums">${!isDeleted && renderPayments(paper, bill)}<div>${summarySentence(paper, describeStatus(paper, bill))}</div></div>`,
     plan && renderPlan(paper, plan),
-    renderAuthoritySeal(paper, bill),
+    renderTaxAuthoritySeal(paper, bill),
     paper.format === 'a4' &&
       !isDeleted &&
       signatures(paper, [
@@ -88,11 +88,11 @@ function renderBill(paper: Paper, bill: IssuedBill, plan: PlanWithStatus | null)
 
 function renderTotals(paper: Paper, bill: IssuedBill) {
   const { lines, discount_paisa: discount, tax_paisa: tax, total_paisa: total } = bill
-  const rates = [...new Set(lines.filter((line) => line.tax_paisa).map((line) => line.tax_rate))].sort(
+  const taxRates = [...new Set(lines.filter((line) => line.tax_paisa).map((line) => line.tax_rate))].sort(
     (a, b) => b - a,
   )
   const { tax_enabled, phones_tax_at_import } = paper.settings
-  const hasUntaxedPhone =
+  const hasPhoneTaxedAtImport =
     (bill.tax_rate > 0 || (tax_enabled && phones_tax_at_import)) &&
     lines.some((line) => line.unit?.category === 'phone' && !line.tax_rate)
   const remarks = [
@@ -101,7 +101,7 @@ function renderTotals(paper: Paper, bill: IssuedBill) {
       (lines.every((line) => line.tax_inclusive || !line.tax_paisa)
         ? { en: 'Prices include sales tax.', ur: 'قیمتوں میں سیلز ٹیکس شامل ہے۔' }
         : { en: 'Some prices include sales tax.', ur: 'کچھ قیمتوں میں سیلز ٹیکس شامل ہے۔' }),
-    hasUntaxedPhone && {
+    hasPhoneTaxedAtImport && {
       en: 'Sales tax on phones was paid at import.',
       ur: 'موبائل فون پر سیلز ٹیکس درآمد کے وقت ادا ہو چکا ہے۔',
     },
@@ -111,7 +111,7 @@ function renderTotals(paper: Paper, bill: IssuedBill) {
       figure('money', 'Subtotal', 'میزان', bill.subtotal_paisa),
     discount > 0 && figure('money', 'Discount', 'رعایت', -discount),
     tax > 0 && figure('money', 'Total without tax', 'ٹیکس کے بغیر کل', total - tax),
-    ...rates.map((rate) =>
+    ...taxRates.map((rate) =>
       figure(
         'money',
         `Sales tax ${rate}%`,
@@ -169,7 +169,7 @@ function renderPlan(paper: Paper, plan: PlanWithStatus) {
   const half = Math.ceil(dues.length / 2)
   const columns = needsTwoColumns ? [dues.slice(0, half), dues.slice(half)] : [dues]
   const renderDues = (columnDues: typeof dues) =>
-    lineTable(
+    billLineTable(
       paper,
       table(columnDues, [
         column('code', 'No.', 'قسط', (due) => String(due.seq)),
@@ -183,13 +183,13 @@ function renderPlan(paper: Paper, plan: PlanWithStatus) {
     html`<div class="dues">${columns.map(renderDues)}</div>`,
     facts(paper, [
       figure('text', 'Guarantor', 'ضامن', plan.guarantor_name),
-      figure('call', 'Guarantor’s phone', 'ضامن کا فون', plan.guarantor_phone),
+      figure('phone', 'Guarantor’s phone', 'ضامن کا فون', plan.guarantor_phone),
       figure('code', 'Guarantor’s CNIC', 'ضامن کا شناختی کارڈ', plan.guarantor_cnic),
     ]),
   ]}</div>`
 }
 
-function renderAuthoritySeal(paper: Paper, { fbr, status }: IssuedBill) {
+function renderTaxAuthoritySeal(paper: Paper, { fbr, status }: IssuedBill) {
   if (!fbr || (!fbr.no && (status === 'void' || status === 'returned'))) return null
   if (!fbr.no)
     return html`<div class="seal">${paragraph(paper, { en: 'FBR: waiting to be sent', ur: 'ایف بی آر: بھیجنا باقی ہے' })}</div>`

@@ -23,7 +23,7 @@ export const salesExport = defineRoutes((on) => {
 })
 
 type AmountField = 'total' | 'tax' | 'paid' | 'exchanged' | 'returned' | 'due' | 'profit'
-interface Row extends Record<AmountField, Paisa> {
+interface SaleRow extends Record<AmountField, Paisa> {
   no: string
   day: Day
   name: string | null
@@ -41,30 +41,30 @@ export const saleStatusWords: Record<SaleStatus, BilingualText> = {
   void: { en: 'Deleted', ur: 'ڈیلیٹ شدہ' },
 }
 
-const oldestFirst = sql`order by sale.day, sale.created_at, sale.id`
+const oldestFirstSql = sql`order by sale.day, sale.created_at, sale.id`
 
 async function exportSales(tx: Transaction, asker: Asker, query: RequestTo<'GET /exports/sales'>) {
   const paper = await createPaper(tx, asker, query)
   const { byMoney, byPhone } = paymentsForUnreturnedSql('sale')
   const bills = await listInChunks(
     tx,
-    sql`select id from sale where shop_id = ${asker.shop} and ${dayInPeriodSql(query)} ${oldestFirst}`,
+    sql`select id from sale where shop_id = ${asker.shop} and ${dayInPeriodSql(query)} ${oldestFirstSql}`,
     (ids) =>
-      listViaJson<Row>(
+      listViaJson<SaleRow>(
         tx,
         sql`
     select no, sale.day, name, name_ur, ${goodsTextSql('sale')} as goods, ${saleStatusSql} as status, total_paisa as total,
       tax_paisa as tax, ${byMoney} as paid, ${byPhone} as exchanged, returned_paisa as returned, ${duePaisaSql} as due, ${saleProfitPaisaSql} as profit,
       (select name from app_user where app_user.id = sale.user_id) as sold_by
     from sale ${withDebt('sale')} left join party on party.shop_id = sale.shop_id and party.id = sale.party_id
-    where sale.shop_id = ${asker.shop} and sale.id = any(${ids}::uuid[]) ${oldestFirst}`,
+    where sale.shop_id = ${asker.shop} and sale.id = any(${ids}::uuid[]) ${oldestFirstSql}`,
       ),
   )
   const liveBills = bills.filter(({ status }) => status !== 'void')
   const sumLiveBills = (field: AmountField) => sumOf(liveBills, (bill) => bill[field])
   // A deleted bill keeps its row, but without amounts: the columns must add up to the right total.
   const moneyColumn = (en: string, ur: string, field: AmountField, secret = false) =>
-    column('money', en, ur, (bill: Row) => (bill.status === 'void' ? null : bill[field]), {
+    column('money', en, ur, (bill: SaleRow) => (bill.status === 'void' ? null : bill[field]), {
       total: 'sum',
       secret,
     })

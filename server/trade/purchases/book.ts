@@ -4,7 +4,7 @@ import type { PackUnit } from '../../../contract/accessories/values.ts'
 import { type Day, shopDay } from '../../../contract/days.ts'
 import { maxPieces } from '../../../contract/fields.ts'
 import { type Paisa, sumOf, toPaisa } from '../../../contract/money.ts'
-import { purchaseTotals } from '../../../contract/trade/purchase-totals.ts'
+import { calculatePurchaseTotals } from '../../../contract/trade/purchase-totals.ts'
 import type { PurchaseRequest } from '../../../contract/trade/purchases.ts'
 import type { PurchaseKind } from '../../../contract/trade/values.ts'
 import { packSizesSql } from '../../accessories/item-sql.ts'
@@ -20,7 +20,7 @@ import { readShopSettings } from '../../core/shop-settings.ts'
 import { createDebt, type NewDebt } from '../../money/debts.ts'
 import { needsIdCheck } from '../../stock/id-check/seller.ts'
 import { receiveUnits } from '../../stock/intake.ts'
-import { afterPurchase, type BookedBill } from '../after-bills.ts'
+import { type BookedBill, runPurchaseFollowUps } from '../after-bills.ts'
 import {
   type BillOptions,
   checkPaidAmount,
@@ -41,7 +41,7 @@ import { planAccountPayments } from './money.ts'
 
 type NewPurchase = Omit<z.output<typeof PurchaseRequest>, 'kind'> & { kind: PurchaseKind }
 
-export const nextPurchaseNumber = (tx: Transaction, shop: string) =>
+export const allocatePurchaseNumber = (tx: Transaction, shop: string) =>
   allocateDocumentNumber(tx, shop, 'purchase', 'PUR')
 
 /** Books a purchase with its goods, its money and the supplier's khata. Every purchase is booked here. */
@@ -53,20 +53,25 @@ export async function bookPurchase(
 ): Promise<BookedBill> {
   const { shop } = asker
   const purchase = await checkPurchase(tx, asker, request, options)
-  const idAndNumber = options.document ?? { id: randomUUID(), no: await nextPurchaseNumber(tx, shop) }
+  const idAndNumber = options.document ?? { id: randomUUID(), no: await allocatePurchaseNumber(tx, shop) }
   const { day, party, paid } = purchase
-  const cause = { document: { type: 'purchase', ...idAndNumber }, party } as const
+  const documentAndParty = { document: { type: 'purchase', ...idAndNumber }, party } as const
 
-  const { lines, goods } = await addGoodsToStock(tx, asker, purchase, cause, options)
-  const cash = await chooseCashAccount(tx, asker, paid, request, options)
-  const accountPayments = cash
-    ? await planAccountPayments(tx, shop, { cash, paisa: paid }, options.replaces)
+  const { lines, goods: goodsLines } = await addGoodsToStock(tx, asker, purchase, documentAndParty, options)
+  const cashAccountId = await chooseCashAccount(tx, asker, paid, request, options)
+  const accountPayments = cashAccountId
+    ? await planAccountPayments(tx, shop, { cash: cashAccountId, paisa: paid }, options.replacedBill)
     : []
   const reason = options.exchange ? 'refunds' : 'stock_now'
-  const entry = purchaseEntryLines({ party, goods, accountPayments, reason })
-  const replacedBooks = options.replaces?.books
-  await postEntry(tx, asker, { type: 'purchase', ...cause, day, replaces: replacedBooks }, entry)
-  return savePurchase(tx, asker, purchase, { ...cause.document, cash, lines }, options)
+  const journalLines = purchaseEntryLines({ party, goodsLines, accountPayments, reason })
+  const reversalResult = options.replacedBill?.books
+  await postEntry(
+    tx,
+    asker,
+    { type: 'purchase', ...documentAndParty, day, replaces: reversalResult },
+    journalLines,
+  )
+  return savePurchase(tx, asker, purchase, { ...documentAndParty.document, cashAccountId, lines }, options)
 }
 
 type CheckedPurchase = Awaited<ReturnType<typeof checkPurchase>>
@@ -76,7 +81,7 @@ async function checkPurchase(
   tx: Transaction,
   asker: Asker,
   request: NewPurchase,
-  { exchange, replaces }: BillOptions,
+  { exchange, replacedBill: replacedPurchase }: BillOptions,
 ) {
   const { devices, misc } = request
   const party = (await readKhata(tx, asker.shop, request.party_id)).id
@@ -90,7 +95,7 @@ async function checkPurchase(
     ...misc.map((line) => ({ qty: line.qty, price: toPaisa(line.unit_cost) })),
   ]
   if (!pricedLines.length) throw new Refusal('empty_bill')
-  const totals = purchaseTotals(
+  const totals = calculatePurchaseTotals(
     pricedLines.map(({ qty, price }) => qty * price),
     toPaisa(request.discount),
     toPaisa(request.extra_costs),
@@ -99,29 +104,40 @@ async function checkPurchase(
   const paid = preserveOverpayment(
     totals.total,
     checkPaidAmount(totals.total, setOff, toPaisa(request.paid)),
-    replaces,
+    replacedPurchase,
   )
   const lineSums = pricedLines.map((line, index) => ({ ...line, ...totals.lines[index]! }))
-  const otherLines = (await convertPacksToPieces(tx, asker.shop, misc, replaces?.id)).map((line, index) => ({
-    ...line,
-    landed: lineSums[devices.length + index]!.landed,
-  }))
-  const requestedTime = request.purchased_at ? new Date(request.purchased_at) : (replaces?.at ?? asker.at)
+  const otherLines = (await convertPacksToPieces(tx, asker.shop, misc, replacedPurchase?.id)).map(
+    (line, index) => ({
+      ...line,
+      landed: lineSums[devices.length + index]!.landed,
+    }),
+  )
+  const requestedTime = request.purchased_at
+    ? new Date(request.purchased_at)
+    : (replacedPurchase?.at ?? asker.at)
   const at = new Date(Math.min(requestedTime.getTime(), asker.at.getTime()))
   const purchase = { request, at, day: shopDay(at), party, ...totals, freight: toPaisa(request.extra_costs) }
-  return addCarriedReturns({ ...purchase, lineSums, otherLines, setOff, paid }, replaces?.carried)
+  return addCarriedReturns({ ...purchase, lineSums, otherLines, setOff, paid }, replacedPurchase?.carried)
 }
 
 /**
  * Keeps what was paid above the total of an edited purchase, for example because its price was lowered after the payment. The
  * screen sends only the total as paid.
  */
-function preserveOverpayment(total: Paisa, paid: Paisa, replacedPurchase: BillOptions['replaces']): Paisa {
-  const overpaid = replacedPurchase ? replacedPurchase.paid_paisa - replacedPurchase.total_paisa : 0
-  if (overpaid <= 0 || paid < total) return paid
+function preserveOverpayment(
+  total: Paisa,
+  paid: Paisa,
+  replacedPurchase: BillOptions['replacedBill'],
+): Paisa {
+  const overpaidAmount = replacedPurchase ? replacedPurchase.paid_paisa - replacedPurchase.total_paisa : 0
+  if (overpaidAmount <= 0 || paid < total) return paid
   return Math.max(
     total,
-    Math.min(total + overpaid, replacedPurchase!.paid_paisa - (replacedPurchase!.carried?.paid_paisa ?? 0)),
+    Math.min(
+      total + overpaidAmount,
+      replacedPurchase!.paid_paisa - (replacedPurchase!.carried?.paid_paisa ?? 0),
+    ),
   )
 }
 
@@ -155,12 +171,12 @@ async function addGoodsToStock(
   asker: Asker,
   { request, at, day, party, lineSums, otherLines }: CheckedPurchase,
   { document }: { document: { type: 'purchase'; id: string; no: string } },
-  { replaces }: BillOptions,
+  { replacedBill: replacedPurchase }: BillOptions,
 ) {
   const units = await receiveUnits(
     tx,
     asker,
-    { document, party, at, replaces: replaces?.id },
+    { document, party, at, replaces: replacedPurchase?.id },
     request.devices.map(({ device, asking_price, accessories }, index) => ({
       device,
       cost_paisa: lineSums[index]!.landed,
@@ -174,7 +190,7 @@ async function addGoodsToStock(
   const itemMoves = await moveItems(
     tx,
     asker,
-    { reason: 'purchase', document, day, party, replaces: replaces?.id },
+    { reason: 'purchase', document, day, party, replaces: replacedPurchase?.id },
     itemLines.map((line) => ({
       item: line.accessory_id!,
       in: line.pieces,
@@ -202,7 +218,7 @@ async function addGoodsToStock(
     goods: [
       ...goodsEntryLines('in', units, itemMoves),
       debit('purchases', typedGoodsCost),
-      ...carriedGoodsLines('in', replaces?.carried),
+      ...carriedGoodsLines('in', replacedPurchase?.carried),
     ],
   }
 }
@@ -220,10 +236,16 @@ async function savePurchase(
   tx: Transaction,
   asker: Asker,
   { request, at, day, party, lineSums, setOff, paid, ...totals }: CheckedPurchase,
-  { id, no, cash, lines }: { id: string; no: string; cash: string | null; lines: object[] },
-  { exchange, replaces }: BillOptions,
+  { id, no, cashAccountId, lines }: { id: string; no: string; cashAccountId: string | null; lines: object[] },
+  { exchange, replacedBill: replacedPurchase }: BillOptions,
 ): Promise<BookedBill> {
-  const bill = { id, no, party_id: party, total_paisa: totals.total, replaces_id: replaces?.id ?? null }
+  const bill = {
+    id,
+    no,
+    party_id: party,
+    total_paisa: totals.total,
+    replaces_id: replacedPurchase?.id ?? null,
+  }
   const row = {
     ...bill,
     kind: request.kind,
@@ -235,12 +257,12 @@ async function savePurchase(
     extra_costs_note: request.extra_costs_note,
     paid_paisa: paid,
     set_off_paisa: setOff,
-    payment: cash && request.payment ? JSON.stringify(request.payment) : null,
-    cash_account_id: cash,
+    payment: cashAccountId && request.payment ? JSON.stringify(request.payment) : null,
+    cash_account_id: cashAccountId,
     reference: request.reference,
     supplier_invoice_no: request.supplier_invoice_no,
     exchange_id: exchange?.id ?? null,
-    ...makerColumns(asker, replaces),
+    ...makerColumns(asker, replacedPurchase),
   }
   const rows = lines.map((line, position) => {
     const { qty, price, net, landed } = lineSums[position]!
@@ -248,17 +270,17 @@ async function savePurchase(
     return { ...line, id: randomUUID(), purchase_id: id, position, qty, ...costs, day }
   })
   await insertBill(tx, asker.shop, 'purchase', row, rows)
-  if (replaces?.carried) await carryReturnedLines(tx, asker.shop, 'purchase', replaces.id, id)
+  if (replacedPurchase?.carried) await carryReturnedLines(tx, asker.shop, 'purchase', replacedPurchase.id, id)
   const debt: NewDebt = {
     type: 'purchase',
     document: { id, no },
     party,
     day,
-    amount_paisa: totals.total - paid - setOff - returnedToKhataPaisa(replaces?.carried),
+    amount_paisa: totals.total - paid - setOff - returnedToKhataPaisa(replacedPurchase?.carried),
     due_date: request.due_date ?? null,
   }
-  await (replaces ? transferDebt(tx, asker, replaces, debt) : createDebt(tx, asker, debt))
-  await afterPurchase(tx, asker, { ...bill, day })
+  await (replacedPurchase ? transferDebt(tx, asker, replacedPurchase, debt) : createDebt(tx, asker, debt))
+  await runPurchaseFollowUps(tx, asker, { ...bill, day })
   return bill
 }
 

@@ -29,7 +29,7 @@ import {
   refuseTooLargeAmount,
 } from '../bills.ts'
 import { carryReturnedGoods } from '../carried-returns.ts'
-import { bookPurchase, nextPurchaseNumber } from './book.ts'
+import { allocatePurchaseNumber, bookPurchase } from './book.ts'
 import { listAccountPayments, planRefunds } from './money.ts'
 import { readPurchase } from './purchases.ts'
 import { reversePurchase } from './void.ts'
@@ -42,7 +42,7 @@ export const purchaseCorrections = defineRoutes((on) => {
   on.post('/purchases/:id/paid', routeOptions, correctPaidAmount)
   on.post('/purchases/cost', routeOptions, correctPrice)
   on.get('/purchases/:id/paid', { who: ownerOrManager }, async (tx, { shop }, { id }) => {
-    const bill = await readBill(tx, shop, id)
+    const bill = await readPurchaseBill(tx, shop, id)
     return {
       paid_at_purchase: toRupees(bill.paid_paisa),
       max_at_purchase: toRupees(bill.most_paisa),
@@ -59,45 +59,45 @@ async function replacePurchase(
   const oldPurchase = await readPurchase(tx, asker.shop, id)
   await readLiveBill(tx, asker.shop, 'purchase', id)
   checkStateToken(bill_token, oldPurchase.bill_token)
-  const sentOrOld = (field: 'reference' | 'supplier_invoice_no' | 'extra_costs_note' | 'due_date') =>
+  const sentOrOldValue = (field: 'reference' | 'supplier_invoice_no' | 'extra_costs_note' | 'due_date') =>
     sentFields[field] === undefined ? oldPurchase[field] : sentFields[field] || null
   const request = {
     ...sentFields,
-    reference: sentOrOld('reference'),
-    supplier_invoice_no: sentOrOld('supplier_invoice_no'),
-    extra_costs_note: sentOrOld('extra_costs_note'),
-    due_date: sentOrOld('due_date'),
+    reference: sentOrOldValue('reference'),
+    supplier_invoice_no: sentOrOldValue('supplier_invoice_no'),
+    extra_costs_note: sentOrOldValue('extra_costs_note'),
+    due_date: sentOrOldValue('due_date'),
   }
-  const document = { id: randomUUID(), no: await nextPurchaseNumber(tx, asker.shop) }
+  const document = { id: randomUUID(), no: await allocatePurchaseNumber(tx, asker.shop) }
   const carriedReturns = await carryReturnedGoods(tx, asker.shop, 'purchase', id, document)
-  const previousUnits = await listBoughtUnits(tx, asker.shop, id)
+  const unitsBeforeEdit = await listBoughtUnits(tx, asker.shop, id)
   const reversedPurchase = await reversePurchase(tx, asker, id, {
     cause: 'correction',
     reason,
     replaced_by: document.no,
-    ...(sentFields.purchased_at && { other_day: shopDay(new Date(sentFields.purchased_at)) }),
+    ...(sentFields.purchased_at && { replacement_day: shopDay(new Date(sentFields.purchased_at)) }),
   })
   await bookPurchase(tx, asker, request, {
     document,
-    replaces: { ...reversedPurchase, carried: carriedReturns },
+    replacedBill: { ...reversedPurchase, carried: carriedReturns },
   })
   await correctIdCheckSeller(tx, asker.shop, {
     purchase: document.id,
     wrong: oldPurchase.party_id,
     right: request.party_id,
   })
-  await recordChangedUnits(tx, asker, previousUnits, reason)
+  await recordChangedUnits(tx, asker, unitsBeforeEdit, reason)
   return readPurchase(tx, asker.shop, document.id)
 }
 
 /** Records in the history of each unit how an edit of its purchase has changed its name and asking price. */
-async function recordChangedUnits(tx: Transaction, asker: Asker, previousUnits: Unit[], reason: string) {
+async function recordChangedUnits(tx: Transaction, asker: Asker, unitsBeforeEdit: Unit[], reason: string) {
   const latestUnits = await listUnits(
     tx,
     asker.shop,
-    sql`id = any(${previousUnits.map(({ id }) => id)}::uuid[])`,
+    sql`id = any(${unitsBeforeEdit.map(({ id }) => id)}::uuid[])`,
   )
-  const changedUnits = previousUnits.flatMap((previousUnit) =>
+  const changedUnits = unitsBeforeEdit.flatMap((previousUnit) =>
     latestUnits
       .filter(({ id, round }) => id === previousUnit.id && round > previousUnit.round)
       .map((unit) => ({ previousUnit, unit })),
@@ -136,7 +136,7 @@ async function correctSeller(
   { id, party_id, reason }: RequestTo<'POST /purchases/:id/party'>,
 ) {
   const { shop } = asker
-  const bill = await readBill(tx, shop, id)
+  const bill = await readPurchaseBill(tx, shop, id)
   const previousSeller = await readKhata(tx, shop, bill.party_id)
   const newSeller = await readKhata(tx, shop, party_id)
   if (newSeller.id === previousSeller.id) throw new Refusal('nothing_to_correct', { no: bill.no })
@@ -155,13 +155,15 @@ async function correctSeller(
     {
       data: { field: 'seller', from: previousSeller.name, to: newSeller.name, reason },
       // If the bill was paid in full, no khata's balance changes. Then leave the amount and the suppliers' names out of the log.
-      log: unpaid ? { amount_paisa: unpaid, renamed: { from: previousSeller.name, to: newSeller.name } } : {},
+      activityFields: unpaid
+        ? { amount_paisa: unpaid, renamed: { from: previousSeller.name, to: newSeller.name } }
+        : {},
       // A unit that the shop has sold and bought again since keeps the supplier of the later purchase.
       units: units.map((unit) => ({
         unit,
         changes: unit.source_id === id ? { source_party_id: newSeller.id } : {},
       })),
-      lines: [
+      journalLines: [
         debit(khataAccount(previousSeller.id), bill.total_paisa),
         credit(khataAccount(previousSeller.id), bill.paid_paisa),
         credit(khataAccount(newSeller.id), bill.total_paisa),
@@ -178,19 +180,19 @@ async function correctPaidAmount(
   asker: Asker,
   { id, paid_now, payment, due_date, reason }: RequestTo<'POST /purchases/:id/paid'>,
 ) {
-  const bill = await readBill(tx, asker.shop, id)
+  const bill = await readPurchaseBill(tx, asker.shop, id)
   const difference = toPaisa(paid_now) - bill.paid_paisa
   if (!difference) throw new Refusal('nothing_to_correct', { no: bill.no })
   if (toPaisa(paid_now) > bill.most_paisa)
     throw new Refusal('paid_above_total', { total: formatRupees(bill.most_paisa) })
 
-  const lines = await changePaid(tx, asker, bill, difference, { payment })
-  await changeDebt(tx, asker, id, { by_paisa: -difference, ...(due_date && { due_date }) })
+  const journalLines = await changePaid(tx, asker, bill, difference, { payment })
+  await changeDebt(tx, asker, id, { difference_paisa: -difference, ...(due_date && { due_date }) })
   await bookCorrection(tx, asker, bill, {
     data: { field: 'paid', from: toRupees(bill.paid_paisa), to: paid_now, reason },
-    log: { before_paisa: bill.paid_paisa, amount_paisa: toPaisa(paid_now) },
+    activityFields: { before_paisa: bill.paid_paisa, amount_paisa: toPaisa(paid_now) },
     units: (await listBoughtUnits(tx, asker.shop, id)).map((unit) => ({ unit })),
-    lines,
+    journalLines,
   })
 }
 
@@ -212,7 +214,7 @@ async function correctPrice(
   if (line.was_sold) throw new Refusal('sold_since_purchase', { unit: formatUnitName(unit) })
   if (!isOwnedByShop(unit.status)) throw new Refusal('unit_not_free', describeUnitState(unit))
 
-  const bill = await readBill(tx, shop, line.bill)
+  const bill = await readPurchaseBill(tx, shop, line.bill)
   const difference = toPaisa(cost) - line.price
   if (!difference) throw new Refusal('nothing_to_correct', { no: bill.no })
   if (line.net + difference < 0)
@@ -229,15 +231,15 @@ async function correctPrice(
     )
     update purchase set subtotal_paisa = subtotal_paisa + ${difference}, total_paisa = total_paisa + ${difference}
     where shop_id = ${shop} and id = ${bill.id}`)
-  const lines = [debit({ unit: unit.id }, difference), credit(khataAccount(bill.party_id), difference)]
+  const journalLines = [debit({ unit: unit.id }, difference), credit(khataAccount(bill.party_id), difference)]
   if (mode === 'paid')
-    lines.push(...(await changePaid(tx, asker, bill, difference, { account: bill.cash_account_id })))
-  else await changeDebt(tx, asker, bill.id, { by_paisa: difference })
+    journalLines.push(...(await changePaid(tx, asker, bill, difference, { account: bill.cash_account_id })))
+  else await changeDebt(tx, asker, bill.id, { difference_paisa: difference })
   await bookCorrection(tx, asker, bill, {
     data: { field: 'cost', from: toRupees(line.price), to: cost, reason },
-    log: { before_paisa: line.price, amount_paisa: toPaisa(cost) },
+    activityFields: { before_paisa: line.price, amount_paisa: toPaisa(cost) },
     units: [{ unit, changes: { cost_paisa: unit.cost_paisa + difference } }],
-    lines,
+    journalLines,
   })
 }
 
@@ -245,7 +247,7 @@ async function correctPrice(
 async function changePaid(
   tx: Transaction,
   asker: Asker,
-  bill: Bill,
+  bill: PurchaseBill,
   difference: Paisa,
   { account, payment }: { account?: string | null; payment?: PaymentDetails | null | undefined },
 ): Promise<JournalLine[]> {
@@ -258,14 +260,14 @@ async function changePaid(
           },
         ]
       : planRefunds(await listAccountPayments(tx, asker.shop, bill.id), -difference)
-  const paid = bill.paid_paisa + difference
+  const paidAfterChange = bill.paid_paisa + difference
   // The bill shows the method of its first payment.
   const paymentMethodSql =
-    bill.paid_paisa && paid
+    bill.paid_paisa && paidAfterChange
       ? sql`(cash_account_id, payment)`
-      : sql`(${paid ? accountPayments[0]!.cash : null}::uuid, ${paid && payment ? JSON.stringify(payment) : null}::jsonb)`
+      : sql`(${paidAfterChange ? accountPayments[0]!.cash : null}::uuid, ${paidAfterChange && payment ? JSON.stringify(payment) : null}::jsonb)`
   await tx.run(sql`
-    update purchase set paid_paisa = ${paid}, (cash_account_id, payment) = ${paymentMethodSql}
+    update purchase set paid_paisa = ${paidAfterChange}, (cash_account_id, payment) = ${paymentMethodSql}
     where shop_id = ${asker.shop} and id = ${bill.id}`)
   const reason = bill.exchange_id ? 'refunds' : 'stock_now'
   return [
@@ -276,17 +278,17 @@ async function changePaid(
 
 interface Correction {
   data: { field: keyof typeof correctionMemos; from: string | number; to: string | number; reason: string }
-  log: Pick<Activity, 'amount_paisa' | 'before_paisa' | 'renamed'>
+  activityFields: Pick<Activity, 'amount_paisa' | 'before_paisa' | 'renamed'>
   units: Pick<UnitEvent, 'unit' | 'changes'>[]
-  lines: JournalLine[]
+  journalLines: JournalLine[]
 }
 
 /** Posts a correction on the bill's day, or today if that day is closed. */
 async function bookCorrection(
   tx: Transaction,
   asker: Asker,
-  bill: Bill,
-  { data, log, units, lines }: Correction,
+  bill: PurchaseBill,
+  { data, activityFields, units, journalLines }: Correction,
 ) {
   const day = await chooseBookingDay(tx, asker.shop, bill.day)
   const document = { type: 'purchase', id: bill.id, no: bill.no } as const
@@ -294,7 +296,7 @@ async function bookCorrection(
     tx,
     asker,
     { type: 'purchase', document, day, party: bill.party_id, memo: correctionMemos[data.field] },
-    lines,
+    journalLines,
   )
   await recordUnitEvents(
     tx,
@@ -307,11 +309,11 @@ async function bookCorrection(
     entity: 'purchase',
     documentId: bill.id,
     ref: bill.no,
-    ...log,
+    ...activityFields,
   })
 }
 
-interface Bill extends LiveBill {
+interface PurchaseBill extends LiveBill {
   party_id: string
   day: Day
   /** What was paid after the purchase, without set-offs. */
@@ -323,9 +325,9 @@ interface Bill extends LiveBill {
   most_paisa: Paisa
 }
 
-async function readBill(tx: Transaction, shop: string, id: string): Promise<Bill> {
+async function readPurchaseBill(tx: Transaction, shop: string, id: string): Promise<PurchaseBill> {
   const bill = await readLiveBill(tx, shop, 'purchase', id)
-  const details = await tx.one<Omit<Bill, keyof LiveBill> & { party_id: string }>(sql`
+  const details = await tx.one<Omit<PurchaseBill, keyof LiveBill> & { party_id: string }>(sql`
     select purchase.party_id, purchase.day, settled_paisa - set_off.paisa as later_paisa,
       paid_paisa + due_paisa + set_off.paisa as most_paisa
     from purchase ${withDebt('purchase')} cross join lateral (

@@ -15,7 +15,7 @@ export const purchasesExport = defineRoutes((on) => {
   on.get('/exports/purchases', { who: shopStaff, toleratesChanges: true }, exportPurchases)
 })
 
-interface Row {
+interface PurchaseRow {
   no: string
   day: Day
   seller: string
@@ -32,16 +32,16 @@ interface Row {
   added_by: string
 }
 
-const newestFirst = sql`order by purchase.day desc, purchase.created_at desc, purchase.id`
+const newestFirstSql = sql`order by purchase.day desc, purchase.created_at desc, purchase.id`
 
 async function exportPurchases(tx: Transaction, asker: Asker, query: RequestTo<'GET /exports/purchases'>) {
   const paper = await createPaper(tx, asker, query)
   const { byMoney, byPhone } = paymentsForUnreturnedSql('purchase')
   const bills = await listInChunks(
     tx,
-    sql`select id from purchase where shop_id = ${asker.shop} and ${dayInPeriodSql(query)} ${newestFirst}`,
+    sql`select id from purchase where shop_id = ${asker.shop} and ${dayInPeriodSql(query)} ${newestFirstSql}`,
     (ids) =>
-      listViaJson<Row>(
+      listViaJson<PurchaseRow>(
         tx,
         sql`
     select no, purchase.day, kind, supplier_invoice_no, total_paisa, ${byMoney} as paid_paisa, ${byPhone} as exchanged_paisa,
@@ -55,15 +55,15 @@ async function exportPurchases(tx: Transaction, asker: Asker, query: RequestTo<'
         ) alike
       ) as goods
     from purchase ${withDebt('purchase')}
-    where purchase.shop_id = ${asker.shop} and purchase.id = any(${ids}::uuid[]) ${newestFirst}`,
+    where purchase.shop_id = ${asker.shop} and purchase.id = any(${ids}::uuid[]) ${newestFirstSql}`,
       ),
   )
   const liveBills = bills.filter((bill) => !bill.is_void)
   const boughtText = paper.formatPaisa(sumOf(liveBills, (bill) => bill.total_paisa - bill.returned_paisa))
   const owedText = paper.formatPaisa(sumOf(liveBills, (bill) => bill.due_paisa))
   // A deleted bill keeps its row, but without amounts: the columns must add up to the right total.
-  const moneyColumn = (en: string, ur: string, field: keyof Row & `${string}_paisa`) =>
-    column('money', en, ur, (bill: Row) => (bill.is_void ? null : bill[field]), {
+  const moneyColumn = (en: string, ur: string, field: keyof PurchaseRow & `${string}_paisa`) =>
+    column('money', en, ur, (bill: PurchaseRow) => (bill.is_void ? null : bill[field]), {
       total: 'sum',
       secret: true,
     })
@@ -104,7 +104,7 @@ const purchaseKindWords: Record<PurchaseKind, BilingualText> = {
   trade_in: { en: 'Trade-in', ur: 'ایکسچینج' },
 }
 
-function describeStatus({ is_void, is_returned, due_paisa }: Row): BilingualText {
+function describeStatus({ is_void, is_returned, due_paisa }: PurchaseRow): BilingualText {
   if (is_void) return { en: 'Deleted', ur: 'ڈیلیٹ شدہ' }
   if (due_paisa) return { en: 'Udhaar', ur: 'ادھار' }
   return is_returned ? { en: 'Returned', ur: 'واپس' } : { en: 'Paid', ur: 'ادا شدہ' }

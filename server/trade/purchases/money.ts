@@ -22,8 +22,8 @@ export const listAccountPayments = (tx: Transaction, shop: string, purchaseId: s
 export function planRefunds(payments: AccountPayment[], amount: Paisa): AccountPayment[] {
   const refunds: AccountPayment[] = []
   for (const { cash, paisa } of payments.toReversed()) {
-    const part = Math.min(paisa, amount + sumOf(refunds, (refund) => refund.paisa))
-    if (part > 0) refunds.push({ cash, paisa: -part })
+    const refundAmount = Math.min(paisa, amount + sumOf(refunds, (refund) => refund.paisa))
+    if (refundAmount > 0) refunds.push({ cash, paisa: -refundAmount })
   }
   return refunds
 }
@@ -33,11 +33,11 @@ export async function planAccountPayments(
   tx: Transaction,
   shop: string,
   newPayment: AccountPayment,
-  replaces: BillOptions['replaces'],
+  replacedPurchase: BillOptions['replacedBill'],
 ): Promise<AccountPayment[]> {
-  if (replaces?.cash_account_id !== newPayment.cash) return [newPayment]
+  if (replacedPurchase?.cash_account_id !== newPayment.cash) return [newPayment]
 
-  const oldPayments = await listAccountPayments(tx, shop, replaces.id)
+  const oldPayments = await listAccountPayments(tx, shop, replacedPurchase.id)
   const difference = newPayment.paisa - sumOf(oldPayments, (payment) => payment.paisa)
   const sumByAccount = new Map<string, Paisa>()
   for (const { cash, paisa } of [

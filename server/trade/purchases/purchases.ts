@@ -1,4 +1,4 @@
-import { remainingRupees, toRupees } from '../../../contract/money.ts'
+import { subtractRupees, toRupees } from '../../../contract/money.ts'
 import type { Purchase } from '../../../contract/trade/purchases.ts'
 import { logActivity } from '../../core/activity.ts'
 import { listJsonChunks, sql, type Transaction } from '../../core/database/database.ts'
@@ -105,5 +105,5 @@ export async function readPurchase(tx: Transaction, shop: string, id: string): P
       ) as lines
     from purchase ${withDebt('purchase')} where purchase.shop_id = ${shop} and purchase.id = ${id}`)
   const leftToPay = toRupees(await readLeftToPay(tx, shop, id))
-  return { ...purchase, held: remainingRupees(purchase.balance_due!, leftToPay) }
+  return { ...purchase, held: subtractRupees(purchase.balance_due!, leftToPay) }
 }

@@ -25,8 +25,11 @@ export async function reversePurchase(
 ) {
   const purchase = await readLiveBill(tx, asker.shop, 'purchase', id)
   const blockers = await listPurchaseBlockers(tx, asker.shop, purchase, reversal.cause === 'correction')
-  const books = await reverseBill(tx, asker, 'purchase', purchase, reversal, { ...options, blockers })
-  return { ...purchase, books }
+  const reversalResult = await reverseBill(tx, asker, 'purchase', purchase, reversal, {
+    ...options,
+    blockers,
+  })
+  return { ...purchase, books: reversalResult }
 }
 
 export async function listPurchaseBlockers(
@@ -35,10 +38,10 @@ export async function listPurchaseBlockers(
   purchase: LiveBill,
   isForEdit = false,
 ): Promise<DeleteBlocker[]> {
-  const isReturned = isForEdit
+  const wasReturnedLater = isForEdit
     ? await createReturnedLaterCheck(tx, shop, 'purchase', purchase.id)
     : () => false
-  const movedUnits = (await listMovedUnits(tx, shop, purchase.id)).filter((move) => !isReturned(move))
+  const movedUnits = (await listMovedUnits(tx, shop, purchase.id)).filter((move) => !wasReturnedLater(move))
   return [
     ...movedUnits.flatMap(listUnitBlockers),
     ...(await listItemBlockers(tx, shop, purchase.id)),
@@ -46,7 +49,7 @@ export async function listPurchaseBlockers(
   ]
 }
 
-const blockerCodes: Partial<Record<Unit['status'], DeleteBlocker['code']>> = {
+const blockerCodeByStatus: Partial<Record<Unit['status'], DeleteBlocker['code']>> = {
   sold: 'sold',
   in_repair: 'in_repair',
   on_loan: 'on_loan',
@@ -64,17 +67,19 @@ const documentPaths: Record<string, (id: string | null) => string> = {
 
 /** Lists why a unit can't leave the stock again, when the document that brought it in is deleted. */
 export function listUnitBlockers({ unit, moved_on }: MovedUnit): DeleteBlocker[] {
-  const unitFields = { phone: formatUnitName(unit), to: `/stock/${unit.id}` }
+  const blockerFields = { phone: formatUnitName(unit), to: `/stock/${unit.id}` }
   if (!moved_on)
-    return unit.reserved_party_id ? [{ ...unitFields, code: 'reserved', who: unit.reserved_party_name }] : []
-  if (isOnShelf(unit.status)) return [{ ...unitFields, code: 'went_out_and_back' }]
+    return unit.reserved_party_id
+      ? [{ ...blockerFields, code: 'reserved', who: unit.reserved_party_name }]
+      : []
+  if (isOnShelf(unit.status)) return [{ ...blockerFields, code: 'went_out_and_back' }]
   return [
     {
-      ...unitFields,
-      code: blockerCodes[unit.status] ?? 'not_in_shop',
+      ...blockerFields,
+      code: blockerCodeByStatus[unit.status] ?? 'not_in_shop',
       who: moved_on.to_shop ?? unit.current_party_name,
       ref: moved_on.no,
-      to: documentPaths[moved_on.type ?? '']?.(moved_on.id) ?? unitFields.to,
+      to: documentPaths[moved_on.type ?? '']?.(moved_on.id) ?? blockerFields.to,
     },
   ]
 }

@@ -23,7 +23,7 @@ import {
   saveReturn,
 } from './rows.ts'
 
-type Request = RequestTo<'POST /returns/sale'>
+type SaleReturnRequest = RequestTo<'POST /returns/sale'>
 
 /**
  * Books goods that a customer returns, at the cost and the price at which they were sold. After an edit it also gets the
@@ -32,40 +32,45 @@ type Request = RequestTo<'POST /returns/sale'>
 export async function bookSaleReturn(
   tx: Transaction,
   asker: Asker,
-  request: Request,
+  request: SaleReturnRequest,
   replacedReturn?: ReplacedReturn,
 ) {
   const { shop } = asker
   const checkedReturn = await checkReturn(tx, asker, request, replacedReturn)
   const { bill, lines, day, party, refund, kept: keptAmount } = checkedReturn
   const no = await allocateDocumentNumber(tx, shop, 'sale_return', 'SR')
-  const cause = { document: { type: 'sale_return', id: randomUUID(), no }, day, party } as const
+  const documentAndParty = { document: { type: 'sale_return', id: randomUUID(), no }, day, party } as const
 
-  const { returnedLines, goods } = await returnGoodsToStock(
+  const { returnedLines, goods: goodsLines } = await returnGoodsToStock(
     tx,
     asker,
     checkedReturn,
-    cause,
+    documentAndParty,
     replacedReturn?.id,
   )
-  const cash = await chooseRefundAccount(tx, asker, refund, request.cash_account_id)
+  const cashAccountId = await chooseRefundAccount(tx, asker, refund, request.cash_account_id)
   const tax = sumOf(lines, (line) => line.tax_paisa)
-  const entry = saleReturnEntryLines({
+  const journalLines = saleReturnEntryLines({
     party: bill.party_id,
-    cash,
-    goods,
+    cashAccountId,
+    goodsLines,
     value: checkedReturn.value,
     tax,
     refund,
     kept: keptAmount,
   })
-  await postEntry(tx, asker, { type: 'sale_return', ...cause, replaces: replacedReturn?.books }, entry)
+  await postEntry(
+    tx,
+    asker,
+    { type: 'sale_return', ...documentAndParty, replaces: replacedReturn?.books },
+    journalLines,
+  )
   return saveReturn(
     tx,
     asker,
     bill,
     {
-      id: cause.document.id,
+      id: documentAndParty.document.id,
       no,
       kind: 'sale',
       party_id: party,
@@ -75,7 +80,7 @@ export async function bookSaleReturn(
       item_condition: checkedReturn.item_condition,
       refund_paisa: refund,
       kept_paisa: keptAmount,
-      cash_account_id: cash,
+      cash_account_id: cashAccountId,
       settlement: refund ? 'refund' : keptAmount ? 'income' : 'credit',
       reason_code: request.reason_code ?? null,
       reason: request.reason,
@@ -88,7 +93,12 @@ export async function bookSaleReturn(
 type CheckedReturn = Awaited<ReturnType<typeof checkReturn>>
 
 /** Checks the return. Writes nothing. */
-async function checkReturn(tx: Transaction, asker: Asker, request: Request, replacedReturn?: ReplacedReturn) {
+async function checkReturn(
+  tx: Transaction,
+  asker: Asker,
+  request: SaleReturnRequest,
+  replacedReturn?: ReplacedReturn,
+) {
   const { shop } = asker
   const bill = await readLiveBill(tx, shop, 'sale', request.invoice_id)
   const lines = await readReturnableLines(tx, shop, 'sale', bill, request.line_ids)
@@ -111,7 +121,7 @@ async function checkReturn(tx: Transaction, asker: Asker, request: Request, repl
       ),
   )
   const value = sumOf(lines, (line) => line.amount_paisa)
-  const amounts = await checkRefund(tx, shop, bill, value, request)
+  const refundAmounts = await checkRefund(tx, shop, bill, value, request)
   const party = bill.party_id ?? (request.party_id ? (await readKhata(tx, shop, request.party_id)).id : null)
   const replaces_id = replacedReturn?.id ?? (await checkReplacedReturn(tx, shop, request.replaces_id))
   // An edited return keeps its timestamp, but goods can't come back before they were sold.
@@ -123,7 +133,7 @@ async function checkReturn(tx: Transaction, asker: Asker, request: Request, repl
     lines,
     units,
     value,
-    ...amounts,
+    ...refundAmounts,
     party,
     replaces_id,
     at,
@@ -137,7 +147,11 @@ async function returnGoodsToStock(
   tx: Transaction,
   asker: Asker,
   { request, bill, lines, units, item_condition }: CheckedReturn,
-  cause: { document: { type: 'sale_return'; id: string; no: string }; day: Day; party: string | null },
+  documentAndParty: {
+    document: { type: 'sale_return'; id: string; no: string }
+    day: Day
+    party: string | null
+  },
   replacedReturnId: string | undefined,
 ) {
   const unitLines = lines.filter((line) => line.device_id)
@@ -152,7 +166,7 @@ async function returnGoodsToStock(
     tx,
     asker,
     unitLines.map((line, index) => ({
-      ...cause,
+      ...documentAndParty,
       unit: units[index]!,
       type: 'sale_returned',
       amount_paisa: line.amount_paisa,
@@ -171,7 +185,7 @@ async function returnGoodsToStock(
   const itemMoves = await moveItems(
     tx,
     asker,
-    { ...cause, reason: 'return', replaces: replacedReturnId },
+    { ...documentAndParty, reason: 'return', replaces: replacedReturnId },
     itemLines.map((line) => ({ undo: line.movement_id! })),
   )
   const moveByLine = movesByLine(itemLines, itemMoves)
@@ -191,7 +205,13 @@ async function returnGoodsToStock(
 }
 
 /** Checks what is paid out and what the shop keeps. The rest of the value is credited to the khata. */
-async function checkRefund(tx: Transaction, shop: string, bill: LiveBill, value: Paisa, request: Request) {
+async function checkRefund(
+  tx: Transaction,
+  shop: string,
+  bill: LiveBill,
+  value: Paisa,
+  request: SaleReturnRequest,
+) {
   const { due, refundable } = await tx.one<{ due: Paisa; refundable: Paisa }>(sql`
     select ${duePaisaSql} as due, (${paidPaisaSql('sale')} - (
       select coalesce(sum(refund_paisa), 0) from bill_return back
@@ -199,9 +219,9 @@ async function checkRefund(tx: Transaction, shop: string, bill: LiveBill, value:
     ))::bigint as refundable
     from sale ${withDebt('sale')} where sale.shop_id = ${shop} and sale.id = ${bill.id}`)
   const { settlement, refund_amount, kept_amount } = request
-  const alreadyPaid = refund_amount == null && kept_amount == null ? Math.max(0, value - due) : 0
-  const refund = toPaisa(refund_amount ?? 0) + (settlement === 'refund' ? alreadyPaid : 0)
-  const keptAmount = toPaisa(kept_amount ?? 0) + (settlement === 'income' ? alreadyPaid : 0)
+  const paidPartOfValue = refund_amount == null && kept_amount == null ? Math.max(0, value - due) : 0
+  const refund = toPaisa(refund_amount ?? 0) + (settlement === 'refund' ? paidPartOfValue : 0)
+  const keptAmount = toPaisa(kept_amount ?? 0) + (settlement === 'income' ? paidPartOfValue : 0)
   if (refund + keptAmount > value) throw new Refusal('return_above_value', { value: formatRupees(value) })
   if (refund > Math.max(0, refundable))
     throw new Refusal('refund_above_paid', { most: formatRupees(Math.max(0, refundable)) })

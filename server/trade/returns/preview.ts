@@ -23,7 +23,8 @@ export interface ReturnChange<Made extends { id: string } = { id: string }> {
   apply: () => Promise<Made>
 }
 
-export async function confirmChange<Made extends { id: string }>(
+/** Makes the change, unless something has changed since the user saw its preview. */
+export async function checkAndApplyChange<Made extends { id: string }>(
   tx: Transaction,
   { shop }: Asker,
   change: ReturnChange<Made>,
@@ -46,12 +47,17 @@ export async function previewChange(
   const unitsBefore = await listUnitsOfBills(tx, shop, change)
   const previousEntryIds = oldReturn ? await listEntryIds(tx, shop, [oldReturn.id]) : []
 
-  const result = await change.apply().catch(blockersFromError)
-  if (Array.isArray(result)) return { ...changeFields, ok: false, blockers: result, token }
+  const savedReturnOrBlockers = await change.apply().catch(blockersFromError)
+  if (Array.isArray(savedReturnOrBlockers))
+    return { ...changeFields, ok: false, blockers: savedReturnOrBlockers, token }
 
-  const returnRecord = await readReturnRecord(tx, shop, result.id)
+  const returnRecord = await readReturnRecord(tx, shop, savedReturnOrBlockers.id)
   const devices = listMovedDevices(unitsBefore, await listUnitsOfBills(tx, shop, change))
-  const entryIds = await listEntryIds(tx, shop, oldReturn ? [oldReturn.id, result.id] : [result.id])
+  const entryIds = await listEntryIds(
+    tx,
+    shop,
+    oldReturn ? [oldReturn.id, savedReturnOrBlockers.id] : [savedReturnOrBlockers.id],
+  )
   const accountChanges = await sumByAccount(
     tx,
     shop,
@@ -193,9 +199,9 @@ const listKhataChanges = (accountChanges: AccountChange[]) =>
     }))
 
 function summarizeBooks(kind: BillKind, accountChanges: AccountChange[]) {
-  const sumCredited = (accounts: RegExp) =>
-    toRupees(sumOf(accountChanges, (row) => (accounts.test(row.account) ? -row.paisa : 0)))
-  const { people } = billKinds[kind]
+  const sumCredited = (accountPattern: RegExp) =>
+    toRupees(sumOf(accountChanges, (row) => (accountPattern.test(row.account) ? -row.paisa : 0)))
+  const { people: khataAccountName } = billKinds[kind]
   return {
     profit: sumCredited(/^(sales|cogs|other_income|purchases|expense:.*)$/),
     stock_value: -sumCredited(/^inventory$/),
@@ -203,7 +209,7 @@ function summarizeBooks(kind: BillKind, accountChanges: AccountChange[]) {
     cogs_reversed: sumCredited(/^cogs$/),
     retained_income: sumCredited(/^other_income$/),
     journal: accountChanges.map(({ account, name, party_id, debit_paisa, credit_paisa }) => ({
-      account: party_id ? `${people}:${party_id}` : (name ?? account),
+      account: party_id ? `${khataAccountName}:${party_id}` : (name ?? account),
       debit: toRupees(debit_paisa),
       credit: toRupees(credit_paisa),
     })),

@@ -10,7 +10,7 @@ import {
 } from '../../core/http/requests.ts'
 import { billKinds } from '../bill-kinds.ts'
 import { bookSaleReturn } from './from-customer.ts'
-import { confirmChange, previewChange, type ReturnChange } from './preview.ts'
+import { checkAndApplyChange, previewChange, type ReturnChange } from './preview.ts'
 import { readReturnRecord } from './records.ts'
 import { type ReplacedReturn, readLiveReturn } from './rows.ts'
 import { listSoldGoods } from './sold.ts'
@@ -18,34 +18,34 @@ import { bookPurchaseReturn } from './to-seller.ts'
 import { listReturnBlockers, reverseReturn } from './void.ts'
 
 export const returns = defineRoutes((on) => {
-  const staffSave = { who: shopStaff, idempotent: true } as const
-  const staffPreview = { who: shopStaff, preview: true } as const
-  const managerSave = { who: ownerOrManager, idempotent: true } as const
-  const managerPreview = { who: ownerOrManager, preview: true } as const
+  const staffSaveOptions = { who: shopStaff, idempotent: true } as const
+  const staffPreviewOptions = { who: shopStaff, preview: true } as const
+  const managerSaveOptions = { who: ownerOrManager, idempotent: true } as const
+  const managerPreviewOptions = { who: ownerOrManager, preview: true } as const
 
-  on.post('/returns/sale/preview', staffPreview, (tx, asker, request) =>
+  on.post('/returns/sale/preview', staffPreviewOptions, (tx, asker, request) =>
     previewChange(tx, asker, planSaleReturn(tx, asker, request)),
   )
-  on.post('/returns/sale', staffSave, (tx, asker, request) =>
-    confirmChange(tx, asker, planSaleReturn(tx, asker, request), request.preview_token),
+  on.post('/returns/sale', staffSaveOptions, (tx, asker, request) =>
+    checkAndApplyChange(tx, asker, planSaleReturn(tx, asker, request), request.preview_token),
   )
-  on.post('/returns/purchase/preview', staffPreview, (tx, asker, request) =>
+  on.post('/returns/purchase/preview', staffPreviewOptions, (tx, asker, request) =>
     previewChange(tx, asker, planPurchaseReturn(tx, asker, request)),
   )
-  on.post('/returns/purchase', staffSave, (tx, asker, request) =>
-    confirmChange(tx, asker, planPurchaseReturn(tx, asker, request), request.preview_token),
+  on.post('/returns/purchase', staffSaveOptions, (tx, asker, request) =>
+    checkAndApplyChange(tx, asker, planPurchaseReturn(tx, asker, request), request.preview_token),
   )
-  on.post('/returns/:id/replace/preview', managerPreview, async (tx, asker, request) =>
+  on.post('/returns/:id/replace/preview', managerPreviewOptions, async (tx, asker, request) =>
     previewChange(tx, asker, await planReturnReplacement(tx, asker, request)),
   )
-  on.post('/returns/:id/replace', managerSave, async (tx, asker, request) =>
-    confirmChange(tx, asker, await planReturnReplacement(tx, asker, request), request.preview_token),
+  on.post('/returns/:id/replace', managerSaveOptions, async (tx, asker, request) =>
+    checkAndApplyChange(tx, asker, await planReturnReplacement(tx, asker, request), request.preview_token),
   )
-  on.get('/returns/:id/void-preview', managerPreview, async (tx, asker, { id }) =>
+  on.get('/returns/:id/void-preview', managerPreviewOptions, async (tx, asker, { id }) =>
     previewChange(tx, asker, await planReturnDeletion(tx, asker, id, 'preview')),
   )
-  on.post('/returns/:id/void', managerSave, async (tx, asker, { id, reason, preview_token }) => {
-    await confirmChange(tx, asker, await planReturnDeletion(tx, asker, id, reason), preview_token)
+  on.post('/returns/:id/void', managerSaveOptions, async (tx, asker, { id, reason, preview_token }) => {
+    await checkAndApplyChange(tx, asker, await planReturnDeletion(tx, asker, id, reason), preview_token)
   })
 
   on.get('/returns/sold', { who: shopStaff }, listSoldGoods)
@@ -93,8 +93,11 @@ async function planReturnReplacement(
   const oldReturn = await readLiveReturn(tx, asker.shop, request.id)
   if (oldReturn.kind !== 'sale') throw new Refusal('seller_return_not_replaced')
   async function apply() {
-    const books = await reverseReturn(tx, asker, oldReturn, { cause: 'correction', reason: request.reason })
-    return planSaleReturn(tx, asker, request.sale, { ...oldReturn, books }).apply()
+    const reversalResult = await reverseReturn(tx, asker, oldReturn, {
+      cause: 'correction',
+      reason: request.reason,
+    })
+    return planSaleReturn(tx, asker, request.sale, { ...oldReturn, books: reversalResult }).apply()
   }
   return { ...planSaleReturn(tx, asker, request.sale), oldReturn, apply } satisfies ReturnChange
 }

@@ -32,7 +32,7 @@ export interface BillLine {
   booked_paisa: Paisa
 }
 
-const amountColumns = {
+const amountColumnsSql = {
   sale: sql`net_total_paisa as amount_paisa, tax_paisa, cost_paisa as booked_paisa`,
   purchase: sql`net_cost_paisa as amount_paisa, 0 as tax_paisa, landed_cost_paisa as booked_paisa`,
 }
@@ -50,7 +50,7 @@ export async function readReturnableLines(
   const lines = await listViaJson<BillLine & { returned_with: string | null; return_id: string | null }>(
     tx,
     sql`
-    select id, label, device_id, round, item_id, movement_id, ${amountColumns[kind]}, return_id,
+    select id, label, device_id, round, item_id, movement_id, ${amountColumnsSql[kind]}, return_id,
       (select no from bill_return where shop_id = line.shop_id and id = line.return_id) as returned_with
     from ${rawSql(kind)}_line line
     where shop_id = ${shop} and ${rawSql(kind)}_id = ${bill.id} and id = any(${lineIds}::uuid[]) order by position`,
@@ -153,7 +153,7 @@ export async function saveReturn(
     )
     insert into bill_return_line select * from jsonb_populate_recordset(null::bill_return_line, ${JSON.stringify(rows)}::jsonb)`)
   await updateReturnTotals(tx, shop, kind, bill.id)
-  if (debt) await changeDebt(tx, asker, bill.id, { by_paisa: -to_khata_paisa })
+  if (debt) await changeDebt(tx, asker, bill.id, { difference_paisa: -to_khata_paisa })
   await correctPartyMessage(tx, shop, kind, bill.id)
   await logActivity(tx, asker, {
     action: 'return',

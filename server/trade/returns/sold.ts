@@ -3,7 +3,7 @@ import type { SoldGoods } from '../../../contract/trade/returns.ts'
 import { maxSoldResults } from '../../../contract/trade/values.ts'
 import { emptySql, listViaJson, type Sql, sql, type Transaction } from '../../core/database/database.ts'
 import type { Asker, RequestTo } from '../../core/http/requests.ts'
-import { partyKnownBySql, partyMatchesSql, partyNameMatchesSql } from '../../parties/parties.ts'
+import { distinguishingDetailSql, partyMatchesSql, partyNameMatchesSql } from '../../parties/parties.ts'
 import { canMatchPerson, matchesUnitSearchSql } from '../../stock/unit-sql.ts'
 import { goodsTextSql, isLiveBillSql, isUnreturnedLineSql } from '../bill-sql.ts'
 import { documentNumberFromCode, findSaleByNumber } from '../paper/codes.ts'
@@ -16,22 +16,22 @@ export async function listSoldGoods(
 ) {
   const search = (request.q && (await documentNumberFromCode(tx, shop, request.q))) ?? ''
   // Join a letter and a following number: "S 23" means S23, and "R 43" means repair R43.
-  const q = search.replace(/(?<!\S)([a-z])\s+(?=\d{1,6}(?!\S))/gi, '$1')
-  const imeiEnding = `%${foldDigits(q)}`
+  const normalizedSearch = search.replace(/(?<!\S)([a-z])\s+(?=\d{1,6}(?!\S))/gi, '$1')
+  const imeiPattern = `%${foldDigits(normalizedSearch)}`
   const rankSql =
-    /^%\d{4,14}$/.test(imeiEnding) &&
-    sql`case when imei1 like ${imeiEnding} or imei2 like ${imeiEnding} then 1 else 2 end`
+    /^%\d{4,14}$/.test(imeiPattern) &&
+    sql`case when imei1 like ${imeiPattern} or imei2 like ${imeiPattern} then 1 else 2 end`
   // Sort by `rankSql` only if the search is a number. Without `rankSql`, the database reads the latest units from an index, which
   // is faster.
   const unitsSql = sql`
     select ${rankSql || sql`2`}, device.id, device.last_event_at
-    from device where device.shop_id = ${shop} and status = 'sold' ${q ? sql`and ${matchesSoldUnitSql(shop, q)}` : emptySql}
-    order by ${rankSql ? sql`${rankSql},` : emptySql} last_event_at desc limit ${q ? maxSoldResults : latestUnitsShown}`
+    from device where device.shop_id = ${shop} and status = 'sold' ${normalizedSearch ? sql`and ${matchesSoldUnitSql(shop, normalizedSearch)}` : emptySql}
+    order by ${rankSql ? sql`${rankSql},` : emptySql} last_event_at desc limit ${normalizedSearch ? maxSoldResults : latestUnitsShown}`
   return listViaJson<SoldGoods>(
     tx,
     sql`
     -- A party's town is only searched together with another word: "Lahore" finds nobody, "Ali Lahore" finds Ali from Lahore.
-    with buyer as materialized (select id from party where shop_id = ${shop} and ${hasSeveralWords(q) ? partyMatchesSql(q) : partyNameMatchesSql(q)}),
+    with buyer as materialized (select id from party where shop_id = ${shop} and ${hasSeveralWords(normalizedSearch) ? partyMatchesSql(normalizedSearch) : partyNameMatchesSql(normalizedSearch)}),
     phone (rank, sale_id, device_id, title, imei, paisa, day) as materialized (
       select unit.rank, line.sale_id, unit.id, line.label, device.imei1, line.net_total_paisa, line.day
       from (${unitsSql}) unit (rank, id, at)
@@ -43,10 +43,10 @@ export async function listSoldGoods(
     ),
     found as (
       select rank, sale_id, device_id, title, imei, paisa from phone
-      ${q ? await matchingBillsSql(tx, shop, q) : emptySql}
+      ${normalizedSearch ? await matchingBillsSql(tx, shop, normalizedSearch) : emptySql}
     )
     select sale.id as bill_id, sale.no, sale.day as date, device_id, title, imei, rupees(paisa) as total,
-      party.name as party_name, ${partyKnownBySql} as party_known_by
+      party.name as party_name, ${distinguishingDetailSql} as party_known_by
     from found join sale on sale.shop_id = ${shop} and sale.id = sale_id
     left join party on party.shop_id = ${shop} and party.id = sale.party_id
     order by rank, sale.at desc, title limit ${maxSoldResults}`,

@@ -24,31 +24,45 @@ import {
   saveReturn,
 } from './rows.ts'
 
-type Request = RequestTo<'POST /returns/purchase'>
+type PurchaseReturnRequest = RequestTo<'POST /returns/purchase'>
 
 /**
  * Books goods that the shop returns to its supplier. If he gives back less than their cost in the books, the difference is a
  * loss.
  */
-export async function bookPurchaseReturn(tx: Transaction, asker: Asker, request: Request) {
+export async function bookPurchaseReturn(tx: Transaction, asker: Asker, request: PurchaseReturnRequest) {
   const { shop, day, at } = asker
   const checkedReturn = await checkReturn(tx, asker, request)
   const { bill, lines, value, refund, cut } = checkedReturn
   const party = bill.party_id!
   const no = await allocateDocumentNumber(tx, shop, 'purchase_return', 'PR')
-  const cause = { document: { type: 'purchase_return', id: randomUUID(), no }, party } as const
+  const documentAndParty = { document: { type: 'purchase_return', id: randomUUID(), no }, party } as const
 
-  const { returnedLines, goods } = await removeGoodsFromStock(tx, asker, request, lines, cause)
-  const cash = await chooseRefundAccount(tx, asker, refund, request.cash_account_id)
+  const { returnedLines, goods: goodsLines } = await removeGoodsFromStock(
+    tx,
+    asker,
+    request,
+    lines,
+    documentAndParty,
+  )
+  const cashAccountId = await chooseRefundAccount(tx, asker, refund, request.cash_account_id)
   const typedGoodsCost = sumOf(lines, (line) => (line.device_id || line.item_id ? 0 : line.booked_paisa))
-  const entry = purchaseReturnEntryLines({ party, cash, goods, value, cut, refund, typed: typedGoodsCost })
-  await postEntry(tx, asker, { type: 'purchase_return', ...cause }, entry)
+  const journalLines = purchaseReturnEntryLines({
+    party,
+    cashAccountId,
+    goodsLines,
+    value,
+    cut,
+    refund,
+    typed: typedGoodsCost,
+  })
+  await postEntry(tx, asker, { type: 'purchase_return', ...documentAndParty }, journalLines)
   return saveReturn(
     tx,
     asker,
     bill,
     {
-      id: cause.document.id,
+      id: documentAndParty.document.id,
       no,
       kind: 'purchase',
       party_id: party,
@@ -56,7 +70,7 @@ export async function bookPurchaseReturn(tx: Transaction, asker: Asker, request:
       at,
       refund_paisa: refund,
       kept_paisa: cut,
-      cash_account_id: cash,
+      cash_account_id: cashAccountId,
       reason_code: request.reason_code ?? null,
       reason: request.reason,
     },
@@ -65,7 +79,7 @@ export async function bookPurchaseReturn(tx: Transaction, asker: Asker, request:
 }
 
 /** Checks whether the goods can be returned, and calculates the amounts. Saves nothing. */
-async function checkReturn(tx: Transaction, asker: Asker, request: Request) {
+async function checkReturn(tx: Transaction, asker: Asker, request: PurchaseReturnRequest) {
   const bill = await readLiveBill(tx, asker.shop, 'purchase', request.purchase_id)
   const lines = await readReturnableLines(tx, asker.shop, 'purchase', bill, request.line_ids)
   refuseIfBlocked(bill, await listGoodsBlockers(tx, asker.shop, bill, lines))
@@ -77,9 +91,9 @@ async function checkReturn(tx: Transaction, asker: Asker, request: Request) {
 async function removeGoodsFromStock(
   tx: Transaction,
   asker: Asker,
-  { reason }: Request,
+  { reason }: PurchaseReturnRequest,
   lines: BillLine[],
-  cause: { document: { type: 'purchase_return'; id: string; no: string }; party: string },
+  documentAndParty: { document: { type: 'purchase_return'; id: string; no: string }; party: string },
 ) {
   const unitLines = lines.filter((line) => line.device_id)
   const itemLines = lines.filter((line) => line.item_id)
@@ -92,7 +106,7 @@ async function removeGoodsFromStock(
     tx,
     asker,
     unitLines.map((line, index) => ({
-      ...cause,
+      ...documentAndParty,
       unit: units[index]!,
       type: 'returned_to_supplier',
       amount_paisa: line.amount_paisa,
@@ -102,7 +116,7 @@ async function removeGoodsFromStock(
   const itemMoves = await moveItems(
     tx,
     asker,
-    { ...cause, reason: 'return' },
+    { ...documentAndParty, reason: 'return' },
     itemLines.map((line) => ({ undo: line.movement_id! })),
   )
   const moveByLine = movesByLine(itemLines, itemMoves)
@@ -131,7 +145,7 @@ async function checkRefundAndCut(
   asker: Asker,
   bill: LiveBill,
   value: Paisa,
-  request: Request,
+  request: PurchaseReturnRequest,
 ) {
   const [refund, cut] = [toPaisa(request.refund_amount), toPaisa(request.cut_amount)]
   // Only managers may enter a cut, the part of the price that the supplier keeps: a salesman could give goods away with it.
@@ -140,13 +154,13 @@ async function checkRefundAndCut(
   // which leaves no trace.
   const seesPrices = await canSeePrices(tx, asker, bill.id)
   if (refund > 0 && !seesPrices) throw new Refusal('return_money_needs_manager')
-  const canStayUnpaid = canManage(asker) || (await isFromDealer(tx, asker.shop, bill.id))
+  const canSellerOweRest = canManage(asker) || (await isFromDealer(tx, asker.shop, bill.id))
   // The return would change the seller's khata by the price of the goods, and so reveal the price to the salesman.
-  if (!canStayUnpaid && !seesPrices) throw new Refusal('unpaid_return_needs_manager')
+  if (!canSellerOweRest && !seesPrices) throw new Refusal('unpaid_return_needs_manager')
   if (refund + cut > value) throw new Refusal('return_above_value', { value: formatRupees(value) })
   const maxRefund = Math.max(0, value - cut - (await findDebt(tx, asker.shop, bill.id))!.due_paisa)
   if (refund > maxRefund) throw new Refusal('refund_above_paid', { most: formatRupees(maxRefund) })
-  if (refund < maxRefund && !canStayUnpaid) throw new Refusal('unpaid_return_needs_manager')
+  if (refund < maxRefund && !canSellerOweRest) throw new Refusal('unpaid_return_needs_manager')
   return { refund, cut }
 }
 

@@ -32,11 +32,11 @@ export async function reverseReturn(
   if (blockers.length) throw new Refusal('blocked', { no: liveReturn.no }, { blockers })
   await undoUnitMoves(tx, asker, liveReturn.id, reversal)
   await undoItemMoves(tx, asker, liveReturn.id, reversal)
-  const books = await reverseEntries(tx, asker, liveReturn.id, reversal)
+  const reversalResult = await reverseEntries(tx, asker, liveReturn.id, reversal)
   // Do this before `changeDebt`, which adds up the bill's returns and must leave this one out.
   await markVoided(tx, asker, 'bill_return', liveReturn.id, reversal.reason)
   if (liveReturn.to_khata_paisa)
-    await changeDebt(tx, asker, liveReturn.bill_id, { by_paisa: liveReturn.to_khata_paisa })
+    await changeDebt(tx, asker, liveReturn.bill_id, { difference_paisa: liveReturn.to_khata_paisa })
   const soldUnits = await listSoldUnits(tx, shop, liveReturn.id)
   await handOverBoxItems(
     tx,
@@ -49,7 +49,7 @@ export async function reverseReturn(
   await updateReturnTotals(tx, shop, liveReturn.kind, liveReturn.bill_id)
   await correctPartyMessage(tx, shop, liveReturn.kind, liveReturn.bill_id)
   if (liveReturn.kind === 'sale') await queueAfterVoidedReturn(tx, shop, liveReturn.bill_id)
-  return books
+  return reversalResult
 }
 
 export async function listReturnBlockers(

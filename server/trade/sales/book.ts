@@ -16,7 +16,7 @@ import { goodsEntryLines, saleEntryLines } from '../entries.ts'
 import { type CheckedSale, checkSale, type NewSale, type SaleOptions } from './check.ts'
 import { isIdCheckSkipped, saveSale, splitBoxItems } from './save.ts'
 
-export async function nextSaleNumber(tx: Transaction, shop: string) {
+export async function allocateSaleNumber(tx: Transaction, shop: string) {
   const { invoice_prefix } = await readShopSettings(tx, shop)
   return allocateDocumentNumber(tx, shop, 'invoice', invoice_prefix.toUpperCase() || 'INV')
 }
@@ -29,24 +29,24 @@ export async function bookSale(
   options: SaleOptions = {},
 ): Promise<BookedBill> {
   const sale = await checkSale(tx, asker, request, options)
-  const idAndNumber = options.document ?? { id: randomUUID(), no: await nextSaleNumber(tx, asker.shop) }
+  const idAndNumber = options.document ?? { id: randomUUID(), no: await allocateSaleNumber(tx, asker.shop) }
   const { day, party, totals, paid } = sale
-  const cause = { document: { type: 'invoice', ...idAndNumber }, day, party } as const
+  const documentAndParty = { document: { type: 'invoice', ...idAndNumber }, day, party } as const
 
-  const soldGoods = await removeGoodsFromStock(tx, asker, sale, cause)
-  const goods = [...soldGoods, ...carriedGoodsLines('out', options.replaces?.carried)]
-  const cash = await chooseCashAccount(tx, asker, paid, request, options)
-  const replacedBooks = options.replaces?.books
+  const soldGoods = await removeGoodsFromStock(tx, asker, sale, documentAndParty)
+  const goodsLines = [...soldGoods, ...carriedGoodsLines('out', options.replacedBill?.carried)]
+  const cashAccountId = await chooseCashAccount(tx, asker, paid, request, options)
+  const reversalResult = options.replacedBill?.books
   await postEntry(
     tx,
     asker,
-    { type: 'invoice', ...cause, replaces: replacedBooks },
-    saleEntryLines({ party, cash, goods, totals, paid }),
+    { type: 'invoice', ...documentAndParty, replaces: reversalResult },
+    saleEntryLines({ party, cashAccountId, goodsLines, totals, paid }),
   )
-  return saveSale(tx, asker, sale, { ...cause.document, cash }, options)
+  return saveSale(tx, asker, sale, { ...documentAndParty.document, cashAccountId }, options)
 }
 
-interface Cause {
+interface DocumentAndParty {
   document: { type: 'invoice'; id: string; no: string }
   day: string
   party: string | null
@@ -56,8 +56,8 @@ interface Cause {
 async function removeGoodsFromStock(
   tx: Transaction,
   asker: Asker,
-  { units: unitLines, plannedMoves, approvals, request, edited: previousSale }: CheckedSale,
-  cause: Cause,
+  { units: unitLines, plannedMoves: movePlan, approvals, request, edited: previousSale }: CheckedSale,
+  documentAndParty: DocumentAndParty,
 ): Promise<JournalLine[]> {
   await recordUnitEvents(
     tx,
@@ -65,7 +65,7 @@ async function removeGoodsFromStock(
     unitLines
       .filter(({ unit, asking_paisa }) => asking_paisa !== unit.asking_paisa)
       .map(({ unit, asking_paisa, asking_reason: reason }) => ({
-        ...cause,
+        ...documentAndParty,
         unit,
         type: 'price_changed',
         data: {
@@ -81,7 +81,7 @@ async function removeGoodsFromStock(
     tx,
     asker,
     unitLines.map((line) => ({
-      ...cause,
+      ...documentAndParty,
       unit: line.unit,
       type: 'sold',
       // Save a changed asking price with the event, so that deleting the sale restores the old price.
@@ -94,10 +94,11 @@ async function removeGoodsFromStock(
     })),
   )
   // An edit with the same reason doesn't record the skipped ID check again.
-  const recordedLines = previousSale?.override_reason === request.override_reason ? previousSale?.lines : []
+  const linesRecordedBeforeEdit =
+    previousSale?.override_reason === request.override_reason ? previousSale?.lines : []
   const uncheckedUnitIds = unitLines.flatMap((line) =>
     isIdCheckSkipped(line) &&
-    !recordedLines?.some((recordedLine) => recordedLine.device_id === line.device_id)
+    !linesRecordedBeforeEdit?.some((recordedLine) => recordedLine.device_id === line.device_id)
       ? line.device_id
       : [],
   )
@@ -108,7 +109,7 @@ async function removeGoodsFromStock(
     asker.shop,
     unitLines.map((line) => ({ id: line.unit.id, round: line.unit.round, ...splitBoxItems(line) })),
   )
-  const itemMoves = await savePlannedMoves(tx, asker, { ...cause, reason: 'sale' }, plannedMoves)
+  const itemMoves = await savePlannedMoves(tx, asker, { ...documentAndParty, reason: 'sale' }, movePlan)
   const units = unitLines.map(({ unit }) => unit)
   return goodsEntryLines('out', units, itemMoves)
 }

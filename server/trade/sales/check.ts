@@ -4,11 +4,11 @@ import { type Paisa, type Rupees, toPaisa, toRupees } from '../../../contract/mo
 import { minReasonLength } from '../../../contract/reasons.ts'
 import { isOnShelf, isSaleBlockedByLock } from '../../../contract/stock/values.ts'
 import {
+  calculateSaleTotals,
   discountedPaisa,
   type EditedSale,
   findSavedLine,
   type SaleTotals,
-  saleTotals,
   sumUpLines,
 } from '../../../contract/trade/sale-totals.ts'
 import type { SaleRequest } from '../../../contract/trade/sales.ts'
@@ -36,7 +36,7 @@ import {
   isNearlySameAmount,
   refuseTooLargeAmount,
 } from '../bills.ts'
-import { type CarriedReturns, carriedTotals, refuseOtherPartyOrDay } from '../carried-returns.ts'
+import { type CarriedReturns, carriedLineTotals, refuseOtherPartyOrDay } from '../carried-returns.ts'
 
 /* Checks a sale before it is saved. */
 
@@ -63,10 +63,10 @@ export type CheckedSale = Awaited<ReturnType<typeof checkSale>>
 /** Checks the request and calculates everything that will be saved. Writes nothing. */
 export async function checkSale(tx: Transaction, asker: Asker, request: NewSale, options: SaleOptions) {
   const { shop } = asker
-  const at = options.replaces?.at ?? asker.at
+  const at = options.replacedBill?.at ?? asker.at
   const day = shopDay(at)
   const party = request.party_id ? (await readKhata(tx, shop, request.party_id)).id : null
-  const previousSale = options.replaces && (await readPreviousSale(tx, shop, options.replaces.id))
+  const previousSale = options.replacedBill && (await readPreviousSale(tx, shop, options.replacedBill.id))
   const units = await readUnitLines(tx, asker, request, options.loanedUnitId)
   const otherLines = await readOtherLines(tx, shop, request, previousSale)
 
@@ -81,20 +81,20 @@ export async function checkSale(tx: Transaction, asker: Asker, request: NewSale,
     })),
   }
   const settings = await readShopSettings(tx, shop)
-  const totals = saleTotals(totalsInput, settings)
+  const totals = calculateSaleTotals(totalsInput, settings)
   checkSeenTotal(totals, options.seenTotal)
   const amounts = checkPayment(request, totals, options.exchange?.set_off_paisa ?? 0)
-  const plan = checkPlan(request, amounts.open, day)
+  const plan = checkInstallmentPlan(request, amounts.open, day)
 
   const itemLines = otherLines.filter((line) => line.item)
-  const moves = itemLines.map((line) => ({ item: line.item!.id, out: line.qty }))
-  const plannedMoves = await planMoves(
+  const itemMoves = itemLines.map((line) => ({ item: line.item!.id, out: line.qty }))
+  const movePlan = await planMoves(
     tx,
     asker,
-    { reason: 'sale', party, replaces: options.replaces?.id },
-    moves,
+    { reason: 'sale', party, replaces: options.replacedBill?.id },
+    itemMoves,
   )
-  const moveByLine = movesByLine(itemLines, plannedMoves.plannedMoves)
+  const moveByLine = movesByLine(itemLines, movePlan.plannedMoves)
   const costedLines = otherLines.map((line) => {
     const move = moveByLine.get(line)
     return { ...line, movement_id: move?.id ?? null, cost_paisa: 0 - (move?.value_paisa ?? 0) }
@@ -109,13 +109,13 @@ export async function checkSale(tx: Transaction, asker: Asker, request: NewSale,
     party,
     units,
     otherLines: costedLines,
-    plannedMoves,
+    plannedMoves: movePlan,
     totals,
     ...amounts,
     plan,
     approvals,
   }
-  const carriedReturns = options.replaces?.carried
+  const carriedReturns = options.replacedBill?.carried
   if (!carriedReturns) return sale
   refuseOtherPartyOrDay(carriedReturns, party, day)
   return { ...sale, ...addCarriedReturns(totals, amounts, carriedReturns) }
@@ -123,7 +123,7 @@ export async function checkSale(tx: Transaction, asker: Asker, request: NewSale,
 
 /** Adds the lines that the customer has already returned to the totals of an edited sale. */
 function addCarriedReturns(newTotals: SaleTotals, amounts: { paid: Paisa }, carriedReturns: CarriedReturns) {
-  const totals = sumUpLines([...newTotals.lines, ...carriedTotals(carriedReturns)])
+  const totals = sumUpLines([...newTotals.lines, ...carriedLineTotals(carriedReturns)])
   const [total, paid] = [toPaisa(totals.total), amounts.paid + carriedReturns.paid_paisa]
   return { totals, total, paid, open: total - paid }
 }
@@ -173,7 +173,7 @@ async function readUnitLines(
   )
   return request.devices.map((line, index) => {
     const unit = units[index]!
-    refuseUnsellable(asker, unit, request, loanedUnitId)
+    refuseUnsellableUnit(asker, unit, request, loanedUnitId)
     // After a late write, the customer has already left with the goods.
     if (
       line.seen_asking_price != null &&
@@ -187,23 +187,29 @@ async function readUnitLines(
   })
 }
 
-function refuseUnsellable(
+/**
+ * Refuses a unit that isn't on the shelf, is locked or is reserved for somebody else. With an open ID check, it is only sold with a
+ * reason, and a flagged one only by the owner.
+ */
+function refuseUnsellableUnit(
   asker: Asker,
   unit: Unit,
   { party_id, override_reason }: NewSale,
   loanedUnitId: string | undefined,
 ) {
-  const refusal = (state?: [string, string]) => new Refusal('not_sellable', describeUnitState(unit, state))
-  if (!isOnShelf(unit.status) && unit.id !== loanedUnitId) throw refusal()
-  if (unit.reserved_party_id && unit.reserved_party_id !== party_id) throw refusal(describeReservation(unit))
-  if (isSaleBlockedByLock(unit)) throw refusal(['still locked', 'ابھی لاک ہے'])
+  const createRefusal = (state?: [string, string]) =>
+    new Refusal('not_sellable', describeUnitState(unit, state))
+  if (!isOnShelf(unit.status) && unit.id !== loanedUnitId) throw createRefusal()
+  if (unit.reserved_party_id && unit.reserved_party_id !== party_id)
+    throw createRefusal(describeReservation(unit))
+  if (isSaleBlockedByLock(unit)) throw createRefusal(['still locked', 'ابھی لاک ہے'])
   if (
     unit.verification_status === 'flagged' &&
     (asker.user.role !== 'owner' || (override_reason ?? '').length < minReasonLength)
   )
     throw new Refusal('device_flagged', describeUnitState(unit))
   if (unit.verification_status === 'pending' && !override_reason)
-    throw refusal(['waiting for its ID check', 'شناختی کارڈ چیک کے انتظار میں ہے'])
+    throw createRefusal(['waiting for its ID check', 'شناختی کارڈ چیک کے انتظار میں ہے'])
 }
 
 interface SoldItem {
@@ -287,11 +293,11 @@ async function checkPrices(
     if (lineBelowCost && !request.below_cost_ok) throw new Refusal('below_cost', { what: lineBelowCost.name })
     return { revisionApprover: null, billApprover: null }
   }
-  const revisedIndex = units.findIndex((line) => line.asking_paisa !== line.unit.asking_paisa)
+  const repricedUnitIndex = units.findIndex((line) => line.asking_paisa !== line.unit.asking_paisa)
   const lineBelowMinimum = pricedLines.find((line) => line.paisa < line.lowest_paisa)
   const revisionApprover =
-    revisedIndex >= 0
-      ? await approvePrice(tx, asker, 'asking_change', pricedLines[revisedIndex]!, approver)
+    repricedUnitIndex >= 0
+      ? await approvePrice(tx, asker, 'asking_change', pricedLines[repricedUnitIndex]!, approver)
       : null
   const priceApprover = lineBelowMinimum
     ? await approvePrice(tx, asker, 'below_asking', lineBelowMinimum, approver)
@@ -307,16 +313,16 @@ function checkPayment(request: NewSale, totals: SaleTotals, setOff: Paisa) {
   refuseTooLargeAmount(Math.max(totals.subtotal, totals.total))
   const total = toPaisa(totals.total)
   const paid = checkPaidAmount(total, setOff, toPaisa(request.paid))
-  const otherMoney = checkOtherMoney(request, total - setOff, paid)
-  refuseTooLargeAmount(toRupees(otherMoney.advance))
-  return { total, setOff, paid, open: total - setOff - paid, ...otherMoney }
+  const moneyAboveBill = checkMoneyAboveBill(request, total - setOff, paid)
+  refuseTooLargeAmount(toRupees(moneyAboveBill.advance))
+  return { total, setOff, paid, open: total - setOff - paid, ...moneyAboveBill }
 }
 
 /**
  * Checks the other money that a customer pays with a sale: change that the shop keeps to pay off his old udhaar, and money from
  * abroad above the bill.
  */
-function checkOtherMoney(request: NewSale, toPay: Paisa, paid: Paisa) {
+function checkMoneyAboveBill(request: NewSale, toPay: Paisa, paid: Paisa) {
   const { party_id, payment } = request
   if (paid < toPay && !party_id) throw new Refusal('udhaar_needs_customer')
   // `khata_adjust`: change that the customer has left to pay his old udhaar. What exceeds the udhaar becomes his advance.
@@ -334,12 +340,16 @@ function checkOtherMoney(request: NewSale, toPay: Paisa, paid: Paisa) {
   return { kept: keptChange, advance }
 }
 
-function checkPlan({ installments: terms, party_id, devices }: NewSale, rest_paisa: Paisa, day: Day) {
+function checkInstallmentPlan(
+  { installments: terms, party_id, devices }: NewSale,
+  unpaidPaisa: Paisa,
+  day: Day,
+) {
   if (!terms) return undefined
   const plan = {
     ...terms,
-    rest_paisa,
-    monthly_paisa: terms.monthly ? toPaisa(terms.monthly) : equalInstallment(rest_paisa, terms.months),
+    rest_paisa: unpaidPaisa,
+    monthly_paisa: terms.monthly ? toPaisa(terms.monthly) : equalInstallment(unpaidPaisa, terms.months),
     due_day: dueDayOfMonth(terms.due_day, terms.first_due),
     first_due: dueDates(terms, day)[0]!,
   }

@@ -31,7 +31,7 @@ async function changeCustomer(
   const blockers = await listSaleBlockers(tx, shop, sale)
   if (blockers.length) throw new Refusal('blocked', { no: sale.no }, { blockers })
   const previousCustomer = sale.party_id ? await readKhata(tx, shop, sale.party_id) : null
-  const from = previousCustomer?.name ?? 'Walk-in'
+  const previousCustomerName = previousCustomer?.name ?? 'Walk-in'
 
   const { day, paid_paisa: paid } = await tx.one<{ day: Day; paid_paisa: Paisa }>(sql`
     update sale set party_id = ${newCustomer.id} where shop_id = ${shop} and id = ${id} returning day, paid_paisa`)
@@ -50,7 +50,7 @@ async function changeCustomer(
       document,
       day,
       party: newCustomer.id,
-      memo: `Moved from ${from} to ${newCustomer.name}`,
+      memo: `Moved from ${previousCustomerName} to ${newCustomer.name}`,
     },
     [...(previousCustomer ? khataLines(previousCustomer.id, -1) : []), ...khataLines(newCustomer.id, 1)],
   )
@@ -69,7 +69,7 @@ async function changeCustomer(
       changes: { current_party_id: newCustomer.id },
       document,
       party: newCustomer.id,
-      data: { field: 'customer', from, to: newCustomer.name, reason },
+      data: { field: 'customer', from: previousCustomerName, to: newCustomer.name, reason },
     })),
   )
   await logActivity(tx, asker, {
@@ -79,6 +79,6 @@ async function changeCustomer(
     ref: sale.no,
     amount_paisa: unpaid || sale.total_paisa,
     // Log the names of the two customers only if udhaar has moved from one khata to the other.
-    renamed: unpaid ? { from, to: newCustomer.name } : undefined,
+    renamed: unpaid ? { from: previousCustomerName, to: newCustomer.name } : undefined,
   })
 }

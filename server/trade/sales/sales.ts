@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { remainingRupees, sumOf, toRupees } from '../../../contract/money.ts'
+import { subtractRupees, sumOf, toRupees } from '../../../contract/money.ts'
 import type { Sale, SavedSale } from '../../../contract/trade/sales.ts'
 import { readKhata } from '../../books/khata.ts'
 import { logActivity } from '../../core/activity.ts'
@@ -16,7 +16,7 @@ import { nextPageSql } from '../../core/pagination.ts'
 import { checkStateToken } from '../../core/state-tokens.ts'
 import { listKhataPayments } from '../../money/khata-payments.ts'
 import { readLeftToPay } from '../../money/left-to-pay.ts'
-import { partyKnownBySql } from '../../parties/parties.ts'
+import { distinguishingDetailSql } from '../../parties/parties.ts'
 import { endLoan, readOpenLoan } from '../../stock/loans.ts'
 import { listMovedUnits, refuseBoughtByBranch } from '../../stock/moves.ts'
 import { checkOwnerPin } from '../../stock/price-rules.ts'
@@ -34,7 +34,7 @@ import {
 } from '../bill-sql.ts'
 import { readLiveBill } from '../bills.ts'
 import { carryReturnedGoods } from '../carried-returns.ts'
-import { bookSale, nextSaleNumber } from './book.ts'
+import { allocateSaleNumber, bookSale } from './book.ts'
 import { listSaleBlockers, reverseSale } from './void.ts'
 
 export const sales = defineRoutes((on) => {
@@ -77,7 +77,7 @@ async function replaceSale(
 ) {
   await readLiveBill(tx, asker.shop, 'sale', id)
   checkStateToken(bill_token, (await readSale(tx, asker.shop, id)).bill_token)
-  const document = { id: randomUUID(), no: await nextSaleNumber(tx, asker.shop) }
+  const document = { id: randomUUID(), no: await allocateSaleNumber(tx, asker.shop) }
   // If the old bill sold a phone that was on amanat, reversing the bill puts the phone back on amanat. The new bill sells it from
   // there.
   const loan = await tx.find<{ id: string; device_id: string }>(sql`
@@ -100,11 +100,11 @@ async function replaceSale(
     reason,
     replaced_by: document.no,
   })
-  const replaces = { ...reversedSale, carried: carriedReturns }
+  const replacedBill = { ...reversedSale, carried: carriedReturns }
   const editedRequest = { ...request, devices }
   const sale = await bookSale(tx, asker, editedRequest, {
     document,
-    replaces,
+    replacedBill,
     loanedUnitId: loan?.device_id,
     seenTotal: total,
   })
@@ -117,7 +117,7 @@ async function replaceSale(
 const saleRowColumns = sql`
   sale.id, no, sale.day as date, sale.party_id, exchange_id, ${saleStatusSql} as status,
   (select name from party where party.shop_id = sale.shop_id and party.id = sale.party_id) as party_name,
-  (select ${partyKnownBySql} from party where party.shop_id = sale.shop_id and party.id = sale.party_id) as party_known_by,
+  (select ${distinguishingDetailSql} from party where party.shop_id = sale.shop_id and party.id = sale.party_id) as party_known_by,
   rupees(total_paisa) as total, rupees(${duePaisaSql}) as balance_due`
 
 const lineNameFields = sql`
@@ -168,7 +168,7 @@ async function readSale(tx: Transaction, shop: string, id: string): Promise<Sale
     from sale ${withDebt('sale')} where sale.shop_id = ${shop} and sale.id = ${id}`)
   return {
     ...sale,
-    held: remainingRupees(sale.balance_due, toRupees(await readLeftToPay(tx, shop, id))),
+    held: subtractRupees(sale.balance_due, toRupees(await readLeftToPay(tx, shop, id))),
     paid_from_khata: toRupees(sumOf(khataPayments, ({ paisa }) => paisa)),
   }
 }

@@ -11,7 +11,7 @@ import { payFromKhata } from '../../money/lending.ts'
 import { bookPayment } from '../../money/payments.ts'
 import { billsBalancePaisaSql } from '../../parties/parties.ts'
 import type { BoxItemHandover } from '../../stock/box-items.ts'
-import { afterSale, type BookedBill } from '../after-bills.ts'
+import { type BookedBill, runSaleFollowUps } from '../after-bills.ts'
 import { type BillOptions, insertBill } from '../bills.ts'
 import { carryReturnedLines, returnedToKhataPaisa, transferDebt } from '../carried-returns.ts'
 import type { CheckedSale, UnitLine } from './check.ts'
@@ -21,39 +21,39 @@ export async function saveSale(
   tx: Transaction,
   asker: Asker,
   sale: CheckedSale,
-  { id, no, cash }: { id: string; no: string; cash: string | null },
+  { id, no, cashAccountId }: { id: string; no: string; cashAccountId: string | null },
   options: BillOptions,
 ): Promise<BookedBill> {
   const { shop } = asker
   const { request, day, party, totals, plan } = sale
-  const bookOtherPayment = async (
+  const bookPaymentAboveBill = async (
     amount_paisa: Paisa,
-    payment: Pick<Parameters<typeof bookPayment>[2], 'notes' | 'details' | 'pays'>,
+    payment: Pick<Parameters<typeof bookPayment>[2], 'notes' | 'details' | 'requestedAllocations'>,
   ) =>
     party && amount_paisa
       ? (await bookPayment(tx, asker, { party, direction: 'in', amount_paisa, ...payment })).id
       : null
-  const { replaces } = options
+  const { replacedBill } = options
   const debt: NewDebt | null = party
     ? {
         type: 'invoice',
         document: { id, no },
         party,
         day,
-        amount_paisa: sale.open - returnedToKhataPaisa(replaces?.carried),
+        amount_paisa: sale.open - returnedToKhataPaisa(replacedBill?.carried),
         due_date: request.due_date ?? null,
       }
     : null
-  if (debt && !replaces) await checkCustomerMoney(tx, asker, sale)
-  if (replaces) await transferDebt(tx, asker, replaces, debt)
+  if (debt && !replacedBill) await checkCustomerMoney(tx, asker, sale)
+  if (replacedBill) await transferDebt(tx, asker, replacedBill, debt)
   // The change that a customer leaves is meant for old udhaar. Save this payment before the new bill's debt exists, so that it
   // doesn't pay this bill.
-  const change_payment_id = await bookOtherPayment(sale.kept, { notes: `Change of ${no}` })
-  if (debt && !replaces) await createDebt(tx, asker, debt)
+  const change_payment_id = await bookPaymentAboveBill(sale.kept, { notes: `Change of ${no}` })
+  if (debt && !replacedBill) await createDebt(tx, asker, debt)
   // An edit uses the customer's money only if it leaves more unpaid than before.
-  const previouslyUnpaid =
-    replaces && replaces.party_id === party ? replaces.total_paisa - replaces.paid_paisa : 0
-  if (debt && sale.open > previouslyUnpaid) await payFromKhata(tx, asker, debt.party, id)
+  const unpaidBeforeEdit =
+    replacedBill && replacedBill.party_id === party ? replacedBill.total_paisa - replacedBill.paid_paisa : 0
+  if (debt && sale.open > unpaidBeforeEdit) await payFromKhata(tx, asker, debt.party, id)
 
   const lines = listSaleLines(sale).map((line) => ({ ...line, id: randomUUID(), sale_id: id, day }))
   const bill = {
@@ -61,7 +61,7 @@ export async function saveSale(
     no,
     party_id: party,
     total_paisa: sale.total,
-    replaces_id: replaces?.id ?? null,
+    replaces_id: replacedBill?.id ?? null,
   }
   const row = {
     ...bill,
@@ -71,34 +71,36 @@ export async function saveSale(
     discount_paisa: toPaisa(totals.discount),
     tax_rate: request.tax_rate,
     tax_paisa: toPaisa(totals.tax),
-    cost_paisa: sumOf([...lines, ...(replaces?.carried?.lines ?? [])], (line) => line.cost_paisa),
+    cost_paisa: sumOf([...lines, ...(replacedBill?.carried?.lines ?? [])], (line) => line.cost_paisa),
     paid_paisa: sale.paid,
     set_off_paisa: sale.setOff,
-    payment: cash && request.payment ? JSON.stringify(request.payment) : null,
-    cash_account_id: cash,
+    payment: cashAccountId && request.payment ? JSON.stringify(request.payment) : null,
+    cash_account_id: cashAccountId,
     tendered_paisa:
-      request.cash_tendered == null ? tenderedBeforeEdit(sale, replaces) : toPaisa(request.cash_tendered),
+      request.cash_tendered == null
+        ? cashTenderedBeforeEdit(sale, replacedBill)
+        : toPaisa(request.cash_tendered),
     change_payment_id,
-    advance_payment_id: await bookOtherPayment(sale.advance, {
+    advance_payment_id: await bookPaymentAboveBill(sale.advance, {
       notes: `Above ${no}`,
       details: request.payment ?? null,
-      pays: [],
+      requestedAllocations: [],
     }),
     override_reason: sale.units.some(isIdCheckSkipped) ? request.override_reason : null,
     approved_by: sale.approvals.billApprover?.id ?? null,
     public_token: randomBytes(18).toString('base64url'),
     exchange_id: options.exchange?.id ?? null,
-    ...makerColumns(asker, options.replaces),
+    ...makerColumns(asker, options.replacedBill),
   }
   await insertBill(tx, shop, 'sale', row, lines)
-  if (replaces?.carried) await carryReturnedLines(tx, shop, 'sale', replaces.id, id)
+  if (replacedBill?.carried) await carryReturnedLines(tx, shop, 'sale', replacedBill.id, id)
   if (plan)
     await tx.run(sql`
       insert into installment_plan
         (shop_id, sale_id, rest_paisa, months, monthly_paisa, due_day, first_due, guarantor_name, guarantor_phone, guarantor_cnic)
       values (${shop}, ${id}, ${plan.rest_paisa}, ${plan.months}, ${plan.monthly_paisa}, ${plan.due_day}, ${plan.first_due},
         ${plan.guarantor_name}, ${plan.guarantor_phone}, ${plan.guarantor_cnic})`)
-  await afterSale(tx, asker, bill)
+  await runSaleFollowUps(tx, asker, bill)
   return bill
 }
 
@@ -109,20 +111,20 @@ export async function saveSale(
 async function checkCustomerMoney(
   tx: Transaction,
   { shop, madeAt }: Asker,
-  { request, party, open }: CheckedSale,
+  { request, party, open: unpaidPaisa }: CheckedSale,
 ) {
   if (!request.from_khata || madeAt) return
   const { balance_paisa } = await tx.one<{ balance_paisa: Paisa }>(sql`
     select ${billsBalancePaisaSql} as balance_paisa from party where shop_id = ${shop} and id = ${party}`)
   // The balance already includes what this bill leaves unpaid.
-  if (toPaisa(request.from_khata) > open - balance_paisa) throw new Refusal('customer_money_used')
+  if (toPaisa(request.from_khata) > unpaidPaisa - balance_paisa) throw new Refusal('customer_money_used')
 }
 
 /** An edited bill keeps the cash that the customer gave, as long as he has paid the same amount in cash. */
-const tenderedBeforeEdit = (
+const cashTenderedBeforeEdit = (
   { request, edited: previousSale, paid }: CheckedSale,
-  replaces: BillOptions['replaces'],
-) => (!request.payment && paid === replaces?.paid_paisa ? (previousSale?.tendered_paisa ?? null) : null)
+  replacedBill: BillOptions['replacedBill'],
+) => (!request.payment && paid === replacedBill?.paid_paisa ? (previousSale?.tendered_paisa ?? null) : null)
 
 /** Lists units first, then the other lines, in the same order as the totals. */
 function listSaleLines({ units, otherLines, totals, day }: CheckedSale) {

@@ -26,7 +26,7 @@ export async function reverseSale(
 ) {
   const sale = await readLiveBill(tx, asker.shop, 'sale', id)
   const blockers = await listSaleBlockers(tx, asker.shop, sale, reversal.cause === 'correction')
-  const books = await reverseBill(tx, asker, 'sale', sale, reversal, { ...options, blockers })
+  const reversalResult = await reverseBill(tx, asker, 'sale', sale, reversal, { ...options, blockers })
   const units = await tx.list<{ device_id: string }>(sql`
     select device_id from sale_line where shop_id = ${asker.shop} and sale_id = ${id} and device_id is not null and return_id is null`)
   await undoBoxItemHandovers(
@@ -34,7 +34,7 @@ export async function reverseSale(
     asker.shop,
     units.map((line) => line.device_id),
   )
-  return { ...sale, books }
+  return { ...sale, books: reversalResult }
 }
 
 export async function listSaleBlockers(
@@ -53,11 +53,11 @@ export async function listSaleBlockers(
       rupees(amount_paisa), '/payments?id=' || payment.id
     from sale join payment on payment.shop_id = sale.shop_id and payment.id in (${idOfPaymentSavedWithSaleSql('change_payment_id')}, ${idOfPaymentSavedWithSaleSql('advance_payment_id')})
     where sale.shop_id = ${shop} and sale.id = ${sale.id}`)
-  const isReturned = await createReturnedLaterCheck(tx, shop, 'sale', sale.id)
+  const wasReturnedLater = await createReturnedLaterCheck(tx, shop, 'sale', sale.id)
   const unitBlockers = (await listMovedUnits(tx, shop, sale.id))
     .filter(({ moved_on }) => moved_on)
     // Returned units don't prevent an edit. For a deletion, `listBillBlockers` already lists their return.
-    .filter((move) => !isReturned(move) || (!isForEdit && move.moved_on?.type !== 'sale_return'))
+    .filter((move) => !wasReturnedLater(move) || (!isForEdit && move.moved_on?.type !== 'sale_return'))
     .map(
       ({ unit }): DeleteBlocker => ({
         code: 'moved_after_sale',

@@ -5,7 +5,7 @@ import { type Database, sql, type Transaction } from '../../core/database/databa
 import type { Environment } from '../../core/environment.ts'
 import { addJob, type Job, type JobName, type JobWorker } from '../../core/jobs.ts'
 import { readShopSettings } from '../../core/shop-settings.ts'
-import { decryptSecret } from '../../core/vault.ts'
+import { decryptShopToken } from '../../core/vault.ts'
 import { type IssuedBill, readIssuedBill } from '../paper/bill.ts'
 import { mobilePhoneSaleType, submitInvoice, toFbrInvoice } from './wire.ts'
 
@@ -14,13 +14,13 @@ import { mobilePhoneSaleType, submitInvoice, toFbrInvoice } from './wire.ts'
  * it certainly wasn't sent.
  */
 
-export const fbrJob = (shop: string, saleId: string): JobName => ({ shop, kind: 'fbr', key: saleId })
+export const fbrJobName = (shop: string, saleId: string): JobName => ({ shop, kind: 'fbr', key: saleId })
 
 /** Queues a bill for the tax authority, so that the sale needn't wait for the authority's server. */
 export async function queueForTaxAuthority(tx: Transaction, shop: string, saleId: string) {
   const isQueued = await tx.run(sql`
     insert into fbr_submission (shop_id, sale_id, env) select shop_id, ${saleId}, env from fbr_setting where shop_id = ${shop} and enabled`)
-  if (isQueued) await addJob(tx, fbrJob(shop, saleId))
+  if (isQueued) await addJob(tx, fbrJobName(shop, saleId))
 }
 
 /** Queues a bill again that was fully returned before it was sent, and whose return was then voided. */
@@ -28,17 +28,17 @@ export async function queueAfterVoidedReturn(tx: Transaction, shop: string, sale
   const pendingRow = await tx.find(
     sql`select 1 as here from fbr_submission where shop_id = ${shop} and sale_id = ${saleId} and status = 'pending'`,
   )
-  if (pendingRow) await addJob(tx, fbrJob(shop, saleId), { redoesExisting: true })
+  if (pendingRow) await addJob(tx, fbrJobName(shop, saleId), { redoesExisting: true })
 }
 
 /** The lines that are sent to the tax authority: those that weren't returned. */
-export const linesToSubmit = ({ status, lines }: IssuedBill) =>
+export const listLinesToSubmit = ({ status, lines }: IssuedBill) =>
   status === 'void' ? [] : lines.filter((line) => !line.is_returned)
 
-type Setup = Pick<FbrSettings, 'enabled' | 'env' | 'kinds'> & { sealed_token: string | null }
+type FbrSetup = Pick<FbrSettings, 'enabled' | 'env' | 'kinds'> & { sealed_token: string | null }
 
 const standardRate = { sale_type: 'Goods at standard rate (default)', hs_code: '' }
-const defaultSetup: Setup = {
+const defaultSetup: FbrSetup = {
   enabled: false,
   env: 'sandbox',
   sealed_token: null,
@@ -50,7 +50,7 @@ const defaultSetup: Setup = {
 }
 
 export const readFbrSetup = async (tx: Transaction, shop: string) =>
-  (await tx.find<Setup>(
+  (await tx.find<FbrSetup>(
     sql`select enabled, env, kinds, sealed_token from fbr_setting where shop_id = ${shop}`,
   )) ?? defaultSetup
 
@@ -63,16 +63,16 @@ async function sendBill({ DATA_DIR, FBR_URL }: Environment, database: Database, 
   const { shop, key: saleId } = job
   const isOfSaleSql = sql`shop_id = ${shop} and sale_id = ${saleId}`
   const { submission, setup, settings, bill, isShopDeleted } = await database.snapshot(async (tx) => ({
-    submission: await tx.one<Pick<FbrSubmission, 'status'> & Pick<Setup, 'env'> & { left_at: Date | null }>(
-      sql`select status, env, left_at from fbr_submission where ${isOfSaleSql}`,
-    ),
+    submission: await tx.one<
+      Pick<FbrSubmission, 'status'> & Pick<FbrSetup, 'env'> & { left_at: Date | null }
+    >(sql`select status, env, left_at from fbr_submission where ${isOfSaleSql}`),
     setup: await readFbrSetup(tx, shop),
     settings: await readShopSettings(tx, shop),
     bill: await readIssuedBill(tx, shop, saleId),
     isShopDeleted: await tx.find(sql`
       select 1 from shop join business on business.id = business_id where shop.id = ${shop} and business.deleted_at is not null`),
   }))
-  const lines = linesToSubmit(bill)
+  const lines = listLinesToSubmit(bill)
   const saveOutcome = async (status: FbrSubmission['status'], error: string) => {
     await database.transaction((tx) =>
       tx.run(sql`
@@ -103,7 +103,7 @@ async function sendBill({ DATA_DIR, FBR_URL }: Environment, database: Database, 
   // While digital invoicing is switched off, bills stay pending. Switching it on queues them again.
   if (!setup.enabled || isShopDeleted || !lines.length) return
   if (submission.env !== setup.env) return saveOutcome('rejected', authorityReasons.other_mode.en)
-  const token = await decryptSecret(DATA_DIR, shop, setup.sealed_token)
+  const token = await decryptShopToken(DATA_DIR, shop, setup.sealed_token)
   if (!token) return saveOutcome('rejected', authorityReasons.no_token.en)
 
   await database.transaction((tx) =>

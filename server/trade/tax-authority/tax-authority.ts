@@ -1,4 +1,4 @@
-import { taxpayerNo } from '../../../contract/settings/settings.ts'
+import { findTaxpayerNumber } from '../../../contract/settings/settings.ts'
 import { authorityReasons } from '../../../contract/trade/authority-reasons.ts'
 import type { FbrSettings, FbrSubmission, FbrTestResult } from '../../../contract/trade/tax-authority.ts'
 import { logActivity } from '../../core/activity.ts'
@@ -14,16 +14,16 @@ import { Refusal } from '../../core/http/refusal.ts'
 import { type Asker, defineRoutes, owner, type RequestTo, shopStaff } from '../../core/http/requests.ts'
 import { addJob, runJob } from '../../core/jobs.ts'
 import { readShopSettings } from '../../core/shop-settings.ts'
-import { decryptSecret, encryptSecret } from '../../core/vault.ts'
+import { decryptShopToken, encryptShopToken } from '../../core/vault.ts'
 import { isUnreturnedLineSql } from '../bill-sql.ts'
 import { readIssuedBill } from '../paper/bill.ts'
-import { fbrJob, fbrWorker, linesToSubmit, readFbrSetup } from './sending.ts'
+import { fbrJobName, fbrWorker, listLinesToSubmit, readFbrSetup } from './sending.ts'
 import { submitInvoice, toFbrInvoice } from './wire.ts'
 
 /** The routes for digital invoicing: the shop's settings, a test, and the bills that are sent to the tax authority. */
 export function taxAuthority(environment: Environment) {
   const readToken = async (database: Database, { shop }: Asker) =>
-    decryptSecret(
+    decryptShopToken(
       environment.DATA_DIR,
       shop,
       (await database.snapshot((tx) => readFbrSetup(tx, shop))).sealed_token,
@@ -34,7 +34,7 @@ export function taxAuthority(environment: Environment) {
     const token = request.token ?? (await readToken(database, asker))
     // The token is sent in an HTTP header, so it may only contain visible ASCII characters.
     if (token && !/^[!-~]+$/.test(token)) throw new Refusal('fbr_needs_token')
-    return token && encryptSecret(environment.DATA_DIR, asker.shop, token)
+    return token && encryptShopToken(environment.DATA_DIR, asker.shop, token)
   }
 
   return defineRoutes((on) => {
@@ -55,7 +55,7 @@ export function taxAuthority(environment: Environment) {
       { who: shopStaff, unlogged: true, ownTransactions: true },
       async (database, asker, { id }) => {
         const { invoice_id } = await database.transaction((tx) => requeueBill(tx, asker, id))
-        await runJob(database, fbrWorker(environment), fbrJob(asker.shop, invoice_id))
+        await runJob(database, fbrWorker(environment), fbrJobName(asker.shop, invoice_id))
         return database.snapshot((tx) => readSubmission(tx, asker.shop, id))
       },
     )
@@ -68,7 +68,7 @@ export function taxAuthority(environment: Environment) {
 
 async function readFbrSettings(tx: Transaction, shop: string, token_set: boolean): Promise<FbrSettings> {
   const { enabled, env, kinds } = await readFbrSetup(tx, shop)
-  return { enabled, env, kinds, token_set, ntn: taxpayerNo(await readShopSettings(tx, shop)) ?? '' }
+  return { enabled, env, kinds, token_set, ntn: findTaxpayerNumber(await readShopSettings(tx, shop)) ?? '' }
 }
 
 async function saveFbrSettings(
@@ -78,7 +78,7 @@ async function saveFbrSettings(
   encryptedToken: string | null,
 ) {
   const { shop } = asker
-  if (enabled && !taxpayerNo(await readShopSettings(tx, shop))) throw new Refusal('fbr_needs_ntn')
+  if (enabled && !findTaxpayerNumber(await readShopSettings(tx, shop))) throw new Refusal('fbr_needs_ntn')
   if (enabled && !encryptedToken) throw new Refusal('fbr_needs_token')
   await tx.run(sql`
     insert into fbr_setting (shop_id, enabled, env, kinds, sealed_token) values (${shop}, ${enabled}, ${env}, ${JSON.stringify(kinds)}, ${encryptedToken})
@@ -124,7 +124,7 @@ async function sendTestBill(
 }
 
 /** The shop's submissions, without bills that were deleted or fully returned before they were sent. */
-const submissionsOfShop = (shop: string) => sql`
+const submissionsOfShopSql = (shop: string) => sql`
   fbr_submission submission join sale on sale.shop_id = submission.shop_id and sale.id = sale_id
   where submission.shop_id = ${shop}
     and (status = 'sent' or left_at is not null or exists (select from sale_line line
@@ -135,7 +135,7 @@ const selectSubmissions = (tx: Transaction, shop: string, filter: Sql) =>
     select submission.id, sale_id as invoice_id, no as invoice_no, moment(submission.created_at) as created_at, status,
       fbr_invoice_no, last_error, status = 'rejected' and left_at is not null as may_be_filed,
       status = 'sent' and filed_paisa <> case when voided_at is null then total_paisa - returned_paisa else 0 end as has_changed
-    from ${submissionsOfShop(shop)} and ${filter}`)
+    from ${submissionsOfShopSql(shop)} and ${filter}`)
 
 async function readSubmission(tx: Transaction, shop: string, id: string) {
   return firstOrNotFound(await selectSubmissions(tx, shop, sql`submission.id = ${id}`))
@@ -149,7 +149,7 @@ async function listSubmissions(
   const counts = await tx.one<Record<FbrSubmission['status'], number>>(sql`
     select count(*) filter (where status = 'pending') as pending, count(*) filter (where status = 'rejected') as rejected,
       count(*) filter (where status = 'sent') as sent
-    from ${submissionsOfShop(shop)}`)
+    from ${submissionsOfShopSql(shop)}`)
   const rows = await selectSubmissions(
     tx,
     shop,
@@ -165,9 +165,9 @@ async function requeueBill(tx: Transaction, asker: Asker, id: string) {
   if (submission.status === 'sent') return submission
   const { enabled, env } = await readFbrSetup(tx, shop)
   if (!enabled) throw new Refusal('fbr_off')
-  if (!linesToSubmit(await readIssuedBill(tx, shop, submission.invoice_id)).length)
+  if (!listLinesToSubmit(await readIssuedBill(tx, shop, submission.invoice_id)).length)
     throw new Refusal('fbr_deleted_bill')
-  if (await addJob(tx, fbrJob(shop, submission.invoice_id), { redoesExisting: true }))
+  if (await addJob(tx, fbrJobName(shop, submission.invoice_id), { redoesExisting: true }))
     await tx.run(sql`
       update fbr_submission set status = 'pending', last_error = '', env = ${env},
         left_at = case status when 'pending' then left_at end
@@ -184,5 +184,5 @@ async function requeueBill(tx: Transaction, asker: Asker, id: string) {
 /** Retries all pending bills within seconds, without waiting for their next try. */
 async function queuePendingBills(tx: Transaction, shop: string) {
   for (const { invoice_id } of await selectSubmissions(tx, shop, sql`status = 'pending'`))
-    await addJob(tx, fbrJob(shop, invoice_id), { redoesExisting: true })
+    await addJob(tx, fbrJobName(shop, invoice_id), { redoesExisting: true })
 }

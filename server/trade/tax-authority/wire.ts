@@ -1,6 +1,6 @@
 import { z } from 'zod'
 import { toRupees } from '../../../contract/money.ts'
-import { type ShopSettings, taxpayerNo } from '../../../contract/settings/settings.ts'
+import { findTaxpayerNumber, type ShopSettings } from '../../../contract/settings/settings.ts'
 import type { FbrSettings } from '../../../contract/trade/tax-authority.ts'
 import { postJson } from '../../core/external-services.ts'
 import type { IssuedBill, IssuedLine } from '../paper/bill.ts'
@@ -17,7 +17,7 @@ type Bill = Pick<IssuedBill, 'day' | 'customer'> & { lines: Line[] }
 
 export const mobilePhoneSaleType = 'Mobile Phones'
 
-const provinces: Record<NonNullable<ShopSettings['province']>, string> = {
+const fbrProvinceNames: Record<NonNullable<ShopSettings['province']>, string> = {
   punjab: 'Punjab',
   sindh: 'Sindh',
   kpk: 'Khyber Pakhtunkhwa',
@@ -27,13 +27,13 @@ const provinces: Record<NonNullable<ShopSettings['province']>, string> = {
   ajk: 'Azad Jammu and Kashmir',
 }
 
-const onlyDigits = (number: string | null | undefined) => number?.replace(/\D/g, '') ?? ''
+const extractDigits = (number: string | null | undefined) => number?.replace(/\D/g, '') ?? ''
 const formatAddress = (party: { address: string | null; city: string | null } | null) =>
   [party?.address, party?.city].filter(Boolean).join(', ')
 
 export function toFbrInvoice(
   { day, customer, lines }: Bill,
-  shop: ShopSettings,
+  shopSettings: ShopSettings,
   { env, kinds }: Pick<FbrSettings, 'env' | 'kinds'>,
 ) {
   const items = lines.map((line) => {
@@ -60,21 +60,21 @@ export function toFbrInvoice(
       sroItemSerialNo: isPhone ? '1(A)' : '',
     }
   })
-  const seller = onlyDigits(taxpayerNo(shop))
-  const province = shop.province ? provinces[shop.province] : ''
+  const sellerTaxNumber = extractDigits(findTaxpayerNumber(shopSettings))
+  const province = shopSettings.province ? fbrProvinceNames[shopSettings.province] : ''
   return {
     invoiceType: 'Sale Invoice',
     invoiceDate: day,
     // A CNIC, or a tax number (NTN) without its check digit.
-    sellerNTNCNIC: seller.length === 13 ? seller : seller.slice(0, 7),
-    sellerBusinessName: shop.legal_name || shop.name,
+    sellerNTNCNIC: sellerTaxNumber.length === 13 ? sellerTaxNumber : sellerTaxNumber.slice(0, 7),
+    sellerBusinessName: shopSettings.legal_name || shopSettings.name,
     sellerProvince: province,
-    sellerAddress: formatAddress(shop),
+    sellerAddress: formatAddress(shopSettings),
     buyerRegistrationType: 'Unregistered',
-    ...(customer?.cnic && { buyerNTNCNIC: onlyDigits(customer.cnic) }),
+    ...(customer?.cnic && { buyerNTNCNIC: extractDigits(customer.cnic) }),
     buyerBusinessName: customer?.name ?? 'Walk-in customer',
     buyerProvince: province,
-    buyerAddress: formatAddress(customer) || shop.city || formatAddress(shop),
+    buyerAddress: formatAddress(customer) || shopSettings.city || formatAddress(shopSettings),
     invoiceRefNo: '',
     ...(env === 'sandbox' && {
       scenarioId: items.some((item) => item.saleType === mobilePhoneSaleType) ? 'SN015' : 'SN002',

@@ -31,8 +31,8 @@ import {
   NumberWithNoun,
   SectionDownload,
   TitleWithCount,
+  useAddAuditDaysToPath,
   useAuditPeriodState,
-  useWithAuditDays,
 } from '../frame/index.ts'
 
 /** `listPath`: the page that lists these documents. `documentPath`: the path to which the id of a single document is added. */
@@ -106,7 +106,7 @@ const VoidedCount = ({ count }: { count: number }) => (
 
 function KindTiles({ by_kind }: AuditInvoices) {
   const mayManage = useIsOwnerOrManager()
-  const withDays = useWithAuditDays()
+  const addDaysToPath = useAddAuditDaysToPath()
   return (
     <Figures columns={3}>
       {by_kind
@@ -117,7 +117,7 @@ function KindTiles({ by_kind }: AuditInvoices) {
             label={`audit.doc.k.${kind}`}
             help={documentKinds[kind].help}
             value={formatReportNumber(count)}
-            to={withDays(documentKinds[kind].listPath)}
+            to={addDaysToPath(documentKinds[kind].listPath)}
           >
             <FactLines>
               {amount !== null && <Num>{formatReportMoney(amount)}</Num>}
@@ -190,10 +190,10 @@ function Employees({ by_user }: AuditInvoices) {
 function VoidedList({ totals, voided }: AuditInvoices) {
   const { pick } = useUiLanguage()
   const navigate = useNavigate()
-  const withDays = useWithAuditDays()
+  const addDaysToPath = useAddAuditDaysToPath()
   const openDocument = ({ kind, id, bill_id }: AuditInvoices['voided'][number]) => {
     const { documentPath, listPath } = documentKinds[kind]
-    navigate(documentPath ? `${documentPath}/${bill_id ?? id}` : withDays(listPath))
+    navigate(documentPath ? `${documentPath}/${bill_id ?? id}` : addDaysToPath(listPath))
   }
   return (
     <section className="space-y-2">

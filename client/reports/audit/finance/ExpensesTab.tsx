@@ -12,8 +12,8 @@ import {
   Facts,
   ListRow,
   LoadState,
+  ProportionBar,
   Section,
-  ShareBar,
   Text,
 } from '../../../foundation/kit/index.ts'
 import { nameOf } from '../../../foundation/text/translator.ts'
@@ -30,13 +30,13 @@ import {
   Num,
   NumberWithNoun,
   PercentChange,
+  useAddAuditDaysToPath,
   useAuditPeriodState,
-  useWithAuditDays,
 } from '../frame/index.ts'
 
 export function ExpensesTab() {
   const { query } = useAuditPeriodState()
-  const expensesPath = useWithAuditDays()('/expenses')
+  const expensesPath = useAddAuditDaysToPath()('/expenses')
   const { data: expenses, error, refetch } = useShopQuery(`/api/v1/shop-audit/expenses?${query}`)
   if (!expenses) return <LoadState error={error} retry={refetch} />
   return (
@@ -167,9 +167,9 @@ function Categories({ expenses, to }: ListProps) {
                 <Num className="font-bold">{category.amount}</Num>
               </span>
             </span>
-            <ShareBar
+            <ProportionBar
               tone="payable"
-              share={listTotal && Math.round((category.amount / listTotal) * 100) / 100}
+              proportion={listTotal && Math.round((category.amount / listTotal) * 100) / 100}
             />
             {previousCategory && (
               <span className={`block text-muted ${cls('sm')}`}>

@@ -1,4 +1,4 @@
-import { Card, HelpButton, ShareBar } from '../../../foundation/kit/index.ts'
+import { Card, HelpButton, ProportionBar } from '../../../foundation/kit/index.ts'
 import { buildTextKey, type TextValue, translator } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import type { HelpTerm } from '../../../help/terms.ts'
@@ -51,17 +51,20 @@ export function AuditReasonList({ title, help, order, amounts, total, tone }: Pr
       {reasons.length > 0 && (
         <ul className="space-y-2">
           {reasons.map((reason) => {
-            const term = reasonHelp(reason)
+            const helpTerm = reasonHelp(reason)
             return (
               <li key={reason}>
                 <div className={`flex min-h-8 items-center gap-1 ${cls('sm')}`}>
                   {reasonLabel(reason, pick)}
-                  {term && <HelpButton term={term} size="sm" />}
+                  {helpTerm && <HelpButton term={helpTerm} size="sm" />}
                   <span className="ms-auto">
                     <Num className="text-sm font-bold">{amounts[reason]}</Num>
                   </span>
                 </div>
-                <ShareBar tone={tone} share={total && Math.round((amounts[reason]! / total) * 100) / 100} />
+                <ProportionBar
+                  tone={tone}
+                  proportion={total && Math.round((amounts[reason]! / total) * 100) / 100}
+                />
               </li>
             )
           })}

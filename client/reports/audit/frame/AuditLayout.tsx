@@ -56,7 +56,7 @@ function SectionTabs() {
   const { pathname, search } = useLocation()
   return (
     <nav aria-label={pick('audit.title')}>
-      <ChipLine chosen={pathname}>
+      <ChipLine chosenValue={pathname}>
         {auditSections.filter(useVisibilityFilter()).map(({ path, text }) => (
           <SectionChip key={path} to={`${path}${search}`} isCurrent={path === pathname} text={pick(text)} />
         ))}

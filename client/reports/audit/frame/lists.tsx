@@ -1,5 +1,12 @@
 import { type ReactNode, useState } from 'react'
-import { Button, CardList, Facts, HelpButton, ShareBar, VirtualRows } from '../../../foundation/kit/index.ts'
+import {
+  Button,
+  CardList,
+  Facts,
+  HelpButton,
+  ProportionBar,
+  VirtualRows,
+} from '../../../foundation/kit/index.ts'
 import type { TextValue } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import type { HelpTerm } from '../../../help/terms.ts'
@@ -51,7 +58,7 @@ export const NameWithNumber = ({ name, no }: { name: string; no: string | null }
 /** Shows a row's share of the total as a bar. Even the smallest share is visible. */
 export const RowShareBar = ({ percent }: { percent: number }) => (
   <span className="my-1 block">
-    <ShareBar share={Math.max(percent, 2) / 100} />
+    <ProportionBar proportion={Math.max(percent, 2) / 100} />
   </span>
 )
 

@@ -48,7 +48,7 @@ export function useAuditDaysQuery() {
 }
 
 /** Returns a function that adds the first and last day of the audit's period to a link. */
-export function useWithAuditDays() {
+export function useAddAuditDaysToPath() {
   const { period } = useAuditPeriodState()
   const { data } = useAuditDaysQuery()
   const days = period.preset === 'custom' ? period : data && { from: data.date_from, to: data.date_to }

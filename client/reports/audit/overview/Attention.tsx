@@ -6,11 +6,11 @@ import type { AuditOverview } from '../../../../contract/reports/audit-overview.
 import { Card, Facts, HelpButton, type Tone, tints } from '../../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import type { HelpTerm } from '../../../help/terms.ts'
-import { formatReportMoney, LabelledNumber, Num, useWithAuditDays } from '../frame/index.ts'
+import { formatReportMoney, LabelledNumber, Num, useAddAuditDaysToPath } from '../frame/index.ts'
 
 /** Lists what needs attention today, whatever period the user has chosen. */
 export function Attention({ audit: { attention } }: { audit: AuditOverview }) {
-  const lendingPath = useWithAuditDays()('/audit/lending')
+  const lendingPath = useAddAuditDaysToPath()('/audit/lending')
   const idChecks = attention.verification_pending + attention.verification_flagged
   const reminders = [
     {

@@ -34,8 +34,8 @@ import {
   NumberWithNoun,
   PercentChange,
   SectionDownload,
+  useAddAuditDaysToPath,
   useAuditPeriodState,
-  useWithAuditDays,
 } from '../frame/index.ts'
 import { Attention } from './Attention.tsx'
 import { Balances } from './Balances.tsx'
@@ -75,7 +75,7 @@ export function AuditOverviewPage() {
             <MoneyByKind amounts={audit.money.by_kind} />
             {reconciliation && <Checks {...reconciliation} />}
           </Columns>
-          <Coverage firstDay={audit.coverage.first_day} />
+          <FirstRecordNote firstDay={audit.coverage.first_day} />
         </>
       ) : (
         <LoadState error={error} retry={refetch} />
@@ -87,14 +87,14 @@ export function AuditOverviewPage() {
 function Headlines({ audit: { sales, profit, previous } }: { audit: AuditOverview }) {
   const mayManage = useIsOwnerOrManager()
   const showsPhones = useShowsPhones()
-  const withDays = useWithAuditDays()
+  const addDaysToPath = useAddAuditDaysToPath()
   return (
     <div className="grid auto-cols-fr gap-2.5 wide:grid-flow-col">
       <AuditMainFigure
         testid="audit-sales"
         label="audit.netSales"
         help="audit.overview.netSales"
-        to={withDays('/invoices?kind=sale')}
+        to={addDaysToPath('/invoices?kind=sale')}
         right={<PercentChange current={sales.net_sales} previous={previous.net_sales} />}
         value={formatReportMoney(sales.net_sales)}
       >
@@ -115,7 +115,7 @@ function Headlines({ audit: { sales, profit, previous } }: { audit: AuditOvervie
           tone={profit.net_profit < 0 ? 'expense' : 'dark'}
           label={profit.net_profit < 0 ? 'counter.netLoss' : 'counter.netProfit'}
           help="audit.overview.realProfit"
-          to={withDays('/reports?tab=profit')}
+          to={addDaysToPath('/reports?tab=profit')}
           right={<PercentChange current={profit.net_profit} previous={previous.net_profit} />}
           value={formatReportMoney(profit.net_profit)}
         >
@@ -140,7 +140,7 @@ const AuditTile = ({
 
 function PeriodFigures({ audit: { purchases, expenses, money, previous } }: { audit: AuditOverview }) {
   const { pick } = useUiLanguage()
-  const withDays = useWithAuditDays()
+  const addDaysToPath = useAddAuditDaysToPath()
   const showsPhones = useShowsPhones()
   const renderPrevious = (amount: number) => (
     <>
@@ -156,7 +156,7 @@ function PeriodFigures({ audit: { purchases, expenses, money, previous } }: { au
           tone="buy"
           icon={<PackagePlus />}
           amount={purchases.purchases_net}
-          to={withDays('/invoices?kind=purchase')}
+          to={addDaysToPath('/invoices?kind=purchase')}
         >
           <Facts>
             <NumberWithNoun value={purchases.purchases} label="audit.bills" />
@@ -171,7 +171,7 @@ function PeriodFigures({ audit: { purchases, expenses, money, previous } }: { au
           tone="expense"
           icon={<Wallet />}
           amount={expenses.total}
-          to={withDays('/expenses')}
+          to={addDaysToPath('/expenses')}
         >
           {changePct(expenses.total, previous.total_expenses) === null ? (
             renderPrevious(previous.total_expenses)
@@ -268,7 +268,7 @@ function Checks({ ok, checks }: AuditReconcile) {
   )
 }
 
-function Coverage({ firstDay }: { firstDay: string | null }) {
+function FirstRecordNote({ firstDay }: { firstDay: string | null }) {
   const { pick } = useUiLanguage()
   return (
     <div>

@@ -39,8 +39,8 @@ const groupOptions = [
   { value: 'category', text: 'audit.prod.byType' },
 ] as const
 
-const classTones = { top: 'ok', average: 'muted', low: 'bad' } as const
-const classes = Object.keys(classTones) as ProductClass[]
+const productClassTones = { top: 'ok', average: 'muted', low: 'bad' } as const
+const productClasses = Object.keys(productClassTones) as ProductClass[]
 
 /** Shows what was sold in the period, and what wasn't. */
 export function AuditProductsPage() {
@@ -94,10 +94,10 @@ function Totals({ total_units, total_revenue, total_profit, classes: counts }: A
         help="audit.products.classes"
         // Numbers run from left to right in Urdu too, but their labels don't. Reverse them, so that each number is above its
         // label.
-        value={(ur ? [...classes].reverse() : classes)
+        value={(ur ? [...productClasses].reverse() : productClasses)
           .map((productClass) => counts[productClass])
           .join(' · ')}
-        note={classes.map((productClass) => pick(`audit.prod.${productClass}`)).join(' · ')}
+        note={productClasses.map((productClass) => pick(`audit.prod.${productClass}`)).join(' · ')}
       />
     </Figures>
   )
@@ -136,13 +136,13 @@ function SoldAndBought({ series, granularity }: AuditProducts) {
 function Products({ rows, thresholds, group }: AuditProducts & { group: ProductGroup }) {
   const { pick, cls } = useUiLanguage()
   const isOwner = useSession((session) => session.me?.user.role === 'owner')
-  const [chosenClass, chooseClass] = useChoiceFromUrl('class', ['all', ...classes])
+  const [chosenClass, chooseClass] = useChoiceFromUrl('class', ['all', ...productClasses])
   return (
     <>
       <ChoiceChips
         options={[
           { value: 'all', text: 'common.all', help: 'audit.products.classFilter' },
-          ...classes.map((productClass) => ({
+          ...productClasses.map((productClass) => ({
             value: productClass,
             text: `audit.prod.${productClass}` as const,
             help: `audit.products.${productClass}` as const,
@@ -197,7 +197,7 @@ function ProductRow({ row, group }: { row: Row; group: ProductGroup }) {
       title={
         <>
           <bdi>{group === 'category' ? pick(buildTextKey('devcat.', row.key)) : row.label}</bdi>{' '}
-          <Badge text={`audit.prod.${performance}`} tone={classTones[performance]} />
+          <Badge text={`audit.prod.${performance}`} tone={productClassTones[performance]} />
         </>
       }
       sub={

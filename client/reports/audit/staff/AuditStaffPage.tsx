@@ -16,8 +16,8 @@ import {
   Num,
   NumberWithNoun,
   SectionDownload,
+  useAddAuditDaysToPath,
   useAuditPeriodState,
-  useWithAuditDays,
 } from '../frame/index.ts'
 import { FlagPill, KindCounts } from './Flags.tsx'
 import { securityKindLabel } from './securityKinds.ts'
@@ -65,7 +65,7 @@ function Team({ totals, security_shown, rows }: AuditStaff) {
 function PersonCard({ row, showsActivityLogLink }: { row: AuditStaffRow; showsActivityLogLink: boolean }) {
   const { pick, cls } = useUiLanguage()
   const { search } = useLocation()
-  const withDays = useWithAuditDays()
+  const addDaysToPath = useAddAuditDaysToPath()
   const { user_name, purchases, payments, expenses, security } = row
   return (
     <section className="card relative flex min-w-0 flex-col gap-2 p-4">
@@ -122,7 +122,7 @@ function PersonCard({ row, showsActivityLogLink }: { row: AuditStaffRow; showsAc
       {/* Only the owner may open the activity log. */}
       {showsActivityLogLink && (
         <Link
-          to={withDays(`/more/staff?tab=activity&who=${row.user_id}`)}
+          to={addDaysToPath(`/more/staff?tab=activity&who=${row.user_id}`)}
           className={`relative z-2 mt-auto self-start py-2 font-semibold text-emerald-deep underline underline-offset-4 ${cls('sm')}`}
         >
           {pick('audit.staff.log')} <span className="sr-only">{row.user_name}</span>

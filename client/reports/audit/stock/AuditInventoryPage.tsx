@@ -15,7 +15,7 @@ const helpTerms = {
 
 /** Shows the units in stock: their value, how long they have been there, and their ID checks. */
 export function AuditInventoryPage() {
-  const [tab, choose] = useChoiceFromUrl('tab', tabs)
+  const [tab, chooseTab] = useChoiceFromUrl('tab', tabs)
   // The selected age band. It is stored here, so that it is still selected after the user has opened another tab.
   const [band, setBand] = useState<StockAgeBand>()
   return (
@@ -26,12 +26,15 @@ export function AuditInventoryPage() {
         <SegmentedChoice
           options={tabs.map((value) => ({ value, text: `audit.inv.${value}` as const }))}
           value={tab}
-          onChange={choose}
+          onChange={chooseTab}
         />
       </WithHelp>
       {tab === 'summary' && <SummaryTab />}
       {tab === 'ageing' && (
-        <AgeingTab band={band} onBandTap={(tapped) => setBand(tapped === band ? undefined : tapped)} />
+        <AgeingTab
+          band={band}
+          onBandTap={(tappedBand) => setBand(tappedBand === band ? undefined : tappedBand)}
+        />
       )}
       {tab === 'verification' && <IdChecksTab />}
     </AuditLayout>

@@ -18,8 +18,8 @@ import {
   Num,
   NumberWithNoun,
   PercentBadge,
+  useAddAuditDaysToPath,
   useAuditPeriodState,
-  useWithAuditDays,
 } from '../frame/index.ts'
 import { BillRow, PaidAndCredit } from './bills.tsx'
 import { SearchAndUsers, StatusCards, useTradeFilters } from './filters.tsx'
@@ -126,7 +126,7 @@ const renderOwedToSupplier = (owed: number) =>
 
 function Lists({ purchases }: { purchases: AuditPurchases }) {
   const navigate = useNavigate()
-  const withDays = useWithAuditDays()
+  const addDaysToPath = useAddAuditDaysToPath()
   return (
     <Columns>
       <Column>
@@ -138,7 +138,7 @@ function Lists({ purchases }: { purchases: AuditPurchases }) {
               sub={<BillsAndPhones {...row} extraFact={renderOwedToSupplier(row.owed)} />}
               right={<Num className="font-bold">{formatReportMoney(row.total)}</Num>}
               onClick={() =>
-                navigate(row.party_id ? `/parties/${row.party_id}` : withDays('/invoices?kind=purchase'))
+                navigate(row.party_id ? `/parties/${row.party_id}` : addDaysToPath('/invoices?kind=purchase'))
               }
             />
           )}

@@ -17,8 +17,8 @@ import {
   Num,
   NumberWithNoun,
   PercentBadge,
+  useAddAuditDaysToPath,
   useAuditPeriodState,
-  useWithAuditDays,
 } from '../frame/index.ts'
 import { BillRow, PaidAndCredit } from './bills.tsx'
 import { SearchAndUsers, StatusCards, useTradeFilters } from './filters.tsx'
@@ -114,7 +114,7 @@ function Totals({ totals }: Pick<AuditSales, 'totals'>) {
 function Lists({ sales }: { sales: AuditSales }) {
   const { pick } = useUiLanguage()
   const navigate = useNavigate()
-  const withDays = useWithAuditDays()
+  const addDaysToPath = useAddAuditDaysToPath()
   const mayManage = useIsOwnerOrManager()
   const { user, changeFilters } = useTradeFilters()
   return (
@@ -156,7 +156,7 @@ function Lists({ sales }: { sales: AuditSales }) {
               }
               right={<Num className="font-bold">{formatReportMoney(row.billed)}</Num>}
               onClick={() =>
-                navigate(row.party_id ? `/parties/${row.party_id}` : withDays('/invoices?kind=sale'))
+                navigate(row.party_id ? `/parties/${row.party_id}` : addDaysToPath('/invoices?kind=sale'))
               }
             />
           )}

@@ -18,7 +18,7 @@ export function AskingPriceSheet({ unit, onClose }: DeviceSheetProps) {
   const [price, setPrice] = useState(String(unit.asking_price ?? ''))
   const [reason, setReason] = useState('')
   const changeUnit = useShopMutation('PATCH', () => `/api/v1/devices/${unit.id}`)
-  const { approval, field: pinField, write } = useOwnerPin(changeUnit, 'price.ownerPin')
+  const { approval, field: pinField, write: requestState } = useOwnerPin(changeUnit, 'price.ownerPin')
 
   const isBelowCost = price !== '' && Number(price) < (unit.cost_price ?? 0)
   const save = () =>
@@ -59,7 +59,7 @@ export function AskingPriceSheet({ unit, onClose }: DeviceSheetProps) {
         {pinField}
         {isPriceChangeForbidden && <Alert text="stock.askingNotYours" />}
         <SaveButton
-          mutation={isPriceChangeForbidden ? { ...write, error: null } : write}
+          mutation={isPriceChangeForbidden ? { ...requestState, error: null } : requestState}
           disabled={isBelowCost}
         />
       </Form>

@@ -12,13 +12,16 @@ import type { DeviceSheetProps } from '../actions.ts'
 export function EditSheet({ unit, onClose }: DeviceSheetProps) {
   const [initialLine] = useState(() => deviceToFormLine(unit))
   const changeUnit = useShopMutation('PATCH', () => `/api/v1/devices/${unit.id}`)
-  const saveDeviceEdit = (edited: DeviceFormLine) =>
-    changeUnit.mutate(changedFields(editableDetails(edited), editableDetails(initialLine)), {
-      onSuccess: onClose,
-    })
+  const saveDeviceEdit = (editedLine: DeviceFormLine) =>
+    changeUnit.mutate(
+      changedFields(extractEditableDetails(editedLine), extractEditableDetails(initialLine)),
+      {
+        onSuccess: onClose,
+      },
+    )
   return (
     <BottomSheet open onClose={onClose} title="crud.editDetails">
-      <DeviceForm isStockEdit initialLine={initialLine} write={changeUnit} onSave={saveDeviceEdit} />
+      <DeviceForm isStockEdit initialLine={initialLine} requestState={changeUnit} onSave={saveDeviceEdit} />
     </BottomSheet>
   )
 }
@@ -35,7 +38,7 @@ const deviceToFormLine = (unit: Device): DeviceFormLine => ({
 /**
  * Returns the details that this form changes. The category, first IMEI, faults, lock checks and prices have sheets of their own.
  */
-function editableDetails(line: DeviceFormLine): DeviceChanges {
+function extractEditableDetails(line: DeviceFormLine): DeviceChanges {
   const {
     category,
     cellular,

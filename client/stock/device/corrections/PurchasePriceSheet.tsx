@@ -86,6 +86,10 @@ export function PurchasePriceSheet({
   )
 }
 
+/**
+ * Says what the correction does. `khata`: the difference goes on the seller's khata. `paid`: the money that was paid is corrected,
+ * too.
+ */
 function CorrectionEffect({
   mode,
   difference,
@@ -98,13 +102,13 @@ function CorrectionEffect({
   const { pick } = useUiLanguage()
   const direction = difference > 0 ? 'more' : 'less'
   // The texts about cash already contain "Rs.", so `n` must not.
-  const n = (mode === 'khata' ? formatMoney : formatNumber)(Math.abs(difference))
+  const amountText = (mode === 'khata' ? formatMoney : formatNumber)(Math.abs(difference))
   return (
     <Notice tone={difference > 0 ? 'payable' : 'ok'}>
       {fillIn(
         pick(mode === 'khata' ? `purchase.costFix.${direction}` : `purchase.costFix.ofMoney.${direction}`),
         {
-          n,
+          n: amountText,
           who: sellerName,
         },
       )}

@@ -30,7 +30,7 @@ const dealConfigs = {
     remaining: 'unit.stillToPay',
     remainingHelp: 'stock.unit.stillToPay',
     upfront: 'unit.upfrontPaid',
-    settle: 'unit.payForThis',
+    payButtonText: 'unit.payForThis',
     direction: 'out',
     colour: 'text-payable',
     help: 'stock.unit.bought',
@@ -43,7 +43,7 @@ const dealConfigs = {
     remaining: 'unit.stillToGet',
     remainingHelp: 'stock.unit.stillToGet',
     upfront: 'unit.upfrontReceived',
-    settle: 'unit.receiveForThis',
+    payButtonText: 'unit.receiveForThis',
     direction: 'in',
     colour: 'text-receivable',
     help: 'stock.unit.sold',
@@ -59,10 +59,10 @@ interface Props {
 /** Shows the purchase or the sale of a unit, with a button to pay or collect what is still unpaid. */
 export function UnitDealCard({ deal, deviceId, onPrint }: Props) {
   const { pick, cls } = useUiLanguage()
-  const [isSettling, setSettling] = useState(false)
+  const [isPaymentOpen, setPaymentOpen] = useState(false)
   const config = dealConfigs[deal.doc_type]
   const showsFigures = useIsOwnerOrManager() || deal.doc_type === 'invoice'
-  const isOwed = !deal.returned_at && (deal.remaining ?? 0) > 0
+  const hasUnpaidAmount = !deal.returned_at && (deal.remaining ?? 0) > 0
   return (
     <div className="card space-y-3 p-4">
       <div className="flex items-start justify-between gap-3">
@@ -91,7 +91,10 @@ export function UnitDealCard({ deal, deviceId, onPrint }: Props) {
         ) : (
           // Salesmen and technicians must not see whether the shop has paid for a unit.
           showsFigures && (
-            <Badge text={isOwed ? config.owing : 'unit.settled'} tone={isOwed ? 'gold' : 'ok'} />
+            <Badge
+              text={hasUnpaidAmount ? config.owing : 'unit.settled'}
+              tone={hasUnpaidAmount ? 'gold' : 'ok'}
+            />
           )
         )}
       </div>
@@ -114,7 +117,7 @@ export function UnitDealCard({ deal, deviceId, onPrint }: Props) {
               label={config.remaining}
               help={config.remainingHelp}
               value={deal.remaining}
-              colour={isOwed ? config.colour : undefined}
+              colour={hasUnpaidAmount ? config.colour : undefined}
             />
           </dl>
           <ul>
@@ -135,21 +138,23 @@ export function UnitDealCard({ deal, deviceId, onPrint }: Props) {
               </PaymentRow>
             ))}
           </ul>
-          {isOwed && deal.party_id && (
+          {hasUnpaidAmount && deal.party_id && (
             <Button
               type="button"
               full
               size="md"
               variant="ghost"
-              text={config.settle}
-              onClick={() => setSettling(true)}
+              text={config.payButtonText}
+              onClick={() => setPaymentOpen(true)}
             />
           )}
         </>
       ) : (
         <Text text="unit.costHidden" size="sm" tone="muted" />
       )}
-      {isSettling && <SettleSheet deal={deal} deviceId={deviceId} onClose={() => setSettling(false)} />}
+      {isPaymentOpen && (
+        <DealPaymentSheet deal={deal} deviceId={deviceId} onClose={() => setPaymentOpen(false)} />
+      )}
     </div>
   )
 }
@@ -207,12 +212,12 @@ function PaymentRow({
 }
 
 /** The payment form for one unit. If its bill has several units, the money pays this one first. */
-function SettleSheet({ deal, deviceId, onClose }: Omit<Props, 'onPrint'> & { onClose: () => void }) {
+function DealPaymentSheet({ deal, deviceId, onClose }: Omit<Props, 'onPrint'> & { onClose: () => void }) {
   const { party, error, refetch } = useFreshParty(deal.party_id)
-  const { settle, direction } = dealConfigs[deal.doc_type]
+  const { payButtonText, direction } = dealConfigs[deal.doc_type]
   const bill = { document_type: deal.doc_type, document_id: deal.doc_id, document_no: deal.no }
   return (
-    <BottomSheet open onClose={onClose} title={settle}>
+    <BottomSheet open onClose={onClose} title={payButtonText}>
       {party ? (
         <PaymentForm
           party={party}

@@ -10,19 +10,19 @@ export function UnitMoneyPanel({ deviceId }: { deviceId: string }) {
   const print = usePrinting()
   if (!data) return <LoadState error={error} retry={refetch} />
   const { summary, purchase, sale, timeline } = data
-  const onPrint = (paymentId: string) => print.start(receiptPath(paymentId))
+  const printReceipt = (paymentId: string) => print.start(receiptPath(paymentId))
   return (
     <Columns>
       <Column>
         <Section title="unit.dealTitle" help="stock.unit.title">
-          {purchase && <UnitDealCard deal={purchase} deviceId={deviceId} onPrint={onPrint} />}
+          {purchase && <UnitDealCard deal={purchase} deviceId={deviceId} onPrint={printReceipt} />}
           {!purchase && summary.source === 'opening_stock' && (
             <Notice tone="stock" title="unit.openingStock" help="opening" />
           )}
           {!purchase && summary.source === 'branch' && (
             <Notice tone="stock" title="unit.fromBranch" help="transfer.page" />
           )}
-          {sale && <UnitDealCard deal={sale} deviceId={deviceId} onPrint={onPrint} />}
+          {sale && <UnitDealCard deal={sale} deviceId={deviceId} onPrint={printReceipt} />}
         </Section>
         <ErrorNote error={print.error} />
       </Column>
@@ -40,7 +40,7 @@ export function UnitMoneyPanel({ deviceId }: { deviceId: string }) {
         >
           <ol className="card divide-y divide-line overflow-hidden">
             {timeline
-              .map((entry, index) => <UnitTimelineRow key={index} entry={entry} onPrint={onPrint} />)
+              .map((entry, index) => <UnitTimelineRow key={index} entry={entry} onPrint={printReceipt} />)
               .reverse()}
           </ol>
         </Section>

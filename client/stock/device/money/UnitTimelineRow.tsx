@@ -153,7 +153,7 @@ const factsByEvent: {
   [Event in NonNullable<UnitTimelineEntry['event']>]?: (data: EventData, pick: TextLookup) => ReactNode[]
 } = {
   price_changed: ({ from, to, source, reason, approved_by }, pick) => [
-    <Change key="change" from={from ?? 0} to={to ?? 0} />,
+    <OldAndNewValue key="change" from={from ?? 0} to={to ?? 0} />,
     source === 'checkout' && pick('unit.atCheckout'),
     reason,
     Boolean(approved_by) && pick('unit.approved'),
@@ -161,7 +161,7 @@ const factsByEvent: {
   corrected: ({ field, from, to }, pick) => [
     field && (
       <span key="change">
-        {pick(buildTextKey('stock.fixImei.field.', field))}: <Change from={from} to={to} />
+        {pick(buildTextKey('stock.fixImei.field.', field))}: <OldAndNewValue from={from} to={to} />
       </span>
     ),
   ],
@@ -198,7 +198,7 @@ function listDetailLines(
 type ChangedValue = string | number | null | undefined
 
 /** Written from left to right in Urdu too, so that the arrow points to the new value. */
-function Change({ from, to }: { from: ChangedValue; to: ChangedValue }) {
+function OldAndNewValue({ from, to }: { from: ChangedValue; to: ChangedValue }) {
   const renderValue = (value: ChangedValue) => (
     <bdi>{typeof value === 'number' ? formatNumber(value) : (value ?? '—')}</bdi>
   )

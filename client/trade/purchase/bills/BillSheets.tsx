@@ -14,15 +14,15 @@ export interface SheetProps {
 
 export function ChangeSellerSheet({ purchase, onClose }: SheetProps) {
   const [newSeller, setNewSeller] = useState<Party | null>(null)
-  const { reason, isMissing, field } = useReason(minCorrectionReasonLength)
+  const { reason, isMissing: isReasonMissing, field: reasonField } = useReason(minCorrectionReasonLength)
   const changeSeller = useShopMutation('POST', () => `/api/v1/purchases/${purchase.id}/party`)
-  const isReady = newSeller && newSeller.id !== purchase.party_id && !isMissing
+  const isReady = newSeller && newSeller.id !== purchase.party_id && !isReasonMissing
   return (
     <BottomSheet open onClose={onClose} title="purchase.fix.partyTitle">
       <Form onSubmit={() => changeSeller.mutate({ party_id: newSeller!.id, reason }, { onSuccess: onClose })}>
         <Text text="purchase.fix.partyHint" tone="muted" />
         <PartyPicker label="purchase.fix.partyNew" value={newSeller} onChange={setNewSeller} />
-        <TextField {...field} help="purchase.fixReason" />
+        <TextField {...reasonField} help="purchase.fixReason" />
         <RefusalBlockers error={changeSeller.error} />
         <SaveButton mutation={changeSeller} disabled={!isReady} />
       </Form>

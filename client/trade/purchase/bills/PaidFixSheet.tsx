@@ -33,30 +33,30 @@ import type { SheetProps } from './BillSheets.tsx'
 
 /** Corrects how much was paid with a purchase. This is possible even after the goods were sold. */
 export function PaidFixSheet({ purchase, onClose }: SheetProps) {
-  const figures = useShopQuery(`/api/v1/purchases/${purchase.id}/paid`, { staleTime: 0 })
+  const paidInfoQuery = useShopQuery(`/api/v1/purchases/${purchase.id}/paid`, { staleTime: 0 })
   return (
     <BottomSheet open onClose={onClose} title="purchase.paidFix.title">
-      {!figures.data ? (
-        <LoadState error={figures.error} retry={figures.refetch} />
-      ) : figures.data.max_at_purchase === 0 ? (
+      {!paidInfoQuery.data ? (
+        <LoadState error={paidInfoQuery.error} retry={paidInfoQuery.refetch} />
+      ) : paidInfoQuery.data.max_at_purchase === 0 ? (
         // There is nothing to correct, because an exchange or later payments have paid the whole bill.
         <Text text="purchase.paidFix.nothing" />
       ) : (
-        <PaidForm purchase={purchase} figures={figures.data} onClose={onClose} />
+        <PaidForm purchase={purchase} paidInfo={paidInfoQuery.data} onClose={onClose} />
       )}
     </BottomSheet>
   )
 }
 
-function PaidForm({ purchase, figures, onClose }: SheetProps & { figures: PurchasePaidInfo }) {
+function PaidForm({ purchase, paidInfo, onClose }: SheetProps & { paidInfo: PurchasePaidInfo }) {
   const { pick } = useUiLanguage()
   const saveMutation = useShopMutation('POST', () => `/api/v1/purchases/${purchase.id}/paid`)
   const [typedAmount, setTypedAmount] = useState('')
   const [payment, setPayment] = useState(() => newPaymentDraft())
   const [dueDate, setDueDate] = useState('')
-  const { reason, isMissing, field } = useReason(minCorrectionReasonLength)
+  const { reason, isMissing: isReasonMissing, field: reasonField } = useReason(minCorrectionReasonLength)
 
-  const { paid_at_purchase, max_at_purchase: maxPaid, paid_later } = figures
+  const { paid_at_purchase, max_at_purchase: maxPaid, paid_later } = paidInfo
   const newPaidAmount = typedAmount === '' ? undefined : Number(typedAmount) || 0
   const isAboveMax = newPaidAmount !== undefined && newPaidAmount > maxPaid
   const difference =
@@ -64,7 +64,7 @@ function PaidForm({ purchase, figures, onClose }: SheetProps & { figures: Purcha
       ? 0
       : toRupees(toPaisa(newPaidAmount) - toPaisa(paid_at_purchase))
   const leavesUdhaar = newPaidAmount !== undefined && newPaidAmount < maxPaid
-  const isReady = difference !== 0 && !isMissing && (difference < 0 || paymentDraftComplete(payment))
+  const isReady = difference !== 0 && !isReasonMissing && (difference < 0 || paymentDraftComplete(payment))
   const save = () =>
     saveMutation.mutate(
       {
@@ -92,7 +92,7 @@ function PaidForm({ purchase, figures, onClose }: SheetProps & { figures: Purcha
           { value: maxPaid, text: 'purchase.paidFix.full' },
         ]}
         value={newPaidAmount}
-        onChange={(chosen) => setTypedAmount(String(chosen))}
+        onChange={(chosenAmount) => setTypedAmount(String(chosenAmount))}
       />
       <AmountField
         label="purchase.paidFix.new"
@@ -123,7 +123,7 @@ function PaidForm({ purchase, figures, onClose }: SheetProps & { figures: Purcha
           onChange={setDueDate}
         />
       )}
-      <TextField {...field} help="purchase.fixReason" />
+      <TextField {...reasonField} help="purchase.fixReason" />
       <SaveButton mutation={saveMutation} disabled={!isReady} />
     </Form>
   )

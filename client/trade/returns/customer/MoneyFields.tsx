@@ -23,7 +23,7 @@ interface Props extends DraftProps {
 export function MoneyFields({
   draft,
   changeDraft,
-  calculation: { money, hasKhata, source },
+  calculation: { money, hasKhata, source: refundSource },
   accounts,
 }: Props) {
   const defaultAccount = findDefaultAccount(accounts)
@@ -61,10 +61,10 @@ export function MoneyFields({
             label="counter.giveFrom"
             help="sale.giveFrom"
             options={sourceOptions}
-            value={source}
-            onChange={(source) => changeDraft({ source })}
+            value={refundSource}
+            onChange={(refundSource) => changeDraft({ source: refundSource })}
           />
-          {source !== 'khata' && (
+          {refundSource !== 'khata' && (
             <AmountField
               label="counter.giveBack"
               help="sale.giveBack"
@@ -74,7 +74,7 @@ export function MoneyFields({
               onKeyDown={onEnter(clickMainButton)}
             />
           )}
-          {source !== 'khata' && hasKhata && money.remainder > 0 && (
+          {refundSource !== 'khata' && hasKhata && money.remainder > 0 && (
             <ChoiceChips
               label="counter.restGoes"
               help="sale.restGoes"
@@ -99,7 +99,7 @@ export function MoneyFields({
           />
         </div>
       )}
-      {hasKhata && <NewBalanceNotice isBillBalance balance={money.balance} format={formatWhole} />}
+      {hasKhata && <NewBalanceNotice isBillBalance balance={money.balance} formatAmount={formatWhole} />}
     </>
   )
 }

@@ -47,7 +47,7 @@ import {
   calculateReturn,
   type DraftProps,
   fieldsForSelection,
-  returnRequest,
+  toReturnRequest,
 } from './draft.ts'
 import { MoneyFields } from './MoneyFields.tsx'
 import type { DoneReturn } from './ReturnDone.tsx'
@@ -75,13 +75,13 @@ export function ReturnForm(props: Props) {
 function ReturnFields({ sale, replacedId, onSaved, ...draftProps }: Props & { sale: Sale }) {
   const { draft, changeDraft } = draftProps
   const { correctedReturn } = draft
-  const accounts = useCashAccountsQuery()
+  const accountsQuery = useCashAccountsQuery()
   const savedPartyQuery = usePartyQuery(
     correctedReturn?.document_id === sale.id && !sale.party_id ? correctedReturn.party_id : null,
   )
   const buyer = usePartyQuery(sale.party_id).data
   const returningParty = draft.party === undefined ? savedPartyQuery.data : draft.party
-  const calculation = calculateReturn(draft, sale, findDefaultAccount(accounts.data)?.id)
+  const calculation = calculateReturn(draft, sale, findDefaultAccount(accountsQuery.data)?.id)
   const partyId = sale.party_id ?? returningParty?.id
   const missingPart =
     correctedReturn && draft.correctionReason.trim().length < minCorrectionReasonLength
@@ -106,16 +106,16 @@ function ReturnFields({ sale, replacedId, onSaved, ...draftProps }: Props & { sa
     { isLocked: Boolean(previewedRequest) },
   )
   function openPreview() {
-    saveState.write.reset()
+    saveState.saveMutation.reset()
     setPreviewedRequest({
-      ...returnRequest(draft, calculation),
+      ...toReturnRequest(draft, calculation),
       ...(!sale.party_id && { party_id: partyId }),
       ...(replacedId && !correctedReturn && { replaces_id: replacedId }),
     })
   }
-  const save = async (token?: string) =>
+  const save = async (previewToken?: string) =>
     onSaved({
-      savedReturn: await saveState.save(token),
+      savedReturn: await saveState.save(previewToken),
       correctedReturn,
       partyId,
       unitId: calculation.unitId,
@@ -124,13 +124,13 @@ function ReturnFields({ sale, replacedId, onSaved, ...draftProps }: Props & { sa
         saveState.preview.data?.devices?.find((unit) => unit.device_id === calculation.unitId)?.after ===
         'faulty',
     })
-  const closePreview = () => saveState.write.isPending || setPreviewedRequest(undefined)
+  const closePreview = () => saveState.saveMutation.isPending || setPreviewedRequest(undefined)
 
   return (
     <Columns>
       <Column>
         {correctedReturn && <CorrectionReason {...draftProps} no={correctedReturn.no} />}
-        <ReturnLines {...draftProps} calculation={calculation} missed={lineScans.missed} />
+        <ReturnLines {...draftProps} calculation={calculation} missedScan={lineScans.missed} />
         {sale.party_id ? (
           <div className="card px-4 py-2">
             <KeyValueRow
@@ -148,12 +148,12 @@ function ReturnFields({ sale, replacedId, onSaved, ...draftProps }: Props & { sa
         )}
       </Column>
       <Column>
-        {accounts.data ? (
+        {accountsQuery.data ? (
           calculation.money.value > 0 && (
-            <MoneyFields {...draftProps} calculation={calculation} accounts={accounts.data} />
+            <MoneyFields {...draftProps} calculation={calculation} accounts={accountsQuery.data} />
           )
         ) : (
-          <LoadState error={accounts.error} retry={accounts.refetch} />
+          <LoadState error={accountsQuery.error} retry={accountsQuery.refetch} />
         )}
         <ReturnReasonChips
           label="ret.whyTitle"
@@ -183,8 +183,8 @@ function ReturnFields({ sale, replacedId, onSaved, ...draftProps }: Props & { sa
         )}
         <BottomBar>
           <div className="w-full space-y-2">
-            {!previewedRequest && !isPreviewStale(saveState.write.error) && (
-              <ErrorNote error={saveState.write.error} />
+            {!previewedRequest && !isPreviewStale(saveState.saveMutation.error) && (
+              <ErrorNote error={saveState.saveMutation.error} />
             )}
             <Button
               full
@@ -227,7 +227,7 @@ function useSaveReturn({ draft }: DraftProps, request: SaleReturnRequest | undef
   })
   return {
     preview: correctedId ? correctionPreview : newReturnPreview,
-    write: correctedId ? replaceMutation : createMutation,
+    saveMutation: correctedId ? replaceMutation : createMutation,
     save: (preview_token?: string): Promise<SavedReturn> =>
       correctedId
         ? replaceMutation.mutateAsync({ reason, preview_token, sale: request! })
@@ -252,10 +252,10 @@ function CorrectionReason({ draft, changeDraft, no }: DraftProps & { no: string 
 
 interface ReturnLinesProps extends DraftProps {
   calculation: CalculatedReturn
-  missed: ReturnType<typeof useLineScans>['missed']
+  missedScan: ReturnType<typeof useLineScans>['missed']
 }
 
-function ReturnLines({ changeDraft, calculation, missed }: ReturnLinesProps) {
+function ReturnLines({ changeDraft, calculation, missedScan }: ReturnLinesProps) {
   const { sale, lines, isReturnable } = calculation
   const selectedIds = lines.map((line) => line.id)
   const unreturnedLines = sale.lines.filter(isReturnable)
@@ -266,7 +266,7 @@ function ReturnLines({ changeDraft, calculation, missed }: ReturnLinesProps) {
       help="sale.returnLines"
       right={<SelectAllLines lines={unreturnedLines} selectedIds={selectedIds} onChange={selectLines} />}
     >
-      <MissedScanNote missed={missed} />
+      <MissedScanNote missedScan={missedScan} />
       <ScrollableLines>
         <CardList>
           {sale.lines.map((line) => (

@@ -115,8 +115,10 @@ interface BillSearch {
 async function findBill({ by, id }: BillSearch): Promise<Partial<ReturnDraft> | undefined> {
   if (by === 'invoice') return fieldsForBill(id)
   if (by === 'replace') {
-    const saved = await apiGet(`/api/v1/returns/${id}`)
-    return saved.kind === 'sale' && saved.status !== 'voided' ? returnDraftFromSaved(saved) : undefined
+    const savedReturn = await apiGet(`/api/v1/returns/${id}`)
+    return savedReturn.kind === 'sale' && savedReturn.status !== 'voided'
+      ? returnDraftFromSaved(savedReturn)
+      : undefined
   }
   const saleEvent = findSaleEvent(await apiGet(`/api/v1/devices/${id}/history`))
   return saleEvent && fieldsForBill(saleEvent.document_id!, id)

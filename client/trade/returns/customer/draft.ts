@@ -57,23 +57,26 @@ export const fieldsForBill = (billId: string, unitId?: string) => ({
 })
 
 /** Fills the draft from a saved return, so that saving it unchanged moves no money. */
-export const returnDraftFromSaved = (saved: ReturnRecord): Partial<ReturnDraft> => ({
-  ...fieldsForBill(saved.document_id),
-  selectedIds: saved.lines.map((line) => line.invoice_line_id),
-  ...typedAmountsFromSaved(saved),
-  reason: saved.reason ?? '',
-  reasonCode: saved.reason_code === 'not_selling' ? null : saved.reason_code,
-  condition: saved.item_condition ?? 'ok',
-  correctedReturn: saved,
+export const returnDraftFromSaved = (savedReturn: ReturnRecord): Partial<ReturnDraft> => ({
+  ...fieldsForBill(savedReturn.document_id),
+  selectedIds: savedReturn.lines.map((line) => line.invoice_line_id),
+  ...typedAmountsFromSaved(savedReturn),
+  reason: savedReturn.reason ?? '',
+  reasonCode: savedReturn.reason_code === 'not_selling' ? null : savedReturn.reason_code,
+  condition: savedReturn.item_condition ?? 'ok',
+  correctedReturn: savedReturn,
 })
 
-/** Converts the saved amounts into those that the user has typed. */
-function typedAmountsFromSaved(saved: ReturnRecord): Partial<ReturnDraft> {
-  const { amount = 0, refund = 0, kept = 0, to_khata = 0, due_without = 0, refund_account_id } = saved
-  const paidDebt = Math.min(amount, due_without)
-  const isCreditedToKhata = to_khata > paidDebt
+/**
+ * Returns the amounts that have to be in the form's fields so that it calculates the saved return again. What the customer owed on
+ * the bill is cancelled first, and only the rest is paid out, credited or kept.
+ */
+function typedAmountsFromSaved(savedReturn: ReturnRecord): Partial<ReturnDraft> {
+  const { amount = 0, refund = 0, kept = 0, to_khata = 0, due_without = 0, refund_account_id } = savedReturn
+  const cancelledDebt = Math.min(amount, due_without)
+  const isCreditedToKhata = to_khata > cancelledDebt
   return {
-    credit: to_khata === paidDebt ? null : String(toRupees(toPaisa(amount) - toPaisa(kept))),
+    credit: to_khata === cancelledDebt ? null : String(toRupees(toPaisa(amount) - toPaisa(kept))),
     refund: String(refund),
     remainderTo: isCreditedToKhata ? 'khata' : 'cut',
     ...(refund_account_id ? { source: refund_account_id } : isCreditedToKhata && { source: 'khata' }),
@@ -89,29 +92,29 @@ export function calculateReturn(draft: ReturnDraft, sale: Sale, defaultAccountId
     draft.selectedIds?.includes(line.id) ?? (!draft.unitId || line.device_id === draft.unitId)
   const lines = sale.lines.filter((line) => isReturnable(line) && isSelected(line))
   const hasKhata = sale.party_id !== null
-  const source = (draft.source === 'khata' && !hasKhata ? undefined : draft.source) ?? defaultAccountId
+  const refundSource = (draft.source === 'khata' && !hasKhata ? undefined : draft.source) ?? defaultAccountId
   const money = calculateCustomerReturnMoney({
-    lines: lines.map((line) => line.net_total),
+    linePrices: lines.map((line) => line.net_total),
     due: correctedReturn?.due_without ?? sale.balance_due,
     credit: hasKhata ? draft.credit : null,
-    refund: source === 'khata' ? '0' : draft.refund,
-    remainderTo: !hasKhata ? 'cut' : source === 'khata' ? 'khata' : draft.remainderTo,
+    refund: refundSource === 'khata' ? '0' : draft.refund,
+    remainderTo: !hasKhata ? 'cut' : refundSource === 'khata' ? 'khata' : draft.remainderTo,
   })
   return {
     sale,
     isReturnable,
     lines,
     hasKhata,
-    source,
+    source: refundSource,
     money,
     unitId: lines.find((line) => line.device_id)?.device_id,
   }
 }
 export type CalculatedReturn = ReturnType<typeof calculateReturn>
 
-export function returnRequest(
+export function toReturnRequest(
   draft: ReturnDraft,
-  { sale, lines, source, money, unitId }: CalculatedReturn,
+  { sale, lines, source: refundSource, money, unitId }: CalculatedReturn,
 ): SaleReturnRequest {
   const { refund, kept } = money
   return {
@@ -119,7 +122,7 @@ export function returnRequest(
     line_ids: lines.map((line) => line.id),
     settlement: refund > 0 ? 'refund' : kept > 0 ? 'income' : 'credit',
     ...(refund + kept > 0 && { refund_amount: refund, kept_amount: kept }),
-    ...(refund > 0 && { cash_account_id: source }),
+    ...(refund > 0 && { cash_account_id: refundSource }),
     ...(draft.reason && { reason: draft.reason }),
     ...(draft.reasonCode && { reason_code: draft.reasonCode }),
     ...(unitId && { item_condition: draft.condition }),

@@ -77,18 +77,22 @@ interface RowsProps {
 
 /** A list of returns. The user can open and delete each of them. */
 export function ReturnRows({ rows, showsCost, empty = 'ret.none' }: RowsProps) {
-  const [openId, setOpenId] = useState<string>()
-  const [voidedId, setVoidedId] = useState<string>()
-  const openedReturn = rows.find((row) => row.id === openId)
-  const closeSheet = () => setOpenId(undefined)
+  const [openedReturnId, setOpenedReturnId] = useState<string>()
+  const [voidedReturnId, setVoidedReturnId] = useState<string>()
+  const openedReturn = rows.find((row) => row.id === openedReturnId)
+  const closeSheet = () => setOpenedReturnId(undefined)
   return (
     <>
-      {voidedId && <VoidedReturnNotice id={voidedId} />}
+      {voidedReturnId && <VoidedReturnNotice id={voidedReturnId} />}
       {rows.length > 0 ? (
         <Section title="ret.list" help="ret.page">
           <VirtualRows rows={rows} keyOf={(row) => row.id}>
             {(row) => (
-              <ReturnRow row={row} onOpen={() => setOpenId(row.id)} onVoided={() => setVoidedId(row.id)} />
+              <ReturnRow
+                row={row}
+                onOpen={() => setOpenedReturnId(row.id)}
+                onVoided={() => setVoidedReturnId(row.id)}
+              />
             )}
           </VirtualRows>
         </Section>
@@ -114,7 +118,7 @@ function ReturnFigures({ kind, totals, showsCost }: ReturnFiguresProps) {
   const { pick } = useUiLanguage()
   const isSale = kind === 'sale'
   const showsPhones = useShowsPhones()
-  const { net = 0 } = totals
+  const { net: profitEffect = 0 } = totals
   const rateValues = { sold: totals.phones_sold, n: totals.phones, pct: totals.rate_pct ?? 0 }
   return (
     <>
@@ -139,8 +143,8 @@ function ReturnFigures({ kind, totals, showsCost }: ReturnFiguresProps) {
           <Figure
             label="ret.t.net"
             help="ret.net"
-            value={formatReportMoney(net)}
-            tone={net > 0 ? 'receivable' : net < 0 ? 'payable' : undefined}
+            value={formatReportMoney(profitEffect)}
+            tone={profitEffect > 0 ? 'receivable' : profitEffect < 0 ? 'payable' : undefined}
           />
         )}
         {isSale && (

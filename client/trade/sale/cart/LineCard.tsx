@@ -10,16 +10,16 @@ interface Props {
 
 /** The frame of a line. On a computer, a new line gets the focus, so that its price can be typed directly. */
 export function LineCard({ head, onRemove, children }: Props) {
-  const card = useRef<HTMLDivElement>(null)
+  const cardRef = useRef<HTMLDivElement>(null)
   // Focus before the browser paints: on a slow device, the first digit of the price would otherwise be lost.
   useLayoutEffect(() => {
     if (!hasMouse()) return
-    const firstField = card.current!.querySelector<HTMLInputElement>('input[data-first]')
+    const firstField = cardRef.current!.querySelector<HTMLInputElement>('input[data-first]')
     firstField?.focus()
     firstField?.select()
   }, [])
   return (
-    <div ref={card} data-testid="cart-line" data-part="lines" className="card space-y-3 p-4">
+    <div ref={cardRef} data-testid="cart-line" data-part="lines" className="card space-y-3 p-4">
       <div className="flex items-start gap-2">
         <div className="min-w-0 flex-1 space-y-1">{head}</div>
         <IconButton icon={<Trash2 size={20} />} label="crud.delete" onClick={onRemove} />

@@ -1,7 +1,7 @@
 import { Watch } from 'lucide-react'
 import { useEffect, useRef, useState } from 'react'
 import type { Device } from '../../../../contract/stock/devices.ts'
-import { tradedCategories } from '../../../../contract/stock/values.ts'
+import { listTradedCategories } from '../../../../contract/stock/values.ts'
 import { MatchingItems } from '../../../accessories/ItemPicker.tsx'
 import { useTradeLines } from '../../../foundation/connection/session.ts'
 import {
@@ -32,8 +32,8 @@ export function PickStep({ search, cart, allowsNegativeStock, onPickItem }: Prop
   const tradeLines = useTradeLines()
   /** The units selected so far. `undefined`: a tap adds a unit directly. */
   const [selectedUnits, setSelectedUnits] = useState<Device[]>()
-  const searchArea = useRef<HTMLDivElement>(null)
-  useEffect(() => void (searchArea.current && focusFirstField(searchArea.current)), [])
+  const searchAreaRef = useRef<HTMLDivElement>(null)
+  useEffect(() => void (searchAreaRef.current && focusFirstField(searchAreaRef.current)), [])
 
   const selectedIds = selectedUnits?.map(({ id }) => id)
   function pickUnit(unit: Device) {
@@ -52,13 +52,13 @@ export function PickStep({ search, cart, allowsNegativeStock, onPickItem }: Prop
     <>
       {tradeLines.devices ? (
         <>
-          <div ref={searchArea} className="space-y-2">
+          <div ref={searchAreaRef} className="space-y-2">
             <StockSearchBox search={search} onPick={pickUnit} />
             <Tabs
               help="sale.devCat"
               options={[
                 { value: '', text: 'common.all' },
-                ...tradedCategories(tradeLines).map((kind) => ({
+                ...listTradedCategories(tradeLines).map((kind) => ({
                   value: kind,
                   text: `devcat.${kind}` as const,
                 })),

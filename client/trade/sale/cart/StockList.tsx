@@ -15,23 +15,23 @@ import {
 import { DeviceRow } from '../../../stock/list/DeviceRow.tsx'
 import { NoUnitsNote } from '../../../stock/list/NoUnitsNote.tsx'
 import { deviceTitle } from '../../../stock/units/labels.ts'
-import { queuedUnitIds, searchCachedUnits, unitsInStockFilter } from './cachedStock.ts'
+import { listUnitIdsSoldOffline, searchCachedUnits, unitsInStockFilter } from './cachedStock.ts'
 
 /** Searches the units in stock, in the first step of a sale and in the sheet that adds another phone to it. */
 export function useStockSearch() {
   const [text, setText] = useState('')
   const [category, setCategory] = useState('')
-  const online = useOnline()
+  const isOnline = useOnline()
   const queue = useOutbox((outbox) => outbox.queue)
   const q = useDebouncedText(text.trim())
   const inStockQuery = useDevicesQuery(unitsInStockFilter)
   const searchQuery = useDevicesQuery({
     ...unitsInStockFilter,
-    ...(online && q && { q }),
-    ...(online && category && { category }),
+    ...(isOnline && q && { q }),
+    ...(isOnline && category && { category }),
   })
-  const soldOfflineIds = queuedUnitIds(queue)
-  const units = online
+  const soldOfflineIds = listUnitIdsSoldOffline(queue)
+  const units = isOnline
     ? searchQuery.data
     : inStockQuery.data && searchCachedUnits(inStockQuery.data, q, category)
   return {

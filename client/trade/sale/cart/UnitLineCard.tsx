@@ -24,7 +24,13 @@ import { FaultChip } from '../../../stock/units/Faults.tsx'
 import { deviceTitle } from '../../../stock/units/labels.ts'
 import { PriceHintCard } from '../../../stock/units/PriceHintCard.tsx'
 import { approvalNotes, useSaleRules } from '../../saleRules.ts'
-import { amountText, type CartLine, type ChangeSaleDraft, changeLines, revisedAskingPrice } from '../draft.ts'
+import {
+  type CartLine,
+  type ChangeSaleDraft,
+  changeLines,
+  revisedAskingPrice,
+  toAmountFieldText,
+} from '../draft.ts'
 import { LineCard } from './LineCard.tsx'
 
 interface LineProps {
@@ -182,7 +188,9 @@ function AskingPrice({ line, amountBelowAsking, onChange }: LineProps) {
           text="confirm.reviseAsking"
           help="sale.reviseAsking"
           value={Boolean(line.revise)}
-          onChange={(revise) => onChange({ revise, new_asking: revise ? amountText(asking_price) : '' })}
+          onChange={(revise) =>
+            onChange({ revise, new_asking: revise ? toAmountFieldText(asking_price) : '' })
+          }
         />
         {Number(line.price) > 0 && amountBelowAsking > 0 && (
           <Text text="confirm.underAskingShort" size="sm" tone="receivable" bold />
@@ -214,7 +222,7 @@ function AskingPrice({ line, amountBelowAsking, onChange }: LineProps) {
 }
 
 function BelowCostNotice({ cost, lossOk, onLossOk }: LossProps & { cost: number }) {
-  const mayAccept = useIsOwnerOrManager()
+  const mayAcceptLoss = useIsOwnerOrManager()
   return (
     <div data-part="loss">
       <Notice
@@ -222,7 +230,7 @@ function BelowCostNotice({ cost, lossOk, onLossOk }: LossProps & { cost: number 
         help="sale.belowCost"
         title={withValues('field.belowCost', { cost: formatMoney(cost) })}
       >
-        {mayAccept ? (
+        {mayAcceptLoss ? (
           <ChoiceChips
             options={[{ value: true, text: 'field.belowCostOk' }]}
             value={lossOk}

@@ -4,14 +4,14 @@ import { type OutboxItem, useOutbox } from '../../../foundation/connection/outbo
 import { activeShopKey } from '../../../foundation/connection/queries.ts'
 import { queryCache } from '../../../foundation/connection/queryCache.ts'
 import { aRecord } from '../../../testing/blank.ts'
-import { findCachedUnit, queuedUnitIds, unitsInStockPath } from './cachedStock.ts'
+import { findCachedUnit, listUnitIdsSoldOffline, unitsInStockPath } from './cachedStock.ts'
 
 test.each([
   { sale: 'that waits', error: null, isGone: true },
   { sale: 'that was refused', error: 'Sold already', isGone: false },
 ])('the phone of a sale $sale has left the shelf: $isGone', ({ error, isGone }) => {
   const waiting = { kind: 'sale', body: { devices: [{ device_id: 'a15' }] }, error } as OutboxItem
-  expect(queuedUnitIds([waiting]).has('a15')).toBe(isGone)
+  expect(listUnitIdsSoldOffline([waiting]).has('a15')).toBe(isGone)
 
   const imei1 = '356938035643809'
   const units = [aRecord(Device, { id: 'a15', status: 'in_stock', imei1 })]

@@ -16,7 +16,7 @@ export const unitsInStockFilter = { status: 'in_stock', with_faulty: true, limit
 export const unitsInStockPath = `/api/v1/devices${queryString(unitsInStockFilter)}` as const
 
 /** Returns the ids of the units that were sold offline. The cached lists still contain them. */
-export const queuedUnitIds = (queue: OutboxItem[]) =>
+export const listUnitIdsSoldOffline = (queue: OutboxItem[]) =>
   new Set(
     queue
       .filter((item) => item.kind === 'sale' && item.error === null)
@@ -29,7 +29,9 @@ const searchableNumbersOf = ({ imei1, imei2, serial, barcode }: Device) =>
 export function findCachedUnit(code: string): Device | undefined {
   const units = queryCache.getQueryData<Device[]>([activeShopKey(), unitsInStockPath])
   const unit = units?.find((candidate) => searchableNumbersOf(candidate).includes(normalizeSerial(code)))
-  return unit && queuedUnitIds(useOutbox.getState().queue).has(unit.id) ? { ...unit, status: 'sold' } : unit
+  return unit && listUnitIdsSoldOffline(useOutbox.getState().queue).has(unit.id)
+    ? { ...unit, status: 'sold' }
+    : unit
 }
 
 export const searchCachedUnits = (units: Device[], text: string, category: string): Device[] =>

@@ -49,7 +49,7 @@ export function useCartScans(cart: Cart, { isEnabled, underSheet, isLocked, allo
   const [missedScan, setMissedScan] = useState<MissedScan>()
   const [pendingCodes, setPendingCodes] = useState<string[]>([])
 
-  async function addScanned(code: string) {
+  async function addScannedGoods(code: string) {
     if (isLocked()) return beep('error')
     const previousMiss = missedScan
     const searchCache = () => lookUpInCache(code, allowsNegativeStock)
@@ -70,8 +70,12 @@ export function useCartScans(cart: Cart, { isEnabled, underSheet, isLocked, allo
   }
 
   // `restoresField` removes the scanned code from the focused field, which is usually a price.
-  useBarcodeScan(isEnabled ? addScanned : undefined, { restoresField: true, underSheet })
-  return { missed: missedScan, awaited: pendingCodes, forget: () => setMissedScan(undefined) }
+  useBarcodeScan(isEnabled ? addScannedGoods : undefined, { restoresField: true, underSheet })
+  return {
+    missed: missedScan,
+    codesBeingLookedUp: pendingCodes,
+    clearMissedScan: () => setMissedScan(undefined),
+  }
 }
 
 async function lookUpSellableGoods(code: string): Promise<ScanResult> {

@@ -8,13 +8,13 @@ import { queryString, refreshShopData } from '../../../foundation/connection/que
 import { apiRequest } from '../../../foundation/connection/requests.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import {
-  amountText,
   type CartItemLine,
   type ChangeSaleDraft,
   isAboveStock,
   newTypedLine,
   type SaleDraft,
   saleLineOf,
+  toAmountFieldText,
   updateLineUnit,
 } from '../draft.ts'
 import { findCachedItem } from './cachedStock.ts'
@@ -23,8 +23,8 @@ import { findCachedItem } from './cachedStock.ts'
 export type PickedItem = Pick<ItemRow, 'id' | 'name' | 'name_ur' | 'variant' | 'qty' | 'price'>
 
 export interface Cart {
-  /** `isListFresh`: the records were just loaded from the server, and don't come from the cache. */
-  addUnits: (units: Device[], isFresh?: boolean) => void
+  /** `areUnitsFresh`: the records were just loaded from the server, and don't come from the cache. */
+  addUnits: (units: Device[], areUnitsFresh?: boolean) => void
   addItemLine: (item: PickedItem) => void
   addTypedLine: () => void
   /** True while goods are being looked up. The sale can't be completed until they are on the bill. */
@@ -90,7 +90,7 @@ export function useCart(
       for (const { accessory_id } of draft.misc) if (accessory_id) void refreshMinPrice(accessory_id)
     },
 
-    addUnits(units, isFresh = false) {
+    addUnits(units, areUnitsFresh = false) {
       changeDraft(({ lines }) => ({
         lines: [
           ...lines,
@@ -98,7 +98,7 @@ export function useCart(
         ],
       }))
       onAdded()
-      if (!isFresh) for (const unit of units) void refreshUnit(unit)
+      if (!areUnitsFresh) for (const unit of units) void refreshUnit(unit)
     },
 
     // Add the item before the server has answered. Otherwise the user would tap again and add a second piece.
@@ -117,7 +117,7 @@ export function useCart(
 }
 
 const newItemLine = (item: PickedItem, description: string): CartItemLine => ({
-  ...priceFields(normalPriceOf(item)),
+  ...toPriceFields(normalPriceOf(item)),
   key: newUuid(),
   description,
   qty: '1',
@@ -149,7 +149,7 @@ function useRefreshCustomerPrices({ misc, party }: SaleDraft, changeDraft: Chang
         ? {
             misc: draft.misc.map((line) =>
               line.accessory_id === id && line.auto && line.priced_for !== customerId
-                ? { ...line, ...(latestPrice && priceFields(latestPrice)), priced_for: customerId }
+                ? { ...line, ...(latestPrice && toPriceFields(latestPrice)), priced_for: customerId }
                 : line,
             ),
           }
@@ -163,9 +163,9 @@ function useRefreshCustomerPrices({ misc, party }: SaleDraft, changeDraft: Chang
   return itemIds.length > 0
 }
 
-const priceFields = ({ price, qty: stock, ...terms }: ItemSalePrice) => ({
+const toPriceFields = ({ price, qty: stock, ...terms }: ItemSalePrice) => ({
   ...terms,
-  unit_price: amountText(price),
+  unit_price: toAmountFieldText(price),
   stock,
 })
 

@@ -23,7 +23,7 @@ import {
 import { fillIn } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import { hasLines, type SaleDraft } from '../draft.ts'
-import { holdRequest, type ResumedSale, resumeHeldSale } from './resume.ts'
+import { type ResumedSale, resumeHeldSale, toHoldRequest } from './resume.ts'
 
 // Always load the list again, because another device may have just held or resumed a sale.
 const useHeldSalesQuery = () => useShopQuery('/api/v1/sales/held', { staleTime: 0 })
@@ -60,23 +60,23 @@ export function HeldSalesSheet({ draft, total, onResume, onClose }: Props) {
   const { pick, cls } = useUiLanguage()
   const { data: heldSales, error, refetch } = useHeldSalesQuery()
   const [saleToDelete, setSaleToDelete] = useState<HeldSale>()
-  const nameOf = ({ label }: HeldSale) => label ?? pick('hold.noName')
+  const heldSaleName = ({ label }: HeldSale) => label ?? pick('hold.noName')
 
   const deleteHeldSale = ({ id }: HeldSale, skipRefresh = false) =>
     apiRequest('DELETE', `/api/v1/sales/held/${id}`, undefined, { skipRefresh })
   const holdMutation = useShopMutation('POST', () => '/api/v1/sales/held')
   const resumeMutation = useMutation({
     async mutationFn(heldSale: HeldSale) {
-      const resumed = await resumeHeldSale(heldSale)
-      if (hasLines(draft)) await holdMutation.mutateAsync(holdRequest(draft, total))
-      return resumed
+      const resumedSale = await resumeHeldSale(heldSale)
+      if (hasLines(draft)) await holdMutation.mutateAsync(toHoldRequest(draft, total))
+      return resumedSale
     },
   })
   const resume = (heldSale: HeldSale) =>
     resumeMutation.mutate(heldSale, {
       // Delete the held sale only after it was opened. If that fails, the user can delete it by hand.
-      onSuccess(resumed) {
-        onResume(resumed, hasLines(draft))
+      onSuccess(resumedSale) {
+        onResume(resumedSale, hasLines(draft))
         deleteHeldSale(heldSale, true).then(
           () => refreshShopData(),
           () => {},
@@ -96,7 +96,7 @@ export function HeldSalesSheet({ draft, total, onResume, onClose }: Props) {
             <div className="flex items-start justify-between gap-3">
               <div className={`min-w-0 text-muted ${cls('sm')}`}>
                 <div className={`font-bold break-words text-ink ${cls('lg')}`}>
-                  <bdi>{nameOf(heldSale)}</bdi>
+                  <bdi>{heldSaleName(heldSale)}</bdi>
                 </div>
                 <Facts>
                   <span className="number">{formatDateTime(heldSale.created_at)}</span>
@@ -133,7 +133,7 @@ export function HeldSalesSheet({ draft, total, onResume, onClose }: Props) {
         <ConfirmDelete
           open
           warn="held"
-          name={nameOf(saleToDelete)}
+          name={heldSaleName(saleToDelete)}
           onConfirm={() => deleteHeldSale(saleToDelete).then(waitForRefresh)}
           onClose={() => setSaleToDelete(undefined)}
         />

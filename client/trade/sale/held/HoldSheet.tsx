@@ -2,7 +2,7 @@ import { useState } from 'react'
 import { useShopMutation } from '../../../foundation/connection/shopMutation.ts'
 import { BottomSheet, Form, SaveButton, Text, TextField } from '../../../foundation/kit/index.ts'
 import type { SaleDraft } from '../draft.ts'
-import { holdRequest, maxNameLength } from './resume.ts'
+import { maxNameLength, toHoldRequest } from './resume.ts'
 
 interface Props {
   draft: SaleDraft
@@ -15,7 +15,7 @@ interface Props {
 export function HoldSheet({ draft, total, onHeld, onClose }: Props) {
   const [name, setName] = useState(draft.party?.name.slice(0, maxNameLength) ?? '')
   const holdMutation = useShopMutation('POST', () => '/api/v1/sales/held')
-  const save = () => holdMutation.mutate(holdRequest(draft, total, name), { onSuccess: onHeld })
+  const save = () => holdMutation.mutate(toHoldRequest(draft, total, name), { onSuccess: onHeld })
   return (
     // Keep the sheet open while saving. Otherwise the user could continue with a bill that is already held.
     <BottomSheet open onClose={() => holdMutation.isPending || onClose()} title="hold.title">

@@ -23,7 +23,7 @@ type SaleCart = ReturnType<typeof cartFromDraft>
 export const maxNameLength = 80
 
 /** Converts a bill into a held sale. Without a typed name, the held sale is named after the customer. */
-export function holdRequest(draft: SaleDraft, total: number, name = ''): HoldRequest {
+export function toHoldRequest(draft: SaleDraft, total: number, name = ''): HoldRequest {
   const { lines, misc, party } = draft
   return {
     label: name.trim() || party?.name.slice(0, maxNameLength) || null,
@@ -52,13 +52,13 @@ export async function resumeHeldSale(heldSale: Pick<HeldSale, 'cart'>): Promise<
   const { pay, ...cart } = Object.fromEntries(fields) as SaleCart
   // Load the party again for its present balance: the customer may have used his advance since.
   const party = cart.party && (await nullIfNotFound(apiGet(`/api/v1/parties/${cart.party.id}`)))
-  const checkedLines = await Promise.all(cart.lines.map(refreshSellableLine))
-  const lines = checkedLines.filter((line) => typeof line !== 'string')
+  const linesOrReasons = await Promise.all(cart.lines.map(refreshSellableLine))
+  const lines = linesOrReasons.filter((line) => typeof line !== 'string')
   // Leave out `priced_for`, so that prices that weren't typed are looked up again.
   const misc = cart.misc.map(({ priced_for, ...line }) => line)
   return {
-    unavailableCount: checkedLines.length - lines.length,
-    areAllSold: !checkedLines.includes('away'),
+    unavailableCount: linesOrReasons.length - lines.length,
+    areAllSold: !linesOrReasons.includes('away'),
     draft: { ...newSaleDraft(), ...cart, party, lines, misc, payment: pay },
   }
 }
@@ -67,7 +67,7 @@ export async function resumeHeldSale(heldSale: Pick<HeldSale, 'cart'>): Promise<
  * What a waiting sale needs so that it can be opened again. It stays on the device after the user has signed out, so it contains no
  * costs and no details of the customer: these are loaded again. The prices stay, because the customer has left with the goods.
  */
-export const formOfWaitingSale = ({ party, lines, misc, ...fields }: SaleDraft) => ({
+export const toWaitingSaleForm = ({ party, lines, misc, ...fields }: SaleDraft) => ({
   ...fields,
   party: party && { id: party.id, name: party.name },
   lines: lines.map((line) => ({ ...line, device: { id: line.device.id } })),
@@ -76,7 +76,7 @@ export const formOfWaitingSale = ({ party, lines, misc, ...fields }: SaleDraft) 
 
 /** Opens a sale that has waited in the outbox and was refused. The customer has paid already, so this keeps his cash. */
 export async function reopenWaitingSale(waitingSale: SaleDraft): Promise<ResumedSale> {
-  const { draft, ...unavailableGoods } = await resumeHeldSale(holdRequest(waitingSale, 0))
+  const { draft, ...unavailableGoods } = await resumeHeldSale(toHoldRequest(waitingSale, 0))
   const { cashGiven, toKhata } = waitingSale
   return { ...unavailableGoods, draft: { ...draft, cashGiven, toKhata } }
 }

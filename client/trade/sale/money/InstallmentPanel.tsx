@@ -19,14 +19,14 @@ import {
 import { fillIn } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import type { TextLookup } from '../../../stock/list/specLine.ts'
-import { amountText, type InstallmentDraft } from '../draft.ts'
+import { type InstallmentDraft, toAmountFieldText } from '../draft.ts'
 import { maxDueDay } from '../rules.ts'
 import { CustomerPicker, FreeMoneyNotice, KhataPanel, type SaleDraftProps, tooLargeError } from './pieces.tsx'
 
 const monthChoices = installmentMonths.map(String).map((months) => ({ value: months, text: { en: months } }))
 
 /** Summarises the plan: the amount that is left to pay, the number of months, and the monthly amount. */
-export const planSummary = (
+export const describePlan = (
   { inst }: SaleDraftProps['draft'],
   { unpaid, monthly }: SaleDraftProps['figures'],
   pick: TextLookup,
@@ -73,7 +73,7 @@ export function InstallmentPanel({ draft, figures, changeDraft }: SaleDraftProps
             help="sale.inst.monthly"
             value={inst.monthly}
             // Default: the amount of equal installments.
-            fallbackValue={amountText(figures.monthly)}
+            fallbackValue={toAmountFieldText(figures.monthly)}
             onFocus={({ target }) => target.select()}
             onChange={(monthly) => changePlan({ monthly })}
           />
@@ -97,7 +97,7 @@ export function InstallmentPanel({ draft, figures, changeDraft }: SaleDraftProps
           onChange={(firstDue) => changePlan({ firstDue })}
         />
         <div>
-          <Text text={{ en: planSummary(draft, figures, pick) }} bold />
+          <Text text={{ en: describePlan(draft, figures, pick) }} bold />
           <p className="number mt-1 text-sm text-muted">
             {dueDates(terms, shopDay(new Date())).map(formatDate).join(' · ')}
           </p>

@@ -17,7 +17,7 @@ import { PartPaymentPicker } from '../../../parties/payments/PartPaymentPicker.t
 import { PaymentMethodPicker } from '../../../parties/payments/PaymentMethodPicker.tsx'
 import { newPaymentDraft } from '../../../parties/payments/paymentDraft.ts'
 import { approvalNotes, useSaleRules } from '../../saleRules.ts'
-import { isPaidTyped } from '../figures.ts'
+import { isPaidAmountTyped } from '../figures.ts'
 import { maxTaxRate } from '../rules.ts'
 import { InstallmentPanel } from './InstallmentPanel.tsx'
 import { CustomerPicker, FreeMoneyNotice, KhataPanel, type SaleDraftProps, tooLargeError } from './pieces.tsx'
@@ -68,12 +68,12 @@ export function PaymentSection(props: SaleDraftProps) {
             changeDraft({ payment, ...(payment.method === 'udhaar' && partPaymentFromCash(props)) })
           }
         />
-        {payment.method !== 'udhaar' && !inst.on && isPaidTyped(draft) && (
+        {payment.method !== 'udhaar' && !inst.on && isPaidAmountTyped(draft) && (
           <div className="mt-4">
             <PaidNowField {...props} />
           </div>
         )}
-        {draft.replaces && !isPaidTyped(draft) && (
+        {draft.replaces && !isPaidAmountTyped(draft) && (
           <KeyValueRow k="common.paid" v={formatMoney(figures.paid)} />
         )}
       </div>
@@ -180,12 +180,12 @@ function FreeMoneyChoice({
   figures: { freeMoney, dueAfterFreeMoney, total },
   changeDraft,
 }: SaleDraftProps) {
-  const value = draft.fromKhata ?? undefined
+  const paysWithFreeMoney = draft.fromKhata ?? undefined
   const takeText = (amount: number) => withValues('sale.take', { n: formatNumber(amount) })
   return (
     <div
       data-part="held"
-      className={`rounded-card border-2 px-3 pt-1 pb-3 ${value === undefined ? 'border-gold' : 'border-line'}`}
+      className={`rounded-card border-2 px-3 pt-1 pb-3 ${paysWithFreeMoney === undefined ? 'border-gold' : 'border-line'}`}
     >
       <SegmentedChoice
         label={withValues('sale.fromKhata', { n: formatNumber(freeMoney) })}
@@ -194,7 +194,7 @@ function FreeMoneyChoice({
           { value: true, text: takeText(dueAfterFreeMoney) },
           { value: false, text: takeText(total) },
         ]}
-        value={value}
+        value={paysWithFreeMoney}
         onChange={(fromKhata) => changeDraft({ fromKhata })}
       />
     </div>
@@ -202,7 +202,7 @@ function FreeMoneyChoice({
 }
 
 function CashGivenField({ draft, figures, changeDraft }: SaleDraftProps) {
-  const { tendered, oldUdhaar, maxChangeToKhata } = figures
+  const { tenderedCash, oldUdhaar, maxChangeToKhata } = figures
   return (
     <div data-part="cash" className="space-y-2">
       <AmountField
@@ -212,7 +212,7 @@ function CashGivenField({ draft, figures, changeDraft }: SaleDraftProps) {
         onChange={(cashGiven) => changeDraft({ cashGiven })}
       />
       <div aria-live="polite">
-        {tendered !== undefined ? (
+        {tenderedCash !== undefined ? (
           <KeyValueRow
             k="sale.change"
             v={<MoneyAmount value={figures.changeToGive} tone="ink" size="lg" />}

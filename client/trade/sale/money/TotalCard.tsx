@@ -4,7 +4,7 @@ import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import type { SaleDraftProps } from './pieces.tsx'
 
 export function TotalCard({
-  figures: { total, tax, rate, isTaxByItem, unpaid },
+  figures: { total, tax, rate: taxRate, isTaxByItem, unpaid },
 }: Pick<SaleDraftProps, 'figures'>) {
   const { pick, cls } = useUiLanguage()
   return (
@@ -21,7 +21,7 @@ export function TotalCard({
       {tax > 0 && (
         <p className={`text-end text-muted ${cls('sm')} leading-normal`}>
           {pick('saleTax.incl')} <span className="number">{formatMoney(tax)}</span> (
-          <bdi>{isTaxByItem ? pick('saleTax.byItem') : `${rate}%`}</bdi>)
+          <bdi>{isTaxByItem ? pick('saleTax.byItem') : `${taxRate}%`}</bdi>)
         </p>
       )}
       {unpaid > 0 && (

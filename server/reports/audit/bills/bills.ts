@@ -49,7 +49,7 @@ export async function readBillsCheck(tx: Transaction, shop: string, period: Peri
   return {
     totals: { documents: sumCounts(counts).count, voided: voided.length },
     by_kind: AuditDocKind.options.map((kind) => ({ kind, ...sumCounts(counts, [kind]) })),
-    by_status: await listStatuses(tx, shop, period),
+    by_status: await sumBillsByStatus(tx, shop, period),
     by_user: byUser.sort((a, b) => b.sales_amount - a.sales_amount),
     voided,
   }
@@ -77,7 +77,7 @@ function sumCounts(counts: DocumentCount[], kinds: AuditDocKind[] = AuditDocKind
 
 const statusOrder = AuditInvoices.shape.by_status.element.shape.status.options
 
-async function listStatuses(tx: Transaction, shop: string, period: Period) {
+async function sumBillsByStatus(tx: Transaction, shop: string, period: Period) {
   const rows = await tx.list<AuditInvoices['by_status'][number]>(sql`
     select ${billStatusSql.sale} as status, count(*) as count, rupees(sum(total_paisa)::bigint) as amount, rupees(sum(${duePaisaSql})::bigint) as due
     from sale ${withDebt('sale')} where sale.shop_id = ${shop} and ${dayInPeriodSql(period, 'sale.day')} group by 1`)

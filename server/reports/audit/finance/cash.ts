@@ -10,7 +10,7 @@ import { type AuditPeriod, type BalanceDay, balanceDays, dayInPeriodSql } from '
 import { eachInRupees } from '../../figures/rupees.ts'
 import { type AuditSection, inEnglish, withTotal } from '../section.ts'
 import { internationalTable } from './international.ts'
-import { reasonWords } from './words.ts'
+import { translateMoneyReason } from './words.ts'
 
 const explanations = [
   {
@@ -23,23 +23,26 @@ const explanations = [
   },
 ]
 
-/** Shows how the money changed in the period: start + in − out = end, for each account and for all together. */
+/**
+ * Shows how the money changed in the period: start + in − out = end, for each account and for all together. `moved`: the money that
+ * went into and out of this account.
+ */
 export async function readAuditCash(tx: Transaction, asker: Asker, period: AuditPeriod): Promise<AuditCash> {
-  const flows = await readMoneyFlows(tx, asker.shop, period)
+  const moneyFlows = await readMoneyFlows(tx, asker.shop, period)
   const allAccounts = await listMoneyAccountsOn(tx, asker.shop, balanceDays(period, asker.day))
   const sumBalances = (day: BalanceDay, accounts = allAccounts) =>
     toRupees(sumOf(accounts, ({ paisa }) => paisa[day]))
   const visibleAccounts = allAccounts
-    .map((account) => ({ ...account, moved: flows.forAccount(account.cash_account_id) }))
+    .map((account) => ({ ...account, moved: moneyFlows.forAccount(account.cash_account_id) }))
     .filter(({ is_hidden, paisa, moved }) => !is_hidden || paisa.opening || moved.in_paisa || moved.out_paisa)
   return {
     opening: sumBalances('opening'),
-    in_total: toRupees(flows.in_paisa),
-    out_total: toRupees(flows.out_paisa),
-    in_keys: Object.keys({ ...moneyReasons.in, ...flows.in }),
-    out_keys: Object.keys({ ...moneyReasons.out, ...flows.out }),
-    in: eachInRupees(flows.in),
-    out: eachInRupees(flows.out),
+    in_total: toRupees(moneyFlows.in_paisa),
+    out_total: toRupees(moneyFlows.out_paisa),
+    in_keys: Object.keys({ ...moneyReasons.in, ...moneyFlows.in }),
+    out_keys: Object.keys({ ...moneyReasons.out, ...moneyFlows.out }),
+    in: eachInRupees(moneyFlows.in),
+    out: eachInRupees(moneyFlows.out),
     closing: sumBalances('closing'),
     as_of: sumBalances('as_of'),
     current: sumBalances('current'),
@@ -79,7 +82,7 @@ export const cashSection: AuditSection = async (tx, asker, period, { maxRows }) 
     table(
       Object.entries(cash[side]),
       [
-        column('text', 'Reason', 'وجہ', ([reason]) => reasonWords(reason)),
+        column('text', 'Reason', 'وجہ', ([reason]) => translateMoneyReason(reason)),
         column('rupees', 'Amount', 'رقم', ([, amount]) => amount, withTotal),
       ],
       { title: { en, ur } },

@@ -66,18 +66,21 @@ const taxLines: Line[] = [
 ]
 const drawingsLine: Line = ['owner_drawing', { en: 'Apart: owner took out', ur: 'الگ: مالک نے نکالے' }]
 
-/** The profit and loss statement. Subtracted amounts are negative, so each bold line is the sum of the lines above it. */
+/**
+ * The profit and loss statement. Subtracted amounts are negative, so each bold line is the sum of the lines above it. `noSecret`:
+ * why everybody may see a part whose name sounds like cost or profit.
+ */
 export const pnlSection: AuditSection = async (tx, asker, period, { paper }) => {
   const pnl = await readAuditPnl(tx, asker, period)
   // Leave out secret rows here, because the mark `secret` hides only whole columns and tables.
   const lines = paper.showsSecrets
     ? [...linesToNetSales, ...linesToNetProfit, ...taxLines, drawingsLine]
     : [...linesToNetSales, ...taxLines]
-  const amountIn =
+  const createAmountReader =
     (statement: Statement) =>
     ([field, , lineKind]: Line) =>
       lineKind === 'less' ? 0 - statement[field]! : statement[field]
-  const secrecy = { noSecret: 'its lines of cost and profit are left out for who may not see them' }
+  const secrecyOptions = { noSecret: 'its lines of cost and profit are left out for who may not see them' }
   return section(
     { en: 'Profit & loss', ur: 'نفع و نقصان' },
     [
@@ -85,8 +88,8 @@ export const pnlSection: AuditSection = async (tx, asker, period, { paper }) => 
         lines,
         [
           column('text', 'Line', 'مد', ([, name]) => name),
-          column('rupees', 'This period', 'یہ عرصہ', amountIn(pnl.current)),
-          column('rupees', 'Period before', 'پچھلا عرصہ', amountIn(pnl.previous)),
+          column('rupees', 'This period', 'یہ عرصہ', createAmountReader(pnl.current)),
+          column('rupees', 'Period before', 'پچھلا عرصہ', createAmountReader(pnl.previous)),
         ],
         { rowStyle: ([, , lineKind]) => lineKind === 'sum' && 'strong' },
       ),
@@ -104,6 +107,6 @@ export const pnlSection: AuditSection = async (tx, asker, period, { paper }) => 
       ),
       notes(explanations),
     ],
-    secrecy,
+    secrecyOptions,
   )
 }

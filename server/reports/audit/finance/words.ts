@@ -19,7 +19,7 @@ const reasonTexts: Record<string, [en: string, ur: string]> = {
   other_out: ['Other out', 'دیگر خرچ'],
 }
 
-export function reasonWords(reason: string): BilingualText {
+export function translateMoneyReason(reason: string): BilingualText {
   const baseReason = reason.replace('reversal_of_', '')
   const [en, ur] = reasonTexts[baseReason] ?? [baseReason, baseReason]
   return baseReason === reason ? { en, ur } : { en: `Reversal: ${en}`, ur: `منسوخی: ${ur}` }

@@ -34,35 +34,35 @@ export async function readAuditLending(
   maxEntries = 500,
 ): Promise<AuditLending> {
   const isLendingSql = sql`payment.shop_id = ${shop} and is_lending`
-  const isLiveSql = sql`${isLendingSql} and voided_at is null`
-  const isLiveInPeriodSql = sql`${isLiveSql} and ${dayInPeriodSql(period)}`
+  const isLiveLendingSql = sql`${isLendingSql} and voided_at is null`
+  const isLiveLendingInPeriodSql = sql`${isLiveLendingSql} and ${dayInPeriodSql(period)}`
   const partyNameSql = sql`(select name from party where shop_id = ${shop} and id = party_id)`
-  const lentAndBorrowedSql = sql`${sumMovedSql('out', period)} as lent, ${sumMovedSql('in', period)} as borrowed`
+  const lentAndBorrowedSql = sql`${sumPaymentsSql('out', period)} as lent, ${sumPaymentsSql('in', period)} as borrowed`
 
   const people = await tx.list<RowOf<'people'>>(sql`
     select party_id, ${partyNameSql} as name, ${lentAndBorrowedSql},
-      (select max(day) from payment where ${isLiveSql} and party_id = entry.party_id) as last_date, rupees(${openPaisaSql}) as open,
+      (select max(day) from payment where ${isLiveLendingSql} and party_id = entry.party_id) as last_date, rupees(${openPaisaSql}) as open,
       (select rupees(balance_paisa) from party where shop_id = ${shop} and id = party_id) as khata
-    from (select * from payment where ${isLiveSql} and (open_paisa > 0 or ${dayInPeriodSql(period)})) entry
+    from (select * from payment where ${isLiveLendingSql} and (open_paisa > 0 or ${dayInPeriodSql(period)})) entry
     group by party_id having ${openPaisaSql} <> 0 or bool_or(${dayInPeriodSql(period)})
     order by abs(${openPaisaSql}) desc, last_date desc, name, party_id`)
   const series = await tx.list<RowOf<'series'>>(
-    sql`select ${bucketSql(period)} as bucket, ${lentAndBorrowedSql} from payment where ${isLiveInPeriodSql} group by 1`,
+    sql`select ${bucketSql(period)} as bucket, ${lentAndBorrowedSql} from payment where ${isLiveLendingInPeriodSql} group by 1`,
   )
   return {
     ...sumBothSides(people.map(({ open }) => toPaisa(open))),
     totals: await tx.one<AuditLending['totals']>(sql`
-      select ${lentAndBorrowedSql}, ${sumMovedSql('out', period.previous)} as previous_lent, ${sumMovedSql('in', period.previous)} as previous_borrowed,
+      select ${lentAndBorrowedSql}, ${sumPaymentsSql('out', period.previous)} as previous_lent, ${sumPaymentsSql('in', period.previous)} as previous_borrowed,
         count(*) filter (where direction = 'out' and ${dayInPeriodSql(period)}) as lent_count,
         count(*) filter (where direction = 'in' and ${dayInPeriodSql(period)}) as borrowed_count,
-        (select rupees(coalesce(sum(allocated_paisa), 0)) from payment where ${isLiveSql} and allocated_paisa > 0) as adjusted_on_bills,
+        (select rupees(coalesce(sum(allocated_paisa), 0)) from payment where ${isLiveLendingSql} and allocated_paisa > 0) as adjusted_on_bills,
         (select count(*) from payment where ${isLendingSql} and ${dayInPeriodSql(period)} and voided_at is not null and not ${wasEditedSql}) as voided
-      from payment where ${isLiveSql} and (${dayInPeriodSql(period)} or ${dayInPeriodSql(period.previous)})`),
+      from payment where ${isLiveLendingSql} and (${dayInPeriodSql(period)} or ${dayInPeriodSql(period.previous)})`),
     series: fillBuckets(period, series, { lent: 0, borrowed: 0 }),
     granularity: chooseGranularity(period),
     by_method: await tx.list<RowOf<'by_method'>>(sql`
       select (select kind from cash_account where shop_id = ${shop} and id = cash_account_id) as method, ${lentAndBorrowedSql}
-      from payment where ${isLiveInPeriodSql} group by 1 order by sum(amount_paisa) desc, 1`),
+      from payment where ${isLiveLendingInPeriodSql} group by 1 order by sum(amount_paisa) desc, 1`),
     due: await tx.list<RowOf<'due'>>(sql`
       select party_id, name, ${dueStatusSql(today)} as status, case direction when 'in' then 'we_owe' else 'they_owe' end as side,
         due_date, case when ${isLateSql(today)} then ${today}::date - due_date else 0 end as days_late, rupees(paisa) as amount
@@ -80,11 +80,11 @@ export async function readAuditLending(
     entries: await tx.list<RowOf<'entries'>>(sql`
       select id, party_id, ${partyNameSql} as party_name, direction, no, day as date, (select name from app_user where id = user_id) as by,
         notes, rupees(amount_paisa) as amount
-      from payment where ${isLiveInPeriodSql} order by day desc, at desc, no desc limit ${maxEntries}`),
+      from payment where ${isLiveLendingInPeriodSql} order by day desc, at desc, no desc limit ${maxEntries}`),
   }
 }
 
-const sumMovedSql = (direction: 'in' | 'out', period: Period): Sql =>
+const sumPaymentsSql = (direction: 'in' | 'out', period: Period): Sql =>
   sql`rupees(coalesce(sum(amount_paisa) filter (where direction = ${direction} and ${dayInPeriodSql(period)}), 0))`
 
 /** Whether an entry is past its due date. A party isn't late if he owes the shop nothing on his khata as a whole. */

@@ -67,8 +67,8 @@ export async function rankParties(
 
 /** SQL for the value by which each party is ranked, and the number of its bills or phones. */
 function rankedValuesSql(metric: AuditPeopleMetric, { shop, day: today }: Asker, period: AuditPeriod): Sql {
-  const billValuesSql = (kind: BillKind, value: Sql, lines = sql``) => sql`
-    select party_id, ${value}, count(*) from ${rawSql(kind)} ${lines}
+  const billValuesSql = (kind: BillKind, valueSql: Sql, joinedTablesSql = sql``) => sql`
+    select party_id, ${valueSql}, count(*) from ${rawSql(kind)} ${joinedTablesSql}
     where ${isLiveBillInPeriodSql(kind, shop, period)} and party_id is not null group by party_id`
   const isUnreturnedInPeriodSql = sql`line.shop_id = ${shop} and ${dayInPeriodSql(period, 'line.day')} and ${isUnreturnedLineSql}`
   // The number of unpaid bills is known only for today. On past days it is 0.

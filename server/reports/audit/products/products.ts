@@ -92,7 +92,7 @@ const soldLinesSql = (shop: string, period: Period) =>
  * The figures of a row for one part of the period, because a long period is read in parts. `days`: the total time that the sold
  * units were in stock. `held`: the number of these units.
  */
-interface SoldPart extends Omit<SoldGoods, 'in_stock' | 'avg_holding_days'> {
+interface SoldInChunk extends Omit<SoldGoods, 'in_stock' | 'avg_holding_days'> {
   days: number | null
   held: number
   /**
@@ -102,7 +102,10 @@ interface SoldPart extends Omit<SoldGoods, 'in_stock' | 'avg_holding_days'> {
   item_id: string | null
 }
 
-/** Lists sold goods, those with the most pieces first. Goods that were all returned keep their row, with 0 sold. */
+/**
+ * Lists sold goods, those with the most pieces first. Goods that were all returned keep their row, with 0 sold. `goods`: the keys
+ * under which `countInStock` counts the stock of this row.
+ */
 async function listSoldGoods(
   tx: Transaction,
   shop: string,
@@ -119,22 +122,22 @@ async function listSoldGoods(
   const otherGoodsSql = (chunk: Period) => sql`
     select 'item:' || label as key, label, 'item' as kind, item_id, ${sumColumns}
     from sale_line line where ${soldLinesSql(shop, chunk)} and device_id is null group by label, item_id`
-  const parts = await readInChunks(period, (chunk) =>
-    listViaJson<SoldPart>(
+  const soldByChunk = await readInChunks(period, (chunk) =>
+    listViaJson<SoldInChunk>(
       tx,
       group === 'model' ? sql`${devicesSql(chunk)} union all ${otherGoodsSql(chunk)}` : devicesSql(chunk),
     ),
   )
 
-  const soldByKey = new Map<string, Omit<SoldPart, 'item_id'> & { goods: Set<string> }>()
-  for (const { item_id, ...part } of parts.flat()) {
-    const goods = part.kind === 'device' ? part.key : item_id
-    const sum = soldByKey.get(part.key)
-    if (!sum) soldByKey.set(part.key, { ...part, goods: new Set(goods ? [goods] : []) })
+  const soldByKey = new Map<string, Omit<SoldInChunk, 'item_id'> & { goods: Set<string> }>()
+  for (const { item_id, ...chunkRow } of soldByChunk.flat()) {
+    const goods = chunkRow.kind === 'device' ? chunkRow.key : item_id
+    const sum = soldByKey.get(chunkRow.key)
+    if (!sum) soldByKey.set(chunkRow.key, { ...chunkRow, goods: new Set(goods ? [goods] : []) })
     else {
       for (const figure of ['units', 'revenue_paisa', 'profit_paisa', 'returns', 'held'] as const)
-        sum[figure] += part[figure]
-      sum.days = (sum.days ?? 0) + (part.days ?? 0)
+        sum[figure] += chunkRow[figure]
+      sum.days = (sum.days ?? 0) + (chunkRow.days ?? 0)
       if (goods) sum.goods.add(goods)
     }
   }
@@ -164,15 +167,15 @@ async function countInStock(tx: Transaction, shop: string, groupColumn: Sql) {
 
 /** Sums sales and purchases for each bucket. Items are only included if the report is grouped by model. */
 async function listSoldAndBought(tx: Transaction, shop: string, period: Period, group: ProductGroup) {
-  const isListedLineSql = group === 'model' ? sql`true` : sql`device_id is not null`
+  const isIncludedLineSql = group === 'model' ? sql`true` : sql`device_id is not null`
   const rows = await tx.list<{ bucket: Day; units: number; bought_units: number; revenue_paisa: Paisa }>(sql`
     select ${bucketSql(period)} as bucket, sum(units)::bigint as units, sum(bought)::bigint as bought_units, sum(paisa)::bigint as revenue_paisa
     from (
       select day, sum(qty) as units, 0 as bought, sum(net_total_paisa - tax_paisa) as paisa from sale_line line
-      where shop_id = ${shop} and ${dayInPeriodSql(period)} and ${isUnreturnedLineSql} and ${isListedLineSql} group by day
+      where shop_id = ${shop} and ${dayInPeriodSql(period)} and ${isUnreturnedLineSql} and ${isIncludedLineSql} group by day
       union all
       select day, 0, sum(pieces), 0 from purchase_line line
-      where shop_id = ${shop} and ${dayInPeriodSql(period)} and ${isUnreturnedLineSql} and ${isListedLineSql} group by day
+      where shop_id = ${shop} and ${dayInPeriodSql(period)} and ${isUnreturnedLineSql} and ${isIncludedLineSql} group by day
     ) moved group by 1`)
   return fillBuckets(period, rows, { units: 0, bought_units: 0, revenue_paisa: 0 }).map(inRupees)
 }

@@ -111,8 +111,8 @@ export const securitySection: AuditSection = async (tx, asker, period, { paper, 
   ])
 }
 
-const describeCounts = (paper: Paper, { kinds }: SecurityCounts, listedKinds: SecurityKind[]) =>
-  listedKinds
+const describeCounts = (paper: Paper, { kinds }: SecurityCounts, shownKinds: SecurityKind[]) =>
+  shownKinds
     .flatMap((kind) => (kinds[kind] ? `${paper.localize(kindWords[kind])} ${kinds[kind]}` : []))
     .join(' · ')
 

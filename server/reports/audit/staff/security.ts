@@ -26,21 +26,21 @@ export async function readSecurityEvents(
   { kind, maxRows = 500 }: { kind?: SecurityKind | undefined; maxRows?: number },
 ): Promise<AuditSecurity> {
   const securityCounts = await countSecurityEvents(tx, shop, period)
-  const listedKinds = securityKinds.filter(
+  const shownKinds = securityKinds.filter(
     (eventKind) => securityCounts.counts[eventKind] && (!kind || eventKind === kind),
   )
-  if (!listedKinds.length) return { ...securityCounts, rows: [] }
+  if (!shownKinds.length) return { ...securityCounts, rows: [] }
 
-  const sources = securityQueries(shop, period)
+  const queriesByKind = securityQueries(shop, period)
   const events: SecurityEvent[] = []
   // Read each kind of record with a statement of its own, so that other requests get their turn in between.
-  for (const eventKind of listedKinds)
+  for (const eventKind of shownKinds)
     events.push(
       ...(await tx.list<SecurityEvent>(sql`
         select ${eventKind}::text as kind, label, ref, (select name from app_user where id = user_id) as user_name, moment(at) as at,
           coalesce(to_json(was), to_json(before)) as before, coalesce(to_json(becomes), to_json(after)) as after,
           reason, approved_by, rupees(amount_paisa) as amount, link, logged
-        from (select * from (${sources[eventKind]}) source order by at desc limit ${maxRows}) event
+        from (select * from (${queriesByKind[eventKind]}) source order by at desc limit ${maxRows}) event
         order by event.at desc, ref, label`)),
     )
   const rows = events.sort((a, b) => (a.at < b.at ? 1 : a.at > b.at ? -1 : 0)).slice(0, maxRows)
@@ -68,10 +68,10 @@ export async function countSecurityEvents(
     price_refused: 5,
   }
   const chunkCounts = await readInChunks(period, (chunk) => {
-    const sources = securityQueries(shop, chunk)
+    const queriesByKind = securityQueries(shop, chunk)
     const countQueries = securityKinds.map(
       (kind) =>
-        sql`select ${kind}::text as kind, user_id, count(*) from (${sources[kind]}) source group by user_id`,
+        sql`select ${kind}::text as kind, user_id, count(*) from (${queriesByKind[kind]}) source group by user_id`,
     )
     return tx.list<{ kind: SecurityKind; user_id: string; user_name: string; count: number }>(sql`
       select kind, user_id, name as user_name, count

@@ -21,7 +21,9 @@ export async function readAuditStaff(tx: Transaction, asker: Asker, period: Peri
   const isLiveInPeriodSql = sql`shop_id = ${shop} and ${dayInPeriodSql(period)} and voided_at is null`
   const mapByUser = async <Part extends keyof AuditStaffRow>(query: Sql) => {
     const rows = await tx.list<{ user_id: string }>(query)
-    return new Map(rows.map(({ user_id, ...part }) => [user_id, part as NonNullable<AuditStaffRow[Part]>]))
+    return new Map(
+      rows.map(({ user_id, ...figures }) => [user_id, figures as NonNullable<AuditStaffRow[Part]>]),
+    )
   }
 
   // A user who only took goods back has no sales, but his returns are listed.
@@ -48,7 +50,7 @@ export async function readAuditStaff(tx: Transaction, asker: Asker, period: Peri
   const security = new Map(securityCounts.map(({ user_id, flags, kinds }) => [user_id, { flags, kinds }]))
 
   // Leave out purchases if the asker may not see them.
-  const parts = Object.entries({
+  const figureMaps = Object.entries({
     sales,
     ...(canManage(asker) && { purchases }),
     payments,
@@ -57,18 +59,18 @@ export async function readAuditStaff(tx: Transaction, asker: Asker, period: Peri
   })
   const people = await tx.list<AuditStaffRow>(sql`
     select id as user_id, name as user_name from app_user
-    where id = any(${parts.flatMap(([, part]) => [...part.keys()])}::uuid[]) order by name, id`)
+    where id = any(${figureMaps.flatMap(([, figures]) => [...figures.keys()])}::uuid[]) order by name, id`)
   const rows = people
     .map(
       (person): AuditStaffRow => ({
         ...person,
-        ...Object.fromEntries(parts.map(([name, part]) => [name, part.get(person.user_id)])),
+        ...Object.fromEntries(figureMaps.map(([name, figures]) => [name, figures.get(person.user_id)])),
       }),
     )
     .sort((a, b) => (b.sales?.billed ?? 0) - (a.sales?.billed ?? 0))
-  const total = (figure: 'billed' | 'discount') => sumRupees(rows.map((row) => row.sales?.[figure] ?? 0))
+  const sumSales = (figure: 'billed' | 'discount') => sumRupees(rows.map((row) => row.sales?.[figure] ?? 0))
   return {
-    totals: { sales_billed: total('billed'), people: rows.length, discount: total('discount') },
+    totals: { sales_billed: sumSales('billed'), people: rows.length, discount: sumSales('discount') },
     security_shown: isOwner,
     rows,
   }

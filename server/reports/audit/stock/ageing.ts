@@ -19,7 +19,7 @@ export async function readAgeing(tx: Transaction, asker: Asker): Promise<AuditAg
   const { audit_prefs } = await readShopSettings(tx, asker.shop)
   const units = await listShelf(tx, asker, asker.day)
   const bandEdges = audit_prefs.age_bands
-  const bandOf = ({ days }: ShelfUnit) =>
+  const findAgeBand = ({ days }: ShelfUnit) =>
     StockAgeBand.options[bandEdges.filter((edge) => days > edge).length]!
 
   const alertColumns = Object.entries(stockAlertConditions(audit_prefs, asker.day, canManage(asker))).map(
@@ -34,7 +34,7 @@ export async function readAgeing(tx: Transaction, asker: Asker): Promise<AuditAg
     band_edges: [...bandEdges],
     bands: StockAgeBand.options.map((band) => ({
       band,
-      ...sumWorth(units.filter((unit) => bandOf(unit) === band)),
+      ...sumWorth(units.filter((unit) => findAgeBand(unit) === band)),
     })),
     alerts: (Object.keys(unitsByAlert) as AuditAlertKind[]).flatMap((kind) =>
       units.flatMap((unit) => {
@@ -51,7 +51,7 @@ export async function readAgeing(tx: Transaction, asker: Asker): Promise<AuditAg
         pta_status,
         verification_status,
         intake_date,
-        band: bandOf(unit),
+        band: findAgeBand(unit),
         asking: toRupeesOrNull(unit.asking_paisa),
       }
     }),

@@ -26,10 +26,10 @@ export async function readIdChecks(
   const inStock = await tx.list<Count>(sql`
     select verification_status as status, count(*) as units from device where shop_id = ${shop} and ${isOnShelfSql} group by 1`)
   // Count each status separately: the index makes this faster than grouping the units of all years.
-  const allUnits = await tx.list<Count>(sql`
+  const allTimeCounts = await tx.list<Count>(sql`
     select asked as status, (select count(*) from device where shop_id = ${shop} and ${isNotRemovedSql} and verification_status = asked) as units
     from unnest(${checkStatuses}::text[]) asked`)
-  const savedChecks = await tx.list<{ status: VerificationStatus; saved: number }>(sql`
+  const savedCheckCounts = await tx.list<{ status: VerificationStatus; saved: number }>(sql`
     select result as status, count(*) as saved from id_check where shop_id = ${shop} and ${dayInPeriodSql(period)} group by 1`)
   const rows = await listViaJson<AuditVerification['rows'][number]>(
     tx,
@@ -44,10 +44,10 @@ export async function readIdChecks(
     Object.fromEntries(
       checkStatuses.map((status) => [status, rows.find((row) => row.status === status)?.[column] ?? 0]),
     )
-  const { not_required, ...checks_in_period } = valuesByStatus(savedChecks, 'saved')
+  const { not_required, ...checks_in_period } = valuesByStatus(savedCheckCounts, 'saved')
   return {
     in_stock: valuesByStatus(inStock, 'units'),
-    all_devices: valuesByStatus(allUnits, 'units'),
+    all_devices: valuesByStatus(allTimeCounts, 'units'),
     checks_in_period,
     bypasses: rows.length,
     by_user: rows.length ? await listUsersSkippingChecks(tx, shop, period) : [],

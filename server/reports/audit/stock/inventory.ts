@@ -26,8 +26,8 @@ export async function readInventory(tx: Transaction, asker: Asker, day: Day) {
   const { count, cost, asking } = sumWorth(units)
   const pricedUnits = units.filter((unit) => marginOf(unit) !== null)
   const margin = sumOf(pricedUnits, (unit) => marginOf(unit) ?? 0)
-  const sumWorthBy = <Name extends keyof ShelfUnit>(name: Name, keys: readonly ShelfUnit[Name][]) =>
-    keys.map((key) => ({ key, ...sumWorth(units.filter((unit) => unit[name] === key)) }))
+  const sumWorthBy = <Name extends keyof ShelfUnit>(field: Name, fieldValues: readonly ShelfUnit[Name][]) =>
+    fieldValues.map((key) => ({ key, ...sumWorth(units.filter((unit) => unit[field] === key)) }))
   return {
     count,
     unpriced: units.filter((unit) => !unit.asking_paisa).length,
@@ -59,9 +59,9 @@ export async function readInventory(tx: Transaction, asker: Asker, day: Day) {
 }
 
 /** Groups the units by brand or supplier, the largest group first. */
-function groupUnits(units: ShelfUnit[], name: 'brand' | 'supplier_id') {
+function groupUnits(units: ShelfUnit[], field: 'brand' | 'supplier_id') {
   const groups = new Map<string | null, [ShelfUnit, ...ShelfUnit[]]>()
-  for (const unit of units) groups.get(unit[name])?.push(unit) ?? groups.set(unit[name], [unit])
+  for (const unit of units) groups.get(unit[field])?.push(unit) ?? groups.set(unit[field], [unit])
   return [...groups.values()].sort((a, b) => b.length - a.length)
 }
 

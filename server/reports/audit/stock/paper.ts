@@ -60,7 +60,7 @@ export const inventorySection: AuditSection = async (tx, asker, period, { paper,
     ),
     table(
       suppliers.slice(0, maxRows),
-      [column('text', 'Supplier', 'سپلائر', (row) => row.name ?? noSupplier), countColumn, costColumn],
+      [column('text', 'Supplier', 'سپلائر', (row) => row.name ?? noSupplierWords), countColumn, costColumn],
       { title: listTitle('By supplier', 'سپلائر کے حساب سے', maxRows, suppliers.length) },
     ),
     unitsTable('Most expensive (cost)', 'سب سے مہنگے (لاگت)', stock.most_expensive_cost, secret),
@@ -76,7 +76,7 @@ export const inventorySection: AuditSection = async (tx, asker, period, { paper,
   ])
 }
 
-const noSupplier: BilingualText = {
+const noSupplierWords: BilingualText = {
   en: 'No supplier (trade-in, opening stock, from a branch)',
   ur: 'سپلائر نہیں (ایکسچینج، پرانا اسٹاک، برانچ سے آیا)',
 }

@@ -50,7 +50,7 @@ const emptySums = {
   returns: 0,
 }
 const emptyBillTotals = inRupees(emptySums)
-const sumFields = Object.keys(emptySums) as (keyof typeof emptySums)[]
+const summedFields = Object.keys(emptySums) as (keyof typeof emptySums)[]
 type BillGroup = typeof emptySums & { part: string; key: string | null; name: string | null }
 
 /** The SQL in which sales and purchases differ. */
@@ -74,37 +74,37 @@ export async function sumTrade(
   period: AuditPeriod,
   filters: TradeFilters,
 ) {
-  const groups = await listGroups(tx, kind, shop, period, filters)
-  const groupsByPart = (part: string) => groups.filter((group) => group.part === part)
+  const groups = await listBillGroups(tx, kind, shop, period, filters)
+  const groupsOfPart = (part: string) => groups.filter((group) => group.part === part)
   const findGroup = (part: string, key: string | null) =>
     groups.find((group) => group.part === part && group.key === key) ?? emptyBillTotals
-  const all = findGroup('all', null)
+  const allBills = findGroup('all', null)
   const previousSum = await tx.one<{ amount: number }>(sql`
     select rupees(coalesce(sum(total_paisa), 0)) as amount
     from ${rawSql(kind)} ${withDebt(kind, period.previous)} where ${matchingBillsSql(kind, shop, period.previous, filters)}`)
   return {
-    all,
+    all: allBills,
     paid: {
-      change_pct: changePct(all.amount, previousSum.amount),
-      bills: all.bills,
-      at_counter: all.at_counter,
-      exchanged: all.exchanged,
-      cash_bills: all.bills - all.credit_bills,
-      on_credit: all.on_credit,
-      credit_bills: all.credit_bills,
+      change_pct: changePct(allBills.amount, previousSum.amount),
+      bills: allBills.bills,
+      at_counter: allBills.at_counter,
+      exchanged: allBills.exchanged,
+      cash_bills: allBills.bills - allBills.credit_bills,
+      on_credit: allBills.on_credit,
+      credit_bills: allBills.credit_bills,
     },
     by_status: AuditPayStatus.options.map((status) => {
       const { bills, amount, due } = findGroup('status', status)
       return { status, count: bills, amount, due }
     }),
     series: listBuckets(period).map((bucket) => ({ ...findGroup('bucket', bucket), bucket })),
-    users: groupsByPart('user'),
-    parties: groupsByPart('party'),
+    users: groupsOfPart('user'),
+    parties: groupsOfPart('party'),
   }
 }
 
 /** Sums the period's bills by status, by date, by user and by party. */
-async function listGroups(
+async function listBillGroups(
   tx: Transaction,
   kind: BillKind,
   shop: string,
@@ -112,14 +112,14 @@ async function listGroups(
   filters: TradeFilters,
 ) {
   const groups = new Map<string, BillGroup>()
-  const bucket = bucketSql(period, `${kind}.day`)
+  const dateBucketSql = bucketSql(period, `${kind}.day`)
   const chunkGroups = await readInChunks(period, (chunk) =>
-    listChunkGroups(tx, kind, shop, chunk, filters, bucket),
+    listChunkGroups(tx, kind, shop, chunk, filters, dateBucketSql),
   )
   for (const row of chunkGroups.flat()) {
     const groupKey = `${row.part} ${row.key}`
     const group = groups.get(groupKey)
-    if (group) for (const field of sumFields) group[field] += row[field]
+    if (group) for (const field of summedFields) group[field] += row[field]
     else groups.set(groupKey, row)
   }
   const compareNames = (a: string | null, b: string | null) =>
@@ -140,24 +140,24 @@ function listChunkGroups(
   shop: string,
   chunk: Period,
   { status, user_id, q }: TradeFilters,
-  bucket: Sql,
+  dateBucketSql: Sql,
 ) {
   const bill = rawSql(kind)
   const billId = rawSql(`${kind}_id`)
   const hasStatusSql = status ? sql`status = ${status}` : sql`true`
   const isByUserSql = user_id ? sql`user_id = ${user_id}` : sql`true`
-  const matchesBothSql = sql`${hasStatusSql} and ${isByUserSql}`
-  const sumGroupSql = (part: string, key: Sql, name: Sql, from: Sql) => sql`
-    select ${part}::text as part, ${key}::text as key, ${name}::text as name, sum(bills) as bills, sum(credit_bills) as credit_bills,
+  const hasStatusAndUserSql = sql`${hasStatusSql} and ${isByUserSql}`
+  const sumGroupSql = (part: string, keySql: Sql, nameSql: Sql, fromSql: Sql) => sql`
+    select ${part}::text as part, ${keySql}::text as key, ${nameSql}::text as name, sum(bills) as bills, sum(credit_bills) as credit_bills,
       sum(amount) as amount_paisa, sum(paid + exchanged) as at_counter_paisa, sum(on_credit) as on_credit_paisa,
       sum(exchanged) as exchanged_paisa, sum(due) as due_paisa,
       sum(discount) as discount_paisa, sum(phones) as phones, sum(pieces) as pieces, sum(tax) as tax_paisa, sum(profit) as profit_paisa,
       sum(returned) as returned_paisa, sum(returns) as returns
-    from ${from}`
-  const parts = [
-    sumGroupSql('all', sql`null`, sql`null`, sql`bill where ${matchesBothSql} having count(*) > 0`),
+    from ${fromSql}`
+  const groupQueries = [
+    sumGroupSql('all', sql`null`, sql`null`, sql`bill where ${hasStatusAndUserSql} having count(*) > 0`),
     sumGroupSql('status', sql`status`, sql`null`, sql`bill where ${isByUserSql} group by status`),
-    sumGroupSql('bucket', sql`bucket`, sql`null`, sql`bill where ${matchesBothSql} group by bucket`),
+    sumGroupSql('bucket', sql`bucket`, sql`null`, sql`bill where ${hasStatusAndUserSql} group by bucket`),
     sumGroupSql(
       'user',
       sql`user_id`,
@@ -168,7 +168,7 @@ function listChunkGroups(
       'party',
       sql`party_id`,
       sql`(select name from party where shop_id = ${shop} and id = party_id)`,
-      sql`bill where ${matchesBothSql} group by party_id`,
+      sql`bill where ${hasStatusAndUserSql} group by party_id`,
     ),
   ]
   return listViaJson<BillGroup>(
@@ -179,7 +179,7 @@ function listChunkGroups(
       from ${bill}_line line where line.shop_id = ${shop} and ${dayInPeriodSql(chunk, 'line.day')} group by 1
     ),
     bill as materialized (
-      select ${bucket} as bucket, ${bill}.party_id, ${bill}.user_id, ${payStatusSql(kind)} as status,
+      select ${dateBucketSql} as bucket, ${bill}.party_id, ${bill}.user_id, ${payStatusSql(kind)} as status,
         1 as bills, (${unpaidAtFirstPaisaSql[kind]} > 0)::int as credit_bills, total_paisa as amount, ${unpaidAtFirstPaisaSql[kind]} as on_credit,
         paid_paisa as paid, set_off_paisa as exchanged, ${duePaisaSql} as due, discount_paisa as discount, ${sqlByKind[kind].tax} as tax,
         phones::int, pieces::int, coalesce(profit, 0)::bigint as profit, returned_paisa as returned, case when returned_paisa > 0 then (
@@ -188,7 +188,7 @@ function listChunkGroups(
       from ${bill} left join goods on goods.id = ${bill}.id ${withDebt(kind, chunk)}
       where ${matchingBillsSql(kind, shop, chunk, { q })}
     )
-    ${joinSql(parts, ' union all ')}`,
+    ${joinSql(groupQueries, ' union all ')}`,
   )
 }
 

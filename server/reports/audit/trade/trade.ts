@@ -17,20 +17,27 @@ export async function readAuditSales(
   period: AuditPeriod,
   filters: TradeFilters,
 ): Promise<AuditSales> {
-  const { all, paid, by_status, series, users, parties } = await sumTrade(tx, 'sale', shop, period, filters)
+  const {
+    all: allBills,
+    paid: paymentFigures,
+    by_status,
+    series,
+    users,
+    parties,
+  } = await sumTrade(tx, 'sale', shop, period, filters)
   const rows = await listNewestBills(tx, 'sale', shop, period, filters)
   return {
     totals: {
-      ...paid,
-      billed: all.amount,
-      units: all.pieces,
-      profit: all.profit,
-      margin_pct: all.amount ? Math.round((all.profit / all.amount) * 100) || 0 : null,
-      due: all.due,
-      discount: all.discount,
-      tax: all.tax,
-      returned: all.returned,
-      avg_bill: all.bills && toRupees(Math.round(toPaisa(all.amount) / all.bills)),
+      ...paymentFigures,
+      billed: allBills.amount,
+      units: allBills.pieces,
+      profit: allBills.profit,
+      margin_pct: allBills.amount ? Math.round((allBills.profit / allBills.amount) * 100) || 0 : null,
+      due: allBills.due,
+      discount: allBills.discount,
+      tax: allBills.tax,
+      returned: allBills.returned,
+      avg_bill: allBills.bills && toRupees(Math.round(toPaisa(allBills.amount) / allBills.bills)),
     },
     by_status,
     series: series.map(({ bucket, amount, on_credit }) => ({ bucket, billed: amount, on_credit })),
@@ -52,7 +59,7 @@ export async function readAuditSales(
       due,
       billed: amount,
     })),
-    rows_total: all.bills,
+    rows_total: allBills.bills,
     rows: rows.map(({ amount, supplier_invoice_no: _, ...bill }) => ({ ...bill, billed: amount })),
   }
 }
@@ -63,21 +70,22 @@ export async function readAuditPurchases(
   period: AuditPeriod,
   filters: TradeFilters,
 ): Promise<AuditPurchases> {
-  const { all, paid, by_status, series, users, parties } = await sumTrade(
-    tx,
-    'purchase',
-    shop,
-    period,
-    filters,
-  )
+  const {
+    all: allBills,
+    paid: paymentFigures,
+    by_status,
+    series,
+    users,
+    parties,
+  } = await sumTrade(tx, 'purchase', shop, period, filters)
   const rows = await listNewestBills(tx, 'purchase', shop, period, filters)
   return {
     totals: {
-      ...paid,
-      total: all.amount,
-      phones: all.phones,
-      items: all.pieces - all.phones,
-      owed: all.due,
+      ...paymentFigures,
+      total: allBills.amount,
+      phones: allBills.phones,
+      items: allBills.pieces - allBills.phones,
+      owed: allBills.due,
       ...(await sumPurchaseReturns(tx, shop, period, filters)),
     },
     by_status,
@@ -98,7 +106,7 @@ export async function readAuditPurchases(
       phones,
       total: amount,
     })),
-    rows_total: all.bills,
+    rows_total: allBills.bills,
     rows: rows.map(({ amount, due, ...bill }) => ({ ...bill, owed: due, total: amount })),
   }
 }

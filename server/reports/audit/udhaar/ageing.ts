@@ -8,13 +8,13 @@ export interface OpenKhata {
   name_ur: string | null
   paisa: Paisa
   last_payment: Day | null
-  bills: [day: Day, promised: Day | null, document_id: string][]
+  bills: [day: Day, promisedDay: Day | null, document_id: string][]
 }
 
 const ageBands = ['0-7', '8-30', '31-60', '61+', 'no_bill']
 const latenessBands = ['not_due', '1-7', '8-30', '31-60', '61+', 'no_due_date']
 
-const bandOf = (days: number, firstBand: string) =>
+const findDayBand = (days: number, firstBand: string) =>
   days <= 7 ? firstBand : days <= 30 ? '8-30' : days <= 60 ? '31-60' : '61+'
 
 /**
@@ -23,26 +23,26 @@ const bandOf = (days: number, firstBand: string) =>
  */
 export function calculateDebtAges(khatas: OpenKhata[], leftToPay: Map<string, Paisa>, today: Day) {
   const daysSince = (day: Day) => Math.max(0, daysBetween(day, today))
-  const byAge: BandAmount[] = []
-  const byLateness: BandAmount[] = []
+  const ageAmounts: BandAmount[] = []
+  const latenessAmounts: BandAmount[] = []
   const rows = khatas.map(({ bills, paisa, ...party }) => {
     const { party_id } = party
-    const unpaidBills = bills.flatMap(([day, promised, document_id]) => {
+    const unpaidBills = bills.flatMap(([day, promisedDay, document_id]) => {
       const paisa = leftToPay.get(document_id)
-      return paisa ? [{ day, promised, paisa }] : []
+      return paisa ? [{ day, promisedDay, paisa }] : []
     })
-    for (const { promised, paisa } of unpaidBills) {
-      const band = !promised
+    for (const { promisedDay, paisa } of unpaidBills) {
+      const band = !promisedDay
         ? 'no_due_date'
-        : promised >= today
+        : promisedDay >= today
           ? 'not_due'
-          : bandOf(daysSince(promised), '1-7')
-      byLateness.push({ band, party_id, paisa })
+          : findDayBand(daysSince(promisedDay), '1-7')
+      latenessAmounts.push({ band, party_id, paisa })
     }
-    const [oldest] = unpaidBills.map(({ day }) => day).sort()
-    const age_days = oldest ? daysSince(oldest) : null
-    byAge.push({ band: age_days === null ? 'no_bill' : bandOf(age_days, '0-7'), party_id, paisa })
-    const [due_date = null] = unpaidBills.flatMap(({ promised }) => promised ?? []).sort()
+    const [oldestBillDay] = unpaidBills.map(({ day }) => day).sort()
+    const age_days = oldestBillDay ? daysSince(oldestBillDay) : null
+    ageAmounts.push({ band: age_days === null ? 'no_bill' : findDayBand(age_days, '0-7'), party_id, paisa })
+    const [due_date = null] = unpaidBills.flatMap(({ promisedDay }) => promisedDay ?? []).sort()
     return {
       ...party,
       amount: toRupees(paisa),
@@ -51,11 +51,11 @@ export function calculateDebtAges(khatas: OpenKhata[], leftToPay: Map<string, Pa
       overdue_days: due_date ? daysSince(due_date) : 0,
     }
   })
-  const lateAmounts = byLateness.filter(({ band }) => band !== 'not_due' && band !== 'no_due_date')
+  const lateAmounts = latenessAmounts.filter(({ band }) => band !== 'not_due' && band !== 'no_due_date')
   return {
     rows,
-    byAge: sumBands(ageBands, byAge),
-    byLateness: sumBands(latenessBands, byLateness),
+    byAge: sumBands(ageBands, ageAmounts),
+    byLateness: sumBands(latenessBands, latenessAmounts),
     overdue: sumAmounts(lateAmounts),
   }
 }

@@ -10,7 +10,7 @@ import { isUnpaidBillSql, readKhataMovements, sumKhatasOn } from '../../figures/
 import { type AuditPeriod, balanceDays, readAuditPeriod } from '../../figures/periods.ts'
 import { eachInRupees } from '../../figures/rupees.ts'
 import { sumOpenLendingOn } from '../lending/open-lending.ts'
-import { khataSide } from '../overview.ts'
+import { toKhataSide } from '../overview.ts'
 import { calculateDebtAges, type OpenKhata } from './ageing.ts'
 
 export const auditUdhaar = defineRoutes((on) => {
@@ -21,13 +21,13 @@ export const auditUdhaar = defineRoutes((on) => {
 
 export async function readUdhaar(tx: Transaction, asker: Asker, period: AuditPeriod) {
   const { shop, day: today } = asker
-  const sums = await sumKhatasOn(tx, shop, balanceDays(period, today))
+  const khataSums = await sumKhatasOn(tx, shop, balanceDays(period, today))
   const leftToPay = await listLeftToPay(tx, shop, sql`true`)
   const toGet = calculateDebtAges(await listOpenKhatas(tx, shop, 'in'), leftToPay, today)
   const toGive = calculateDebtAges(await listOpenKhatas(tx, shop, 'out'), leftToPay, today)
   return {
-    receivable: khataSide(sums, 'receivable'),
-    payable: khataSide(sums, 'payable'),
+    receivable: toKhataSide(khataSums, 'receivable'),
+    payable: toKhataSide(khataSums, 'payable'),
     receivable_overdue: toGet.overdue,
     lending: await readOpenLending(tx, shop, period.as_of, today),
     movement: eachInRupees(await readKhataMovements(tx, shop, period)),

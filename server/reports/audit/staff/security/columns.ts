@@ -45,6 +45,7 @@ export const firstAndLastSql = (name: Sql) =>
 export const partyNameSql = (shop: string, id: Sql) =>
   sql`(select name from party where shop_id = ${shop} and id = ${id})`
 
+/** The fields of the security list for a record about a unit. */
 export const unitFields = (shop: string, id: Sql) => ({
   label: sql`(select ${unitLabelSql} from device where shop_id = ${shop} and id = ${id})`,
   ref: sql`(select imei1 from device where shop_id = ${shop} and id = ${id})`,

@@ -5,7 +5,7 @@ import { CardList, Facts, ListRow, Section } from '../foundation/kit/index.ts'
 import { LtrText, PromisedDay, RepairStatusChip, WholeNumber } from './record.tsx'
 
 /** Lists the phones of a customer that are in the shop for repair, on his page. */
-export function OpenRepairs({ partyId }: { partyId: string }) {
+export function CustomerRepairs({ partyId }: { partyId: string }) {
   const navigate = useNavigate()
   const { data: repairs = [] } = useShopQuery(`/api/v1/repairs?open_only=true&party_id=${partyId}`)
   return (
