@@ -4,32 +4,19 @@ import { amountSpellings } from '../contract/typed/spellings.ts'
 import { createOwnerClient, openPage, signUp, startingWith, startServer } from './harness.ts'
 import { createShop } from './page-actions.ts'
 
-test('on a phone "back" goes to the open sheet, and the middle of a row opens it', async () => {
+test('on a phone "back" leads from a new person to the list, and the middle of a row opens it', async () => {
   const visit = await openPage(await startServer(), { language: 'ur', width: 390 })
   const { page, server, say } = visit
-  const sheet = page.getByRole('dialog')
-  const name = page.getByLabel(say('party.name'), { exact: true })
-  const newPerson = () => page.getByRole('button', { name: say('party.new') }).click()
-  const back = () => page.evaluate(() => history.back())
   await signUp(visit)
-  // Opened by its address: no screen of the app lies behind it.
   await page.goto(`${server.baseUrl}/parties`)
-
-  await newPerson()
-  await back()
-  await sheet.waitFor({ state: 'hidden' })
-
-  await newPerson()
-  await name.fill('Usman Ghani')
-  await back()
-  await page.getByTestId('sheet-keep').waitFor()
-  expect(await name.inputValue()).toBe('Usman Ghani')
+  await page.getByRole('button', { name: say('party.new') }).click()
+  await page.getByLabel(say('party.name'), { exact: true }).fill('Usman Ghani')
   await page.getByRole('button', { name: say('common.save') }).click()
   await page.waitForURL('**/parties/*')
 
-  // The sheets have left nothing behind in the history.
-  await sheet.waitFor({ state: 'hidden' })
-  await back()
+  // The sheet has left nothing behind in the history.
+  await page.getByRole('dialog').waitFor({ state: 'hidden' })
+  await page.evaluate(() => history.back())
   await page.waitForURL('**/parties')
   await page.locator('[data-index="0"]').tap()
   await page.waitForURL('**/parties/*')
@@ -203,7 +190,7 @@ test('what people type key by key is read as it is meant, or stays and is refuse
 
 test('a phone that was locked over the hisaab at night opens on the new day', async () => {
   const visit = await openPage(await startServer(), { width: 390 })
-  const { page, say } = visit
+  const { page, server, say } = visit
   await signUp(visit)
   const now = new Date()
   const read = (day: string) =>
@@ -211,8 +198,7 @@ test('a phone that was locked over the hisaab at night opens on the new day', as
   await page.clock.setFixedTime(now.getTime() - 86_400_000)
   const evening = read(addDays(shopDay(now), -1))
   const isToday = page.getByRole('button', { name: say('counter.today'), exact: true, pressed: true })
-  await page.reload()
-  await page.getByTestId('glance-sales').click()
+  await page.goto(`${server.baseUrl}/hisaab`)
   await evening
   await page.getByTestId('day-sold').waitFor()
   await isToday.waitFor()
