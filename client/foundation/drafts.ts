@@ -21,10 +21,10 @@ import { useSession } from './connection/session.ts'
 const maxDraftAgeMs = 30 * 60_000
 
 /** The part of a draft's key that says where the form was opened: the key of the browser's history entry. */
-let visitKey = ''
+let currentVisitId = ''
 const userDraftPrefix = () => `draft:${useSession.getState().me?.user.id}/`
 const buildStorageKey = (key: string) =>
-  `${userDraftPrefix()}${useSession.getState().activeShopId}/${visitKey}/${key}`
+  `${userDraftPrefix()}${useSession.getState().activeShopId}/${currentVisitId}/${key}`
 
 /**
  * Forms whose drafts were deleted, for example after saving. Such a form may still be open, but must not save its old fields
@@ -60,9 +60,9 @@ export function useFormKey(): string {
     visit = { id, historyKey, editedBillId }
     setPreviousVisit(visit)
   }
-  visitKey = visit.id
+  currentVisitId = visit.id
   const shopId = useSession(({ activeShopId }) => activeShopId)
-  return `${shopId} ${visitKey}`
+  return `${shopId} ${currentVisitId}`
 }
 
 /**

@@ -13,7 +13,7 @@ export const InvoiceRow = strictObject({
   date,
   party_name: z.string().nullable(),
   items: z.string(),
-  /** Only for a return: the bill of the returned goods. */
+  /** Only for a return: the number and id of the bill of the returned goods. */
   ref_no: z.string().nullable(),
   ref_id: z.string().nullable(),
   total: money,

@@ -160,6 +160,7 @@ export async function saveSupplierCodes(
 ) {
   await tx.run(sql`delete from item_supplier_code where shop_id = ${shop} and item_id = ${itemId}`)
   for (const [position, { party_id, sku }] of codes.entries()) {
+    // Refuse a supplier that the shop doesn't have.
     if (party_id) await readKhata(tx, shop, party_id)
     await tx.run(sql`
       insert into item_supplier_code (shop_id, item_id, position, party_id, sku)

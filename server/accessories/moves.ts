@@ -51,7 +51,7 @@ export async function savePlannedMoves(
   const priceChanges = updateSalePrices(movePlan, cause.document.type.startsWith('purchase'))
   const oldPriceOf = (item: string) =>
     priceChanges.find((change) => change.item === item && change.field === 'price')?.old
-  await saveChanges(tx, asker, cause, {
+  await saveItemMovements(tx, asker, cause, {
     ...listChangedBatches(movePlan),
     items: [...items.values()],
     moved: plannedMoves.map((move) => ({
@@ -207,7 +207,7 @@ const isMoveOfDocumentSql = (shop: string, documentId: string): Sql =>
 type Changes = Record<'items' | 'batches', { id: string }[]> &
   Record<'newBatches' | 'moved' | 'prices', object[]>
 
-function saveChanges(tx: Transaction, asker: Asker, cause: ItemCause, changes: Changes) {
+function saveItemMovements(tx: Transaction, asker: Asker, cause: ItemCause, changes: Changes) {
   const { shop, user } = asker
   const day = cause.day ?? asker.day
   const at = timestampOn(asker, day)

@@ -13,7 +13,7 @@ import { createDebt } from '../money/debts.ts'
 import { payFromKhata } from '../money/lending.ts'
 import { addDeviceEvent } from '../stock/changes/events.ts'
 import { readDevice } from '../stock/devices.ts'
-import { listMovedUnits, recordUnitEvents } from '../stock/moves.ts'
+import { applyUnitEvents, listMovedUnits } from '../stock/moves.ts'
 import { type Approver, checkOwnerPin, requireOwnerPin } from '../stock/price-rules.ts'
 import {
   type Repair,
@@ -199,7 +199,7 @@ async function returnToStock(
 ) {
   const [moveToRepair] = await listMovedUnits(tx, asker.shop, repair.id, 'sent_to_repair')
   const { unit, before } = moveToRepair!
-  await recordUnitEvents(tx, asker, [
+  await applyUnitEvents(tx, asker, [
     {
       unit,
       type: 'repair_returned',

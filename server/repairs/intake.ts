@@ -8,7 +8,7 @@ import { sql, type Transaction } from '../core/database/database.ts'
 import { allocateDocumentNumber } from '../core/document-numbers.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import { type Asker, defineRoutes, type RequestTo, shopStaff } from '../core/http/requests.ts'
-import { recordUnitEvents } from '../stock/moves.ts'
+import { applyUnitEvents } from '../stock/moves.ts'
 import { readUnit } from '../stock/units.ts'
 import { repairDocument, repairEntry } from './progress.ts'
 import { checkTechnician } from './repairs.ts'
@@ -32,7 +32,7 @@ async function createRepair(tx: Transaction, asker: Asker, request: NewRepairReq
   const advance = toPaisa(request.advance)
   const statusToken = party_id && randomBytes(16).toString('base64url')
   if (unit)
-    await recordUnitEvents(tx, asker, [
+    await applyUnitEvents(tx, asker, [
       {
         unit,
         type: 'sent_to_repair',

@@ -7,7 +7,7 @@ import { sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import { type Asker, defineRoutes, type RequestTo, shopStaff } from '../core/http/requests.ts'
 import { createDebt } from '../money/debts.ts'
-import { recordUnitEvents } from '../stock/moves.ts'
+import { applyUnitEvents } from '../stock/moves.ts'
 import { readUnit } from '../stock/units.ts'
 import {
   type Repair,
@@ -89,7 +89,7 @@ async function bookLabCharge(
   const khataAccount = { party: labPartyId, movement: 'other' } as const
   if (repair.device_id && charge) {
     const unit = await readUnit(tx, asker.shop, repair.device_id)
-    await recordUnitEvents(tx, asker, [
+    await applyUnitEvents(tx, asker, [
       {
         unit,
         type: 'note',

@@ -5,7 +5,7 @@ import { rawSql, sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import { type Asker, defineRoutes, type RequestTo, shopStaff } from '../core/http/requests.ts'
 import { readDevice } from './devices.ts'
-import { recordUnitEvents } from './moves.ts'
+import { applyUnitEvents } from './moves.ts'
 import { isNotRemovedSql } from './unit-sql.ts'
 import { formatUnitName, readUnit } from './units.ts'
 
@@ -34,7 +34,7 @@ async function savePtaCheck(
     // An approved phone has no SIM time limit anymore.
     ...(result === 'pta_approved' && { sim_time_months: null }),
   }
-  await recordUnitEvents(tx, asker, [{ unit, type: 'pta_checked', changes, data: { result, via } }])
+  await applyUnitEvents(tx, asker, [{ unit, type: 'pta_checked', changes, data: { result, via } }])
   await logActivity(tx, asker, { action: 'update', entity: 'device', ref: formatUnitName(unit) })
   return readDevice(tx, asker.shop, id)
 }
@@ -53,7 +53,7 @@ async function saveLockCheck(
   if (!answers.length) throw new Refusal('lock_check_empty', { unit: formatUnitName(unit) })
 
   const checks = Object.fromEntries(answers)
-  await recordUnitEvents(tx, asker, [
+  await applyUnitEvents(tx, asker, [
     { unit, type: 'lock_checked', changes: { lock_checks: checks }, data: { checks, note } },
   ])
   await logActivity(tx, asker, { action: 'update', entity: 'device', ref: formatUnitName(unit) })

@@ -18,13 +18,7 @@ import {
   type UnitInput,
 } from './details.ts'
 import { moveIdChecks, needsIdCheck } from './id-check/seller.ts'
-import {
-  identifyingNumbersOf,
-  listFlaggedNumbers,
-  numbersOf,
-  recordUnitEvents,
-  unitColumns,
-} from './moves.ts'
+import { applyUnitEvents, identifyingNumbersOf, listFlaggedNumbers, numbersOf, unitColumns } from './moves.ts'
 import {
   describeUnitState,
   formatUnitName,
@@ -108,7 +102,7 @@ export async function receiveUnits(
     at,
     units.flatMap(({ unit, existingUnit }) => (existingUnit ? [] : unit)),
   )
-  await recordUnitEvents(
+  await applyUnitEvents(
     tx,
     asker,
     units.map(({ unit, changes, price_paisa, cost_paisa }) => ({

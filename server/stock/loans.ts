@@ -6,7 +6,7 @@ import { firstOrNotFound, listViaJson, type Sql, sql, type Transaction } from '.
 import { Refusal } from '../core/http/refusal.ts'
 import { type Asker, defineRoutes, ownerOrManager, type RequestTo, shopStaff } from '../core/http/requests.ts'
 import { distinguishingDetailSql } from '../parties/parties.ts'
-import { recordUnitEvents, undoUnitMoves } from './moves.ts'
+import { applyUnitEvents, undoUnitMoves } from './moves.ts'
 import { unitLabelSql } from './unit-sql.ts'
 import { formatUnitName, readUnit } from './units.ts'
 
@@ -59,7 +59,7 @@ async function createLoan(tx: Transaction, asker: Asker, request: RequestTo<'POS
   const unit = await readUnit(tx, asker.shop, request.device_id)
   const party = await readKhata(tx, asker.shop, request.party_id)
   const id = randomUUID()
-  await recordUnitEvents(tx, asker, [
+  await applyUnitEvents(tx, asker, [
     {
       unit,
       type: 'loaned_out',
@@ -81,7 +81,7 @@ const loanDocument = (id: string) => ({ type: 'loan', id }) as const
 async function returnLoan(tx: Transaction, asker: Asker, { id }: RequestTo<'POST /loans/:id/return'>) {
   const loan = await readOpenLoan(tx, asker, id)
   const unit = await readUnit(tx, asker.shop, loan.device_id)
-  await recordUnitEvents(tx, asker, [
+  await applyUnitEvents(tx, asker, [
     { unit, type: 'loan_returned', party: loan.party_id, document: loanDocument(id) },
   ])
   return endLoan(tx, asker, loan, { status: 'returned' })

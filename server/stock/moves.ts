@@ -83,7 +83,7 @@ const transitions: Partial<Record<DeviceEventType, Transition>> = {
  * The only function that changes the status and cost of units. A call may contain one event per unit. The caller posts the
  * journal entries.
  */
-export async function recordUnitEvents(tx: Transaction, asker: Asker, events: UnitEvent[]) {
+export async function applyUnitEvents(tx: Transaction, asker: Asker, events: UnitEvent[]) {
   await saveUnitEvents(
     tx,
     asker,

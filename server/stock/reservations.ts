@@ -3,7 +3,7 @@ import { logActivity } from '../core/activity.ts'
 import type { Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import { type Asker, defineRoutes, type RequestTo, shopStaff } from '../core/http/requests.ts'
-import { recordUnitEvents } from './moves.ts'
+import { applyUnitEvents } from './moves.ts'
 import { formatUnitName, readUnit } from './units.ts'
 
 export const unitReservations = defineRoutes((on) => {
@@ -20,7 +20,7 @@ async function reserveUnit(
   const unit = await readUnit(tx, asker.shop, id)
   const customer = await readKhata(tx, asker.shop, party_id)
   const changes = { reserved_party_id: customer.id, reserved_until: until, reserved_note: note }
-  await recordUnitEvents(tx, asker, [
+  await applyUnitEvents(tx, asker, [
     { unit, type: 'reserved', party: customer.id, changes, data: { until, note } },
   ])
   await logActivity(tx, asker, { action: 'update', entity: 'device', ref: formatUnitName(unit) })
@@ -30,6 +30,6 @@ async function releaseUnit(tx: Transaction, asker: Asker, { id }: RequestTo<'POS
   const unit = await readUnit(tx, asker.shop, id)
   if (!unit.reserved_party_id) throw new Refusal('not_reserved')
   const changes = { reserved_party_id: null, reserved_until: null, reserved_note: null }
-  await recordUnitEvents(tx, asker, [{ unit, type: 'unreserved', party: unit.reserved_party_id, changes }])
+  await applyUnitEvents(tx, asker, [{ unit, type: 'unreserved', party: unit.reserved_party_id, changes }])
   await logActivity(tx, asker, { action: 'update', entity: 'device', ref: formatUnitName(unit) })
 }

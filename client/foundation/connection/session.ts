@@ -182,7 +182,7 @@ export const useTradeLines = () => tradeLinesOf(useSession((session) => session.
  * Returns a function that tells whether to show figures about phones. If the shop sells no phones or laptops, they are shown only
  * if one of the given counts isn't 0.
  */
-export function useShowsPhones() {
+export function useShouldShowPhoneCount() {
   const { devices: sellsUnits } = useTradeLines()
   return (...counts: number[]) => sellsUnits || counts.some(Boolean)
 }

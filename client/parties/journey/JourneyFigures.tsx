@@ -1,5 +1,5 @@
 import type { PartyJourney } from '../../../contract/reports/parties.ts'
-import { useShowsPhones } from '../../foundation/connection/session.ts'
+import { useShouldShowPhoneCount } from '../../foundation/connection/session.ts'
 import { formatMoney, formatWhole } from '../../foundation/format/index.ts'
 import { Facts, Figure, Figures } from '../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
@@ -21,7 +21,7 @@ export function JourneyFigures({ journey, isPast }: { journey: PartyJourney; isP
       {`${pick('audit.journey.later')} ${formatWhole(paidLater)}`}
     </Facts>
   )
-  const showsPhones = useShowsPhones()(sold.phones, bought.phones)
+  const showsPhones = useShouldShowPhoneCount()(sold.phones, bought.phones)
   const balanceNote = balance > 0 ? 'audit.udhaar.theyOwe' : 'audit.udhaar.weOweShort'
   return (
     <Figures>

@@ -1,4 +1,4 @@
-import { useShowsPhones } from '../../foundation/connection/session.ts'
+import { useShouldShowPhoneCount } from '../../foundation/connection/session.ts'
 import { formatNumber } from '../../foundation/format/index.ts'
 import { HelpButton, Text } from '../../foundation/kit/index.ts'
 import { usePartyUnitsQuery } from './phones.ts'
@@ -6,7 +6,7 @@ import { usePartyUnitsQuery } from './phones.ts'
 /** Divides a khata's balance into what the party owes for phones, what the shop owes for phones, and everything else. */
 export function BalanceSplit({ partyId }: { partyId: string }) {
   const { receivable, payable, other } = usePartyUnitsQuery(partyId).data ?? {}
-  const showsPhones = useShowsPhones()
+  const showsPhones = useShouldShowPhoneCount()
   if (!receivable && !payable && (!other || !showsPhones())) return null
   const parts = [
     { label: 'unit.theyOweTotal', help: 'party.unitsReceivable', amount: receivable },

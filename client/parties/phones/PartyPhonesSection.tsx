@@ -9,7 +9,7 @@ import {
 import { queryString } from '../../foundation/connection/queries.ts'
 import { useFreshParty } from '../../foundation/connection/reads.ts'
 import { apiGet } from '../../foundation/connection/requests.ts'
-import { useIsOwnerOrManager, useShowsPhones } from '../../foundation/connection/session.ts'
+import { useIsOwnerOrManager, useShouldShowPhoneCount } from '../../foundation/connection/session.ts'
 import { formatMoney, formatWhole } from '../../foundation/format/index.ts'
 import {
   BottomSheet,
@@ -32,7 +32,7 @@ export function PartyPhonesSection({ party }: { party: Party }) {
   const { pick } = useUiLanguage()
   const { data, error, refetch } = usePartyUnitsQuery(party.id)
   const [view, setView] = useUnitsView()
-  const showsPhones = useShowsPhones()
+  const showsPhones = useShouldShowPhoneCount()
   const [phonesToPay, setPhonesToPay] = useState<PartyUnitChoice>()
   if (!data) return <LoadState error={error} retry={refetch} />
 

@@ -1,7 +1,7 @@
 import { useNavigate, useSearchParams } from 'react-router'
 import type { DayItem, DayReport } from '../../../contract/reports/day.ts'
 import { useDayReportQuery } from '../../foundation/connection/reads.ts'
-import { useIsOwnerOrManager, useShowsPhones } from '../../foundation/connection/session.ts'
+import { useIsOwnerOrManager, useShouldShowPhoneCount } from '../../foundation/connection/session.ts'
 import { ExportButtons } from '../../foundation/documents/index.ts'
 import {
   formatReportMoney,
@@ -79,7 +79,7 @@ export function DayReportPage() {
 }
 
 function SalesCard({ report }: { report: DayReport }) {
-  const showsPhones = useShowsPhones()
+  const showsPhones = useShouldShowPhoneCount()
   const { pick, cls } = useUiLanguage()
   return (
     <div

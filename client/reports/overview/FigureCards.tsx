@@ -1,5 +1,5 @@
 import type { BusinessOverview } from '../../../contract/reports/overview.ts'
-import { useShowsPhones } from '../../foundation/connection/session.ts'
+import { useShouldShowPhoneCount } from '../../foundation/connection/session.ts'
 import { formatReportMoney, formatReportNumber } from '../../foundation/format/index.ts'
 import { OverviewCard, OverviewTile, ProfitTile, Tiles } from './pieces.tsx'
 
@@ -10,7 +10,7 @@ export function ShopCards({
   overview: BusinessOverview
 }) {
   const { items_low, items_out, ...unitCounts } = alerts
-  const showsUnits = useShowsPhones()(...Object.values(unitCounts))
+  const showsUnits = useShouldShowPhoneCount()(...Object.values(unitCounts))
   return (
     <>
       {repairs && (

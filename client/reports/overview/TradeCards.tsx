@@ -1,5 +1,5 @@
 import type { BusinessOverview } from '../../../contract/reports/overview.ts'
-import { useShowsPhones } from '../../foundation/connection/session.ts'
+import { useShouldShowPhoneCount } from '../../foundation/connection/session.ts'
 import { formatDate, formatReportMoney } from '../../foundation/format/index.ts'
 import { withPeriod } from '../../foundation/periodFromUrl.ts'
 import type { DateRange } from '../../foundation/periods.tsx'
@@ -27,7 +27,7 @@ export const TradeCards = (props: Props) => (
 
 function SalesCard({ overview: { show_cost, sales }, range }: Props) {
   const { pick } = useUiLanguage()
-  const showsPhones = useShowsPhones()
+  const showsPhones = useShouldShowPhoneCount()
   return (
     <OverviewCard id="sales" title="ov.sales" help="ov.sales" to={withPeriod('/invoices?kind=sale', range)}>
       <Tiles>
@@ -45,7 +45,7 @@ function SalesCard({ overview: { show_cost, sales }, range }: Props) {
 }
 
 function PurchasesCard({ overview: { show_cost, purchases }, range }: Props) {
-  const showsPhones = useShowsPhones()
+  const showsPhones = useShouldShowPhoneCount()
   return (
     <OverviewCard
       id="purchases"
@@ -67,7 +67,7 @@ function PurchasesCard({ overview: { show_cost, purchases }, range }: Props) {
 type Bills = BusinessOverview['sales' | 'purchases']
 
 function TotalTile({ bills: { total, count, phones } }: { bills: Bills }) {
-  const showsPhones = useShowsPhones()
+  const showsPhones = useShouldShowPhoneCount()
   return (
     <OverviewTile
       label="ov.total"
@@ -137,7 +137,7 @@ interface ReturnsProps {
 
 function ReturnsTile({ label, returns: { amount, count, phones } }: ReturnsProps) {
   const { pick } = useUiLanguage()
-  const showsPhones = useShowsPhones()
+  const showsPhones = useShouldShowPhoneCount()
   return (
     <OverviewTile
       label={label}

@@ -2,7 +2,7 @@ import { Check } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { useNavigate } from 'react-router'
 import type { StockCountResult } from '../../../contract/stock/shelf.ts'
-import { useIsOwnerOrManager, useShowsPhones } from '../../foundation/connection/session.ts'
+import { useIsOwnerOrManager, useShouldShowPhoneCount } from '../../foundation/connection/session.ts'
 import { formatNumber, formatWhole } from '../../foundation/format/index.ts'
 import {
   Badge,
@@ -40,7 +40,7 @@ export function CountResult({ result }: { result: StockCountResult }) {
     in_stock,
   } = result
   // A shop that sells only accessories sees no figures about phones.
-  const hasUnits = useShowsPhones()(in_stock)
+  const hasUnits = useShouldShowPhoneCount()(in_stock)
   const renderUnitRow =
     (right?: ReactNode) =>
     ({ id, imei1, barcode, label }: StockCountResult['missing'][number]) => (

@@ -95,7 +95,7 @@ const emptyCheck: Verification = {
   physical_notes: null,
 }
 
-const toCheckFields = ({
+const toVerificationFields = ({
   result,
   missing,
   override_reason,
@@ -117,7 +117,7 @@ function CheckForm({ unit, savedCheck, onSaved }: Props) {
   const [isOverriding, setOverriding] = useState(false)
   // By default, the seller is the one on the purchase bill.
   const initialCheck = savedCheck
-    ? toCheckFields(savedCheck)
+    ? toVerificationFields(savedCheck)
     : { ...emptyCheck, seller_party_id: unit.source_party_id }
   // Cheap phones throw the page away while the camera is open. The draft keeps the papers that are uploaded already.
   const draftKey = `idCheck.${unit.id}`

@@ -59,7 +59,7 @@ async function readOpenBalances(
 function matchesWords({ party, units, item }: OpenItem, searchWords: string[]) {
   // Skip items without a document number. Most open items have none, and preparing their text for the search takes time.
   const documentText = item.no && normalizeText([item.no, ...units.flat()].join(' '))
-  return searchWords.every((word) => party.called.includes(word) || documentText?.includes(word))
+  return searchWords.every((word) => party.searched_text.includes(word) || documentText?.includes(word))
 }
 
 const isPartyGroup = ({ key, items }: BalanceGroup) => key === items[0]?.party_id

@@ -24,7 +24,7 @@ interface Person {
   known_by: string | null
   kinds: PartyKind[]
   /** The party's names and numbers, normalized for the search. */
-  called: string
+  searched_text: string
 }
 
 type Unit = [imei1: string | null, imei2: string | null, label: string]
@@ -61,7 +61,7 @@ export async function listOpenItems(tx: Transaction, shop: string): Promise<Open
   const people = await listViaJson<Person & { balance_paisa: Paisa }>(
     tx,
     sql`
-    select id, name, ${distinguishingDetailSql} as known_by, kinds, names || ' ' || digits as called, balance_paisa from party
+    select id, name, ${distinguishingDetailSql} as known_by, kinds, names || ' ' || digits as searched_text, balance_paisa from party
     where shop_id = ${shop} and (balance_paisa <> 0 or id in (select unnest(${[...debtsByParty.keys(), ...lendingsByParty.keys()]}::uuid[])))`,
   )
 

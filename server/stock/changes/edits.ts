@@ -7,7 +7,7 @@ import { Refusal } from '../../core/http/refusal.ts'
 import { type Asker, canManage, defineRoutes, type RequestTo, shopStaff } from '../../core/http/requests.ts'
 import { cleanDetails, readUnitLabels, saveDeviceSuggestions } from '../details.ts'
 import { readDevice } from '../devices.ts'
-import { recordUnitEvents } from '../moves.ts'
+import { applyUnitEvents } from '../moves.ts'
 import { type Approver, approvePrice, checkOwnerPin } from '../price-rules.ts'
 import { describeUnitState, formatUnitName, readUnit, refuseTakenNumbers, type Unit } from '../units.ts'
 import { changeImeis } from './imei.ts'
@@ -62,7 +62,7 @@ async function editDetails(
     await changeImeis(tx, asker, unit, { imei1: unit.imei1, imei2: details.imei2 })
 
   if (label !== unit.label)
-    await recordUnitEvents(tx, asker, [
+    await applyUnitEvents(tx, asker, [
       { unit, type: 'corrected', data: { field: 'model', from: unit.label, to: label } },
     ])
 
@@ -101,7 +101,7 @@ async function changeAskingPrice(
     reason: asking_reason,
     approved_by: approvingOwner?.name ?? null,
   }
-  await recordUnitEvents(tx, asker, [{ unit, type: 'price_changed', changes: { asking_paisa }, data }])
+  await applyUnitEvents(tx, asker, [{ unit, type: 'price_changed', changes: { asking_paisa }, data }])
 }
 
 async function removeLock(tx: Transaction, asker: Asker, unit: Unit) {
@@ -117,7 +117,7 @@ async function removeLock(tx: Transaction, asker: Asker, unit: Unit) {
         answer === 'not_cleared' && question !== 'carrier' ? 'cleared' : answer,
       ]),
     )
-  await recordUnitEvents(tx, asker, [
+  await applyUnitEvents(tx, asker, [
     {
       unit,
       type: 'lock_checked',

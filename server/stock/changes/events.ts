@@ -4,7 +4,7 @@ import { Refusal } from '../../core/http/refusal.ts'
 import type { Asker, RequestTo } from '../../core/http/requests.ts'
 import { saveDeviceSuggestions } from '../details.ts'
 import { readDevice } from '../devices.ts'
-import { recordUnitEvents, type UnitEvent } from '../moves.ts'
+import { applyUnitEvents, type UnitEvent } from '../moves.ts'
 import { formatUnitName, readUnit, type Unit } from '../units.ts'
 
 type UnitEventRequest = RequestTo<'POST /devices/:id/events'>
@@ -13,7 +13,7 @@ type UnitEventRequest = RequestTo<'POST /devices/:id/events'>
 export async function addDeviceEvent(tx: Transaction, asker: Asker, request: UnitEventRequest) {
   const unit = await readUnit(tx, asker.shop, request.id)
   const event = checkEvent(unit, request)
-  await recordUnitEvents(tx, asker, [{ unit, ...event, data: { ...event.changes, note: request.note } }])
+  await applyUnitEvents(tx, asker, [{ unit, ...event, data: { ...event.changes, note: request.note } }])
   await saveDeviceSuggestions(tx, asker.shop, [event.changes ?? {}])
   await logActivity(tx, asker, { action: 'update', entity: 'device', ref: formatUnitName(unit) })
   return readDevice(tx, asker.shop, unit.id)

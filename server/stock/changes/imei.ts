@@ -4,7 +4,7 @@ import { sql, type Transaction } from '../../core/database/database.ts'
 import { Refusal } from '../../core/http/refusal.ts'
 import { type Asker, defineRoutes, ownerOrManager, type RequestTo } from '../../core/http/requests.ts'
 import { readDevice } from '../devices.ts'
-import { identifyingNumbersOf, listFlaggedNumbers, recordUnitEvents } from '../moves.ts'
+import { applyUnitEvents, identifyingNumbersOf, listFlaggedNumbers } from '../moves.ts'
 import { isNotRemovedSql } from '../unit-sql.ts'
 import {
   describeUnitState,
@@ -69,7 +69,7 @@ export async function changeImeis(
   for (const field of changedFields) {
     const data = { field, from: unit[field], to: numbers[field], reason }
     // `changes` contains both IMEIs, because the correction may have swapped them.
-    await recordUnitEvents(tx, asker, [{ unit, type: 'corrected', changes, data }])
+    await applyUnitEvents(tx, asker, [{ unit, type: 'corrected', changes, data }])
   }
   return changedFields
 }

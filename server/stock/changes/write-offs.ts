@@ -6,7 +6,7 @@ import { sql, type Transaction } from '../../core/database/database.ts'
 import { Refusal } from '../../core/http/refusal.ts'
 import { type Asker, defineRoutes, ownerOrManager, type RequestTo } from '../../core/http/requests.ts'
 import { readDevice } from '../devices.ts'
-import { recordUnitEvents, undoUnitMoves } from '../moves.ts'
+import { applyUnitEvents, undoUnitMoves } from '../moves.ts'
 import { formatUnitName, readUnit } from '../units.ts'
 
 /** Routes that remove units from the stock without a sale: those entered by mistake, taken apart or missing. */
@@ -54,7 +54,7 @@ async function writeOffUnit(
   const amount_paisa = unit.cost_paisa
   const document = { type: 'other', id: randomUUID() } as const
   const eventDetails = missing ? { changes: { lock_type: null }, data: { note } } : { data: { parts, note } }
-  await recordUnitEvents(tx, asker, [
+  await applyUnitEvents(tx, asker, [
     { unit, type: 'used_for_parts', document, amount_paisa, ...eventDetails },
   ])
   await postEntry(

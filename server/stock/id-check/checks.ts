@@ -13,7 +13,7 @@ import { Refusal } from '../../core/http/refusal.ts'
 import { type Asker, defineRoutes, type RequestTo, shopStaff } from '../../core/http/requests.ts'
 import { checkStateToken, createStateToken } from '../../core/state-tokens.ts'
 import { findHomeRound, matchesRoundSql, type Round, roundsInAllShopsSql } from '../branch-rounds.ts'
-import { identifyingNumbersOf, recordUnitEvents } from '../moves.ts'
+import { applyUnitEvents, identifyingNumbersOf } from '../moves.ts'
 import { recordSkippedIdChecks } from '../skipped-checks.ts'
 import { formatUnitName, listRecordsByNumber, listUnits, readUnit, type Unit } from '../units.ts'
 import { needsIdCheck } from './seller.ts'
@@ -195,7 +195,7 @@ async function saveStatusInAllBranches(
   }
   for (const { shop, id, status } of [...sameRoundRecords, ...otherRecords]) {
     const [unit] = await listUnits(tx, shop, sql`id = ${id}`)
-    await recordUnitEvents(tx, { ...asker, shop }, [
+    await applyUnitEvents(tx, { ...asker, shop }, [
       {
         unit: unit!,
         type: 'verified',

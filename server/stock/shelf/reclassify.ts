@@ -6,7 +6,7 @@ import { logActivity } from '../../core/activity.ts'
 import { sql, type Transaction } from '../../core/database/database.ts'
 import { Refusal } from '../../core/http/refusal.ts'
 import { type Asker, defineRoutes, ownerOrManager, type RequestTo } from '../../core/http/requests.ts'
-import { recordUnitEvents } from '../moves.ts'
+import { applyUnitEvents } from '../moves.ts'
 import { isNotRemovedSql } from '../unit-sql.ts'
 import { formatUnitName, readUnits, type Unit } from '../units.ts'
 
@@ -43,7 +43,7 @@ async function reclassify(tx: Transaction, asker: Asker, request: ReclassifyRequ
     units.map((unit) => unit.model_id),
     newCategory,
   )
-  await recordUnitEvents(
+  await applyUnitEvents(
     tx,
     asker,
     units.map((unit) => ({

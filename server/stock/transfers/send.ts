@@ -15,7 +15,7 @@ import type { Asker, RequestTo } from '../../core/http/requests.ts'
 import { copyDeliveriesToHome, listBoxItems, listBoxItemsOwedBySellers } from '../box-items.ts'
 import { linkBranchRounds } from '../branch-rounds.ts'
 import { type NewUnit, receiveUnits } from '../intake.ts'
-import { listMovedUnits, numbersOf, recordUnitEvents, undoUnitMoves } from '../moves.ts'
+import { applyUnitEvents, listMovedUnits, numbersOf, undoUnitMoves } from '../moves.ts'
 import { holdsNumberSql } from '../unit-sql.ts'
 import {
   describeUnitState,
@@ -74,7 +74,7 @@ async function sendUnits(tx: Transaction, transfer: Transfer, units: Unit[]): Pr
       branch: toShopData.to_shop,
       ...describeUnitState(unitWithSameNumber),
     })
-  await recordUnitEvents(
+  await applyUnitEvents(
     tx,
     from,
     units.map((unit) => ({
@@ -156,7 +156,7 @@ async function receiveReturningUnits(
   { from, to, document, fromShopData }: Transfer,
   returningUnits: ReturningUnits,
 ) {
-  await recordUnitEvents(
+  await applyUnitEvents(
     tx,
     to,
     [...returningUnits].map(([{ status, cost_paisa, verification_status }, { record, changes }]) => ({

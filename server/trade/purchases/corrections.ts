@@ -17,7 +17,7 @@ import { type Asker, defineRoutes, ownerOrManager, type RequestTo } from '../../
 import { checkStateToken } from '../../core/state-tokens.ts'
 import { changeDebt, moveDebt } from '../../money/debts.ts'
 import { correctIdCheckSeller } from '../../stock/id-check/seller.ts'
-import { recordUnitEvents, type UnitEvent } from '../../stock/moves.ts'
+import { applyUnitEvents, type UnitEvent } from '../../stock/moves.ts'
 import { describeUnitState, formatUnitName, listUnits, readUnit, type Unit } from '../../stock/units.ts'
 import { correctPartyMessage } from '../bill-messages.ts'
 import { withDebt } from '../bill-sql.ts'
@@ -102,7 +102,7 @@ async function recordChangedUnits(tx: Transaction, asker: Asker, unitsBeforeEdit
       .filter(({ id, round }) => id === previousUnit.id && round > previousUnit.round)
       .map((unit) => ({ previousUnit, unit })),
   )
-  await recordUnitEvents(
+  await applyUnitEvents(
     tx,
     asker,
     changedUnits
@@ -113,7 +113,7 @@ async function recordChangedUnits(tx: Transaction, asker: Asker, unitsBeforeEdit
         data: { field: 'model', from: previousUnit.label, to: unit.label, reason },
       })),
   )
-  await recordUnitEvents(
+  await applyUnitEvents(
     tx,
     asker,
     changedUnits
@@ -298,7 +298,7 @@ async function bookCorrection(
     { type: 'purchase', document, day, party: bill.party_id, memo: correctionMemos[data.field] },
     journalLines,
   )
-  await recordUnitEvents(
+  await applyUnitEvents(
     tx,
     asker,
     units.map((event) => ({ ...event, type: 'corrected', document, data, day })),

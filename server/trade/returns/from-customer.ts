@@ -10,7 +10,7 @@ import { allocateDocumentNumber } from '../../core/document-numbers.ts'
 import { Refusal } from '../../core/http/refusal.ts'
 import type { Asker, RequestTo } from '../../core/http/requests.ts'
 import { listBoxItemHandovers, undoBoxItemHandovers } from '../../stock/box-items.ts'
-import { listMovedUnits, recordUnitEvents, refuseBoughtByBranch } from '../../stock/moves.ts'
+import { applyUnitEvents, listMovedUnits, refuseBoughtByBranch } from '../../stock/moves.ts'
 import { formatUnitName, readUnits } from '../../stock/units.ts'
 import { duePaisaSql, paidPaisaSql, withDebt } from '../bill-sql.ts'
 import { formatRupees, type LiveBill, readLiveBill } from '../bills.ts'
@@ -162,7 +162,7 @@ async function returnGoodsToStock(
   const soldAsFaultyIds = soldUnits
     .filter(({ before }) => before.status === 'faulty')
     .map(({ unit }) => unit.id)
-  await recordUnitEvents(
+  await applyUnitEvents(
     tx,
     asker,
     unitLines.map((line, index) => ({

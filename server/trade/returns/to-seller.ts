@@ -11,7 +11,7 @@ import { allocateDocumentNumber } from '../../core/document-numbers.ts'
 import { Refusal } from '../../core/http/refusal.ts'
 import { type Asker, canManage, type RequestTo } from '../../core/http/requests.ts'
 import { findDebt } from '../../money/debts.ts'
-import { listMovedUnits, recordUnitEvents } from '../../stock/moves.ts'
+import { applyUnitEvents, listMovedUnits } from '../../stock/moves.ts'
 import { readUnits } from '../../stock/units.ts'
 import { formatRupees, type LiveBill, readLiveBill } from '../bills.ts'
 import { goodsEntryLines, purchaseReturnEntryLines } from '../entries.ts'
@@ -102,7 +102,7 @@ async function removeGoodsFromStock(
     asker.shop,
     unitLines.map((line) => line.device_id!),
   )
-  await recordUnitEvents(
+  await applyUnitEvents(
     tx,
     asker,
     unitLines.map((line, index) => ({

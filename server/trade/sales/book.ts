@@ -7,7 +7,7 @@ import { allocateDocumentNumber } from '../../core/document-numbers.ts'
 import type { Asker } from '../../core/http/requests.ts'
 import { readShopSettings } from '../../core/shop-settings.ts'
 import { handOverBoxItems } from '../../stock/box-items.ts'
-import { recordUnitEvents } from '../../stock/moves.ts'
+import { applyUnitEvents } from '../../stock/moves.ts'
 import { recordSkippedIdChecks } from '../../stock/skipped-checks.ts'
 import type { BookedBill } from '../after-bills.ts'
 import { chooseCashAccount } from '../bills.ts'
@@ -59,7 +59,7 @@ async function removeGoodsFromStock(
   { units: unitLines, plannedMoves: movePlan, approvals, request, edited: previousSale }: CheckedSale,
   documentAndParty: DocumentAndParty,
 ): Promise<JournalLine[]> {
-  await recordUnitEvents(
+  await applyUnitEvents(
     tx,
     asker,
     unitLines
@@ -77,7 +77,7 @@ async function removeGoodsFromStock(
         },
       })),
   )
-  await recordUnitEvents(
+  await applyUnitEvents(
     tx,
     asker,
     unitLines.map((line) => ({

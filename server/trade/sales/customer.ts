@@ -9,7 +9,7 @@ import { Refusal } from '../../core/http/refusal.ts'
 import { type Asker, defineRoutes, ownerOrManager, type RequestTo } from '../../core/http/requests.ts'
 import { createDebt, moveDebt } from '../../money/debts.ts'
 import { payFromKhata } from '../../money/lending.ts'
-import { listMovedUnits, recordUnitEvents } from '../../stock/moves.ts'
+import { applyUnitEvents, listMovedUnits } from '../../stock/moves.ts'
 import { correctPartyMessage } from '../bill-messages.ts'
 import { readLiveBill } from '../bills.ts'
 import { listSaleBlockers } from './void.ts'
@@ -60,7 +60,7 @@ async function changeCustomer(
 
   await correctItemBuyer(tx, shop, id, newCustomer.id)
   await correctPartyMessage(tx, shop, 'sale', id)
-  await recordUnitEvents(
+  await applyUnitEvents(
     tx,
     asker,
     (await listMovedUnits(tx, shop, id)).map(({ unit }) => ({

@@ -15,7 +15,7 @@ import { changePct } from '../../../../contract/reports/change.ts'
 import type { BooksChecks } from '../../../../contract/reports/checks.ts'
 import { DonutChart } from '../../../foundation/charts/index.ts'
 import { useShopQuery } from '../../../foundation/connection/queries.ts'
-import { useIsOwnerOrManager, useShowsPhones } from '../../../foundation/connection/session.ts'
+import { useIsOwnerOrManager, useShouldShowPhoneCount } from '../../../foundation/connection/session.ts'
 import { ExportButtons } from '../../../foundation/documents/index.ts'
 import { formatDate } from '../../../foundation/format/index.ts'
 import { Card, Column, Columns, Facts, Figures, LoadState, Section } from '../../../foundation/kit/index.ts'
@@ -86,7 +86,7 @@ export function AuditOverviewPage() {
 
 function Headlines({ audit: { sales, profit, previous } }: { audit: AuditOverview }) {
   const mayManage = useIsOwnerOrManager()
-  const showsPhones = useShowsPhones()
+  const showsPhones = useShouldShowPhoneCount()
   const addDaysToPath = useAddAuditDaysToPath()
   return (
     <div className="grid auto-cols-fr gap-2.5 wide:grid-flow-col">
@@ -141,7 +141,7 @@ const AuditTile = ({
 function PeriodFigures({ audit: { purchases, expenses, money, previous } }: { audit: AuditOverview }) {
   const { pick } = useUiLanguage()
   const addDaysToPath = useAddAuditDaysToPath()
-  const showsPhones = useShowsPhones()
+  const showsPhones = useShouldShowPhoneCount()
   const renderPrevious = (amount: number) => (
     <>
       {pick('audit.vsPrevious')}: <Num>{amount}</Num>

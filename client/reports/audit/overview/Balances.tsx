@@ -1,7 +1,7 @@
 import { HandCoins, Landmark, Send } from 'lucide-react'
 import type { ComponentProps } from 'react'
 import type { AuditOverview } from '../../../../contract/reports/audit-overview.ts'
-import { useIsOwnerOrManager, useShowsPhones } from '../../../foundation/connection/session.ts'
+import { useIsOwnerOrManager, useShouldShowPhoneCount } from '../../../foundation/connection/session.ts'
 import { Badge, DeviceIcon, Facts, Section } from '../../../foundation/kit/index.ts'
 import { nameOf, type TextValue } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
@@ -18,7 +18,7 @@ import {
 export function Balances({ audit: { money, stock, debt } }: { audit: AuditOverview }) {
   const mayManage = useIsOwnerOrManager()
   const { asOf } = useAuditPeriodState().period
-  const showsPhones = useShowsPhones()
+  const showsPhones = useShouldShowPhoneCount()
   const balanceField = asOf ? 'as_of' : 'closing'
   const { opening, closing, as_of, current } = stock
   return (

@@ -4,7 +4,7 @@ import { useNavigate } from 'react-router'
 import type { AuditPurchases } from '../../../../contract/reports/audit-trade.ts'
 import { BarChart } from '../../../foundation/charts/index.ts'
 import { useShopQuery } from '../../../foundation/connection/queries.ts'
-import { useShowsPhones } from '../../../foundation/connection/session.ts'
+import { useShouldShowPhoneCount } from '../../../foundation/connection/session.ts'
 import { Column, Columns, ListRow, LoadState } from '../../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import {
@@ -28,7 +28,7 @@ import { TradeList } from './TradeList.tsx'
 export function PurchasesView() {
   const { pick } = useUiLanguage()
   const { query } = useAuditPeriodState()
-  const showsPhones = useShowsPhones()
+  const showsPhones = useShouldShowPhoneCount()
   const { filterQuery } = useTradeFilters()
   const {
     data: purchases,
@@ -116,7 +116,7 @@ const BillsAndPhones = ({
 }) => (
   <FactLines>
     <NumberWithNoun value={bills} label="audit.bills" />
-    {useShowsPhones()(phones) && <NumberWithNoun value={phones} label="audit.phones" />}
+    {useShouldShowPhoneCount()(phones) && <NumberWithNoun value={phones} label="audit.phones" />}
     {extraFact}
   </FactLines>
 )

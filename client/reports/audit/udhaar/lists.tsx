@@ -1,6 +1,6 @@
 import { useNavigate } from 'react-router'
 import type { AuditUdhaar } from '../../../../contract/reports/audit-people.ts'
-import { useShowsPhones } from '../../../foundation/connection/session.ts'
+import { useShouldShowPhoneCount } from '../../../foundation/connection/session.ts'
 import { formatDate } from '../../../foundation/format/index.ts'
 import { Badge, EmptyNote, Figure, Figures, ListRow, Section, Text } from '../../../foundation/kit/index.ts'
 import { fillIn, nameOf } from '../../../foundation/text/translator.ts'
@@ -74,7 +74,7 @@ export function LargestBalances({
 
 export function UnpaidPhones({ phones }: Pick<AuditUdhaar, 'phones'>) {
   const navigate = useNavigate()
-  const showsPhones = useShowsPhones()
+  const showsPhones = useShouldShowPhoneCount()
   if (!showsPhones(phones.length)) return null
   return (
     <Section labelsButtons title="audit.udhaar.phones" help="audit.udhaar.phones">

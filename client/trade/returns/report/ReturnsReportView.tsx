@@ -2,7 +2,7 @@ import { useState } from 'react'
 import { useNavigate } from 'react-router'
 import type { ReturnKind, ReturnRecord, ReturnsReport } from '../../../../contract/trade/returns.ts'
 import { useShopQuery } from '../../../foundation/connection/queries.ts'
-import { useIsOwnerOrManager, useShowsPhones } from '../../../foundation/connection/session.ts'
+import { useIsOwnerOrManager, useShouldShowPhoneCount } from '../../../foundation/connection/session.ts'
 import { BillActions } from '../../../foundation/corrections/index.ts'
 import { formatDate, formatReportMoney } from '../../../foundation/format/index.ts'
 import {
@@ -117,7 +117,7 @@ interface ReturnFiguresProps {
 function ReturnFigures({ kind, totals, showsCost }: ReturnFiguresProps) {
   const { pick } = useUiLanguage()
   const isSale = kind === 'sale'
-  const showsPhones = useShowsPhones()
+  const showsPhones = useShouldShowPhoneCount()
   const { net: profitEffect = 0 } = totals
   const rateValues = { sold: totals.phones_sold, n: totals.phones, pct: totals.rate_pct ?? 0 }
   return (
