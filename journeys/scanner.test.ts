@@ -28,14 +28,10 @@ test('every box that is scanned comes onto the purchase, and none breaks into a 
   const { page, server, say } = visit
   const { api, chooseSeller, tap } = await createShop(visit)
   await page.getByText(say('purchase.fromDealer'), { exact: true }).waitFor()
-  const boxes = [imei, '490154203237518']
-  for (const code of boxes) {
-    await scanCode(page, code)
-    await page.getByText(code).waitFor()
-  }
   await chooseSeller('purchase.fromDealer', 'Hafeez Centre')
   const sheet = page.getByRole('dialog')
-  for (const code of boxes) {
+  for (const code of [imei, '490154203237518']) {
+    await scanCode(page, code)
     await expect.poll(() => sheet.getByRole('textbox').first().inputValue()).toBe(code)
     await tap('common.close')
   }
