@@ -315,6 +315,20 @@ test('an edited purchase leaves costs and profit as if it had been typed so, a d
   expect(await live(1500, 150)).toEqual(await live(150))
 })
 
+test('a deleted purchase leaves no value behind in pieces that were sold before it, and came back since', async () => {
+  const { id, owner } = await startShop()
+  const cable = await enterItem(owner)
+  await owner.patch('/shops/current', { item_prefs: { allow_negative_stock: true } })
+  const sale = await sell(owner, { misc: [itemLine(cable, 12, 300)] })
+  const purchase = await buy(owner, { misc: [itemLine(cable, 6, 2000)], paid: 0 })
+  const back = { invoice_id: sale.id, line_ids: [sale.lines[0]!.id], settlement: 'refund' }
+  await expectOk(owner.post('/returns/sale', back))
+  await expectOk(owner.post(`/purchases/${purchase.id}/void`, { reason: 'Typed twice' }))
+  expect((await owner.get(`/accessories/${cable.id}`)).body).toMatchObject({ qty: 10, avg_cost: 150 })
+  expect(await readLedger(id)).toMatchObject({ inventory: 1500 })
+  await checkBooks(id)
+})
+
 test('the history tells bills and price changes, newest first', async () => {
   const { owner } = await startShop()
   const item = await enterItem(owner)
