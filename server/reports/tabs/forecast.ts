@@ -29,12 +29,13 @@ async function readForecast(tx: Transaction, asker: Asker): Promise<Forecast> {
   const tradingDays = await countTradingDays(tx, asker)
   const recentDays = await listBillTotals(tx, 'sale', asker.shop, lastDays(28, asker.day))
   const sumSales = (days: typeof recentDays): Paisa => sumOf(days, (day) => day.total_paisa)
-  const weekCount = Math.min(4, Math.ceil(tradingDays / 7))
   const nextDays = Array.from({ length: 7 }, (_, index) => {
     const date = addDays(asker.day, index + 1)
-    const sameWeekdays = recentDays.filter(({ bucket }) => daysBetween(bucket, date) % 7 === 0)
+    const sameWeekdays = recentDays
+      .slice(-tradingDays)
+      .filter(({ bucket }) => daysBetween(bucket, date) % 7 === 0)
     // Round to whole rupees, so that the days add up to the total on the screen.
-    return { date, expected: Math.round(toRupees(sumSales(sameWeekdays)) / weekCount) }
+    return { date, expected: Math.round(toRupees(sumSales(sameWeekdays)) / (sameWeekdays.length || 1)) }
   })
   return {
     next_7_total: sumOf(nextDays, (day) => day.expected),

@@ -100,6 +100,20 @@ test('the estimate of a new shop leaves out the weeks before its first sale', as
   })
 })
 
+test('a shop that sells the same every day is expected to go on so, also in the middle of a week', async () => {
+  const today = '2025-03-31'
+  await travelTo(addDays(today, -8))
+  const { owner } = await startShop()
+  for (let ago = 8; ago >= 0; ago--) {
+    await travelTo(addDays(today, -ago))
+    await sell(owner, { devices: [unitLine(await enterPhone(owner, { asking_price: 50_000 }), 50_000)] })
+  }
+  expect((await owner.get('/reports/forecast')).body).toMatchObject({
+    last_7_days: 350_000,
+    next_7_total: 350_000,
+  })
+})
+
 test('stock of 15, 30 and 60 days is still in the younger bucket', async () => {
   const today = '2025-06-30'
   await travelTo(addDays(today, -61))
