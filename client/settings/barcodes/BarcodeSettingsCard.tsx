@@ -1,6 +1,7 @@
 import { Barcode } from 'lucide-react'
 import type { BarcodeSettings } from '../../../contract/settings/labels.ts'
 import { useShopQuery } from '../../foundation/connection/queries.ts'
+import { apiGet } from '../../foundation/connection/requests.ts'
 import { useTradeLines } from '../../foundation/connection/session.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { usePrinting } from '../../foundation/documents/index.ts'
@@ -58,7 +59,9 @@ function BarcodeForm({ savedSettings }: { savedSettings: BarcodeSettings }) {
   const { pick, cls } = useUiLanguage()
   const saveSettings = useShopMutation('PATCH', () => '/api/v1/barcodes/settings')
   const form = useCardForm(settingsToFields(savedSettings), async (changes) => {
-    const { start, ...choices } = { ...settingsToFields(savedSettings), ...changes }
+    // The request replaces all settings, so load those that another device may have changed.
+    const latestSettings = await apiGet('/api/v1/barcodes/settings')
+    const { start, ...choices } = { ...settingsToFields(latestSettings), ...changes }
     await saveSettings.mutateAsync({ ...choices, start_number: Number(start) || 1 })
   })
   const { type, prefix, value_mode } = form.fields

@@ -108,6 +108,22 @@ test('saving one card keeps what is typed in the others, and undoes nothing that
   await expect.poll(bar).toBeNull()
 })
 
+test('a new barcode prefix does not undo the barcode type that another device has chosen', async () => {
+  const sent: object[] = []
+  let barcodes = aRecord(BarcodeSettings)
+  await openSettings(
+    {},
+    {
+      'GET /barcodes/settings': () => barcodes,
+      'PATCH /barcodes/settings': ({ body }) => void sent.push(body),
+    },
+  )
+  barcodes = { ...barcodes, type: 'qr' }
+  typeText(field('Shop prefix'), 'HR')
+  await tap(button('save-barcodes'))
+  expect(sent).toMatchObject([{ type: 'qr', prefix: 'HR' }])
+})
+
 test('the bar goes when a change is taken back, and stays with its reason after a refusal', async () => {
   await openSettings({}, { 'PATCH /shops/current': refusal(403, 'forbidden') })
   typeText(field('City'), 'Multan')
