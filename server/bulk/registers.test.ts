@@ -19,6 +19,7 @@ import { download } from '../testing/downloads.ts'
 import { addParty, enterPhone, expectOk, readLedger, sell, unitLine } from '../testing/goods.ts'
 import { csv, rowResults, uploadSheet } from '../testing/sheets.ts'
 import { startShop } from '../testing/shop.ts'
+import { travelTo } from '../testing/worked-example.ts'
 
 const khatas = async ({ owner }: Awaited<ReturnType<typeof startShop>>) =>
   (await owner.get('/parties')).body
@@ -118,11 +119,25 @@ test('a corrected sheet of expenses brings only what was missing', async () => {
   const otherAmount = csv(heading, tea, '2026-01-06,Tea and food,194.50,')
   expect(rowResults((await uploadSheet(shop, 'preview/expenses', otherAmount)).body)).toEqual([
     expect.stringMatching(/^skip/),
-    expect.stringMatching(/^warn.*with Rs. 149.50. This row adds another/),
+    expect.stringMatching(/^warn.*on 06-01-2026, with Rs. 149.50. This row adds another/),
   ])
   const [{ id }] = (await shop.owner.get('/bulk/imports')).body
   await expectOk(shop.owner.post(`/bulk/imports/${id}/undo`))
   expect(await check()).toMatchObject({ skip: 0, error: 0 })
+})
+
+test('a sheet of expenses without dates that comes again on the next day says which are in already', async () => {
+  await travelTo('2026-01-05')
+  const shop = await startShop()
+  const lines = ['category,amount', 'Shop rent,15000', 'Tea and food,149.50']
+  await uploadSheet(shop, 'import/expenses', csv(...lines))
+  await travelTo('2026-01-06')
+  const corrected = csv(...lines, 'Tea and food,350')
+  expect(rowResults((await uploadSheet(shop, 'preview/expenses', corrected)).body)).toEqual([
+    expect.stringMatching(/^warn.*on 05-01-2026, with Rs. 15,000/),
+    expect.stringMatching(/^warn.*on 05-01-2026, with Rs. 149.50/),
+    'ok',
+  ])
 })
 
 test('a corrected register of phones does not bring those again that were sold since', async () => {

@@ -4,6 +4,7 @@ import { listCashAccounts } from '../../books/cash-accounts.ts'
 import { isDayOpen } from '../../books/days.ts'
 import { timestampOn } from '../../books/ledger.ts'
 import { listViaJson, sql } from '../../core/database/database.ts'
+import { formatDay } from '../../core/documents/format.ts'
 import { listInChunks } from '../../core/pagination.ts'
 import { mapInTimeSlices } from '../../core/time-slices.ts'
 import { listCategories } from '../../money/expense-categories.ts'
@@ -72,15 +73,22 @@ export const expenses: Sheet = {
         )
         created.expenses++
         createdRecords.add({ kind: 'expense', id, said: sheetExpense })
-        // The user may have corrected an amount in the sheet. All rows were read by now, so these expenses belong to none of them.
+        // The user may have corrected an amount in the sheet, or uploads a sheet without dates again on another day. All rows were
+        // read by now, so these expenses belong to none of them.
         const similarExpense = importedExpenses.find(
-          ({ keyWithoutAmount }) => keyWithoutAmount === createKeyWithoutAmount(sheetExpense),
+          (expense) =>
+            expense.category_id === category_id &&
+            expense.description === description &&
+            (expense.day === day || (!row.values.date && expense.amount === amount)),
         )
-        if (similarExpense)
+        if (similarExpense) {
+          const importedAmount = context.formatMoney(toPaisa(similarExpense.amount))
+          const importedDay = formatDay(similarExpense.day)
           row.note(
-            `An earlier upload has this expense with ${similarExpense.amount}. This row adds another one.`,
-            `پہلے کی اپ لوڈ میں یہی خرچہ ${similarExpense.amount} کا ہے۔ اس قطار سے ایک اور بنے گا۔`,
+            `An earlier upload has this expense on ${importedDay}, with ${importedAmount}. This row adds another one.`,
+            `پہلے کی اپ لوڈ میں یہی خرچہ ${importedDay} کو ${importedAmount} کا ہے۔ اس قطار سے ایک اور بنے گا۔`,
           )
+        }
         if (!(await isDayOpen(tx, asker.shop, day)))
           row.note(
             'This day is closed, or before the shop began here: its money leaves the account today.',
@@ -113,17 +121,15 @@ interface ExpenseFields {
   description: string | null
 }
 
-/** Two expenses with the same key differ only in their amount: the user has probably corrected it in the sheet. */
-const createKeyWithoutAmount = ({ day, category_id, description }: ExpenseFields) =>
-  [day, category_id, description ?? ''].join(' ')
-const expenseKey = (expense: ExpenseFields) => `${createKeyWithoutAmount(expense)} ${expense.amount}`
+const expenseKey = ({ day, category_id, description, amount }: ExpenseFields) =>
+  [day, category_id, description, amount].join(' ')
 
 /**
  * Lists the expenses of earlier uploads: people correct a sheet and upload it again with all its rows. Each of these expenses
  * stands for one row, so two equal teas stay two. It has two keys, what its sheet said and what it says now, because it may have
  * been corrected in the app.
  */
-async function listImportedExpenses({ database, asker, continuedImportId, formatMoney }: ImportContext) {
+async function listImportedExpenses({ database, asker, continuedImportId }: ImportContext) {
   const expenses = await database.transaction((tx) =>
     tx.list<ExpenseFields & { said: ExpenseFields | null }>(sql`
       select said, day, category_id, rupees(amount_paisa) as amount, description
@@ -133,8 +139,7 @@ async function listImportedExpenses({ database, asker, continuedImportId, format
       order by position`),
   )
   return expenses.map(({ said, ...expense }) => ({
+    ...expense,
     keys: [expenseKey(said ?? expense), expenseKey(expense)],
-    keyWithoutAmount: createKeyWithoutAmount(expense),
-    amount: formatMoney(toPaisa(expense.amount)),
   }))
 }
