@@ -116,9 +116,9 @@ test('a corrected sheet of expenses brings only what was missing', async () => {
   const corrected = csv(heading, rent, tea, tea, tea, '2026-01-06,Tea and food,194.50,')
   const check = async () => (await uploadSheet(shop, 'preview/expenses', corrected)).body.counts
   expect(await check()).toMatchObject({ skip: 3, error: 0 })
-  const otherAmount = csv(heading, tea, '2026-01-06,Tea and food,194.50,')
+  const otherAmount = csv(`${heading},account`, `${tea},Bank`, '2026-01-06,Tea and food,194.50,')
   expect(rowResults((await uploadSheet(shop, 'preview/expenses', otherAmount)).body)).toEqual([
-    expect.stringMatching(/^skip/),
+    expect.stringMatching(/^skip.*Another account\? Change it under "Expenses"/),
     expect.stringMatching(/^warn.*on 06-01-2026, with Rs. 149.50. This row adds another/),
   ])
   const [{ id }] = (await shop.owner.get('/bulk/imports')).body

@@ -61,7 +61,10 @@ export const expenses: Sheet = {
       const importedIndex = importedExpenses.findIndex(({ keys }) => keys.includes(expenseKey(sheetExpense)))
       if (importedIndex >= 0) {
         importedExpenses.splice(importedIndex, 1)
-        row.skip('In already, by an earlier upload.', 'یہ پہلے کی اپ لوڈ سے موجود ہے۔')
+        row.skip(
+          'In already, by an earlier upload. Another account? Change it under "Expenses".',
+          'یہ پہلے کی اپ لوڈ سے موجود ہے۔ اکاؤنٹ کوئی اور ہے؟ تو "خرچے" میں بدلیں۔',
+        )
       }
       return singleRowStep(row, async ({ tx, asker, created, createdRecords }) => {
         // Book the expense on its own day, however long ago that was: last year's rent is not a loss of today.
