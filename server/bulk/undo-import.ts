@@ -13,7 +13,7 @@ import { voidSale } from '../trade/sales/sales.ts'
 import { type Chunk, type CreatedRecord, findProgress, processInChunks, singleRowStep } from './chunks.ts'
 import { Row } from './row.ts'
 
-/** Undoes the import of a wrong sheet. Records that were changed or used since the import stay. */
+/** Undoes the import of a wrong sheet. Records that were used since the import stay. */
 export const undoImport = defineRoutes((on) => {
   on.post(
     '/bulk/imports/:id/undo',
