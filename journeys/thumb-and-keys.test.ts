@@ -1,3 +1,4 @@
+import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { addDays, shopDay } from '../contract/days.ts'
 import { amountSpellings } from '../contract/typed/spellings.ts'
@@ -97,6 +98,41 @@ test('at a desk a form is filled and saved with the keys alone, and autofill lea
   await page.getByRole('dialog').getByText(say('expense.new')).waitFor()
 })
 
+/** Presses keys, and remembers which of the elements that got the focus were hidden behind a bar. */
+function watchFocus(page: Page) {
+  const focused = page.locator(':focus')
+  const hidden: (string | null)[] = []
+  const press = async (key: string) => {
+    await page.keyboard.press(key)
+    const isHidden = await focused.evaluate((element) => {
+      const { x, y, width, height } = element.getBoundingClientRect()
+      const middle = document.elementFromPoint(x + width / 2, y + height / 2)
+      return !element.contains(middle) && !middle?.contains(element)
+    })
+    if (isHidden) hidden.push(await focused.textContent())
+  }
+  return { press, hidden }
+}
+
+test('at a desk the keys lead through a bill, and nothing that they reach is behind the note of what is missing', async () => {
+  const visit = await openPage(await startServer())
+  const { page, server } = visit
+  const { api } = await createShop(visit)
+  const [{ id: brand_id }] = await api('/catalogue/brands?category=phone')
+  const [{ id: model_id }] = await api(`/catalogue/models?brand_id=${brand_id}&category=phone`)
+  const phone = { brand_id, model_id, condition: 'used', pta_status: 'pta_approved', cost_price: 9000 }
+  const { id } = await api('/devices/opening-stock', {
+    ...phone,
+    imei1: '358800000000010',
+    asking_price: 12_000,
+  })
+  await page.goto(`${server.baseUrl}/sale/new?device=${id}`)
+  await page.getByTestId('cart-line').waitFor()
+  const { press, hidden } = watchFocus(page)
+  for (let i = 0; i < 50; i++) await press('Tab')
+  expect(hidden).toEqual([])
+})
+
 test('with the keys alone one learns where one is, sees what one reaches, and comes back to the row that was opened', async () => {
   const visit = await openPage(await startServer(), { width: 360 })
   const { page, server, say } = visit
@@ -114,18 +150,8 @@ test('with the keys alone one learns where one is, sees what one reaches, and co
   await expect.poll(hasFocus).toBe(true)
   expect(await page.title()).toBe(`${await heading.innerText()} · Hall Road Mobiles`)
 
-  const focused = page.locator(':focus')
   const row = page.locator('[data-opens]', { hasText: 'Customer 17' })
-  const hidden: (string | null)[] = []
-  const press = async (key: string) => {
-    await page.keyboard.press(key)
-    const isHidden = await focused.evaluate((one) => {
-      const { x, y, width, height } = one.getBoundingClientRect()
-      const middle = document.elementFromPoint(x + width / 2, y + height / 2)
-      return !one.contains(middle) && !middle?.contains(one)
-    })
-    if (isHidden) hidden.push(await focused.textContent())
-  }
+  const { press, hidden } = watchFocus(page)
   const isRowFocused = () => row.evaluate((one) => one === document.activeElement)
   for (let i = 0; i < 60 && !(await isRowFocused()); i++) await press('Tab')
   expect(await isRowFocused()).toBe(true)

@@ -12,6 +12,7 @@ import {
   CardList,
   CnicField,
   ErrorNote,
+  earlyTapMs,
   Form,
   OnOffField,
   PhoneField,
@@ -84,13 +85,17 @@ export function PartyForm({ party, defaultKinds = ['customer'], initialValues = 
   // A person who is saved before his namesakes are shown could get a second khata. So the save waits for them, and if there are
   // some, the user has to save again.
   const [isAwaitingNamesakes, setAwaitingNamesakes] = useState(false)
+  const hasNamesakes = namesakes.people.length > 0
   const saveUnlessNamesakes = useEffectEvent(() => {
     setAwaitingNamesakes(false)
-    if (!namesakes.people.length) save()
+    if (!hasNamesakes) save()
   })
   useEffect(() => {
-    if (isAwaitingNamesakes && !namesakes.isSearching) saveUnlessNamesakes()
-  }, [isAwaitingNamesakes, namesakes.isSearching])
+    if (!isAwaitingNamesakes || namesakes.isSearching) return
+    // Somebody who presses Enter twice must see the names before the second time counts.
+    const timer = setTimeout(saveUnlessNamesakes, hasNamesakes ? earlyTapMs : 0)
+    return () => clearTimeout(timer)
+  }, [isAwaitingNamesakes, namesakes.isSearching, hasNamesakes])
 
   return (
     <Form onSubmit={() => (namesakes.isSearching ? setAwaitingNamesakes(true) : save())}>

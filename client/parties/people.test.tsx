@@ -134,6 +134,19 @@ test('a new person is saved with what is empty as null, and an edit leaves alone
   expect(asked('PATCH')[0]?.body).toEqual({ name: 'Ali Raza' })
 })
 
+test('whoever taps "Save" twice sees who has the same name before a second khata is saved', async () => {
+  await show(<PartyForm onDone={() => {}} />)
+  write(/^Name/, 'Ali')
+  const save = screen.getByRole<HTMLButtonElement>('button', { name: 'Save' })
+  await tap(save)
+  await screen.findByText(/^Saved already/)
+  await tap(save)
+  expect(asked('POST')).toEqual([])
+  await waitFor(() => expect(save.disabled).toBe(false))
+  await tap(save)
+  expect(asked('POST')).toHaveLength(1)
+})
+
 test('a number that is already saved leads to its owner', async () => {
   const onDone = vi.fn()
   answers['POST /parties'] = refusal(409, 'party_phone_exists')

@@ -54,7 +54,12 @@ export const AuditOverview = strictObject({
     lending_we_owe_amount: money,
   }),
   /** `sent_back`: only screens of release 1.2.0 read this. */
-  purchases: strictObject({ purchases_net: money, sent_back: money, purchases: count, phones_bought: count }),
+  purchases: strictObject({
+    purchases_net: secret(money),
+    sent_back: secret(money),
+    purchases: count,
+    phones_bought: count,
+  }),
   expenses: strictObject({ total: money }),
   money: strictObject({
     /**

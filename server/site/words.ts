@@ -120,7 +120,7 @@ export const questions = ({ androidAppUrl }: Site) =>
 
 export const aboutStaff: Question = [
   'Can my staff see the profit?',
-  'No. Profit is for the owner and the manager. Others see the prices of purchases they entered themselves, and of the rest only the sums of the whole bill.',
+  'No. Profit is for the owner and the manager. Others see prices only of purchases that they entered themselves.',
 ]
 
 export const audiences: [name: string, words: string, path?: string][] = [

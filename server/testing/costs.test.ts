@@ -7,6 +7,7 @@ import { api } from '../../contract/api.ts'
 import { BulkKind } from '../../contract/bulk.ts'
 import { shopDay } from '../../contract/days.ts'
 import type { Method } from '../../contract/paths.ts'
+import type { AuditOverview } from '../../contract/reports/audit-overview.ts'
 import { stockColumnKeys } from '../../contract/stock/lists.ts'
 import { deviceEventTypes } from '../../contract/stock/values.ts'
 import { sql } from '../core/database/database.ts'
@@ -350,6 +351,7 @@ async function startShopWithCosts() {
   const { gross_profit, net_profit, total_expenses } = await expectOk<
     Record<`${'gross' | 'net'}_profit` | 'total_expenses', number>
   >(owner.get(`/reports/profit-loss?date_from=${today}&date_to=${today}`))
+  const { purchases } = await expectOk<AuditOverview>(owner.get('/shop-audit/overview?preset=today'))
   const profits = [17_117, 15_306, 32_423, 16_681, 22_757, 10_693, 17_653, gross_profit, net_profit]
   return {
     shop,
@@ -366,6 +368,8 @@ async function startShopWithCosts() {
       ledger.inventory!,
       ledger.cogs!,
       total_expenses,
+      purchases.purchases_net!,
+      purchases.sent_back!,
     ],
     gaps: {
       id: [...[...documents, ...otherRecords].map(({ id }) => id), ...ids, model_id],

@@ -41,8 +41,8 @@ interface Route<A extends Visitor, Request> {
   /** The route shows what a write would change: it makes the write, and the gate then rolls it back. */
   preview?: true
   /**
-   * The route accepts late writes. `asker.user` is then the maker. `asker.at` and `asker.day` are the time on the device, unless
-   * that day was closed since (`books/days.ts`).
+   * The route accepts late writes. `asker.at` and `asker.day` are then the time on the device, unless that day was closed since
+   * (`books/days.ts`).
    */
   acceptsLateWrites?: true
   /** Allowed even if the machine's clock is behind the last saved entry. */

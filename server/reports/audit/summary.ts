@@ -35,7 +35,7 @@ export const summarySection: AuditSection = async (tx, asker, period, { paper })
       figure('rupees', 'Expenses', 'خرچے', expenses.total),
       figure('count', 'Bills', 'بل', sales.invoices),
       figure('count', 'Phones sold', 'بکے فون', sales.phones_sold),
-      figure('rupees', 'Stock bought', 'خریدا ہوا اسٹاک', purchases.purchases_net),
+      figure('rupees', 'Stock bought', 'خریدا ہوا اسٹاک', purchases.purchases_net, { secret: true }),
       figure('count', 'Phones bought', 'خریدے فون', purchases.phones_bought),
       figure('rupees', 'Money in', 'پیسہ آیا', money.inflows),
       figure('rupees', 'Money out', 'پیسہ گیا', money.outflows),

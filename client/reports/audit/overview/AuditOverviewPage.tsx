@@ -134,7 +134,7 @@ function Headlines({ audit: { sales, profit, previous } }: { audit: AuditOvervie
 const AuditTile = ({
   amount,
   ...tile
-}: Omit<ComponentProps<typeof AuditFigureTile>, 'value'> & { amount: number; to: string }) => (
+}: Omit<ComponentProps<typeof AuditFigureTile>, 'value'> & { amount: number | undefined; to: string }) => (
   <AuditFigureTile {...tile} value={formatReportNumber(amount)} />
 )
 
