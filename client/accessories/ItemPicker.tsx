@@ -37,8 +37,11 @@ interface Props {
   allowOutOfStock?: boolean
   /** A scanned code that no item has yet. The picker then opens with the form for a new item. */
   scannedCode?: string | undefined
-  /** Called once for each chosen or created item. `typedQtyAndCost`: the quantity and cost that the user typed while creating the item. */
-  onPick: (item: ItemRow, typedPurchase?: { qty: string | undefined; cost: string | undefined }) => void
+  /**
+   * Called once for each chosen or created item. `typedQtyAndCost`: the quantity and cost that the user typed while creating the
+   * item.
+   */
+  onPick: (item: ItemRow, typedQtyAndCost?: { qty: string | undefined; cost: string | undefined }) => void
 }
 
 const rowsPerPage = 40

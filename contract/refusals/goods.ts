@@ -17,8 +17,8 @@ export const goodsRefusals = {
   },
   cost_in_branch: {
     status: 409,
-    en: '{{qty}} × {{item}} went to {{branch}} since, and would have another cost there. Undo that transfer first. If the purchase was typed twice, choose “Return to the seller” instead.',
-    ur: '{{item}} کے {{qty}} عدد اس کے بعد {{branch}} جا چکے ہیں، اور وہاں ان کی لاگت بدل جاتی۔ پہلے وہ ٹرانسفر واپس کریں۔ اگر خریداری دو بار لکھی گئی ہے تو اس کی جگہ ”بیچنے والے کو واپس“ چنیں۔',
+    en: '{{qty}} × {{item}} went to {{branch}} since, and would have quite another cost there. Undo that transfer first.',
+    ur: '{{item}} کے {{qty}} عدد اس کے بعد {{branch}} جا چکے ہیں، اور وہاں ان کی لاگت بہت بدل جاتی۔ پہلے وہ ٹرانسفر واپس کریں۔',
   },
   amount_too_large: {
     status: 422,

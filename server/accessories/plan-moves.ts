@@ -178,8 +178,14 @@ function replayHistory({ initialItem, steps, undoings }: ItemHistory) {
 }
 
 /**
- * Refuses to correct or undo an arrival if pieces that have gone to another branch since would then have another cost: that
- * branch's books stay as they are.
+ * How far the cost of pieces in another branch may be from their real cost after a correction. Freight that was forgotten, or a
+ * purchase that was typed twice, stays below it. A zero too many in a price doesn't.
+ */
+const maxCostDeviation = 0.25
+
+/**
+ * Refuses to correct or undo an arrival if pieces that have gone to another branch since did really cost much more or less then:
+ * that branch's books stay as they are. The remaining pieces take a smaller difference.
  */
 function refuseCostChangeInBranch(
   items: Map<string, Item>,
@@ -188,27 +194,19 @@ function refuseCostChangeInBranch(
   plannedMoves: PlannedMove[],
 ) {
   const undoings = pastMovements.filter(({ is_replaced, undoes }) => is_replaced && undoes)
-  const newMovements = [...undoings, ...plannedMoves]
-  const sentIds = new Set(pastMovements.flatMap(({ id, sent_to }) => (sent_to ? id : [])))
-  const isPastMovement = ({ id }: { id: string }) => newMovements.every((movement) => movement.id !== id)
+  const undoneIds = new Set([...undoings, ...plannedMoves].map(({ undoes }) => undoes))
+  const sentMovements = pastMovements.filter(({ sent_to }) => sent_to)
+  const sentIds = new Set(sentMovements.map(({ id }) => id))
   for (const { id, item, qty_delta, undoes } of pastMovements) {
-    if (qty_delta < 0 || undoes || newMovements.every((movement) => movement.undoes !== id)) continue
+    if (qty_delta < 0 || undoes || !undoneIds.has(id)) continue
     const history = histories.get(item)!
     // Without `pieces`, the cost of the sent pieces is calculated again.
-    const stepsWithoutSentCost = history.steps.map((step) =>
-      sentIds.has(step.id) ? { ...step, pieces: undefined } : step,
-    )
-    const undoings = history.undoings.filter(isPastMovement)
-    const replayWithoutChange = replayHistory({
-      ...history,
-      steps: stepsWithoutSentCost.filter(isPastMovement),
-      undoings,
+    const steps = history.steps.map((step) => (sentIds.has(step.id) ? { ...step, pieces: undefined } : step))
+    const { costOf } = replayHistory({ ...history, steps })
+    const sentMovement = sentMovements.find(({ id, value_paisa }) => {
+      const sentCost = -value_paisa
+      return Math.abs(sentCost - (costOf(id) ?? sentCost)) > sentCost * maxCostDeviation
     })
-    const replayWithChange = replayHistory({ ...history, steps: stepsWithoutSentCost })
-    // Less than one paisa per piece is only rounding.
-    const hasCostChanged = ({ id, qty_delta }: Movement) =>
-      Math.abs((replayWithoutChange.costOf(id) ?? 0) - (replayWithChange.costOf(id) ?? 0)) > -qty_delta
-    const sentMovement = pastMovements.find((movement) => movement.sent_to && hasCostChanged(movement))
     if (sentMovement)
       throw new Refusal('cost_in_branch', {
         qty: -sentMovement.qty_delta,

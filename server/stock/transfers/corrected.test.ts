@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest'
 import type { AccessoryItem } from '../../../contract/accessories/items.ts'
 import { checkBooks } from '../../testing/books.ts'
-import { buy, enterItem, expectOk, itemLine, readLedger, sell } from '../../testing/goods.ts'
+import { addParty, buy, enterItem, expectOk, itemLine, readLedger, sell } from '../../testing/goods.ts'
 import { startShop } from '../../testing/shop.ts'
 
-test('a purchase is not corrected or deleted while a branch has pieces whose cost would change', async () => {
+test('a purchase is not corrected or deleted while a branch has pieces whose cost would change much', async () => {
   const home = await startShop()
   const branch = await home.openBranch()
   const reason = 'Typed wrong'
@@ -65,3 +65,48 @@ test.each([
     for (const { id } of [home, branch]) await checkBooks(id)
   },
 )
+
+test('a purchase that was typed twice is deleted, even if a branch has sold some of the goods since', async () => {
+  const home = await startShop()
+  const branch = await home.openBranch()
+  const cable = await enterItem(home.owner, { opening_cost: 100 })
+  const dealer = await addParty(home.owner)
+  // Ten cables at 160, and 200 for the freight.
+  const bill = { party_id: dealer.id, misc: [itemLine(cable, 10, 160)], extra_costs: 200 }
+  await buy(home.owner, bill)
+  const typedTwice = await buy(home.owner, bill)
+  await expectOk(home.owner.post('/transfers', { to_shop_id: branch.id, items: [{ id: cable.id, qty: 6 }] }))
+  const [branchCable]: AccessoryItem[] = (await branch.owner.get('/accessories')).body
+  await sell(branch.owner, { misc: [itemLine(branchCable!, 3, 900)] })
+
+  await expectOk(home.owner.post(`/purchases/${typedTwice.id}/void`, { reason: 'Typed twice' }))
+  // Six pieces went to the branch at the average cost of that time: 4,600 / 30. The shop owes the dealer only one bill.
+  expect(await readLedger(home.id)).toEqual({
+    people: -1800,
+    equity: -1000,
+    inventory: 1880,
+    branch_transfer: 920,
+  })
+  expect(await readLedger(branch.id)).toMatchObject({ inventory: 460, cogs: 460 })
+  for (const { id } of [home, branch]) await checkBooks(id)
+})
+
+test('freight that was forgotten is added to a purchase, even if a branch has sold some of the goods since', async () => {
+  const home = await startShop()
+  const branch = await home.openBranch()
+  const cable = await enterItem(home.owner, { opening_cost: 100 })
+  const { id, party_id } = await buy(home.owner, { misc: [itemLine(cable, 10, 160)] })
+  await expectOk(home.owner.post('/transfers', { to_shop_id: branch.id, items: [{ id: cable.id, qty: 5 }] }))
+  const [branchCable]: AccessoryItem[] = (await branch.owner.get('/accessories')).body
+  await sell(branch.owner, { misc: [itemLine(branchCable!, 2, 900)] })
+
+  const edit = { kind: 'supplier', party_id, paid: 0, misc: [itemLine(cable, 10, 160)], extra_costs: 200 }
+  await expectOk(home.owner.post(`/purchases/${id}/replace`, { ...edit, reason: 'Freight' }))
+  // The cables in the branch keep their 130 each.
+  const ledgers = await Promise.all([home, branch].map(({ id }) => readLedger(id)))
+  expect(ledgers).toMatchObject([
+    { people: -1800, inventory: 2150 },
+    { inventory: 390, cogs: 260 },
+  ])
+  for (const { id } of [home, branch]) await checkBooks(id)
+})

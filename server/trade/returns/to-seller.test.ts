@@ -10,7 +10,6 @@ import {
   expectOk,
   itemLine,
   phoneLine,
-  readLedger,
   sell,
   unitLine,
 } from '../../testing/goods.ts'
@@ -216,35 +215,4 @@ test('what the seller had paid back for a corrected price stays so when the retu
   await expectOk(owner.post(`/returns/${id}/void`, why))
   expect((await get(`/purchases/${other.id}`)).balance_due).toBe(20_000)
   await checkBooks(shop.id)
-})
-
-test('a purchase that was typed twice goes back, while a branch has sold some of its pieces, as if typed once', async () => {
-  const home = await startShop()
-  const branch = await home.openBranch()
-  const cable = await enterItem(home.owner, { opening_cost: 100 })
-  const party_id = (await addParty(home.owner)).id
-  const purchase = { party_id, misc: [itemLine(cable, 10, 160)], paid: 1600 }
-  await buy(home.owner, purchase)
-  const again = await buy(home.owner, purchase)
-  await expectOk(home.owner.post('/transfers', { to_shop_id: branch.id, items: [{ id: cable.id, qty: 5 }] }))
-  const [branchCable] = (await branch.owner.get('/accessories')).body
-  await sell(branch.owner, { misc: [itemLine(branchCable, 3, 900)] })
-
-  const refused = await home.owner.post(`/purchases/${again.id}/void`, why)
-  expect(refused.body.error).toMatchObject({
-    code: 'cost_in_branch',
-    message_en: expect.stringContaining('Return to the seller'),
-  })
-  const line_ids = again.lines.map(({ id }) => id)
-  await expectOk(
-    home.owner.post('/returns/purchase', { purchase_id: again.id, line_ids, refund_amount: 1600, ...why }),
-  )
-  // Five cables went to the branch for 700. No profit or loss, and nothing is owed.
-  expect(await readLedger(home.id)).toEqual({
-    equity: -1000,
-    cash: -1600,
-    branch_transfer: 700,
-    inventory: 1900,
-  })
-  await checkBooks(home.id)
 })
