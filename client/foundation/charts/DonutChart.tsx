@@ -113,7 +113,7 @@ export function DonutChart<Item extends Slice>({
           {/* Make a long total smaller, so that it fits into the ring. */}
           <span
             className="number font-bold text-ink"
-            style={{ fontSize: `${size / Math.max(7, centreFigure.length)}rem` }}
+            style={{ fontSize: `${size / Math.max(7, centreFigure.length + 1)}rem` }}
           >
             {centreFigure}
           </span>
