@@ -5,7 +5,7 @@ import { useUiLanguage } from '../text/uiLanguage.ts'
 import { EmptyChart, Plot, plotClass } from './Plot.tsx'
 import { axisMaximum, plotMargins, plotTop } from './scale.ts'
 
-export interface Bar {
+interface Bar {
   label: string
   value: number
   /** Shown after the value of the selected bar. */

@@ -4,7 +4,7 @@ import type { TextValue } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { EmptyChart, keepColoursClass } from './Plot.tsx'
 
-export const chartColours = [
+const chartColours = [
   'var(--accent)',
   'var(--receivable)',
   'var(--payable)',
