@@ -82,7 +82,7 @@ async function exportKhatas(tx: Transaction, asker: Asker, query: RequestTo<'GET
     content: [
       table(people, [
         column('text', 'Name', 'نام', (person) => bilingualName(person.name, person.name_ur)),
-        column('phone', 'Mobile number', 'موبائل نمبر', (person) => person.phone),
+        column('code', 'Mobile number', 'موبائل نمبر', (person) => person.phone),
         column('money', 'To get', 'لینے ہیں', toGet, { total: 'sum' }),
         column('money', 'To give', 'دینے ہیں', toGive, { total: 'sum' }),
         column('day', 'Last entry', 'آخری اندراج', (person) => person.last_entry_on),

@@ -167,7 +167,7 @@ async function exportRepairs(tx: Transaction, asker: Asker, query: RequestTo<'GE
           groupBy(unpaidRepairs, (row) => row.party_id),
           [
             column('text', 'Customer', 'گاہک', ([row]) => row!.customer),
-            column('phone', 'Mobile', 'موبائل نمبر', ([row]) => row!.phone),
+            column('code', 'Mobile', 'موبائل نمبر', ([row]) => row!.phone),
             column('text', 'Jobs', 'کام', (rows) => rows.map((row) => row.no).join(', ')),
             column('money', 'Udhaar', 'ادھار', (rows) => sumOf(rows, (row) => row.due), withTotal),
           ],

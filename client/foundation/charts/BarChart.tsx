@@ -5,7 +5,7 @@ import { useUiLanguage } from '../text/uiLanguage.ts'
 import { EmptyChart, Plot, plotClass } from './Plot.tsx'
 import { axisMaximum, plotMargins, plotTop } from './scale.ts'
 
-export interface Bar {
+interface Bar {
   label: string
   value: number
   /** Shown after the value of the selected bar. */
@@ -44,7 +44,7 @@ export function BarChart<Item extends Bar>({
   const pixelsPerUnit = (hasNegative ? plotHeight / 2 : plotHeight) / maximum
   const ticks = [maximum, hasNegative ? 0 : maximum / 2, hasNegative ? -maximum : 0]
 
-  const gap = data.length > 24 ? 0.25 : data.length > 12 ? 0.6 : 1.2
+  const gap = data.length > 24 ? Math.min(0.25, 25 / data.length) : data.length > 12 ? 0.6 : 1.2
   const width = Math.min((100 - gap * (data.length + 1)) / data.length, 14)
   const firstBarStart = (100 - data.length * width - (data.length - 1) * gap) / 2
   const barStart = (index: number) => firstBarStart + index * (width + gap)

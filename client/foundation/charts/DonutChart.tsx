@@ -4,7 +4,7 @@ import type { TextValue } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { EmptyChart, keepColoursClass } from './Plot.tsx'
 
-export const chartColours = [
+const chartColours = [
   'var(--accent)',
   'var(--receivable)',
   'var(--payable)',
@@ -113,7 +113,7 @@ export function DonutChart<Item extends Slice>({
           {/* Make a long total smaller, so that it fits into the ring. */}
           <span
             className="number font-bold text-ink"
-            style={{ fontSize: `${size / Math.max(7, centreFigure.length)}rem` }}
+            style={{ fontSize: `${size / Math.max(7, centreFigure.length + 1)}rem` }}
           >
             {centreFigure}
           </span>
@@ -139,7 +139,11 @@ export function DonutChart<Item extends Slice>({
               onClick={() => handleTap(i)}
               className={`flex min-h-9 w-full items-center gap-2 text-xs ${selectedIndex === i ? 'text-ink' : 'text-muted'}`}
             >
-              <span className="size-2.5 shrink-0 rounded-full" style={{ background: slice.colour }} />
+              {/* Browsers print no background colours, unless they must. */}
+              <span
+                className="size-2.5 shrink-0 rounded-full [print-color-adjust:exact]"
+                style={{ background: slice.colour }}
+              />
               <span
                 className={`flex min-w-0 flex-1 flex-wrap items-baseline gap-x-2 ${ur ? 'urdu leading-[1.9]' : ''}`}
               >

@@ -53,6 +53,14 @@ test('a loss hangs below a zero line in the middle, and a day without any has no
   expect(container.textContent).toContain('− 120 · rent day')
 })
 
+test('a chart of 40 years has a bar for every month', () => {
+  const months = Array.from({ length: 480 }, (_, i) => ({ label: `Month ${i + 1}`, value: 1000 }))
+  const { container } = render(<BarChart data={months} />)
+  const widths = [...container.querySelectorAll('rect')].map((bar) => parseFloat(bar.getAttribute('width')!))
+  expect(widths).toHaveLength(480)
+  expect(Math.min(...widths)).toBeGreaterThan(0)
+})
+
 test('a ring draws eight slices, but counts all in total and shares', () => {
   const slices = Array.from({ length: 10 }, (_, i) => ({ label: `Brand ${i + 1}`, value: 1000 }))
   render(<DonutChart data={[...slices, { label: 'Loss', value: -5 }]} unit="phones" />)

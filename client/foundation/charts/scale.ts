@@ -25,7 +25,7 @@ export function axisMaximum(largest: number): number {
   return [1, 2, 2.5, 5, 10].find((factor) => factor >= largest / magnitude)! * magnitude
 }
 
-export interface Point {
+interface Point {
   x: number
   y: number
 }

@@ -139,7 +139,7 @@ interface ChoiceProps {
   onClick: () => void
 }
 
-export function ExportChoice({
+function ExportChoice({
   icon: Icon,
   tone,
   title,

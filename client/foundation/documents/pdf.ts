@@ -117,8 +117,7 @@ function measureRow(row: Element): PageLayout['rows'][number] {
 }
 
 async function renderPicture(root: Element, width: number, height: number): Promise<HTMLImageElement> {
-  // Remove control characters, which come with pasted names and are invalid in XML.
-  const markup = new XMLSerializer().serializeToString(root).replace(/(?![\t\n\r])\p{Cc}/gu, '')
+  const markup = new XMLSerializer().serializeToString(root)
   const svg = `<svg xmlns="http://www.w3.org/2000/svg" width="${width}" height="${height}"><foreignObject width="${width}" height="${height}">${markup}</foreignObject></svg>`
   const picture = new Image(width, height)
   // Use a data URL, because browsers refuse to read the pixels of a picture from any other URL.

@@ -88,7 +88,6 @@ interface LinkProps extends Pick<ButtonProps, 'text' | 'variant' | 'size' | 'ful
   /** Downloads the file instead of opening the URL in a new tab. */
   download?: boolean
   onClick?: (event: MouseEvent) => void
-  testid?: string
 }
 
 /** A link that looks like a button, to something outside the app: a chat, another website, a file. */
@@ -101,7 +100,6 @@ export function ButtonLink({
   variant = 'primary',
   size = 'lg',
   full: isFullWidth,
-  testid,
 }: LinkProps) {
   const { pick, cls } = useUiLanguage()
   return (
@@ -113,7 +111,6 @@ export function ButtonLink({
         else onClick?.(event)
       }}
       {...(download ? { download } : { target: '_blank', rel: 'noreferrer' })}
-      data-testid={testid}
       className={`inline-flex min-h-14 items-center justify-center gap-2 rounded-control border px-5 py-2 font-semibold transition hover:shade ${variants[variant]} ${isFullWidth ? 'w-full' : ''}`}
     >
       {icon}

@@ -19,8 +19,6 @@ interface Choice<Value> {
   count?: number
   /** The help term that the "?" button after this choice explains. */
   help?: HelpTerm | undefined
-  disabled?: boolean
-  testid?: string
 }
 
 interface Props<Value, Option = Choice<Value>> {
@@ -140,8 +138,6 @@ function Chips<Value extends ChoiceValue>({ options, value, onChange }: Props<Va
       key={String(option.value)}
       type="button"
       aria-pressed={isChosen(option.value, value)}
-      disabled={option.disabled}
-      data-testid={option.testid}
       onClick={() => onChange(option.value)}
       className={`${pillClass} ${ur ? cls('sm') : 'text-[0.8125rem]'}`}
     >
@@ -224,8 +220,6 @@ export function ChoiceCards<Value extends ChoiceValue>({
               <button
                 type="button"
                 aria-pressed={isSelected}
-                disabled={option.disabled}
-                data-testid={option.testid}
                 onClick={() => onChange(option.value)}
                 className={`choice flex size-full items-center rounded-control text-start ${isTile ? 'min-h-18 flex-col justify-center gap-1 px-1 py-2' : `min-h-12 gap-2.5 ps-3.5 ${option.help ? 'pe-7' : 'pe-3.5'} ${option.hint ? 'py-3.5' : 'py-1.5'}`}`}
               >

@@ -3,7 +3,7 @@ import { useId } from 'react'
 import type { Help } from '../../help/terms.ts'
 import type { TextValue } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
-import { FieldLabel, FieldNote, fieldBoxClass, fieldTextClass } from './LabelledInput.tsx'
+import { FieldLabel, fieldBoxClass, fieldTextClass } from './LabelledInput.tsx'
 
 interface Props<Value> {
   label: TextValue
@@ -15,8 +15,6 @@ interface Props<Value> {
   onChange: (value: Value | '') => void
   /** The text of the empty choice. `null`: the user must choose one. */
   none?: TextValue | null
-  error?: TextValue
-  hint?: TextValue
   disabled?: boolean
 }
 
@@ -28,8 +26,6 @@ export function LabelledSelect<Value extends string>({
   value,
   onChange,
   none: emptyChoiceText = { en: '—' },
-  error,
-  hint,
   disabled,
 }: Props<Value>) {
   const { pick } = useUiLanguage()
@@ -42,10 +38,8 @@ export function LabelledSelect<Value extends string>({
           id={id}
           value={value}
           disabled={disabled}
-          aria-invalid={error ? true : undefined}
-          aria-describedby={error || hint ? `${id}note` : undefined}
           onChange={(event) => onChange(event.target.value as Value | '')}
-          className={`w-full appearance-none ps-4 pe-12 ${fieldBoxClass(Boolean(error))} ${fieldTextClass}`}
+          className={`w-full appearance-none ps-4 pe-12 ${fieldBoxClass(false)} ${fieldTextClass}`}
         >
           {emptyChoiceText && <option value="">{pick(emptyChoiceText)}</option>}
           {options.map((option) => (
@@ -59,7 +53,6 @@ export function LabelledSelect<Value extends string>({
           className="pointer-events-none absolute end-4 top-1/2 -translate-y-1/2 text-muted"
         />
       </div>
-      <FieldNote id={`${id}note`} error={error} hint={hint} />
     </div>
   )
 }

@@ -9,7 +9,6 @@ interface Props {
   wasPinRefused: boolean
   value: string
   onChange: (pin: string) => void
-  autoFocus?: boolean
 }
 
 /** The field in which the owner approves a price on somebody else's device. */

@@ -163,7 +163,7 @@ function VirtualList<Row>({
   // The first row's key tells several lists of one page apart.
   const visitKey = `${useLocation().key} ${firstKey}`
   // A new function would make the virtualizer measure all rows again while the user scrolls.
-  // biome-ignore lint/correctness/useExhaustiveDependencies: `coverKey` can be a new function, but returns the same keys
+  // biome-ignore lint/correctness/useExhaustiveDependencies: `keyOf` can be a new function, but returns the same keys
   const getItemKey = useCallback((i: number) => keyOf(rows[i]!, i), [rows])
   const virtualizer = useWindowVirtualizer<HTMLDivElement>({
     count: rows.length,

@@ -4,7 +4,6 @@ import { Link, useNavigate } from 'react-router'
 import { useSession } from '../../foundation/connection/session.ts'
 import { usePageTitle } from '../../foundation/pageTitle.ts'
 import { LanguageSwitch } from '../../foundation/shell/LanguageSwitch.tsx'
-import { languageNames } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { countList, useReadingFontClass, useTextByKey } from '../words.ts'
 
@@ -18,7 +17,6 @@ interface Guide {
 }
 
 const GuideContext = createContext<Guide>(null!)
-const guideLanguageLabels = languageNames
 const useIsSignedIn = () => useSession((session) => session.accessToken !== null)
 
 export const smallTextClass = 'text-[0.9375rem]'
@@ -51,7 +49,7 @@ export function GuideFrame({ children, ...guide }: Guide & { children: ReactNode
             <Icon size={20} />
           </span>
           <span className="me-auto font-bold">{getText(`${textGroup}.title`)}</span>
-          <LanguageSwitch labels={guideLanguageLabels} />
+          <LanguageSwitch />
         </div>
       </header>
       <main className="mx-auto max-w-3xl space-y-4 px-4 pt-8 pb-16">

@@ -9,10 +9,8 @@ import { type BilingualText, canShow, type Paper, type Secrecy, type Text } from
 
 interface Values {
   text: Text
-  /** An IMEI or document number: read from left to right, never wrapped, and stored as text in a workbook. */
+  /** An IMEI, phone or document number: read from left to right, never wrapped, and stored as text in a workbook. */
   code: string
-  /** A phone number. Its heading keeps the word "phone" even in a shop that sells no phones. */
-  phone: string
   count: number
   /** 12.5 means 12.5 %. */
   percent: number

@@ -35,7 +35,6 @@ export function cellText(
       return formatTimestamp(cell as string)
     case 'text':
     case 'code':
-    case 'phone':
     case 'tick':
     case 'blank':
       return localize(cell as Text)

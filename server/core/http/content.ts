@@ -40,7 +40,7 @@ export const isId = (text: string) => /^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12
 // Characters to remove: PostgreSQL refuses NUL and incomplete emojis, and other control characters break receipts and
 // spreadsheets.
 // biome-ignore lint/suspicious/noControlCharactersInRegex: this pattern removes control characters
-const unwritableCharacters = /[\u0000-\u0008\u000B\u000C\u000E-\u001F\u007F\p{Surrogate}]/gu
+const unwritableCharacters = /[\u0000-\u0008\u000B\u000C\u000E-\u001F\u007F\uFFFE\uFFFF\p{Surrogate}]/gu
 
 export function cleanTexts(input: unknown, depth = 0): unknown {
   if (typeof input === 'string') return input.replace(unwritableCharacters, '')

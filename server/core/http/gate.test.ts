@@ -4,7 +4,7 @@ import { startShop } from '../../testing/shop.ts'
 test('what the database and printers cannot take is left out of every text', async () => {
   const { owner } = await startShop()
   // Half an emoji is what remains when a program cuts a text off in the middle of one.
-  const card = { owner_name: 'Bi\u0000lal \ud83d', bank_details: { bank: 'Meezan\u0007' } }
+  const card = { owner_name: 'Bi\u0000lal \ud83d', bank_details: { bank: 'Meezan\u0007\uFFFF' } }
   expect((await owner.patch('/shops/current', card)).status).toBe(204)
   expect((await owner.get('/shops/current')).body).toMatchObject({
     owner_name: 'Bilal',

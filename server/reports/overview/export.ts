@@ -103,7 +103,7 @@ function moneySection({ payments, dues, ...overview }: BusinessOverview) {
       rows,
       [
         column('text', 'Name', 'نام', (row) => row.name ?? { en: 'Walk-in customers', ur: 'عام گاہک' }),
-        column('phone', 'Phone', 'فون', (row) => row.phone),
+        column('code', 'Phone', 'فون', (row) => row.phone),
         column('rupees', 'Amount', 'رقم', (row) => row.amount),
       ],
       options,

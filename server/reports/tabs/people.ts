@@ -57,7 +57,7 @@ async function peopleBlocks(tx: Transaction, shop: string): Promise<Block[]> {
   return [
     table(people, [
       column('text', 'Name', 'نام', (person) => bilingualName(person.name, person.name_ur)),
-      column('phone', 'Phone', 'فون', (person) => person.phone),
+      column('code', 'Phone', 'فون', (person) => person.phone),
       column('text', 'Kind', 'قسم', describeKinds),
       column('text', 'City', 'شہر', (person) => person.city),
       column('money', 'To get', 'لینے ہیں', (person) => Math.max(person.balance_paisa, 0) || null, {

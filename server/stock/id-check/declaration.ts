@@ -36,7 +36,7 @@ async function printDeclaration(
     facts(paper, [
       figure('text', 'Name', 'نام', seller ? bilingualName(seller.name, seller.name_ur) : blankLine),
       figure('code', 'CNIC', 'شناختی کارڈ', check?.cnic_no ?? seller?.cnic ?? blankLine),
-      figure('phone', 'Mobile number', 'موبائل نمبر', seller?.phone ?? blankLine),
+      figure('code', 'Mobile number', 'موبائل نمبر', seller?.phone ?? blankLine),
       figure('text', 'Address', 'پتہ', seller?.address ?? blankLine),
     ]),
     heading(paper, { en: 'Device', ur: 'ڈیوائس' }),

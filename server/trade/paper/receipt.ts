@@ -183,7 +183,7 @@ function renderPlan(paper: Paper, plan: PlanWithStatus) {
     html`<div class="dues">${columns.map(renderDues)}</div>`,
     facts(paper, [
       figure('text', 'Guarantor', 'ضامن', plan.guarantor_name),
-      figure('phone', 'Guarantor’s phone', 'ضامن کا فون', plan.guarantor_phone),
+      figure('code', 'Guarantor’s phone', 'ضامن کا فون', plan.guarantor_phone),
       figure('code', 'Guarantor’s CNIC', 'ضامن کا شناختی کارڈ', plan.guarantor_cnic),
     ]),
   ]}</div>`

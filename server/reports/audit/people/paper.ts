@@ -100,7 +100,7 @@ function rankingTable({
     [
       column('count', 'Place', 'نمبر', (row) => row.rank),
       column('text', 'Name', 'نام', (row) => bilingualName(row.name, row.name_ur)),
-      column('phone', 'Phone', 'فون', (row) => row.phone),
+      column('code', 'Phone', 'فون', (row) => row.phone),
       !isCountMetric(metric) &&
         (metric === 'suppliers_profit'
           ? column('count', 'Phones', 'موبائل', (row) => row.count)
