@@ -87,7 +87,10 @@ export const RepairJob = RepairRow.extend({
    */
   due: money,
   credit: money,
-  /** Always 0. Only screens of release 1.2.0 read this field. */
+  /**
+   * The same as `paid`. Only screens of release 1.2.0 read this field: with less, they would say that money is still on the khata
+   * which the customer has already got back.
+   */
   handed_back: money,
   warranty_days: z.number().nullable(),
   trips: z.array(LabTrip),

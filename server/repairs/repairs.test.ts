@@ -706,7 +706,8 @@ test('what was paid above the bill is owed to him only as far as he owes nothing
   await expectOk(job.post('deliver'))
   expect(await job.read()).toMatchObject({ paid: 2_000, due: 0, credit: 200 })
   await pay(zain, 'out', 200)
-  expect(await job.read()).toMatchObject({ due: 0, credit: 0 })
+  // With a smaller `handed_back`, open pages of release 1.2.0 would offer to pay the money out again.
+  expect(await job.read()).toMatchObject({ due: 0, credit: 0, handed_back: 2_000 })
   expect(await job.seen()).toMatchObject({ bill: 1_500, paid: 2_000, left: 0 })
 })
 

@@ -108,7 +108,7 @@ export async function listRepairDetails(tx: Transaction, shopAndDay: ShopAndDay,
     select ${repairRowColumns(day)}, repair_job.day, repair_job.party_id, party.phone as party_phone, device_id, imei, fault_codes,
       fault_text, received_accessories, technician_id, warranty_days, status_token, rupees(labour_paisa) as labour,
       rupees(advance_paisa) as advance, rupees(${totalPaidSql}) as paid, rupees(taken_before_paisa) as taken_before,
-      rupees(least(coalesce(credit_paisa, 0), greatest(0, -balance_paisa))) as credit, 0 as handed_back,
+      rupees(least(coalesce(credit_paisa, 0), greatest(0, -balance_paisa))) as credit, rupees(${totalPaidSql}) as handed_back,
       case when closed_on is null then rupees(coalesce(least(-${billsBalancePaisaSql}, greatest(0, -${billsBalancePaisaSql} - ${promisedPaisaSql})), 0)) else 0 end as khata,
       ${partsJsonSql} as parts, ${partsTokenSql} as parts_token, ${billTokenSql} as bill_token, (
         select coalesce(json_agg(its), '[]')
