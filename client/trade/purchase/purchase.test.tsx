@@ -402,6 +402,17 @@ describe('the wizard', () => {
     expect(await reason(), 'a reload opens the bill as it is now').toBe('')
   })
 
+  test('an edit that was begun under release 1.2.0 is loaded anew', async () => {
+    const line = aRecord(PurchaseLine, { description: 'Cable', qty: 1, unit_cost: 100, landed_cost: 100 })
+    mockServer({
+      'GET /purchases/:id': aRecord(Purchase, { id: 'bill', no: 'PUR-8', party_id: 'hamza', lines: [line] }),
+      'GET /parties/:id': aParty({ id: 'hamza' }),
+    })
+    presetDrafts('purchase.', aDraft({ step: 1, replaces: { ...edited(), wasUdhaar: undefined as never } }))
+    await openScreen(<PurchaseWizard />, 'owner', '/purchase/new?replace=bill')
+    await screen.findByText(/Editing bill PUR-8/)
+  })
+
   test('the menu, in the middle of an edit, opens a purchase that replaces nothing', async () => {
     mockServer()
     presetDrafts('purchase.', aDraft({ step: 1, replaces: edited() }))

@@ -25,7 +25,8 @@ export function useFillFromUrl(
   const mayEdit = useIsOwnerOrManager()
   const [unloadedSaleId, setUnloadedSaleId] = useState(() => {
     const id = mayEdit ? params.get('replace') : null
-    return draft.replaces ? null : id
+    // Load an edit anew that was begun under release 1.2.0: its draft doesn't say what the customer's money has paid.
+    return draft.replaces?.wasUdhaar === undefined ? id : null
   })
   const loadMutation = useMutation({
     mutationFn: loadSaleForEdit,
