@@ -147,6 +147,7 @@ test('what a customer has with the shop pays his plan, which closes by itself', 
   expect((await owner.get(path)).body).toMatchObject({ status: 'closed', remaining: 0 })
   expect((await owner.get('/installments')).body).toEqual([])
   expect((await owner.get('/installments?view=closed')).body).toHaveLength(1)
+  expect((await owner.get('/shop-audit/udhaar')).body.installments).toMatchObject({ open: 0, rows: [] })
 })
 
 test('money without a word pays the installment that is due, then a newer bill, and only then the next installments', async () => {

@@ -95,8 +95,8 @@ export async function listPlans(
 /** Sorts plans without a next installment last: letters come after the digits of a date. */
 const afterAllDays = 'none'
 
-export const listRunningPlans = (tx: Transaction, shopAndDay: ShopAndDay) =>
-  listPlans(tx, shopAndDay, isPlanRunningSql)
+export const listRunningPlans = async (tx: Transaction, shopAndDay: ShopAndDay) =>
+  (await listPlans(tx, shopAndDay, isPlanRunningSql)).filter(({ status }) => status === 'active')
 
 export async function readPlan(tx: Transaction, shopAndDay: ShopAndDay, id: string): Promise<PlanWithStatus> {
   return firstOrNotFound(await listPlans(tx, shopAndDay, sql`plan.id = ${id}`))
