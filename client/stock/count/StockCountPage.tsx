@@ -28,24 +28,24 @@ import { CountResult } from './CountResult.tsx'
 /** Counts the stock by scanning it. Each shop has a count of its own. */
 export function StockCountPage() {
   const activeShopId = useSession(shopKey)
-  return <StockCount key={activeShopId} storageKey={`veltora.stockCount.${activeShopId}`} />
+  return <StockCount key={activeShopId} shopId={activeShopId} />
 }
 
-/** An unfinished count as release 1.2.0 saved it on the device. */
-interface CountOfRelease120 {
-  scans?: [code: string, at: number, isRemoved?: 1][]
-}
+/** Returns the codes of an unfinished count that release 1.2.0 has saved on the device. */
+const readCountOfRelease120 = (shopId: string) =>
+  readFromLocalStorage<{ scans: [code: string, at: number, isRemoved?: 1][] }>(
+    `veltora.stockCount.${shopId}`,
+  )?.scans.flatMap(({ 0: code, 2: isRemoved }) => (isRemoved ? [] : (code ?? [])))
 
-function StockCount({ storageKey }: { storageKey: string }) {
+function StockCount({ shopId }: { shopId: string }) {
   const { pick } = useUiLanguage()
   // The printed list for counting contains only units, so don't offer it to a shop that has none.
   const hasUnits = Boolean(useStockStatusQuery().data?.units.on_hand)
   // The codes in the order in which they were scanned. They stay on this device until the count is cleared.
-  const [codes, setCodes] = useState(() => {
-    const savedCodes = readFromLocalStorage<string[] | CountOfRelease120>(storageKey)
-    if (Array.isArray(savedCodes)) return savedCodes
-    return savedCodes?.scans?.flatMap(({ 0: code, 2: isRemoved }) => (isRemoved ? [] : (code ?? []))) ?? []
-  })
+  const storageKey = `veltora.countedCodes.${shopId}`
+  const [codes, setCodes] = useState(
+    () => readFromLocalStorage<string[]>(storageKey) ?? readCountOfRelease120(shopId) ?? [],
+  )
   useEffect(() => void writeToLocalStorage(storageKey, codes), [storageKey, codes])
   const [typedCode, setTypedCode] = useState('')
   const [result, setResult] = useState<StockCountResult>()

@@ -66,9 +66,13 @@ test('a count that was begun in release 1.2.0 goes on', async () => {
     ['OTHER', 4],
   ]
   const key = `veltora.stockCount.${useSession.getState().activeShopId}`
-  localStorage.setItem(key, JSON.stringify({ begun: 1, scans }))
+  const countOfRelease120 = JSON.stringify({ begun: 1, scans })
+  localStorage.setItem(key, countOfRelease120)
   await openScreen(<StockCountPage />)
   expect(screen.getByTestId('count-scanned').textContent).toBe('3')
+  expect(localStorage.getItem(key), 'a shop that goes back to that release can read it').toBe(
+    countOfRelease120,
+  )
 })
 
 test('an item that differs leads to its page; parts on the bills of open repairs are not missing', async () => {
