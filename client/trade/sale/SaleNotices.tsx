@@ -18,7 +18,7 @@ interface Props {
   draft: SaleDraft
   changeDraft: ChangeSaleDraft
   /** The refused sale of the waiting list that is being corrected. */
-  waitingSale: OutboxItem | undefined
+  refusedSale: OutboxItem | undefined
   noticeState: SaleNoticeState
 }
 
@@ -28,7 +28,7 @@ interface Props {
 export function SaleNotices({
   draft: { replaces: editedSale, reason },
   changeDraft,
-  waitingSale,
+  refusedSale,
   noticeState,
 }: Props) {
   const { isQueued, isHeld, unavailableCount, areAllSold } = noticeState
@@ -51,8 +51,8 @@ export function SaleNotices({
         </>
       )}
       {isQueued && <Alert kind="success" text="sale.billComesLater" />}
-      {waitingSale && (
-        <Notice icon={<Pencil size={20} />} title={{ en: waitingSale.label }}>
+      {refusedSale && (
+        <Notice icon={<Pencil size={20} />} title={{ en: refusedSale.label }}>
           <Text text="offline.corrected" size="sm" />
         </Notice>
       )}

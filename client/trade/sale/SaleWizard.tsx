@@ -218,7 +218,7 @@ function SaleForm() {
       <SaleNotices
         draft={draft}
         changeDraft={changeDraft}
-        waitingSale={waitingSale}
+        refusedSale={waitingSale?.error ? waitingSale : undefined}
         noticeState={noticeState}
       />
       <PendingScans codes={scans.codesBeingLookedUp} />
