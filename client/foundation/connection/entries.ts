@@ -2,7 +2,7 @@ import { useEffect, useRef, useState } from 'react'
 import type { AnswerAt, BodyAt, KnownPath } from '../../../contract/paths.ts'
 import { newUuid } from './keys.ts'
 import { useOutbox } from './outbox.ts'
-import { ApiError, sendUntypedRequest } from './requests.ts'
+import { ApiError, type RequestOptions, sendUntypedRequest } from './requests.ts'
 import { useSession } from './session.ts'
 import { addUnconfirmed, findUnconfirmed, removeUnconfirmed } from './unconfirmed.ts'
 import { addUnseenError, newRecordLabel, type SavedRecord } from './unseenErrors.ts'
@@ -164,7 +164,9 @@ function startWrite<Answer>(
   const userId = useSession.getState().me?.user.id
   const isFormOpen = () => [...waitingForms].some(({ current: isMounted }) => isMounted)
   if (contentHash) addUnconfirmed(contentHash, idempotencyKey)
-  const serverAnswer = sendAfterEarlierChanges<Answer>(write, { idempotencyKey, isTypedAnew })
+  // A refused sale that was opened from the waiting list is booked on the day on which the customer took the goods.
+  const madeAt = useOutbox.getState().queue.find(({ id }) => id === idempotencyKey)?.createdAt
+  const serverAnswer = sendAfterEarlierChanges<Answer>(write, { idempotencyKey, isTypedAnew, madeAt })
 
   async function completeWrite() {
     try {
@@ -203,11 +205,10 @@ function startWrite<Answer>(
 /** Waits for earlier changes of the same record, so that they can't arrive later and overwrite this one. */
 function sendAfterEarlierChanges<Answer>(
   write: Write,
-  idempotencyOptions: { idempotencyKey: string; isTypedAnew: boolean | undefined },
+  requestOptions: Pick<RequestOptions, 'idempotencyKey' | 'isTypedAnew' | 'madeAt'>,
 ): Promise<Answer> {
   const { method, path, body, shopId, timeout } = write
-  const send = () =>
-    sendUntypedRequest<Answer>(method, path, body, { shopId, timeout, ...idempotencyOptions })
+  const send = () => sendUntypedRequest<Answer>(method, path, body, { shopId, timeout, ...requestOptions })
   const earlierChanges = [...writesInProgress.values()].filter(
     (other) => isChange(write) && other.path === path,
   )

@@ -88,8 +88,13 @@ export const useOutbox = create<Outbox>()((set) => ({
 
   enqueue(item) {
     const now = new Date()
-    const queuedItem: OutboxItem = { ...item, method: 'POST', createdAt: now.toISOString(), error: null }
-    const isStored = storedList.change(item.id, () => queuedItem)
+    const isStored = storedList.change(item.id, (existingItem) => ({
+      ...item,
+      method: 'POST',
+      // A corrected sale keeps the time at which it was made.
+      createdAt: existingItem?.createdAt ?? now.toISOString(),
+      error: null,
+    }))
     if (isStored) {
       lastQueuedId = item.id
       set({ lastQueuedAt: now.getTime() })

@@ -31,7 +31,7 @@ export class ApiError extends Error {
 /** A write fails if it gets no answer for this many milliseconds. */
 export const defaultTimeout = 30_000
 
-interface RequestOptions {
+export interface RequestOptions {
   /** `false`: an anonymous request, without access token and shop. */
   auth?: boolean
   /** Default: the active shop. */
@@ -44,7 +44,7 @@ interface RequestOptions {
    */
   isTypedAnew?: boolean | undefined
   /** Only for a late write: when the user saved it on this device. */
-  madeAt?: string
+  madeAt?: string | undefined
   /** In milliseconds. Default: `defaultTimeout`. */
   timeout?: number | undefined
   /**

@@ -1134,7 +1134,7 @@ test.each([{ customer: 'the same customer' }, { customer: 'the right customer' }
     }
     await openWith({ lines: [saleLineOf(aUnit())], party: ali })
     await sell()
-    const { id } = useOutbox.getState().queue[0]!
+    const { id, createdAt } = useOutbox.getState().queue[0]!
     // It stays on the device when he signs out.
     expect(JSON.stringify(useOutbox.getState().queue)).not.toMatch(/40000|Model Town/)
     useOutbox.getState().setError(id, 'Refused')
@@ -1161,6 +1161,8 @@ test.each([{ customer: 'the same customer' }, { customer: 'the right customer' }
     expect(useOutbox.getState().queue).toEqual([])
     const keys = sent(requests, 'POST /sales').map(({ headers }) => headers['Idempotency-Key'])
     expect(keys).toEqual([id, id])
+    // It is booked on the day on which he took the goods.
+    expect(sent(requests, 'POST /sales')[1]!.headers['X-Made-At']).toBe(createdAt)
   },
 )
 
