@@ -4,6 +4,7 @@ import { unstable_HistoryRouter as HistoryRouter, useLocation, useNavigate } fro
 import { expect, test } from 'vitest'
 import { createQueuedHistory } from './browserHistory.ts'
 import { PageHeader } from './foundation/kit/index.ts'
+import { stackSheet } from './foundation/kit/sheetStack.ts'
 import { useWizardStep } from './foundation/wizardStep.ts'
 
 let history: ReturnType<typeof createQueuedHistory>
@@ -72,4 +73,27 @@ test('from a link within a page the way back is open', async () => {
   tab.do(({ open }) => void open(-1))
   tab.do(({ open }) => void open('/login'))
   await tab.isAt('/login')
+})
+
+test('"back" closes an open sheet, and leaves the page only then', async () => {
+  const tab = openTab()
+  tab.do(({ open }) => void open('/stock'))
+  tab.do(({ open }) => void open('/khata'))
+  const backs: string[] = []
+  const removeSheet = stackSheet({
+    layer: document.createElement('div'),
+    close: () => {},
+    back() {
+      backs.push('back')
+      if (backs.length === 2) removeSheet()
+    },
+  })
+  for (const count of [1, 2]) {
+    tab.do(() => window.history.back())
+    await waitFor(() => expect(backs).toHaveLength(count))
+    await waitFor(() => expect(window.location.pathname).toBe('/khata'))
+    await tab.isAt('/khata')
+  }
+  tab.do(() => window.history.back())
+  await tab.isAt('/stock')
 })

@@ -1,5 +1,6 @@
 import { UNSAFE_createBrowserHistory as createBrowserHistory } from 'react-router'
 import { newUuid } from './foundation/connection/keys.ts'
+import { handleBack, isSheetOpen } from './foundation/kit/sheetStack.ts'
 
 /** How long to wait for the browser to finish a navigation, in milliseconds. */
 const navigationTimeoutMs = 1000
@@ -31,19 +32,31 @@ export function createQueuedHistory() {
       runQueue()
     }
 
+  const queuedGo = withQueue((steps: number) => {
+    // If this step leaves the app, the browser reports no event, so don't wait for one.
+    const leavesApp = window.history.state?.idx + steps < 0
+    if (!leavesApp) navigationTimer = setTimeout(finishNavigation, navigationTimeoutMs)
+    go(steps)
+  })
+  /** True while the browser returns to the page that the user has left by "back" although a sheet was open. */
+  let isReturning = false
+
   return Object.assign(history, {
     push: withQueue(push),
     replace: withQueue(replace),
-    go: withQueue((steps: number) => {
-      // If this step leaves the app, the browser reports no event, so don't wait for one.
-      const leavesApp = window.history.state?.idx + steps < 0
-      if (!leavesApp) navigationTimer = setTimeout(finishNavigation, navigationTimeoutMs)
-      go(steps)
-    }),
+    go: queuedGo,
     listen: (listener: Parameters<typeof listen>[0]) =>
       listen((update) => {
-        listener(update)
-        if (update.action === 'POP') finishNavigation()
+        const isPop = update.action === 'POP'
+        if (isPop && !navigationTimer && update.delta && isSheetOpen()) {
+          // The user has pressed the browser's button. Close the sheet instead of the page, or what he has typed would be lost.
+          isReturning = true
+          queuedGo(-update.delta)
+          return handleBack()
+        }
+        if (isPop && isReturning) isReturning = false
+        else listener(update)
+        if (isPop) finishNavigation()
       }),
   })
 }

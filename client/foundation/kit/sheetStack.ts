@@ -5,7 +5,7 @@ interface Sheet {
   /** Sheets with a higher rank are further up. Without a rank, a sheet is on top. */
   rank?: number
   close: () => void
-  /** Called instead of `close` for Android's back button. The first time, it may show a warning and leave the sheet open. */
+  /** Called instead of `close` for "back". The first time, it may show a warning and leave the sheet open. */
   back?: () => void
 }
 
@@ -128,7 +128,8 @@ function handleEscape(event: KeyboardEvent) {
   sheets.at(-1)?.close()
 }
 
-function handleBack() {
+/** Closes the topmost sheet. If the user has typed something there, the first "back" only warns him. */
+export function handleBack() {
   const topSheet = sheets.at(-1)
   if (topSheet?.back) topSheet.back()
   else topSheet?.close()
