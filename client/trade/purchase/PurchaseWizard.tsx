@@ -32,6 +32,7 @@ import { currentTranslator, withValues } from '../../foundation/text/translator.
 import { useRestartOnNewVisit, useWizardStep } from '../../foundation/wizardStep.ts'
 import { MissingFieldsNote } from '../../stock/form/Details.tsx'
 import { deviceLineFromCode } from '../../stock/form/line.ts'
+import { deviceTitle } from '../../stock/units/labels.ts'
 import { DeviceLines } from './DeviceLines.tsx'
 import { DoneStep, useSkipChecks } from './DoneStep.tsx'
 import { type DraftProps, usePurchaseDraft } from './draft.ts'
@@ -233,8 +234,16 @@ function useSavePurchase(
     hasReceipt: true,
     queue: {
       kind: 'purchase',
+      // Name the goods, so that the user can enter the purchase again if the server refuses it. Leave out their costs, because
+      // other salesmen also see the waiting list.
       label: ({ paid }) =>
-        [currentTranslator()('counter.addStock'), formatMoney(paid), draft.party?.name]
+        [
+          currentTranslator()('counter.addStock'),
+          formatMoney(paid),
+          draft.party?.name,
+          ...draft.devices.map((unit) => `${deviceTitle(unit)} ${unit.imei1 || unit.serial}`),
+          ...draft.misc.map(({ qty, description }) => `${qty} × ${description}`),
+        ]
           .filter(Boolean)
           .join(' · '),
     },

@@ -235,7 +235,8 @@ describe('the wizard', () => {
     await save({ kind: 'walk_in', skipCheck: true })
     expect(screen.getByTestId('address').textContent).toBe('/')
     expect(useOutbox.getState().queue).toMatchObject([
-      { label: expect.stringMatching(/^Add stock · Rs. 2,000 · ./) },
+      // Refused later, it still says what was bought.
+      { label: expect.stringMatching(/^Add stock · Rs. 2,000 · Ali · .*356938035643809$/) },
     ])
     expect(posts(requests)).toHaveLength(1)
   })
