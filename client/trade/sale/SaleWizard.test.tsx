@@ -1155,7 +1155,7 @@ test.each([{ customer: 'the same customer' }, { customer: 'the right customer' }
   },
 )
 
-test('on a line that begins to hang, a sale waits on the device after ten seconds', async () => {
+test('on a line that begins to hang, a sale waits on the device after ten seconds, and ignores taps until then', async () => {
   clearOutbox()
   onTestFinished(clearOutbox)
   mockServer()
@@ -1167,8 +1167,12 @@ test('on a line that begins to hang, a sale waits on the device after ten second
   )
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())
+  const isLocked = () => button('Accessory / watch').closest('.pointer-events-none') !== null
   fireEvent.click(button('Complete sale'))
-  await act(() => vi.advanceTimersByTimeAsync(10_000))
+  await act(() => vi.advanceTimersByTimeAsync(9_000))
+  expect(isLocked()).toBe(true)
+  await act(() => vi.advanceTimersByTimeAsync(1_000))
+  expect(isLocked()).toBe(false)
   expect(useOutbox.getState().queue).toMatchObject([{ kind: 'sale', body: { paid: 200 } }])
   screen.getByText(/^Sale saved. There is no internet, so its bill comes later/)
 })
