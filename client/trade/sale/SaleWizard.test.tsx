@@ -1174,7 +1174,10 @@ test('on a line that begins to hang, a sale waits on the device after ten second
   await act(() => vi.advanceTimersByTimeAsync(1_000))
   expect(isLocked()).toBe(false)
   expect(useOutbox.getState().queue).toMatchObject([{ kind: 'sale', body: { paid: 200 } }])
-  screen.getByText(/^Sale saved. There is no internet, so its bill comes later/)
+  const notice = /^Sale saved. There is no internet, so its bill comes later/
+  screen.getByText(notice)
+  await tapNow(button('+ Charger, cover or other item'))
+  expect(screen.queryByText(notice), 'the next bill is not saved yet').toBeNull()
 })
 
 test('without internet a customer’s money with the shop is offered until it is used or paid back', async () => {
