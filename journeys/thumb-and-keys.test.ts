@@ -51,6 +51,28 @@ test('of two quick taps the second one counts for nothing that the first has ope
   expect(await api('/sales')).toEqual([])
 })
 
+test('on a small phone, an edit that somebody else has overtaken says so in sight, and opens the new bill', async () => {
+  const visit = await openPage(await startServer(), { language: 'en', width: 360 })
+  const { page, server, say } = visit
+  const { api, tap, write } = await createShop(visit)
+  const { id: party_id } = await api('/parties', { name: 'Hamza Traders', kinds: ['supplier'] })
+  const misc = Array.from({ length: 9 }, (_, i) => ({ description: `Bag ${i}`, qty: 1, unit_cost: 100 }))
+  const bill = { kind: 'supplier', party_id, misc, paid: 900 }
+  const { id, bill_token } = await api('/purchases', bill)
+  await page.goto(`${server.baseUrl}/purchase/new?replace=${id}`)
+  await write('common.reason', 'Wrong price')
+  await api(`/purchases/${id}/replace`, { ...bill, bill_token, reason: 'Wrong day' })
+
+  await tap('counter.putInStock')
+  await page.getByLabel(say('purchase.review.ok')).check()
+  await tap('counter.putInStock')
+  const openAgain = page.getByRole('dialog').getByRole('button', { name: say('app.openAgain') })
+  await openAgain.waitFor()
+  await expect.poll(async () => (await openAgain.boundingBox())!.y).toBeLessThan(650)
+  await openAgain.click()
+  await page.getByText('PUR-000002').waitFor()
+})
+
 test('back from a phone, the stock’s cards stand where they were left', async () => {
   const visit = await openPage(await startServer(), { language: 'en', width: 390 })
   const { page, server } = visit

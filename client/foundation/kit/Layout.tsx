@@ -1,4 +1,4 @@
-import { type ReactNode, type RefObject, useLayoutEffect, useRef, useState } from 'react'
+import { type ReactNode, type RefObject, useEffect, useLayoutEffect, useRef, useState } from 'react'
 
 const splitClasses = {
   even: '@3xl:grid-cols-2',
@@ -79,5 +79,10 @@ function useHasRoomFor(bar: RefObject<HTMLElement | null>) {
       controller.abort()
     }
   }, [bar])
+  useEffect(() => {
+    // An error message can make the bar too tall. Scroll to it then, because it is now at the end of the page.
+    if (!hasRoom && bar.current?.querySelector('[role=alert]'))
+      bar.current.scrollIntoView?.({ block: 'nearest' })
+  }, [bar, hasRoom])
   return hasRoom
 }

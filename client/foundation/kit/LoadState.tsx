@@ -108,14 +108,15 @@ function ErrorMessage({ error }: { error: unknown }) {
     shownError instanceof ApiError ? { en: shownError.messageEn, ur: shownError.messageUr } : 'common.error'
   const isFromOldPage = isOutdated && isPageError(error)
   // The page shows outdated data, so the server refuses everything that is saved from it.
-  const isStale = error instanceof ApiError && ['preview_stale', 'older_screen'].includes(error.code)
+  const isStale =
+    error instanceof ApiError && ['preview_stale', 'already_replaced', 'older_screen'].includes(error.code)
   return (
     <div
       role="alert"
       dir={dir}
       className={`rounded-control bg-payable-tint px-4 py-3 text-payable ${cls('md')}`}
     >
-      {pick(isFromOldPage ? 'app.newRelease' : message)}
+      <p>{pick(isFromOldPage ? 'app.newRelease' : message)}</p>
       {error instanceof ApiError && error.code === 'clock_behind' && <ConfirmClockButton />}
       {error instanceof AlreadySavedError && <AlreadySavedActions error={error} />}
       {(isFromOldPage || isStale) && (

@@ -488,6 +488,8 @@ test('what just failed comes into view, and a list that could not be loaded move
 
 test.each([
   { code: 'preview_stale', buttons: ['Open it again'] },
+  // Somebody else has edited the bill meanwhile.
+  { code: 'already_replaced', buttons: ['Open it again'] },
   { code: 'sold', buttons: [] },
 ])('beside the refusal $code stand the buttons $buttons', ({ code, buttons }) => {
   render(<ErrorNote error={new ApiError(409, code, 'No', 'نہیں')} />)

@@ -3,7 +3,7 @@ import type { OutboxItem } from '../../foundation/connection/outbox.ts'
 import { DeleteBlockers } from '../../foundation/corrections/index.ts'
 import { Alert, Notice, Text, TextField } from '../../foundation/kit/index.ts'
 import { withValues } from '../../foundation/text/translator.ts'
-import type { ChangeSaleDraft, SaleDraft } from './draft.ts'
+import { type ChangeSaleDraft, hasLines, type SaleDraft } from './draft.ts'
 
 /** What the screen tells about the last bill: it waits in the outbox, was put aside, or was resumed. */
 export interface SaleNoticeState {
@@ -25,12 +25,8 @@ interface Props {
 /**
  * Names the saved bill or the refused sale that is being edited, with a field for the reason, and tells the news about this bill.
  */
-export function SaleNotices({
-  draft: { replaces: editedSale, reason },
-  changeDraft,
-  refusedSale,
-  noticeState,
-}: Props) {
+export function SaleNotices({ draft, changeDraft, refusedSale, noticeState }: Props) {
+  const { replaces: editedSale, reason } = draft
   const { isQueued, isHeld, unavailableCount, areAllSold } = noticeState
   return (
     <>
@@ -50,7 +46,8 @@ export function SaleNotices({
           <DeleteBlockers toEdit kind="sale" id={editedSale.id} />
         </>
       )}
-      {isQueued && <Alert kind="success" text="sale.billComesLater" />}
+      {/* Hide this as soon as the next bill begins. Otherwise that bill would seem to be saved. */}
+      {isQueued && !hasLines(draft) && <Alert kind="success" text="sale.billComesLater" />}
       {refusedSale && (
         <Notice icon={<Pencil size={20} />} title={{ en: refusedSale.label }}>
           <Text text="offline.corrected" size="sm" />

@@ -1166,7 +1166,7 @@ test.each([{ customer: 'the same customer' }, { customer: 'the right customer' }
   },
 )
 
-test('on a line that begins to hang, a sale waits on the device after ten seconds', async () => {
+test('on a line that begins to hang, a sale waits on the device after ten seconds, and ignores taps until then', async () => {
   clearOutbox()
   onTestFinished(clearOutbox)
   mockServer()
@@ -1178,10 +1178,17 @@ test('on a line that begins to hang, a sale waits on the device after ten second
   )
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())
+  const isLocked = () => button('Accessory / watch').closest('.pointer-events-none') !== null
   fireEvent.click(button('Complete sale'))
-  await act(() => vi.advanceTimersByTimeAsync(10_000))
+  await act(() => vi.advanceTimersByTimeAsync(9_000))
+  expect(isLocked()).toBe(true)
+  await act(() => vi.advanceTimersByTimeAsync(1_000))
+  expect(isLocked()).toBe(false)
   expect(useOutbox.getState().queue).toMatchObject([{ kind: 'sale', body: { paid: 200 } }])
-  screen.getByText(/^Sale saved. There is no internet, so its bill comes later/)
+  const notice = /^Sale saved. There is no internet, so its bill comes later/
+  screen.getByText(notice)
+  await tapNow(button('+ Charger, cover or other item'))
+  expect(screen.queryByText(notice), 'the next bill is not saved yet').toBeNull()
 })
 
 test('without internet a customer’s money with the shop is offered until it is used or paid back', async () => {

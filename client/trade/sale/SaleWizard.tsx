@@ -206,7 +206,8 @@ function SaleForm() {
   )
 
   return (
-    <div className="space-y-3">
+    // Ignore taps while the bill is being sent: what is changed then wouldn't be saved. `inert` would also remove the focus.
+    <div className={`space-y-3 ${submission.isPending ? 'pointer-events-none' : ''}`}>
       <PageHeader title="counter.sell" help="sale.page" onBack={wizard.back} />
       {!isWide && (
         <StepsBar
