@@ -94,13 +94,24 @@ function listOpenRupees(table: TableEntry[]) {
 /** Where a rupee without a word goes, one after the other: on a bill, or on none where free money does its work by itself. */
 function chooseBills(table: TableEntry[], direction: TablePayment['direction']) {
   const { lendings, charges, advances } = listOpenRupees(table)
+  const opposite = direction === 'in' ? 'out' : 'in'
   const paidAutomatically = [
     ...charges.filter((charge) => charge.direction === direction),
-    ...[...advances, ...lendings].filter((money) => money.direction !== direction),
+    ...[...advances, ...lendings].filter((money) => money.direction === opposite),
   ]
-  return [...listUnpaidRupees(table, direction), ...paidAutomatically]
-    .sort((a, b) => a.dueInDays - b.dueInDays)
-    .map((entry) => (isPayment(entry) || isCharge(entry) ? null : entry))
+  // The oldest bills have their rupees on the khata already, so they come last.
+  const onKhata = [
+    ...[...advances, ...lendings].filter((money) => money.direction === direction),
+    ...charges.filter((charge) => charge.direction === opposite),
+    ...listUnpaidRupees(table, opposite),
+  ]
+  const bills = listUnpaidRupees(table, direction).sort(
+    (a, b) => Number(b.type === 'old') - Number(a.type === 'old') || table.indexOf(a) - table.indexOf(b),
+  )
+  const coveredBills = bills.splice(0, onKhata.length)
+  return [...[...bills, ...paidAutomatically].sort((a, b) => a.dueInDays - b.dueInDays), ...coveredBills].map(
+    (entry) => (isPayment(entry) || isCharge(entry) ? null : entry),
+  )
 }
 
 test('whatever is entered, edited and deleted, what is open is what a count by hand finds', {
