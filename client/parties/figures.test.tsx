@@ -70,15 +70,10 @@ testFigures({
   },
   'the open balances': {
     page: <BalancesPage />,
-    answers: {
-      'GET /balances': aFullRecord(OpenBalances),
-      'GET /reports/dashboard': aFullRecord(DashboardFigures),
-    },
+    answers: { 'GET /balances': aFullRecord(OpenBalances) },
     figures: {
       'To get (lene hain)': 'totals.get',
       'To give (dene hain)': 'totals.give',
-      'taken off the other: to get ': 'receivable',
-      'to get 1007, to give ': 'payable',
       TechnicianGet: 'groups.0.get',
       '1003Give': 'groups.0.give',
     },

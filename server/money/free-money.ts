@@ -199,17 +199,29 @@ export function planAllocations(
     ...refunds,
   ].filter(({ id }) => id === trialPayment.id)
 
-  let remainingAmount = paisa
-  const claims = sortForPayment(
-    [...filterOpenBills(khataAmounts, direction), ...automaticClaims],
-    trialPayment,
+  // Money that is already on the khata covers the oldest bills, so this payment pays them last.
+  const openBills = sortByAge(filterOpenBills(khataAmounts, direction)).map((bill) => ({ ...bill }))
+  const coveredBills: OpenAmount[] = []
+  const coveredPaisa = sumPaisa([...openBills, ...automaticClaims]) - sumOwed(khataAmounts, direction)
+  offsetAgainstQueue({ ...trialPayment, paisa: coveredPaisa }, [...openBills], (bill, paisa) =>
+    coveredBills.push({ ...bill, paisa }),
   )
+
+  let remainingAmount = paisa
+  const claims = [...sortForPayment([...openBills, ...automaticClaims], trialPayment), ...coveredBills]
   return claims.flatMap((claim) => {
     const amount_paisa = Math.min(remainingAmount, claim.paisa)
     remainingAmount -= amount_paisa
     return claim.kind === 'bill' && amount_paisa ? [{ document_id: claim.id, amount_paisa }] : []
   })
 }
+
+/** What a party owes on balance, or what the shop owes it if `direction` is `out`. */
+const sumOwed = (khataAmounts: OpenAmount[], direction: Direction) =>
+  sumOf(khataAmounts, (amount) => {
+    const isMoney = amount.kind === 'payment' || amount.kind === 'lending'
+    return isMoney === (amount.direction === direction) ? -amount.paisa : amount.paisa
+  })
 
 const filterOpenBills = (amounts: OpenAmount[], direction: Direction) =>
   amounts.filter((amount) => amount.kind === 'bill' && amount.direction === direction && amount.paisa > 0)

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { addDays, shopDay } from '../../contract/days.ts'
-import { sql } from '../core/database/database.ts'
+import { emptySql, sql } from '../core/database/database.ts'
 import { checkBooks } from '../testing/books.ts'
 import { addDocument, type DocumentType } from '../testing/documents.ts'
 import { createSeededRandom } from '../testing/random.ts'
@@ -94,13 +94,24 @@ function listOpenRupees(table: TableEntry[]) {
 /** Where a rupee without a word goes, one after the other: on a bill, or on none where free money does its work by itself. */
 function chooseBills(table: TableEntry[], direction: TablePayment['direction']) {
   const { lendings, charges, advances } = listOpenRupees(table)
+  const opposite = direction === 'in' ? 'out' : 'in'
   const paidAutomatically = [
     ...charges.filter((charge) => charge.direction === direction),
-    ...[...advances, ...lendings].filter((money) => money.direction !== direction),
+    ...[...advances, ...lendings].filter((money) => money.direction === opposite),
   ]
-  return [...listUnpaidRupees(table, direction), ...paidAutomatically]
-    .sort((a, b) => a.dueInDays - b.dueInDays)
-    .map((entry) => (isPayment(entry) || isCharge(entry) ? null : entry))
+  // The oldest bills have their rupees on the khata already, so they come last.
+  const onKhata = [
+    ...[...advances, ...lendings].filter((money) => money.direction === direction),
+    ...charges.filter((charge) => charge.direction === opposite),
+    ...listUnpaidRupees(table, opposite),
+  ]
+  const bills = listUnpaidRupees(table, direction).sort(
+    (a, b) => Number(b.type === 'old') - Number(a.type === 'old') || table.indexOf(a) - table.indexOf(b),
+  )
+  const coveredBills = bills.splice(0, onKhata.length)
+  return [...[...bills, ...paidAutomatically].sort((a, b) => a.dueInDays - b.dueInDays), ...coveredBills].map(
+    (entry) => (isPayment(entry) || isCharge(entry) ? null : entry),
+  )
 }
 
 test('whatever is entered, edited and deleted, what is open is what a count by hand finds', {
@@ -120,6 +131,17 @@ test('whatever is entered, edited and deleted, what is open is what a count by h
     const party_id = await addCustomer('Ali')
     const table: TableEntry[] = []
     const story: string[] = []
+    /** The bills on which the server has put a payment, rupee by rupee. */
+    const readPaidBills = async ({ id }: TablePayment, filter = emptySql) => {
+      const parts = await database.snapshot((tx) =>
+        tx.list<{ document_id: string; rupees: number }>(sql`
+          select document_id, rupees(amount_paisa) as rupees from allocation
+          where shop_id = ${shop.id} and payment_id = ${id} ${filter} order by id`),
+      )
+      return parts.flatMap((part) =>
+        repeat(part.rupees, table.find((document) => document.id === part.document_id) as TableDocument),
+      )
+    }
     const readLending = async () => (await owner.get(`/payments/lending/${party_id}`)).body
 
     for (let step = 0; step < 16; step++) {
@@ -180,6 +202,7 @@ test('whatever is entered, edited and deleted, what is open is what a count by h
         const { due_date } = dueDateIn(fields.dueInDays)
         table.push({ ...fields, ...(await addDocument(shop, type, party_id, amount, due_date)) })
       } else if (action === 'edit' && entry && isPayment(entry)) {
+        const adjustedBills = await readPaidBills(entry, sql`and adjusted`)
         entry.id = (
           await owner.put(`/payments/${entry.id}`, { amount, reason, ...dueDateIn(entry.dueInDays) })
         ).body.id
@@ -192,8 +215,15 @@ test('whatever is entered, edited and deleted, what is open is what a count by h
           )
           entry.billPerRupee = fillRupees(amount, [...entry.billPerRupee, ...unpaidOnSameBills])
         } else {
-          const others = table.filter((other) => other !== entry)
-          entry.billPerRupee = fillRupees(amount, chooseBills(others, entry.direction))
+          const chosen = chooseBills(
+            table.filter((other) => other !== entry),
+            entry.direction,
+          ).slice(0, amount)
+          entry.billPerRupee = []
+          for (const bill of [...adjustedBills, ...chosen])
+            if (bill && entry.billPerRupee.length < amount && countPaidRupees(table, bill) < bill.amount)
+              entry.billPerRupee.push(bill)
+          entry.billPerRupee = fillRupees(amount, entry.billPerRupee)
         }
       } else if (
         entry &&
@@ -213,17 +243,8 @@ test('whatever is entered, edited and deleted, what is open is what a count by h
           settle.in.amount + settle.out.amount + settle.both.amount,
           0,
         ])
-        for (const money of table.filter(isPayment)) {
-          const parts = await database.snapshot((tx) =>
-            tx.list<{ document_id: string; rupees: number }>(sql`
-              select document_id, rupees(amount_paisa) as rupees from allocation
-              where shop_id = ${shop.id} and payment_id = ${money.id} order by id`),
-          )
-          const places = parts.flatMap((part) =>
-            repeat(part.rupees, table.find(({ id }) => id === part.document_id) as TableDocument),
-          )
-          money.billPerRupee = fillRupees(money.billPerRupee.length, places)
-        }
+        for (const money of table.filter(isPayment))
+          money.billPerRupee = fillRupees(money.billPerRupee.length, await readPaidBills(money))
         const setOffs = await database.snapshot((tx) =>
           tx.list<{ document_id: string; other: string; rupees: number }>(sql`
             select document_id, payment_id as other, rupees(amount_paisa) as rupees from ${laterPayments} part

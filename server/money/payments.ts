@@ -258,11 +258,15 @@ async function correctPayment(
     payment.is_lending || payment.has_purpose
       ? // If the amount was raised, the rest pays the same bills, too.
         [...previousAllocations, ...previousAllocations.map((part) => ({ ...part, amount_paisa: amount }))]
-      : await planAutomaticAllocations(tx, asker, party.id, {
-          id: correctedPayment.id,
-          direction,
-          paisa: amount,
-        })
+      : [
+          // The bills that were paid later, from the khata, stay paid.
+          ...previousAllocations.filter(({ adjusted }) => adjusted),
+          ...(await planAutomaticAllocations(tx, asker, party.id, {
+            id: correctedPayment.id,
+            direction,
+            paisa: amount,
+          })),
+        ]
   await saveAllocations(
     tx,
     asker.shop,

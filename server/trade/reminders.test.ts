@@ -109,6 +109,20 @@ test.each<{ story: string; phone: Partial<SaleRequest> }>([
   })
 })
 
+test('who has paid what was due is not asked for it again, also if his money has covered an older bill', async () => {
+  const owner = await openOn('2031-01-10')
+  const party_id = await owe(owner, 'Ali', {})
+  await sell(owner, { party_id, ...cover, due_date: '2031-05-10' })
+  const { id } = await sell(owner, { party_id, ...cover })
+  const pay = (amount: number, more = {}) =>
+    expectOk(owner.post('/payments', { party_id, direction: 'in', amount, ...more }))
+  await pay(30_000, { allocations: [] })
+  await pay(2_000)
+  expect((await owner.get(`/sales/${id}`)).body).toMatchObject({ status: 'paid', balance_due: 0 })
+  const [row] = await expectOk<ReminderRow[]>(owner.get('/notifications/reminders'))
+  expect(row).toMatchObject({ balance: 2_000, due: 0, due_on: '2031-05-10' })
+})
+
 test('whom the shop owes something, too, is asked for no more than he owes in all, and only for what is due', async () => {
   const owner = await openOn('2031-01-10')
   const installments = { months: 3, first_due: '2031-02-10' }

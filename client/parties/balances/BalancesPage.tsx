@@ -1,9 +1,8 @@
 import { useState } from 'react'
-import { Link, useSearchParams } from 'react-router'
-import type { BalanceGroup, OpenBalances } from '../../../contract/reports/parties.ts'
+import { useSearchParams } from 'react-router'
+import type { BalanceGroup } from '../../../contract/reports/parties.ts'
 import { type BalanceView, balanceViews } from '../../../contract/reports/values.ts'
 import { queryString, useShopQuery } from '../../foundation/connection/queries.ts'
-import { useDashboardQuery } from '../../foundation/connection/reads.ts'
 import { useDebouncedText } from '../../foundation/debouncedText.ts'
 import { formatNumber } from '../../foundation/format/index.ts'
 import { useHistoryState } from '../../foundation/historyState.ts'
@@ -20,7 +19,6 @@ import {
   VirtualRows,
   WithHelp,
 } from '../../foundation/kit/index.ts'
-import { fillIn } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import type { BalanceSide } from '../khata/BalanceTile.tsx'
 import { GroupSheet } from './GroupSheet.tsx'
@@ -63,7 +61,6 @@ export function BalancesPage() {
               />
             ))}
           </Figures>
-          {data && view === 'imei' && !direction && !q && <KhataTotalsLink totals={data.totals} />}
           <div role="group" aria-label={pick('bal.view')}>
             <WithHelp help="bal.views">
               <SegmentedChoice
@@ -108,24 +105,6 @@ export function BalancesPage() {
         />
       )}
     </>
-  )
-}
-
-/**
- * Shows the totals of the khata page if they differ from the totals on this page. If a party owes 500 and is owed 200, the khata
- * page counts only 300.
- */
-function KhataTotalsLink({ totals }: { totals: OpenBalances['totals'] }) {
-  const { pick, cls } = useUiLanguage()
-  const { data: khataTotals } = useDashboardQuery()
-  if (!khataTotals) return null
-  const hasSameTotal = Math.round((khataTotals.receivable - totals.get) * 100) === 0
-  if (hasSameTotal) return null
-  const amounts = { get: formatNumber(khataTotals.receivable), give: formatNumber(khataTotals.payable) }
-  return (
-    <Link to="/khata" className={`block text-muted underline ${cls('sm')}`}>
-      {fillIn(pick('bal.bothWays'), amounts)}
-    </Link>
   )
 }
 

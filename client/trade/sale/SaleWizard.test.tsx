@@ -744,6 +744,23 @@ test('an udhaar bill that the customer has paid since is edited as udhaar: a hig
   expect(sent(requests, 'POST /sales/:id/replace')).toMatchObject([{ body: { paid: 0 } }])
 })
 
+test.each([
+  { price: '1800', message: /^Up to 1,800/ },
+  { price: '2300', message: 'Less than the bill' },
+])(
+  'a new price of $price on a bill that was paid at once says at the amount paid what is wrong',
+  async ({ price, message }) => {
+    const line = aRecord(SaleLine, { description: 'Glass', qty: 1, unit_price: 2_000, net_total: 2_000 })
+    mockServer({ 'GET /sales/:id': aRecord(Sale, { payment: null, paid_for_rest: 2_000, lines: [line] }) })
+    await open('?replace=old')
+    typeText(await screen.findByLabelText('Reason'), 'Wrong price')
+    typeText(screen.getByLabelText('Unit price'), price)
+    screen.getByText(message)
+    typeText(screen.getByLabelText('Paid now (if any)'), price)
+    expect(screen.queryByText(message)).toBeNull()
+  },
+)
+
 test('a bill that was udhaar by mistake is paid in full when "Cash" is tapped, and as before when udhaar is tapped again', async () => {
   const line = aRecord(SaleLine, { description: 'Glass', qty: 1, unit_price: 2_000, net_total: 2_000 })
   const requests = mockServer({

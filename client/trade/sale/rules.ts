@@ -53,8 +53,6 @@ export function findUnfinishedPart(
   const isPriced = (price: string) => Number(price) > 0
   // Without this check, a typing error with an extra zero would book the whole bill as paid.
   const isOverpaid = isPaidAmountTyped(draft) && !inst.on && Number(draft.paidNow) > total
-  // A walk-in customer has no khata for the rest, so he must pay everything.
-  const isWalkInUnpaid = draft.walkIn && draft.payment.method !== 'udhaar' && !inst.on && unpaid > 0
   const validity: Record<BillPart, boolean> = {
     lines:
       lines.length + misc.length > 0 &&
@@ -71,7 +69,10 @@ export function findUnfinishedPart(
     discount: Number(draft.discount) >= 0 && total > 0,
     tax: !draft.taxOn || (figures.isRateKnown && figures.rate >= 0 && figures.rate <= maxTaxRate),
     payment:
-      paid >= 0 && !isOverpaid && !isWalkInUnpaid && billPaymentComplete(draft.payment, draft.partPay, paid),
+      paid >= 0 &&
+      !isOverpaid &&
+      !isWalkInUnpaid(draft, figures) &&
+      billPaymentComplete(draft.payment, draft.partPay, paid),
     // An unpaid rest or an advance needs a customer's khata.
     customer: party !== null || (draft.walkIn && !inst.on && unpaid === 0 && advance === 0),
     // The user must choose whether the customer's free money pays a part of the bill. Otherwise the whole bill would be booked as
@@ -85,6 +86,10 @@ export function findUnfinishedPart(
   }
   return (Object.keys(validity) as BillPart[]).find((part) => !validity[part])
 }
+
+/** A walk-in customer has no khata for the rest, so he must pay everything. */
+export const isWalkInUnpaid = ({ walkIn, payment, inst }: SaleDraft, { unpaid }: SaleFigures) =>
+  walkIn && payment.method !== 'udhaar' && !inst.on && unpaid > 0
 
 /** Returns whose approval a salesman needs for these prices, according to the shop's rules. */
 export function findNeededApproval(

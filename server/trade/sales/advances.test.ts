@@ -88,6 +88,19 @@ test.each([
   },
 )
 
+test('a word that is added to an advance leaves the bill that it has paid closed, and open to edits', async () => {
+  const { owner } = await startShop()
+  const { id: party_id } = await addParty(owner, 'Ali')
+  const advance = await give(owner, party_id, 5_000)
+  const paid = await sell(owner, { party_id, misc: thing(5_000), paid: 0, due_date: '2099-02-01' })
+  const open = await sell(owner, { party_id, misc: thing(4_000), paid: 0 })
+  const correction = { amount: 5_000, notes: 'By his son', reason: 'A word was missing' }
+  await expectOk(owner.put(`/payments/${advance.id}`, correction))
+  const due = [paid, open].map(async ({ id }) => (await owner.get(`/sales/${id}`)).body.balance_due)
+  expect(await Promise.all(due)).toEqual([0, 4_000])
+  expect((await owner.get(`/delete-check/sale/${paid.id}`)).body.ok).toBe(true)
+})
+
 test.each([
   { rule: 'an earlier bill keeps its part', advance: 3_500, left: [2_000, 1_500] },
   {

@@ -18,7 +18,7 @@ import { PaymentMethodPicker } from '../../../parties/payments/PaymentMethodPick
 import { newPaymentDraft } from '../../../parties/payments/paymentDraft.ts'
 import { approvalNotes, useSaleRules } from '../../saleRules.ts'
 import { isPaidAmountTyped } from '../figures.ts'
-import { maxTaxRate } from '../rules.ts'
+import { isWalkInUnpaid, maxTaxRate } from '../rules.ts'
 import { InstallmentPanel } from './InstallmentPanel.tsx'
 import { CustomerPicker, FreeMoneyNotice, KhataPanel, type SaleDraftProps, tooLargeError } from './pieces.tsx'
 
@@ -238,7 +238,9 @@ const PaidNowField = ({ draft, figures, changeDraft }: SaleDraftProps) => (
   <AmountField
     label="counter.paidNowOpt"
     help="common.paid"
-    error={tooLargeError(Number(draft.paidNow), figures.total)}
+    error={
+      isWalkInUnpaid(draft, figures) ? 'sale.cashShort' : tooLargeError(Number(draft.paidNow), figures.total)
+    }
     value={draft.paidNow}
     onChange={(paidNow) => changeDraft({ paidNow })}
   />
