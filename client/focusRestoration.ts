@@ -7,7 +7,7 @@ import { useLocation, useNavigationType } from 'react-router'
 const controlSelector = 'a[href], button, [tabindex="0"]'
 
 /** What a page that was opened with a function key begins with: its search field, or the button for a new entry. */
-const firstControlSelector = 'input[inputmode=search], [data-begins]'
+const firstControlSelector = 'input[inputmode=search], [data-default-button]'
 
 interface ControlPosition {
   /** The key of the list row that contains the element. `undefined`: the element isn't in a list. */

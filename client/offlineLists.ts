@@ -17,6 +17,7 @@ interface OfflineList {
   /** The maximum age of the cached list. An older one is loaded again. */
   maxAgeMinutes: number
 }
+/** Creates a function that returns the entry for a path. Its cached list may be at most this old. */
 const createListFunction =
   (maxAgeMinutes: number) =>
   <Path extends string>(path: KnownPath<'GET', Path>): OfflineList => ({ path, maxAgeMinutes })

@@ -93,6 +93,7 @@ interface GuardProps {
   redirectPath: (search: string) => string
 }
 
+/** Opens the page only if the shop sells these goods. Otherwise redirects to another page. */
 function GoodsGuard({ children, goods, redirectPath }: GuardProps) {
   const { search } = useLocation()
   const hasGoods = useHasGoods(goods)

@@ -35,7 +35,7 @@ export type Activity = LoggedRecord & {
   /** The old amount, if an amount was corrected. `amount_paisa` is the new one. */
   before_paisa?: number
   /** The old and the new text, if a name, a customer or another text was corrected. */
-  renamed?: { from: string; to: string } | undefined
+  textChange?: { from: string; to: string } | undefined
   /** The day that the user chose for a new record. The log shows it only if it is before today. */
   day?: Day
   /** A second user whom the entry concerns: the salesman whose price the owner approved, or the maker of a late write. */

@@ -39,7 +39,7 @@ export const Party = strictObject({
 export type Party = z.output<typeof Party>
 
 /** Saves every phone number in the same format. Otherwise one person could get two khatas. */
-const phoneNumber = optionalText(30).transform((typed) => typed && phoneForApi(typed))
+const phoneNumber = optionalText(30).transform((text) => text && phoneForApi(text))
 
 export const PartyRequest = z.object({
   name: text(120, 2),

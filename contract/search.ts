@@ -173,7 +173,7 @@ const fixedValues = [...deviceCategories, ...deviceConditions, ...ptaStatuses, '
 
 /** One word of a search for goods. A row matches if it contains one of `texts` or one of `codes`. */
 export interface GoodsWord {
-  typed: string
+  typedText: string
   /** Texts that are searched in the row's `words`. */
   texts: string[]
   /** Texts that are searched in the row's IMEIs and barcodes. */
@@ -213,26 +213,26 @@ export function parseGoodsSearch(search: string): GoodsWord[] {
   return words.slice(0, 8).map(parseGoodsWord)
 }
 
-function parseGoodsWord(typed: string): GoodsWord {
-  const text = normalizeGoodsText(typed)
+function parseGoodsWord(typedText: string): GoodsWord {
+  const text = normalizeGoodsText(typedText)
   return /\d/.test(text)
-    ? parseWordWithNumber(typed, text)
-    : parseWordWithSynonyms(typed, text.replace(/\s/g, ''))
+    ? parseWordWithNumber(typedText, text)
+    : parseWordWithSynonyms(typedText, text.replace(/\s/g, ''))
 }
 
-function parseWordWithNumber(typed: string, text: string): GoodsWord {
+function parseWordWithNumber(typedText: string, text: string): GoodsWord {
   const code = text.replace(/\s/g, '')
   const texts = [text]
   // A number of up to four digits can also be the storage size, such as 128.
   if (/ \d{1,4}$/.test(text)) texts.push(text.replace(/ (\d+)$/, '\n$1 '))
   // Match a battery level only with its percent sign: a bare 100 can mean a charger of 100 W.
   if (/^ \d+%$/.test(text)) texts.push(text.replace(' ', '\n'))
-  if (code.length > 3) return { typed, texts, codes: [...new Set([code, typed])] }
+  if (code.length > 3) return { typedText, texts, codes: [...new Set([code, typedText])] }
   // Three digits match only the end of an IMEI. Two digits match none, because almost every IMEI contains them.
-  return { typed, texts, codes: /^\d{3}$/.test(code) ? [`${code} `] : [] }
+  return { typedText, texts, codes: /^\d{3}$/.test(code) ? [`${code} `] : [] }
 }
 
-function parseWordWithSynonyms(typed: string, word: string): GoodsWord {
+function parseWordWithSynonyms(typedText: string, word: string): GoodsWord {
   const singularWord = toSingular(word)
   // Short words must match a synonym as a whole, so that "pro" doesn't mean "protector".
   const matchesStart = (name: string, start: string) =>
@@ -248,7 +248,7 @@ function parseWordWithSynonyms(typed: string, word: string): GoodsWord {
     ...names.map(normalizeGoodsText),
     ...matchingValues.map((value) => `#${value.toUpperCase()}`),
   ]
-  return { typed, texts: [...new Set(texts)], codes: [] }
+  return { typedText, texts: [...new Set(texts)], codes: [] }
 }
 
 /** Removes the plural ending: "chargers" and چارجرز become "charger" and چارجر. */
@@ -281,7 +281,7 @@ export function rankMatch(
   const isInRow = (word: GoodsWord) =>
     word.texts.some((wantedText) => words.includes(wantedText)) ||
     word.codes.some((wantedText) => codes.includes(wantedText)) ||
-    ` ${normalizeText(people)}`.includes(` ${normalizeText(word.typed)}`)
+    ` ${normalizeText(people)}`.includes(` ${normalizeText(word.typedText)}`)
   return wantedWords.every(isInRow) ? 1 : 0
 }
 

@@ -51,6 +51,7 @@ export function textsPlugin(): Plugin {
   }
 }
 
+/** Joins the languages, the keys and the texts into one string. In the client, `addTexts` splits it again. */
 function packTexts(tree: Tree, wantedLanguages: string[]): string {
   const keys: string[] = []
   const leaves: Leaf[] = []

@@ -109,6 +109,10 @@ export function useDraftFields<Fields extends object>(
   return [fields, setFields]
 }
 
+/**
+ * Returns the first value of a field: a preset one, or its draft, or else the initial one. Opening a form also lets it save drafts
+ * again.
+ */
 function restoreDraft<Value>(key: string, createInitial: () => Value): Value {
   for (const prefix of clearedPrefixes)
     if (buildStorageKey(key).startsWith(prefix)) clearedPrefixes.delete(prefix)
@@ -117,6 +121,7 @@ function restoreDraft<Value>(key: string, createInitial: () => Value): Value {
   return draft === undefined ? createInitial() : draft
 }
 
+/** Saves the draft of a field, unless the drafts of its form were deleted because the form is saved. */
 function saveDraft(key: string, storageKey: string, value: unknown) {
   presetValues.delete(key)
   if ([...clearedPrefixes].some((prefix) => storageKey.startsWith(prefix))) return
@@ -170,6 +175,7 @@ export function useDraftedEntry(prefix: string): DraftedEntry {
   return entry
 }
 
+/** Returns a function that deletes the drafts of a form. */
 export function useClearDrafts(prefix: string | undefined) {
   const [storagePrefix] = useState(() => prefix && buildStorageKey(prefix))
   return () => void (storagePrefix && removeDrafts(storagePrefix))

@@ -63,7 +63,7 @@ function GroupPriceField({ model, count, tone, onSetPrice }: GroupProps) {
         value={typedPrice}
         onChange={setTypedPrice}
         // Block saving until the typed price is applied. Otherwise the goods would be saved with their old prices.
-        unreadable={typedPrice !== ''}
+        blocksSubmit={typedPrice !== ''}
         hint={typedPrice ? 'field.notTaken' : undefined}
         // Enter applies the price here. It must not complete the sale with the old prices.
         onKeyDown={onEnter(applyPrice)}

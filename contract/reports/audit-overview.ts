@@ -7,7 +7,7 @@ import { AuditQuery } from './periods.ts'
 const count = z.number()
 
 /** The same figure at four moments: before the period, at its end, at the end of the `as_of` day, and now. */
-const onFourDays = <Figure extends z.ZodType>(figure: Figure) => ({
+const atFourMoments = <Figure extends z.ZodType>(figure: Figure) => ({
   opening: figure,
   closing: figure,
   as_of: figure,
@@ -15,7 +15,7 @@ const onFourDays = <Figure extends z.ZodType>(figure: Figure) => ({
 })
 
 /** What all parties together owe the shop, or what the shop owes them. `parties`: their number on the `as_of` day. */
-export const KhataSide = strictObject({ ...onFourDays(money), parties: count })
+export const KhataSide = strictObject({ ...atFourMoments(money), parties: count })
 export type KhataSide = z.output<typeof KhataSide>
 
 /** The first page of the audit. A return lowers the sales of its own day, not those of the bill's day (`docs/figures.md`). */
@@ -68,7 +68,7 @@ export const AuditOverview = strictObject({
     inflows: money,
     outflows: money,
     transfers: money,
-    ...onFourDays(money),
+    ...atFourMoments(money),
     accounts: z.array(
       strictObject({
         cash_account_id: z.string(),
@@ -81,7 +81,7 @@ export const AuditOverview = strictObject({
     /** The balances at the end of the period. */
     by_kind: z.partialRecord(CashAccountKind, money),
   }),
-  stock: strictObject(onFourDays(strictObject({ count, cost_value: secret(money), asking_value: money }))),
+  stock: strictObject(atFourMoments(strictObject({ count, cost_value: secret(money), asking_value: money }))),
   debt: strictObject({
     receivable: KhataSide,
     payable: KhataSide,

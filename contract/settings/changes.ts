@@ -60,7 +60,7 @@ export const SettingsChanges = z
     city: clearableText(80),
     phone: z
       .string()
-      .refine((typed) => isLandline(typed) || phone.safeParse(typed).success, 'phone')
+      .refine((number) => isLandline(number) || phone.safeParse(number).success, 'phone')
       .nullable(),
     whatsapp: phone.nullable(),
     default_locale: z.enum(['en', 'ur']),

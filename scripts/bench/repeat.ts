@@ -17,7 +17,7 @@ const permanentTables =
  */
 export const savePermanentIds = (tx: Transaction) =>
   tx.script(
-    `create temp table lasting as ${permanentTables.map((table) => `select id from ${table}`).join(' union ')}`,
+    `create temp table permanent_row as ${permanentTables.map((table) => `select id from ${table}`).join(' union ')}`,
   )
 
 /** Copies the simulated weeks of trade `copies` times, one after the other. Each copy has its own ids, numbers and IMEIs. */
@@ -33,7 +33,7 @@ export async function repeatStretch(tx: Transaction, days: number, copies: numbe
   const copiedColumnSql = (table: string, { name, type }: Column) => {
     const column = `"${name}"`
     if (type === 'uuid')
-      return `case when "${name} lasts" then ${column} else ${uuidSql(`${column}::text || copy`)} end`
+      return `case when "${name} is_permanent" then ${column} else ${uuidSql(`${column}::text || copy`)} end`
     if (type === 'date') return `${column} + copy * ${days}`
     if (type.startsWith('timestamp')) return `${column} + make_interval(hours => copy * ${days * 24})`
     if (['no', 'document_no', 'ref'].includes(name)) {
@@ -57,11 +57,11 @@ export async function repeatStretch(tx: Transaction, days: number, copies: numbe
     const columns = allColumns.filter(({ is_identity }) => !is_identity)
     const permanentFlagColumns = columns
       .filter(({ type }) => type === 'uuid')
-      .map(({ name }) => `"${name}" in (select id from lasting) as "${name} lasts"`)
+      .map(({ name }) => `"${name}" in (select id from permanent_row) as "${name} is_permanent"`)
     // Insert the rows in the order in which they were written, so that they are in the same order on the disk as in a real shop.
     await tx.script(`
       with stretch as materialized (
-        select *, ${permanentFlagColumns} from ${table} ${permanentTables.includes(table) ? 'where id not in (select id from lasting)' : ''}
+        select *, ${permanentFlagColumns} from ${table} ${permanentTables.includes(table) ? 'where id not in (select id from permanent_row)' : ''}
         order by ${allColumns.find(({ is_identity }) => is_identity)?.name ?? 'ctid'}
       )
       insert into ${table} (${columns.map(({ name }) => `"${name}"`)})

@@ -65,11 +65,11 @@ export function replaySteps<Item extends ItemStock>(initialStock: Item, steps: S
     // this cost already, so continue from 0.
     itemStock.value = Math.max(0, itemStock.value)
     if (valuation === 'fifo') alignBatchValues(itemStock)
-    const givenPieces = (returnedStepId && piecesByStep.get(returnedStepId)) || pieces
-    if (qty > 0) addPieces(itemStock, givenPieces!, valuation, shortfalls)
+    const presetPieces = (returnedStepId && piecesByStep.get(returnedStepId)) || pieces
+    if (qty > 0) addPieces(itemStock, presetPieces!, valuation, shortfalls)
     piecesByStep.set(
       id,
-      qty > 0 ? givenPieces! : removePieces(itemStock, -qty, valuation, shortfalls, givenPieces),
+      qty > 0 ? presetPieces! : removePieces(itemStock, -qty, valuation, shortfalls, presetPieces),
     )
     if (itemStock.qty > 0) itemStock.average = Math.round(itemStock.value / itemStock.qty)
     else itemStock.value = 0 - sumOf(shortfalls, (shortfall) => shortfall.value)

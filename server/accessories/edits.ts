@@ -58,7 +58,7 @@ async function editItem(
     // Log the price, too, so that the owner notices if the names of a cheap and an expensive item were swapped.
     ...(previousName !== request.name && {
       amount_paisa: columns.price_paisa,
-      renamed: { from: previousName, to: request.name },
+      textChange: { from: previousName, to: request.name },
     }),
   })
   return readItem(tx, shop, id)

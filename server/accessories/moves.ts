@@ -207,6 +207,7 @@ const isMoveOfDocumentSql = (shop: string, documentId: string): Sql =>
 type Changes = Record<'items' | 'batches', { id: string }[]> &
   Record<'newBatches' | 'moved' | 'prices', object[]>
 
+/** Saves movements, and with them the new counts, values and prices of their items and batches. */
 function saveItemMovements(tx: Transaction, asker: Asker, cause: ItemCause, changes: Changes) {
   const { shop, user } = asker
   const day = cause.day ?? asker.day

@@ -185,7 +185,8 @@ const maxCostDeviation = 0.25
 
 /**
  * Refuses to correct or undo an arrival if pieces that have gone to another branch since did really cost much more or less then:
- * that branch's books stay as they are. The remaining pieces take a smaller difference.
+ * that branch's books stay as they are. The remaining pieces take a smaller difference. For each arrival that is undone now, the
+ * function calculates the item's history with and without this change, and compares the cost of the pieces that were sent away.
  */
 function refuseCostChangeInBranch(
   items: Map<string, Item>,
@@ -383,10 +384,10 @@ const insertByPlace = <Placed extends { place: number }>(list: Placed[], element
 const signOfMovement = (qty: number) => Math.sign(qty) || 1
 
 /** Lists how many pieces a movement added to each batch, or took from it: both are positive. A new batch comes first. */
-function listTakings(before: Item, after: Item, newBatchId: string): Taking[] {
-  const direction = signOfMovement(after.qty - before.qty)
-  const batchesBefore = new Map(before.batches.map((batch) => [batch.id, batch]))
-  const takings = after.batches
+function listTakings(itemBefore: Item, itemAfter: Item, newBatchId: string): Taking[] {
+  const direction = signOfMovement(itemAfter.qty - itemBefore.qty)
+  const batchesBefore = new Map(itemBefore.batches.map((batch) => [batch.id, batch]))
+  const takings = itemAfter.batches
     .map(({ id, qty, value }) => ({
       batch: id,
       qty: direction * (qty - (batchesBefore.get(id)?.qty ?? 0)),
@@ -394,9 +395,9 @@ function listTakings(before: Item, after: Item, newBatchId: string): Taking[] {
     }))
     .filter(({ batch, qty, value }) => qty || value || batch === newBatchId)
     .sort((a, b) => Number(b.batch === newBatchId) - Number(a.batch === newBatchId))
-  const missingQty = direction * (after.qty - before.qty) - sumOf(takings, ({ qty }) => qty)
+  const missingQty = direction * (itemAfter.qty - itemBefore.qty) - sumOf(takings, ({ qty }) => qty)
   return missingQty
-    ? [...takings, { batch: null, qty: missingQty, value: missingQty * after.average }]
+    ? [...takings, { batch: null, qty: missingQty, value: missingQty * itemAfter.average }]
     : takings
 }
 

@@ -129,6 +129,7 @@ function findEntryWords(
   return toKhataWords(`${en} #`, `${en} #`, `${ur} #`)
 }
 
+/** Returns the note of a khata row: that its entry was undone or edited, or else the translated memo. */
 function findNote({ cause, memo }: KhataEntry): KhataWords | null {
   if (cause === 'void') return toKhataWords('Undone', 'Mansookh', 'منسوخ')
   if (cause && !memo?.startsWith('Edited, replaced by '))

@@ -14,18 +14,18 @@ import { DeferredAnswer, FileAnswer } from '../core/http/answers.ts'
 import { type Asker, defineRoutes, ownerOrManager, type RequestTo } from '../core/http/requests.ts'
 import { inTimeSlices } from '../core/time-slices.ts'
 import { bilingual, type Cell, type Column, type ColumnChoices, localizeText, maxRows } from './columns.ts'
-import type { Sheet } from './sheet.ts'
-import { sheetOfKind } from './sheets/index.ts'
+import type { SheetDefinition } from './sheet.ts'
+import { findSheetDefinition } from './sheets/index.ts'
 
 /** The files that a user can download for a sheet: a template to fill in, or the shop's own records in the same columns. */
 export const downloads = defineRoutes((on) => {
   on.get('/bulk/template/:kind', { who: ownerOrManager, heavy: true }, async (tx, asker, { kind, lang }) => {
-    const sheet = sheetOfKind(kind)
-    const rows = sheet.samples.map((cells) =>
+    const definition = findSheetDefinition(kind)
+    const rows = definition.samples.map((cells) =>
       cells.map((cell) => (cell === null || typeof cell === 'number' ? cell : localizeText(cell, lang))),
     )
-    const columnChoices = await sheet.listChoices(tx, asker.shop)
-    return renderWorkbook(`${kind}-template`, sheet, columnChoices, lang, {
+    const columnChoices = await definition.listChoices(tx, asker.shop)
+    return renderWorkbook(`${kind}-template`, definition, columnChoices, lang, {
       rows,
       areSamples: true,
       emptyRowCount: maxRows,
@@ -39,20 +39,26 @@ async function exportSheet(
   asker: Asker,
   { kind, lang, format }: RequestTo<'GET /bulk/export/:kind'>,
 ) {
-  const sheet = sheetOfKind(kind)
-  const columnChoices = await sheet.listChoices(tx, asker.shop)
+  const definition = findSheetDefinition(kind)
+  const columnChoices = await definition.listChoices(tx, asker.shop)
   const formatCell = (key: string, cell: Cell | string[]): Cell =>
     Array.isArray(cell)
       ? cell.map((value) => formatCell(key, value)).join(lang === 'ur' ? '، ' : ', ')
       : (columnChoices[key]?.find(({ value }) => value === cell)?.name[lang] ?? cell)
-  const records = await sheet.listExportRecords(tx, asker.shop)
+  const records = await definition.listExportRecords(tx, asker.shop)
   await logActivity(tx, asker, { action: 'export', entity: 'bulk_import', ref: `${kind}-export.${format}` })
-  const rows = records.map((record) => sheet.columns.map(({ key }) => formatCell(key, record[key] ?? null)))
+  const rows = records.map((record) =>
+    definition.columns.map(({ key }) => formatCell(key, record[key] ?? null)),
+  )
   const name = `${kind}-export`
   if (format === 'xlsx')
-    return renderWorkbook(name, sheet, columnChoices, lang, { rows, areSamples: false, emptyRowCount: 100 })
+    return renderWorkbook(name, definition, columnChoices, lang, {
+      rows,
+      areSamples: false,
+      emptyRowCount: 100,
+    })
 
-  const headings = sheet.columns.map((column) => formatHeading(column, lang))
+  const headings = definition.columns.map((column) => formatHeading(column, lang))
   return new DeferredAnswer(async () => {
     // Begin with a byte order mark: without it, spreadsheet programs show Urdu text wrongly.
     let text = '\uFEFF'
@@ -97,19 +103,19 @@ interface ChoiceColumn {
 
 function renderWorkbook(
   name: string,
-  sheet: Sheet,
+  definition: SheetDefinition,
   columnChoices: ColumnChoices,
   lang: DocumentLanguage,
   content: Content,
 ) {
-  const choiceColumns = sheet.columns.flatMap(({ key, label }, index): ChoiceColumn[] =>
+  const choiceColumns = definition.columns.flatMap(({ key, label }, index): ChoiceColumn[] =>
     columnChoices[key]?.length
       ? [{ index, label: label[lang], choices: columnChoices[key].map((choice) => choice.name[lang]) }]
       : [],
   )
   const sheets = [
-    createEntrySheet(sheet, choiceColumns, lang, content),
-    createHelpSheet(sheet, lang, content.areSamples),
+    createEntrySheet(definition, choiceColumns, lang, content),
+    createHelpSheet(definition, lang, content.areSamples),
     createListsSheet(choiceColumns),
   ]
   return new DeferredAnswer(async () => {
@@ -120,7 +126,7 @@ function renderWorkbook(
 
 /** The sheet that the user fills in. */
 function createEntrySheet(
-  { title, columns }: Sheet,
+  { title, columns }: SheetDefinition,
   choiceColumns: ChoiceColumn[],
   lang: DocumentLanguage,
   { rows, areSamples, emptyRowCount }: Content,
@@ -155,7 +161,7 @@ function createEntrySheet(
 }
 
 function createHelpSheet(
-  { title, columns }: Sheet,
+  { title, columns }: SheetDefinition,
   lang: DocumentLanguage,
   hasSamples: boolean,
 ): WorkbookSheet {

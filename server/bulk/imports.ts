@@ -22,7 +22,7 @@ import { readShopSettings } from '../core/shop-settings.ts'
 import { checkStateToken, createStateToken } from '../core/state-tokens.ts'
 import { type Chunk, emptyCounts, findProgress, processInChunks, type Step } from './chunks.ts'
 import type { Row } from './row.ts'
-import { sheetOfKind } from './sheets/index.ts'
+import { findSheetDefinition } from './sheets/index.ts'
 import { findTable, parseRows, type Table } from './upload.ts'
 
 type ImportRequest = RequestTo<'POST /bulk/import/:kind'> & { file: Upload }
@@ -34,7 +34,7 @@ export const imports = defineRoutes((on) => {
     heavy: true,
     ownTransactions: true,
     prepare: (_: unknown, __: Asker, { kind, file }: ImportRequest) =>
-      findTable(sheetOfKind(kind), file.bytes),
+      findTable(findSheetDefinition(kind), file.bytes),
   } as const
   on.post(
     '/bulk/preview/:kind',
@@ -196,14 +196,14 @@ async function planImport(
 ): Promise<ImportPlan> {
   // Send no messages: nobody wants two thousand of them about last year's bills.
   asker.isImporting = true
-  const sheet = sheetOfKind(request.kind)
+  const definition = findSheetDefinition(request.kind)
   const { columnChoices, currency, ...previousImports } = await database.transaction(async (tx) => ({
-    columnChoices: await sheet.listChoices(tx, asker.shop),
+    columnChoices: await definition.listChoices(tx, asker.shop),
     currency: (await readShopSettings(tx, asker.shop)).currency,
     ...(await findPreviousImports(tx, asker, request)),
   }))
   const { unfinishedImport } = previousImports
-  const rows = await parseRows(sheet, table, columnChoices)
+  const rows = await parseRows(definition, table, columnChoices)
   const savedRowNumbers = new Set(unfinishedImport?.rows_in)
   for (const row of rows)
     if (savedRowNumbers.has(row.rowNumber))
@@ -219,7 +219,7 @@ async function planImport(
     continuedImportId: unfinishedImport?.id ?? null,
     formatMoney: (paisa: Paisa) => formatMoney(paisa, currency),
   }
-  const steps = await sheet.planSteps(context, validRows)
+  const steps = await definition.planSteps(context, validRows)
   for (const row of rows) row.endReading()
   return {
     rows,
@@ -246,7 +246,7 @@ function createPreview({ rows, tabs, already_imported_at }: ImportPlan, request:
       values: row.formatValues(lang),
       messages: row.messages.map((message) => message[lang]),
     })),
-    columns: sheetOfKind(request.kind).columns.map(({ key, label }) => ({ key, label: label[lang] })),
+    columns: findSheetDefinition(request.kind).columns.map(({ key, label }) => ({ key, label: label[lang] })),
     can_import: counts.ok + counts.warn > 0 && (!counts.error || request.skip_errors),
   }
 }

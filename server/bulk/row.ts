@@ -126,20 +126,20 @@ export class Row {
   }
 
   readMoney(key: string, min = 0, minusMessage = defaultMinusMessage): number | null {
-    const typed = this.readText(key)
-    if (typed === null) return null
-    if (/^\p{Cf}*([-−]\s*[\d٠-٩۰-۹]|\(.*\)$)/u.test(typed))
+    const text = this.readText(key)
+    if (text === null) return null
+    if (/^\p{Cf}*([-−]\s*[\d٠-٩۰-۹]|\(.*\)$)/u.test(text))
       return this.fail(key, minusMessage.en, minusMessage.ur)
-    const amount = parseAmount(typed)
+    const amount = parseAmount(text)
     if (amount === undefined || amount > maxRupees)
       return this.fail(key, 'write an amount such as 25000 or 149.50.', 'رقم ایسے لکھیں: 25000 یا 149.50')
     return amount < min ? this.fail(key, 'must be more than 0.', 'صفر سے زیادہ ہونی چاہیے۔') : amount
   }
 
   readCount(key: string, min: number, max: number): number | null {
-    const typed = this.readText(key)
-    if (typed === null) return null
-    const count = parseAmount(typed.replace(/%$/, ''), 0)
+    const text = this.readText(key)
+    if (text === null) return null
+    const count = parseAmount(text.replace(/%$/, ''), 0)
     if (count !== undefined && count >= min && count <= max) return count
     return this.fail(
       key,
@@ -156,17 +156,17 @@ export class Row {
   }
 
   readDay(key: string, today: Day): Day | null {
-    const typed = this.readText(key)
+    const text = this.readText(key)
     // Don't guess an empty date: people often write a date once and mean it for the rows below, too.
-    if (!typed && this.hasDayAbove)
+    if (!text && this.hasDayAbove)
       return this.fail(
         key,
         'empty, though a row above has a date. Write the day of this row.',
         'خالی ہے، جبکہ اوپر کی قطار میں تاریخ ہے۔ اس قطار کی تاریخ لکھیں۔',
       )
-    if (!typed) return null
+    if (!text) return null
     // A date cell that has lost its format contains the number of days since the end of 1899.
-    const day = /^\d{5}$/.test(typed) ? addDays('1899-12-30', Number(typed)) : parseDay(typed)
+    const day = /^\d{5}$/.test(text) ? addDays('1899-12-30', Number(text)) : parseDay(text)
     if (!day || day < earliestDay)
       return this.fail(
         key,
@@ -180,28 +180,28 @@ export class Row {
 
   /** Returns the `value` of one of the column's options. With `allowOther`, any other text is accepted as it was typed. */
   readChoice(key: string, { allowOther = false } = {}): string | null {
-    const typed = this.readText(key)
-    return typed ? this.choose(key, typed, allowOther) : null
+    const text = this.readText(key)
+    return text ? this.choose(key, text, allowOther) : null
   }
 
   /** Reads a cell that can contain several options, such as "Customer, Supplier". */
   readChoices(key: string): string[] {
-    return (this.readText(key)?.split(/[,،]/) ?? []).flatMap((typed) => this.choose(key, typed.trim()) ?? [])
+    return (this.readText(key)?.split(/[,،]/) ?? []).flatMap((text) => this.choose(key, text.trim()) ?? [])
   }
 
-  private choose(key: string, typed: string, allowOther = false): string | null {
-    const normalizedText = normalizeCell(typed)
+  private choose(key: string, text: string, allowOther = false): string | null {
+    const normalizedText = normalizeCell(text)
     const matches = (names: string[]) => names.map(normalizeCell).includes(normalizedText)
     const chosen = this.columnChoices[key]?.find(({ value, name }) => matches([value, name.en, name.ur]))
-    if (chosen || allowOther) return chosen?.value ?? typed
-    return this.fail(key, `"${typed}" is not on the Lists sheet.`, `"${typed}" فہرست (Lists شیٹ) میں نہیں۔`)
+    if (chosen || allowOther) return chosen?.value ?? text
+    return this.fail(key, `"${text}" is not on the Lists sheet.`, `"${text}" فہرست (Lists شیٹ) میں نہیں۔`)
   }
 
   /** Returns the number in the form in which phone numbers are saved, even if a number cell has dropped its first 0 or plus. */
   readPhone(key: string): string | null {
-    const typed = this.readDigits(key)
-    if (!typed) return null
-    const phone = phoneForApi(typed)
+    const text = this.readDigits(key)
+    if (!text) return null
+    const phone = phoneForApi(text)
     if (!/^\+?\d{5,15}$/.test(phone))
       return this.fail(key, 'write a number such as 03001234567.', 'نمبر ایسے لکھیں: 03001234567')
     if (!/^(03\d{9}|\+\d{7,})$/.test(phone))
@@ -224,14 +224,14 @@ export class Row {
 
   readImei(key: string): string | null {
     if (this.values[key]) this.values[key] = extractScannedImei(this.values[key])
-    const typed = this.readDigits(key)
-    if (!typed) return null
+    const text = this.readDigits(key)
+    if (!text) return null
     // Some IMEIs begin with 01, and a number cell drops the 0.
-    const imei = /^1\d{13}$/.test(typed) && luhnValid(typed) ? `0${typed}` : typed
+    const imei = /^1\d{13}$/.test(text) && luhnValid(text) ? `0${text}` : text
     // An IMEI that was saved as 3.56938E+14 comes back as 356938000000000. No real IMEI ends with so many zeros.
     if (/^\d{8}0{7}$/.test(imei)) return this.failAsShortened(key, imei)
     if (!isImei(imei)) return this.fail(key, 'must be 15 digits.', 'پورے 15 ہندسے ہونے چاہییں۔')
-    if (imei !== typed)
+    if (imei !== text)
       this.note(`The IMEI had lost its first 0: ${imei}.`, `IMEI کا پہلا صفر واپس لگایا گیا: ${imei}`)
     if (!luhnValid(imei))
       this.note(
@@ -244,17 +244,17 @@ export class Row {
 
   /** Returns a long number without the dashes and brackets that people type into it. */
   readDigits(key: string): string | null {
-    const typed = this.compactText(key)
-    if (!typed) return null
-    if (!/^\d([.,]\d+)?e\+\d+$/i.test(typed)) return typed.replace(/[-()/]/g, '') || typed
-    return this.failAsShortened(key, typed)
+    const text = this.compactText(key)
+    if (!text) return null
+    if (!/^\d([.,]\d+)?e\+\d+$/i.test(text)) return text.replace(/[-()/]/g, '') || text
+    return this.failAsShortened(key, text)
   }
 
-  private failAsShortened(key: string, typed: string) {
+  private failAsShortened(key: string, text: string) {
     return this.fail(
       key,
-      `Excel has cut this number short (${typed}). Make the column Text and type it again.`,
-      `ایکسل نے یہ نمبر کاٹ دیا ہے (${typed})۔ کالم کو Text کر کے دوبارہ لکھیں۔`,
+      `Excel has cut this number short (${text}). Make the column Text and type it again.`,
+      `ایکسل نے یہ نمبر کاٹ دیا ہے (${text})۔ کالم کو Text کر کے دوبارہ لکھیں۔`,
     )
   }
 

@@ -8,7 +8,7 @@ import type { Cell, Column, ColumnChoices } from './columns.ts'
 import type { Row } from './row.ts'
 
 /** One kind of sheet, such as sales. Its template, its import and its export are all made from this definition. */
-export interface Sheet {
+export interface SheetDefinition {
   title: BilingualText
   columns: Column[]
   /**

@@ -5,7 +5,7 @@ import { Refusal } from '../core/http/refusal.ts'
 import { mapInTimeSlices } from '../core/time-slices.ts'
 import { type Column, type ColumnChoices, localizeText, maxRows, normalizeCell } from './columns.ts'
 import { hasLostLetters, Row } from './row.ts'
-import type { Sheet } from './sheet.ts'
+import type { SheetDefinition } from './sheet.ts'
 
 /** A row that isn't empty, and its number in the sheet. */
 interface Line {
@@ -28,7 +28,7 @@ export interface Table extends UploadedTab {
 const maxHeadingRow = 10
 
 /** Returns the tab of the file that has the required columns. */
-export async function findTable(sheet: Sheet, bytes: Buffer): Promise<Table> {
+export async function findTable(definition: SheetDefinition, bytes: Buffer): Promise<Table> {
   const result = await runInChildProcess<
     UploadedTab[] | `bulk_${'too_large' | 'unreadable' | 'letters_lost' | 'merged_cells'}`
   >(
@@ -43,10 +43,10 @@ export async function findTable(sheet: Sheet, bytes: Buffer): Promise<Table> {
 
   const tabs = cleanTexts(result) as UploadedTab[]
   const tables: Table[] = []
-  let fewestMissingColumns = sheet.columns.filter(({ required }) => required)
+  let fewestMissingColumns = definition.columns.filter(({ required }) => required)
   for (const { name, lines } of tabs)
     for (const [index, headings] of lines.slice(0, maxHeadingRow).entries()) {
-      const missingColumns = sheet.columns.filter(
+      const missingColumns = definition.columns.filter(
         (column) => column.required && !headings.cells.some(isHeadingFor(column)),
       )
       if (missingColumns.length < fewestMissingColumns.length) fewestMissingColumns = missingColumns
@@ -72,19 +72,19 @@ const isHeadingFor =
 
 /** Parses the rows down to the last filled one. Samples and empty rows are marked as skipped. */
 export async function parseRows(
-  sheet: Sheet,
+  definition: SheetDefinition,
   { headings, lines }: Table,
   columnChoices: ColumnChoices,
 ): Promise<Row[]> {
-  const columnIndexes = sheet.columns.map((column) => headings.cells.findIndex(isHeadingFor(column)))
+  const columnIndexes = definition.columns.map((column) => headings.cells.findIndex(isHeadingFor(column)))
   let hasSeenDay = false
   const rows = await mapInTimeSlices(lines, ({ rowNumber, cells }) => {
-    const filledCells = sheet.columns
+    const filledCells = definition.columns
       .map(({ key }, index) => [key, cells[columnIndexes[index]!]])
       .filter(([, text]) => text)
-    const row = new Row(rowNumber, Object.fromEntries(filledCells), sheet.columns, columnChoices)
-    if (isSample(sheet, row)) row.skip('A sample row.', 'نمونے کی قطار۔')
-    for (const { key, kind } of sheet.columns) {
+    const row = new Row(rowNumber, Object.fromEntries(filledCells), definition.columns, columnChoices)
+    if (isSample(definition, row)) row.skip('A sample row.', 'نمونے کی قطار۔')
+    for (const { key, kind } of definition.columns) {
       if (kind !== 'day' || !row.isValid) continue
       row.hasDayAbove = hasSeenDay
       hasSeenDay ||= key in row.values
@@ -101,7 +101,7 @@ export async function parseRows(
     throw new Refusal('bulk_too_many_rows', { most: formatNumber(maxRows) })
 
   const emptyRows = listEmptyRowNumbers(headings, lines).map((rowNumber) => {
-    const row = new Row(rowNumber, {}, sheet.columns, columnChoices)
+    const row = new Row(rowNumber, {}, definition.columns, columnChoices)
     row.skip('An empty row.', 'خالی قطار۔')
     return row
   })
@@ -133,7 +133,7 @@ function listEmptyRowNumbers(headings: Line, lines: Line[]): number[] {
 }
 
 /** Recognises a sample by its texts, not by its position or colour, because people write over the samples. */
-const isSample = ({ samples, columns }: Sheet, { values }: Row) =>
+const isSample = ({ samples, columns }: SheetDefinition, { values }: Row) =>
   samples.some((cells) =>
     (['en', 'ur'] as const).some((lang) =>
       columns.every(({ key, kind }, index) => {

@@ -173,7 +173,7 @@ async function renameRow(
     entity: table,
     ref: changes.name,
     // Log the old name: every phone with this name is now called differently.
-    renamed:
+    textChange:
       table === 'colour' || row.name === changes.name ? undefined : { from: row.name, to: changes.name },
   })
   return readOwnRow(tx, asker.shop, table, id)

@@ -7,7 +7,7 @@ import type { Asker } from './http/requests.ts'
 export async function logActivity(
   tx: Transaction,
   asker: Pick<Asker, 'shop' | 'user'> & Partial<Asker>,
-  { action, entity, documentId, ref, amount_paisa, before_paisa, renamed, day, of_user }: Activity,
+  { action, entity, documentId, ref, amount_paisa, before_paisa, textChange, day, of_user }: Activity,
 ) {
   asker.hasLogged = true
   // A new record with an earlier day changes figures that the owner has already seen. So its entry contains that day.
@@ -18,7 +18,7 @@ export async function logActivity(
     insert into activity (shop_id, user_id, of_user_id, action, entity, paper_id, ref, amount_paisa, before_paisa, was, becomes,
       counts_on, made_at)
     values (${asker.shop}, ${asker.user.id}, ${of_user ?? null}, ${action}, ${entity}, ${documentId ?? null}, ${ref ?? null}, ${amount_paisa ?? null}, ${before_paisa ?? null},
-      ${renamed?.from ?? null}, ${renamed?.to ?? null}, ${isBackdated ? recordDay : null}, ${asker.madeAt ?? null})`)
+      ${textChange?.from ?? null}, ${textChange?.to ?? null}, ${isBackdated ? recordDay : null}, ${asker.madeAt ?? null})`)
 }
 
 /**

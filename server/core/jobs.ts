@@ -31,8 +31,8 @@ export interface Job extends JobName {
 export type JobWorker = (database: Database, job: Job) => Promise<void>
 
 /**
- * Adds a job, unless it exists already, and returns whether it was added. With `again`, an existing job is done again, unless it
- * is running.
+ * Saves a new job, unless it exists already, and returns whether it was added. With `redoesExisting`, an existing job is done
+ * again, unless it is running.
  */
 export const addJob = async (tx: Transaction, { shop, kind, key }: JobName, schedule: Schedule = {}) =>
   (await addJobs(tx, shop, kind, [key], schedule)) > 0
@@ -125,9 +125,9 @@ async function runNextJob(
     reportError,
   }: { now?: Date; jobName?: JobName; reportError?: (error: unknown, job: JobName) => void },
 ): Promise<boolean> {
-  const claim = randomUUID()
+  const claimId = randomUUID()
   const claimedJob = await database.transaction((tx) =>
-    claimJob(tx, Object.keys(workers), claim, now ?? new Date(), jobName),
+    claimJob(tx, Object.keys(workers), claimId, now ?? new Date(), jobName),
   )
   if (!claimedJob) return false
   const { shop, kind, key, tries } = claimedJob
@@ -144,19 +144,19 @@ async function runNextJob(
   await database.transaction((tx) =>
     tx.run(sql`
       update later_job set due_at = ${nextTryAt}, error = ${error}, claim = null
-      where shop_id = ${shop} and kind = ${kind} and key = ${key} and claim = ${claim}`),
+      where shop_id = ${shop} and kind = ${kind} and key = ${key} and claim = ${claimId}`),
   )
   return true
 }
 
 /** Claims the job that has been due the longest. If this server stops before the job is done, it becomes due again. */
-const claimJob = (tx: Transaction, kinds: string[], claim: string, now: Date, jobName?: JobName) =>
+const claimJob = (tx: Transaction, kinds: string[], claimId: string, now: Date, jobName?: JobName) =>
   tx.find<Omit<Job, 'isLastTry' | 'signal'>>(sql`
     with next as (
       select shop_id, kind, key, claim from later_job
       where due_at <= ${now} and kind = any(${kinds}) ${jobName ? sql`and shop_id = ${jobName.shop} and key = ${jobName.key}` : emptySql}
       order by due_at limit 1 for update skip locked
     )
-    update later_job job set claim = ${claim}, tries = tries + 1, due_at = ${new Date(+now + claimDuration)}
+    update later_job job set claim = ${claimId}, tries = tries + 1, due_at = ${new Date(+now + claimDuration)}
     from next where (job.shop_id, job.kind, job.key) = (next.shop_id, next.kind, next.key)
     returning job.shop_id as shop, job.kind, job.key, tries, next.claim is not null as "wasInterrupted"`)

@@ -105,9 +105,9 @@ export const queueMessage = async (tx: Transaction, shop: string, message: NewMe
   (await queueMessages(tx, shop, [message]))[0]!
 
 /** Deletes unsent messages about a record, because they are no longer true. */
-export const cancelMessages = (tx: Transaction, shop: string, topic: string, about: string) =>
+export const cancelMessages = (tx: Transaction, shop: string, topic: string, recordId: string) =>
   tx.run(sql`
-    delete from message where shop_id = ${shop} and topic = ${topic} and about_id = ${about} and status <> 'sent'`)
+    delete from message where shop_id = ${shop} and topic = ${topic} and about_id = ${recordId} and status <> 'sent'`)
 
 /** Corrects an unsent message about a record that has changed. */
 export const correctMessage = (
@@ -186,11 +186,11 @@ export async function readLastSentAt(
   tx: Transaction,
   shop: string,
   topic: string,
-  about: string,
+  recordId: string,
 ): Promise<string | null> {
   const { at } = await tx.one<{ at: string | null }>(sql`
     select moment(max(sent_at)) as at from message
-    where shop_id = ${shop} and topic = ${topic} and about_id = ${about} and status = 'sent'`)
+    where shop_id = ${shop} and topic = ${topic} and about_id = ${recordId} and status = 'sent'`)
   return at
 }
 

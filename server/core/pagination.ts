@@ -14,15 +14,15 @@ export async function nextPageSql(
   tx: Transaction,
   shop: string,
   table: string,
-  before: string | undefined,
+  previousRowId: string | undefined,
   orderedBy = ['day', 'created_at'],
 ): Promise<Sql> {
   const columns = [...orderedBy, 'id'].map((column) => `${table}.${column}`)
   const sortColumns = rawSql(columns.join(', '))
-  const previousRowSql = sql`select ${sortColumns} from ${rawSql(table)} where shop_id = ${shop} and id = ${before}`
+  const previousRowSql = sql`select ${sortColumns} from ${rawSql(table)} where shop_id = ${shop} and id = ${previousRowId}`
   // If the row `before` was deleted, refuse the request. Otherwise the list would seem to end here.
-  if (before && !(await tx.find(previousRowSql))) throw new Refusal('not_found')
-  return sql`${rawSql(table)}.shop_id = ${shop} ${before ? sql`and (${sortColumns}) < (${previousRowSql})` : emptySql}
+  if (previousRowId && !(await tx.find(previousRowSql))) throw new Refusal('not_found')
+  return sql`${rawSql(table)}.shop_id = ${shop} ${previousRowId ? sql`and (${sortColumns}) < (${previousRowSql})` : emptySql}
     order by ${rawSql(columns.map((column) => `${column} desc`).join(', '))} limit ${rawSql(String(pageSize))}`
 }
 

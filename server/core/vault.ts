@@ -34,12 +34,12 @@ export async function createVaultKey(folder: string) {
 }
 
 /** Encrypts a secret of one shop. If it is copied into another shop's row, it can't be decrypted. */
-export async function encryptShopToken(folder: string, shop: string, secret: string): Promise<string> {
+export async function encryptShopToken(folder: string, shop: string, token: string): Promise<string> {
   const iv = randomBytes(12)
   const cipher = createCipheriv('aes-256-gcm', await readFile(keyFilePath(folder)), iv).setAAD(
     Buffer.from(shop),
   )
-  const ciphertext = Buffer.concat([cipher.update(secret), cipher.final()])
+  const ciphertext = Buffer.concat([cipher.update(token), cipher.final()])
   return Buffer.concat([iv, cipher.getAuthTag(), ciphertext]).toString('base64')
 }
 

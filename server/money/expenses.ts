@@ -134,7 +134,7 @@ async function correctExpense(
     ref: previousRow.no,
     amount_paisa: amount,
     before_paisa: previousRow.amount_paisa,
-    renamed: describeChanges(previousExpense, correctedExpense),
+    textChange: describeChanges(previousExpense, correctedExpense),
   })
   return correctedExpense
 }

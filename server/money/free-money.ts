@@ -27,7 +27,7 @@ export const dueSince = ({ existsSince = '', due_on }: Pick<OpenAmount, 'existsS
   due_on && due_on > existsSince ? `${due_on} ${existsSince}` : existsSince
 
 /** A text that sorts after every timestamp and every day. */
-export const lastInTime = '~'
+export const latestPossibleTime = '~'
 
 const compareBy = (keyOf: (amount: OpenAmount) => string) => (a: OpenAmount, b: OpenAmount) =>
   Number(keyOf(a) > keyOf(b)) - Number(keyOf(a) < keyOf(b))
@@ -174,7 +174,10 @@ export function planCreditUses(khataAmounts: OpenAmount[], covers: Cover[], earl
 
 const isAfter = (a: OpenAmount, b: OpenAmount) => (a.existsSince ?? '') > (b.existsSince ?? '')
 
-/** Chooses the bills for a payment if the user chose none. */
+/**
+ * Chooses the bills for a payment if the user chose none. What the payment would pay automatically, such as repairs and len-den,
+ * gets no allocation: that part stays free money.
+ */
 export function planAllocations(
   khataAmounts: OpenAmount[],
   { direction, paisa }: Pick<OpenAmount, 'direction' | 'paisa'>,
@@ -187,7 +190,7 @@ export function planAllocations(
     kind: 'payment',
     direction,
     paisa: Number.MAX_SAFE_INTEGER,
-    existsSince: `${day}${lastInTime}`,
+    existsSince: `${day}${latestPossibleTime}`,
   }
   const { covers, lendingRepayments, refunds } = replayFreeMoney([...khataAmounts, trialPayment])
   const automaticClaims: OpenAmount[] = [

@@ -14,7 +14,7 @@ import { type Asker, defineRoutes, type RequestTo, shopStaff } from '../core/htt
 import { cancelOutdatedMessages, readLastSentAt } from '../core/messages.ts'
 import { stateTokenSql } from '../core/state-tokens.ts'
 import { saveAllocations, sumAmounts } from './allocations.ts'
-import { lastInTime, planBillSettlement, type SettlementPlan } from './free-money.ts'
+import { latestPossibleTime, planBillSettlement, type SettlementPlan } from './free-money.ts'
 import { readFreeMoney, recalculateFreeMoney } from './recalculate.ts'
 import { saveSetOff } from './set-offs.ts'
 
@@ -127,7 +127,7 @@ async function saveSettlement(
 export async function payFromKhata(tx: Transaction, { shop }: Asker, partyId: string, billId: string) {
   const { khataAmounts } = await readFreeMoney(tx, shop, partyId)
   const amountsWithNewBillLast = khataAmounts.map((amount) =>
-    amount.id === billId ? { ...amount, existsSince: lastInTime } : amount,
+    amount.id === billId ? { ...amount, existsSince: latestPossibleTime } : amount,
   )
   const settlementPlan = planBillSettlement(amountsWithNewBillLast, { usesLending: false })
   await saveSettlement(tx, shop, partyId, {

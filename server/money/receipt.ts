@@ -141,7 +141,7 @@ async function listPaidCharges(
   paymentId: string,
   { khataAmounts, covers }: FreeMoney,
 ): Promise<PaidDocument[]> {
-  const indexOf = (itemId: string) => khataAmounts.findIndex(({ id }) => id === itemId)
+  const indexOf = (amountId: string) => khataAmounts.findIndex(({ id }) => id === amountId)
   const earlierCovers = covers.filter(
     (cover) => cover.payment_id === paymentId && indexOf(cover.document_id) < indexOf(paymentId),
   )

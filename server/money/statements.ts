@@ -70,9 +70,9 @@ async function exportKhatas(tx: Transaction, asker: Asker, query: RequestTo<'GET
     select name, name_ur, phone, balance_paisa, last_entry_on
     from party where shop_id = ${asker.shop} and balance_paisa <> 0 order by balance_paisa desc, name`,
   )
-  const toGet = ({ balance_paisa }: PartyBalance) => (balance_paisa > 0 ? balance_paisa : null)
-  const toGive = ({ balance_paisa }: PartyBalance) => (balance_paisa < 0 ? -balance_paisa : null)
-  const [totalToGet, totalToGive] = [toGet, toGive].map((getAmount) =>
+  const amountToGet = ({ balance_paisa }: PartyBalance) => (balance_paisa > 0 ? balance_paisa : null)
+  const amountToGive = ({ balance_paisa }: PartyBalance) => (balance_paisa < 0 ? -balance_paisa : null)
+  const [totalToGet, totalToGive] = [amountToGet, amountToGive].map((getAmount) =>
     paper.formatPaisa(sumOf(people, (person) => getAmount(person) ?? 0)),
   )
   return exportReport(paper, {
@@ -83,8 +83,8 @@ async function exportKhatas(tx: Transaction, asker: Asker, query: RequestTo<'GET
       table(people, [
         column('text', 'Name', 'نام', (person) => bilingualName(person.name, person.name_ur)),
         column('code', 'Mobile number', 'موبائل نمبر', (person) => person.phone),
-        column('money', 'To get', 'لینے ہیں', toGet, { total: 'sum' }),
-        column('money', 'To give', 'دینے ہیں', toGive, { total: 'sum' }),
+        column('money', 'To get', 'لینے ہیں', amountToGet, { total: 'sum' }),
+        column('money', 'To give', 'دینے ہیں', amountToGive, { total: 'sum' }),
         column('day', 'Last entry', 'آخری اندراج', (person) => person.last_entry_on),
       ]),
     ],

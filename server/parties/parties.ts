@@ -162,7 +162,7 @@ export async function changeParty(
     ref: name,
     ...(mustLogBalance && {
       amount_paisa: party.balance_paisa,
-      renamed: { from: describeChangedFields(previousParty), to: describeChangedFields(changedParty) },
+      textChange: { from: describeChangedFields(previousParty), to: describeChangedFields(changedParty) },
     }),
   })
   for (const field of ['phone', 'whatsapp'] as const)

@@ -80,7 +80,7 @@ const repairMatchesSql = (q: string) =>
       const faults = faultCodes.filter(({ code, en, ur }) =>
         rankMatch([word], { words: normalizeGoodsText(`${code} ${en} ${ur}`) }),
       )
-      return sql`${partyMatchesSql(word.typed)} ${faults.length ? sql`or fault_codes && ${faults.map(({ code }) => code)}::text[]` : emptySql}`
+      return sql`${partyMatchesSql(word.typedText)} ${faults.length ? sql`or fault_codes && ${faults.map(({ code }) => code)}::text[]` : emptySql}`
     },
   })}`
 

@@ -63,6 +63,7 @@ async function findInOtherBranch(tx: Transaction, asker: Asker, code: string): P
   return branch && { in_branch: branch.name }
 }
 
+/** Finds a unit by its IMEI, serial number or barcode. With `byItsBox`, only by the manufacturer's barcode on its box. */
 async function findUnit(
   tx: Transaction,
   shop: string,

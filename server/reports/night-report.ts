@@ -54,10 +54,10 @@ export const nightReportWorker = createDailyWorker('night_report', async (tx, sh
   )
 })
 
-const ownerAddresses = (settings: NotificationSettings, whatsapp: boolean) =>
-  listOwnerRecipients(settings, { whatsapp, email: settings.owner_daily_report_email })
+const ownerAddresses = (settings: NotificationSettings, includesWhatsapp: boolean) =>
+  listOwnerRecipients(settings, { whatsapp: includesWhatsapp, email: settings.owner_daily_report_email })
 
-/** `true`: a requested report also goes to WhatsApp, even if the nightly report doesn't. */
+/** Saves today's hisaab as messages to the owner. It also goes to WhatsApp, even if the nightly report doesn't. */
 async function queueRequestedReport(tx: Transaction, asker: Asker) {
   await lockBusinessForWrite(tx, asker.business)
   const addresses = ownerAddresses(await readNotificationSettings(tx, asker.shop), true)

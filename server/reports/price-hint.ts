@@ -69,6 +69,10 @@ async function readPriceHint(tx: Transaction, asker: Asker, request: Question): 
   }
 }
 
+/**
+ * Finds the sales that a price can be compared with: of the same storage and condition, or else of the same condition, or else of
+ * the model. `basis` tells which of them were found.
+ */
 function findSimilarSales(
   soldUnits: SoldUnit[],
   { storage_id = null, condition }: Omit<Question, 'storage_id'> & { storage_id?: string | null },

@@ -48,7 +48,7 @@ const listStaffActivity = (tx: Transaction, { shop, day }: Pick<Asker, 'shop' | 
           and ${repairingLabNameSql} is null
       ) job group by 1
     ),
-    logged as (select user_id, count(*) as entries from activity where shop_id = ${shop} and ${isLoggedInPeriodSql(period)} group by 1)
+    logged as (select user_id, count(*) as entries from activity where shop_id = ${shop} and ${isActivityInPeriodSql(period)} group by 1)
     select user_id, name as user_name, role, is_superuser as is_provider, is_active, moment(last_login_at) as last_login_at,
       (select status from attendance where shop_id = ${shop} and attendance.user_id = staff.user_id and day = ${day}) as today,
       coalesce(sold.bills, 0) as sales_count, rupees(coalesce(sold.paisa, 0)) as sales_total,
@@ -71,7 +71,7 @@ async function listLog(
 ) {
   return tx.list<ActivityEntry>(sql`
     select id, action, entity, ref, moment(at) as at, rupees(amount_paisa) as amount from activity
-    where user_id = ${user_id} and ${isLoggedInPeriodSql(readPeriod(asker, days))}
+    where user_id = ${user_id} and ${isActivityInPeriodSql(readPeriod(asker, days))}
       and ${await nextPageSql(tx, asker.shop, 'activity', before, ['at'])}`)
 }
 
@@ -82,4 +82,4 @@ export const listLatestActivity = (tx: Transaction, shop: string, maxRows: numbe
     from activity join app_user on app_user.id = user_id
     where shop_id = ${shop} order by activity.at desc limit ${maxRows}`)
 
-const isLoggedInPeriodSql = (period: Period) => timestampInPeriodSql(period, 'activity.at')
+const isActivityInPeriodSql = (period: Period) => timestampInPeriodSql(period, 'activity.at')

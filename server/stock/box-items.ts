@@ -6,6 +6,7 @@ import { sql, type Transaction } from '../core/database/database.ts'
 
 /* The box items of units, such as a charger. Rows of earlier rounds remain in the table, so join by `round` too. */
 
+/** A unit in one of its rounds. A round is the time from one arrival in the shop to the next. */
 interface UnitRound {
   id: string
   round: number
@@ -97,6 +98,7 @@ export const listBoxItemsOwedBySellers = (tx: Transaction, shop: string, unitIds
 
 /**
  * If the seller delivered a missing box item while the unit was in another branch, marks it as delivered in the home shop too.
+ * `units`: the ids of a unit's record in the home shop (`here`) and in the branch (`there`).
  */
 export const copyDeliveriesToHome = (
   tx: Transaction,

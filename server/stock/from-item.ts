@@ -28,7 +28,7 @@ async function convertItemToUnit(
 ) {
   const item = await readListedItem(tx, asker.shop, id)
   if (!canBecomeUnit(item.category)) throw new Refusal('not_a_unit_kind', { item: item.label })
-  const { cost_price: _typed, asking_price, accessories, ...device } = identity
+  const { cost_price: _ignoredCost, asking_price, accessories, ...device } = identity
 
   const document = { type: 'other', id: randomUUID(), no: device.serial ?? device.imei1 ?? item.sku } as const
   const [pieceMove] = await moveItems(tx, asker, { reason: 'adjust', document, onlyOnHand: true }, [

@@ -73,7 +73,7 @@ export async function receiveUnits(
     asker,
     preparedUnits.flatMap(({ device }) => identifyingNumbersOf(device)),
   )
-  const at = source.at ?? asker.at
+  const arrivedAt = source.at ?? asker.at
 
   const units = preparedUnits.map((newUnit, index) => {
     const { label, existingUnit } = newUnit
@@ -81,7 +81,7 @@ export async function receiveUnits(
     const changes = {
       ...computeStateOnArrival(newUnit, barcodes[index]!, source, roundBeforeEdit),
       verification_status: computeIdCheckStatusOnArrival(newUnit, roundBeforeEdit, flaggedNumbers),
-      came_in_at: at.toISOString(),
+      came_in_at: arrivedAt.toISOString(),
     }
     const unit: Unit = existingUnit ?? {
       ...changes,
@@ -99,7 +99,7 @@ export async function receiveUnits(
   await createUnitRecords(
     tx,
     asker,
-    at,
+    arrivedAt,
     units.flatMap(({ unit, existingUnit }) => (existingUnit ? [] : unit)),
   )
   await applyUnitEvents(
@@ -113,7 +113,7 @@ export async function receiveUnits(
       party: changes.source_party_id,
       amount_paisa: price_paisa ?? cost_paisa,
       data: source.data ?? {},
-      day: shopDay(at),
+      day: shopDay(arrivedAt),
     })),
   )
   await moveRecordsOfEditedRounds(tx, shop, units)
@@ -292,7 +292,7 @@ async function assignBarcodes(
  * Creates the units with the status `removed`. An event then puts them into stock, so that undoing this event makes them
  * `removed` again.
  */
-async function createUnitRecords(tx: Transaction, asker: Asker, at: Date, units: Unit[]) {
+async function createUnitRecords(tx: Transaction, asker: Asker, arrivedAt: Date, units: Unit[]) {
   if (!units.length) return
   await tx.run(sql`
     with added as (
@@ -302,7 +302,7 @@ async function createUnitRecords(tx: Transaction, asker: Asker, at: Date, units:
       returning shop_id, id, round, status, barcode
     )
     insert into device_event (shop_id, device_id, seq, round, type, day, at, from_status, to_status, data, before, user_id, reversed)
-    select shop_id, id, 1, round, 'barcode_assigned', ${shopDay(at)}::date, ${at}::timestamptz, status, status,
+    select shop_id, id, 1, round, 'barcode_assigned', ${shopDay(arrivedAt)}::date, ${arrivedAt}::timestamptz, status, status,
       jsonb_build_object('barcode', barcode), '{}', ${asker.user.id}::uuid, false
     from added`)
 }

@@ -140,7 +140,7 @@ const isOfDeletedPurchaseSql = sql`exists (
 )`
 
 /** The unit went to another branch and came back, or the other way round, and its cost has not changed there. */
-const isBranchTripSql = sql`(later.type in ('transferred_out', 'transferred_in') and later.round = event.round
+const movedToBranchAndBackSql = sql`(later.type in ('transferred_out', 'transferred_in') and later.round = event.round
   and (later.type = 'transferred_out' or later.amount_paisa = (later.before ->> 'cost_paisa')::bigint)
   and (event.to_status = 'transferred') = (
     select type = 'transferred_out' from device_event last
@@ -162,7 +162,7 @@ export async function listMovedUnits(
       select json_build_object('type', later.document_type, 'id', later.document_id, 'no', later.document_no, 'to_shop', later.data ->> 'to_shop')
       from device_event later
       where later.shop_id = event.shop_id and later.device_id = event.device_id and later.seq > event.seq and not later.reversed
-        and later.from_status <> later.to_status and not (${staysOnShelfSql} or ${isOfDeletedPurchaseSql} or ${isBranchTripSql})
+        and later.from_status <> later.to_status and not (${staysOnShelfSql} or ${isOfDeletedPurchaseSql} or ${movedToBranchAndBackSql})
       order by later.seq desc limit 1
     ) as moved_on
     from device_event event
@@ -310,6 +310,10 @@ export async function listFlaggedNumbers(tx: Transaction, { business }: Asker, n
 
 export const unitColumns = rawSql([...detailColumns, ...stateColumns].join(', '))
 
+/**
+ * Adds events to the histories of their units, and changes the units. An event with `undoes_seq` marks an earlier event as
+ * reversed.
+ */
 async function saveUnitEvents(
   tx: Transaction,
   asker: Asker,

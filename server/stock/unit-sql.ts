@@ -135,7 +135,8 @@ export const matchesUnitSearchSql = (shop: string, q: string, peopleScope: Peopl
   matchesGoodsSearchSql(q, {
     words: sql`device.words`,
     codes: sql`device.search`,
-    otherMatchSql: ({ typed }) => peopleScope !== 'nobody' && matchesPersonSql(shop, typed, peopleScope),
+    otherMatchSql: ({ typedText }) =>
+      peopleScope !== 'nobody' && matchesPersonSql(shop, typedText, peopleScope),
   })
 
 const extractPhoneDigits = (word: string) =>
@@ -151,9 +152,13 @@ const canBePhoneNumber = (digits: string) =>
 /** Returns whether this search includes people. */
 export const canMatchPerson = (q: string) =>
   parseGoodsSearch(q).some(
-    ({ typed }) => !extractPhoneDigits(typed) || canBePhoneNumber(extractPhoneDigits(typed)),
+    ({ typedText }) => !extractPhoneDigits(typedText) || canBePhoneNumber(extractPhoneDigits(typedText)),
   )
 
+/**
+ * Builds SQL for whether a person of the unit, such as its buyer, has this word in his name or phone number. Returns false for a
+ * number that is no phone number.
+ */
 function matchesPersonSql(shop: string, word: string, peopleScope: PeopleScope): Sql | false {
   const digits = extractPhoneDigits(word)
   const personSql = digits

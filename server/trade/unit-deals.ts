@@ -107,6 +107,7 @@ export async function listUnitDeals(
   return bills.flatMap(splitBillByUnit)
 }
 
+/** Splits a bill into one deal for each of its units, with what was agreed, paid and left unpaid for that unit. */
 export function splitBillByUnit({ lines, payments: paymentParts, ...bill }: Bill): UnitDeal[] {
   const listPartsFor = ({ device_id }: Line) =>
     paymentParts.filter((payment) => device_id && payment.device_id === device_id)

@@ -105,7 +105,7 @@ export function VariantsEditor({
         maxLength={60}
         value={ownLabel}
         onChange={setOwnLabel}
-        unreadable={ownLabel.trim() !== ''}
+        blocksSubmit={ownLabel.trim() !== ''}
         hint={ownLabel ? 'field.notTaken' : undefined}
         onKeyDown={onEnter(addOwnLabel)}
         right={

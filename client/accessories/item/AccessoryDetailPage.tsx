@@ -42,7 +42,7 @@ function ItemPage({ item }: { item: AccessoryItem }) {
   const mayChangeItem = useIsOwnerOrManager()
   const mayAddVariants = useSession(({ me }) => me?.user.role !== 'technician')
   const hasBranches = useVisibilityFilter()({ needs: 'branches' })
-  const [sheet, setSheet] = useState<'edit' | 'delete' | 'adjust' | 'sticker' | 'unit' | undefined>(
+  const [sheet, setSheet] = useState<'edit' | 'delete' | 'adjust' | 'sticker' | 'convertToUnit' | undefined>(
     mayChangeItem && params.get('edit') === '1' ? 'edit' : undefined,
   )
   const closeSheet = () => setSheet(undefined)
@@ -102,7 +102,7 @@ function ItemPage({ item }: { item: AccessoryItem }) {
               icon={<Watch size={20} />}
               text="devx.makeUnit"
               help="items.makeUnit"
-              onClick={() => setSheet('unit')}
+              onClick={() => setSheet('convertToUnit')}
             />
           )}
           <DetailsCard item={item} showsCosts={mayChangeItem} />
@@ -116,7 +116,7 @@ function ItemPage({ item }: { item: AccessoryItem }) {
 
       <StickerDialog kind="items" ids={[item.id]} open={sheet === 'sticker'} onClose={closeSheet} />
       {sheet === 'adjust' && <AdjustCountSheet item={item} onClose={closeSheet} />}
-      {sheet === 'unit' && canBecomeUnit(item.category) && (
+      {sheet === 'convertToUnit' && canBecomeUnit(item.category) && (
         <MakeUnitSheet item={item} category={item.category} onClose={closeSheet} />
       )}
       <BottomSheet open={sheet === 'edit'} onClose={closeSheet} title="crud.editItem">

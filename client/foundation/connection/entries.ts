@@ -40,7 +40,7 @@ export const useEntry = () => useState(newEntry)[0]
 
 /**
  * Returns a function that returns an entry for each `name`, for screens that save several things. When a record is edited, also
- * pass its new content as `change`, because each change needs its own key.
+ * pass a hash of its new content as `changeHash`, because each change needs its own key.
  */
 export function useEntries() {
   const entries = useRef(new Map<string, { entry: Entry; changeHash: string | undefined }>())
@@ -155,6 +155,7 @@ interface StartOptions<Answer> extends Pick<SendEntryOptions<Answer>, 'afterSave
   contentHash: string | undefined
 }
 
+/** Sends an entry, and registers it until its answer has come. If it fails after its form was closed, the user gets a notice. */
 function startWrite<Answer>(
   { key: idempotencyKey, isTypedAnew }: Entry,
   write: Write,

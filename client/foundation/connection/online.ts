@@ -5,7 +5,7 @@ export const useOnline = create<boolean>()(() => navigator.onLine ?? true)
 export const isOnline = useOnline.getState
 export const setOnline = (online: boolean) => useOnline.setState(online)
 
-/** Calls `act` now, or as soon as the server answers again. */
+/** Makes sure that `action` runs with a connection: now, or as soon as the server answers again. */
 export function runWhenOnline(action: () => unknown) {
   if (isOnline()) return action()
   const unsubscribe = useOnline.subscribe((online) => {

@@ -60,6 +60,7 @@ function canSend(item: OutboxItem, chosenId?: string) {
   return item.error === null && (item.id === chosenId ? maySend : worksInShop && isOwnWrite)
 }
 
+/** Sends these writes one after the other. Stops at the first one that gets no answer. */
 async function sendInOrder(ids: string[], chosenId?: string) {
   const { remove, setError } = useOutbox.getState()
   for (const id of ids) {

@@ -39,6 +39,7 @@ interface Session extends StoredSession {
  */
 const tabStorageKey = 'veltora.shop'
 
+/** Returns the shop that this user has open in this tab, or else `activeShopId`. */
 function readTabShopId({ me, activeShopId }: Pick<StoredSession, 'me' | 'activeShopId'>): string | null {
   try {
     const [userId, shopId] = JSON.parse(sessionStorage.getItem(tabStorageKey) ?? '[]')

@@ -52,6 +52,9 @@ const newRecordNames: Record<string, TextKey> = {
 }
 const splitPath = (path: string) => path.replace(/^\/api\/v1\//, '').split('/')
 
+/**
+ * Returns the name of the record that a request creates, such as "New item". Returns undefined for a change of an existing record.
+ */
 export function newRecordLabel(method: string, path: string): string | undefined {
   const parts = splitPath(path)
   const partsWithoutId = parts.filter((_, index) => index === 0 || index !== parts.length - 2)

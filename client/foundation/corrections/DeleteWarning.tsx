@@ -40,6 +40,10 @@ const kindsWithMoney: DeleteKind[] = [
   'purchaseReturn',
 ]
 
+/**
+ * Shows what a delete will do, with an example. The text `del.orTheBank` adds that money which went through a bank or wallet is
+ * corrected there, not in the galla.
+ */
 export function DeleteWarning({ kind }: { kind: DeleteKind }) {
   const { ur, pick, cls, dir } = useUiLanguage()
   const size = ur ? cls('sm') : 'text-sm'

@@ -22,6 +22,7 @@ const otherPapers: Record<string, typeof a4Paper> = {
 
 const pixelsPerMillimetre = 96 / 25.4
 
+/** Makes a PDF of a document: draws its page as a picture, and cuts the picture into sheets. */
 export async function makeDocumentPdf(path: FilePath, name: string): Promise<DocumentFile> {
   const [{ jsPDF }, page] = await Promise.all([import('jspdf'), readPage(withDocumentLanguage(path))])
   const requestedPaper = page.body.dataset.paper ?? ''

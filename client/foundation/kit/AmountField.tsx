@@ -60,7 +60,7 @@ export function NumberField({
       autoComplete="off"
       right={allowsNegative && <SignButton value={value} onChange={onChange} />}
       {...rest}
-      unreadable={isUnreadable || Boolean(rest.unreadable)}
+      blocksSubmit={isUnreadable || Boolean(rest.blocksSubmit)}
       error={isUnreadable && !typingState.isTyping ? invalidMessage : (tooLargeError ?? error)}
       readAs={isReadDifferently ? formattedNumber : undefined}
       className={`number ${className}`}

@@ -144,7 +144,7 @@ function Sheet({ onClose, title, children }: Omit<Props, 'open'>) {
   )
 }
 
-const findFirstAction = () => document.querySelector<HTMLElement>('[data-begins]')
+const findFirstAction = () => document.querySelector<HTMLElement>('[data-default-button]')
 
 let sheetCount = 0
 

@@ -11,7 +11,7 @@ import { GlossText } from '../text/gloss.tsx'
 import type { TextValue } from '../text/translator.ts'
 import { type TextSize, useUiLanguage } from '../text/uiLanguage.ts'
 import { focusInvalidField, focusMissingField } from './focusMissingField.ts'
-import { useRowNameAttributes } from './labelledBy.ts'
+import { useAriaLabelledBy } from './labelledBy.ts'
 
 const variants = {
   primary: 'border-transparent bg-emerald text-white shadow-cta',
@@ -55,7 +55,7 @@ export function Button({
   return (
     <button
       ref={buttonRef}
-      {...useRowNameAttributes()}
+      {...useAriaLabelledBy()}
       {...rest}
       disabled={disabled || loading}
       aria-disabled={missingField !== undefined || undefined}
@@ -90,7 +90,10 @@ interface LinkProps extends Pick<ButtonProps, 'text' | 'variant' | 'size' | 'ful
   onClick?: (event: MouseEvent) => void
 }
 
-/** A link that looks like a button, to something outside the app: a chat, another website, a file. */
+/**
+ * A link that looks like a button, to something outside the app: a chat, another website, a file. While a field is invalid, a
+ * primary link focuses that field instead of opening.
+ */
 export function ButtonLink({
   text,
   href,
@@ -104,7 +107,7 @@ export function ButtonLink({
   const { pick, cls } = useUiLanguage()
   return (
     <a
-      {...useRowNameAttributes()}
+      {...useAriaLabelledBy()}
       href={href}
       onClick={(event) => {
         if (variant === 'primary' && focusInvalidField()) event.preventDefault()
@@ -163,7 +166,7 @@ export function ChipButton({
   const { ur, pick, cls, dir } = useUiLanguage()
   return (
     <button
-      {...useRowNameAttributes()}
+      {...useAriaLabelledBy()}
       type="button"
       dir={dir}
       disabled={disabled}
@@ -208,7 +211,7 @@ export function SquareButton({
   const { pick } = useUiLanguage()
   return (
     <button
-      {...useRowNameAttributes()}
+      {...useAriaLabelledBy()}
       type="button"
       aria-label={compact ? pick(label) : accessibleName(pick(label), pick(text))}
       aria-pressed={isSwitchedOn}
@@ -240,7 +243,7 @@ export function IconButton({ icon, label, onClick, tone = 'text-muted', disabled
   const name = useUiLanguage().pick(label)
   return (
     <button
-      {...useRowNameAttributes()}
+      {...useAriaLabelledBy()}
       type="button"
       aria-label={name}
       disabled={disabled}

@@ -164,7 +164,7 @@ function Chips<Value extends ChoiceValue>({ options, value, onChange }: Props<Va
   )
 }
 
-/** An active filter. A tap removes it. */
+/** An active filter. A tap removes it. Screen readers say "Remove" before the filter's name. */
 export function FilterChip({ text, onRemove }: { text: TextValue; onRemove: () => void }) {
   const { ur, pick, cls } = useUiLanguage()
   return (

@@ -1,7 +1,7 @@
 import type { ButtonHTMLAttributes } from 'react'
 import type { TextValue } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
-import { useRowNameAttributes } from './labelledBy.ts'
+import { useAriaLabelledBy } from './labelledBy.ts'
 
 interface Props extends ButtonHTMLAttributes<HTMLButtonElement> {
   text: TextValue
@@ -13,7 +13,7 @@ export function InlineButton({ text, tone = 'text-emerald-deep', ...rest }: Prop
   const { pick, cls } = useUiLanguage()
   return (
     <button
-      {...useRowNameAttributes()}
+      {...useAriaLabelledBy()}
       type="button"
       {...rest}
       className={`min-h-11 text-start font-semibold underline decoration-current/40 underline-offset-4 hover:decoration-current disabled:opacity-40 ${cls('sm')} ${tone}`}

@@ -21,7 +21,7 @@ export interface LabelledInputProps extends ComponentPropsWithRef<'input'> {
   /** Shows the number that was read from the typed text, for example "45,000" while the user types "45000". */
   readAs?: string | undefined
   /** The typed text couldn't be understood, so the form can't be submitted. */
-  unreadable?: boolean
+  blocksSubmit?: boolean
 }
 
 /** The properties of all fields that are based on `LabelledInput`. `onChange` receives the value instead of the event. */
@@ -40,7 +40,7 @@ export function LabelledInput({
   right,
   help,
   readAs,
-  unreadable = false,
+  blocksSubmit = false,
   className = '',
   id,
   ...inputProps
@@ -68,7 +68,7 @@ export function LabelledInput({
         onInvalid(event)
         inputProps.onInvalid?.(event)
       }}
-      {...(unreadable && { pattern: unmatchablePattern })}
+      {...(blocksSubmit && { pattern: unmatchablePattern })}
       // With `dir="auto"`, an empty field has no direction, so set the screen's.
       {...(isFreeText && !inputProps.value && { dir })}
       // Isolate an Urdu placeholder in a field for numbers: otherwise a number at its start would move to its end.

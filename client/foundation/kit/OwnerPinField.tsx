@@ -23,7 +23,7 @@ export const OwnerPinField = ({ wasPinRefused, onChange, ...rest }: Props) => (
     maxLength={maxPinLength}
     label="confirm.ownerPin"
     error={wasPinRefused ? 'confirm.pinWrong' : 'confirm.pinNeeded'}
-    onChange={(typed) => onChange(digitsOnly(typed))}
+    onChange={(text) => onChange(digitsOnly(text))}
     {...rest}
   />
 )

@@ -58,7 +58,7 @@ function AddForm({
         autoFocus
         value={typedText}
         onChange={setTypedText}
-        unreadable={typedText.trim() !== ''}
+        blocksSubmit={typedText.trim() !== ''}
         hint={typedText ? 'field.notTaken' : undefined}
         // Don't use a `<form>`: the field is often inside another form, which Enter must not submit.
         onKeyDown={onEnter(() => {

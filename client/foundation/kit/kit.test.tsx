@@ -97,7 +97,7 @@ function RowsToDelete() {
           <Button type="button" text="crud.delete" onClick={() => setOpen(row)} />
         </div>
       ))}
-      <button type="button" data-begins="">
+      <button type="button" data-default-button="">
         New
       </button>
       <BottomSheet open={open !== undefined} onClose={() => setOpen(undefined)} title="crud.delete">

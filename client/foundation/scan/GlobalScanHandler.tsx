@@ -17,7 +17,7 @@ let latestSearchNumber = 0
  * Call this before a search. The returned function tells whether the user still waits for the result, and hasn't opened another
  * page or started another search.
  */
-export function createStillWaitingCheck(): () => boolean {
+export function createUserStillWaitingCheck(): () => boolean {
   const searchNumber = ++latestSearchNumber
   const { pathname } = window.location
   return () => searchNumber === latestSearchNumber && pathname === window.location.pathname
@@ -35,9 +35,9 @@ interface MissedScan {
 export function useOpenScannedCode(onMiss: (missedScan: MissedScan) => void) {
   const navigate = useNavigate()
   return async (code: string) => {
-    const isStillWaiting = createStillWaitingCheck()
+    const isUserStillWaiting = createUserStillWaitingCheck()
     const result = await lookupBarcode(code).catch((error: ApiError) => ({ error }))
-    if (!isStillWaiting()) return
+    if (!isUserStillWaiting()) return
     const path = 'error' in result ? undefined : recordPath(result)
     beep(path ? 'ok' : 'error')
     if (path) navigate(path)

@@ -1,6 +1,6 @@
 export { beep } from './beep.ts'
 export { canAddCode, codeNotFoundText } from './codeNotFoundText.ts'
-export { createStillWaitingCheck, GlobalScanHandler, useOpenScannedCode } from './GlobalScanHandler.tsx'
+export { createUserStillWaitingCheck, GlobalScanHandler, useOpenScannedCode } from './GlobalScanHandler.tsx'
 export { lookupBarcode } from './lookupBarcode.ts'
 export { ScanButton } from './ScanButton.tsx'
 export { cleanScannedCode } from './scanBuffer.ts'

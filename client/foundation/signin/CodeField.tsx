@@ -10,7 +10,7 @@ export function CodeField(props: { value: string; onChange: (code: string) => vo
       inputMode="numeric"
       autoComplete="one-time-code"
       className="number"
-      onChange={(typed) => props.onChange(typed.replace(/[^0-9]/g, '').slice(0, 6))}
+      onChange={(text) => props.onChange(text.replace(/[^0-9]/g, '').slice(0, 6))}
     />
   )
 }

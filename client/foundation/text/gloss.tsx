@@ -32,6 +32,7 @@ export const glossTerms = new Set([
   'wapsi kab',
 ])
 
+/** Splits a text such as "I will get (lene hain)" into its label and the Urdu trade word. */
 export function splitGloss(text: string): { label: string; term?: string } {
   const [, label, term] = /^(.*\S) \(([^()]+)\)$/s.exec(text) ?? []
   return label && term && glossTerms.has(term) ? { label, term } : { label: text }

@@ -231,7 +231,7 @@ function BigButton({ text, icon, tone, help, isDefaultButton, onClick }: BigButt
     <div className="relative">
       <button
         type="button"
-        data-begins={isDefaultButton}
+        data-default-button={isDefaultButton}
         onClick={onClick}
         className={`flex min-h-24 w-full flex-col items-start justify-between gap-2 rounded-card p-4 text-start font-bold transition hover:shade active:scale-[0.985] ${cls('lg')} ${tone}`}
       >

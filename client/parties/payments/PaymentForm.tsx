@@ -213,9 +213,9 @@ export function PaymentForm({
 function calculateDebt(party: Party, direction: Direction, bills: BillTarget[]) {
   const debt = Math.max(0, direction === 'in' ? party.balance : -party.balance)
   const unpaid = sumRupees(bills.map(({ remaining }) => remaining))
-  const held = sumRupees(bills.map((bill) => bill.held ?? 0))
+  const coveredOnBills = sumRupees(bills.map((bill) => bill.held ?? 0))
   // If the payer owes less on his khata than on these bills, the difference is covered.
-  return { debt, unpaid, covered: Math.max(held, subtractRupees(unpaid, debt)) }
+  return { debt, unpaid, covered: Math.max(coveredOnBills, subtractRupees(unpaid, debt)) }
 }
 
 const khataTexts = {

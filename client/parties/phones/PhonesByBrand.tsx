@@ -7,13 +7,13 @@ import { formatWhole } from '../../foundation/format/index.ts'
 import { ChipButton, Facts } from '../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { PhoneRows, type PhonesProps } from './PartyPhoneRow.tsx'
-import { byBrand, groupByModel, type PhoneRole, phoneRoleTexts, phoneTotals } from './phones.ts'
+import { groupByBrand, groupByModel, type PhoneRole, phoneRoleTexts, phoneTotals } from './phones.ts'
 
 /** Lists phones by brand and model. One brand and one model can be open at a time. */
 export function PhonesByBrand({ partyId, models, onPay }: PhonesProps & { models: PartyModel[] }) {
   const [openBrandId, setOpenBrandId] = useState<string>()
   const [openModelId, setOpenModelId] = useState<string>()
-  const brands = byBrand(models)
+  const brands = groupByBrand(models)
   const isOneBrand = brands.length === 1
   const isOneModel = isOneBrand && groupByModel(models).length === 1
   return brands.map((brand) => (

@@ -65,5 +65,5 @@ function groupModels(
   return groups.sort((a, b) => a.name.localeCompare(b.name))
 }
 
-export const byBrand = (models: PartyModel[]) => groupModels(models, 'brand_id', 'brand_name')
+export const groupByBrand = (models: PartyModel[]) => groupModels(models, 'brand_id', 'brand_name')
 export const groupByModel = (models: PartyModel[]) => groupModels(models, 'model_id', 'model_name')

@@ -43,7 +43,7 @@ export function LabPanel({ repair }: { repair: RepairJob }) {
 
 function CurrentTrip({ repairId, trip }: { repairId: string; trip: LabTrip }) {
   const { pick } = useUiLanguage()
-  const [sheet, setSheet] = useState<'back' | 'cancel' | null>(null)
+  const [sheet, setSheet] = useState<'backFromLab' | 'cancel' | null>(null)
   const sheetProps = { repairId, trip, onClose: () => setSheet(null) }
   return (
     <>
@@ -84,7 +84,7 @@ function CurrentTrip({ repairId, trip }: { repairId: string; trip: LabTrip }) {
           className="flex-1"
           size="md"
           text="rlab.back"
-          onClick={() => setSheet('back')}
+          onClick={() => setSheet('backFromLab')}
         />
         <Button
           type="button"
@@ -95,7 +95,7 @@ function CurrentTrip({ repairId, trip }: { repairId: string; trip: LabTrip }) {
           onClick={() => setSheet('cancel')}
         />
       </BottomBar>
-      {sheet === 'back' && <BackFromLabSheet {...sheetProps} />}
+      {sheet === 'backFromLab' && <BackFromLabSheet {...sheetProps} />}
       {sheet === 'cancel' && <CancelTripSheet {...sheetProps} />}
     </>
   )

@@ -6,7 +6,7 @@ import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { ConfirmDelete } from '../../foundation/corrections/index.ts'
 import { localDate } from '../../foundation/format/index.ts'
 import { BottomSheet, DateField, Form, SaveButton, Text, TextField } from '../../foundation/kit/index.ts'
-import { createStillWaitingCheck } from '../../foundation/scan/index.ts'
+import { createUserStillWaitingCheck } from '../../foundation/scan/index.ts'
 import { PartyPicker } from '../../parties/PartyPicker.tsx'
 import { useAddDeviceEvent } from '../reads.ts'
 import { StickerDialog } from '../stickers/StickerDialog.tsx'
@@ -121,10 +121,10 @@ function RemoveOldStock({ unit, onClose }: DeviceSheetProps) {
   const navigate = useNavigate()
   const removeUnit = useShopMutation('POST', () => `/api/v1/devices/${unit.id}/cancel-opening`)
   const removeAndLeavePage = async (reason: string) => {
-    const isPageStillOpen = createStillWaitingCheck()
+    const isUserStillWaiting = createUserStillWaitingCheck()
     await removeUnit.mutateAsync({ reason })
     // Leave the page, because the removed unit doesn't have one anymore.
-    if (isPageStillOpen()) navigate('/stock', { replace: true })
+    if (isUserStillWaiting()) navigate('/stock', { replace: true })
   }
   return (
     <ConfirmDelete

@@ -35,7 +35,7 @@ const lockedParts = [
  * removed.
  */
 export function LockedPhonePanel({ unit, canManage }: { unit: Device; canManage: boolean }) {
-  const [sheet, setSheet] = useState<'parts' | 'opened' | null>(null)
+  const [sheet, setSheet] = useState<'parts' | 'lockRemoved' | null>(null)
   const closeSheet = () => setSheet(null)
   const isUsedForParts = unit.status === 'used_for_parts'
   const hasBeenWrittenOff = isWrittenOff(unit)
@@ -72,13 +72,13 @@ export function LockedPhonePanel({ unit, canManage }: { unit: Device; canManage:
           {canManage && isOnShelf(unit.status) && (
             <div className="flex flex-wrap gap-2">
               <ChipButton text="locked.parts" onClick={() => setSheet('parts')} />
-              <ChipButton text="locked.opened" onClick={() => setSheet('opened')} />
+              <ChipButton text="locked.opened" onClick={() => setSheet('lockRemoved')} />
             </div>
           )}
         </Notice>
       )}
       {sheet === 'parts' && <TakeApartSheet unit={unit} onClose={closeSheet} />}
-      {sheet === 'opened' && <LockRemovedSheet unit={unit} onClose={closeSheet} />}
+      {sheet === 'lockRemoved' && <LockRemovedSheet unit={unit} onClose={closeSheet} />}
     </>
   )
 }

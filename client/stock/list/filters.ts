@@ -98,6 +98,10 @@ export function readInitialFilters(searchParams: URLSearchParams): StockFilters 
   }
 }
 
+/**
+ * Reads the filters that this browser tab used last. `sel`: the values that are ticked in the filter sheet. `fx`: its other fields,
+ * such as the price range.
+ */
 function readStoredFilters(): StockFilters {
   try {
     const storedFilters: Partial<StockFilters> = JSON.parse(sessionStorage.getItem(buildStorageKey()) ?? '{}')

@@ -120,7 +120,7 @@ function FaultChoices({ value, onChange }: PickerProps) {
         maxLength={maxFaultLength}
         value={ownFault}
         onChange={setOwnFault}
-        unreadable={ownFault.trim() !== ''}
+        blocksSubmit={ownFault.trim() !== ''}
         hint={ownFault ? 'field.notTaken' : undefined}
         onKeyDown={onEnter(addOwnFault)}
         right={

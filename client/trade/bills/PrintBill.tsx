@@ -11,7 +11,7 @@ export function PrintBill({ id, no, autoFocus }: { id: string; no: string; autoF
       type="button"
       full
       autoFocus={autoFocus}
-      data-begins={autoFocus}
+      data-default-button={autoFocus}
       text="sale.printThermal"
       icon={<Printer size={20} />}
       onClick={() => print('thermal')}

@@ -95,7 +95,7 @@ interface NewPhoneProps {
   phone: Device | null
   onPick: (phone: Device) => void
   price: string
-  onPriceChange: (typed: string) => void
+  onPriceChange: (price: string) => void
 }
 
 export function NewPhoneStep({ party, phone, onPick, price, onPriceChange }: NewPhoneProps) {

@@ -50,7 +50,7 @@ function SaleForm() {
   const wizard = useWizardStep(step, setStep, doneStepIndex)
   const [draft, changeDraft] = useSaleDraft()
   const entry = useDraftedEntry('sale.')
-  const [sheet, setSheet] = useState<'unit' | 'item' | 'hold' | 'held' | 'confirm'>()
+  const [sheet, setSheet] = useState<'unit' | 'item' | 'hold' | 'heldSales' | 'confirm'>()
   const [noticeState, setNoticeState] = useState<SaleNoticeState>({})
   const [receipt, setReceipt] = useState<{ sale: SavedSale; changeToGive: number }>()
   const closeSheet = () => setSheet(undefined)
@@ -164,7 +164,7 @@ function SaleForm() {
 
   const firstStep = (
     <div className="flex min-w-0 flex-col gap-3 wide:sticky wide:top-24 wide:max-h-[calc(100dvh-11rem)]">
-      {canHold && <HeldSalesButton disabled={cart.isLookingUpGoods} onClick={() => setSheet('held')} />}
+      {canHold && <HeldSalesButton disabled={cart.isLookingUpGoods} onClick={() => setSheet('heldSales')} />}
       <PickStep
         search={search}
         cart={cart}
@@ -248,7 +248,7 @@ function SaleForm() {
       {sheet === 'hold' && (
         <HoldSheet draft={draft} total={figures.total} onHeld={handleHeld} onClose={closeSheet} />
       )}
-      {sheet === 'held' && (
+      {sheet === 'heldSales' && (
         <HeldSalesSheet draft={draft} total={figures.total} onResume={openResumedSale} onClose={closeSheet} />
       )}
       {sheet === 'confirm' && (

@@ -196,6 +196,7 @@ function calculateCash(draft: SaleDraft, paid: Rupees): CashFigures {
   }
 }
 
+/** Calculates the monthly amount of an installment plan, and whether such a plan is possible. */
 function calculatePlan({ months, monthly }: InstallmentDraft, unpaid: Rupees) {
   const plan = { rest_paisa: toPaisa(unpaid), months: toNumber(months) }
   const monthly_paisa = monthly ? toPaisa(toNumber(monthly)) : equalInstallment(plan.rest_paisa, plan.months)

@@ -61,8 +61,8 @@ export function useFillFromUrl(
 const ignore = () => {}
 
 /**
- * Opens the refused sale of the waiting list that the URL names, unless a reload has restored it. It keeps its idempotency key, so
- * that it is booked only once, and leaves the list when it is saved.
+ * Finds the refused sale in the outbox that the URL names, and opens it in the form, unless a reload has restored it there. The
+ * sale keeps its idempotency key, so that it is booked only once, and leaves the outbox when it is saved.
  */
 export function useReopenWaitingSale(draft: SaleDraft, entry: Entry, onOpened: (sale: ResumedSale) => void) {
   const [params] = useSearchParams()

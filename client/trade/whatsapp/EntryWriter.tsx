@@ -53,7 +53,7 @@ const emptyForm = {
 type Form = typeof emptyForm
 
 function toEntryValues(kind: EntryKind, { imei, ...form }: Form, authorName: string): EntryValues {
-  const parseNumber = (typed: string) => (typed && !Number.isNaN(Number(typed)) ? Number(typed) : undefined)
+  const parseNumber = (text: string) => (text && !Number.isNaN(Number(text)) ? Number(text) : undefined)
   const values: EntryValues = {
     ...form,
     by: authorName,

@@ -88,6 +88,10 @@ function parseMoney(value: string) {
 /** Leaves out unclear prices of phones: dealers write 93 for 93,000. */
 const omitUnclearPrice = (price: number | undefined) => (price && price < 1_000 ? undefined : price)
 
+/**
+ * Creates the function that reads the amount behind a label. `lendDir`: in a len-den, the label also tells whether the shop has
+ * lent or borrowed.
+ */
 const createAmountReader =
   (name: 'price' | 'cost' | 'amount', lendDir?: 'in' | 'out') =>
   (value: string): Reading => {

@@ -6,18 +6,18 @@ import type { Device } from '../../../contract/stock/devices.ts'
 import type { Purchase, PurchaseRequest } from '../../../contract/trade/purchases.ts'
 import { ensureCash } from '../accounts.ts'
 import type { ShopDay } from '../days.ts'
+import { listPhones, phonesPerModel } from './goods.ts'
 import type { TradeContext } from './trade-context.ts'
-import { listPhones, phonesPerModel } from './wares.ts'
 
 /** Buys missing phones and accessories from the dealer, and pays the rest of his older bills. */
-export async function restock({ manager, wares, dealer, random }: TradeContext, day: ShopDay) {
+export async function restock({ manager, goods, dealer, random }: TradeContext, day: ShopDay) {
   const inStock = await manager.get<Device[]>('/devices?status=in_stock')
-  const devices = wares.models.flatMap((model) => {
+  const devices = goods.models.flatMap((model) => {
     const missingCount = phonesPerModel - inStock.filter(({ model_id }) => model_id === model.model.id).length
-    return Array.from({ length: missingCount }, () => wares.newPhone(model))
+    return Array.from({ length: missingCount }, () => goods.newPhone(model))
   })
   const lowItems = await manager.get<ItemRow[]>('/accessories?low_only=true')
-  const misc = wares.items
+  const misc = goods.items
     .filter((item) => lowItems.some(({ id }) => id === item.id))
     .map(({ id, name, cost }) => ({
       description: name,
@@ -49,10 +49,13 @@ export async function restock({ manager, wares, dealer, random }: TradeContext, 
       })
 }
 
-/** Buys a used phone from a customer. The demo has no photos for the ID check, so the check is skipped, or stays pending. */
-export async function buyFromCustomer({ manager, salesmen, wares, regulars, random }: TradeContext) {
+/**
+ * Buys a used phone from a customer. The demo has no photos for the ID check, so the check is skipped, or stays pending. Customers
+ * sell every model except the last and most expensive one.
+ */
+export async function buyFromCustomer({ manager, salesmen, goods, regulars, random }: TradeContext) {
   const [salesman, seller] = [random.pick(salesmen), random.pick(regulars)]
-  const line = wares.newPhone(random.pick(wares.models.slice(0, -1)), { fromCustomer: true })
+  const line = goods.newPhone(random.pick(goods.models.slice(0, -1)), { fromCustomer: true })
   await ensureCash(manager, line.cost)
   const bill = await salesman.post<Purchase>('/purchases', {
     kind: 'walk_in',

@@ -4,12 +4,12 @@ import type { Device } from '../../../contract/stock/devices.ts'
 import type { Loan } from '../../../contract/stock/loans.ts'
 import type { SaleRequest } from '../../../contract/trade/sales.ts'
 import type { ShopDay } from '../days.ts'
+import { listPhones } from './goods.ts'
 import { unitLine } from './selling.ts'
 import type { TradeContext } from './trade-context.ts'
-import { listPhones } from './wares.ts'
 
-export async function giveAmanat({ manager, wares, neighbour }: TradeContext, day: ShopDay) {
-  const { id } = await wares.pickPhone()
+export async function giveAmanat({ manager, goods, neighbour }: TradeContext, day: ShopDay) {
+  const { id } = await goods.pickPhone()
   await manager.post('/loans', {
     device_id: id,
     party_id: neighbour.id,
@@ -29,7 +29,7 @@ export async function endOverdueAmanat({ manager, random }: TradeContext) {
 }
 
 /** Reserves a phone. The previous reservation is cancelled, because that customer didn't come. */
-export async function reservePhone({ manager, wares, regulars, random }: TradeContext, day: ShopDay) {
+export async function reservePhone({ manager, goods, regulars, random }: TradeContext, day: ShopDay) {
   for (const { id } of await manager.get<Device[]>('/devices?reserved=true'))
     await manager.post(`/devices/${id}/release`, {})
   const reservation = {
@@ -37,12 +37,12 @@ export async function reservePhone({ manager, wares, regulars, random }: TradeCo
     until: addDays(day.date, 14),
     note: 'Tankhwah par le jayega',
   }
-  await manager.post(`/devices/${(await wares.pickPhone()).id}/reserve`, reservation)
+  await manager.post(`/devices/${(await goods.pickPhone()).id}/reserve`, reservation)
 }
 
-export async function markFaulty({ manager, wares, random }: TradeContext) {
+export async function markFaulty({ manager, goods, random }: TradeContext) {
   const faults = [random.pick(['speaker', 'lines', 'charging'])]
-  await manager.post(`/devices/${(await wares.pickPhone()).id}/events`, {
+  await manager.post(`/devices/${(await goods.pickPhone()).id}/events`, {
     type: 'marked_faulty',
     data: { faults },
   })
@@ -54,11 +54,11 @@ export async function writeOffPiece({ manager }: TradeContext) {
     await manager.post(`/accessories/${glass.id}/adjust`, { qty_delta: -1, note: 'Lagate hue toot gaya' })
 }
 
-export async function supplyBranch({ owner, branch, wares }: TradeContext) {
+export async function supplyBranch({ owner, branch, goods }: TradeContext) {
   const deviceIds = new Set([
-    (await wares.pickPhone()).id,
-    (await wares.pickPhone()).id,
-    (await wares.pickPhone()).id,
+    (await goods.pickPhone()).id,
+    (await goods.pickPhone()).id,
+    (await goods.pickPhone()).id,
   ])
   const wellStockedItems = (await owner.get<ItemRow[]>('/accessories?sale_only=true')).filter(
     ({ qty }) => qty > 20,

@@ -19,7 +19,7 @@ export const unitLine = ({ id, asking_price, accessories }: Device, price = aski
 
 /** Sells a phone with accessories, or only accessories. Customers who bargain are served by the manager, who may lower prices. */
 export async function sell(context: TradeContext, day: ShopDay, withPhone: boolean) {
-  const { manager, salesmen, wares, regulars, random } = context
+  const { manager, salesmen, goods, regulars, random } = context
   const itemsInStock = (await manager.get<ItemRow[]>('/accessories?sale_only=true')).filter(
     ({ qty }) => qty > 0,
   )
@@ -27,7 +27,7 @@ export async function sell(context: TradeContext, day: ShopDay, withPhone: boole
     .shuffle(itemsInStock)
     .slice(0, random.round(1, 2))
     .map(({ id, name, price }) => ({ description: name, accessory_id: id, qty: 1, unit_price: price }))
-  const phone = withPhone ? await wares.pickPhone() : undefined
+  const phone = withPhone ? await goods.pickPhone() : undefined
   const discount = phone && random.chance(0.25) ? 500 : 0
   const devices = phone ? [unitLine(phone, phone.asking_price! - discount)] : []
   const total = sumOf(devices, (line) => line.price) + sumOf(misc, (line) => line.unit_price)
@@ -54,7 +54,7 @@ export async function sell(context: TradeContext, day: ShopDay, withPhone: boole
  * According to the old register, the shop owes two customers money. One of them buys a phone and pays only the rest. The money of
  * the other one is still with the shop.
  */
-export async function sellToCustomerWithMoney({ manager, wares }: TradeContext) {
+export async function sellToCustomerWithMoney({ manager, goods }: TradeContext) {
   const addCustomer = async (name: string, phone: string, amount: number) => {
     const { id } = await manager.post<Party>('/parties', { name, phone, kinds: ['customer'], city: 'Lahore' })
     await manager.post(`/ledger/parties/${id}/opening-balance`, { party_owes: false, amount })
@@ -62,7 +62,7 @@ export async function sellToCustomerWithMoney({ manager, wares }: TradeContext) 
   }
   await addCustomer('Master Sharif', '03217700462', 8_000)
   const party_id = await addCustomer('Chaudhry Aslam', '03217700461', 12_000)
-  const phone = await wares.pickPhone()
+  const phone = await goods.pickPhone()
   await manager.post('/sales', {
     party_id,
     devices: [unitLine(phone)],
@@ -71,8 +71,8 @@ export async function sellToCustomerWithMoney({ manager, wares }: TradeContext) 
   } satisfies SaleRequest)
 }
 
-export async function sellOnInstallments({ manager, wares, regulars, random }: TradeContext) {
-  const phone = await wares.pickPhone()
+export async function sellOnInstallments({ manager, goods, regulars, random }: TradeContext) {
+  const phone = await goods.pickPhone()
   const price = random.round(phone.asking_price! * 1.15, phone.asking_price! * 1.2, 500)
   await manager.post('/sales', {
     party_id: random.pick(regulars.slice(0, 4)).id,
@@ -97,9 +97,9 @@ export async function collectDues({ salesmen, regulars, random }: TradeContext) 
   if (balance > 0) await salesman.post('/payments', { party_id: id, direction: 'in', amount: balance })
 }
 
-export async function exchange({ manager, wares, regulars, random }: TradeContext) {
-  const phone = await wares.pickPhone()
-  const oldPhone = wares.newPhone(wares.models[0]!, { fromCustomer: true })
+export async function exchange({ manager, goods, regulars, random }: TradeContext) {
+  const phone = await goods.pickPhone()
+  const oldPhone = goods.newPhone(goods.models[0]!, { fromCustomer: true })
   const difference = phone.asking_price! - oldPhone.cost
   await manager.post('/exchanges', {
     party_id: random.pick(regulars).id,

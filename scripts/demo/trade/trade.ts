@@ -2,6 +2,7 @@ import type { Party, PartyKind } from '../../../contract/parties.ts'
 import type { DemoPart, ShopDay } from '../days.ts'
 import { createSeededRandom } from '../seeded-random.ts'
 import { buyFromCustomer, restock, returnToDealer } from './buying.ts'
+import { enterGoods } from './goods.ts'
 import {
   endOverdueAmanat,
   giveAmanat,
@@ -21,7 +22,6 @@ import {
   sellToCustomerWithMoney,
 } from './selling.ts'
 import type { TradeContext } from './trade-context.ts'
-import { enterWares } from './wares.ts'
 
 /** Events that don't happen every day. `every`: the number of days between two of them. `first`: the day of the first one. */
 const events: [
@@ -59,7 +59,7 @@ export const trade: DemoPart = async (staff) => {
     ...staff,
     random,
     regulars,
-    wares: await enterWares(staff.manager, random),
+    goods: await enterGoods(staff.manager, random),
     dealer: await addParty('Sheikh Traders, Hafeez Centre', '03008400411', 'supplier'),
     neighbour: await addParty('Butt Cell Zone', '03008400455', 'shop'),
     sales: [],

@@ -30,10 +30,10 @@ async function searchLibrary(
   const matches = [2, 1].flatMap((rank) =>
     rankedEntries.flatMap(({ entry, matchRank }) => (matchRank === rank ? entry : [])),
   )
-  const typed = words.map(({ typed }) => typed)
-  const modelEntries = await listModelAccessories(tx, asker.shop, typed, limit)
+  const typedWords = words.map(({ typedText }) => typedText)
+  const modelEntries = await listModelAccessories(tx, asker.shop, typedWords, limit)
   // With a digit, the search is for a phone model ("iphone 15 cover"). Without one it is for a brand ("samsung charger").
-  const isModelSearch = typed.some((word) => /\d/.test(word))
+  const isModelSearch = typedWords.some((word) => /\d/.test(word))
   const allMatches = isModelSearch ? [...modelEntries, ...matches] : [...matches, ...modelEntries]
   const shownMatches = [...new Map(allMatches.map((entry) => [entry.name.toLowerCase(), entry]))].slice(
     0,

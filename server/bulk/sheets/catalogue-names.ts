@@ -99,8 +99,8 @@ const newNameKey = (kind: NameKind, names: NamedUnit['names']) =>
   normalizeCell(`${kind} ${kind === 'model' ? names.brand : ''} ${names[kind]}`)
 
 /** Parses a storage size such as "128", "128 gb" or "1TB". */
-function parseStorage(row: Row, typed: string) {
-  const [, number, unit = 'GB'] = /^([1-9]\d{0,3})\s*([GT]B)?$/.exec(typed.toUpperCase()) ?? []
+function parseStorage(row: Row, text: string) {
+  const [, number, unit = 'GB'] = /^([1-9]\d{0,3})\s*([GT]B)?$/.exec(text.toUpperCase()) ?? []
   if (number) return { name: number + unit, gigabytes: Number(number) * (unit === 'TB' ? 1024 : 1) }
   return row.fail('storage', 'write a size such as 128GB.', 'سائز ایسے لکھیں: 128GB')
 }

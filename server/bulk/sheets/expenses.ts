@@ -20,11 +20,11 @@ import {
   sampleRowText,
   toChoice,
 } from '../columns.ts'
-import type { ImportContext, Sheet } from '../sheet.ts'
+import type { ImportContext, SheetDefinition } from '../sheet.ts'
 
 const drawerName = bilingual('Cash (galla)', 'گلہ')
 
-export const expenses: Sheet = {
+export const expenses: SheetDefinition = {
   title: bilingual('Expenses', 'خرچے'),
   columns: [
     optionalColumn('date', 'day', bilingual('Date', 'تاریخ'), dateHelp),

@@ -1,16 +1,16 @@
 import { BulkKind } from '../../../contract/bulk.ts'
 import { Refusal } from '../../core/http/refusal.ts'
-import type { Sheet } from '../sheet.ts'
+import type { SheetDefinition } from '../sheet.ts'
 import { expenses } from './expenses.ts'
 import { items } from './items.ts'
 import { people } from './people.ts'
 import { sales } from './sales.ts'
 import { stock } from './stock.ts'
 
-const sheets: Record<BulkKind, Sheet> = { stock, people, items, sales, expenses }
+const sheetDefinitions: Record<BulkKind, SheetDefinition> = { stock, people, items, sales, expenses }
 
-export function sheetOfKind(kind: string): Sheet {
+export function findSheetDefinition(kind: string): SheetDefinition {
   const { data } = BulkKind.safeParse(kind)
   if (!data) throw new Refusal('not_found')
-  return sheets[data]
+  return sheetDefinitions[data]
 }

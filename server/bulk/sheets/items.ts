@@ -16,7 +16,7 @@ import {
   requiredColumn,
   sampleRowText,
 } from '../columns.ts'
-import type { Sheet } from '../sheet.ts'
+import type { SheetDefinition } from '../sheet.ts'
 
 const kindNames = {
   watch: bilingual('Watch', 'گھڑی'),
@@ -43,7 +43,7 @@ type IdentityFields = Record<'name' | 'brand' | 'compatible', string | null>
 const itemIdentityKey = ({ name, brand, compatible }: IdentityFields) =>
   JSON.stringify([name, brand, compatible]).toLowerCase().replace(/\s/g, '')
 
-export const items: Sheet = {
+export const items: SheetDefinition = {
   title: bilingual('Accessories', 'ایکسیسریز'),
   columns: [
     requiredColumn(

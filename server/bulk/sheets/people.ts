@@ -17,7 +17,7 @@ import {
   toChoices,
 } from '../columns.ts'
 import type { Row } from '../row.ts'
-import type { Sheet } from '../sheet.ts'
+import type { SheetDefinition } from '../sheet.ts'
 import { type SheetPerson, skipRepeatedPeople } from './repeated-people.ts'
 
 const kindNames = {
@@ -34,7 +34,7 @@ const directionNames = {
 
 const yesOrNo = { yes: bilingual('Yes', 'ہاں'), no: bilingual('No', 'نہیں') }
 
-export const people: Sheet = {
+export const people: SheetDefinition = {
   title: bilingual('People', 'لوگ'),
   columns: [
     requiredColumn(

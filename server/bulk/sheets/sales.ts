@@ -18,7 +18,7 @@ import { listUnitDeals } from '../../trade/unit-deals.ts'
 import { type Step, singleRowStep } from '../chunks.ts'
 import { bilingual, type Cell, dateHelp, optionalColumn, requiredColumn, toChoices } from '../columns.ts'
 import type { Row } from '../row.ts'
-import type { ImportContext, Sheet } from '../sheet.ts'
+import type { ImportContext, SheetDefinition } from '../sheet.ts'
 import { findOrAddPerson } from './people.ts'
 import { listUnitsByNumbers } from './units.ts'
 
@@ -32,7 +32,7 @@ const paymentMethods = {
 
 const sampleCustomer = bilingual('Sample customer', 'نمونے کا گاہک')
 
-export const sales: Sheet = {
+export const sales: SheetDefinition = {
   title: bilingual('Sales', 'فروخت'),
   columns: [
     requiredColumn(
@@ -198,8 +198,8 @@ type ExportedLine = Record<string, Cell> & { sale_id: string; device_id: string 
  * 3.57E+14.
  */
 function readImeiOrSerial(row: Row) {
-  const typed = row.values.imei1 ?? ''
-  return /[a-z]/i.test(typed) && !typed.includes('+') ? normalizeSerial(typed) : row.readImei('imei1')
+  const text = row.values.imei1 ?? ''
+  return /[a-z]/i.test(text) && !text.includes('+') ? normalizeSerial(text) : row.readImei('imei1')
 }
 
 function planSale(

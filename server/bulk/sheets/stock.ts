@@ -31,7 +31,7 @@ import {
   toChoices,
 } from '../columns.ts'
 import type { Row } from '../row.ts'
-import type { ImportContext, Sheet } from '../sheet.ts'
+import type { ImportContext, SheetDefinition } from '../sheet.ts'
 import { resolveCatalogueNames } from './catalogue-names.ts'
 import { findOrAddPerson } from './people.ts'
 import { listUnitsByNumbers } from './units.ts'
@@ -39,7 +39,7 @@ import { listUnitsByNumbers } from './units.ts'
 const { used, box_pack } = conditionWords
 const { pta_approved, non_pta } = ptaWords
 
-export const stock: Sheet = {
+export const stock: SheetDefinition = {
   title: bilingual('Phones', 'موبائل'),
   columns: [
     requiredColumn(

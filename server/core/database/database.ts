@@ -62,6 +62,10 @@ const retryableCodes = new Set([
 // PostgreSQL plans a statement with a name only once per connection. The number of names is limited, because filters produce many
 // different statements.
 const statementNames = new Map<string, string>()
+/**
+ * Returns the name under which PostgreSQL remembers the plan of this statement. Returns undefined if there are too many names
+ * already.
+ */
 function nameStatement(text: string): string | undefined {
   const existingName = statementNames.get(text)
   if (existingName || statementNames.size >= 1000) return existingName

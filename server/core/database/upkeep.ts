@@ -21,6 +21,10 @@ export function startUpkeep(pool: pg.Pool): () => Promise<void> {
   }
 }
 
+/**
+ * Writes a checkpoint if one is due, then cleans up and analyzes the tables that have changed much. Each statement waits until no
+ * request needs the database.
+ */
 export async function runUpkeep(pool: pg.Pool) {
   const runWhenIdle = async (statement: string) => {
     await waitUntilIdle(pool)

@@ -105,12 +105,16 @@ interface TableOptions<Row> extends Secrecy {
 
 const total: BilingualText = { en: 'Total', ur: 'کل' }
 
+/**
+ * Describes a table. Its lines are generated from `rows` when the document is written. `false` in the list of columns: a column
+ * that isn't needed this time.
+ */
 export function table<Row>(
   rows: Row[],
   columnsOrFalse: (Column<NoInfer<Row>> | false)[],
   { groupBy, rowStyle, totals = [{ name: total, rows }], ...options }: TableOptions<NoInfer<Row>> = {},
 ): Table {
-  const columns = columnsOrFalse.filter((one) => one !== false)
+  const columns = columnsOrFalse.filter((columnOrFalse) => columnOrFalse !== false)
   const toLine = (row: Row): Line => ({
     style: rowStyle?.(row) || undefined,
     cells: columns.map(({ cell }) => cell(row)),
@@ -164,7 +168,7 @@ export const figures = (
   options: Secrecy & { title?: BilingualText } = {},
 ): Figures => ({
   is: 'figures',
-  figures: figuresOrFalse.filter((one) => one !== false),
+  figures: figuresOrFalse.filter((figureOrFalse) => figureOrFalse !== false),
   ...options,
 })
 
@@ -248,6 +252,7 @@ export const isEmpty = (cell: Cell) => cell === null || cell === undefined || ce
 
 export const isTotal = ({ style }: Line) => style === 'total' || style === 'subtotal'
 
+/** Keeps only the columns that are marked `true` in `areColumnsKept`, with their cells. */
 export function filterColumns(
   { columns, lines }: Table,
   areColumnsKept: boolean[],

@@ -195,6 +195,7 @@ const rowStyles: Record<NonNullable<Row['style']>, CellStyle> = {
   sentence: {},
 }
 
+/** Converts rows to the cells of a workbook, with their formats. */
 function* toCells(rows: Iterable<Row>, decimals: number): Generator<SheetCell[]> {
   // Cells with equal formats share one object: a workbook has only a few dozen formats.
   const sharedStyles = new Map<string, CellStyle>()

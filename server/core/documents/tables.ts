@@ -68,6 +68,7 @@ const longTextWidth = 20
 const minWrappedWidth = 6
 const handwritingWidths: Partial<Record<CellKind, number>> = { tick: 1.5, blank: 6 }
 
+/** Formats all values of a table as texts, and calculates the widths of its columns from them. */
 export function* measureTable(paper: Paper, table: Table): PausableWork<MeasuredTable> {
   // Leave out text columns without any text: they would take width from the others.
   const allLines: Line[] = []

@@ -69,6 +69,7 @@ export async function writeWorkbook(sheets: WorkbookSheet[], isUrdu: boolean): P
   return buffer(zip(entries()))
 }
 
+/** Writes the XML of one sheet in pieces. Adds the formats of its cells to `cellStyles`. */
 async function* writeSheet(
   { rows, widths, frozenRows, dropDowns = [] }: WorkbookSheet,
   isUrdu: boolean,

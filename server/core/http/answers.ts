@@ -44,7 +44,7 @@ export class JsonAnswer {
     this.pieces = [`${textBefore}[`, ...rows, `]${textAfter}`]
   }
 
-  /** Creates the object `{ [field]: rows, ...others }`. `lists` are the rows, as `listJsonChunks` returns them. */
+  /** Creates the object `{ [field]: rows, ...others }`. `jsonLists` are the rows, as `listJsonChunks` returns them. */
   static inObject(others: object, field: string, jsonLists: string[]) {
     return new JsonAnswer(jsonLists, `{${JSON.stringify(field)}:`, `,${JSON.stringify(others).slice(1)}`)
   }

@@ -133,6 +133,7 @@ interface RequestContext {
   prepared: unknown
 }
 
+/** Runs one request: receives its file, runs the route's `prepare`, and then its handler. Returns the user and the result. */
 async function runRoute(services: Services, endpoint: Endpoint, request: FastifyRequest) {
   const { database } = services
   const { method, route } = endpoint
@@ -184,6 +185,7 @@ async function parseRequest(context: RequestContext, tx: Transaction) {
   return { asker, content, key: route.idempotent && readIdempotencyKey(request, asker.shop, upload) }
 }
 
+/** Parses a request. If it is a repeated one, also finds the answer that the first one got. */
 const parseAndFindAnswer = (context: RequestContext) =>
   context.openTransaction(async (tx) => {
     const parsed = await parseRequest(context, tx)
@@ -262,6 +264,7 @@ async function runHandler(
 export const lockBusinessForWrite = (tx: Transaction, business: string) =>
   tx.run(sql`select from business where id = ${business} for no key update`)
 
+/** Prepares a transaction that writes: checks the machine's clock and disk, and locks the business. */
 async function prepareWrite(
   tx: Transaction,
   { checkMachine }: Services,
@@ -275,7 +278,10 @@ async function prepareWrite(
   Object.assign(asker, timestampAndDay(new Date()))
 }
 
-/** Returns the user if he may use the route, and refuses him otherwise. On an anonymous route there is no user. */
+/**
+ * Returns the user if he may use the route, and refuses him otherwise. On an anonymous route there is no user. `visitor`: what the
+ * request tells about its sender before he is identified.
+ */
 async function authorize(
   tx: Transaction,
   identify: Identify,

@@ -17,6 +17,10 @@ export function createSecretRemover(schema: z.ZodType) {
   )
 }
 
+/**
+ * Creates a function that removes the secrets inside a value. Returns undefined if the schema has none. Some records are revealed
+ * to certain users, such as a purchase to the salesman who has entered it.
+ */
 function createInPlaceRemover(schema: z.core.$ZodType): SecretRemover | undefined {
   const removers = schema instanceof z.ZodObject ? createFieldRemovers(schema) : createChildRemovers(schema)
   if (!removers.length) return undefined
@@ -27,6 +31,10 @@ function createInPlaceRemover(schema: z.core.$ZodType): SecretRemover | undefine
   }
 }
 
+/**
+ * Creates a remover for each field that is a secret or contains secrets. A secret becomes `null` if its schema allows that;
+ * otherwise the field is left out.
+ */
 function createFieldRemovers({ shape }: z.ZodObject): SecretRemover[] {
   return Object.entries(shape).flatMap(([name, field]): SecretRemover[] => {
     const isSecret = findSecretMark(field)
@@ -43,6 +51,7 @@ function createFieldRemovers({ shape }: z.ZodObject): SecretRemover[] {
   })
 }
 
+/** Creates removers for the parts of a value that isn't a plain record, for example for each element of a list. */
 function createChildRemovers(schema: z.core.$ZodType): SecretRemover[] {
   const isCollection = schema instanceof z.ZodArray || schema instanceof z.ZodRecord
   return listChildSchemas(schema).flatMap((childSchema): SecretRemover[] => {

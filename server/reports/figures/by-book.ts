@@ -56,6 +56,7 @@ interface AccountSum {
   paisa: Paisa
 }
 
+/** Calculates the lines of a profit statement from the sums of the ledger's accounts. */
 function calculateProfit(sums: AccountSum[]) {
   const returnSums = sums.filter((sum) => sum.why === 'sale_return')
   const sumsWithoutReturns = sums.filter((sum) => sum.why !== 'sale_return')

@@ -41,13 +41,14 @@ const idBeginsWithSql = (digit: string) =>
 /** The checks that can read a long period in chunks, because each day is correct or wrong by itself. */
 const checksReadInChunks: BooksCheck['key'][] = ['groups_balanced', 'allocations']
 
+/** Adds up the pairs of figures of one check. `diff`: by how much they differ. `name`: the record with the largest difference. */
 const comparePairs = (tx: Transaction, pairsSql: Sql) =>
   // Without `offset 0`, PostgreSQL calculates the two figures again for every sum that uses them.
   tx.one<{ left: number; right: number; diff: number; name: string | null }>(sql`
-    select coalesce(sum(kept) filter (where is_summed), 0)::bigint as left, coalesce(sum(counted) filter (where is_summed), 0)::bigint as right,
-      greatest(sum(abs(kept - counted)) filter (where is_summed), sum(abs(kept - counted)) filter (where not is_summed), 0)::bigint as diff,
-      (array_agg(name order by abs(kept - counted) desc) filter (where kept <> counted and name is not null))[1] as name
-    from (${pairsSql} offset 0) pair (name, kept, counted, is_summed)`)
+    select coalesce(sum(stored) filter (where is_summed), 0)::bigint as left, coalesce(sum(counted) filter (where is_summed), 0)::bigint as right,
+      greatest(sum(abs(stored - counted)) filter (where is_summed), sum(abs(stored - counted)) filter (where not is_summed), 0)::bigint as diff,
+      (array_agg(name order by abs(stored - counted) desc) filter (where stored <> counted and name is not null))[1] as name
+    from (${pairsSql} offset 0) pair (name, stored, counted, is_summed)`)
 
 /**
  * SQL for each check. Its rows have four columns: a name, two figures that must be equal, and whether the figures are included in
@@ -84,8 +85,8 @@ const comparisonQueries = (
       debit, credit, true
     from line where entry_id is not null
     union all
-    select account, sum(kept), sum(counted), false from (
-      select account, debit_paisa - credit_paisa as kept, 0 as counted from ledger_day where shop_id = ${shop} and ${dayInPeriodSql(period)}
+    select account, sum(stored), sum(counted), false from (
+      select account, debit_paisa - credit_paisa as stored, 0 as counted from ledger_day where shop_id = ${shop} and ${dayInPeriodSql(period)}
       union all
       select account, 0, debit - credit from line where account is not null
     ) part group by account`,

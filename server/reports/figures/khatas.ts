@@ -60,8 +60,8 @@ export async function sumKhatasOn<Name extends string>(
 }
 
 /**
- * SQL for the khatas at the end of a day: `from ${khatasOn(shop, day)} khata`. The columns are `party_id` and `balance_paisa`.
- * Parties with a balance of 0 are left out.
+ * Builds SQL for the khatas at the end of a day: `from ${khatasOnDaySql(shop, day)} khata`. The columns are `party_id` and
+ * `balance_paisa`. Parties with a balance of 0 are left out.
  */
 export const khatasOnDaySql = (shop: string, day: Day) => sql`(
   select party_id, sum(paisa)::bigint as balance_paisa from (

@@ -18,8 +18,8 @@ export const shelfMoveSql = rawSql(
 )
 
 /**
- * SQL for `from ${shelfOn(asker, day)} stood join device …`: the `id` of each unit that was on the shelf at the end of a day, with
- * the `cost_paisa`, `asking_paisa` and `came_in_on` that it had then.
+ * Builds SQL for `from ${shelfOnDaySql(asker, day)} stood join device …`: the `id` of each unit that was on the shelf at the end of
+ * a day, with the `cost_paisa`, `asking_paisa` and `came_in_on` that it had then.
  */
 export function shelfOnDaySql({ shop, day: today }: ShopAndDay, day: Day): Sql {
   if (day >= today)

@@ -120,9 +120,9 @@ async function sumPaidAndDue(tx: Transaction, kind: BillKind, shop: string, peri
   const chunkSums = await readInChunks(period, (chunk) =>
     tx.one<{ paid: Paisa; exchanged: Paisa; credit: Paisa }>(sql`
       select coalesce(sum(paid), 0)::bigint as paid, coalesce(sum(exchanged), 0)::bigint as exchanged,
-        coalesce(sum(kept - paid - exchanged), 0)::bigint as credit
+        coalesce(sum(unreturned - paid - exchanged), 0)::bigint as credit
       from ${rawSql(kind)} ${withDebt(kind, chunk)}
-      cross join lateral (select ${unreturnedPaisaSql[kind]} as kept, ${paidWithMoneySql} as paid, ${paidWithPhoneSql} as exchanged) total
+      cross join lateral (select ${unreturnedPaisaSql[kind]} as unreturned, ${paidWithMoneySql} as paid, ${paidWithPhoneSql} as exchanged) total
       where ${isLiveBillInPeriodSql(kind, shop, chunk)}`),
   )
   const sumChunks = (part: 'paid' | 'exchanged' | 'credit') =>

@@ -44,7 +44,7 @@ async function readOpenBalances(
       label,
       sub,
       parties: [...new Set(members.map(({ party }) => party))].map(({ name }) => ({ name })),
-      ...sumSides(members),
+      ...sumToGetAndToGive(members),
       items: members.map(({ item }) => item),
     }))
     .sort(
@@ -53,7 +53,7 @@ async function readOpenBalances(
         b.get + b.give - (a.get + a.give) ||
         (a.key < b.key ? -1 : 1),
     )
-  return { totals: sumSides(matchingItems), groups: sortedGroups }
+  return { totals: sumToGetAndToGive(matchingItems), groups: sortedGroups }
 }
 
 function matchesWords({ party, units, item }: OpenItem, searchWords: string[]) {
@@ -79,7 +79,7 @@ function phoneHeading(openItem: OpenItem): Heading {
   return imei ? { key: imei, label: imei, sub: model } : partyHeading(openItem)
 }
 
-const sumSides = (items: OpenItem[]) => ({
+const sumToGetAndToGive = (items: OpenItem[]) => ({
   get: toRupees(sumOf(items, ({ paisa }) => Math.max(0, paisa))),
   give: toRupees(sumOf(items, ({ paisa }) => Math.max(0, -paisa))),
 })

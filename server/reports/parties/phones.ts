@@ -129,9 +129,11 @@ function splitByModel({
   ]
   if (due_paisa === total_paisa && !has_return)
     return models.flatMap((model) => createShare(model, model.agreed_paisa))
-  const [keptModel, ...otherModels] = models.filter(({ kept_paisa }) => kept_paisa > 0)
+  const [unreturnedModel, ...otherModels] = models.filter(({ kept_paisa }) => kept_paisa > 0)
   const hasOnlyUnits = sumOf(models, ({ agreed_paisa }) => agreed_paisa) === total_paisa
-  return keptModel && !otherModels.length && hasOnlyUnits ? createShare(keptModel, due_paisa) : undefined
+  return unreturnedModel && !otherModels.length && hasOnlyUnits
+    ? createShare(unreturnedModel, due_paisa)
+    : undefined
 }
 
 async function listUnpaidPhones(
@@ -155,6 +157,7 @@ async function listUnpaidPhones(
   }))
 }
 
+/** Lists what is left to pay on some of the party's phones, bill by bill, so that a payment can be allocated to them. */
 async function listUnitsDue(
   tx: Transaction,
   asker: Asker,
@@ -189,6 +192,7 @@ async function listUnitsDue(
   })
 }
 
+/** Lists a page of the single phones that were bought from the party or sold to him. Phones on unpaid bills come first. */
 async function listUnitRows(
   tx: Transaction,
   asker: Asker,

@@ -115,12 +115,17 @@ function mergePayments(
 }
 
 /**
- * The kinds of the timeline entries for a bill, its payments and its return. `left`: the field that says what was unpaid after an
- * entry.
+ * Lists the kinds of the timeline entries for a bill, its payments and its return. `unpaidField`: the field that says what was
+ * unpaid after an entry.
  */
 const entryNames = {
-  purchase: { bill: 'purchase', payment: 'payment_out', returned: 'return_purchase', left: 'payable_after' },
-  invoice: { bill: 'sale', payment: 'payment_in', returned: 'return_sale', left: 'receivable_after' },
+  purchase: {
+    bill: 'purchase',
+    payment: 'payment_out',
+    returned: 'return_purchase',
+    unpaidField: 'payable_after',
+  },
+  invoice: { bill: 'sale', payment: 'payment_in', returned: 'return_sale', unpaidField: 'receivable_after' },
 } as const
 
 type BillFields = Omit<UnitTimelineEntry, 'kind' | 'date'>
@@ -194,14 +199,14 @@ function toBillEntries(
   const figures = {
     amount: toRupees(deal.agreed_paisa),
     upfront: toRupees(deal.upfront_paisa),
-    [names.left]: toRupees(unpaid),
+    [names.unpaidField]: toRupees(unpaid),
   }
   return [
     // If the phone was sold before its ID check, the `data` of the sale contain the reason.
     { ...billFields, ...figures, kind: names.bill, date: bill.day, data, user_name },
     ...deal.payments.map(({ payment_id, no, day, at, method, amount_paisa }) => {
       unpaid -= amount_paisa
-      const figures = { amount: toRupees(amount_paisa), [names.left]: toRupees(unpaid) }
+      const figures = { amount: toRupees(amount_paisa), [names.unpaidField]: toRupees(unpaid) }
       const paymentField = method !== 'other' && { payment_id }
       return { ...billFields, ...figures, ...paymentField, kind: names.payment, no, date: day, at }
     }),

@@ -19,6 +19,9 @@ export async function addDeviceEvent(tx: Transaction, asker: Asker, request: Uni
   return readDevice(tx, asker.shop, unit.id)
 }
 
+/**
+ * Refuses an event that isn't allowed here or lacks its note or fault. Returns its type and the fields of the unit that it changes.
+ */
 function checkEvent(unit: Unit, { type, note, data }: UnitEventRequest): Pick<UnitEvent, 'type' | 'changes'> {
   const refusalValues = { unit: formatUnitName(unit) }
   switch (type) {

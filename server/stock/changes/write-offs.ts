@@ -16,6 +16,10 @@ export const writeOffs = defineRoutes((on) => {
   on.post('/devices/:id/turned-up', { who: ownerOrManager, idempotent: true }, restoreMissingUnit)
 })
 
+/**
+ * Removes old stock that was entered by mistake. Refused if anything has happened to the unit since it came in, except an ID check
+ * or a corrected model.
+ */
 export async function deleteOpeningUnit(
   tx: Transaction,
   asker: Asker,

@@ -161,7 +161,10 @@ async function skipIdCheck(
   return { result, missing, override_reason }
 }
 
-/** Saves the new status in all branches: a phone is flagged everywhere or nowhere. */
+/**
+ * Saves the new status in all branches: a phone is flagged everywhere or nowhere. Other records of the same phone, from another
+ * purchase, change only if their flag differs.
+ */
 async function saveStatusInAllBranches(
   tx: Transaction,
   asker: Asker,

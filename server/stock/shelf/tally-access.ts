@@ -61,6 +61,7 @@ async function requestTallyAccess(tx: Transaction, asker: Asker) {
   await logActivity(tx, asker, { action: 'request', entity: 'stock_tally' })
 }
 
+/** Creates the handler with which the owner answers a request for the tally sheet. The same answer twice changes nothing. */
 function createDecisionHandler(
   fromStatus: TallyAccessStatus,
   toStatus: TallyAccessStatus,

@@ -57,6 +57,10 @@ export async function sendGoods(
   ])
 }
 
+/**
+ * Moves units from one shop's stock into the other's. A unit that the receiving shop had once sent away goes back to its old record
+ * there.
+ */
 async function sendUnits(tx: Transaction, transfer: Transfer, units: Unit[]): Promise<TransferLine[]> {
   const { from, to, document, toShopData } = transfer
   const returningUnits = await listReturningUnits(tx, from, to, units)
@@ -208,6 +212,7 @@ async function receiveNewUnits(
 const detailsOf = (unit: Unit) =>
   Object.fromEntries(detailColumns.map((column) => [column, unit[column]])) as UnitDetails
 
+/** Moves pieces from one shop's stock into the other's, at the same cost. */
 async function sendItems(
   tx: Transaction,
   transfer: Transfer,
@@ -310,6 +315,7 @@ export async function undoTransfer(
   return returnTransfer
 }
 
+/** Saves a transfer that has no lines yet, and returns what is needed to move its goods and to book them in both shops. */
 async function createTransfer(tx: Transaction, from: Asker, to: Asker, note: string | null) {
   const {
     from_shop,

@@ -200,9 +200,9 @@ interface ReturnAmounts {
 
 function listRefundParts(
   returnedPaisa: Paisa,
-  { refunded, cut, spent: spentCredit, paid_out, credit: remainingCredit }: ReturnAmounts,
+  { refunded, cut, spent: spentCredit, paid_out: paidOutCredit, credit: remainingCredit }: ReturnAmounts,
 ): NamedAmount[] {
-  const handedBackAmount = refunded + paid_out
+  const handedBackAmount = refunded + paidOutCredit
   const parts: [NamedAmount['name'], Paisa][] = [
     [{ en: 'Money handed back', roman: 'Raqam wapas di', ur: 'رقم واپس کی' }, handedBackAmount],
     [{ en: 'Kept by the shop', roman: 'Dukaan ne kaati', ur: 'دکان نے کاٹی' }, cut],

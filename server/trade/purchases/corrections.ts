@@ -156,7 +156,7 @@ async function correctSeller(
       data: { field: 'seller', from: previousSeller.name, to: newSeller.name, reason },
       // If the bill was paid in full, no khata's balance changes. Then leave the amount and the suppliers' names out of the log.
       activityFields: unpaid
-        ? { amount_paisa: unpaid, renamed: { from: previousSeller.name, to: newSeller.name } }
+        ? { amount_paisa: unpaid, textChange: { from: previousSeller.name, to: newSeller.name } }
         : {},
       // A unit that the shop has sold and bought again since keeps the supplier of the later purchase.
       units: units.map((unit) => ({
@@ -278,7 +278,7 @@ async function changePaid(
 
 interface Correction {
   data: { field: keyof typeof correctionMemos; from: string | number; to: string | number; reason: string }
-  activityFields: Pick<Activity, 'amount_paisa' | 'before_paisa' | 'renamed'>
+  activityFields: Pick<Activity, 'amount_paisa' | 'before_paisa' | 'textChange'>
   units: Pick<UnitEvent, 'unit' | 'changes'>[]
   journalLines: JournalLine[]
 }

@@ -230,6 +230,10 @@ async function checkRefund(
   return { refund, kept: keptAmount }
 }
 
+/**
+ * For a return that is entered again after the old one was voided: refuses it if the old one is still valid, and returns the old
+ * one's id.
+ */
 async function checkReplacedReturn(tx: Transaction, shop: string, id: string | null | undefined) {
   if (!id) return null
   const replacedReturn = await tx.read<{ no: string; is_live: boolean }>(sql`

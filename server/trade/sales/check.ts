@@ -320,7 +320,7 @@ function checkPayment(request: NewSale, totals: SaleTotals, setOff: Paisa) {
 
 /**
  * Checks the other money that a customer pays with a sale: change that the shop keeps to pay off his old udhaar, and money from
- * abroad above the bill.
+ * abroad above the bill. For money from abroad, `paid` must be the amount that was sent, or the whole bill if more was sent.
  */
 function checkMoneyAboveBill(request: NewSale, toPay: Paisa, paid: Paisa) {
   const { party_id, payment } = request

@@ -79,6 +79,6 @@ async function changeCustomer(
     ref: sale.no,
     amount_paisa: unpaid || sale.total_paisa,
     // Log the names of the two customers only if udhaar has moved from one khata to the other.
-    renamed: unpaid ? { from: previousCustomerName, to: newCustomer.name } : undefined,
+    textChange: unpaid ? { from: previousCustomerName, to: newCustomer.name } : undefined,
   })
 }

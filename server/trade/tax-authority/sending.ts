@@ -59,6 +59,10 @@ export const fbrWorker =
   (database, job) =>
     sendBill(environment, database, job)
 
+/**
+ * Sends one bill to the tax authority, and saves the answer. Before it is sent, the time is saved in `left_at`: if no answer comes,
+ * the authority may have the bill, so the bill isn't sent again by itself.
+ */
 async function sendBill({ DATA_DIR, FBR_URL }: Environment, database: Database, job: Job) {
   const { shop, key: saleId } = job
   const isOfSaleSql = sql`shop_id = ${shop} and sale_id = ${saleId}`

@@ -72,6 +72,7 @@ interface Props {
   users: { user_id: string | null; user_name: string | null }[]
 }
 
+/** Filters the bills by a search text, and by the user who has entered them. */
 export function SearchAndUsers({ placeholder, users }: Props) {
   const { user, q, changeFilters } = useTradeFilters()
   // The URL follows a moment later. If the field read its text from there, letters would be lost while the user types.

@@ -55,15 +55,15 @@ function Wizard({ onNewReturn }: { onNewReturn: () => void }) {
   // Opens the new version of a bill that was edited. If the user came from a phone or a return, repeating that search finds the
   // new version.
   const openReplacement = (billId: string) => {
-    const { by, id } = searchMutation.variables!
-    openBill({ by, id: by === 'invoice' ? billId : id })
+    const { idKind, id } = searchMutation.variables!
+    openBill({ idKind, id: idKind === 'invoice' ? billId : id })
   }
   // biome-ignore lint/correctness/useExhaustiveDependencies: once, when the screen opens
   useEffect(() => {
-    const by = (['replace', 'device', 'invoice'] as const).find(
+    const idKind = (['replace', 'device', 'invoice'] as const).find(
       (name) => initialParams.get(name) && (name !== 'replace' || mayCorrect),
     )
-    if (by) openBill({ by, id: initialParams.get(by)! })
+    if (idKind) openBill({ idKind, id: initialParams.get(idKind)! })
   }, [])
 
   useRestartOnNewVisit(Boolean(doneReturn), onNewReturn)
@@ -97,8 +97,8 @@ function Wizard({ onNewReturn }: { onNewReturn: () => void }) {
             <LoadState error={searchMutation.error} retry={() => openBill(searchMutation.variables!)} />
           )}
           <FindBill
-            onPickUnit={(id) => openBill({ by: 'device', id })}
-            onPickBill={(id) => openBill({ by: 'invoice', id })}
+            onPickUnit={(id) => openBill({ idKind: 'device', id })}
+            onPickBill={(id) => openBill({ idKind: 'invoice', id })}
           />
         </>
       )}
@@ -108,13 +108,13 @@ function Wizard({ onNewReturn }: { onNewReturn: () => void }) {
 
 interface BillSearch {
   /** What `id` identifies: a saved return that is being corrected, a sold unit, or the bill itself. */
-  by: 'replace' | 'device' | 'invoice'
+  idKind: 'replace' | 'device' | 'invoice'
   id: string
 }
 
-async function findBill({ by, id }: BillSearch): Promise<Partial<ReturnDraft> | undefined> {
-  if (by === 'invoice') return fieldsForBill(id)
-  if (by === 'replace') {
+async function findBill({ idKind, id }: BillSearch): Promise<Partial<ReturnDraft> | undefined> {
+  if (idKind === 'invoice') return fieldsForBill(id)
+  if (idKind === 'replace') {
     const savedReturn = await apiGet(`/api/v1/returns/${id}`)
     return savedReturn.kind === 'sale' && savedReturn.status !== 'voided'
       ? returnDraftFromSaved(savedReturn)

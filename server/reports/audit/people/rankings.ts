@@ -110,6 +110,7 @@ function rankedValuesSql(metric: AuditPeopleMetric, { shop, day: today }: Asker,
   }
 }
 
+/** Counts customers, suppliers and other shops: all of them, the new ones, and those with a bill in the period. */
 export async function countParties(
   tx: Transaction,
   shop: string,

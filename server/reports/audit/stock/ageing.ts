@@ -15,6 +15,7 @@ export const auditAgeing = defineRoutes((on) => {
   on.get('/shop-audit/inventory/ageing', { who: shopStaff }, readAgeing)
 })
 
+/** Groups the units in stock by their age, and lists those that need attention. */
 export async function readAgeing(tx: Transaction, asker: Asker): Promise<AuditAgeing> {
   const { audit_prefs } = await readShopSettings(tx, asker.shop)
   const units = await listShelf(tx, asker, asker.day)

@@ -67,6 +67,9 @@ const sqlByKind = {
   },
 }
 
+/**
+ * Sums the sales or purchases of a period. `part` tells how the bills are grouped: all together, or by status, date, user or party.
+ */
 export async function sumTrade(
   tx: Transaction,
   kind: BillKind,
@@ -134,6 +137,7 @@ async function listBillGroups(
 /** Sorts groups without a name last. */
 const afterAllNames = '\uffff'
 
+/** Sums the bills of some days in five ways, which are called `part`: all together, and by status, date, user and party. */
 function listChunkGroups(
   tx: Transaction,
   kind: BillKind,

@@ -53,9 +53,9 @@ export const unitFields = (shop: string, id: Sql) => ({
 })
 
 /** SQL for a value that is calculated from the journal lines of a row named `entry`. */
-export const fromEntryLinesSql = (valueSql: Sql, where = sql`true`) => sql`(
+export const fromEntryLinesSql = (valueSql: Sql, conditionSql = sql`true`) => sql`(
   select ${valueSql} from journal_line line
-  where line.shop_id = entry.shop_id and line.entry_id = entry.id and ${where}
+  where line.shop_id = entry.shop_id and line.entry_id = entry.id and ${conditionSql}
 )`
 
 /**
@@ -76,10 +76,15 @@ export const activityNameSql = (shop: string) => sql`coalesce((
 ), ref)`
 
 /** SQL for those entries of the security list whose data comes only from the activity log. */
-export const activityEventsSql = (shop: string, period: Period, where: Sql, fields: Fields = {}) => sql`
+export const activityEventsSql = (
+  shop: string,
+  period: Period,
+  conditionSql: Sql,
+  fields: Fields = {},
+) => sql`
   select ${eventColumnsSql({
     ...fields,
     label: sql`coalesce(ref, '')`,
     logged: sql`json_build_object('action', action, 'entity', entity)`,
   })}
-  from activity where shop_id = ${shop} and ${timestampInPeriodSql(period, 'at')} and (${where})`
+  from activity where shop_id = ${shop} and ${timestampInPeriodSql(period, 'at')} and (${conditionSql})`

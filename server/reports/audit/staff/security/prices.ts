@@ -19,17 +19,17 @@ import {
 
 /** Prices that were changed, goods that were sold below a limit, and prices that were refused. */
 export function priceQueries(shop: string, period: Period) {
-  const isDatedBackSql = sql`sale.day <> ${shopDaySql(sql`sale.created_at`)}`
+  const isBackdatedSql = sql`sale.day <> ${shopDaySql(sql`sale.created_at`)}`
   const wasEnteredInPeriodSql = timestampInPeriodSql(period, 'created_at')
   // The lines of all sales that were dated or entered in the period.
   const enteredLines = sql`(
     select * from sale_line where shop_id = ${shop} and ${dayInPeriodSql(period)}
     union all
     select line.* from sale join sale_line line on line.shop_id = sale.shop_id and line.sale_id = sale.id
-    where sale.shop_id = ${shop} and ${isDatedBackSql} and ${timestampInPeriodSql(period, 'sale.created_at')} and not (${dayInPeriodSql(period, 'sale.day')})
+    where sale.shop_id = ${shop} and ${isBackdatedSql} and ${timestampInPeriodSql(period, 'sale.created_at')} and not (${dayInPeriodSql(period, 'sale.day')})
   )`
   // Merge identical lines of a sale: fifty phones that were sold below the limit are one record.
-  const mergedSaleLinesSql = (fields: Fields, where: Sql) => sql`
+  const mergedSaleLinesSql = (fields: Fields, conditionSql: Sql) => sql`
     select ${eventColumnsSql({
       label: sql`case when count(*) > 1 then count(*) || ' × ' else '' end || label`,
       ref: sql`ref`,
@@ -49,7 +49,7 @@ export function priceQueries(shop: string, period: Period) {
     cross join lateral (
       select ${pricedBySql} as user_id, created_at as at, no, approved_by from sale where shop_id = line.shop_id and id = line.sale_id offset 0
     ) sale
-    where not is_void and ${where} and ${timestampInPeriodSql(period, 'sale.at')}) line
+    where not is_void and ${conditionSql} and ${timestampInPeriodSql(period, 'sale.at')}) line
     group by user_id, at, label, ref, before, after, approved_by`
 
   return {
@@ -146,7 +146,7 @@ export function priceQueries(shop: string, period: Period) {
         link: linkSql('invoice', sql`id`),
       })}
       from sale
-      where shop_id = ${shop} and (${dayInPeriodSql(period)} or (${isDatedBackSql} and ${wasEnteredInPeriodSql})) and ${wasEnteredInPeriodSql} and discount_paisa > 0`,
+      where shop_id = ${shop} and (${dayInPeriodSql(period)} or (${isBackdatedSql} and ${wasEnteredInPeriodSql})) and ${wasEnteredInPeriodSql} and discount_paisa > 0`,
 
     // Leave out a refused price if the repaired phone was later given back for exactly this price: the owner has then approved
     // it.

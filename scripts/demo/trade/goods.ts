@@ -35,7 +35,7 @@ const accessories: [name: string, kind: string, brand: string, cost: number, pri
   ['Memory card 64GB', 'memory', 'SanDisk', 1_150, 1_700],
 ]
 
-export type Wares = Awaited<ReturnType<typeof enterWares>>
+export type DemoGoods = Awaited<ReturnType<typeof enterGoods>>
 
 /**
  * Lists the phones that can be sold to anybody, the oldest first. Phones with the same timestamp are sorted by IMEI, so that the
@@ -50,7 +50,7 @@ export async function listPhones(colleague: Colleague, filter = ''): Promise<Dev
 export const phonesPerModel = 3
 
 /** Enters the goods that the shop has on its first day. Returns what is needed to buy and sell more of them. */
-export async function enterWares(manager: Colleague, random: SeededRandom) {
+export async function enterGoods(manager: Colleague, random: SeededRandom) {
   const storages = await manager.get<CatalogueRow[]>('/catalogue/storages')
   const colours = (await manager.get<CatalogueRow[]>('/catalogue/colours')).slice(0, 5)
   const models: { model: CatalogueModel; storage_id: string; cost: number }[] = []
