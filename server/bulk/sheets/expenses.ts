@@ -80,9 +80,10 @@ export const expenses: SheetDefinition = {
         // read by now, so these expenses belong to none of them.
         const similarExpense = importedExpenses.find(
           (expense) =>
-            expense.category_id === category_id &&
-            expense.description === description &&
-            (expense.day === day || (!row.values.date && expense.amount === amount)),
+            (expense.day === day &&
+              expense.category_id === category_id &&
+              expense.description === description) ||
+            (!row.values.date && expense.keys.includes(expenseKey({ ...sheetExpense, day: expense.day }))),
         )
         if (similarExpense) {
           const importedAmount = context.formatMoney(toPaisa(similarExpense.amount))
