@@ -167,10 +167,13 @@ test('a corrected register of phones does not bring those again that were sold s
 test('a corrected sheet of sales does not sell a phone again that came back', async () => {
   const shop = await startShop()
   const { owner } = shop
-  const { imei1 } = await enterPhone(owner)
-  const file = csv('imei1,price', `${imei1},45000`)
+  const phone = await enterPhone(owner)
+  const file = csv('imei1,price', `${phone.imei1},45000`)
   await uploadSheet(shop, 'import/sales', file)
-  const [{ id }] = (await owner.get('/sales')).body
+  const [imported] = (await owner.get('/sales')).body
+  // The owner corrects the price in the app.
+  const edit = { devices: [unitLine(phone, 44_000)], paid: 44_000, reason: 'Typed wrong' }
+  const { id } = await expectOk<{ id: string }>(owner.post(`/sales/${imported.id}/replace`, edit))
   const [line] = (await owner.get(`/sales/${id}`)).body.lines
   await expectOk(owner.post('/returns/sale', { invoice_id: id, line_ids: [line.id], settlement: 'refund' }))
   const { body } = await uploadSheet(shop, 'preview/sales', file)

@@ -179,14 +179,17 @@ export const sales: SheetDefinition = {
 
 /**
  * Lists the phones that earlier uploads have sold and that were returned. They are in stock, so a corrected sheet with all its
- * rows would sell them again.
+ * rows would sell them again. The return can belong to another bill than the uploaded one, because an edit makes a new bill.
  */
 async function listReturnedUnitIds({ database, asker }: ImportContext) {
   const lines = await database.transaction((tx) =>
     tx.list<{ device_id: string }>(sql`
-      select device_id
-      from bulk_import_record record join sale_line line on line.shop_id = record.shop_id and sale_id = record_id
-      where record.shop_id = ${asker.shop} and kind = 'sale' and return_id is not null`),
+      select device_id from sale_line
+      where shop_id = ${asker.shop} and return_id is not null and device_id in (
+        select device_id
+        from bulk_import_record record join sale_line line on line.shop_id = record.shop_id and sale_id = record_id
+        where record.shop_id = ${asker.shop} and kind = 'sale'
+      )`),
   )
   return new Set(lines.map(({ device_id }) => device_id))
 }
