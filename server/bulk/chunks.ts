@@ -21,7 +21,7 @@ export interface Step {
 export interface CreatedRecord {
   kind: 'party' | 'known_party' | 'opening_balance' | 'item' | 'device' | 'purchase' | 'sale' | 'expense'
   id: string
-  /** For a person or an expense: what the sheet said, to recognise the row when it is uploaded again. */
+  /** For a person, an expense or an item: what the sheet said, to recognise the row when it is uploaded again. */
   said?: object
 }
 

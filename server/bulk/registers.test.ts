@@ -180,6 +180,19 @@ test('a corrected sheet of sales does not sell a phone again that came back', as
   expect(rowResults(body)).toEqual([expect.stringMatching(/^error.*it came back/)])
 })
 
+test('a corrected sheet of items does not bring those again that got another name since', async () => {
+  const shop = await startShop()
+  const lines = ['name,category,qty,cost,price', 'Cable,Cable,36,150,350']
+  await uploadSheet(shop, 'import/items', csv(...lines))
+  const [cable] = (await shop.owner.get('/accessories')).body
+  await expectOk(shop.owner.patch(`/accessories/${cable.id}`, { name: 'Type-C cable' }))
+  const corrected = csv(...lines, 'Ring light,Ring light,2,500,900')
+  expect(rowResults((await uploadSheet(shop, 'preview/items', corrected)).body)).toEqual([
+    expect.stringMatching(/^error.*in the shop already/),
+    'ok',
+  ])
+})
+
 test('people go to another branch as all that they are', async () => {
   const shop = await startShop()
   const { owner: there, id } = await shop.openBranch()

@@ -38,8 +38,8 @@ create table bulk_import_record (
   )),
   -- The id of the created record, which may have been deleted since.
   record_id uuid not null,
-  -- A person or an expense as the imported sheet had it, even if the record differs today. Null for other records, and for
-  -- expenses that release 1.2.0 imported.
+  -- A person, an expense or an item as the imported sheet had it, even if the record differs today. Null for other records, and
+  -- for expenses and items that release 1.2.0 imported.
   said jsonb,
   primary key (shop_id, import_id, position),
   foreign key (shop_id, import_id) references bulk_import (shop_id, id)

@@ -111,7 +111,12 @@ export const items: SheetDefinition = {
   async planSteps({ database, asker }, rows) {
     const existingItems = await database.transaction((tx) =>
       tx.list<IdentityFields>(sql`
-        select ${itemLabelSql} as name, brand, compatible from item where shop_id = ${asker.shop} and ${isItemListedSql}`),
+        select ${itemLabelSql} as name, brand, compatible from item where shop_id = ${asker.shop} and ${isItemListedSql}
+        union all
+        -- Items of earlier uploads as their sheets had them, because they may have been renamed since.
+        select said ->> 'name', said ->> 'brand', said ->> 'compatible'
+        from bulk_import_record record join item on item.shop_id = record.shop_id and item.id = record_id
+        where record.shop_id = ${asker.shop} and record.kind = 'item' and said is not null and ${isItemListedSql}`),
     )
     const existingIdentities = new Set(existingItems.map(itemIdentityKey))
     return mapInTimeSlices(rows, (row) => {
@@ -141,6 +146,7 @@ export const items: SheetDefinition = {
         createdRecords.add({
           kind: 'item',
           id: await addItem(tx, asker, ItemRequest.parse(item), { opening }),
+          said: item,
         })
         seenInSheet.set(identity, item)
         created.items++
