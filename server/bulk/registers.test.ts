@@ -164,6 +164,22 @@ test('a corrected register of phones does not bring those again that were sold s
   ])
 })
 
+test('a corrected register of phones does not bring one again whose IMEI was corrected since', async () => {
+  const shop = await startShop()
+  const heading = 'imei1,brand,model,condition,cost,supplier_name,supplier_phone'
+  const line = (imei: string) => `${imei},Apple,iPhone 13,Box pack,80000,Madina,03001234567`
+  await uploadSheet(shop, 'import/stock', csv(heading, line('350000000000007')))
+  const [unit] = (await shop.owner.get('/devices')).body
+  await expectOk(
+    shop.owner.post(`/devices/${unit.id}/correct-imei`, { imei1: '350000000000006', reason: 'Typed wrong' }),
+  )
+  const corrected = csv(heading, line('350000000000007'), line('350000000000014'))
+  expect(rowResults((await uploadSheet(shop, 'preview/stock', corrected)).body)).toEqual([
+    expect.stringMatching(/^error.*corrected here to 350000000000006/),
+    expect.stringMatching(/^warn/),
+  ])
+})
+
 test('a corrected sheet of sales does not sell a phone again that came back', async () => {
   const shop = await startShop()
   const { owner } = shop

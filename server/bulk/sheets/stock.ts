@@ -14,7 +14,7 @@ import { readShopSettings } from '../../core/shop-settings.ts'
 import { mapInTimeSlices } from '../../core/time-slices.ts'
 import { numbersOf } from '../../stock/moves.ts'
 import { bookOpeningStock } from '../../stock/opening-stock.ts'
-import { isOwnedByShopSql } from '../../stock/unit-sql.ts'
+import { isNotRemovedSql, isOwnedByShopSql } from '../../stock/unit-sql.ts'
 import { categoryWords, conditionWords, ptaWords } from '../../stock/unit-words.ts'
 import { describeUnitState } from '../../stock/units.ts'
 import { bookPurchase } from '../../trade/purchases/book.ts'
@@ -268,11 +268,13 @@ async function failDuplicateUnits(context: ImportContext, lines: Line[]) {
       .filter(({ status }) => status !== 'removed')
       .flatMap((unit) => numbersOf(unit).map((number) => [number, unit] as const)),
   )
+  const correctedImeis = await listCorrectedImeis(context)
   const firstRowByPhone = new Map<string, Row>()
   for (const line of lines) {
     const { row } = line
     for (const number of listImeisAndSerial(line)) {
       const unit = existingUnitByNumber.get(number)
+      const correctedImei = correctedImeis.get(number)
       const firstRow = firstRowByPhone.get(number) ?? row
       firstRowByPhone.set(number, firstRow)
       if (unit) {
@@ -282,7 +284,13 @@ async function failDuplicateUnits(context: ImportContext, lines: Line[]) {
             'Is it back? Enter it under "Add stock".',
             'واپس آ گیا ہے؟ تو اسے "اسٹاک ڈالیں" میں درج کریں۔',
           )
-      } else if (firstRow !== row)
+      } else if (correctedImei)
+        row.fail(
+          'imei1',
+          `${number} was corrected here to ${correctedImei}. Another phone? Enter it under "Add stock".`,
+          `${number} کو یہاں درست کر کے ${correctedImei} کیا گیا ہے۔ کوئی اور موبائل ہے؟ تو اسے "اسٹاک ڈالیں" میں درج کریں۔`,
+        )
+      else if (firstRow !== row)
         row.fail(
           'imei1',
           `the same phone is in row ${firstRow.rowNumber}.`,
@@ -292,6 +300,17 @@ async function failDuplicateUnits(context: ImportContext, lines: Line[]) {
       break
     }
   }
+}
+
+/** Returns the latest IMEI of each phone by its wrong ones. A corrected sheet may still have these. */
+async function listCorrectedImeis({ database, asker }: ImportContext): Promise<Map<string, string>> {
+  const corrections = await database.snapshot((tx) =>
+    tx.list<{ wrong_imei: string; imei1: string }>(sql`
+      select data ->> 'from' as wrong_imei, imei1
+      from device_event event join device on device.shop_id = event.shop_id and device.id = device_id
+      where event.shop_id = ${asker.shop} and type = 'corrected' and data ->> 'field' = 'imei1' and ${isNotRemovedSql}`),
+  )
+  return new Map(corrections.map(({ wrong_imei, imei1 }) => [wrong_imei, imei1]))
 }
 
 function groupBySupplier(lines: Line[]): Line[][] {
