@@ -109,8 +109,10 @@ function chooseBills(table: TableEntry[], direction: TablePayment['direction']) 
     (a, b) => Number(b.type === 'old') - Number(a.type === 'old') || table.indexOf(a) - table.indexOf(b),
   )
   const coveredBills = bills.splice(0, onKhata.length)
-  return [...[...bills, ...paidAutomatically].sort((a, b) => a.dueInDays - b.dueInDays), ...coveredBills].map(
-    (entry) => (isPayment(entry) || isCharge(entry) ? null : entry),
+  return [[...bills, ...paidAutomatically], coveredBills].flatMap((entries) =>
+    entries
+      .sort((a, b) => a.dueInDays - b.dueInDays)
+      .map((entry) => (isPayment(entry) || isCharge(entry) ? null : entry)),
   )
 }
 
