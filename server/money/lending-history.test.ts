@@ -204,7 +204,6 @@ test('whatever is entered, edited and deleted, what is open is what a count by h
         const { due_date } = dueDateIn(fields.dueInDays)
         table.push({ ...fields, ...(await addDocument(shop, type, party_id, amount, due_date)) })
       } else if (action === 'edit' && entry && isPayment(entry)) {
-        const adjustedBills = await readPaidBills(entry, sql`and adjusted`)
         entry.id = (
           await owner.put(`/payments/${entry.id}`, { amount, reason, ...dueDateIn(entry.dueInDays) })
         ).body.id
@@ -217,15 +216,9 @@ test('whatever is entered, edited and deleted, what is open is what a count by h
           )
           entry.billPerRupee = fillRupees(amount, [...entry.billPerRupee, ...unpaidOnSameBills])
         } else {
-          const chosen = chooseBills(
-            table.filter((other) => other !== entry),
-            entry.direction,
-          ).slice(0, amount)
-          entry.billPerRupee = []
-          for (const bill of [...adjustedBills, ...chosen])
-            if (bill && entry.billPerRupee.length < amount && countPaidRupees(table, bill) < bill.amount)
-              entry.billPerRupee.push(bill)
-          entry.billPerRupee = fillRupees(amount, entry.billPerRupee)
+          if (amount < entry.billPerRupee.length) entry.billPerRupee = []
+          const added = chooseBills(table, entry.direction).slice(0, amount - entry.billPerRupee.length)
+          entry.billPerRupee = fillRupees(amount, [...entry.billPerRupee, ...added])
         }
       } else if (
         entry &&
